@@ -1,0 +1,19 @@
+# Sourced by run.sh and test.sh: makes sure that the packages the library is built with are there.
+packages="g++ cmake ninja-build pkg-config ccache mold zlib1g-dev libxml2-dev libtiff-dev libminizip-dev libgtest-dev libgmock-dev libbenchmark-dev"
+
+missing=
+for package in $packages; do
+    dpkg-query -W -f '${Status}' "$package" 2>/dev/null | grep -q 'install ok installed' || missing="$missing $package"
+done
+if [ -n "$missing" ]; then
+    if [ "$(id -u)" = 0 ]; then
+        as_root=
+    elif sudo -n true 2>/dev/null || { [ -t 0 ] && sudo true; }; then
+        as_root=sudo
+    else
+        echo "These packages are missing, and only root can install them:$missing" >&2
+        exit 1
+    fi
+    $as_root apt-get update -qq
+    $as_root env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq $missing >/dev/null
+fi

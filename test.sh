@@ -1,0 +1,11 @@
+#!/usr/bin/env bash
+# Installs what is needed, builds the library and runs all its tests, plain and with sanitizers.
+set -euo pipefail
+cd "$(dirname "$0")"
+. scripts/packages.sh
+
+for preset in release sanitize; do
+    cmake --preset $preset >/dev/null
+    cmake --build --preset $preset
+    ctest --preset $preset
+done
