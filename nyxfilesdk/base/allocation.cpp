@@ -130,6 +130,13 @@ size_t NyxSdkMsize_Debug(void* block, int blockType)
     return gMsizeDebug ? gMsizeDebug(block, blockType) : gMsize(block);
 }
 
+KMemoryAllocator::KMemoryAllocator(const char*) {}
+void KMemoryAllocator::Purge() {}
+void* KMemoryAllocator::Malloc(size_t size) { return NyxSdkMalloc(size); }
+void* KMemoryAllocator::Calloc(size_t count, size_t size) { return NyxSdkCalloc(count, size); }
+void* KMemoryAllocator::Realloc(void* block, size_t size) { return NyxSdkRealloc(block, size); }
+void KMemoryAllocator::Free(void* block) { NyxSdkFree(block); }
+
 char* NyxStrDup(const char* text) { return Duplicate(text, NyxSdkMalloc); }
 char16_t* NyxStrDupWC(const char16_t* text) { return Duplicate(text, NyxSdkMalloc); }
 unsigned char* NyxStrDupMB(const unsigned char* text) { return Duplicate(text, NyxSdkMalloc); }

@@ -42,6 +42,19 @@ public:
     KMsizeDebugProc mMsizeDebug;
 };
 
+/// An allocator as an object. This one forwards to the library's handlers.
+class NYXSDK_API KMemoryAllocator
+{
+public:
+    explicit KMemoryAllocator(const char* name);
+    virtual ~KMemoryAllocator() = default;
+    virtual void Purge();
+    virtual void* Malloc(size_t size);
+    virtual void* Calloc(size_t count, size_t size);
+    virtual void* Realloc(void* block, size_t size);
+    virtual void Free(void* block);
+};
+
 /// The C runtime's functions.
 class NYXSDK_API KNyxDefaultMemoryAllocator : public KNyxMemoryAllocator
 {
