@@ -108,6 +108,8 @@ public:
     {
         return a.View() <=> ViewOf(b);
     }
+    /// Without it std::less<> and std::ranges::sort take two texts for pointers and compare the addresses.
+    friend bool operator<(const KString& a, const KString& b) { return a.View() < b.View(); }
 
     // Each returns the index found, -1 for none.
     int Find(char character, size_t start = 0) const { return int(View().find(character, start)); }

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <clocale>
 #include <cmath>
 
@@ -63,6 +64,11 @@ TEST(Text, Compares)
     EXPECT_LT(KString("a").CompareNoCase("B"), 0);
     EXPECT_LT(KString("_").CompareNoCase("A"), 0);
     EXPECT_EQ(KString("Title").CompareNoCase("tItLE"), 0);
+
+    KString sorted[] = {"c", "a", "b"}; // sorts by text, not by address
+    std::ranges::sort(sorted);
+    EXPECT_STREQ(sorted[0] + sorted[1] + sorted[2], "abc");
+    EXPECT_TRUE(std::less<>()(sorted[0], "b") && !std::less<>()(sorted[2], sorted[1]));
 }
 
 TEST(Text, FindsAndReplaces)
