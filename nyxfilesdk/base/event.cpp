@@ -1,0 +1,83 @@
+#include "nyxfilesdk/base/event.h"
+
+#include <map>
+
+namespace nyxsdk_cm_infra::knyxevents
+{
+
+namespace
+{
+
+template <class List>
+void DeleteAll(List& handlers)
+{
+    while (KNyxEventHandler* handler = handlers.GetFirst())
+        delete handler;
+}
+
+template <class List>
+void DeleteIfListed(List& handlers, const KNyxEventHandler* wanted)
+{
+    for (KNyxEventHandler& handler : handlers) {
+        if (&handler == wanted) {
+            delete &handler;
+            return;
+        }
+    }
+}
+
+} // namespace
+
+knyxmp::KNyxMutex KNyxEventBase::smMutex;
+
+int KNyxEventBase::GetStaticTypeId(const char* name)
+{
+    knyxmp::KNyxMutexHelper lock(smMutex);
+    static std::map<std::string, int, std::less<>> ids;
+    auto [entry, isNew] = ids.try_emplace(std::string(KString::ViewOf(name)), 0);
+    if (isNew)
+        entry->second = int(ids.size()) + 1; // the first class is number 2
+    return entry->second;
+}
+
+KNyxEmitter::~KNyxEmitter()
+{
+    if (!mHandlers)
+        return;
+    {
+        knyxmp::KNyxMutexHelper lock(mHandlers->mMutex);
+        DeleteAll(mHandlers->mList);
+    }
+    delete mHandlers;
+}
+
+void KNyxEmitter::AddListener(KNyxEventHandler& handler)
+{
+    if (!mHandlers)
+        mHandlers = new KHandlers;
+    mHandlers->mList.Add(handler);
+}
+
+void KNyxEmitter::RemoveListener(KNyxEventHandler& handler)
+{
+    if (mHandlers)
+        DeleteIfListed(mHandlers->mList, &handler);
+}
+
+void KNyxEmitter::Dispatch(const KNyxEventBase& event) const
+{
+    knyxmp::KNyxMutexHelper lock(mHandlers->mMutex);
+    auto next = mHandlers->mList.begin();
+    while (next != mHandlers->mList.end()) {
+        KNyxEventHandler& handler = *next;
+        ++next; // before the call: the handler may delete itself
+        if (handler.GetHandledTypeId() == event.GetTypeId())
+            handler.Dispatch(event);
+    }
+}
+
+KNyxListener::~KNyxListener() { DeleteAll(mHandlers); }
+
+void KNyxListener::Unbind(const KNyxEventHandler* handler) { DeleteIfListed(mHandlers, handler); }
+
+} // namespace nyxsdk_cm_infra::knyxevents

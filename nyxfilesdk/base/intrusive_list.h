@@ -1,0 +1,101 @@
+#pragma once
+
+namespace nyxsdk_cm_infra
+{
+
+/// An object's place in a list. It leaves the list when it is destroyed; a copy stands in none.
+template <class T>
+class KIntrusiveListNode
+{
+public:
+    KIntrusiveListNode() = default;
+    KIntrusiveListNode(const KIntrusiveListNode&) {}
+    KIntrusiveListNode& operator=(const KIntrusiveListNode&) { return *this; }
+    ~KIntrusiveListNode() { Unlink(); }
+
+    void Unlink()
+    {
+        if (mPrev)
+            mPrev->mNext = mNext;
+        if (mNext)
+            mNext->mPrev = mPrev;
+        mNext = mPrev = nullptr;
+    }
+
+private:
+    template <class, int>
+    friend class KIntrusiveList;
+
+    KIntrusiveListNode* mNext = nullptr;
+    KIntrusiveListNode* mPrev = nullptr;
+    T* mItem = nullptr; // null in a list's head
+};
+
+/// Base of objects that stand in up to Count lists at once.
+template <class T, int Count = 1>
+class KIntrusiveListItem
+{
+private:
+    template <class, int>
+    friend class KIntrusiveList;
+
+    KIntrusiveListNode<T> mListNodes[Count];
+};
+
+/// A list whose places lie inside its objects, so that adding and removing allocates nothing. It owns none of
+/// them. N says which of an object's places this list uses.
+template <class T, int N = 0>
+class KIntrusiveList
+{
+    using Node = KIntrusiveListNode<T>;
+
+public:
+    KIntrusiveList() { mHead.mNext = mHead.mPrev = &mHead; }
+    KIntrusiveList(const KIntrusiveList&) = delete;
+    KIntrusiveList& operator=(const KIntrusiveList&) = delete;
+    ~KIntrusiveList()
+    {
+        while (!Empty())
+            mHead.mNext->Unlink();
+    }
+
+    bool Empty() const { return mHead.mNext == &mHead; }
+    /// Null when the list is empty.
+    T* GetFirst() const { return mHead.mNext->mItem; }
+
+    /// Appends an object that does not stand in this list yet.
+    void Add(T& object)
+    {
+        Node& node = object.mListNodes[N];
+        node.mItem = &object;
+        node.mNext = &mHead;
+        node.mPrev = mHead.mPrev;
+        mHead.mPrev->mNext = &node;
+        mHead.mPrev = &node;
+    }
+
+    class Iterator
+    {
+    public:
+        T& operator*() const { return *mNode->mItem; }
+        Iterator& operator++()
+        {
+            mNode = mNode->mNext;
+            return *this;
+        }
+        bool operator==(const Iterator&) const = default;
+
+    private:
+        friend KIntrusiveList;
+        explicit Iterator(const Node* node) : mNode(node) {}
+
+        const Node* mNode;
+    };
+    Iterator begin() const { return Iterator(mHead.mNext); }
+    Iterator end() const { return Iterator(&mHead); }
+
+private:
+    Node mHead;
+};
+
+} // namespace nyxsdk_cm_infra
