@@ -1,0 +1,228 @@
+#include "nyxfilesdk/platform/file_system.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace nyxsdk_cm_infra::platform
+{
+namespace
+{
+
+std::string SystemName(const char* name)
+{
+    std::string result(KString::ViewOf(name));
+    std::replace(result.begin(), result.end(), '\\', '/');
+    return result;
+}
+
+bool IsFolder(int descriptor)
+{
+    struct stat status;
+    return fstat(descriptor, &status) == 0 && S_ISDIR(status.st_mode);
+}
+
+/// Repeats a transfer until all is done, nothing more comes, or it fails.
+template <class Transfer>
+int64_t TransferAll(size_t count, Transfer transfer)
+{
+    size_t done = 0;
+    while (done < count) {
+        ssize_t moved = transfer(done, count - done);
+        if (moved < 0 && errno == EINTR)
+            continue;
+        if (moved <= 0)
+            return done || moved == 0 ? int64_t(done) : -1;
+        done += size_t(moved);
+    }
+    return int64_t(done);
+}
+
+} // namespace
+
+bool KDiskFile::Open(const char* name, EOpenMode mode)
+{
+    // clang-format off
+    static constexpr int kFlags[] = {
+        O_RDONLY,                      // eRead
+        O_RDWR,                        // eUpdate
+        O_WRONLY | O_CREAT | O_TRUNC,  // eCreate
+        O_RDWR | O_CREAT | O_TRUNC,    // eCreateRead
+        O_WRONLY | O_CREAT | O_APPEND, // eAppend
+        O_RDWR | O_CREAT | O_APPEND,   // eAppendRead
+    };
+    // clang-format on
+    Close();
+    mDescriptor = open(SystemName(name).c_str(), kFlags[mode] | O_CLOEXEC, 0666);
+    if (IsOpen() && IsFolder(mDescriptor))
+        Close();
+    return IsOpen();
+}
+
+bool KDiskFile::Close() { return !IsOpen() || close(std::exchange(mDescriptor, -1)) == 0; }
+
+int64_t KDiskFile::Read(void* buffer, size_t count, int64_t position)
+{
+    return TransferAll(count, [&](size_t done, size_t rest) {
+        return pread(mDescriptor, static_cast<char*>(buffer) + done, rest, position + int64_t(done));
+    });
+}
+
+int64_t KDiskFile::Write(const void* buffer, size_t count, int64_t position)
+{
+    int64_t written = TransferAll(count, [&](size_t done, size_t rest) {
+        return pwrite(mDescriptor, static_cast<const char*>(buffer) + done, rest, position + int64_t(done));
+    });
+    return std::max<int64_t>(written, 0);
+}
+
+int64_t KDiskFile::GetSize() const
+{
+    struct stat status;
+    return fstat(mDescriptor, &status) == 0 ? status.st_size : -1;
+}
+
+bool KDiskFile::SetSize(int64_t size) { return ftruncate(mDescriptor, size) == 0; }
+
+std::FILE* OpenStream(const char* name, const char* mode)
+{
+    std::FILE* stream = std::fopen(SystemName(name).c_str(), mode);
+    if (stream && IsFolder(fileno(stream))) {
+        std::fclose(stream);
+        stream = nullptr;
+    }
+    return stream;
+}
+
+bool GetStatus(const char* name, KFileStatus& status)
+{
+    struct stat found;
+    if (stat(SystemName(name).c_str(), &found) != 0)
+        return false;
+    status.mIsFolder = S_ISDIR(found.st_mode);
+    status.mIsReadOnly = !(found.st_mode & S_IWUSR);
+    status.mSize = found.st_size;
+    status.mModified = found.st_mtime;
+    status.mDevice = found.st_dev;
+    status.mIndex = found.st_ino;
+    return true;
+}
+
+bool IsWritable(const char* name) { return access(SystemName(name).c_str(), W_OK) == 0; }
+
+bool SetModified(const char* name, int64_t seconds)
+{
+    timespec times[2] = {{time_t(seconds), 0}, {time_t(seconds), 0}};
+    return utimensat(AT_FDCWD, SystemName(name).c_str(), times, 0) == 0;
+}
+
+bool RemoveFile(const char* name) { return unlink(SystemName(name).c_str()) == 0; }
+
+bool Rename(const char* name, const char* newName, bool mayReplace)
+{
+    std::string from = SystemName(name);
+    std::string to = SystemName(newName);
+    if (mayReplace)
+        return std::rename(from.c_str(), to.c_str()) == 0;
+    if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
+        return true;
+    // Some file systems cannot do it in one step.
+    struct stat status;
+    return (errno == EINVAL || errno == ENOSYS) && lstat(to.c_str(), &status) != 0 &&
+           std::rename(from.c_str(), to.c_str()) == 0;
+}
+
+bool MakeFolder(const char* name) { return mkdir(SystemName(name).c_str(), 0777) == 0; }
+bool RemoveFolder(const char* name) { return rmdir(SystemName(name).c_str()) == 0; }
+
+bool ListFolder(const char* name, std::vector<KFolderEntry>& entries)
+{
+    entries.clear();
+    DIR* folder = opendir(SystemName(name).c_str());
+    if (!folder)
+        return false;
+    while (const dirent* found = readdir(folder)) {
+        if (!std::strcmp(found->d_name, ".") || !std::strcmp(found->d_name, ".."))
+            continue;
+        struct stat status;
+        KFolderEntry entry{found->d_name};
+        if (fstatat(dirfd(folder), found->d_name, &status, AT_SYMLINK_NOFOLLOW) == 0)
+            entry.mIsLink = S_ISLNK(status.st_mode);
+        if (fstatat(dirfd(folder), found->d_name, &status, 0) == 0)
+            entry.mIsFolder = S_ISDIR(status.st_mode);
+        entries.push_back(std::move(entry));
+    }
+    closedir(folder);
+    std::sort(entries.begin(), entries.end(),
+              [](const KFolderEntry& a, const KFolderEntry& b) { return a.mName < b.mName; });
+    return true;
+}
+
+KString GetCurrentFolder()
+{
+    char* folder = getcwd(nullptr, 0);
+    KString result(folder);
+    std::free(folder);
+    return result;
+}
+
+bool SetCurrentFolder(const char* name) { return chdir(SystemName(name).c_str()) == 0; }
+
+KString GetTemporaryFolder()
+{
+    const char* setting = std::getenv("TMPDIR");
+    KString folder(setting && *setting ? setting : "/tmp");
+    if (!folder.View().ends_with('/'))
+        folder += '/';
+    return folder;
+}
+
+KString MakeTemporaryFile(const char* folder, const char* prefix)
+{
+    std::string name = SystemName(folder);
+    if (!name.empty() && !name.ends_with('/'))
+        name += '/';
+    name.append(KString::ViewOf(prefix)).append("XXXXXX");
+    int descriptor = mkstemp(name.data());
+    if (descriptor < 0)
+        return KString();
+    close(descriptor);
+    return KString(name);
+}
+
+KString GetExecutablePath()
+{
+    char path[PATH_MAX];
+    ssize_t length = readlink("/proc/self/exe", path, sizeof(path));
+    return KString(path, size_t(std::max<ssize_t>(length, 0)));
+}
+
+uint64_t GetAvailableMemory()
+{
+    uint64_t available = 0;
+    if (std::FILE* info = std::fopen("/proc/meminfo", "r")) {
+        char line[128];
+        while (std::fgets(line, sizeof(line), info)) {
+            unsigned long long kilobytes = 0;
+            if (std::sscanf(line, "MemAvailable: %llu", &kilobytes) == 1 ||
+                std::sscanf(line, "SwapFree: %llu", &kilobytes) == 1)
+                available += kilobytes * 1024;
+        }
+        std::fclose(info);
+    }
+    rlimit limit;
+    if (getrlimit(RLIMIT_AS, &limit) == 0)
+        available = std::min<uint64_t>(available, limit.rlim_cur);
+    return available;
+}
+
+} // namespace nyxsdk_cm_infra::platform

@@ -1,0 +1,102 @@
+#pragma once
+
+#include "nyxfilesdk/base/text.h"
+
+#include <cstdint>
+#include <cstdio>
+#include <vector>
+
+/// Files and folders of the system. Names are UTF-8, with "/" or "\" between their parts, since old scenes
+/// hold both; nobody else needs to convert them.
+namespace nyxsdk_cm_infra::platform
+{
+
+/// An open file. Each transfer names its place, so that there is no position to keep.
+class KDiskFile
+{
+public:
+    enum EOpenMode {
+        eRead,       // an existing file
+        eUpdate,     // an existing file, for reading and writing
+        eCreate,     // new or emptied, for writing
+        eCreateRead, // new or emptied, for reading and writing
+        eAppend,     // new or existing; every write goes to the end
+        eAppendRead  // the same, for reading too
+    };
+
+    KDiskFile() = default;
+    ~KDiskFile() { Close(); }
+    KDiskFile(const KDiskFile&) = delete;
+    KDiskFile& operator=(const KDiskFile&) = delete;
+
+    /// Closes the file open before. A folder does not open.
+    bool Open(const char* name, EOpenMode mode);
+    bool IsOpen() const { return mDescriptor >= 0; }
+    /// False when the system could not keep what was written.
+    bool Close();
+
+    /// Bytes read: fewer than asked for at the end of the file only. -1 on failure.
+    int64_t Read(void* buffer, size_t count, int64_t position);
+    /// Bytes written: fewer than given when the disk is full or fails.
+    int64_t Write(const void* buffer, size_t count, int64_t position);
+    /// -1 on failure.
+    int64_t GetSize() const;
+    /// Cuts the file, or fills it up with zeros.
+    bool SetSize(int64_t size);
+
+private:
+    int mDescriptor = -1;
+};
+
+/// As fopen; null for a folder.
+std::FILE* OpenStream(const char* name, const char* mode);
+
+struct KFileStatus
+{
+    bool mIsFolder = false;
+    bool mIsReadOnly = false; // the owner has no right to write
+    int64_t mSize = 0;
+    int64_t mModified = 0; // seconds since 1970
+    uint64_t mDevice = 0;  // two names of one file give the same device and index
+    uint64_t mIndex = 0;
+};
+
+/// Follows links. False when there is nothing of that name.
+bool GetStatus(const char* name, KFileStatus& status);
+/// Whether this process may write into the file or folder.
+bool IsWritable(const char* name);
+/// Sets the times of the last access and change, in seconds since 1970.
+bool SetModified(const char* name, int64_t seconds);
+
+/// Removes a file or a link, never a folder.
+bool RemoveFile(const char* name);
+/// Gives a file or folder another name, in one step. A file of that name is replaced, or else in the way.
+bool Rename(const char* name, const char* newName, bool mayReplace);
+
+/// False when there is something of that name, or the folder above is missing.
+bool MakeFolder(const char* name);
+/// Removes an empty folder.
+bool RemoveFolder(const char* name);
+
+struct KFolderEntry
+{
+    KString mName;
+    bool mIsFolder = false; // also for a link to a folder
+    bool mIsLink = false;
+};
+
+/// What the folder holds, without "." and "..", sorted by name. False when it cannot be read.
+bool ListFolder(const char* name, std::vector<KFolderEntry>& entries);
+
+KString GetCurrentFolder();
+bool SetCurrentFolder(const char* name);
+/// Ends in "/".
+KString GetTemporaryFolder();
+/// Makes an empty file whose name begins with the prefix. Returns the whole name, empty on failure.
+KString MakeTemporaryFile(const char* folder, const char* prefix);
+/// The program that runs.
+KString GetExecutablePath();
+/// Bytes that this process can still take: memory and swap, within its own limit.
+uint64_t GetAvailableMemory();
+
+} // namespace nyxsdk_cm_infra::platform

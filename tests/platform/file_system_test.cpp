@@ -1,0 +1,66 @@
+#include "nyxfilesdk/platform/file_system.h"
+
+#include "tests/temporary_folder.h"
+
+#include <gtest/gtest.h>
+
+using namespace nyxsdk_cm_infra;
+using namespace nyxsdk_cm_infra::platform;
+
+static void WriteText(const std::string& name, std::string_view text)
+{
+    KDiskFile file;
+    ASSERT_TRUE(file.Open(name.c_str(), KDiskFile::eCreate));
+    ASSERT_EQ(file.Write(text.data(), text.size(), 0), int64_t(text.size()));
+}
+
+TEST(FileSystem, ListsRenamesAndRemoves)
+{
+    KTemporaryFolder folder;
+    ASSERT_TRUE(MakeFolder((folder / "b").c_str()));
+    EXPECT_FALSE(MakeFolder((folder / "b").c_str()));
+    WriteText(folder / "b\\c.txt", "c"); // slashes of either kind
+    WriteText(folder / "a.txt", "a");
+    std::filesystem::create_directory_symlink(folder / "b", folder / "link");
+
+    std::vector<KFolderEntry> entries;
+    ASSERT_TRUE(ListFolder((folder / "").c_str(), entries));
+    std::string found;
+    for (const KFolderEntry& entry : entries)
+        found += std::string(entry.mName) + (entry.mIsFolder ? "/" : "") + (entry.mIsLink ? "@ " : " ");
+    EXPECT_EQ(found, "a.txt b/ link/@ ");
+    EXPECT_FALSE(ListFolder((folder / "a.txt").c_str(), entries));
+
+    WriteText(folder / "new.txt", "new");
+    EXPECT_FALSE(Rename((folder / "new.txt").c_str(), (folder / "a.txt").c_str(), false));
+    EXPECT_TRUE(Rename((folder / "new.txt").c_str(), (folder / "a.txt").c_str(), true));
+    KFileStatus status;
+    ASSERT_TRUE(GetStatus((folder / "a.txt").c_str(), status));
+    EXPECT_EQ(status.mSize, 3);
+    EXPECT_FALSE(GetStatus((folder / "new.txt").c_str(), status));
+
+    EXPECT_FALSE(RemoveFolder((folder / "b").c_str()));
+    EXPECT_FALSE(RemoveFile((folder / "b").c_str()));
+    EXPECT_TRUE(RemoveFile((folder / "link").c_str()));
+    EXPECT_TRUE(RemoveFile((folder / "b/c.txt").c_str()));
+    EXPECT_TRUE(RemoveFolder((folder / "b").c_str()));
+}
+
+TEST(FileSystem, KnowsItsPlaces)
+{
+    KTemporaryFolder folder;
+    KString name = MakeTemporaryFile((folder / "").c_str(), "tmp");
+    KFileStatus status;
+    ASSERT_TRUE(GetStatus(name, status));
+    EXPECT_EQ(name.View().substr(0, (folder / "tmp").size()), folder / "tmp");
+    EXPECT_TRUE(SetModified(name, 1000000000));
+    EXPECT_TRUE(GetStatus(name, status));
+    EXPECT_EQ(status.mModified, 1000000000);
+    EXPECT_TRUE(IsWritable(name));
+    EXPECT_TRUE(MakeTemporaryFile((folder / "missing").c_str(), "tmp").IsEmpty());
+
+    EXPECT_TRUE(GetTemporaryFolder().View().ends_with('/'));
+    EXPECT_EQ(std::filesystem::current_path(), GetCurrentFolder().Buffer());
+    EXPECT_TRUE(GetExecutablePath().View().ends_with("nyxsdk_tests"));
+    EXPECT_GT(GetAvailableMemory(), 1u << 20);
+}
