@@ -1,0 +1,130 @@
+#include "nyxfilesdk/fileio/path.h"
+
+#include "nyxfilesdk/platform/file_system.h"
+
+#include <gtest/gtest.h>
+
+using namespace nyxsdk_cm_infra;
+
+TEST(Path, Cleans)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {"C:/a/./b/../c/", "C:\\a\\c"},
+        {"C:", "C:\\"},
+        {"C:/a/../..", ""},
+        {"a//b/../../..", ".."},
+        {"../x/./y", "..\\x\\y"},
+        {"//srv/share/../x", "\\\\srv\\x"},
+        {"\\a\\b", "a\\b"},
+        {"/a/./b//..\\c", "/a/c"},
+        {"/", "/"},
+        {"/a/../..", ""},
+        {"/shots/a:b/12:30.nyx", "/shots/a:b/12:30.nyx"},
+        {".", ""},
+        {nullptr, ""},
+    };
+    for (auto [path, cleaned] : cases)
+        EXPECT_STREQ(KCleanPath(path), cleaned) << (path ? path : "null");
+}
+
+TEST(Path, Joins)
+{
+    const struct
+    {
+        const char* base;
+        const char* path;
+        const char* joined;
+    } cases[] = {
+        {"C:/dir", "sub/f.txt", "C:\\dir\\sub\\f.txt"},
+        {"C:/dir/", "D:/f", "D:\\f"},
+        {"/dir", "sub/shot 12:30.nyx", "/dir/sub/shot 12:30.nyx"},
+        {"/dir", "/f", "/f"},
+        {"/dir", "\\f\\g", "/f/g"},
+        {"", "a.png", "a.png"},
+        {"/", "a.png", "/a.png"},
+    };
+    for (const auto& c : cases)
+        EXPECT_STREQ(MakeFullPath(c.base, c.path), c.joined) << c.path;
+
+    EXPECT_STREQ(KFullPath("../x"), KCleanPath(platform::GetCurrentFolder() + "/../x"));
+    EXPECT_STREQ(KFullPath("/a/../x"), "/x");
+    EXPECT_TRUE(GetIsRelativePath("\\a") && GetIsRelativePath("a:b") && GetIsRelativePath(""));
+    EXPECT_FALSE(GetIsRelativePath("/a") || GetIsRelativePath("//a") || GetIsRelativePath("c:/a"));
+}
+
+TEST(Path, FindsTheWayFromOneFileToAnother)
+{
+    const struct
+    {
+        const char* from;
+        const char* to;
+        const char* way;
+        const char* cleaned;
+    } cases[] = {
+        {"C:/a/b/x.nyx", "C:/a/c/t.png", "../c/t.png", "..\\c\\t.png"},
+        {"c:/A/x.nyx", "C:/a/t.png", "t.png", "t.png"},
+        {"C:/a/x.nyx", "D:/a/t.png", "D:\\a\\t.png", "D:\\a\\t.png"},
+        {"/T/a/x.nyx", "/t/a/x.png", "../../t/a/x.png", "..\\..\\t\\a\\x.png"},
+        {"/t/a/", "/t/a/b/x.png", "b/x.png", "b\\x.png"},
+        {"/x.nyx", "/x.png", "x.png", "x.png"},
+        {"/a/x.nyx", "C:/x.png", "C:\\x.png", "C:\\x.png"},
+        {"\\\\srv\\one\\x", "//SRV/One/y", "y", "y"},
+        {"//srv/one/x", "//srv/two/y", "\\\\srv\\two\\y", "\\\\srv\\two\\y"},
+        {"x.nyx", "maps/t.png", "maps/t.png", "maps\\t.png"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_STREQ(GetRelativePath(c.from, c.to), c.way) << c.to;
+        EXPECT_STREQ(GetRelativeFilePath(c.from, c.to), c.cleaned) << c.to;
+    }
+}
+
+TEST(Path, TakesApart)
+{
+    EXPECT_STREQ(ExtractFileName("C:\\d/e\\f.tar.gz", false), "f.tar");
+    EXPECT_STREQ(ExtractFileName("a/.nyx", true), ".nyx");
+    EXPECT_STREQ(ExtractFileExtension("a.b/c"), "");
+    EXPECT_STREQ(ChangeFileExtension("a.b/c", ".x"), "a.b/c.x");
+    EXPECT_STREQ(ChangeFileExtension("a/b.txt", ".qmd"), "a/b.qmd");
+    EXPECT_TRUE(TestQZFileExtension("a.NYX"));
+
+    const std::pair<const char*, const char*> folders[] = {
+        {"a/b\\c", "a"}, {"a\\b\\c", "a\\b"}, {"/x.nyx", "/"}, {"/a/x.nyx", "/a"}, {"x.nyx", ""}};
+    for (auto [path, folder] : folders)
+        EXPECT_STREQ(ExtractDirectoryFromFilePath(path), folder) << path;
+    EXPECT_STREQ(ExtractDirectory("x.nyx"), "x.nyx");
+
+    const char* levels[] = {"a", "b", "c.txt", ""};
+    for (int level = 0; level < 4; ++level)
+        EXPECT_STREQ(ExtractParentDirectory("C:/a/b/c.txt", level), levels[level]);
+    EXPECT_STREQ(ExtractParentDirectory("C:/a/b/c.txt", -1), "C:/a/b");
+    EXPECT_STREQ(ExtractParentDirectory("C:/a", -2), "C:");
+    EXPECT_STREQ(ExtractParentDirectory("\\\\srv\\share\\a\\b", 0), "a");
+    EXPECT_STREQ(ExtractParentDirectory("\\\\srv", 0), "");
+
+    const std::pair<const char*, const char*> drives[] = {{"c:/x", "C:"},
+                                                          {"\\\\srv\\share\\dir", "\\\\SRV\\SHARE"},
+                                                          {"//srv/share", "//SRV/SHARE"},
+                                                          {"//srv", ""},
+                                                          {"/x", ""},
+                                                          {"a/b:", ""}};
+    for (auto [path, drive] : drives)
+        EXPECT_STREQ(ExtractDrive(path), drive) << path;
+}
+
+TEST(Path, MovesPathsAndSplitsNumberedNames)
+{
+    KString path = "C:/a/b/c.txt";
+    EXPECT_TRUE(KTranslateSubPath(path, path, "C:/a/x.txt", "D:/y/z.txt"));
+    EXPECT_STREQ(path, "D:/y/b/c.txt");
+    EXPECT_FALSE(KTranslateSubPath(path, "/a/b", "/a/c", "/y/"));
+    EXPECT_STREQ(path, "/a/b");
+
+    const std::tuple<const char*, const char*, int> cases[] = {
+        {"Cube(3)", "Cube", 3}, {"Cube(1)(2)", "Cube(1)", 2}, {"Cube", "Cube", 0}, {"a)", "a)", 0}};
+    for (auto [text, name, index] : cases) {
+        int foundIndex = -1;
+        GetNameAndIndex(text, path, foundIndex);
+        EXPECT_STREQ(path, name);
+        EXPECT_EQ(foundIndex, index) << text;
+    }
+}
