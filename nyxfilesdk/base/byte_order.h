@@ -18,4 +18,22 @@ requires std::is_arithmetic_v<Number> Number Swapped(Number value)
     return value;
 }
 
+// Numbers in files lie anywhere, in either order.
+
+template <class Number>
+Number LoadNumber(const void* bytes, bool isSwapped)
+{
+    Number value;
+    std::memcpy(&value, bytes, sizeof(Number));
+    return isSwapped ? Swapped(value) : value;
+}
+
+template <class Number>
+void StoreNumber(void* bytes, Number value, bool isSwapped)
+{
+    if (isSwapped)
+        value = Swapped(value);
+    std::memcpy(bytes, &value, sizeof(Number));
+}
+
 } // namespace nyxsdk_cm_infra

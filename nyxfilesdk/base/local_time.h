@@ -1,0 +1,20 @@
+#pragma once
+
+namespace nyxsdk_cm_infra
+{
+
+/// A moment of the user's calendar and clock.
+struct kLocalTime
+{
+    unsigned int mYear = 0;
+    unsigned int mMonth = 0; // from 1
+    unsigned int mDay = 0;
+    unsigned int mHour = 0;
+    unsigned int mMinute = 0;
+    unsigned int mSecond = 0;
+    unsigned int mMilliSecond = 0;
+
+    bool operator==(const kLocalTime&) const = default;
+};
+
+} // namespace nyxsdk_cm_infra
