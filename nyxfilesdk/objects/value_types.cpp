@@ -1,6 +1,9 @@
 #include "nyxfilesdk/objects/value_types.h"
 
 #include "nyxfilesdk/base/allocation.h"
+#include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/objects/date_time.h"
+#include "nyxfilesdk/objects/uri.h"
 
 #include <bit>
 #include <cmath>
@@ -90,6 +93,24 @@ bool KNyxColor::IsValid() const
 {
     auto isInRange = [](double value) { return value >= 0 && value <= 1; };
     return isInRange(mRed) && isInRange(mGreen) && isInRange(mBlue) && isInRange(mAlpha);
+}
+
+size_t GetValueSize(ENyxType type)
+{
+    return WithValueType(type, []<class T>(std::type_identity<T>) { return sizeof(T); });
+}
+
+void* nyxCreate(ENyxType type)
+{
+    return WithValueType(type, []<class T>(std::type_identity<T>) -> void* { return new T(); });
+}
+
+bool nyxDestroy(ENyxType type, void* value)
+{
+    return WithValueType(type, [=]<class T>(std::type_identity<T>) {
+        delete static_cast<T*>(value);
+        return true;
+    });
 }
 
 } // namespace nyxsdk_cm_infra
