@@ -1,0 +1,184 @@
+#pragma once
+
+#include "nyxfilesdk/base/allocation.h"
+#include "nyxfilesdk/base/error_record.h"
+#include "nyxfilesdk/objects/object.h"
+
+#include <memory>
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxCluster;
+class KNyxImageConverter;
+class KNyxNode;
+class KNyxSurfaceMaterial;
+class KNyxTexture;
+struct KNyxSdkManagerImpl;
+
+/// The first object that a host makes and the last that it destroys. It makes all others and owns them until
+/// their Destroy or its own. Managers and their objects are used from one thread at a time.
+class NYXSDK_API KNyxSdkManager
+{
+public:
+    enum EError {
+        eNoError = -1,
+        eObjectNotFound,
+    };
+
+    static KNyxSdkManager* Create();
+    virtual void Destroy();
+    /// The manager that was made while there was no other; null after its end.
+    static KNyxSdkManager* GetDefaultKNyxManager();
+    /// Installs a host's memory functions, before the first manager is made.
+    static bool SetMemoryAllocator(const KNyxMemoryAllocator* allocator);
+
+    /// Makes an object of a class that is known only at run time. Null when the class has no objects. The
+    /// file names change nothing.
+    KNyxPlug* CreateClass(const kNyxClassId& classId, const char* name, const char* fileTypeName = nullptr,
+                          const char* fileSubTypeName = nullptr);
+    /// Also makes the new object a source of the container.
+    KNyxPlug* CreateClass(KNyxObject* container, const kNyxClassId& classId, const char* name,
+                          const char* fileTypeName = nullptr, const char* fileSubTypeName = nullptr);
+    /// The new object takes its values and its run-time class from the given one.
+    KNyxPlug* CreateClassFrom(const kNyxClassId& classId, const char* name, const KNyxObject* from,
+                              const char* fileTypeName = nullptr, const char* fileSubTypeName = nullptr);
+
+    /// Files an object with this manager, as every function that makes one does. Twice makes two entries.
+    void RegisterObject(const KNyxPlug* plug);
+    /// Removes one entry.
+    void UnregisterObject(const KNyxPlug* plug);
+
+    // The objects of one kind in the order of their making: GetSrcObject((const KNyxNode*)0, index). The
+    // kinds are image converters, nodes, textures, clusters, documents, scenes and surface materials.
+    template <class T>
+    int GetSrcObjectCount(const T* kind) const
+    {
+        return GetObjectCount(GetKind(kind));
+    }
+    /// Null when the index is out of range.
+    template <class T>
+    T* GetSrcObject(const T* kind, int index) const
+    {
+        return static_cast<T*>(GetObject(GetKind(kind), index));
+    }
+
+    /// Whether a source of the object is destroyed with it.
+    bool CanDestroyNyxSrcObject(KNyxObject* object, KNyxObject* source, bool recursive,
+                                bool dependents) const;
+
+    // Classes, the same for all managers.
+
+    /// Invalid when no class has this name. Case counts.
+    kNyxClassId FindClass(const char* className) const;
+    /// The class that has these names in files. A manager made while another lived knows only what was
+    /// registered through it.
+    kNyxClassId FindNyxFileClass(const char* fileTypeName, const char* fileSubTypeName) const;
+    /// For readers: every manager knows the built-in classes here.
+    kNyxClassId FindClassForReading(const char* fileTypeName, const char* fileSubTypeName) const;
+    int GetNyxClassCount() const;
+    /// Walks the classes by their names, from an invalid id to an invalid id.
+    kNyxClassId GetNextNyxClass(const kNyxClassId& classId) const;
+
+    /// Registers a host's own class T, written with NYX_OBJECT_CLASS.
+    template <class T>
+    kNyxClassId RegisterNyxClass(const char* className, const kNyxClassId& parent,
+                                 const char* fileTypeName = nullptr, const char* fileSubTypeName = nullptr)
+    {
+        return T::ClassId = Internal_RegisterNyxClass(className, parent, KNyxClassPattern::New<T>,
+                                                      fileTypeName, fileSubTypeName);
+    }
+    /// Registers a class without code of its own: its objects are made as those of Parent.
+    template <class Parent>
+    kNyxClassId RegisterRuntimeNyxClass(const char* className, const char* fileTypeName = nullptr,
+                                        const char* fileSubTypeName = nullptr)
+    {
+        return Internal_RegisterNyxClass(className, Parent::ClassId, KNyxClassPattern::New<Parent>,
+                                         fileTypeName, fileSubTypeName);
+    }
+    /// From now on the objects of the class are made as those of T.
+    template <class T>
+    kNyxClassId OverrideNyxClass(const kNyxClassId& classId)
+    {
+        return Internal_OverrideNyxClass(classId, KNyxClassPattern::New<T>);
+    }
+    /// Destroys this manager's objects of the class first.
+    void UnregisterRuntimeNyxClass(const char* className);
+
+    // Data types, the same for all managers.
+
+    static KNyxDataType CreateNyxDataType(const char* name, ENyxType type);
+    /// The first one of that name; DTNone when there is none.
+    static const KNyxDataType& GetNyxDataTypeFromName(const char* name);
+    static int GetNyxDataTypeCount();
+    static const KNyxDataType& GetNyxDataType(int index);
+
+    /// The name with this prefix in place of its own, which ends with the first "::". A name that is nothing
+    /// but a prefix becomes empty.
+    static KString PrefixName(const char* prefix, const char* name);
+
+    KError& GetError();
+    EError GetLastErrorID() const;
+    const char* GetLastErrorString() const;
+
+protected:
+    KNyxSdkManager();
+    virtual ~KNyxSdkManager();
+    KNyxSdkManager(const KNyxSdkManager&) = delete;
+    KNyxSdkManager& operator=(const KNyxSdkManager&) = delete;
+
+    /// Destroys all objects but the manager's own. Objects whose run-time class is in the list stay too,
+    /// unless they are scenes, nodes or documents.
+    virtual void Clear(const KArrayTemplate<kNyxClassId>* classesToSpare, bool deleteUserNotification);
+
+    // The built-in classes come with the first manager and go with the last. Both return true.
+    bool ClassInit();
+    bool ClassRelease();
+
+private:
+    friend class KNyxObject;
+
+    static constexpr KNyxClassKind GetKind(const KNyxImageConverter*)
+    {
+        return KNyxClassKind::eImageConverter;
+    }
+    static constexpr KNyxClassKind GetKind(const KNyxNode*) { return KNyxClassKind::eNode; }
+    static constexpr KNyxClassKind GetKind(const KNyxTexture*) { return KNyxClassKind::eTexture; }
+    static constexpr KNyxClassKind GetKind(const KNyxCluster*) { return KNyxClassKind::eCluster; }
+    static constexpr KNyxClassKind GetKind(const KNyxDocument*) { return KNyxClassKind::eDocument; }
+    static constexpr KNyxClassKind GetKind(const KNyxScene*) { return KNyxClassKind::eScene; }
+    static constexpr KNyxClassKind GetKind(const KNyxSurfaceMaterial*)
+    {
+        return KNyxClassKind::eSurfaceMaterial;
+    }
+    int GetObjectCount(KNyxClassKind kind) const;
+    KNyxObject* GetObject(KNyxClassKind kind, int index) const;
+
+    kNyxClassId Internal_RegisterNyxClass(const char* className, const kNyxClassId& parent,
+                                          KNyxCreateFunction create, const char* fileTypeName,
+                                          const char* fileSubTypeName);
+    bool Internal_RegisterNyxClass(const kNyxClassId& classId);
+    kNyxClassId Internal_OverrideNyxClass(const kNyxClassId& classId, KNyxCreateFunction create);
+    void Internal_UnregisterNyxClass(const kNyxClassId& classId);
+
+    std::unique_ptr<KNyxSdkManagerImpl> mMember;
+};
+
+// The same for a manager that may be null.
+template <class T>
+int KNyxGetManagerSrcCount(const KNyxSdkManager* manager)
+{
+    return manager ? manager->GetSrcObjectCount(static_cast<const T*>(nullptr)) : 0;
+}
+template <class T>
+T* KNyxGetManagerSrc(const KNyxSdkManager* manager, int index)
+{
+    return manager ? manager->GetSrcObject(static_cast<const T*>(nullptr), index) : nullptr;
+}
+template <class T>
+T* KNyxGetManagerFirstSrc(const KNyxSdkManager* manager)
+{
+    return KNyxGetManagerSrc<T>(manager, 0);
+}
+
+} // namespace nyxsdk_cm_infra
