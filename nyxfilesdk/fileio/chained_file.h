@@ -55,8 +55,8 @@ protected:
 private:
     template <class Result, class Call>
     Result Pass(Result none, Call call) const;
-    template <class Call>
-    bool OpenFile(std::unique_ptr<KFile> file, EMode mode, Call open);
+    template <class... Mode>
+    bool OpenByName(EMode layerMode, const char* name, Mode... mode);
 
     KChainedFile* const mBelow;
     const bool mOwnsBelow;
