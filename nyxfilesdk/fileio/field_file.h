@@ -392,6 +392,10 @@ public:
     bool FieldWriteEmbeddedFile(const KString& fileName, const KString& otherName);
 
 private:
+    friend struct KNyxImpl;
+    /// The first step of opening and creating: closes the file and clears the error, too.
+    void ProjectReset();
+
     std::unique_ptr<KNyxImpl> mImpl; // field_file_state.h
 };
 

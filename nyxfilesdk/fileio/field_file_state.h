@@ -13,31 +13,11 @@
 namespace nyxsdk_cm_infra
 {
 
-/// All that a field file keeps. KNyx is the interface alone; its functions stand in one source file a
-/// subject:
-///   field_file.cpp        the object, its settings, reset and clear
-///   field_project.cpp     opening, creating, closing; folders and paths
-///   field_header.cpp      the file header and the extended header
-///   field_section.cpp     sections, their headers and footers
-///   field_provenance.cpp  password, key, source check and CRC
-///   field_writer.cpp      the writer of records and KNyx's writing functions
-///   field_reader.cpp      KNyx's reading functions, over the lists of field_list.h
-///   embedded_file.cpp     embedded files on their way out
-/// Steps that several of them take are functions of this structure, declared beside the members they work on.
-struct KNyxImpl
+/// What belongs to one file. ProjectClear forgets all of it.
+struct KFieldFileContent
 {
-    KNyxImpl();
-    ~KNyxImpl();
-
     // The stream, null while no file is open. The top layer owns those below.
     std::unique_ptr<KChainedFile> mStream;
-    bool IsOpened() const { return mStream && mStream->IsOpened(); }
-
-    // The error, over the field file's own table of texts.
-    KError mError;
-    bool HasError() const { return mError.GetLastErrorID() >= 0; }
-    void SetError(KNyx::EError id) { mError.SetLastErrorID(id); }
-    void SetError(KNyx::EError id, const char* text) { mError.SetLastError(id, text); }
 
     // What the file is.
     enum EOpenMode { eReadOnly, eCreated, eReadWrite };
@@ -47,17 +27,6 @@ struct KNyxImpl
     bool mIsSwapped = false; // its byte order is not the machine's
     bool mIsEncrypted = false;
     bool mIsEmbedded = false;
-    kLocalTime mCreationTime;
-
-    // Settings, kept from one file to the next.
-    bool mNyx7Support = false;
-    bool mCompressArrays = false;
-    int mCompressMinimumSize = 1024;
-    int mCompressLevel = 3;
-    bool mIsBeforeVersion6 = false;
-    KNyxReader* mReader = nullptr; // the one that opened the file, or null
-    KNyxWriter* mWriter = nullptr; // the one that created it, or null
-    const KNyxXRefManager* mXRefManager = nullptr;
 
     // Names and folders.
     KString mProjectDirectory; // what relative paths start from
@@ -76,11 +45,6 @@ struct KNyxImpl
     std::vector<KSection> mSections;
     int mCurrentSection = -1;
     bool mIsWritingSection = false;
-    /// 0 when no section is open.
-    int GetSectionVersion() const
-    {
-        return mCurrentSection < 0 ? 0 : mSections[size_t(mCurrentSection)].mVersion;
-    }
 
     // The password of the open section, scrambled.
     bool mIsPasswordProtected = false;
@@ -89,6 +53,51 @@ struct KNyxImpl
     // Embedded files written or extracted so far: the stored path and the one in use.
     std::map<std::string, std::string> mEmbeddedFiles;
     bool mHasLoadedEmbeddedFile = false;
+};
+
+/// All that a field file keeps. KNyx is the interface alone; its functions stand in one source file a
+/// subject:
+///   field_file.cpp        the object, its settings, closing and clearing
+///   field_project.cpp     opening and creating; folders and paths
+///   field_header.cpp      the file header and the extended header
+///   field_section.cpp     sections, their headers and footers
+///   field_provenance.cpp  password, key, source check and CRC
+///   field_writer.cpp      the writer of records and KNyx's writing functions
+///   field_reader.cpp      KNyx's reading functions, over the lists of field_list.h
+///   embedded_file.cpp     embedded files on their way out
+/// Steps that several of them take are functions of this structure.
+struct KNyxImpl : KFieldFileContent
+{
+    KNyxImpl();
+    ~KNyxImpl();
+    /// The state of an object, for tests and for classes that work beside it.
+    static KNyxImpl& Of(KNyx& file) { return *file.mImpl; }
+
+    bool IsOpened() const { return mStream && mStream->IsOpened(); }
+    /// 0 when no section is open.
+    int GetSectionVersion() const
+    {
+        return mCurrentSection < 0 ? 0 : mSections[size_t(mCurrentSection)].mVersion;
+    }
+    /// Forgets the open section. (field_section.cpp)
+    void ClearSection();
+
+    // The error, over the field file's own table of texts.
+    KError mError;
+    bool HasError() const { return mError.GetLastErrorID() >= 0; }
+    void SetError(KNyx::EError id) { mError.SetLastErrorID(id); }
+    void SetError(KNyx::EError id, const char* text) { mError.SetLastError(id, text); }
+
+    // Settings and others that stay from one file to the next.
+    bool mNyx7Support = false;
+    bool mCompressArrays = false;
+    int mCompressMinimumSize = 1024;
+    int mCompressLevel = 3;
+    bool mIsBeforeVersion6 = false;
+    KNyxReader* mReader = nullptr; // the one that opened the file, or null
+    KNyxWriter* mWriter = nullptr; // the one that created it, or null
+    const KNyxXRefManager* mXRefManager = nullptr;
+    kLocalTime mCreationTime;
 
     KFieldWriter mRecords{*this};
 };

@@ -2,23 +2,31 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <string_view>
+#include <type_traits>
 #include <vector>
 
 namespace nyxsdk_cm_infra
 {
 
+class KString;
+class KTime;
 struct KNyxImpl;
 
-/// Puts records into the stream of a field file, in its form. After an error it does nothing.
+/// Puts records into the stream of a field file, in its form. While the file has an error it writes nothing,
+/// so that nobody needs to check on the way.
+///
+/// In the binary form a record begins with its own size, which is known only when the next record of its
+/// level begins or the level ends. Until then the header is zeros.
 class KFieldWriter
 {
 public:
     explicit KFieldWriter(KNyxImpl& file) : mFile(file) {}
 
-    /// Begins at the top level, where the stream stands.
+    /// Begins a list of records where the stream stands.
     void Reset();
-    /// Ends all that is open and the section's list of records, also after an error. Then as Reset.
+    /// Ends the list with all that is still open in it, also after an error. Then as Reset.
     void EndList();
     bool IsInBlock() const { return mLevels.size() > 1; }
 
@@ -28,26 +36,59 @@ public:
     void EndBlock();
     void WriteComment(const char* text);
 
-    template <class T>
-    void WriteValue(T value);
-    void WriteText(const char* text);
+    // Each adds a value to the open record. A bool is written as an int.
+    template <class Number>
+    requires std::is_arithmetic_v<Number>
+    void Write(Number value);
+    void Write(const char* text);
+    void Write(KTime time);
     void WriteRaw(const void* data, int size);
     int GetRawMaximum() const;
     template <class T>
     void WriteArray(int count, const T* values, int size, int stride);
-    bool WriteFile(const char* name, const char* otherName);
+    bool WriteFile(const KString& name, const KString& otherName);
+
+    /// Writes a record with one value.
+    template <class Value>
+    void WriteRecord(const char* name, Value value)
+    {
+        Begin(name);
+        Write(value);
+        End();
+    }
 
 private:
-    /// The record of a level whose header is not complete yet.
+    /// The last record of a level, whose header is not complete yet.
     struct KLevel
     {
-        long mStart = -1; // -1 before the first record
+        long mStart = -1; // none
         uint32_t mValueCount = 0;
         uint32_t mValuesLength = 0;
     };
 
+    bool CanWrite() const;
+    bool CanWriteValue();
+    void Put(const void* bytes, size_t count);
+    void Put(std::string_view text) { Put(text.data(), text.size()); }
+    void Patch(long position, const void* bytes, size_t count);
+    void CountValue(size_t size);
+
+    void CompleteRecord();
+    void CloseBlock();
+    std::string Indentation() const { return std::string(4 * (mLevels.size() - 1), ' '); }
+    void PutTextValue(std::string& text, size_t width);
+    template <class T>
+    void WriteArrayData(int count, const T* values, int size, long stride);
+    template <class T>
+    void WriteArrayText(int count, const T* values, int size, long stride);
+
     KNyxImpl& mFile;
     std::vector<KLevel> mLevels{1};
+    int mNextValue = 0; // from 1; 0 when no record is open
+    std::string mText;  // the value being written
+    // Of the text form: where the line stands, and where it goes on when it is too long.
+    size_t mColumn = 0;
+    size_t mContinuation = 0;
 };
 
 } // namespace nyxsdk_cm_infra
