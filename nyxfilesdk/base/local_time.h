@@ -1,5 +1,7 @@
 #pragma once
 
+#include "nyxfilesdk/base/api.h"
+
 namespace nyxsdk_cm_infra
 {
 
@@ -16,5 +18,9 @@ struct kLocalTime
 
     bool operator==(const kLocalTime&) const = default;
 };
+
+NYXSDK_API void KLib_GetCurrentLocalTime(kLocalTime& time);
+/// Sets the clock of the whole machine, which needs the right to do so.
+NYXSDK_API bool KLib_SetLocalTime(const kLocalTime& time);
 
 } // namespace nyxsdk_cm_infra
