@@ -153,6 +153,8 @@ bool ListFolder(const char* name, std::vector<KFolderEntry>& entries)
     while (const dirent* found = readdir(folder)) {
         if (!std::strcmp(found->d_name, ".") || !std::strcmp(found->d_name, ".."))
             continue;
+        if (std::strchr(found->d_name, '\\')) // it would be taken for a path, perhaps out of the folder
+            continue;
         struct stat status;
         KFolderEntry entry{found->d_name};
         if (fstatat(dirfd(folder), found->d_name, &status, AT_SYMLINK_NOFOLLOW) == 0)

@@ -85,7 +85,8 @@ struct KFolderEntry
     bool mIsLink = false;
 };
 
-/// What the folder holds, without "." and "..", sorted by name. False when it cannot be read.
+/// What the folder holds, sorted by name, without "." and ".." and names that hold "\". False when it cannot
+/// be read.
 bool ListFolder(const char* name, std::vector<KFolderEntry>& entries);
 
 KString GetCurrentFolder();
