@@ -2,10 +2,10 @@
 
 #include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/platform/clock.h"
 #include "nyxfilesdk/platform/file_system.h"
 
 #include <algorithm>
-#include <ctime>
 
 namespace nyxsdk_cm_infra
 {
@@ -215,7 +215,7 @@ KString GetFileLastDateString(const char* name)
 {
     platform::KFileStatus status;
     std::tm date;
-    if (!platform::GetStatus(name, status) || !localtime_r(&status.mModified, &date))
+    if (!platform::GetStatus(name, status) || !platform::GetLocalTime(status.mModified, date))
         return KString();
     char text[64];
     std::snprintf(text, sizeof(text), "%d/%d/%d %d:%02d %s", date.tm_mon + 1, date.tm_mday,

@@ -6,6 +6,7 @@
 
 #include <ctime>
 #include <fstream>
+#include <sstream>
 
 #include <unistd.h>
 
@@ -33,8 +34,9 @@ protected:
     }
     KString Read(const char* name) const
     {
-        std::ifstream file(Path(name).Buffer());
-        return KString(std::string(std::istreambuf_iterator<char>(file), {}));
+        std::ostringstream text;
+        text << std::ifstream(Path(name).Buffer()).rdbuf();
+        return KString(text.str());
     }
 
     KString mFolder;
