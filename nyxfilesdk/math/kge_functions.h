@@ -116,6 +116,16 @@ inline void KgeQuaternionMult(double* out, const double* a, const double* b)
                      a[3] * b[2] + a[0] * b[1] - a[1] * b[0] + a[2] * b[3],
                      a[3] * b[3] - a[0] * b[0] - a[1] * b[1] - a[2] * b[2]);
 }
+/// The sum of two rotations by their weights, the shorter way round.
+inline void KgeQuaternionBlend(double* out, const double* a, double weightA, const double* b, double weightB)
+{
+    double other[4];
+    KgeQuaternionScale(other, b, weightB);
+    KgeQuaternionScale(out, a, weightA);
+    if (KgeQuaternionDot(out, other) < 0)
+        KgeQuaternionScale(other, other, -1);
+    KgeQuaternionAdd(out, out, other);
+}
 /// The shortest turn of direction a onto direction b. Opposite ones give zeros.
 inline void KgeDirectionsToQuaternion(double* q, const double* a, const double* b)
 {
