@@ -114,3 +114,329 @@ TEST(FieldWriter, WritesEveryValueInEveryForm)
         EXPECT_EQ(text.GetLastErrorID() + binary.GetLastErrorID() + swapped.GetLastErrorID(), -3);
     }
 }
+
+TEST(FieldWriter, CompletesTheHeadersOfRecords)
+{
+    KBareFile file(eBinary);
+    file.FieldWriteI("A", 5);
+    file.FieldWriteBegin("\"B\""); // quotes belong to the text form
+    file.FieldWriteBlockBegin();
+    file.FieldWriteBegin("C");
+    file.FieldWriteEnd();
+    file.FieldWriteBlockEnd();
+    file.FieldWriteEnd();
+    file.mState.mRecords.EndList();
+    const std::string null(26, '0');
+    EXPECT_EQ(Hex(file.GetBytes()), "13000000"
+                                    "01000000"
+                                    "05000000"
+                                    "0141"
+                                    "4905000000"
+                                    "3c000000"
+                                    "00000000"
+                                    "00000000"
+                                    "0142"
+                                    "2f000000"
+                                    "00000000"
+                                    "00000000"
+                                    "0143" +
+                                        null + null);
+}
+
+TEST(FieldWriter, LaysOutText)
+{
+    KBareFile file(eText);
+    file.WriteComments("Objects\nA: 1");
+    file.WriteComments("");
+    file.FieldWriteObjectBegin("Model", "Model::Cube", "Mesh");
+    file.WriteComments("In it");
+    file.FieldWriteBegin("Odd name");
+    file.FieldWriteI(1);
+    file.FieldWriteD(2.5);
+    file.FieldWriteC("ab");
+    file.FieldWriteCH('"');
+    file.FieldWriteEnd();
+    file.FieldWriteBegin("\"Half");
+    file.FieldWriteR("abc", 3);
+    file.FieldWriteR("d", 1);
+    file.FieldWriteEnd();
+    file.FieldWriteBegin("\"{}\"");
+    file.FieldWriteBlockBegin();
+    file.FieldWriteBlockEnd();
+    file.FieldWriteEnd();
+    file.FieldWriteBegin("\xC3\xA4");
+    file.FieldWriteArrayD(3, std::vector<double>{1, 2.5, 3}.data());
+    file.FieldWriteEnd();
+    file.FieldWriteBegin("Two");
+    file.FieldWriteI(7);
+    file.FieldWriteArrayB(0, nullptr);
+    file.FieldWriteEnd();
+    file.FieldWriteObjectEnd();
+    EXPECT_EQ(file.GetBytes(), R"(;Objects&lf;A: 1
+
+Model: "Model::Cube" {
+    Type: "Mesh"
+    ;In it
+    "Odd name": 1,2.5, "ab",&quot;
+    "Half": "YWJj",
+ "ZA=="
+    "{}":  {
+    }
+    ")"
+                               "\xC3\xA4"
+                               R"(": *3 {
+a: 1,2.5,3
+} 
+    Two: 7,*0 {
+a: 
+} 
+}
+)");
+}
+
+TEST(FieldWriter, WrapsLongLines)
+{
+    // A line goes on until it is too long; the next one begins with the separator of its first value.
+    for (bool isNyx7 : {false, true}) {
+        KBareFile file(eText);
+        file.Nyx7Support(isNyx7);
+        for (const char* name : {"A", "B"}) {
+            file.FieldWriteBegin(name);
+            file.FieldWriteBlockBegin();
+        }
+        file.FieldWriteBegin("C");
+        for (int i = 0; i < 100; ++i)
+            file.FieldWriteI(1234);
+        std::string_view text = file.GetBytes();
+        size_t first = text.find("C: ") + 3;
+        size_t second = text.find('\n', first) + 1;
+        // Depth 2 counts from column 8: "1234" and ",1234" as often as they fit, and once more.
+        size_t width = isNyx7 ? 256 : 120;
+        EXPECT_EQ(second - first, 4 + (width - 8 - 4) / 5 * 5 + 5 + 1);
+        EXPECT_EQ(text.substr(second, 13), "        ,1234");
+    }
+
+    // Items of arrays are never split.
+    KBareFile file(eText);
+    file.FieldWriteBegin("A");
+    file.FieldWriteArrayI(1000, std::vector<int>(3000, 123).data(), 3);
+    std::string_view text = file.GetBytes();
+    size_t lineStart = text.find("a: ") + 3;
+    size_t lineEnd = text.find('\n', lineStart);
+    EXPECT_EQ((lineEnd - lineStart) % 12, 0u);
+    EXPECT_NEAR(double(lineEnd - lineStart), 2048, 24);
+    EXPECT_EQ(std::count(text.begin(), text.end(), ','), 2999);
+}
+
+TEST(FieldWriter, RefusesMisuseUntilTheErrorIsCleared)
+{
+    static const double value = 1;
+    const char* notOpened = "Write field error : Field not opened";
+    const struct
+    {
+        std::function<void(KNyx&)> write;
+        const char* text;
+        bool isOpen; // the record "A"
+    } cases[] = {
+        {[](KNyx& f) { f.FieldWriteI(1); }, notOpened, false},
+        {[](KNyx& f) { f.FieldWriteR("a", 1); }, notOpened, false},
+        {[](KNyx& f) { f.FieldWriteBlockBegin(); }, notOpened, false},
+        {[](KNyx& f) { f.FieldWriteArrayD(-1, nullptr); }, notOpened, false},
+        {[](KNyx& f) { f.FieldWriteBlockEnd(); }, "Write field error : Block not opened", false},
+        {[](KNyx& f) { f.FieldWriteC(nullptr); }, "Write field error : NULL value", true},
+        {[](KNyx& f) { f.FieldWriteR(nullptr, 0); }, "Write field error : NULL value", true},
+        {[](KNyx& f) { f.FieldWriteR("a", -1); }, "Raw data size too large for current file mode", true},
+        {[](KNyx& f) { f.FieldWriteArrayD(-1, nullptr); }, "Write Array Count : negative count", true},
+        {[](KNyx& f) { f.FieldWriteArrayD(1, nullptr); }, "Write Field Error : NULL pointer received", true},
+        {[](KNyx& f) {
+             f.Nyx7Support(false);
+             f.FieldWriteArrayD(1, &value);
+         },
+         "Write field error : Arrays are not supported in NYX files versions prior to 7.0", true},
+        {[](KNyx& f) { f.FieldWriteArrayD(1, &value, 0); }, "Write Array Error : Size must be at least one.",
+         true},
+        {[](KNyx& f) { f.FieldWriteArrayD(1 << 15, &value, 1 << 16); },
+         "Write Array Error : Attempt to write too many entries in the array.", true},
+        {[](KNyx& f) { f.FieldWriteArrayD(1, &value, 1 << 28); },
+         "Write Array Error : Attempt to write too many entries in the array.", true},
+    };
+    for (const auto& c : cases) {
+        for (EForm form : {eText, eBinary}) {
+            KBareFile file(form);
+            if (c.isOpen)
+                file.FieldWriteBegin("A");
+            size_t size = file.GetBytes().size();
+            c.write(file);
+            file.FieldWriteEnd();
+            file.WriteComments("no");
+            EXPECT_EQ(file.GetLastErrorID(), KNyx::eInvalidData) << c.text;
+            EXPECT_STREQ(file.GetLastErrorString(), c.text);
+            EXPECT_EQ(file.GetBytes().size(), size) << c.text;
+            file.GetError().ClearLastError();
+            file.FieldWriteI("B", 1);
+            EXPECT_GT(file.GetBytes().size(), size);
+        }
+    }
+
+    KBareFile text(eText);
+    EXPECT_EQ(text.GetFieldRMaxChunkSize(), 2688);
+    text.Nyx7Support(false);
+    text.FieldWriteR("A", text.GetBytes().data(), 763);
+    EXPECT_STREQ(text.GetLastErrorString(), "Raw data size too large for current file mode");
+
+    KBareFile binary(eBinary);
+    binary.FieldWriteBegin(std::string(256, 'n').c_str());
+    EXPECT_STREQ(binary.GetLastErrorString(), "Write field error : Name too long");
+    binary.GetError().ClearLastError();
+    binary.FieldWriteBegin("A");
+    binary.FieldWriteBegin("A");
+    EXPECT_STREQ(binary.GetLastErrorString(), "Begin Field error last field not closed");
+
+    KNyx closed;
+    closed.FieldWriteI("A", 1);
+    EXPECT_EQ(closed.GetLastErrorID(), KNyx::eNoError);
+    closed.WriteComments("");
+    EXPECT_STREQ(closed.GetLastErrorString(), "File not opened");
+}
+
+TEST(FieldWriter, ClosesEveryLevelAlsoAfterAnError)
+{
+    std::string text[2];
+    for (bool isRefused : {false, true}) {
+        KBareFile file(eText), binary(eBinary);
+        for (KBareFile* f : {&file, &binary}) {
+            for (int i = 0; i < 199; ++i) {
+                f->FieldWriteBegin("A");
+                f->FieldWriteBlockBegin();
+            }
+            f->FieldWriteBegin("A");
+            EXPECT_EQ(f->GetLastErrorID(), KNyx::eNoError);
+            if (isRefused) {
+                f->FieldWriteBlockBegin();
+                EXPECT_STREQ(f->GetLastErrorString(), "Write field error : Too many nested blocks");
+                f->mState.mRecords.EndList();
+                continue;
+            }
+            f->FieldWriteEnd();
+            for (int i = 0; i < 199; ++i)
+                f->FieldWriteObjectEnd();
+            f->mState.mRecords.EndList();
+        }
+        text[isRefused] = std::string(file.GetBytes()) + Hex(binary.GetBytes());
+    }
+    EXPECT_EQ(text[0], text[1]);
+}
+
+TEST(FieldWriter, StoresArrays)
+{
+    const short items[] = {1, -2, 99, 3, 4, 99};
+    const struct
+    {
+        EForm form;
+        int count, size, stride;
+        const char* values;
+    } cases[] = {
+        {eBinary, 2, 2, 6,
+         "6804000000"
+         "00000000"
+         "08000000"
+         "0100feff03000400"},
+        {eSwappedBinary, 2, 2, 6,
+         "6800000004"
+         "00000000"
+         "00000008"
+         "0001fffe00030004"},
+        {eBinary, 3, 1, 0,
+         "6803000000"
+         "00000000"
+         "06000000"
+         "0100feff6300"},
+        {eBinary, 0, 1, 0,
+         "6800000000"
+         "00000000"
+         "00000000"},
+    };
+    for (const auto& c : cases) {
+        KBareFile file(c.form);
+        file.FieldWriteBegin("A");
+        file.FieldWriteArrayShort(c.count, items, c.size, c.stride);
+        EXPECT_EQ(Hex(file.GetValues()), c.values);
+    }
+}
+
+TEST(FieldWriter, CompressesLargeArrays)
+{
+    std::vector<double> values(3000);
+    for (size_t i = 0; i < values.size(); ++i)
+        values[i] = double(i);
+    const struct
+    {
+        int count, minimum;
+        bool isOn, isDeflated;
+    } cases[] = {{128, 1024, true, true},
+                 {127, 0, true, false},
+                 {128, 1025, true, false},
+                 {3000, 0, false, false},
+                 {3000, 0, true, true}};
+    for (const auto& c : cases) {
+        for (EForm form : {eBinary, eSwappedBinary}) {
+            bool isSwapped = form == eSwappedBinary;
+            KBareFile file(form);
+            file.CompressArrays(c.isOn);
+            file.CompressMinimumSize(c.minimum);
+            file.FieldWriteBegin("A");
+            file.FieldWriteArrayD(c.count, values.data());
+            std::string_view stored = file.GetValues();
+            KFieldArrayHeader header = KFieldArrayHeader::Load(stored.data() + 1, isSwapped);
+            EXPECT_EQ(header.mCount, unsigned(c.count));
+            EXPECT_EQ(header.mLength, stored.size() - 13);
+            EXPECT_EQ(GetStoredValueSize(stored, isSwapped), stored.size());
+            ASSERT_EQ(header.mEncoding == KFieldArrayHeader::eDeflated, c.isDeflated) << c.count;
+            if (!c.isDeflated)
+                continue;
+            std::vector<double> inflated(size_t(c.count));
+            KNyxFieldZlibBufferConsumer buffer(reinterpret_cast<char*>(inflated.data()), c.count * 8);
+            ASSERT_GT(KNyxFieldZlib().DecompressBuffer(buffer, stored.data() + 13, int(header.mLength)), 0);
+            for (int i = 0; i < c.count; ++i)
+                ASSERT_EQ(LoadNumber<double>(&inflated[size_t(i)], isSwapped), i);
+        }
+    }
+}
+
+TEST(FieldWriter, EmbedsAFileOnce)
+{
+    KTemporaryFolder folder;
+    KString name((folder / "a.png").c_str()), missing((folder / "b.png").c_str());
+    KFile source;
+    ASSERT_TRUE(source.Open(name, "wb"));
+    std::string content(600000, 'x'); // more than a piece
+    source.Write(content.data(), content.size());
+    source.Close();
+
+    KBareFile file(eBinary), text(eText);
+    EXPECT_FALSE(file.FieldWriteEmbeddedFile(name, name)) << "no record is open";
+    file.GetError().ClearLastError();
+    file.FieldWriteBegin("A");
+    text.FieldWriteBegin("A");
+    EXPECT_FALSE(file.FieldWriteEmbeddedFile(missing, missing));
+    EXPECT_FALSE(text.FieldWriteEmbeddedFile(name, name));
+    EXPECT_TRUE(file.FieldWriteEmbeddedFile(missing, name));
+    EXPECT_TRUE(file.GetValues() == std::string("R\xC0\x27\x09\0", 5) + content);
+    size_t size = file.GetBytes().size();
+    EXPECT_TRUE(file.FieldWriteEmbeddedFile(missing, name));
+    EXPECT_EQ(file.GetBytes().size(), size);
+}
+
+TEST(FieldWriter, StopsWhereOffsetsEnd)
+{
+    KTemporaryFolder folder;
+    KBareFile file(eBinary);
+    ASSERT_TRUE(file.mState.mStream->Open((folder / "a").c_str(), "w+b"));
+    file.FieldWriteBegin("A");
+    file.FieldWriteEnd();
+    file.mState.mStream->SetPosition((1L << 32) - 1);
+    file.FieldWriteI("B", 1);
+    EXPECT_EQ(file.GetLastErrorID(), KNyx::eNoError);
+    file.FieldWriteI("C", 1);
+    EXPECT_EQ(file.GetLastErrorID(), KNyx::eNoSpaceLeft);
+}
