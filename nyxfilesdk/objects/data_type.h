@@ -51,6 +51,13 @@ extern NYXSDK_API KNyxDataType DTByte, DTUByte, DTShort, DTUShort, DTUInteger, D
 /// The data type that stands for nothing but the type of its value.
 NYXSDK_API const KNyxDataType& GetNyxDataType(ENyxType type);
 
+// The table of all data types in the order of their making. The manager hands it out under its own names.
+NYXSDK_API KNyxDataType RegisterNyxDataType(const char* name, ENyxType type);
+/// The first one of that name; DTNone when there is none. "Url" finds "Uri", and "XRefUrl" finds "XRefUri".
+NYXSDK_API const KNyxDataType& FindNyxDataType(const char* name);
+NYXSDK_API int GetNyxDataTypeCount();
+NYXSDK_API const KNyxDataType& GetNyxDataTypeAt(int index);
+
 /// Registers the built-in data types. Returns true.
 NYXSDK_API bool KNyxTypesInit(KNyxSdkManager* manager);
 /// Destroys all data types, a host's own as well.
