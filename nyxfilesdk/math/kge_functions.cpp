@@ -11,6 +11,15 @@ namespace
 /// Of 0 it is 0, so that an axis scaled to nothing gives zeros and no infinities.
 double Reciprocal(double x) { return x == 0 ? 0 : 1 / x; }
 
+/// The inverse of a 3x3 part whose rows are at right angles.
+void InvertRows(double* out, const double* m)
+{
+    double rows[12];
+    for (int i = 0; i < 12; i += 4)
+        KgeVectorScale(rows + i, m + i, Reciprocal(KgeVectorLength2(m + i)));
+    KgeRMatrixTranspose(out, rows);
+}
+
 /// Completes the inverse of an affine matrix, whose 3x3 part is given.
 void SetInverse(double* out, const double* rotation, const double* m)
 {
@@ -170,21 +179,22 @@ double* KgeLUDecompose(double* lu)
 
 void KgeRMatrixInverse(double* out, const double* m)
 {
+    double determinant = KgeRMatrixDeterminant(m);
+    if (determinant == 0)
+        return InvertRows(out, m);
     double columns[3][3];
     KgeVectorCross(columns[0], m + 4, m + 8);
     KgeVectorCross(columns[1], m + 8, m);
     KgeVectorCross(columns[2], m, m + 4);
-    double factor = Reciprocal(KgeRMatrixDeterminant(m));
     for (int i = 0; i < 3; ++i)
-        KgeVectorSet(out + 4 * i, columns[0][i] * factor, columns[1][i] * factor, columns[2][i] * factor);
+        KgeVectorSet(out + 4 * i, columns[0][i] / determinant, columns[1][i] / determinant,
+                     columns[2][i] / determinant);
 }
 
 void KgeAMatrixInverse(double* out, const double* m)
 {
     double rotation[12];
-    for (int i = 0; i < 3; ++i)
-        KgeVectorScale(rotation + 4 * i, m + 4 * i, Reciprocal(KgeVectorLength2(m + 4 * i)));
-    KgeRMatrixTranspose(rotation, rotation);
+    InvertRows(rotation, m);
     SetInverse(out, rotation, m);
 }
 

@@ -242,7 +242,7 @@ inline void KgeRMatrixDiv(double* out, const double* a, const double* b)
                      KgeVectorDot(b + row, a + 8));
     KgeMatrixSetR(out, result);
 }
-/// The inverse of any 3x3 part; that of a singular one is 0.
+/// The inverse of any 3x3 part. Of a singular one it inverts the rows that are not 0, as if at right angles.
 NYXSDK_API void KgeRMatrixInverse(double* out, const double* m);
 inline void KgeRMatrixTranspose(double* out, const double* m)
 {
@@ -282,7 +282,7 @@ inline void KgeAMatrixMult(double* out, const double* a, const double* b)
 /// The inverse of a matrix whose rows are at right angles: a rotation with scaling. A row of length 0 gives
 /// zeros.
 NYXSDK_API void KgeAMatrixInverse(double* out, const double* m);
-/// The inverse of any affine matrix; the 3x3 part of a singular one becomes 0.
+/// The inverse of any affine matrix, with a singular one as in KgeRMatrixInverse.
 NYXSDK_API void KgeAMatrixGeneralInverse(double* out, const double* m);
 /// The inverse of a, whose rows are at right angles, times b.
 NYXSDK_API void KgeAMatrixDiv(double* out, const double* a, const double* b);
