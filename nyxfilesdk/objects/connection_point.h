@@ -61,6 +61,7 @@ public:
     /// The last place before the index at which the point stands; -1 for none.
     int FindBefore(int index, const KNyxConnectionPoint* point) const;
     int FindLast(const KNyxConnectionPoint* point) const { return FindBefore(mCount, point); }
+    int CountOf(const KNyxConnectionPoint* point) const;
     /// The place of a point that stands in the list at most once.
     int FindOnly(const KNyxConnectionPoint* point) const;
 
@@ -75,6 +76,7 @@ private:
     bool IsIndex(int index) const { return index >= 0 && index < mCount; }
     KNyxConnectionPoint** Points() const;
     kNyxConnectionType* Types() const;
+    void Shift(int from, int to, int count);
     bool Relocate(bool roomInFront);
 
     union
@@ -150,10 +152,7 @@ public:
                                   KNyxConnectionPointFilter* filter = nullptr);
     kNyxConnectionType GetType(ENyxConnectionEnd end, int index, KNyxConnectionPointFilter* filter = nullptr);
     /// The place of the last link with the point; -1 for none.
-    int Find(ENyxConnectionEnd end, const KNyxConnectionPoint* point) const
-    {
-        return mLinks[end].FindLast(point);
-    }
+    int Find(ENyxConnectionEnd end, const KNyxConnectionPoint* point) const;
     bool IsConnected(ENyxConnectionEnd end, const KNyxConnectionPoint* point) const;
 
     int GetSrcCount(KNyxConnectionPointFilter* filter = nullptr) { return GetCount(eSrcEnd, filter); }
@@ -320,7 +319,6 @@ private:
     struct KSide;
     struct KExtras;
 
-    const KExtras& GetExtras() const;
     KExtras& MakeExtras();
     KNyxConnectionPoint* GetOwnerConnect() const;
     virtual bool SetOwnerConnect(KNyxConnectionPoint* owner);
@@ -330,6 +328,12 @@ private:
     void SetFlags(int mask, int flags) { mFlags = (mFlags & ~mask) | flags; }
     bool IsSubConnect() const { return mFlags & eTypeSubConnect; }
     bool Accepts(ENyxConnectionEnd end) const { return mFlags & (eDirAcceptSrc << end); }
+    /// The list to read; it needs the filter no more when the filter becomes null.
+    const KNyxConnectionPointEntryList& GetLinks(ENyxConnectionEnd end, KNyxConnectionPointFilter*& filter);
+    static int CountLinks(const KNyxConnectionPoint* src, const KNyxConnectionPoint* dst);
+    int CountOneWayLinks(const KNyxConnectionPoint* dst) const;
+    template <class Function>
+    void ForEachSubConnect(Function function);
 
     static bool UserConnectBefore(KNyxConnectionPoint* src, KNyxConnectionPoint* srcBefore,
                                   KNyxConnectionPoint* dst, KNyxConnectionPoint* dstBefore,
