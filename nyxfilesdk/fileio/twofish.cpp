@@ -74,6 +74,10 @@ uint32_t GetTableKey(const unsigned char half[8])
     return word;
 }
 
+/// Whether the words of a block lie in the other order than the machine's.
+template <bool IsPublishedForm>
+constexpr bool kIsSwapped = IsPublishedForm != (std::endian::native == std::endian::little);
+
 template <bool IsPublishedForm>
 constexpr unsigned GetByte(uint32_t word, unsigned index)
 {
@@ -123,57 +127,61 @@ uint32_t KTwofish<IsPublishedForm>::Substitute(uint32_t word) const
            mTables[2][GetByte<IsPublishedForm>(word, 2)] ^ mTables[3][GetByte<IsPublishedForm>(word, 3)];
 }
 
+// A round changes one half of the block by the other half.
+
 template <bool IsPublishedForm>
-void KTwofish<IsPublishedForm>::GetRoundValues(int round, uint32_t a, uint32_t b, uint32_t& first,
-                                               uint32_t& second) const
+inline void KTwofish<IsPublishedForm>::EncryptRound(int round, uint32_t a, uint32_t b, uint32_t& c,
+                                                    uint32_t& d) const
 {
     a = Substitute(a);
     b = Substitute(std::rotl(b, 8));
-    first = a + b + mSubkeys[8 + 2 * round];
-    second = a + 2 * b + mSubkeys[9 + 2 * round];
+    c = std::rotr(c ^ (a + b + mSubkeys[8 + 2 * round]), 1);
+    d = std::rotl(d, 1) ^ (a + 2 * b + mSubkeys[9 + 2 * round]);
+}
+
+template <bool IsPublishedForm>
+inline void KTwofish<IsPublishedForm>::DecryptRound(int round, uint32_t a, uint32_t b, uint32_t& c,
+                                                    uint32_t& d) const
+{
+    a = Substitute(a);
+    b = Substitute(std::rotl(b, 8));
+    c = std::rotl(c, 1) ^ (a + b + mSubkeys[8 + 2 * round]);
+    d = std::rotr(d ^ (a + 2 * b + mSubkeys[9 + 2 * round]), 1);
 }
 
 template <bool IsPublishedForm>
 void KTwofish<IsPublishedForm>::Encrypt(char* bytes, size_t size) const
 {
-    constexpr bool kIsSwapped = IsPublishedForm != (std::endian::native == std::endian::little);
     for (char* block = bytes; block < bytes + size; block += kBlockSize) {
-        uint32_t words[4];
-        for (int i = 0; i < 4; ++i)
-            words[i] = LoadNumber<uint32_t>(block + 4 * i, kIsSwapped) ^ mSubkeys[i];
-        for (int round = 0; round < 16; ++round) {
-            uint32_t first, second;
-            GetRoundValues(round, words[0], words[1], first, second);
-            uint32_t next[2] = {std::rotr(words[2] ^ first, 1), std::rotl(words[3], 1) ^ second};
-            words[2] = words[0];
-            words[3] = words[1];
-            words[0] = next[0];
-            words[1] = next[1];
+        auto load = [&](int i) {
+            return LoadNumber<uint32_t>(block + 4 * i, kIsSwapped<IsPublishedForm>) ^ mSubkeys[i];
+        };
+        uint32_t a = load(0), b = load(1), c = load(2), d = load(3);
+        for (int round = 0; round < 16; round += 2) {
+            EncryptRound(round, a, b, c, d);
+            EncryptRound(round + 1, c, d, a, b);
         }
+        const uint32_t words[4] = {c, d, a, b};
         for (int i = 0; i < 4; ++i)
-            StoreNumber(block + 4 * i, words[i ^ 2] ^ mSubkeys[4 + i], kIsSwapped);
+            StoreNumber(block + 4 * i, words[i] ^ mSubkeys[4 + i], kIsSwapped<IsPublishedForm>);
     }
 }
 
 template <bool IsPublishedForm>
 void KTwofish<IsPublishedForm>::Decrypt(char* bytes, size_t size) const
 {
-    constexpr bool kIsSwapped = IsPublishedForm != (std::endian::native == std::endian::little);
     for (char* block = bytes; block < bytes + size; block += kBlockSize) {
-        uint32_t words[4];
-        for (int i = 0; i < 4; ++i)
-            words[i ^ 2] = LoadNumber<uint32_t>(block + 4 * i, kIsSwapped) ^ mSubkeys[4 + i];
-        for (int round = 15; round >= 0; --round) {
-            uint32_t first, second;
-            GetRoundValues(round, words[2], words[3], first, second);
-            uint32_t next[2] = {std::rotl(words[0], 1) ^ first, std::rotr(words[1] ^ second, 1)};
-            words[0] = words[2];
-            words[1] = words[3];
-            words[2] = next[0];
-            words[3] = next[1];
+        auto load = [&](int i) {
+            return LoadNumber<uint32_t>(block + 4 * i, kIsSwapped<IsPublishedForm>) ^ mSubkeys[4 + i];
+        };
+        uint32_t c = load(0), d = load(1), a = load(2), b = load(3);
+        for (int round = 14; round >= 0; round -= 2) {
+            DecryptRound(round + 1, c, d, a, b);
+            DecryptRound(round, a, b, c, d);
         }
+        const uint32_t words[4] = {a, b, c, d};
         for (int i = 0; i < 4; ++i)
-            StoreNumber(block + 4 * i, words[i] ^ mSubkeys[i], kIsSwapped);
+            StoreNumber(block + 4 * i, words[i] ^ mSubkeys[i], kIsSwapped<IsPublishedForm>);
     }
 }
 

@@ -24,7 +24,8 @@ public:
 
 private:
     uint32_t Substitute(uint32_t word) const;
-    void GetRoundValues(int round, uint32_t a, uint32_t b, uint32_t& first, uint32_t& second) const;
+    void EncryptRound(int round, uint32_t a, uint32_t b, uint32_t& c, uint32_t& d) const;
+    void DecryptRound(int round, uint32_t a, uint32_t b, uint32_t& c, uint32_t& d) const;
 
     uint32_t mSubkeys[40];
     uint32_t mTables[4][256];
