@@ -180,10 +180,13 @@ struct KNyxConnectionPoint::KSide
     {
         return receiver->ConnectNotify(kConnectAction(action + end), receiver, place, other, type, nullptr);
     }
+
+    /// Calls the function with each view of the points and its side.
     template <class Function>
-    void ForEachSubConnect(Function function) const
+    static void ForEachView(std::span<KSide> sides, Function function)
     {
-        point->ForEachSubConnect(function);
+        for (KSide& side : sides)
+            side.point->ForEachSubConnect([&](KNyxConnectionPoint& view) { function(view, side); });
     }
 };
 
@@ -374,19 +377,15 @@ bool KNyxConnectionPoint::InternalConnectBefore(KNyxConnectionPoint* src, KNyxCo
         int index = before ? side.point->Find(side.end, before) : -1;
         side.index = index >= 0 ? index : side.point->mLinks[side.end].GetCount();
     }
-    for (KSide& side : sides) {
-        side.ForEachSubConnect([&](KNyxConnectionPoint& view) {
-            bool takesPart = view.RequestValidConnection(side.end, side.other, type);
-            view.MakeExtras().place =
-                takesPart ? view.FindIndexFromOwnerConnectIndex(side.end, side.point, side.index) : -1;
-        });
-    }
-    for (KSide& side : sides) {
-        side.ForEachSubConnect([&](KNyxConnectionPoint& view) {
-            if (view.MakeExtras().place >= 0)
-                side.Tell(&view, eBeforeConnectSrc, -1, type);
-        });
-    }
+    KSide::ForEachView(sides, [&](KNyxConnectionPoint& view, KSide& side) {
+        bool takesPart = view.RequestValidConnection(side.end, side.other, type);
+        view.MakeExtras().place =
+            takesPart ? view.FindIndexFromOwnerConnectIndex(side.end, side.point, side.index) : -1;
+    });
+    KSide::ForEachView(sides, [&](KNyxConnectionPoint& view, KSide& side) {
+        if (view.MakeExtras().place >= 0)
+            side.Tell(&view, eBeforeConnectSrc, -1, type);
+    });
 
     KNyxConnectionPointEntryList& srcs = dst->mLinks[eSrcEnd];
     KNyxConnectionPointEntryList& dsts = isOneWay ? src->MakeExtras().oneWayLinks : src->mLinks[eDstEnd];
@@ -396,21 +395,17 @@ bool KNyxConnectionPoint::InternalConnectBefore(KNyxConnectionPoint* src, KNyxCo
         srcs.RemoveAt(srcs.FindLast(src));
         return false;
     }
-    for (KSide& side : sides) {
-        side.ForEachSubConnect([&](KNyxConnectionPoint& view) {
-            if (view.MakeExtras().place >= 0)
-                view.mLinks[side.end].Insert(view.MakeExtras().place, side.other, type);
-        });
-    }
+    KSide::ForEachView(sides, [&](KNyxConnectionPoint& view, KSide& side) {
+        if (view.MakeExtras().place >= 0)
+            view.mLinks[side.end].Insert(view.MakeExtras().place, side.other, type);
+    });
 
     for (KSide& side : sides)
         side.Tell(side.point, eAfterConnectSrc, side.index, type);
-    for (KSide& side : sides) {
-        side.ForEachSubConnect([&](KNyxConnectionPoint& view) {
-            if (view.MakeExtras().place >= 0)
-                side.Tell(&view, eAfterConnectSrc, view.MakeExtras().place, type);
-        });
-    }
+    KSide::ForEachView(sides, [&](KNyxConnectionPoint& view, KSide& side) {
+        if (view.MakeExtras().place >= 0)
+            side.Tell(&view, eAfterConnectSrc, view.MakeExtras().place, type);
+    });
     return true;
 }
 
@@ -437,27 +432,25 @@ bool KNyxConnectionPoint::Disconnect(KNyxConnectionPoint* src, KNyxConnectionPoi
     };
     KSide bothSides[] = {{dst, src, eSrcEnd}, {src, dst, eDstEnd}};
     bothSides[0].index = find(dst->mLinks[eSrcEnd], src);
-    kNyxConnectionType type = dst->mLinks[eSrcEnd].GetType(bothSides[0].index);
-    bool isOneWay = type & kNyxConnectionOneWay;
+    bool isOneWay = dst->mLinks[eSrcEnd].GetType(bothSides[0].index) & kNyxConnectionOneWay;
     std::span<KSide> sides(bothSides, isOneWay ? 1 : 2);
     if (!isOneWay)
         bothSides[1].index = find(src->mLinks[eDstEnd], dst);
 
     for (KSide& side : sides)
         side.Tell(side.point, eBeforeDisconnectSrc, side.index);
-    for (KSide& side : sides) {
-        side.ForEachSubConnect([&](KNyxConnectionPoint& view) {
-            if (view.IsValid(side.end, side.other))
-                side.Tell(&view, eBeforeDisconnectSrc, -1);
-        });
-    }
+    KSide::ForEachView(sides, [&](KNyxConnectionPoint& view, KSide& side) {
+        if (view.IsValid(side.end, side.other))
+            side.Tell(&view, eBeforeDisconnectSrc, -1);
+    });
 
     for (KSide& side : sides) {
         KNyxConnectionPointEntryList& links = side.point->mLinks[side.end];
         if (links.GetPoint(side.index) != side.other) // whoever was told may have changed the list
             side.index = links.FindLast(side.other);
+        kNyxConnectionType type = links.GetType(side.index);
         links.RemoveAt(side.index);
-        side.ForEachSubConnect([&](KNyxConnectionPoint& view) {
+        side.point->ForEachSubConnect([&](KNyxConnectionPoint& view) {
             KNyxConnectionPointEntryList& viewLinks = view.mLinks[side.end];
             int place = find(viewLinks, side.other);
             while (place >= 0 && viewLinks.GetType(place) != type)
@@ -473,12 +466,10 @@ bool KNyxConnectionPoint::Disconnect(KNyxConnectionPoint* src, KNyxConnectionPoi
 
     for (KSide& side : sides)
         side.Tell(side.point, eAfterDisconnectSrc, side.index);
-    for (KSide& side : sides) {
-        side.ForEachSubConnect([&](KNyxConnectionPoint& view) {
-            if (view.MakeExtras().place >= 0)
-                side.Tell(&view, eAfterDisconnectSrc, view.MakeExtras().place);
-        });
-    }
+    KSide::ForEachView(sides, [&](KNyxConnectionPoint& view, KSide& side) {
+        if (view.MakeExtras().place >= 0)
+            side.Tell(&view, eAfterDisconnectSrc, view.MakeExtras().place);
+    });
     if (!src->IsInReplace(dst, src)) {
         dst->ConnectCleanUp(dst);
         src->ConnectCleanUp(src);

@@ -3,7 +3,6 @@
 #include "nyxfilesdk/base/text.h"
 #include "nyxfilesdk/objects/record_pool.h"
 
-#include <cstring>
 #include <map>
 #include <string>
 #include <unordered_set>
@@ -29,8 +28,7 @@ public:
         if (const char* found = Find(text))
             return found;
         char* copy = static_cast<char*>(mPool.Allocate(text.size() + 1));
-        std::memcpy(copy, text.data(), text.size());
-        copy[text.size()] = 0;
+        copy[text.copy(copy, text.size())] = 0;
         mTexts.emplace(copy, text.size());
         return copy;
     }
