@@ -318,6 +318,7 @@ public:
     bool IsEmpty() const { return !mInfo && !mValue && !mConnect && !mFlags.GetMask(); }
 
     // The argument's type says which part is meant.
+    const KNyxPropertyEntry* Get(const KNyxPropertyEntry*) const { return this; }
     KNyxPropertyInfo* Get(const KNyxPropertyInfo*) const { return mInfo; }
     KNyxPropertyValue* Get(const KNyxPropertyValue*) const { return mValue; }
     KNyxPropertyConnect* Get(const KNyxPropertyConnect*) const { return mConnect; }
