@@ -16,10 +16,8 @@ bool KTextOrder::operator()(const char* a, const char* b) const
     b = b ? b : "";
     if (mIsCaseSensitive)
         return std::strcmp(a, b) < 0;
-    for (; *a == *b || ToAsciiLower(*a) == ToAsciiLower(*b); ++a, ++b) {
-        if (!*a)
-            return false;
-    }
+    while (*a && ToAsciiLower(*a) == ToAsciiLower(*b))
+        ++a, ++b;
     return (unsigned char)ToAsciiLower(*a) < (unsigned char)ToAsciiLower(*b);
 }
 

@@ -165,10 +165,8 @@ void KFieldWriter::Begin(const char* name)
 {
     if (!CanWrite())
         return;
-    if (mNextValue) {
-        End();
+    if (mNextValue)
         mFile.SetError(KNyx::eInvalidData, "Begin Field error last field not closed");
-    }
     std::string_view text = KString::ViewOf(name);
     if (!mFile.mIsBinary) {
         std::string line = Indentation();

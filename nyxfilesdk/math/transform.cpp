@@ -91,17 +91,15 @@ const KgeQuaternion& KgeXForm::SetQ(const KgeQuaternion& q)
     return mQ = q;
 }
 
-KgeXForm& KgeXForm::operator*=(const KgeXForm& b)
+KgeXForm& KgeXForm::operator*=(KgeXForm& b)
 {
-    KgeXForm other(b); // its matrix may have to be brought up to date
-    KgeXFormMult(*this, other, *this);
+    KgeXFormMult(*this, b, *this);
     return *this;
 }
 
-KgeXForm& KgeXForm::operator/=(const KgeXForm& b)
+KgeXForm& KgeXForm::operator/=(KgeXForm& b)
 {
-    KgeXForm other(b); // its matrix may have to be brought up to date
-    KgeXFormDiv(*this, other, *this);
+    KgeXFormDiv(*this, b, *this);
     return *this;
 }
 

@@ -51,7 +51,7 @@ public:
     const KNyxPropertyEntry* ChangePropertyEntryState(int id, KNyxInheritType state);
     KNyxPropertyInfo* ChangePropertyInfoState(int id, KNyxInheritType state);
     KNyxPropertyValue* ChangePropertyValueState(int id, KNyxInheritType state);
-    const KNyxPropertyFlags* ChangePropertyFlagsState(int id, KNyxInheritType state);
+    KNyxPropertyFlags* ChangePropertyFlagsState(int id, KNyxInheritType state);
 
     // Return the new property's id. A property typed by a page also gets copies of that page's properties.
     int Add(int parentId, const char* name, ENyxType type);
@@ -179,16 +179,36 @@ private:
     explicit KNyxPropertyPage(KNyxPropertyPage* instanceOf);
     ~KNyxPropertyPage();
 
+    size_t FindSlot(int id) const;
+    const KNyxPropertyEntry* GetOwnEntry(int id) const;
+    KNyxPropertyEntry* GetOwnEntry(int id);
+    KNyxPropertyEntry* OverrideEntry(int id);
+    KNyxPropertyEntry* InsertEntry(int id, int parentId);
+    void RemoveEntry(int id);
+    void SetInfo(int id, KNyxPropertyInfo* info);
     template <class Part>
-    Part* FindPart(int id, const KNyxPropertyPage** holder) const;
+    auto FindPart(int id, const KNyxPropertyPage** holder) const;
+    template <class Part>
+    Part* ChangePartState(int id, KNyxInheritType state);
+
+    template <class Test>
+    int FindNextId(int id, Test test) const;
+    int FindChild(int parentId, std::string_view name) const;
+    int FindOwnChild(int parentId, const char* symbol) const;
+    bool InheritsValue(int id, const KNyxPropertyValue& current, const void* value, ENyxType type) const;
+    KNyxPropertyConnect* GetOwnConnect(int id) const;
+    KNyxPropertyConnect* MakeConnect(int id);
+    void CopyChildren(int id, KNyxPropertyPage& typePage);
+    void LeaveInstanceOf();
 
     std::vector<KSlot> mSlots; // by id
     KNyxPropertyPage* mInstanceOf;
     KInstances mInstances;
     int mPlaceInInstances = -1;
     int mInfoCount = 0;
+    bool mIsBeingCopied = false;
     void* mDataPtr = nullptr;
-    std::unique_ptr<KNameIndex> mNameIndex; // of a page with many infos, once it is searched
+    mutable std::unique_ptr<KNameIndex> mNameIndex; // of a page with many infos, once it is searched
     KNyxRecordPtr<KNyxPropertyIdGenerator> mIdGenerator;
 };
 
