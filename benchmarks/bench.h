@@ -7,3 +7,12 @@
 #define NYX_BENCHMARK(name, subject, yardstick)                                                              \
     static auto* const gSubject##name = benchmark::RegisterBenchmark(#name, subject);                        \
     static auto* const gYardstick##name = benchmark::RegisterBenchmark(#name ":yardstick", yardstick)
+
+/// Runs the work once before it is measured, so that memory and disk caches are equally warm for all.
+template <class Work>
+void Measure(benchmark::State& state, Work work)
+{
+    work();
+    for (auto _ : state)
+        work();
+}

@@ -16,8 +16,10 @@ bool KTextOrder::operator()(const char* a, const char* b) const
     b = b ? b : "";
     if (mIsCaseSensitive)
         return std::strcmp(a, b) < 0;
-    while (*a && ToAsciiLower(*a) == ToAsciiLower(*b))
-        ++a, ++b;
+    for (; *a == *b || ToAsciiLower(*a) == ToAsciiLower(*b); ++a, ++b) {
+        if (!*a)
+            return false;
+    }
     return (unsigned char)ToAsciiLower(*a) < (unsigned char)ToAsciiLower(*b);
 }
 

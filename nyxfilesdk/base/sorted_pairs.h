@@ -16,7 +16,7 @@ struct KSortedPair
 using SSet = KSortedPair<uint64_t>;
 using SCharPtrSet = KSortedPair<char*>;
 
-struct KNumberOrder
+struct NYXSDK_API KNumberOrder
 {
     bool operator()(uint64_t a, uint64_t b) const { return a < b; }
 };

@@ -165,8 +165,10 @@ void KFieldWriter::Begin(const char* name)
 {
     if (!CanWrite())
         return;
-    if (mNextValue)
+    if (mNextValue) {
+        End();
         mFile.SetError(KNyx::eInvalidData, "Begin Field error last field not closed");
+    }
     std::string_view text = KString::ViewOf(name);
     if (!mFile.mIsBinary) {
         std::string line = Indentation();

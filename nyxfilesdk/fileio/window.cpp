@@ -32,7 +32,7 @@ size_t KStreamWindow::Read(void* buffer, size_t count, int64_t position)
         }
         if (!Flush())
             break;
-        if (rest >= kReadSize && place % int64_t(mBlockSize) == 0) {
+        if (rest >= kReadSize && IsBlockStart(place)) {
             size_t whole = RoundDown(rest);
             size_t loaded = Load(to + done, whole, place);
             done += loaded;
@@ -58,7 +58,7 @@ size_t KStreamWindow::Write(const void* buffer, size_t count, int64_t position)
     while (done < count) {
         int64_t place = position + int64_t(done);
         size_t rest = count - done;
-        if (rest >= kWriteSize && place % int64_t(mBlockSize) == 0) {
+        if (rest >= kWriteSize && IsBlockStart(place)) {
             if (!Flush())
                 break;
             Drop();
@@ -76,7 +76,7 @@ size_t KStreamWindow::Write(const void* buffer, size_t count, int64_t position)
             if (!Flush())
                 break;
             Drop();
-            mBase = place - place % int64_t(mBlockSize);
+            mBase = int64_t(RoundDown(size_t(place)));
             if (mBase < place)
                 LoadBlock(0);
         }

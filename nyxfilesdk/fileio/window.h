@@ -13,6 +13,7 @@ namespace nyxsdk_cm_infra
 class KStreamWindow
 {
 public:
+    /// The block size is a power of two.
     explicit KStreamWindow(size_t blockSize = 1) : mBlockSize(blockSize) {}
     virtual ~KStreamWindow() { NyxSdkFree(mBytes); }
     KStreamWindow(const KStreamWindow&) = delete;
@@ -37,7 +38,8 @@ protected:
 private:
     bool HasChanges() const { return mChangedBegin < mChangedEnd; }
     bool Holds(int64_t position) const { return position >= mBase && position < mBase + int64_t(mSize); }
-    size_t RoundDown(size_t offset) const { return offset - offset % mBlockSize; }
+    bool IsBlockStart(int64_t position) const { return (size_t(position) & (mBlockSize - 1)) == 0; }
+    size_t RoundDown(size_t offset) const { return offset & ~(mBlockSize - 1); }
     bool Reserve(size_t size);
     void LoadBlock(size_t offset);
 

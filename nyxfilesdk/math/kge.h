@@ -2,11 +2,8 @@
 
 #include "nyxfilesdk/math/kge_functions.h"
 
-// The values and matrices of the transform arithmetic, as the functions of kge_functions.h take them.
-
-/// For types whose storage is also handed out as another type, so that the compiler must not take the two
-/// apart.
-#define KGE_SHARED_STORAGE __attribute__((may_alias))
+// The values and matrices of the transform arithmetic, as the functions of kge_functions.h take them. Where
+// storage is also handed out as another type, may_alias keeps the compiler from taking the two apart.
 
 namespace nyxsdk_cm_infra
 {
@@ -40,7 +37,7 @@ inline double KgeVertexDot(const KgeVertex& a, const KgeVertex& b)
 inline double KgeVertexLength(const KgeVertex& v) { return std::sqrt(v.x * v.x + v.y * v.y + v.z * v.z); }
 
 /// A translation. Its w is neither copied nor compared.
-struct KGE_SHARED_STORAGE KgeTVector : KgeDoubles
+struct __attribute__((may_alias)) KgeTVector : KgeDoubles
 {
     double x = 0, y = 0, z = 0, w = 1;
 
@@ -172,7 +169,7 @@ struct KgeRGBVector : KgeDoubles, KgeNoArithmetic
 };
 
 /// The 16 doubles of every matrix, the identity at first. The kinds differ in the elements that they copy.
-class KGE_SHARED_STORAGE KgeMatrixBase : public KgeDoubles
+class __attribute__((may_alias)) KgeMatrixBase : public KgeDoubles
 {
 public:
     void Init() { KgeMatrixIdentity(mM); }
@@ -192,7 +189,7 @@ public:
 };
 
 /// An affine matrix. Assignment keeps the first three elements of the fourth column.
-class KGE_SHARED_STORAGE KgeAMatrix : public KgeMatrixBase
+class __attribute__((may_alias)) KgeAMatrix : public KgeMatrixBase
 {
 public:
     KgeAMatrix() = default;

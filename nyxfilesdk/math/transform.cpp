@@ -91,15 +91,17 @@ const KgeQuaternion& KgeXForm::SetQ(const KgeQuaternion& q)
     return mQ = q;
 }
 
-KgeXForm& KgeXForm::operator*=(KgeXForm& b)
+KgeXForm& KgeXForm::operator*=(const KgeXForm& b)
 {
-    KgeXFormMult(*this, b, *this);
+    KgeXForm other(b); // its matrix may have to be brought up to date
+    KgeXFormMult(*this, other, *this);
     return *this;
 }
 
-KgeXForm& KgeXForm::operator/=(KgeXForm& b)
+KgeXForm& KgeXForm::operator/=(const KgeXForm& b)
 {
-    KgeXFormDiv(*this, b, *this);
+    KgeXForm other(b); // its matrix may have to be brought up to date
+    KgeXFormDiv(*this, other, *this);
     return *this;
 }
 

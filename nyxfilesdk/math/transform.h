@@ -58,9 +58,9 @@ public:
     const KgeQuaternion& SetQ(const KgeQuaternion& q);
 
     /// This transform followed by b.
-    KgeXForm& operator*=(KgeXForm& b);
+    KgeXForm& operator*=(const KgeXForm& b);
     /// This transform followed by the inverse of b.
-    KgeXForm& operator/=(KgeXForm& b);
+    KgeXForm& operator/=(const KgeXForm& b);
 
 private:
     friend NYXSDK_API void KgeXFormMult(KgeXForm& out, KgeXForm& a, KgeXForm& b);

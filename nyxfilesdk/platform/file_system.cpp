@@ -9,6 +9,7 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -92,6 +93,8 @@ int64_t KDiskFile::GetSize() const
 }
 
 bool KDiskFile::SetSize(int64_t size) { return ftruncate(mDescriptor, size) == 0; }
+bool KDiskFile::Sync() { return fsync(mDescriptor) == 0; }
+bool KDiskFile::Lock() { return flock(mDescriptor, LOCK_EX) == 0; }
 
 std::FILE* OpenStream(const char* name, const char* mode)
 {

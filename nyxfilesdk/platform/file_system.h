@@ -43,6 +43,10 @@ public:
     int64_t GetSize() const;
     /// Cuts the file, or fills it up with zeros.
     bool SetSize(int64_t size);
+    /// Waits until the disk holds what was written.
+    bool Sync();
+    /// Waits until no other process holds the lock of this file, and holds it until the file is closed.
+    bool Lock();
 
 private:
     int mDescriptor = -1;

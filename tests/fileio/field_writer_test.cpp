@@ -288,9 +288,12 @@ TEST(FieldWriter, RefusesMisuseUntilTheErrorIsCleared)
     binary.FieldWriteBegin(std::string(256, 'n').c_str());
     EXPECT_STREQ(binary.GetLastErrorString(), "Write field error : Name too long");
     binary.GetError().ClearLastError();
-    binary.FieldWriteBegin("A");
-    binary.FieldWriteBegin("A");
-    EXPECT_STREQ(binary.GetLastErrorString(), "Begin Field error last field not closed");
+
+    KBareFile open(eText);
+    open.FieldWriteBegin("A");
+    open.FieldWriteBegin("B");
+    EXPECT_STREQ(open.GetLastErrorString(), "Begin Field error last field not closed");
+    EXPECT_EQ(open.GetBytes(), "A: \nB: ");
 
     KNyx closed;
     closed.FieldWriteI("A", 1);

@@ -33,7 +33,8 @@ TEST(FieldZlib, PacksItemsWithGaps)
         int stride = size * 4 + 12;
         std::vector<char> memory(size_t(stride * kCount), 'x');
         std::string expected;
-        for (int i = 0, value = 0; i < kCount; ++i) {
+        unsigned value = 0;
+        for (int i = 0; i < kCount; ++i) {
             for (int j = 0; j < size; ++j, value += 7919)
                 std::memcpy(&memory[size_t(i * stride + j * 4)], &value, 4);
             expected.append(&memory[size_t(i * stride)], size_t(size) * 4);

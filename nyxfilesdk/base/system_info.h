@@ -1,0 +1,33 @@
+#pragma once
+
+#include "nyxfilesdk/base/api.h"
+#include "nyxfilesdk/base/local_time.h"
+
+namespace nyxsdk_cm_infra
+{
+
+// What the host program is about to do, for all who ask.
+NYXSDK_API bool KLib_GetApplicationQuit();
+NYXSDK_API void KLib_SetApplicationQuit(bool isQuitting);
+NYXSDK_API bool KLib_GetApplicationNew();
+NYXSDK_API void KLib_SetApplicationNew(bool isNew);
+NYXSDK_API bool KLib_GetApplicationMerge();
+NYXSDK_API void KLib_SetApplicationMerge(bool isMerging);
+/// Whether the scene goes, for a new one or for good.
+NYXSDK_API bool KLib_GetApplicationClearModel();
+// Setting the lock only ever ends it, so there never is one.
+NYXSDK_API bool KLib_GetApplicationLock();
+NYXSDK_API void KLib_SetApplicationLock(bool isLocked);
+
+/// Cuts a name that the buffer is too small for. "?" when the system has none.
+NYXSDK_API bool KLib_GetComputerName(char* name, int size);
+/// Major and minor number; a minor one of one digit follows a blank: "6. 1".
+NYXSDK_API bool KLib_GetOSVersion(char* text, int size);
+NYXSDK_API int KLib_GetProcessorCount();
+
+/// False when the user never chose.
+NYXSDK_API bool KLib_GetToolTipsEnabled(bool& isEnabled);
+/// Only after the tool tips were found enabled.
+NYXSDK_API bool KLib_SetToolTipsEnabled(bool isEnabled);
+
+} // namespace nyxsdk_cm_infra
