@@ -258,6 +258,8 @@ public:
 
     // ---- Evaluation
 
+    /// How many values the functions below write. A child without curve and children keeps one place.
+    int GetValueCount() const;
     /// The bare curves: no time warp, no layers, no shortest way.
     double* Evaluate(double* values, KTime time, int* last = nullptr) const;
     /// What the node shows. Candidates count, and are stored, only when asked for.

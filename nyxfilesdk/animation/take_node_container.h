@@ -52,7 +52,7 @@ public:
     bool IsChannelAnimated(const char* node, const char* channel, KDataType* dataType) const;
 
     /// Makes the property's channels unless the take has a channel of the property's name.
-    void CreateChannelsForProperty(KNyxProperty* property, KNyxTakeNode* take);
+    void CreateChannelsForProperty(KNyxProperty& property, KNyxTakeNode* take);
     /// Copies the property's value into the values that its curves in the take have without keys.
     void UpdateFCurveFromProperty(KNyxProperty& property, KNyxTakeNode* take);
 
@@ -99,16 +99,15 @@ private:
     static void DefaultTakeCurveCallback(KFCurve* curve, KFCurveEvent* event, void* callback);
     bool Fail(const char* text) const;
     int FindTake(const char* name) const;
-    void SetCurveNodeFromProperty(KFCurveNode& channel, const KNyxProperty& property);
+    /// The name of the scene's current take; null outside a scene.
+    const char* GetSceneTakeName() const;
+    /// Null when there is none. Without a name, the scene's current take counts.
+    KNyxTakeNode* FindTakeNode(const char* name) const;
 
     std::vector<std::unique_ptr<KNyxTakeNode>> mTakes;
     std::vector<std::unique_ptr<KNyxDefaultTakeCallback>> mDefaultTakeCallbacks;
     int mCurrentTake = -1;
     KError* mError;
 };
-
-/// The name of a property's channel in a take and of its curve node in a layer: "T", "R" and "S" for the
-/// local transform, else the property's own name.
-NYXSDK_API const char* PropertyNameToChannelName(const char* propertyName);
 
 } // namespace nyxsdk_cm_infra

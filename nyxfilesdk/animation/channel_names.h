@@ -1,0 +1,29 @@
+#pragma once
+
+#include "nyxfilesdk/base/api.h"
+#include "nyxfilesdk/objects/value_types.h"
+
+#include <span>
+
+namespace nyxsdk_cm_infra
+{
+
+/// A property whose channel in a take is more than a name.
+struct KSpecialChannel
+{
+    const char* mProperty; // also the name of the channel's data type
+    const char* mName;
+    int mLayerType;
+    bool mIsTransform; // below the channel "Transform"
+};
+/// Null for any other property.
+const KSpecialChannel* FindSpecialChannel(const char* propertyName);
+
+/// The name of a property's channel in a take and of its curve node in a layer: "T", "R" and "S" for the
+/// local transform, else the property's own name.
+NYXSDK_API const char* PropertyNameToChannelName(const char* propertyName);
+
+/// The names of the channels that hold the components of a value; none for a value that is one number.
+std::span<const char* const> GetComponentNames(ENyxType type);
+
+} // namespace nyxsdk_cm_infra
