@@ -1,0 +1,108 @@
+#pragma once
+
+#include "nyxfilesdk/base/error_record.h"
+#include "nyxfilesdk/documents/collection.h"
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxDocumentInfo;
+
+/// A collection that owns its members: they end with it. Scenes and libraries are documents. A document may
+/// be a member of another one, but not of itself or of what it holds.
+class NYXSDK_API KNyxDocument : public KNyxCollection
+{
+    NYX_OBJECT_CLASS(KNyxDocument, KNyxCollection)
+
+public:
+    enum EError {
+        eNoError = -1,
+        eTakeError,
+        eObjectIsNull,
+        eObjectIsAlreadyOwned,
+        eObjectIsNotOwned,
+        eNoPeripheral,
+        eContentFailed,
+    };
+
+    /// Instances and copies have no members.
+    KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
+    /// Destroys the document's information and nothing else.
+    void Clear() override;
+
+    // Root members are members that the document lists apart.
+    void AddRootMember(KNyxObject* member);
+    /// Takes the object out of the document, not only off the list.
+    void RootRootRemoveMember(KNyxObject* member);
+    virtual bool IsRootMember(KNyxObject* object) const;
+    int GetRootMemberCount(const KNyxCriteria& criteria = {}) const
+    {
+        return mRootMembers.GetSrcObjectCount(criteria);
+    }
+    // Null when the index is out of range.
+    KNyxObject* GetRootMember(int index) const { return mRootMembers.GetSrcObject(index); }
+    KNyxObject* GetRootMember(const KNyxCriteria& criteria, int index) const
+    {
+        return mRootMembers.GetSrcObject(criteria, index);
+    }
+
+    // The documents around this one. GetDocument gives the next one.
+    bool IsARootDocument() const { return !GetDocument(); }
+    /// Moves the document into another one; null takes it out.
+    void SetDocument(KNyxDocument* parent) override;
+    /// The names from the outermost document down to this one: "Library::Chairs".
+    KString GetPathToRootDocument() const;
+    /// Puts the same documents in front of what the array holds.
+    void GetDocumentPathToRootDocument(KArrayTemplate<KNyxDocument*>& path, bool clear);
+
+    /// May be null. The document owns it.
+    KNyxDocumentInfo* GetDocumentInfo() const { return mDocumentInfo.get(); }
+    /// Destroys the information that the document had.
+    void SetDocumentInfo(KNyxDocumentInfo* info);
+
+    // The peripheral stores the content of members away and brings it back. It is not owned.
+    void SetPeripheral(KNyxPeripheral* peripheral) { mPeripheral = peripheral; }
+    KNyxPeripheral* GetPeripheral() override { return mPeripheral; }
+    // Both go on after a failure and return how many members' content was moved.
+    int UnloadContent();
+    int LoadContent();
+
+    // A document refers to another one when it, or something that it holds, was made from an object there;
+    // the other one is referenced. Each function replaces what the array holds and returns the count.
+    int GetReferencedDocuments(KArrayTemplate<KNyxDocument*>& documents) const;
+    int GetReferencingDocuments(KArrayTemplate<KNyxDocument*>& documents) const;
+    /// Objects of the other document that something here was made from.
+    int GetReferencedObjects(const KNyxDocument* document, KArrayTemplate<KNyxObject*>& objects) const;
+    /// Objects of the other document that were made from something here.
+    int GetReferencingObjects(const KNyxDocument* document, KArrayTemplate<KNyxObject*>& objects) const;
+
+    const char* GetCurrentTakeName() const { return mCurrentTakeName; }
+
+    KError& GetError() { return mError; }
+    EError GetLastErrorID() const { return EError(mError.GetLastErrorID()); }
+    const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
+
+    bool ConnecNotify(const KNyxConnectEvent& event) override;
+
+protected:
+    KNyxDocument(KNyxSdkManager& manager, const char* name);
+    ~KNyxDocument() override;
+    /// Copies the peripheral and the current take, but neither the name nor the properties.
+    KNyxDocument& operator=(const KNyxDocument& other);
+
+    using KNyxCollection::Construct;
+    /// Also makes the document's information, from that of the other document if there is one.
+    void Construct(const KNyxObject* from) override;
+    void Destruct(bool recursive, bool dependents) override;
+    bool ConstructProperties(bool forceSet) override;
+
+    KString mCurrentTakeName;
+
+private:
+    KNyxProperty mRootMembers;
+    KNyxPeripheral* mPeripheral = nullptr;
+    KError mError;
+    KNyxObjectPtr<KNyxDocumentInfo> mDocumentInfo;
+};
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "nyxfilesdk/objects/date_time.h"
+#include "nyxfilesdk/objects/object.h"
+#include "nyxfilesdk/objects/typed_property.h"
+#include "nyxfilesdk/objects/uri.h"
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxThumbnail;
+
+/// Says what a document is about, where it lies, and which programs made it and saved it last.
+class NYXSDK_API KNyxDocumentInfo : public KNyxObject
+{
+    NYX_OBJECT_CLASS(KNyxDocumentInfo, KNyxObject)
+
+public:
+    KNyxTypedProperty<nyxURI> DocumentUrl;
+    KNyxTypedProperty<nyxURI> SrcDocumentUrl; // the file that the document was read from
+    KNyxProperty Original;                    // the program that made the document
+    KNyxTypedProperty<KString> OriginalApplicationVendor;
+    KNyxTypedProperty<KString> OriginalApplicationName;
+    KNyxTypedProperty<KString> OriginalApplicationVersion;
+    KNyxTypedProperty<nyxDateTime> OriginalDateTimeGmt;
+    KNyxTypedProperty<KString> OriginalFileName;
+    KNyxProperty LastSaved; // the program that saved it last
+    KNyxTypedProperty<KString> LastSavedApplicationVendor;
+    KNyxTypedProperty<KString> LastSavedApplicationName;
+    KNyxTypedProperty<KString> LastSavedApplicationVersion;
+    KNyxTypedProperty<nyxDateTime> LastSavedDateTimeGmt;
+    KNyxTypedProperty<nyxURI> DocumentEmbeddedUrl; // where embedded media were put; not saved
+
+    KString mTitle;
+    KString mSubject;
+    KString mAuthor;
+    KString mKeywords;
+    KString mRevision;
+    KString mComment;
+
+    /// May be null. It is not owned, and copies share it.
+    KNyxThumbnail* GetSceneThumbnail() const { return mSceneThumbnail; }
+    void SetSceneThumbnail(KNyxThumbnail* thumbnail) { mSceneThumbnail = thumbnail; }
+
+    /// Empties all but DocumentUrl and SrcDocumentUrl.
+    void Clear();
+
+    /// Copies the texts, the thumbnail and all properties, but not the name.
+    KNyxDocumentInfo& operator=(const KNyxDocumentInfo& other);
+    KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
+
+protected:
+    bool ConstructProperties(bool forceSet) override;
+
+private:
+    KNyxThumbnail* mSceneThumbnail = nullptr;
+};
+
+} // namespace nyxsdk_cm_infra
