@@ -1,0 +1,33 @@
+#pragma once
+
+#include "nyxfilesdk/base/api.h"
+
+#include <unordered_set>
+#include <vector>
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxNode;
+
+/// Visits a node and all below it, each node once and before its children, however deep they are:
+///
+///     for (KNyxNodeWalk walk(root); KNyxNode* node = walk.Next();)
+///         node->SetVisibility(true);
+class NYXSDK_API KNyxNodeWalk
+{
+public:
+    explicit KNyxNodeWalk(KNyxNode& root) : mWaiting{&root} {}
+
+    /// Null after the last one.
+    KNyxNode* Next();
+    /// Leaves out what is below the node that Next returned.
+    void SkipChildren() { mLast = nullptr; }
+
+private:
+    std::vector<KNyxNode*> mWaiting; // the next one last
+    KNyxNode* mLast = nullptr;
+    std::unordered_set<KNyxNode*> mShared; // visited nodes that have several parents
+};
+
+} // namespace nyxsdk_cm_infra
