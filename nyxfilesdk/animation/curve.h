@@ -368,6 +368,11 @@ private:
         void* mData;
     };
     struct KSegment;
+    struct KTangents
+    {
+        KFCurveTangeantInfo mLeft;
+        KFCurveTangeantInfo mRight;
+    };
 
     /// A side of a key, as the distance back to the record that holds it.
     enum KSide : int { eRight = 0, eLeft = 1 };
@@ -376,7 +381,19 @@ private:
     void AddEvent(int type, int first, int last, int count);
     void KeyChanged(int type, int index) { CallbackAddEvent(type | eEventKey, index); }
     void RunCallbacks();
-    bool Grow(int index);
+    bool PutKey(int index, const KFCurveKey& key);
+    bool Splice(int first, int removed, const KFCurve& source, int sourceFirst, int count, KTime offset);
+    void SelectAll(bool selected);
+    template <class Function>
+    void ForKeys(bool selectedOnly, Function function);
+    template <class Adjust>
+    void ReplaceKeys(const KFCurve* source, KTime start, KTime stop, bool exactSpan, bool keysAtBounds,
+                     KTime offset, bool isQuaternion, Adjust adjust);
+    void ReplaceByConstant(float value, KTime start, KTime stop, bool keysAtBounds);
+    float OffsetValues(int first, int count, float offset, bool mirror);
+
+    void ReadKeys(KNyx& file, int version, int count);
+    void RepairOldTangents();
 
     KFCurveKey* FindHolder(int index, KSide side) const;
     bool HasNumber(int index, KSide side, unsigned rightFlag) const;
@@ -385,10 +402,24 @@ private:
     void SetWeight(int index, KSide side, float weight, bool adjustTangent);
     float GetVelocity(int index, KSide side) const;
     void SetVelocity(int index, KSide side, float velocity);
-    void IsClamped(int index, bool& left, bool& right) const;
+    bool IsClamped(int index, KSide side) const;
     bool IsLeftWordAuto(int index) const;
+    void ScaleSlope(int index, KSide side, float factor);
     void PutWord(int index, KSide side, float value, bool isAuto);
-    void PutLeft(int index, const KFCurveTangeantInfo& info, bool forceDerivative = false);
+    void PutTangent(int index, KSide side, const KFCurveTangeantInfo& info, bool forceDerivative = false);
+    KTangents GetTangents(int index) const;
+    void ContinueTangent(int index, KSide side, const KFCurveTangeantInfo& info);
+    void KeepShape(int index, double fraction, KTangents& before, KTangents& own, KTangents& after);
+    template <class Test, class Change>
+    void ChangeTangents(bool selectedOnly, Test test, Change change);
+    double GetSegmentSeconds(int index) const
+    {
+        return GetSecondsBetween(KeyGetTime(index), KeyGetTime(index + 1));
+    }
+
+    KTime FoldTime(KTime time) const;
+    float EvaluateSegment(int index, double fraction) const;
+    static double FindParameter(const double (&times)[4], double fraction);
 
     KFCurveKeyStorage mKeys;
     float mColor[3] = {1, 1, 1};

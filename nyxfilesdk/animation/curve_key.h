@@ -142,6 +142,21 @@ private:
     float mData[4] = {};
 };
 
+/// The sum, held back at the infinite times.
+inline KTime AddTimes(KTime a, KTime b)
+{
+    int64_t sum;
+    if (!__builtin_add_overflow(a.Get(), b.Get(), &sum))
+        return sum;
+    return b > 0 ? KTIME_PLUS_INFINITY : KTIME_MINUS_INFINITY;
+}
+
+/// The seconds from a time to a later one; both may be infinite.
+constexpr double GetSecondsBetween(KTime from, KTime to)
+{
+    return double(uint64_t(to.Get()) - uint64_t(from.Get())) / double(KTime::kTicksPerSecond);
+}
+
 /// One side of a key's tangent as a whole, to carry it from key to key.
 struct KFCurveTangeantInfo
 {
