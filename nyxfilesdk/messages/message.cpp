@@ -2,10 +2,11 @@
 
 #include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/base/base64.h"
+#include "nyxfilesdk/base/local_time.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
-#include <ctime>
 #include <new>
 #include <string>
 
@@ -146,11 +147,10 @@ void KNyxMessage::Unserialize(const char* text, void*& data, int& size)
 
 char* KNyxMessageListener::GetTimeStamp(char* buffer, int size)
 {
-    std::time_t now = std::time(nullptr);
-    std::tm local = {};
-    localtime_r(&now, &local);
-    if (size > 0 && std::strftime(buffer, size_t(size), "%Y-%m-%d %H:%M:%S", &local) == 0)
-        *buffer = 0;
+    kLocalTime now;
+    KLib_GetCurrentLocalTime(now);
+    std::snprintf(buffer, size_t(std::max(size, 0)), "%04u-%02u-%02u %02u:%02u:%02u", now.mYear, now.mMonth,
+                  now.mDay, now.mHour, now.mMinute, now.mSecond);
     return buffer;
 }
 
