@@ -27,10 +27,19 @@ constexpr const char* kErrorTexts[] = { // by KNyx::EError
 
 } // namespace
 
-KNyxImpl::KNyxImpl() : mError(kErrorTexts, int(std::size(kErrorTexts))) {}
+KNyxImpl::KNyxImpl(KNyx& file) : mFile(file), mError(kErrorTexts, int(std::size(kErrorTexts))) {}
 KNyxImpl::~KNyxImpl() = default;
 
-KNyx::KNyx() : mImpl(std::make_unique<KNyxImpl>()) {}
+long KNyxImpl::GetStreamEnd()
+{
+    const long position = mStream->GetPosition();
+    mStream->Seek(eSeekEnd, 0);
+    const long end = mStream->GetPosition();
+    mStream->SetPosition(position);
+    return end;
+}
+
+KNyx::KNyx() : mImpl(std::make_unique<KNyxImpl>(*this)) {}
 KNyx::~KNyx() { ProjectClose(); }
 KNyx* KNyx::KNyxObjectCreate() { return new KNyx; }
 

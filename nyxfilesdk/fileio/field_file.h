@@ -153,7 +153,6 @@ public:
     KString GetDataDirectory(bool create);
     KString GetMediaDirectory(bool create);
     KString GetContainerTemplateDirectory(const char* templateName, bool create);
-    bool ProjectCreateEmbeddedFolder(const KNyxXRefManager& manager, KString& folder);
     void ProjectSetXRefManager(const KNyxXRefManager* manager);
     const KNyxXRefManager* ProjectGetXRefManager() const;
 

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/local_time.h"
 #include "nyxfilesdk/fileio/chained_file.h"
 #include "nyxfilesdk/fileio/field_file.h"
+#include "nyxfilesdk/fileio/field_list.h"
 #include "nyxfilesdk/fileio/field_writer.h"
 
 #include <map>
@@ -46,12 +47,19 @@ struct KFieldFileContent
     int mCurrentSection = -1;
     bool mIsWritingSection = false;
 
+    // The records that are read. Those of the main section stay parsed while another section is open.
+    std::unique_ptr<KNyxFieldList> mMainList;
+    std::unique_ptr<KNyxFieldList> mExtensionList;
+    KNyxFieldList* mBlock = nullptr; // the open one, in one of the two
+
     // The password of the open section, scrambled.
     bool mIsPasswordProtected = false;
-    KString mPassword;
+    std::string mPassword;
 
     // Embedded files written or extracted so far: the stored path and the one in use.
     std::map<std::string, std::string> mEmbeddedFiles;
+    // The paths in use, and how many more files of the same name there are.
+    std::map<std::string, int> mEmbeddedPaths;
     bool mHasLoadedEmbeddedFile = false;
 };
 
@@ -68,7 +76,7 @@ struct KFieldFileContent
 /// Steps that several of them take are functions of this structure.
 struct KNyxImpl : KFieldFileContent
 {
-    KNyxImpl();
+    explicit KNyxImpl(KNyx& file);
     ~KNyxImpl();
     /// The state of an object, for tests and for classes that work beside it.
     static KNyxImpl& Of(KNyx& file) { return *file.mImpl; }
@@ -79,8 +87,49 @@ struct KNyxImpl : KFieldFileContent
     {
         return mCurrentSection < 0 ? 0 : mSections[size_t(mCurrentSection)].mVersion;
     }
-    /// Forgets the open section. (field_section.cpp)
+    /// Leaves the stream where it stands.
+    long GetStreamEnd();
+
+    // field_project.cpp
+    void SetNames(const KString& givenName, const KString& fullFileName);
+    bool OpenStream(const KString& name);
+    bool FinishOpen(KNyxReader* reader, bool needsHeader, bool checkCrc, bool openMainSection,
+                    KNyxFileHeaderInfo* info);
+    void BeginCreate(KNyxWriter* writer, int version, bool isBinary, bool isEncrypted);
+    KString GetDirectory(bool create, const char* extension);
+
+    // embedded_file.cpp
+    KString GetUnusedEmbeddedName(const KString& folder, const KString& name);
+    KString ExtractEmbeddedFile(const KString& folder, const KString& name, const void* bytes, size_t size,
+                                bool& isCreated);
+
+    // field_header.cpp
+    /// Reads all up to the main section, and opens that if asked to. Without a header the file is taken for
+    /// text of version 1000, unless it needs one.
+    bool ReadHeader(bool needsHeader, bool checkCrc, bool openMainSection, KNyxFileHeaderInfo* info);
+    bool ReadBinaryHeader();
+    bool ReadTextHeader();
+    /// The position is that of the header's first record, then the one behind it.
+    bool ReadExtendedHeader(long& position, KNyxFileHeaderInfo* info);
+
+    // field_provenance.cpp
+    /// Writes or reads the key and enciphers all that follows.
+    bool BeginEncipheredPart(bool isWriting);
+
+    // field_section.cpp
+    /// Finds the sections; the main one begins where the stream stands.
+    void FindSections();
+    /// Reads the records of the current section. False when they are damaged or come from elsewhere.
+    bool ReadSection(KNyxFieldList& list);
+    /// Begins a section for writing where the stream stands.
+    bool BeginSection();
+    void WriteSectionHeader();
+    void WriteFooter();
+    void AddSectionHeader();
+    /// Forgets the open section.
     void ClearSection();
+
+    KNyx& mFile;
 
     // The error, over the field file's own table of texts.
     KError mError;

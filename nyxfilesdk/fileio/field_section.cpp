@@ -6,10 +6,14 @@ namespace nyxsdk_cm_infra
 
 void KNyxImpl::ClearSection()
 {
+    mBlock = nullptr;
+    mExtensionList.reset();
+    if (mMainList)
+        mMainList->ResetPosition();
     mCurrentSection = -1;
     mIsWritingSection = false;
     mIsPasswordProtected = false;
-    mPassword.Empty();
+    mPassword.clear();
     mRecords.Reset();
 }
 

@@ -15,6 +15,9 @@
 namespace nyxsdk_cm_infra
 {
 
+/// How many lists of records may lie in each other, the topmost included.
+constexpr size_t kMaximumFieldLevels = 200;
+
 // How the values of a record are stored. In a binary file each begins with a code for its type: that of a
 // number and its array here, 'S' for a text and 'R' for raw bytes. Signed and unsigned numbers share a code.
 
@@ -61,7 +64,7 @@ struct KFieldArrayHeader
 };
 
 /// The bytes that the value at the start of a record's values takes, its code included, as stored: they may
-/// run over the end of the values. 0 when there is no such code or its length is cut off.
+/// run over the end of the values. 0 when there is no such code.
 inline uint64_t GetStoredValueSize(std::string_view values, bool isSwapped)
 {
     size_t lengthOffset;
@@ -95,7 +98,7 @@ inline uint64_t GetStoredValueSize(std::string_view values, bool isSwapped)
     }
     uint64_t begin = lengthOffset + sizeof(uint32_t);
     if (values.size() < begin)
-        return 0;
+        return begin;
     return begin + LoadNumber<uint32_t>(values.data() + lengthOffset, isSwapped);
 }
 

@@ -18,7 +18,6 @@ namespace
 
 constexpr size_t kRecordHeaderSize = 12; // three numbers; the length of the name and the name follow
 constexpr char kNullRecord[kRecordHeaderSize + 1] = {};
-constexpr size_t kMaximumLevels = 200;
 constexpr size_t kMaximumName = 255;
 
 constexpr size_t kArrayLineWidth = 2048;
@@ -227,7 +226,7 @@ void KFieldWriter::BeginBlock()
 {
     if (!CanWriteValue())
         return;
-    if (mLevels.size() == kMaximumLevels) {
+    if (mLevels.size() == kMaximumFieldLevels) {
         mFile.SetError(KNyx::eInvalidData, "Write field error : Too many nested blocks");
         return;
     }
@@ -330,14 +329,20 @@ void KFieldWriter::Write(const char* text)
         return;
     }
     // "Class::Name" is stored as the name, two marks and the class.
-    mText.assign(5, 'S');
     size_t mark = value.find("::");
     if (mark == std::string_view::npos)
-        mText += value;
+        WriteStoredText(value);
     else
-        mText.append(value.substr(mark + 2)).append("\0\1", 2).append(value.substr(0, mark));
-    StoreNumber(&mText[1], uint32_t(mText.size() - 5), mFile.mIsSwapped);
-    Put(mText);
+        WriteStoredText(std::string(value.substr(mark + 2)).append("\0\1", 2).append(value, 0, mark));
+}
+
+void KFieldWriter::WriteStoredText(std::string_view text)
+{
+    if (!CanWriteValue())
+        return;
+    mText.assign(5, 'S');
+    StoreNumber(&mText[1], uint32_t(text.size()), mFile.mIsSwapped);
+    Put(mText += text);
     CountValue(mText.size());
 }
 

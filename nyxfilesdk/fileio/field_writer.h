@@ -41,6 +41,8 @@ public:
     requires std::is_arithmetic_v<Number>
     void Write(Number value);
     void Write(const char* text);
+    /// Takes the bytes of the binary form as they are.
+    void WriteStoredText(std::string_view text);
     void Write(KTime time);
     void WriteRaw(const void* data, int size);
     int GetRawMaximum() const;

@@ -37,7 +37,7 @@ TEST(FieldValue, KnowsHowLongStoredValuesAre)
     } cases[] = {{"C1"sv, 2},
                  {"Y"sv, 3}, // runs over the end
                  {"S\1\0\0\1"sv, 5 + (1 << 24) + 1},
-                 {"S\1\0\0"sv, 0},
+                 {"S\1\0\0"sv, 5}, // so does its length
                  {"d\1\0\0\0\0\0\0\0\7\0\0\0"sv, 20},
                  {"R\xff\xff\xff\xff"sv, 5 + 4294967295ull},
                  {"x123"sv, 0},

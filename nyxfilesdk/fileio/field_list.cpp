@@ -1,0 +1,416 @@
+#include "nyxfilesdk/fileio/field_list.h"
+
+#include "nyxfilesdk/base/allocation.h"
+#include "nyxfilesdk/fileio/chained_file.h"
+#include "nyxfilesdk/fileio/field_value.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+#include <new>
+#include <string>
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+constexpr size_t kFirstMemory = 4 << 10;
+
+/// Takes the memory of the lists from the library's allocation handlers.
+class KHandlerMemory : public std::pmr::memory_resource
+{
+    void* do_allocate(size_t size, size_t) override
+    {
+        void* block = NyxSdkMalloc(size);
+        if (!block)
+            throw std::bad_alloc();
+        return block;
+    }
+    void do_deallocate(void* block, size_t, size_t) override { NyxSdkFree(block); }
+    bool do_is_equal(const memory_resource& other) const noexcept override { return this == &other; }
+};
+
+constinit KHandlerMemory gHandlerMemory;
+
+/// Reads a part of the stream in pieces, since records are small and lie close together.
+class KPieceReader
+{
+public:
+    KPieceReader(KChainedFile& stream, long begin, long end) : mStream(stream), mPieceEnd(begin), mEnd(end)
+    {
+        mStream.SetPosition(begin);
+    }
+
+    long GetPosition() const { return mPieceEnd - long(mPiece.size()); }
+    void SetPosition(long position)
+    {
+        if (position <= mPieceEnd) {
+            mPiece.remove_prefix(size_t(position - GetPosition()));
+            return;
+        }
+        mStream.SetPosition(position);
+        mPieceEnd = position;
+        mPiece = {mBuffer, 0};
+    }
+
+    /// The bytes that come next: at least count, up to the size of a piece, unless the end is nearer.
+    std::string_view Peek(size_t count)
+    {
+        if (mPiece.size() < count) {
+            std::memmove(mBuffer, mPiece.data(), mPiece.size());
+            size_t room = std::min(sizeof mBuffer - mPiece.size(), size_t(mEnd - mPieceEnd));
+            size_t loaded = mStream.Read(mBuffer + mPiece.size(), room);
+            mPiece = {mBuffer, mPiece.size() + loaded};
+            mPieceEnd += long(loaded);
+        }
+        return mPiece;
+    }
+
+    bool Read(char* buffer, size_t count)
+    {
+        size_t present = mPiece.copy(buffer, count);
+        mPiece.remove_prefix(present);
+        size_t loaded = present < count ? mStream.Read(buffer + present, count - present) : 0;
+        mPieceEnd += long(loaded);
+        return present + loaded == count;
+    }
+
+private:
+    KChainedFile& mStream;
+    char mBuffer[16 << 10];
+    std::string_view mPiece{mBuffer, 0}; // what is left of it
+    long mPieceEnd;
+    const long mEnd;
+};
+
+/// What stands before the values of a record. The last record of a list is all zeros.
+struct KRecordHeader
+{
+    static constexpr size_t kSize = 13;
+    static constexpr size_t kMaximumSize = kSize + 255;
+
+    /// False when the header is cut off. The name lives as long as the bytes.
+    bool Load(std::string_view bytes, bool isSwapped)
+    {
+        if (bytes.size() < kSize)
+            return false;
+        mEnd = LoadNumber<uint32_t>(bytes.data(), isSwapped);
+        mValueCount = LoadNumber<uint32_t>(bytes.data() + 4, isSwapped);
+        mValuesLength = LoadNumber<uint32_t>(bytes.data() + 8, isSwapped);
+        mName = bytes.substr(kSize, (unsigned char)bytes[kSize - 1]);
+        return IsLast() || mName.size() == (unsigned char)bytes[kSize - 1];
+    }
+    bool IsLast() const { return mEnd == 0; }
+    long GetSize() const { return long(kSize + mName.size()); }
+
+    long mEnd;
+    uint32_t mValueCount;
+    uint32_t mValuesLength;
+    std::string_view mName;
+};
+
+void AppendUnescaped(std::string& values, std::string_view text)
+{
+    // clang-format off
+    constexpr std::pair<std::string_view, char> kEscapes[] = {{"&quot;", '"'}, {"&lf;", '\n'}, {"&cr;", '\r'}};
+    // clang-format on
+    const size_t begin = values.size();
+    for (;;) {
+        const size_t plain = std::min(text.find('&'), text.size());
+        values += text.substr(0, plain);
+        text.remove_prefix(plain);
+        if (text.empty())
+            break;
+        auto escape = std::find_if(std::begin(kEscapes), std::end(kEscapes),
+                                   [&](const auto& row) { return text.starts_with(row.first); });
+        const bool isEscape = escape != std::end(kEscapes);
+        values += isEscape ? escape->second : '&';
+        text.remove_prefix(isEscape ? escape->first.size() : 1);
+    }
+    // A zero would end the value.
+    values.erase(std::remove(values.begin() + long(begin), values.end(), '\0'), values.end());
+}
+
+} // namespace
+
+KNyxFieldInstance& KNyxField::AddInstance()
+{
+    if (mBlocks.size() == size_t(std::bit_width(mCount))) {
+        const size_t size = std::max<size_t>(mCount, 1) * sizeof(KNyxFieldInstance);
+        mBlocks.push_back(
+            static_cast<KNyxFieldInstance*>(mBlocks.get_allocator().resource()->allocate(size)));
+    }
+    ++mCount;
+    return *new (GetInstance(mCount - 1)) KNyxFieldInstance;
+}
+
+KNyxFieldList::KNyxFieldList(KChainedFile& stream, long begin, long end, bool isBinary, bool isSwapped)
+    : mStream(stream), mBegin(begin), mEnd(end), mIsBinary(isBinary), mIsSwapped(isSwapped),
+      mMemory(kFirstMemory, &gHandlerMemory)
+{}
+
+char* KNyxFieldList::Allocate(size_t size, size_t alignment)
+{
+    return static_cast<char*>(mMemory.allocate(size, alignment));
+}
+
+bool KNyxFieldList::Parse()
+{
+    try {
+        if (mIsBinary ? !BinaryParse() : !AsciiParse())
+            return false;
+        mOrder.reserve(mFields.size());
+        for (auto& [name, field] : mFields)
+            mOrder.push_back(&field);
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
+    ResetPosition();
+    return true;
+}
+
+bool KNyxFieldList::BinaryParse()
+{
+    for (KPieceReader reader(mStream, mBegin, mEnd);;) {
+        KRecordHeader header;
+        const long position = reader.GetPosition();
+        if (!header.Load(reader.Peek(KRecordHeader::kMaximumSize), mIsSwapped))
+            return false;
+        if (header.IsLast()) {
+            mEnd = position + long(KRecordHeader::kSize);
+            return true;
+        }
+        // The record must lie inside the list, and its values and block inside the record: nothing is read
+        // twice, and no count makes more memory than the file has bytes.
+        const long valuesBegin = position + header.GetSize();
+        const long valuesEnd = valuesBegin + long(header.mValuesLength);
+        if (valuesEnd > header.mEnd || header.mEnd > mEnd || header.mValueCount > header.mValuesLength / 2)
+            return false;
+        KNyxFieldInstance& record = AddRecord(header.mName);
+        if (header.mValueCount > 0) {
+            // An array has 13 bytes before its elements. With three more before those, the elements of the
+            // first one are aligned and need no copy. Small values are not worth the gap.
+            constexpr size_t kGap = 3;
+            const size_t length = header.mValuesLength;
+            char* values = length < 64 ? Allocate(length) : Allocate(kGap + length, 16) + kGap;
+            reader.SetPosition(valuesBegin);
+            if (!reader.Read(values, length))
+                return false;
+            record.mValues = values;
+            record.mValuesLength = header.mValuesLength;
+            record.mValueCount = int(header.mValueCount);
+            if (!AreValuesSound(record))
+                return false;
+        }
+        if (valuesEnd < header.mEnd) {
+            record.mBlockBegin = valuesEnd;
+            record.mBlockEnd = header.mEnd;
+        }
+        reader.SetPosition(header.mEnd);
+    }
+}
+
+/// Whether each value begins inside the record. The last one may be cut off.
+bool KNyxFieldList::AreValuesSound(const KNyxFieldInstance& record) const
+{
+    std::string_view rest(record.mValues, record.mValuesLength);
+    for (int i = 0; i < record.mValueCount; ++i) {
+        uint64_t size = GetStoredValueSize(rest, mIsSwapped);
+        if (size == 0)
+            return false;
+        rest.remove_prefix(size_t(std::min<uint64_t>(size, rest.size())));
+    }
+    return true;
+}
+
+/// Text is never corrupt: damage shows in what is found.
+bool KNyxFieldList::AsciiParse()
+{
+    KFieldScanner scanner = Scan(mBegin);
+    KNyxFieldInstance* record = nullptr;
+    std::string values;
+    size_t lastValue = 0;
+    std::string_view text;
+    for (;;) {
+        KFieldScanner::EToken token = scanner.Next(text);
+        if (record && (token == KFieldScanner::eName || token == KFieldScanner::eEnd)) {
+            char* copy = Allocate(values.size());
+            std::memcpy(copy, values.data(), values.size());
+            record->mValues = copy;
+            values.clear();
+        }
+        if (token == KFieldScanner::eEnd)
+            return true;
+        if (token == KFieldScanner::eName || !record)
+            record = &AddRecord(token == KFieldScanner::eName ? text : "");
+        if (token == KFieldScanner::eValue && record->mValueCount < INT_MAX) {
+            lastValue = values.size();
+            AppendUnescaped(values, text);
+            values += '\0';
+            if (values[lastValue] == '*')
+                values.append(sizeof(KTextArrayPlace), '\0');
+            ++record->mValueCount;
+        } else if (token == KFieldScanner::eBlock) {
+            KTextArrayPlace place{scanner.GetPosition()};
+            place.mEnd = scanner.PassBlock();
+            record->mBlockBegin = place.mBegin;
+            record->mBlockEnd = place.mEnd;
+            if (!values.empty() && values[lastValue] == '*')
+                std::memcpy(values.data() + values.size() - sizeof place, &place, sizeof place);
+        }
+    }
+}
+
+KFieldScanner KNyxFieldList::Scan(long position)
+{
+    if (!mBlockEnds)
+        mBlockEnds = std::make_shared<KFieldBlockEnds>();
+    return KFieldScanner(mStream, position, *mBlockEnds);
+}
+
+KNyxFieldInstance& KNyxFieldList::AddRecord(std::string_view name)
+{
+    if (!mLastAdded || mLastAdded->mName != name) {
+        name = name.substr(0, name.find('\0'));
+        auto field = mFields.find(name);
+        if (field == mFields.end()) {
+            char* copy = Allocate(name.size() + 1);
+            name.copy(copy, name.size());
+            copy[name.size()] = 0;
+            name = {copy, name.size()};
+            field = mFields.try_emplace(name, name, &mMemory).first;
+        }
+        mLastAdded = &field->second;
+    }
+    return mLastAdded->AddInstance();
+}
+
+bool KNyxFieldList::SetPositionToFirstBlock(std::string_view name, long& afterPosition)
+{
+    if (!mIsBinary) {
+        KFieldScanner scanner = Scan(mBegin);
+        std::string_view text;
+        if (scanner.Next(text) != KFieldScanner::eName || text != name)
+            return false;
+        KFieldScanner::EToken token;
+        do
+            token = scanner.Next(text);
+        while (token == KFieldScanner::eValue);
+        mBegin = scanner.GetPosition();
+        return token == KFieldScanner::eBlock;
+    }
+
+    KPieceReader reader(mStream, mBegin, mEnd);
+    KRecordHeader header;
+    if (!header.Load(reader.Peek(KRecordHeader::kMaximumSize), mIsSwapped) || header.mName != name)
+        return false;
+    const long blockBegin = mBegin + header.GetSize() + long(header.mValuesLength);
+    if (blockBegin >= header.mEnd || header.mEnd > mEnd)
+        return false;
+    mBegin = blockBegin;
+    mEnd = header.mEnd;
+
+    // In an enciphered file the list ends here.
+    reader.SetPosition(mEnd);
+    bool isLast = header.Load(reader.Peek(KRecordHeader::kMaximumSize), mIsSwapped) && header.IsLast();
+    afterPosition = mEnd + (isLast ? long(KRecordHeader::kSize) : 0);
+    return true;
+}
+
+KNyxFieldList* KNyxFieldList::CreateChildFieldList()
+{
+    if (!mRecord || !mRecord->mBlockBegin || mLevel == kMaximumFieldLevels)
+        return nullptr;
+    mChild.reset(new KNyxFieldList(mStream, mRecord->mBlockBegin, mRecord->mBlockEnd, mIsBinary, mIsSwapped));
+    mChild->mParent = this;
+    mChild->mLevel = mLevel + 1;
+    mChild->mBlockEnds = mBlockEnds;
+    if (!mChild->Parse())
+        mChild.reset();
+    return mChild.get();
+}
+
+KNyxField* KNyxFieldList::GetField(int index) const
+{
+    return index >= 0 && index < GetFieldCount() ? mOrder[size_t(index)] : nullptr;
+}
+
+KNyxField* KNyxFieldList::FindField(std::string_view name)
+{
+    if (mCurrent && mCurrent->mName == name)
+        return mCurrent;
+    auto field = mFields.find(name);
+    return field == mFields.end() ? nullptr : &field->second;
+}
+
+void KNyxFieldList::SetCurrent(KNyxField* field)
+{
+    mCurrent = field;
+    mRecord = field ? field->GetInstance(field->mReadInstance) : nullptr;
+    mNextValue = mRecord ? mRecord->mValues : nullptr;
+    mRemainingCount = mRecord ? mRecord->mValueCount : 0;
+}
+
+bool KNyxFieldList::Begin(KNyxField* field)
+{
+    if (field)
+        SetCurrent(field);
+    return field && mRecord;
+}
+
+bool KNyxFieldList::Begin(KNyxField* field, int instance)
+{
+    const bool isThere = field && instance >= 0 && instance < field->GetInstanceCount();
+    if (isThere)
+        field->mReadInstance = size_t(instance);
+    return Begin(field) && isThere;
+}
+
+void KNyxFieldList::End()
+{
+    if (mCurrent) {
+        ++mCurrent->mReadInstance;
+        SetCurrent(mCurrent);
+    }
+}
+
+void KNyxFieldList::ResetPosition()
+{
+    mChild.reset();
+    for (KNyxField* field : mOrder)
+        field->mReadInstance = 0;
+    SetCurrent(GetField(0));
+}
+
+char KNyxFieldList::GetValueType() const
+{
+    char code = PeekValue().mCode;
+    return code ? code : 'S';
+}
+
+KNyxFieldList::KValue KNyxFieldList::PeekValue() const
+{
+    if (mRemainingCount == 0)
+        return {};
+    if (!mIsBinary)
+        return {*mNextValue == '*' ? 'a' : 'S', mNextValue};
+    std::string_view stored(mNextValue, size_t(mRecord->mValues + mRecord->mValuesLength - mNextValue));
+    stored = stored.substr(0, size_t(GetStoredValueSize(stored, mIsSwapped)));
+    size_t begin = stored[0] == 'S' || stored[0] == 'R' ? 5 : 1;
+    return {stored[0], stored.substr(std::min(begin, stored.size()))};
+}
+
+KNyxFieldList::KValue KNyxFieldList::TakeValue()
+{
+    KValue value = PeekValue();
+    if (mRemainingCount > 0) {
+        --mRemainingCount;
+        mNextValue = value.mData.data() + value.mData.size();
+        if (!mIsBinary)
+            mNextValue += 1 + (value.mCode == 'a' ? sizeof(KTextArrayPlace) : 0);
+    }
+    return value;
+}
+
+} // namespace nyxsdk_cm_infra
