@@ -1,0 +1,31 @@
+#include "nyxfilesdk/animation/take_info.h"
+
+namespace nyxsdk_cm_infra
+{
+
+KNyxTakeInfo& KNyxTakeInfo::operator=(const KNyxTakeInfo& other)
+{
+    mName = other.mName;
+    mImportName = other.mImportName;
+    mDescription = other.mDescription;
+    mSelect = other.mSelect;
+    mLocalTimeSpan = other.mLocalTimeSpan;
+    mReferenceTimeSpan = other.mReferenceTimeSpan;
+    mTime = other.mTime;
+    mMode = other.mMode;
+    mTakeThumbnail = other.mTakeThumbnail;
+    CopyLayers(other);
+    return *this;
+}
+
+void KNyxTakeInfo::CopyLayers(const KNyxTakeInfo& other)
+{
+    if (this == &other)
+        return;
+    mLayers.DeleteAndClear();
+    for (const KNyxTakeInfoLayer* layer : other.mLayers)
+        mLayers.Add(new KNyxTakeInfoLayer(*layer));
+    mCurrentLayer = other.mCurrentLayer;
+}
+
+} // namespace nyxsdk_cm_infra
