@@ -151,6 +151,12 @@ private:
     {
         return KNyxClassKind::eSurfaceMaterial;
     }
+    /// Adds the object to its lists (1) or takes it out once (-1).
+    void ChangeLists(const KNyxPlug* plug, int change);
+    /// Takes an object that is about to end out of all lists.
+    void ForgetObject(KNyxObject* object);
+    /// Destroys the objects of a kind, the first one first.
+    void DestroyAll(KNyxClassKind kind, bool recursive);
     int GetObjectCount(KNyxClassKind kind) const;
     KNyxObject* GetObject(KNyxClassKind kind, int index) const;
 

@@ -1,10 +1,12 @@
 #pragma once
 
 #include "nyxfilesdk/objects/class_id.h"
+#include "nyxfilesdk/objects/object_internal.h"
 
 #include <map>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 namespace nyxsdk_cm_infra
 {
@@ -15,7 +17,17 @@ using KNyxFileTypeIndex = std::map<std::pair<std::string_view, std::string_view>
 /// What a manager holds.
 struct KNyxSdkManagerImpl
 {
+    static constexpr const char* kErrors[] = {"Object not found", nullptr};
+
+    KNyxObjectList& GetList(KNyxClassKind kind) { return mObjects[int(kind)]; }
+
     KNyxFileTypeIndex mFileTypes;
+    /// By KNyxClassKind. Only scenes stand in three lists: among all objects, the documents and the scenes.
+    KNyxObjectList mObjects[int(KNyxClassKind::eListCount)] = {{{0}}, {{1}}, {{1}}, {{1}},
+                                                               {{1}}, {{1}}, {{2}}, {{1}}};
+    std::vector<KNyxObject*> mSystemObjects; // the manager's own: Clear spares them
+    std::vector<KNyxObject*> mSparedObjects; // out of the lists while Clear runs
+    KError mError{kErrors, int(std::size(kErrors))};
 };
 
 } // namespace nyxsdk_cm_infra

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/base/text.h"
+#include "nyxfilesdk/objects/criteria.h"
 
 #include <memory>
 
@@ -109,7 +110,8 @@ public:
     KString mObjectTypePrefix;
     std::unique_ptr<KNyxPropertyHandle> mDefaultProperty;
     int mInstanceCount = 0;
-    unsigned mKinds; // a bit for each KNyxClassKind that the class is or derives from
+    unsigned mKinds;               // a bit for each KNyxClassKind that the class is or derives from
+    mutable KNyxCriteria mObjects; // admits the class's objects; made when it is first asked for
 };
 
 inline bool kNyxClassId::Is(kNyxClassId other) const

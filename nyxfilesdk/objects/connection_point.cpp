@@ -627,9 +627,12 @@ KNyxConnectionPoint* KNyxConnectionPoint::SubConnectFind(KNyxConnectionPointFilt
 {
     if (!filter)
         return this;
-    const std::vector<KNyxConnectionPoint*>& subs = MakeExtras().subConnects;
+    if (!mExtras)
+        return nullptr;
+    const std::vector<KNyxConnectionPoint*>& subs = mExtras->subConnects;
     auto found = std::find_if(subs.rbegin(), subs.rend(), [&](const KNyxConnectionPoint* sub) {
-        return sub->GetFilter() && sub->GetFilter()->IsEqual(filter);
+        KNyxConnectionPointFilter* other = sub->GetFilter();
+        return other == filter || (other && other->IsEqual(filter));
     });
     return found != subs.rend() ? *found : nullptr;
 }

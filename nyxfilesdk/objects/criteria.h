@@ -33,6 +33,8 @@ public:
     /// Properties that are not the root of an object.
     static KNyxCriteria ForProperty();
 
+    /// The same for objects alone.
+    KNyxCriteria ForObjects() const;
     KNyxCriteria operator&&(const KNyxCriteria& other) const;
     KNyxCriteria operator||(const KNyxCriteria& other) const;
     KNyxCriteria operator!() const;

@@ -160,52 +160,53 @@ public:
     kNyxClassId GetRuntimeClassId() const override;
     void Destroy(bool recursive = false, bool dependents = false) override;
 
-    // What classes change. Where a comment names an answer, it is that of an object without more.
+    // What classes change. The answers here are those of an object that is no more than that.
 
-    /// Makes a clone and connects it into the container, if there is one. Null for a class that can't be
-    /// cloned.
-    virtual KNyxObject* Clone(KNyxObject* container, ECloneType type) const;
+    /// Makes a clone and, with a container, connects it there. Null for a class that can't be cloned.
+    virtual KNyxObject* Clone(KNyxObject*, ECloneType) const { return nullptr; }
     /// A number that changes with the object.
     virtual int GetUpdateId(eNyxUpdateIdType type = eUpdateIdObject) const;
-    /// Frees what the peripheral has stored away.
+    /// Frees the content after the peripheral has stored it away.
     virtual void ContentClear() {}
     virtual KNyxPeripheral* GetPeripheral();
-    virtual bool ContentWriteTo(KNyxStream& stream) const;
-    virtual bool ContentReadFrom(const KNyxStream& stream);
+    virtual bool ContentWriteTo(KNyxStream&) const { return false; }
+    virtual bool ContentReadFrom(const KNyxStream&) { return false; }
     virtual bool GetSelected() const;
     virtual void SetSelected(bool selected);
-    /// Sets an animated property to its value at the time.
+    /// Sets an animated property to its value at a time.
     virtual bool Evaluate(KNyxProperty& property, const KNyxEvaluationInfo* info);
     virtual const char* Localize(const char* id, const char* defaultText = nullptr) const;
     /// The property "Url" as a text.
     virtual KString GetUrl() const;
     /// False only when there is no such property.
     virtual bool SetUrl(const char* url);
-    virtual bool PopulateLoadSettings(KNyxObject* settings, const char* fileName);
-    virtual bool Load(const char* fileName);
-    virtual bool PopulateSaveSettings(KNyxObject* settings, const char* fileName);
-    virtual bool Save(const char* fileName);
+    virtual bool PopulateLoadSettings(KNyxObject* /*settings*/, const char* /*fileName*/) { return false; }
+    virtual bool Load(const char* /*fileName*/) { return false; }
+    virtual bool PopulateSaveSettings(KNyxObject* /*settings*/, const char* /*fileName*/) { return false; }
+    virtual bool Save(const char* /*fileName*/) { return false; }
 
 protected:
     using KNyxPlug::Construct;
-    /// Completes a new object; with another object it takes its values from there.
+    /// Completes a new object. With another object, of this class or one above it, it takes its values from
+    /// there.
     virtual void Construct(const KNyxObject* from);
-    /// Creates the properties of the class. True when they are to become the defaults of the class, which the
-    /// first object (forceSet) makes for all.
-    virtual bool ConstructProperties(bool forceSet);
+    /// Creates the properties of the class. True when they are to become the defaults of the class, which its
+    /// first object makes for all; only for that one forceSet is true.
+    virtual bool ConstructProperties(bool /*forceSet*/) { return false; }
 
 public:
-    virtual bool Compare(KNyxObject* other, eNyxCompare mode);
-    virtual KNyxTakeNodeContainer* GetTakeNodeContainer();
+    virtual bool Compare(KNyxObject*, eNyxCompare) { return false; }
+    virtual KNyxTakeNodeContainer* GetTakeNodeContainer() { return nullptr; }
 
-    // Notifications, sent by properties and connections. A class that overrides one calls the base's as well.
+    // Notifications, sent by properties and connections. A class that overrides one also calls its base's.
     virtual bool ConnecNotify(const KNyxConnectEvent& event);
     virtual int IncUpdateId(eNyxUpdateIdType type = eUpdateIdObject);
     virtual bool PropertyNotify(eNyxPropertyNotify kind, KNyxProperty* property);
 
-    /// The object's type and its flags in files.
+    // The object's type and its flags in files.
     virtual KString GetTypeName() const;
-    virtual KStringList GetTypeFlags() const;
+    virtual KStringList GetTypeFlags() const { return {}; }
+
     virtual void PropertyAdded(KNyxProperty*) {}
     virtual void PropertyRemoved(KNyxProperty*) {}
     virtual void AddChannels(KNyxTakeNode*) {}
@@ -326,7 +327,7 @@ protected:
     void Destruct(bool recursive, bool dependents) override;
 
 private:
-    friend class KNyxSdkManager;
+    friend struct KNyxObjectInternal;
 
     KNyxProperty mRootProperty;
     std::unique_ptr<KNyxObjectInternal> mInternal;

@@ -31,41 +31,55 @@ T* KNyxCast(KNyxPlug* object);
 ///
 /// A class in place of a criteria stands for the objects of that class and of those below it. An index out of
 /// range and a name that none has give null or an invalid property.
-template <class Owner>
-class NYXSDK_API KNyxConnections
+template <class Owner, class Property = KNyxProperty>
+class KNyxConnections
 {
 public:
-    bool ConnectSrcObject(KNyxObject* object, kNyxConnectionType type = 0);
-    bool IsConnectedSrcObject(const KNyxObject* object) const;
-    bool DisconnectSrcObject(KNyxObject* object);
+    bool ConnectSrcObject(KNyxObject* object, kNyxConnectionType type = 0)
+    {
+        return End().ConnectSrc(Root(object), type);
+    }
+    bool IsConnectedSrcObject(const KNyxObject* object) const { return End().IsConnectedSrc(Root(object)); }
+    bool DisconnectSrcObject(KNyxObject* object) { return End().DisconnectSrc(Root(object)); }
     /// False when one of them stayed.
-    bool DisconnectAllSrcObject(const KNyxCriteria& criteria = {});
-    bool DisconnectAllSrcObject(const kNyxClassId& classId, const KNyxCriteria& criteria);
-    int GetSrcObjectCount(const KNyxCriteria& criteria = {}) const;
-    int GetSrcObjectCount(const kNyxClassId& classId, const KNyxCriteria& criteria) const;
-    KNyxObject* GetSrcObject(int index = 0) const;
-    KNyxObject* GetSrcObject(const KNyxCriteria& criteria, int index = 0) const;
-    KNyxObject* GetSrcObject(const kNyxClassId& classId, const KNyxCriteria& criteria, int index = 0) const;
-    KNyxObject* FindSrcObject(const char* name, int start = 0) const;
-    KNyxObject* FindSrcObject(const KNyxCriteria& criteria, const char* name, int start = 0) const;
-    KNyxObject* FindSrcObject(const kNyxClassId& classId, const KNyxCriteria& criteria, const char* name,
-                              int start = 0) const;
-
-    bool ConnectDstObject(KNyxObject* object, kNyxConnectionType type = 0);
-    bool IsConnectedDstObject(const KNyxObject* object) const;
-    bool DisconnectDstObject(KNyxObject* object);
-    bool DisconnectAllDstObject(const KNyxCriteria& criteria = {});
-    bool DisconnectAllDstObject(const kNyxClassId& classId, const KNyxCriteria& criteria);
-    int GetDstObjectCount(const KNyxCriteria& criteria = {}) const;
-    int GetDstObjectCount(const kNyxClassId& classId, const KNyxCriteria& criteria) const;
-    KNyxObject* GetDstObject(int index = 0) const;
-    KNyxObject* GetDstObject(const KNyxCriteria& criteria, int index = 0) const;
-    KNyxObject* GetDstObject(const kNyxClassId& classId, const KNyxCriteria& criteria, int index = 0) const;
-    KNyxObject* FindDstObject(const char* name, int start = 0) const;
-    KNyxObject* FindDstObject(const KNyxCriteria& criteria, const char* name, int start = 0) const;
-    KNyxObject* FindDstObject(const kNyxClassId& classId, const KNyxCriteria& criteria, const char* name,
-                              int start = 0) const;
-
+    bool DisconnectAllSrcObject(const KNyxCriteria& which = {})
+    {
+        return End().DisconnectAllSrc(which.ForObjects());
+    }
+    bool DisconnectAllSrcObject(const kNyxClassId& classId, const KNyxCriteria& which)
+    {
+        return End().DisconnectAllSrc(which && classId);
+    }
+    int GetSrcObjectCount(const KNyxCriteria& which = {}) const
+    {
+        return End().GetSrcCount(which.ForObjects());
+    }
+    int GetSrcObjectCount(const kNyxClassId& classId, const KNyxCriteria& which) const
+    {
+        return End().GetSrcCount(which && classId);
+    }
+    KNyxObject* GetSrcObject(int index = 0) const { return GetSrcObject(KNyxCriteria(), index); }
+    KNyxObject* GetSrcObject(const KNyxCriteria& which, int index = 0) const
+    {
+        return End().GetObject(eSrcEnd, which, index);
+    }
+    KNyxObject* GetSrcObject(const kNyxClassId& classId, const KNyxCriteria& which, int index = 0) const
+    {
+        return End().GetSrc(which && classId, index).GetNyxObject();
+    }
+    KNyxObject* FindSrcObject(const char* name, int start = 0) const
+    {
+        return FindSrcObject(KNyxCriteria(), name, start);
+    }
+    KNyxObject* FindSrcObject(const KNyxCriteria& which, const char* name, int start = 0) const
+    {
+        return End().FindSrc(which.ForObjects(), name, start).GetNyxObject();
+    }
+    KNyxObject* FindSrcObject(const kNyxClassId& classId, const KNyxCriteria& which, const char* name,
+                              int start = 0) const
+    {
+        return End().FindSrc(which && classId, name, start).GetNyxObject();
+    }
     // The objects of class T, as such.
     template <class T>
     int GetSrcObjectCount() const
@@ -77,6 +91,62 @@ public:
     {
         return KNyxCast<T>(GetSrcObject(T::ClassId, index));
     }
+    // Properties that are not the root of an object.
+    bool ConnectSrcProperty(const Property& property) { return End().ConnectSrc(property); }
+    bool IsConnectedSrcProperty(const Property& property) const { return End().IsConnectedSrc(property); }
+    bool DisconnectSrcProperty(const Property& property) { return End().DisconnectSrc(property); }
+    int GetSrcPropertyCount() const { return End().GetSrcCount(KNyxCriteria::ForProperty()); }
+    Property GetSrcProperty(int index = 0) const { return End().GetSrc(KNyxCriteria::ForProperty(), index); }
+    Property FindSrcProperty(const char* name, int start = 0) const
+    {
+        return End().FindSrc(KNyxCriteria::ForProperty(), name, start);
+    }
+
+    bool ConnectDstObject(KNyxObject* object, kNyxConnectionType type = 0)
+    {
+        return End().ConnectDst(Root(object), type);
+    }
+    bool IsConnectedDstObject(const KNyxObject* object) const { return End().IsConnectedDst(Root(object)); }
+    bool DisconnectDstObject(KNyxObject* object) { return End().DisconnectDst(Root(object)); }
+    bool DisconnectAllDstObject(const KNyxCriteria& which = {})
+    {
+        return End().DisconnectAllDst(which.ForObjects());
+    }
+    bool DisconnectAllDstObject(const kNyxClassId& classId, const KNyxCriteria& which)
+    {
+        return End().DisconnectAllDst(which && classId);
+    }
+    int GetDstObjectCount(const KNyxCriteria& which = {}) const
+    {
+        return End().GetDstCount(which.ForObjects());
+    }
+    int GetDstObjectCount(const kNyxClassId& classId, const KNyxCriteria& which) const
+    {
+        return End().GetDstCount(which && classId);
+    }
+    KNyxObject* GetDstObject(int index = 0) const { return GetDstObject(KNyxCriteria(), index); }
+    KNyxObject* GetDstObject(const KNyxCriteria& which, int index = 0) const
+    {
+        return End().GetObject(eDstEnd, which, index);
+    }
+    KNyxObject* GetDstObject(const kNyxClassId& classId, const KNyxCriteria& which, int index = 0) const
+    {
+        return End().GetDst(which && classId, index).GetNyxObject();
+    }
+    KNyxObject* FindDstObject(const char* name, int start = 0) const
+    {
+        return FindDstObject(KNyxCriteria(), name, start);
+    }
+    KNyxObject* FindDstObject(const KNyxCriteria& which, const char* name, int start = 0) const
+    {
+        return End().FindDst(which.ForObjects(), name, start).GetNyxObject();
+    }
+    KNyxObject* FindDstObject(const kNyxClassId& classId, const KNyxCriteria& which, const char* name,
+                              int start = 0) const
+    {
+        return End().FindDst(which && classId, name, start).GetNyxObject();
+    }
+    // The objects of class T, as such.
     template <class T>
     int GetDstObjectCount() const
     {
@@ -87,21 +157,28 @@ public:
     {
         return KNyxCast<T>(GetDstObject(T::ClassId, index));
     }
+    // Properties that are not the root of an object.
+    bool ConnectDstProperty(const Property& property) { return End().ConnectDst(property); }
+    bool IsConnectedDstProperty(const Property& property) const { return End().IsConnectedDst(property); }
+    bool DisconnectDstProperty(const Property& property) { return End().DisconnectDst(property); }
+    int GetDstPropertyCount() const { return End().GetDstCount(KNyxCriteria::ForProperty()); }
+    Property GetDstProperty(int index = 0) const { return End().GetDst(KNyxCriteria::ForProperty(), index); }
+    Property FindDstProperty(const char* name, int start = 0) const
+    {
+        return End().FindDst(KNyxCriteria::ForProperty(), name, start);
+    }
 
-    // Connected properties that are not the root of an object.
-    bool ConnectSrcProperty(const KNyxProperty& property);
-    bool IsConnectedSrcProperty(const KNyxProperty& property) const;
-    bool DisconnectSrcProperty(const KNyxProperty& property);
-    int GetSrcPropertyCount() const;
-    KNyxProperty GetSrcProperty(int index = 0) const;
-    KNyxProperty FindSrcProperty(const char* name, int start = 0) const;
-
-    bool ConnectDstProperty(const KNyxProperty& property);
-    bool IsConnectedDstProperty(const KNyxProperty& property) const;
-    bool DisconnectDstProperty(const KNyxProperty& property);
-    int GetDstPropertyCount() const;
-    KNyxProperty GetDstProperty(int index = 0) const;
-    KNyxProperty FindDstProperty(const char* name, int start = 0) const;
+private:
+    /// The property that is connected.
+    Property& End() const
+    {
+        auto& owner = const_cast<Owner&>(static_cast<const Owner&>(*this));
+        if constexpr (std::is_same_v<Owner, Property>)
+            return owner;
+        else
+            return owner.GetRootProperty();
+    }
+    static Property Root(const KNyxObject* object) { return Property::GetRootOf(object); }
 };
 
 /// A named, typed and flagged value of an object. This is a handle of two words: copies name the same
@@ -118,6 +195,8 @@ public:
 
     KNyxProperty() = default;
     KNyxProperty(const KNyxPropertyHandle& handle) : mHandle(handle) {}
+    /// An invalid one for null.
+    static KNyxProperty GetRootOf(const KNyxObject* object);
 
     /// Adds a property under another one or an object's root. With checkForDuplicate a child of that name is
     /// returned as it is, whatever its type.
@@ -291,6 +370,9 @@ public:
         return mHandle.GetDst(criteria.GetFilter(), index);
     }
     KNyxProperty FindDst(const KNyxCriteria& criteria, const char* name, int start = 0) const;
+
+    /// The object at that place among those that pass; null out of range.
+    KNyxObject* GetObject(ENyxConnectionEnd end, const KNyxCriteria& criteria, int index) const;
 
     /// Drops the filtered lists that were kept for speed.
     void ClearConnectCache() { mHandle.ClearConnectCache(); }

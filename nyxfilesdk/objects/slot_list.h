@@ -14,6 +14,8 @@ template <class T, class PlaceOf>
 class KSlotList
 {
 public:
+    KSlotList(PlaceOf placeOf = {}) : mPlaceOf(placeOf) {}
+
     int GetCount() const { return mCount; }
 
     /// Null when the index is out of range.
@@ -45,7 +47,7 @@ public:
         }
         if (Holds(item))
             ++mRepeatedCount;
-        PlaceOf()(*item) = int(mItems.size());
+        mPlaceOf(*item) = int(mItems.size());
         mItems.push_back(item);
         ++mCount;
     }
@@ -53,7 +55,7 @@ public:
     /// Removes one occurrence. False when the list does not hold the item.
     bool Remove(T* item)
     {
-        int& place = PlaceOf()(*item);
+        int& place = mPlaceOf(*item);
         if (!Holds(item)) {
             auto found = mRepeatedCount ? std::find(mItems.begin(), mItems.end(), item) : mItems.end();
             if (found == mItems.end())
@@ -75,7 +77,7 @@ public:
 private:
     bool Holds(const T* item) const
     {
-        size_t place = size_t(PlaceOf()(const_cast<T&>(*item)));
+        size_t place = size_t(mPlaceOf(const_cast<T&>(*item)));
         return place < mItems.size() && mItems[place] == item;
     }
 
@@ -89,12 +91,13 @@ private:
             if (mRest != mClosedCount) {
                 mItems[size_t(mRest)] = nullptr;
                 mItems[size_t(mClosedCount)] = item;
-                PlaceOf()(*item) = mClosedCount;
+                mPlaceOf(*item) = mClosedCount;
             }
             ++mClosedCount;
         }
     }
 
+    [[no_unique_address]] PlaceOf mPlaceOf;
     mutable std::vector<T*> mItems; // with empty places behind the first mClosedCount items
     mutable int mClosedCount = 0;
     mutable int mRest = 0; // no item stands between mClosedCount and here

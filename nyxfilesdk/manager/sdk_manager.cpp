@@ -1,0 +1,215 @@
+#include "nyxfilesdk/manager/sdk_manager.h"
+
+#include "nyxfilesdk/base/start_up.h"
+#include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/manager/sdk_manager_impl.h"
+#include "nyxfilesdk/objects/string_symbol.h"
+
+namespace nyxsdk_cm_infra
+{
+
+namespace
+{
+
+KNyxSdkManager* gDefaultManager = nullptr;
+int gManagerCount = 0;
+
+} // namespace
+
+KNyxSdkManager* KNyxSdkManager::Create() { return new (std::nothrow) KNyxSdkManager; }
+void KNyxSdkManager::Destroy() { delete this; }
+KNyxSdkManager* KNyxSdkManager::GetDefaultKNyxManager() { return gDefaultManager; }
+
+bool KNyxSdkManager::SetMemoryAllocator(const KNyxMemoryAllocator* allocator)
+{
+    return nyxsdk_cm_infra::SetMemoryAllocator(allocator);
+}
+
+KNyxSdkManager::KNyxSdkManager() : mMember(std::make_unique<KNyxSdkManagerImpl>())
+{
+    if (gManagerCount++ == 0) {
+        gDefaultManager = this;
+        KBaseLib_Init();
+        KNyxStringSymbol::AllocateGlobalStringSymbolMap();
+        ClassInit();
+        KNyxTypesInit(this);
+    }
+    KTime_GetGlobalTimeModeObject();
+
+    // Whatever the manager made for itself so far stays when its objects are cleared.
+    for (KNyxObject* object : mMember->GetList(KNyxClassKind::eObject)) {
+        KNyxObjectInternal::Of(*object).mIsKept = true;
+        mMember->mSystemObjects.push_back(object);
+    }
+}
+
+KNyxSdkManager::~KNyxSdkManager()
+{
+    if (gDefaultManager == this)
+        gDefaultManager = nullptr;
+    mMember->mSystemObjects.clear();
+    Clear(nullptr, true);
+
+    if (--gManagerCount == 0) {
+        KNyxTypesRelease(this);
+        ClassRelease();
+        KNyxStringSymbol::FreeGlobalStringSymbolMap();
+        KBaseLib_Terminate();
+    }
+}
+
+void KNyxSdkManager::DestroyAll(KNyxClassKind kind, bool recursive)
+{
+    while (KNyxObject* object = GetObject(kind, 0))
+        object->Destroy(recursive, false);
+}
+
+void KNyxSdkManager::Clear(const KArrayTemplate<kNyxClassId>* classesToSpare, bool /*deleteUserNotification*/)
+{
+    std::vector<KNyxObject*>& system = mMember->mSystemObjects;
+    std::vector<KNyxObject*>& spared = mMember->mSparedObjects;
+    DestroyAll(KNyxClassKind::eScene, true);
+    DestroyAll(KNyxClassKind::eNode, true);
+    for (KNyxObject* object : system)
+        UnregisterObject(object);
+    DestroyAll(KNyxClassKind::eDocument, true);
+
+    for (int i = 0; classesToSpare && i < classesToSpare->GetCount(); ++i) {
+        size_t begin = spared.size();
+        for (KNyxObject* object : mMember->GetList(KNyxClassKind::eObject)) {
+            if (object->GetRuntimeClassId() == (*classesToSpare)[i])
+                spared.push_back(object);
+        }
+        for (size_t j = begin; j < spared.size(); ++j) {
+            KNyxObjectInternal::Of(*spared[j]).mIsKept = true;
+            UnregisterObject(spared[j]);
+        }
+    }
+    DestroyAll(KNyxClassKind::eObject, false);
+
+    for (KNyxObject* object : spared) {
+        KNyxObjectInternal::Of(*object).mIsKept = false;
+        RegisterObject(object);
+    }
+    spared.clear();
+    for (KNyxObject* object : system)
+        RegisterObject(object);
+}
+
+KNyxPlug* KNyxSdkManager::CreateClass(const kNyxClassId& classId, const char* name, const char*, const char*)
+{
+    KNyxPlug* plug = classId.Create(*this, name, nullptr);
+    if (plug) {
+        plug->SetRuntimeClassId(classId);
+        RegisterObject(plug);
+    }
+    return plug;
+}
+
+KNyxPlug* KNyxSdkManager::CreateClass(KNyxObject* container, const kNyxClassId& classId, const char* name,
+                                      const char*, const char*)
+{
+    KNyxPlug* plug = CreateClass(classId, name);
+    if (container)
+        container->ConnectSrcObject(KNyxCast<KNyxObject>(plug));
+    return plug;
+}
+
+KNyxPlug* KNyxSdkManager::CreateClassFrom(const kNyxClassId& classId, const char* name,
+                                          const KNyxObject* from, const char*, const char*)
+{
+    KNyxPlug* plug = classId.Create(*this, name, from);
+    if (plug) {
+        plug->SetRuntimeClassId(from ? from->GetRuntimeClassId() : classId);
+        RegisterObject(plug);
+    }
+    return plug;
+}
+
+void KNyxSdkManager::RegisterObject(const KNyxPlug* plug) { ChangeLists(plug, 1); }
+void KNyxSdkManager::UnregisterObject(const KNyxPlug* plug) { ChangeLists(plug, -1); }
+
+void KNyxSdkManager::ChangeLists(const KNyxPlug* plug, int change)
+{
+    auto* object = const_cast<KNyxObject*>(KNyxCast<KNyxObject>(plug));
+    if (!object || object->GetNyxSdkManager() != this)
+        return;
+    int& entryCount = KNyxObjectInternal::Of(*object).mEntryCount;
+    if (entryCount + change < 0)
+        return;
+    entryCount += change;
+    for (int kind = 0; kind < int(KNyxClassKind::eListCount); ++kind) {
+        if (!object->GetClassId().Is(KNyxClassKind(kind)))
+            continue;
+        if (change > 0)
+            mMember->mObjects[kind].Add(object);
+        else
+            mMember->mObjects[kind].Remove(object);
+    }
+}
+
+void KNyxSdkManager::ForgetObject(KNyxObject* object)
+{
+    KNyxObjectInternal& internal = KNyxObjectInternal::Of(*object);
+    while (internal.mEntryCount > 0)
+        UnregisterObject(object);
+    if (internal.mIsKept) {
+        std::erase(mMember->mSystemObjects, object);
+        std::erase(mMember->mSparedObjects, object);
+    }
+}
+
+int KNyxSdkManager::GetObjectCount(KNyxClassKind kind) const { return mMember->GetList(kind).GetCount(); }
+
+KNyxObject* KNyxSdkManager::GetObject(KNyxClassKind kind, int index) const
+{
+    return mMember->GetList(kind)[index];
+}
+
+bool KNyxSdkManager::CanDestroyNyxSrcObject(KNyxObject* object, KNyxObject* source, bool recursive,
+                                            bool) const
+{
+    using enum KNyxClassKind;
+    if (!object || !source)
+        return false;
+    kNyxClassId classId = object->GetClassId();
+    kNyxClassId sourceClass = source->GetClassId();
+    if (classId.Is(eNode)) {
+        if (sourceClass.Is(eNode))
+            return recursive;
+        if (sourceClass.Is(eNodeAttribute)) // several nodes may share it
+            return source->GetDstObjectCount(FindClass("KNyxNode")) <= 1;
+        return sourceClass.Is(eConstraint) || sourceClass.Is(eDeformer);
+    }
+    if (classId.Is(eGeometry))
+        return sourceClass.Is(eDeformer) || sourceClass.Is(eGeometryWeightedMap);
+    if (classId.Is(eSkin))
+        return sourceClass.Is(eCluster);
+    return classId.Is(eDocument);
+}
+
+KNyxDataType KNyxSdkManager::CreateNyxDataType(const char* name, ENyxType type)
+{
+    return RegisterNyxDataType(name, type);
+}
+
+const KNyxDataType& KNyxSdkManager::GetNyxDataTypeFromName(const char* name) { return FindNyxDataType(name); }
+int KNyxSdkManager::GetNyxDataTypeCount() { return nyxsdk_cm_infra::GetNyxDataTypeCount(); }
+const KNyxDataType& KNyxSdkManager::GetNyxDataType(int index) { return GetNyxDataTypeAt(index); }
+
+KString KNyxSdkManager::PrefixName(const char* prefix, const char* name)
+{
+    KString rest = KNyxObject::StripPrefix(name);
+    return rest.IsEmpty() ? rest : KString(prefix) + rest;
+}
+
+KError& KNyxSdkManager::GetError() { return mMember->mError; }
+
+KNyxSdkManager::EError KNyxSdkManager::GetLastErrorID() const
+{
+    return EError(mMember->mError.GetLastErrorID());
+}
+
+const char* KNyxSdkManager::GetLastErrorString() const { return mMember->mError.GetLastErrorString(); }
+
+} // namespace nyxsdk_cm_infra

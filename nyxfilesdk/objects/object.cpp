@@ -1,0 +1,359 @@
+#include "nyxfilesdk/objects/object.h"
+
+#include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/objects/object_internal.h"
+
+#include <cstring>
+
+namespace nyxsdk_cm_infra
+{
+
+namespace
+{
+
+uint64_t gNextUniqueId = 0;
+
+/// An object that ends with another one, whose Destroy is still at work. Waiting here instead of being
+/// destroyed from there keeps a long chain of objects from filling the stack.
+struct KWaitingObject
+{
+    KNyxObject* object; // null once it was destroyed otherwise
+    bool recursive;
+    bool dependents;
+};
+std::vector<KWaitingObject> gWaiting;
+
+void CopyChildren(const KNyxProperty& target, const KNyxProperty& source)
+{
+    for (KNyxProperty child = source.GetChild(); child.IsValid(); child = child.GetSibling()) {
+        KNyxProperty copy = KNyxProperty::Create(target, child, true);
+        if (child.GetPropertyHandle().GetType() != eReference)
+            CopyChildren(copy, child);
+    }
+}
+
+/// The object when it is of the class. An ancestor's create function makes others, which are destroyed.
+KNyxObject* CheckClass(KNyxPlug* plug, const kNyxClassId& classId)
+{
+    if (!plug || plug->Is(classId))
+        return static_cast<KNyxObject*>(plug);
+    plug->Destroy();
+    return nullptr;
+}
+
+} // namespace
+
+NYX_REGISTER_CLASS(KNyxObject)
+
+kNyxClassId KNyxPlug::ClassId;
+
+KNyxPlug* KNyxPlug::Create(KNyxSdkManager*, const char*) { return nullptr; }
+
+KNyxPlug* KNyxPlug::SdkManagerCreate(KNyxSdkManager*, const char*, const KNyxPlug* from)
+{
+    auto* plug = new KNyxPlug;
+    plug->Construct(from);
+    return plug;
+}
+
+void KNyxPlug::Destroy(bool recursive, bool dependents)
+{
+    Destruct(recursive, dependents);
+    delete this;
+}
+
+KNyxPlug* KNyxClassPattern::Construct(KNyxObject* object, const KNyxPlug* from)
+{
+    object->Construct(KNyxCast<KNyxObject>(from));
+    return object;
+}
+
+KNyxObject* KNyxClassPattern::Create(const kNyxClassId& classId, KNyxSdkManager* manager, const char* name)
+{
+    return manager ? CheckClass(manager->CreateClass(classId, name), classId) : nullptr;
+}
+
+KNyxObject* KNyxClassPattern::Create(const kNyxClassId& classId, KNyxObject* container, const char* name)
+{
+    KNyxObject* object = container ? Create(classId, container->GetNyxSdkManager(), name) : nullptr;
+    ConnectTo(container, object);
+    return object;
+}
+
+KNyxObject* KNyxClassPattern::CreateForClone(const kNyxClassId& classId, KNyxSdkManager* manager,
+                                             const char* name, const KNyxObject* from)
+{
+    return manager ? CheckClass(manager->CreateClassFrom(classId, name, from), classId) : nullptr;
+}
+
+KNyxObject* KNyxClassPattern::TypedClone(const kNyxClassId& classId, const KNyxObject& source,
+                                         KNyxObject* container, int cloneType)
+{
+    return CheckClass(source.Clone(container, KNyxObject::ECloneType(cloneType)), classId);
+}
+
+void KNyxClassPattern::ConnectTo(KNyxObject* container, KNyxObject* object)
+{
+    if (container)
+        container->ConnectSrcObject(object);
+}
+
+KNyxObjectInternal::KNyxObjectInternal(KNyxSdkManager& manager, const char* name)
+    : mManager(&manager), mName(name), mUniqueId(gNextUniqueId++)
+{}
+
+KNyxObject::KNyxObject(KNyxSdkManager& manager, const char* name)
+    : mInternal(std::make_unique<KNyxObjectInternal>(manager, name))
+{}
+
+KNyxObject::~KNyxObject() = default;
+
+KNyxObject& KNyxObject::operator=(const KNyxObject& other)
+{
+    mInternal->mName = other.mInternal->mName;
+    return *this;
+}
+
+void KNyxObject::Construct(const KNyxObject* from)
+{
+    kNyxClassId classId = GetClassId();
+    classId.ClassInstanceIncRef();
+
+    KNyxPropertyHandle model;
+    bool isFirst = false;
+    if (from && classId.Is(from->GetClassId())) {
+        model = from->GetPropertyHandle();
+        mInternal->mFlags = from->mInternal->mFlags;
+    } else if (KNyxPropertyHandle* classRoot = classId.GetRootClassDefaultPropertyHandle()) {
+        isFirst = !classRoot->Valid();
+        if (isFirst)
+            *classRoot = KNyxPropertyHandle::Create(classId.GetName(), eUndefined);
+        model = *classRoot;
+    }
+
+    KNyxPropertyHandle root = KNyxPropertyHandle::Create(model);
+    root.SetPageDataPtr(this);
+    mRootProperty = root;
+    if (ConstructProperties(isFirst) && isFirst)
+        root.PushPropertiesToParentInstance();
+}
+
+void KNyxObject::Destroy(bool recursive, bool dependents)
+{
+    // An object may be its own source, over others. It ends once.
+    if (mInternal->mIsDying)
+        return;
+    if (mInternal->mPlaceInWaiting >= 0)
+        gWaiting[size_t(mInternal->mPlaceInWaiting)].object = nullptr;
+
+    size_t begin = gWaiting.size();
+    gWaiting.push_back({this, recursive, dependents});
+    while (gWaiting.size() > begin) {
+        KWaitingObject next = gWaiting.back();
+        gWaiting.pop_back();
+        if (!next.object)
+            continue;
+        KNyxObjectInternal& internal = *next.object->mInternal;
+        internal.mIsDying = true;
+        internal.mManager->ForgetObject(next.object);
+        next.object->KNyxPlug::Destroy(next.recursive, next.dependents);
+    }
+}
+
+void KNyxObject::Destruct(bool recursive, bool dependents)
+{
+    // The last one first: the list is worked off from its end.
+    for (int i = mRootProperty.GetSrcCount() - 1; i >= 0; --i) {
+        KNyxProperty property = mRootProperty.GetSrc(i);
+        KNyxObject* source = property.IsRoot() ? property.GetNyxObject() : nullptr;
+        if (!source || source->mInternal->mIsDying || source->mInternal->mPlaceInWaiting >= 0)
+            continue;
+        if (mInternal->mManager->CanDestroyNyxSrcObject(this, source, recursive, dependents)) {
+            source->mInternal->mPlaceInWaiting = int(gWaiting.size());
+            gWaiting.push_back({source, recursive, dependents});
+        }
+    }
+    mRootProperty.DisconnectAllSrc();
+    mRootProperty.DisconnectAllDst();
+    KNyxPropertyHandle(GetPropertyHandle()).Destroy();
+    mRootProperty = KNyxProperty();
+
+    kNyxClassId classId = GetClassId();
+    KNyxPropertyHandle* classRoot = classId.GetRootClassDefaultPropertyHandle();
+    if (classId.ClassInstanceDecRef() == 0 && classRoot) {
+        classRoot->Destroy();
+        *classRoot = KNyxPropertyHandle();
+    }
+}
+
+KNyxSdkManager* KNyxObject::GetNyxSdkManager() const { return mInternal->mManager; }
+
+bool KNyxObject::SetRuntimeClassId(const kNyxClassId& classId)
+{
+    mInternal->mRuntimeClassId = classId;
+    return true;
+}
+
+kNyxClassId KNyxObject::GetRuntimeClassId() const
+{
+    return mInternal->mRuntimeClassId.IsValid() ? mInternal->mRuntimeClassId : GetClassId();
+}
+
+int KNyxObject::GetUpdateId(eNyxUpdateIdType) const { return mInternal->mUpdateId; }
+
+int KNyxObject::IncUpdateId(eNyxUpdateIdType type)
+{
+    if (type == eUpdateIdObject)
+        mInternal->mUpdateId = int(unsigned(mInternal->mUpdateId) + 1); // may wrap around
+    return GetUpdateId(type);
+}
+
+bool KNyxObject::PropertyNotify(eNyxPropertyNotify kind, KNyxProperty* property)
+{
+    if (kind == ePropertySet) {
+        IncUpdateId(eUpdateIdObject);
+        Emit(KNyxObjectPropertyChanged(*property));
+    }
+    return true;
+}
+
+bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
+{
+    if (event.GetType() == eConnecting || event.GetType() == eDisconnecting)
+        IncUpdateId(eUpdateIdObject);
+    return true;
+}
+
+KNyxPeripheral* KNyxObject::GetPeripheral() { return nullptr; }
+bool KNyxObject::Evaluate(KNyxProperty&, const KNyxEvaluationInfo*) { return false; }
+void KNyxObject::UpdateChannelFromProperties(KNyxTakeNode*) {}
+void KNyxObject::SetDocument(KNyxDocument*) {}
+
+const char* KNyxObject::Localize(const char* id, const char* defaultText) const
+{
+    return defaultText ? defaultText : id;
+}
+
+KString KNyxObject::GetUrl() const { return FindProperty("Url").Get<KString>(); }
+
+bool KNyxObject::SetUrl(const char* url)
+{
+    KNyxProperty property = FindProperty("Url");
+    property.Set(KString(url));
+    return property.IsValid();
+}
+
+KString KNyxObject::GetTypeName() const { return GetRuntimeClassId().GetNyxFileSubTypeName(); }
+bool KNyxObject::GetSelected() const { return mInternal->mIsSelected; }
+void KNyxObject::SetSelected(bool selected) { mInternal->mIsSelected = selected; }
+
+KNyxProperty KNyxObject::GetClassRootProperty() const
+{
+    const KNyxPropertyHandle* root = GetClassId().GetRootClassDefaultPropertyHandle();
+    return root ? *root : KNyxPropertyHandle();
+}
+
+void KNyxObject::SetPageDataPtr(KNyxObject* object)
+{
+    if (object)
+        KNyxPropertyHandle(GetPropertyHandle()).SetPageDataPtr(object);
+}
+
+void KNyxObject::CopyPropertiesFrom(const KNyxObject& source)
+{
+    CopyChildren(mRootProperty, source.mRootProperty);
+}
+
+const uint64_t& KNyxObject::GetUniqueID() const { return mInternal->mUniqueId; }
+
+KNyxObject* KNyxObject::GetReferenceTo() const
+{
+    return static_cast<KNyxObject*>(GetPropertyHandle().GetReferenceTo());
+}
+
+int KNyxObject::GetReferencedByCount() const { return GetPropertyHandle().GetReferencedByCount(); }
+
+KNyxObject* KNyxObject::GetReferencedBy(int index) const
+{
+    return static_cast<KNyxObject*>(GetPropertyHandle().GetReferencedBy(index));
+}
+
+void KNyxObject::SetObjectFlags(EObjectFlag flag, bool value)
+{
+    mInternal->mFlags = value ? mInternal->mFlags | flag : mInternal->mFlags & ~flag;
+}
+
+bool KNyxObject::GetObjectFlags(EObjectFlag flag) const { return mInternal->mFlags & flag; }
+void KNyxObject::SetObjectFlags(unsigned int flags) { mInternal->mFlags = flags; }
+unsigned int KNyxObject::GetObjectFlags() const { return mInternal->mFlags; }
+void KNyxObject::SetName(const char* name) { mInternal->mName.SetCurrentName(name); }
+const char* KNyxObject::GetName() const { return mInternal->mName.GetCurrentName(); }
+void KNyxObject::SetInitialName(const char* name) { mInternal->mName.SetInitialName(name); }
+const char* KNyxObject::GetInitialName() const { return mInternal->mName.GetInitialName(); }
+void KNyxObject::SetNameSpace(const KString& nameSpace) { mInternal->mName.SetNameSpace(nameSpace); }
+KString KNyxObject::GetNameSpaceOnly() const { return mInternal->mName.GetNameSpace(); }
+
+KArrayTemplate<KString*> KNyxObject::GetNameSpaceArray(char separator) const
+{
+    return mInternal->mName.GetNameSpaceArray(separator);
+}
+
+KString KNyxObject::GetNameSpacePrefix() const { return GetRuntimeClassId().GetObjectTypePrefix(); }
+KString KNyxObject::GetNameWithNameSpacePrefix() const { return GetNameSpacePrefix() + GetName(); }
+
+KString KNyxObject::GetNameOnly() const
+{
+    std::string_view name = GetName();
+    std::string_view nameSpace = mInternal->mName.GetNameSpace();
+    if (nameSpace.empty() || name.size() <= nameSpace.size() || !name.starts_with(nameSpace))
+        return KString(name);
+    // "HLVRAssetReferences" does not lie in the namespace "HLVRAsset".
+    char separator = name[nameSpace.size()];
+    bool isPartOfName = IsAsciiLetter(separator) || IsAsciiDigit(separator) || separator < 0;
+    return KString(isPartOfName ? name : name.substr(nameSpace.size() + 1));
+}
+
+const char* KNyxObject::StripPrefix(const char* name)
+{
+    const char* end = name ? std::strstr(name, "::") : nullptr;
+    return end ? end + 2 : name;
+}
+
+const char* KNyxObject::RemovePrefix(const char* name)
+{
+    const char* end = name ? std::strrchr(name, ':') : nullptr;
+    return end ? end + 1 : name;
+}
+
+void KNyxObject::SetUserDataPtr(uint64_t id, void* data)
+{
+    for (KNyxObjectInternal::KUserData& entry : mInternal->mUserData) {
+        if (entry.id == id) {
+            entry.data = data;
+            return;
+        }
+    }
+    mInternal->mUserData.Add({id, data});
+}
+
+void* KNyxObject::GetUserDataPtr(uint64_t id) const
+{
+    for (const KNyxObjectInternal::KUserData& entry : mInternal->mUserData) {
+        if (entry.id == id)
+            return entry.data;
+    }
+    return nullptr;
+}
+
+void KNyxObject::ContentIncrementLockCount() { ++mInternal->mContentLockCount; }
+
+void KNyxObject::ContentDecrementLockCount()
+{
+    if (ContentIsLocked())
+        --mInternal->mContentLockCount;
+}
+
+bool KNyxObject::ContentIsLocked() const { return mInternal->mContentLockCount > 0; }
+
+} // namespace nyxsdk_cm_infra

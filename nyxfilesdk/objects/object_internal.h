@@ -1,0 +1,50 @@
+#pragma once
+
+#include "nyxfilesdk/base/name.h"
+#include "nyxfilesdk/objects/object.h"
+#include "nyxfilesdk/objects/slot_list.h"
+
+namespace nyxsdk_cm_infra
+{
+
+/// What an object keeps to itself.
+struct KNyxObjectInternal
+{
+    struct KUserData
+    {
+        uint64_t id;
+        void* data;
+    };
+
+    KNyxObjectInternal(KNyxSdkManager& manager, const char* name);
+    static KNyxObjectInternal& Of(KNyxObject& object) { return *object.mInternal; }
+
+    KNyxSdkManager* mManager;
+    kNyxClassId mRuntimeClassId;
+    KName mName;
+    uint64_t mUniqueId;
+    KArrayTemplate<KUserData> mUserData;
+    unsigned int mFlags = KNyxObject::eContentLoaded;
+    int mUpdateId = -1;
+    int mContentLockCount = 1;
+    bool mIsSelected = false;
+
+    // For the manager
+    int mPlaces[3] = {-1, -1, -1}; // in its lists
+    int mEntryCount = 0;           // how often the object is registered
+    bool mIsKept = false;          // stands in one of the lists of objects that Clear spares
+
+    // For Destroy
+    bool mIsDying = false;
+    int mPlaceInWaiting = -1;
+};
+
+/// An object's place in one of its manager's lists. An object stands in at most one list for each place.
+struct KNyxObjectPlace
+{
+    int number;
+    int& operator()(KNyxObject& object) const { return KNyxObjectInternal::Of(object).mPlaces[number]; }
+};
+using KNyxObjectList = KSlotList<KNyxObject, KNyxObjectPlace>;
+
+} // namespace nyxsdk_cm_infra
