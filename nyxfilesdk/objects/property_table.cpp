@@ -1,0 +1,86 @@
+#include "nyxfilesdk/objects/property_table.h"
+
+#include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/objects/date_time.h"
+#include "nyxfilesdk/objects/uri.h"
+
+#include <cstring>
+
+namespace nyxsdk_cm_infra
+{
+
+namespace
+{
+
+KNyxProperty GetParent(KNyxObject& object, const KNyxPropertyRow& row)
+{
+    return row.parent ? row.parent(object) : object.GetRootProperty();
+}
+
+/// Adds the texts that are missing.
+void AddItems(KNyxProperty& property, const char* items)
+{
+    KTokenWalker walker(items, "|");
+    std::string_view item;
+    for (int i = 0; walker.Next(item); ++i) {
+        if (KString::ViewOf(property.GetEnumValue(i)) != item)
+            property.AddEnumValue(KString(item));
+    }
+}
+
+} // namespace
+
+bool KNyxPropertyDefault::SetTo(KNyxProperty& property, bool checkForValueEquality) const
+{
+    return WithValueType(property.GetPropertyHandle().GetType(), [&]<class T>(std::type_identity<T>) {
+        T value{};
+        if constexpr (std::is_same_v<T, KNyxReferenceValue>)
+            return false;
+        else if constexpr (std::is_arithmetic_v<T>)
+            value = T(mNumbers[0]);
+        else if constexpr (std::is_convertible_v<T&, double*>)
+            std::memcpy(static_cast<double*>(value), mNumbers, sizeof value);
+        else if constexpr (std::is_same_v<T, KString>)
+            value = mText;
+        return property.Set(value, checkForValueEquality);
+    });
+}
+
+bool ConstructFromTable(KNyxObject& object, std::span<const KNyxPropertyRow> rows, bool forceSet)
+{
+    // The first object of a class made the properties one after the other, so the next one is most likely the
+    // one wanted: no search for each property of each object.
+    KNyxPropertyPage* page = object.GetPropertyHandle().GetPage();
+    int nextId = -1;
+    for (const KNyxPropertyRow& row : rows) {
+        KNyxProperty parent = GetParent(object, row);
+        KNyxProperty property = KNyxPropertyHandle(page, nextId);
+        bool wasFound = property.IsChildOf(parent) && std::strcmp(property.GetName(), row.name) == 0;
+        if (!wasFound)
+            property = KNyxProperty::Create(parent, row.name, *row.type, "", true, &wasFound);
+        nextId = std::max(nextId, property.GetPropertyHandle().GetId() + 1);
+
+        if (row.member)
+            row.member(object) = property;
+        if (!wasFound || forceSet) {
+            property.ModifyFlag(row.flags, true);
+            row.defaultValue.SetTo(property, false);
+        }
+        if (row.items)
+            AddItems(property, row.items);
+        if (row.limits[0] != row.limits[1])
+            property.SetLimits(row.limits[0], row.limits[1]);
+    }
+    return true;
+}
+
+void ResetFromTable(KNyxObject& object, std::span<const KNyxPropertyRow> rows)
+{
+    for (const KNyxPropertyRow& row : rows) {
+        KNyxProperty property = row.member ? row.member(object) : GetParent(object, row).Find(row.name);
+        row.defaultValue.SetTo(property, true);
+    }
+}
+
+} // namespace nyxsdk_cm_infra
