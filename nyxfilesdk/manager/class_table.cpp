@@ -188,6 +188,14 @@ kNyxClassId Find(const auto& index, const typename std::decay_t<decltype(index)>
     return found != index.end() ? found->second : kNyxClassId();
 }
 
+/// Leaves another class that stands under the key.
+void Remove(auto& index, const typename std::decay_t<decltype(index)>::key_type& key,
+            const kNyxClassId& classId)
+{
+    if (Find(index, key) == classId)
+        index.erase(key);
+}
+
 std::pair<std::string_view, std::string_view> GetFileKey(const char* fileTypeName,
                                                          const char* fileSubTypeName)
 {
@@ -287,6 +295,35 @@ kNyxClassId KNyxSdkManager::Internal_OverrideNyxClass(const kNyxClassId& classId
 {
     kNyxClassId(classId).Override(create);
     return classId;
+}
+
+void KNyxSdkManager::UnregisterRuntimeNyxClass(const char* className)
+{
+    Internal_UnregisterNyxClass(FindClass(className));
+}
+
+void KNyxSdkManager::Internal_UnregisterNyxClass(const kNyxClassId& classId)
+{
+    if (!classId.IsValid())
+        return;
+
+    // An object may take others with it, from anywhere in the list.
+    bool isComplete = false;
+    while (!isComplete) {
+        isComplete = true;
+        for (int i = 0; KNyxObject* object = GetObject(KNyxClassKind::eObject, i);) {
+            if (object->Is(classId) || object->IsRuntime(classId)) {
+                object->Destroy();
+                isComplete = false;
+            } else {
+                ++i;
+            }
+        }
+    }
+    const auto fileKey = GetFileKey(classId.GetNyxFileTypeName(false), classId.GetNyxFileSubTypeName());
+    Remove(gClasses, classId.GetName(), classId);
+    Remove(mMember->mFileTypes, fileKey, classId);
+    Remove(gBuiltInFileTypes, fileKey, classId);
 }
 
 } // namespace nyxsdk_cm_infra
