@@ -230,7 +230,7 @@ bool KNyxFieldList::AsciiParse()
     KFieldScanner scanner = Scan(mBegin);
     KNyxFieldInstance* record = nullptr;
     std::string values;
-    size_t lastValue = 0;
+    bool isArrayOpen = false; // the last value is an array, whose elements are the next block
     std::string_view text;
     for (;;) {
         KFieldScanner::EToken token = scanner.Next(text);
@@ -239,16 +239,18 @@ bool KNyxFieldList::AsciiParse()
             std::memcpy(copy, values.data(), values.size());
             record->mValues = copy;
             values.clear();
+            isArrayOpen = false;
         }
         if (token == KFieldScanner::eEnd)
             return true;
         if (token == KFieldScanner::eName || !record)
             record = &AddRecord(token == KFieldScanner::eName ? text : "");
         if (token == KFieldScanner::eValue && record->mValueCount < INT_MAX) {
-            lastValue = values.size();
+            const size_t start = values.size();
             AppendUnescaped(values, text);
             values += '\0';
-            if (values[lastValue] == '*')
+            isArrayOpen = values[start] == '*';
+            if (isArrayOpen)
                 values.append(sizeof(KTextArrayPlace), '\0');
             ++record->mValueCount;
         } else if (token == KFieldScanner::eBlock) {
@@ -256,8 +258,9 @@ bool KNyxFieldList::AsciiParse()
             place.mEnd = scanner.PassBlock();
             record->mBlockBegin = place.mBegin;
             record->mBlockEnd = place.mEnd;
-            if (!values.empty() && values[lastValue] == '*')
+            if (isArrayOpen)
                 std::memcpy(values.data() + values.size() - sizeof place, &place, sizeof place);
+            isArrayOpen = false;
         }
     }
 }
