@@ -1,0 +1,257 @@
+#include "nyxfilesdk/fileio/directory.h"
+#include "nyxfilesdk/fileio/field_file_state.h"
+#include "nyxfilesdk/fileio/field_header.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/platform/file_system.h"
+
+#include <iterator>
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+KString WithExtension(const char* name)
+{
+    return TestQZFileExtension(name) ? KString(name) : KString(name) + ".nyx";
+}
+
+int GetWritableVersion(int version) { return version == 5800 || version == 7000 ? version : 6100; }
+
+} // namespace
+
+/// Takes the names of the file that is opened or created: its folder is what relative paths start from.
+void KNyxImpl::SetNames(const KString& givenName, const KString& fullFileName)
+{
+    mGivenName = givenName;
+    mFullFileName = fullFileName;
+    mProjectDirectory = ExtractDirectoryFromFilePath(fullFileName);
+    mFileName = ExtractFileName(fullFileName, true);
+}
+
+/// Opens for reading and writing, or else for reading.
+bool KNyxImpl::OpenStream(const KString& name)
+{
+    mOpenMode = mStream->Open(name, "r+b") ? eReadWrite : eReadOnly;
+    return mOpenMode == eReadWrite || mStream->Open(name, "rb");
+}
+
+/// The end of every way to open a file.
+bool KNyxImpl::FinishOpen(KNyxReader* reader, bool needsHeader, bool checkCrc, bool openMainSection,
+                          KNyxFileHeaderInfo* info)
+{
+    mReader = reader;
+    mWriter = nullptr;
+    if (!IsOpened()) {
+        SetError(KNyx::eFileNotOpened, KString("Unable to open file ") + mFullFileName);
+        return false;
+    }
+    if (ReadHeader(needsHeader, checkCrc, openMainSection, info))
+        return true;
+    mStream->Close();
+    return false;
+}
+
+bool KNyx::ProjectOpen(const char* name, KNyxReader* reader, bool checkCrc, bool openMainSection,
+                       KNyxFileHeaderInfo* info)
+{
+    ProjectReset();
+    const KString fullName = WithExtension(name);
+    mImpl->SetNames(fullName, fullName);
+    // Very old projects are folders.
+    const KString folder = GetDataDirectory(false);
+    for (const char* project : {"Project.txt", "Project.bin"}) {
+        if (!folder.IsEmpty() && mImpl->OpenStream(folder + project)) {
+            mImpl->SetNames(fullName, folder + project);
+            mImpl->mFileName = "Project";
+            return mImpl->FinishOpen(reader, true, checkCrc, openMainSection, info);
+        }
+    }
+    mImpl->OpenStream(fullName);
+    return mImpl->FinishOpen(reader, true, checkCrc, openMainSection, info);
+}
+
+bool KNyx::ProjectOpen(KFile* file, KNyxReader* reader, bool checkCrc, bool openMainSection,
+                       KNyxFileHeaderInfo* info)
+{
+    constexpr KNyxImpl::EOpenMode kModes[] = {KNyxImpl::eReadOnly, KNyxImpl::eCreated, KNyxImpl::eReadWrite,
+                                              KNyxImpl::eCreated}; // by kFileMode
+    ProjectReset();
+    if (file->GetFileMode() < 0 || file->GetFileMode() >= int(std::size(kModes)))
+        return false;
+    const KString& name = file->GetFullFileName();
+    const KString fullName = name.IsEmpty() ? name : WithExtension(name);
+    mImpl->SetNames(fullName, fullName);
+    mImpl->mOpenMode = kModes[file->GetFileMode()];
+    mImpl->mStream->Open(file);
+    return mImpl->FinishOpen(reader, true, checkCrc, openMainSection, info);
+}
+
+bool KNyx::ProjectOpen(void* buffer, unsigned long size, KNyxReader* reader, bool checkCrc,
+                       bool openMainSection, KNyxFileHeaderInfo* info)
+{
+    ProjectReset();
+    mImpl->mOpenMode = KNyxImpl::eReadWrite;
+    mImpl->mStream->Open(buffer, size, false);
+    return mImpl->FinishOpen(reader, true, checkCrc, openMainSection, info);
+}
+
+bool KNyx::ProjectOpenDirect(const char* name, KNyxReader* reader, bool checkCrc, bool openMainSection,
+                             KNyxFileHeaderInfo* info)
+{
+    ProjectReset();
+    mImpl->SetNames(name, name);
+    mImpl->OpenStream(name);
+    return mImpl->FinishOpen(reader, false, checkCrc, openMainSection, info);
+}
+
+/// The beginning of every way to create a file.
+void KNyxImpl::BeginCreate(KNyxWriter* writer, int version, bool isBinary, bool isEncrypted)
+{
+    mFile.ProjectReset();
+    mReader = nullptr;
+    mWriter = writer;
+    mOpenMode = eCreated;
+    mIsBinary = isBinary;
+    mIsEncrypted = isBinary && isEncrypted;
+    mFileVersion = GetWritableVersion(version);
+}
+
+bool KNyx::ProjectCreateEmpty(const char* name, KNyxWriter* writer, int version, bool isBinary,
+                              bool isEncrypted)
+{
+    mImpl->BeginCreate(writer, version, isBinary, isEncrypted);
+    KLib_GetCurrentLocalTime(mImpl->mCreationTime);
+    const KString fullName = TestFileExtension(name, "tmp") ? KString(name) : WithExtension(name);
+    mImpl->SetNames(fullName, fullName);
+    mImpl->mFileName = ExtractFileName(name, true);
+    if (!mImpl->mStream->Open(fullName, isBinary ? "w+b" : "w+t")) {
+        mImpl->SetError(eFileNotCreated, KString("Unable to create file ") + fullName);
+        return false;
+    }
+    // The folder of data belongs to the file that was there before.
+    if (TestQZFileExtension(fullName))
+        KDir().Delete(ChangeFileExtension(fullName, ".nyd"));
+    return true;
+}
+
+bool KNyx::ProjectCreate(const char* name, KNyxWriter* writer, bool isBinary, bool isEncrypted,
+                         KNyxFileHeaderInfo* info)
+{
+    return ProjectCreateEmpty(name, writer, info ? info->mFileVersion : 0, isBinary, isEncrypted) &&
+           ProjectWriteHeader(info);
+}
+
+bool KNyx::ProjectCreate(void* buffer, unsigned int size, KNyxWriter* writer, bool isBinary, bool isEncrypted,
+                         KNyxFileHeaderInfo* info)
+{
+    mImpl->BeginCreate(writer, info ? info->mFileVersion : 0, isBinary, isEncrypted);
+    if (info)
+        info->mFileVersion = mImpl->mFileVersion;
+    KLib_GetCurrentLocalTime(mImpl->mCreationTime);
+    mImpl->mStream->Open(buffer, size, true);
+    return ProjectWriteHeader(info);
+}
+
+bool KNyx::ProjectCreateDirect(const char* name, KNyxWriter* writer, bool isBinary, bool isEncrypted,
+                               KNyxFileHeaderInfo* info)
+{
+    mImpl->BeginCreate(writer, info ? info->mFileVersion : 0, isBinary, isEncrypted);
+    if (info)
+        info->mFileVersion = mImpl->mFileVersion;
+    mImpl->SetNames(name, name);
+    mImpl->mStream->Open(name, isBinary ? "w+b" : "w+t");
+    return ProjectWriteHeader(info);
+}
+
+/// The folder beside the file that has this extension; with "/" at its end, or empty when it is missing.
+KString KNyxImpl::GetDirectory(bool create, const char* extension)
+{
+    if (mGivenName.IsEmpty())
+        return {};
+    const KString folder = MakeFullPathNoClean(ChangeFileExtension(mGivenName, extension), "");
+    if (!create && !KDirectoryExist(folder))
+        return {};
+    if (!KDir().Create(folder))
+        SetError(KNyx::eDirectoryNotCreated, KString("Unable to create directory ") + folder);
+    return folder;
+}
+
+KString KNyx::GetDataDirectory(bool create) { return mImpl->GetDirectory(create, ".nyd"); }
+
+KString KNyx::GetMediaDirectory(bool create)
+{
+    // A file in memory has no place of its own.
+    if (create && mImpl->mMediaDirectory.IsEmpty())
+        mImpl->mMediaDirectory =
+            mImpl->mGivenName.IsEmpty() ? kGetTempPath() : mImpl->GetDirectory(true, ".qmd");
+    return mImpl->mMediaDirectory;
+}
+
+KString KNyx::GetContainerTemplateDirectory(const char* templateName, bool create)
+{
+    KString folder = GetMediaDirectory(create);
+    if (folder.IsEmpty())
+        return folder;
+    folder = MakeFullPath(folder, "templates");
+    KDir().Create(folder);
+    // "a.b.c" lies in "a/b".
+    const KString name = templateName;
+    for (int i = 0; i < name.GetTokenCount(".") - 1; ++i) {
+        const KString part = name.GetToken(i, ".");
+        if (GetIsRelativePath(part)) {
+            folder = MakeFullPath(folder, part);
+            KDir().Create(folder);
+        }
+    }
+    return folder;
+}
+
+const char* KNyx::GetRelativePath(const char* path)
+{
+    return mImpl->mPathResult =
+               nyxsdk_cm_infra::GetRelativePath(MakeFullPathNoClean(mImpl->mProjectDirectory, ""), path);
+}
+
+const char* KNyx::GetRelativeFilePath(const char* path)
+{
+    return mImpl->mPathResult =
+               nyxsdk_cm_infra::GetRelativeFilePath(MakeFullPathNoClean(mImpl->mProjectDirectory, ""), path);
+}
+
+const char* KNyx::GetFullPath(const char* path)
+{
+    return mImpl->mPathResult = MakeFullPath(mImpl->mProjectDirectory, path);
+}
+
+const char* KNyx::GetFullFilePath(const char* path) { return GetFullPath(path); }
+
+const char* KNyx::GetTmpProjectName(const char* name)
+{
+    thread_local KString result;
+    return result = ChangeFileExtension(WithExtension(name), ".tmp");
+}
+
+bool KNyx::SwapFromTmpProject(const char* name, KString* errorText)
+{
+    const KString fullName = WithExtension(name);
+    const KString temporary = GetTmpProjectName(name);
+    auto fail = [&](const KString& text) {
+        if (errorText)
+            *errorText = text;
+        return false;
+    };
+    const bool isReplacing = FileExist(fullName);
+    if ((isReplacing && FileIsReadOnly(fullName)) || !platform::Rename(temporary, fullName, true)) {
+        return fail(isReplacing ? KString("Can't overwrite ") + fullName + ". File is read-only."
+                                : KString("Failed at renaming the new saved ") + temporary + " file to " +
+                                      fullName + "   Current saved file will be named " + temporary);
+    }
+    const KString data = ChangeFileExtension(fullName, ".nyd");
+    if (isReplacing && KDirectoryExist(data) && !KDirectoryRemove(data, true))
+        return fail(KString("Failed at remove the older version of the file ") + data +
+                    ". File will remain on disk");
+    return true;
+}
+
+} // namespace nyxsdk_cm_infra
