@@ -263,3 +263,64 @@ TEST(FieldProject, CreatesFilesAndFolders)
     EXPECT_STREQ(file.GetContainerTemplateDirectory("a.b.c", true), (name + ".qmd/templates/a/b").c_str());
     EXPECT_TRUE(std::filesystem::is_directory(name + ".qmd/templates/a/b"));
 }
+
+TEST(FieldProject, ExtractsEmbeddedFiles)
+{
+    KTemporaryFolder folder;
+    const std::string path = folder / "scene.nyx";
+    WriteText(folder / "1/a.png", "one");
+    WriteText(folder / "2/a.png", "two");
+    KNyx file;
+    ASSERT_TRUE(file.ProjectCreate(path.c_str(), nullptr, true, false));
+    const std::string one = folder / "1/a.png", two = folder / "2/a.png";
+    for (const std::string& name : {one, two}) {
+        file.FieldWriteBegin("Content");
+        EXPECT_TRUE(file.FieldWriteEmbeddedFile(name.c_str(), ""));
+        file.FieldWriteEnd();
+    }
+    file.FieldWriteR("Content", "three", 5);
+    file.FieldWriteR("Content", "", 0);
+    file.ProjectClose();
+
+    WriteText(folder / "scene.qmd/a.png", "overwritten");
+    WriteText(folder / "scene.qmd/empty", "kept");
+    ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
+    const struct
+    {
+        int record;
+        std::string storedName;
+        const char* usedName; // null when there is none
+        bool isCreated;
+        const char* text;
+    } cases[] = {
+        {0, one, "scene.qmd/a.png", true, "one"},
+        {1, two, "scene.qmd/1/a.png", true, "two"},
+        {1, two, "scene.qmd/1/a.png", false, "two"},
+        {0, one, "scene.qmd/a.png", false, "one"},
+        {2, "C:\\x\\A.png", "scene.qmd/A.png", true, "three"},
+        {2, "x/..", nullptr, false, ""},
+        {2, "x/", nullptr, false, ""},
+        {3, "empty", nullptr, false, ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.storedName);
+        KString name = c.storedName.c_str(), relativeName;
+        bool isCreated = true;
+        ASSERT_TRUE(file.FieldReadBegin("Content", c.record));
+        EXPECT_EQ(file.FieldReadEmbeddedFile(name, relativeName, nullptr, &isCreated), c.usedName != nullptr);
+        EXPECT_EQ(isCreated, c.isCreated);
+        if (c.usedName) {
+            relativeName.ReplaceAll('\\', '/');
+            EXPECT_STREQ(relativeName, c.usedName);
+            EXPECT_EQ(name, folder / c.usedName);
+            EXPECT_EQ(ReadText(folder / c.usedName), c.text);
+        }
+    }
+    EXPECT_TRUE(file.GetHaveLoadedEmbededFile());
+    EXPECT_EQ(ReadText(folder / "scene.qmd/empty"), "kept");
+
+    KString name = "a.png", relativeName;
+    ASSERT_TRUE(file.FieldReadBegin("Content", 2));
+    EXPECT_TRUE(file.FieldReadEmbeddedFile(name, relativeName, (folder / "media").c_str()));
+    EXPECT_STREQ(relativeName, "media\\a.png");
+}
