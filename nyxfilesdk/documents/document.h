@@ -56,8 +56,8 @@ public:
     void GetDocumentPathToRootDocument(KArrayTemplate<KNyxDocument*>& path, bool clear);
 
     /// May be null. The document owns it.
-    KNyxDocumentInfo* GetDocumentInfo() const { return mDocumentInfo.get(); }
-    /// Destroys the information that the document had.
+    KNyxDocumentInfo* GetDocumentInfo() const { return mDocumentInfo; }
+    /// Takes the information over, also from another document, and destroys the one that was there.
     void SetDocumentInfo(KNyxDocumentInfo* info);
 
     // The peripheral stores the content of members away and brings it back. It is not owned.
@@ -86,7 +86,6 @@ public:
 
 protected:
     KNyxDocument(KNyxSdkManager& manager, const char* name);
-    ~KNyxDocument() override;
     /// Copies the peripheral and the current take, but neither the name nor the properties.
     KNyxDocument& operator=(const KNyxDocument& other);
 
@@ -99,10 +98,14 @@ protected:
     KString mCurrentTakeName;
 
 private:
+    friend class KNyxDocumentInfo;
+
+    int MoveContent(int (KNyxObject::*move)());
+
     KNyxProperty mRootMembers;
     KNyxPeripheral* mPeripheral = nullptr;
     KError mError;
-    KNyxObjectPtr<KNyxDocumentInfo> mDocumentInfo;
+    KNyxDocumentInfo* mDocumentInfo = nullptr;
 };
 
 } // namespace nyxsdk_cm_infra

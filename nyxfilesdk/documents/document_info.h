@@ -8,6 +8,7 @@
 namespace nyxsdk_cm_infra
 {
 
+class KNyxDocument;
 class KNyxThumbnail;
 
 /// Says what a document is about, where it lies, and which programs made it and saved it last.
@@ -51,9 +52,13 @@ public:
 
 protected:
     bool ConstructProperties(bool forceSet) override;
+    void Destruct(bool recursive, bool dependents) override;
 
 private:
+    friend class KNyxDocument;
+
     KNyxThumbnail* mSceneThumbnail = nullptr;
+    KNyxDocument* mDocument = nullptr; // the one that owns this
 };
 
 } // namespace nyxsdk_cm_infra

@@ -209,26 +209,8 @@ int KNyxObject::IncUpdateId(eNyxUpdateIdType type)
     return GetUpdateId(type);
 }
 
-bool KNyxObject::PropertyNotify(eNyxPropertyNotify kind, KNyxProperty* property)
-{
-    if (kind == ePropertySet) {
-        IncUpdateId(eUpdateIdObject);
-        Emit(KNyxObjectPropertyChanged(*property));
-    }
-    return true;
-}
-
-bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
-{
-    if (event.GetType() == eConnecting || event.GetType() == eDisconnecting)
-        IncUpdateId(eUpdateIdObject);
-    return true;
-}
-
-KNyxPeripheral* KNyxObject::GetPeripheral() { return nullptr; }
 bool KNyxObject::Evaluate(KNyxProperty&, const KNyxEvaluationInfo*) { return false; }
 void KNyxObject::UpdateChannelFromProperties(KNyxTakeNode*) {}
-void KNyxObject::SetDocument(KNyxDocument*) {}
 
 const char* KNyxObject::Localize(const char* id, const char* defaultText) const
 {
@@ -345,15 +327,5 @@ void* KNyxObject::GetUserDataPtr(uint64_t id) const
     }
     return nullptr;
 }
-
-void KNyxObject::ContentIncrementLockCount() { ++mInternal->mContentLockCount; }
-
-void KNyxObject::ContentDecrementLockCount()
-{
-    if (ContentIsLocked())
-        --mInternal->mContentLockCount;
-}
-
-bool KNyxObject::ContentIsLocked() const { return mInternal->mContentLockCount > 0; }
 
 } // namespace nyxsdk_cm_infra

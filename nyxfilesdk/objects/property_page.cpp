@@ -731,6 +731,15 @@ bool KNyxPropertyPage::GetConnect(ENyxConnectionEnd end, int id, int index, KNyx
     return other;
 }
 
+int KNyxPropertyPage::GetNextConnected(int id) const
+{
+    for (size_t slot = FindSlot(id + 1); slot < mSlots.size(); ++slot) {
+        if (mSlots[slot].entry.Get(kConnect))
+            return mSlots[slot].id;
+    }
+    return -1;
+}
+
 void KNyxPropertyPage::ClearConnectCache(int id)
 {
     if (KNyxPropertyConnect* connect = FindPropertyConnect(id))

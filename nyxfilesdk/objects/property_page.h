@@ -165,6 +165,8 @@ public:
     {
         return GetConnect(eDstEnd, id, index, filter, page, dstId);
     }
+    /// The id of the next property whose links the page holds; -1 for none.
+    int GetNextConnected(int id) const;
     /// Drops the filtered views of the property's links.
     void ClearConnectCache(int id);
 

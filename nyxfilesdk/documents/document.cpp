@@ -1,0 +1,305 @@
+#include "nyxfilesdk/documents/document.h"
+
+#include "nyxfilesdk/documents/document_info.h"
+
+#include <unordered_set>
+#include <vector>
+
+namespace nyxsdk_cm_infra
+{
+
+NYX_REGISTER_CLASS(KNyxDocument)
+
+namespace
+{
+
+constexpr const char* kErrors[] = {
+    "Take error.",
+    "KNyx object is null.",
+    "KNyx object is already owned by the Document.",
+    "KNyx object does not belong to the Document.",
+    "There is no Off-load peripheral associated to the Document.",
+    "Failed to off-load one or more objects.",
+};
+
+/// Whether the inner document is the outer one or lies in it, however deep.
+bool Holds(const KNyxDocument& outer, const KNyxDocument& inner)
+{
+    std::vector<const KNyxDocument*> documents{&inner};
+    std::unordered_set<const KNyxDocument*> known{&inner};
+    while (!documents.empty()) {
+        const KNyxDocument* document = documents.back();
+        documents.pop_back();
+        if (document == &outer)
+            return true;
+        for (int i = 0; const KNyxDocument* parent = document->GetDstObject<KNyxDocument>(i); ++i) {
+            if (known.insert(parent).second)
+                documents.push_back(parent);
+        }
+    }
+    return false;
+}
+
+/// Calls the function with everything that the document holds, also in the documents inside it.
+template <class Function>
+void ForEachHeld(const KNyxDocument& document, Function function)
+{
+    struct KPlace
+    {
+        const KNyxDocument* document;
+        int nextMember;
+    };
+    std::vector<KPlace> places{{&document, 0}};
+    while (!places.empty()) {
+        KPlace& place = places.back();
+        KNyxObject* member = place.document->GetMember(place.nextMember++);
+        if (!member) {
+            places.pop_back();
+            continue;
+        }
+        function(*member);
+        if (const auto* inner = KNyxCast<KNyxDocument>(member))
+            places.push_back({inner, 0});
+    }
+}
+
+/// Calls the function with each object that was made from the given one.
+template <class Function>
+void ForEachInstance(const KNyxObject& object, Function function)
+{
+    for (int i = 0, count = object.GetReferencedByCount(); i < count; ++i) {
+        if (KNyxObject* instance = object.GetReferencedBy(i))
+            function(*instance);
+    }
+}
+
+/// Fills an array, with each item once.
+template <class T>
+class KUniqueItems
+{
+public:
+    explicit KUniqueItems(KArrayTemplate<T*>& array) : mArray(array) { mArray.Empty(); }
+    void Add(T* item)
+    {
+        if (item && mKnown.insert(item).second)
+            mArray.Add(item);
+    }
+
+private:
+    KArrayTemplate<T*>& mArray;
+    std::unordered_set<T*> mKnown;
+};
+
+} // namespace
+
+KNyxDocument::KNyxDocument(KNyxSdkManager& manager, const char* name)
+    : KNyxCollection(manager, name), mError(kErrors, std::size(kErrors))
+{}
+
+KNyxDocument& KNyxDocument::operator=(const KNyxDocument& other)
+{
+    mPeripheral = other.mPeripheral;
+    mCurrentTakeName = other.mCurrentTakeName;
+    return *this;
+}
+
+void KNyxDocument::Construct(const KNyxObject* from)
+{
+    KNyxCollection::Construct(from);
+    SetDocumentInfo(KNyxDocumentInfo::Create(GetNyxSdkManager(), ""));
+    const auto* model = KNyxCast<KNyxDocument>(from);
+    if (mDocumentInfo && model && model->mDocumentInfo)
+        *mDocumentInfo = *model->mDocumentInfo;
+}
+
+void KNyxDocument::Destruct(bool recursive, bool dependents)
+{
+    SetDocumentInfo(nullptr);
+    KNyxCollection::Destruct(recursive, dependents);
+}
+
+bool KNyxDocument::ConstructProperties(bool forceSet)
+{
+    KNyxCollection::ConstructProperties(forceSet);
+    mRootMembers = KNyxProperty::Create(this, "SourceObject", DTReferenceObject);
+    return true;
+}
+
+KNyxObject* KNyxDocument::Clone(KNyxObject* container, ECloneType type) const
+{
+    KNyxDocument* clone = CloneObject(*this, container, type);
+    if (clone)
+        clone->mPeripheral = mPeripheral;
+    return clone;
+}
+
+void KNyxDocument::Clear() { SetDocumentInfo(nullptr); }
+
+void KNyxDocument::SetDocumentInfo(KNyxDocumentInfo* info)
+{
+    if (info == mDocumentInfo)
+        return;
+    if (mDocumentInfo)
+        mDocumentInfo->Destroy();
+    if (info && info->mDocument)
+        info->mDocument->mDocumentInfo = nullptr;
+    mDocumentInfo = info;
+    if (info)
+        info->mDocument = this;
+}
+
+// Members
+
+void KNyxDocument::AddRootMember(KNyxObject* member)
+{
+    AddMember(member);
+    if (IsMember(member) && !IsRootMember(member))
+        mRootMembers.ConnectSrcObject(member);
+}
+
+void KNyxDocument::RootRootRemoveMember(KNyxObject* member)
+{
+    RemoveMember(member);
+    mRootMembers.DisconnectSrcObject(member);
+}
+
+bool KNyxDocument::IsRootMember(KNyxObject* object) const
+{
+    return mRootMembers.IsConnectedSrcObject(object);
+}
+
+bool KNyxDocument::ConnecNotify(const KNyxConnectEvent& event)
+{
+    if (event.GetType() == eConnectRequest && event.GetDst() == GetRootProperty()) {
+        const KNyxProperty& source = event.GetSrc();
+        if (event.GetDirection() == eConnectEventSrc && GetRootProperty().IsConnectedSrc(source))
+            return false;
+        const auto* member = source.IsRoot() ? KNyxCast<KNyxDocument>(source.GetNyxObject()) : nullptr;
+        if (member && Holds(*member, *this))
+            return false;
+    }
+    return KNyxCollection::ConnecNotify(event);
+}
+
+// The documents around this one
+
+void KNyxDocument::SetDocument(KNyxDocument* parent)
+{
+    // A new connection to a parent asks for that same parent once more.
+    KNyxDocument* current = GetDocument();
+    if (parent == current || (parent && Holds(*this, *parent)))
+        return;
+    if (current)
+        DisconnectDstObject(current);
+    if (parent && !IsConnectedDstObject(parent))
+        ConnectDstObject(parent);
+}
+
+KString KNyxDocument::GetPathToRootDocument() const
+{
+    std::vector<const KNyxDocument*> documents;
+    for (const KNyxDocument* document = this; document; document = document->GetDocument())
+        documents.push_back(document);
+    KString path;
+    for (; !documents.empty(); documents.pop_back()) {
+        if (!path.IsEmpty())
+            path += "::";
+        path += documents.back()->GetNameOnly();
+    }
+    return path;
+}
+
+void KNyxDocument::GetDocumentPathToRootDocument(KArrayTemplate<KNyxDocument*>& path, bool clear)
+{
+    if (clear)
+        path.Empty();
+    for (KNyxDocument* document = this; document; document = document->GetDocument())
+        path.InsertAt(0, document);
+}
+
+// Content
+
+int KNyxDocument::UnloadContent() { return MoveContent(&KNyxObject::ContentUnload); }
+int KNyxDocument::LoadContent() { return MoveContent(&KNyxObject::ContentLoad); }
+
+int KNyxDocument::MoveContent(int (KNyxObject::*move)())
+{
+    if (GetMemberCount() == 0)
+        return 0;
+    if (!mPeripheral) {
+        mError.SetLastError(eNoPeripheral, "");
+        return 0;
+    }
+    int count = 0;
+    ForEachMember<KNyxObject>([&](KNyxObject& member) {
+        int result = (member.*move)();
+        if (result == 0)
+            mError.SetLastError(eContentFailed, "");
+        count += result == 1;
+    });
+    return count;
+}
+
+// References
+
+int KNyxDocument::GetReferencedDocuments(KArrayTemplate<KNyxDocument*>& documents) const
+{
+    KUniqueItems found(documents);
+    auto addModel = [&](const KNyxObject& object) {
+        if (const KNyxObject* model = object.GetReferenceTo())
+            found.Add(model->GetDocument());
+    };
+    ForEachHeld(*this, addModel);
+    addModel(*this);
+    return documents.GetCount();
+}
+
+int KNyxDocument::GetReferencedObjects(const KNyxDocument* document,
+                                       KArrayTemplate<KNyxObject*>& objects) const
+{
+    KUniqueItems found(objects);
+    if (!document)
+        return 0;
+    auto addModel = [&](const KNyxObject& object) {
+        KNyxObject* model = object.GetReferenceTo();
+        if (model && model->GetDocument() == document)
+            found.Add(model);
+    };
+    ForEachHeld(*this, addModel);
+    addModel(*this);
+    return objects.GetCount();
+}
+
+int KNyxDocument::GetReferencingDocuments(KArrayTemplate<KNyxDocument*>& documents) const
+{
+    KUniqueItems found(documents);
+    ForEachHeld(*this, [&](const KNyxObject& object) {
+        ForEachInstance(object, [&](const KNyxObject& instance) { found.Add(instance.GetDocument()); });
+    });
+    ForEachInstance(*this, [&](const KNyxObject& instance) {
+        if (instance.GetDocument() != this)
+            found.Add(instance.GetDocument());
+    });
+    return documents.GetCount();
+}
+
+int KNyxDocument::GetReferencingObjects(const KNyxDocument* document,
+                                        KArrayTemplate<KNyxObject*>& objects) const
+{
+    KUniqueItems found(objects);
+    if (!document)
+        return 0;
+    ForEachHeld(*document, [&](KNyxObject& object) {
+        const KNyxObject* model = object.GetReferenceTo();
+        if (model && model->GetDocument() == this)
+            found.Add(&object);
+    });
+    ForEachInstance(*this, [&](KNyxObject& instance) {
+        const KNyxDocument* home = instance.GetDocument();
+        if (home && Holds(*document, *home))
+            found.Add(&instance);
+    });
+    return objects.GetCount();
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,156 @@
+#include "nyxfilesdk/animation/take_node_container.h"
+#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/objects/object_internal.h"
+#include "nyxfilesdk/objects/peripheral.h"
+
+#include <algorithm>
+
+// What ties an object to its surroundings: notifications, its document and its content.
+
+namespace nyxsdk_cm_infra
+{
+
+namespace
+{
+
+/// Objects that follow another one into its document. They wait here for the call that began the move, since
+/// a long chain of them would fill the stack.
+std::vector<KNyxObject*> gFollowing;
+/// The one that is being moved for that call.
+KNyxObject* gFollower = nullptr;
+
+} // namespace
+
+// Notifications
+
+bool KNyxObject::PropertyNotify(eNyxPropertyNotify kind, KNyxProperty* property)
+{
+    if (kind == ePropertySet) {
+        IncUpdateId(eUpdateIdObject);
+        Emit(KNyxObjectPropertyChanged(*property));
+    }
+    KNyxTakeNodeContainer* container = GetTakeNodeContainer();
+    return !container || container == this || container->PropertyNotify(kind, property);
+}
+
+bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
+{
+    // What joins a document, or an object in one, belongs to that document from now on.
+    if (event.GetType() == eConnected && event.GetDirection() == eConnectEventSrc &&
+        event.GetSrc() == mRootProperty && event.GetDst().IsRoot()) {
+        KNyxObject* destination = event.GetDst().GetNyxObject();
+        auto* document = KNyxCast<KNyxDocument>(destination);
+        if (destination && !document)
+            document = destination->GetDocument();
+        if (document)
+            SetDocument(document);
+    }
+    if (event.GetType() == eConnecting || event.GetType() == eDisconnecting)
+        IncUpdateId(eUpdateIdObject);
+    return true;
+}
+
+// The document
+
+KNyxDocument* KNyxObject::GetDocument() const
+{
+    // Every new connection asks for this. An object has few destinations, so a filter would cost more.
+    for (int i = 0, count = mRootProperty.GetDstCount(); i < count; ++i) {
+        KNyxProperty destination = mRootProperty.GetDst(i);
+        if (auto* document =
+                destination.IsRoot() ? KNyxCast<KNyxDocument>(destination.GetNyxObject()) : nullptr)
+            return document;
+    }
+    return nullptr;
+}
+
+KNyxDocument* KNyxObject::GetRootDocument()
+{
+    auto* root = KNyxCast<KNyxDocument>(this);
+    for (KNyxDocument* document = GetDocument(); document; document = document->GetDocument())
+        root = document;
+    return root;
+}
+
+void KNyxObject::SetDocument(KNyxDocument* document)
+{
+    bool isFollower = gFollower == this;
+    if (isFollower)
+        gFollower = nullptr;
+
+    KNyxDocument* current = GetDocument();
+    if (document == current)
+        return;
+    if (current && !DisconnectDstObject(current))
+        return;
+    // Whoever leaves for no document goes alone.
+    if (!document || (!IsConnectedDstObject(document) && !ConnectDstObject(document)))
+        return;
+
+    size_t begin = gFollowing.size();
+    KNyxPropertyPage* page = GetPropertyHandle().GetPage();
+    for (int id = 0; id != -1; id = page->GetNextConnected(id)) {
+        KNyxProperty property = KNyxPropertyHandle(page, id);
+        for (int i = 0, count = property.GetSrcCount(); i < count; ++i) {
+            KNyxProperty source = property.GetSrc(i);
+            if (source.IsRoot() && source.GetNyxObject())
+                gFollowing.push_back(source.GetNyxObject());
+        }
+    }
+    std::reverse(gFollowing.begin() + ptrdiff_t(begin), gFollowing.end());
+    while (!isFollower && gFollowing.size() > begin) {
+        KNyxObject* next = gFollowing.back();
+        gFollowing.pop_back();
+        if (next->GetDocument() == document)
+            continue;
+        KNyxObject* outerFollower = std::exchange(gFollower, next);
+        next->SetDocument(document);
+        gFollower = outerFollower;
+    }
+}
+
+// Content
+
+KNyxPeripheral* KNyxObject::GetPeripheral()
+{
+    KNyxDocument* document = GetDocument();
+    return document ? document->GetPeripheral() : nullptr;
+}
+
+int KNyxObject::ContentLoad()
+{
+    KNyxPeripheral* peripheral = GetPeripheral();
+    bool wasLoaded = ContentIsLoaded();
+    if (!peripheral || (!wasLoaded && !peripheral->RestoreContent(this)))
+        return 0;
+    SetObjectFlags(eContentLoaded, true);
+    ContentIncrementLockCount();
+    return wasLoaded ? 2 : 1;
+}
+
+int KNyxObject::ContentUnload()
+{
+    KNyxPeripheral* peripheral = GetPeripheral();
+    if (!peripheral)
+        return 0;
+    if (!ContentIsLoaded())
+        return 2;
+    ContentDecrementLockCount();
+    if (ContentIsLocked() || !peripheral->StoreContent(this))
+        return 0;
+    ContentClear();
+    SetObjectFlags(eContentLoaded, false);
+    return 1;
+}
+
+void KNyxObject::ContentIncrementLockCount() { ++mInternal->mContentLockCount; }
+
+void KNyxObject::ContentDecrementLockCount()
+{
+    if (ContentIsLocked())
+        --mInternal->mContentLockCount;
+}
+
+bool KNyxObject::ContentIsLocked() const { return mInternal->mContentLockCount > 0; }
+
+} // namespace nyxsdk_cm_infra
