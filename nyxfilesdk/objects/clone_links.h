@@ -1,0 +1,67 @@
+#pragma once
+
+#include "nyxfilesdk/objects/property.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace nyxsdk_cm_infra
+{
+
+// How a clone gets the links of its original.
+
+/// What takes the place of one of the original's sources.
+struct KCloneSource
+{
+    KNyxProperty clone; // may be invalid
+    bool withOriginal;  // the source itself, alone or beside the clone
+};
+
+/// The objects at one end that meet the criteria, by their root properties, and then the properties. Links
+/// that are made later don't change the list.
+inline std::vector<KNyxProperty> ListLinks(ENyxConnectionEnd end, const KNyxProperty& property,
+                                           const KNyxCriteria& criteria)
+{
+    std::vector<KNyxProperty> links;
+    for (const KNyxCriteria& kind : {criteria.ForObjects(), KNyxCriteria::ForProperty()}) {
+        const KNyxPropertyHandle& handle = property.GetPropertyHandle();
+        for (int i = 0, count = handle.GetConnectCount(end, kind.GetFilter()); i < count; ++i)
+            links.push_back(handle.GetConnect(end, kind.GetFilter(), i));
+    }
+    return links;
+}
+
+/// Connects a clone's property to what the function gives for each source of the original's property. False
+/// when a connection could not be made.
+template <class Function>
+bool CloneSources(const KNyxProperty& original, KNyxProperty clone, const KNyxCriteria& criteria,
+                  Function getCloneSource)
+{
+    bool result = true;
+    for (const KNyxProperty& source : ListLinks(eSrcEnd, original, criteria)) {
+        KCloneSource cloneSource = getCloneSource(source);
+        if (cloneSource.clone.IsValid())
+            result &= clone.ConnectSrc(cloneSource.clone);
+        if (cloneSource.withOriginal)
+            result &= clone.ConnectSrc(source);
+    }
+    return result;
+}
+
+/// Connects a clone's property to those destinations of the original's property that pass the test, unless
+/// the clone was made there.
+template <class Test>
+bool CloneDestinations(const KNyxProperty& original, KNyxProperty clone, Test test)
+{
+    bool result = true;
+    std::vector<KNyxProperty> present = ListLinks(eDstEnd, clone, {});
+    for (const KNyxProperty& destination : ListLinks(eDstEnd, original, {})) {
+        if (auto found = std::find(present.begin(), present.end(), destination); found != present.end())
+            present.erase(found);
+        else if (test(destination))
+            result &= clone.ConnectDst(destination);
+    }
+    return result;
+}
+
+} // namespace nyxsdk_cm_infra
