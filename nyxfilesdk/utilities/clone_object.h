@@ -1,0 +1,18 @@
+#pragma once
+
+#include "nyxfilesdk/objects/object.h"
+
+namespace nyxsdk_cm_infra
+{
+
+/// Clones an object, and with it what is connected into it, down to a depth of 1 (the object alone) to 255;
+/// with any other depth nothing is cloned. All clones are made in the container, which may be null.
+///
+/// The policies take the flags of KNyxCloneManager. For the sources that meet the criteria, the clone is
+/// connected to the originals, to their clones, or to both; for the destinations only to the originals.
+/// Returns null when the object can't be cloned.
+NYXSDK_API KNyxObject* KCloneNyxObject(KNyxObject* object, KNyxObject* container, int srcPolicy,
+                                       int dstPolicy, KNyxObject::ECloneType type, KNyxCriteria criteria,
+                                       int depth);
+
+} // namespace nyxsdk_cm_infra
