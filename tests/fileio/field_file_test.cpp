@@ -1,8 +1,6 @@
 #include "nyxfilesdk/fileio/field_file.h"
 
 #include "nyxfilesdk/base/allocation.h"
-#include "nyxfilesdk/base/time_value.h"
-#include "nyxfilesdk/fileio/field_file_state.h"
 
 #include <gtest/gtest.h>
 
@@ -130,31 +128,24 @@ private:
 
 } // namespace
 
-TEST(FieldFile, ReadsBackWhatWasWritten)
+TEST(FieldFile, ReadsBackRandomRecords)
 {
-    for (int form = 0; form < 3; ++form) {
+    for (bool isBinary : {false, true}) {
         for (unsigned seed = 1; seed < 8 && !HasFailure(); ++seed) {
-            SCOPED_TRACE(testing::Message() << "form " << form << ", seed " << seed);
+            SCOPED_TRACE(testing::Message() << (isBinary ? "binary" : "text") << ", seed " << seed);
             KNyx file;
-            KNyxImpl& state = KNyxImpl::Of(file);
-            state.mStream = std::make_unique<KChainedFile>();
-            state.mStream->Open(nullptr, 0, true);
-            state.mIsBinary = form > 0;
-            state.mIsSwapped = form > 1;
             file.Nyx7Support(true);
             file.CompressArrays(seed % 2);
+            ASSERT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, isBinary, seed % 3 == 0));
             KRandomRecords(file, true, seed).VisitBlock(0);
-            state.mRecords.EndList();
+            void* bytes = nullptr;
+            unsigned long size = 0;
+            file.ProjectClose(&bytes, &size);
             ASSERT_EQ(file.GetLastErrorID(), KNyx::eNoError);
 
-            unsigned long size = 0;
-            void* bytes = file.GetMemoryFileInfo(size);
-            state.mMainList =
-                std::make_unique<KNyxFieldList>(*state.mStream, 0, long(size), form > 0, form > 1);
-            ASSERT_TRUE(state.mMainList->Parse());
-            state.mBlock = state.mMainList.get();
+            ASSERT_TRUE(file.ProjectOpen(bytes, size, nullptr));
             KRandomRecords(file, false, seed).VisitBlock(0);
-            state.mMainList.reset();
+            file.ProjectClose();
             NyxSdkFree(bytes);
         }
     }
