@@ -108,6 +108,8 @@ KDataType::KDataType(const char* name, bool add) : mName(name)
 
 void KDataType::Add()
 {
+    if (!mBase)
+        mBase = this;
     KDataType** end = smDataTypes + smDataTypesCount;
     if (end == std::end(smDataTypes))
         return;

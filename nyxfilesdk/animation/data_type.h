@@ -41,10 +41,10 @@ public:
     static int smDataTypesCount;
 
 protected:
-    /// Member names have one letter each and a zero byte between them. Without a base the type is its own.
+    /// Member names have one letter each and a zero byte between them. Without a base the type is its own,
+    /// once it is added.
     constexpr KDataType(const char* name, int size, int memberCount, const char* memberNames, KDataType* base)
-        : mSize(size), mMemberCount(memberCount), mName(name), mBase(base ? base : this),
-          mMemberNames(memberNames)
+        : mSize(size), mMemberCount(memberCount), mName(name), mBase(base), mMemberNames(memberNames)
     {}
     void Add();
 
