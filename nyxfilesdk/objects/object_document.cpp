@@ -29,7 +29,7 @@ bool KNyxObject::PropertyNotify(eNyxPropertyNotify kind, KNyxProperty* property)
         IncUpdateId(eUpdateIdObject);
         Emit(KNyxObjectPropertyChanged(*property));
     }
-    KNyxTakeNodeContainer* container = GetTakeNodeContainer();
+    KNyxObject* container = GetTakeNodeContainer();
     return !container || container == this || container->PropertyNotify(kind, property);
 }
 
