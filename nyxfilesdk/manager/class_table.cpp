@@ -163,7 +163,7 @@ constexpr const char* kWidgets[] = {
 constexpr const char* kKinds[int(KNyxClassKind::eNone)] = {
     "KNyxObject", "KNyxImageConverter", "KNyxNode", "KNyxTexture", "KNyxCluster", "KNyxDocument", "KNyxScene",
     "KNyxSurfaceMaterial", "KNyxNodeAttribute", "KNyxGeometry", "KNyxGeometryWeightedMap", "KNyxConstraint",
-    "KNyxDeformer", "KNyxSkin",
+    "KNyxDeformer", "KNyxSkin", "KNyxLibrary",
 };
 // clang-format on
 

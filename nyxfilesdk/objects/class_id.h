@@ -36,6 +36,7 @@ enum class KNyxClassKind {
     eConstraint,
     eDeformer,
     eSkin,
+    eLibrary,
     eNone,
 };
 

@@ -19,6 +19,20 @@ std::vector<KNyxObject*> gFollowing;
 /// The one that is being moved for that call.
 KNyxObject* gFollower = nullptr;
 
+/// The first document of that kind that the object is connected into.
+KNyxDocument* FindDocument(const KNyxObject& object, KNyxClassKind kind)
+{
+    // Every new connection asks for this. An object has few destinations, so a filter would cost more.
+    const KNyxProperty& root = object.GetRootProperty();
+    for (int i = 0, count = root.GetDstCount(); i < count; ++i) {
+        KNyxProperty destination = root.GetDst(i);
+        KNyxObject* owner = destination.IsRoot() ? destination.GetNyxObject() : nullptr;
+        if (owner && owner->GetClassId().Is(kind))
+            return static_cast<KNyxDocument*>(owner);
+    }
+    return nullptr;
+}
+
 } // namespace
 
 // Notifications
@@ -52,16 +66,16 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
 
 // The document
 
-KNyxDocument* KNyxObject::GetDocument() const
+KNyxDocument* KNyxObject::GetDocument() const { return FindDocument(*this, KNyxClassKind::eDocument); }
+
+// Their headers come later. Both have no other base, so that the pointers are the same.
+KNyxScene* KNyxObject::GetScene() const
 {
-    // Every new connection asks for this. An object has few destinations, so a filter would cost more.
-    for (int i = 0, count = mRootProperty.GetDstCount(); i < count; ++i) {
-        KNyxProperty destination = mRootProperty.GetDst(i);
-        if (auto* document =
-                destination.IsRoot() ? KNyxCast<KNyxDocument>(destination.GetNyxObject()) : nullptr)
-            return document;
-    }
-    return nullptr;
+    return reinterpret_cast<KNyxScene*>(FindDocument(*this, KNyxClassKind::eScene));
+}
+KNyxLibrary* KNyxObject::GetParentLibrary() const
+{
+    return reinterpret_cast<KNyxLibrary*>(FindDocument(*this, KNyxClassKind::eLibrary));
 }
 
 KNyxDocument* KNyxObject::GetRootDocument()

@@ -75,6 +75,19 @@ TEST_F(ObjectDocument, StaysWhereItIsNotLetGo)
     EXPECT_EQ(mA->GetMemberCount(), 0);
 }
 
+TEST_F(ObjectDocument, FindsTheSceneAmongItsDocuments)
+{
+    mManager->RegisterNyxClass<Vault>("Vault", mManager->FindClass("KNyxScene"));
+    Vault* scene = Vault::Create(mManager, "scene");
+    KNyxObject* object = Make("object");
+    object->ConnectDstObject(mA);
+    EXPECT_EQ(object->GetScene(), nullptr);
+    object->ConnectDstObject(scene);
+    EXPECT_EQ(object->GetDocument(), mA);
+    EXPECT_EQ((void*)object->GetScene(), scene);
+    EXPECT_EQ(object->GetParentLibrary(), nullptr);
+}
+
 TEST_F(ObjectDocument, MovesChainsOfAnyLength)
 {
     KNyxObject* first = Make("");
