@@ -1,9 +1,17 @@
 #include "benchmarks/bench.h"
 
 #include "nyxfilesdk/animation/curve.h"
+#include "nyxfilesdk/fileio/field_file.h"
+
+#include <unistd.h>
 
 #include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <memory>
 #include <random>
+#include <string>
 #include <vector>
 
 using namespace nyxsdk_cm_infra;
@@ -118,8 +126,97 @@ void EvaluateFlatCurve(benchmark::State& state)
     }
 }
 
+// ---- Files
+
+constexpr int kCurves = 1000;
+constexpr int kCurveKeys = 1000;
+
+/// The name of a file that goes with the object.
+struct KBenchPath
+{
+    explicit KBenchPath(const char* name)
+        : text((std::filesystem::temp_directory_path() / name).string() + std::to_string(getpid()) + ".nyx")
+    {}
+    ~KBenchPath() { std::remove(text.c_str()); }
+    operator const char*() const { return text.c_str(); }
+
+    const std::string text;
+};
+
+void StoreCurves(const char* path)
+{
+    KFCurve curve;
+    for (int i = 0; i < kCurveKeys; ++i)
+        curve.KeyAppendFast(kPeriod * i, ValueAt(i));
+    KNyx file;
+    file.ProjectCreate(path, nullptr, true, false);
+    for (int i = 0; i < kCurves; ++i) {
+        file.FieldWriteBegin("Channel");
+        file.FieldWriteBlockBegin();
+        curve.NyxStore(&file);
+        file.FieldWriteBlockEnd();
+        file.FieldWriteEnd();
+    }
+    file.ProjectClose();
+}
+
+void RetrieveCurves(const char* path)
+{
+    KNyx file;
+    file.ProjectOpen(path, nullptr);
+    int keys = 0;
+    while (file.FieldReadBegin("Channel")) {
+        file.FieldReadBlockBegin();
+        std::unique_ptr<KFCurve> curve(KFCurveCreate(&file, false, false));
+        keys += curve->KeyGetCount();
+        file.FieldReadBlockEnd();
+        file.FieldReadEnd();
+    }
+    if (keys != kCurves * kCurveKeys)
+        std::abort();
+}
+
+void WriteRecords(const char* path)
+{
+    std::vector<KFCurveKey> keys(kCurveKeys);
+    std::FILE* file = std::fopen(path, "wb");
+    for (int i = 0; i < kCurves; ++i)
+        std::fwrite(keys.data(), sizeof(KFCurveKey), keys.size(), file);
+    std::fclose(file);
+}
+
+void ReadRecords(const char* path)
+{
+    std::FILE* file = std::fopen(path, "rb");
+    for (int i = 0; i < kCurves; ++i) {
+        std::vector<KFCurveKey> keys(kCurveKeys);
+        benchmark::DoNotOptimize(
+            std::fread(static_cast<void*>(keys.data()), sizeof(KFCurveKey), keys.size(), file));
+    }
+    std::fclose(file);
+}
+
+template <auto write>
+void Write(benchmark::State& state)
+{
+    KBenchPath path("curves");
+    for (auto _ : state)
+        write(path);
+}
+
+template <auto write, auto read>
+void Read(benchmark::State& state)
+{
+    KBenchPath path("curves");
+    write(path);
+    for (auto _ : state)
+        read(path);
+}
+
 } // namespace
 
 NYX_BENCHMARK(CurveAppend, AppendToCurve, AppendToVector);
 NYX_BENCHMARK(CurveEvaluateRising, EvaluateCurve<false>, EvaluateFlatCurve<false>);
 NYX_BENCHMARK(CurveEvaluateRandom, EvaluateCurve<true>, EvaluateFlatCurve<true>);
+NYX_BENCHMARK(CurveStore, Write<StoreCurves>, Write<WriteRecords>);
+NYX_BENCHMARK(CurveRetrieve, (Read<StoreCurves, RetrieveCurves>), (Read<WriteRecords, ReadRecords>));

@@ -388,6 +388,8 @@ void KNyxFieldList::ResetPosition()
 
 char KNyxFieldList::GetValueType() const
 {
+    if (mIsBinary && mRemainingCount > 0)
+        return *mNextValue;
     char code = PeekValue().mCode;
     return code ? code : 'S';
 }

@@ -1,4 +1,5 @@
 #include "nyxfilesdk/animation/curve.h"
+#include "tests/fileio/memory_field_file.h"
 
 #include <gtest/gtest.h>
 
@@ -58,12 +59,13 @@ private:
     {
         int index = KeyGetCount();
         mTime += KTime::kTicksPerSecond / 10 * (1 + Pick(20));
-        float value = PickNumber(-10, 10);
+        float value = index > 0 && Pick(4) == 0 ? KeyGetValue(index - 1) : PickNumber(-10, 10);
         unsigned kind;
         do
             kind = 1u << Pick(5);
         while (!(kind & kinds));
         unsigned broken = eTangentBreak * unsigned(Pick(2));
+        unsigned clamp = eTangentClamp * unsigned(Pick(2));
         if (kind == eSteps)
             KeySet(index, mTime, value, eInterpolationConstant, eConstantNext * unsigned(Pick(2)));
         else if (kind == eLines)
@@ -72,7 +74,7 @@ private:
             KeySetTCB(index, mTime, value, PickNumber(-1, 1), PickNumber(-1, 1), PickNumber(-1, 1));
         else
             KeySet(index, mTime, value, eInterpolationCubic,
-                   (kind == eAutos ? eTangentAuto : eTangentUser) | broken);
+                   (kind == eAutos ? eTangentAuto | clamp : +eTangentUser) | broken);
     }
 
     void SetRandomTangents(int index, bool isWeighted)
@@ -107,7 +109,19 @@ struct KEdit
 
 constexpr unsigned kAll = eSteps | eLines | eAutos | eUsers | eTCBs;
 
+template <bool isBinary, bool olderKeyVersion>
+KTimeSpan SaveAndLoad(KRandomCurve& curve)
+{
+    KMemoryFieldFile file(isBinary,
+                          [&](KNyx& file) { curve.NyxStore(&file, false, false, olderKeyVersion); });
+    curve.NyxRetrieve(&file);
+    return {curve.GetStart(), curve.GetStop()};
+}
+
 const KEdit kEdits[] = {
+    {"save and load", kAll, SaveAndLoad<true, false>},
+    {"save and load text", kAll, SaveAndLoad<false, false>},
+    {"save and load older keys", eSteps | eLines | eAutos | eUsers, SaveAndLoad<true, true>},
     {"insert a key", eSteps | eLines | eUsers,
      [](KRandomCurve& curve) {
          KTime time = curve.PickTime();
@@ -197,9 +211,13 @@ TEST(CurveShape, StaysThroughEdits)
             KRandomCurve curve(seed, kinds, isWeighted);
             KTimeSpan span = edit.edit(curve);
             // Weights have four digits.
-            ASSERT_LT(curve.GetChange(span.GetStart(), span.GetStop()), isWeighted ? 0.01f : 1e-4f)
-                << edit.name << ", seed " << seed;
-            ASSERT_TRUE(curve.CheckCurve());
+            EXPECT_TRUE(curve.CheckCurve());
+            if (float change = curve.GetChange(span.GetStart(), span.GetStop());
+                !(change < (isWeighted ? 0.01f : 1e-4f))) {
+                ADD_FAILURE() << "To " << edit.name << " changes the curve with seed " << seed << " by "
+                              << change;
+                break;
+            }
         }
     }
 }
