@@ -79,6 +79,9 @@ public:
     static KNyxObject* TypedClone(const kNyxClassId& classId, const KNyxObject& source, KNyxObject* container,
                                   int cloneType);
 
+    /// The object when it is of the class. An ancestor's create function makes others, which are destroyed.
+    static KNyxObject* CastOrDestroy(KNyxPlug* plug, const kNyxClassId& classId);
+
     template <class T>
     static T* Clone(const T& source, KNyxObject* container, typename T::ECloneType type, bool assignInstances)
     {

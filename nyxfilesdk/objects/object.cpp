@@ -33,15 +33,6 @@ void CopyChildren(const KNyxProperty& target, const KNyxProperty& source)
     }
 }
 
-/// The object when it is of the class. An ancestor's create function makes others, which are destroyed.
-KNyxObject* CheckClass(KNyxPlug* plug, const kNyxClassId& classId)
-{
-    if (!plug || plug->Is(classId))
-        return static_cast<KNyxObject*>(plug);
-    plug->Destroy();
-    return nullptr;
-}
-
 } // namespace
 
 NYX_REGISTER_CLASS(KNyxObject)
@@ -69,9 +60,17 @@ KNyxPlug* KNyxClassPattern::Construct(KNyxObject* object, const KNyxPlug* from)
     return object;
 }
 
+KNyxObject* KNyxClassPattern::CastOrDestroy(KNyxPlug* plug, const kNyxClassId& classId)
+{
+    if (!plug || plug->Is(classId))
+        return static_cast<KNyxObject*>(plug);
+    plug->Destroy();
+    return nullptr;
+}
+
 KNyxObject* KNyxClassPattern::Create(const kNyxClassId& classId, KNyxSdkManager* manager, const char* name)
 {
-    return manager ? CheckClass(manager->CreateClass(classId, name), classId) : nullptr;
+    return manager ? CastOrDestroy(manager->CreateClass(classId, name), classId) : nullptr;
 }
 
 KNyxObject* KNyxClassPattern::Create(const kNyxClassId& classId, KNyxObject* container, const char* name)
@@ -84,13 +83,13 @@ KNyxObject* KNyxClassPattern::Create(const kNyxClassId& classId, KNyxObject* con
 KNyxObject* KNyxClassPattern::CreateForClone(const kNyxClassId& classId, KNyxSdkManager* manager,
                                              const char* name, const KNyxObject* from)
 {
-    return manager ? CheckClass(manager->CreateClassFrom(classId, name, from), classId) : nullptr;
+    return manager ? CastOrDestroy(manager->CreateClassFrom(classId, name, from), classId) : nullptr;
 }
 
 KNyxObject* KNyxClassPattern::TypedClone(const kNyxClassId& classId, const KNyxObject& source,
                                          KNyxObject* container, int cloneType)
 {
-    return CheckClass(source.Clone(container, KNyxObject::ECloneType(cloneType)), classId);
+    return CastOrDestroy(source.Clone(container, KNyxObject::ECloneType(cloneType)), classId);
 }
 
 void KNyxClassPattern::ConnectTo(KNyxObject* container, KNyxObject* object)

@@ -73,6 +73,13 @@ T* KNyxCheckedCast(KNyxPlug* object)
     return KNyxCast<T>(object);
 }
 
+/// As KNyxCast, but an object of another class is destroyed.
+template <class T>
+T* KNyxCastOrDestroy(KNyxPlug* object)
+{
+    return static_cast<T*>(KNyxClassPattern::CastOrDestroy(object, T::ClassId));
+}
+
 /// Destroys the object, with neither flag, when it lets go of it.
 struct KNyxObjectDestroyer
 {
