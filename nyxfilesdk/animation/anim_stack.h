@@ -1,0 +1,48 @@
+#pragma once
+
+#include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/documents/collection.h"
+#include "nyxfilesdk/objects/typed_property.h"
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxTakeInfo;
+class KNyxThumbnail;
+
+/// One animation of a scene: its members are the layers, which are combined in their order.
+class NYXSDK_API KNyxAnimStack : public KNyxCollection
+{
+    NYX_OBJECT_CLASS(KNyxAnimStack, KNyxCollection)
+
+public:
+    KNyxTypedProperty<KString> Description;
+    KNyxTypedProperty<KTime> LocalStart;
+    KNyxTypedProperty<KTime> LocalStop;
+    KNyxTypedProperty<KTime> ReferenceStart;
+    KNyxTypedProperty<KTime> ReferenceStop;
+
+    KTimeSpan GetLocalTimeSpan() const { return {LocalStart.Get(), LocalStop.Get()}; }
+    void SetLocalTimeSpan(const KTimeSpan& span);
+    KTimeSpan GetReferenceTimeSpan() const { return {ReferenceStart.Get(), ReferenceStop.Get()}; }
+    void SetReferenceTimeSpan(const KTimeSpan& span);
+
+    /// Brings the defaults of all properties back, then takes the spans and the thumbnail of the take.
+    void Reset(const KNyxTakeInfo* take = nullptr);
+
+    /// Not owned.
+    KNyxThumbnail* GetTakeThumbnail() const { return mThumbnail; }
+    void SetTakeThumbnail(KNyxThumbnail* thumbnail) { mThumbnail = thumbnail; }
+
+    KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
+    virtual KNyxAnimStack* GetAnimStack() { return this; }
+
+protected:
+    KNyxAnimStack& operator=(const KNyxAnimStack& other);
+    bool ConstructProperties(bool forceSet) override;
+
+private:
+    KNyxThumbnail* mThumbnail = nullptr;
+};
+
+} // namespace nyxsdk_cm_infra
