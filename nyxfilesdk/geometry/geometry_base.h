@@ -1,0 +1,72 @@
+#pragma once
+
+#include "nyxfilesdk/geometry/layer_container.h"
+
+namespace nyxsdk_cm_infra
+{
+
+/// What geometries and their shapes share: control points, with normals, tangents and binormals in the first
+/// layer.
+class NYXSDK_API KNyxGeometryBase : public KNyxLayerContainer
+{
+    NYX_OBJECT_CLASS(KNyxGeometryBase, KNyxLayerContainer)
+
+public:
+    // The box around the control points, as of the last ComputeBBox.
+    KNyxTypedProperty<nyxVectorTemplate3<double>> BBoxMin, BBoxMax;
+    void ComputeBBox();
+
+    /// Makes new control points, all zero, also their weights.
+    virtual void InitControlPoints(int count);
+    // An index beyond the last point makes points up to it.
+    virtual void SetControlPointAt(const KNyxVector4& point, int index);
+    /// Changes nothing unless the first layer has normals.
+    virtual void SetControlPointAt(const KNyxVector4& point, const KNyxVector4& normal, int index,
+                                   bool search = false);
+    /// With search, an indexed element uses an equal normal that it has already.
+    virtual void SetControlPointNormalAt(const KNyxVector4& normal, int index, bool search = false);
+    virtual int GetControlPointsCount() const { return mControlPoints.GetCount(); }
+    /// x, y, z and the weight of rational geometry. Null when there are none.
+    virtual KNyxVector4* GetControlPoints() const { return mControlPoints.GetArray(); }
+    /// Keeps the points; new ones are zero.
+    virtual void SetControlPointCount(int count);
+
+    // Vectors of the first layer, which is made as needed. Init gives one zero vector for each control point
+    // or, with a count that is neither 0 nor theirs, for each polygon vertex.
+
+    void InitNormals(int count = 0);
+    void InitTangents(int count = 0);
+    void InitBinormals(int count = 0);
+    // These copy the source's, if it has any.
+    void InitNormals(const KNyxGeometryBase* source);
+    void InitTangents(const KNyxGeometryBase* source);
+    void InitBinormals(const KNyxGeometryBase* source);
+
+    using KVectorArray = KNyxLayerElementArrayTemplate<KNyxVector4>;
+    using KIndexArray = KNyxLayerElementArrayTemplate<int>;
+    /// Null without normals.
+    KVectorArray* GetNormals() const;
+    // False, with a null array, when there is none.
+    bool GetNormals(KVectorArray** array) const;
+    bool GetTangents(KVectorArray** array) const;
+    bool GetBinormals(KVectorArray** array) const;
+    // Only elements that use indices have them.
+    bool GetNormalsIndices(KIndexArray** array) const;
+    bool GetTangentsIndices(KIndexArray** array) const;
+    bool GetBinormalsIndices(KIndexArray** array) const;
+
+    virtual int MemoryUsage() const;
+    KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
+    void ContentClear() override;
+    bool ContentWriteTo(KNyxStream& stream) const override;
+    bool ContentReadFrom(const KNyxStream& stream) override;
+
+protected:
+    /// Copies the layers and the control points.
+    KNyxGeometryBase& operator=(const KNyxGeometryBase& other);
+    bool ConstructProperties(bool forceSet) override;
+
+    KArrayTemplate<KNyxVector4> mControlPoints;
+};
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "nyxfilesdk/geometry/geometry_base.h"
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxGeometry;
+
+/// Control points that a geometry can be blended into; see KNyxGeometry::AddShape.
+class NYXSDK_API KNyxShape : public KNyxGeometryBase
+{
+    NYX_OBJECT_CLASS(KNyxShape, KNyxGeometryBase)
+
+public:
+    EAttributeType GetAttributeType() const override { return eShape; }
+    KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
+
+protected:
+    void Destruct(bool recursive, bool dependents) override;
+
+private:
+    friend class KNyxGeometry;
+
+    KArrayTemplate<KNyxGeometry*> mGeometries; // those that hold the shape
+};
+
+} // namespace nyxsdk_cm_infra

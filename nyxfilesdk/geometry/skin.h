@@ -1,0 +1,51 @@
+#pragma once
+
+#include "nyxfilesdk/geometry/deformer.h"
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxCluster;
+class KNyxGeometry;
+class KNyxNode;
+
+/// Binds a geometry to nodes that move it. Each of its clusters, which are connected into it, stands for one
+/// such node.
+class NYXSDK_API KNyxSkin : public KNyxDeformer
+{
+    NYX_OBJECT_CLASS(KNyxSkin, KNyxDeformer)
+
+public:
+    void SetDeformAccuracy(double accuracy) { mDeformAccuracy = accuracy; }
+    double GetDeformAccuracy() const { return mDeformAccuracy; }
+
+    // What the skin deforms. Null takes it off.
+    bool SetGeometry(KNyxGeometry* geometry);
+    KNyxGeometry* GetGeometry() const;
+    bool SetNode(KNyxNode* node);
+    KNyxNode* GetNode() const;
+
+    bool AddCluster(KNyxCluster* cluster);
+    /// The cluster lives on. Null when it was no part of the skin.
+    KNyxCluster* RemoveCluster(KNyxCluster* cluster);
+    int GetClusterCount() const;
+    KNyxCluster* GetCluster(int index);
+    const KNyxCluster* GetCluster(int index) const;
+
+    EDeformerType GetDeformerType() const override { return eSkin; }
+    KString GetTypeName() const override { return "Skin"; }
+    KStringList GetTypeFlags() const override;
+    /// Here type 0 gives a skin with the same settings and no clusters.
+    KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
+
+protected:
+    /// Adds copies of the other skin's clusters.
+    KNyxSkin& operator=(const KNyxSkin& other);
+
+private:
+    void CopySettingsFrom(const KNyxSkin& other);
+
+    double mDeformAccuracy = 50.0;
+};
+
+} // namespace nyxsdk_cm_infra
