@@ -21,7 +21,7 @@ class KNyxVector4;
 class NYXSDK_API KNyxTakeNode
 {
 public:
-    enum EError { eCurveNotFound };
+    enum EError : int { eCurveNotFound }; // -1 for none
 
     explicit KNyxTakeNode(const char* name = "Default");
     /// Copies all channels with their curves.

@@ -386,10 +386,14 @@ public:
     KNyxAnimCurveNode* CreateCurveNode(KNyxAnimLayer* layer);
     KNyxAnimCurveNode* GetCurveNode(KNyxAnimLayer* layer, bool createAsNeeded = false,
                                     unsigned int index = 0);
+    /// The first curve of a channel, such as "X"; without a name, of the property's own one.
+    template <class T>
+    T* GetCurve(KNyxAnimLayer* layer, const char* channel = nullptr, bool createAsNeeded = false)
+    {
+        return KNyxCast<T>(GetCurve(T::ClassId, layer, channel, createAsNeeded));
+    }
 
 private:
-    friend class KNyxAnimLayer;
-
     KNyxAnimCurve* GetCurve(const kNyxClassId& curveClass, KNyxAnimLayer* layer, const char* channel,
                             bool createAsNeeded);
 

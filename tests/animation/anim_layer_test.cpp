@@ -99,6 +99,13 @@ TEST_F(AnimationLayers, HoldTheCurveNodesOfProperties)
         EXPECT_EQ(property.GetCurveNode(mLayer, true), node) << name;
         EXPECT_EQ(property.GetCurveNode(mLayer, false, 1), nullptr) << name;
         EXPECT_EQ(property.GetCurveNode(KNyxAnimLayer::Create(mManager, "other")), nullptr) << name;
+
+        EXPECT_EQ(property.GetCurve<KNyxAnimCurveKFCurve>(mLayer), nullptr) << name;
+        const char* channel = count > 0 ? node->GetSrcObject<KNyxAnimCurveNode>(1)->GetName() : nullptr;
+        auto* curve = property.GetCurve<KNyxAnimCurveKFCurve>(mLayer, channel, true);
+        ASSERT_NE(curve, nullptr) << name;
+        EXPECT_EQ(property.GetCurve<KNyxAnimCurveKFCurve>(mLayer, channel, true), curve) << name;
+        EXPECT_EQ(node->GetCurve(channel), curve) << name;
     }
 }
 
