@@ -4,6 +4,7 @@
 #include "nyxfilesdk/base/text.h"
 
 #include <cstdint>
+#include <initializer_list>
 
 namespace nyxsdk_cm_infra
 {
@@ -89,6 +90,14 @@ extern template class KStringListTemplate<KStringListItem>;
 
 /// The list of texts of every interface.
 class NYXSDK_API KStringList : public KStringListTemplate<KStringListItem>
-{};
+{
+public:
+    KStringList() = default;
+    KStringList(std::initializer_list<const char*> texts)
+    {
+        for (const char* text : texts)
+            Add(text);
+    }
+};
 
 } // namespace nyxsdk_cm_infra

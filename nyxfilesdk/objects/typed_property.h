@@ -43,4 +43,11 @@ public:
     }
 };
 
+using KBoolProperty = KNyxTypedProperty<bool>;
+using KIntegerProperty = KNyxTypedProperty<int>;
+using KNumberProperty = KNyxTypedProperty<double>;
+using KVector2Property = KNyxTypedProperty<nyxVectorTemplate2<double>>;
+using KVectorProperty = KNyxTypedProperty<nyxVectorTemplate3<double>>;
+using KStringProperty = KNyxTypedProperty<KString>;
+
 } // namespace nyxsdk_cm_infra

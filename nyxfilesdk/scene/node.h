@@ -71,10 +71,6 @@ public:
         eAttributeNotConnected,
     };
 
-    using KVectorProperty = KNyxTypedProperty<nyxVectorTemplate3<double>>;
-    using KNumberProperty = KNyxTypedProperty<double>;
-    using KBoolProperty = KNyxTypedProperty<bool>;
-
     // ---- Properties. Those of pivots and limits take effect with UpdatePivotsAndLimitsFromProperties.
 
     KVectorProperty LclTranslation;
