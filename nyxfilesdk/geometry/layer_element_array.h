@@ -41,6 +41,8 @@ public:
     bool Resize(int count);
     /// Appends zeroed elements. The buffer grows by doubling.
     bool AddMultiple(int count);
+    /// Becomes that many elements whose bytes are left to be filled in.
+    bool Prepare(int count);
     void Clear() { FreeBuffer(); }
     void Swap(KBaseArray& other) { std::swap(mHeader, other.mHeader); }
 
@@ -192,23 +194,37 @@ protected:
     }
 
 private:
+    /// A copy in another type, handed out by GetLocked.
+    struct KConverted
+    {
+        void* buffer;
+        ENyxType type;
+        int count;
+        ELockMode mode;
+    };
+
     bool HasIndex(int index) const { return unsigned(index) < unsigned(mImplementation->GetArrayCount()); }
-    bool HasType(ENyxType type) const { return type == eUndefined || type == mType; }
-    bool BeginChange(LockAccessStatus::ELockAccessStatus refusal);
-    bool BeginCountChange();
-    const char* FindForReading(const void* item, ENyxType type, int& count) const;
-    void EndReading() const;
+    bool Refuse(LockAccessStatus::ELockAccessStatus status) const;
+    bool CheckArguments(const void* item, ENyxType type) const;
+    // These tell the implementation of the access and leave the locks as they are.
+    bool MayRead() const;
+    bool MayWrite() const;
+    /// No while a pointer to the elements is in use.
+    bool MayChangeCount() const;
+    bool EndChange(bool isDone = true);
+    int Search(const void* item, ENyxType type, int begin, int end) const;
+    bool ConvertBack(const KConverted& converted);
 
     ENyxType mType;
     mutable LockAccessStatus::ELockAccessStatus mStatus = LockAccessStatus::eSuccess;
     mutable int mReadLockCount = 0;
     mutable int mLockMode = eNoLock; // of the pointers from GetLocked
     bool mIsWriteLocked = false;
-    bool mIsWatched = false; // accesses have to be told to the implementation, or there is none
+    bool mIsWatched = false; // the implementation wants to know of accesses, or there is none
     bool mHasGivenDataPtr = false;
     std::unique_ptr<LayerElementArrayImp> mImplementation;
     size_t mStride;
-    KArrayTemplate<void*> mConverted;
+    KArrayTemplate<KConverted> mConverted;
 };
 
 /// The type of an array of T. Colours and vectors share one.
@@ -248,8 +264,8 @@ public:
     using Base::RemoveAt;
     using Base::SetAt;
 
-    int Add(const T& value) { return Base::Add(&value, kType); }
-    int InsertAt(int index, const T& value) { return Base::InsertAt(index, &value, kType); }
+    int Add(T value) { return Base::Add(&value, kType); }
+    int InsertAt(int index, T value) { return Base::InsertAt(index, &value, kType); }
     void SetAt(int index, const T& value)
     {
         if (GetValueType() != kType || !CanWriteAt(index))

@@ -184,14 +184,19 @@ bool Convert(To& to, const From& from)
 
 } // namespace
 
-bool nyxConvertValue(void* destination, ENyxType destinationType, const void* source, ENyxType sourceType)
+bool nyxConvertValue(void* destination, ENyxType destinationType, const void* source, ENyxType sourceType,
+                     size_t count)
 {
     return WithValueType(sourceType, [=]<class From>(std::type_identity<From>) {
         return WithValueType(destinationType, [=]<class To>(std::type_identity<To>) {
-            if constexpr (kConversions[GetValueType<From>()] >> GetValueType<To>() & 1)
-                return Convert(*static_cast<To*>(destination), *static_cast<const From*>(source));
-            else
-                return false;
+            if constexpr (kConversions[GetValueType<From>()] >> GetValueType<To>() & 1) {
+                for (size_t i = 0; i < count; ++i) {
+                    if (!Convert(static_cast<To*>(destination)[i], static_cast<const From*>(source)[i]))
+                        return false;
+                }
+                return true;
+            }
+            return false;
         });
     });
 }

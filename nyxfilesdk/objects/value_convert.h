@@ -9,9 +9,9 @@ namespace nyxsdk_cm_infra
 
 /// Converts a value into one of another type. False, with the destination unchanged, when there is no such
 /// conversion. Both point to valid values; the destination's may matter: a Vector sets the first three
-/// components of a Vector4.
+/// components of a Vector4. Of several values in a row, the first that can't be converted ends the call.
 NYXSDK_API bool nyxConvertValue(void* destination, ENyxType destinationType, const void* source,
-                                ENyxType sourceType);
+                                ENyxType sourceType, size_t count = 1);
 
 /// Numbers compare as numbers, texts by their bytes, file names without regard to case. Never true for
 /// references and types without a value.
