@@ -431,35 +431,8 @@ void KFCurve::AddEvent(int type, int first, int last, int count)
 
 void KFCurve::RunCallbacks()
 {
-    // Callbacks may register and unregister, themselves too: new ones wait for the next change, and places in
-    // the list stay until the outermost run is over.
-    ++mRunningCallbacks;
-    for (int i = 0, count = mCallbacks.GetCount(); i < count; ++i) {
-        if (KCallback callback = mCallbacks[i]; callback.mFunction)
-            callback.mFunction(this, &mEvent, callback.mData);
-    }
+    mCallbacks.Run(this, &mEvent);
     mEvent.Clear();
-    if (--mRunningCallbacks > 0)
-        return;
-    for (int i = mCallbacks.GetCount() - 1; i >= 0; --i) {
-        if (!mCallbacks[i].mFunction)
-            mCallbacks.RemoveAt(i);
-    }
-}
-
-void KFCurve::CallbackRegister(KFCurveCallback callback, void* data) { mCallbacks.Add({callback, data}); }
-
-void KFCurve::CallbackUnregister(KFCurveCallback callback, void* data)
-{
-    int i = mCallbacks.GetCount() - 1;
-    while (i >= 0 && (mCallbacks[i].mFunction != callback || mCallbacks[i].mData != data))
-        --i;
-    if (i < 0)
-        return;
-    if (mRunningCallbacks > 0)
-        mCallbacks[i].mFunction = nullptr;
-    else
-        mCallbacks.RemoveAt(i);
 }
 
 void KFCurve::CallbackEnable(bool enable)

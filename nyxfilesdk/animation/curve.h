@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/animation/curve_callbacks.h"
 #include "nyxfilesdk/animation/curve_event.h"
 #include "nyxfilesdk/animation/curve_key.h"
 #include "nyxfilesdk/animation/curve_key_storage.h"
@@ -40,7 +41,7 @@ struct KFCurvePosition
 };
 
 /// The event lives until all callbacks have run.
-using KFCurveCallback = void (*)(KFCurve* curve, KFCurveEvent* event, void* data);
+using KFCurveCallback = KCurveCallbacks<KFCurve, KFCurveEvent>::Function;
 
 /// A value over time: keys ordered by strictly rising time, and a value of its own for when it has none.
 ///
@@ -335,9 +336,9 @@ public:
     // ---- Changes
 
     /// Callbacks run at each change, in the order of their registration.
-    void CallbackRegister(KFCurveCallback callback, void* data);
+    void CallbackRegister(KFCurveCallback callback, void* data) { mCallbacks.Add(callback, data); }
     /// Takes back the last registration of the pair.
-    void CallbackUnregister(KFCurveCallback callback, void* data);
+    void CallbackUnregister(KFCurveCallback callback, void* data) { mCallbacks.Remove(callback, data); }
     /// While switched off, changes are gathered and then reported as one.
     void CallbackEnable(bool enable);
     void CallbackClear() { mEvent.Clear(); }
@@ -361,11 +362,6 @@ private:
     {
         unsigned mMode = eExtrapolationConstant;
         unsigned mCount = 0;
-    };
-    struct KCallback
-    {
-        KFCurveCallback mFunction; // null: unregistered while callbacks run
-        void* mData;
     };
     struct KSegment;
     struct KTangents
@@ -435,9 +431,8 @@ private:
     unsigned mUpdateId = 0; // selection changes count in the upper half
     int mModifyDepth = 0;
     bool mCallbacksEnabled = true;
-    int mRunningCallbacks = 0;
     KFCurveEvent mEvent; // what the callbacks have not heard of yet
-    KArrayTemplate<KCallback> mCallbacks;
+    KCurveCallbacks<KFCurve, KFCurveEvent> mCallbacks;
 };
 
 /// Gathers all changes made during its own life into one report.
