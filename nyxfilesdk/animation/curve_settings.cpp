@@ -1,5 +1,10 @@
 #include "nyxfilesdk/animation/curve_settings.h"
 
+#include "nyxfilesdk/base/sorted_pairs.h"
+#include "nyxfilesdk/math/vector.h"
+
+#include <algorithm>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -25,5 +30,37 @@ CURVE_SETTING(bool,   PlotTranslationOnRootOnly,                  false)
 CURVE_SETTING(bool,   PreciseTimeDiscontinuities,                 false)
 CURVE_SETTING(bool,   TCB4051EvalMode,                            false)
 // clang-format on
+
+static KSet* gTimeWarps = nullptr;
+
+void KFCurve_SetTWSet(KSet* set) { gTimeWarps = set; }
+
+KFCurveNode* KFCurve_FindTWFromNickNumber(int number)
+{
+    return gTimeWarps ? reinterpret_cast<KFCurveNode*>(gTimeWarps->Get(uint64_t(number))) : nullptr;
+}
+
+bool KFCurve_FindNickNumberFromTW(int& number, KFCurveNode* node)
+{
+    for (int i = 0; node && gTimeWarps && i < gTimeWarps->GetCount(); ++i) {
+        uint64_t key;
+        if (gTimeWarps->GetFromIndex(i, &key) == reinterpret_cast<uint64_t>(node)) {
+            number = int(key);
+            return true;
+        }
+    }
+    return false;
+}
+
+bool AxisAlignmentInEulerAngle(double* origin, double* first, double* second, double* angles)
+{
+    auto vector = [](const double* v) { return KNyxVector4(v[0], v[1], v[2]); };
+    KNyxVector4 result;
+    KNyxVector4::AxisAlignmentInEulerAngle(vector(origin), vector(first), vector(second), result);
+    std::copy_n(static_cast<double*>(result), 3, angles);
+    return true;
+}
+
+void KTrace(const char*, ...) {}
 
 } // namespace nyxsdk_cm_infra

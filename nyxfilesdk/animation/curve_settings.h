@@ -6,6 +6,9 @@
 namespace nyxsdk_cm_infra
 {
 
+class KFCurveNode;
+class KSet;
+
 // Settings of the whole process: change them from one thread. Those without a comment are for hosts; the
 // library does not read them.
 
@@ -49,5 +52,20 @@ NYXSDK_API void KFCURVE_SetPreciseTimeDiscontinuities(bool precise);
 /// Whether the left slope of a TCB key is its right one, as older versions had it.
 NYXSDK_API bool KFCURVE_GetTCB4051EvalMode();
 NYXSDK_API void KFCURVE_SetTCB4051EvalMode(bool older);
+
+// The time warps of the process by their numbers, as files store them. The set belongs to whoever installs
+// it; that one takes it away before the nodes die.
+
+NYXSDK_API void KFCurve_SetTWSet(KSet* set);
+/// Null for a number that the set lacks.
+NYXSDK_API KFCurveNode* KFCurve_FindTWFromNickNumber(int number);
+/// Leaves the number as it is when the set lacks the node.
+NYXSDK_API bool KFCurve_FindNickNumberFromTW(int& number, KFCurveNode* node);
+
+/// Gives the angles that turn the direction from the origin to the first point into that to the second one.
+NYXSDK_API bool AxisAlignmentInEulerAngle(double* origin, double* first, double* second, double* angles);
+
+/// Does nothing.
+NYXSDK_API void KTrace(const char* message, ...);
 
 } // namespace nyxsdk_cm_infra
