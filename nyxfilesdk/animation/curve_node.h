@@ -9,6 +9,7 @@
 namespace nyxsdk_cm_infra
 {
 
+class KChannelValues;
 class KDataType;
 class KFCurveNode;
 class KgeRMatrix;
@@ -31,7 +32,7 @@ private:
 };
 
 /// The event lives until all callbacks have run.
-using KFCurveNodeCallback = void (*)(KFCurveNode* node, KFCurveNodeEvent* event, void* data);
+using KFCurveNodeCallback = KCurveCallbacks<KFCurveNode, KFCurveNodeEvent>::Function;
 
 /// The candidates of a node, of its layers and of all that is below them, to be put back later.
 class NYXSDK_API KFCurveNodeCandidateState
@@ -178,8 +179,8 @@ public:
     bool IsEditable() const { return GetVisibility() && mCurve; }
 
     // Locks count, for the node and for all that is below it and in its layers.
-    void UserLockAdd();
-    void UserLockRemove();
+    void UserLockAdd() { AddUserLocks(1); }
+    void UserLockRemove() { AddUserLocks(-1); }
     bool IsUserLocked() const { return mUserLocks != 0; }
 
     // ---- The curve
@@ -258,7 +259,7 @@ public:
 
     // ---- Evaluation
 
-    /// How many values the functions below write. A child without curve and children keeps one place.
+    /// How many values the functions below write at most. A child without curve and children keeps one place.
     int GetValueCount() const;
     /// The bare curves: no time warp, no layers, no shortest way.
     double* Evaluate(double* values, KTime time, int* last = nullptr) const;
@@ -269,8 +270,14 @@ public:
         return GeneralEvaluate(values, time, last, true);
     }
     /// One layer alone; a quaternion as its four channels.
-    double* EvaluateSpecificLayer(double* values, KTime time, int layerId, int* last = nullptr);
-    double* CandidateEvaluateSpecificLayer(double* values, KTime time, int layerId, int* last = nullptr);
+    double* EvaluateSpecificLayer(double* values, KTime time, int layerId, int* last = nullptr)
+    {
+        return EvaluateLayer(values, time, layerId, last, false);
+    }
+    double* CandidateEvaluateSpecificLayer(double* values, KTime time, int layerId, int* last = nullptr)
+    {
+        return EvaluateLayer(values, time, layerId, last, true);
+    }
 
     // All layers but one, or those before or after one, added to what the caller starts from.
     void EvaluateCurvesExceptLayerRecursiveAdd(double* values, KTime time, int layerId, int* last = nullptr);
@@ -439,8 +446,50 @@ private:
     struct KCallbacks;
 
     void SetFlag(unsigned flag, bool on) { mFlags = on ? mFlags | flag : mFlags & ~flag; }
-    KFCurveNode* LayerCreate(int id, bool destroyOld);
+    void AddUserLocks(int count);
+    KFCurve* GetUnlockedCurve(bool respectLock) const;
+    KFCurveNode* FindStep(std::string_view name) const;
+    void DropTimeWarp();
+    void RunCallbacks(bool lastFirst);
+
+    KFCurveNode* FindPlaceForLayer(int id);
+    KFCurveNode* InsertLayer(int id);
+    KFCurveNode* UnlinkLayer();
+
+    KTime WarpTime(KTime time, bool candidate);
+    int GetTotalCount() const;
+    bool HasRotationCurves() const;
+    double* EvaluateChildren(double* values, KTime time, int* last, bool candidate);
     double* RotationNodeEvaluate(double* values, KTime time, int* last, bool candidate);
+    void CombineWithLayers(double* values, KTime time, bool candidate);
+    double* EvaluateLayer(double* values, KTime time, int layerId, int* last, bool candidate);
+    template <class Test, class Function>
+    void ForLayers(KTime time, int* last, Test test, Function function);
+    template <class Test>
+    void MultiplyAngles(KgeRMatrix& rotation, KTime time, int* last, Test test);
+    template <class Test>
+    void MultiplyQuaternions(KgeQuaternion& rotation, KTime time, int* last, Test test);
+
+    void CopyCandidates(const KFCurveNode& other);
+    void SetValuesWithoutKeys(KTime time, const double* values, int layerId);
+    const double* SetLayerCandidate(KTime time, const double* values, int layerId);
+    KChannelValues GetTotalCandidate() const;
+    void GetOwnCandidateState(KFCurveNodeCandidateState& state) const;
+    void SetOwnCandidateState(const KFCurveNodeCandidateState& state);
+
+    void ReplaceAngles(KFCurveNode* source, KTime start, KTime stop, bool exactSpan, bool keysAtBounds,
+                       KTime offset);
+
+    struct KReading;
+    static KFCurveNode* ReadChannel(KReading reading, KFCurveNode* parent);
+    KFCurveNode* ReadLayer(KReading reading);
+    void ReadBlock(const KReading& reading);
+    void ReadLayerSettings(KNyx& file);
+    void ReadLayersAndTimeWarp(const KReading& reading);
+    KFCurveNode* FindStored(std::string_view name) const;
+    friend KFCurveNode* KFCurveNodeCreate(KNyx* file, KFCurveNode* parent, bool onlyDefaults, bool create,
+                                          bool withColor);
+    friend KFCurveNode* KFCurveNodeLayerCreate(KNyx* file, KFCurveNode* node, bool onlyDefaults);
 
     std::shared_ptr<NameInfo> mNames;
     KArrayTemplate<KFCurveNode*> mChildren;
@@ -454,6 +503,7 @@ private:
     std::unique_ptr<KCallbacks> mCallbacks; // made for the first one
 
     unsigned mFlags = eExpended | eMultiLayer;
+    bool mIsWarping = false; // it is being asked for a time
     bool mUseQuaternion = false;
     int mRotationOrder = 0;
     int mLayerType = eLayerUntyped;
