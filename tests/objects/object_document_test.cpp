@@ -1,3 +1,4 @@
+#include "nyxfilesdk/animation/take_node_container.h"
 #include "nyxfilesdk/documents/document.h"
 #include "tests/objects/manager_test.h"
 #include "tests/objects/test_peripheral.h"
@@ -29,6 +30,44 @@ public:
 };
 
 NYX_REGISTER_CLASS(Vault)
+
+/// Refuses every change of a value, also for an object that it animates.
+class Frozen : public KNyxTakeNodeContainer
+{
+    NYX_OBJECT_CLASS(Frozen, KNyxTakeNodeContainer)
+
+public:
+    bool PropertyNotify(eNyxPropertyNotify kind, KNyxProperty*) override
+    {
+        return kind != ePropertySetRequest;
+    }
+};
+
+NYX_REGISTER_CLASS(Frozen)
+
+class Animated : public KNyxObject
+{
+    NYX_OBJECT_CLASS(Animated, KNyxObject)
+
+public:
+    KNyxTakeNodeContainer* GetTakeNodeContainer() override { return mContainer; }
+
+    KNyxTakeNodeContainer* mContainer = nullptr;
+};
+
+NYX_REGISTER_CLASS(Animated)
+
+TEST_F(ObjectDocument, TakeContainerAnswersForItsObject)
+{
+    mManager->RegisterNyxClass<Frozen>("Frozen", KNyxTakeNodeContainer::ClassId);
+    mManager->RegisterNyxClass<Animated>("Animated", KNyxObject::ClassId);
+    Animated* object = Animated::Create(mManager, "object");
+    KNyxProperty size = KNyxProperty::Create(object, "Size", DTDouble);
+    EXPECT_TRUE(size.Set(1.0));
+    object->mContainer = Frozen::Create(mManager, "container");
+    EXPECT_FALSE(size.Set(2.0));
+    EXPECT_EQ(size.Get<double>(), 1.0);
+}
 
 TEST_F(ObjectDocument, DependentsFollowIntoAnotherDocument)
 {
