@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/allocation.h"
 #include "nyxfilesdk/fileio/chained_file.h"
 #include "nyxfilesdk/fileio/field_value.h"
+#include "nyxfilesdk/platform/file_system.h"
 
 #include <algorithm>
 #include <climits>
@@ -17,12 +18,15 @@ namespace
 
 constexpr size_t kFirstMemory = 4 << 10;
 
-/// Takes the memory of the lists from the library's allocation handlers.
+/// Takes the memory of the lists from the library's allocation handlers. A hostile file can need many times
+/// its own size, and the system may give out more than it has: large blocks must really be there.
 class KHandlerMemory : public std::pmr::memory_resource
 {
     void* do_allocate(size_t size, size_t) override
     {
-        void* block = NyxSdkMalloc(size);
+        constexpr size_t kLargeBlock = 64 << 20;
+        void* block =
+            size < kLargeBlock || size < platform::GetAvailableMemory() ? NyxSdkMalloc(size) : nullptr;
         if (!block)
             throw std::bad_alloc();
         return block;
@@ -227,7 +231,7 @@ bool KNyxFieldList::AreValuesSound(const KNyxFieldInstance& record) const
 /// Text is never corrupt: damage shows in what is found.
 bool KNyxFieldList::AsciiParse()
 {
-    KFieldScanner scanner = Scan(mBegin);
+    KFieldScanner scanner = Scan(mBegin, mEnd);
     KNyxFieldInstance* record = nullptr;
     std::string values;
     bool isArrayOpen = false; // the last value is an array, whose elements are the next block
@@ -265,11 +269,11 @@ bool KNyxFieldList::AsciiParse()
     }
 }
 
-KFieldScanner KNyxFieldList::Scan(long position)
+KFieldScanner KNyxFieldList::Scan(long begin, long end)
 {
     if (!mBlockEnds)
         mBlockEnds = std::make_shared<KFieldBlockEnds>();
-    return KFieldScanner(mStream, position, *mBlockEnds);
+    return KFieldScanner(mStream, begin, end, *mBlockEnds);
 }
 
 KNyxFieldInstance& KNyxFieldList::AddRecord(std::string_view name)
@@ -292,7 +296,7 @@ KNyxFieldInstance& KNyxFieldList::AddRecord(std::string_view name)
 bool KNyxFieldList::SetPositionToFirstBlock(std::string_view name, long& afterPosition)
 {
     if (!mIsBinary) {
-        KFieldScanner scanner = Scan(mBegin);
+        KFieldScanner scanner = Scan(mBegin, mEnd);
         std::string_view text;
         if (scanner.Next(text) != KFieldScanner::eName || text != name)
             return false;

@@ -64,7 +64,7 @@ private:
 class KNyxFieldList
 {
 public:
-    /// The block lies between the two positions; the text form needs the first only.
+    /// The block lies between the two positions.
     KNyxFieldList(KChainedFile& stream, long begin, long end, bool isBinary, bool isSwapped);
 
     /// False when the block is corrupt or too large for the memory.
@@ -125,7 +125,7 @@ private:
     KNyxFieldInstance& AddRecord(std::string_view name);
     bool AreValuesSound(const KNyxFieldInstance& record) const;
     void SetCurrent(KNyxField* field);
-    KFieldScanner Scan(long position);
+    KFieldScanner Scan(long begin, long end);
     KValue PeekValue() const;
     KValue TakeValue();
     char* Allocate(size_t size, size_t alignment = 1);

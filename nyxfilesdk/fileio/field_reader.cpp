@@ -174,7 +174,7 @@ const T* KNyxFieldList::ParseArray(std::string_view text, int& count)
         return nullptr;
 
     T* elements = reinterpret_cast<T*>(Allocate(size_t(announced) * sizeof(T), alignof(T)));
-    KFieldScanner scanner = Scan(place.mBegin);
+    KFieldScanner scanner = Scan(place.mBegin, place.mEnd);
     bool isNamed = false;
     for (long long found = 0;;) {
         switch (scanner.Next(text)) {

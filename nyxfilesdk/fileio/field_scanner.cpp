@@ -1,10 +1,10 @@
 #include "nyxfilesdk/fileio/field_scanner.h"
 
-#include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/fileio/chained_file.h"
 #include "nyxfilesdk/fileio/field_value.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 namespace nyxsdk_cm_infra
@@ -12,94 +12,123 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-constexpr size_t kBufferSize = 8 << 10;
+constexpr long kBufferSize = 8 << 10;
 constexpr long kLargeBlock = 4 << 10;
 
-bool IsLineEnd(char c) { return c == '\n' || c == '\r'; }
-bool IsBlank(char c) { return IsAsciiSpace(c) || c == 0; }
-bool IsSeparator(char c) { return c == ',' || c == ':' || c == '@'; }
-bool IsBrace(char c) { return c == '{' || c == '}'; }
+/// What a character means outside of quotes.
+enum EKind : unsigned {
+    ePlain = 1,
+    eBlank = 2,
+    eLineEnd = 4,
+    eSeparator = 8,
+    eBrace = 16,
+    eQuote = 32,
+};
+constexpr unsigned kVisible = ePlain | eSeparator | eBrace | eQuote;
+constexpr unsigned kTokenEnd = eLineEnd | eSeparator | eBrace;
+
+constexpr auto kKinds = [] {
+    std::array<unsigned char, 256> kinds;
+    kinds.fill(ePlain);
+    auto set = [&](std::string_view characters, EKind kind) {
+        for (unsigned char character : characters)
+            kinds[character] = kind;
+    };
+    set({" \t\v\f\0", 5}, eBlank);
+    set("\n\r", eLineEnd);
+    set(",:@", eSeparator);
+    set("{}", eBrace);
+    set("\"", eQuote);
+    return kinds;
+}();
+
+unsigned GetKind(char character) { return kKinds[(unsigned char)character]; }
 
 } // namespace
 
-KFieldScanner::KFieldScanner(KChainedFile& stream, long position, KFieldBlockEnds& blockEnds)
-    : mStream(stream), mBlockEnds(blockEnds), mBuffer(kBufferSize), mBufferPosition(position)
+KFieldScanner::KFieldScanner(KChainedFile& stream, long begin, long end, KFieldBlockEnds& blockEnds)
+    : mStream(stream), mEnd(end), mBlockEnds(blockEnds),
+      mBuffer(size_t(std::clamp(end - begin, 1L, kBufferSize))), mBufferPosition(begin)
 {
-    mStream.SetPosition(position);
+    mStream.SetPosition(begin);
 }
 
 KFieldScanner::EToken KFieldScanner::Next(std::string_view& text)
 {
     for (;;) {
         text = {};
-        if (mAt == mLineEnd) {
-            if (!NextVisibleLine())
+        if (mIsLineBegin || GetKind(Peek(0)) == eLineEnd) {
+            mIsLineBegin = false;
+            if (!BeginLine())
                 return eEnd;
-            if (mBuffer[mAt] == ':') { // the name is empty
+            if (Peek(0) == ':') { // the name is empty
                 ++mAt;
                 return eName;
             }
         }
-        char first = mBuffer[mAt];
-        if (IsBrace(first)) {
+        const char first = Peek(0);
+        if (GetKind(first) == eBrace) {
             ++mAt;
             return first == '{' ? eBlock : eEnd;
         }
-        if (IsBlank(first) || IsSeparator(first)) {
+        if (GetKind(first) & (eBlank | eSeparator)) {
             ++mAt;
             continue;
         }
 
-        // What stands in quotes is the text; without quotes it is the word.
-        size_t word = mLineEnd;
-        bool isQuoted = false;
-        for (; mAt < mLineEnd && !IsSeparator(mBuffer[mAt]) && !IsBrace(mBuffer[mAt]); ++mAt) {
-            if (mBuffer[mAt] == '"') {
-                size_t quote = mAt;
-                if (PassQuotes()) {
-                    text = {&mBuffer[quote + 1], mAt - quote - 1};
-                    isQuoted = true;
+        // What stands in quotes is the text; without quotes it is the word. All places are distances from
+        // here, since the buffer moves when more is loaded.
+        size_t end = 0, word = 0, quoteBegin = 0, quoteEnd = 0;
+        bool hasWord = false;
+        for (unsigned kind = GetKind(first); !(kind & kTokenEnd); kind = GetKind(Peek(end))) {
+            if (kind == eQuote) {
+                if (size_t partner = FindPartner(end)) {
+                    quoteBegin = end + 1;
+                    quoteEnd = end = partner;
                 }
-            } else if (!IsBlank(mBuffer[mAt])) {
-                word = std::min(word, mAt);
+                ++end;
+            } else if (kind == ePlain) {
+                word = hasWord ? word : end;
+                hasWord = true;
+                end = Find(end, ~ePlain);
             } else {
-                if (word < mAt)
-                    PassNameEnd();
+                if (hasWord)
+                    end = FindNameEnd(end);
                 break;
             }
         }
-        if (!isQuoted && word == mLineEnd)
+        const bool isName = Peek(end) == ':';
+        const char* here = mBuffer.data() + mAt;
+        mAt += end;
+        if (quoteBegin)
+            text = {here + quoteBegin, quoteEnd - quoteBegin};
+        else if (hasWord)
+            text = {here + word, end - word};
+        else
             continue;
-        if (!isQuoted)
-            text = {&mBuffer[word], mAt - word};
-        return mAt < mLineEnd && mBuffer[mAt] == ':' ? eName : eValue;
+        return isName ? eName : eValue;
     }
 }
 
-/// Moves from a quote to its partner on the same line. One without a partner means nothing: a damaged byte
+/// The other quote, on the same line; 0 for none. A quote without a partner means nothing: a damaged byte
 /// must not swallow the lines that follow.
-bool KFieldScanner::PassQuotes()
+size_t KFieldScanner::FindPartner(size_t quote)
 {
-    const char* begin = &mBuffer[mAt];
-    const void* partner = std::memchr(begin + 1, '"', mLineEnd - mAt - 1);
-    if (partner)
-        mAt += size_t(static_cast<const char*>(partner) - begin);
-    return partner != nullptr;
+    const size_t partner = Find(quote + 1, eQuote | eLineEnd);
+    return Peek(partner) == '"' ? partner : 0;
 }
 
-/// A name may have several words, such as "Lcl Translation:". From the blank behind a word this moves to the
+/// A name may have several words, such as "Lcl Translation:". From the blank behind a word this leads to the
 /// colon, if nothing but words stand before it.
-void KFieldScanner::PassNameEnd()
+size_t KFieldScanner::FindNameEnd(size_t blank)
 {
-    if (mAt < mNoNameEndBefore)
-        return;
-    size_t end = mAt;
-    while (end < mLineEnd && !IsSeparator(mBuffer[end]) && !IsBrace(mBuffer[end]) && mBuffer[end] != '"')
-        ++end;
-    if (end < mLineEnd && mBuffer[end] == ':')
-        mAt = end;
-    else
-        mNoNameEndBefore = end;
+    if (GetPosition() + long(blank) < mNoNameEndBefore)
+        return blank;
+    const size_t end = Find(blank, kTokenEnd | eQuote);
+    if (Peek(end) == ':')
+        return end;
+    mNoNameEndBefore = GetPosition() + long(end);
+    return blank;
 }
 
 long KFieldScanner::PassBlock()
@@ -113,77 +142,75 @@ long KFieldScanner::PassBlock()
 
     long begins[kMaximumFieldLevels] = {begin};
     size_t depth = 1;
-    auto close = [&](long end) {
+    auto close = [&] {
         --depth;
-        if (depth < kMaximumFieldLevels && end - begins[depth] >= kLargeBlock)
-            mBlockEnds.emplace(begins[depth], end);
+        if (depth < kMaximumFieldLevels && GetPosition() - begins[depth] >= kLargeBlock)
+            mBlockEnds.emplace(begins[depth], GetPosition());
     };
-    do {
-        for (; mAt < mLineEnd; ++mAt) {
-            char c = mBuffer[mAt];
-            if (c == '"') {
-                PassQuotes();
-            } else if (c == '{') {
-                if (depth < kMaximumFieldLevels)
-                    begins[depth] = GetPosition() + 1;
-                ++depth;
-            } else if (c == '}') {
-                close(GetPosition() + 1);
-                if (depth == 0) {
-                    ++mAt;
-                    return GetPosition();
-                }
-            }
+    bool isLineBegin = true;
+    while (depth > 0 && (!isLineBegin || BeginLine()) && Pass(eQuote | eBrace | eLineEnd)) {
+        const char c = mBuffer[mAt];
+        mAt += c == '"' ? FindPartner(0) + 1 : 1;
+        isLineBegin = c != '"' && c != '}';
+        if (c == '{') {
+            if (depth < kMaximumFieldLevels)
+                begins[depth] = GetPosition();
+            ++depth;
+        } else if (c == '}') {
+            close();
         }
-    } while (NextVisibleLine());
-    while (depth > 0)
-        close(GetPosition());
+    }
+    while (depth > 0) // the file ends before the block
+        close();
     return GetPosition();
 }
 
-void KFieldScanner::SetPosition(long position)
+/// From the begin of a line to the first character that is no comment. False at the end of the file.
+bool KFieldScanner::BeginLine()
 {
-    if (position > mBufferPosition + long(mBufferEnd)) {
-        mStream.SetPosition(position);
-        mBufferPosition = position;
-        mBufferEnd = 0;
-    }
-    mNextLine = size_t(position - mBufferPosition);
-    NextLine();
-}
-
-/// Passes empty lines and comments. At the end of the file it returns false and stays there.
-bool KFieldScanner::NextVisibleLine()
-{
-    while (NextLine()) {
-        while (mAt < mLineEnd && IsBlank(mBuffer[mAt]))
-            ++mAt;
-        if (mAt < mLineEnd && mBuffer[mAt] != ';')
+    while (Pass(kVisible)) {
+        if (mBuffer[mAt] != ';')
             return true;
+        Pass(eLineEnd);
     }
     return false;
 }
 
-bool KFieldScanner::NextLine()
+/// Moves to the next character of these kinds. False at the end of the file.
+bool KFieldScanner::Pass(unsigned kinds)
 {
-    mAt = mNextLine;
-    mNoNameEndBefore = 0;
-    size_t end = mAt;
-    for (;;) {
-        while (end < mBufferEnd && !IsLineEnd(mBuffer[end]))
-            ++end;
-        if (end < mBufferEnd)
-            break;
-        end -= mAt;
-        if (!Fill())
-            break;
-    }
-    mLineEnd = end;
-    mNextLine = std::min(end + 1, mBufferEnd);
-    return mAt < mBufferEnd;
+    do {
+        for (; mAt < mBufferEnd; ++mAt) {
+            if (GetKind(mBuffer[mAt]) & kinds)
+                return true;
+        }
+    } while (Fill());
+    return false;
 }
 
-/// Loads more behind the line that has begun, which moves to the front.
+/// The same without moving: returns how far it is from here.
+size_t KFieldScanner::Find(size_t distance, unsigned kinds)
+{
+    do {
+        for (; mAt + distance < mBufferEnd; ++distance) {
+            if (GetKind(mBuffer[mAt + distance]) & kinds)
+                return distance;
+        }
+    } while (Fill());
+    return distance;
+}
+
+/// The character at a distance from here. The file ends with a line end.
+char KFieldScanner::Peek(size_t distance)
+{
+    while (mAt + distance >= mBufferEnd) {
+        if (!Fill())
+            return '\n';
+    }
+    return mBuffer[mAt + distance];
+}
+
+/// Loads more behind what is left, which moves to the front.
 bool KFieldScanner::Fill()
 {
     std::memmove(mBuffer.data(), mBuffer.data() + mAt, mBufferEnd - mAt);
@@ -192,9 +219,21 @@ bool KFieldScanner::Fill()
     mAt = 0;
     if (mBufferEnd == mBuffer.size())
         mBuffer.resize(2 * mBufferEnd);
-    size_t count = mStream.Read(mBuffer.data() + mBufferEnd, mBuffer.size() - mBufferEnd);
+    const size_t room = std::min(mBuffer.size(), size_t(mEnd - mBufferPosition)) - mBufferEnd;
+    const size_t count = mStream.Read(mBuffer.data() + mBufferEnd, room);
     mBufferEnd += count;
     return count > 0;
+}
+
+void KFieldScanner::SetPosition(long position)
+{
+    if (position > mBufferPosition + long(mBufferEnd)) {
+        mStream.SetPosition(position);
+        mBufferPosition = position;
+        mAt = mBufferEnd = 0;
+    } else {
+        mAt = size_t(position - mBufferPosition);
+    }
 }
 
 } // namespace nyxsdk_cm_infra

@@ -19,8 +19,8 @@ using KFieldBlockEnds = std::unordered_map<long, long>;
 class KFieldScanner
 {
 public:
-    /// The position is that of the block's first character.
-    KFieldScanner(KChainedFile& stream, long position, KFieldBlockEnds& blockEnds);
+    /// The block's first character stands at the begin, all others before the end.
+    KFieldScanner(KChainedFile& stream, long begin, long end, KFieldBlockEnds& blockEnds);
 
     enum EToken {
         eName,
@@ -36,22 +36,24 @@ public:
     long GetPosition() const { return mBufferPosition + long(mAt); }
 
 private:
-    bool NextLine();
-    bool NextVisibleLine();
+    bool Pass(unsigned kinds);
+    size_t Find(size_t distance, unsigned kinds);
+    char Peek(size_t distance);
     bool Fill();
     void SetPosition(long position);
-    bool PassQuotes();
-    void PassNameEnd();
+    bool BeginLine();
+    size_t FindPartner(size_t quote);
+    size_t FindNameEnd(size_t blank);
 
     KChainedFile& mStream;
+    const long mEnd;
     KFieldBlockEnds& mBlockEnds;
     std::vector<char> mBuffer;
-    long mBufferPosition;  // in the stream
-    size_t mBufferEnd = 0; // this and what follows are offsets in the buffer
+    long mBufferPosition; // in the stream
+    size_t mBufferEnd = 0;
     size_t mAt = 0;
-    size_t mLineEnd = 0;
-    size_t mNextLine = 0;
-    size_t mNoNameEndBefore = 0;
+    bool mIsLineBegin = true;  // a block begins like a line
+    long mNoNameEndBefore = 0; // a position in the stream
 };
 
 } // namespace nyxsdk_cm_infra

@@ -168,6 +168,8 @@ TEST(FieldReader, FindsRecordsInAnyText)
         {"A: *2 {\na: 1,2\n} , *1 {b:7}", "A *2 *1{b 7}"},
         {"A: \"lost quote {\nB: 1\n}\nC: 2", "A lost quote{B 1} C 2"}, // stays on its line
         {"A: 1 {\nB: 2", "A 1{B 2}"},
+        {"A: {", "A{}"},
+        {"A: { ; B: 1 }\nC: 2\n}", "A{C 2}"},
         {"A: 1\n}\nB: 2", "A 1"},
         {"\xC3\xA4: \xC3\xB6"sv, "\xC3\xA4 \xC3\xB6"},
         {"A: a\0b"sv, "A a b"},
