@@ -85,12 +85,14 @@ bool Storage::AddMultiple(int count)
     int64_t oldCount = GetArrayCount();
     int64_t newCount = oldCount + count;
     int64_t capacity = 4 * int64_t(GetBlockCount());
-    if (newCount > capacity)
-        capacity = std::max(newCount, std::min<int64_t>(2 * capacity, kMaxCapacity));
-    if (count < 0 || !SetCapacity(capacity, mTypeSize, false))
+    if (count < 0 ||
+        (newCount > capacity &&
+         !SetCapacity(std::max(newCount, std::min<int64_t>(2 * capacity, kMaxCapacity)), mTypeSize, false)))
         return false;
-    ClearSlots(oldCount, newCount, mTypeSize);
-    mHeader->mArrayCount = int(newCount);
+    if (count > 0) {
+        ClearSlots(oldCount, newCount, mTypeSize);
+        mHeader->mArrayCount = int(newCount);
+    }
     return true;
 }
 

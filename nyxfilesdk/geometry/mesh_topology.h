@@ -44,7 +44,7 @@ public:
     /// The lowest side that joins the same control points as this one.
     int GetFirstSide(int side) const;
     /// The lowest side of each edge. In this order they make a complete edge list.
-    const std::vector<int>& GetFirstSides() const { return mFirstSides; }
+    void GetFirstSides(KArrayTemplate<int>& sides) const;
 
     // The mesh's list of edges. These find the lowest entry.
     void SetEdgeList(std::span<const int> sides);
@@ -57,11 +57,26 @@ public:
     void GetComponentMaps(KNyxComponentMap& edgeToPolygons, KNyxComponentMap& polygonToEdges) const;
 
 private:
+    /// An edge stands in the list of one of its ends.
+    struct KEdge
+    {
+        int otherEnd;
+        int next; // in the list; -1 at its end
+        int firstSide;
+    };
+
+    int GetEdge(int side) const;
+    int GetEdge(int a, int b) const;
+    int FindInList(int listOf, int otherEnd) const;
+
     std::span<const KNyxPolygonRecord> mPolygons;
-    std::vector<int> mFirstSides;  // by edge
-    std::vector<int> mEdgeOfSide;  // by side
-    std::vector<int> mEntryOfEdge; // by edge: the lowest entry in the mesh's list
+    std::vector<KEdge> mEdges;
+    std::vector<int> mLists;      // by control point: the first edge
+    std::vector<int> mEdgeOfSide; // -1 for a side that takes no part
+
     std::vector<int> mEdgeOfEntry;
+    std::vector<int> mEntryOfEdge; // the lowest
+    std::vector<int> mEntryCounts; // by edge
 };
 
 } // namespace nyxsdk_cm_infra
