@@ -116,7 +116,7 @@ bool KFCurve::KeyMoveOf(bool selectedOnly, KTime deltaTime, float deltaValue)
         if (count == 0)
             mValue += deltaValue;
         for (int i = 0; i < count; ++i) {
-            KeyIncTime(i, deltaTime);
+            KeySetTime(i, AddTimes(KeyGetTime(i), deltaTime));
             KeyIncValue(i, deltaValue);
         }
         return true;

@@ -111,7 +111,9 @@ KFCurvePosition KFCurve::Locate(KTime time, int* last) const
     if (!narrowAround(start) && time > KeyGetTime(0) && time < KeyGetTime(count - 1)) {
         double part =
             GetSecondsBetween(KeyGetTime(0), time) / GetSecondsBetween(KeyGetTime(0), KeyGetTime(count - 1));
-        narrowAround(std::clamp(int(part * (count - 1)), low + 1, high - 1));
+        int guess = int(part * (count - 1));
+        if (guess > low && guess < high)
+            narrowAround(guess);
     }
     while (high - low > 1) {
         int middle = low + (high - low) / 2;
@@ -205,8 +207,11 @@ float KFCurve::Evaluate(KTime time, int* last) const
                             : KeyGetValue(end) + KeyGetLeftDerivative(end) * seconds);
     }
 
+    // Keys that are out of order for a while may hide the time.
     KFCurvePosition position = Locate(FoldTime(time), last);
-    return position.mExact ? KeyGetValue(position.mKey) : EvaluateSegment(position.mKey, position.mFraction);
+    if (position.mExact || position.mKey < 0 || position.mKey == end)
+        return KeyGetValue(std::max(position.mKey, 0));
+    return EvaluateSegment(position.mKey, position.mFraction);
 }
 
 float KFCurve::EvaluateIndex(double index) const

@@ -259,7 +259,8 @@ public:
 
     // ---- Evaluation
 
-    /// How many values the functions below write at most. A child without curve and children keeps one place.
+    /// How many values the functions below write at most, also for a layer. A child without curve and
+    /// children keeps one place.
     int GetValueCount() const;
     /// The bare curves: no time warp, no layers, no shortest way.
     double* Evaluate(double* values, KTime time, int* last = nullptr) const;
@@ -457,6 +458,10 @@ private:
     KFCurveNode* UnlinkLayer();
 
     KTime WarpTime(KTime time, bool candidate);
+    int GetShownCount() const;
+    int GetUsedLayerType() const;
+    /// Whether the node shows its four channels as three angles.
+    bool IsQuaternion() const { return mLayerId == 0 && GetUsedLayerType() == eLayerQuaternion; }
     int GetTotalCount() const;
     bool HasRotationCurves() const;
     double* EvaluateChildren(double* values, KTime time, int* last, bool candidate);

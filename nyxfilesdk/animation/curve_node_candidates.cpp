@@ -35,27 +35,29 @@ const double* KFCurveNode::CandidateSet(KTime time, const double* values, int la
         return values;
     time = WarpTime(time, true);
     layerId = GetCorrectLayerID(layerId);
-    // The angles of a quaternion node stand for its four channels.
-    bool isQuaternion = mLayerType == eLayerQuaternion;
-    KgeQuaternion rotation;
-    if (isQuaternion)
-        KgeEulerXYZToQuaternion(rotation, values);
-    SetValuesWithoutKeys(time, isQuaternion ? static_cast<double*>(rotation) : values, layerId);
-
-    int count = isQuaternion ? 3 : std::min(GetValueCount(), 4);
+    int count = GetShownCount();
     mCandidateSpecificMethod = mCandidateTotalMethod = eCandidateSet;
     mCandidateTotalTime = time;
-    std::copy_n(values, count, mCandidateTotalValue);
+    std::copy_n(values, std::min(count, 4), mCandidateTotalValue);
 
+    // The angles of a quaternion node stand for its four channels.
+    KChannelValues total(*this);
+    if (IsQuaternion())
+        KgeEulerXYZToQuaternion(total, values);
+    else
+        std::copy_n(values, count, static_cast<double*>(total));
+    SetValuesWithoutKeys(time, total, layerId);
+
+    if (IsQuaternion()) {
+        for (int i = 0; i < 4; ++i)
+            Get(i)->CandidateSet(time, total + i);
+        return values + 3;
+    }
     if (mCurve)
         ++values;
-    for (int i = 0; i < GetCount(); ++i) {
-        if (isQuaternion && i < 4)
-            Get(i)->CandidateSet(time, rotation + i);
-        else if (!isQuaternion)
-            values = std::max(values + 1, Get(i)->CandidateSet(time, values));
-    }
-    return isQuaternion ? values + 3 : values;
+    for (KFCurveNode* child : mChildren)
+        values = std::max(values + 1, child->CandidateSet(time, values));
+    return values;
 }
 
 /// Curves without keys show the value that they have then: there, a proposal goes into a layer at once.
@@ -124,8 +126,7 @@ double* KFCurveNode::CandidateGet(double* values, int) const
 {
     if (!IsCandidate())
         return values;
-    int count = mLayerType == eLayerQuaternion ? 3 : std::min(GetValueCount(), 4);
-    return std::copy_n(mCandidateTotalValue, count, values);
+    return std::copy_n(mCandidateTotalValue, std::min(GetShownCount(), 4), values);
 }
 
 double* KFCurveNode::CandidateGetWithTime(double* values, KTime& time) const
@@ -169,7 +170,7 @@ void KFCurveNode::FromTotalCandidateToSpecificCandidate(int layerId)
 KChannelValues KFCurveNode::GetTotalCandidate() const
 {
     KChannelValues values(*this);
-    if (mLayerType == eLayerQuaternion)
+    if (IsQuaternion())
         KgeEulerXYZToQuaternion(values, mCandidateTotalValue);
     else
         std::copy_n(mCandidateTotalValue, 4, static_cast<double*>(values));
@@ -181,7 +182,7 @@ void KFCurveNode::ComputeCandidateForLayer(double* result, const double* total, 
 {
     int count = GetValueCount();
     KChannelValues others(*this); // begins with the values that change nothing
-    switch (mLayerType) {
+    switch (GetUsedLayerType()) {
     case eLayerUntyped:
     case eLayerAdditive:
         EvaluateCurvesExceptLayerRecursiveAdd(others, time, layerId, last);
@@ -245,7 +246,7 @@ bool KFCurveNode::CandidateKey(int* last, int layerId, const bool* channels, boo
             EvaluateLayer(values, time, layerId, last, true);
 
         // A rotation has many angles: those that are closest to the curve make no turns between the keys.
-        if (isProposed && mLayerType == eLayerEuler && LayerGet(layerId)) {
+        if (isProposed && GetUsedLayerType() == eLayerEuler && LayerGet(layerId)) {
             KChannelValues current(*this);
             EvaluateLayer(current, time, layerId, nullptr, false);
             KgeRVector angles;

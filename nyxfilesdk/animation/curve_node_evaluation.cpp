@@ -199,9 +199,9 @@ KgeQuaternion KRotationSegment::GetControlPoint(bool isStart, bool applyClamp) c
 }
 
 /// Lets the values of a layer act on those of the layers before it.
-void Combine(const KFCurveNode& node, double* values, const double* layer, int count)
+void Combine(int layerType, KQZRotationOrder order, double* values, const double* layer, int count)
 {
-    switch (node.GetLayerType()) {
+    switch (layerType) {
     case KFCurveNode::eLayerUntyped:
     case KFCurveNode::eLayerAdditive:
         for (int i = 0; i < count; ++i)
@@ -212,7 +212,6 @@ void Combine(const KFCurveNode& node, double* values, const double* layer, int c
             values[i] *= layer[i];
         break;
     case KFCurveNode::eLayerEuler: {
-        KQZRotationOrder order(node.GetRotationOrder());
         KgeRMatrix rotation, layerRotation;
         order.V2M(rotation, values);
         order.V2M(layerRotation, layer);
@@ -234,10 +233,35 @@ void Combine(const KFCurveNode& node, double* values, const double* layer, int c
 
 int KFCurveNode::GetValueCount() const
 {
+    int most = 0;
+    for (const KFCurveNode* layer = this; layer; layer = layer->mLayer) {
+        int count = layer->mCurve != nullptr;
+        for (const KFCurveNode* child : layer->mChildren)
+            count += std::max(child->GetValueCount(), 1);
+        most = std::max(most, count);
+    }
+    return most;
+}
+
+/// The count of values that GeneralEvaluate writes.
+int KFCurveNode::GetShownCount() const
+{
+    if (IsQuaternion())
+        return 3;
     int count = mCurve != nullptr;
     for (const KFCurveNode* child : mChildren)
-        count += std::max(child->GetValueCount(), 1);
+        count += std::max(child->GetShownCount(), 1);
     return count;
+}
+
+/// The layer type; that of a rotation only for a node that has just the channels of one.
+int KFCurveNode::GetUsedLayerType() const
+{
+    int channels = mLayerType == eLayerEuler ? 3 : mLayerType == eLayerQuaternion ? 4 : 0;
+    bool isRotation = !mCurve && GetCount() == channels &&
+                      std::all_of(mChildren.begin(), mChildren.end(),
+                                  [](KFCurveNode* child) { return child->GetCount() == 0; });
+    return channels == 0 || isRotation ? mLayerType : eLayerUntyped;
 }
 
 double* KFCurveNode::Evaluate(double* values, KTime time, int* last) const
@@ -261,13 +285,14 @@ KTime KFCurveNode::WarpTime(KTime time, bool candidate)
     return warped;
 }
 
-/// How many values GeneralEvaluate writes, when the total candidate has room for them; else 0.
+/// The count of the values that the total candidate keeps while it is evaluated; 0 when it has no room for
+/// them.
 int KFCurveNode::GetTotalCount() const
 {
     bool isFull = std::none_of(mChildren.begin(), mChildren.end(),
                                [](KFCurveNode* child) { return IsEmptyChannel(*child); });
-    int count = GetValueCount();
-    return mLayerId != 0 || !isFull || count > 4 ? 0 : mLayerType == eLayerQuaternion ? 3 : count;
+    int count = GetShownCount();
+    return mLayerId != 0 || !isFull || count > 4 ? 0 : count;
 }
 
 double* KFCurveNode::GeneralEvaluate(double* values, KTime time, int* last, bool candidate)
@@ -283,8 +308,7 @@ double* KFCurveNode::GeneralEvaluate(double* values, KTime time, int* last, bool
     if (mCurve)
         *values++ = candidate ? mCurve->CandidateEvaluate(time, last) : mCurve->Evaluate(time, last);
 
-    bool isQuaternion = mLayerType == eLayerQuaternion && mLayerId == 0;
-    if (isQuaternion) {
+    if (IsQuaternion()) {
         KChannelValues rotation(*this);
         EvaluateChildren(rotation, time, last, candidate);
         CombineWithLayers(rotation, time, candidate);
@@ -292,8 +316,8 @@ double* KFCurveNode::GeneralEvaluate(double* values, KTime time, int* last, bool
         values += 3;
     } else {
         double* channels = values;
-        values = mLayerType == eLayerEuler ? RotationNodeEvaluate(values, time, last, candidate)
-                                           : EvaluateChildren(values, time, last, candidate);
+        values = GetUsedLayerType() == eLayerEuler ? RotationNodeEvaluate(values, time, last, candidate)
+                                                   : EvaluateChildren(values, time, last, candidate);
         CombineWithLayers(mCurve ? first : channels, time, candidate);
     }
 
@@ -319,16 +343,16 @@ void KFCurveNode::CombineWithLayers(double* values, KTime time, bool candidate)
     KChannelValues layer(*mLayer);
     mLayer->GeneralEvaluate(layer, time, nullptr, candidate);
     // Where a node has a curve, layers act on that alone.
-    if (!mCurve)
-        Combine(*this, values, layer, std::min(GetValueCount(), mLayer->GetValueCount()));
-    else if (mLayerType < eLayerEuler || mLayerType == eLayerMultiplicative)
-        Combine(*this, values, layer, 1);
+    int count = mCurve ? 1 : std::min(GetShownCount(), mLayer->GetShownCount());
+    Combine(GetUsedLayerType(), KQZRotationOrder(mRotationOrder), values, layer, count);
 }
 
+/// Whether the node is a rotation whose three angles have curves.
 bool KFCurveNode::HasRotationCurves() const
 {
-    return GetCount() >= 3 && std::all_of(mChildren.begin(), mChildren.begin() + 3,
-                                          [](KFCurveNode* child) { return child->FCurveGet(); });
+    return GetUsedLayerType() == eLayerEuler &&
+           std::all_of(mChildren.begin(), mChildren.end(),
+                       [](KFCurveNode* child) { return child->FCurveGet(); });
 }
 
 double* KFCurveNode::RotationNodeEvaluate(double* values, KTime time, int* last, bool candidate)
@@ -389,7 +413,7 @@ double* KFCurveNode::EvaluateLayer(double* values, KTime time, int layerId, int*
         return layer ? layer->EvaluateLayer(values, time, layerId, last, candidate) : values;
     if (mCurve)
         *values++ = candidate ? mCurve->CandidateEvaluate(time, last) : mCurve->Evaluate(time, last);
-    if (mLayerType == eLayerEuler)
+    if (GetUsedLayerType() == eLayerEuler)
         return RotationNodeEvaluate(values, time, last, candidate);
     for (KFCurveNode* child : mChildren)
         values = std::max(values + 1, child->EvaluateLayer(values, time, layerId, last, candidate));

@@ -293,7 +293,7 @@ void KFCurveNode::Replace(KFCurveNode* source, KTime start, KTime stop, bool exa
                           KTime offset)
 {
     bool isAlike = GetCount() == source->GetCount();
-    if (mLayerType == eLayerQuaternion) {
+    if (GetUsedLayerType() == eLayerQuaternion) {
         KChannelValues first(*this), last(*this);
         Evaluate(first, AddTimes(start, offset));
         Evaluate(last, AddTimes(stop, offset));
@@ -305,7 +305,7 @@ void KFCurveNode::Replace(KFCurveNode* source, KTime start, KTime stop, bool exa
                                  offset);
         return;
     }
-    if (mLayerType == eLayerEuler && HasRotationCurves() && source->HasRotationCurves()) {
+    if (HasRotationCurves() && source->HasRotationCurves()) {
         ReplaceAngles(source, start, stop, exactSpan, keysAtBounds, offset);
         return;
     }

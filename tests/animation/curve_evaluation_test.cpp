@@ -111,6 +111,11 @@ TEST(CurveEvaluation, TakesAnyIndex)
                                               {2, 5},    {2.5, 5}, {INFINITY, 5}, {NAN, 0}};
     for (auto [index, value] : cases)
         EXPECT_EQ(curve.EvaluateIndex(index), value) << index;
+
+    // Single times may be set in any order; until all are, the curve still has some value everywhere.
+    curve.KeySetTime(0, Seconds(1.5));
+    for (double time = 0; time < 3; time += 0.25)
+        EXPECT_TRUE(std::isfinite(curve.Evaluate(Seconds(time))));
 }
 
 TEST(CurveEvaluation, FollowsWeightedTangents)

@@ -275,6 +275,17 @@ TEST(CurveNodeEvaluation, KeepsPlacesAndRoom)
     EXPECT_EQ(values[2], 5);
     EXPECT_EQ(values[1], 9);
     EXPECT_EQ(node->Get(0)->Evaluate(values.data(), 0), values.data());
+
+    // What has not just the channels of a rotation is none, whatever a file calls it.
+    for (int type : {KFCurveNode::eLayerEuler, KFCurveNode::eLayerQuaternion}) {
+        KNode odd(KFCurveNodeCreate("Odd", nullptr, type, 0));
+        for (int i = 0; i < 4; ++i)
+            odd->Add(Make(KDataTypeVector::DataType, {1, 2, 3}).release());
+        odd->CreateLayerAt(1);
+        KValues proposed(12, 7);
+        EXPECT_EQ(odd->CandidateSet(0, proposed.data()), proposed.data() + 12);
+        EXPECT_EQ(Shown(*odd), proposed);
+    }
 }
 
 // ---- Candidates
