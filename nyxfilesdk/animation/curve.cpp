@@ -59,7 +59,7 @@ void KFCurve::CopyFrom(const KFCurve& source, bool withKeys)
     if (this == &source)
         return;
     KFCurveModification modification(*this);
-    mValue = source.mValue;
+    SetValue(source.mValue);
     if (!withKeys) {
         KeyClear();
     } else if (int oldCount = KeyGetCount(); mKeys.CopyFrom(source.mKeys)) {
@@ -245,6 +245,7 @@ int KFCurve::KeyAppendFast(KTime time, float value)
     key.SetValue(value);
     CandidateClear();
     ++mUpdateId;
+    RaiseEditStamp();
     return index;
 }
 
@@ -423,6 +424,7 @@ void KFCurve::ExtractKeysIndex(KArrayTemplate<int>& indexes, int first, int last
 
 void KFCurve::AddEvent(int type, int first, int last, int count)
 {
+    RaiseEditStamp();
     mEvent.Add(type, first, last, count);
     mUpdateId += type & eEventSelection ? unsigned(count) << 16 : unsigned(count);
     if (mCallbacksEnabled)

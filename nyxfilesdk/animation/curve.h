@@ -5,6 +5,7 @@
 #include "nyxfilesdk/animation/curve_key.h"
 #include "nyxfilesdk/animation/curve_key_storage.h"
 #include "nyxfilesdk/base/array.h"
+#include "nyxfilesdk/base/edit_stamp.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -66,7 +67,11 @@ public:
     void SetColor(const float* rgb);
     /// The value of a curve without keys.
     float GetValue() const { return mValue; }
-    void SetValue(float value) { mValue = value; }
+    void SetValue(float value)
+    {
+        mValue = value;
+        RaiseEditStamp();
+    }
 
     unsigned GetPreExtrapolation() const { return mPre.mMode; }
     void SetPreExtrapolation(unsigned mode) { SetSetting(mPre.mMode, mode); }

@@ -114,7 +114,7 @@ bool KFCurve::KeyMoveOf(bool selectedOnly, KTime deltaTime, float deltaValue)
     int count = KeyGetCount();
     if (!selectedOnly) {
         if (count == 0)
-            mValue += deltaValue;
+            SetValue(mValue + deltaValue);
         for (int i = 0; i < count; ++i) {
             KeySetTime(i, AddTimes(KeyGetTime(i), deltaTime));
             KeyIncValue(i, deltaValue);
@@ -144,7 +144,7 @@ void KFCurve::ForKeys(bool selectedOnly, Function function)
 bool KFCurve::KeyMoveValueTo(bool selectedOnly, float value)
 {
     if (!selectedOnly && KeyGetCount() == 0)
-        mValue = value;
+        SetValue(value);
     ForKeys(selectedOnly, [&](int index) { KeySetValue(index, value); });
     return true;
 }
@@ -152,7 +152,7 @@ bool KFCurve::KeyMoveValueTo(bool selectedOnly, float value)
 bool KFCurve::KeyScaleValue(bool selectedOnly, float factor)
 {
     if (!selectedOnly)
-        mValue *= factor;
+        SetValue(mValue * factor);
     ForKeys(selectedOnly, [&](int index) { KeyMultValue(index, factor); });
     return true;
 }
@@ -168,7 +168,7 @@ bool KFCurve::KeyScaleValueAndTangeant(bool selectedOnly, float factor)
 bool KFCurve::KeyScaleTangeant(bool selectedOnly, float factor)
 {
     if (!selectedOnly && KeyGetCount() > 0)
-        mValue *= factor;
+        SetValue(mValue * factor);
     ForKeys(selectedOnly, [&](int index) { KeyMultTangeant(index, factor); });
     return true;
 }
@@ -261,7 +261,7 @@ void KFCurve::ReplaceByConstant(float value, KTime start, KTime stop, bool keysA
     if (stops)
         PutTangent(KeyAdd(stop, key), eLeft, {});
     if (!starts && !stops)
-        mValue = value;
+        SetValue(value);
 }
 
 void KFCurve::Replace(const KFCurve* source, KTime start, KTime stop, bool exactSpan, bool keysAtBounds,

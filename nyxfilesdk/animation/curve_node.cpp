@@ -99,6 +99,7 @@ int KFCurveNode::Add(KFCurveNode* child)
             child->mParent->mChildren.RemoveIt(child);
         child->SetParent(this);
     }
+    RaiseEditStamp();
     return mChildren.Add(child);
 }
 
@@ -109,6 +110,7 @@ int KFCurveNode::SortedAdd(KFCurveNode* child)
     int index = 0;
     while (index < GetCount() && CompareNoCase(Get(index)->GetName(), child->GetName()) < 0)
         ++index;
+    RaiseEditStamp();
     return mChildren.InsertAt(index, child);
 }
 
@@ -119,6 +121,7 @@ void KFCurveNode::Remove(int index)
     if (!GetContainerType())
         Get(index)->SetParent(nullptr);
     mChildren.RemoveAt(index);
+    RaiseEditStamp();
 }
 
 void KFCurveNode::Delete(int index)
@@ -470,6 +473,7 @@ void KFCurveNode::CallbackClear()
 
 void KFCurveNode::CallbackAddEvent(int type)
 {
+    RaiseEditStamp();
     if (!mCallbacks)
         return;
     mCallbacks->mEvent.Add(type);

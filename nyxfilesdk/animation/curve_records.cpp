@@ -397,7 +397,7 @@ bool KFCurve::NyxRetrieve(KNyx* file, bool onlyDefaults, bool withColor)
 bool KFCurve::NyxInternalRetrieve(KNyx* file, bool onlyDefaults, bool withColor)
 {
     KeyClear();
-    mValue = float(file->FieldReadD());
+    SetValue(float(file->FieldReadD()));
     file->FieldReadEnd();
     if (onlyDefaults)
         return true;

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/objects/property_page.h"
 
+#include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/base/text.h"
 #include "nyxfilesdk/objects/uri.h"
 #include "nyxfilesdk/objects/value_convert.h"
@@ -237,6 +238,7 @@ const KNyxPropertyEntry* KNyxPropertyPage::ChangePropertyEntryState(int id, KNyx
     if (state == eOverride)
         return OverrideEntry(id);
     RemoveEntry(id);
+    RaiseEditStamp();
     return nullptr;
 }
 
@@ -271,6 +273,7 @@ KNyxPropertyInfo* KNyxPropertyPage::ChangePropertyInfoState(int id, KNyxInheritT
 
 KNyxPropertyValue* KNyxPropertyPage::ChangePropertyValueState(int id, KNyxInheritType state)
 {
+    RaiseEditStamp();
     return ChangePartState<KNyxPropertyValue>(id, state);
 }
 
@@ -570,6 +573,7 @@ bool KNyxPropertyPage::Set(int id, const void* value, ENyxType type, bool check)
     }
     if (holder != this)
         current = ChangePropertyValueState(id, eOverride);
+    RaiseEditStamp();
     return current->Set(value, type);
 }
 
