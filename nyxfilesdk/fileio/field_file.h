@@ -191,8 +191,8 @@ public:
     char FieldReadGetType() const;
 
     // Reading: the next value of the record, 0 when there is none. With a name: the first value of the next
-    // record of that name, which is then ended; the default when there is no such record. Texts, raw bytes
-    // and arrays stay valid until their block is left.
+    // record of that name, which is then ended; the default when there is no such record. Texts and raw bytes
+    // stay valid until the next value of the record is read.
 
     char FieldReadCH();
     char FieldReadCH(const char* name, char defaultValue = 0);
@@ -257,7 +257,8 @@ public:
         FieldReadDn(name, values, defaultValues, 4);
     }
 
-    // Arrays: the next value when it is an array of this type, else count 0 and no step.
+    // Arrays: the next value when it is an array of this type, else count 0 and no step. The elements stay
+    // valid until the next value of the record is read.
 
     const bool* FieldReadArrayB(int& count);
     const signed char* FieldReadArraySBytes(int& count);
@@ -293,9 +294,8 @@ public:
     const float* FieldReadArray(int& count, const float*) { return FieldReadArrayF(count); }
     const double* FieldReadArray(int& count, const double*) { return FieldReadArrayD(count); }
 
-    /// Writes the content that comes next, an embedded file, into a folder: by default the file's media
-    /// folder. Takes the stored names and gives those to use. False without content, or when no folder takes
-    /// the file and none of that name exists.
+    /// Writes the record's embedded file into a folder, the file's media folder by default. Takes the stored
+    /// names and gives those to use. False when there is neither content nor a file of these names.
     virtual bool FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName,
                                        const char* embeddedMediaDirectory, bool* isFileCreated = nullptr);
     /// Whether FieldReadEmbeddedFile was called for this file.

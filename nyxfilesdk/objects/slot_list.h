@@ -28,6 +28,13 @@ public:
     }
     T* operator[](int index) const { return GetAt(index); }
 
+    /// The index of an item that the list holds once.
+    int GetIndex(const T* item) const
+    {
+        CloseUp(mCount);
+        return mPlaceOf(const_cast<T&>(*item));
+    }
+
     // The list must not change during a walk.
     T* const* begin() const
     {

@@ -32,7 +32,6 @@ class KNyxTrimNurbsSurface;
 namespace KNyxNode_internal
 {
 struct KNyxNodeData;
-struct KNyxState;
 } // namespace KNyxNode_internal
 
 /// An element of the scene's hierarchy: it stands somewhere, below a parent, and carries what is to be seen
@@ -368,7 +367,12 @@ protected:
     void Destruct(bool recursive, bool dependents) override;
     /// Gives both pivot sets their defaults back.
     void Reset();
+    /// Whoever changes it calls RaiseEditStamp.
     KQZTransform* GetQZTransform();
+    bool GetAnimationIntervalRecursive(KTime& start, KTime& stop);
+    // Each evaluates the local translation, rotation and scaling.
+    void ComputeTRSLocalFromDefaultTake(bool applyLimits);
+    void ComputeTRSLocalFromCurrentTake(KTime time, bool applyLimits);
 
     int AddCharacterLink(KNyxCharacter* character, int type, int id, int subId);
     int RemoveCharacterLink(KNyxCharacter* character, int type, int id, int subId);
@@ -376,7 +380,7 @@ protected:
 private:
     friend class KNyxCharacter;
     friend class KNyxControlSet;
-    friend class KNyxPose;
+    friend struct KNyxNode_internal::KNyxNodeData;
 
     enum EPivot {
         eRotationOffset,
@@ -396,7 +400,7 @@ private:
     static KNyxVector4& GetVector(const KVectorProperty& property, KNyxVector4& value);
     void DeepCopy(const KNyxNode& source, bool copyAttributes);
 
-    KError mError;
+    mutable KError mError;
     std::unique_ptr<KNyxNode_internal::KNyxNodeData> mData;
 };
 

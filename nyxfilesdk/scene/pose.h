@@ -101,6 +101,7 @@ protected:
 private:
     friend class KNyxNode;
 
+    /// One entry.
     struct KNyxPoseInfo
     {
         KNyxMatrix mMatrix;
@@ -115,6 +116,8 @@ private:
     struct KValidation;
 
     KNyxPoseInfo* GetItem(int index) const { return mOrder.GetAt(index); }
+    bool CanAdd(const KNyxNode& node, const KNyxMatrix& matrix) const;
+    /// The node must be in the pose.
     void RemoveNode(KNyxNode* node);
     bool IsValidBindPoseCommon(KNyxNode* root, KValidation& validation);
 

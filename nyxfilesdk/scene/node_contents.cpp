@@ -1,0 +1,95 @@
+#include "nyxfilesdk/scene/node_attribute.h"
+#include "nyxfilesdk/scene/node_data.h"
+
+// What a node carries: its attributes and materials.
+
+namespace nyxsdk_cm_infra
+{
+
+int KNyxNode::GetNodeAttributeCount() const { return GetSrcObjectCount<KNyxNodeAttribute>(); }
+
+KNyxNodeAttribute* KNyxNode::GetNodeAttributeByIndex(int index) const
+{
+    return GetSrcObject<KNyxNodeAttribute>(index);
+}
+
+int KNyxNode::GetNodeAttributeIndex(const KNyxNodeAttribute* attribute) const
+{
+    int index = attribute ? GetNodeAttributeCount() - 1 : -1;
+    while (index >= 0 && GetNodeAttributeByIndex(index) != attribute)
+        --index;
+    if (index < 0)
+        mError.SetLastErrorID(eAttributeNotConnected);
+    return index;
+}
+
+bool KNyxNode::SetDefaultNodeAttributeIndex(int index)
+{
+    if (index < 0 || index >= GetNodeAttributeCount()) {
+        mError.SetLastErrorID(eIndexOutOfRange);
+        return false;
+    }
+    DefaultAttributeIndex.Set(index);
+    return true;
+}
+
+KNyxNodeAttribute* KNyxNode::SetNodeAttribute(KNyxNodeAttribute* attribute)
+{
+    int present = GetNodeAttributeIndex(attribute);
+    if (present >= 0) {
+        SetDefaultNodeAttributeIndex(present);
+        return nullptr;
+    }
+
+    KNyxNodeAttribute* former = GetNodeAttribute();
+    for (int i = GetNodeAttributeCount() - 1; i >= 0; --i) {
+        KNyxNodeAttribute* old = GetNodeAttributeByIndex(i);
+        DisconnectSrcObject(old);
+        if (old != former && !old->GetDstObject<KNyxNode>())
+            old->Destroy();
+    }
+    if (attribute) {
+        ConnectSrcObject(attribute);
+        DefaultAttributeIndex.Set(0);
+    }
+    if (GetNodeAttributeCount() == 0)
+        mError.SetLastErrorID(eIndexOutOfRange);
+
+    attribute = GetNodeAttribute();
+    KNyxNodeAttribute::EAttributeType type =
+        attribute ? attribute->GetAttributeType() : KNyxNodeAttribute::eUnidentified;
+    KString typeName = attribute ? attribute->GetTypeName() : KString();
+    bool isSingleTake = type == KNyxNodeAttribute::eLight || type == KNyxNodeAttribute::eCamera ||
+                        typeName == "OpticalMarker";
+    SetMultiLayer(typeName == "FKEffector" || typeName == "IKEffector");
+    SetMultiTakeMode(isSingleTake ? eMultiTakeOff : eMultiTakeOn);
+    return former;
+}
+
+bool KNyxNode::AddNodeAttribute(KNyxNodeAttribute* attribute)
+{
+    if (!attribute || GetNodeAttributeIndex(attribute) >= 0 || !ConnectSrcObject(attribute))
+        return false;
+    if (GetDefaultNodeAttributeIndex() < 0)
+        SetDefaultNodeAttributeIndex(0);
+    return true;
+}
+
+KNyxNodeAttribute* KNyxNode::RemoveNodeAttribute(KNyxNodeAttribute* attribute)
+{
+    return RemoveNodeAttributeByIndex(GetNodeAttributeIndex(attribute));
+}
+
+KNyxNodeAttribute* KNyxNode::RemoveNodeAttributeByIndex(int index)
+{
+    KNyxNodeAttribute* attribute = GetNodeAttributeByIndex(index);
+    if (!attribute)
+        return nullptr;
+    DisconnectSrcObject(attribute);
+    int defaultIndex = GetDefaultNodeAttributeIndex();
+    if (index <= defaultIndex)
+        SetDefaultNodeAttributeIndex(defaultIndex - 1);
+    return attribute;
+}
+
+} // namespace nyxsdk_cm_infra
