@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/object_internal.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 
 #include <cstring>
 
@@ -98,6 +99,27 @@ void KNyxClassPattern::ConnectTo(KNyxObject* container, KNyxObject* object)
         container->ConnectSrcObject(object);
 }
 
+void KNyxWeakPointerBase::Set(KNyxObject* object)
+{
+    if (object && object->mInternal->mIsDying)
+        object = nullptr;
+    if (object == mObject)
+        return;
+    if (mObject) {
+        *mLink = mNext;
+        if (mNext)
+            mNext->mLink = mLink;
+    }
+    mObject = object;
+    if (object) {
+        mLink = &object->mInternal->mWeakPointers;
+        mNext = *mLink;
+        if (mNext)
+            mNext->mLink = &mNext;
+        *mLink = this;
+    }
+}
+
 KNyxObjectInternal::KNyxObjectInternal(KNyxSdkManager& manager, const char* name)
     : mManager(&manager), mName(name), mUniqueId(gNextUniqueId++)
 {}
@@ -155,6 +177,8 @@ void KNyxObject::Destroy(bool recursive, bool dependents)
             continue;
         KNyxObjectInternal& internal = *next.object->mInternal;
         internal.mIsDying = true;
+        while (internal.mWeakPointers)
+            internal.mWeakPointers->Set(nullptr);
         internal.mManager->ForgetObject(next.object);
         next.object->KNyxPlug::Destroy(next.recursive, next.dependents);
     }

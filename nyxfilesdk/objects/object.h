@@ -335,6 +335,7 @@ protected:
 
 private:
     friend struct KNyxObjectInternal;
+    friend class KNyxWeakPointerBase;
 
     KNyxProperty mRootProperty;
     std::unique_ptr<KNyxObjectInternal> mInternal;

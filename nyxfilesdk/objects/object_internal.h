@@ -7,6 +7,8 @@
 namespace nyxsdk_cm_infra
 {
 
+class KNyxWeakPointerBase;
+
 /// What an object keeps to itself.
 struct KNyxObjectInternal
 {
@@ -28,6 +30,7 @@ struct KNyxObjectInternal
     int mUpdateId = -1;
     int mContentLockCount = 1;
     bool mIsSelected = false;
+    KNyxWeakPointerBase* mWeakPointers = nullptr; // the first one to the object
 
     // For the manager
     int mPlaces[3] = {-1, -1, -1}; // in its lists
