@@ -2,6 +2,7 @@
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/peripheral.h"
+#include "nyxfilesdk/scene/scene.h"
 
 #include <algorithm>
 
@@ -68,11 +69,12 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
 
 KNyxDocument* KNyxObject::GetDocument() const { return FindDocument(*this, KNyxClassKind::eDocument); }
 
-// Their headers come later. Both have no other base, so that the pointers are the same.
 KNyxScene* KNyxObject::GetScene() const
 {
-    return reinterpret_cast<KNyxScene*>(FindDocument(*this, KNyxClassKind::eScene));
+    return static_cast<KNyxScene*>(FindDocument(*this, KNyxClassKind::eScene));
 }
+
+// Its header comes later. It has no other base, so that the pointers are the same.
 KNyxLibrary* KNyxObject::GetParentLibrary() const
 {
     return reinterpret_cast<KNyxLibrary*>(FindDocument(*this, KNyxClassKind::eLibrary));

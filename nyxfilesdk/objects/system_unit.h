@@ -7,10 +7,21 @@
 namespace nyxsdk_cm_infra
 {
 
+class KNyxNode;
+class KNyxScene;
+
 /// A unit of length: the centimetres in one unit, and a factor for the scaling of a scene's top-level nodes.
 class NYXSDK_API KNyxSystemUnit
 {
 public:
+    /// What a conversion does beside what it always does.
+    struct KNyxUnitConversionOptions
+    {
+        bool mAdjustLightIntensity;  // of animated lights that lose intensity with the distance
+        bool mConvertRrsDescendants; // which don't take over the scaling of their parents
+    };
+    static const KNyxUnitConversionOptions DefaultConversionOptions;
+
     /// A multiplier other than 1 is stored times the scale factor.
     constexpr KNyxSystemUnit(double scaleFactor, double multiplier)
         : mScaleFactor(scaleFactor), mMultiplier(multiplier == 1.0 ? 1.0 : scaleFactor * multiplier)
@@ -31,6 +42,18 @@ public:
     {
         return source.GetConversionFactorTo(*this);
     }
+
+    // Conversions of everything in a scene to this unit. It keeps its real size. Nothing happens when the
+    // scene has the unit already, or when one of the two can't be a unit.
+
+    void ConvertScene(KNyxScene* scene,
+                      const KNyxUnitConversionOptions& options = DefaultConversionOptions) const;
+    /// Leaves the nodes as they are and scales the one above them, which KNyxRootNodeUtility has put there.
+    void ConvertScene(KNyxScene* scene, KNyxNode* nyxRoot,
+                      const KNyxUnitConversionOptions& options = DefaultConversionOptions) const;
+    /// Converts what is below a node.
+    void ConvertChildren(KNyxNode* node, const KNyxSystemUnit& source,
+                         const KNyxUnitConversionOptions& options = DefaultConversionOptions) const;
 
     /// Within 1e-6 in both numbers.
     friend bool operator==(const KNyxSystemUnit& a, const KNyxSystemUnit& b)
@@ -60,6 +83,8 @@ private:
     double mMultiplier;
 };
 
+inline constexpr KNyxSystemUnit::KNyxUnitConversionOptions KNyxSystemUnit::DefaultConversionOptions{true,
+                                                                                                    true};
 inline constexpr KNyxSystemUnit KNyxSystemUnit::mm(0.1, 1.0);
 inline constexpr KNyxSystemUnit KNyxSystemUnit::cm(1.0, 1.0);
 inline constexpr KNyxSystemUnit KNyxSystemUnit::dm(10.0, 1.0);
