@@ -24,7 +24,7 @@ public:
     enum EError : int { eCurveNotFound }; // -1 for none
 
     explicit KNyxTakeNode(const char* name = "Default");
-    /// Copies all channels with their curves.
+    /// Copies all channels with their curves and layers.
     KNyxTakeNode(const KNyxTakeNode& other);
     KNyxTakeNode& operator=(const KNyxTakeNode&) = delete;
     ~KNyxTakeNode();

@@ -232,9 +232,6 @@ int KNyxObject::IncUpdateId(eNyxUpdateIdType type)
     return GetUpdateId(type);
 }
 
-bool KNyxObject::Evaluate(KNyxProperty&, const KNyxEvaluationInfo*) { return false; }
-void KNyxObject::UpdateChannelFromProperties(KNyxTakeNode*) {}
-
 const char* KNyxObject::Localize(const char* id, const char* defaultText) const
 {
     return defaultText ? defaultText : id;

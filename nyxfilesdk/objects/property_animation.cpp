@@ -2,9 +2,84 @@
 #include "nyxfilesdk/animation/anim_curve_node.h"
 #include "nyxfilesdk/animation/anim_layer.h"
 #include "nyxfilesdk/animation/channel_names.h"
+#include "nyxfilesdk/animation/curve_node_walk.h"
+#include "nyxfilesdk/animation/evaluation_info.h"
+#include "nyxfilesdk/animation/take_node.h"
+#include "nyxfilesdk/animation/take_node_container.h"
 
 namespace nyxsdk_cm_infra
 {
+
+// ---- Takes
+
+KFCurveNode* KNyxProperty::CreateKFCurveNode(const char* takeName)
+{
+    auto* container = KNyxCast<KNyxTakeNodeContainer>(GetNyxObject());
+    if (!takeName && container)
+        takeName = container->GetSceneTakeName();
+    if (!container || !takeName)
+        return nullptr;
+    if (!container->FindTakeNode(takeName))
+        container->CreateTakeNode(takeName);
+    container->CreateKFCurveNodeProperty(this, takeName);
+    return GetKFCurveNode(false, takeName);
+}
+
+KFCurveNode* KNyxProperty::GetKFCurveNode(bool createAsNeeded, const char* takeName)
+{
+    const auto* container = KNyxCast<KNyxTakeNodeContainer>(GetNyxObject());
+    const KNyxTakeNode* take = container ? container->FindTakeNode(takeName) : nullptr;
+    KFCurveNode* node = take ? take->FindChannel(GetName()) : nullptr;
+    return node || !createAsNeeded ? node : CreateKFCurveNode(takeName);
+}
+
+KFCurve* KNyxProperty::GetKFCurve(const char* channel) { return GetKFCurve(channel, nullptr); }
+
+KFCurve* KNyxProperty::GetKFCurve(const char* channel, const char* takeName)
+{
+    KFCurveNode* node = GetKFCurveNode(false, takeName);
+    if (node && channel)
+        node = node->FindRecursive(channel);
+    return node ? node->FCurveGet() : nullptr;
+}
+
+bool KNyxObject::Evaluate(KNyxProperty& property, const KNyxEvaluationInfo* info)
+{
+    const KFCurveNode* node = property.GetKFCurveNode();
+    if (!node || !info)
+        return false;
+    KChannelValues values(*node);
+    node->Evaluate(values, info->GetTime());
+
+    ENyxType type = property.GetPropertyHandle().GetType();
+    switch (type) {
+    case eBool:
+    case eInteger:
+    case eFloat:
+    case eNumber:
+    case eEnum:
+        property.Set(float(values[0]));
+        return true;
+    case eVector:
+    case eVector4:
+    case eMatrix:
+        property.Set(values, type);
+        return true;
+    default:
+        // Other numbers keep their values, which is no failure.
+        return (type > eUndefined && type < eBool) || type == eVector2 || type == eBlob;
+    }
+}
+
+void KNyxObject::UpdateChannelFromProperties(KNyxTakeNode* takeNode)
+{
+    KNyxTakeNodeContainer* container = GetTakeNodeContainer();
+    for (KNyxProperty property = GetFirstProperty(); container && property.IsValid();
+         property = GetNextProperty(property))
+        container->UpdateFCurveFromProperty(property, takeNode);
+}
+
+// ---- Layers
 
 KNyxAnimCurveNode* KNyxProperty::CreateCurveNode(KNyxAnimLayer* layer)
 {
