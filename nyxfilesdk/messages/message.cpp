@@ -35,6 +35,17 @@ T DecodeValue(const char* text)
     return value;
 }
 
+template <class Number>
+bool GetNumber(const KNyxMessage& message, const KString& key, Number& value)
+{
+    KString text;
+    if (!message.Get(key, text))
+        return false;
+    value = 0;
+    ParseNumber(text, value);
+    return true;
+}
+
 } // namespace
 
 KNyxMessage* KNyxMessage::Create(const char* className) { return new (std::nothrow) KNyxMessage(className); }
@@ -79,25 +90,8 @@ bool KNyxMessage::Get(const KString& key, KString& value) const
     return true;
 }
 
-bool KNyxMessage::Get(const KString& key, int& value) const
-{
-    KString text;
-    if (!Get(key, text))
-        return false;
-    value = 0;
-    ParseNumber(text, value);
-    return true;
-}
-
-bool KNyxMessage::Get(const KString& key, double& value) const
-{
-    KString text;
-    if (!Get(key, text))
-        return false;
-    value = 0;
-    ParseNumber(text, value);
-    return true;
-}
+bool KNyxMessage::Get(const KString& key, int& value) const { return GetNumber(*this, key, value); }
+bool KNyxMessage::Get(const KString& key, double& value) const { return GetNumber(*this, key, value); }
 
 bool KNyxMessage::Get(const KString& key, bool& value) const
 {
