@@ -76,6 +76,9 @@ public:
     const char* GetNyxFileTypeName(bool askParent) const;
     const char* GetNyxFileSubTypeName() const;
 
+    /// Admits the objects of the class and of those below it. The class keeps it: asking often costs nothing.
+    const KNyxCriteria& GetObjects() const;
+
     /// The root of the class's default properties, which its objects inherit from. Invalid while no object
     /// lives.
     KNyxPropertyHandle* GetRootClassDefaultPropertyHandle() const;
@@ -86,6 +89,7 @@ public:
 
 private:
     friend class KNyxSdkManager;
+    const KNyxCriteria& MakeObjects() const;
     explicit kNyxClassId(KNyxClassIdInfo* info) : mInfo(info) {}
     bool SetNyxFileTypeName(const char* name);
     bool SetNyxFileSubTypeName(const char* name);
@@ -111,9 +115,14 @@ public:
     KString mObjectTypePrefix;
     std::unique_ptr<KNyxPropertyHandle> mDefaultProperty;
     int mInstanceCount = 0;
-    unsigned mKinds;               // a bit for each KNyxClassKind that the class is or derives from
-    mutable KNyxCriteria mObjects; // admits the class's objects; made when it is first asked for
+    unsigned mKinds;       // a bit for each KNyxClassKind that the class is or derives from
+    KNyxCriteria mObjects; // empty until it is first asked for
 };
+
+inline const KNyxCriteria& kNyxClassId::GetObjects() const
+{
+    return mInfo && mInfo->mObjects.GetQuery() ? mInfo->mObjects : MakeObjects();
+}
 
 inline bool kNyxClassId::Is(kNyxClassId other) const
 {

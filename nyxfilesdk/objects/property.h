@@ -59,6 +59,10 @@ public:
         return End().GetSrcCount(which && classId);
     }
     KNyxObject* GetSrcObject(int index = 0) const { return GetSrcObject(KNyxCriteria(), index); }
+    KNyxObject* GetSrcObject(const kNyxClassId& classId, int index = 0) const
+    {
+        return End().GetObject(eSrcEnd, classId.GetObjects(), index);
+    }
     KNyxObject* GetSrcObject(const KNyxCriteria& which, int index = 0) const
     {
         return End().GetObject(eSrcEnd, which, index);
@@ -125,6 +129,10 @@ public:
         return End().GetDstCount(which && classId);
     }
     KNyxObject* GetDstObject(int index = 0) const { return GetDstObject(KNyxCriteria(), index); }
+    KNyxObject* GetDstObject(const kNyxClassId& classId, int index = 0) const
+    {
+        return End().GetObject(eDstEnd, classId.GetObjects(), index);
+    }
     KNyxObject* GetDstObject(const KNyxCriteria& which, int index = 0) const
     {
         return End().GetObject(eDstEnd, which, index);

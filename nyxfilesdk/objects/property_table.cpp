@@ -18,6 +18,15 @@ KNyxProperty GetParent(KNyxObject& object, const KNyxPropertyRow& row)
     return row.parent ? row.parent(object) : object.GetRootProperty();
 }
 
+bool IsProperty(const KNyxPropertyPage* page, int id, int parentId, const char* name)
+{
+    const KNyxPropertyEntry* entry = page->GetPropertyEntry(id);
+    if (!entry || entry->GetParentId() != parentId)
+        return false;
+    const KNyxPropertyInfo* info = entry->Get(static_cast<const KNyxPropertyInfo*>(nullptr));
+    return info && std::strcmp(info->GetName(), name) == 0;
+}
+
 /// Adds the texts that are missing.
 void AddItems(KNyxProperty& property, const char* items)
 {
@@ -56,7 +65,7 @@ bool ConstructFromTable(KNyxObject& object, std::span<const KNyxPropertyRow> row
     for (const KNyxPropertyRow& row : rows) {
         KNyxProperty parent = GetParent(object, row);
         KNyxProperty property = KNyxPropertyHandle(page, nextId);
-        bool wasFound = property.IsChildOf(parent) && std::strcmp(property.GetName(), row.name) == 0;
+        bool wasFound = IsProperty(page, nextId, parent.GetPropertyHandle().GetId(), row.name);
         if (!wasFound)
             property = KNyxProperty::Create(parent, row.name, *row.type, "", true, &wasFound);
         nextId = std::max(nextId, property.GetPropertyHandle().GetId() + 1);

@@ -157,16 +157,15 @@ KNyxCriteria::~KNyxCriteria()
         mQuery->Unref();
 }
 
-KNyxCriteria::KNyxCriteria(const kNyxClassId& classId)
+KNyxCriteria::KNyxCriteria(const kNyxClassId& classId) : KNyxCriteria(classId.GetObjects()) {}
+
+const KNyxCriteria& kNyxClassId::MakeObjects() const
 {
-    // The class keeps its query, so that a filtered call allocates nothing.
-    if (const KNyxClassIdInfo* info = classId.GetClassIdInfo()) {
-        if (!info->mObjects.GetQuery())
-            info->mObjects = Take(KNyxQueryClassId::Create(classId));
-        *this = info->mObjects;
-    } else {
-        *this = Take(KNyxQueryClassId::Create(classId));
-    }
+    static const KNyxCriteria noObjects = Take(KNyxQueryClassId::Create(kNyxClassId()));
+    if (!mInfo)
+        return noObjects;
+    mInfo->mObjects = Take(KNyxQueryClassId::Create(*this));
+    return mInfo->mObjects;
 }
 
 KNyxCriteria KNyxCriteria::ForProperty()
