@@ -22,15 +22,15 @@ public:
 
     /// Reads from the file which other templates this one extends. A file that can't be read changes nothing.
     void ParseTemplateFile();
-    KArrayTemplate<KString> mExtendTemplateNames;
+    const KArrayTemplate<KString>& GetExtendTemplateNames() const { return mExtendTemplateNames; }
 
     KString GetTypeName() const override { return "ContainerTemplate"; }
 
 protected:
     KNyxContainerTemplate(KNyxSdkManager& manager, const char* name);
-    KNyxContainerTemplate& operator=(const KNyxContainerTemplate& other);
 
 private:
+    KArrayTemplate<KString> mExtendTemplateNames;
     KString mTemplateName;
     KString mTemplatePath;
 };
