@@ -27,7 +27,7 @@ bool IsProperty(const KNyxPropertyPage* page, int id, int parentId, const char* 
     return info && std::strcmp(info->GetName(), name) == 0;
 }
 
-/// Adds the texts that are missing.
+/// Adds the texts that are missing. The objects of a class share them, so the first one adds all.
 void AddItems(KNyxProperty& property, const char* items)
 {
     KTokenWalker walker(items, "|");
@@ -76,8 +76,8 @@ bool ConstructFromTable(KNyxObject& object, std::span<const KNyxPropertyRow> row
             property.ModifyFlag(row.flags, true);
             row.defaultValue.SetTo(property, false);
         }
-        if (row.items)
-            AddItems(property, row.items);
+        if (row.items.count > 0 && property.GetEnumCount() < row.items.count)
+            AddItems(property, row.items.texts);
         if (row.limits[0] != row.limits[1])
             property.SetLimits(row.limits[0], row.limits[1]);
     }

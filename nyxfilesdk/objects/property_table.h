@@ -30,6 +30,19 @@ private:
     const char* mText = nullptr;
 };
 
+/// The texts of an enumeration's values, from 0 on: "Point Light|Infinite Light".
+struct KNyxEnumItems
+{
+    constexpr KNyxEnumItems(const char* items = nullptr) : texts(items)
+    {
+        for (; items && *items; ++items)
+            count += *items == '|';
+    }
+
+    const char* texts;
+    int count = texts ? 1 : 0;
+};
+
 using KNyxPropertyMember = KNyxProperty& (*)(KNyxObject&);
 
 /// A property member of a class, to be found in any of its objects: PropertyMember<&KNyxLight::Intensity>.
@@ -43,6 +56,9 @@ KNyxProperty& PropertyMember(KNyxObject& object)
     return find(object, Member);
 }
 
+/// The flags of most properties that can be animated: they count as animated from the beginning.
+inline constexpr eNyxPropertyFlags eFlagsAnimated = eFlagAnimatable | eFlagAnimated;
+
 /// One property of a class; class_pattern.h shows a table of them. The order of the rows is the order of the
 /// properties, also in files.
 struct KNyxPropertyRow
@@ -52,7 +68,7 @@ struct KNyxPropertyRow
     const KNyxDataType* type;
     KNyxPropertyDefault defaultValue = {};
     eNyxPropertyFlags flags = eFlagNone;
-    const char* items = nullptr;         // the texts of an enumeration's values: "Point Light|Infinite Light"
+    KNyxEnumItems items = {};
     double limits[2] = {};               // the lowest and the highest value; both 0 for none
     KNyxPropertyMember parent = nullptr; // null for a property right below the object's root
 };
