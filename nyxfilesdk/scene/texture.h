@@ -52,10 +52,10 @@ public:
 
     // ---- Files. Without a name the first two change nothing and return false.
 
-    bool SetFileName(const char* name) { return SetName(mFileName, name); }
+    bool SetFileName(const char* name) { return StoreName(mFileName, name); }
     KString GetFileName() const { return mFileName.ConvertToFileName(); }
     const nyxURI& GetURI() const { return mFileName; }
-    bool SetRelativeFileName(const char* name) { return SetName(mRelativeFileName, name); }
+    bool SetRelativeFileName(const char* name) { return StoreName(mRelativeFileName, name); }
     KString GetRelativeFileName() const { return mRelativeFileName.ConvertToFileName(); }
     const nyxURI& GetRelativeURI() const { return mRelativeFileName; }
     void SetMediaName(const char* name) { mMediaName = name; }
@@ -148,7 +148,7 @@ private:
         KNyxVector2 uvTranslation;
     };
 
-    static bool SetName(nyxURI& uri, const char* name);
+    static bool StoreName(nyxURI& uri, const char* name);
     void CopyFields(const KNyxTexture& other);
 
     nyxURI mFileName;
