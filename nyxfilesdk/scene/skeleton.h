@@ -30,27 +30,27 @@ public:
     void Reset();
 
     void SetSkeletonType(ESkeletonType type);
-    ESkeletonType GetSkeletonType() const { return mType; }
-    bool GetSkeletonTypeIsSet() const { return mIsTypeSet; }
+    ESkeletonType GetSkeletonType() const { return mSettings.type; }
+    bool GetSkeletonTypeIsSet() const { return mSettings.isTypeSet; }
     ESkeletonType GetSkeletonTypeDefaultValue() const { return eRoot; }
 
     /// False, with nothing changed, unless the joint is a limb.
     bool SetLimbLength(double length);
     double GetLimbLength() const { return LimbLength.Get(); }
-    bool GetLimbLengthIsSet() const { return mIsLimbLengthSet; }
+    bool GetLimbLengthIsSet() const { return mSettings.isLengthSet; }
     double GetLimbLengthDefaultValue() const { return sDefaultLimbLength; }
 
     /// Returns true.
     bool SetLimbNodeSize(double size);
     double GetLimbNodeSize() const { return Size.Get(); }
-    bool GetLimbNodeSizeIsSet() const { return mIsLimbNodeSizeSet; }
+    bool GetLimbNodeSizeIsSet() const { return mSettings.isSizeSet; }
     double GetLimbNodeSizeDefaultValue() const { return sDefaultSize; }
 
     /// False, with nothing changed, unless the joint is a limb or a limb node. The others' colour is not
     /// saved.
     bool SetLimbNodeColor(const KNyxColor& color);
     KNyxColor GetLimbNodeColor() const { return GetColor(); }
-    bool GetLimbNodeColorIsSet() const { return mIsLimbNodeColorSet; }
+    bool GetLimbNodeColorIsSet() const { return mSettings.isColorSet; }
     KNyxColor GetLimbNodeColorDefaultValue() const;
 
     KNyxSkeleton& operator=(const KNyxSkeleton& other);
@@ -66,13 +66,18 @@ protected:
     bool ConstructProperties(bool forceSet) override;
 
 private:
-    bool HasColor() const { return mType == eLimb || mType == eLimbNode; }
+    struct KSettings
+    {
+        ESkeletonType type = eRoot;
+        bool isTypeSet = false;
+        bool isLengthSet = false;
+        bool isSizeSet = false;
+        bool isColorSet = false;
+    };
 
-    ESkeletonType mType = eRoot;
-    bool mIsTypeSet = false;
-    bool mIsLimbLengthSet = false;
-    bool mIsLimbNodeSizeSet = false;
-    bool mIsLimbNodeColorSet = false;
+    bool HasColor() const { return GetSkeletonType() == eLimb || GetSkeletonType() == eLimbNode; }
+
+    KSettings mSettings;
 };
 
 } // namespace nyxsdk_cm_infra
