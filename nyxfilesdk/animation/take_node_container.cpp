@@ -4,7 +4,7 @@
 #include "nyxfilesdk/animation/curve_node.h"
 #include "nyxfilesdk/animation/take_node.h"
 #include "nyxfilesdk/base/ascii.h"
-#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/scene/scene.h"
 
 #include <algorithm>
 
@@ -208,8 +208,7 @@ bool KNyxTakeNodeContainer::GetAnimationInterval(KTime& start, KTime& stop)
 
 const char* KNyxTakeNodeContainer::GetSceneTakeName() const
 {
-    // A scene is a document; its own header comes later.
-    const auto* scene = reinterpret_cast<const KNyxDocument*>(GetScene());
+    const KNyxScene* scene = GetScene();
     return scene ? scene->GetCurrentTakeName() : nullptr;
 }
 

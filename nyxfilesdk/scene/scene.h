@@ -160,6 +160,8 @@ protected:
     void Destruct(bool recursive, bool dependents) override;
 
 private:
+    void CopySettingsFrom(const KNyxScene& other);
+
     KNyxWeakPointer<KNyxNode> mRootNode;
     KNyxGlobalLightSettings mGlobalLightSettings;
     KNyxGlobalCameraSettings mGlobalCameraSettings;

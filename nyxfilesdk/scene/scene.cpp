@@ -1,0 +1,252 @@
+#include "nyxfilesdk/scene/scene.h"
+
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/scene/camera.h"
+#include "nyxfilesdk/scene/camera_switcher.h"
+#include "nyxfilesdk/scene/generic_node.h"
+#include "nyxfilesdk/scene/global_settings.h"
+#include "nyxfilesdk/scene/light.h"
+#include "nyxfilesdk/scene/lod_group.h"
+#include "nyxfilesdk/scene/marker.h"
+#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/node_walk.h"
+#include "nyxfilesdk/scene/null.h"
+#include "nyxfilesdk/scene/optical_reference.h"
+#include "nyxfilesdk/scene/pose.h"
+#include "nyxfilesdk/scene/skeleton.h"
+#include "nyxfilesdk/scene/surface_material.h"
+#include "nyxfilesdk/scene/texture.h"
+
+namespace nyxsdk_cm_infra
+{
+
+namespace
+{
+
+template <class T>
+T* Find(const KNyxScene& scene, const char* name)
+{
+    return KNyxCast<T>(scene.FindSrcObject(T::ClassId, name));
+}
+
+template <class T>
+void Fill(KArrayTemplate<T*>& array, const KNyxScene& scene)
+{
+    array.Clear();
+    for (int i = 0; T* member = scene.GetSrcObject<T>(i); ++i)
+        array.Add(member);
+}
+
+bool HasAttribute(const KNyxNode& node, const kNyxClassId& attributeClass)
+{
+    return node.GetSrcObject(attributeClass);
+}
+
+bool HasAttribute(const KNyxNode& node, KNyxNodeAttribute::EAttributeType type)
+{
+    for (int i = 0; const KNyxNodeAttribute* attribute = node.GetNodeAttributeByIndex(i); ++i) {
+        if (attribute->GetAttributeType() == type)
+            return true;
+    }
+    return false;
+}
+
+/// Adds those of the node and all below it that have such an attribute.
+template <class Attribute>
+void AddWithAttribute(KArrayTemplate<KNyxNode*>& nodes, const Attribute& attribute, KNyxNode* root)
+{
+    if (!root)
+        return;
+    for (KNyxNodeWalk walk(*root); KNyxNode* node = walk.Next();) {
+        if (HasAttribute(*node, attribute))
+            nodes.Add(node);
+    }
+}
+
+} // namespace
+
+NYX_REGISTER_CLASS(KNyxScene)
+
+KNyxScene::KNyxScene(KNyxSdkManager& manager, const char* name)
+    : KNyxDocument(manager, name), mGlobalCameraSettings(*this)
+{}
+
+KNyxScene::~KNyxScene() = default;
+
+void KNyxScene::Construct(const KNyxObject* from)
+{
+    KNyxDocument::Construct(from);
+    mRootNode = KNyxNode::Create(this, "RootNode");
+    GetGlobalSettings(); // makes them
+    if (const auto* model = KNyxCast<KNyxScene>(from))
+        CopySettingsFrom(*model);
+}
+
+void KNyxScene::Destruct(bool recursive, bool dependents)
+{
+    mGlobalCameraSettings.DestroyProducerCameras();
+    // A host may have registered this class. Its objects end first.
+    if (kNyxClassId processors = GetNyxSdkManager()->FindClass("KNYXSceneProcessor"); processors.IsValid()) {
+        while (KNyxObject* processor = GetSrcObject(processors))
+            processor->Destroy();
+    }
+    for (const auto& [id, object] : std::exchange(mAssetInstances, {})) {
+        if (object)
+            object->Destroy();
+    }
+    KNyxDocument::Destruct(recursive, dependents);
+}
+
+KNyxScene& KNyxScene::operator=(const KNyxScene& other)
+{
+    CopySettingsFrom(other);
+    mTakeTimeWarpSets = other.mTakeTimeWarpSets;
+    return *this;
+}
+
+void KNyxScene::CopySettingsFrom(const KNyxScene& other)
+{
+    mGlobalLightSettings = other.mGlobalLightSettings;
+    mGlobalCameraSettings = other.mGlobalCameraSettings;
+    mGlobalTimeSettings = other.mGlobalTimeSettings;
+    GetGlobalSettings() = other.GetGlobalSettings();
+}
+
+KNyxObject* KNyxScene::Clone(KNyxObject* container, ECloneType type) const
+{
+    KNyxScene* clone = CloneObject(*this, container, type);
+    if (clone)
+        clone->SetInitialName("");
+    return clone;
+}
+
+void KNyxScene::Clear()
+{
+    KNyxNode* root = GetRootNode();
+    DisconnectSrcObject(root);
+    mGlobalCameraSettings.DestroyProducerCameras();
+    mGlobalCameraSettings.RestoreDefaultSettings();
+
+    // Members may end with others.
+    std::vector<KNyxWeakPointer<KNyxObject>> members;
+    ForEachMember<KNyxObject>([&](KNyxObject& member) { members.emplace_back(&member); });
+    for (const KNyxWeakPointer<KNyxObject>& member : members) {
+        if (member)
+            member->Destroy(true, true);
+    }
+
+    ConnectSrcObject(root);
+    for (int i = root ? root->GetTakeNodeCount() - 1 : 0; i > 0; --i)
+        root->RemoveTakeNode(i);
+    mGlobalLightSettings.RestoreDefaultSettings();
+    mGlobalTimeSettings.RestoreDefaultSettings();
+    GetGlobalSettings(); // makes new ones
+    mCurrentTakeName = "";
+    KNyxDocument::Clear();
+}
+
+KNyxNode* KNyxScene::GetRootNode() const { return mRootNode; }
+
+KNyxGlobalSettings& KNyxScene::GetGlobalSettings() const
+{
+    auto* settings = GetSrcObject<KNyxGlobalSettings>();
+    return settings ? *settings : *KNyxGlobalSettings::Create(const_cast<KNyxScene*>(this), "GlobalSettings");
+}
+
+// Members
+
+// clang-format off
+int KNyxScene::GetMaterialCount() const          { return GetSrcObjectCount<KNyxSurfaceMaterial>(); }
+int KNyxScene::GetTextureCount() const           { return GetSrcObjectCount<KNyxTexture>(); }
+int KNyxScene::GetNodeCount() const              { return GetSrcObjectCount<KNyxNode>(); }
+int KNyxScene::GetGenericNodeCount() const       { return GetSrcObjectCount<KNyxGenericNode>(); }
+int KNyxScene::GetPoseCount() const              { return GetSrcObjectCount<KNyxPose>(); }
+int KNyxScene::GetTakeNodeContainerCount() const { return GetSrcObjectCount<KNyxTakeNodeContainer>(); }
+
+KNyxSurfaceMaterial* KNyxScene::GetMaterial(int index) const            { return GetSrcObject<KNyxSurfaceMaterial>(index); }
+KNyxTexture* KNyxScene::GetTexture(int index) const                     { return GetSrcObject<KNyxTexture>(index); }
+KNyxNode* KNyxScene::GetNode(int index) const                           { return GetSrcObject<KNyxNode>(index); }
+KNyxGenericNode* KNyxScene::GetGenericNode(int index) const             { return GetSrcObject<KNyxGenericNode>(index); }
+KNyxPose* KNyxScene::GetPose(int index) const                           { return GetSrcObject<KNyxPose>(index); }
+KNyxTakeNodeContainer* KNyxScene::GetTakeNodeContainer(int index) const { return GetSrcObject<KNyxTakeNodeContainer>(index); }
+
+KNyxSurfaceMaterial* KNyxScene::GetMaterial(const char* name) const { return Find<KNyxSurfaceMaterial>(*this, name); }
+KNyxTexture* KNyxScene::GetTexture(const char* name) const          { return Find<KNyxTexture>(*this, name); }
+KNyxNode* KNyxScene::FindNodeByName(const KString& name) const      { return Find<KNyxNode>(*this, name); }
+KNyxGenericNode* KNyxScene::GetGenericNode(const char* name) const  { return Find<KNyxGenericNode>(*this, name); }
+
+bool KNyxScene::AddMaterial(KNyxSurfaceMaterial* material)                  { return ConnectSrcObject(material); }
+bool KNyxScene::AddTexture(KNyxTexture* texture)                            { return ConnectSrcObject(texture); }
+bool KNyxScene::AddNode(KNyxNode* node)                                     { return ConnectSrcObject(node); }
+bool KNyxScene::AddGenericNode(KNyxGenericNode* node)                       { return ConnectSrcObject(node); }
+bool KNyxScene::AddPose(KNyxPose* pose)                                     { return ConnectSrcObject(pose); }
+bool KNyxScene::AddTakeNodeContainer(KNyxTakeNodeContainer* container)      { return ConnectSrcObject(container); }
+
+bool KNyxScene::RemoveMaterial(KNyxSurfaceMaterial* material)               { return DisconnectSrcObject(material); }
+bool KNyxScene::RemoveTexture(KNyxTexture* texture)                         { return DisconnectSrcObject(texture); }
+bool KNyxScene::RemoveNode(KNyxNode* node)                                  { return DisconnectSrcObject(node); }
+bool KNyxScene::RemoveGenericNode(KNyxGenericNode* node)                    { return DisconnectSrcObject(node); }
+bool KNyxScene::RemovePose(KNyxPose* pose)                                  { return DisconnectSrcObject(pose); }
+bool KNyxScene::RemovePose(int index)                                       { return DisconnectSrcObject(GetPose(index)); }
+bool KNyxScene::RemoveTakeNodeContainer(KNyxTakeNodeContainer* container)   { return DisconnectSrcObject(container); }
+// clang-format on
+
+void KNyxScene::FillMaterialArray(KArrayTemplate<KNyxSurfaceMaterial*>& materials) const
+{
+    Fill(materials, *this);
+}
+
+void KNyxScene::FillTextureArray(KArrayTemplate<KNyxTexture*>& textures) const { Fill(textures, *this); }
+void KNyxScene::FillPoseArray(KArrayTemplate<KNyxPose*>& poses) const { Fill(poses, *this); }
+void KNyxScene::FillNodeArray(KArrayTemplate<KNyxNode*>& nodes) const { Fill(nodes, *this); }
+
+void KNyxScene::FillNodeArray(KArrayTemplate<KNyxNode*>& nodes, const kNyxClassId& attributeClass,
+                              bool hierarchical) const
+{
+    nodes.Clear();
+    if (hierarchical)
+        return FillNodeArrayRecursive(nodes, attributeClass, GetRootNode());
+    ForEachMember<KNyxNode>([&](KNyxNode& node) {
+        for (int i = 0; KNyxObject* attribute = node.GetSrcObject(attributeClass, i); ++i) {
+            if (!*attribute->GetName())
+                attribute->SetName(node.GetName());
+        }
+        if (HasAttribute(node, attributeClass))
+            nodes.Add(&node);
+    });
+}
+
+void KNyxScene::FillNodeArrayRecursive(KArrayTemplate<KNyxNode*>& nodes, const kNyxClassId& attributeClass,
+                                       KNyxNode* node) const
+{
+    AddWithAttribute(nodes, attributeClass, node);
+}
+
+void KNyxScene::FillNodeArrayRecursive(KArrayTemplate<KNyxNode*>& nodes, EAttributeType type,
+                                       KNyxNode* node) const
+{
+    AddWithAttribute(nodes, type, node);
+}
+
+// What readers leave with the scene
+
+KSet* KNyxScene::AddTakeTimeWarpSet(const char* takeName)
+{
+    // The newest one of a name comes first.
+    auto place = mTakeTimeWarpSets.lower_bound(takeName);
+    return mTakeTimeWarpSets.emplace_hint(place, takeName, std::make_shared<KSet>())->second.get();
+}
+
+KSet* KNyxScene::GetTakeTimeWarpSet(const char* takeName) const
+{
+    auto [first, end] = mTakeTimeWarpSets.equal_range(takeName);
+    return first != end ? first->second.get() : nullptr;
+}
+
+void KNyxScene::AddAssetInstances(KNyxObject* object)
+{
+    if (object)
+        mAssetInstances.try_emplace(object->GetUniqueID(), object);
+}
+
+} // namespace nyxsdk_cm_infra
