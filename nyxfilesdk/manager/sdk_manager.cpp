@@ -4,6 +4,7 @@
 #include "nyxfilesdk/base/time_value.h"
 #include "nyxfilesdk/manager/sdk_manager_impl.h"
 #include "nyxfilesdk/objects/string_symbol.h"
+#include "nyxfilesdk/scene/node.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -178,7 +179,7 @@ bool KNyxSdkManager::CanDestroyNyxSrcObject(KNyxObject* object, KNyxObject* sour
         if (sourceClass.Is(eNode))
             return recursive;
         if (sourceClass.Is(eNodeAttribute)) // several nodes may share it
-            return source->GetDstObjectCount(FindClass("KNyxNode")) <= 1;
+            return source->GetDstObjectCount<KNyxNode>() <= 1;
         return sourceClass.Is(eConstraint) || sourceClass.Is(eDeformer);
     }
     if (classId.Is(eGeometry))
