@@ -3,6 +3,7 @@
 #include "nyxfilesdk/animation/anim_curve.h"
 #include "nyxfilesdk/animation/channel_names.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/scene/scene.h"
 
 #include <algorithm>
 #include <unordered_set>
@@ -34,11 +35,10 @@ static void WalkNodes(KNyxAnimCurveNode* start, Function function)
 
 KNyxAnimCurveNode* KNyxAnimCurveNode::CreateTypedCurveNode(const KNyxProperty& property, KNyxScene* scene)
 {
-    const KNyxObject* owner = property.GetNyxObject();
-    if (!scene || !owner)
+    if (!scene || !property.IsValid())
         return nullptr;
     KNyxAnimCurveNode* node =
-        Create(owner->GetNyxSdkManager(), PropertyNameToChannelName(property.GetName()));
+        Create(scene->GetNyxSdkManager(), PropertyNameToChannelName(property.GetName()));
     if (node) {
         for (const char* name : GetComponentNames(property.GetPropertyHandle().GetType()))
             Create(node, name);
