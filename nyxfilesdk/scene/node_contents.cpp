@@ -1,5 +1,6 @@
 #include "nyxfilesdk/scene/node_attribute.h"
 #include "nyxfilesdk/scene/node_data.h"
+#include "nyxfilesdk/scene/surface_material.h"
 
 // What a node carries: its attributes and materials.
 
@@ -90,6 +91,33 @@ KNyxNodeAttribute* KNyxNode::RemoveNodeAttributeByIndex(int index)
     if (index <= defaultIndex)
         SetDefaultNodeAttributeIndex(defaultIndex - 1);
     return attribute;
+}
+
+// Materials
+
+int KNyxNode::AddMaterial(KNyxSurfaceMaterial* material)
+{
+    if (!material || IsConnectedSrcObject(material))
+        return -1;
+    ConnectSrcObject(material);
+    return GetMaterialCount() - 1;
+}
+
+bool KNyxNode::RemoveMaterial(KNyxSurfaceMaterial* material) { return DisconnectSrcObject(material); }
+int KNyxNode::GetMaterialCount() const { return GetSrcObjectCount<KNyxSurfaceMaterial>(); }
+KNyxSurfaceMaterial* KNyxNode::GetMaterial(int index) const
+{
+    return GetSrcObject<KNyxSurfaceMaterial>(index);
+}
+void KNyxNode::RemoveAllMaterials() { DisconnectAllSrcObject(KNyxSurfaceMaterial::ClassId); }
+
+int KNyxNode::GetMaterialIndex(const char* name) const
+{
+    for (int i = 0; const KNyxSurfaceMaterial* material = GetMaterial(i); ++i) {
+        if (KString::ViewOf(name) == material->GetName())
+            return i;
+    }
+    return -1;
 }
 
 } // namespace nyxsdk_cm_infra

@@ -1,6 +1,7 @@
 #include "tests/scene/scene_fixture.h"
 
 #include "nyxfilesdk/scene/node_attribute.h"
+#include "nyxfilesdk/scene/surface_material.h"
 
 using Node = SceneTest;
 
@@ -118,4 +119,22 @@ TEST_F(Node, KeepsOneDefaultAttribute)
     EXPECT_EQ(node->RemoveNodeAttributeByIndex(-1), nullptr);
     EXPECT_EQ(node->RemoveNodeAttribute(a[3]), a[3]);
     EXPECT_EQ(node->GetNodeAttribute(), nullptr);
+}
+
+TEST_F(Node, HasEachMaterialOnce)
+{
+    KNyxNode* node = Make("node");
+    KNyxSurfaceMaterial* wood = KNyxSurfaceMaterial::Create(mManager, "wood");
+    KNyxSurfaceMaterial* steel = KNyxSurfaceMaterial::Create(mManager, "steel");
+    EXPECT_EQ(node->AddMaterial(wood), 0);
+    EXPECT_EQ(node->AddMaterial(steel), 1);
+    EXPECT_EQ(node->AddMaterial(wood), -1);
+    EXPECT_EQ(node->AddMaterial(nullptr), -1);
+    EXPECT_EQ(node->GetMaterialIndex("steel"), 1);
+    EXPECT_EQ(node->GetMaterialIndex("Steel"), -1);
+    EXPECT_TRUE(node->RemoveMaterial(wood));
+    EXPECT_FALSE(node->RemoveMaterial(wood));
+    EXPECT_EQ(node->GetMaterial(0), steel);
+    node->RemoveAllMaterials();
+    EXPECT_EQ(node->GetMaterialCount(), 0);
 }
