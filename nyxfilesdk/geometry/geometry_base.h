@@ -32,28 +32,37 @@ public:
     virtual void SetControlPointCount(int count);
 
     // Vectors of the first layer, which is made as needed. Init gives one zero vector for each control point
-    // or, with a count that is neither 0 nor theirs, for each polygon vertex.
+    // or, with a count that is neither 0 nor theirs, for each polygon vertex; or it copies the source's, if
+    // it has any.
 
-    void InitNormals(int count = 0);
-    void InitTangents(int count = 0);
-    void InitBinormals(int count = 0);
-    // These copy the source's, if it has any.
-    void InitNormals(const KNyxGeometryBase* source);
-    void InitTangents(const KNyxGeometryBase* source);
-    void InitBinormals(const KNyxGeometryBase* source);
+    void InitNormals(int count = 0) { InitVectors(KNyxLayerElement::eNormals, count); }
+    void InitTangents(int count = 0) { InitVectors(KNyxLayerElement::eTangents, count); }
+    void InitBinormals(int count = 0) { InitVectors(KNyxLayerElement::eBinormals, count); }
+    void InitNormals(const KNyxGeometryBase* source) { CopyVectors(KNyxLayerElement::eNormals, source); }
+    void InitTangents(const KNyxGeometryBase* source) { CopyVectors(KNyxLayerElement::eTangents, source); }
+    void InitBinormals(const KNyxGeometryBase* source) { CopyVectors(KNyxLayerElement::eBinormals, source); }
 
     using KVectorArray = KNyxLayerElementArrayTemplate<KNyxVector4>;
     using KIndexArray = KNyxLayerElementArrayTemplate<int>;
     /// Null without normals.
     KVectorArray* GetNormals() const;
     // False, with a null array, when there is none.
-    bool GetNormals(KVectorArray** array) const;
-    bool GetTangents(KVectorArray** array) const;
-    bool GetBinormals(KVectorArray** array) const;
+    bool GetNormals(KVectorArray** array) const { return GetVectors(KNyxLayerElement::eNormals, array); }
+    bool GetTangents(KVectorArray** array) const { return GetVectors(KNyxLayerElement::eTangents, array); }
+    bool GetBinormals(KVectorArray** array) const { return GetVectors(KNyxLayerElement::eBinormals, array); }
     // Only elements that use indices have them.
-    bool GetNormalsIndices(KIndexArray** array) const;
-    bool GetTangentsIndices(KIndexArray** array) const;
-    bool GetBinormalsIndices(KIndexArray** array) const;
+    bool GetNormalsIndices(KIndexArray** array) const
+    {
+        return GetIndices(KNyxLayerElement::eNormals, array);
+    }
+    bool GetTangentsIndices(KIndexArray** array) const
+    {
+        return GetIndices(KNyxLayerElement::eTangents, array);
+    }
+    bool GetBinormalsIndices(KIndexArray** array) const
+    {
+        return GetIndices(KNyxLayerElement::eBinormals, array);
+    }
 
     virtual int MemoryUsage() const;
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
@@ -67,6 +76,15 @@ protected:
     bool ConstructProperties(bool forceSet) override;
 
     KArrayTemplate<KNyxVector4> mControlPoints;
+
+private:
+    using KVectorElement = KNyxLayerElementTemplate<KNyxVector4>;
+    KVectorElement* FindVectors(ELayerElementType type) const;
+    KVectorElement* GetOrCreateVectors(ELayerElementType type);
+    void InitVectors(ELayerElementType type, int count);
+    void CopyVectors(ELayerElementType type, const KNyxGeometryBase* source);
+    bool GetVectors(ELayerElementType type, KVectorArray** array) const;
+    bool GetIndices(ELayerElementType type, KIndexArray** array) const;
 };
 
 } // namespace nyxsdk_cm_infra

@@ -21,9 +21,9 @@ public:
 
     // GetNormals, SetNormals and so on. A setter leaves the element of before alone.
 #define NYX_LAYER_ELEMENT(Name, Class, type)                                                                 \
-    Class* Get##Name() { return static_cast<Class*>(Place(KNyxLayerElement::type)); }                        \
+    Class* Get##Name() { return static_cast<Class*>(mElements[KNyxLayerElement::type]); }                    \
     const Class* Get##Name() const { return const_cast<KNyxLayer*>(this)->Get##Name(); }                     \
-    void Set##Name(Class* element) { Place(KNyxLayerElement::type) = element; }
+    void Set##Name(Class* element) { mElements[KNyxLayerElement::type] = element; }
 
     // clang-format off
     NYX_LAYER_ELEMENT(Normals,       KNyxLayerElementNormal,       eNormals)
@@ -77,17 +77,26 @@ public:
 
     // The same by the type of the channel, eDiffuseTextures and after it. Other types have none.
     KNyxLayerElementTexture* GetTextures(ELayerElementType type);
-    const KNyxLayerElementTexture* GetTextures(ELayerElementType type) const;
+    const KNyxLayerElementTexture* GetTextures(ELayerElementType type) const
+    {
+        return const_cast<KNyxLayer*>(this)->GetTextures(type);
+    }
     /// Also gives the element the data type of the channel.
     void SetTextures(ELayerElementType type, KNyxLayerElementTexture* element);
     /// Type 0 is the diffuse channel.
     KNyxLayerElementUV* GetUVs(ELayerElementType type = KNyxLayerElement::eDiffuseTextures);
-    const KNyxLayerElementUV* GetUVs(ELayerElementType type = KNyxLayerElement::eDiffuseTextures) const;
+    const KNyxLayerElementUV* GetUVs(ELayerElementType type = KNyxLayerElement::eDiffuseTextures) const
+    {
+        return const_cast<KNyxLayer*>(this)->GetUVs(type);
+    }
     void SetUVs(KNyxLayerElementUV* element, ELayerElementType type = KNyxLayerElement::eDiffuseTextures);
 
     /// With isUV, the texture coordinates of a texture channel.
     KNyxLayerElement* GetLayerElementOfType(ELayerElementType type, bool isUV = false);
-    const KNyxLayerElement* GetLayerElementOfType(ELayerElementType type, bool isUV = false) const;
+    const KNyxLayerElement* GetLayerElementOfType(ELayerElementType type, bool isUV = false) const
+    {
+        return const_cast<KNyxLayer*>(this)->GetLayerElementOfType(type, isUV);
+    }
     /// Puts a new element without a name into the place. User data are never created, and the coordinates of
     /// the diffuse channel only as eUVs.
     KNyxLayerElement* CreateLayerElementOfType(ELayerElementType type, bool isUV = false);
@@ -108,19 +117,21 @@ public:
 private:
     friend class KNyxLayerContainer;
 
-    static constexpr int kPlaceCount =
-        2 * KNyxLayerElement::eElementTypeCount - KNyxLayerElement::eFirstTextureChannel;
-
     explicit KNyxLayer(KNyxLayerContainer& owner) : mOwner(owner) {}
     virtual ~KNyxLayer() { Clear(); }
     /// Destroys the elements. Those of other containers are only dropped.
     void Clear();
     void Forget(const KNyxLayerElement* element);
-    KNyxLayerElement*& Place(int place) { return mElements[place]; }
-    KNyxLayerElement* const& Place(int place) const { return mElements[place]; }
+
+    // Places: 0 is always empty, then follow the types, then the texture coordinates of the channels but the
+    // diffuse one.
+    static constexpr int kFirstUVPlace = KNyxLayerElement::eElementTypeCount;
+    static constexpr int kPlaceCount =
+        kFirstUVPlace + KNyxLayerElement::eDisplacementTextures - KNyxLayerElement::eDiffuseTextures;
+    static int GetPlace(ELayerElementType type, bool isUV);
 
     KNyxLayerContainer& mOwner;
-    KNyxLayerElement* mElements[kPlaceCount] = {}; // by type, then the texture coordinates by channel
+    KNyxLayerElement* mElements[kPlaceCount] = {};
 };
 
 } // namespace nyxsdk_cm_infra

@@ -131,6 +131,11 @@ protected:
     bool HasSameArrays(const KNyxLayerElement& other) const;
     /// Copies the arrays that the other element's reference mode uses, and the modes.
     void CopyArraysFrom(const KNyxLayerElement& other);
+    /// Sets those pointers of the direct array to null that lead to no living object.
+    virtual void DropLostReferences(std::span<void*> /*references*/) const {}
+    // What all classes store behind their values
+    bool WriteIndicesAndModes(KNyxStream& stream) const;
+    bool ReadIndicesAndModes(const KNyxStream& stream);
 
     std::unique_ptr<KNyxLayerElementArray> mDirectArray;
     std::unique_ptr<KNyxLayerElementArrayTemplate<int>> mIndexArray;
@@ -261,6 +266,7 @@ protected:
     void SetOwner(KNyxLayerContainer* owner) override;
     virtual void SetOwner(KNyxLayerContainer* owner, int /*instance*/) { SetOwner(owner); }
     void AllocateArrays() override;
+    void DropLostReferences(std::span<void*> references) const override;
 };
 
 /// The textures of one channel, which lie over those of the layers before.
@@ -278,6 +284,9 @@ class NYXSDK_API KNyxLayerElementTexture : public KNyxLayerElementTemplate<KNyxT
     int MemorySize() const override;
     bool ContentWriteTo(KNyxStream& stream) const override;
     bool ContentReadFrom(const KNyxStream& stream) override;
+
+protected:
+    void DropLostReferences(std::span<void*> references) const override;
 
 private:
     EBlendMode mBlendMode = eTranslucent;
@@ -319,16 +328,12 @@ public:
     bool ContentWriteTo(KNyxStream& stream) const override;
     bool ContentReadFrom(const KNyxStream& stream) override;
 
-protected:
-    void AllocateArrays() override;
-
 private:
     friend class KNyxLayerElement;
 
     KNyxLayerElementUserData() = default;
-    ~KNyxLayerElementUserData() override;
-    void InitColumns();
-    int FindColumn(const char* name) const;
+    ~KNyxLayerElementUserData() override { Clear(); }
+    void CreateColumns();
 
     int mId = 0;
     KArrayTemplate<KNyxDataType> mDataTypes;
