@@ -1,5 +1,5 @@
 #include "nyxfilesdk/animation/take_node_container.h"
-#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/scene/scene.h"
 #include "tests/objects/manager_test.h"
 #include "tests/objects/test_peripheral.h"
 
@@ -116,14 +116,13 @@ TEST_F(ObjectDocument, StaysWhereItIsNotLetGo)
 
 TEST_F(ObjectDocument, FindsTheSceneAmongItsDocuments)
 {
-    mManager->RegisterNyxClass<Vault>("Vault", mManager->FindClass("KNyxScene"));
-    Vault* scene = Vault::Create(mManager, "scene");
+    KNyxScene* scene = KNyxScene::Create(mManager, "scene");
     KNyxObject* object = Make("object");
     object->ConnectDstObject(mA);
     EXPECT_EQ(object->GetScene(), nullptr);
     object->ConnectDstObject(scene);
     EXPECT_EQ(object->GetDocument(), mA);
-    EXPECT_EQ((void*)object->GetScene(), scene);
+    EXPECT_EQ(object->GetScene(), scene);
     EXPECT_EQ(object->GetParentLibrary(), nullptr);
 }
 
