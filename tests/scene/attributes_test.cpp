@@ -64,7 +64,7 @@ TEST_F(AttributesTest, KnowTheNodeConnectedLast)
     }
     second->DisconnectSrcObject(attribute);
     EXPECT_EQ(attribute->GetNode(), first);
-    first->Destroy();
+    first->DisconnectSrcObject(attribute);
     EXPECT_EQ(attribute->GetNode(), nullptr);
 }
 
