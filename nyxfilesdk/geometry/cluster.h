@@ -2,7 +2,6 @@
 
 #include "nyxfilesdk/geometry/deformer.h"
 #include "nyxfilesdk/math/matrix.h"
-#include "nyxfilesdk/objects/typed_property.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -33,6 +32,8 @@ public:
     /// A node that the link moves the points relative to. Null changes nothing.
     void SetAssociateModel(KNyxNode* node);
     KNyxNode* GetAssociateModel() const;
+    KNyxProperty SrcModel;          // only kept for files
+    KNyxProperty SrcModelReference; // the associate model is its source
     // The names of both nodes, for readers that have yet to find them.
     KString mLinkName;
     KString mAssociateModelName;
@@ -73,7 +74,7 @@ public:
 
     ESubDeformerType GetSubDeformerType() const override { return eCluster; }
     KString GetTypeName() const override { return "Cluster"; }
-    KStringList GetTypeFlags() const override;
+    KStringList GetTypeFlags() const override { return {"SubDeformer"}; }
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
 
 protected:
@@ -93,9 +94,7 @@ private:
     KString mUserData;
     KArrayTemplate<int> mControlPointIndices;
     KArrayTemplate<double> mControlPointWeights;
-    KNyxMatrix mMatrices[eMatrixCount];
-    KNyxProperty mSrcModel;
-    KNyxProperty mSrcModelReference; // the associate model is its source
+    KNyxXMatrix mMatrices[eMatrixCount];
 };
 
 } // namespace nyxsdk_cm_infra

@@ -29,6 +29,7 @@ public:
 
 protected:
     KNyxDeformer(KNyxSdkManager& manager, const char* name);
+    KNyxDeformer& operator=(const KNyxDeformer& other) = default;
 
 private:
     KError mError;
@@ -58,6 +59,7 @@ public:
 
 protected:
     KNyxSubDeformer(KNyxSdkManager& manager, const char* name);
+    KNyxSubDeformer& operator=(const KNyxSubDeformer& other) = default;
 
 private:
     KError mError;

@@ -142,7 +142,7 @@ public:
 
     EDeformerType GetDeformerType() const override { return eVertexCache; }
     KString GetTypeName() const override { return "VertexCacheDeformer"; }
-    KStringList GetTypeFlags() const override;
+    KStringList GetTypeFlags() const override { return {"Deformer"}; }
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
 
 protected:
