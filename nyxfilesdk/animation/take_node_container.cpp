@@ -92,13 +92,18 @@ KNyxTakeNodeContainer::~KNyxTakeNodeContainer() = default;
 KNyxTakeNodeContainer& KNyxTakeNodeContainer::operator=(const KNyxTakeNodeContainer& other)
 {
     KNyxObject::operator=(other);
-    if (this != &other) {
-        mTakes.clear();
-        for (const auto& take : other.mTakes)
-            mTakes.push_back(std::make_unique<KNyxTakeNode>(*take));
-        mCurrentTake = other.mCurrentTake;
-    }
+    CopyTakesFrom(other);
     return *this;
+}
+
+void KNyxTakeNodeContainer::CopyTakesFrom(const KNyxTakeNodeContainer& other)
+{
+    if (this == &other)
+        return;
+    mTakes.clear();
+    for (const auto& take : other.mTakes)
+        mTakes.push_back(std::make_unique<KNyxTakeNode>(*take));
+    mCurrentTake = other.mCurrentTake;
 }
 
 void KNyxTakeNodeContainer::Construct(const KNyxObject* from)

@@ -67,6 +67,7 @@ protected:
     ~KNyxTakeNodeContainer() override;
     /// Copies the takes as well.
     KNyxTakeNodeContainer& operator=(const KNyxTakeNodeContainer& other);
+    void CopyTakesFrom(const KNyxTakeNodeContainer& other);
 
     using KNyxObject::Construct;
     /// Makes the default take; those of the other object are not copied.

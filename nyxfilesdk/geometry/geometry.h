@@ -105,7 +105,6 @@ public:
 
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
     void SetNode(KNyxNode& node) override;
-    void UnsetNode() override;
     void SetDocument(KNyxDocument* document) override;
 
     KError& GetError() { return mError; }
@@ -115,7 +114,7 @@ public:
 protected:
     KNyxGeometry(KNyxSdkManager& manager, const char* name);
     ~KNyxGeometry() override;
-    /// Copies layers, points, deformers, shapes, pivot and properties.
+    /// Copies layers, points, deformers, shapes, pivot, properties and takes.
     KNyxGeometry& operator=(const KNyxGeometry& other);
     void CopyDeformers(const KNyxGeometry* source);
     void CopyShapes(const KNyxGeometry* source);
@@ -135,6 +134,7 @@ private:
 
     void Fail(EError error) const { mError.SetLastErrorID(error); }
     void ForgetShape(KNyxShape* shape);
+    KNyxProperty FindShapeProperty(const char* shapeName) const;
 
     KArrayTemplate<KNyxShape*> mShapes;
     KArrayTemplate<KString> mShapeNames;

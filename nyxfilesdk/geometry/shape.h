@@ -17,6 +17,8 @@ public:
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
 
 protected:
+    /// Copies the layers and the control points.
+    KNyxShape& operator=(const KNyxShape& other);
     void Destruct(bool recursive, bool dependents) override;
 
 private:

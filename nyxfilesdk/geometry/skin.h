@@ -34,8 +34,8 @@ public:
 
     EDeformerType GetDeformerType() const override { return eSkin; }
     KString GetTypeName() const override { return "Skin"; }
-    KStringList GetTypeFlags() const override;
-    /// Here type 0 gives a skin with the same settings and no clusters.
+    KStringList GetTypeFlags() const override { return {"Deformer"}; }
+    static constexpr auto eCloneWithoutClusters = ECloneType(0);
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
 
 protected:

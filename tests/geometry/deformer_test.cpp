@@ -1,4 +1,6 @@
 #include "nyxfilesdk/geometry/cluster.h"
+#include "nyxfilesdk/geometry/geometry.h"
+#include "nyxfilesdk/geometry/skin.h"
 #include "nyxfilesdk/geometry/vertex_cache.h"
 #include "nyxfilesdk/scene/node.h"
 #include "tests/objects/manager_test.h"
@@ -55,6 +57,41 @@ TEST_F(DeformerTest, ClustersKeepWhatBindsPointsToANode)
     EXPECT_EQ(cluster->GetTransformParentMatrix(result), KNyxXMatrix());
     EXPECT_EQ(cluster->GetLinkMode(), KNyxCluster::eAdditive);
     EXPECT_EQ(cluster->GetAssociateModel(), nullptr);
+}
+
+TEST_F(DeformerTest, SkinsCopyTheirClusters)
+{
+    KNyxSkin* skin = KNyxSkin::Create(mManager, "skin");
+    EXPECT_EQ(skin->GetDeformAccuracy(), 50);
+    EXPECT_EQ(skin->GetLastErrorID(), KNyxDeformer::eNoError);
+    skin->SetDeformAccuracy(10);
+    skin->SetMultiLayer(true);
+    KNyxCluster* cluster = MakeCluster();
+    EXPECT_TRUE(skin->AddCluster(cluster));
+
+    KNyxSkin* copy = skin->TypedClone(nullptr, KNyxObject::eCloneCopy);
+    ASSERT_EQ(copy->GetClusterCount(), 1);
+    KNyxCluster* copied = copy->GetCluster(0);
+    EXPECT_NE(copied, cluster);
+    EXPECT_EQ(copied->GetLink(), mBone);
+    EXPECT_EQ(copied->GetAssociateModel(), mOther);
+    EXPECT_EQ(copied->GetControlPointIndices()[1], 3);
+    EXPECT_TRUE(copied->GetMultiLayer() && copy->GetMultiLayer());
+    EXPECT_EQ(cluster->TypedClone(nullptr, KNyxObject::eCloneInstance)->GetAssociateModel(), nullptr);
+    EXPECT_EQ(cluster->GetAssociateModel(), mOther);
+    EXPECT_EQ(cluster->Clone(nullptr, KNyxSkin::eCloneWithoutClusters), nullptr);
+
+    KNyxSkin* empty = skin->TypedClone(nullptr, KNyxSkin::eCloneWithoutClusters);
+    EXPECT_EQ(empty->GetClusterCount(), 0);
+    EXPECT_EQ(empty->GetDeformAccuracy(), 10);
+
+    auto* geometry = KNyxGeometry::Create(mManager, "");
+    EXPECT_TRUE(skin->SetGeometry(geometry) && skin->SetGeometry(geometry));
+    EXPECT_EQ(geometry->GetDeformerCount(), 1);
+    EXPECT_TRUE(skin->SetGeometry(nullptr));
+    EXPECT_EQ(skin->GetGeometry(), nullptr);
+    EXPECT_EQ(skin->RemoveCluster(cluster), cluster);
+    EXPECT_EQ(skin->RemoveCluster(cluster), nullptr);
 }
 
 TEST_F(DeformerTest, VertexCachesAreKeptButNotRead)

@@ -1,0 +1,272 @@
+#include "nyxfilesdk/geometry/geometry.h"
+
+#include "nyxfilesdk/geometry/shape.h"
+#include "nyxfilesdk/geometry/weighted_mapping.h"
+#include "nyxfilesdk/scene/node.h"
+
+namespace nyxsdk_cm_infra
+{
+
+NYX_REGISTER_CLASS(KNyxGeometry)
+
+static const char* const kErrors[] = {
+    "Parameter out of range.",
+    "Parameter is NULL.",
+    "Material not found.",
+    "Material already added.",
+    "Texture not found.",
+    "Texture already added.",
+    "Shape already added.",
+    "Shape name is invalid.",
+    "Shape name is already used.",
+    "No shape curve found.",
+    nullptr,
+};
+
+KNyxGeometry::KNyxGeometry(KNyxSdkManager& manager, const char* name)
+    : KNyxGeometryBase(manager, name), mError(kErrors, std::size(kErrors))
+{}
+
+KNyxGeometry::~KNyxGeometry() = default;
+
+// Deformers
+
+int KNyxGeometry::AddDeformer(KNyxDeformer* deformer)
+{
+    int index = GetDeformerCount();
+    return deformer && ConnectSrcObject(deformer) ? index : -1;
+}
+
+KNyxDeformer* KNyxGeometry::RemoveDeformer(int index)
+{
+    KNyxDeformer* deformer = GetDeformer(index);
+    if (deformer)
+        DisconnectSrcObject(deformer);
+    else
+        Fail(eIndexOutOfRange);
+    return deformer;
+}
+
+int KNyxGeometry::GetDeformerCount() const { return GetSrcObjectCount<KNyxDeformer>(); }
+KNyxDeformer* KNyxGeometry::GetDeformer(int index) const { return GetSrcObject<KNyxDeformer>(index); }
+
+int KNyxGeometry::GetDeformerCount(KNyxDeformer::EDeformerType type) const
+{
+    int count = 0;
+    for (int i = 0; const KNyxDeformer* deformer = GetDeformer(i); ++i)
+        count += type == KNyxDeformer::eUnidentified || deformer->GetDeformerType() == type;
+    return count;
+}
+
+KNyxDeformer* KNyxGeometry::GetDeformer(int index, KNyxDeformer::EDeformerType type) const
+{
+    if (type == KNyxDeformer::eUnidentified)
+        return GetDeformer(index);
+    for (int i = 0; KNyxDeformer* deformer = GetDeformer(i); ++i) {
+        if (deformer->GetDeformerType() == type && index-- == 0)
+            return deformer;
+    }
+    Fail(eIndexOutOfRange);
+    return nullptr;
+}
+
+// Shapes
+
+int KNyxGeometry::AddShape(KNyxShape* shape, const char* shapeName)
+{
+    KString name = shapeName;
+    EError error = eNoError;
+    if (!shape)
+        error = eNullParameter;
+    else if (mShapes.Find(shape) >= 0)
+        error = eShapeAlreadyAdded;
+    else if (name.IsEmpty())
+        error = eInvalidShapeName;
+    else if (mShapeNames.Find(name) >= 0)
+        error = eShapeNameInUse;
+    if (error != eNoError) {
+        Fail(error);
+        return -1;
+    }
+    int index = mShapes.Add(shape);
+    mShapeNames.Add(name);
+    shape->mGeometries.Add(this);
+    if (KNyxNode* node = GetNode()) {
+        CreateShapeChannelProperties(name);
+        for (int i = 0; i < node->GetTakeNodeCount(); ++i)
+            AddShapeChannel(node->GetTakeNodeName(i), index);
+    }
+    shape->SetDocument(GetDocument());
+    return index;
+}
+
+void KNyxGeometry::ClearShape()
+{
+    for (KNyxShape* shape : mShapes)
+        shape->mGeometries.RemoveIt(this);
+    mShapes.Clear();
+    mShapeNames.Clear();
+    ClearTemporaryShapeNames();
+}
+
+void KNyxGeometry::ForgetShape(KNyxShape* shape)
+{
+    shape->mGeometries.RemoveIt(this);
+    int index = mShapes.Find(shape);
+    mShapes.RemoveAt(index);
+    mShapeNames.RemoveAt(index);
+    if (size_t(index) < mOldShapeNames.size())
+        mOldShapeNames.erase(mOldShapeNames.begin() + index);
+}
+
+KNyxShape* KNyxGeometry::GetShape(int index)
+{
+    if (index >= 0 && index < mShapes.GetCount())
+        return mShapes[index];
+    Fail(eIndexOutOfRange);
+    return nullptr;
+}
+
+const KNyxShape* KNyxGeometry::GetShape(int index) const
+{
+    return const_cast<KNyxGeometry*>(this)->GetShape(index);
+}
+
+const char* KNyxGeometry::GetShapeName(int index) const
+{
+    if (index >= 0 && index < mShapeNames.GetCount())
+        return mShapeNames[index];
+    Fail(eIndexOutOfRange);
+    return nullptr;
+}
+
+// Pivot
+
+KNyxXMatrix& KNyxGeometry::GetPivot(KNyxXMatrix& pivot) const
+{
+    return pivot = mPivot ? *mPivot : KNyxXMatrix();
+}
+
+void KNyxGeometry::SetPivot(const KNyxXMatrix& pivot)
+{
+    if (!mPivot)
+        mPivot = std::make_unique<KNyxXMatrix>();
+    *mPivot = pivot;
+}
+
+void KNyxGeometry::CopyPivot(const KNyxGeometry* source)
+{
+    KNyxXMatrix pivot;
+    source->GetPivot(pivot);
+    if (mPivot || pivot != KNyxXMatrix())
+        SetPivot(pivot);
+}
+
+void KNyxGeometry::ApplyPivot()
+{
+    if (!mPivot)
+        return;
+    auto transform = [](KNyxVector4* points, int count, const KNyxXMatrix& matrix) {
+        for (int i = 0; points && i < count; ++i) {
+            KNyxVector4 point = matrix.MultT(points[i]);
+            point[3] = points[i][3];
+            points[i] = point;
+        }
+    };
+    int count = GetControlPointsCount();
+    transform(GetControlPoints(), count, *mPivot);
+    for (int i = 0; i < GetShapeCount(); ++i) {
+        KNyxShape* shape = GetShape(i);
+        transform(shape->GetControlPoints(), std::min(count, shape->GetControlPointsCount()), *mPivot);
+    }
+    if (KVectorArray* normals = GetNormals()) {
+        KNyxXMatrix rotation({}, mPivot->GetR(), {1, 1, 1});
+        KNyxLockedArray<KNyxVector4> vectors(*normals);
+        transform(vectors.data(), int(vectors.size()), rotation);
+    }
+}
+
+// Weighted maps
+
+KNyxGeometryWeightedMap* KNyxGeometry::GetSourceGeometryWeightedMap() const
+{
+    return GetSrcObject<KNyxGeometryWeightedMap>();
+}
+
+int KNyxGeometry::GetDestinationGeometryWeightedMapCount() const
+{
+    return GetDstObjectCount<KNyxGeometryWeightedMap>();
+}
+
+KNyxGeometryWeightedMap* KNyxGeometry::GetDestinationGeometryWeightedMap(int index) const
+{
+    return GetDstObject<KNyxGeometryWeightedMap>(index);
+}
+
+// The object
+
+void KNyxGeometry::SetNode(KNyxNode& node)
+{
+    KNyxGeometryBase::SetNode(node);
+    for (int i = 0; i < GetShapeCount(); ++i)
+        CreateShapeChannelProperties(GetShapeName(i));
+}
+
+void KNyxGeometry::SetDocument(KNyxDocument* document)
+{
+    KNyxDocument* current = GetDocument();
+    if (document == current || (document && current))
+        return;
+    for (int i = 0; document && i < GetShapeCount(); ++i)
+        GetShape(i)->SetDocument(document);
+    KNyxGeometryBase::SetDocument(document);
+}
+
+KNyxGeometry& KNyxGeometry::operator=(const KNyxGeometry& other)
+{
+    if (this == &other)
+        return *this;
+    KNyxGeometryBase::operator=(other);
+    CopyDeformers(&other);
+    CopyShapes(&other);
+    CopyPivot(&other);
+    CopyPropertiesFrom(other);
+    CopyTakesFrom(other); // with the curves of the shapes' channels
+    return *this;
+}
+
+void KNyxGeometry::CopyDeformers(const KNyxGeometry* source)
+{
+    while (KNyxDeformer* deformer = GetDeformer(0)) {
+        DisconnectSrcObject(deformer);
+        deformer->Destroy();
+    }
+    for (int i = 0; const KNyxDeformer* deformer = source->GetDeformer(i); ++i)
+        AddDeformer(deformer->TypedClone(nullptr, eCloneCopy));
+}
+
+void KNyxGeometry::CopyShapes(const KNyxGeometry* source)
+{
+    while (GetShapeCount() > 0)
+        GetShape(GetShapeCount() - 1)->Destroy();
+    ClearShape();
+    for (int i = 0; i < source->GetShapeCount(); ++i) {
+        KNyxShape* copy = KNyxShape::Create(GetNyxSdkManager(), "");
+        *copy = *source->GetShape(i);
+        AddShape(copy, source->GetShapeName(i));
+    }
+}
+
+KNyxObject* KNyxGeometry::Clone(KNyxObject* container, ECloneType type) const
+{
+    return CloneObject(*this, container, type, true);
+}
+
+void KNyxGeometry::Destruct(bool recursive, bool dependents)
+{
+    KNyxGeometry::ClearShape();
+    mPivot.reset();
+    KNyxGeometryBase::Destruct(recursive, dependents);
+}
+
+} // namespace nyxsdk_cm_infra
