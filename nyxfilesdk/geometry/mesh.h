@@ -66,7 +66,7 @@ public:
     /// The control points of all corners; null when there are none.
     const int* GetPolygonVertices() const { return mPolygonVertices.GetArray(); }
     int GetPolygonVertexCount() const { return mPolygonVertices.GetCount(); }
-    std::span<const KNyxPolygonRecord> GetPolygons() const;
+    std::span<const KNyxPolygonRecord> GetPolygons() const { return {mPolygons.begin(), mPolygons.end()}; }
     bool IsTriangleMesh() const;
 
     // Numbers that files carry; the mesh makes no use of them.
@@ -124,7 +124,7 @@ public:
     void SetMeshEdgeCount(int count);
     void SetMeshEdge(int edge, int polygonVertex);
     /// The list itself
-    std::span<const int> GetMeshEdges() const;
+    std::span<const int> GetMeshEdges() const { return {mEdges.begin(), mEdges.end()}; }
     /// Both control points are -1 when there is no such edge.
     void GetMeshEdgeVertices(int edge, int& a, int& b) const;
     /// The flag tells whether the edge runs from b to a.
@@ -215,7 +215,37 @@ private:
     {
         return HasPolygon(polygon) && unsigned(corner) < unsigned(mPolygons[polygon].mSize);
     }
+    void ClearPolygons();
+    void ComputeNormals(std::span<KNyxVector4> normals) const;
+    /// The place of a corner's value in the element's direct array; -1 when there is none.
+    int FindValue(const KNyxLayerElement& element, int polygon, int corner) const;
+
+    void RemovePolygons(std::span<const int> removed); // in ascending order
+    struct KLostEdge;
+    std::vector<KLostEdge> MoveEdges(std::span<const int> corners);
+    void FindLostEdges(std::vector<KLostEdge>& lostEdges);
+
+    /// Cuts all polygons into triangles.
+    void Triangulate();
+
+    struct KSplit;
+    template <class Function>
+    void ForEachSplitCorner(Function function) const;
+    void Apply(const KSplit& split, ELayerElementType type);
+
+    bool HasEdge(int edge) const { return unsigned(edge) < unsigned(mEdges.GetCount()); }
     KMeshTopology& GetTopology() const;
+    using KCreaseArray = KNyxLayerElementArrayTemplate<double>;
+    KCreaseArray* FindCreases(ELayerElementType type, EMappingMode mapping) const;
+
+    // The first layer and its elements, made when they are missing. A type that is no channel has none.
+    KNyxLayer& NeedLayer();
+    KNyxLayerElementMaterial* NeedMaterials();
+    KNyxLayerElementTexture* NeedTextures(ELayerElementType type);
+    KNyxLayerElementUV* NeedUVs(ELayerElementType type);
+    void SetLastTexture(ELayerElementType type, int texture);
+    /// Null unless texture coordinates are mapped by polygon vertex and use indices.
+    KIndexArray* GetUVIndices(ELayerElementType type) const;
 
     KArrayTemplate<KNyxPolygonRecord> mPolygons;
     KArrayTemplate<int> mPolygonVertices;

@@ -68,16 +68,14 @@ void KMeshTopology::GetFirstSides(KArrayTemplate<int>& sides) const
         sides[i] = mEdges[i].firstSide;
 }
 
-int KMeshTopology::FindPolygon(int corner) const
+int KMeshTopology::FindPolygon(std::span<const KNyxPolygonRecord> polygons, int corner)
 {
     // Empty polygons begin where the next one does.
-    auto next = std::upper_bound(
-        mPolygons.begin(), mPolygons.end(), corner,
-        [](int corner, const KNyxPolygonRecord& polygon) { return corner < polygon.mIndex; });
-    if (next == mPolygons.begin())
+    auto next = std::ranges::upper_bound(polygons, corner, {}, &KNyxPolygonRecord::mIndex);
+    if (next == polygons.begin())
         return -1;
     --next;
-    return corner - next->mIndex < next->mSize ? int(next - mPolygons.begin()) : -1;
+    return corner - next->mIndex < next->mSize ? int(next - polygons.begin()) : -1;
 }
 
 int KMeshTopology::GetEdge(int side) const

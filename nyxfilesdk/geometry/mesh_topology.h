@@ -37,8 +37,10 @@ public:
     KMeshTopology(std::span<const KNyxPolygonRecord> polygons, std::span<const int> vertices,
                   int controlPointCount);
 
+    /// The polygon that a corner belongs to.
+    static int FindPolygon(std::span<const KNyxPolygonRecord> polygons, int corner);
+
     // Sides
-    int FindPolygon(int corner) const;
     /// The lowest side that joins the two control points.
     int FindSide(int a, int b) const;
     /// The lowest side that joins the same control points as this one.

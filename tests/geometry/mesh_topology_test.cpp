@@ -48,7 +48,7 @@ TEST(MeshTopology, FindsEachEdgeOnce)
     EXPECT_EQ(cube.FindSide(3, 1), 1);
     EXPECT_EQ(cube.FindSide(0, 7), -1);
     EXPECT_EQ(cube.GetFirstSide(12), 10);
-    EXPECT_EQ(cube.FindPolygon(12), 3);
+    EXPECT_EQ(KMeshTopology::FindPolygon(kCube, 12), 3);
     EXPECT_EQ(cube.FindEdge(1, 3), -1); // no edge list yet
 
     cube.SetEdgeList(GetFirstSides(cube));
@@ -83,7 +83,7 @@ TEST(MeshTopology, LeavesOutWhatTheMeshDoesNotHave)
     const std::vector<int> vertices = {0, 1, 2, 2, 9, -1, 0, 1};
     KMeshTopology mesh(polygons, vertices, 3);
     EXPECT_THAT(GetFirstSides(mesh), ElementsAre(0, 1, 2, 7));
-    EXPECT_EQ(mesh.FindPolygon(3), 2);
+    EXPECT_EQ(KMeshTopology::FindPolygon(polygons, 3), 2);
     EXPECT_EQ(mesh.FindSide(2, 9), -1);
     EXPECT_EQ(mesh.FindSide(-1, 0), -1);
     EXPECT_EQ(mesh.GetFirstSide(4), -1);
