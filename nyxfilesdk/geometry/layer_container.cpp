@@ -139,6 +139,18 @@ void KNyxLayerContainer::ForgetElement(KNyxLayerElement* element)
         layer->Forget(element);
 }
 
+void KNyxLayerContainer::RearrangeElements(KNyxLayerElement::EMappingMode mapping,
+                                           std::span<const int> sources)
+{
+    KArrayTemplate<KNyxLayerElement*> elements; // one may stand in several layers
+    for (const KNyxLayer* layer : mLayers)
+        elements.AddArrayNoDuplicate(layer->GetElements());
+    for (KNyxLayerElement* element : elements) {
+        if (element->GetMappingMode() == mapping)
+            element->Rearrange(sources);
+    }
+}
+
 // Textures
 
 int KNyxLayerContainer::GTC(int layer, ELayerElementType channel) const

@@ -38,6 +38,10 @@ public:
     /// direct.
     bool ConvertDirectToIndexToDirect(int layer);
 
+    /// For changes to the geometry's parts: in all elements with this mapping, part i takes over the value of
+    /// the former part sources[i], or zero when there was none.
+    void RearrangeElements(KNyxLayerElement::EMappingMode mapping, std::span<const int> sources);
+
     // Textures of a layer, by the type of their channel. Where indices refer to the node, its textures count.
     // A new one also becomes a part of the scene. Layers and elements are made as needed.
 

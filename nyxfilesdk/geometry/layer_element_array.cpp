@@ -414,11 +414,13 @@ bool KNyxLayerElementArray::Gather(const KNyxLayerElementArray& source, std::spa
     if (!MayChangeCount())
         return false;
 
+    if (sourceCount == 0)
+        indices = {};
     Storage values({GetElementSize(mType)});
     if (indices.size() > size_t(kMaxCapacity) || !values.Prepare(int(indices.size())))
         return EndChange(false);
     auto* to = static_cast<char*>(values.GetArray());
-    auto* from = sourceCount ? static_cast<const char*>(source.mImplementation->GetArray()) : nullptr;
+    auto* from = static_cast<const char*>(source.mImplementation->GetArray());
     WithSize(GetElementSize(mType), [&](auto size) {
         for (int index : indices) {
             if (unsigned(index) < unsigned(sourceCount))

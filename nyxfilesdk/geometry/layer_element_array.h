@@ -150,7 +150,7 @@ public:
     /// Takes over all values of an array of the same type.
     bool CopyFrom(const KNyxLayerElementArray& source);
     /// Becomes the source's elements in another order: element i is the source's element indices[i], or zero
-    /// when there is none. The source may be this array.
+    /// when there is none. An empty source leaves it empty. The source may be this array.
     bool Gather(const KNyxLayerElementArray& source, std::span<const int> indices);
     /// Empties the target when the array's type is another one.
     template <class T>
