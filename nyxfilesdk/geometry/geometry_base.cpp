@@ -57,6 +57,14 @@ void KNyxGeometryBase::InitControlPoints(int count)
     mControlPoints.SetCount(count);
 }
 
+void KNyxGeometryBase::InitControlPointGrid(int& uCount, int& vCount)
+{
+    int64_t count = int64_t(uCount) * vCount;
+    InitControlPoints(uCount > 0 && count <= INT32_MAX ? int(count) : 0);
+    if (GetControlPointsCount() == 0)
+        uCount = vCount = 0;
+}
+
 void KNyxGeometryBase::SetControlPointCount(int count) { mControlPoints.SetCount(count); }
 
 void KNyxGeometryBase::SetControlPointAt(const KNyxVector4& point, int index)

@@ -74,6 +74,8 @@ protected:
     /// Copies the layers and the control points.
     KNyxGeometryBase& operator=(const KNyxGeometryBase& other);
     bool ConstructProperties(bool forceSet) override;
+    /// Makes new control points for all of a grid. When there can't be so many, the counts become 0.
+    void InitControlPointGrid(int& uCount, int& vCount);
 
     KArrayTemplate<KNyxVector4> mControlPoints;
 

@@ -14,10 +14,12 @@ struct NYXSDK_API KNurbsKnots
     /// Any other number stands for an open one.
     enum EForm : int { ePeriodic, eClosed, eOpen };
 
+    /// Begins with new knots, all 0.
+    void Init(EForm form);
     int GetCount(int pointCount) const;
     /// -1 without control points.
     int GetSpanCount(int pointCount) const;
-    /// Room for as many knots as there are now; new ones are 0. Null without control points.
+    /// Has room for all knots that there are now. Null before Init.
     double* GetArray(int pointCount) const;
 
     int mOrder = 0; // the degree + 1

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/geometry/geometry.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -21,7 +22,7 @@ public:
 
     /// Meshes of levels that remain are kept.
     void InitSubdivLevel(int levelCount, SubdivScheme scheme, TessPattern pattern);
-    int GetLevelCount() const { return mLevels.GetCount(); }
+    int GetLevelCount() const { return int(mLevels.size()); }
     /// The level becomes the current one. Out of range nothing happens.
     void SetSubdivLevelMesh(int level, KNyxMesh* mesh);
     /// Null for the base mesh.
@@ -56,7 +57,7 @@ protected:
 private:
     KNyxMesh* GetLevelMesh(int level) const;
 
-    KArrayTemplate<KNyxMesh*> mLevels;
+    std::vector<KNyxWeakPointer<KNyxMesh>> mLevels;
     bool mHasFinestMesh = false;
     int mCurrentLevel = 0;
     SubdivScheme mScheme{};

@@ -1,0 +1,157 @@
+#include "nyxfilesdk/geometry/nurbs_surface.h"
+
+#include "nyxfilesdk/scene/node.h"
+
+namespace nyxsdk_cm_infra
+{
+
+NYX_REGISTER_CLASS(KNyxNurb)
+NYX_REGISTER_CLASS(KNyxNurbsSurface)
+
+// Both classes
+
+void KNyxNurbsGrid::SetOrder(unsigned int uOrder, unsigned int vOrder)
+{
+    mU.mOrder = int(uOrder);
+    mV.mOrder = int(vOrder);
+}
+
+void KNyxNurbsGrid::SetStep(int uStep, int vStep)
+{
+    mU.mStep = uStep;
+    mV.mStep = vStep;
+}
+
+int KNyxNurbsGrid::GetUSpanCount() const
+{
+    return GetControlPointsCount() > 0 ? mU.GetSpanCount(mU.mCount) : -1;
+}
+
+int KNyxNurbsGrid::GetVSpanCount() const
+{
+    return GetControlPointsCount() > 0 ? mV.GetSpanCount(mV.mCount) : -1;
+}
+
+void KNyxNurbsGrid::InitGrid(int uCount, ENurbType uType, int vCount, ENurbType vType)
+{
+    mU.mCount = uCount;
+    mV.mCount = vCount;
+    InitControlPointGrid(mU.mCount, mV.mCount);
+    mU.Init(uType);
+    mV.Init(vType);
+}
+
+void KNyxNurbsGrid::ResetGrid()
+{
+    mU = {};
+    mV = {};
+    mSurfaceMode = eDefaultSurfaceMode;
+    mApplyFlipUV = false;
+    mApplyFlipLinks = false;
+}
+
+void KNyxNurbsGrid::CopyGrid(const KNyxNurbsGrid& other)
+{
+    mU = other.mU;
+    mV = other.mV;
+    mSurfaceMode = other.mSurfaceMode;
+    mApplyFlipUV = other.mApplyFlipUV;
+    mApplyFlipLinks = other.mApplyFlipLinks;
+}
+
+// The older class
+
+void KNyxNurb::InitControlPoints(int uCount, ENurbType uType, int vCount, ENurbType vType)
+{
+    InitGrid(uCount, uType, vCount, vType);
+    auto init = [](KArrayTemplate<int>& multiplicities, int count) {
+        multiplicities.Clear();
+        multiplicities.SetCount(count);
+        std::ranges::fill(multiplicities, 1);
+    };
+    init(mUMultiplicities, GetUCount());
+    init(mVMultiplicities, GetVCount());
+}
+
+void KNyxNurb::Reset()
+{
+    ResetGrid();
+    mUMultiplicities.Clear();
+    mVMultiplicities.Clear();
+}
+
+KNyxNurb& KNyxNurb::operator=(const KNyxNurb& other)
+{
+    KNyxGeometry::operator=(other);
+    CopyGrid(other);
+    mUMultiplicities = other.mUMultiplicities;
+    mVMultiplicities = other.mVMultiplicities;
+    return *this;
+}
+
+KNyxObject* KNyxNurb::Clone(KNyxObject* container, ECloneType type) const
+{
+    return CloneObject(*this, container, type, true);
+}
+
+void KNyxNurb::Destruct(bool recursive, bool dependents)
+{
+    Reset();
+    KNyxGeometry::Destruct(recursive, dependents);
+}
+
+// The newer class
+
+void KNyxNurbsSurface::InitControlPoints(int uCount, ENurbType uType, int vCount, ENurbType vType)
+{
+    InitGrid(uCount, uType, vCount, vType);
+}
+
+void KNyxNurbsSurface::Reset()
+{
+    ResetGrid();
+    mFlipNormals = false;
+}
+
+void KNyxNurbsSurface::AddCurveOnSurface(KNyxNode* node)
+{
+    if (node && !IsConnectedSrcObject(node))
+        ConnectSrcObject(node);
+}
+
+int KNyxNurbsSurface::GetCurveOnSurfaceCount() const { return GetSrcObjectCount<KNyxNode>(); }
+
+KNyxNode* KNyxNurbsSurface::GetCurveOnSurface(int index) { return GetSrcObject<KNyxNode>(index); }
+
+const KNyxNode* KNyxNurbsSurface::GetCurveOnSurface(int index) const { return GetSrcObject<KNyxNode>(index); }
+
+bool KNyxNurbsSurface::RemoveCurveOnSurface(KNyxNode* node) { return node && DisconnectSrcObject(node); }
+
+KNyxNurbsSurface& KNyxNurbsSurface::operator=(const KNyxNurbsSurface& other)
+{
+    if (this == &other)
+        return *this;
+    KNyxGeometry::operator=(other);
+    CopyGrid(other);
+    mFlipNormals = other.mFlipNormals;
+    while (KNyxNode* node = GetCurveOnSurface(0)) {
+        if (!RemoveCurveOnSurface(node))
+            break;
+    }
+    for (int i = 0; i < other.GetCurveOnSurfaceCount(); ++i)
+        AddCurveOnSurface(other.GetCurveOnSurface(i)->TypedClone(nullptr, eCloneCopy));
+    return *this;
+}
+
+KNyxObject* KNyxNurbsSurface::Clone(KNyxObject* container, ECloneType type) const
+{
+    return CloneObject(*this, container, type, true);
+}
+
+void KNyxNurbsSurface::Destruct(bool recursive, bool dependents)
+{
+    Reset();
+    KNyxGeometry::Destruct(recursive, dependents);
+}
+
+} // namespace nyxsdk_cm_infra
