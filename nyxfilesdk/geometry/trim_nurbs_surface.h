@@ -113,6 +113,7 @@ protected:
 private:
     /// Fails without one.
     KNyxNurbsSurface* NeedSurface() const;
+    void AddToRegions(bool beginsRegion);
     int GetFirstBoundary(int region) const { return region > 0 ? mRegionEnds[region - 1] + 1 : 0; }
 
     bool mFlipNormals = false;
