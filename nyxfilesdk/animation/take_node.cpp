@@ -3,8 +3,7 @@
 #include "nyxfilesdk/animation/channel_names.h"
 #include "nyxfilesdk/animation/curve_node.h"
 #include "nyxfilesdk/animation/data_type.h"
-#include "nyxfilesdk/math/matrix.h"
-#include "nyxfilesdk/objects/object.h"
+#include "nyxfilesdk/geometry/geometry.h"
 
 #include <algorithm>
 #include <cstring>
@@ -114,6 +113,14 @@ KFCurve* KNyxTakeNode::GetPropertyAnimation(KNyxProperty* property, unsigned int
     if (channel && (channel->GetCount() > 0 || component > 0))
         channel = component < unsigned(channel->GetCount()) ? channel->Get(int(component)) : nullptr;
     return GetCurve(channel);
+}
+
+KFCurve* KNyxTakeNode::GetShapeChannel(KNyxGeometry* geometry, int shapeIndex) const
+{
+    KFCurve* curve = geometry ? geometry->GetShapeChannel(shapeIndex, false, mName) : nullptr;
+    if (!curve)
+        mError.SetLastErrorID(eCurveNotFound);
+    return curve;
 }
 
 KFCurveNode* KNyxTakeNode::Follow(std::initializer_list<const char*> names) const

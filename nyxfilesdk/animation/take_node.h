@@ -12,6 +12,7 @@ namespace nyxsdk_cm_infra
 class KDataType;
 class KFCurve;
 class KFCurveNode;
+class KNyxGeometry;
 class KNyxObject;
 class KNyxProperty;
 class KNyxVector4;
@@ -51,6 +52,9 @@ public:
     KFCurveNode* GetPropertyAnimation(const KNyxProperty* property) const;
     /// The curve of one component in the scene's current take, whatever take this is.
     KFCurve* GetPropertyAnimation(KNyxProperty* property, unsigned int component) const;
+
+    /// The channel of one of the geometry's shapes.
+    KFCurve* GetShapeChannel(KNyxGeometry* geometry, int shapeIndex) const;
 
     /// Rotates the positions that the node moves through about the origin, by angles in degrees. False
     /// without the three curves of the translation.

@@ -1,4 +1,5 @@
 #include "nyxfilesdk/animation/curve_node.h"
+#include "nyxfilesdk/animation/take_node.h"
 #include "nyxfilesdk/geometry/cluster.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/geometry/shape.h"
@@ -146,6 +147,8 @@ TEST_F(GeometryTest, AnimatesShapesThroughTheirChannels)
     KFCurve* curve = mGeometry->GetShapeChannel("B", false, "Walk");
     ASSERT_NE(curve, nullptr);
     EXPECT_EQ(curve->GetColor()[1], 1); // green, the second colour
+    EXPECT_EQ(mNode->GetTakeNode(1)->GetShapeChannel(mGeometry, 1), curve);
+    EXPECT_EQ(mNode->GetTakeNode(1)->GetShapeChannel(mGeometry, 2), nullptr);
     curve->KeyAdd(KTime(0));
     EXPECT_TRUE(mGeometry->RemoveShapeChannel("Walk", 1));
     EXPECT_EQ(curve->KeyGetCount(), 0);

@@ -51,7 +51,7 @@ TEST_F(ObjectsContainer, CollectsTheCurvesOfAllTakes)
     for (const char* take : {"Default", "Walk"})
         node->LclTranslation.CreateKFCurveNode(take);
     KFCurveNode* rotation = node->LclRotation.CreateKFCurveNode("Walk");
-    rotation->Remove(2);
+    rotation->Delete(2);
 
     Container container;
     container.CollectChildren(*root, Container::eChildren);
