@@ -33,7 +33,7 @@ KNyxMesh* KNyxGeometryConverter::TriangulateMesh(const KNyxMesh* mesh)
 
 bool KNyxGeometryConverter::TriangulateInPlace(KNyxNode* node)
 {
-    auto* mesh = KNyxCast<KNyxMesh>(node ? node->GetNodeAttribute() : nullptr);
+    auto* mesh = KNyxCast<KNyxMesh>(node ? node->GetGeometry() : nullptr);
     KNyxMesh* triangles = TriangulateMesh(mesh);
     if (!triangles)
         return false;
@@ -78,7 +78,7 @@ void KNyxGeometryConverter::ConvertShapes(const KNyxGeometry* source, KNyxGeomet
 
 bool KNyxGeometryConverter::CopyAnimationCurves(KNyxNode* node, KNyxGeometry* newGeometry)
 {
-    auto* geometry = KNyxCast<KNyxGeometry>(node ? node->GetNodeAttribute() : nullptr);
+    KNyxGeometry* geometry = node ? node->GetGeometry() : nullptr;
     if (!geometry || !newGeometry)
         return false;
     if (geometry == newGeometry)

@@ -1,5 +1,19 @@
+#include "nyxfilesdk/geometry/mesh.h"
+#include "nyxfilesdk/geometry/nurbs_curve.h"
+#include "nyxfilesdk/geometry/nurbs_surface.h"
+#include "nyxfilesdk/geometry/patch.h"
+#include "nyxfilesdk/geometry/subdiv.h"
+#include "nyxfilesdk/geometry/trim_nurbs_surface.h"
+#include "nyxfilesdk/scene/camera.h"
+#include "nyxfilesdk/scene/camera_switcher.h"
+#include "nyxfilesdk/scene/light.h"
+#include "nyxfilesdk/scene/lod_group.h"
+#include "nyxfilesdk/scene/marker.h"
 #include "nyxfilesdk/scene/node_attribute.h"
 #include "nyxfilesdk/scene/node_data.h"
+#include "nyxfilesdk/scene/null.h"
+#include "nyxfilesdk/scene/optical_reference.h"
+#include "nyxfilesdk/scene/skeleton.h"
 #include "nyxfilesdk/scene/surface_material.h"
 
 // What a node carries: its attributes and materials.
@@ -92,6 +106,47 @@ KNyxNodeAttribute* KNyxNode::RemoveNodeAttributeByIndex(int index)
         SetDefaultNodeAttributeIndex(defaultIndex - 1);
     return attribute;
 }
+
+// Attributes of one kind
+
+KNyxNull* KNyxNode::GetNull() const { return KNyxCast<KNyxNull>(GetNodeAttribute()); }
+KNyxMarker* KNyxNode::GetMarker() const { return KNyxCast<KNyxMarker>(GetNodeAttribute()); }
+KNyxSkeleton* KNyxNode::GetSkeleton() const { return KNyxCast<KNyxSkeleton>(GetNodeAttribute()); }
+KNyxCamera* KNyxNode::GetCamera() const { return KNyxCast<KNyxCamera>(GetNodeAttribute()); }
+KNyxCameraSwitcher* KNyxNode::GetCameraSwitcher() const
+{
+    return KNyxCast<KNyxCameraSwitcher>(GetNodeAttribute());
+}
+KNyxLight* KNyxNode::GetLight() const { return KNyxCast<KNyxLight>(GetNodeAttribute()); }
+KNyxOpticalReference* KNyxNode::GetOpticalReference() const
+{
+    return KNyxCast<KNyxOpticalReference>(GetNodeAttribute());
+}
+KNyxLodGroup* KNyxNode::GetLodGroup() const { return KNyxCast<KNyxLodGroup>(GetNodeAttribute()); }
+
+KNyxGeometry* KNyxNode::GetGeometry() const
+{
+    auto* geometry = KNyxCast<KNyxGeometry>(GetNodeAttribute());
+    return geometry && geometry->GetAttributeType() != KNyxNodeAttribute::eUnidentified ? geometry : nullptr;
+}
+
+template <class T>
+static T* GetDefaultOrFirst(const KNyxNode& node)
+{
+    T* attribute = KNyxCast<T>(node.GetNodeAttribute());
+    return attribute ? attribute : node.GetSrcObject<T>();
+}
+
+KNyxMesh* KNyxNode::GetMesh() const { return GetDefaultOrFirst<KNyxMesh>(*this); }
+KNyxNurb* KNyxNode::GetNurb() const { return GetDefaultOrFirst<KNyxNurb>(*this); }
+KNyxPatch* KNyxNode::GetPatch() const { return GetDefaultOrFirst<KNyxPatch>(*this); }
+KNyxNurbsCurve* KNyxNode::GetNurbsCurve() const { return GetDefaultOrFirst<KNyxNurbsCurve>(*this); }
+KNyxTrimNurbsSurface* KNyxNode::GetTrimNurbsSurface() const
+{
+    return GetDefaultOrFirst<KNyxTrimNurbsSurface>(*this);
+}
+KNyxNurbsSurface* KNyxNode::GetNurbsSurface() const { return GetDefaultOrFirst<KNyxNurbsSurface>(*this); }
+KNyxSubdiv* KNyxNode::GetSubdiv() const { return GetDefaultOrFirst<KNyxSubdiv>(*this); }
 
 // Materials
 

@@ -1,4 +1,6 @@
 #include "nyxfilesdk/geometry/mesh.h"
+#include "nyxfilesdk/geometry/nurbs_surface.h"
+#include "nyxfilesdk/scene/camera.h"
 #include "nyxfilesdk/scene/node.h"
 #include "tests/objects/manager_test.h"
 
@@ -327,6 +329,12 @@ TEST_F(MeshTest, IsCopied)
 
     auto* node = KNyxNode::Create(mManager, "");
     node->SetNodeAttribute(mMesh);
-    EXPECT_EQ(mMesh->GetNode(), node);
+    node->AddNodeAttribute(KNyxNurb::Create(mManager, ""));
+    node->AddNodeAttribute(KNyxCamera::Create(mManager, ""));
+    EXPECT_EQ(node->GetMesh(), mMesh);
+    EXPECT_EQ(node->GetGeometry(), mMesh);
+    EXPECT_NE(node->GetNurb(), nullptr);
+    EXPECT_EQ(node->GetPatch(), nullptr);
+    EXPECT_EQ(node->GetCamera(), nullptr); // it is not the default attribute
     EXPECT_STREQ(node->GetTypeName(), "Mesh");
 }
