@@ -1,3 +1,4 @@
+#include "nyxfilesdk/geometry/procedural_geometry.h"
 #include "nyxfilesdk/scene/camera.h"
 #include "nyxfilesdk/scene/camera_switcher.h"
 #include "nyxfilesdk/scene/light.h"
@@ -33,6 +34,7 @@ TEST_F(AttributesTest, SayWhatTheyAre)
         {KNyxLight::Create(mManager, "a"), 9, "Light", "Light", "Color", "a"},
         {KNyxOpticalReference::Create(mManager, "a"), 10, "Optical", "Marker", "Color", ""},
         {KNyxLodGroup::Create(mManager, "a"), 17, "LodGroup", "LodGroup", "Color", "a"},
+        {KNyxProceduralGeometry::Create(mManager, "a"), 0, "NodeAttribute", "", "Color", "a"},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(c.attribute->GetAttributeType(), c.type);
