@@ -59,16 +59,23 @@ bool KNyxPropertyDefault::SetTo(KNyxProperty& property, bool checkForValueEquali
 bool ConstructFromTable(KNyxObject& object, std::span<const KNyxPropertyRow> rows, bool forceSet)
 {
     // The first object of a class made the properties one after the other, so the next one is most likely the
-    // one wanted: no search for each property of each object.
+    // one wanted: no search for each property of each object. Where the last row's property follows the first
+    // one's at the right distance, all between them are in their places.
     KNyxPropertyPage* page = object.GetPropertyHandle().GetPage();
+    auto isAt = [&](int id, const KNyxPropertyRow& row) {
+        return IsProperty(page, id, GetParent(object, row).GetPropertyHandle().GetId(), row.name);
+    };
     int nextId = -1;
+    bool areInOrder = false;
     for (const KNyxPropertyRow& row : rows) {
-        KNyxProperty parent = GetParent(object, row);
         KNyxProperty property = KNyxPropertyHandle(page, nextId);
-        bool wasFound = IsProperty(page, nextId, parent.GetPropertyHandle().GetId(), row.name);
+        bool wasFound = areInOrder || isAt(nextId, row);
         if (!wasFound)
-            property = KNyxProperty::Create(parent, row.name, *row.type, "", true, &wasFound);
-        nextId = std::max(nextId, property.GetPropertyHandle().GetId() + 1);
+            property = KNyxProperty::Create(GetParent(object, row), row.name, *row.type, "", true, &wasFound);
+        int id = property.GetPropertyHandle().GetId();
+        nextId = std::max(nextId, id + 1);
+        if (&row == &rows.front())
+            areInOrder = wasFound && isAt(id + int(rows.size()) - 1, rows.back());
 
         if (row.member)
             row.member(object) = property;
