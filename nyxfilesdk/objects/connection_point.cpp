@@ -1,7 +1,6 @@
 #include "nyxfilesdk/objects/connection_point.h"
 
 #include "nyxfilesdk/base/allocation.h"
-#include "nyxfilesdk/base/edit_stamp.h"
 
 #include <algorithm>
 #include <cstring>
@@ -401,7 +400,6 @@ bool KNyxConnectionPoint::InternalConnectBefore(KNyxConnectionPoint* src, KNyxCo
             view.mLinks[side.end].Insert(view.MakeExtras().place, side.other, type);
     });
 
-    RaiseEditStamp();
     for (KSide& side : sides)
         side.Tell(side.point, eAfterConnectSrc, side.index, type);
     KSide::ForEachView(sides, [&](KNyxConnectionPoint& view, KSide& side) {
@@ -466,7 +464,6 @@ bool KNyxConnectionPoint::Disconnect(KNyxConnectionPoint* src, KNyxConnectionPoi
         oneWayLinks.RemoveAt(oneWayLinks.FindLast(dst));
     }
 
-    RaiseEditStamp();
     for (KSide& side : sides)
         side.Tell(side.point, eAfterDisconnectSrc, side.index);
     KSide::ForEachView(sides, [&](KNyxConnectionPoint& view, KSide& side) {
@@ -582,7 +579,6 @@ bool KNyxConnectionPoint::InternalMoveSrcBefore(int index, int beforeIndex)
     srcs.RemoveAt(index);
     int newIndex = beforeIndex > index ? beforeIndex - 1 : beforeIndex;
     srcs.Insert(newIndex, src, type);
-    RaiseEditStamp();
     ConnectNotify(eAfterMoveSrc, this, newIndex, src, type, nullptr);
     return true;
 }

@@ -238,7 +238,7 @@ const KNyxPropertyEntry* KNyxPropertyPage::ChangePropertyEntryState(int id, KNyx
     if (state == eOverride)
         return OverrideEntry(id);
     RemoveEntry(id);
-    RaiseEditStamp();
+    TellValueChanged(id);
     return nullptr;
 }
 
@@ -273,8 +273,9 @@ KNyxPropertyInfo* KNyxPropertyPage::ChangePropertyInfoState(int id, KNyxInheritT
 
 KNyxPropertyValue* KNyxPropertyPage::ChangePropertyValueState(int id, KNyxInheritType state)
 {
-    RaiseEditStamp();
-    return ChangePartState<KNyxPropertyValue>(id, state);
+    KNyxPropertyValue* value = ChangePartState<KNyxPropertyValue>(id, state);
+    TellValueChanged(id);
+    return value;
 }
 
 KNyxPropertyFlags* KNyxPropertyPage::ChangePropertyFlagsState(int id, KNyxInheritType state)
@@ -572,9 +573,30 @@ bool KNyxPropertyPage::Set(int id, const void* value, ENyxType type, bool check)
         return true;
     }
     if (holder != this)
-        current = ChangePropertyValueState(id, eOverride);
+        current = ChangePartState<KNyxPropertyValue>(id, eOverride);
+    bool isStored = current->Set(value, type);
+    TellValueChanged(id);
+    return isStored;
+}
+
+void KNyxPropertyPage::TellValueChanged(int id)
+{
     RaiseEditStamp();
-    return current->Set(value, type);
+    if (mListener)
+        mListener->ValueChanged(id);
+    if (mInstances.GetCount() == 0)
+        return;
+    std::vector<KNyxPropertyPage*> pages{this};
+    while (!pages.empty()) {
+        const KInstances& instances = pages.back()->mInstances;
+        pages.pop_back();
+        for (KNyxPropertyPage* instance : instances) {
+            if (instance->mListener)
+                instance->mListener->ValueChanged(id);
+            if (instance->mInstances.GetCount() > 0)
+                pages.push_back(instance);
+        }
+    }
 }
 
 /// Whether the property would inherit just what storing the value gives.
@@ -694,6 +716,13 @@ KNyxPropertyConnect* KNyxPropertyPage::MakeConnect(int id)
     if (!own->Get(kConnect))
         own->Set(KNyxPropertyConnect::Create(this, id));
     return own->Get(kConnect);
+}
+
+void KNyxPropertyPage::TellLinksChanged(int id)
+{
+    RaiseEditStamp();
+    if (mListener)
+        mListener->LinksChanged(id);
 }
 
 bool KNyxPropertyPage::ConnectSrc(int id, KNyxPropertyPage* srcPage, int srcId, kNyxConnectionType type)

@@ -8,6 +8,18 @@
 namespace nyxsdk_cm_infra
 {
 
+/// Hears of every change to a page, also of those that no object is asked about.
+class KNyxPropertyPageListener
+{
+public:
+    /// The page has another value of the property, or may inherit another one.
+    virtual void ValueChanged(int id) = 0;
+    virtual void LinksChanged(int id) = 0;
+
+protected:
+    ~KNyxPropertyPageListener() = default;
+};
+
 /// A tree of properties under ids; 0 is its root. A page that is an instance of another one holds only what
 /// it sets itself: everything else it reads from that page, from the one behind it, and so on. Ids mean the
 /// same property in all pages of such a family, and a child's id is greater than its parent's.
@@ -34,6 +46,12 @@ public:
     /// The object that owns the page; null for pages of classes and data types.
     void* GetDataPtr() const { return mDataPtr; }
     void SetDataPtr(void* data) { mDataPtr = data; }
+
+    void SetListener(KNyxPropertyPageListener* listener) { mListener = listener; }
+
+    // Called after each change. They raise the edit stamp.
+    void TellValueChanged(int id);
+    void TellLinksChanged(int id);
 
     // Parts of a property: its own, or the next one along the pages that this page is an instance of, with
     // the page that holds it. All are null for an id that no page knows. An entry, and the flags in it, are
@@ -210,6 +228,7 @@ private:
     int mInfoCount = 0;
     bool mIsBeingCopied = false;
     void* mDataPtr = nullptr;
+    KNyxPropertyPageListener* mListener = nullptr;
     mutable std::unique_ptr<KNameIndex> mNameIndex; // of a page with many infos, once it is searched
     KNyxRecordPtr<KNyxPropertyIdGenerator> mIdGenerator;
 };

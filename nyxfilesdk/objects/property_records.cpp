@@ -135,4 +135,17 @@ bool KNyxPropertyInfo::SetMinMax(eValueIndex limit, const void* value, ENyxType 
     return true;
 }
 
+bool KNyxPropertyConnect::KPoint::ConnectNotify(kConnectAction action, KNyxConnectionPoint* point, int index,
+                                                KNyxConnectionPoint* other, kNyxConnectionType type,
+                                                KNyxConnectionPoint* replacement)
+{
+    constexpr unsigned kChanges = 1u << eAfterConnectSrc | 1u << eAfterConnectDst | 1u << eAfterDisconnectSrc |
+                                  1u << eAfterDisconnectDst | 1u << eAfterMoveSrc;
+    if (kChanges >> action & 1) {
+        auto* connect = static_cast<KNyxPropertyConnect*>(GetData());
+        connect->GetPage()->TellLinksChanged(connect->GetPropertyId());
+    }
+    return KNyxConnectionPoint::ConnectNotify(action, point, index, other, type, replacement);
+}
+
 } // namespace nyxsdk_cm_infra

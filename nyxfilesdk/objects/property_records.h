@@ -297,12 +297,22 @@ public:
     }
 
 private:
+    /// Tells the page when its links have changed.
+    class KPoint : public KNyxConnectionPoint
+    {
+    public:
+        using KNyxConnectionPoint::KNyxConnectionPoint;
+        bool ConnectNotify(kConnectAction action, KNyxConnectionPoint* point, int index,
+                           KNyxConnectionPoint* other, kNyxConnectionType type,
+                           KNyxConnectionPoint* replacement) override;
+    };
+
     KNyxPropertyConnect(KNyxPropertyPage* page, int id) : mId(id), mPage(page), mPoint(this) {}
     ~KNyxPropertyConnect() = default;
 
     int mId;
     KNyxPropertyPage* mPage;
-    KNyxConnectionPoint mPoint; // last, since filters ask for the page while the links are removed
+    KPoint mPoint; // last, since filters ask for the page while the links are removed
 };
 
 /// What one page holds of one property. A part that is null comes from the page that it is an instance of.
