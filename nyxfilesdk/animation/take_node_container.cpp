@@ -167,6 +167,7 @@ bool KNyxTakeNodeContainer::RemoveTakeNode(int index)
         return Fail("Index out of range");
     if (mCurrentTake >= index)
         --mCurrentTake;
+    RaiseEditStamp();
     mTakes.erase(mTakes.begin() + index);
     return true;
 }
@@ -195,6 +196,7 @@ bool KNyxTakeNodeContainer::SetCurrentTakeNode(const char* name)
 {
     int index = FindTake(name);
     mCurrentTake = std::max(index, 0);
+    RaiseEditStamp();
     return index >= 0 || Fail("Unknown take node name");
 }
 
@@ -202,6 +204,7 @@ bool KNyxTakeNodeContainer::SetCurrentTakeNode(int index)
 {
     bool exists = index >= 0 && index < GetTakeNodeCount();
     mCurrentTake = exists ? index : 0;
+    RaiseEditStamp();
     return exists || Fail("Index out of range");
 }
 

@@ -168,8 +168,7 @@ KNyxNode* KNyxNodeWalk::Next()
 }
 
 KNyxNode::KNyxNode(KNyxSdkManager& manager, const char* name)
-    : KNyxTakeNodeContainer(manager, name, &mError), mError(kErrors, int(std::size(kErrors))),
-      mData(std::make_unique<KNyxNodeData>())
+    : KNyxTakeNodeContainer(manager, name, &mError), mError(kErrors, int(std::size(kErrors)))
 {}
 
 KNyxNode::~KNyxNode() = default;
@@ -179,25 +178,30 @@ void KNyxNode::Construct(const KNyxObject* from)
     KNyxTakeNodeContainer::Construct(from);
     if (!KNyxCast<KNyxNode>(from))
         SetVisibility(true);
-    mData->mSettings.mShadingMode = eShadingY;
+    mShadingMode = eShadingY;
 }
 
 bool KNyxNode::ConstructProperties(bool forceSet)
 {
-    return KNyxTakeNodeContainer::ConstructProperties(forceSet) |
-           ConstructFromTable(*this, kProperties, forceSet);
+    bool result = KNyxTakeNodeContainer::ConstructProperties(forceSet) |
+                  ConstructFromTable(*this, kProperties, forceSet);
+    GetPropertyHandle().GetPage()->SetListener(this);
+    for (const KNyxProperty* property : {(KNyxProperty*)&LclTranslation, (KNyxProperty*)&LclRotation,
+                                         (KNyxProperty*)&LclScaling, (KNyxProperty*)&InheritType})
+        ValueChanged(property->GetPropertyHandle().GetId());
+    return result;
 }
 
 void KNyxNode::Destruct(bool recursive, bool dependents)
 {
-    while (!mData->mPoses.empty())
+    while (mData && !mData->mPoses.empty())
         mData->mPoses.back()->RemoveNode(this);
     KNyxTakeNodeContainer::Destruct(recursive, dependents);
 }
 
 // Hierarchy
 
-KNyxNode* KNyxNode::GetParent() const { return GetDstObject<KNyxNode>(); }
+KNyxNode* KNyxNode::GetParent() const { return mCache.mParent; }
 
 bool KNyxNode::AddChild(KNyxNode* child)
 {
@@ -246,14 +250,17 @@ KNyxNode* KNyxNode::FindChild(const char* name, bool recursive, bool initialName
     return nullptr;
 }
 
-void KNyxNode::AddChildName(const char* name) { mData->mChildNames.push_back(name); }
+void KNyxNode::AddChildName(const char* name) { KNyxNodeData::Edit(*this).mChildNames.push_back(name); }
 
 const char* KNyxNode::GetChildName(unsigned int index) const
 {
-    return index < GetChildNameCount() ? mData->mChildNames[index].Buffer() : nullptr;
+    return index < GetChildNameCount() ? KNyxNodeData::Of(*this).mChildNames[index].Buffer() : nullptr;
 }
 
-unsigned int KNyxNode::GetChildNameCount() const { return unsigned(mData->mChildNames.size()); }
+unsigned int KNyxNode::GetChildNameCount() const
+{
+    return unsigned(KNyxNodeData::Of(*this).mChildNames.size());
+}
 
 bool KNyxNode::ConnecNotify(const KNyxConnectEvent& event)
 {
@@ -290,15 +297,21 @@ KNyxNode* KNyxNode::GetTargetUp() const { return UpVectorProperty.GetSrcObject<K
 
 void KNyxNode::SetPostTargetRotation(const KNyxVector4& rotation)
 {
-    mData->mSettings.mPostTargetRotation = rotation;
+    KNyxNodeData::Edit(*this).mPostTargetRotation = rotation;
     RaiseEditStamp();
 }
 
-const KNyxVector4& KNyxNode::GetPostTargetRotation() const { return mData->mSettings.mPostTargetRotation; }
+const KNyxVector4& KNyxNode::GetPostTargetRotation() const
+{
+    return KNyxNodeData::Of(*this).mPostTargetRotation;
+}
 
-void KNyxNode::SetTargetUpVector(const KNyxVector4& vector) { mData->mSettings.mTargetUpVector = vector; }
+void KNyxNode::SetTargetUpVector(const KNyxVector4& vector)
+{
+    KNyxNodeData::Edit(*this).mTargetUpVector = vector;
+}
 
-const KNyxVector4& KNyxNode::GetTargetUpVector() const { return mData->mSettings.mTargetUpVector; }
+const KNyxVector4& KNyxNode::GetTargetUpVector() const { return KNyxNodeData::Of(*this).mTargetUpVector; }
 
 // Display
 
@@ -309,18 +322,6 @@ void KNyxNode::SetVisibility(bool visible)
 }
 
 void KNyxNode::SetDefaultVisibility(double visibility) { Visibility.Set(visibility); }
-
-void KNyxNode::SetShadingMode(EShadingMode mode) { mData->mSettings.mShadingMode = mode; }
-
-KNyxNode::EShadingMode KNyxNode::GetShadingMode() const { return mData->mSettings.mShadingMode; }
-
-void KNyxNode::SetMultiLayer(bool on) { mData->mSettings.mMultiLayer = on; }
-
-bool KNyxNode::GetMultiLayer() const { return mData->mSettings.mMultiLayer; }
-
-void KNyxNode::SetMultiTakeMode(EMultiTakeMode mode) { mData->mSettings.mMultiTakeMode = mode; }
-
-KNyxNode::EMultiTakeMode KNyxNode::GetMultiTakeMode() const { return mData->mSettings.mMultiTakeMode; }
 
 // Values in the forms that callers want
 
@@ -353,13 +354,13 @@ KNyxVector4 KNyxNode::GetPreferedAngle() const     { return GetTriple(PreferedAn
 
 // Characters
 
-int KNyxNode::GetCharacterLinkCount() const { return int(mData->mCharacterLinks.size()); }
+int KNyxNode::GetCharacterLinkCount() const { return int(KNyxNodeData::Of(*this).mCharacterLinks.size()); }
 
 bool KNyxNode::GetCharacterLink(int index, KNyxCharacter** character, int* type, int* id, int* subId) const
 {
     if (index < 0 || index >= GetCharacterLinkCount() || !character || !type || !id || !subId)
         return false;
-    const KNyxLinkToCharacter& link = mData->mCharacterLinks[size_t(index)];
+    const KNyxLinkToCharacter& link = KNyxNodeData::Of(*this).mCharacterLinks[size_t(index)];
     *character = link.mCharacter;
     *type = link.mType;
     *id = link.mId;
@@ -369,14 +370,14 @@ bool KNyxNode::GetCharacterLink(int index, KNyxCharacter** character, int* type,
 
 int KNyxNode::FindCharacterLink(KNyxCharacter* character, int type, int id, int subId) const
 {
-    const std::vector<KNyxLinkToCharacter>& links = mData->mCharacterLinks;
+    const std::vector<KNyxLinkToCharacter>& links = KNyxNodeData::Of(*this).mCharacterLinks;
     auto found = std::find(links.begin(), links.end(), KNyxLinkToCharacter{character, type, id, subId});
     return character && found != links.end() ? int(found - links.begin()) : -1;
 }
 
 int KNyxNode::AddCharacterLink(KNyxCharacter* character, int type, int id, int subId)
 {
-    mData->mCharacterLinks.push_back({character, type, id, subId});
+    KNyxNodeData::Edit(*this).mCharacterLinks.push_back({character, type, id, subId});
     return GetCharacterLinkCount() - 1;
 }
 

@@ -2,8 +2,9 @@
 
 #include "nyxfilesdk/animation/take_node_container.h"
 #include "nyxfilesdk/animation/transform_algebra.h"
-#include "nyxfilesdk/math/matrix.h"
+#include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/objects/typed_property.h"
+#include "nyxfilesdk/scene/node_cache.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -32,7 +33,7 @@ class KNyxTrimNurbsSurface;
 namespace KNyxNode_internal
 {
 struct KNyxNodeData;
-} // namespace KNyxNode_internal
+}
 
 /// An element of the scene's hierarchy: it stands somewhere, below a parent, and carries what is to be seen
 /// there. Parent, children, attributes, materials and targets are connections.
@@ -40,7 +41,7 @@ struct KNyxNodeData;
 /// A node's place in space comes from its translation, rotation and scaling, which takes may animate, and
 /// from its pivot sets. Matrices are for row vectors: a child's global matrix is its local one times its
 /// parent's. Every answer is that of the moment: results are kept, but no longer than until the next edit.
-class NYXSDK_API KNyxNode : public KNyxTakeNodeContainer
+class NYXSDK_API KNyxNode : public KNyxTakeNodeContainer, private KNyxPropertyPageListener
 {
     NYX_OBJECT_CLASS(KNyxNode, KNyxTakeNodeContainer)
 
@@ -209,12 +210,12 @@ public:
     /// Sets "Visibility" and "Show".
     void SetVisibility(bool visible);
     bool GetVisibility() const { return Visibility.Get() != 0; }
-    void SetShadingMode(EShadingMode mode);
-    EShadingMode GetShadingMode() const;
-    void SetMultiLayer(bool on);
-    bool GetMultiLayer() const;
-    void SetMultiTakeMode(EMultiTakeMode mode);
-    EMultiTakeMode GetMultiTakeMode() const;
+    void SetShadingMode(EShadingMode mode) { mShadingMode = mode; }
+    EShadingMode GetShadingMode() const { return mShadingMode; }
+    void SetMultiLayer(bool on) { mMultiLayer = on; }
+    bool GetMultiLayer() const { return mMultiLayer; }
+    void SetMultiTakeMode(EMultiTakeMode mode) { mMultiTakeMode = mode; }
+    EMultiTakeMode GetMultiTakeMode() const { return mMultiTakeMode; }
 
     // ---- The properties of the local transform, by other names
 
@@ -303,11 +304,16 @@ public:
     KNyxVector4& GetLocalRFromCurrentTake(KTime time, bool applyLimits = false);
     KNyxVector4& GetLocalSFromCurrentTake(KTime time, bool applyLimits = false);
     /// Limits always apply. With applyTarget the node is turned to its own target; those above it never are.
-    KNyxXMatrix& GetGlobalFromDefaultTake(EPivotSet set = eSourceSet, bool applyTarget = false);
+    KNyxXMatrix& GetGlobalFromDefaultTake(EPivotSet set = eSourceSet, bool applyTarget = false)
+    {
+        bool isKept = set == eSourceSet && !applyTarget && mCache.mGlobalStamp == GetEditStamp();
+        return isKept ? mCache.mGlobal.mX : EvaluateGlobalFromDefaultTake(set, applyTarget);
+    }
     KNyxXMatrix& GetGlobalFromCurrentTake(KTime time, EPivotSet set = eSourceSet, bool applyTarget = false);
 
+    using KNyxTakeNodeContainer::SetCurrentTakeNode;
+    /// Null changes nothing.
     bool SetCurrentTakeNode(const char* name) override;
-    bool SetCurrentTakeNode(int index) override;
 
     // ---- Where the node is to be: a local and a global state that callers fill, compute from each other and
     // write back. A computation does nothing where its id has been before, so a pass over a hierarchy takes
@@ -380,6 +386,7 @@ protected:
 private:
     friend class KNyxCharacter;
     friend class KNyxControlSet;
+    friend struct KNyxNode_internal::KNodeCache;
     friend struct KNyxNode_internal::KNyxNodeData;
 
     enum EPivot {
@@ -394,14 +401,22 @@ private:
         eGeometricScaling,
     };
 
+    void ValueChanged(int id) override;
+    void LinksChanged(int id) override;
     void SetPivot(EPivotSet set, EPivot pivot, const KNyxVector4& value);
     const KNyxVector4& GetPivot(EPivotSet set, EPivot pivot) const;
     static void SetVector(KVectorProperty& property, const KNyxVector4& value);
     static KNyxVector4& GetVector(const KVectorProperty& property, KNyxVector4& value);
+    KNyxXMatrix& EvaluateGlobalFromDefaultTake(EPivotSet set, bool applyTarget);
     void DeepCopy(const KNyxNode& source, bool copyAttributes);
 
+    std::unique_ptr<KNyxNode_internal::KNyxNodeData> mData; // null while all in it is as at first
+    KNyxNode_internal::KNodeCache mCache;                   // evaluations read both: they stand together
+    EShadingMode mShadingMode = eShadingNone;
+    EMultiTakeMode mMultiTakeMode = eMultiTakeOn;
+    bool mMultiLayer = false;
+    bool mHasReadLimits = false; // has taken them over from the properties
     mutable KError mError;
-    std::unique_ptr<KNyxNode_internal::KNyxNodeData> mData;
 };
 
 } // namespace nyxsdk_cm_infra

@@ -50,9 +50,10 @@ void KNyxNode::DeepCopy(const KNyxNode& source, bool copyAttributes)
     if (!copyAttributes)
         DefaultAttributeIndex.Set(-1);
 
-    mData->mSettings = source.mData->mSettings;
-    mData->CopyTransform(*source.mData, *this);
-    mData->mState = nullptr;
+    KNyxNodeData::Copy(*this, source);
+    mShadingMode = source.mShadingMode;
+    mMultiLayer = source.mMultiLayer;
+    mMultiTakeMode = source.mMultiTakeMode;
     mCullingType = source.mCullingType;
     KNyxTakeNodeContainer::operator=(source);
     RaiseEditStamp();

@@ -1,14 +1,12 @@
 #pragma once
 
 #include "nyxfilesdk/animation/curve_node.h"
-#include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/node_limits.h"
 
 #include <vector>
 
-// What a node keeps to itself. Scenes have many nodes, and most use little of this: what is not needed by all
-// is made for the first use.
+// What only some of a scene's nodes have. It is made when it is first needed.
 
 namespace nyxsdk_cm_infra
 {
@@ -18,50 +16,7 @@ class KNyxPose;
 namespace KNyxNode_internal
 {
 
-/// Where a node is, with the parts that its children need. The rotation and the scaling are 3x3 parts.
-struct KGlobalTransform
-{
-    /// Sets the 3x3 part of the matrix.
-    void ComposeX()
-    {
-        double scaling[12];
-        KgeMatrixScaleRows(scaling, mInheritedScaling, mScaling);
-        KgeRMatrixMult(mX, mRotation, scaling);
-    }
-
-    KNyxXMatrix mX;
-    double mRotation[12] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0};
-    /// What the node has from above: the whole scaling is its own one, then this. May hold shear.
-    double mInheritedScaling[12] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0};
-    double mScaling[3] = {1, 1, 1};
-};
-
-/// What the last evaluation by a take gave.
-struct KNyxTRSCache
-{
-    // The global transform knows all edits up to the stamp.
-    uint64_t mStamp = 0;
-    KTime mTime;
-    KNyxNode::EPivotSet mSet = KNyxNode::eSourceSet;
-    KGlobalTransform mGlobal;
-
-    KNyxXMatrix mAimed;    // the global matrix of a node that is turned to its target
-    KNyxVector4 mLocal[3]; // translation, rotation and scaling
-    int mLastKeys[3] = {}; // where the next search in their curves begins
-};
-
-/// States that callers fill, compute and write back.
-struct KNyxState
-{
-    static constexpr unsigned int kNoId = 0xFFFFFFFF;
-
-    unsigned int mLocalId = kNoId;
-    unsigned int mGlobalId = kNoId;
-    KNyxVector4 mLocal[3] = {{0, 0, 0}, {0, 0, 0}, {1, 1, 1}};
-    KGlobalTransform mGlobal;
-};
-
-/// What turns a node's values into matrices.
+/// What turns a node's values into matrices. The pivots are those of the source set.
 struct KNodeTransform
 {
     explicit KNodeTransform(KNyxNode* node) : mLimits(node, &mTransform) {}
@@ -70,7 +25,7 @@ struct KNodeTransform
         mLimits.mScalingLimits.SetLimitMin(scalingMin);
     }
 
-    KQZTransform mTransform; // with the pivots of the source set
+    KQZTransform mTransform;
     KNyxNodeLimits mLimits;
 };
 
@@ -84,6 +39,33 @@ struct KNyxNodePivot
     bool mUseQuaternion = false;
 };
 
+/// What evaluations by one of the takes gave last, as far as KNodeCache does not hold it.
+struct KNyxTRSCache
+{
+    struct KGlobal
+    {
+        uint64_t mStamp = 0; // of the last edit that it knows
+        KTime mTime;
+        KGlobalTransform mTransform;
+    };
+
+    KNyxVector4 mLocal[3];                // translation, rotation and scaling
+    int mLastKeys[3] = {};                // where the next search in their curves begins
+    KNyxXMatrix mAimed;                   // the global matrix of a node that is turned to its target
+    std::unique_ptr<KGlobal> mGlobals[2]; // by KNyxNode::EPivotSet
+};
+
+/// States that callers fill, compute and write back.
+struct KNyxState
+{
+    static constexpr unsigned int kNoId = 0xFFFFFFFF;
+
+    unsigned int mLocalId = kNoId;
+    unsigned int mGlobalId = kNoId;
+    KNyxVector4 mLocal[3] = {{0, 0, 0}, {0, 0, 0}, {1, 1, 1}};
+    KGlobalTransform mGlobal;
+};
+
 struct KNyxLinkToCharacter
 {
     KNyxCharacter* mCharacter;
@@ -93,53 +75,23 @@ struct KNyxLinkToCharacter
     bool operator==(const KNyxLinkToCharacter&) const = default;
 };
 
-/// What copies of a node take over as it is.
-struct KNodeSettings
-{
-    KNyxNode::EPivotState mPivotStates[2] = {KNyxNode::ePivotsUnused, KNyxNode::ePivotsUnused};
-    KNyxNode::EShadingMode mShadingMode = KNyxNode::eShadingNone;
-    KNyxNode::EMultiTakeMode mMultiTakeMode = KNyxNode::eMultiTakeOn;
-    bool mMultiLayer = false;
-    KNyxVector4 mPostTargetRotation{0, 0, 0, 0};
-    KNyxVector4 mTargetUpVector{0, 0, 0, 0};
-};
-
 struct KNyxNodeData
 {
-    static KNyxNodeData& Of(const KNyxNode& node) { return *node.mData; }
+    /// That of a new node, where the node has none of its own.
+    static const KNyxNodeData& Of(const KNyxNode& node) { return node.mData ? *node.mData : kNone; }
+    static KNyxNodeData& Edit(const KNyxNode& node);
+    /// Gives the node the source's pivots, limits and target settings.
+    static void Copy(KNyxNode& node, const KNyxNode& source);
 
+    /// The node's own or one that many share.
+    static const KNodeTransform& GetTransform(const KNyxNode& node);
+    static KNodeTransform& EditTransform(const KNyxNode& node);
+    /// The transform with the pivots of another set.
+    static KQZTransform WithPivots(const KQZTransform& transform, const KNyxNode& node,
+                                   KNyxNode::EPivotSet set);
     const KNyxNodePivot& GetPivots(KNyxNode::EPivotSet set) const;
-    /// The same for writing: a set of defaults is not kept before.
-    KNyxNodePivot& EditPivots(KNyxNode::EPivotSet set);
 
-    const KQZTransform& GetTransform() const { return mTransform->mTransform; }
-    /// A copy with the pivots of the set.
-    KQZTransform GetTransform(KNyxNode::EPivotSet set) const;
-    /// The node's own transform, for writing.
-    KNodeTransform& EditTransform(KNyxNode& node);
-    void CopyTransform(const KNyxNodeData& other, KNyxNode& node);
-
-    KNyxTRSCache& GetCurrentTake() { return Make(mCurrentTake); }
-    KNyxState& GetState() { return Make(mState); }
-
-    // What every evaluation reads comes first.
-    const KNodeTransform* mTransform = &kNewTransform; // the node's own or one that many share
-    KNyxTRSCache mDefaultTake;
-
-    KNodeSettings mSettings;
-    std::unique_ptr<KNodeTransform> mOwnTransform;
-    std::unique_ptr<KNyxNodePivot> mPivots[2]; // by KNyxNode::EPivotSet; null for a set of defaults
-    std::unique_ptr<KNyxTRSCache> mCurrentTake;
-    std::unique_ptr<KNyxState> mState;
-    std::vector<KString> mChildNames;
-    std::vector<KNyxLinkToCharacter> mCharacterLinks;
-    std::vector<KNyxPose*> mPoses; // that contain the node
-
-    static const KNodeTransform kNewTransform;
-    /// That of a node whose properties name no limits: they begin with another minimum of the scaling.
-    static const KNodeTransform kReadTransform;
-
-private:
+    /// Makes what the pointer is to hold.
     template <class T>
     static T& Make(std::unique_ptr<T>& pointer)
     {
@@ -147,6 +99,20 @@ private:
             pointer = std::make_unique<T>();
         return *pointer;
     }
+
+    std::unique_ptr<KNodeTransform> mTransform;
+    std::unique_ptr<KNyxNodePivot> mPivots[2]; // by KNyxNode::EPivotSet; null for a set of defaults
+    KNyxNode::EPivotState mPivotStates[2] = {KNyxNode::ePivotsUnused, KNyxNode::ePivotsUnused};
+    KNyxVector4 mPostTargetRotation{0, 0, 0, 0};
+    KNyxVector4 mTargetUpVector{0, 0, 0, 0};
+
+    std::unique_ptr<KNyxTRSCache> mTakes[2]; // the default take and the current one
+    std::unique_ptr<KNyxState> mState;
+    std::vector<KString> mChildNames;
+    std::vector<KNyxLinkToCharacter> mCharacterLinks;
+    std::vector<KNyxPose*> mPoses; // that contain the node
+
+    static const KNyxNodeData kNone;
 };
 
 /// The node of the local transform's channel "T", "R" or "S" in a channel of a take. Null for none.

@@ -1,3 +1,4 @@
+#include "nyxfilesdk/animation/take_node.h"
 #include "nyxfilesdk/math/transform.h"
 #include "nyxfilesdk/scene/node_data.h"
 #include "nyxfilesdk/scene/node_walk.h"
@@ -28,22 +29,35 @@ constexpr KLocalRow kLocals[] = {
     {&KNyxNode::LclScaling, "Lcl Scaling", "S"},
 };
 
+KNyxState& GetState(const KNyxNode& node) { return KNyxNodeData::Make(KNyxNodeData::Edit(node).mState); }
+
 /// What an evaluation goes by.
 struct KSource
 {
     const KTime* time = nullptr; // in the current take; null for the default take
     KNyxNode::EPivotSet set = KNyxNode::eSourceSet;
 
-    KNyxTRSCache& GetCache(const KNyxNode& node) const
+    /// Whether nodes keep the results in their KNodeCache.
+    bool IsUsual() const { return !time && set == KNyxNode::eSourceSet; }
+    KNyxTRSCache& GetTake(const KNyxNode& node) const
     {
-        KNyxNodeData& data = KNyxNodeData::Of(node);
-        return time ? data.GetCurrentTake() : data.mDefaultTake;
-    }
-    bool IsValid(const KNyxTRSCache& cache, uint64_t stamp) const
-    {
-        return cache.mStamp == stamp && cache.mSet == set && (!time || cache.mTime == *time);
+        return KNyxNodeData::Make(KNyxNodeData::Edit(node).mTakes[time ? 1 : 0]);
     }
 };
+
+/// Sets the value to that of the curves, where there are any.
+void EvaluateCurves(KNyxNode& node, const KLocalRow& row, KTime time, KNyxVector4& value, int& lastKey)
+{
+    const KNyxTakeNode* take = node.GetCurrentTakeNode();
+    if (!take || !take->FindKFCurveNode())
+        return;
+    KFCurveNode* channel = FindTransformChannel(take->FindChannel(row.propertyName), row.channel);
+    if (!channel)
+        return;
+    double values[4] = {value[0], value[1], value[2]};
+    channel->GeneralEvaluate(values, time, &lastKey);
+    value = KNyxVector4(values[0], values[1], values[2]);
+}
 
 void Limit(KNyxVector4& value, const KQZLimit& limit)
 {
@@ -68,11 +82,13 @@ void LimitRotation(KNyxVector4& r, const KQZTransform& transform, bool isSpaceFo
     r = KNyxVector4(angles.x, angles.y, angles.z);
 }
 
-KNyxVector4 EvaluateLocal(KNyxNode& node, ELocalPart part, const KSource&, bool applyLimits,
+KNyxVector4 EvaluateLocal(KNyxNode& node, ELocalPart part, const KSource& source, bool applyLimits,
                           const KQZTransform& transform)
 {
     const KLocalRow& row = kLocals[part];
     KNyxVector4 value = (node.*row.property).Get();
+    if (source.time)
+        EvaluateCurves(node, row, *source.time, value, source.GetTake(node).mLastKeys[part]);
     if (!applyLimits)
         return value;
     if (part == eT)
@@ -87,48 +103,85 @@ KNyxVector4 EvaluateLocal(KNyxNode& node, ELocalPart part, const KSource&, bool 
 /// Evaluates into the node's own store.
 KNyxVector4& KeepLocal(KNyxNode& node, ELocalPart part, const KSource& source, bool applyLimits)
 {
-    KNyxVector4& value = source.GetCache(node).mLocal[part];
-    value = EvaluateLocal(node, part, source, applyLimits, KNyxNodeData::Of(node).GetTransform());
+    KNyxVector4& value = source.GetTake(node).mLocal[part];
+    value = EvaluateLocal(node, part, source, applyLimits, KNyxNodeData::GetTransform(node).mTransform);
     return value;
 }
 
-/// The parent's scaling as it acts on a node with the local rotation r.
-void InheritScaling(double* out, const KGlobalTransform& parent, ETransformInheritType inheritType,
-                    const KgeRMatrix& r)
+void Compose(KLocalTransform& out, const KNyxVector4& t, const KNyxVector4& r, const KNyxVector4& s,
+             const KQZTransform& transform, ETransformInheritType inheritType)
 {
-    const double* s = parent.mScaling;
-    const double* inherited = parent.mInheritedScaling;
+    KgeRMatrix rotation;
+    transform.DoF2LRM(rotation, KgeRVector(r));
+    KgeMatrixSetR(out.mR, rotation);
+    KgeTVector translation;
+    transform.DoF2LT(translation, KgeTVector(t), rotation, KgeSMatrix(s[0], s[1], s[2]));
+    KgeVectorSet(out.mT, translation.x, translation.y, translation.z);
+    KgeVectorSet(out.mS, s[0], s[1], s[2]);
+    out.mInheritType = inheritType;
+}
+
+void EvaluateLocal(KLocalTransform& out, KNyxNode& node, const KSource& source, const KQZTransform& transform)
+{
+    Compose(out, EvaluateLocal(node, eT, source, true, transform),
+            EvaluateLocal(node, eR, source, true, transform),
+            EvaluateLocal(node, eS, source, true, transform), transform, node.InheritType.Get());
+}
+
+/// A node without limits and pivots keeps its local transform at hand.
+const KLocalTransform& GetLocal(KNyxNode& node, const KSource& source, KLocalTransform& scratch)
+{
+    if (source.IsUsual() && !KNyxNodeData::Of(node).mTransform)
+        return KNodeCache::Of(node).mLocal;
+    const KQZTransform& transform = KNyxNodeData::GetTransform(node).mTransform;
+    if (source.set == KNyxNode::eSourceSet)
+        EvaluateLocal(scratch, node, source, transform);
+    else
+        EvaluateLocal(scratch, node, source, KNyxNodeData::WithPivots(transform, node, source.set));
+    return scratch;
+}
+
+/// The parent's scaling as it acts on a node.
+void InheritScaling(double* out, const KGlobalTransform& parent, ETransformInheritType inheritType,
+                    const double* rotation)
+{
+    const double* s = parent.mS;
+    const double* inherited = parent.mInheritedS;
     if (inheritType != eRSrs && inheritType != eRrs) {
         // Each of the parent's axes scales the node's own one.
-        const double diagonal[] = {s[0] * inherited[0],  0, 0, 0, 0, s[1] * inherited[5], 0, 0, 0, 0,
-                                   s[2] * inherited[10], 0};
-        std::ranges::copy(diagonal, out);
+        const double diagonal[] = {s[0] * inherited[0], 0, 0, 0, 0, s[1] * inherited[5], 0, 0, 0, 0,
+                                   s[2] * inherited[10]};
+        KgeMatrixSetR(out, diagonal);
         return;
     }
     if (inheritType == eRSrs)
         KgeMatrixScaleRows(out, inherited, s);
     else
         KgeMatrixSetR(out, inherited);
-    KgeRMatrixMult(out, out, r);
-    KgeRMatrixDiv(out, r, out);
+    KgeRMatrixMult(out, out, rotation);
+    KgeRMatrixDiv(out, rotation, out);
+}
+
+void ComposeX(KGlobalTransform& global)
+{
+    double scaling[12];
+    KgeMatrixScaleRows(scaling, global.mInheritedS, global.mS);
+    KgeRMatrixMult(global.mX, global.mR, scaling);
 }
 
 /// Above a node without a parent.
 const KGlobalTransform kWorld;
 
 /// Gives a node its place below its parent.
-void Place(KGlobalTransform& out, const KGlobalTransform& parent, const KNyxVector4& t, const KNyxVector4& r,
-           const KNyxVector4& s, const KQZTransform& transform, ETransformInheritType inheritType)
+void Place(KGlobalTransform& out, const KGlobalTransform& parent, const KLocalTransform& local)
 {
-    KgeRMatrix rotation;
-    transform.DoF2LRM(rotation, KgeRVector(r));
-    KgeTVector translation;
-    transform.DoF2LT(translation, KgeTVector(t), rotation, KgeSMatrix(s[0], s[1], s[2]));
-    KgeRMatrixMult(out.mRotation, parent.mRotation, rotation);
-    InheritScaling(out.mInheritedScaling, parent, inheritType, rotation);
-    KgeVectorSet(out.mScaling, s[0], s[1], s[2]);
-    out.ComposeX();
-    KgeMatrixSetT(out.mX, parent.mX.MultT(KNyxVector4(translation)));
+    KgeRMatrixMult(out.mR, parent.mR, local.mR);
+    InheritScaling(out.mInheritedS, parent, local.mInheritType, local.mR);
+    KgeVectorSet(out.mS, local.mS[0], local.mS[1], local.mS[2]);
+    ComposeX(out);
+    double t[3];
+    KgeVectorMultMatrix(t, local.mT, parent.mX);
+    KgeMatrixSetT(out.mX, t[0] + parent.mX[3][0], t[1] + parent.mX[3][1], t[2] + parent.mX[3][2]);
 }
 
 /// Turns the x axis to the node's target, and the y axis towards the other one or upwards. False when there
@@ -158,76 +211,82 @@ bool Aim(KGlobalTransform& global, const KNyxNode& node, GetX getX)
     z.Normalize();
     const KNyxVector4 y = z.CrossProduct(x);
     const double axes[4][4] = {{x[0], x[1], x[2]}, {y[0], y[1], y[2]}, {z[0], z[1], z[2]}};
-    KgeRMatrixMult(global.mRotation, KgeRMatrix(axes), KgeRMatrix(KgeRVector(node.GetPostTargetRotation())));
-    global.ComposeX();
+    KgeRMatrixMult(global.mR, KgeRMatrix(axes), KgeRMatrix(KgeRVector(node.GetPostTargetRotation())));
+    ComposeX(global);
     return true;
+}
+
+/// The node's global transform; null when an edit may have changed it.
+const KGlobalTransform* FindGlobal(const KNyxNode& node, const KSource& source, uint64_t stamp)
+{
+    if (source.IsUsual()) {
+        const KNodeCache& cache = KNodeCache::Of(node);
+        return cache.mGlobalStamp == stamp ? &cache.mGlobal : nullptr;
+    }
+    const KNyxTRSCache::KGlobal* kept = source.GetTake(node).mGlobals[source.set].get();
+    bool isValid = kept && kept->mStamp == stamp && (!source.time || kept->mTime == *source.time);
+    return isValid ? &kept->mTransform : nullptr;
 }
 
 /// Computes the node's global transform from its parent's.
 const KGlobalTransform& EvaluateBelow(KNyxNode& node, const KGlobalTransform& parent, const KSource& source,
                                       uint64_t stamp)
 {
-    KNyxNodeData& data = KNyxNodeData::Of(node);
-    KNyxTRSCache& cache = source.GetCache(node);
-    auto place = [&](const KQZTransform& transform) {
-        Place(cache.mGlobal, parent, EvaluateLocal(node, eT, source, true, transform),
-              EvaluateLocal(node, eR, source, true, transform),
-              EvaluateLocal(node, eS, source, true, transform), transform, node.InheritType.Get());
-    };
-    if (source.set == KNyxNode::eSourceSet)
-        place(data.GetTransform());
-    else
-        place(data.GetTransform(source.set));
-    cache.mStamp = stamp;
-    cache.mSet = source.set;
-    cache.mTime = source.time ? *source.time : KTime();
-    return cache.mGlobal;
+    KLocalTransform scratch;
+    const KLocalTransform& local = GetLocal(node, source, scratch);
+    if (source.IsUsual()) {
+        KNodeCache& cache = KNodeCache::Of(node);
+        Place(cache.mGlobal, parent, local);
+        cache.mGlobalStamp = stamp;
+        return cache.mGlobal;
+    }
+    KNyxTRSCache::KGlobal& kept = KNyxNodeData::Make(source.GetTake(node).mGlobals[source.set]);
+    Place(kept.mTransform, parent, local);
+    kept.mStamp = stamp;
+    kept.mTime = source.time ? *source.time : KTime();
+    return kept.mTransform;
 }
 
-/// Where the node is when it is not turned to its target. Computes only what an edit may have changed.
+/// Where the node is when it is not turned to its target.
 const KGlobalTransform& EvaluateGlobal(KNyxNode& node, const KSource& source)
 {
     const uint64_t stamp = GetEditStamp();
-    const KNyxTRSCache& cache = source.GetCache(node);
-    if (source.IsValid(cache, stamp))
-        return cache.mGlobal;
+    const KGlobalTransform* global = FindGlobal(node, source, stamp);
+    if (global)
+        return *global;
+    KNyxNode* parent = node.GetParent();
+    global = parent ? FindGlobal(*parent, source, stamp) : &kWorld;
+    if (global)
+        return EvaluateBelow(node, *global, source, stamp);
 
     // What is read on the way may call for other evaluations: each uses the end of the list.
     static thread_local std::vector<KNyxNode*> path;
     const size_t begin = path.size();
-    path.push_back(&node);
-    const KGlobalTransform* parent = &kWorld;
-    while (KNyxNode* next = path.back()->GetParent()) {
-        const KNyxTRSCache& above = source.GetCache(*next);
-        if (source.IsValid(above, stamp)) {
-            parent = &above.mGlobal;
-            break;
-        }
-        path.push_back(next);
+    for (path.push_back(&node); parent && !global; parent = parent->GetParent()) {
+        global = FindGlobal(*parent, source, stamp);
+        if (!global)
+            path.push_back(parent);
     }
+    if (!global)
+        global = &kWorld;
     while (path.size() > begin) {
         KNyxNode& next = *path.back();
         path.pop_back();
-        parent = &EvaluateBelow(next, *parent, source, stamp);
+        global = &EvaluateBelow(next, *global, source, stamp);
     }
-    return cache.mGlobal;
-}
-
-bool AimNode(KNyxNode& node, KNyxTRSCache& cache, const KSource& source)
-{
-    KGlobalTransform aimed = cache.mGlobal;
-    auto getX = [&](KNyxNode& target) -> const KNyxXMatrix& { return EvaluateGlobal(target, source).mX; };
-    if (!Aim(aimed, node, getX))
-        return false;
-    cache.mAimed = aimed.mX;
-    return true;
+    return *global;
 }
 
 KNyxXMatrix& EvaluateGlobal(KNyxNode& node, const KSource& source, bool applyTarget)
 {
-    EvaluateGlobal(node, source);
-    KNyxTRSCache& cache = source.GetCache(node);
-    return applyTarget && AimNode(node, cache, source) ? cache.mAimed : cache.mGlobal.mX;
+    const KGlobalTransform& global = EvaluateGlobal(node, source);
+    if (applyTarget) {
+        KGlobalTransform aimed = global;
+        if (Aim(
+                aimed, node, [&](KNyxNode & other) -> auto& { return EvaluateGlobal(other, source).mX; }))
+            return source.GetTake(node).mAimed = aimed.mX;
+    }
+    return const_cast<KNyxXMatrix&>(global.mX);
 }
 
 /// Computes the node's global state from its local one and its parent's global state, which comes first.
@@ -237,7 +296,7 @@ bool ComputeGlobal(KNyxNode& node, unsigned int id, KNyxNode::EPivotSet set)
     std::vector<KNyxNode*> path;
     const KGlobalTransform* parent = &kWorld;
     for (KNyxNode* next = &node; next; next = next->GetParent()) {
-        const KNyxState& state = KNyxNodeData::Of(*next).GetState();
+        const KNyxState& state = GetState(*next);
         if (state.mGlobalId == id) {
             parent = &state.mGlobal;
             break;
@@ -245,10 +304,14 @@ bool ComputeGlobal(KNyxNode& node, unsigned int id, KNyxNode::EPivotSet set)
         path.push_back(next);
     }
     for (auto next = path.rbegin(); next != path.rend(); ++next) {
-        KNyxNodeData& data = KNyxNodeData::Of(**next);
-        KNyxState& state = data.GetState();
-        Place(state.mGlobal, *parent, state.mLocal[eT], state.mLocal[eR], state.mLocal[eS],
-              data.GetTransform(set), (*next)->InheritType.Get());
+        KNyxState& state = GetState(**next);
+        KQZTransform transform = KNyxNodeData::GetTransform(**next).mTransform;
+        if (set != KNyxNode::eSourceSet)
+            transform = KNyxNodeData::WithPivots(transform, **next, set);
+        KLocalTransform local;
+        Compose(local, state.mLocal[eT], state.mLocal[eR], state.mLocal[eS], transform,
+                (*next)->InheritType.Get());
+        Place(state.mGlobal, *parent, local);
         state.mGlobalId = id;
         parent = &state.mGlobal;
     }
@@ -260,27 +323,27 @@ bool ComputeGlobal(KNyxNode& node, unsigned int id, KNyxNode::EPivotSet set)
 void ComputeLocal(KNyxNode& node)
 {
     const KNyxNode* above = node.GetParent();
-    const KGlobalTransform& parent = above ? KNyxNodeData::Of(*above).GetState().mGlobal : kWorld;
-    const KQZTransform& transform = KNyxNodeData::Of(node).GetTransform();
-    KNyxState& state = KNyxNodeData::Of(node).GetState();
+    const KGlobalTransform& parent = above ? GetState(*above).mGlobal : kWorld;
+    const KQZTransform& transform = KNyxNodeData::GetTransform(node).mTransform;
+    KNyxState& state = GetState(node);
     KGlobalTransform& global = state.mGlobal;
 
     KgeRMatrix r;
-    KgeRMatrixDiv(r, parent.mRotation, global.mRotation);
+    KgeRMatrixDiv(r, parent.mR, global.mR);
     KgeRVector angles;
     transform.LRM2DoF(angles, r);
     state.mLocal[eR] = KNyxVector4(angles.x, angles.y, angles.z);
 
     // The whole scaling is the node's own one, then the inherited one.
     KgeSMatrix s, inverseScaling;
-    KgeMatrixScaleRows(s, global.mInheritedScaling, global.mScaling);
-    InheritScaling(global.mInheritedScaling, parent, node.InheritType.Get(), r);
-    KgeRMatrixInverse(inverseScaling, global.mInheritedScaling);
+    KgeMatrixScaleRows(s, global.mInheritedS, global.mS);
+    InheritScaling(global.mInheritedS, parent, node.InheritType.Get(), r);
+    KgeRMatrixInverse(inverseScaling, global.mInheritedS);
     KgeRMatrixMult(s, inverseScaling, s);
     for (int i = 0; i < 3; ++i) {
-        if (KgeVectorLength2(global.mInheritedScaling + 4 * i) != 0)
+        if (KgeVectorLength2(global.mInheritedS + 4 * i) != 0)
             state.mLocal[eS][i] = s[5 * i];
-        global.mScaling[i] = state.mLocal[eS][i];
+        global.mS[i] = state.mLocal[eS][i];
     }
 
     if (KgeRMatrixDeterminant(parent.mX) != 0) {
@@ -304,6 +367,29 @@ void Visit(KNyxNode& root, bool recursive, Function function)
 }
 
 } // namespace
+
+KNodeCache& KNodeCache::Of(const KNyxNode& node) { return const_cast<KNyxNode&>(node).mCache; }
+
+void KNyxNode::ValueChanged(int id)
+{
+    // The value is at hand now. Later, when many nodes are evaluated, finding it would take most of the time.
+    KLocalTransform& local = mCache.mLocal;
+    auto read = [id](const KNyxProperty& property, void* value, ENyxType type) {
+        return property.GetPropertyHandle().GetId() == id && property.GetPropertyHandle().Get(value, type);
+    };
+    KgeRVector r;
+    if (read(LclTranslation, local.mT, eVector) || read(LclScaling, local.mS, eVector) ||
+        read(InheritType, &local.mInheritType, eEnum))
+        return;
+    if (read(LclRotation, &r, eVector))
+        KgeEulerXYZToMatrix(local.mR, r.x, r.y, r.z);
+}
+
+void KNyxNode::LinksChanged(int id)
+{
+    if (id == 0)
+        mCache.mParent = GetDstObject<KNyxNode>();
+}
 
 // By takes
 
@@ -337,7 +423,7 @@ KNyxVector4& KNyxNode::GetLocalSFromCurrentTake(KTime time, bool applyLimits)
     return KeepLocal(*this, eS, {&time}, applyLimits);
 }
 
-KNyxXMatrix& KNyxNode::GetGlobalFromDefaultTake(EPivotSet set, bool applyTarget)
+KNyxXMatrix& KNyxNode::EvaluateGlobalFromDefaultTake(EPivotSet set, bool applyTarget)
 {
     return EvaluateGlobal(*this, {nullptr, set}, applyTarget);
 }
@@ -361,14 +447,7 @@ void KNyxNode::ComputeTRSLocalFromCurrentTake(KTime time, bool applyLimits)
 
 bool KNyxNode::SetCurrentTakeNode(const char* name)
 {
-    RaiseEditStamp();
     return name && KNyxTakeNodeContainer::SetCurrentTakeNode(name);
-}
-
-bool KNyxNode::SetCurrentTakeNode(int index)
-{
-    RaiseEditStamp();
-    return KNyxTakeNodeContainer::SetCurrentTakeNode(index);
 }
 
 // By states
@@ -377,7 +456,7 @@ void KNyxNode::SetLocalStateFromDefaultTake(bool recursive, bool applyLimits)
 {
     Visit(*this, recursive, [&](KNyxNode& node) {
         node.ComputeTRSLocalFromDefaultTake(applyLimits && &node == this);
-        std::ranges::copy(node.mData->mDefaultTake.mLocal, node.mData->GetState().mLocal);
+        std::ranges::copy(KSource().GetTake(node).mLocal, GetState(node).mLocal);
     });
 }
 
@@ -388,7 +467,7 @@ void KNyxNode::SetLocalStateFromCurrentTake(KTime time, bool recursive, bool app
         if (node.GetCurrentTakeNodeIndex() == 0)
             return node.SetLocalStateFromDefaultTake(false, limit);
         node.ComputeTRSLocalFromCurrentTake(time, limit);
-        std::ranges::copy(node.mData->mCurrentTake->mLocal, node.mData->GetState().mLocal);
+        std::ranges::copy(KSource{&time}.GetTake(node).mLocal, GetState(node).mLocal);
     });
 }
 
@@ -396,7 +475,22 @@ void KNyxNode::SetDefaultTakeFromLocalState(bool recursive)
 {
     Visit(*this, recursive, [](KNyxNode& node) {
         for (ELocalPart part : {eT, eR, eS})
-            SetVector(node.*kLocals[part].property, node.mData->GetState().mLocal[part]);
+            SetVector(node.*kLocals[part].property, GetState(node).mLocal[part]);
+    });
+}
+
+void KNyxNode::SetCurrentTakeFromLocalState(KTime time, bool recursive)
+{
+    Visit(*this, recursive, [time](KNyxNode& node) {
+        node.SetDefaultTakeFromLocalState(false);
+        node.LclTranslation.GetKFCurveNode(true);
+        for (ELocalPart part : {eT, eR, eS}) {
+            for (int axis = 0; axis < 3; ++axis) {
+                static constexpr const char* kAxes[] = {"X", "Y", "Z"};
+                if (KFCurve* curve = (node.*kLocals[part].property).GetKFCurve(kAxes[axis]))
+                    curve->KeySetValue(curve->KeyInsert(time), float(GetState(node).mLocal[part][axis]));
+            }
+        }
     });
 }
 
@@ -405,7 +499,7 @@ void KNyxNode::ComputeGlobalState(unsigned int id, bool recursive, EPivotSet set
     if (!ComputeGlobal(*this, id, set))
         return;
     if (applyTarget)
-        Aim(mData->GetState().mGlobal, *this,
+        Aim(GetState(*this).mGlobal, *this,
             [](KNyxNode& target) -> const KNyxXMatrix& { return target.GetGlobalState(); });
     KNyxNodeWalk walk(*this);
     walk.Next();
@@ -418,7 +512,7 @@ void KNyxNode::ComputeGlobalState(unsigned int id, bool recursive, EPivotSet set
 void KNyxNode::ComputeLocalState(unsigned int id, bool recursive)
 {
     for (KNyxNodeWalk walk(*this); KNyxNode* node = walk.Next();) {
-        KNyxState& state = node->mData->GetState();
+        KNyxState& state = GetState(*node);
         if (state.mLocalId == id) {
             walk.SkipChildren();
             continue;
@@ -434,28 +528,28 @@ void KNyxNode::ComputeLocalState(unsigned int id, bool recursive)
 
 void KNyxNode::SetGlobalState(const KNyxXMatrix& matrix)
 {
-    KNyxState& state = mData->GetState();
+    KNyxState& state = GetState(*this);
     KgeTVector t;
     KgeRMatrix r;
     KgeSVector s;
     KgeSetRightHandTRMS(t, r, s, matrix);
     state.mGlobal.mX = matrix;
-    KgeMatrixSetR(state.mGlobal.mRotation, r);
-    KgeMatrixSetR(state.mGlobal.mInheritedScaling, KgeSMatrix());
+    KgeMatrixSetR(state.mGlobal.mR, r);
+    KgeMatrixSetR(state.mGlobal.mInheritedS, KgeSMatrix());
     for (int i = 0; i < 3; ++i) {
         // What is not the node's own scaling came from above.
         double own = state.mLocal[eS][i] == 0 ? s[i] : state.mLocal[eS][i];
-        state.mGlobal.mScaling[i] = own;
+        state.mGlobal.mS[i] = own;
         if (own != 0)
-            state.mGlobal.mInheritedScaling[5 * i] = s[i] / own;
+            state.mGlobal.mInheritedS[5 * i] = s[i] / own;
     }
 }
 
-KNyxXMatrix& KNyxNode::GetGlobalState() { return mData->GetState().mGlobal.mX; }
+KNyxXMatrix& KNyxNode::GetGlobalState() { return GetState(*this).mGlobal.mX; }
 
 void KNyxNode::SetLocalState(const KNyxVector4& t, const KNyxVector4& r, const KNyxVector4& s)
 {
-    KNyxVector4* local = mData->GetState().mLocal;
+    KNyxVector4* local = GetState(*this).mLocal;
     local[eT] = t;
     local[eR] = r;
     local[eS] = s;
@@ -463,7 +557,7 @@ void KNyxNode::SetLocalState(const KNyxVector4& t, const KNyxVector4& r, const K
 
 void KNyxNode::GetLocalState(KNyxVector4& t, KNyxVector4& r, KNyxVector4& s) const
 {
-    const KNyxVector4* local = mData->GetState().mLocal;
+    const KNyxVector4* local = GetState(*this).mLocal;
     t = local[eT];
     r = local[eR];
     s = local[eS];
@@ -471,22 +565,22 @@ void KNyxNode::GetLocalState(KNyxVector4& t, KNyxVector4& r, KNyxVector4& s) con
 
 void KNyxNode::SetGlobalStateId(unsigned int id, bool recursive)
 {
-    Visit(*this, recursive, [id](KNyxNode& node) { node.mData->GetState().mGlobalId = id; });
+    Visit(*this, recursive, [id](KNyxNode& node) { GetState(node).mGlobalId = id; });
 }
 
-unsigned int KNyxNode::GetGlobalStateId() const { return mData->GetState().mGlobalId; }
+unsigned int KNyxNode::GetGlobalStateId() const { return GetState(*this).mGlobalId; }
 
 void KNyxNode::SetLocalStateId(unsigned int id, bool recursive)
 {
-    Visit(*this, recursive, [id](KNyxNode& node) { node.mData->GetState().mLocalId = id; });
+    Visit(*this, recursive, [id](KNyxNode& node) { GetState(node).mLocalId = id; });
 }
 
-unsigned int KNyxNode::GetLocalStateId() const { return mData->GetState().mLocalId; }
+unsigned int KNyxNode::GetLocalStateId() const { return GetState(*this).mLocalId; }
 
 KNyxXMatrix KNyxNode::GetLXFromLocalState(bool translation, bool rotation, bool scaling,
                                           bool scalingOffset) const
 {
-    const KNyxVector4* local = mData->GetState().mLocal;
+    const KNyxVector4* local = GetState(*this).mLocal;
     auto move = [](const KNyxVector4& by) {
         KNyxXMatrix matrix;
         matrix.SetT(by);
@@ -498,7 +592,7 @@ KNyxXMatrix KNyxNode::GetLXFromLocalState(bool translation, bool rotation, bool 
         result = move(local[eT]);
     if (rotation) {
         KgeRMatrix matrix;
-        mData->GetTransform().DoF2LRM(matrix, KgeRVector(local[eR]));
+        KNyxNodeData::GetTransform(*this).mTransform.DoF2LRM(matrix, KgeRVector(local[eR]));
         KNyxXMatrix r;
         KgeMatrixSetR(r, matrix);
         const KNyxVector4& pivot = GetRotationPivot(eSourceSet);

@@ -1,3 +1,4 @@
+#include "nyxfilesdk/animation/take_node.h"
 #include "nyxfilesdk/scene/node_data.h"
 #include "nyxfilesdk/scene/node_walk.h"
 
@@ -64,6 +65,12 @@ bool IsDefault(int pivot, const KNyxVector4& value)
     return KgeVectorCompare(value, kDefaultPivots.mVectors[pivot], 0) == 0;
 }
 
+/// The set for writing: one of defaults is not kept before.
+KNyxNodePivot& EditPivots(const KNyxNode& node, KNyxNode::EPivotSet set)
+{
+    return KNyxNodeData::Make(KNyxNodeData::Edit(node).mPivots[set]);
+}
+
 /// Whether no pivot was set in the properties.
 bool HasDefaultPivots(const KNyxNode& node)
 {
@@ -119,55 +126,74 @@ void LoadPivots(KQZTransform& transform, const KNyxNodePivot& pivots)
 
 } // namespace
 
-const KNodeTransform KNyxNodeData::kNewTransform(nullptr);
-const KNodeTransform KNyxNodeData::kReadTransform(nullptr, KNyxVector4(0, 0, 0));
+const KNyxNodeData KNyxNodeData::kNone;
+
+/// What nodes without limits and pivots share. Those that took their limits over from properties have another
+/// minimum of the scaling.
+static const KNodeTransform kNewTransform(nullptr);
+static const KNodeTransform kReadTransform(nullptr, KNyxVector4(0, 0, 0));
+
+KNyxNodeData& KNyxNodeData::Edit(const KNyxNode& node) { return Make(const_cast<KNyxNode&>(node).mData); }
+
+void KNyxNodeData::Copy(KNyxNode& node, const KNyxNode& source)
+{
+    const KNyxNodeData& from = Of(source);
+    if (node.mData || source.mData) {
+        KNyxNodeData& to = Edit(node);
+        for (int set = 0; set < 2; ++set) {
+            const KNyxNodePivot* pivots = from.mPivots[set].get();
+            to.mPivots[set] = pivots ? std::make_unique<KNyxNodePivot>(*pivots) : nullptr;
+            to.mPivotStates[set] = from.mPivotStates[set];
+        }
+        to.mPostTargetRotation = from.mPostTargetRotation;
+        to.mTargetUpVector = from.mTargetUpVector;
+        to.mState = nullptr;
+    }
+    if (from.mTransform || Of(node).mTransform)
+        EditTransform(node).mTransform = GetTransform(source).mTransform;
+    node.mHasReadLimits = source.mHasReadLimits;
+}
+
+const KNodeTransform& KNyxNodeData::GetTransform(const KNyxNode& node)
+{
+    const KNodeTransform* own = Of(node).mTransform.get();
+    return own ? *own : node.mHasReadLimits ? kReadTransform : kNewTransform;
+}
+
+KNodeTransform& KNyxNodeData::EditTransform(const KNyxNode& node)
+{
+    std::unique_ptr<KNodeTransform>& own = Edit(node).mTransform;
+    if (!own) {
+        auto transform = std::make_unique<KNodeTransform>(const_cast<KNyxNode*>(&node));
+        transform->mTransform = GetTransform(node).mTransform;
+        own = std::move(transform);
+    }
+    return *own;
+}
+
+KQZTransform KNyxNodeData::WithPivots(const KQZTransform& transform, const KNyxNode& node,
+                                      KNyxNode::EPivotSet set)
+{
+    KQZTransform result = transform;
+    LoadPivots(result, Of(node).GetPivots(set));
+    return result;
+}
 
 const KNyxNodePivot& KNyxNodeData::GetPivots(KNyxNode::EPivotSet set) const
 {
     return mPivots[set] ? *mPivots[set] : kDefaultPivots;
 }
 
-KNyxNodePivot& KNyxNodeData::EditPivots(KNyxNode::EPivotSet set) { return Make(mPivots[set]); }
-
-KQZTransform KNyxNodeData::GetTransform(KNyxNode::EPivotSet set) const
-{
-    KQZTransform transform = GetTransform();
-    if (set != KNyxNode::eSourceSet)
-        LoadPivots(transform, GetPivots(set));
-    return transform;
-}
-
-KNodeTransform& KNyxNodeData::EditTransform(KNyxNode& node)
-{
-    if (!mOwnTransform) {
-        mOwnTransform = std::make_unique<KNodeTransform>(&node);
-        mOwnTransform->mTransform = GetTransform();
-        mTransform = mOwnTransform.get();
-    }
-    return *mOwnTransform;
-}
-
-void KNyxNodeData::CopyTransform(const KNyxNodeData& other, KNyxNode& node)
-{
-    for (int set = 0; set < 2; ++set)
-        mPivots[set] = other.mPivots[set] ? std::make_unique<KNyxNodePivot>(*other.mPivots[set]) : nullptr;
-    // Callers may hold the limits of this node's own transform, which so stays where it is.
-    if (mOwnTransform || other.mOwnTransform)
-        EditTransform(node).mTransform = other.GetTransform();
-    else
-        mTransform = other.mTransform;
-}
-
 const KNyxVector4& KNyxNode::GetPivot(EPivotSet set, EPivot pivot) const
 {
-    return mData->GetPivots(set).mVectors[pivot];
+    return KNyxNodeData::Of(*this).GetPivots(set).mVectors[pivot];
 }
 
 void KNyxNode::SetPivot(EPivotSet set, EPivot pivot, const KNyxVector4& value)
 {
-    if (!mData->mPivots[set] && IsDefault(pivot, value))
+    if (!KNyxNodeData::Of(*this).mPivots[set] && IsDefault(pivot, value))
         return;
-    mData->EditPivots(set).mVectors[pivot] = value;
+    EditPivots(*this, set).mVectors[pivot] = value;
     if (set == eSourceSet && kPivots[pivot].load)
         kPivots[pivot].load(*GetQZTransform(), value);
     RaiseEditStamp();
@@ -175,9 +201,9 @@ void KNyxNode::SetPivot(EPivotSet set, EPivot pivot, const KNyxVector4& value)
 
 void KNyxNode::SetRotationOrder(EPivotSet set, ERotationOrder order)
 {
-    if (!mData->mPivots[set] && order == eEulerXYZ)
+    if (!KNyxNodeData::Of(*this).mPivots[set] && order == eEulerXYZ)
         return;
-    mData->EditPivots(set).mRotationOrder = order;
+    EditPivots(*this, set).mRotationOrder = order;
     if (set == eSourceSet)
         GetQZTransform()->GetRotationSpace().GetRotationOrder().SetOrder(GetRotationOrderCode(order));
     RaiseEditStamp();
@@ -185,12 +211,12 @@ void KNyxNode::SetRotationOrder(EPivotSet set, ERotationOrder order)
 
 void KNyxNode::GetRotationOrder(EPivotSet set, ERotationOrder& order) const
 {
-    order = mData->GetPivots(set).mRotationOrder;
+    order = KNyxNodeData::Of(*this).GetPivots(set).mRotationOrder;
 }
 
 void KNyxNode::SetUseRotationSpaceForLimitOnly(EPivotSet set, bool on)
 {
-    mData->EditPivots(set).mRotationSpaceForLimitOnly = on;
+    EditPivots(*this, set).mRotationSpaceForLimitOnly = on;
     if (set == eSourceSet)
         GetQZTransform()->SetRotationSpaceForLimitOnly(on);
     RaiseEditStamp();
@@ -198,42 +224,45 @@ void KNyxNode::SetUseRotationSpaceForLimitOnly(EPivotSet set, bool on)
 
 bool KNyxNode::GetUseRotationSpaceForLimitOnly(EPivotSet set) const
 {
-    return mData->GetPivots(set).mRotationSpaceForLimitOnly;
+    return KNyxNodeData::Of(*this).GetPivots(set).mRotationSpaceForLimitOnly;
 }
 
 void KNyxNode::SetUseQuaternionForInterpolation(EPivotSet set, bool on)
 {
-    mData->EditPivots(set).mUseQuaternion = on;
+    EditPivots(*this, set).mUseQuaternion = on;
 }
 
 bool KNyxNode::GetUseQuaternionForInterpolation(EPivotSet set) const
 {
-    return mData->GetPivots(set).mUseQuaternion;
+    return KNyxNodeData::Of(*this).GetPivots(set).mUseQuaternion;
 }
 
 void KNyxNode::SetPivotState(EPivotSet set, EPivotState state)
 {
     if (state == ePivotsUsed)
-        mData->mSettings.mPivotStates[set] = state;
+        KNyxNodeData::Edit(*this).mPivotStates[set] = state;
 }
 
 void KNyxNode::GetPivotState(EPivotSet set, EPivotState& state) const
 {
-    state = mData->mSettings.mPivotStates[set];
+    state = KNyxNodeData::Of(*this).mPivotStates[set];
 }
 
 void KNyxNode::PivotSetToQZTransform(EPivotSet set)
 {
-    if (mData->mOwnTransform || mData->mPivots[set])
-        LoadPivots(*GetQZTransform(), mData->GetPivots(set));
+    const KNyxNodeData& data = KNyxNodeData::Of(*this);
+    if (data.mTransform || data.mPivots[set])
+        LoadPivots(*GetQZTransform(), data.GetPivots(set));
     RaiseEditStamp();
 }
 
 void KNyxNode::Reset()
 {
-    for (EPivotSet set : {eSourceSet, eDestinationSet}) {
-        mData->mPivots[set] = nullptr;
-        mData->mSettings.mPivotStates[set] = ePivotsUnused;
+    if (mData) {
+        for (EPivotSet set : {eSourceSet, eDestinationSet}) {
+            mData->mPivots[set] = nullptr;
+            mData->mPivotStates[set] = ePivotsUnused;
+        }
     }
     PivotSetToQZTransform(eSourceSet);
 }
@@ -241,7 +270,8 @@ void KNyxNode::Reset()
 void KNyxNode::ResetPivotSet(EPivotSet set)
 {
     for (KNyxNodeWalk walk(*this); KNyxNode* node = walk.Next();) {
-        node->mData->mPivots[set] = nullptr;
+        if (node->mData)
+            node->mData->mPivots[set] = nullptr;
         if (set == eSourceSet)
             node->PivotSetToQZTransform(set);
     }
@@ -249,15 +279,12 @@ void KNyxNode::ResetPivotSet(EPivotSet set)
 
 KQZTransform* KNyxNode::GetQZTransform()
 {
-    KQZTransform& transform = mData->EditTransform(*this).mTransform;
+    KQZTransform& transform = KNyxNodeData::EditTransform(*this).mTransform;
     transform.SetInheritType(InheritType.Get());
     return &transform;
 }
 
-KNyxNodeLimits& KNyxNode::GetLimits() const
-{
-    return mData->EditTransform(const_cast<KNyxNode&>(*this)).mLimits;
-}
+KNyxNodeLimits& KNyxNode::GetLimits() const { return KNyxNodeData::EditTransform(*this).mLimits; }
 
 void KNyxNode::SetRotationActive(bool active)
 {
@@ -278,13 +305,19 @@ void KNyxNode::UpdatePivotsAndLimitsFromProperties()
         SetRotationOrder(eSourceSet, RotationOrder.Get());
         SetUseRotationSpaceForLimitOnly(eSourceSet, RotationSpaceForLimitOnly.Get());
         SetUseQuaternionForInterpolation(eSourceSet, QuaternionInterpolate.Get());
-        mData->mPivots[eDestinationSet] = nullptr;
+        KNyxNodeData::Edit(*this).mPivots[eDestinationSet] = nullptr;
     }
 
-    if (!mData->mOwnTransform && HasDefaultLimits(*this))
-        mData->mTransform = &KNyxNodeData::kReadTransform;
+    if (!KNyxNodeData::Of(*this).mTransform && HasDefaultLimits(*this))
+        mHasReadLimits = true;
     else
         SetLimitsFromProperties(*this);
+
+    for (int i = 0; QuaternionInterpolate.Get() && i < GetTakeNodeCount(); ++i) {
+        KFCurveNode* channel = GetTakeNode(i)->FindChannel("Lcl Rotation");
+        if (KFCurveNode* rotation = FindTransformChannel(channel, "R"))
+            rotation->SetUseQuaternion(true);
+    }
 }
 
 void KNyxNode::UpdatePropertiesFromPivotsAndLimits()
@@ -298,7 +331,7 @@ void KNyxNode::UpdatePropertiesFromPivotsAndLimits()
     QuaternionInterpolate.Set(GetUseQuaternionForInterpolation(eSourceSet));
 
     for (const KLimitRow& row : kLimits) {
-        const KNyxNodeLimits& all = mData->mTransform->mLimits;
+        const KNyxNodeLimits& all = KNyxNodeData::GetTransform(*this).mLimits;
         const KNyxLimits& limits = all.*row.limits;
         auto set = [this](const KBoolMember* properties, const bool* values) {
             for (int axis = 0; axis < 3; ++axis)

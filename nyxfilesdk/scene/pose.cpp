@@ -59,7 +59,7 @@ int KNyxPose::Add(KNyxNode* node, const KNyxMatrix& matrix, bool isLocalMatrix, 
     auto [entry, isNew] = mEntries.try_emplace(node, KNyxPoseInfo{matrix, isLocalMatrix, node, -1});
     if (isNew) {
         mOrder.Add(&entry->second);
-        KNyxNodeData::Of(*node).mPoses.push_back(this);
+        KNyxNodeData::Edit(*node).mPoses.push_back(this);
         return GetCount() - 1;
     }
     return Find(node);
@@ -87,7 +87,7 @@ void KNyxPose::RemoveNode(KNyxNode* node)
     auto entry = mEntries.find(node);
     mOrder.Remove(&entry->second);
     mEntries.erase(entry);
-    std::erase(KNyxNodeData::Of(*node).mPoses, this);
+    std::erase(KNyxNodeData::Edit(*node).mPoses, this);
 }
 
 KNyxNode* KNyxPose::GetNode(int index) const

@@ -13,6 +13,7 @@ TEST_F(Node, BeginsWithDefaults)
     EXPECT_EQ(node->LclScaling.Get(), nyxVectorTemplate3<double>(1));
     EXPECT_EQ(node->GetDefaultNodeAttributeIndex(), -1);
     EXPECT_EQ(node->GetShadingMode(), KNyxNode::eShadingY);
+    EXPECT_STREQ(node->GetCurrentTakeNodeName(), "Default");
     EXPECT_STREQ(node->RotationOrder.GetEnumValue(6), "Spheric XYZ");
     EXPECT_TRUE(node->LclTranslation.GetFlag(eFlagAnimatable));
     EXPECT_STREQ(node->GetFirstProperty().GetName(), "QuaternionInterpolate");

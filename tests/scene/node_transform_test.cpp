@@ -1,5 +1,6 @@
 #include "tests/scene/scene_fixture.h"
 
+#include "nyxfilesdk/animation/curve.h"
 #include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/scene/node_limits.h"
 
@@ -149,6 +150,51 @@ TEST_F(NodeTransform, ForgetsNothingAndKeepsNothingOld)
         EXPECT_EQ(now, node->GetGlobalFromDefaultTake(source, true)) << name;
         last = now;
     }
+}
+
+TEST_F(NodeTransform, FollowsTheCurvesOfTheCurrentTake)
+{
+    KNyxNode* parent = Make("parent");
+    KNyxNode* node = Make("node", parent);
+    node->LclTranslation.Set({1, 2, 3});
+    parent->CreateTakeNode("Walk");
+    parent->SetCurrentTakeNode("Walk");
+    parent->LclTranslation.CreateKFCurveNode("Walk");
+    KFCurve* curve = parent->LclTranslation.GetKFCurve("X", "Walk");
+    const KTime second = KTime::kTicksPerSecond;
+    auto add = [&](KTime time, float value) {
+        int key = curve->KeyAdd(time);
+        curve->KeySetInterpolation(key, eInterpolationLinear);
+        curve->KeySetValue(key, value);
+    };
+    auto getX = [&](KTime time) { return node->GetGlobalFromCurrentTake(time).GetT()[0]; };
+    add(0, 10);
+    add(second * 2, 30);
+    EXPECT_EQ(getX(second), 21);
+    EXPECT_EQ(getX(second * 2), 31);
+    EXPECT_EQ(getX(second), 21);
+    EXPECT_EQ(node->GetGlobalFromDefaultTake().GetT(), KNyxVector4(1, 2, 3));
+    EXPECT_EQ(parent->GetLocalTFromCurrentTake(second), KNyxVector4(20, 0, 0));
+
+    curve->KeySetValue(1, 50);
+    EXPECT_EQ(getX(second), 31);
+    curve->KeyClear();
+    curve->SetValue(5);
+    EXPECT_EQ(getX(second), 6);
+    parent->SetCurrentTakeNode(0);
+    EXPECT_EQ(getX(second), 1);
+    parent->SetCurrentTakeNode("Walk");
+    EXPECT_EQ(getX(second), 6);
+    parent->CreateTakeNode("Rest");
+    parent->SetCurrentTakeNode("Rest");
+    EXPECT_EQ(getX(second), 1);
+    parent->RemoveTakeNode("Rest");
+    EXPECT_EQ(getX(second), 6) << "the take before it is current";
+
+    EXPECT_FALSE(parent->SetCurrentTakeNode(3));
+    EXPECT_EQ(parent->GetLastErrorID(), KNyxNode::eTakeNodeError);
+    EXPECT_STREQ(parent->GetLastErrorString(), "Index out of range");
+    EXPECT_FALSE(parent->SetCurrentTakeNode(nullptr));
 }
 
 TEST_F(NodeTransform, EvaluatesTheDestinationSetAsideFromTheSourceSet)
