@@ -1,6 +1,7 @@
 #include "nyxfilesdk/platform/file_system.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <cstdlib>
@@ -95,6 +96,59 @@ int64_t KDiskFile::GetSize() const
 bool KDiskFile::SetSize(int64_t size) { return ftruncate(mDescriptor, size) == 0; }
 bool KDiskFile::Sync() { return fsync(mDescriptor) == 0; }
 bool KDiskFile::Lock() { return flock(mDescriptor, LOCK_EX) == 0; }
+
+KReplacementFile::KReplacementFile(const char* name, bool isPrivate) : mName(SystemName(name))
+{
+    // What a link points to is replaced, not the link.
+    if (char* target = realpath(mName.c_str(), nullptr)) {
+        mName = target;
+        std::free(target);
+    }
+    struct stat old;
+    const bool isNew = lstat(mName.c_str(), &old) != 0;
+    if (!isNew && !S_ISREG(old.st_mode)) {
+        mFile.Open(mName.c_str(), KDiskFile::eCreate);
+        return;
+    }
+    if (!isNew && !IsWritable(mName.c_str()))
+        return;
+    static std::atomic<unsigned> number;
+    do {
+        mTemporary = mName + '.' + std::to_string(getpid()) + '-' + std::to_string(number++);
+        mFile.mDescriptor = open(mTemporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC,
+                                 isNew && !isPrivate ? 0666 : 0600);
+    } while (!mFile.IsOpen() && errno == EEXIST);
+    if (!isNew && mFile.IsOpen() && fchmod(mFile.mDescriptor, old.st_mode & 0777) != 0)
+        mFile.Close();
+}
+
+KReplacementFile::~KReplacementFile()
+{
+    if (!mTemporary.empty())
+        unlink(mTemporary.c_str());
+}
+
+bool KReplacementFile::Write(std::string_view bytes)
+{
+    const int64_t written = TransferAll(bytes.size(), [&](size_t done, size_t rest) {
+        return write(mFile.mDescriptor, bytes.data() + done, rest);
+    });
+    if (written != int64_t(bytes.size()))
+        mFile.Close();
+    return mFile.IsOpen();
+}
+
+bool KReplacementFile::Finish()
+{
+    if (!mFile.IsOpen())
+        return false;
+    if (mTemporary.empty())
+        return mFile.Close();
+    if (!mFile.Sync() || !mFile.Close() || std::rename(mTemporary.c_str(), mName.c_str()) != 0)
+        return false;
+    mTemporary.clear();
+    return true;
+}
 
 std::FILE* OpenStream(const char* name, const char* mode)
 {

@@ -4,6 +4,8 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <string>
+#include <string_view>
 #include <vector>
 
 /// Files and folders of the system. Names are UTF-8, with "/" or "\" between their parts, since old scenes
@@ -49,7 +51,29 @@ public:
     bool Lock();
 
 private:
+    friend class KReplacementFile;
     int mDescriptor = -1;
+};
+
+/// New content for a file. It takes the place of the old one in one step when all of it is on the disk; until
+/// then, and for good when anything fails, the file stays as it was.
+class KReplacementFile
+{
+public:
+    /// A new private file can be read by its owner alone; an old file keeps its rights.
+    explicit KReplacementFile(const char* name, bool isPrivate = false);
+    ~KReplacementFile();
+    KReplacementFile(const KReplacementFile&) = delete;
+    KReplacementFile& operator=(const KReplacementFile&) = delete;
+
+    bool Write(std::string_view bytes);
+    /// False when this or any write before has failed.
+    bool Finish();
+
+private:
+    std::string mName;
+    std::string mTemporary; // empty for what is no regular file: it is written directly
+    KDiskFile mFile;
 };
 
 /// As fopen; null for a folder.

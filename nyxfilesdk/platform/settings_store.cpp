@@ -157,14 +157,8 @@ bool KSettingsStore::Write(const KKeys& keys) const
         }
     }
 
-    KString temporary = MakeTemporaryFile(mFolder.c_str(), "settings"); // which others cannot read
-    KDiskFile file;
-    bool isWritten = file.Open(temporary, KDiskFile::eUpdate) &&
-                     file.Write(text.data(), text.size(), 0) == int64_t(text.size()) && file.Sync() &&
-                     file.Close() && Rename(temporary, mFile.c_str(), true);
-    if (!isWritten)
-        RemoveFile(temporary);
-    return isWritten;
+    KReplacementFile file(mFile.c_str(), true);
+    return file.Write(text) && file.Finish();
 }
 
 bool KSettingsStore::Change(std::string_view path, std::string_view name, const KValue* value)

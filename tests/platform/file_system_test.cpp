@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 using namespace nyxsdk_cm_infra;
 using namespace nyxsdk_cm_infra::platform;
 
@@ -44,6 +46,37 @@ TEST(FileSystem, ListsRenamesAndRemoves)
     EXPECT_TRUE(RemoveFile((folder / "link").c_str()));
     EXPECT_TRUE(RemoveFile((folder / "b/c.txt").c_str()));
     EXPECT_TRUE(RemoveFolder((folder / "b").c_str()));
+}
+
+TEST(FileSystem, ReplacesAFileInOneStep)
+{
+    KTemporaryFolder folder;
+    const std::string name = folder / "a.txt";
+    const auto readText = [&] {
+        std::ifstream stream(name);
+        return std::string(std::istreambuf_iterator<char>(stream), {});
+    };
+    WriteText(name, "old");
+    std::filesystem::permissions(name, std::filesystem::perms(0640));
+    std::filesystem::create_symlink("a.txt", folder / "link");
+
+    EXPECT_TRUE(KReplacementFile(name.c_str()).Write("half")); // and then something goes wrong
+    EXPECT_EQ(readText(), "old");
+    {
+        KReplacementFile file((folder / "link").c_str());
+        EXPECT_TRUE(file.Write("ne") && file.Write("w"));
+        EXPECT_EQ(readText(), "old");
+        EXPECT_TRUE(file.Finish());
+    }
+    EXPECT_EQ(readText(), "new");
+    EXPECT_EQ(std::filesystem::status(name).permissions(), std::filesystem::perms(0640));
+    EXPECT_TRUE(std::filesystem::is_symlink(folder / "link"));
+
+    KReplacementFile device("/dev/full"), missing((folder / "no/a.txt").c_str());
+    EXPECT_FALSE(device.Write("x") || device.Finish() || missing.Write("x") || missing.Finish());
+    std::vector<KFolderEntry> entries;
+    EXPECT_TRUE(ListFolder((folder / "").c_str(), entries));
+    EXPECT_EQ(entries.size(), 2u);
 }
 
 TEST(FileSystem, KnowsItsPlaces)
