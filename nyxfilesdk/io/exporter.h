@@ -1,0 +1,69 @@
+#pragma once
+
+#include "nyxfilesdk/io/io.h"
+#include "nyxfilesdk/utilities/scene_renamer.h"
+
+#include <memory>
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyx;
+class KNyxDocument;
+class KNyxFileHeaderInfo;
+
+/// Writes a document into a file of any format:
+///
+///     KNyxExporter* exporter = KNyxExporter::Create(manager, "");
+///     exporter->Initialize("house.nyx");
+///     if (!exporter->Export(scene))
+///         std::puts(exporter->GetLastErrorString());
+///     exporter->Destroy();
+class NYXSDK_API KNyxExporter : public KNyxIO
+{
+    NYX_OBJECT_CLASS(KNyxExporter, KNyxIO)
+
+public:
+    /// The number of the format in the registry of formats. At first the native format's first one.
+    int GetFileFormat() const;
+    void SetFileFormat(int format);
+    bool IsNYX() const;
+    /// The versions that the format can be written in, then null; null when there is no choice.
+    const char* const* GetCurrentWritableVersions() const;
+    bool SetFileExportVersion(const KString& version, KNyxSceneRenamer::ERenamingMode mode = {});
+    void SetResamplingRate(double rate);
+    /// Goes into the header of native files. Nothing happens without a mode or a size.
+    void SetDefaultRenderResolution(const KString& cameraName, const KString& resolutionMode, double width,
+                                    double height);
+    KNyxFileHeaderInfo* GetFileHeaderInfo() const;
+
+    /// Keeps all that was set above.
+    bool Initialize(const char* fileName) override;
+
+    /// True with the error eEmbeddedOutOfSpace when only media are missing in the file.
+    bool Export(KNyxDocument* document, KNyxStreamOptions* options = nullptr);
+    /// Writes into the open block of a file that the caller has open.
+    bool Export(KNyxDocument* document, KNyxStreamOptions* options, KNyx* fieldFile);
+
+    /// New options; null after a failure and for formats without options.
+    KNyxStreamOptions* GetExportOptions();
+    KNyxStreamOptions* GetExportOptions(KNyx* fieldFile);
+    void ReleaseExportOptions(KNyxStreamOptions* options);
+
+protected:
+    KNyxExporter(KNyxSdkManager& manager, const char* name);
+    ~KNyxExporter() override;
+    void Destruct(bool recursive, bool dependents) override;
+
+    virtual void Reset();
+    virtual bool FileCreate();
+    virtual void FileClose();
+
+private:
+    struct KState;
+    bool Fail(EError error, const char* text = nullptr);
+
+    std::unique_ptr<KState> mState;
+};
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "nyxfilesdk/io/error_table.h"
+#include "nyxfilesdk/objects/object.h"
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxStreamOptions;
+
+/// What the importer and the exporter share: a file name, the last error and a message.
+class NYXSDK_API KNyxIO : public KNyxObject
+{
+    NYX_OBJECT_CLASS(KNyxIO, KNyxObject)
+
+public:
+    using EError = KNyxIOErrors::EError;
+    using enum KNyxIOErrors::EError;
+
+    /// The newest version of the native format that an export writes by default.
+    static void GetCurrentVersion(int& major, int& minor, int& revision);
+
+    virtual bool Initialize(const char* fileName);
+    virtual KString GetFileName() const { return mFileName; }
+
+    KError& GetError() { return mError; }
+    EError GetLastErrorID() const { return EError(mError.GetLastErrorID()); }
+    const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
+    /// What the last reader or writer had to tell the user.
+    void GetMessage(KString& message) const { message = mMessage; }
+
+    KNyxIO& operator=(const KNyxIO&) = delete;
+
+protected:
+    KError mError = MakeErrorRecord<KNyxIOErrors>();
+    KString mFileName;
+    KString mMessage;
+};
+
+} // namespace nyxsdk_cm_infra

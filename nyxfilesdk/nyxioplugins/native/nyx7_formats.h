@@ -1,0 +1,18 @@
+#pragma once
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxExporter;
+class KNyxImporter;
+class KNyxReader;
+class KNyxSdkManager;
+class KNyxWriter;
+
+// How the registry of formats makes the reader and the writers of version 7 of the native format.
+
+KNyxReader* CreateReaderNyx7(KNyxSdkManager& manager, KNyxImporter& importer, int subId, int pluginId);
+/// Writes a binary file for subId 0, a text file for 1 and an encrypted one for 2. Null for others.
+KNyxWriter* CreateWriterNyx7(KNyxSdkManager& manager, KNyxExporter& exporter, int subId, int pluginId);
+
+} // namespace nyxsdk_cm_infra
