@@ -1,9 +1,9 @@
 #include "nyxfilesdk/scene/container.h"
 
-#include "nyxfilesdk/fileio/file.h"
+#include "nyxfilesdk/messages/xml_helper.h"
 #include "nyxfilesdk/objects/property_table.h"
 
-#include <libxml/parser.h>
+#include <libxml/tree.h>
 
 namespace nyxsdk_cm_infra
 {
@@ -20,43 +20,14 @@ constexpr KNyxPropertyRow kProperties[] = {
 
 std::string_view ViewOf(const xmlChar* text) { return KString::ViewOf(reinterpret_cast<const char*>(text)); }
 
-/// Null when the file can't be read or is no XML. Nothing is loaded that the file refers to.
-std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)> ReadDocument(const char* path)
-{
-    KFile file;
-    xmlDoc* document = nullptr;
-    if (file.Open(path, eFileRead)) {
-        auto read = [](void* from, char* buffer, int size) {
-            return int(static_cast<KFile*>(from)->Read(buffer, size_t(size)));
-        };
-        document = xmlReadIO(read, nullptr, &file, path, nullptr,
-                             XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING);
-    }
-    return {document, xmlFreeDoc};
-}
-
 /// Calls the function with each element of that name right below the node.
 template <class Function>
-void ForEachElement(const xmlNode* node, std::string_view name, Function function)
+void ForEachElement(xmlNode* node, std::string_view name, Function function)
 {
-    for (const xmlNode* child = node->children; child; child = child->next) {
+    for (xmlNode* child = node->children; child; child = child->next) {
         if (child->type == XML_ELEMENT_NODE && ViewOf(child->name) == name)
             function(child);
     }
-}
-
-/// Leaves out what entities of the file would add: that may be any amount of text.
-KString GetAttribute(const xmlNode* element, std::string_view name)
-{
-    KString value;
-    for (const xmlAttr* attribute = element->properties; attribute; attribute = attribute->next) {
-        for (const xmlNode* part = attribute->children; part && ViewOf(attribute->name) == name;
-             part = part->next) {
-            if (part->type == XML_TEXT_NODE)
-                value += KString(ViewOf(part->content));
-        }
-    }
-    return value;
 }
 
 bool SetText(KString& text, const char* value)
@@ -82,15 +53,15 @@ bool KNyxContainerTemplate::SetTemplatePath(const char* path) { return SetText(m
 
 void KNyxContainerTemplate::ParseTemplateFile()
 {
-    const auto document = ReadDocument(mTemplatePath);
-    const xmlNode* root = document ? xmlDocGetRootElement(document.get()) : nullptr;
+    const KXmlRoot root(XmlHelper::readFile(mTemplatePath));
     if (!root || ViewOf(root->name) != "templates")
         return;
     // Of several templates the last one counts that extends any.
-    ForEachElement(root, "template", [this](const xmlNode* element) {
+    ForEachElement(root.get(), "template", [this](xmlNode* element) {
         KArrayTemplate<KString> names;
-        ForEachElement(element, "extends",
-                       [&](const xmlNode* extends) { names.Add(GetAttribute(extends, "template")); });
+        ForEachElement(element, "extends", [&](xmlNode* extends) {
+            names.Add(XmlHelper::getStringProp(extends, "template", nullptr));
+        });
         if (names.GetCount() > 0)
             mExtendTemplateNames = names;
     });
