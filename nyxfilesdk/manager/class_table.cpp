@@ -1,6 +1,7 @@
 #include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/manager/sdk_manager_impl.h"
+#include "nyxfilesdk/messages/log_message.h"
 
 #include <set>
 
@@ -225,6 +226,7 @@ bool KNyxSdkManager::ClassInit()
         Internal_RegisterNyxClass(className, widget, nullptr, nullptr, className);
     }
     gBuiltInFileTypes = mMember->mFileTypes;
+    KNyxLogMsg::RegisterMessagePrefixes();
     return true;
 }
 
@@ -238,6 +240,7 @@ bool KNyxSdkManager::ClassRelease()
     for (KNyxClassIdInfo* record : gRecords)
         delete record;
     gRecords.clear();
+    KNyxLogMsg::UnregisterMessagePrefixes();
     return true;
 }
 
