@@ -236,8 +236,9 @@ int KNyxMesh::GetUVLayerCount() const
 
 void KNyxMesh::BeginPolygon(int material, int texture, int group, bool isLegacy)
 {
+    if (mPolygons.Add({mPolygonVertices.GetCount(), 0, group}) < 0)
+        return;
     mTopology.reset();
-    mPolygons.Add({mPolygonVertices.GetCount(), 0, group});
     bool isNeeded = material != -1 && mPolygons.GetCount() == 1;
     SetLastIndex(isNeeded ? NeedMaterials() : NeedLayer().GetMaterials(), Element::eByPolygon,
                  mPolygons.GetCount(), material);

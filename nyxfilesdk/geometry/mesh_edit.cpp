@@ -453,11 +453,12 @@ bool KNyxMesh::BuildMergeList(KArrayTemplate<int>& list, ESplitObject what, bool
         return false;
     constexpr double kTolerance = 0.0001;
     constexpr double kCellSize = 8 * kTolerance;
-    auto getCell = [](double position) { return std::floor(position / kCellSize); };
+    // Round numbers lie in the middle of a cell, where no other one is in reach.
+    auto getCell = [](double position) { return std::floor(position * (1 / kCellSize) + 0.5); };
 
     // Each cell has a list of its points, the last one first. Cells may share a list: the distance decides.
     std::span<const KNyxVector4> points(GetControlPoints(), size_t(GetControlPointsCount()));
-    std::vector<int> lists(std::bit_ceil(points.size() + 1), -1);
+    std::vector<int> lists(std::bit_ceil(4 * points.size() + 1), -1);
     std::vector<int> next(points.size());
     auto getList = [&](double x, double y, double z) -> int& {
         uint64_t hash = 0;

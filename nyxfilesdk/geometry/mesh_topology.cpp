@@ -70,12 +70,27 @@ void KMeshTopology::GetFirstSides(KArrayTemplate<int>& sides) const
 
 int KMeshTopology::FindPolygon(std::span<const KNyxPolygonRecord> polygons, int corner)
 {
-    // Empty polygons begin where the next one does.
-    auto next = std::ranges::upper_bound(polygons, corner, {}, &KNyxPolygonRecord::mIndex);
-    if (next == polygons.begin())
+    if (polygons.empty() || corner < 0 || corner - polygons.back().mIndex >= polygons.back().mSize)
         return -1;
-    --next;
-    return corner - next->mIndex < next->mSize ? int(next - polygons.begin()) : -1;
+
+    // Most meshes have polygons of about one size: a guess is close to the first polygon behind the corner.
+    auto isBehind = [&](size_t polygon) { return polygons[polygon].mIndex > corner; };
+    size_t cornerCount = size_t(polygons.back().mIndex) + size_t(polygons.back().mSize);
+    size_t low = size_t(corner) * polygons.size() / cornerCount;
+    size_t high = low;
+    size_t step = 1;
+    for (; low > 0 && isBehind(low - 1); step *= 2) {
+        high = low - 1;
+        low -= std::min(low, step);
+    }
+    for (; high < polygons.size() && !isBehind(high); step *= 2) {
+        low = high + 1;
+        high += std::min(polygons.size() - high, step);
+    }
+    // Empty polygons begin where the next one does, so the last one that begins up to here has the corner.
+    auto behind = std::ranges::upper_bound(polygons.begin() + low, polygons.begin() + high, corner, {},
+                                           &KNyxPolygonRecord::mIndex);
+    return int(behind - polygons.begin()) - 1;
 }
 
 int KMeshTopology::GetEdge(int side) const

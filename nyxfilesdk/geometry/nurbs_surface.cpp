@@ -134,10 +134,7 @@ KNyxNurbsSurface& KNyxNurbsSurface::operator=(const KNyxNurbsSurface& other)
     KNyxGeometry::operator=(other);
     CopyGrid(other);
     mFlipNormals = other.mFlipNormals;
-    while (KNyxNode* node = GetCurveOnSurface(0)) {
-        if (!RemoveCurveOnSurface(node))
-            break;
-    }
+    DisconnectAllSrcObject(KNyxNode::ClassId);
     for (int i = 0; i < other.GetCurveOnSurfaceCount(); ++i)
         AddCurveOnSurface(other.GetCurveOnSurface(i)->TypedClone(nullptr, eCloneCopy));
     return *this;

@@ -192,7 +192,7 @@ bool KNyxBoundary::IsValid(bool checkJoins) const
 
 void KNyxTrimNurbsSurface::SetNurbsSurface(const KNyxNurbsSurface* surface)
 {
-    DisconnectAllSrcObject(KNyxNurbsSurface::ClassId, {});
+    DisconnectAllSrcObject(KNyxNurbsSurface::ClassId);
     if (surface)
         ConnectSrcObject(const_cast<KNyxNurbsSurface*>(surface));
 }

@@ -8,6 +8,7 @@
 #include "nyxfilesdk/scene/camera.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/surface_material.h"
 #include "nyxfilesdk/utilities/mesh_clean_up.h"
 #include "tests/objects/manager_test.h"
 
@@ -60,6 +61,24 @@ TEST_F(GeometryConverterTest, TriangulatesTheMeshOfANode)
     KFCurve* channel = mNode->GetMesh()->GetShapeChannel(0, false, "Walk");
     ASSERT_NE(channel, nullptr);
     EXPECT_EQ(channel->GetValue(), 30);
+}
+
+TEST_F(GeometryConverterTest, RepeatsTheMaterialsOfPolygonsByTheirIndices)
+{
+    KNyxMesh* mesh = MakeMesh({0, 1, 2, ~3, 0, 1, ~2});
+    auto* materials = KNyxLayerElementMaterial::Create(mesh, "");
+    materials->SetMappingMode(KNyxLayerElement::eByPolygon);
+    mesh->GetLayer(0)->SetMaterials(materials);
+    for (const char* name : {"red", "blue"})
+        materials->GetDirectArray().Add(KNyxSurfaceMaterial::Create(mManager, name));
+    KNyxMesh* triangles = mConverter.TriangulateMesh(mesh);
+    EXPECT_EQ(materials->GetReferenceMode(), KNyxLayerElement::eDirect);
+    EXPECT_EQ(materials->GetIndexArray().GetCount(), 0);
+    KNyxMesh::KIndexArray* indices = nullptr;
+    ASSERT_TRUE(triangles->GetMaterialIndices(&indices));
+    KNyxLockedArray<const int> values(*indices);
+    EXPECT_THAT(std::span(values), ElementsAre(0, 0, 1));
+    EXPECT_EQ(triangles->GetLayer(0)->GetMaterials()->GetDirectArray().GetCount(), 2);
 }
 
 TEST_F(GeometryConverterTest, CarriesShapesThroughAMapping)

@@ -105,3 +105,17 @@ TEST(MeshTopology, CopesWithAWideFan)
     EXPECT_EQ(GetFirstSides(fan).size(), 2 * kCount);
     EXPECT_EQ(fan.FindSide(0, kCount), 3 * (kCount - 2) + 2);
 }
+
+TEST(MeshTopology, FindsThePolygonOfEachCorner)
+{
+    // Sizes that mislead a guess, and empty polygons at every place
+    const auto polygons = MakePolygons({0, 1, 1, 1, 90, 0, 0, 2, 1, 1, 50, 1, 0});
+    int corner = 0;
+    for (int i = 0; i < int(polygons.size()); ++i) {
+        for (int end = corner + polygons[i].mSize; corner < end; ++corner)
+            EXPECT_EQ(KMeshTopology::FindPolygon(polygons, corner), i) << corner;
+    }
+    EXPECT_EQ(KMeshTopology::FindPolygon(polygons, corner), -1);
+    EXPECT_EQ(KMeshTopology::FindPolygon(polygons, -1), -1);
+    EXPECT_EQ(KMeshTopology::FindPolygon({}, 0), -1);
+}
