@@ -1,6 +1,13 @@
 #include "nyxfilesdk/scene/pose.h"
 
+#include "nyxfilesdk/geometry/cluster.h"
+#include "nyxfilesdk/geometry/geometry.h"
+#include "nyxfilesdk/geometry/skin.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/scene/node_data.h"
+#include "nyxfilesdk/scene/scene.h"
+
+#include <unordered_set>
 
 namespace nyxsdk_cm_infra
 {
@@ -19,6 +26,30 @@ constexpr const char* kErrors[] = {
     "Not all the deformers parents are stored in this BindPose.",
     "The relative matrices do not match.",
 };
+
+/// Whether link and geometry stand to each other in the pose as the cluster has them.
+bool IsSameRelation(const KNyxCluster& cluster, const KNyxMatrix& link, const KNyxMatrix& geometry,
+                    double tolerance)
+{
+    KNyxXMatrix boundLink, boundGeometry, bound, posed;
+    cluster.GetTransformLinkMatrix(boundLink);
+    cluster.GetTransformMatrix(boundGeometry);
+    KgeAMatrixGeneralInverse(bound, boundLink);
+    KgeAMatrixMult(bound, bound, boundGeometry);
+    KgeAMatrixGeneralInverse(posed, link);
+    KgeAMatrixMult(posed, posed, geometry);
+    return KgeAMatrixCompare(bound, posed, tolerance) == 0;
+}
+
+/// Calls the function with each scene of the manager; whether any call answered true.
+template <class Function>
+bool AskScenes(const KNyxSdkManager& manager, Function function)
+{
+    bool result = false;
+    for (int i = 0; KNyxScene* scene = KNyxGetManagerSrc<KNyxScene>(&manager, i); ++i)
+        result |= function(scene);
+    return result;
+}
 
 } // namespace
 
@@ -140,6 +171,147 @@ int KNyxPose::Find(const KName& name, char components) const
             return i;
     }
     return -1;
+}
+
+// Searches
+
+bool KNyxPose::GetSpecificPoseContaining(int kind, KNyxScene* scene, KNyxNode* node, KPoses& poses,
+                                         KIndices& indices)
+{
+    bool isFound = false;
+    for (int i = 0; scene && i < scene->GetPoseCount(); ++i) {
+        KNyxPose* pose = scene->GetPose(i);
+        bool isOfKind = kind == eAllPoses || kind == (pose->IsBindPose() ? eBindPoses : eRestPoses);
+        int index = isOfKind ? pose->Find(node) : -1;
+        if (index < 0)
+            continue;
+        poses.Add(pose);
+        indices.Add(index);
+        isFound = true;
+    }
+    return isFound;
+}
+
+bool KNyxPose::GetPosesContaining(KNyxScene* scene, KNyxNode* node, KPoses& poses, KIndices& indices)
+{
+    return GetSpecificPoseContaining(eAllPoses, scene, node, poses, indices);
+}
+
+bool KNyxPose::GetPosesContaining(KNyxSdkManager& manager, KNyxNode* node, KPoses& poses, KIndices& indices)
+{
+    return AskScenes(manager, [&](auto* scene) { return GetPosesContaining(scene, node, poses, indices); });
+}
+
+bool KNyxPose::GetBindPoseContaining(KNyxScene* scene, KNyxNode* node, KPoses& poses, KIndices& indices)
+{
+    return GetSpecificPoseContaining(eBindPoses, scene, node, poses, indices);
+}
+
+bool KNyxPose::GetBindPoseContaining(KNyxSdkManager& manager, KNyxNode* node, KPoses& poses,
+                                     KIndices& indices)
+{
+    return AskScenes(manager,
+                     [&](auto* scene) { return GetBindPoseContaining(scene, node, poses, indices); });
+}
+
+bool KNyxPose::GetRestPoseContaining(KNyxScene* scene, KNyxNode* node, KPoses& poses, KIndices& indices)
+{
+    return GetSpecificPoseContaining(eRestPoses, scene, node, poses, indices);
+}
+
+bool KNyxPose::GetRestPoseContaining(KNyxSdkManager& manager, KNyxNode* node, KPoses& poses,
+                                     KIndices& indices)
+{
+    return AskScenes(manager,
+                     [&](auto* scene) { return GetRestPoseContaining(scene, node, poses, indices); });
+}
+
+// Validity
+
+bool KNyxPose::IsValidBindPose(KNyxNode* root, double tolerance)
+{
+    KNodes* const none[4] = {};
+    return IsValidBindPoseCommon(root, none, tolerance);
+}
+
+bool KNyxPose::IsValidBindPoseVerbose(KNyxNode* root, KNodes& missingAncestors, KNodes& missingDeformers,
+                                      KNodes& missingDeformerAncestors, KNodes& wrongMatrices,
+                                      double tolerance)
+{
+    KNodes* const lists[] = {&missingAncestors, &missingDeformers, &missingDeformerAncestors, &wrongMatrices};
+    return IsValidBindPoseCommon(root, lists, tolerance);
+}
+
+/// The lists are for the errors from eParentsMissing on. Without lists the first such error ends the check.
+bool KNyxPose::IsValidBindPoseCommon(KNyxNode* root, KNodes* const* lists, double tolerance)
+{
+    if (!mIsBindPose || !root) {
+        mError.SetLastErrorID(mIsBindPose ? eNoRoot : eNotABindPose);
+        return false;
+    }
+
+    bool isValid = true;
+    /// Whether to go on.
+    auto fail = [&](EError error, KNyxNode* node) {
+        isValid = false;
+        mError.SetLastErrorID(error);
+        KNodes* list = lists[error - eParentsMissing];
+        if (list && (error == eMatricesDiffer || list->Find(node) < 0))
+            list->Add(node);
+        return list != nullptr;
+    };
+
+    const KNyxNode* sceneRoot = nullptr;
+    AskScenes(*GetNyxSdkManager(), [&](const KNyxScene* scene) {
+        if (!sceneRoot && IsConnectedDstObject(scene))
+            sceneRoot = scene->GetRootNode();
+        return false;
+    });
+    // What is above a checked node was checked with it.
+    std::unordered_set<const KNyxNode*> checked;
+    auto checkAncestors = [&](KNyxNode* node, EError error) {
+        while (checked.insert(node).second) {
+            node = node->GetParent();
+            if (!node || node == root || node == sceneRoot)
+                break;
+            bool isMissing = !mEntries.contains(node) && !checked.contains(node);
+            if (isMissing && error == eParentsMissing && node->GetParent() == root)
+                isMissing = root->GetGeometry() || root->GetSkeleton();
+            if (isMissing && !fail(error, node))
+                return false;
+        }
+        return true;
+    };
+    for (const KNyxPoseInfo* entry : mOrder) {
+        if (!checkAncestors(entry->mNode, eParentsMissing))
+            return false;
+    }
+
+    auto checkCluster = [&](const KNyxCluster& cluster, const KNyxPoseInfo& entry) {
+        auto* link = const_cast<KNyxNode*>(cluster.GetLink());
+        if (!link)
+            return true;
+        auto linkEntry = mEntries.find(link);
+        bool isMissing = linkEntry == mEntries.end();
+        if (isMissing && !fail(eDeformersMissing, link))
+            return false;
+        if (!checkAncestors(link, eDeformerParentsMissing))
+            return false;
+        return isMissing || IsSameRelation(cluster, linkEntry->second.mMatrix, entry.mMatrix, tolerance) ||
+               fail(eMatricesDiffer, link);
+    };
+    for (const KNyxPoseInfo* entry : mOrder) {
+        const KNyxGeometry* geometry = entry->mNode->GetGeometry();
+        int skinCount = geometry ? geometry->GetDeformerCount(KNyxDeformer::eSkin) : 0;
+        for (int i = 0; i < skinCount; ++i) {
+            auto* skin = KNyxCast<KNyxSkin>(geometry->GetDeformer(i, KNyxDeformer::eSkin));
+            for (int j = 0; skin && j < skin->GetClusterCount(); ++j) {
+                if (!checkCluster(*skin->GetCluster(j), *entry))
+                    return false;
+            }
+        }
+    }
+    return isValid;
 }
 
 } // namespace nyxsdk_cm_infra

@@ -60,27 +60,25 @@ public:
 
     // Add the poses of a scene, or of all scenes of a manager, that contain the node, with the index that it
     // has in each. True when there are any.
-    static bool GetPosesContaining(KNyxScene* scene, KNyxNode* node, KArrayTemplate<KNyxPose*>& poses,
-                                   KArrayTemplate<int>& indices);
-    static bool GetPosesContaining(KNyxSdkManager& manager, KNyxNode* node, KArrayTemplate<KNyxPose*>& poses,
-                                   KArrayTemplate<int>& indices);
-    static bool GetBindPoseContaining(KNyxScene* scene, KNyxNode* node, KArrayTemplate<KNyxPose*>& poses,
-                                      KArrayTemplate<int>& indices);
-    static bool GetBindPoseContaining(KNyxSdkManager& manager, KNyxNode* node,
-                                      KArrayTemplate<KNyxPose*>& poses, KArrayTemplate<int>& indices);
-    static bool GetRestPoseContaining(KNyxScene* scene, KNyxNode* node, KArrayTemplate<KNyxPose*>& poses,
-                                      KArrayTemplate<int>& indices);
-    static bool GetRestPoseContaining(KNyxSdkManager& manager, KNyxNode* node,
-                                      KArrayTemplate<KNyxPose*>& poses, KArrayTemplate<int>& indices);
+    using KPoses = KArrayTemplate<KNyxPose*>;
+    using KIndices = KArrayTemplate<int>;
+    static bool GetPosesContaining(KNyxScene* scene, KNyxNode* node, KPoses& poses, KIndices& indices);
+    static bool GetPosesContaining(KNyxSdkManager& manager, KNyxNode* node, KPoses& poses, KIndices& indices);
+    static bool GetBindPoseContaining(KNyxScene* scene, KNyxNode* node, KPoses& poses, KIndices& indices);
+    static bool GetBindPoseContaining(KNyxSdkManager& manager, KNyxNode* node, KPoses& poses,
+                                      KIndices& indices);
+    static bool GetRestPoseContaining(KNyxScene* scene, KNyxNode* node, KPoses& poses, KIndices& indices);
+    static bool GetRestPoseContaining(KNyxSdkManager& manager, KNyxNode* node, KPoses& poses,
+                                      KIndices& indices);
 
     /// Whether the pose holds all that the skins of its nodes need, with matrices that agree with theirs. The
     /// walk up the hierarchy ends at the root given. Stops at the first fault, which is the last error then.
     bool IsValidBindPose(KNyxNode* root, double tolerance = 0.0001);
+    using KNodes = KArrayTemplate<KNyxNode*>;
     /// Goes on to the end and adds the nodes at fault to the lists.
-    bool IsValidBindPoseVerbose(KNyxNode* root, KArrayTemplate<KNyxNode*>& missingAncestors,
-                                KArrayTemplate<KNyxNode*>& missingDeformers,
-                                KArrayTemplate<KNyxNode*>& missingDeformerAncestors,
-                                KArrayTemplate<KNyxNode*>& wrongMatrices, double tolerance = 0.0001);
+    bool IsValidBindPoseVerbose(KNyxNode* root, KNodes& missingAncestors, KNodes& missingDeformers,
+                                KNodes& missingDeformerAncestors, KNodes& wrongMatrices,
+                                double tolerance = 0.0001);
 
     /// The clone has no entries.
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
@@ -93,6 +91,10 @@ public:
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
 
 protected:
+    enum EKind { eAllPoses, eBindPoses, eRestPoses };
+    static bool GetSpecificPoseContaining(int kind, KNyxScene* scene, KNyxNode* node, KPoses& poses,
+                                          KIndices& indices);
+
     KNyxPose(KNyxSdkManager& manager, const char* name);
     ~KNyxPose() override;
     KNyxPose& operator=(const KNyxPose& other);
@@ -113,13 +115,11 @@ private:
     {
         int& operator()(KNyxPoseInfo& info) const { return info.mPlace; }
     };
-    struct KValidation;
-
     KNyxPoseInfo* GetItem(int index) const { return mOrder.GetAt(index); }
     bool CanAdd(const KNyxNode& node, const KNyxMatrix& matrix) const;
     /// The node must be in the pose.
     void RemoveNode(KNyxNode* node);
-    bool IsValidBindPoseCommon(KNyxNode* root, KValidation& validation);
+    bool IsValidBindPoseCommon(KNyxNode* root, KNodes* const* lists, double tolerance);
 
     bool mIsBindPose = false;
     KSlotList<KNyxPoseInfo, KPlace> mOrder;
