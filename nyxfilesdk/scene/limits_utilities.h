@@ -52,6 +52,8 @@ public:
     KNyxVector4 GetEndSite(KNyxNode* node) const;
 
 private:
+    void UpdateAutomaticRotation(KNyxNode& node);
+
     KNyxNodeLimits* mLimits;
     double mAxisLength = 1;
 };
