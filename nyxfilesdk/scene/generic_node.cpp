@@ -31,11 +31,6 @@ KNyxObject* KNyxGenericNode::Clone(KNyxObject* container, ECloneType type) const
 
 KString KNyxGenericNode::GetTypeName() const { return "GenericNode"; }
 
-KStringList KNyxGenericNode::GetTypeFlags() const
-{
-    KStringList flags;
-    flags.Add("GenericNode");
-    return flags;
-}
+KStringList KNyxGenericNode::GetTypeFlags() const { return {"GenericNode"}; }
 
 } // namespace nyxsdk_cm_infra

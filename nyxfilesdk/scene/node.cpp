@@ -186,8 +186,8 @@ bool KNyxNode::ConstructProperties(bool forceSet)
     bool result = KNyxTakeNodeContainer::ConstructProperties(forceSet) |
                   ConstructFromTable(*this, kProperties, forceSet);
     GetPropertyHandle().GetPage()->SetListener(this);
-    for (const KNyxProperty* property : {(KNyxProperty*)&LclTranslation, (KNyxProperty*)&LclRotation,
-                                         (KNyxProperty*)&LclScaling, (KNyxProperty*)&InheritType})
+    const KNyxProperty* const kept[] = {&LclTranslation, &LclRotation, &LclScaling, &InheritType};
+    for (const KNyxProperty* property : kept)
         ValueChanged(property->GetPropertyHandle().GetId());
     return result;
 }

@@ -70,13 +70,10 @@ KNyxNodeAttribute* KNyxNode::SetNodeAttribute(KNyxNodeAttribute* attribute)
     if (GetNodeAttributeCount() == 0)
         mError.SetLastErrorID(eIndexOutOfRange);
 
-    attribute = GetNodeAttribute();
-    KNyxNodeAttribute::EAttributeType type =
-        attribute ? attribute->GetAttributeType() : KNyxNodeAttribute::eUnidentified;
-    KString typeName = attribute ? attribute->GetTypeName() : KString();
-    bool isSingleTake = type == KNyxNodeAttribute::eLight || type == KNyxNodeAttribute::eCamera ||
-                        typeName == "OpticalMarker";
-    SetMultiLayer(typeName == "FKEffector" || typeName == "IKEffector");
+    const KNyxMarker* marker = GetMarker();
+    KNyxMarker::EType markerType = marker ? marker->GetType() : KNyxMarker::eStandard;
+    SetMultiLayer(markerType == KNyxMarker::eEffectorFK || markerType == KNyxMarker::eEffectorIK);
+    bool isSingleTake = GetLight() || GetCamera() || markerType == KNyxMarker::eOptical;
     SetMultiTakeMode(isSingleTake ? eMultiTakeOff : eMultiTakeOn);
     return former;
 }

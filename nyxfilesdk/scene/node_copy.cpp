@@ -85,9 +85,7 @@ KStringList KNyxNode::GetTypeFlags() const
 {
     if (const KNyxNodeAttribute* attribute = GetNodeAttribute())
         return attribute->GetTypeFlags();
-    KStringList flags;
-    flags.Add("Null");
-    return flags;
+    return {"Null"};
 }
 
 KArrayTemplate<KNyxNode*>& KNyxNodeFinder::Apply(KNyxNode& root)

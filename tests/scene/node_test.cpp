@@ -1,6 +1,7 @@
 #include "tests/scene/scene_fixture.h"
 
 #include "nyxfilesdk/scene/node_attribute.h"
+#include "nyxfilesdk/scene/node_finder.h"
 #include "nyxfilesdk/scene/surface_material.h"
 
 using Node = SceneTest;
@@ -71,6 +72,43 @@ TEST_F(Node, FindsTheFirstInTheOrderOfTheHierarchy)
     EXPECT_EQ(root->FindChild("b"), beside);
     EXPECT_EQ(root->FindChild("b", true, true), below);
     EXPECT_EQ(root->GetChildCount(true), 3);
+}
+
+TEST_F(Node, FindersCollectTheNodesThatTheyAccept)
+{
+    class HiddenNodes : public KNyxNodeFinder
+    {
+    public:
+        void Reset() override { KNyxNodeFinder::Reset(); }
+
+    protected:
+        bool CheckNode(KNyxNode& node) override { return !node.Show.Get(); }
+    };
+    KNyxNode* root = Make("root");
+    KNyxNode* a = Make("a", root);
+    KNyxNode* below = Make("below", a);
+    KNyxNode* b = Make("b", root);
+    for (KNyxNode* node : {root, below, b})
+        node->SetVisibility(false);
+    HiddenNodes finder;
+    const KArrayTemplate<KNyxNode*>& found = finder.Apply(*root);
+    ASSERT_EQ(found.GetCount(), 3);
+    EXPECT_TRUE(found[0] == root && found[1] == below && found[2] == b);
+    finder.Apply(*a);
+    EXPECT_EQ(found.GetCount(), 4) << "of both searches";
+    finder.Reset();
+    EXPECT_EQ(found.GetCount(), 0);
+}
+
+TEST_F(Node, DependsOnAllNodesAbove)
+{
+    KNyxNode* top = Make("top");
+    KNyxNode* node = Make("node", Make("parent", top));
+    int own = node->GetUpdateId();
+    int all = node->GetUpdateId(KNyxObject::eUpdateIdDependency);
+    top->LclTranslation.Set({1, 2, 3});
+    EXPECT_EQ(node->GetUpdateId(), own);
+    EXPECT_NE(node->GetUpdateId(KNyxObject::eUpdateIdDependency), all);
 }
 
 TEST_F(Node, DeepAndTangledHierarchiesEnd)
