@@ -1,4 +1,5 @@
-#include "nyxfilesdk/geometry/layer_element_array.h"
+#include "nyxfilesdk/geometry/geometry_base.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
 
 #include "bench.h"
 
@@ -9,11 +10,15 @@ namespace
 
 const size_t kCornerCount = 4'000'000;
 
-void AssignArray(benchmark::State& state)
+void AssignElement(benchmark::State& state)
 {
-    KNyxLayerElementArrayTemplate<KNyxVector2> source, target;
-    source.Resize(kCornerCount);
-    Measure(state, [&] { target = source; });
+    KNyxSdkManager* manager = KNyxSdkManager::Create();
+    KNyxGeometryBase* geometry = KNyxGeometryBase::Create(manager, "");
+    KNyxLayerElementUV* source = KNyxLayerElementUV::Create(geometry, "");
+    KNyxLayerElementUV* target = KNyxLayerElementUV::Create(geometry, "");
+    source->GetDirectArray().Resize(kCornerCount);
+    Measure(state, [&] { *target = *source; });
+    manager->Destroy();
 }
 
 void CopyBytes(benchmark::State& state)
@@ -73,6 +78,6 @@ void AppendToVector(benchmark::State& state)
 
 } // namespace
 
-NYX_BENCHMARK(LayerArrayAssign, AssignArray, CopyBytes);
+NYX_BENCHMARK(LayerElementAssign, AssignElement, CopyBytes);
 NYX_BENCHMARK(LayerArrayEdit, EditArray, EditVector);
 NYX_BENCHMARK(LayerArrayAppend, AppendByCount, AppendToVector);
