@@ -1,7 +1,7 @@
 #include "nyxfilesdk/geometry/layer_element.h"
 
 #include "nyxfilesdk/geometry/content.h"
-#include "nyxfilesdk/geometry/layer_container.h"
+#include "nyxfilesdk/geometry/mesh.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -106,6 +106,29 @@ bool KNyxLayerElement::Clear()
     bool isCleared = mDirectArray->GetStatus() == LockAccessStatus::eSuccess;
     mIndexArray->Clear();
     return isCleared || mIndexArray->GetStatus() == LockAccessStatus::eSuccess;
+}
+
+int KNyxLayerElement::RemapIndexTo(EMappingMode mapping)
+{
+    if (!UsesIndexArray())
+        return -1;
+    if (mapping == mMappingMode || unsigned(mMappingMode) > eAllSame)
+        return 1;
+    if (mMappingMode != eByPolygon)
+        return -1;
+    const KNyxMesh* mesh = KNyxCast<KNyxMesh>(mOwner);
+    if (!mesh)
+        return 0;
+    if (mapping != eByPolygonVertex)
+        return unsigned(mapping) > eAllSame ? 1 : -1;
+
+    std::vector<int> polygonOfCorner;
+    for (int i = 0, count = std::min(mIndexArray->GetCount(), mesh->GetPolygonCount()); i < count; ++i)
+        polygonOfCorner.insert(polygonOfCorner.end(), size_t(mesh->GetPolygonSize(i)), i);
+    if (!mIndexArray->Gather(*mIndexArray, polygonOfCorner))
+        return 0;
+    mMappingMode = mapping;
+    return 1;
 }
 
 void KNyxLayerElement::Rearrange(std::span<const int> sources)

@@ -116,8 +116,10 @@ private:
         if (mNodeId != node->GetUniqueID()) {
             // Nobody has watched over the entries so far.
             Remember(*node);
-            if (!std::ranges::all_of(GetEntries(),
-                                     [&](auto entry) { return Contains(mNodeMaterials, entry); }))
+            auto isUnknown = [this](KNyxSurfaceMaterial* entry) {
+                return entry && !Contains(mNodeMaterials, entry);
+            };
+            if (std::ranges::any_of(GetEntries(), isUnknown))
                 DropLost(mContainer, GetEntries());
         } else if (mNodeUpdateId != node->GetUpdateId()) {
             KMaterials old = std::move(mNodeMaterials);

@@ -1,4 +1,4 @@
-#include "nyxfilesdk/geometry/geometry_base.h"
+#include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/surface_material.h"
 #include "nyxfilesdk/scene/texture.h"
@@ -95,6 +95,26 @@ TEST_F(LayerTest, CopiesAndComparesWhatTheReferenceModeUses)
     KNyxLayerElementSmoothing* smoothing = KNyxLayerElementSmoothing::Create(mGeometry, "");
     smoothing->SetReferenceMode(Element::eIndex);
     EXPECT_EQ(smoothing->GetReferenceMode(), Element::eDirect);
+}
+
+TEST_F(LayerTest, SpreadsIndicesOverTheCornersOfPolygons)
+{
+    KNyxMesh* mesh = KNyxMesh::Create(mManager, "mesh");
+    for (int size : {3, 4}) {
+        mesh->BeginPolygon();
+        for (int i = 0; i < size; ++i)
+            mesh->AddPolygon(i);
+    }
+    auto* materials = KNyxLayerElementPolygonGroup::Create(mesh, "");
+    EXPECT_EQ(materials->RemapIndexTo(Element::eByPolygonVertex), -1); // direct
+    materials->SetReferenceMode(Element::eIndex);
+    EXPECT_EQ(materials->RemapIndexTo(Element::eByPolygonVertex), -1); // no mapping
+    materials->SetMappingMode(Element::eByPolygon);
+    Fill(materials->GetIndexArray(), {5, 7});
+    EXPECT_EQ(materials->RemapIndexTo(Element::eByEdge), -1);
+    EXPECT_EQ(materials->RemapIndexTo(Element::eByPolygonVertex), 1);
+    EXPECT_THAT(Values<int>(materials->GetIndexArray()), ElementsAre(5, 5, 5, 7, 7, 7, 7));
+    EXPECT_EQ(materials->RemapIndexTo(Element::eByPolygonVertex), 1);
 }
 
 TEST_F(LayerTest, HoldsTablesOfUserData)
