@@ -86,10 +86,8 @@ void KNyxScene::Destruct(bool recursive, bool dependents)
 {
     mGlobalCameraSettings.DestroyProducerCameras();
     // A host may have registered this class. Its objects end first.
-    if (kNyxClassId processors = GetNyxSdkManager()->FindClass("KNYXSceneProcessor"); processors.IsValid()) {
-        while (KNyxObject* processor = GetSrcObject(processors))
-            processor->Destroy();
-    }
+    if (kNyxClassId processors = GetNyxSdkManager()->FindClass("KNYXSceneProcessor"); processors.IsValid())
+        DestroyMembers(processors, false);
     for (const auto& [id, object] : std::exchange(mAssetInstances, {})) {
         if (object)
             object->Destroy();
@@ -127,14 +125,7 @@ void KNyxScene::Clear()
     mGlobalCameraSettings.DestroyProducerCameras();
     mGlobalCameraSettings.RestoreDefaultSettings();
 
-    // Members may end with others.
-    std::vector<KNyxWeakPointer<KNyxObject>> members;
-    ForEachMember<KNyxObject>([&](KNyxObject& member) { members.emplace_back(&member); });
-    for (const KNyxWeakPointer<KNyxObject>& member : members) {
-        if (member)
-            member->Destroy(true, true);
-    }
-
+    DestroyMembers({}, true);
     ConnectSrcObject(root);
     for (int i = root ? root->GetTakeNodeCount() - 1 : 0; i > 0; --i)
         root->RemoveTakeNode(i);
@@ -143,6 +134,18 @@ void KNyxScene::Clear()
     GetGlobalSettings(); // makes new ones
     mCurrentTakeName = "";
     KNyxDocument::Clear();
+}
+
+void KNyxScene::DestroyMembers(const KNyxCriteria& which, bool withAll)
+{
+    // Members may end with others.
+    std::vector<KNyxWeakPointer<KNyxObject>> members;
+    for (int i = 0; KNyxObject* member = GetMember(which, i); ++i)
+        members.emplace_back(member);
+    for (const KNyxWeakPointer<KNyxObject>& member : members) {
+        if (member)
+            member->Destroy(withAll, withAll);
+    }
 }
 
 KNyxNode* KNyxScene::GetRootNode() const { return mRootNode; }

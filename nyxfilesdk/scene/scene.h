@@ -140,7 +140,6 @@ public:
 
     // ---- Conversions of all nodes
 
-    void ConvertNurbsSurfaceToNurb();
     /// Computes the normals of meshes that have them by polygon vertex.
     void ConvertMeshNormals();
     /// Takes NURBS curves off their nodes.
@@ -161,6 +160,8 @@ protected:
 
 private:
     void CopySettingsFrom(const KNyxScene& other);
+    /// With withAll also what hangs on them.
+    void DestroyMembers(const KNyxCriteria& which, bool withAll);
 
     KNyxWeakPointer<KNyxNode> mRootNode;
     KNyxGlobalLightSettings mGlobalLightSettings;
