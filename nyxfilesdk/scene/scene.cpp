@@ -1,5 +1,12 @@
 #include "nyxfilesdk/scene/scene.h"
 
+#include "nyxfilesdk/geometry/mesh.h"
+#include "nyxfilesdk/geometry/nurbs_curve.h"
+#include "nyxfilesdk/geometry/nurbs_surface.h"
+#include "nyxfilesdk/geometry/patch.h"
+#include "nyxfilesdk/geometry/shape.h"
+#include "nyxfilesdk/geometry/subdiv.h"
+#include "nyxfilesdk/geometry/trim_nurbs_surface.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/scene/camera.h"
 #include "nyxfilesdk/scene/camera_switcher.h"
@@ -162,6 +169,7 @@ KNyxGlobalSettings& KNyxScene::GetGlobalSettings() const
 int KNyxScene::GetMaterialCount() const          { return GetSrcObjectCount<KNyxSurfaceMaterial>(); }
 int KNyxScene::GetTextureCount() const           { return GetSrcObjectCount<KNyxTexture>(); }
 int KNyxScene::GetNodeCount() const              { return GetSrcObjectCount<KNyxNode>(); }
+int KNyxScene::GetGeometryCount() const          { return GetSrcObjectCount<KNyxGeometry>(); }
 int KNyxScene::GetGenericNodeCount() const       { return GetSrcObjectCount<KNyxGenericNode>(); }
 int KNyxScene::GetPoseCount() const              { return GetSrcObjectCount<KNyxPose>(); }
 int KNyxScene::GetTakeNodeContainerCount() const { return GetSrcObjectCount<KNyxTakeNodeContainer>(); }
@@ -169,6 +177,7 @@ int KNyxScene::GetTakeNodeContainerCount() const { return GetSrcObjectCount<KNyx
 KNyxSurfaceMaterial* KNyxScene::GetMaterial(int index) const            { return GetSrcObject<KNyxSurfaceMaterial>(index); }
 KNyxTexture* KNyxScene::GetTexture(int index) const                     { return GetSrcObject<KNyxTexture>(index); }
 KNyxNode* KNyxScene::GetNode(int index) const                           { return GetSrcObject<KNyxNode>(index); }
+KNyxGeometry* KNyxScene::GetGeometry(int index) const                   { return GetSrcObject<KNyxGeometry>(index); }
 KNyxGenericNode* KNyxScene::GetGenericNode(int index) const             { return GetSrcObject<KNyxGenericNode>(index); }
 KNyxPose* KNyxScene::GetPose(int index) const                           { return GetSrcObject<KNyxPose>(index); }
 KNyxTakeNodeContainer* KNyxScene::GetTakeNodeContainer(int index) const { return GetSrcObject<KNyxTakeNodeContainer>(index); }
@@ -181,6 +190,7 @@ KNyxGenericNode* KNyxScene::GetGenericNode(const char* name) const  { return Fin
 bool KNyxScene::AddMaterial(KNyxSurfaceMaterial* material)                  { return ConnectSrcObject(material); }
 bool KNyxScene::AddTexture(KNyxTexture* texture)                            { return ConnectSrcObject(texture); }
 bool KNyxScene::AddNode(KNyxNode* node)                                     { return ConnectSrcObject(node); }
+bool KNyxScene::AddGeometry(KNyxGeometry* geometry)                         { return ConnectSrcObject(geometry); }
 bool KNyxScene::AddGenericNode(KNyxGenericNode* node)                       { return ConnectSrcObject(node); }
 bool KNyxScene::AddPose(KNyxPose* pose)                                     { return ConnectSrcObject(pose); }
 bool KNyxScene::AddTakeNodeContainer(KNyxTakeNodeContainer* container)      { return ConnectSrcObject(container); }
@@ -188,11 +198,20 @@ bool KNyxScene::AddTakeNodeContainer(KNyxTakeNodeContainer* container)      { re
 bool KNyxScene::RemoveMaterial(KNyxSurfaceMaterial* material)               { return DisconnectSrcObject(material); }
 bool KNyxScene::RemoveTexture(KNyxTexture* texture)                         { return DisconnectSrcObject(texture); }
 bool KNyxScene::RemoveNode(KNyxNode* node)                                  { return DisconnectSrcObject(node); }
+bool KNyxScene::RemoveGeometry(KNyxGeometry* geometry)                      { return DisconnectSrcObject(geometry); }
 bool KNyxScene::RemoveGenericNode(KNyxGenericNode* node)                    { return DisconnectSrcObject(node); }
 bool KNyxScene::RemovePose(KNyxPose* pose)                                  { return DisconnectSrcObject(pose); }
 bool KNyxScene::RemovePose(int index)                                       { return DisconnectSrcObject(GetPose(index)); }
 bool KNyxScene::RemoveTakeNodeContainer(KNyxTakeNodeContainer* container)   { return DisconnectSrcObject(container); }
 // clang-format on
+
+int KNyxScene::GetCurveOnSurfaceCount() const
+{
+    int count = 0;
+    ForEachMember<KNyxNurbsSurface>(
+        [&](const KNyxNurbsSurface& surface) { count += surface.GetSrcObjectCount<KNyxNode>(); });
+    return count;
+}
 
 void KNyxScene::FillMaterialArray(KArrayTemplate<KNyxSurfaceMaterial*>& materials) const
 {
@@ -219,6 +238,17 @@ void KNyxScene::FillNodeArray(KArrayTemplate<KNyxNode*>& nodes, const kNyxClassI
     });
 }
 
+void KNyxScene::FillNodeArray(KArrayTemplate<KNyxNode*>& nodes, EAttributeType type, bool hierarchical) const
+{
+    nodes.Clear();
+    if (hierarchical)
+        return FillNodeArrayRecursive(nodes, ConvertAttributeTypeToClassID(type), GetRootNode());
+    ForEachMember<KNyxNode>([&](KNyxNode& node) {
+        if (HasAttribute(node, type))
+            nodes.Add(&node);
+    });
+}
+
 void KNyxScene::FillNodeArrayRecursive(KArrayTemplate<KNyxNode*>& nodes, const kNyxClassId& attributeClass,
                                        KNyxNode* node) const
 {
@@ -229,6 +259,32 @@ void KNyxScene::FillNodeArrayRecursive(KArrayTemplate<KNyxNode*>& nodes, EAttrib
                                        KNyxNode* node) const
 {
     AddWithAttribute(nodes, type, node);
+}
+
+kNyxClassId KNyxScene::ConvertAttributeTypeToClassID(EAttributeType type)
+{
+    static constexpr const kNyxClassId* kClasses[] = {
+        &KNyxNodeAttribute::ClassId,
+        &KNyxNull::ClassId,
+        &KNyxMarker::ClassId,
+        &KNyxSkeleton::ClassId,
+        &KNyxMesh::ClassId,
+        &KNyxNurb::ClassId,
+        &KNyxPatch::ClassId,
+        &KNyxCamera::ClassId,
+        &KNyxCameraSwitcher::ClassId,
+        &KNyxLight::ClassId,
+        &KNyxOpticalReference::ClassId,
+        &KNyxMarker::ClassId,
+        &KNyxNurbsCurve::ClassId,
+        &KNyxTrimNurbsSurface::ClassId,
+        &KNyxBoundary::ClassId,
+        &KNyxNurbsSurface::ClassId,
+        &KNyxShape::ClassId,
+        &KNyxLodGroup::ClassId,
+        &KNyxSubdiv::ClassId,
+    };
+    return *kClasses[unsigned(type) < std::size(kClasses) ? type : KNyxNodeAttribute::eUnidentified];
 }
 
 // What readers leave with the scene

@@ -1,6 +1,9 @@
 #include "nyxfilesdk/scene/scene_conversion.h"
 
 #include "nyxfilesdk/animation/curve.h"
+#include "nyxfilesdk/geometry/cluster.h"
+#include "nyxfilesdk/geometry/geometry.h"
+#include "nyxfilesdk/geometry/skin.h"
 #include "nyxfilesdk/scene/camera.h"
 #include "nyxfilesdk/scene/global_settings.h"
 #include "nyxfilesdk/scene/light.h"
@@ -269,7 +272,17 @@ void KNyxSceneConversion::ConvertContents(KNyxNode& top) const
 
 void KNyxSceneConversion::ConvertAttribute(KNyxNodeAttribute& attribute) const
 {
-    if (auto* camera = KNyxCast<KNyxCamera>(&attribute)) {
+    if (auto* geometry = KNyxCast<KNyxGeometry>(&attribute)) {
+        for (int i = 0; auto* skin = KNyxCast<KNyxSkin>(geometry->GetDeformer(i, KNyxDeformer::eSkin)); ++i) {
+            for (int j = 0; KNyxCluster* cluster = skin->GetCluster(j); ++j) {
+                KNyxXMatrix matrix;
+                cluster->SetTransformMatrix(ConvertMatrix(cluster->GetTransformMatrix(matrix)));
+                cluster->SetTransformLinkMatrix(ConvertMatrix(cluster->GetTransformLinkMatrix(matrix)));
+                cluster->SetTransformAssociateModelMatrix(
+                    ConvertMatrix(cluster->GetTransformAssociateModelMatrix(matrix)));
+            }
+        }
+    } else if (auto* camera = KNyxCast<KNyxCamera>(&attribute)) {
         if (mIsTurn) {
             auto up = camera->UpVector.Get();
             ConvertVector(up);
@@ -279,17 +292,22 @@ void KNyxSceneConversion::ConvertAttribute(KNyxNodeAttribute& attribute) const
             Scale(camera->FarPlane, mScale);
         }
     } else if (auto* light = KNyxCast<KNyxLight>(&attribute); light && !mIsTurn) {
-        const int decay = light->DecayType.Get(); // the power of the distance that dims the light
-        KFCurve* intensity =
-            mOptions.mAdjustLightIntensity && decay >= KNyxLight::eLinear && decay <= KNyxLight::eCubic
-                ? light->Intensity.GetKFCurve()
-                : nullptr;
-        if (intensity)
-            intensity->KeyScaleValueAndTangeant(false, float(std::pow(mScale, decay)));
-        for (const char* name : kLightLengths)
-            Scale(light->FindProperty(name), mScale);
-        ScaleVector(light->FindProperty("cylinder_axis"), mScale);
+        ConvertLight(*light);
     }
+}
+
+void KNyxSceneConversion::ConvertLight(KNyxLight& light) const
+{
+    const int decay = light.DecayType.Get(); // the power of the distance that dims the light
+    if (mOptions.mAdjustLightIntensity && decay >= KNyxLight::eLinear && decay <= KNyxLight::eCubic) {
+        for (int i = 0; i < light.GetTakeNodeCount(); ++i) {
+            if (KFCurve* curve = light.Intensity.GetKFCurve(nullptr, light.GetTakeNodeName(i)))
+                curve->KeyScaleValueAndTangeant(false, float(std::pow(mScale, decay)));
+        }
+    }
+    for (const char* name : kLightLengths)
+        Scale(light.FindProperty(name), mScale);
+    ScaleVector(light.FindProperty("cylinder_axis"), mScale);
 }
 
 void KNyxSceneConversion::ConvertPoses(KNyxScene& scene) const

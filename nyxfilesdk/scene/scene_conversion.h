@@ -8,6 +8,7 @@
 namespace nyxsdk_cm_infra
 {
 
+class KNyxLight;
 class KNyxNodeAttribute;
 
 /// Carries what stands in a scene over into other coordinates: those of another axis system, whose axes are
@@ -40,6 +41,7 @@ private:
     void ConvertScaling(const KNyxObjectsContainer& objects) const;
     void ConvertRrsDescendants(KNyxNode& parent, const KNyxObjectsContainer& children) const;
     void ConvertAttribute(KNyxNodeAttribute& attribute) const;
+    void ConvertLight(KNyxLight& light) const;
     void ConvertPoses(KNyxScene& scene) const;
 
     bool mIsNeeded;

@@ -1,6 +1,9 @@
 #include "tests/scene/scene_fixture.h"
 
 #include "nyxfilesdk/animation/curve.h"
+#include "nyxfilesdk/geometry/cluster.h"
+#include "nyxfilesdk/geometry/mesh.h"
+#include "nyxfilesdk/geometry/skin.h"
 #include "nyxfilesdk/scene/camera.h"
 #include "nyxfilesdk/scene/global_settings.h"
 #include "nyxfilesdk/scene/light.h"
@@ -148,9 +151,16 @@ TEST_F(SceneConversion, TakesAlongWhatNodesCarry)
     light->DecayType.Set(KNyxLight::eQuadratic);
     light->Intensity.CreateKFCurveNode("Default");
     light->Intensity.GetKFCurve(nullptr, "Default")->KeySet(0, KTime(0), 10000);
-    mScene->AddMember(light);
     KNyxProperty radius = KNyxProperty::Create(light, "disc_radius", DTDouble);
     radius.Set(50.0);
+
+    KNyxMesh* mesh = KNyxMesh::Create(mManager, "");
+    KNyxSkin* skin = KNyxSkin::Create(mManager, "");
+    KNyxCluster* cluster = KNyxCluster::Create(mManager, "");
+    cluster->SetTransformLinkMatrix(KNyxXMatrix({1, 2, 3}, {0, 0, 0}, {1, 1, 1}));
+    skin->AddCluster(cluster);
+    mesh->AddDeformer(skin);
+    a->AddNodeAttribute(mesh);
 
     KNyxPose* pose = KNyxPose::Create(mScene, "pose");
     pose->Add(a, KNyxXMatrix({1, 2, 3}, {0, 0, 0}, {1, 1, 1}));
@@ -164,6 +174,10 @@ TEST_F(SceneConversion, TakesAlongWhatNodesCarry)
     Unit::m.ConvertScene(mScene);
     EXPECT_DOUBLE_EQ(camera->GetFarPlane(), 40);
     EXPECT_DOUBLE_EQ(radius.Get<double>(), 0.5);
+    EXPECT_FLOAT_EQ(light->Intensity.GetKFCurve(nullptr, "Default")->KeyGetValue(0), 1);
+    KNyxXMatrix bound;
+    EXPECT_EQ(cluster->GetTransformLinkMatrix(bound),
+              Scaled(0.01) * kYToZ * KNyxXMatrix({1, 2, 3}, {0, 0, 0}, {1, 1, 1}));
     EXPECT_EQ(pose->GetMatrix(pose->Find(a)).GetRow(3), KNyxVector4(0.01, -0.03, 0.02));
 }
 

@@ -65,6 +65,14 @@ TEST_F(Scene, HoldsWhatIsBelowItsRootNode)
     mScene->FillNodeArray(nodes, KNyxNodeAttribute::ClassId, false);
     EXPECT_STREQ(NamesOf(nodes), "hand loose ");
     EXPECT_STREQ(marker->GetName(), "hand");
+    // An optical marker has no class of its own.
+    mScene->FillNodeArray(nodes, KNyxNodeAttribute::eOpticalMarker, true);
+    EXPECT_STREQ(NamesOf(nodes), "hand ");
+    mScene->FillNodeArray(nodes, KNyxNodeAttribute::eOpticalMarker, false);
+    EXPECT_STREQ(NamesOf(nodes), "");
+    for (int type : {-1, 0, 19})
+        EXPECT_EQ(KNyxScene::ConvertAttributeTypeToClassID(KNyxScene::EAttributeType(type)),
+                  KNyxNodeAttribute::ClassId);
     EXPECT_STREQ(hand->GetNodeAttribute()->GetName(), "keeps its name");
 }
 
