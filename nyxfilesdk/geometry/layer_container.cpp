@@ -5,7 +5,6 @@
 #include "nyxfilesdk/scene/surface_material.h"
 #include "nyxfilesdk/scene/texture.h"
 
-#include <numeric>
 #include <unordered_set>
 
 namespace nyxsdk_cm_infra
@@ -111,13 +110,7 @@ int KNyxLayerContainer::GetLayerTypedIndex(int index, ELayerElementType type, bo
 bool KNyxLayerContainer::ConvertDirectToIndexToDirect(int layer)
 {
     KNyxLayerElementMaterial* materials = GetLayer(layer) ? GetLayer(layer)->GetMaterials() : nullptr;
-    if (!materials || materials->GetReferenceMode() != KNyxLayerElement::eDirect)
-        return false;
-    materials->SetReferenceMode(KNyxLayerElement::eIndexToDirect);
-    materials->GetIndexArray().Resize(materials->GetDirectArray().GetCount());
-    KNyxLockedArray<int> indices(materials->GetIndexArray());
-    std::iota(indices.begin(), indices.end(), 0);
-    return true;
+    return materials && materials->ConvertDirectToIndexToDirect();
 }
 
 // Elements

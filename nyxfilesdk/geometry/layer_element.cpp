@@ -3,6 +3,8 @@
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/mesh.h"
 
+#include <numeric>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -98,6 +100,17 @@ void KNyxLayerElement::Destroy()
     if (mOwner)
         mOwner->ForgetElement(this);
     Destruct();
+}
+
+bool KNyxLayerElement::ConvertDirectToIndexToDirect()
+{
+    if (mReferenceMode != eDirect)
+        return false;
+    SetReferenceMode(eIndexToDirect);
+    mIndexArray->Resize(mDirectArray->GetCount());
+    KNyxLockedArray<int> indices(*mIndexArray);
+    std::iota(indices.begin(), indices.end(), 0);
+    return true;
 }
 
 bool KNyxLayerElement::Clear()

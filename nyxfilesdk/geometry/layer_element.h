@@ -93,6 +93,8 @@ public:
 
     /// False when neither array could be cleared.
     bool Clear();
+    /// Gives a direct element indices that point to each of its values in turn. False for others.
+    bool ConvertDirectToIndexToDirect();
     /// Changes what the indices are mapped by: from polygons to polygon vertices alone. Returns 1 when the
     /// mapping is that already or now, -1 when there is no such change, 0 when it can't be done.
     int RemapIndexTo(EMappingMode mapping);

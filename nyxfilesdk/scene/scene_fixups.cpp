@@ -1,0 +1,282 @@
+#include "nyxfilesdk/geometry/mesh.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/node_walk.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/surface_material.h"
+#include "nyxfilesdk/scene/texture.h"
+#include "nyxfilesdk/scene/texture_channels.h"
+
+#include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
+
+// What scenes need after they are read and before they are written.
+
+namespace nyxsdk_cm_infra
+{
+
+namespace
+{
+
+using ELayerElementType = KNyxLayerElement::ELayerElementType;
+
+bool IsLocked(const KNyxLayerElementArray& array)
+{
+    return array.IsWriteLocked() || array.GetReadLockCount() > 0;
+}
+
+/// Whether there is an element that nobody is working on.
+bool IsFree(const KNyxLayerElement* element)
+{
+    return element && !IsLocked(element->GetDirectArray()) && !IsLocked(element->GetIndexArray());
+}
+
+template <class Function>
+void ForEachMaterialElement(KNyxGeometry& geometry, Function function)
+{
+    for (int i = 0; KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+        if (KNyxLayerElementMaterial* element = layer->GetMaterials(); IsFree(element))
+            function(*element);
+    }
+}
+
+/// In the order in which textures are connected to nodes.
+template <class Function>
+void ForEachTextureElement(KNyxGeometry& geometry, Function function)
+{
+    for (int channel : kNodeTextureOrder) {
+        const auto type = ELayerElementType(channel);
+        for (int i = 0; KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+            if (KNyxLayerElementTexture* element = layer->GetTextures(type); IsFree(element))
+                function(*element, type);
+        }
+    }
+}
+
+template <class T>
+using KObjects = std::vector<T*>;
+
+/// The materials or textures of a node.
+template <class T>
+KObjects<T> GetConnected(const KNyxNode& node)
+{
+    KObjects<T> objects(size_t(node.GetSrcObjectCount<T>()));
+    for (size_t i = 0; i < objects.size(); ++i)
+        objects[i] = node.GetSrcObject<T>(int(i));
+    return objects;
+}
+
+template <class T>
+KObjects<T> GetValues(const KNyxLayerElementTemplate<T*>& element)
+{
+    KNyxLockedArray<T* const> values(element.GetDirectArray());
+    return {values.begin(), values.end()};
+}
+
+template <class T>
+void SetValues(KNyxLayerElementTemplate<T*>& element, const KObjects<T>& objects)
+{
+    element.GetDirectArray().SetCount(int(objects.size()));
+    KNyxLockedArray<T*> values(element.GetDirectArray());
+    std::copy_n(objects.begin(), std::min(objects.size(), values.size()), values.begin());
+}
+
+/// Null when the index is out of range.
+template <class T>
+T* GetAt(const KObjects<T>& objects, int index)
+{
+    return index >= 0 && size_t(index) < objects.size() ? objects[size_t(index)] : nullptr;
+}
+
+/// Objects with their places in a list. Null is at -1.
+template <class T>
+struct KPlaces : std::unordered_map<const T*, int>
+{
+    explicit KPlaces(const KObjects<T>& objects)
+    {
+        this->emplace(nullptr, -1);
+        for (size_t i = 0; i < objects.size(); ++i)
+            this->emplace(objects[i], int(i));
+    }
+};
+
+template <class Function>
+void ChangeIndices(KNyxLayerElement& element, Function change)
+{
+    for (int& index : KNyxLockedArray<int>(element.GetIndexArray()))
+        index = change(index);
+}
+
+/// Connects the element's materials into the node. Afterwards the indices are right for the node's materials
+/// and for the element's own ones, which stand in the same order.
+void ConnectMaterials(KNyxLayerElementMaterial& element, KNyxNode& node)
+{
+    element.ConvertDirectToIndexToDirect();
+    if (element.GetReferenceMode() != KNyxLayerElement::eIndexToDirect)
+        return;
+    const KObjects<KNyxSurfaceMaterial> materials = GetValues(element);
+    for (KNyxSurfaceMaterial* material : materials) {
+        if (material && !node.IsConnectedSrcObject(material))
+            node.ConnectSrcObject(material);
+    }
+    const KObjects<KNyxSurfaceMaterial> connected = GetConnected<KNyxSurfaceMaterial>(node);
+    const KPlaces<KNyxSurfaceMaterial> places(connected);
+    ChangeIndices(element, [&](int index) {
+        auto place = places.find(GetAt(materials, index));
+        return place != places.end() ? place->second : -1;
+    });
+    SetValues(element, connected);
+}
+
+/// Makes the node's materials, which the indices refer to, the element's own.
+void TakeOverMaterials(KNyxLayerElementMaterial& element, const KNyxNode& node)
+{
+    const KObjects<KNyxSurfaceMaterial> materials = GetConnected<KNyxSurfaceMaterial>(node);
+    element.SetReferenceMode(KNyxLayerElement::eIndexToDirect);
+    ChangeIndices(element, [&](int index) { return GetAt(materials, index) ? index : -1; });
+    SetValues(element, materials);
+}
+
+/// The same for textures, of which an element only has those that it uses.
+void TakeOverTextures(KNyxLayerElementTexture& element, const KNyxNode& node)
+{
+    const KObjects<KNyxTexture> connected = GetConnected<KNyxTexture>(node);
+    KObjects<KNyxTexture> textures = GetValues(element);
+    KPlaces<KNyxTexture> places(textures);
+    element.SetReferenceMode(KNyxLayerElement::eIndexToDirect);
+    ChangeIndices(element, [&](int index) {
+        KNyxTexture* texture = GetAt(connected, index);
+        auto [place, isNew] = places.try_emplace(texture, int(textures.size()));
+        if (isNew)
+            textures.push_back(texture);
+        return place->second;
+    });
+    SetValues(element, textures);
+}
+
+/// Adds what the node has more of.
+template <class T>
+void FillUp(KNyxLayerElementTemplate<T*>& element, const KNyxNode& node)
+{
+    const KObjects<T> connected = GetConnected<T>(node);
+    KObjects<T> objects = GetValues(element);
+    if (objects.size() >= connected.size())
+        return;
+    objects.insert(objects.end(), connected.begin() + ptrdiff_t(objects.size()), connected.end());
+    SetValues(element, objects);
+}
+
+} // namespace
+
+void KNyxScene::ConnectMaterials()
+{
+    ForEachMember<KNyxGeometry>([](KNyxGeometry& geometry) {
+        if (!geometry.GetDstObject<KNyxNode>())
+            ForEachMaterialElement(geometry, [](KNyxLayerElement& element) { element.Destroy(); });
+        for (int i = 0; KNyxNode* node = geometry.GetDstObject<KNyxNode>(i); ++i)
+            ForEachMaterialElement(geometry, [node](KNyxLayerElementMaterial& element) {
+                nyxsdk_cm_infra::ConnectMaterials(element, *node);
+            });
+    });
+}
+
+void KNyxScene::ConnectTextures()
+{
+    // Elements may still hold textures that were destroyed.
+    std::unordered_set<const KNyxTexture*> living;
+    for (int i = 0; const auto* texture = KNyxGetManagerSrc<KNyxTexture>(GetNyxSdkManager(), i); ++i)
+        living.insert(texture);
+
+    ForEachMember<KNyxGeometry>([&](KNyxGeometry& geometry) {
+        if (!geometry.GetDstObject<KNyxNode>())
+            ForEachTextureElement(geometry, [](KNyxLayerElement& element, auto) { element.Destroy(); });
+        for (int i = 0; KNyxNode* node = geometry.GetDstObject<KNyxNode>(i); ++i)
+            ForEachTextureElement(geometry, [&](KNyxLayerElementTexture& element, auto) {
+                element.ConvertDirectToIndexToDirect();
+                if (element.GetReferenceMode() != KNyxLayerElement::eIndexToDirect)
+                    return;
+                const KObjects<KNyxTexture> textures = GetValues(element);
+                for (KNyxTexture* texture : textures) {
+                    if (living.contains(texture) && !node->IsConnectedSrcObject(texture))
+                        node->ConnectSrcObject(texture);
+                }
+                ChangeIndices(element, [&](int index) { return index < int(textures.size()) ? index : -1; });
+            });
+    });
+}
+
+void KNyxScene::ReindexMaterialConnections()
+{
+    ForEachMember<KNyxGeometry>([](KNyxGeometry& geometry) {
+        const KNyxNode* node = geometry.GetNode();
+        ForEachMaterialElement(geometry, [node](KNyxLayerElementMaterial& element) {
+            if (node && element.GetReferenceMode() == KNyxLayerElement::eIndex)
+                TakeOverMaterials(element, *node);
+        });
+    });
+}
+
+void KNyxScene::BuildMaterialLayersDirectArray()
+{
+    ForEachMember<KNyxGeometry>([](KNyxGeometry& geometry) {
+        const KNyxNode* node = geometry.GetNode();
+        ForEachMaterialElement(geometry, [node](KNyxLayerElementMaterial& element) {
+            if (node && element.UsesIndexArray())
+                TakeOverMaterials(element, *node);
+            else if (node)
+                FillUp(element, *node);
+        });
+    });
+}
+
+void KNyxScene::BuildTextureLayersDirectArray()
+{
+    ForEachMember<KNyxGeometry>([](KNyxGeometry& geometry) {
+        const KNyxNode* node = geometry.GetNode();
+        ForEachTextureElement(geometry, [node](KNyxLayerElementTexture& element, ELayerElementType type) {
+            if (node && element.UsesIndexArray())
+                TakeOverTextures(element, *node);
+            else if (node && type == KNyxLayerElement::eDiffuseTextures)
+                FillUp(element, *node);
+        });
+    });
+}
+
+void KNyxScene::FixInheritType(KNyxNode* node)
+{
+    if (!node)
+        return;
+    KNyxNodeWalk walk(*node);
+    walk.Next();
+    while (KNyxNode* joint = walk.Next()) {
+        if (joint->mNeedsInheritTypeFix && joint->GetSkeleton() && joint->InheritType.Get() == eRrs &&
+            !joint->GetParent()->GetSkeleton())
+            joint->SetTransformationInheritType(eRSrs);
+    }
+}
+
+void KNyxScene::ConvertMeshNormals()
+{
+    ForEachMember<KNyxNode>([](const KNyxNode& node) {
+        const KNyxNodeAttribute* attribute = node.GetNodeAttribute();
+        if (!attribute || attribute->GetAttributeType() != KNyxNodeAttribute::eMesh)
+            return;
+        KNyxMesh* mesh = node.GetMesh();
+        const KNyxLayer* layer = mesh->GetLayer(0);
+        const KNyxLayerElementNormal* normals = layer ? layer->GetNormals() : nullptr;
+        if (normals && normals->GetMappingMode() == KNyxLayerElement::eByPolygonVertex)
+            mesh->ComputeVertexNormals();
+    });
+}
+
+void KNyxScene::ConvertNurbCurvesToNulls()
+{
+    ForEachMember<KNyxNode>([](KNyxNode& node) {
+        const KNyxNodeAttribute* attribute = node.GetNodeAttribute();
+        if (attribute && attribute->GetAttributeType() == KNyxNodeAttribute::eNurbsCurve)
+            node.SetNodeAttribute(nullptr);
+    });
+}
+
+} // namespace nyxsdk_cm_infra
