@@ -1,0 +1,80 @@
+#pragma once
+
+#include "nyxfilesdk/scene/node_finder.h"
+
+#include <string_view>
+#include <unordered_set>
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxGenericNode;
+class KNyxGeometry;
+class KNyxScene;
+class KNyxSurfaceMaterial;
+class KNyxTexture;
+
+/// Finds the nodes whose name, or the name of something on them, was there before: on another node, or in a
+/// scene that they are to join. What was met stays known until Reset.
+class NYXSDK_API KNyxNodeFinderDuplicateName : public KNyxNodeFinder
+{
+public:
+    /// Whose names are compared. At first those of nodes and generic nodes.
+    enum EState : int { eNodes, eMaterials, eTextures, eGenericNodes = 4 };
+
+    /// The scene may be null.
+    explicit KNyxNodeFinderDuplicateName(KNyxScene* scene) : mScene(scene) {}
+
+    void SetState(int index, bool on);
+    /// False for an index out of range.
+    bool GetState(int index) const;
+
+    // Everything that was met, and what had a name from before.
+    KArrayTemplate<KNyxNode*>& GetNodeArray() { return mNodes.all; }
+    KArrayTemplate<KNyxNode*>& GetDuplicateNodeArray() { return mNodes.duplicates; }
+    KArrayTemplate<KNyxSurfaceMaterial*>& GetMaterialArray() { return mMaterials.all; }
+    KArrayTemplate<KNyxSurfaceMaterial*>& GetDuplicateMaterialArray() { return mMaterials.duplicates; }
+    KArrayTemplate<KNyxTexture*>& GetTextureArray() { return mTextures.all; }
+    KArrayTemplate<KNyxTexture*>& GetDuplicateTextureArray() { return mTextures.duplicates; }
+    /// Generic nodes are on no node: the caller adds them.
+    KArrayTemplate<KNyxGenericNode*>& GetGenericNodeArray() { return mGenericNodes.all; }
+    KArrayTemplate<KNyxGenericNode*>& GetDuplicateGenericNodeArray() { return mGenericNodes.duplicates; }
+
+    void Reset() override;
+
+protected:
+    void ApplyRecursive(KNyxNode& node) override;
+    bool CheckNode(KNyxNode& node) override;
+    // Whether there is a duplicate.
+    bool CheckNodeName(KNyxNode& node);
+    bool CheckMaterialName(const KNyxGeometry& geometry, const KNyxNode& node);
+    bool CheckTextureName(const KNyxGeometry& geometry);
+    bool CheckGenericNodeName(const char* name);
+
+private:
+    /// The objects of one kind.
+    template <class T>
+    struct KMet
+    {
+        KArrayTemplate<T*> all;
+        KArrayTemplate<T*> duplicates;
+
+        // Filled for the time of a search
+        std::unordered_set<std::string_view> sceneNames;
+        std::unordered_set<std::string_view> names;
+        std::unordered_set<const T*> known;
+
+        void Begin();
+        void End();
+        bool Add(T* object, bool isChecked, bool hasDuplicate = false);
+    };
+
+    KNyxScene* mScene;
+    bool mStates[eGenericNodes + 1] = {true, false, false, false, true};
+    KMet<KNyxNode> mNodes;
+    KMet<KNyxSurfaceMaterial> mMaterials;
+    KMet<KNyxTexture> mTextures;
+    KMet<KNyxGenericNode> mGenericNodes;
+};
+
+} // namespace nyxsdk_cm_infra
