@@ -160,6 +160,18 @@ std::FILE* OpenStream(const char* name, const char* mode)
     return stream;
 }
 
+std::FILE* OpenPrivateLog(const char* name)
+{
+    constexpr int kFlags = O_WRONLY | O_APPEND | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
+    const int descriptor = open(SystemName(name).c_str(), kFlags, 0600);
+    struct stat status;
+    if (descriptor >= 0 && fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode) &&
+        status.st_uid == geteuid())
+        return fdopen(descriptor, "a");
+    close(descriptor);
+    return nullptr;
+}
+
 bool GetStatus(const char* name, KFileStatus& status)
 {
     struct stat found;

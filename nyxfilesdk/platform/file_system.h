@@ -78,6 +78,9 @@ private:
 
 /// As fopen; null for a folder.
 std::FILE* OpenStream(const char* name, const char* mode);
+/// Opens a file of this user alone for appending, in a folder where others may have made a file or link of
+/// that name: then null.
+std::FILE* OpenPrivateLog(const char* name);
 
 struct KFileStatus
 {
