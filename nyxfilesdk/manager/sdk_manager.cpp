@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/start_up.h"
 #include "nyxfilesdk/base/time_value.h"
 #include "nyxfilesdk/manager/sdk_manager_impl.h"
+#include "nyxfilesdk/messages/user_notification.h"
 #include "nyxfilesdk/objects/string_symbol.h"
 #include "nyxfilesdk/scene/node.h"
 
@@ -65,7 +66,7 @@ void KNyxSdkManager::DestroyAll(KNyxClassKind kind, bool recursive)
         object->Destroy(recursive, false);
 }
 
-void KNyxSdkManager::Clear(const KArrayTemplate<kNyxClassId>* classesToSpare, bool /*deleteUserNotification*/)
+void KNyxSdkManager::Clear(const KArrayTemplate<kNyxClassId>* classesToSpare, bool deleteUserNotification)
 {
     std::vector<KNyxObject*>& system = mMember->mSystemObjects;
     std::vector<KNyxObject*>& spared = mMember->mSparedObjects;
@@ -95,6 +96,8 @@ void KNyxSdkManager::Clear(const KArrayTemplate<kNyxClassId>* classesToSpare, bo
     spared.clear();
     for (KNyxObject* object : system)
         RegisterObject(object);
+    if (deleteUserNotification)
+        KNyxUserNotification::Destroy(this);
 }
 
 KNyxPlug* KNyxSdkManager::CreateClass(const kNyxClassId& classId, const char* name, const char*, const char*)

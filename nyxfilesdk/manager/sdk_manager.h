@@ -11,9 +11,12 @@ namespace nyxsdk_cm_infra
 
 class KNyxCluster;
 class KNyxImageConverter;
+class KNyxLocalizationManager;
+class KNyxMessageEmitter;
 class KNyxNode;
 class KNyxSurfaceMaterial;
 class KNyxTexture;
+class KNyxUserNotification;
 struct KNyxSdkManagerImpl;
 
 /// The first object that a host makes and the last that it destroys. It makes all others and owns them until
@@ -112,6 +115,26 @@ public:
     static const KNyxDataType& GetNyxDataTypeFromName(const char* name);
     static int GetNyxDataTypeCount();
     static const KNyxDataType& GetNyxDataType(int index);
+
+    // Messages.
+
+    KNyxMessageEmitter& GetMessageEmitter();
+    /// Takes over the emitter, which takes over the listeners of the one before. Null stands for a new one.
+    bool SetMessageEmitter(KNyxMessageEmitter* emitter);
+    /// Null when there is none.
+    KNyxUserNotification* GetUserNotification() const;
+    /// The one before is not deleted; the one that is set at the end is deleted with the manager.
+    void SetUserNotification(KNyxUserNotification* notification);
+
+    // Translations of texts for users. The managers of localisations belong to the host.
+
+    void AddLocalization(KNyxLocalizationManager* localizations);
+    void RemoveLocalization(KNyxLocalizationManager* localizations);
+    /// False when any of the managers has no such locale, and when there is no manager at all.
+    bool SetLocale(const char* locale);
+    /// The text of that id; the default or, when that is null, the id itself when there is none. Valid until
+    /// the managers forget their locales.
+    const char* Localize(const char* id, const char* defaultText = nullptr) const;
 
     /// The name with this prefix in place of its own, which ends with the first "::". A name that is nothing
     /// but a prefix becomes empty.

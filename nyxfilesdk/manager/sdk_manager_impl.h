@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/messages/message.h"
 #include "nyxfilesdk/objects/class_id.h"
 #include "nyxfilesdk/objects/object_internal.h"
 
@@ -27,6 +28,11 @@ struct KNyxSdkManagerImpl
                                                                {{1}}, {{1}}, {{2}}, {{1}}};
     std::vector<KNyxObject*> mSystemObjects; // the manager's own: Clear spares them
     std::vector<KNyxObject*> mSparedObjects; // out of the lists while Clear runs
+
+    std::unique_ptr<KNyxMessageEmitter> mMessageEmitter; // made when it is first asked for
+    KNyxUserNotification* mUserNotification = nullptr;
+    std::vector<KNyxLocalizationManager*> mLocalizations;
+    KString mLocale = "eng";
     KError mError{kErrors, int(std::size(kErrors))};
 };
 

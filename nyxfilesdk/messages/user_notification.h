@@ -149,6 +149,13 @@ private:
         std::unordered_set<std::string_view> mKnownDetails;
     };
 
+    bool IsOutput(OutputSource source, int index) const;
+    /// What an index of a source stands for; a detail index of -1 means the entry with all its details.
+    std::vector<AESequence> GetItems(OutputSource source, int index);
+    bool SendEntry(const AccumulatorEntry* entry, bool extraDevicesOnly);
+    void ForgetEntries();
+    void CloseLog();
+
     KNyxSdkManager* mManager;
     KString mLogFileName;
     KString mDescription;
@@ -186,11 +193,13 @@ protected:
     virtual void BuildFilteredList(KNyxUserNotification& notification);
 
 private:
+    AccumulatorEntry* GetCurrent();
+
     int mPosition = -1;
     int mClassMask;
     bool mNoDetails;
     KNyxUserNotification::OutputSource mSource;
-    std::deque<AccumulatorEntry> mItems;
+    std::vector<AccumulatorEntry> mItems;
 };
 
 } // namespace nyxsdk_cm_infra

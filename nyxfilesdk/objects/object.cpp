@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/messages/message.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 
@@ -234,7 +235,17 @@ int KNyxObject::IncUpdateId(eNyxUpdateIdType type)
 
 const char* KNyxObject::Localize(const char* id, const char* defaultText) const
 {
+    if (const KNyxSdkManager* manager = GetNyxSdkManager())
+        return manager->Localize(id, defaultText);
     return defaultText ? defaultText : id;
+}
+
+void KNyxObject::EmitMessage(KNyxMessage* message) const
+{
+    if (KNyxSdkManager* manager = GetNyxSdkManager())
+        manager->GetMessageEmitter().LogMessage(message);
+    else if (message)
+        message->Destroy();
 }
 
 KString KNyxObject::GetUrl() const { return FindProperty("Url").Get<KString>(); }
