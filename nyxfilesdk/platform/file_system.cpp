@@ -97,6 +97,15 @@ bool KDiskFile::SetSize(int64_t size) { return ftruncate(mDescriptor, size) == 0
 bool KDiskFile::Sync() { return fsync(mDescriptor) == 0; }
 bool KDiskFile::Lock() { return flock(mDescriptor, LOCK_EX) == 0; }
 
+bool ReadFile(const char* name, std::string& content)
+{
+    KDiskFile file;
+    if (!file.Open(name, KDiskFile::eRead))
+        return false;
+    content.resize(size_t(std::max<int64_t>(file.GetSize(), 0)));
+    return file.Read(content.data(), content.size(), 0) == int64_t(content.size());
+}
+
 KReplacementFile::KReplacementFile(const char* name, bool isPrivate) : mName(SystemName(name))
 {
     // What a link points to is replaced, not the link.

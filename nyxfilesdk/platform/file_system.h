@@ -55,6 +55,9 @@ private:
     int mDescriptor = -1;
 };
 
+/// Reads all that a file holds. False when that fails.
+bool ReadFile(const char* name, std::string& content);
+
 /// New content for a file. It takes the place of the old one in one step when all of it is on the disk; until
 /// then, and for good when anything fails, the file stays as it was.
 class KReplacementFile

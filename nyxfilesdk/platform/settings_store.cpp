@@ -107,11 +107,8 @@ bool KSettingsStore::Read(KKeys& keys) const
     KFileStatus status;
     if (mFolder.empty() || !GetStatus(mFile.c_str(), status))
         return !mFolder.empty();
-    KDiskFile file;
-    if (!file.Open(mFile.c_str(), KDiskFile::eRead))
-        return false;
-    std::string text(size_t(std::max<int64_t>(file.GetSize(), 0)), 0);
-    if (file.Read(text.data(), text.size(), 0) != int64_t(text.size()) || !text.starts_with(kFirstLine))
+    std::string text;
+    if (!ReadFile(mFile.c_str(), text) || !text.starts_with(kFirstLine))
         return false;
 
     KValues* values = nullptr;
