@@ -179,11 +179,11 @@ public:
     enum ESplitObject : int { eSplitByNormal };
 
     /// Lists the corners of each control point: the first one keeps the point, the others are promised new
-    /// ones. The caller deletes the lists. Nothing happens without normals.
+    /// ones. The caller deletes the lists.
     void BuildSplitList(KSplitList& list, ESplitObject what) const;
     /// Gives each corner a control point of its own, in skins and shapes too. The normals, and the texture
     /// coordinates of the channel, are then mapped by control point; the coordinates are those of the diffuse
-    /// channel.
+    /// channel. Smoothing by edge is removed.
     void SplitPoints(ELayerElementType type = kDiffuse);
     /// The same by a list that the caller has changed.
     void SplitPointsForHardEdge(const KSplitList& list, ELayerElementType type = kDiffuse);

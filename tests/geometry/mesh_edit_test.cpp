@@ -310,3 +310,39 @@ TEST_F(MeshEditTest, FindsPointsAtTheSamePlace)
     EXPECT_TRUE(std::ranges::equal(list, expected));
     EXPECT_FALSE(mMesh->BuildMergeList(list, KNyxMesh::ESplitObject(1)));
 }
+
+TEST_F(MeshEditTest, WorksOnWhatDamagedFilesLeave)
+{
+    // Points that are missing, edges without a side, elements with too few or no values
+    mMesh->SetPolygons(std::array{0, 99, ~1, ~2, 3, 4, -100, 5, 6, 7, 8, ~1'000'000'000, 1, 2, 3});
+    mMesh->SetMeshEdgeCount(5);
+    for (int edge = 0; edge < 3; ++edge)
+        mMesh->SetMeshEdge(edge, std::array{-5, 3, 999}[edge]);
+    mMesh->GetLayer(0)->GetNormals()->GetDirectArray().SetCount(2);
+    mMesh->GetLayer(0)->GetUVs()->GetIndexArray().Clear();
+    auto* skin = KNyxSkin::Create(mManager, "");
+    skin->AddCluster(KNyxCluster::Create(mManager, ""));
+    for (int point : {-7, 1, 12345})
+        skin->GetCluster(0)->AddControlPointIndex(point, 1);
+    mMesh->AddDeformer(skin);
+    mMesh->AddShape(KNyxShape::Create(mManager, ""), "without points");
+
+    KNyxMesh* triangles = KNyxGeometryConverter(mManager).TriangulateMesh(mMesh);
+    EXPECT_TRUE(triangles->IsTriangleMesh());
+    mMesh->RemovePolygon(1);
+    KNyxMesh::KNyxComponentMap edges, polygons;
+    mMesh->ComputeComponentMaps(edges, polygons);
+    mMesh->SplitPoints();
+    KArrayTemplate<int> list;
+    mMesh->BuildMergeList(list, KNyxMesh::eSplitByNormal);
+    mMesh->MergePointsForPolygonVerteNormals(list);
+    EXPECT_EQ(mMesh->GetControlPointsCount(), 8);
+    for (int point : {7, 3, -4, 900}) // no list that BuildMergeList makes
+        list.Add(point);
+    list[1] = 2;
+    list[2] = 1;
+    mMesh->MergePointsForPolygonVerteNormals(list);
+    mMesh->BuildMeshEdgeArray();
+    mMesh->ComputeVertexNormals();
+    EXPECT_EQ(mMesh->GetNormals()->GetCount(), 8);
+}
