@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/api.h"
 
 #include <cstddef>
+#include <memory>
 
 namespace nyxsdk_cm_infra
 {
@@ -86,6 +87,14 @@ NYXSDK_API void* NyxSdkNew(size_t size);
 NYXSDK_API void* NyxSdkNewArray(size_t size);
 NYXSDK_API void NyxSdkDelete(void* block);
 NYXSDK_API void NyxSdkDeleteArray(void* block);
+
+struct KMemoryRelease
+{
+    void operator()(void* block) const { NyxSdkFree(block); }
+};
+/// Owns a block of the functions above; its elements need no destructor.
+template <class T>
+using KMemoryPtr = std::unique_ptr<T[], KMemoryRelease>;
 
 // Through the debug handlers where they are set, else through the plain ones.
 NYXSDK_API void* NyxSdkMalloc_Debug(size_t size, int blockType, const char* file, int line);

@@ -78,6 +78,9 @@ public:
 
     const char* GetCurrentTakeName() const { return mCurrentTakeName; }
 
+    /// Gives a video to each texture and to each node with a light that name a file and have none.
+    void ConnectVideos();
+
     KError& GetError() { return mError; }
     EError GetLastErrorID() const { return EError(mError.GetLastErrorID()); }
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <memory>
 #include <new>
 #include <utility>
 #include <vector>
@@ -24,7 +23,7 @@ public:
         char* memory = static_cast<char*>(NyxSdkMalloc(mRecordSize * count));
         if (!memory)
             throw std::bad_alloc();
-        mBlocks.push_back({KMemory(memory), memory, memory + mRecordSize * count});
+        mBlocks.push_back({KMemoryPtr<char>(memory), memory, memory + mRecordSize * count});
         mCapacity += count;
     }
 
@@ -41,14 +40,9 @@ public:
     }
 
 private:
-    struct KFree
-    {
-        void operator()(char* memory) const { NyxSdkFree(memory); }
-    };
-    using KMemory = std::unique_ptr<char, KFree>;
     struct KBlock
     {
-        KMemory memory;
+        KMemoryPtr<char> memory;
         char* free;
         char* end;
     };
