@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/number_text.h"
 #include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/fileio/config_file.h"
 
 #include <algorithm>
 #include <cmath>
@@ -79,8 +80,17 @@ BUILT_IN_DATA_TYPES(DECLARE)
 #define DEFINE(Class, name, Root) constinit KBuiltIn<Class> g##Class(name, &g##Root);
 BUILT_IN_DATA_TYPES(DEFINE)
 
-/// The decimals of numbers as text.
-constexpr int kDecimals = 2;
+/// The decimals of numbers as text, as the user configured them when the first number was written.
+int GetDecimals()
+{
+    static const int decimals = [] {
+        KConfigFile file("@Application.txt");
+        int count = 0;
+        ParseNumber(file.Get("NumericField", "Decimal", "2"), count);
+        return std::clamp(count, 0, 20);
+    }();
+    return decimals;
+}
 
 bool CopyText(char* buffer, int size, std::string_view text)
 {
@@ -213,11 +223,11 @@ bool KDataTypeOfDoubles::Get(char* buffer, int size, const void* value) const
 {
     auto* members = static_cast<const double*>(value);
     if (GetMemberCount() == 1)
-        return CopyText(buffer, size, KNumberText::Fixed(members[0], kDecimals));
+        return CopyText(buffer, size, KNumberText::Fixed(members[0], GetDecimals()));
     std::string text;
     for (int i = 0; i < GetMemberCount(); ++i) {
         text += i == 0 ? '{' : ',';
-        text += KNumberText::Fixed(members[i], kDecimals);
+        text += KNumberText::Fixed(members[i], GetDecimals());
     }
     return CopyText(buffer, size, text + '}');
 }

@@ -1,9 +1,14 @@
 #include "nyxfilesdk/base/system_info.h"
 
+#include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/base/registry.h"
+#include "nyxfilesdk/fileio/config_file.h"
+#include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/platform/process.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <vector>
 
 namespace nyxsdk_cm_infra
 {
@@ -14,9 +19,49 @@ bool gIsQuitting = false;
 bool gIsNew = false;
 bool gIsMerging = false;
 bool gIsToolTipEnabled = false; // as last read
+KString gProjectPath;
 
 constexpr char kToolTipKey[] = "Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Advanced";
 constexpr char kToolTipName[] = "ShowInfoTip";
+
+/// The numbers of the serial ports that the configuration lists, in their order.
+struct KListedPorts
+{
+    bool mIsRead = false;
+    bool mIsListed = false; // else the system is asked
+    std::vector<int> mNumbers;
+} gListedPorts;
+
+void ReadListedPorts()
+{
+    constexpr const char* kSection = "Serial Ports";
+    constexpr const char* kKey = "AvailablePorts";
+    KConfigFile file("@Application.txt");
+    file.GetOrSet(kSection, kKey, "Test", "Available option \"Test\" or list (ex: 1,3,4)");
+    const std::string_view list = file.Get(kSection, kKey, "Test");
+    gListedPorts.mIsRead = true;
+    gListedPorts.mIsListed = !EqualNoCase(list, "Test");
+    KTokenWalker numbers(list, ",");
+    for (std::string_view text; gListedPorts.mIsListed && numbers.Next(text);)
+        ParseNumber(text, gListedPorts.mNumbers.emplace_back());
+    std::ranges::sort(gListedPorts.mNumbers);
+}
+
+std::vector<int> GetSystemPorts()
+{
+    KRegistryImpl settings;
+    KStringList names;
+    settings.Connect(KRegistryRoot::eLocalMachine);
+    if (settings.OpenKey("HARDWARE\\DEVICEMAP\\SERIALCOMM"))
+        settings.ReadValueNames(names);
+    std::vector<int> numbers(size_t(names.GetCount()));
+    for (int i = 0; i < names.GetCount(); ++i) {
+        KString port; // "COM3"
+        if (settings.ReadString(names.GetStringAt(i), port) && port.GetLen() > 3)
+            ParseNumber(port.View().substr(3), numbers[size_t(i)]);
+    }
+    return numbers;
+}
 
 } // namespace
 
@@ -43,6 +88,22 @@ bool KLib_GetOSVersion(char* text, int size)
     platform::GetSystemVersion(major, minor);
     std::snprintf(text, size_t(size), "%d.%2d", major, minor);
     return true;
+}
+
+const char* KLib_GetProjectFilePath() { return gProjectPath; }
+void KLib_SetProjectFilePath(const char* path) { gProjectPath = KCleanPath(path).Left(1023); }
+
+int KLib_GetSerialDeviceCount()
+{
+    if (!gListedPorts.mIsRead)
+        ReadListedPorts();
+    return int(gListedPorts.mIsListed ? gListedPorts.mNumbers.size() : GetSystemPorts().size());
+}
+
+int KLib_GetSerialDevicePortNumber(int index)
+{
+    const std::vector<int> ports = gListedPorts.mIsListed ? gListedPorts.mNumbers : GetSystemPorts();
+    return index >= 0 && size_t(index) < ports.size() ? ports[size_t(index)] : -1;
 }
 
 int KLib_GetProcessorCount() { return platform::GetProcessorCount(); }

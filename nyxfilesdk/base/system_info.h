@@ -19,11 +19,21 @@ NYXSDK_API bool KLib_GetApplicationClearModel();
 NYXSDK_API bool KLib_GetApplicationLock();
 NYXSDK_API void KLib_SetApplicationLock(bool isLocked);
 
+/// Where the host keeps its project: a cleaned path of at most 1023 bytes, empty at first.
+NYXSDK_API const char* KLib_GetProjectFilePath();
+NYXSDK_API void KLib_SetProjectFilePath(const char* path);
+
 /// Cuts a name that the buffer is too small for. "?" when the system has none.
 NYXSDK_API bool KLib_GetComputerName(char* name, int size);
 /// Major and minor number; a minor one of one digit follows a blank: "6. 1".
 NYXSDK_API bool KLib_GetOSVersion(char* text, int size);
 NYXSDK_API int KLib_GetProcessorCount();
+
+// The serial ports: those that the system has or, when the configuration lists any, only those. The count
+// reads the configuration once.
+NYXSDK_API int KLib_GetSerialDeviceCount();
+/// -1 when there is no such port.
+NYXSDK_API int KLib_GetSerialDevicePortNumber(int index);
 
 /// False when the user never chose.
 NYXSDK_API bool KLib_GetToolTipsEnabled(bool& isEnabled);
