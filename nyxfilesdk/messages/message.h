@@ -38,6 +38,8 @@ public:
     bool Get(const KString& key, void*& data, int& size) const;
 
 protected:
+    friend class KNyxMessageSerializer;
+
     KNyxMessage() = default;
     explicit KNyxMessage(const char* className);
     virtual ~KNyxMessage() = default;
