@@ -4,6 +4,7 @@
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/geometry/skin.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/messages/user_notification.h"
 #include "nyxfilesdk/scene/node_data.h"
 #include "nyxfilesdk/scene/scene.h"
 
@@ -240,6 +241,25 @@ bool KNyxPose::IsValidBindPoseVerbose(KNyxNode* root, KNodes& missingAncestors, 
 {
     KNodes* const lists[] = {&missingAncestors, &missingDeformers, &missingDeformerAncestors, &wrongMatrices};
     return IsValidBindPoseCommon(root, lists, tolerance);
+}
+
+bool KNyxPose::IsValidBindPoseVerbose(KNyxNode* root, KNyxUserNotification* notification, double tolerance)
+{
+    if (!notification)
+        return IsValidBindPose(root, tolerance);
+    KNodes nodes[4];
+    if (IsValidBindPoseVerbose(root, nodes[0], nodes[1], nodes[2], nodes[3], tolerance))
+        return true;
+    if (!mIsBindPose)
+        notification->AddDetail(KNyxUserNotification::eBindPoseInvalid, GetName());
+    else if (!root)
+        notification->AddDetail(KNyxUserNotification::eBindPoseInvalidArgument);
+    for (int list = 0; list < 4; ++list) {
+        for (int i = 0; i < nodes[list].GetCount(); ++i)
+            notification->AddDetail(KNyxUserNotification::eBindPoseIncompleteParents + list,
+                                    KString(nodes[list][i]->GetName()) + " (" + GetName() + ")");
+    }
+    return false;
 }
 
 /// The lists are for the errors from eParentsMissing on. Without lists the first such error ends the check.

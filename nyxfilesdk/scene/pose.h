@@ -13,6 +13,7 @@ namespace nyxsdk_cm_infra
 
 class KNyxNode;
 class KNyxScene;
+class KNyxUserNotification;
 
 /// Where nodes stood at one moment: when they were bound to a skin, or at rest. A scene's poses are connected
 /// into it. Nodes leave their poses when they are destroyed.
@@ -78,6 +79,9 @@ public:
     /// Goes on to the end and adds the nodes at fault to the lists.
     bool IsValidBindPoseVerbose(KNyxNode* root, KNodes& missingAncestors, KNodes& missingDeformers,
                                 KNodes& missingDeformerAncestors, KNodes& wrongMatrices,
+                                double tolerance = 0.0001);
+    /// The same, but the notification gets the nodes. Without one it stops at the first fault.
+    bool IsValidBindPoseVerbose(KNyxNode* root, KNyxUserNotification* notification,
                                 double tolerance = 0.0001);
 
     /// The clone has no entries.

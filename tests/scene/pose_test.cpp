@@ -3,6 +3,7 @@
 #include "nyxfilesdk/geometry/cluster.h"
 #include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/geometry/skin.h"
+#include "nyxfilesdk/messages/user_notification.h"
 #include "nyxfilesdk/scene/pose.h"
 #include "nyxfilesdk/scene/scene.h"
 
@@ -150,6 +151,13 @@ TEST_F(Pose, IsCheckedAgainstTheSkinsOfItsNodes)
     ASSERT_EQ(lists[3].GetCount(), 1);
     EXPECT_EQ(lists[3][0], knee);
     EXPECT_EQ(check(mRoot), KNyxPose::eMatricesDiffer);
+    KNyxUserNotification* notification = KNyxUserNotification::Create(mManager, "", "");
+    EXPECT_FALSE(pose->IsValidBindPoseVerbose(mRoot, notification) ||
+                 pose->IsValidBindPoseVerbose(nullptr, notification));
+    ASSERT_EQ(notification->GetNbDetails(), 2);
+    EXPECT_STREQ(*notification->GetEntry(KNyxUserNotification::eBindPoseMismatchedMatrices)->GetDetail(0),
+                 "knee (pose)");
+    EXPECT_FALSE(notification->GetEntry(KNyxUserNotification::eBindPoseInvalidArgument)->IsMuted());
 
     pose->Remove(pose->Find(body));
     add(body);
