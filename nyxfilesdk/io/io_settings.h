@@ -5,8 +5,12 @@
 
 #include <map>
 
+struct _xmlNode;
+
 namespace nyxsdk_cm_infra
 {
+
+class EasyXmlWriter;
 
 /// The languages that the labels of options come in.
 enum NYXUILANGUAGE : int { eENU, eDEU, eFRA, eJPN, eKOR, eCHS, eUILanguageCount };
@@ -135,12 +139,15 @@ protected:
     void Construct(const KNyxObject* from) override;
 
 private:
-    KNyxProperty Complete(KNyxProperty property, eNyxPropertyFlags flags, bool visible, bool savable,
-                          bool enabled);
+    void AddPropInfo(const KNyxProperty& property);
+    void CopyOptions(const KNyxProperty& parent, const KNyxIOSettings& other,
+                     const KNyxProperty& otherParent);
+    void WriteOption(EasyXmlWriter& writer, const KNyxProperty& property);
+    void ReadOptions(_xmlNode* element, const KNyxProperty& parent);
+    void ReadLabel(_xmlNode* element, const KNyxProperty& property);
+    KNyxProperty FindOption(_xmlNode* root) const;
     template <class T>
-    T GetValue(const char* path, const T& defaultValue, const T& unreadable) const;
-    template <class T>
-    void SetValue(const char* path, const T& value);
+    T GetValue(const char* path, const T& defaultValue, const T& unreadable, ENyxType type) const;
 
     std::map<int, PropInfo> mPropInfos; // by the properties' ids
     NYXUILANGUAGE mUILanguage = eENU;

@@ -6,6 +6,7 @@
 #include <climits>
 #include <cstdlib>
 #include <cstring>
+#include <fstream>
 #include <string>
 
 #include <dirent.h>
@@ -277,6 +278,29 @@ KString MakeTemporaryFile(const char* folder, const char* prefix)
         return KString();
     close(descriptor);
     return KString(name);
+}
+
+KString GetDocumentsFolder()
+{
+    const char* home = std::getenv("HOME");
+    const char* configuration = std::getenv("XDG_CONFIG_HOME");
+    if (!home || !*home)
+        return KString();
+
+    // The user's folders stand in lines like this one: XDG_DOCUMENTS_DIR="$HOME/Documents"
+    std::ifstream folders(configuration && *configuration ? std::string(configuration) + "/user-dirs.dirs"
+                                                          : std::string(home) + "/.config/user-dirs.dirs");
+    constexpr std::string_view key = "XDG_DOCUMENTS_DIR=\"";
+    for (std::string line; std::getline(folders, line);) {
+        if (!line.starts_with(key))
+            continue;
+        std::string folder = line.substr(key.size(), line.rfind('"') - key.size());
+        if (folder.starts_with("$HOME"))
+            folder.replace(0, 5, home);
+        if (folder.starts_with('/'))
+            return KString(folder);
+    }
+    return KString(home) + "/Documents";
 }
 
 KString GetExecutablePath()

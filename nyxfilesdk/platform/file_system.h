@@ -129,6 +129,8 @@ bool SetCurrentFolder(const char* name);
 KString GetTemporaryFolder();
 /// Makes an empty file whose name begins with the prefix. Returns the whole name, empty on failure.
 KString MakeTemporaryFile(const char* folder, const char* prefix);
+/// Where this user keeps documents; empty when that is nowhere.
+KString GetDocumentsFolder();
 /// The program that runs.
 KString GetExecutablePath();
 /// Bytes that this process can still take: memory and swap, within its own limit.
