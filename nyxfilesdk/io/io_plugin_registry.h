@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/io/reader.h"
 #include "nyxfilesdk/io/writer.h"
 
@@ -36,31 +37,38 @@ public:
     KNyxWriter* CreateWriter(KNyxSdkManager& manager, KNyxExporter& exporter, int id) const;
 
     // The first entry with that text, whatever its case; -1 for none.
-    int FindReaderIDByExtension(const char* extension) const;
-    int FindWriterIDByExtension(const char* extension) const;
-    int FindReaderIDByDescription(const char* description) const;
-    int FindWriterIDByDescription(const char* description) const;
+    int FindReaderIDByExtension(const char* text) const { return Find(mReaders, &KReader::extension, text); }
+    int FindWriterIDByExtension(const char* text) const { return Find(mWriters, &KWriter::extension, text); }
+    int FindReaderIDByDescription(const char* text) const
+    {
+        return Find(mReaders, &KReader::description, text);
+    }
+    int FindWriterIDByDescription(const char* text) const
+    {
+        return Find(mWriters, &KWriter::description, text);
+    }
     /// Finds the reader by the extension of the name. Without one the id stays as it is.
     bool DetectFileFormat(const char* fileName, int& id) const;
 
     // The entries. Out of range the answer is false or null.
     int GetReaderFormatCount() const { return int(mReaders.size()); }
     int GetWriterFormatCount() const { return int(mWriters.size()); }
-    bool ReaderIsNYX(int id) const;
-    bool WriterIsNYX(int id) const;
+    bool ReaderIsNYX(int id) const { return Get(mReaders, id, &KReader::isNyx); }
+    bool WriterIsNYX(int id) const { return Get(mWriters, id, &KWriter::isNyx); }
     /// Whether the format came with the library.
-    bool ReaderIsGenuine(int id) const;
-    bool WriterIsGenuine(int id) const;
-    const char* GetReaderFormatDescription(int id) const;
-    const char* GetWriterFormatDescription(int id) const;
+    bool ReaderIsGenuine(int id) const { return Get(mReaders, id, &KReader::isGenuine); }
+    bool WriterIsGenuine(int id) const { return Get(mWriters, id, &KWriter::isGenuine); }
+    const char* GetReaderFormatDescription(int id) const { return Get(mReaders, id, &KReader::description); }
+    const char* GetWriterFormatDescription(int id) const { return Get(mWriters, id, &KWriter::description); }
     /// In lower case, without the dot.
-    const char* GetReaderFormatExtension(int id) const;
-    const char* GetWriterFormatExtension(int id) const;
+    const char* GetReaderFormatExtension(int id) const { return Get(mReaders, id, &KReader::extension); }
+    const char* GetWriterFormatExtension(int id) const { return Get(mWriters, id, &KWriter::extension); }
     /// Ends with null. Null for a format without a choice of versions.
-    const char* const* GetWritableVersions(int id) const;
+    const char* const* GetWritableVersions(int id) const { return Get(mWriters, id, &KWriter::versions); }
 
-    int GetNativeReaderFormat() const { return mNativeReaderFormat; }
-    int GetNativeWriterFormat() const { return mNativeWriterFormat; }
+    // The first entries of the native format.
+    int GetNativeReaderFormat() const { return 0; }
+    int GetNativeWriterFormat() const { return 0; }
 
     // Add the options of all formats. Those that are there are set to their defaults again, but for the
     // native formats'.
@@ -68,7 +76,7 @@ public:
     void FillIOSettingsForWritersRegistered(KNyxIOSettings& settings) const;
 
 private:
-    /// An entry of one side: T is KNyxReader or KNyxWriter.
+    /// An entry that T reads or writes.
     template <class T>
     struct KFormat
     {
@@ -81,15 +89,26 @@ private:
         bool isNyx;
         bool isGenuine;
     };
-    template <class T>
-    using KFormats = std::vector<KFormat<T>>;
+    using KReader = KFormat<KNyxReader>;
+    using KWriter = KFormat<KNyxWriter>;
 
-    void RegisterInternalIOPlugins();
+    template <class Format, class Field>
+    static Field Get(const std::vector<Format>& formats, int id, Field Format::*field)
+    {
+        return id >= 0 && id < int(formats.size()) ? formats[size_t(id)].*field : Field();
+    }
+    template <class Format>
+    static int Find(const std::vector<Format>& formats, const char* Format::*field, const char* text)
+    {
+        for (size_t id = 0; text && id < formats.size(); ++id) {
+            if (formats[id].*field && EqualNoCase(formats[id].*field, text))
+                return int(id);
+        }
+        return -1;
+    }
 
-    KFormats<KNyxReader> mReaders;
-    KFormats<KNyxWriter> mWriters;
-    int mNativeReaderFormat = -1;
-    int mNativeWriterFormat = -1;
+    std::vector<KReader> mReaders;
+    std::vector<KWriter> mWriters;
 };
 
 } // namespace nyxsdk_cm_infra

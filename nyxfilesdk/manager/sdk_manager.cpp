@@ -2,6 +2,9 @@
 
 #include "nyxfilesdk/base/start_up.h"
 #include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/io/io_options.h"
+#include "nyxfilesdk/io/io_plugin_registry.h"
+#include "nyxfilesdk/io/io_settings.h"
 #include "nyxfilesdk/manager/sdk_manager_impl.h"
 #include "nyxfilesdk/messages/user_notification.h"
 #include "nyxfilesdk/objects/string_symbol.h"
@@ -14,7 +17,7 @@ namespace
 {
 
 KNyxSdkManager* gDefaultManager = nullptr;
-int gManagerCount = 0;
+std::vector<KNyxSdkManager*> gManagers;
 
 } // namespace
 
@@ -29,7 +32,8 @@ bool KNyxSdkManager::SetMemoryAllocator(const KNyxMemoryAllocator* allocator)
 
 KNyxSdkManager::KNyxSdkManager() : mMember(std::make_unique<KNyxSdkManagerImpl>())
 {
-    if (gManagerCount++ == 0) {
+    gManagers.push_back(this);
+    if (gManagers.size() == 1) {
         gDefaultManager = this;
         KBaseLib_Init();
         KNyxStringSymbol::AllocateGlobalStringSymbolMap();
@@ -37,27 +41,58 @@ KNyxSdkManager::KNyxSdkManager() : mMember(std::make_unique<KNyxSdkManagerImpl>(
         KNyxTypesInit(this);
     }
     KTime_GetGlobalTimeModeObject();
+    mMember->mIOPluginRegistry = std::make_unique<KNyxIOPluginRegistry>();
+    if (!KNyxIOSettings::IsIOSettingsAllocated()) {
+        KNyxIOSettings::AllocateIOSettings(*this);
+        KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+        FillCommonIOSettings(settings, true);
+        FillCommonIOSettings(settings, false);
+        FillIOSettingsForReadersRegistered(settings);
+        FillIOSettingsForWritersRegistered(settings);
+    }
 
     // Whatever the manager made for itself so far stays when its objects are cleared.
-    for (KNyxObject* object : mMember->GetList(KNyxClassKind::eObject)) {
-        KNyxObjectInternal::Of(*object).mIsKept = true;
-        mMember->mSystemObjects.push_back(object);
-    }
+    for (KNyxObject* object : mMember->GetList(KNyxClassKind::eObject))
+        AddSystemObject(object);
 }
 
 KNyxSdkManager::~KNyxSdkManager()
 {
     if (gDefaultManager == this)
         gDefaultManager = nullptr;
+    std::erase(gManagers, this);
+    LetGoOfIOSettings();
     mMember->mSystemObjects.clear();
     Clear(nullptr, true);
 
-    if (--gManagerCount == 0) {
+    if (gManagers.empty()) {
         KNyxTypesRelease(this);
         ClassRelease();
         KNyxStringSymbol::FreeGlobalStringSymbolMap();
         KBaseLib_Terminate();
     }
+}
+
+void KNyxSdkManager::AddSystemObject(KNyxObject* object)
+{
+    KNyxObjectInternal::Of(*object).mIsKept = true;
+    mMember->mSystemObjects.push_back(object);
+}
+
+void KNyxSdkManager::LetGoOfIOSettings()
+{
+    if (gManagers.empty())
+        KNyxIOSettings::FreeIOSettings();
+    if (!KNyxIOSettings::IsIOSettingsAllocated())
+        return;
+    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    if (settings.GetNyxSdkManager() != this)
+        return;
+    ForgetObject(&settings);
+    KNyxSdkManager* next = gManagers.front();
+    KNyxObjectInternal::Of(settings).mManager = next;
+    next->RegisterObject(&settings);
+    next->AddSystemObject(&settings);
 }
 
 void KNyxSdkManager::DestroyAll(KNyxClassKind kind, bool recursive)
@@ -205,6 +240,33 @@ KString KNyxSdkManager::PrefixName(const char* prefix, const char* name)
 {
     KString rest = KNyxObject::StripPrefix(name);
     return rest.IsEmpty() ? rest : KString(prefix) + rest;
+}
+
+KNyxIOPluginRegistry* KNyxSdkManager::GetIOPluginRegistry() const { return mMember->mIOPluginRegistry.get(); }
+
+void KNyxSdkManager::FillCommonIOSettings(KNyxIOSettings& settings, bool isImport)
+{
+    AddCommonOptions(settings, isImport);
+}
+
+void KNyxSdkManager::FillIOSettingsForReadersRegistered(KNyxIOSettings& settings)
+{
+    mMember->mIOPluginRegistry->FillIOSettingsForReadersRegistered(settings);
+}
+
+void KNyxSdkManager::FillIOSettingsForWritersRegistered(KNyxIOSettings& settings)
+{
+    mMember->mIOPluginRegistry->FillIOSettingsForWritersRegistered(settings);
+}
+
+void KNyxSdkManager::Fill_Motion_Base_ReaderIOSettings(KNyxIOSettings& settings)
+{
+    AddMotionOptions(settings, true);
+}
+
+void KNyxSdkManager::Fill_Motion_Base_WriterIOSettings(KNyxIOSettings& settings)
+{
+    AddMotionOptions(settings, false);
 }
 
 KError& KNyxSdkManager::GetError() { return mMember->mError; }

@@ -10,6 +10,8 @@ namespace nyxsdk_cm_infra
 {
 
 class KNyxCluster;
+class KNyxIOPluginRegistry;
+class KNyxIOSettings;
 class KNyxImageConverter;
 class KNyxLocalizationManager;
 class KNyxMessageEmitter;
@@ -140,6 +142,19 @@ public:
     /// but a prefix becomes empty.
     static KString PrefixName(const char* prefix, const char* name);
 
+    // Import and export
+
+    /// The file formats that this manager knows.
+    KNyxIOPluginRegistry* GetIOPluginRegistry() const;
+    // These add options to settings of a host's own; the shared ones have them already. First comes what all
+    // formats share, then the options of each format that is registered.
+    void FillCommonIOSettings(KNyxIOSettings& settings, bool isImport);
+    void FillIOSettingsForReadersRegistered(KNyxIOSettings& settings);
+    void FillIOSettingsForWritersRegistered(KNyxIOSettings& settings);
+    // Options that motion formats share; a host's format may want them.
+    void Fill_Motion_Base_ReaderIOSettings(KNyxIOSettings& settings);
+    void Fill_Motion_Base_WriterIOSettings(KNyxIOSettings& settings);
+
     KError& GetError();
     EError GetLastErrorID() const;
     const char* GetLastErrorString() const;
@@ -180,6 +195,10 @@ private:
     void ForgetObject(KNyxObject* object);
     /// Destroys the objects of a kind, the first one first.
     void DestroyAll(KNyxClassKind kind, bool recursive);
+    /// Keeps the object through every Clear.
+    void AddSystemObject(KNyxObject* object);
+    /// Hands the settings that all managers share on to another one, or ends them with the last.
+    void LetGoOfIOSettings();
     int GetObjectCount(KNyxClassKind kind) const;
     KNyxObject* GetObject(KNyxClassKind kind, int index) const;
 

@@ -5,12 +5,15 @@
 #include "nyxfilesdk/objects/object_internal.h"
 
 #include <map>
+#include <memory>
 #include <string_view>
 #include <utility>
 #include <vector>
 
 namespace nyxsdk_cm_infra
 {
+
+class KNyxIOPluginRegistry;
 
 /// Classes by their type and subtype in files.
 using KNyxFileTypeIndex = std::map<std::pair<std::string_view, std::string_view>, kNyxClassId>;
@@ -29,6 +32,7 @@ struct KNyxSdkManagerImpl
     std::vector<KNyxObject*> mSystemObjects; // the manager's own: Clear spares them
     std::vector<KNyxObject*> mSparedObjects; // out of the lists while Clear runs
 
+    std::unique_ptr<KNyxIOPluginRegistry> mIOPluginRegistry;
     std::unique_ptr<KNyxMessageEmitter> mMessageEmitter; // made when it is first asked for
     KNyxUserNotification* mUserNotification = nullptr;
     std::vector<KNyxLocalizationManager*> mLocalizations;
