@@ -5,27 +5,35 @@
 namespace nyxsdk_cm_infra
 {
 
-KNyxLimits::KNyxLimits(KQZTransform* transform)
-    : mOwnTransform(transform ? nullptr : std::make_unique<KQZTransform>()),
-      mTransform(transform ? transform : mOwnTransform.get())
-{}
+KNyxLimits::KNyxLimits(const KNyxLimits& other)
+    : mTransform(nullptr), mLimitedProperty(other.mLimitedProperty)
+{
+    *this = other;
+}
 
 KNyxLimits& KNyxLimits::operator=(const KNyxLimits& other)
 {
-    *mTransform = *other.mTransform;
-    RaiseEditStamp();
+    const KQZTransform* transform = other.GetTransform();
+    if (mTransform) {
+        *mTransform = transform ? *transform : KQZTransform();
+        RaiseEditStamp();
+    } else if (transform != mOwnTransform.get()) {
+        mOwnTransform = transform ? std::make_unique<KQZTransform>(*transform) : nullptr;
+    }
     return *this;
 }
 
-KQZLimit* KNyxLimits::Find() const
+const KQZLimit* KNyxLimits::Find() const
 {
+    static const KQZTransform unchanged;
+    const KQZTransform& transform = GetTransform() ? *GetTransform() : unchanged;
     switch (mLimitedProperty) {
     case eTranslation:
-        return &mTransform->GetTranslationLimit();
+        return &transform.GetTranslationLimit();
     case eRotation:
-        return &mTransform->GetRotationLimit();
+        return &transform.GetRotationLimit();
     case eScaling:
-        return &mTransform->GetScalingLimit();
+        return &transform.GetScalingLimit();
     }
     return nullptr;
 }
@@ -33,8 +41,10 @@ KQZLimit* KNyxLimits::Find() const
 template <class Change>
 void KNyxLimits::Edit(Change change)
 {
-    if (KQZLimit* limit = Find()) {
-        change(*limit);
+    if (!GetTransform())
+        mOwnTransform = std::make_unique<KQZTransform>();
+    if (const KQZLimit* limit = Find()) {
+        change(const_cast<KQZLimit&>(*limit));
         RaiseEditStamp();
     }
 }

@@ -17,7 +17,9 @@ public:
     enum ELimitedProperty : int { eTranslation, eRotation, eScaling };
 
     /// For null the limits get a transform of their own.
-    explicit KNyxLimits(KQZTransform* transform = nullptr);
+    explicit KNyxLimits(KQZTransform* transform = nullptr) : mTransform(transform) {}
+    /// The copy has a transform of its own.
+    KNyxLimits(const KNyxLimits& other);
     virtual ~KNyxLimits() = default;
     /// Copies the other's whole transform.
     KNyxLimits& operator=(const KNyxLimits& other);
@@ -41,12 +43,13 @@ public:
 private:
     friend class KNyxNodeLimits;
 
-    KQZLimit* Find() const;
+    const KQZTransform* GetTransform() const { return mTransform ? mTransform : mOwnTransform.get(); }
+    const KQZLimit* Find() const;
     template <class Change>
     void Edit(Change change);
 
-    std::unique_ptr<KQZTransform> mOwnTransform;
-    KQZTransform* mTransform;
+    KQZTransform* mTransform;                    // of a node; null for limits with one of their own
+    std::unique_ptr<KQZTransform> mOwnTransform; // made by the first change
     ELimitedProperty mLimitedProperty = eTranslation;
 };
 
@@ -56,6 +59,7 @@ class NYXSDK_API KNyxNodeLimits
 public:
     /// Begins with all limits and all bounds switched off.
     KNyxNodeLimits(KNyxNode* node, KQZTransform* transform);
+    KNyxNodeLimits(const KNyxNodeLimits&) = delete;
     /// Copies the other node's whole transform.
     KNyxNodeLimits& operator=(const KNyxNodeLimits& other);
 

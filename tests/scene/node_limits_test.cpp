@@ -46,3 +46,20 @@ TEST(NodeLimits, OfAnUnknownKindAreNone)
     EXPECT_EQ(limits.GetLimitMin(), KNyxVector4(0, 0, 0));
     EXPECT_FALSE(limits.GetLimitSomethingActive());
 }
+
+TEST(NodeLimits, CopiesStandAlone)
+{
+    KQZTransform transform;
+    KNyxNodeLimits node(nullptr, &transform);
+    node.mRotationLimits.SetLimitMax({1, 2, 3});
+    KNyxLimits copy = node.mRotationLimits;
+    KNyxLimits other = copy;
+    node.mRotationLimits.SetLimitMax({0, 0, 0});
+    other.SetLimitMax({7, 8, 9});
+    EXPECT_EQ(copy.GetLimitMax(), KNyxVector4(1, 2, 3));
+
+    // Limits that were never set are copied as well.
+    copy = KNyxLimits();
+    node.mRotationLimits = KNyxLimits();
+    EXPECT_EQ(copy.GetLimitMax(), KNyxVector4(0, 0, 0));
+}
