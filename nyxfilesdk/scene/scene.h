@@ -12,6 +12,9 @@
 namespace nyxsdk_cm_infra
 {
 
+class KNyxCharacter;
+class KNyxCharacterPose;
+class KNyxControlSetPlug;
 class KNyxGenericNode;
 class KNyxGeometry;
 class KNyxGlobalSettings;
@@ -78,6 +81,23 @@ public:
     bool AddPose(KNyxPose* pose);
     bool RemovePose(KNyxPose* pose);
     bool RemovePose(int index);
+
+    // These are made in the scene. Create returns the index.
+
+    int GetCharacterCount() const;
+    KNyxCharacter* GetCharacter(int index) const;
+    int CreateCharacter(const char* name);
+    void DestroyCharacter(int index);
+
+    int GetControlSetPlugCount() const;
+    KNyxControlSetPlug* GetControlSetPlug(int index) const;
+    int CreateControlSetPlug(const char* name);
+    void DestroyControlSetPlug(int index);
+
+    int GetCharacterPoseCount() const;
+    KNyxCharacterPose* GetCharacterPose(int index) const;
+    int CreateCharacterPose(const char* name);
+    void DestroyCharacterPose(int index);
 
     /// Everything that takes can animate.
     using KNyxDocument::GetTakeNodeContainer;
