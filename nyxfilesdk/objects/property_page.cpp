@@ -764,14 +764,18 @@ bool KNyxPropertyPage::GetConnect(ENyxConnectionEnd end, int id, int index, KNyx
     return other;
 }
 
-int KNyxPropertyPage::GetNextConnected(int id) const
+template <class Part>
+int KNyxPropertyPage::FindNextOwn(int id, const Part* part) const
 {
     for (size_t slot = FindSlot(id + 1); slot < mSlots.size(); ++slot) {
-        if (mSlots[slot].entry.Get(kConnect))
+        if (mSlots[slot].entry.Get(part))
             return mSlots[slot].id;
     }
     return -1;
 }
+
+int KNyxPropertyPage::GetNextWithOwnValue(int id) const { return FindNextOwn(id, kValue); }
+int KNyxPropertyPage::GetNextConnected(int id) const { return FindNextOwn(id, kConnect); }
 
 void KNyxPropertyPage::ClearConnectCache(int id)
 {

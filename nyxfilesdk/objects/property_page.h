@@ -138,6 +138,9 @@ public:
     /// The value that the last page holds, normally that of the class.
     bool GetDefaultValue(int id, void* value, ENyxType type) const;
 
+    /// The id of the next property whose value the page itself holds; -1 for none.
+    int GetNextWithOwnValue(int id) const;
+
     eNyxPropertyFlags GetFlags(int id) const;
     /// With the check, flags that the property would inherit anyway are inherited.
     bool ModifyFlags(int id, eNyxPropertyFlags flags, bool value, bool check);
@@ -213,6 +216,9 @@ private:
 
     template <class Test>
     int FindNextId(int id, Test test) const;
+    /// The next property of which the page itself has such a part.
+    template <class Part>
+    int FindNextOwn(int id, const Part* part) const;
     int FindChild(int parentId, std::string_view name) const;
     int FindOwnChild(int parentId, const char* symbol) const;
     bool InheritsValue(int id, const KNyxPropertyValue& current, const void* value, ENyxType type) const;

@@ -1,0 +1,360 @@
+#include "nyxfilesdk/nyxioplugins/native/property_values.h"
+
+#include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/objects/date_time.h"
+#include "nyxfilesdk/objects/uri.h"
+
+#include <cmath>
+#include <optional>
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+constexpr unsigned kSavedObjectFlags = 0xFFFFF;
+
+/// The flags that files keep, in the order of their letters.
+struct KFlagLetter
+{
+    eNyxPropertyFlags flag;
+    char letter;
+};
+constexpr KFlagLetter kFlagLetters[] = {
+    {eFlagAnimatable, 'A'}, {eFlagAnimated, '+'}, {eFlagUserDefined, 'U'},
+    {eFlagBit13, 'P'},      {eFlagBit14, 'L'},
+};
+
+// One value of each type: Write adds it to the open record, Read takes it from there. Read is false when the
+// property is to keep what it has.
+
+template <class T>
+void Write(KRecordWriter& out, const T& value)
+{
+    out.Add(value);
+}
+template <class T>
+bool Read(KRecordReader& in, T& value)
+{
+    in.Next(value);
+    return true;
+}
+
+void Write(KRecordWriter&, KNyxReferenceValue) {}
+bool Read(KRecordReader&, KNyxReferenceValue&) { return false; }
+
+void Write(KRecordWriter& out, nyxHalfFloat value) { out.Add(value.value()); }
+bool Read(KRecordReader& in, nyxHalfFloat& value)
+{
+    value = in.Next<float>();
+    return true;
+}
+
+using KMatrixValue = nyxVectorTemplate4<nyxVectorTemplate4<double>>;
+void Write(KRecordWriter& out, const KMatrixValue& value)
+{
+    for (int row = 0; row < 4; ++row)
+        out.Add(value[row]);
+}
+bool Read(KRecordReader& in, KMatrixValue& value)
+{
+    for (int row = 0; row < 4; ++row)
+        in.Next(value[row]);
+    return true;
+}
+
+void Write(KRecordWriter& out, const nyxBlob& value)
+{
+    std::span<const char> rest(static_cast<const char*>(value.Access()), size_t(value.Size()));
+    out.AddBytes(value.Size(), [&](int maximum) {
+        std::span<const char> bytes = rest.first(std::min(rest.size(), size_t(maximum)));
+        rest = rest.subspan(bytes.size());
+        return bytes;
+    });
+}
+bool Read(KRecordReader& in, nyxBlob& value)
+{
+    std::vector<char> bytes; // grows with what the file really has
+    bool isComplete = in.NextBytes([&](std::span<const char> piece) {
+        bytes.insert(bytes.end(), piece.begin(), piece.end());
+        return true;
+    });
+    value = nyxBlob(bytes.data(), int(bytes.size()));
+    return isComplete;
+}
+
+void Write(KRecordWriter& out, const nyxDistance& value)
+{
+    out.Add(float(value.value()));
+    out.Add(value.unitName());
+}
+bool Read(KRecordReader& in, nyxDistance& value)
+{
+    const float length = in.Next<float>();
+    value = nyxDistance(length, in.Next<KString>());
+    return true;
+}
+
+void Write(KRecordWriter& out, const nyxDateTime& value) { out.Add(value.toString()); }
+bool Read(KRecordReader& in, nyxDateTime& value) { return value.fromString(in.Next<KString>()); }
+
+void Write(KRecordWriter& out, const nyxURI& value)
+{
+    out.Add(KString(value.GetNumberOfURIs()));
+    for (const KString& uri : value.GetURIs())
+        out.Add(uri);
+}
+/// The first text is the count, or a single file name: "2nd.tif" is one.
+bool Read(KRecordReader& in, nyxURI& value)
+{
+    const KString first = in.Next<KString>();
+    long long count = 0;
+    const bool isCount = ParseNumber(first, count) == first.GetLen() && count >= 0 &&
+                         count <= in.GetFile().FieldReadGetRemain();
+    if (!isCount)
+        value.SetByFileName(first);
+    for (; isCount && count > 0; --count)
+        value.AddURI(in.Next<KString>());
+    return true;
+}
+
+template <class Item>
+void Write(KRecordWriter& out, const KNyxValueList<Item>& value)
+{
+    using Stored = std::conditional_t<std::is_same_v<Item, double>, float, const Item&>;
+    out.Add(unsigned(value.Size()));
+    for (const Item& item : value)
+        out.Add(Stored(item));
+}
+template <class Item>
+bool Read(KRecordReader& in, KNyxValueList<Item>& value)
+{
+    using Stored = std::conditional_t<std::is_same_v<Item, double>, float, Item>;
+    const unsigned count = in.Next<unsigned>();
+    for (unsigned i = 0; i < count && in.GetFile().FieldReadGetRemain() > 0; ++i)
+        value.Add(in.Next<Stored>());
+    return true;
+}
+
+// Limits stand behind the value, in its own type.
+
+template <class T>
+concept KHasLimits = std::is_arithmetic_v<T> && !std::is_same_v<T, bool> && !std::is_same_v<T, float>;
+
+/// Animated values of a host's own always come with limits. Limits are only kept, never enforced.
+void EnsureLimits(KNyxProperty& property)
+{
+    const bool isLimited = (property.HasMinLimit() && property.GetMinLimit() != -HUGE_VAL) ||
+                           (property.HasMaxLimit() && property.GetMaxLimit() != HUGE_VAL);
+    if (!isLimited)
+        property.SetLimits(property.Get<double>(), property.Get<double>());
+}
+
+template <class T>
+void WriteLimits(KRecordWriter& out, KNyxProperty& property)
+{
+    EnsureLimits(property);
+    T limits[2] = {};
+    property.GetPropertyHandle().GetMin(&limits[0], GetValueType<T>());
+    property.GetPropertyHandle().GetMax(&limits[1], GetValueType<T>());
+    out.Add(limits[0]);
+    out.Add(limits[1]);
+}
+
+template <class T>
+void ReadLimits(KRecordReader& in, KNyxProperty& property)
+{
+    if (in.GetFile().FieldReadGetRemain() < 2)
+        return;
+    KNyxPropertyHandle handle = property.GetPropertyHandle();
+    T limit = in.Next<T>();
+    handle.SetMin(&limit, GetValueType<T>());
+    limit = in.Next<T>();
+    handle.SetMax(&limit, GetValueType<T>());
+}
+
+/// The items of an enumeration, joined by "~".
+void WriteItems(KRecordWriter& out, const KNyxProperty& property)
+{
+    KString items;
+    for (int i = 0; i < property.GetEnumCount(); ++i) {
+        if (i > 0)
+            items += '~';
+        items += property.GetEnumValue(i);
+    }
+    out.Add(items);
+}
+
+void ReadItems(KRecordReader& in, KNyxProperty& property)
+{
+    const KString items = in.Next<KString>();
+    KTokenWalker walker(items, "~");
+    for (std::string_view item; walker.Next(item);)
+        property.AddEnumValue(KString(item));
+}
+
+bool HasItems(ENyxType type) { return type == eEnum || type == eIntegerList; }
+
+void WriteValue(KRecordWriter& out, KNyxProperty& property)
+{
+    const ENyxType type = property.GetPropertyHandle().GetType();
+    WithValueType(type, [&]<class T>(std::type_identity<T>) {
+        Write(out, property.Get<T>());
+        if (!property.GetFlag(eFlagUserDefined))
+            return;
+        // A half float's limits are doubles.
+        using Limit = std::conditional_t<std::is_same_v<T, nyxHalfFloat>, double, T>;
+        if (HasItems(type))
+            WriteItems(out, property);
+        else if constexpr (KHasLimits<Limit>) {
+            if (property.GetFlag(eFlagAnimatable))
+                WriteLimits<Limit>(out, property);
+        }
+    });
+}
+
+void ReadValue(KRecordReader& in, KNyxProperty& property)
+{
+    const ENyxType type = property.GetPropertyHandle().GetType();
+    WithValueType(type, [&]<class T>(std::type_identity<T>) {
+        T value{};
+        const bool isGiven = Read(in, value);
+        using Limit = std::conditional_t<std::is_same_v<T, nyxHalfFloat>, double, T>;
+        if (property.GetFlag(eFlagUserDefined)) {
+            if (HasItems(type))
+                ReadItems(in, property);
+            else if constexpr (KHasLimits<Limit>)
+                ReadLimits<Limit>(in, property);
+        }
+        // An enumeration takes a value only when it has its item.
+        if constexpr (!std::is_same_v<T, KNyxReferenceValue>) {
+            if (isGiven)
+                property.Set(value);
+        }
+    });
+}
+
+/// The type's own name, or the one that the format has for such values.
+const KNyxDataType& FindDataType(const KString& name, const KString& formatName)
+{
+    const KNyxDataType& type = KNyxSdkManager::GetNyxDataTypeFromName(name.IsEmpty() ? formatName : name);
+    return type.Valid() ? type : FormatPropertyTypeToNyxDataType(formatName);
+}
+
+/// Creates a property under the one that the first part of its name tells.
+KNyxProperty CreateProperty(KNyxObject& object, const KString& name, const KNyxDataType& type)
+{
+    const int separator = name.ReverseFind(*KNyxProperty::sHierarchicalSeparator);
+    if (separator < 0)
+        return KNyxProperty::Create(&object, name, type);
+    KNyxProperty parent = object.FindPropertyHierarchical(name.Left(size_t(separator)));
+    return parent.IsValid() ? KNyxProperty::Create(parent, name.Mid(size_t(separator) + 1), type) : parent;
+}
+
+void ReadProperty(KRecordReader& in, KNyxObject& object)
+{
+    const KString name = in.Next<KString>();
+    const KString formatName = in.Next<KString>();
+    const KString typeName = in.Next<KString>();
+    const KString letters = in.Next<KString>();
+    const KNyxDataType& type = FindDataType(typeName, formatName);
+    if (!type.Valid())
+        return;
+    KNyxProperty property = object.FindPropertyHierarchical(name);
+    if (!property.IsValid())
+        property = CreateProperty(object, name, type);
+    if (!property.IsValid())
+        return;
+
+    for (auto [flag, letter] : kFlagLetters) {
+        const bool isSet = letters.Find(letter) >= 0;
+        if (property.GetFlag(flag) != isSet)
+            property.ModifyFlag(flag, isSet);
+    }
+    if (!(type == DTAction))
+        ReadValue(in, property);
+}
+
+} // namespace
+
+void WriteProperties(KRecordWriter& out, KNyxObject& object)
+{
+    KNyxPropertyPage& page = *object.GetPropertyHandle().GetPage();
+    const KNyxObject* original = out.GetOriginal(object);
+    const bool hasTemplate = out.HasTemplate(object);
+    // Everything else is then equal to the original's or to the template's.
+    const bool onlyOwnValues = original || (hasTemplate && !object.GetReferenceTo());
+    auto getNext = [&](int id) {
+        return onlyOwnValues ? page.GetNextWithOwnValue(id) : page.GetNextDescendent(0, id);
+    };
+
+    std::optional<KRecordScope> block;
+    for (int id = getNext(0); id != -1; id = getNext(id)) {
+        const KNyxProperty property(KNyxPropertyHandle(&page, id));
+        if (original) {
+            const KNyxProperty model(KNyxPropertyHandle(original->GetPropertyHandle().GetPage(), id));
+            if (model.IsValid() && property.CompareValue(model))
+                continue;
+        }
+        if (hasTemplate && KNyxProperty::HasDefaultValue(property))
+            continue;
+        if (!block) {
+            out.GetFile().FieldWriteBegin("Properties70");
+            out.GetFile().FieldWriteBlockBegin();
+            block.emplace(out.GetFile(), false, KRecordScope::eRecordWithBlock);
+        }
+        WriteProperty(out, property);
+    }
+}
+
+void WriteProperty(KRecordWriter& out, KNyxProperty property)
+{
+    const eNyxPropertyFlags flags = property.GetPropertyHandle().GetFlags();
+    if (!property.IsValid() || flags & eFlagNotSaved)
+        return;
+    const KNyxDataType type = property.GetPropertyDataType();
+    const char* ownName = type.GetName();
+    const char* formatName = flags & eFlagAnimatable ? ownName : NyxDataTypeToFormatPropertyType(type);
+    KString letters;
+    for (auto [flag, letter] : kFlagLetters) {
+        const bool isMeant = flag != eFlagAnimated || flags & eFlagAnimatable;
+        if (flags & flag && isMeant)
+            letters += letter;
+    }
+
+    out.GetFile().FieldWriteBegin("P");
+    out.Add(property.GetHierarchicalName());
+    out.Add(formatName);
+    out.Add(EqualNoCase(ownName, formatName) ? "" : ownName);
+    out.Add(letters);
+    WriteValue(out, property);
+    out.GetFile().FieldWriteEnd();
+}
+
+void WriteObjectFlags(KRecordWriter& out, const KNyxObject& object)
+{
+    const unsigned flags = object.GetObjectFlags() & kSavedObjectFlags;
+    // An object without flags must not take those of the one that it was made from.
+    const KNyxObject* original = object.GetReferenceTo();
+    if (flags || (original && original->GetObjectFlags() & kSavedObjectFlags))
+        out.Put("ObjectFlags", int(flags));
+}
+
+void ReadProperties(KRecordReader& in, KNyxObject& object)
+{
+    if (auto block = in.OpenBlock("Properties70")) {
+        while (auto record = in.Open("P"))
+            ReadProperty(in, object);
+    }
+}
+
+void ReadObjectFlags(KRecordReader& in, KNyxObject& object)
+{
+    unsigned flags = 0;
+    if (in.Get("ObjectFlags", flags))
+        object.SetObjectFlags((object.GetObjectFlags() & ~kSavedObjectFlags) | flags);
+}
+
+} // namespace nyxsdk_cm_infra

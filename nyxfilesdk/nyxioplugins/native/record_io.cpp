@@ -1,0 +1,166 @@
+#include "nyxfilesdk/nyxioplugins/native/record_io.h"
+
+#include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/scene.h"
+
+#include <algorithm>
+
+namespace nyxsdk_cm_infra
+{
+
+KRecordScope::~KRecordScope()
+{
+    const bool hasBlock = mPart & eBlock;
+    const bool hasRecord = mPart & eRecord;
+    if (hasBlock)
+        mIsReading ? mFile.FieldReadBlockEnd() : mFile.FieldWriteBlockEnd();
+    if (hasRecord)
+        mIsReading ? mFile.FieldReadEnd() : mFile.FieldWriteEnd();
+}
+
+// Writing
+
+KRecordWriter::KRecordWriter(KNyx& file, KNyxDocument& document, KError& error)
+    : mFile(file), mDocument(document), mScene(KNyxCast<KNyxScene>(&document)),
+      mRootNode(mScene ? mScene->GetRootNode() : nullptr), mError(error)
+{}
+
+void KRecordWriter::Add(KTime value) { mFile.FieldWriteT(value); }
+
+void KRecordWriter::PutHeadline(const char* text)
+{
+    mFile.WriteComments("");
+    mFile.WriteComments(KString(" ") + text);
+    mFile.WriteComments(KString('-', 66));
+    mFile.WriteComments("");
+}
+
+void KRecordWriter::AddBytes(int size, const KByteSource& source)
+{
+    Add(size);
+    mFile.FieldWriteBlockBegin();
+    if (size > 0) {
+        mFile.FieldWriteBegin("BinaryData");
+        const int maximum = mFile.GetFieldRMaxChunkSize();
+        for (std::span<const char> bytes = source(maximum); !bytes.empty(); bytes = source(maximum))
+            mFile.FieldWriteR(bytes.data(), int(bytes.size()));
+        mFile.FieldWriteEnd();
+    }
+    mFile.FieldWriteBlockEnd();
+}
+
+/// The address, which no two living objects share.
+long long KRecordWriter::GetId(const KNyxObject* object) const
+{
+    return object == mRootNode ? 0 : (long long)(reinterpret_cast<intptr_t>(object));
+}
+
+const KString* KRecordWriter::FindOriginalName(const KNyxObject* original) const
+{
+    auto found = mOriginalNames.find(original);
+    return found != mOriginalNames.end() ? &found->second : nullptr;
+}
+
+KNyxObject* KRecordWriter::GetOriginal(const KNyxObject& object) const
+{
+    KNyxObject* original = object.GetReferenceTo();
+    return FindOriginalName(original) ? original : nullptr;
+}
+
+bool KRecordWriter::HasTemplate(const KNyxObject& object)
+{
+    const kNyxClassId classId = object.GetRuntimeClassId();
+    auto [found, isNew] = mClassTemplates.try_emplace(classId.GetClassIdInfo());
+    if (isNew)
+        found->second = mTemplates.contains(classId.GetNyxFileTypeName(true));
+    return found->second;
+}
+
+// Reading
+
+KRecordReader::KRecordReader(KNyx& file, KNyxDocument& document, KError& error)
+    : mFile(file), mDocument(document), mScene(KNyxCast<KNyxScene>(&document)), mError(error)
+{}
+
+KRecordScope KRecordReader::Open(const char* name)
+{
+    return {mFile, true, mFile.FieldReadBegin(name) ? KRecordScope::eRecord : KRecordScope::eNothing};
+}
+
+KRecordScope KRecordReader::OpenBlock()
+{
+    return {mFile, true, mFile.FieldReadBlockBegin() ? KRecordScope::eBlock : KRecordScope::eNothing};
+}
+
+void KRecordReader::Next(KTime& value) { value = mFile.FieldReadT(); }
+
+bool KRecordReader::IsArrayNext() const
+{
+    const char code = mFile.FieldReadGetType();
+    return code != ToAsciiUpper(code);
+}
+
+bool KRecordReader::GetMatrix(const char* name, KNyxMatrixRows& matrix)
+{
+    auto record = Open(name);
+    if (!record)
+        return false;
+    std::span<const double> elements = NextNumbers<double>();
+    elements = elements.first(std::min<size_t>(elements.size(), 16));
+    double* rows = matrix;
+    std::fill(std::ranges::copy(elements, rows).out, rows + 16, 0.0);
+    return true;
+}
+
+bool KRecordReader::NextBytes(const KByteSink& sink)
+{
+    int missing = Next<int>();
+    auto block = OpenBlock();
+    while (missing > 0) {
+        auto record = Open("BinaryData");
+        if (!record)
+            return false;
+        while (missing > 0 && mFile.FieldReadGetRemain() > 0) {
+            int size = 0;
+            const char* bytes = static_cast<const char*>(mFile.FieldReadR(&size));
+            size = std::min(size, missing);
+            if (!bytes || !sink({bytes, size_t(size)}))
+                return false;
+            missing -= size;
+        }
+    }
+    return missing == 0;
+}
+
+void KRecordReader::AddObject(long long id, KNyxObject& object)
+{
+    mObjects[id] = &object;
+    mIds[&object] = id;
+}
+
+void KRecordReader::RemoveObject(const KNyxObject& object)
+{
+    auto found = mIds.find(&object);
+    if (found == mIds.end())
+        return;
+    mObjects.erase(found->second);
+    mIds.erase(found);
+}
+
+KNyxObject* KRecordReader::FindObject(long long id) const
+{
+    if (id == 0 && mScene)
+        return mScene->GetRootNode();
+    auto found = mObjects.find(id);
+    return found != mObjects.end() ? found->second : nullptr;
+}
+
+void KRecordReader::DoWorkAfterConnections()
+{
+    for (const std::function<void()>& work : std::exchange(mWorkAfterConnections, {}))
+        work();
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,308 @@
+#pragma once
+
+#include "nyxfilesdk/base/error_record.h"
+#include "nyxfilesdk/fileio/field_file.h"
+#include "nyxfilesdk/math/matrix.h"
+#include "nyxfilesdk/objects/object.h"
+
+#include <climits>
+#include <concepts>
+#include <cstddef>
+#include <functional>
+#include <span>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+namespace nyxsdk_cm_infra
+{
+
+// Records of native files as typed values: out.Put("Step", 4, 4) writes what in.Get("Step", u, v) reads. Both
+// classes borrow a field file, work in the block that is open there, and leave it as they found it.
+
+/// Ends a record, its block or both when it goes out of scope. Of a reader it is false when there was none.
+class KRecordScope
+{
+public:
+    enum EPart { eNothing, eRecord, eBlock, eRecordWithBlock };
+
+    KRecordScope(KNyx& file, bool isReading, EPart part) : mFile(file), mIsReading(isReading), mPart(part) {}
+    KRecordScope(const KRecordScope&) = delete;
+    KRecordScope& operator=(const KRecordScope&) = delete;
+    ~KRecordScope();
+
+    explicit operator bool() const { return mPart != eNothing; }
+
+private:
+    KNyx& mFile;
+    bool mIsReading;
+    EPart mPart;
+};
+
+/// Writes records.
+class KRecordWriter
+{
+public:
+    /// Errors that don't concern the file itself go to the error record.
+    KRecordWriter(KNyx& file, KNyxDocument& document, KError& error);
+
+    KNyx& GetFile() const { return mFile; }
+    /// What is being written; its members may lie in documents inside it.
+    KNyxDocument& GetDocument() const { return mDocument; }
+    /// The same, unless it is no scene.
+    KNyxScene* GetScene() const { return mScene; }
+    KError& GetError() const { return mError; }
+
+    /// A record with these values.
+    template <class... Values>
+    void Put(const char* name, const Values&... values)
+    {
+        mFile.FieldWriteBegin(name);
+        (Add(values), ...);
+        mFile.FieldWriteEnd();
+    }
+    /// The same with a block, which is open as long as the result lives.
+    template <class... Values>
+    [[nodiscard]] KRecordScope OpenBlock(const char* name, const Values&... values)
+    {
+        mFile.FieldWriteBegin(name);
+        (Add(values), ...);
+        mFile.FieldWriteBlockBegin();
+        return {mFile, false, KRecordScope::eRecordWithBlock};
+    }
+    /// A record with an array of count items of so many numbers each; none when it is empty. The stride, in
+    /// bytes, leads from one item to the next; 0 stands for items without gaps.
+    template <class Number>
+    void PutNumbers(const char* name, const Number* values, size_t count, int size = 1, int stride = 0)
+    {
+        if (count == 0)
+            return;
+        mFile.FieldWriteBegin(name);
+        AddArray(values, int(std::min<size_t>(count, INT_MAX)), size, stride);
+        mFile.FieldWriteEnd();
+    }
+    void PutMatrix(const char* name, const KNyxMatrixRows& matrix)
+    {
+        PutNumbers(name, static_cast<const double*>(matrix), 16);
+    }
+    /// Four lines of comment, in text files.
+    void PutHeadline(const char* text);
+
+    // A value of the open record.
+
+    // clang-format off
+    void Add(std::same_as<bool> auto value) { mFile.FieldWriteI(value); }
+    void Add(char value)               { mFile.FieldWriteCH(value); }
+    void Add(signed char value)        { mFile.FieldWriteByte(value); }
+    void Add(unsigned char value)      { mFile.FieldWriteUByte(value); }
+    void Add(short value)              { mFile.FieldWriteShort(value); }
+    void Add(unsigned short value)     { mFile.FieldWriteUShort(value); }
+    void Add(int value)                { mFile.FieldWriteI(value); }
+    void Add(unsigned int value)       { mFile.FieldWriteUI(value); }
+    void Add(long long value)          { mFile.FieldWriteLL(value); }
+    void Add(unsigned long long value) { mFile.FieldWriteULL(value); }
+    void Add(float value)              { mFile.FieldWriteF(value); }
+    void Add(double value)             { mFile.FieldWriteD(value); }
+    void Add(KTime value);
+    void Add(const char* value)        { mFile.FieldWriteC(value); }
+    void Add(const KString& value)     { mFile.FieldWriteC(value); }
+    // clang-format on
+    template <class Enum>
+    requires std::is_enum_v<Enum>
+    void Add(Enum value) { mFile.FieldWriteI(int(value)); }
+    /// All components.
+    template <int count>
+    void Add(const KVectorValue<double, count>& value)
+    {
+        mFile.FieldWriteDn(value, count);
+    }
+    /// Refers to the object. Null stands for none.
+    void Add(const KNyxObject* object) { mFile.FieldWriteLL(GetId(object)); }
+
+    /// Gives the next bytes, at most so many, and none at the end. They stay valid until the next call.
+    using KByteSource = std::function<std::span<const char>(int maximum)>;
+    /// The size and, in a block of its own, the bytes. They are the last value of their record.
+    void AddBytes(int size, const KByteSource& source);
+
+    // Objects made from another one leave out what is equal there, when the file says which one it is.
+
+    void NameOriginal(const KNyxObject& original, const KString& name) { mOriginalNames[&original] = name; }
+    /// Null for an original that has no name in the file.
+    const KString* FindOriginalName(const KNyxObject* original) const;
+    /// What the object was made from; null when it has to be written in full.
+    KNyxObject* GetOriginal(const KNyxObject& object) const;
+
+    // Objects also leave out what is equal in their class, when the file holds a template for their type.
+
+    void AddTemplate(const KString& type) { mTemplates.insert(type); }
+    bool HasTemplate(const KNyxObject& object);
+
+private:
+    long long GetId(const KNyxObject* object) const;
+    // clang-format off
+    void AddArray(const bool* values, int count, int size, int stride)          { mFile.FieldWriteArrayB(count, values, size, stride); }
+    void AddArray(const unsigned char* values, int count, int size, int stride) { mFile.FieldWriteArrayBytes(count, values, size, stride); }
+    void AddArray(const int* values, int count, int size, int stride)           { mFile.FieldWriteArrayI(count, values, size, stride); }
+    void AddArray(const float* values, int count, int size, int stride)         { mFile.FieldWriteArrayF(count, values, size, stride); }
+    void AddArray(const double* values, int count, int size, int stride)        { mFile.FieldWriteArrayD(count, values, size, stride); }
+    // clang-format on
+
+    KNyx& mFile;
+    KNyxDocument& mDocument;
+    KNyxScene* mScene;
+    const KNyxObject* mRootNode;
+    KError& mError;
+    std::unordered_map<const KNyxObject*, KString> mOriginalNames;
+    std::unordered_set<KString> mTemplates;                           // by the names of their types
+    std::unordered_map<const KNyxClassIdInfo*, bool> mClassTemplates; // which classes have one
+};
+
+/// What stands before the block of an object's record.
+struct KObjectHead
+{
+    long long id = 0;
+    KString name; // without the prefix of the class
+    KString subtype;
+    KNyxObject* original = nullptr; // what the object is to be made from
+    KNyxDocument* document = nullptr;
+};
+
+/// Reads records. They are found by name, and each is read once: asking again for a name gives the next one.
+class KRecordReader
+{
+public:
+    KRecordReader(KNyx& file, KNyxDocument& document, KError& error);
+
+    KNyx& GetFile() const { return mFile; }
+    KNyxDocument& GetDocument() const { return mDocument; }
+    KNyxScene* GetScene() const { return mScene; }
+    KError& GetError() const { return mError; }
+
+    /// The values of the next record of that name; those that it lacks are 0 or empty. False, with the
+    /// arguments as they were, when there is no such record.
+    template <class... Values>
+    bool Get(const char* name, Values&... values)
+    {
+        if (!mFile.FieldReadBegin(name))
+            return false;
+        (Next(values), ...);
+        mFile.FieldReadEnd();
+        return true;
+    }
+    /// Enters the next record of that name. Next gives its values.
+    [[nodiscard]] KRecordScope Open(const char* name);
+    /// Enters the block of the open record.
+    [[nodiscard]] KRecordScope OpenBlock();
+    /// Reads values and enters the block of the next record of that name that has one. In a condition it goes
+    /// through all of them: while (auto block = in.OpenBlock("TimeMarker", markerName))
+    template <class... Values>
+    [[nodiscard]] KRecordScope OpenBlock(const char* name, Values&... values)
+    {
+        while (mFile.FieldReadBegin(name)) {
+            (Next(values), ...);
+            if (mFile.FieldReadBlockBegin())
+                return {mFile, true, KRecordScope::eRecordWithBlock};
+            mFile.FieldReadEnd();
+        }
+        return {mFile, true, KRecordScope::eNothing};
+    }
+    /// The array or the list of numbers of the next record of that name; empty without one. Valid until the
+    /// next call.
+    template <class Number>
+    std::span<const Number> GetNumbers(const char* name)
+    {
+        if (!mFile.FieldReadBegin(name))
+            return {};
+        std::span<const Number> numbers = NextNumbers<Number>();
+        mFile.FieldReadEnd();
+        return numbers;
+    }
+    /// Missing elements are 0. False, with the matrix as it was, when there is no such record.
+    bool GetMatrix(const char* name, KNyxMatrixRows& matrix);
+
+    // The next value of the open record.
+
+    // clang-format off
+    void Next(bool& value)               { value = mFile.FieldReadI() != 0; }
+    void Next(char& value)               { value = mFile.FieldReadCH(); }
+    void Next(signed char& value)        { value = mFile.FieldReadByte(); }
+    void Next(unsigned char& value)      { value = mFile.FieldReadUByte(); }
+    void Next(short& value)              { value = mFile.FieldReadShort(); }
+    void Next(unsigned short& value)     { value = mFile.FieldReadUShort(); }
+    void Next(int& value)                { value = mFile.FieldReadI(); }
+    void Next(unsigned int& value)       { value = mFile.FieldReadUI(); }
+    void Next(long long& value)          { value = mFile.FieldReadLL(); }
+    void Next(unsigned long long& value) { value = mFile.FieldReadULL(); }
+    void Next(float& value)              { value = mFile.FieldReadF(); }
+    void Next(double& value)             { value = mFile.FieldReadD(); }
+    void Next(KTime& value);
+    void Next(KString& value)            { value = mFile.FieldReadC(); }
+    // clang-format on
+    template <class Enum>
+    requires std::is_enum_v<Enum>
+    void Next(Enum& value) { value = Enum(mFile.FieldReadI()); }
+    template <int count>
+    void Next(KVectorValue<double, count>& value)
+    {
+        mFile.FieldReadDn(value, count);
+    }
+    /// Null for an object that the file does not have.
+    void Next(KNyxObject*& object) { object = FindObject(mFile.FieldReadLL()); }
+    template <class Value>
+    Value Next()
+    {
+        Value value{};
+        Next(value);
+        return value;
+    }
+    /// Takes the next bytes; false refuses them.
+    using KByteSink = std::function<bool(std::span<const char> bytes)>;
+    /// Reads what AddBytes wrote, never more than the size that stands in front. False when bytes are missing
+    /// or refused.
+    bool NextBytes(const KByteSink& sink);
+
+    /// The head of the object that is being read.
+    KObjectHead mHead;
+
+    // Objects by their ids. Of a scene, 0 is the root node.
+
+    void AddObject(long long id, KNyxObject& object);
+    void RemoveObject(const KNyxObject& object);
+    KNyxObject* FindObject(long long id) const;
+
+    /// Has the work done when all objects are connected.
+    void AfterConnections(std::function<void()> work) { mWorkAfterConnections.push_back(std::move(work)); }
+    void DoWorkAfterConnections();
+
+private:
+    template <class Number>
+    std::span<const Number> NextNumbers();
+    /// Whether the next value is an array of any type.
+    bool IsArrayNext() const;
+
+    KNyx& mFile;
+    KNyxDocument& mDocument;
+    KNyxScene* mScene;
+    KError& mError;
+    std::unordered_map<long long, KNyxObject*> mObjects;
+    std::unordered_map<const KNyxObject*, long long> mIds;
+    std::vector<std::function<void()>> mWorkAfterConnections;
+    std::vector<std::byte> mNumbers; // of the last list
+};
+
+template <class Number>
+std::span<const Number> KRecordReader::NextNumbers()
+{
+    int count = 0;
+    const Number* array = mFile.FieldReadArray(count, static_cast<const Number*>(nullptr));
+    if (count > 0 || IsArrayNext())
+        return {array, size_t(count)};
+
+    mNumbers.resize(size_t(mFile.FieldReadGetRemain()) * sizeof(Number));
+    Number* numbers = reinterpret_cast<Number*>(mNumbers.data());
+    for (; mFile.FieldReadGetRemain() > 0; ++count)
+        Next(numbers[count]);
+    return {numbers, size_t(count)};
+}
+
+} // namespace nyxsdk_cm_infra
