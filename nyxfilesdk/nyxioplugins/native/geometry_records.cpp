@@ -1,0 +1,114 @@
+#include "nyxfilesdk/geometry/patch.h"
+#include "nyxfilesdk/nyxioplugins/native/object_kinds.h"
+
+// Node attributes and geometry.
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+constexpr KField<KNyxObject> kPlainFields[] = {{kProperties, Properties()}};
+
+/// An array with x, y and z of all control points and, for rational geometry, their weights. The pivot is
+/// applied to them.
+void WriteControlPoints(KRecordWriter& out, const char* name, KNyxGeometry& geometry, bool withWeights)
+{
+    const int size = withWeights ? 4 : 3;
+    const size_t count = size_t(geometry.GetControlPointsCount());
+    const KNyxVector4* points = geometry.GetControlPoints();
+    KNyxXMatrix pivot;
+    if (geometry.GetPivot(pivot) == KNyxXMatrix()) {
+        out.PutNumbers(name, &(*points)[0], count, size, sizeof *points);
+        return;
+    }
+    std::vector<double> moved;
+    moved.reserve(count * size_t(size));
+    for (size_t i = 0; i < count; ++i) {
+        const KNyxVector4 point = pivot.MultT(points[i]);
+        moved.insert(moved.end(), {point[0], point[1], point[2]});
+        if (withWeights)
+            moved.push_back(points[i][3]);
+    }
+    out.PutNumbers(name, moved.data(), count, size);
+}
+
+// Patches
+
+constexpr KWord kPatchTypes[] = {{KNyxPatch::eLinear, "Linear"},
+                                 {KNyxPatch::eBezier, "Bezier"},
+                                 {KNyxPatch::eBezierQuadric, "BezierQuadric"},
+                                 {KNyxPatch::eCardinal, "Cardinal"},
+                                 {KNyxPatch::eBSpline, "BSpline"}};
+
+void WritePatchTypes(KRecordWriter& out, const char* name, KNyxPatch& patch)
+{
+    out.Put(name, GetWord(kPatchTypes, patch.GetPatchUType()), GetWord(kPatchTypes, patch.GetPatchVType()));
+}
+
+/// The types belong to the call that makes the control points.
+void ReadPatchDimensions(KRecordReader& in, const char* name, KNyxPatch& patch)
+{
+    KString uType, vType;
+    in.Get("PatchType", uType, vType);
+    int uCount = 0, vCount = 0;
+    if (in.Get(name, uCount, vCount))
+        patch.InitControlPoints(uCount, KNyxPatch::EPatchType(FindWord(kPatchTypes, uType, true)), vCount,
+                                KNyxPatch::EPatchType(FindWord(kPatchTypes, vType, true)));
+}
+
+void SetPatchDisplay(KNyxPatch& patch, KNyxPatch::ESurfaceMode mode, int uStep, int vStep)
+{
+    patch.SetSurfaceMode(mode);
+    patch.SetStep(uStep, vStep);
+}
+
+void WritePatchPoints(KRecordWriter& out, const char* name, KNyxPatch& patch)
+{
+    WriteControlPoints(out, name, patch, false);
+}
+
+void ReadPatchPoints(KRecordReader& in, const char* name, KNyxPatch& patch)
+{
+    std::span<const double> numbers = in.GetNumbers<double>(name);
+    KNyxVector4* points = patch.GetControlPoints();
+    for (int i = 0; i < patch.GetControlPointsCount(); ++i) {
+        const bool isGiven = numbers.size() >= 3;
+        points[i] = isGiven ? KNyxVector4(numbers[0], numbers[1], numbers[2]) : KNyxVector4(0, 0, 0);
+        numbers = numbers.subspan(isGiven ? 3 : numbers.size());
+    }
+}
+
+// clang-format off
+constexpr KField<KNyxPatch> kPatchFields[] = {
+    {kProperties,      Properties()},
+    {"PatchVersion",   Constant<100>()},
+    {"SurfaceDisplay", Values<SetPatchDisplay, &KNyxPatch::GetSurfaceMode, &KNyxPatch::GetUStep, &KNyxPatch::GetVStep>()},
+    {"PatchType",      {WritePatchTypes}},
+    {"Dimensions",     Values<nullptr, &KNyxPatch::GetUCount, &KNyxPatch::GetVCount>()},
+    {"Dimensions",     {nullptr, ReadPatchDimensions}},
+    {"Step",           Values<&KNyxPatch::SetStep, &KNyxPatch::GetUStep, &KNyxPatch::GetVStep>()},
+    {"Closed",         Values<&KNyxPatch::SetClosed, &KNyxPatch::GetUClosed, &KNyxPatch::GetVClosed>()},
+    {"UCapped",        Values<&KNyxPatch::SetUCapped, &KNyxPatch::GetUCappedBottom, &KNyxPatch::GetUCappedTop>()},
+    {"VCapped",        Values<&KNyxPatch::SetVCapped, &KNyxPatch::GetVCappedBottom, &KNyxPatch::GetVCappedTop>()},
+    {"Points",         {WritePatchPoints, ReadPatchPoints}},
+};
+// clang-format on
+
+} // namespace
+
+constinit const KRecordBody kNullBody = BodyOf<kPlainFields>();
+constinit const KRecordBody kMarkerBody = BodyOf<kPlainFields>();
+constinit const KRecordBody kSkeletonBody = BodyOf<kPlainFields>();
+constinit const KRecordBody kCameraBody = BodyOf<kPlainFields>();
+constinit const KRecordBody kCameraSwitcherBody = BodyOf<kPlainFields>();
+constinit const KRecordBody kLightBody = BodyOf<kPlainFields>();
+constinit const KRecordBody kMeshBody = BodyOf<kPlainFields>();
+constinit const KRecordBody kNurbBody = BodyOf<kPlainFields>();
+constinit const KRecordBody kNurbsSurfaceBody = BodyOf<kPlainFields>();
+constinit const KRecordBody kPatchBody = BodyOf<kPatchFields>();
+constinit const KRecordBody kNurbsCurveBody = BodyOf<kPlainFields>();
+constinit const KRecordBody kTrimNurbsSurfaceBody = BodyOf<kPlainFields>();
+constinit const KRecordBody kBoundaryBody = BodyOf<kPlainFields>();
+
+} // namespace nyxsdk_cm_infra

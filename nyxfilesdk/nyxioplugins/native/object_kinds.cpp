@@ -1,0 +1,146 @@
+#include "nyxfilesdk/nyxioplugins/native/object_kinds.h"
+
+#include "nyxfilesdk/documents/document.h"
+
+#include <cstring>
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+constexpr int kLast = KObjectKind::kLastPass;
+
+// clang-format off
+constexpr KObjectKind kObjectKinds[] = {
+    // type                 subtype                class                      passes        body                    option        flags
+    {"Geometry",            "Mesh",                "KNyxMesh",                1,     10,    &kMeshBody,             "Model"},
+    {"Geometry",            "Nurb",                "KNyxNurb",                1,     10,    &kNurbBody,             "Model"},
+    {"Geometry",            "NurbsSurface",        "KNyxNurbsSurface",        1,     10,    &kNurbsSurfaceBody,     "Model"},
+    {"Geometry",            "Patch",               "KNyxPatch",               1,     10,    &kPatchBody,            "Model"},
+    {"Geometry",            "NurbsCurve",          "KNyxNurbsCurve",          1,     10,    &kNurbsCurveBody,       "Model"},
+    {"Geometry",            "TrimNurbsSurface",    "KNyxTrimNurbsSurface",    1,     10,    &kTrimNurbsSurfaceBody, "Model"},
+    {"Geometry",            "Boundary",            "KNyxBoundary",            1,     10,    &kBoundaryBody,         "Model"},
+    {"Geometry",            "Subdiv",              "KNyxSubdiv",              1,     10,    nullptr,                "Model"},
+    {"NodeAttribute",       "Null",                "KNyxNull",                1,     10,    &kNullBody,             "Model"},
+    {"NodeAttribute",       "Marker",              "KNyxMarker",              1,     10,    &kMarkerBody,           "Model"},
+    {"NodeAttribute",       "OpticalMarker",       "KNyxMarker",              1,     10,    &kMarkerBody,           "Model"},
+    {"NodeAttribute",       "FKEffector",          "KNyxMarker",              1,     10,    &kMarkerBody,           "Model"},
+    {"NodeAttribute",       "IKEffector",          "KNyxMarker",              1,     10,    &kMarkerBody,           "Model"},
+    {"NodeAttribute",       "Root",                "KNyxSkeleton",            1,     10,    &kSkeletonBody,         "Model"},
+    {"NodeAttribute",       "Limb",                "KNyxSkeleton",            1,     10,    &kSkeletonBody,         "Model"},
+    {"NodeAttribute",       "LimbNode",            "KNyxSkeleton",            1,     10,    &kSkeletonBody,         "Model"},
+    {"NodeAttribute",       "Effector",            "KNyxSkeleton",            1,     10,    &kSkeletonBody,         "Model"},
+    {"NodeAttribute",       "Camera",              "KNyxCamera",              1,     10,    &kCameraBody,           "Model"},
+    {"NodeAttribute",       "CameraSwitcher",      "KNyxCameraSwitcher",      1,     10,    &kCameraSwitcherBody,   "Model"},
+    {"NodeAttribute",       "Light",               "KNyxLight",               1,     10,    &kLightBody,            "Model"},
+    {"NodeAttribute",       "Optical",             "KNyxOpticalReference",    1,     10,    nullptr,                "Model"},
+    {"NodeAttribute",       "LodGroup",            "KNyxLodGroup",            1,     10,    nullptr,                "Model"},
+    {nullptr,               nullptr,               "KNyxNodeAttribute",       1,     10,    nullptr,                "Model"}, // others
+    {nullptr,               nullptr,               "KNyxShape",               0,     0}, // stands in its geometry
+    {"GeometryWeightedMap", nullptr,               "KNyxGeometryWeightedMap", 2,     0,     &kWeightedMapBody,      "Model"},
+    {"Model",               nullptr,               "KNyxNode",                3,     11,    &kNodeBody},
+    {"GenericNode",         nullptr,               "KNyxGenericNode",         4,     0,     &kPlainBody},
+    {"Pose",                "BindPose",            "KNyxPose",                5,     0,     &kPoseBody,             nullptr,      eSceneOnly},
+    {"Pose",                "RestPose",            "KNyxPose",                5,     0,     &kPoseBody,             nullptr,      eSceneOnly},
+    {"Material",            nullptr,               "KNyxSurfaceMaterial",     6,     1,     &kMaterialBody},
+    {"Deformer",            "Skin",                "KNyxSkin",                7,     0,     &kSkinBody,             nullptr,      eSceneOnly},
+    {"Deformer",            "Cluster",             "KNyxCluster",             8,     0,     &kClusterBody,          nullptr,      eSceneOnly},
+    {"Deformer",            "VertexCacheDeformer", "KNyxVertexCacheDeformer", 9,     0,     &kPlainBody,            nullptr,      eSceneOnly},
+    {"Video",               nullptr,               "KNyxVideo",               10,    2,     &kVideoBody},
+    {"Texture",             nullptr,               "KNyxTexture",             11,    3,     &kTextureBody},
+    {"Cache",               nullptr,               "KNyxCache",               12,    0,     &kPlainBody,            nullptr,      eSceneOnly | eElsePlain},
+    {"Implementation",      nullptr,               "KNyxImplementation",      13,    4,     &kPlainBody},
+    {"BindingTable",        nullptr,               "KNyxBindingTable",        14,    5,     &kBindingTableBody},
+    {"BindingOperator",     nullptr,               "KNyxBindingOperator",     15,    6,     &kBindingTableBody},
+    {"LayeredTexture",      nullptr,               "KNyxLayeredTexture",      16,    7,     &kLayeredTextureBody},
+    {"Collection",          nullptr,               "KNyxCollection",          17,    8,     &kPlainBody,            nullptr,      eDirectMembers},
+    {"Thumbnail",           nullptr,               "KNyxThumbnail",           18,    9,     &kThumbnailBody},
+    {"Pose",                "CharacterPose",       "KNyxCharacterPose",       19,    0,     &kCharacterPoseBody,    "Character",  eSceneOnly | eDirectMembers},
+    {"ControlSetPlug",      "ControlSetPlug",      "KNyxControlSetPlug",      20,    0,     &kControlSetPlugBody,   "Character",  eSceneOnly | eElsePlain | eDirectMembers},
+    {"Constraint",          "Character",           "KNyxCharacter",           21,    0,     &kCharacterBody,        "Character",  eDirectMembers},
+    {"Constraint",          nullptr,               "KNyxConstraint",          21,    0,     &kConstraintBody,       "Constraint", eDirectMembers},
+    {"AnimationStack",      nullptr,               "KNyxAnimStack",           22,    12,    &kAnimStackBody},
+    {"AnimationLayer",      nullptr,               "KNyxAnimLayer",           23,    13},
+    {"AnimationCurveNode",  nullptr,               "KNyxAnimCurveNode",       24,    14},
+    {"AnimationCurve",      nullptr,               "KNyxAnimCurveKFCurve",    25,    15,    &kAnimCurveBody},
+    {"GlobalSettings",      nullptr,               "KNyxGlobalSettings",      26,    0,     &kGlobalSettingsBody,   nullptr,      eSceneOnly | eElsePlain | eDirectMembers | eNoHead},
+    {"ExposureControl",     nullptr,               "KNyxExposureControl",     kLast, kLast},
+    {"ObjectMetaData",      nullptr,               "KNyxObjectMetaData",      kLast, kLast},
+    {"Container",           "Container",           "KNyxContainer",           kLast, kLast},
+    {"Object",              "ContainerTemplate",   "KNyxContainerTemplate",   kLast, kLast},
+    {"Object",              "SceneEffect",         "KNyxSceneEffect",         kLast, kLast},
+
+    // What the file has a section of its own for, and what is passed over
+    {"Document",            nullptr,               "KNyxDocument",            0,     0},
+    {nullptr,               nullptr,               "KNyxDocumentInfo",        0,     0},
+    {"SceneInfo",           nullptr,               nullptr,                   0,     0},
+    {"Pose",                nullptr,               nullptr,                   0,     0},
+    {"ControlSetPlug",      nullptr,               nullptr,                   0,     0},
+};
+// clang-format on
+
+bool Fits(const char* expected, const char* text) { return !expected || std::strcmp(expected, text) == 0; }
+
+/// Its name, what it is, and where it belongs if that is not the written document itself.
+void WriteHead(KRecordWriter& out, const KNyxObject& object, const KString& subtype)
+{
+    out.Add(&object);
+    out.Add(object.GetNameWithNameSpacePrefix());
+    out.Add(subtype);
+    if (const KString* originalName = out.FindOriginalName(object.GetReferenceTo())) {
+        out.Add("ReferenceTo");
+        out.Add(*originalName);
+    }
+    if (const KNyxDocument* document = object.GetDocument(); document != &out.GetDocument()) {
+        out.Add("Doc");
+        out.Add(document);
+    }
+}
+
+} // namespace
+
+std::span<const KObjectKind> GetObjectKinds() { return kObjectKinds; }
+
+const KObjectKind* FindObjectKind(const char* type, const char* subtype)
+{
+    for (const KObjectKind& kind : kObjectKinds) {
+        if (kind.type && Fits(kind.type, type) && Fits(kind.subtype, subtype))
+            return &kind;
+    }
+    return nullptr;
+}
+
+const KObjectKind* FindObjectKind(const kNyxClassId& classId)
+{
+    for (kNyxClassId ancestor = classId; ancestor.IsValid(); ancestor = ancestor.GetParent()) {
+        for (const KObjectKind& kind : kObjectKinds) {
+            if (kind.className && Fits(kind.className, ancestor.GetName()))
+                return &kind;
+        }
+    }
+    return nullptr;
+}
+
+void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind)
+{
+    const KRecordBody* body = kind ? kind->body : nullptr;
+    if (body && body->isWorthRecord && !body->isWorthRecord(object))
+        return;
+    KNyx& file = out.GetFile();
+    const kNyxClassId classId = object.GetRuntimeClassId();
+    const bool isNamedByClass = kind && !kind->type;
+    file.FieldWriteBegin(kind && kind->type ? kind->type : classId.GetNyxFileTypeName(true));
+    if (!kind || !(kind->flags & eNoHead))
+        WriteHead(out, object, isNamedByClass ? KString(classId.GetName()) : object.GetTypeName());
+    file.FieldWriteBlockBegin();
+    KRecordScope block(file, false, KRecordScope::eRecordWithBlock);
+    if (body) {
+        body->write(out, object);
+    } else {
+        WriteProperties(out, object);
+        WriteObjectFlags(out, object);
+    }
+}
+
+} // namespace nyxsdk_cm_infra

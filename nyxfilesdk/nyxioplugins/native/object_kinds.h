@@ -1,0 +1,62 @@
+#pragma once
+
+#include "nyxfilesdk/nyxioplugins/native/record_tables.h"
+
+namespace nyxsdk_cm_infra
+{
+
+enum EKindFlag : unsigned {
+    eSceneOnly = 1,     // passed over while a document is read that is no scene
+    eElsePlain = 2,     // with eSceneOnly: read there as an object with its properties and no more
+    eDirectMembers = 4, // only members of the document that is written are, in their order
+    eNoHead = 8,        // there is only one
+};
+
+/// A kind of object in files.
+struct KObjectKind
+{
+    /// Comes after all others.
+    static constexpr int kLastPass = 100;
+
+    const char* type;    // the name of its records; null for a kind that is not read
+    const char* subtype; // null for any
+    const char*
+        className; // of the objects, or of what their classes derive from; null for records to pass over
+
+    // Objects are written kind by kind, in this order; those of one number together. 0 stands for never.
+    int scenePass;
+    int documentPass; // in a document that is no scene
+
+    const KRecordBody* body = nullptr; // null: the properties alone
+    const char* option = nullptr;      // switches the kind off when a scene is written
+    unsigned flags = 0;                // EKindFlag
+};
+
+std::span<const KObjectKind> GetObjectKinds();
+/// For reading: the first row that fits. Null for none.
+const KObjectKind* FindObjectKind(const char* type, const char* subtype);
+/// For writing: the row of the class or of its nearest ancestor that has one. Null for none.
+const KObjectKind* FindObjectKind(const kNyxClassId& classId);
+
+/// Writes the object's record. The kind may be null.
+void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind);
+
+// What the records of each kind hold.
+
+// geometry_records.cpp
+extern const KRecordBody kNullBody, kMarkerBody, kSkeletonBody, kCameraBody, kCameraSwitcherBody, kLightBody,
+    kMeshBody, kNurbBody, kNurbsSurfaceBody, kPatchBody, kNurbsCurveBody, kTrimNurbsSurfaceBody,
+    kBoundaryBody;
+// shading_records.cpp
+extern const KRecordBody kMaterialBody, kTextureBody, kLayeredTextureBody, kVideoBody, kThumbnailBody,
+    kBindingTableBody;
+// rig_records.cpp
+extern const KRecordBody kWeightedMapBody, kSkinBody, kClusterBody, kConstraintBody, kCharacterBody,
+    kControlSetPlugBody;
+// scene_records.cpp
+extern const KRecordBody kNodeBody, kPoseBody, kCharacterPoseBody, kAnimStackBody, kAnimCurveBody,
+    kGlobalSettingsBody;
+/// A version and the properties.
+extern const KRecordBody kPlainBody;
+
+} // namespace nyxsdk_cm_infra

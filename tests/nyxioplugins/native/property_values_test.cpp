@@ -1,0 +1,88 @@
+#include "tests/nyxioplugins/native/record_fixture.h"
+
+#include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/objects/date_time.h"
+#include "nyxfilesdk/objects/uri.h"
+#include "nyxfilesdk/scene/generic_node.h"
+
+class PropertyValues : public RecordTest
+{
+protected:
+    KNyxProperty Add(const char* name, const KNyxDataType& type, eNyxPropertyFlags flags = eFlagNone)
+    {
+        KNyxProperty property = KNyxProperty::Create(mObject, name, type);
+        property.ModifyFlag(flags, true);
+        return property;
+    }
+
+    KNyxGenericNode* mObject = KNyxGenericNode::Create(mManager, "thing");
+};
+
+TEST_F(PropertyValues, ComeBackWithAllTypes)
+{
+    using KVector4 = nyxVectorTemplate4<double>;
+    Add("byte", DTByte).Set((signed char)(-5));
+    Add("ubyte", DTUByte).Set((unsigned char)(200));
+    Add("short", DTShort).Set(short(-3000));
+    Add("ushort", DTUShort).Set((unsigned short)(60000));
+    Add("uint", DTUInteger).Set(4000000000u);
+    Add("long", DTLongLong).Set(-(1LL << 60));
+    Add("ulong", DTULongLong).Set(~0ULL);
+    Add("half", DTHalfFloat).Set(nyxHalfFloat(0.5f));
+    Add("bool", DTBool).Set(true);
+    Add("int", DTInteger).Set(-7);
+    Add("float", DTFloat).Set(0.25f);
+    Add("double", DTDouble).Set(0.1);
+    Add("vector2", DTDouble2).Set(nyxVectorTemplate2<double>(1, 2));
+    Add("vector", DTTranslation).Set(nyxVectorTemplate3<double>(1, 2, 3));
+    Add("vector4", DTDouble4).Set(KVector4(1, 2, 3, 4));
+    Add("matrix", DTDouble44)
+        .Set(nyxVectorTemplate4<KVector4>(KVector4(1), KVector4(2), KVector4(3), KVector4(4)));
+    Add("text", DTString).Set(KString("a::b \"c\"\n"));
+    Add("time", DTTime).Set(KTime(123456789));
+    Add("blob", DTBlob).Set(nyxBlob("\0\1\2", 3));
+    Add("distance", DTDistance).Set(nyxDistance(2.5, "mm"));
+    Add("date", DTDateTime).Set(nyxDateTime(31, 12, 2009, 23, 59, 59, 999));
+    Add("uri", DTBaseURI).Set(nyxURI("2nd.tif|3rd.tif"));
+    nyxStringList texts;
+    texts.Add("one");
+    texts.Add("");
+    Add("texts", DTStringList).Set(texts);
+    nyxColor3List colors;
+    colors.Add({1, 0, 0.5});
+    Add("colors", DTColor3List).Set(colors);
+    nyxColor4List colors4;
+    colors4.Add({1, 0, 0.5, 1});
+    Add("colors4", DTColor4List).Set(colors4);
+    nyxScalarList scalars;
+    scalars.Add(0.5);
+    Add("scalars", DTScalarList).Set(scalars);
+    nyxIntegerList integers;
+    integers.Add(7);
+    integers.Add(-1);
+    KNyxProperty list = Add("integers", DTIntegerList, eFlagUserDefined);
+    list.AddEnumValue("low");
+    list.Set(integers);
+    KNyxProperty choice = Add("choice", DTEnum, eFlagUserDefined);
+    for (const char* item : {"red", "green", "blue"})
+        choice.AddEnumValue(item);
+    choice.Set(2);
+    KNyxProperty::Create(Add("group", DTCompound), "inner", DTInteger).Set(4);
+
+    for (bool isBinary : {true, false}) {
+        SCOPED_TRACE(isBinary);
+        KNyxGenericNode* copy = ReadBack(*mObject, isBinary);
+        int count = 0;
+        for (KNyxProperty property = mObject->GetFirstProperty(); property.IsValid();
+             property = mObject->GetNextProperty(property), ++count) {
+            const KString name = property.GetHierarchicalName();
+            const KNyxProperty other = copy->FindPropertyHierarchical(name);
+            ASSERT_TRUE(other.IsValid()) << name;
+            EXPECT_TRUE(property.GetPropertyDataType() == other.GetPropertyDataType()) << name;
+            EXPECT_TRUE(property.CompareValue(other) || !(property.GetPropertyDataType().GetType())) << name;
+        }
+        EXPECT_EQ(count, 30);
+        EXPECT_STREQ(copy->FindProperty("choice").GetEnumValue(1), "green");
+        EXPECT_STREQ(copy->FindProperty("integers").GetEnumValue(0), "low");
+    }
+}

@@ -1,0 +1,31 @@
+#include "tests/nyxioplugins/native/record_fixture.h"
+
+#include "nyxfilesdk/geometry/patch.h"
+
+class RecordTables : public RecordTest
+{};
+
+TEST_F(RecordTables, WriteAndReadAPatch)
+{
+    KNyxPatch* patch = KNyxPatch::Create(mManager, "cloth");
+    patch->InitControlPoints(2, KNyxPatch::eBSpline, 3, KNyxPatch::eCardinal);
+    for (int i = 0; i < 6; ++i)
+        patch->SetControlPointAt(KNyxVector4(i, 0.5, -i), i);
+    patch->SetStep(4, 5);
+    patch->SetClosed(true, false);
+    patch->SetVCapped(false, true);
+    patch->Color.Set(nyxVectorTemplate3<double>(1, 0, 0.25));
+
+    for (bool isBinary : {true, false}) {
+        KNyxPatch* copy = ReadBack(*patch, isBinary);
+        EXPECT_EQ(copy->GetUCount(), 2);
+        EXPECT_EQ(copy->GetVCount(), 3);
+        EXPECT_EQ(copy->GetPatchUType(), KNyxPatch::eBSpline);
+        EXPECT_EQ(copy->GetPatchVType(), KNyxPatch::eCardinal);
+        EXPECT_EQ(copy->GetVStep(), 5);
+        EXPECT_TRUE(copy->GetUClosed() && !copy->GetVClosed());
+        EXPECT_TRUE(copy->GetVCappedTop() && !copy->GetVCappedBottom());
+        EXPECT_EQ(copy->GetControlPoints()[5], KNyxVector4(5, 0.5, -5));
+        EXPECT_EQ(copy->Color.Get()[2], 0.25);
+    }
+}
