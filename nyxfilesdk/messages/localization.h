@@ -2,10 +2,8 @@
 
 #include "nyxfilesdk/base/text.h"
 
-#include <string>
+#include <memory>
 #include <string_view>
-#include <unordered_set>
-#include <vector>
 
 namespace nyxsdk_cm_infra
 {
@@ -16,10 +14,11 @@ class NYXSDK_API KNyxLocalization
 public:
     /// An empty table that the caller deletes.
     static KNyxLocalization* Create(const char* locale);
+    ~KNyxLocalization();
     KNyxLocalization(const KNyxLocalization&) = delete;
     KNyxLocalization& operator=(const KNyxLocalization&) = delete;
 
-    const KString& GetLocaleName() const { return mLocaleName; }
+    const KString& GetLocaleName() const;
 
     /// Adds an entry, or replaces the one of that id. Without an id the source text, in English, serves as
     /// id. The target is the text in this locale; when it is null nothing is added.
@@ -33,25 +32,16 @@ public:
     const char* GetLocalizedMessage(const char* id, const char* defaultText) const;
     bool HasLocalizedMessage(const char* id) const { return FindMessage(KString::ViewOf(id)); }
 
-    int GetLocalizedCount() const { return int(mEntries.size()); }
+    int GetLocalizedCount() const;
     /// The entries are in the order of their ids. Each output may be null.
     bool GetLocalizedMessageByIndex(int index, KString* id, KString* source, KString* target) const;
 
 protected:
-    explicit KNyxLocalization(const char* locale) : mLocaleName(locale) {}
+    explicit KNyxLocalization(const char* locale);
 
 private:
-    struct KEntry
-    {
-        std::string_view mId, mSource, mTarget; // in the pool
-    };
-
-    std::string_view AddToPool(const char* text);
-    std::vector<KEntry>::const_iterator FindPlace(std::string_view id) const;
-
-    KString mLocaleName;
-    std::vector<KEntry> mEntries;          // by their ids
-    std::unordered_set<std::string> mPool; // only grows, since callers keep texts
+    struct KImpl;
+    std::unique_ptr<KImpl> mImpl;
 };
 
 /// Reads an XLIFF file into a new table that the caller deletes. Null when the file cannot be read.
