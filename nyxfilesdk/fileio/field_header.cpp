@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/fileio/field_file_state.h"
 #include "nyxfilesdk/fileio/field_value.h"
+#include "nyxfilesdk/io/writer.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -274,7 +275,11 @@ bool KNyx::ProjectWrite_WriteExtendedHeader(const KNyxFileHeaderInfo* info)
             FieldWriteI(name, int(mImpl->mCreationTime.*part));
     });
     FieldWriteC("Creator", kCreator);
-    writeBlock("OtherFlags", [&] { FieldWriteI("FlagPLE", 0); });
+    writeBlock("OtherFlags", [&] {
+        FieldWriteI("FlagPLE", 0);
+        if (mImpl->mWriter && !mImpl->mWriter->IsGenuine())
+            FieldWriteI("FlagIOPlugin", 1);
+    });
     return true;
 }
 

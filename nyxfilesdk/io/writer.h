@@ -71,7 +71,7 @@ public:
     void ClearMessage() { mMessage.Empty(); }
 
     /// Whether the format came with the library.
-    bool IsGenuine() const;
+    virtual bool IsGenuine() const;
     /// One of the names that the format's entry lists.
     bool SetFileExportVersion(const KString& version);
     void SetRenamingMode(KNyxSceneRenamer::ERenamingMode mode) { mRenamingMode = mode; }

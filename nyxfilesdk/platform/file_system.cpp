@@ -267,13 +267,14 @@ KString GetTemporaryFolder()
     return folder;
 }
 
-KString MakeTemporaryFile(const char* folder, const char* prefix)
+KString MakeTemporaryFile(const char* folder, const char* prefix, const char* extension)
 {
     std::string name = SystemName(folder);
     if (!name.empty() && !name.ends_with('/'))
         name += '/';
-    name.append(KString::ViewOf(prefix)).append("XXXXXX");
-    int descriptor = mkstemp(name.data());
+    const std::string_view end = KString::ViewOf(extension);
+    name.append(KString::ViewOf(prefix)).append("XXXXXX").append(end);
+    int descriptor = mkstemps(name.data(), int(end.size()));
     if (descriptor < 0)
         return KString();
     close(descriptor);

@@ -127,8 +127,9 @@ KString GetCurrentFolder();
 bool SetCurrentFolder(const char* name);
 /// Ends in "/".
 KString GetTemporaryFolder();
-/// Makes an empty file whose name begins with the prefix. Returns the whole name, empty on failure.
-KString MakeTemporaryFile(const char* folder, const char* prefix);
+/// Makes an empty file, which others cannot read. Its name begins with the prefix and ends in the extension,
+/// which has its dot. Returns the whole name, empty on failure.
+KString MakeTemporaryFile(const char* folder, const char* prefix, const char* extension = "");
 /// Where this user keeps documents; empty when that is nowhere.
 KString GetDocumentsFolder();
 /// The program that runs.
