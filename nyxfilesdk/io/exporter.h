@@ -62,6 +62,9 @@ protected:
 private:
     struct KState;
     bool Fail(EError error, const char* text = nullptr);
+    bool MakeWriter();
+    /// Hands over what the host has chosen.
+    bool PrepareWriter();
 
     std::unique_ptr<KState> mState;
 };

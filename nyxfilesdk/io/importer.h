@@ -79,6 +79,7 @@ public:
 
     // Reading. A document that is a scene is cleared first.
 
+    /// The resolver is not called: the manager's external references know where the media are.
     bool Import(KNyxDocument* document, KNyxStreamOptions* options = nullptr,
                 IPathResolver* resolver = nullptr);
     /// Reads from the open block of a file that the caller has open.
@@ -107,6 +108,8 @@ private:
     struct KState;
     bool Fail(EError error, const char* text = nullptr);
     bool FillOptionsInfo();
+    void TakeMediaFolder(KNyxDocument& document);
+    void CompleteDocumentInfo(KNyxDocument& document);
 
     std::unique_ptr<KState> mState;
 };

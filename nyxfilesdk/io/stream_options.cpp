@@ -4,7 +4,6 @@
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/property_table.h"
-#include "nyxfilesdk/objects/weak_pointer.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -98,19 +97,6 @@ KNyxObject* KNyxStreamOptions::Clone(KNyxObject* container, ECloneType type) con
 
 // The native formats
 
-/// Ends with its last holder, or before, with its manager.
-struct KNyxNativeStreamOptions::KSharedDocumentInfo
-{
-    explicit KSharedDocumentInfo(KNyxDocumentInfo* info) : mInfo(info) {}
-    ~KSharedDocumentInfo()
-    {
-        if (mInfo)
-            mInfo->Destroy();
-    }
-
-    KNyxWeakPointer<KNyxDocumentInfo> mInfo;
-};
-
 KNyxTakeInfo* KNyxNativeStreamOptions::GetTakeInfo(int index) const
 {
     return index >= 0 && index < GetTakeInfoCount() ? mTakeInfos[size_t(index)].get() : nullptr;
@@ -124,13 +110,13 @@ KNyxTakeInfo* KNyxNativeStreamOptions::AddTakeInfo(const KNyxTakeInfo& take)
 
 KNyxDocumentInfo* KNyxNativeStreamOptions::GetDocumentInfo() const
 {
-    return mDocumentInfo ? static_cast<KNyxDocumentInfo*>(mDocumentInfo->mInfo) : nullptr;
+    return mDocumentInfo ? static_cast<KNyxDocumentInfo*>(*mDocumentInfo) : nullptr;
 }
 
 void KNyxNativeStreamOptions::SetDocumentInfo(KNyxDocumentInfo* info)
 {
     if (info != GetDocumentInfo())
-        mDocumentInfo = info ? std::make_shared<KSharedDocumentInfo>(info) : nullptr;
+        mDocumentInfo = info ? std::make_shared<KNyxObjectOwner<KNyxDocumentInfo>>(info) : nullptr;
 }
 
 void KNyxNativeStreamOptions::Reset()

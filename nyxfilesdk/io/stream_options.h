@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/time_value.h"
 #include "nyxfilesdk/objects/object.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 
 #include <memory>
 #include <vector>
@@ -66,10 +67,8 @@ protected:
     void CopyMembersFrom(const KNyxStreamOptions& other) override;
 
 private:
-    struct KSharedDocumentInfo;
-
     std::vector<std::shared_ptr<KNyxTakeInfo>> mTakeInfos;
-    std::shared_ptr<KSharedDocumentInfo> mDocumentInfo;
+    std::shared_ptr<KNyxObjectOwner<KNyxDocumentInfo>> mDocumentInfo;
 };
 
 /// Options of the native readers. They fill it with the takes of the file, which a host may then deselect or

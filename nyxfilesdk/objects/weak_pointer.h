@@ -43,4 +43,27 @@ public:
     T* operator->() const { return *this; }
 };
 
+/// Destroys its object when it ends or gets another one, unless the manager did so before.
+template <class T>
+class KNyxObjectOwner
+{
+public:
+    KNyxObjectOwner(T* object = nullptr) : mObject(object) {}
+    KNyxObjectOwner(const KNyxObjectOwner&) = delete;
+    KNyxObjectOwner& operator=(const KNyxObjectOwner&) = delete;
+    ~KNyxObjectOwner() { Reset(); }
+
+    void Reset(T* object = nullptr)
+    {
+        if (mObject && mObject != object)
+            mObject->Destroy();
+        mObject = object;
+    }
+    operator T*() const { return mObject; }
+    T* operator->() const { return mObject; }
+
+private:
+    KNyxWeakPointer<T> mObject;
+};
+
 } // namespace nyxsdk_cm_infra

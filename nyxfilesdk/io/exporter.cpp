@@ -1,0 +1,188 @@
+#include "nyxfilesdk/io/exporter.h"
+
+#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/fileio/field_header.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/io/io_plugin_registry.h"
+#include "nyxfilesdk/io/stream_options.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+
+#include <cmath>
+
+namespace nyxsdk_cm_infra
+{
+
+NYX_REGISTER_CLASS(KNyxExporter)
+
+struct KNyxExporter::KState
+{
+    int format = 0;
+    KString version;
+    KNyxSceneRenamer::ERenamingMode renamingMode = {};
+    double resamplingRate = 0;
+    KNyxFileHeaderInfo headerInfo;
+    std::unique_ptr<KNyxWriter> writer;
+};
+
+KNyxExporter::KNyxExporter(KNyxSdkManager& manager, const char* name)
+    : KNyxIO(manager, name), mState(std::make_unique<KState>())
+{
+    mState->format = manager.GetIOPluginRegistry()->GetNativeWriterFormat();
+}
+
+KNyxExporter::~KNyxExporter() = default;
+
+void KNyxExporter::Destruct(bool recursive, bool dependents)
+{
+    FileClose();
+    KNyxIO::Destruct(recursive, dependents);
+}
+
+bool KNyxExporter::Fail(EError error, const char* text)
+{
+    mError.SetLastError(error, text ? text : mError.GetErrorString(error));
+    return false;
+}
+
+int KNyxExporter::GetFileFormat() const { return mState->format; }
+void KNyxExporter::SetFileFormat(int format) { mState->format = format; }
+bool KNyxExporter::IsNYX() const
+{
+    return GetNyxSdkManager()->GetIOPluginRegistry()->WriterIsNYX(mState->format);
+}
+
+const char* const* KNyxExporter::GetCurrentWritableVersions() const
+{
+    return GetNyxSdkManager()->GetIOPluginRegistry()->GetWritableVersions(mState->format);
+}
+
+bool KNyxExporter::SetFileExportVersion(const KString& version, KNyxSceneRenamer::ERenamingMode mode)
+{
+    mState->version = version;
+    mState->renamingMode = mode;
+    return !mState->writer || PrepareWriter();
+}
+
+void KNyxExporter::SetResamplingRate(double rate) { mState->resamplingRate = rate; }
+
+void KNyxExporter::SetDefaultRenderResolution(const KString& cameraName, const KString& resolutionMode,
+                                              double width, double height)
+{
+    if (!resolutionMode.IsEmpty() && width > 0 && height > 0)
+        mState->headerInfo.mDefaultRenderResolution = {true, cameraName, resolutionMode, width, height};
+}
+
+KNyxFileHeaderInfo* KNyxExporter::GetFileHeaderInfo() const { return &mState->headerInfo; }
+
+void KNyxExporter::Reset()
+{
+    FileClose();
+    mMessage.Empty();
+    mState->headerInfo.mDefaultRenderResolution.Reset();
+}
+
+void KNyxExporter::FileClose() { mState->writer = nullptr; }
+
+bool KNyxExporter::Initialize(const char* fileName)
+{
+    Reset();
+    return KNyxIO::Initialize(fileName);
+}
+
+bool KNyxExporter::MakeWriter()
+{
+    KNyxSdkManager& manager = *GetNyxSdkManager();
+    if (!mState->writer)
+        mState->writer.reset(manager.GetIOPluginRegistry()->CreateWriter(manager, *this, mState->format));
+    return mState->writer != nullptr;
+}
+
+bool KNyxExporter::PrepareWriter()
+{
+    KNyxWriter& writer = *mState->writer;
+    writer.SetRenamingMode(mState->renamingMode);
+    if (std::abs(mState->resamplingRate) > 1e-10)
+        writer.SetResamplingRate(mState->resamplingRate);
+    return writer.SetFileExportVersion(mState->version);
+}
+
+bool KNyxExporter::FileCreate()
+{
+    if (mFileName.IsEmpty())
+        return Fail(eUninitializedFileName);
+    if (!MakeWriter())
+        return false;
+    KNyxWriter& writer = *mState->writer;
+    if (writer.FileCreate(mFileName))
+        return true;
+    Fail(KNyxIOErrors::FromWriterCreate(writer.GetLastErrorID()), writer.GetLastErrorString());
+    FileClose();
+    return false;
+}
+
+bool KNyxExporter::Export(KNyxDocument* document, KNyxStreamOptions* options)
+{
+    KNyxDocumentInfo* info = document ? document->GetDocumentInfo() : nullptr;
+    KNyxObjectOwner<KNyxStreamOptions> ownOptions;
+    if (!options && IsNYX()) {
+        auto* native = KNyxStreamOptionsNyxWriter::Create(GetNyxSdkManager(), "");
+        if (info) {
+            native->SetDocumentInfo(KNyxDocumentInfo::Create(GetNyxSdkManager(), ""));
+            *native->GetDocumentInfo() = *info;
+        }
+        ownOptions.Reset(options = native);
+    }
+    if (!FileCreate())
+        return Fail(eFileNotCreated);
+    KNyxWriter& writer = *mState->writer;
+    if (!options)
+        ownOptions.Reset(options = writer.GetWriteOptions());
+    PrepareWriter();
+
+    bool isWritten = false;
+    if (document) {
+        if (info) {
+            const nyxURI url(KCleanPath(mFileName));
+            info->SrcDocumentUrl.Set(url);
+            info->DocumentUrl.Set(url);
+        }
+        isWritten = writer.Write(document, options);
+    }
+    if (writer.GetLastErrorID() == KNyxWriter::eEmbeddedOutOfSpace)
+        Fail(eEmbeddedOutOfSpace, writer.GetLastErrorString());
+    writer.GetMessage(mMessage);
+    FileClose();
+    return isWritten || Fail(eOutOfDiskSpace);
+}
+
+KNyxStreamOptions* KNyxExporter::GetExportOptions()
+{
+    if (!MakeWriter()) {
+        Fail(eFileNotCreated);
+        return nullptr;
+    }
+    KNyxStreamOptions* options = mState->writer->GetWriteOptions();
+    if (!options)
+        Fail(eUnidentifiedError);
+    return options;
+}
+
+void KNyxExporter::ReleaseExportOptions(KNyxStreamOptions* options)
+{
+    if (options)
+        options->Destroy();
+}
+
+KNyxStreamOptions* KNyxExporter::GetExportOptions(KNyx* fieldFile)
+{
+    Fail(fieldFile ? eUnidentifiedError : eFileNotCreated);
+    return nullptr;
+}
+
+bool KNyxExporter::Export(KNyxDocument*, KNyxStreamOptions* options, KNyx* fieldFile)
+{
+    return Fail(!options ? eStreamOptionsNotSet : !fieldFile ? eFileNotCreated : eOutOfDiskSpace);
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,348 @@
+#include "nyxfilesdk/io/importer.h"
+
+#include "nyxfilesdk/animation/take_info.h"
+#include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/fileio/field_file.h"
+#include "nyxfilesdk/fileio/file.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/io/io_plugin_registry.h"
+#include "nyxfilesdk/io/io_settings.h"
+#include "nyxfilesdk/io/nyx_version.h"
+#include "nyxfilesdk/io/stream_options.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/scene/axis_system.h"
+#include "nyxfilesdk/scene/statistics.h"
+
+#include <optional>
+
+namespace nyxsdk_cm_infra
+{
+
+NYX_REGISTER_CLASS(KNyxImporter)
+
+struct KNyxImporter::KState
+{
+    /// What ends when the file is closed.
+    struct KOpenFile
+    {
+        std::unique_ptr<KFile> stream;
+        std::unique_ptr<KNyxReader> reader; // ends before the stream
+        KNyxAxisSystem axisSystem = KNyxAxisSystem::ZarnYUp;
+        KNyxSystemUnit systemUnit = KNyxSystemUnit::cm;
+        KNyxStatistics statistics;
+
+        // Taken from options for the import
+        bool hasOptionsInfo = false;
+        std::vector<KNyxTakeInfo> takes;
+        KString currentTake;
+        KNyxObjectOwner<KNyxDocumentInfo> sceneInfo;
+    };
+
+    int format = 0;
+    int openFlags = 0;
+    int version[3] = {};
+    KNyxFileHeaderInfo headerInfo;
+    std::optional<KOpenFile> file; // always there
+};
+
+KNyxImporter::KNyxImporter(KNyxSdkManager& manager, const char* name)
+    : KNyxIO(manager, name), mState(std::make_unique<KState>())
+{
+    mState->format = manager.GetIOPluginRegistry()->GetNativeReaderFormat();
+    mState->file.emplace();
+}
+
+KNyxImporter::~KNyxImporter() = default;
+
+void KNyxImporter::Destruct(bool recursive, bool dependents)
+{
+    FileClose();
+    KNyxIO::Destruct(recursive, dependents);
+}
+
+bool KNyxImporter::Fail(EError error, const char* text)
+{
+    mError.SetLastError(error, text ? text : mError.GetErrorString(error));
+    return false;
+}
+
+int KNyxImporter::GetFileFormat() const { return mState->format; }
+void KNyxImporter::SetFileFormat(int format) { mState->format = format; }
+bool KNyxImporter::IsNYX() const
+{
+    return GetNyxSdkManager()->GetIOPluginRegistry()->ReaderIsNYX(mState->format);
+}
+
+bool KNyxImporter::IsNativeExtension() const
+{
+    const KNyxIOPluginRegistry& registry = *GetNyxSdkManager()->GetIOPluginRegistry();
+    return EqualNoCase(ExtractFileExtension(mFileName),
+                       registry.GetReaderFormatExtension(registry.GetNativeReaderFormat()));
+}
+
+void KNyxImporter::ParseForGlobalSettings(bool parse)
+{
+    mState->openFlags = parse ? mState->openFlags | KNyxReader::eParseForGlobalSettings
+                              : mState->openFlags & ~KNyxReader::eParseForGlobalSettings;
+}
+
+void KNyxImporter::ParseForStatistics(bool parse)
+{
+    mState->openFlags = parse ? mState->openFlags | KNyxReader::eParseForStatistics
+                              : mState->openFlags & ~KNyxReader::eParseForStatistics;
+}
+
+// Opening
+
+void KNyxImporter::Reset()
+{
+    FileClose();
+    mFileName.Empty();
+    mMessage.Empty();
+    mState->headerInfo.Reset();
+    std::fill_n(mState->version, 3, 0);
+}
+
+void KNyxImporter::FileClose() { mState->file.emplace(); }
+
+bool KNyxImporter::Initialize(const char* fileName)
+{
+    Reset();
+    mFileName = fileName;
+    return FileOpen(nullptr);
+}
+
+bool KNyxImporter::Initialize(KFile* stream)
+{
+    Reset();
+    return FileOpen(stream);
+}
+
+KFile* KNyxImporter::GetFile() const { return mState->file->stream.get(); }
+
+bool KNyxImporter::FileOpen(KFile* stream)
+{
+    if (!stream && mFileName.IsEmpty())
+        return Fail(eUninitializedFileName);
+    FileClose();
+    KState::KOpenFile& file = *mState->file;
+    file.stream.reset(stream);
+    KNyxSdkManager& manager = *GetNyxSdkManager();
+    file.reader.reset(manager.GetIOPluginRegistry()->CreateReader(manager, *this, mState->format));
+    if (!file.reader) {
+        int version = !IsNYX() ? 0 : stream ? GetNyxFileVersion(*stream) : GetNyxFileVersion(mFileName);
+        FileClose();
+        if (version == 0)
+            return Fail(eFileCorrupted, "Corrupted or invalid file.");
+        KNyx::ProjectConvertVersionNumber(version, mState->version[0], mState->version[1],
+                                          mState->version[2]);
+        return Fail(eVersionNotSupportedYet,
+                    KString("NYX File version ") + mState->version[0] + " is not supported in this product");
+    }
+
+    KNyxReader& reader = *file.reader;
+    if (!(stream ? reader.FileOpen(stream)
+                 : reader.FileOpen(mFileName, KNyxReader::EFileOpenSpecialFlags(mState->openFlags)))) {
+        Fail(KNyxIOErrors::FromReaderOpen(reader.GetLastErrorID()), reader.GetLastErrorString());
+        FileClose();
+        return false;
+    }
+    reader.GetAxisInfo(&file.axisSystem, &file.systemUnit);
+    reader.GetStatistics(&file.statistics);
+    reader.GetVersion(mState->version[0], mState->version[1], mState->version[2]);
+    KDefaultRenderResolution& resolution = mState->headerInfo.mDefaultRenderResolution;
+    if (reader.GetDefaultRenderResolution(resolution.mCameraName, resolution.mResolutionMode,
+                                          resolution.mResolutionW, resolution.mResolutionH))
+        resolution.mIsOK = true;
+    return true;
+}
+
+// What the file says about itself
+
+void KNyxImporter::GetFileVersion(int& major, int& minor, int& revision) const
+{
+    const auto& [storedMajor, storedMinor, storedRevision] = mState->version;
+    const bool isOld = storedMajor >= 1 && storedMajor <= 4;
+    major = isOld ? 5 : storedMajor;
+    minor = isOld ? 0 : storedMinor;
+    revision = isOld ? 0 : storedRevision;
+}
+
+bool KNyxImporter::GetAxisInfo(KNyxAxisSystem* axisSystem, KNyxSystemUnit* systemUnit) const
+{
+    if (!axisSystem || !systemUnit)
+        return false;
+    *axisSystem = mState->file->axisSystem;
+    *systemUnit = mState->file->systemUnit;
+    return true;
+}
+
+bool KNyxImporter::GetStatistics(KNyxStatistics* statistics) const
+{
+    if (statistics)
+        *statistics = mState->file->statistics;
+    return statistics;
+}
+
+bool KNyxImporter::GetDefaultRenderResolution(KString& cameraName, KString& resolutionMode, double& width,
+                                              double& height) const
+{
+    const KDefaultRenderResolution& resolution = mState->headerInfo.mDefaultRenderResolution;
+    if (resolution.mIsOK) {
+        cameraName = resolution.mCameraName;
+        resolutionMode = resolution.mResolutionMode;
+        width = resolution.mResolutionW;
+        height = resolution.mResolutionH;
+    }
+    return resolution.mIsOK;
+}
+
+KNyxFileHeaderInfo* KNyxImporter::GetFileHeaderInfo() const { return &mState->headerInfo; }
+
+/// False for other formats and when the file does not open.
+bool KNyxImporter::FillOptionsInfo()
+{
+    if (!IsNYX())
+        return false;
+    if (!mState->file->hasOptionsInfo) {
+        KNyxObjectOwner<KNyxStreamOptions> options = GetImportOptions();
+        mState->file->hasOptionsInfo = options;
+    }
+    return mState->file->hasOptionsInfo;
+}
+
+int KNyxImporter::GetTakeCount() { return FillOptionsInfo() ? int(mState->file->takes.size()) : 0; }
+
+KNyxTakeInfo* KNyxImporter::GetTakeInfo(int index)
+{
+    return index >= 0 && index < GetTakeCount() ? &mState->file->takes[size_t(index)] : nullptr;
+}
+
+KString KNyxImporter::GetCurrentTakeName()
+{
+    return FillOptionsInfo() ? mState->file->currentTake : KString();
+}
+
+KNyxDocumentInfo* KNyxImporter::GetSceneInfo()
+{
+    return FillOptionsInfo() ? static_cast<KNyxDocumentInfo*>(mState->file->sceneInfo) : nullptr;
+}
+
+// Options
+
+KNyxStreamOptions* KNyxImporter::GetImportOptions(EStreamOptionsGeneration generation)
+{
+    if (!mState->file->reader && !FileOpen(nullptr))
+        return nullptr;
+    KState::KOpenFile& file = *mState->file;
+    KNyxStreamOptions* options = file.reader->GetReadOptions(generation == eParseFile);
+    if (!options && generation == eParseFile)
+        Fail(eUnidentifiedError);
+
+    if (auto* native = dynamic_cast<KNyxStreamOptionsNyxReader*>(options)) {
+        file.takes.clear();
+        for (int i = 0; i < native->GetTakeInfoCount(); ++i)
+            file.takes.push_back(*native->GetTakeInfo(i));
+        file.sceneInfo.Reset();
+        if (const KNyxDocumentInfo* info = native->GetDocumentInfo()) {
+            file.sceneInfo.Reset(KNyxDocumentInfo::Create(GetNyxSdkManager(), ""));
+            *file.sceneInfo = *info;
+        }
+        file.currentTake = KNyxIOSettings::IOSettingsRef().GetStringProp(
+            "Import|AdvOptGrp|FileFormat|Nyx|Current_Take_Name", "");
+    }
+    return options;
+}
+
+KNyxStreamOptions* KNyxImporter::GetImportOptions(KNyx* fieldFile)
+{
+    Fail(fieldFile ? eUnidentifiedError : eFileNotCreated);
+    return nullptr;
+}
+
+void KNyxImporter::ReleaseImportOptions(KNyxStreamOptions* options)
+{
+    if (options)
+        options->Destroy();
+}
+
+bool KNyxImporter::UpdateImportOptions(KNyxStreamOptions*) { return false; }
+
+// Reading
+
+bool KNyxImporter::Import(KNyxDocument* document, KNyxStreamOptions* options, IPathResolver*)
+{
+    if (!mState->file->reader && !FileOpen(nullptr))
+        return false;
+    KState::KOpenFile& file = *mState->file;
+
+    KNyxObjectOwner<KNyxStreamOptions> ownOptions;
+    if (!options && IsNYX()) {
+        if (file.hasOptionsInfo)
+            ownOptions.Reset(KNyxStreamOptionsNyxReader::Create(GetNyxSdkManager(), ""));
+        else
+            ownOptions.Reset(GetImportOptions());
+        if (!ownOptions)
+            return false;
+        options = ownOptions;
+    }
+    // The host may have changed the takes of this importer.
+    auto* native = file.hasOptionsInfo ? dynamic_cast<KNyxStreamOptionsNyxReader*>(options) : nullptr;
+    if (native) {
+        native->ClearTakeInfos();
+        for (const KNyxTakeInfo& take : file.takes)
+            native->AddTakeInfo(take);
+    }
+    if (ownOptions)
+        file.hasOptionsInfo = true;
+
+    KNyxReader& reader = *file.reader;
+    const bool isRead = reader.Read(document, options);
+    if (document) {
+        TakeMediaFolder(*document);
+        if (isRead)
+            CompleteDocumentInfo(*document);
+        if (KNyxDocumentInfo* info = document->GetDocumentInfo())
+            info->SrcDocumentUrl.Set(nyxURI(KCleanPath(mFileName)));
+    }
+    reader.GetMessage(mMessage);
+    if (isRead)
+        return true;
+    const EError error = KNyxIOErrors::FromReaderRead(reader.GetLastErrorID());
+    return Fail(error, error == ePasswordError
+                           ? "File is password protected and the provided password is wrong."
+                           : nullptr);
+}
+
+/// Readers leave the folder of the file's media as a property of the document.
+void KNyxImporter::TakeMediaFolder(KNyxDocument& document)
+{
+    KNyxProperty folder = document.FindProperty("nyx_qmd");
+    if (folder.IsValid())
+        folder.Destroy();
+}
+
+void KNyxImporter::CompleteDocumentInfo(KNyxDocument& document)
+{
+    if (!document.GetDocumentInfo())
+        document.SetDocumentInfo(KNyxDocumentInfo::Create(GetNyxSdkManager(), ""));
+    KNyxDocumentInfo* info = document.GetDocumentInfo();
+    const KNyxDocumentInfo* sceneInfo = mState->file->sceneInfo;
+    if (!info || !sceneInfo)
+        return;
+    const nyxURI embeddedUrl = info->DocumentEmbeddedUrl.Get();
+    *info = *sceneInfo;
+    if (!embeddedUrl.ConvertToFileName().IsEmpty())
+        info->DocumentEmbeddedUrl.Set(embeddedUrl);
+    if (info->DocumentUrl.Get().ConvertToFileName().IsEmpty())
+        info->DocumentUrl.Set(nyxURI(mFileName));
+}
+
+bool KNyxImporter::Import(KNyxDocument*, KNyxStreamOptions* options, KNyx* fieldFile)
+{
+    return Fail(!options ? eStreamOptionsNotSet : !fieldFile ? eFileNotCreated : eUnidentifiedError);
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,220 @@
+#include "nyxfilesdk/fileio/field_header.h"
+#include "nyxfilesdk/fileio/memory_file.h"
+#include "nyxfilesdk/io/exporter.h"
+#include "nyxfilesdk/io/importer.h"
+#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "tests/io/host_format.h"
+#include "tests/objects/manager_test.h"
+#include "tests/temporary_folder.h"
+
+using namespace nyxsdk_cm_infra;
+
+namespace
+{
+
+class ImportExport : public ManagerTest
+{
+protected:
+    static constexpr int kHost = 5, kHostNative = 6, kHostWriter = 10;
+
+    ImportExport()
+    {
+        int id, count;
+        KNyxIOPluginRegistry& registry = *mManager->GetIOPluginRegistry();
+        registry.RegisterReader(host_format::CreateReader, host_format::GetInfo, id, count);
+        registry.RegisterWriter(host_format::CreateWriter, host_format::GetInfo, id, count);
+    }
+    KString Store(const char* text)
+    {
+        std::ofstream(mFolder / "file.nyx") << text;
+        return (mFolder / "file.nyx").c_str();
+    }
+    int CountObjects() const { return KNyxGetManagerSrcCount<KNyxDocument>(mManager); }
+    static KString GetMessage(const KNyxIO* io)
+    {
+        KString message;
+        io->GetMessage(message);
+        return message;
+    }
+
+    KTemporaryFolder mFolder;
+    KNyxImporter* mImporter = KNyxImporter::Create(mManager, "");
+    KNyxExporter* mExporter = KNyxExporter::Create(mManager, "");
+    KNyxDocument* mDocument = KNyxDocument::Create(mManager, "");
+};
+
+} // namespace
+
+TEST_F(ImportExport, SaysWhyAFileDoesNotOpen)
+{
+    const struct
+    {
+        int format;
+        const char* content; // null for no file
+        int error;
+        const char* text;
+    } cases[] = {
+        {0, nullptr, 6, "Uninitialized filename, use method Initialize(char* pFilename) first"},
+        {0, "", 0, "Corrupted or invalid file."},
+        {0, "no scene", 0, "Corrupted or invalid file."},
+        {0, "; NYX 8.1.0 project file\n", 1, "NYX File version 8 is not supported in this product"},
+        {1, "0\nSECTION\n", 0, "Corrupted or invalid file."},
+        {77, "no such format", 0, "Corrupted or invalid file."},
+        {kHost, "cannot open", 3, "File not opened"},
+    };
+    for (const auto& row : cases) {
+        mImporter->SetFileFormat(row.format);
+        EXPECT_FALSE(mImporter->Initialize(row.content ? Store(row.content) : KString()));
+        EXPECT_EQ(mImporter->GetLastErrorID(), row.error) << row.text;
+        EXPECT_STREQ(mImporter->GetLastErrorString(), row.text);
+        EXPECT_FALSE(mImporter->Import(mDocument));
+    }
+    mImporter->SetFileFormat(0);
+    const KString text = "; NYX 8.1.0 project file\n";
+    auto* stream = new KMemoryFile;
+    stream->Open(const_cast<char*>(text.Buffer()), text.GetLen(), false);
+    EXPECT_FALSE(mImporter->Initialize(stream));
+    EXPECT_EQ(mImporter->GetLastErrorID(), KNyxImporter::eVersionNotSupportedYet);
+}
+
+TEST_F(ImportExport, ReadsADocument)
+{
+    mImporter->SetFileFormat(kHostNative);
+    ASSERT_TRUE(mImporter->Initialize(Store("House")));
+    int version[3];
+    mImporter->GetFileVersion(version[0], version[1], version[2]);
+    EXPECT_TRUE(version[0] == 5 && version[1] == 0 && version[2] == 0);
+    KString camera, mode;
+    double width, height;
+    EXPECT_TRUE(mImporter->GetDefaultRenderResolution(camera, mode, width, height));
+    EXPECT_TRUE(camera == "camera" && width == 640);
+    EXPECT_EQ(mImporter->GetTakeCount(), 1);
+    EXPECT_EQ(mImporter->GetTakeInfo(1), nullptr);
+    EXPECT_EQ(mImporter->GetSceneInfo()->mTitle, "Title");
+
+    mImporter->GetTakeInfo(0)->mName = "Walk"; // as a host may
+    for (const char* take : {"Walk", "Run"}) {
+        // New options bring the takes of the file back.
+        KNyxStreamOptions* options = KString("Run") == take ? mImporter->GetImportOptions() : nullptr;
+        ASSERT_TRUE(mImporter->Import(mDocument, options));
+        EXPECT_STREQ(mDocument->GetName(), "House");
+        EXPECT_EQ(GetMessage(mImporter), take);
+        EXPECT_FALSE(mDocument->FindProperty("nyx_qmd").IsValid());
+        EXPECT_EQ(mDocument->GetDocumentInfo()->mTitle, "Title");
+        EXPECT_EQ(mDocument->GetDocumentInfo()->DocumentUrl.Get().ConvertToFileName(),
+                  mImporter->GetFileName());
+    }
+
+    // Formats without options need none.
+    mImporter->SetFileFormat(kHost);
+    ASSERT_TRUE(mImporter->Initialize(Store("Tree")));
+    EXPECT_EQ(mImporter->GetTakeCount(), 0);
+    EXPECT_TRUE(mImporter->Import(mDocument));
+    EXPECT_EQ(GetMessage(mImporter), "no takes");
+
+    for (auto [content, error] : {std::pair("error 5", 9), {"error 0", 7}}) {
+        ASSERT_TRUE(mImporter->Initialize(Store(content)));
+        EXPECT_FALSE(mImporter->Import(mDocument));
+        EXPECT_EQ(mImporter->GetLastErrorID(), error);
+        EXPECT_FALSE(mDocument->FindProperty("nyx_qmd").IsValid());
+    }
+    KNyx* none = nullptr;
+    EXPECT_FALSE(mImporter->Import(mDocument, KNyxStreamOptions::Create(mManager, ""), none));
+    EXPECT_EQ(mImporter->GetLastErrorID(), 4);
+    EXPECT_FALSE(mImporter->Import(mDocument, nullptr, none));
+    EXPECT_EQ(mImporter->GetLastErrorID(), 10);
+}
+
+TEST_F(ImportExport, ReadsAStreamThroughAFileThatGoesAgain)
+{
+    std::string text(1 << 20, 'x'); // several blocks
+    auto* stream = new KMemoryFile;
+    stream->Open(text.data(), text.size(), false);
+    stream->Seek(eSeekBegin, 5);
+    mImporter->SetFileFormat(kHost);
+    ASSERT_TRUE(mImporter->Initialize(stream));
+    EXPECT_EQ(mImporter->GetFile(), stream);
+    EXPECT_TRUE(mImporter->Import(mDocument));
+    EXPECT_EQ(mDocument->GetName(), text);
+    const std::string file = host_format::Reader::sLastFile;
+    EXPECT_TRUE(file.ends_with(".hst") && file.find("knyxreader") != file.npos) << file;
+    EXPECT_TRUE(FileExist(file.c_str()));
+    mImporter->Destroy();
+    EXPECT_FALSE(FileExist(file.c_str()));
+
+    // A stream on a file is read there.
+    mImporter = KNyxImporter::Create(mManager, "");
+    mImporter->SetFileFormat(kHost);
+    auto* disk = new KFile;
+    ASSERT_TRUE(disk->Open(Store("House"), "rb"));
+    ASSERT_TRUE(mImporter->Initialize(disk));
+    EXPECT_EQ(host_format::Reader::sLastFile, mFolder / "file.nyx");
+}
+
+TEST_F(ImportExport, WritesADocument)
+{
+    mExporter->SetFileFormat(kHostWriter);
+    EXPECT_TRUE(mExporter->SetFileExportVersion("HOST1"));
+    mExporter->SetResamplingRate(24);
+    const struct
+    {
+        const char *name, *content;
+        bool isWritten;
+        int error;
+    } cases[] = {
+        {"good", "House", true, -1},      {"media", "error 8", true, 11}, {"full", "error 3", false, 5},
+        {"no/folder", "House", false, 4}, {"", "House", false, 4},
+    };
+    for (const auto& row : cases) {
+        const KString name = *row.name ? KString((mFolder / row.name).c_str()) : KString();
+        mExporter->Initialize(name);
+        mDocument->SetName(row.content);
+        mExporter->GetError().ClearLastError();
+        EXPECT_EQ(mExporter->Export(mDocument), row.isWritten) << row.name;
+        EXPECT_EQ(mExporter->GetLastErrorID(), row.error) << row.name;
+        if (row.isWritten) {
+            std::string content;
+            std::getline(std::ifstream(name.Buffer()), content);
+            EXPECT_EQ(content, row.content);
+            EXPECT_EQ(GetMessage(mExporter), "HOST1 24.000000");
+            EXPECT_EQ(mDocument->GetDocumentInfo()->SrcDocumentUrl.Get().ConvertToFileName(), name);
+        }
+    }
+    mExporter->Initialize((mFolder / "null").c_str());
+    EXPECT_FALSE(mExporter->Export(nullptr));
+    KNyx* none = nullptr;
+    EXPECT_FALSE(mExporter->Export(mDocument, KNyxStreamOptions::Create(mManager, ""), none));
+    EXPECT_EQ(mExporter->GetLastErrorID(), 4);
+
+    mExporter->SetDefaultRenderResolution("", "mode", 640, 480);
+    mExporter->SetDefaultRenderResolution("camera", "mode", 0, 480);
+    EXPECT_EQ(mExporter->GetFileHeaderInfo()->mDefaultRenderResolution.mResolutionW, 640);
+    EXPECT_STREQ(mExporter->GetCurrentWritableVersions()[0], "HOST1");
+}
+
+TEST_F(ImportExport, ChecksTheNamesOfNodes)
+{
+    KNyxScene* scene = KNyxScene::Create(mManager, "");
+    host_format::Writer writer(*mManager, kHostWriter);
+    host_format::Reader reader(*mManager, 0, kHost);
+    KNyxNode* parent = scene->GetRootNode();
+    for (const char* name : {"a b", "leg"}) {
+        KNyxNode* node = KNyxNode::Create(mManager, name);
+        parent->AddChild(node);
+        parent = node;
+    }
+    EXPECT_EQ(writer.FindRootNode(*scene), nullptr) << "nothing is selected";
+    parent->SetSelected(true);
+    EXPECT_EQ(writer.FindRootNode(*scene), parent);
+    for (const char* name : {"leg", "leg", "x\ty"})
+        scene->GetRootNode()->AddChild(KNyxNode::Create(mManager, name));
+    EXPECT_EQ(writer.FindRootNode(*scene), nullptr);
+
+    KString report;
+    EXPECT_FALSE(writer.CheckSpaceInNodeNameRecursive(scene->GetRootNode(), report));
+    EXPECT_EQ(report, "\n    a b\n    x\ty");
+    report = "";
+    EXPECT_FALSE(reader.CheckDuplicateNodeNames(scene->GetRootNode(), report));
+    EXPECT_EQ(report, "\n    leg");
+}

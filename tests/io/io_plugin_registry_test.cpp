@@ -1,0 +1,87 @@
+#include "nyxfilesdk/fileio/field_file.h"
+#include "nyxfilesdk/fileio/field_header.h"
+#include "nyxfilesdk/io/exporter.h"
+#include "nyxfilesdk/io/importer.h"
+#include "tests/io/host_format.h"
+#include "tests/objects/manager_test.h"
+#include "tests/temporary_folder.h"
+
+using namespace nyxsdk_cm_infra;
+
+using IOPluginRegistry = ManagerTest;
+
+TEST_F(IOPluginRegistry, NumbersTheFormatsOfTheLibrary)
+{
+    const KNyxIOPluginRegistry& registry = *mManager->GetIOPluginRegistry();
+    EXPECT_EQ(registry.GetReaderFormatCount(), 5);
+    EXPECT_EQ(registry.GetWriterFormatCount(), 10);
+    EXPECT_EQ(registry.FindReaderIDByExtension("NYX"), 0);
+    EXPECT_EQ(registry.FindReaderIDByDescription("collada dae (*.DAE)"), 4);
+    EXPECT_EQ(registry.FindWriterIDByExtension("nyx"), 0);
+    EXPECT_EQ(registry.FindWriterIDByDescription("NYX 7.0 ascii (*.nyx)"), 4);
+    EXPECT_EQ(registry.FindWriterIDByExtension("png"), -1);
+    EXPECT_EQ(registry.FindWriterIDByExtension(nullptr), -1);
+    EXPECT_STREQ(registry.GetWritableVersions(0)[0], "NYX201000");
+    EXPECT_STREQ(registry.GetWritableVersions(0)[6], "NYX60_QZ60");
+    EXPECT_STREQ(registry.GetWritableVersions(3)[0], "NYX70");
+    EXPECT_TRUE(!registry.GetWritableVersions(0)[7] && !registry.GetWritableVersions(3)[1]);
+    for (int id : {-1, 6, 10})
+        EXPECT_EQ(registry.GetWritableVersions(id), nullptr) << id;
+    EXPECT_TRUE(registry.WriterIsNYX(5) && !registry.WriterIsNYX(6) && !registry.ReaderIsNYX(-1));
+
+    const struct
+    {
+        const char* name;
+        bool isKnown;
+        int id;
+    } names[] = {{"a/b.c.NYX", true, 0},
+                 {"a.dxf", true, 1},
+                 {"a", false, 77},
+                 {"a.b/c", false, -1},
+                 {nullptr, false, 77}};
+    for (const auto& row : names) {
+        int id = 77;
+        EXPECT_EQ(registry.DetectFileFormat(row.name, id), row.isKnown);
+        EXPECT_EQ(id, row.id);
+    }
+}
+
+TEST_F(IOPluginRegistry, TakesFormatsOfHosts)
+{
+    KNyxIOPluginRegistry& registry = *mManager->GetIOPluginRegistry();
+    int id = 0, count = 7;
+    registry.RegisterReader(host_format::CreateReader, nullptr, id, count);
+    EXPECT_TRUE(id == -1 && count == 0);
+    for (const char* library : {"", "no such library", "/lib/x86_64-linux-gnu/libz.so.1"}) {
+        registry.RegisterReader(library, id = 3, count = 7);
+        EXPECT_TRUE(id == -1 && count == 0) << library;
+    }
+
+    registry.RegisterReader(host_format::CreateReader, host_format::GetInfo, id, count);
+    EXPECT_TRUE(id == 5 && count == 2);
+    EXPECT_TRUE(registry.ReaderIsNYX(6) && !registry.ReaderIsNYX(5));
+    KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+    std::unique_ptr<KNyxReader> reader(registry.CreateReader(*mManager, *importer, 6));
+    EXPECT_EQ(static_cast<host_format::Reader&>(*reader).mSubId, 1);
+    EXPECT_FALSE(reader->IsGenuine());
+    for (int missing : {-1, 1, 7})
+        EXPECT_EQ(registry.CreateReader(*mManager, *importer, missing), nullptr);
+
+    registry.RegisterWriter(nullptr, host_format::GetInfo, id, count);
+    EXPECT_EQ(id, 10);
+    EXPECT_STREQ(registry.GetWritableVersions(10)[0], "HOST1");
+    EXPECT_EQ(registry.GetWritableVersions(11), nullptr);
+    EXPECT_EQ(registry.CreateWriter(*mManager, *KNyxExporter::Create(mManager, ""), 10), nullptr);
+
+    // Native files tell when a host's writer made them.
+    KTemporaryFolder folder;
+    for (int pluginId : {0, 10}) {
+        host_format::Writer writer(*mManager, pluginId);
+        KNyx file;
+        KNyxFileHeaderInfo info;
+        ASSERT_TRUE(file.ProjectCreate((folder / "a.nyx").c_str(), &writer, true, false));
+        file.ProjectClose();
+        ASSERT_TRUE(file.ProjectOpen((folder / "a.nyx").c_str(), nullptr, false, true, &info));
+        EXPECT_EQ(info.mIOPlugin, pluginId == 10);
+    }
+}
