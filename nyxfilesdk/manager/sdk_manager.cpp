@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/start_up.h"
 #include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/io/io_options.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/io/io_settings.h"
@@ -41,6 +42,7 @@ KNyxSdkManager::KNyxSdkManager() : mMember(std::make_unique<KNyxSdkManagerImpl>(
         KNyxTypesInit(this);
     }
     KTime_GetGlobalTimeModeObject();
+    mMember->mXRefManager = std::make_unique<KNyxXRefManager>();
     mMember->mIOPluginRegistry = std::make_unique<KNyxIOPluginRegistry>();
     if (!KNyxIOSettings::IsIOSettingsAllocated()) {
         KNyxIOSettings::AllocateIOSettings(*this);
@@ -235,6 +237,8 @@ KNyxDataType KNyxSdkManager::CreateNyxDataType(const char* name, ENyxType type)
 const KNyxDataType& KNyxSdkManager::GetNyxDataTypeFromName(const char* name) { return FindNyxDataType(name); }
 int KNyxSdkManager::GetNyxDataTypeCount() { return nyxsdk_cm_infra::GetNyxDataTypeCount(); }
 const KNyxDataType& KNyxSdkManager::GetNyxDataType(int index) { return GetNyxDataTypeAt(index); }
+
+KNyxXRefManager& KNyxSdkManager::GetXRefManager() { return *mMember->mXRefManager; }
 
 KString KNyxSdkManager::PrefixName(const char* prefix, const char* name)
 {

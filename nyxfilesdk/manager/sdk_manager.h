@@ -19,6 +19,7 @@ class KNyxNode;
 class KNyxSurfaceMaterial;
 class KNyxTexture;
 class KNyxUserNotification;
+class KNyxXRefManager;
 struct KNyxSdkManagerImpl;
 
 /// The first object that a host makes and the last that it destroys. It makes all others and owns them until
@@ -137,6 +138,9 @@ public:
     /// The text of that id; the default or, when that is null, the id itself when there is none. Valid until
     /// the managers forget their locales.
     const char* Localize(const char* id, const char* defaultText = nullptr) const;
+
+    /// Finds the files that scenes refer to.
+    KNyxXRefManager& GetXRefManager();
 
     /// The name with this prefix in place of its own, which ends with the first "::". A name that is nothing
     /// but a prefix becomes empty.

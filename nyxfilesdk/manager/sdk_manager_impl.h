@@ -26,6 +26,7 @@ struct KNyxSdkManagerImpl
     KNyxObjectList& GetList(KNyxClassKind kind) { return mObjects[int(kind)]; }
 
     KNyxFileTypeIndex mFileTypes;
+    std::unique_ptr<KNyxXRefManager> mXRefManager;
     /// By KNyxClassKind. Only scenes stand in three lists: among all objects, the documents and the scenes.
     KNyxObjectList mObjects[int(KNyxClassKind::eListCount)] = {{{0}}, {{1}}, {{1}}, {{1}},
                                                                {{1}}, {{1}}, {{2}}, {{1}}};

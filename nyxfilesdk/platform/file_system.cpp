@@ -188,6 +188,7 @@ bool GetStatus(const char* name, KFileStatus& status)
     if (stat(SystemName(name).c_str(), &found) != 0)
         return false;
     status.mIsFolder = S_ISDIR(found.st_mode);
+    status.mIsFile = S_ISREG(found.st_mode);
     status.mIsReadOnly = !(found.st_mode & S_IWUSR);
     status.mSize = found.st_size;
     status.mModified = found.st_mtime;

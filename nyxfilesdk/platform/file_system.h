@@ -88,6 +88,7 @@ std::FILE* OpenPrivateLog(const char* name);
 struct KFileStatus
 {
     bool mIsFolder = false;
+    bool mIsFile = false;     // a regular one, no pipe or device
     bool mIsReadOnly = false; // the owner has no right to write
     int64_t mSize = 0;
     int64_t mModified = 0; // seconds since 1970

@@ -1,0 +1,88 @@
+#pragma once
+
+#include "nyxfilesdk/base/text.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxDocument;
+class KNyxProperty;
+
+/// Finds the files that scenes refer to. Their URLs are often relative, or name a place on another machine:
+/// then the file may still lie near the document, or in one of the folders listed here as projects.
+class NYXSDK_API KNyxXRefManager
+{
+public:
+    // The projects of the folders that hold the files embedded in documents, and of temporary ones.
+    static constexpr const char* sEmbeddedFileProject = "EmbeddedFileProject";
+    static constexpr const char* sTemporaryFileProject = "TemporaryFileProject";
+
+    KNyxXRefManager() = default;
+    virtual ~KNyxXRefManager() = default;
+
+    // Projects have a name and the path of a folder. They are searched in the order of their adding.
+
+    /// Gives a project of that name its new folder. The extension changes nothing.
+    bool AddXRefProject(const char* name, const char* extension, const char* url);
+    bool AddXRefProject(const char* name, const char* url) { return AddXRefProject(name, "", url); }
+    /// Adds, by the document's name, the folder of the files that were embedded in it or, when there is none,
+    /// the media folder of the file that it was read from. False without either.
+    bool AddXRefProject(KNyxDocument* document);
+    bool RemoveXRefProject(const char* name);
+    bool RemoveAllXRefProjects();
+
+    int GetXRefProjectCount() const { return int(mProjects.size()); }
+    // Null when there is no such project.
+    const char* GetXRefProjectName(int index) const;
+    const char* GetXRefProjectUrl(int index) const;
+    const char* GetXRefProjectUrl(const char* name) const
+    {
+        const auto project = FindProject(name);
+        return project != mProjects.end() ? project->mUrl.Buffer() : nullptr;
+    }
+    bool HasXRefProject(const char* name) const { return GetXRefProjectUrl(name); }
+
+    // A property may hold several URLs, separated by "|".
+
+    static int GetUrlCount(const KString& urls) { return urls.GetTokenCount("|"); }
+    static int GetUrlCount(const KNyxProperty& property);
+    /// As a cleaned path, unless it has a scheme such as "http://".
+    static KString GetUrl(const KNyxProperty& property, int index);
+    static bool IsRelativeUrl(const KNyxProperty& property, int index);
+
+    // Each of these looks for a file or folder and returns whether there is one.
+
+    /// Looks in the projects. What is not found there is looked for by its file name alone; when that fails
+    /// too, the result is the cleaned URL.
+    bool GetResolvedUrl(const char* url, KString& resolved) const;
+    /// Looks near the document first: where its embedded files are, beside its file and in the media folder
+    /// of that, then the same for the file that it was read from. The document may be null.
+    bool GetResolvedUrl(const char* url, const KNyxDocument* document, KString& resolved) const;
+    /// The same with the document of the property's object.
+    bool GetResolvedUrl(const KNyxProperty& property, int index, KString& resolved) const;
+    /// Looks in the same folders for the first file whose name begins with the prefix. The prefix may begin
+    /// with a folder; a null extension admits all. Case makes no difference. Nothing found changes nothing.
+    bool GetFirstMatchingUrl(const char* prefix, const char* extension, const KNyxDocument* document,
+                             KString& resolved) const;
+
+private:
+    struct KProject
+    {
+        KString mName;
+        KString mUrl;
+    };
+
+    std::vector<KProject>::const_iterator FindProject(const char* name) const
+    {
+        return std::find_if(mProjects.begin(), mProjects.end(),
+                            [&](const KProject& project) { return project.mName == name; });
+    }
+    KString FindInProjects(const KString& url) const;
+
+    std::vector<KProject> mProjects;
+};
+
+} // namespace nyxsdk_cm_infra
