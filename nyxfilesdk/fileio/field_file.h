@@ -79,6 +79,13 @@ public:
     bool ProjectCreateEmpty(const char* name, KNyxWriter* writer, int version, bool isBinary,
                             bool isEncrypted);
 
+    /// As the last one, but an older file of that name stays as it is until ProjectReplaceOld.
+    bool ProjectCreateBesideOld(const char* name, KNyxWriter* writer, int version, bool isBinary,
+                                bool isEncrypted);
+    /// Puts the new file, complete as it is now, into the place of the old one. Without this call, and after
+    /// a failure, there is no new file.
+    bool ProjectReplaceOld();
+
     /// Closes the open section and the file. Of a file in memory it gives the bytes, which are the caller's.
     bool ProjectClose(void** buffer = nullptr, unsigned long* size = nullptr);
     /// Forgets the file and keeps the settings and the error.

@@ -5,6 +5,7 @@
 #include "nyxfilesdk/fileio/field_file.h"
 #include "nyxfilesdk/fileio/field_list.h"
 #include "nyxfilesdk/fileio/field_writer.h"
+#include "nyxfilesdk/platform/file_system.h"
 
 #include <map>
 #include <memory>
@@ -19,6 +20,9 @@ struct KFieldFileContent
 {
     // The stream, null while no file is open. The top layer owns those below.
     std::unique_ptr<KChainedFile> mStream;
+
+    /// While the file is written beside the one that it is to replace.
+    std::unique_ptr<platform::KReplacementFile> mReplacement;
 
     // What the file is.
     enum EOpenMode { eReadOnly, eCreated, eReadWrite };
@@ -96,6 +100,8 @@ struct KNyxImpl : KFieldFileContent
     bool FinishOpen(KNyxReader* reader, bool needsHeader, bool checkCrc, bool openMainSection,
                     KNyxFileHeaderInfo* info);
     void BeginCreate(KNyxWriter* writer, int version, bool isBinary, bool isEncrypted);
+    bool CreateEmpty(const char* name, KNyxWriter* writer, int version, bool isBinary, bool isEncrypted,
+                     bool keepOld);
     KString GetDirectory(bool create, const char* extension);
 
     // embedded_file.cpp

@@ -16,6 +16,13 @@ KString WithExtension(const char* name)
     return TestQZFileExtension(name) ? KString(name) : KString(name) + ".nyx";
 }
 
+/// The folder of data belongs to the file that was there before.
+void RemoveData(const KString& fileName)
+{
+    if (TestQZFileExtension(fileName))
+        KDir().Delete(ChangeFileExtension(fileName, ".nyd"));
+}
+
 int GetWritableVersion(int version) { return version == 5800 || version == 7000 ? version : 6100; }
 
 } // namespace
@@ -117,21 +124,47 @@ void KNyxImpl::BeginCreate(KNyxWriter* writer, int version, bool isBinary, bool 
     mFileVersion = GetWritableVersion(version);
 }
 
+bool KNyxImpl::CreateEmpty(const char* name, KNyxWriter* writer, int version, bool isBinary, bool isEncrypted,
+                           bool keepOld)
+{
+    BeginCreate(writer, version, isBinary, isEncrypted);
+    KLib_GetCurrentLocalTime(mCreationTime);
+    const KString fullName = TestFileExtension(name, "tmp") ? KString(name) : WithExtension(name);
+    SetNames(fullName, fullName);
+    mFileName = ExtractFileName(name, true);
+    if (keepOld)
+        mReplacement = std::make_unique<platform::KReplacementFile>(fullName);
+    if (!mStream->Open(keepOld ? mReplacement->GetName() : fullName.Buffer(), isBinary ? "w+b" : "w+t")) {
+        SetError(KNyx::eFileNotCreated, KString("Unable to create file ") + fullName);
+        return false;
+    }
+    if (!keepOld)
+        RemoveData(fullName);
+    return true;
+}
+
 bool KNyx::ProjectCreateEmpty(const char* name, KNyxWriter* writer, int version, bool isBinary,
                               bool isEncrypted)
 {
-    mImpl->BeginCreate(writer, version, isBinary, isEncrypted);
-    KLib_GetCurrentLocalTime(mImpl->mCreationTime);
-    const KString fullName = TestFileExtension(name, "tmp") ? KString(name) : WithExtension(name);
-    mImpl->SetNames(fullName, fullName);
-    mImpl->mFileName = ExtractFileName(name, true);
-    if (!mImpl->mStream->Open(fullName, isBinary ? "w+b" : "w+t")) {
-        mImpl->SetError(eFileNotCreated, KString("Unable to create file ") + fullName);
+    return mImpl->CreateEmpty(name, writer, version, isBinary, isEncrypted, false);
+}
+
+bool KNyx::ProjectCreateBesideOld(const char* name, KNyxWriter* writer, int version, bool isBinary,
+                                  bool isEncrypted)
+{
+    return mImpl->CreateEmpty(name, writer, version, isBinary, isEncrypted, true);
+}
+
+bool KNyx::ProjectReplaceOld()
+{
+    if (!mImpl->mReplacement)
         return false;
-    }
-    // The folder of data belongs to the file that was there before.
-    if (TestQZFileExtension(fullName))
-        KDir().Delete(ChangeFileExtension(fullName, ".nyd"));
+    if (!mImpl->HasError() && (!mImpl->mStream->Flush() || !mImpl->mReplacement->Finish()))
+        mImpl->SetError(eNoSpaceLeft);
+    mImpl->mReplacement.reset();
+    if (mImpl->HasError())
+        return false;
+    RemoveData(mImpl->mFullFileName);
     return true;
 }
 

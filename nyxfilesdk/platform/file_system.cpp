@@ -148,6 +148,11 @@ bool KReplacementFile::Write(std::string_view bytes)
     return mFile.IsOpen();
 }
 
+const char* KReplacementFile::GetName() const
+{
+    return !mFile.IsOpen() ? "" : mTemporary.empty() ? mName.c_str() : mTemporary.c_str();
+}
+
 bool KReplacementFile::Finish()
 {
     if (!mFile.IsOpen())

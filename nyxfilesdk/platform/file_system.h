@@ -70,6 +70,9 @@ public:
     KReplacementFile& operator=(const KReplacementFile&) = delete;
 
     bool Write(std::string_view bytes);
+    /// Where the new content stands until then, for those who write it in another way. Empty when there is no
+    /// such place.
+    const char* GetName() const;
     /// False when this or any write before has failed.
     bool Finish();
 

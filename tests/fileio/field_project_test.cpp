@@ -264,6 +264,32 @@ TEST(FieldProject, CreatesFilesAndFolders)
     EXPECT_TRUE(std::filesystem::is_directory(name + ".qmd/templates/a/b"));
 }
 
+TEST(FieldProject, KeepsTheOldFileUntilTheNewOneIsComplete)
+{
+    KTemporaryFolder folder;
+    const std::string name = folder / "scene.nyx";
+    WriteText(name, "old");
+    WriteText(folder / "scene.nyd/old", "");
+    for (bool isComplete : {false, true}) {
+        KNyx file;
+        ASSERT_TRUE(file.ProjectCreateBesideOld(name.c_str(), nullptr, 7000, true, false));
+        EXPECT_STREQ(file.GetRelativeFilePath((folder / "a.png").c_str()), "a.png");
+        ASSERT_TRUE(file.ProjectWriteHeader(nullptr));
+        file.FieldWriteI("Number", 7);
+        file.ProjectCloseSection();
+        EXPECT_EQ(std::filesystem::file_size(name), 3);
+        EXPECT_EQ(isComplete && file.ProjectReplaceOld(), isComplete);
+        file.ProjectClose();
+        EXPECT_EQ(std::filesystem::exists(folder / "scene.nyd"), !isComplete);
+        auto files = std::filesystem::directory_iterator(folder / "");
+        EXPECT_EQ(std::distance(begin(files), end(files)), isComplete ? 1 : 2);
+    }
+    KNyx file;
+    file.Nyx7Support(true);
+    ASSERT_TRUE(file.ProjectOpen(name.c_str(), nullptr));
+    EXPECT_EQ(file.FieldReadI("Number"), 7);
+}
+
 TEST(FieldProject, ExtractsEmbeddedFiles)
 {
     KTemporaryFolder folder;
