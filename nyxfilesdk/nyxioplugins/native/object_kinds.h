@@ -48,8 +48,9 @@ extern const KRecordBody kNullBody, kMarkerBody, kSkeletonBody, kCameraBody, kCa
     kMeshBody, kNurbBody, kNurbsSurfaceBody, kPatchBody, kNurbsCurveBody, kTrimNurbsSurfaceBody,
     kBoundaryBody;
 // shading_records.cpp
-extern const KRecordBody kMaterialBody, kTextureBody, kLayeredTextureBody, kVideoBody, kThumbnailBody,
-    kBindingTableBody;
+extern const KRecordBody kMaterialBody, kTextureBody, kLayeredTextureBody, kVideoBody, kBindingTableBody;
+// scene_info_records.cpp
+extern const KRecordBody kThumbnailBody;
 // rig_records.cpp
 extern const KRecordBody kWeightedMapBody, kSkinBody, kClusterBody, kConstraintBody, kCharacterBody,
     kControlSetPlugBody;

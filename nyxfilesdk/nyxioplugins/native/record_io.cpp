@@ -80,8 +80,9 @@ bool KRecordWriter::HasTemplate(const KNyxObject& object)
 
 // Reading
 
-KRecordReader::KRecordReader(KNyx& file, KNyxDocument& document, KError& error)
-    : mFile(file), mDocument(document), mScene(KNyxCast<KNyxScene>(&document)), mError(error)
+KRecordReader::KRecordReader(KNyx& file, KNyxSdkManager& manager, KNyxDocument* document, KError& error)
+    : mFile(file), mManager(manager), mDocument(document), mScene(KNyxCast<KNyxScene>(document)),
+      mError(error)
 {}
 
 KRecordScope KRecordReader::Open(const char* name)

@@ -116,6 +116,11 @@ public:
     {
         mFile.FieldWriteDn(value, count);
     }
+    void Add(const KNyxColor& value)
+    {
+        for (double component : {value.mRed, value.mGreen, value.mBlue, value.mAlpha})
+            Add(component);
+    }
     /// Refers to the object. Null stands for none.
     void Add(const KNyxObject* object) { mFile.FieldWriteLL(GetId(object)); }
 
@@ -171,10 +176,13 @@ struct KObjectHead
 class KRecordReader
 {
 public:
-    KRecordReader(KNyx& file, KNyxDocument& document, KError& error);
+    /// The document may be null as long as only the header is read.
+    KRecordReader(KNyx& file, KNyxSdkManager& manager, KNyxDocument* document, KError& error);
 
     KNyx& GetFile() const { return mFile; }
-    KNyxDocument& GetDocument() const { return mDocument; }
+    KNyxSdkManager& GetManager() const { return mManager; }
+    KNyxDocument* GetDocument() const { return mDocument; }
+    /// The same, unless it is no scene.
     KNyxScene* GetScene() const { return mScene; }
     KError& GetError() const { return mError; }
 
@@ -246,6 +254,12 @@ public:
     {
         mFile.FieldReadDn(value, count);
     }
+    void Next(KNyxColor& value)
+    {
+        double components[4];
+        mFile.FieldReadDn(components, 4);
+        value = KNyxColor(components[0], components[1], components[2], components[3]);
+    }
     /// Null for an object that the file does not have.
     void Next(KNyxObject*& object) { object = FindObject(mFile.FieldReadLL()); }
     template <class Value>
@@ -281,7 +295,8 @@ private:
     bool IsArrayNext() const;
 
     KNyx& mFile;
-    KNyxDocument& mDocument;
+    KNyxSdkManager& mManager;
+    KNyxDocument* mDocument;
     KNyxScene* mScene;
     KError& mError;
     std::unordered_map<long long, KNyxObject*> mObjects;

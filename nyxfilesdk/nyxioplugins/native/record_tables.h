@@ -137,6 +137,32 @@ constexpr KAccessMaker<KValueOrHelper<absent, Set, Get>> ValueOr()
 }
 
 template <auto Member>
+struct KMemberHelper
+{
+    template <class T>
+    static void Write(KRecordWriter& out, const char* name, T& object)
+    {
+        out.Put(name, object.*Member);
+    }
+    template <class T>
+    static void Read(KRecordReader& in, const char* name, T& object)
+    {
+        in.Get(name, object.*Member);
+    }
+    template <class T>
+    static bool IsSame(T& a, T& b)
+    {
+        return a.*Member == b.*Member;
+    }
+};
+/// A member that holds the value itself.
+template <auto Variable>
+constexpr KAccessMaker<KMemberHelper<Variable>> Member()
+{
+    return {};
+}
+
+template <auto Member>
 struct KPropertyHelper
 {
     template <class T>

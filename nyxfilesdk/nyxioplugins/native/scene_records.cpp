@@ -1,3 +1,4 @@
+#include "nyxfilesdk/nyxioplugins/native/scene_records.h"
 #include "nyxfilesdk/animation/anim_curve.h"
 #include "nyxfilesdk/animation/anim_stack.h"
 #include "nyxfilesdk/base/ascii.h"
@@ -159,7 +160,19 @@ void ReadKeys(KRecordReader& in, const char*, KNyxAnimCurve& curve) { curve.Retr
 
 constexpr KField<KNyxAnimCurve> kAnimCurveFields[] = {{kProperties, Properties()},
                                                       {"Key", {WriteKeys, ReadKeys}}};
-constexpr KField<KNyxAnimStack> kAnimStackFields[] = {{kProperties, Properties()}};
+
+void WriteStackThumbnail(KRecordWriter& out, const char*, KNyxAnimStack& stack)
+{
+    WriteThumbnail(out, stack.GetTakeThumbnail());
+}
+
+void ReadStackThumbnail(KRecordReader& in, const char*, KNyxAnimStack& stack)
+{
+    stack.SetTakeThumbnail(ReadThumbnail(in));
+}
+
+constexpr KField<KNyxAnimStack> kAnimStackFields[] = {
+    {kProperties, Properties()}, {"Thumbnail", {WriteStackThumbnail, ReadStackThumbnail}}};
 
 constexpr KRecordBody MakeAnimCurveBody()
 {

@@ -15,7 +15,6 @@ constinit const KRecordBody kMaterialBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kTextureBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kLayeredTextureBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kVideoBody = BodyOf<kPlainFields>();
-constinit const KRecordBody kThumbnailBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kBindingTableBody = BodyOf<kPlainFields>();
 
 } // namespace nyxsdk_cm_infra

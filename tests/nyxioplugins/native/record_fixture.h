@@ -68,7 +68,7 @@ protected:
         NyxSdkFree(bytes);
 
         ASSERT_TRUE(file.ProjectOpen(mBytes.data(), mBytes.size(), nullptr));
-        KRecordReader in(file, *mReadScene, mError);
+        KRecordReader in(file, *mManager, mReadScene, mError);
         read(in);
         file.ProjectClose();
     }
