@@ -1,0 +1,102 @@
+#include "nyxfilesdk/io/peripheral.h"
+
+#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/geometry/mesh.h"
+#include "tests/objects/manager_test.h"
+
+using namespace nyxsdk_cm_infra;
+
+namespace
+{
+
+class Peripheral : public ManagerTest
+{
+protected:
+    Peripheral() { mDocument->ConnectSrcObject(mMesh); }
+
+    static void SetPoint(KNyxMesh* mesh, double x)
+    {
+        mesh->InitControlPoints(1000);
+        mesh->SetControlPointAt({x, 0, 0, 1}, 999);
+    }
+    static double GetPoint(KNyxMesh* mesh)
+    {
+        return mesh->GetControlPointsCount() == 1000 ? mesh->GetControlPoints()[999][0] : 0;
+    }
+
+    KNyxDocument* mDocument = KNyxDocument::Create(mManager, "");
+    KNyxMesh* mMesh = KNyxMesh::Create(mManager, "");
+};
+
+} // namespace
+
+TEST_F(Peripheral, BringsStoredContentBack)
+{
+    TempFilePeripheral file(100'000);
+    mDocument->SetPeripheral(&file);
+    EXPECT_FALSE(file.RestoreContent(mMesh)) << "nothing was stored";
+    for (double x : {1., 2.}) {
+        SetPoint(mMesh, x);
+        EXPECT_EQ(mMesh->ContentUnload(), 1);
+        EXPECT_EQ(GetPoint(mMesh), 0);
+        EXPECT_EQ(mMesh->ContentLoad(), 1);
+        EXPECT_EQ(GetPoint(mMesh), x);
+        EXPECT_TRUE(file.RestoreContent(mMesh)) << "a second time";
+    }
+
+    // Content that does not fit changes nothing, and leaves its place to what does.
+    SetPoint(mMesh, 3);
+    KNyxMesh* large = KNyxMesh::Create(mManager, "");
+    large->InitControlPoints(10'000);
+    EXPECT_FALSE(file.StoreContent(large));
+    mMesh->InitControlPoints(10'000);
+    EXPECT_FALSE(file.StoreContent(mMesh));
+    EXPECT_TRUE(file.RestoreContent(mMesh));
+    EXPECT_EQ(GetPoint(mMesh), 2);
+    SetPoint(large, 4);
+    EXPECT_TRUE(file.StoreContent(large) && file.RestoreContent(large) && file.RestoreContent(mMesh));
+    EXPECT_TRUE(GetPoint(large) == 4 && GetPoint(mMesh) == 2);
+
+    file.Reset();
+    EXPECT_FALSE(file.RestoreContent(mMesh));
+    EXPECT_TRUE(file.StoreContent(mMesh) && file.RestoreContent(mMesh));
+    EXPECT_FALSE(file.StoreContent(nullptr));
+    mDocument->SetPeripheral(nullptr);
+}
+
+TEST_F(Peripheral, ForgetsObjectsThatEnded)
+{
+    SetPoint(mMesh, 1);
+    EXPECT_TRUE(TMPFILE_PERIPHERAL->StoreContent(mMesh));
+    for (int i = 0; i < 100; ++i) {
+        mMesh->Destroy();
+        mMesh = KNyxMesh::Create(mManager, ""); // often in the old one's place
+        EXPECT_FALSE(TMPFILE_PERIPHERAL->RestoreContent(mMesh));
+    }
+    TMPFILE_PERIPHERAL->Reset();
+}
+
+TEST_F(Peripheral, DropsContentForGood)
+{
+    mDocument->SetPeripheral(NULL_PERIPHERAL);
+    SetPoint(mMesh, 1);
+    EXPECT_EQ(mMesh->ContentUnload(), 1);
+    EXPECT_EQ(mMesh->ContentLoad(), 0);
+    EXPECT_EQ(GetPoint(mMesh), 0);
+}
+
+TEST(TempFileStream, KeepsItsFileToItself)
+{
+    KNyxTempFileStream stream;
+    char text[5] = "";
+    EXPECT_EQ(stream.GetState(), KNyxTempFileStream::eNew);
+    EXPECT_EQ(stream.Write("text", 4), 0u);
+    EXPECT_TRUE(stream.Open() && stream.Open());
+    EXPECT_EQ(stream.Write("text", 4), 4u);
+    EXPECT_TRUE(stream.Seek(1));
+    EXPECT_EQ(stream.Read(text, 4), 3u);
+    EXPECT_STREQ(text, "ext");
+    EXPECT_EQ(stream.GetState(), KNyxTempFileStream::eOpen);
+    EXPECT_TRUE(stream.Discard());
+    EXPECT_EQ(stream.GetState(), KNyxTempFileStream::eDiscarded);
+}
