@@ -4,6 +4,7 @@
 #include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/field_file.h"
 #include "nyxfilesdk/fileio/file.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -320,8 +321,10 @@ bool KNyxImporter::Import(KNyxDocument* document, KNyxStreamOptions* options, IP
 void KNyxImporter::TakeMediaFolder(KNyxDocument& document)
 {
     KNyxProperty folder = document.FindProperty("nyx_qmd");
-    if (folder.IsValid())
-        folder.Destroy();
+    if (!folder.IsValid())
+        return;
+    GetNyxSdkManager()->GetXRefManager().AddXRefProject("QMDPath", folder.Get<KString>());
+    folder.Destroy();
 }
 
 void KNyxImporter::CompleteDocumentInfo(KNyxDocument& document)

@@ -45,4 +45,25 @@ public:
     KNyxDocument* mDocument;
 };
 
+/// A document in a file of its own that another file refers to.
+struct KNyxExternalDocumentInfo
+{
+    auto operator<=>(const KNyxExternalDocumentInfo&) const = default;
+
+    KString mDocumentName;
+    KString mParentFullName; // the names of the documents around it, "Library::Chairs"; empty for none
+    KString mFilePathUrl;    // seen from the file that refers to it
+    KString mClassName;      // "Library", "Scene" or "Document"
+};
+
+/// Readers send this on the document that they read, for each document that its file needs.
+class NYXSDK_API KNyxEventReferencedDocument : public knyxevents::KNyxEvent<KNyxEventReferencedDocument>
+{
+public:
+    static const char* NyxEventName() { return "KNyxEventReferencedDocument"; }
+    explicit KNyxEventReferencedDocument(const KNyxExternalDocumentInfo& info) : mDocumentInfo(info) {}
+
+    KNyxExternalDocumentInfo mDocumentInfo;
+};
+
 } // namespace nyxsdk_cm_infra

@@ -9,6 +9,7 @@
 #include "nyxfilesdk/io/stream_options.h"
 
 #include <fstream>
+#include <functional>
 #include <string>
 
 /// A format of a host's own: a file holds the name of the document. Its entry 1 counts as a native one and so
@@ -55,8 +56,10 @@ struct Reader : KNyxReader
     {
         auto* native = dynamic_cast<KNyxStreamOptionsNyxReader*>(options);
         mMessage = native ? native->GetTakeInfo(0)->mName : "no takes";
-        KNyxProperty::Create(document, "nyx_qmd", DTString);
+        KNyxProperty::Create(document, "nyx_qmd", DTString).Set(KString("media"));
         document->SetName(mContent.c_str());
+        if (sDuringRead)
+            sDuringRead();
         if (!mContent.starts_with("error "))
             return true;
         mError.SetLastErrorID(std::stoi(mContent.substr(6)));
@@ -64,6 +67,7 @@ struct Reader : KNyxReader
     }
 
     static inline std::string sLastFile;
+    static inline std::function<void()> sDuringRead;
     int mSubId;
     std::string mContent;
 };

@@ -1,3 +1,4 @@
+#include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/field_header.h"
 #include "nyxfilesdk/fileio/memory_file.h"
 #include "nyxfilesdk/io/exporter.h"
@@ -101,6 +102,7 @@ TEST_F(ImportExport, ReadsADocument)
         EXPECT_STREQ(mDocument->GetName(), "House");
         EXPECT_EQ(GetMessage(mImporter), take);
         EXPECT_FALSE(mDocument->FindProperty("nyx_qmd").IsValid());
+        EXPECT_STREQ(mManager->GetXRefManager().GetXRefProjectUrl("QMDPath"), "media");
         EXPECT_EQ(mDocument->GetDocumentInfo()->mTitle, "Title");
         EXPECT_EQ(mDocument->GetDocumentInfo()->DocumentUrl.Get().ConvertToFileName(),
                   mImporter->GetFileName());

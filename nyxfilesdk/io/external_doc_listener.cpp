@@ -1,0 +1,170 @@
+#include "nyxfilesdk/io/external_doc_listener.h"
+
+#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/directory.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/io/importer.h"
+#include "nyxfilesdk/io/io_plugin_registry.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/messages/log_message.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
+
+namespace nyxsdk_cm_infra
+{
+
+namespace
+{
+
+KString GetFileName(const KNyxDocument& document)
+{
+    const KNyxDocumentInfo* info = document.GetDocumentInfo();
+    return info ? info->DocumentUrl.Get().ConvertToFileName() : KString();
+}
+
+} // namespace
+
+KNyxExternalDocRefListener::KNyxExternalDocRefListener(KNyxSdkManager& manager,
+                                                       const KString& documentFilePath)
+    : mData{manager, documentFilePath, {}, {}, {}}
+{}
+
+void KNyxExternalDocRefListener::HandleEvent(const KNyxEventReferencedDocument* event)
+{
+    if (!event)
+        return;
+    const KNyxExternalDocumentInfo& info = event->mDocumentInfo;
+    if (info.mParentFullName.IsEmpty()) {
+        if (!FindDocument(info.mDocumentName)) {
+            if (KNyxDocument* document = LoadDocument(nullptr, info.mClassName, info.mFilePathUrl))
+                SetName(*document, info.mDocumentName);
+        }
+    } else if (!FindDocument(info.mParentFullName + "::" + info.mDocumentName) &&
+               !ConnectToParentLibrary(info)) {
+        mData.mDanglingLibraries.insert(info);
+    }
+    TryConnectingDanglingLibraries();
+}
+
+bool KNyxExternalDocRefListener::ConnectToParentLibrary(const KNyxExternalDocumentInfo& info)
+{
+    KNyxDocument* parent = FindDocument(info.mParentFullName);
+    if (!parent)
+        return false;
+    if (KNyxDocument* document = LoadDocument(parent, info.mClassName, info.mFilePathUrl)) {
+        SetName(*document, info.mDocumentName);
+        return true;
+    }
+    KNyxLogMsg* message = KNyxLogMsg::CreateDebugLogMsg("Cannot load asset library {name} {path}");
+    message->Add("name", info.mDocumentName).Add("path", info.mFilePathUrl);
+    mData.mManager.GetMessageEmitter().LogMessage(message);
+    return true;
+}
+
+/// The next reference, and who looks for the document's media, finds it by this name.
+void KNyxExternalDocRefListener::SetName(KNyxDocument& document, const KString& name)
+{
+    KNyxXRefManager& projects = mData.mManager.GetXRefManager();
+    const bool isProject = projects.RemoveXRefProject(document.GetName());
+    document.SetName(name);
+    if (isProject)
+        projects.AddXRefProject(&document);
+}
+
+void KNyxExternalDocRefListener::TryConnectingDanglingLibraries()
+{
+    // Each library that is loaded may be the parent of others, and may bring more of them.
+    std::set<KNyxExternalDocumentInfo>& waiting = mData.mDanglingLibraries;
+    for (bool isProgress = true; isProgress;) {
+        isProgress = false;
+        for (const KNyxExternalDocumentInfo& info : std::set(waiting)) {
+            if (waiting.contains(info) && ConnectToParentLibrary(info))
+                isProgress |= waiting.erase(info) > 0;
+        }
+    }
+}
+
+KString KNyxExternalDocRefListener::MakeFilenameAbsolute(const KString& name)
+{
+    return MakeFullPath(ExtractDirectoryFromFilePath(mData.mDocumentFilePath), name);
+}
+
+KNyxDocument* KNyxExternalDocRefListener::FindDocument(const KString& fullName)
+{
+    KNyxDocument* found = nullptr;
+    for (int i = 0; !found && i < KNyxGetManagerSrcCount<KNyxDocument>(&mData.mManager); ++i) {
+        KNyxDocument* document = KNyxGetManagerSrc<KNyxDocument>(&mData.mManager, i);
+        if (document->GetPathToRootDocument() == fullName)
+            found = document;
+    }
+    auto file = found ? mData.mLoadedFiles.find(GetFileName(*found)) : mData.mLoadedFiles.end();
+    if (file != mData.mLoadedFiles.end() && file->second != GetFileLastDate(file->first))
+        mData.mWereAllValid = false;
+    return found;
+}
+
+KNyxDocument* KNyxExternalDocRefListener::LoadDocument(KNyxObject* parent, const KString& className,
+                                                       const KString& filePathUrl)
+{
+    const KString fileName = MakeFilenameAbsolute(filePathUrl);
+    int format = -1;
+    if (!mData.mManager.GetIOPluginRegistry()->DetectFileFormat(fileName, format))
+        return nullptr;
+    // Files may refer to each other.
+    if (!mData.mFilesBeingLoaded.insert(fileName).second)
+        return nullptr;
+
+    KNyxSdkManager* manager = parent ? parent->GetNyxSdkManager() : &mData.mManager;
+    KNyxDocument* document = nullptr;
+    KNyxImporter* importer = KNyxImporter::Create(&mData.mManager, "");
+    importer->SetFileFormat(format);
+    if (importer->Initialize(fileName)) {
+        const char* name = className == "Library" ? "KNyxLibrary"
+                           : className == "Scene" ? "KNyxScene"
+                                                  : "KNyxDocument";
+        document = KNyxCast<KNyxDocument>(manager->CreateClass(parent, manager->FindClass(name), ""));
+        if (!importer->Import(document)) {
+            document->Destroy();
+            document = nullptr;
+        }
+    }
+    importer->Destroy();
+    mData.mFilesBeingLoaded.erase(fileName);
+    if (!document)
+        return nullptr;
+
+    if (KNyxDocumentInfo* info = document->GetDocumentInfo())
+        info->DocumentUrl.Set(nyxURI(fileName));
+    mData.mLoadedFiles[GetFileName(*document)] = GetFileLastDate(fileName);
+    return document;
+}
+
+bool KNyxExternalDocRefListener::AreAllExternalDocumentsStillValid() const
+{
+    for (const auto& [name, date] : mData.mLoadedFiles) {
+        if (GetFileLastDate(name) != date)
+            return false;
+    }
+    return true;
+}
+
+void KNyxExternalDocRefListener::UnloadExternalDocuments()
+{
+    std::vector<KNyxWeakPointer<KNyxDocument>> documents;
+    for (int i = 0; i < KNyxGetManagerSrcCount<KNyxDocument>(&mData.mManager); ++i) {
+        KNyxDocument* document = KNyxGetManagerSrc<KNyxDocument>(&mData.mManager, i);
+        if (mData.mLoadedFiles.contains(GetFileName(*document)))
+            documents.push_back(document);
+    }
+    for (const KNyxWeakPointer<KNyxDocument>& document : documents) {
+        if (!document) // went with its parent
+            continue;
+        mData.mManager.GetXRefManager().RemoveXRefProject(document->GetName());
+        document->Destroy(true);
+    }
+    mData.mLoadedFiles.clear();
+    mData.mWereAllValid = true;
+}
+
+} // namespace nyxsdk_cm_infra

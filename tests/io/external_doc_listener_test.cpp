@@ -1,0 +1,90 @@
+#include "nyxfilesdk/io/external_doc_listener.h"
+
+#include "nyxfilesdk/messages/message.h"
+#include "tests/io/host_format.h"
+#include "tests/objects/manager_test.h"
+#include "tests/temporary_folder.h"
+
+using namespace nyxsdk_cm_infra;
+
+namespace
+{
+
+class ExternalDocListener : public ManagerTest
+{
+protected:
+    ExternalDocListener()
+    {
+        int id, count;
+        mManager->GetIOPluginRegistry()->RegisterReader(host_format::CreateReader, host_format::GetInfo, id,
+                                                        count);
+        for (const char* name : {"chairs.hst", "rooms.hst"})
+            std::ofstream(mFolder / name) << "stored";
+        mListener.Bind(*mScene, &KNyxExternalDocRefListener::HandleEvent);
+    }
+    void Refer(const char* parent, const char* name, const char* file)
+    {
+        mScene->Emit(KNyxEventReferencedDocument({name, parent, file, "Library"}));
+    }
+    /// The paths of all documents but the libraries that every manager has.
+    KString GetDocuments() const
+    {
+        KString names;
+        for (int i = mFirst; i < KNyxGetManagerSrcCount<KNyxDocument>(mManager); ++i)
+            names += KNyxGetManagerSrc<KNyxDocument>(mManager, i)->GetPathToRootDocument() + " ";
+        return names;
+    }
+
+    KTemporaryFolder mFolder;
+    int mFirst = KNyxGetManagerSrcCount<KNyxDocument>(mManager);
+    KNyxDocument* mScene = KNyxDocument::Create(mManager, "scene");
+    KNyxExternalDocRefListener mListener{*mManager, (mFolder / "scene.hst").c_str()};
+};
+
+struct Log : KNyxMessageListener
+{
+    void ReceiveLogMessage(KNyxMessage* message) override { message->Get("path", mPath); }
+    KString mPath;
+};
+
+} // namespace
+
+TEST_F(ExternalDocListener, LoadsEachDocumentOnce)
+{
+    // The file refers to itself.
+    host_format::Reader::sDuringRead = [&] { Refer("", "Chairs", "chairs.hst"); };
+    Refer("", "Chairs", "chairs.hst");
+    Refer("", "Chairs", "chairs.hst");
+    host_format::Reader::sDuringRead = nullptr;
+    EXPECT_EQ(GetDocuments(), "scene Chairs ");
+    Refer("", "Gone", "gone.png");
+    EXPECT_EQ(GetDocuments(), "scene Chairs ");
+
+    // Two wait for their parents.
+    Refer("Rooms::Kitchen", "Stools", "chairs.hst");
+    Refer("Rooms", "Kitchen", "rooms.hst");
+    EXPECT_EQ(GetDocuments(), "scene Chairs ");
+    Refer("", "Rooms", "rooms.hst");
+    EXPECT_EQ(GetDocuments(), "scene Chairs Rooms Rooms::Kitchen Rooms::Kitchen::Stools ");
+
+    Log log;
+    mManager->GetMessageEmitter().AddListener(log);
+    Refer("Rooms", "Bath", "bath.png");
+    EXPECT_EQ(log.mPath, "bath.png");
+    mManager->GetMessageEmitter().RemoveListener(log);
+
+    mListener.UnloadExternalDocuments();
+    EXPECT_EQ(GetDocuments(), "scene ");
+}
+
+TEST_F(ExternalDocListener, TellsWhenAFileHasChanged)
+{
+    EXPECT_TRUE(mListener.AreAllExternalDocumentsStillValid());
+    Refer("", "Chairs", "chairs.hst");
+    EXPECT_TRUE(mListener.AreAllExternalDocumentsStillValid());
+    SetFileLastDate((mFolder / "chairs.hst").c_str(), 1'000'000'000);
+    EXPECT_FALSE(mListener.AreAllExternalDocumentsStillValid());
+    EXPECT_TRUE(mListener.WereAllExternalDocumentsValid());
+    Refer("", "Chairs", "chairs.hst");
+    EXPECT_FALSE(mListener.WereAllExternalDocumentsValid());
+}
