@@ -62,6 +62,18 @@ void MakeNode(KNyxNode* node, KNyxNodeAttribute* attribute)
     node->SetVisibility(false);
 }
 
+void RestoreDefaults(KNyxCamera& camera, const KProducerRow& row)
+{
+    camera.Reset();
+    camera.FieldOfView.Set(kFieldOfView);
+    camera.FocalLength.Set(camera.ComputeFocalLength(kFieldOfView));
+    camera.CameraProjectionType.Set(row.projection);
+    camera.SetNearPlane(row.nearPlane);
+    camera.SetFarPlane(row.farPlane);
+    camera.Position.Set(row.position);
+    camera.UpVector.Set(row.upVector);
+}
+
 } // namespace
 
 KNyxGlobalCameraSettings::KNyxGlobalCameraSettings(KNyxScene& scene)
@@ -112,30 +124,40 @@ void KNyxGlobalCameraSettings::RestoreDefaultSettings()
     mDefaultCamera = kProducers[ePerspective].node;
     mDefaultViewingMode = {};
     for (int i = 0; i < eProducerCameraCount; ++i) {
-        const KProducerRow& row = kProducers[i];
         KNyxCamera* camera = mProducerCameras[i];
         if (!camera)
             continue;
-        camera->Reset();
-        camera->FieldOfView.Set(kFieldOfView);
-        camera->FocalLength.Set(camera->ComputeFocalLength(kFieldOfView));
-        camera->CameraProjectionType.Set(row.projection);
-        camera->SetNearPlane(row.nearPlane);
-        camera->SetFarPlane(row.farPlane);
-        camera->Position.Set(row.position);
-        camera->UpVector.Set(row.upVector);
+        RestoreDefaults(*camera, kProducers[i]);
         if (KNyxNode* node = i != ePerspective ? camera->GetNode() : nullptr)
-            node->LclTranslation.Set(row.position);
+            node->LclTranslation.Set(kProducers[i].position);
     }
 }
 
-bool KNyxGlobalCameraSettings::IsProducerCamera(const KNyxCamera* camera) const
+bool KNyxGlobalCameraSettings::IsChanged(const KNyxCamera& producerCamera) const
 {
-    for (KNyxCamera* producer : mProducerCameras) {
-        if (camera && camera == producer)
+    const int index = FindProducerCamera(&producerCamera);
+    if (index < 0)
+        return false;
+    KNyxObjectPtr<KNyxCamera> model(KNyxCamera::Create(mScene.GetNyxSdkManager(), ""));
+    RestoreDefaults(*model, kProducers[index]);
+    for (KNyxProperty property = producerCamera.GetFirstProperty(); property.IsValid();
+         property = producerCamera.GetNextProperty(property)) {
+        const bool hasValue = property.GetPropertyHandle().GetType() != eReference;
+        if (hasValue &&
+            !property.CompareValue(model->FindPropertyHierarchical(property.GetHierarchicalName())))
             return true;
     }
     return false;
+}
+
+/// -1 for another camera.
+int KNyxGlobalCameraSettings::FindProducerCamera(const KNyxCamera* camera) const
+{
+    for (int i = 0; camera && i < eProducerCameraCount; ++i) {
+        if (mProducerCameras[i] == camera)
+            return i;
+    }
+    return -1;
 }
 
 KNyxCamera* KNyxGlobalCameraSettings::GetProducerCamera(EProducerCamera which) const

@@ -25,7 +25,7 @@ public:
     void RestoreDefaultSettings();
 
     int GetProducerCamerasCount() const { return eProducerCameraCount; }
-    bool IsProducerCamera(const KNyxCamera* camera) const;
+    bool IsProducerCamera(const KNyxCamera* camera) const { return FindProducerCamera(camera) >= 0; }
     // Null before they are made and after they are destroyed.
     KNyxCamera* GetCameraProducerPerspective() const { return GetProducerCamera(ePerspective); }
     KNyxCamera* GetCameraProducerTop() const { return GetProducerCamera(eTop); }
@@ -34,6 +34,8 @@ public:
     KNyxCamera* GetCameraProducerBack() const { return GetProducerCamera(eBack); }
     KNyxCamera* GetCameraProducerRight() const { return GetProducerCamera(eRight); }
     KNyxCamera* GetCameraProducerLeft() const { return GetProducerCamera(eLeft); }
+    /// Whether the producer camera is no longer as RestoreDefaultSettings leaves it.
+    bool IsChanged(const KNyxCamera& producerCamera) const;
     /// Copies a camera's settings to the producer camera whose node has the name: "Producer Top".
     bool CopyProducerCamera(const KString& name, const KNyxCamera* camera);
 
@@ -71,6 +73,7 @@ private:
 
     explicit KNyxGlobalCameraSettings(KNyxScene& scene);
     KNyxCamera* GetProducerCamera(EProducerCamera which) const;
+    int FindProducerCamera(const KNyxCamera* camera) const;
 
     KNyxScene& mScene;
     KString mDefaultCamera;

@@ -4,6 +4,5 @@ namespace nyxsdk_cm_infra
 {
 
 KNyxReader* CreateReaderNyx7(KNyxSdkManager&, KNyxImporter&, int, int) { return nullptr; }
-KNyxWriter* CreateWriterNyx7(KNyxSdkManager&, KNyxExporter&, int, int) { return nullptr; }
 
 } // namespace nyxsdk_cm_infra

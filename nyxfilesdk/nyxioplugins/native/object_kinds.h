@@ -6,10 +6,10 @@ namespace nyxsdk_cm_infra
 {
 
 enum EKindFlag : unsigned {
-    eSceneOnly = 1,     // passed over while a document is read that is no scene
-    eElsePlain = 2,     // with eSceneOnly: read there as an object with its properties and no more
-    eDirectMembers = 4, // only members of the document that is written are, in their order
-    eNoHead = 8,        // there is only one
+    eSceneOnly = 1, // passed over while a document is read that is no scene
+    eElsePlain = 2, // with eSceneOnly: read there as an object with its properties and no more
+    eInOrder = 4,   // written in the order of the members; all others in reverse
+    eNoHead = 8,    // there is only one, that of the document itself
 };
 
 /// A kind of object in files.

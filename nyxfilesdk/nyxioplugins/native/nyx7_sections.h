@@ -1,0 +1,27 @@
+#pragma once
+
+#include "nyxfilesdk/nyxioplugins/native/document_content.h"
+#include "nyxfilesdk/nyxioplugins/native/record_io.h"
+
+namespace nyxsdk_cm_infra
+{
+
+// The sections of a file of version 7, in their order. Failures are those of the field file.
+
+/// The document and all documents inside it.
+void WriteDocuments(KRecordWriter& out, const KDocumentContent& content);
+/// What lies in other documents and objects here are made from. From now on it has names.
+void WriteReferences(KRecordWriter& out);
+/// The types of the objects with the values that their classes have. From now on objects leave those out.
+void WriteDefinitions(KRecordWriter& out, const KDocumentContent& content);
+void WriteObjects(KRecordWriter& out, const KDocumentContent& content);
+void WriteConnections(KRecordWriter& out, const KDocumentContent& content);
+/// What can be read without reading the scene. It is a section apart, after the others.
+void WriteSummary(KRecordWriter& out, KNyxScene& scene);
+
+/// A switch of the export; true when the settings lack it.
+bool IsExportOptionOn(const char* name);
+/// The password to protect files with; empty for none.
+KString GetExportPassword();
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,64 @@
+#include "nyxfilesdk/io/io_settings.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/nyx7_sections.h"
+#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/scene.h"
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+/// Whether a node has the name by which programs mark their templates.
+bool IsTemplate(const KNyxScene& scene)
+{
+    for (int i = 0; const KNyxNode* node = scene.GetSrcObject<KNyxNode>(i); ++i) {
+        const KString name = node->GetNameWithNameSpacePrefix();
+        if (std::string_view(KNyxObject::RemovePrefix(name)) == "~nyxexport~")
+            return true;
+    }
+    return false;
+}
+
+int CountMembers(const KNyxScene& scene, const char* className)
+{
+    const kNyxClassId classId = scene.GetNyxSdkManager()->FindClass(className);
+    return classId.IsValid() ? scene.GetSrcObjectCount(classId) : 0;
+}
+
+void WriteContentCount(KRecordWriter& out, const KNyxScene& scene)
+{
+    auto block = out.OpenBlock("ContentCount");
+    const KNyxNode* root = scene.GetRootNode();
+    out.Put("Version", "100");
+    out.Put("Model", root ? root->GetChildCount(true) : 0);
+    out.Put("Device", 0);
+    out.Put("Character", CountMembers(scene, "KNyxCharacter"));
+    out.Put("Actor", 0);
+    out.Put("Constraint", CountMembers(scene, "KNyxConstraint"));
+    out.Put("Media", 0);
+}
+
+} // namespace
+
+void WriteSummary(KRecordWriter& out, KNyxScene& scene)
+{
+    // Text files have one section only.
+    if (!out.GetFile().ProjectCreateExtensionSection(false))
+        return;
+    {
+        auto block = out.OpenBlock("Summary");
+        const bool isTemplate = IsTemplate(scene);
+        KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|Template", isTemplate);
+        out.Put("Version", 101);
+        out.Put("Template", isTemplate);
+        out.Put("PasswordProtection", !GetExportPassword().IsEmpty());
+        WriteContentCount(out, scene);
+        auto takes = out.OpenBlock("Takes");
+        out.Put("Version", 101);
+        out.Put("Current", scene.GetCurrentTakeName());
+    }
+    out.GetFile().ProjectCloseSection();
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,142 @@
+#include "nyxfilesdk/fileio/field_file.h"
+#include "nyxfilesdk/geometry/mesh.h"
+#include "nyxfilesdk/io/exporter.h"
+#include "nyxfilesdk/io/io_settings.h"
+#include "nyxfilesdk/io/stream_options.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/surface_material.h"
+#include "tests/temporary_folder.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <regex>
+#include <sstream>
+
+using namespace nyxsdk_cm_infra;
+
+class Nyx7Writer : public testing::Test
+{
+protected:
+    enum EFormat { eBinary = 3, eText, eEncrypted }; // in the registry
+
+    ~Nyx7Writer() override { mManager->Destroy(); }
+
+    bool Export(KNyxDocument* document, EFormat format = eText)
+    {
+        KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
+        exporter->SetFileFormat(format);
+        exporter->Initialize(mPath.c_str());
+        const bool isWritten = exporter->Export(document);
+        mError = exporter->GetLastErrorID();
+        exporter->Destroy();
+        return isWritten;
+    }
+
+    /// The text file with the name of each object, or of its class when it has none, for its number.
+    std::string ReadText()
+    {
+        std::stringstream stream;
+        stream << std::ifstream(mPath).rdbuf();
+        std::string text = stream.str();
+        const std::regex head("\\w+: (\\d{6,}), \"(?:(\\w+)::)?([^\"]*)\"");
+        std::map<std::string, std::string> names;
+        for (std::sregex_iterator found(text.begin(), text.end(), head), end; found != end; ++found)
+            names[(*found)[1]] = (*found)[3].length() ? (*found)[3] : (*found)[2];
+        for (const auto& [id, name] : names) {
+            for (size_t at = 0; (at = text.find(id, at)) != text.npos; at += name.size())
+                text.replace(at, id.size(), name);
+        }
+        return text;
+    }
+
+    /// What stands in a block of the file at the top level, without blanks at the beginnings of lines.
+    std::string ReadSection(const std::string& name)
+    {
+        const std::string text = ReadText();
+        const size_t begin = text.find("\n" + name + ":  {\n");
+        const size_t end = text.find("\n}", begin);
+        EXPECT_NE(begin, text.npos) << name;
+        return begin == text.npos
+                   ? ""
+                   : std::regex_replace(text.substr(begin, end - begin), std::regex("\n +"), "\n");
+    }
+
+    KTemporaryFolder mFolder;
+    std::string mPath = mFolder / "scene.nyx";
+    KNyxSdkManager* mManager = KNyxSdkManager::Create();
+    KNyxScene* mScene = KNyxScene::Create(mManager, "scene");
+    int mError = -1;
+};
+
+TEST_F(Nyx7Writer, WritesAScene)
+{
+    KNyxNode* wall = KNyxNode::Create(mManager, "wall");
+    KNyxNode* door = KNyxNode::Create(mManager, "door");
+    mScene->GetRootNode()->AddChild(wall);
+    wall->AddChild(door);
+    wall->SetNodeAttribute(KNyxMesh::Create(mManager, "brick"));
+    KNyxSurfacePhong* red = KNyxSurfacePhong::Create(mManager, "red");
+    wall->AddMaterial(red);
+    red->GetDiffuseColor().ConnectSrcObject(door);
+    red->GetDiffuseFactor().ConnectSrcProperty(door->Visibility);
+    ASSERT_TRUE(Export(mScene));
+
+    const std::string text = ReadText();
+    for (const char* part :
+         {"ObjectType: \"Model\" {\n        Count: 2\n        PropertyTemplate: \"KNyxNode\" {",
+          "Geometry: brick, \"Geometry::brick\", \"Mesh\" {", "Model: wall, \"Model::wall\", \"Mesh\" {",
+          "RootNode: 0\n"})
+        EXPECT_NE(text.find(part), text.npos) << part;
+    EXPECT_LT(text.find("Model: door"), text.find("Model: wall")); // later ones come first
+    EXPECT_EQ(ReadSection("Connections"), "\nConnections:  {\n"
+                                          "C: \"OO\",wall,0\n"
+                                          "C: \"OO\",door,wall\n"
+                                          "C: \"OO\",brick,wall\n"
+                                          "C: \"OO\",red,wall\n"
+                                          "C: \"OP\",door,red, \"DiffuseColor\"\n"
+                                          "C: \"PP\",door, \"Visibility\",red, \"DiffuseFactor\"");
+}
+
+TEST_F(Nyx7Writer, KeepsTheOldFileWhenItFails)
+{
+    std::ofstream(mPath) << "old";
+    KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
+    exporter->SetFileFormat(eBinary);
+    exporter->Initialize(mPath.c_str());
+    EXPECT_FALSE(exporter->Export(mScene, KNyxStreamOptionsObjWriter::Create(mManager, "")));
+    EXPECT_EQ(std::filesystem::file_size(mPath), 3);
+    EXPECT_TRUE(Export(mScene, eBinary));
+    EXPECT_GT(std::filesystem::file_size(mPath), 3);
+}
+
+TEST_F(Nyx7Writer, SumsUpWhatAProtectedFileHolds)
+{
+    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    settings.SetStringProp("Export|AdvOptGrp|Nyx|Password", "secret");
+    settings.SetBoolProp("Export|AdvOptGrp|Nyx|Password_Enable", true);
+    KNyxNode* node = KNyxNode::Create(mManager, "~nyxexport~");
+    mScene->GetRootNode()->AddChild(node);
+    node->AddChild(KNyxNode::Create(mManager, "below"));
+    for (EFormat format : {eBinary, eEncrypted}) {
+        ASSERT_TRUE(Export(mScene, format));
+        KNyx file;
+        file.Nyx7Support(true);
+        ASSERT_TRUE(file.ProjectOpen(mPath.c_str(), nullptr));
+        EXPECT_TRUE(file.IsPasswordProtected());
+        EXPECT_TRUE(file.CheckPassword("secret"));
+        file.ProjectCloseSection();
+        ASSERT_TRUE(file.ProjectOpenExtensionSection(0));
+        ASSERT_TRUE(file.FieldReadBegin("Summary"));
+        ASSERT_TRUE(file.FieldReadBlockBegin());
+        EXPECT_EQ(file.FieldReadI("Template"), 1);
+        EXPECT_EQ(file.FieldReadI("PasswordProtection"), 1);
+        ASSERT_TRUE(file.FieldReadBegin("ContentCount"));
+        ASSERT_TRUE(file.FieldReadBlockBegin());
+        EXPECT_EQ(file.FieldReadI("Model"), 2);
+    }
+}
