@@ -1,5 +1,7 @@
 #include "nyxfilesdk/base/allocation.h"
 
+#include "nyxfilesdk/platform/file_system.h"
+
 #include <cstdlib>
 #include <cstring>
 #include <malloc.h>
@@ -154,6 +156,12 @@ char16_t* NyxStrDupWC_Debug(const char16_t* text, int blockType, const char* fil
 unsigned char* NyxStrDupMB_Debug(const unsigned char* text, int blockType, const char* file, int line)
 {
     return DuplicateDebug(text, blockType, file, line);
+}
+
+bool KHasMemory(size_t size)
+{
+    constexpr size_t kLarge = 64 << 20; // the question takes longer than a small block
+    return size < kLarge || size < platform::GetAvailableMemory();
 }
 
 } // namespace nyxsdk_cm_infra

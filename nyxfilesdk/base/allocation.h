@@ -88,6 +88,10 @@ NYXSDK_API void* NyxSdkNewArray(size_t size);
 NYXSDK_API void NyxSdkDelete(void* block);
 NYXSDK_API void NyxSdkDeleteArray(void* block);
 
+/// Whether there is so much memory. The system may give out more than it has, and ends who uses it: ask
+/// before taking a block whose size comes from a file.
+NYXSDK_API bool KHasMemory(size_t size);
+
 struct KMemoryRelease
 {
     void operator()(void* block) const { NyxSdkFree(block); }

@@ -3,7 +3,6 @@
 #include "nyxfilesdk/base/allocation.h"
 #include "nyxfilesdk/fileio/chained_file.h"
 #include "nyxfilesdk/fileio/field_value.h"
-#include "nyxfilesdk/platform/file_system.h"
 
 #include <algorithm>
 #include <climits>
@@ -19,14 +18,12 @@ namespace
 constexpr size_t kFirstMemory = 4 << 10;
 
 /// Takes the memory of the lists from the library's allocation handlers. A hostile file can need many times
-/// its own size, and the system may give out more than it has: large blocks must really be there.
+/// its own size.
 class KHandlerMemory : public std::pmr::memory_resource
 {
     void* do_allocate(size_t size, size_t) override
     {
-        constexpr size_t kLargeBlock = 64 << 20;
-        void* block =
-            size < kLargeBlock || size < platform::GetAvailableMemory() ? NyxSdkMalloc(size) : nullptr;
+        void* block = KHasMemory(size) ? NyxSdkMalloc(size) : nullptr;
         if (!block)
             throw std::bad_alloc();
         return block;

@@ -42,7 +42,7 @@ void KNyxThumbnail::SetSize(EImageSize size)
 void KNyxThumbnail::SetPixelCount(uint64_t count)
 {
     mImage.reset();
-    if (count > 0 && count <= UINT32_MAX / 4)
+    if (count > 0 && count <= UINT32_MAX / 4 && KHasMemory(4 * count))
         mImage.reset(static_cast<unsigned char*>(NyxSdkCalloc(count, 4)));
     mPixelCount = mImage ? unsigned(count) : 0;
 }
