@@ -35,10 +35,10 @@ private:
 template <class T, int Count = 1>
 class KIntrusiveListItem
 {
-private:
-    template <class, int>
-    friend class KIntrusiveList;
+public:
+    KIntrusiveListNode<T>& GetListNode(int index) { return mListNodes[index]; }
 
+private:
     KIntrusiveListNode<T> mListNodes[Count];
 };
 
@@ -66,7 +66,7 @@ public:
     /// Appends an object that does not stand in this list yet.
     void Add(T& object)
     {
-        Node& node = object.mListNodes[N];
+        Node& node = object.GetListNode(N);
         node.mItem = &object;
         node.mNext = &mHead;
         node.mPrev = mHead.mPrev;

@@ -6,6 +6,7 @@
 #include "nyxfilesdk/io/io_options.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/io/io_settings.h"
+#include "nyxfilesdk/manager/plugin_loading.h"
 #include "nyxfilesdk/manager/sdk_manager_impl.h"
 #include "nyxfilesdk/messages/user_notification.h"
 #include "nyxfilesdk/objects/string_symbol.h"
@@ -60,6 +61,7 @@ KNyxSdkManager::KNyxSdkManager() : mMember(std::make_unique<KNyxSdkManagerImpl>(
 
 KNyxSdkManager::~KNyxSdkManager()
 {
+    UnloadPlugins();
     if (gDefaultManager == this)
         gDefaultManager = nullptr;
     std::erase(gManagers, this);

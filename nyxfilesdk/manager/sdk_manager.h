@@ -4,6 +4,7 @@
 #include "nyxfilesdk/base/error_record.h"
 #include "nyxfilesdk/objects/object.h"
 
+#include <functional>
 #include <memory>
 
 namespace nyxsdk_cm_infra
@@ -16,6 +17,7 @@ class KNyxImageConverter;
 class KNyxLocalizationManager;
 class KNyxMessageEmitter;
 class KNyxNode;
+class KNyxPlugin;
 class KNyxSurfaceMaterial;
 class KNyxTexture;
 class KNyxUserNotification;
@@ -158,6 +160,25 @@ public:
     // Options that motion formats share; a host's format may want them.
     void Fill_Motion_Base_ReaderIOSettings(KNyxIOSettings& settings);
     void Fill_Motion_Base_WriterIOSettings(KNyxIOSettings& settings);
+
+    // Plug-ins: plugin.h says what they are. A library that is loaded twice has its plug-ins twice.
+
+    /// Loads the libraries of a folder that have this extension, given without its dot. True when at least
+    /// one plug-in has started.
+    bool LoadPluginsDirectory(const char* directory, const char* extension);
+    /// True when the library has plug-ins and all have started.
+    bool LoadPlugin(const char* fileName);
+    /// Ends all plug-ins, as the manager's own end does. Always true.
+    bool UnloadPlugins();
+    /// Sends the event to all plug-ins. Always true.
+    bool EmitPluginsEvent(const knyxevents::KNyxEventBase& event);
+
+    // The plug-ins in the order of their loading.
+    KArrayTemplate<const KNyxPlugin*> GetPlugins() const;
+    int GetPluginCount() const;
+    void ForEachPlugin(const std::function<void(KNyxPlugin&)>& visit) const;
+    /// The first one with exactly these texts; null when there is none.
+    KNyxPlugin* FindPlugin(const char* name, const char* version) const;
 
     KError& GetError();
     EError GetLastErrorID() const;

@@ -14,6 +14,7 @@ namespace nyxsdk_cm_infra
 {
 
 class KNyxIOPluginRegistry;
+class KNyxLoadingStrategy;
 
 /// Classes by their type and subtype in files.
 using KNyxFileTypeIndex = std::map<std::pair<std::string_view, std::string_view>, kNyxClassId>;
@@ -38,6 +39,7 @@ struct KNyxSdkManagerImpl
     KNyxUserNotification* mUserNotification = nullptr;
     std::vector<KNyxLocalizationManager*> mLocalizations;
     KString mLocale = "eng";
+    std::vector<std::unique_ptr<KNyxLoadingStrategy>> mPluginStrategies; // one for each request to load
     KError mError{kErrors, int(std::size(kErrors))};
 };
 
