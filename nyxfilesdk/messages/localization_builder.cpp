@@ -1,5 +1,6 @@
 #include "nyxfilesdk/messages/localization_builder.h"
 
+#include "nyxfilesdk/manager/plugin.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/localization.h"
 
@@ -56,6 +57,12 @@ bool KNyxLocalizationBuilder::buildLocalization(const KNyxObject& object)
     for (int i = 0; const KNyxObject* source = object.GetSrcObject(i); ++i)
         buildLocalization(source->GetRootProperty());
     return true;
+}
+
+bool KNyxLocalizationBuilder::buildLocalization(const KNyxPlugin& plugin)
+{
+    const KNyxObject* settings = plugin.GetPluginSettings();
+    return !settings || buildLocalization(settings->GetRootProperty());
 }
 
 bool KNyxLocalizationBuilder::buildLocalization(const KNyxProperty& property)

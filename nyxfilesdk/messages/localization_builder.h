@@ -10,6 +10,7 @@ namespace nyxsdk_cm_infra
 
 class KNyxLocalization;
 class KNyxObject;
+class KNyxPlugin;
 class KNyxProperty;
 class KNyxSdkManager;
 
@@ -25,9 +26,11 @@ public:
     KNyxLocalizationBuilder& operator=(const KNyxLocalizationBuilder&) = delete;
 
     // Each reads the object and all that is connected into it, near and far. A document in there leaves out
-    // what it shares with others. Both return true.
+    // what it shares with others. All return true.
 
     bool buildLocalization(const KNyxObject& object);
+    /// Reads the plug-in's settings.
+    bool buildLocalization(const KNyxPlugin& plugin);
     /// Leaves out the property's own object unless the property is its root.
     bool buildLocalization(const KNyxProperty& property);
 

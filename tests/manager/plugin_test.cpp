@@ -1,4 +1,6 @@
 #include "nyxfilesdk/manager/plugin_loading.h"
+#include "nyxfilesdk/messages/localization.h"
+#include "nyxfilesdk/messages/localization_builder.h"
 
 #include "tests/manager/plugin_library.h"
 #include "tests/objects/manager_test.h"
@@ -84,6 +86,11 @@ TEST_F(Plugins, FindsThemAndSendsThemEvents)
     EXPECT_EQ(mManager->FindPlugin("test", "2.0"), nullptr);
     EXPECT_EQ(mManager->FindPlugin("Test", nullptr), nullptr);
     EXPECT_STREQ(plugins[3]->GetPluginSettings()->GetName(), "PluginSettings");
+
+    KNyxLocalization* texts = KNyxLocalization::Create("eng");
+    KNyxLocalizationBuilder builder(*mManager, texts);
+    EXPECT_TRUE(builder.buildLocalization(*plugins[0]));
+    EXPECT_STREQ(texts->FindMessage("PluginSettings"), "PluginSettings");
 
     const KNyxObjectPropertyChanged event{KNyxProperty()};
     EXPECT_TRUE(mManager->EmitPluginsEvent(event));
