@@ -50,6 +50,13 @@ public:
     {
         return End().DisconnectAllSrc(which && classId);
     }
+    /// Connects the object in place of all others. Null leaves none.
+    void SetSrcObject(KNyxObject* object)
+    {
+        DisconnectAllSrcObject();
+        if (object)
+            ConnectSrcObject(object);
+    }
     int GetSrcObjectCount(const KNyxCriteria& which = {}) const
     {
         return End().GetSrcCount(which.ForObjects());
@@ -119,6 +126,13 @@ public:
     bool DisconnectAllDstObject(const kNyxClassId& classId, const KNyxCriteria& which)
     {
         return End().DisconnectAllDst(which && classId);
+    }
+    /// As SetSrcObject.
+    void SetDstObject(KNyxObject* object)
+    {
+        DisconnectAllDstObject();
+        if (object)
+            ConnectDstObject(object);
     }
     int GetDstObjectCount(const KNyxCriteria& which = {}) const
     {

@@ -139,14 +139,6 @@ KNyxVector4 GetTriple(const KNumberProperty& x, const KNumberProperty& y, const 
     return {x.Get(), y.Get(), z.Get(), 0};
 }
 
-/// Makes the node the only one that the property refers to.
-void SetReference(KNyxProperty& property, KNyxNode* node)
-{
-    property.DisconnectAllSrcObject();
-    if (node)
-        property.ConnectSrcObject(node);
-}
-
 } // namespace
 
 NYX_REGISTER_CLASS(KNyxNode)
@@ -287,11 +279,11 @@ int KNyxNode::GetUpdateId(eNyxUpdateIdType type) const
 
 // Targets
 
-void KNyxNode::SetTarget(KNyxNode* target) { SetReference(LookAtProperty, target); }
+void KNyxNode::SetTarget(KNyxNode* target) { LookAtProperty.SetSrcObject(target); }
 
 KNyxNode* KNyxNode::GetTarget() const { return LookAtProperty.GetSrcObject<KNyxNode>(); }
 
-void KNyxNode::SetTargetUp(KNyxNode* target) { SetReference(UpVectorProperty, target); }
+void KNyxNode::SetTargetUp(KNyxNode* target) { UpVectorProperty.SetSrcObject(target); }
 
 KNyxNode* KNyxNode::GetTargetUp() const { return UpVectorProperty.GetSrcObject<KNyxNode>(); }
 
