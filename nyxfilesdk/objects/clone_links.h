@@ -1,6 +1,6 @@
 #pragma once
 
-#include "nyxfilesdk/objects/property.h"
+#include "nyxfilesdk/objects/object.h"
 
 #include <algorithm>
 #include <vector>
@@ -62,6 +62,25 @@ bool CloneDestinations(const KNyxProperty& original, KNyxProperty clone, Test te
             result &= clone.ConnectDst(destination);
     }
     return result;
+}
+
+/// Connects a clone's references, which are the properties without a value of their own, where those of the
+/// original are connected. The function takes a reference and a source of it, and gives what the clone's is
+/// connected to: an invalid property for nothing.
+template <class Function>
+void CloneReferences(const KNyxObject& original, const KNyxObject& clone, Function getCloneSource)
+{
+    KNyxPropertyPage* page = original.GetPropertyHandle().GetPage();
+    for (int id = page->GetNextConnected(0); id != -1; id = page->GetNextConnected(id)) {
+        KNyxProperty reference = KNyxPropertyHandle(page, id);
+        if (reference.GetPropertyHandle().GetType() != eReference)
+            continue;
+        KNyxProperty counterpart = clone.FindPropertyHierarchical(reference.GetHierarchicalName());
+        CloneSources(reference, counterpart, {}, [&](const KNyxProperty& source) {
+            return KCloneSource{getCloneSource(reference, source), false};
+        });
+        CloneDestinations(reference, counterpart, [](const KNyxProperty&) { return true; });
+    }
 }
 
 } // namespace nyxsdk_cm_infra

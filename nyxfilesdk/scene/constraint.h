@@ -92,14 +92,15 @@ protected:
     // Objects that take part with values of their own: these are properties of the constraint, named after
     // the object, such as "Arm.Weight".
 
-    /// Connects the object into the list, unless it is there, and sets its weight.
-    void AddWeighted(KNyxProperty& list, KNyxObject& object, double weight);
+    /// Connects the object into the list, unless it is there, and sets its weight. True when it is new.
+    bool AddWeighted(KNyxProperty& list, KNyxObject& object, double weight);
     /// 100 for null and for an object without a weight.
     double GetWeightOf(const KNyxObject* object) const;
     /// Objects may have been renamed since: their current name counts, and then their initial one.
     KNyxProperty FindPropertyOf(const KNyxObject& object, const char* suffix) const;
-    /// Finds the property or creates it under the object's current name.
-    KNyxProperty MakePropertyOf(KNyxObject& object, const char* suffix, const KNyxDataType& type);
+    /// Finds the property or creates it. That of a new object goes by the current name alone.
+    KNyxProperty MakePropertyOf(const KNyxObject& object, const char* suffix, const KNyxDataType& type,
+                                bool isNew);
 };
 
 /// What the constraints share in which weighted sources drive one object.

@@ -42,11 +42,11 @@ public:
     double GetTwist() const { return Twist.Get(); }
 
     // Null takes the object away.
-    void SetFirstJointObject(KNyxObject* joint);
+    void SetFirstJointObject(KNyxObject* joint) { FirstJoint.SetDstObject(joint); }
     KNyxObject* GetFirstJointObject() const { return FirstJoint.GetDstObject(); }
-    void SetEndJointObject(KNyxObject* joint);
+    void SetEndJointObject(KNyxObject* joint) { EndJoint.SetDstObject(joint); }
     KNyxObject* GetEndJointObject() const { return EndJoint.GetDstObject(); }
-    void SetEffectorObject(KNyxObject* effector);
+    void SetEffectorObject(KNyxObject* effector) { Effector.SetSrcObject(effector); }
     KNyxObject* GetEffectorObject() const { return Effector.GetSrcObject(); }
 
     /// The weight is in percent. An object that is one already gets a new weight.

@@ -42,6 +42,10 @@ public:
 
 protected:
     bool ConstructProperties(bool forceSet) override;
+
+private:
+    void SetVectorOf(KNyxObject* source, const char* suffix, const KNyxVector4& value);
+    KNyxVector4 GetVectorOf(const KNyxObject* source, const char* suffix) const;
 };
 
 } // namespace nyxsdk_cm_infra
