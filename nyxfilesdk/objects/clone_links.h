@@ -31,18 +31,34 @@ inline std::vector<KNyxProperty> ListLinks(ENyxConnectionEnd end, const KNyxProp
     return links;
 }
 
-/// Connects a clone's property to what the function gives for each source of the original's property. False
-/// when a connection could not be made.
+/// Removes the property from the list. False when it is not there.
+inline bool TakeLink(std::vector<KNyxProperty>& links, const KNyxProperty& property)
+{
+    auto found = std::find(links.begin(), links.end(), property);
+    if (found == links.end())
+        return false;
+    links.erase(found);
+    return true;
+}
+
+/// Connects a clone's property to what the function gives for each source of the original's property. Where
+/// the clone was made with the source itself, that one stays or gives way to its clone. False when a
+/// connection could not be made.
 template <class Function>
 bool CloneSources(const KNyxProperty& original, KNyxProperty clone, const KNyxCriteria& criteria,
                   Function getCloneSource)
 {
     bool result = true;
+    std::vector<KNyxProperty> present = ListLinks(eSrcEnd, clone, criteria);
     for (const KNyxProperty& source : ListLinks(eSrcEnd, original, criteria)) {
         KCloneSource cloneSource = getCloneSource(source);
-        if (cloneSource.clone.IsValid())
+        bool isPresent = TakeLink(present, source);
+        if (cloneSource.clone.IsValid()) {
+            if (isPresent && !cloneSource.withOriginal)
+                clone.DisconnectSrc(source);
             result &= clone.ConnectSrc(cloneSource.clone);
-        if (cloneSource.withOriginal)
+        }
+        if (cloneSource.withOriginal && !isPresent)
             result &= clone.ConnectSrc(source);
     }
     return result;
@@ -56,9 +72,7 @@ bool CloneDestinations(const KNyxProperty& original, KNyxProperty clone, Test te
     bool result = true;
     std::vector<KNyxProperty> present = ListLinks(eDstEnd, clone, {});
     for (const KNyxProperty& destination : ListLinks(eDstEnd, original, {})) {
-        if (auto found = std::find(present.begin(), present.end(), destination); found != present.end())
-            present.erase(found);
-        else if (test(destination))
+        if (!TakeLink(present, destination) && test(destination))
             result &= clone.ConnectDst(destination);
     }
     return result;

@@ -1,3 +1,4 @@
+#include "nyxfilesdk/objects/clone_manager.h"
 #include "nyxfilesdk/scene/constraint_channel.h"
 #include "nyxfilesdk/scene/constraint_ik.h"
 #include "nyxfilesdk/scene/constraint_parent.h"
@@ -183,6 +184,26 @@ TEST_F(ConstraintTest, ClonesDriveTheSameObjectInTheSameWay)
     EXPECT_EQ(clone->GetTranslationOffset(parent), KNyxVector4(1, 2, 3));
     clone->SetWeight(10);
     EXPECT_EQ(constraint->Weight.Get(), 80);
+}
+
+/// A copy begins with the sources of its original. Cloned together, they are not to drive it as well.
+TEST_F(ConstraintTest, ClonedRigsHaveTheirOwnSources)
+{
+    using Manager = KNyxCloneManager;
+    KNyxNode* source = Make("source");
+    auto* constraint = KNyxConstraintPosition::Create(mManager, "constraint");
+    constraint->AddConstraintSource(source, 30);
+    for (int policy : {Manager::sConnectToOriginal, Manager::sConnectToClone}) {
+        Manager::CloneSet set;
+        Manager::CloneSetElement element(policy, 0, KNyxObject::eCloneCopy);
+        set.Insert(source, element);
+        set.Insert(constraint, element);
+        ASSERT_TRUE(Manager().Clone(set, nullptr));
+        const auto* clone = KNyxCast<KNyxConstraint>(set.Find(constraint)->GetValue().mObjectClone);
+        EXPECT_EQ(clone->GetConstraintSourceCount(), 1);
+        EXPECT_EQ(clone->GetConstraintSource(0),
+                  policy == Manager::sConnectToOriginal ? source : set.Find(source)->GetValue().mObjectClone);
+    }
 }
 
 } // namespace
