@@ -27,6 +27,14 @@ public:
     /// Writes the name as the reference and the letters whose case differs. False when more differs.
     static bool EncodeCaseInsensitive(KString& name, const KString& reference);
     static bool DecodeCaseInsensitive(KString& name);
+
+private:
+    friend class KNyxRenamingStrategy;
+
+    static constexpr const char* kDuplicateMark = "_ncl1_";
+    /// The length without a number in brackets at the end: 3 for "Arm(12)". The whole length without brackets
+    /// there, npos when they hold something else.
+    static size_t FindEndWithoutNumber(std::string_view name);
 };
 
 } // namespace nyxsdk_cm_infra
