@@ -147,12 +147,13 @@ KNyxNode* KNyxNodeWalk::Next()
 {
     if (mLast) {
         for (int i = mLast->GetChildCount() - 1; i >= 0; --i)
-            mWaiting.push_back(mLast->GetChild(i));
+            mWaiting.emplace_back(mLast->GetChild(i), mDepth + 1);
         mLast = nullptr;
     }
     while (!mWaiting.empty() && !mLast) {
-        KNyxNode* next = mWaiting.back();
+        auto [next, depth] = mWaiting.back();
         mWaiting.pop_back();
+        mDepth = depth;
         if (next->GetDstObjectCount<KNyxNode>() <= 1 || mShared.insert(next).second)
             mLast = next;
     }

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/api.h"
 
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -17,16 +18,19 @@ class KNyxNode;
 class NYXSDK_API KNyxNodeWalk
 {
 public:
-    explicit KNyxNodeWalk(KNyxNode& root) : mWaiting{&root} {}
+    explicit KNyxNodeWalk(KNyxNode& root) : mWaiting{{&root, 0}} {}
 
     /// Null after the last one.
     KNyxNode* Next();
     /// Leaves out what is below the node that Next returned.
     void SkipChildren() { mLast = nullptr; }
+    /// How far below the first node that one lies.
+    int GetDepth() const { return mDepth; }
 
 private:
-    std::vector<KNyxNode*> mWaiting; // the next one last
+    std::vector<std::pair<KNyxNode*, int>> mWaiting; // with their depths, the next one last
     KNyxNode* mLast = nullptr;
+    int mDepth = 0;
     std::unordered_set<KNyxNode*> mShared; // visited nodes that have several parents
 };
 

@@ -51,9 +51,10 @@ public:
     virtual bool RenameUnparentNameSpace(KNyxNode* node, bool clearRecords);
     /// Gives them their names back.
     virtual bool RemoveImportNameSpaceClash(KNyxNode* node);
-    /// Adds the namespaces of the nodes above that the list does not hold yet, the nearest ones first. The
-    /// caller deletes them.
+    /// Adds the parts of the namespaces above the node that the list does not hold yet, the nearest ones
+    /// first. The caller deletes them.
     virtual void GetParentsNameSpaceList(KNyxNode* node, KArrayTemplate<KString*>& list);
+    /// Replaces one part of the namespaces.
     virtual bool PropagateNameSpaceChange(KNyxNode* node, const KString& oldNameSpace,
                                           const KString& newNameSpace);
 
