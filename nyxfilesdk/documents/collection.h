@@ -2,6 +2,9 @@
 
 #include "nyxfilesdk/objects/object.h"
 
+#include <unordered_set>
+#include <vector>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -21,6 +24,11 @@ public:
     {
         return GetSrcObject(criteria, index);
     }
+
+    /// Calls the function with each member and, after those members that are of class T, with what they hold.
+    /// Each of these is entered once.
+    template <class T, class Function>
+    void ForEachHeld(Function function) const;
 
     /// Copies and instances have no members.
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
@@ -44,5 +52,29 @@ protected:
             function(*member);
     }
 };
+
+template <class T, class Function>
+void KNyxCollection::ForEachHeld(Function function) const
+{
+    struct KPlace
+    {
+        const KNyxCollection* collection;
+        int nextMember;
+    };
+    std::vector<KPlace> places{{this, 0}};
+    std::unordered_set<const KNyxCollection*> entered{this};
+    while (!places.empty()) {
+        KPlace& place = places.back();
+        KNyxObject* member = place.collection->GetMember(place.nextMember++);
+        if (!member) {
+            places.pop_back();
+            continue;
+        }
+        function(*member);
+        const auto* inner = KNyxCast<T>(member);
+        if (inner && entered.insert(inner).second)
+            places.push_back({inner, 0});
+    }
+}
 
 } // namespace nyxsdk_cm_infra

@@ -40,29 +40,6 @@ bool Holds(const KNyxDocument& outer, const KNyxDocument& inner)
     return false;
 }
 
-/// Calls the function with everything that the document holds, also in the documents inside it.
-template <class Function>
-void ForEachHeld(const KNyxDocument& document, Function function)
-{
-    struct KPlace
-    {
-        const KNyxDocument* document;
-        int nextMember;
-    };
-    std::vector<KPlace> places{{&document, 0}};
-    while (!places.empty()) {
-        KPlace& place = places.back();
-        KNyxObject* member = place.document->GetMember(place.nextMember++);
-        if (!member) {
-            places.pop_back();
-            continue;
-        }
-        function(*member);
-        if (const auto* inner = KNyxCast<KNyxDocument>(member))
-            places.push_back({inner, 0});
-    }
-}
-
 /// Calls the function with each object that was made from the given one.
 template <class Function>
 void ForEachInstance(const KNyxObject& object, Function function)
@@ -249,7 +226,7 @@ int KNyxDocument::GetReferencedDocuments(KArrayTemplate<KNyxDocument*>& document
         if (const KNyxObject* model = object.GetReferenceTo())
             found.Add(model->GetDocument());
     };
-    ForEachHeld(*this, addModel);
+    ForEachHeld<KNyxDocument>(addModel);
     addModel(*this);
     return documents.GetCount();
 }
@@ -265,7 +242,7 @@ int KNyxDocument::GetReferencedObjects(const KNyxDocument* document,
         if (model && model->GetDocument() == document)
             found.Add(model);
     };
-    ForEachHeld(*this, addModel);
+    ForEachHeld<KNyxDocument>(addModel);
     addModel(*this);
     return objects.GetCount();
 }
@@ -273,7 +250,7 @@ int KNyxDocument::GetReferencedObjects(const KNyxDocument* document,
 int KNyxDocument::GetReferencingDocuments(KArrayTemplate<KNyxDocument*>& documents) const
 {
     KUniqueItems found(documents);
-    ForEachHeld(*this, [&](const KNyxObject& object) {
+    ForEachHeld<KNyxDocument>([&](const KNyxObject& object) {
         ForEachInstance(object, [&](const KNyxObject& instance) { found.Add(instance.GetDocument()); });
     });
     ForEachInstance(*this, [&](const KNyxObject& instance) {
@@ -289,7 +266,7 @@ int KNyxDocument::GetReferencingObjects(const KNyxDocument* document,
     KUniqueItems found(objects);
     if (!document)
         return 0;
-    ForEachHeld(*document, [&](KNyxObject& object) {
+    document->ForEachHeld<KNyxDocument>([&](KNyxObject& object) {
         const KNyxObject* model = object.GetReferenceTo();
         if (model && model->GetDocument() == this)
             found.Add(&object);

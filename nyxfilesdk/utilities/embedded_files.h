@@ -39,6 +39,11 @@ public:
 protected:
     bool internal_ProcessObject(KNyxObject* object) override;
     bool internal_ProcessCollection(KNyxCollection* collection) override;
+
+private:
+    class KFileFinder;
+
+    void AddFiles(const KNyxObject& object, KFileFinder& finder);
 };
 
 } // namespace nyxsdk_cm_infra
