@@ -1,5 +1,5 @@
 # Sourced by run.sh and test.sh: makes sure that the packages the library is built with are there.
-packages="g++ cmake ninja-build pkg-config ccache mold zlib1g-dev libxml2-dev libtiff-dev libminizip-dev libgtest-dev libgmock-dev libbenchmark-dev"
+packages="g++ cmake ninja-build pkg-config ccache mold zlib1g-dev libxml2-dev libtiff-dev libminizip-dev libcurl4-openssl-dev libgtest-dev libgmock-dev libbenchmark-dev"
 
 missing=
 for package in $packages; do
