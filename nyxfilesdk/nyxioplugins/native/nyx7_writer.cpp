@@ -6,10 +6,13 @@
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/io/io_settings.h"
 #include "nyxfilesdk/io/stream_options.h"
+#include "nyxfilesdk/nyxioplugins/native/external_documents.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx7_formats.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx7_sections.h"
 #include "nyxfilesdk/nyxioplugins/native/scene_records.h"
 #include "nyxfilesdk/scene/scene.h"
+
+#include <optional>
 
 namespace nyxsdk_cm_infra
 {
@@ -180,6 +183,9 @@ bool KNyxWriterNyx7::WriteSections(KNyxDocument& document)
     document.ConnectVideos();
     if (!WriteHeader(document))
         return false;
+    std::optional<KExternalDocuments> externals;
+    if (IsExportOptionOn("COLLAPSE EXTERNALS"))
+        externals.emplace(document);
     const KDocumentContent content(document);
     KRecordWriter out(*mFile, document, mError);
     WriteDocuments(out, content);

@@ -7,6 +7,7 @@
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/surface_material.h"
+#include "nyxfilesdk/scene/texture.h"
 #include "tests/temporary_folder.h"
 
 #include <gtest/gtest.h>
@@ -100,6 +101,44 @@ TEST_F(Nyx7Writer, WritesAScene)
                                           "C: \"OO\",red,wall\n"
                                           "C: \"OP\",door,red, \"DiffuseColor\"\n"
                                           "C: \"PP\",door, \"Visibility\",red, \"DiffuseFactor\"");
+}
+
+TEST_F(Nyx7Writer, TakesAlongWhatTheSceneRefersTo)
+{
+    KNyxDocument* shop = KNyxDocument::Create(mManager, "shop");
+    KNyxDocument* paints = KNyxDocument::Create(shop, "paints");
+    KNyxSurfacePhong* red = KNyxSurfacePhong::Create(paints, "red");
+    KNyxTexture* grain = KNyxTexture::Create(paints, "grain");
+    red->GetDiffuseColor().ConnectSrcObject(grain);
+    grain->ConnectSrcObject(red); // round and round
+    red->GetShininess().Set(7.0);
+    KNyxSurfacePhong* wall = red->TypedClone(mScene);
+    wall->SetName("wall");
+    wall->GetReflectionFactor().Set(0.5);
+    KNyxSurfacePhong* loose = KNyxSurfacePhong::Create(mManager, "no document");
+    loose->GetShininess().Set(8.0);
+    loose->TypedClone(mScene)->SetName("own");
+
+    ASSERT_TRUE(Export(mScene));
+    const std::string text = ReadText();
+    for (const char* part :
+         {"Document: shop, \"shop\", \"Document\"", "Document: paints, \"paints\", \"Document\"",
+          "Reference: \"Reference_1\", \"Internal\" {\n        Object: red, \"Material::red\"\n"
+          "        DocumentPath: \"scene\", \"Externals\", \"shop\", \"paints\"",
+          "Material: red, \"Material::red\", \"\", \"Doc\",paints", "C: \"OP\",grain,red, \"DiffuseColor\"",
+          "Material: wall, \"Material::wall\", \"\", \"ReferenceTo\", \"Reference_1\" {\n        Version: "
+          "100\n"
+          "        Properties70:  {\n            P: \"ReflectionFactor\""})
+        EXPECT_NE(text.find(part), text.npos) << part;
+    EXPECT_LT(text.find("Material: red"), text.find("Material: wall"));
+    // What lies nowhere is not in the file, so its values are.
+    EXPECT_NE(text.find("\"ShininessExponent\"", text.find("Material: own, \"Material::own\", \"\" {")),
+              text.npos);
+
+    EXPECT_EQ(red->GetDocument(), paints);
+    EXPECT_EQ(grain->GetDocument(), paints);
+    EXPECT_EQ(paints->GetMemberCount(), 2);
+    EXPECT_EQ(mScene->GetSrcObjectCount<KNyxDocument>(), 0);
 }
 
 TEST_F(Nyx7Writer, KeepsTheOldFileWhenItFails)
