@@ -82,6 +82,15 @@ bool HasDefaultPivots(const KNyxNode& node)
            !node.QuaternionInterpolate.Get();
 }
 
+/// Whether the node holds none of these properties itself. They stand in one row.
+bool HasUnsetProperties(const KNyxNode& node)
+{
+    const int first = node.QuaternionInterpolate.GetPropertyHandle().GetId();
+    const int last = node.GeometricScaling.GetPropertyHandle().GetId();
+    const int next = node.GetPropertyHandle().GetPage()->GetNextWithOwnValue(first - 1);
+    return !node.GetReferenceTo() && (next == -1 || next > last);
+}
+
 bool IsOn(const KNyxNode& node, KBoolMember property) { return (node.*property).Get(); }
 
 /// Whether no limit was set in the properties.
@@ -322,6 +331,9 @@ void KNyxNode::UpdatePivotsAndLimitsFromProperties()
 
 void KNyxNode::UpdatePropertiesFromPivotsAndLimits()
 {
+    const KNyxNodeData& data = KNyxNodeData::Of(*this);
+    if (!data.mPivots[eSourceSet] && !data.mTransform && HasUnsetProperties(*this))
+        return;
     for (int i = 0; i < kPivotCount; ++i)
         SetVector(this->*kPivots[i].property, GetPivot(eSourceSet, EPivot(i)));
     ERotationOrder order;
