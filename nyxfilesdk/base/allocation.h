@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <memory>
+#include <new>
 
 namespace nyxsdk_cm_infra
 {
@@ -99,6 +100,27 @@ struct KMemoryRelease
 /// Owns a block of the functions above; its elements need no destructor.
 template <class T>
 using KMemoryPtr = std::unique_ptr<T[], KMemoryRelease>;
+
+/// Lets a standard container take its memory from the functions above.
+template <class T>
+struct KHandlerAllocator
+{
+    using value_type = T;
+
+    KHandlerAllocator() = default;
+    template <class Other>
+    KHandlerAllocator(const KHandlerAllocator<Other>&)
+    {}
+    T* allocate(size_t count)
+    {
+        void* block = NyxSdkMalloc(count * sizeof(T));
+        if (!block)
+            throw std::bad_alloc();
+        return static_cast<T*>(block);
+    }
+    void deallocate(T* block, size_t) { NyxSdkFree(block); }
+    bool operator==(const KHandlerAllocator&) const { return true; }
+};
 
 // Through the debug handlers where they are set, else through the plain ones.
 NYXSDK_API void* NyxSdkMalloc_Debug(size_t size, int blockType, const char* file, int line);

@@ -83,13 +83,14 @@ public:
     static KNyxObject* CastOrDestroy(KNyxPlug* plug, const kNyxClassId& classId);
 
     template <class T>
-    static T* Clone(const T& source, KNyxObject* container, typename T::ECloneType type, bool assignInstances)
+    static T* Clone(const T& source, KNyxObject* container, typename T::ECloneType type, bool assignInstances,
+                    const char* copyName)
     {
         T* clone = nullptr;
         if (type == T::eCloneInstance)
             clone = T::CreateForClone(source.GetNyxSdkManager(), source.GetName(), &source);
         else if (type == T::eCloneCopy)
-            clone = T::Create(source.GetNyxSdkManager(), source.GetName());
+            clone = T::Create(source.GetNyxSdkManager(), copyName ? copyName : source.GetName());
         if (clone && (type == T::eCloneCopy || assignInstances))
             *clone = source;
         ConnectTo(container, clone);
@@ -103,12 +104,13 @@ private:
 };
 
 /// The body of nearly every Clone: an instance takes its values from the source, a copy is a new object that
-/// the source is assigned to. Other types give null. With a container the clone becomes its source.
+/// the source is assigned to. Other types give null. With a container the clone becomes its source. A copy
+/// has the source's name, unless another one is given.
 template <class T>
 T* CloneObject(const T& source, KNyxObject* container, typename T::ECloneType type,
-               bool assignInstances = false)
+               bool assignInstances = false, const char* copyName = nullptr)
 {
-    return KNyxClassPattern::Clone(source, container, type, assignInstances);
+    return KNyxClassPattern::Clone(source, container, type, assignInstances, copyName);
 }
 
 /// The first thing in a class of objects. What follows it is private.
