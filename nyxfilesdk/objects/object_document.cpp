@@ -1,12 +1,13 @@
 #include "nyxfilesdk/animation/take_node_container.h"
 #include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/implementation.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/peripheral.h"
 #include "nyxfilesdk/scene/scene.h"
 
 #include <algorithm>
 
-// What ties an object to its surroundings: notifications, its document and its content.
+// What ties an object to its surroundings: notifications, its document, its content and its implementations.
 
 namespace nyxsdk_cm_infra
 {
@@ -168,5 +169,48 @@ void KNyxObject::ContentDecrementLockCount()
 }
 
 bool KNyxObject::ContentIsLocked() const { return mInternal->mContentLockCount > 0; }
+
+// Implementations
+
+bool KNyxObject::AddImplementation(KNyxImplementation* implementation)
+{
+    return ConnectDstObject(implementation);
+}
+
+bool KNyxObject::RemoveImplementation(KNyxImplementation* implementation)
+{
+    if (implementation == GetDefaultImplementation())
+        mInternal->mDefaultImplementation = nullptr;
+    return DisconnectDstObject(implementation);
+}
+
+KNyxImplementation* KNyxObject::GetDefaultImplementation() const { return mInternal->mDefaultImplementation; }
+
+bool KNyxObject::SetDefaultImplementation(KNyxImplementation* implementation)
+{
+    if (!IsConnectedDstObject(implementation))
+        return false;
+    mInternal->mDefaultImplementation = implementation;
+    return true;
+}
+
+int KNyxObject::GetImplementationCount(const KNyxImplementationFilter* filter) const
+{
+    int count = GetDstObjectCount<KNyxImplementation>();
+    for (int i = filter ? count - 1 : -1; i >= 0; --i)
+        count -= filter->NotMatch(GetDstObject<KNyxImplementation>(i));
+    return count;
+}
+
+KNyxImplementation* KNyxObject::GetImplementation(int index, const KNyxImplementationFilter* filter) const
+{
+    if (!filter)
+        return GetDstObject<KNyxImplementation>(index);
+    for (int i = 0; KNyxImplementation* implementation = GetDstObject<KNyxImplementation>(i); ++i) {
+        if (filter->Match(implementation) && index-- == 0)
+            return implementation;
+    }
+    return nullptr;
+}
 
 } // namespace nyxsdk_cm_infra

@@ -3,11 +3,10 @@
 #include "nyxfilesdk/base/name.h"
 #include "nyxfilesdk/objects/object.h"
 #include "nyxfilesdk/objects/slot_list.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 
 namespace nyxsdk_cm_infra
 {
-
-class KNyxWeakPointerBase;
 
 /// What an object keeps to itself.
 struct KNyxObjectInternal
@@ -30,6 +29,7 @@ struct KNyxObjectInternal
     int mUpdateId = -1;
     int mContentLockCount = 1;
     bool mIsSelected = false;
+    KNyxWeakPointer<KNyxImplementation> mDefaultImplementation;
     KNyxWeakPointerBase* mWeakPointers = nullptr; // the first one to the object
 
     // For the manager
