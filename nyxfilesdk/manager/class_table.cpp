@@ -1,4 +1,5 @@
 #include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/documents/binding_operator.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/manager/sdk_manager_impl.h"
 #include "nyxfilesdk/messages/log_message.h"
@@ -226,6 +227,7 @@ bool KNyxSdkManager::ClassInit()
         Internal_RegisterNyxClass(className, widget, nullptr, nullptr, className);
     }
     gBuiltInFileTypes = mMember->mFileTypes;
+    KNyxBindingOperator::RegisterFunctions();
     KNyxLogMsg::RegisterMessagePrefixes();
     return true;
 }
@@ -240,6 +242,7 @@ bool KNyxSdkManager::ClassRelease()
     for (KNyxClassIdInfo* record : gRecords)
         delete record;
     gRecords.clear();
+    KNyxBindingOperator::UnregisterFunctions();
     KNyxLogMsg::UnregisterMessagePrefixes();
     return true;
 }
