@@ -283,4 +283,19 @@ void KNyxIOSettings::SetLanguageLabel(KNyxProperty& property, const KString& lab
     property.SetLabel(label);
 }
 
+ScopedIOSettings::ScopedIOSettings(std::initializer_list<const char*> paths, bool value)
+{
+    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    for (const char* path : paths) {
+        mFormerValues.emplace_back(path, settings.GetBoolProp(path, false));
+        settings.SetBoolProp(path, value);
+    }
+}
+
+ScopedIOSettings::~ScopedIOSettings()
+{
+    for (const auto& [path, value] : mFormerValues)
+        KNyxIOSettings::IOSettingsRef().SetBoolProp(path, value);
+}
+
 } // namespace nyxsdk_cm_infra

@@ -3,7 +3,9 @@
 #include "nyxfilesdk/base/time_value.h"
 #include "nyxfilesdk/objects/object.h"
 
+#include <initializer_list>
 #include <map>
+#include <vector>
 
 struct _xmlNode;
 
@@ -151,6 +153,20 @@ private:
 
     std::map<int, PropInfo> mPropInfos; // by the properties' ids
     NYXUILANGUAGE mUILanguage = eENU;
+};
+
+/// Turns switches of the shared tree on or off for as long as it lives.
+class NYXSDK_API ScopedIOSettings
+{
+public:
+    /// The paths must outlive this object.
+    ScopedIOSettings(std::initializer_list<const char*> paths, bool value);
+    ScopedIOSettings(const ScopedIOSettings&) = delete;
+    ScopedIOSettings& operator=(const ScopedIOSettings&) = delete;
+    ~ScopedIOSettings();
+
+private:
+    std::vector<std::pair<const char*, bool>> mFormerValues;
 };
 
 } // namespace nyxsdk_cm_infra

@@ -65,6 +65,12 @@ TEST(IOOptions, HaveTheirDefaults)
     EXPECT_FALSE(settings.GetBoolProp("Import|AdvOptGrp|FileFormat|Nyx|Model", true));
     EXPECT_TRUE(settings.GetBoolProp("Import|AdvOptGrp|FileFormat|Obj|ReferenceNode", false));
 
+    {
+        ScopedIOSettings off({"Export|AdvOptGrp|Nyx|Model", "Export|AdvOptGrp|Nyx|Link"}, false);
+        EXPECT_FALSE(settings.GetBoolProp("Export|AdvOptGrp|Nyx|Model", true));
+    }
+    EXPECT_TRUE(settings.GetBoolProp("Export|AdvOptGrp|Nyx|Model", false));
+
     manager->Fill_Motion_Base_WriterIOSettings(settings);
     EXPECT_EQ(settings.GetDoubleProp("Export|AdvOptGrp|FileFormat|Motion_Base|SOPT_MOTION_FRAME_RATE", 0),
               30);
