@@ -3,6 +3,7 @@
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/importer.h"
 #include "tests/io/host_format.h"
+#include "tests/manager/plugin_library.h"
 #include "tests/objects/manager_test.h"
 #include "tests/temporary_folder.h"
 
@@ -52,8 +53,8 @@ TEST_F(IOPluginRegistry, TakesFormatsOfHosts)
     int id = 0, count = 7;
     registry.RegisterReader(host_format::CreateReader, nullptr, id, count);
     EXPECT_TRUE(id == -1 && count == 0);
-    for (const char* library : {"", "no such library", "/lib/x86_64-linux-gnu/libz.so.1"}) {
-        registry.RegisterReader(library, id = 3, count = 7);
+    for (const std::string& library : {std::string(), std::string("no such library"), GetOtherLibrary()}) {
+        registry.RegisterReader(library.c_str(), id = 3, count = 7);
         EXPECT_TRUE(id == -1 && count == 0) << library;
     }
 
@@ -64,8 +65,13 @@ TEST_F(IOPluginRegistry, TakesFormatsOfHosts)
     std::unique_ptr<KNyxReader> reader(registry.CreateReader(*mManager, *importer, 6));
     EXPECT_EQ(static_cast<host_format::Reader&>(*reader).mSubId, 1);
     EXPECT_FALSE(reader->IsGenuine());
-    for (int missing : {-1, 1, 7})
+    for (int missing : {-1, 1, 99})
         EXPECT_EQ(registry.CreateReader(*mManager, *importer, missing), nullptr);
+
+    registry.RegisterReader(GetTestLibrary().c_str(), id, count);
+    EXPECT_TRUE(id == 7 && count == 2);
+    reader.reset(registry.CreateReader(*mManager, *importer, 8));
+    EXPECT_NE(reader, nullptr);
 
     registry.RegisterWriter(nullptr, host_format::GetInfo, id, count);
     EXPECT_EQ(id, 10);

@@ -1,8 +1,9 @@
-// A library with two plug-ins, which the tests load.
+// A library with two plug-ins and a file format, which the tests load.
 
 #include "nyxfilesdk/manager/plugin.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 
+#include "tests/io/host_format.h"
 #include "tests/manager/plugin_library.h"
 
 using namespace nyxsdk_cm_infra;
@@ -36,6 +37,20 @@ public:
         return true;
     }
 
+    // Each keeps its version in a file.
+    void WriteBegin(KNyxScene&) override { gTestPluginLog.mCalls += "writing "; }
+    void WriteParameters(KNyxObject& parameters) override
+    {
+        KNyxProperty::Create(&parameters, "Kept", DTString).Set(GetDefinition().mVersion);
+    }
+    void WriteEnd(KNyxScene&) override { gTestPluginLog.mCalls += "written "; }
+    void ReadBegin(KNyxScene&) override { gTestPluginLog.mCalls += "reading "; }
+    void ReadParameters(KNyxObject& parameters) override
+    {
+        gTestPluginLog.mCalls += parameters.FindProperty("Kept").Get<KString>() + " ";
+    }
+    void ReadEnd(KNyxScene&) override { gTestPluginLog.mCalls += "read "; }
+
 private:
     void OnEvent(const KNyxObjectPropertyChanged*) { ++gTestPluginLog.mEvents; }
 
@@ -48,4 +63,15 @@ extern "C" NYXSDK_API void NYXPluginRegistration(KNyxPluginContainer& container,
 {
     for (int index : {0, 1})
         container.Register(*new TestPlugin(index, library));
+}
+
+extern "C" NYXSDK_API KNyxReader* CreateReader(KNyxSdkManager& manager, KNyxImporter& importer, int subId,
+                                               int pluginId)
+{
+    return host_format::CreateReader(manager, importer, subId, pluginId);
+}
+
+extern "C" NYXSDK_API void* GetInfoReader(KNyxReader::KInfoRequest request, int index)
+{
+    return host_format::GetInfo(request, index);
 }

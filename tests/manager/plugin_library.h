@@ -2,6 +2,12 @@
 
 #include "nyxfilesdk/base/api.h"
 
+#include <filesystem>
+#include <string>
+
+#include <dlfcn.h>
+#include <zlib.h>
+
 /// How the plug-ins of the test library behave, and what they did. It lies in the test program.
 struct KTestPluginLog
 {
@@ -11,5 +17,19 @@ struct KTestPluginLog
     int mDestroyed = 0;
     int mEvents = 0;
     int mSeenAtEnd = 0; // plug-ins that the manager still knew when one of them ended
+    std::string mCalls = {}; // around the writing and reading of scenes
 };
 extern NYXSDK_API KTestPluginLog gTestPluginLog;
+
+/// The library lies beside the test program.
+inline std::string GetTestLibrary()
+{
+    return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "nyxsdk_test_plugin.so";
+}
+
+/// A library that has nothing to do with plug-ins.
+inline std::string GetOtherLibrary()
+{
+    Dl_info info;
+    return dladdr(reinterpret_cast<void*>(&crc32), &info) ? info.dli_fname : "";
+}

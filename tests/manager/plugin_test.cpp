@@ -6,28 +6,12 @@
 #include "tests/objects/manager_test.h"
 #include "tests/temporary_folder.h"
 
-#include <dlfcn.h>
-#include <zlib.h>
-
 using namespace nyxsdk_cm_infra;
 
 KTestPluginLog gTestPluginLog;
 
 namespace
 {
-
-/// The library lies beside the test program.
-std::string GetTestLibrary()
-{
-    return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "nyxsdk_test_plugin.so";
-}
-
-/// A library that has nothing to do with plug-ins.
-std::string GetOtherLibrary()
-{
-    Dl_info info;
-    return dladdr(reinterpret_cast<void*>(&crc32), &info) ? info.dli_fname : "";
-}
 
 class Plugins : public ManagerTest
 {
