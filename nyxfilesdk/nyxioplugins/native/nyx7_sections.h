@@ -16,6 +16,8 @@ void WriteReferences(KRecordWriter& out);
 void WriteDefinitions(KRecordWriter& out, const KDocumentContent& content);
 void WriteObjects(KRecordWriter& out, const KDocumentContent& content);
 void WriteConnections(KRecordWriter& out, const KDocumentContent& content);
+/// The files that properties refer to, if they are wanted. What is too large leaves an error in the writer.
+void WriteEmbeddedFiles(KRecordWriter& out);
 /// What can be read without reading the scene. It is a section apart, after the others.
 void WriteSummary(KRecordWriter& out, KNyxScene& scene);
 

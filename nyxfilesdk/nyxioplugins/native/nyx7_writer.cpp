@@ -195,6 +195,7 @@ bool KNyxWriterNyx7::WriteSections(KNyxDocument& document)
     if (const KString password = GetExportPassword(); !password.IsEmpty())
         mFile->WritePassword(password);
     WriteConnections(out, content);
+    WriteEmbeddedFiles(out);
     if (out.GetScene() && IsExportOptionOn("Global_Settings"))
         WriteVersion5Settings(out);
     mFile->ProjectCloseSection();

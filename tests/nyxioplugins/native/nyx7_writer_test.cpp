@@ -4,6 +4,7 @@
 #include "nyxfilesdk/io/io_settings.h"
 #include "nyxfilesdk/io/stream_options.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/scene/generic_node.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/surface_material.h"
@@ -44,7 +45,7 @@ protected:
         std::stringstream stream;
         stream << std::ifstream(mPath).rdbuf();
         std::string text = stream.str();
-        const std::regex head("\\w+: (\\d{6,}), \"(?:(\\w+)::)?([^\"]*)\"");
+        const std::regex head("\\w+: (\\d{6,}), \"(?:(\\w+)::)?([^\"]*)\", \"");
         std::map<std::string, std::string> names;
         for (std::sregex_iterator found(text.begin(), text.end(), head), end; found != end; ++found)
             names[(*found)[1]] = (*found)[3].length() ? (*found)[3] : (*found)[2];
@@ -139,6 +140,36 @@ TEST_F(Nyx7Writer, TakesAlongWhatTheSceneRefersTo)
     EXPECT_EQ(grain->GetDocument(), paints);
     EXPECT_EQ(paints->GetMemberCount(), 2);
     EXPECT_EQ(mScene->GetSrcObjectCount<KNyxDocument>(), 0);
+}
+
+TEST_F(Nyx7Writer, EmbedsTheFilesThatPropertiesReferTo)
+{
+    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    settings.SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", true);
+    // As the properties have them, in the order of their full paths.
+    const std::string up =
+        "../" + std::filesystem::path(mPath).parent_path().filename().string() + "/up/a.png";
+    const std::string urls[] = {mFolder / "Maps/in.png", mFolder / "scene.qmd/maps/in.png",
+                                "some/my..map.png", up};
+    KNyxObject* user = KNyxGenericNode::Create(mScene, "user");
+    for (const std::string& url : urls) {
+        const std::filesystem::path path = std::filesystem::path(mPath).parent_path() / url;
+        std::filesystem::create_directories(path.parent_path());
+        std::ofstream(path) << "picture";
+        KNyxProperty::Create(user, url.c_str(), DTXRefUri).Set(KString(url.c_str()));
+    }
+    ASSERT_TRUE(Export(mScene));
+    const std::string section = ReadSection("Embedding");
+    size_t at = 0;
+    for (const std::string& name : {std::string("Maps/in.png"), std::string("0000/maps/in.png"),
+                                    std::string("some/my..map.png"), up.substr(3)}) {
+        at = section.find("Filename: \"" + name + "\"\n", at);
+        EXPECT_NE(at, section.npos) << name << " is missing in" << section;
+    }
+    EXPECT_NE(section.find("Content: 7 {\nBinaryData: \"cGljdHVyZQ==\"\n}\n"
+                           "Consumers:  {\nConsumer: user, \"some/my..map.png\",0\n}"),
+              section.npos)
+        << section;
 }
 
 TEST_F(Nyx7Writer, KeepsTheOldFileWhenItFails)
