@@ -1,5 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx7_writer.h"
 
+#include "nyxfilesdk/animation/take_stacks.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/fileio/field_header.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -183,6 +184,9 @@ bool KNyxWriterNyx7::WriteSections(KNyxDocument& document)
     document.ConnectVideos();
     if (!WriteHeader(document))
         return false;
+    std::optional<KTakeStacks> stacks;
+    if (auto* scene = KNyxCast<KNyxScene>(&document))
+        stacks.emplace(*scene);
     std::optional<KExternalDocuments> externals;
     if (IsExportOptionOn("COLLAPSE EXTERNALS"))
         externals.emplace(document);

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "nyxfilesdk/objects/weak_pointer.h"
+
+#include <deque>
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxObject;
+class KNyxScene;
+
+/// As long as it lives, the scene also has its takes as animation stacks, for files that know no takes: each
+/// take with keys, but for the default one, as a stack of its name with one layer. A stack of that name that
+/// was there before takes its place.
+class KTakeStacks
+{
+public:
+    explicit KTakeStacks(KNyxScene& scene);
+
+private:
+    std::deque<KNyxObjectOwner<KNyxObject>> mObjects;
+};
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,53 @@
+#include "nyxfilesdk/animation/take_stacks.h"
+
+#include "nyxfilesdk/animation/anim_curve.h"
+#include "nyxfilesdk/animation/anim_layer.h"
+#include "nyxfilesdk/animation/anim_stack.h"
+#include "nyxfilesdk/animation/take_node.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "tests/scene/scene_fixture.h"
+
+using TakeStacks = SceneTest;
+
+TEST_F(TakeStacks, HoldTheKeysOfTakesWhileTheyLive)
+{
+    KNyxScene* scene = KNyxScene::Create(mManager, "scene");
+    KNyxNode* node = Make("node", scene->GetRootNode());
+    KNyxProperty weight = KNyxProperty::Create(node, "weight", DTDouble);
+    weight.ModifyFlag(eFlagAnimatable, true);
+    for (const char* take : {"Default", "walk", "still", "known"}) {
+        node->LclTranslation.GetKFCurveNode(true, take);
+        weight.GetKFCurveNode(true, take);
+    }
+    for (const char* take : {"Default", "walk", "known"})
+        node->LclTranslation.GetKFCurve("Y", take)->KeyAppendFast(7, 3);
+    node->LclTranslation.GetKFCurve("Z", "walk")->SetValue(5);
+    weight.GetKFCurve(nullptr, "walk")->KeyAppendFast(8, 4);
+    KNyxAnimStack::Create(scene, "known");
+
+    const int count = scene->GetMemberCount();
+    {
+        KTakeStacks stacks(*scene);
+        EXPECT_EQ(scene->GetSrcObjectCount<KNyxAnimStack>(), 2);
+        auto* walk = KNyxCast<KNyxAnimStack>(scene->FindSrcObject(KNyxAnimStack::ClassId, "walk"));
+        ASSERT_NE(walk, nullptr);
+        auto* layer = walk->GetSrcObject<KNyxAnimLayer>();
+        const struct
+        {
+            KNyxProperty property;
+            const char* channel;
+            KTime time;
+            float value;
+        } cases[] = {
+            {node->LclTranslation, "Y", 7, 3}, {node->LclTranslation, "Z", 0, 5}, {weight, nullptr, 8, 4}};
+        for (auto [property, channel, time, value] : cases) {
+            auto* curve = property.GetCurve<KNyxAnimCurveKFCurve>(layer, channel);
+            ASSERT_NE(curve, nullptr) << value;
+            EXPECT_EQ(curve->KeyGetCount(), 1);
+            EXPECT_EQ(curve->KeyGetTime(0), time);
+            EXPECT_EQ(curve->KeyGetValue(0), value);
+        }
+    }
+    EXPECT_EQ(scene->GetMemberCount(), count);
+    EXPECT_EQ(weight.GetSrcCount(), 0);
+}
