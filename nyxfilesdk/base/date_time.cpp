@@ -15,6 +15,7 @@ namespace
 {
 
 constexpr int64_t kSecondsPerDay = 86400;
+constexpr int64_t kFarthestDate = 1'000'000'000'000'000; // no calendar reaches that far
 
 struct RateText
 {
@@ -133,7 +134,11 @@ void KDateTime::AdjustTime()
         mDate += days * kSecondsPerDay;
 }
 
-void KDateTime::Set() { Set(DATE_TIME, mRate); }
+void KDateTime::Set()
+{
+    Reset(DATE_TIME, mRate);
+    SetToTimeNow();
+}
 
 void KDateTime::Set(int type, int rate)
 {
@@ -189,15 +194,16 @@ void KDateTime::Set(double seconds, int type, int rate)
 {
     Reset(type == DATE_TIME && !IsSyncWithClock(rate) ? TIME_ONLY : type, rate);
     if (mType == DATE_TIME) {
-        seconds = std::min(std::fabs(seconds), 1e15); // no calendar reaches that far
-        mDate = std::isnan(seconds) ? 0 : int64_t(seconds);
+        seconds = std::isnan(seconds) ? 0 : std::min(std::fabs(seconds), double(kFarthestDate));
+        mDate = int64_t(seconds);
         AdjustDate();
         mTime.SetSecondDouble(seconds - double(mDate));
+        AdjustTime(); // in summer, the first hour of a day still belongs to the day before
     } else if (mType == TIME_SPAN || mType == TIME_ONLY) {
         mTime.SetSecondDouble(std::fabs(seconds));
         if (mType == TIME_ONLY)
             AdjustTime();
-        else if (seconds < 0)
+        else if (seconds < 0 && mTime != 0)
             mSign = -1;
     } else {
         mLastError = "Wrong Type - KDateTime::Set";
@@ -208,7 +214,7 @@ void KDateTime::Set(int64_t date, KTime time, int type, int rate)
 {
     Reset(type, rate);
     if (type == DATE_TIME) {
-        mDate = date < 0 ? -date : date;
+        mDate = std::abs(std::clamp(date, -kFarthestDate, kFarthestDate));
         mTime = AdjustDate() + time;
         AdjustTime();
     } else if (type == TIME_SPAN) {
@@ -379,14 +385,14 @@ KString KDateTime::GetTimeStringWithRateDesc(bool, int rate) const
 
 KString KDateTime::GetDateTimeString(int rate) const
 {
-    return !mIsValid || mType == TIME_ONLY ? GetTimeString(rate)
-                                           : GetDateString() + ' ' + GetTimeString(rate);
+    // The date first: its text empties the last error, which the time's may set.
+    KString date = !mIsValid || mType == TIME_ONLY ? KString() : GetDateString() + ' ';
+    return date + GetTimeString(rate);
 }
 
 KString KDateTime::GetDateTimeStringWithRateDesc(bool, int rate) const
 {
-    KString text = GetTimeStringWithRateDesc(false, rate);
-    return !mIsValid || mType == TIME_ONLY ? text : GetDateString() + ' ' + text;
+    return mIsValid ? GetDateTimeString(rate) + GetRateText(rate == -1 ? mRate : rate).mTag : KString();
 }
 
 KString KDateTime::GetKTimeTimeString(int detail) const
@@ -515,9 +521,10 @@ bool KDateTime::SetTheTime() const
 {
     mLastError.Empty();
     int year, month, day;
+    Clock clock = Split(mTime, KTime::eFrames1000);
     return GetDate(year, month, day) &&
-           KLib_SetLocalTime({unsigned(year), unsigned(month), unsigned(day), unsigned(GetHour()),
-                              unsigned(GetMinute()), unsigned(GetSecond()), unsigned(GetMilli())});
+           KLib_SetLocalTime({unsigned(year), unsigned(month), unsigned(day), unsigned(clock.mHour),
+                              unsigned(clock.mMinute), unsigned(clock.mSecond), unsigned(clock.mFrame)});
 }
 
 } // namespace nyxsdk_cm_infra

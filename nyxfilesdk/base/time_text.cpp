@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/time_value.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstdarg>
 #include <cstdio>
 
@@ -107,7 +108,7 @@ int ParseResidual(std::string_view text)
 void ParseTimecode(std::string_view text, KTime& time, KTime::ETimeMode mode, double frameRate)
 {
     size_t bracket = std::min(text.find('('), text.size());
-    int residual = ParseInt(text.substr(std::min(bracket + 1, text.size())));
+    int64_t residual = ParseInt(text.substr(std::min(bracket + 1, text.size())));
 
     // How many separators the text has tells which parts it has.
     auto colons = std::ranges::count_if(text, [](char c) { return c == ':' || c == ';'; });
@@ -122,7 +123,8 @@ void ParseTimecode(std::string_view text, KTime& time, KTime::ETimeMode mode, do
     int second = ParseInt(next(colons >= 1 || !text.starts_with('.')));
     int frame = ParseInt(next(points >= 1));
     residual += ParseResidual(next(points >= 2));
-    time.SetTime(hour, minute, second, frame, 0, residual, mode, frameRate);
+    residual = std::clamp<int64_t>(residual, INT_MIN, INT_MAX);
+    time.SetTime(hour, minute, second, frame, 0, int(residual), mode, frameRate);
 }
 
 /// Where the residual of a frame count begins; the text's end when it has none.

@@ -86,6 +86,20 @@ TEST_F(LocalDateTime, TakesNowForDatesThatDoNotExist)
     EXPECT_TRUE(time.IsInNtscFull());
 }
 
+TEST_F(LocalDateTime, CountsSecondsSince1970)
+{
+    // Half an hour after a midnight in summer, dates are still in the day before.
+    double seconds = Date(2008, 7, 1).GetTime() - 1800;
+    KDateTime summer(seconds, KDateTime::DATE_TIME, kFrames);
+    EXPECT_EQ(Text(summer), "2008/06/30 23:30:00'00");
+    EXPECT_EQ(summer.GetTime(), seconds);
+
+    KDateTime time(1, 2, 3, 4, KTime::eNtscFullFrame);
+    EXPECT_GT(time.GetTimeNow(), seconds);
+    EXPECT_TRUE(time.IsInDateTime());
+    EXPECT_GT(KDateTime(INT64_MIN, int64_t(0), KDateTime::DATE_TIME, kFrames).GetYear(), 2037);
+}
+
 TEST_F(LocalDateTime, CombinesDatesSpansAndTimes)
 {
     KDateTime date = Date(2008, 3, 1, 6);
@@ -131,6 +145,10 @@ TEST_F(LocalDateTime, ShowsItsPartsInItsRate)
     EXPECT_STREQ(time.GetTimeStringWithRateDesc(), "01:02:03:04NDF");
     EXPECT_STREQ(time.GetNormalTimeString(), "01:02:03");
     EXPECT_STREQ(time.GetTimeString(99), "99:99:99:99");
+    EXPECT_STREQ(time.GetLastError(), "Unknown rate - KDateTime error: GetTimeString");
+    KDateTime date = Date(2008, 3, 1);
+    EXPECT_STREQ(date.GetDateTimeStringWithRateDesc(false, 99), "2008/03/01 99:99:99:99???");
+    EXPECT_STREQ(date.GetLastError(), "Unknown rate - KDateTime error: GetTimeString");
     EXPECT_STREQ(KDateTime(1, 2, 3, 456, kMilli).GetTimeString(), "01:02:03.456");
     EXPECT_EQ(KDateTime(1, 2, 3, 456, kMilli).GetMilli(), 456);
     EXPECT_EQ(KDateTime(-1.5, KDateTime::TIME_SPAN, kFrames).GetFrameCount(), -45);

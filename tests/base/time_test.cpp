@@ -295,6 +295,7 @@ TEST(TimeText, ReadsBothForms)
         {"3", code, KTime::kTicksPerSecond * 3},
         {".5", code, kFrame30 * 5},
         {"01:02:03;04", code, clock - kFrame30 * 4},
+        {"0.0.9(2147483647", code, (KTime(kFrame30) * INT32_MAX + 99) / 100},
         {"-01:59:59.00", code, -KTime::kTicksPerSecond},
         {"- ---:--:--.-- (--)", code, KTIME_MINUS_INFINITY},
         {"", code, unchanged},
