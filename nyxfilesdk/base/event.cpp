@@ -26,6 +26,15 @@ void DeleteIfListed(List& handlers, const KNyxEventHandler* wanted)
     }
 }
 
+/// Marks how far a walk over an emitter's handlers has come, whichever of them end meanwhile.
+class Bookmark : public KNyxEventHandler
+{
+public:
+    int GetHandledTypeId() const override { return 0; } // no event has this number
+    void Dispatch(const KNyxEventBase&) override {}
+    KNyxListener* GetBoundListener() override { return nullptr; }
+};
+
 } // namespace
 
 knyxmp::KNyxMutex KNyxEventBase::smMutex;
@@ -67,12 +76,12 @@ void KNyxEmitter::RemoveListener(KNyxEventHandler& handler)
 void KNyxEmitter::Dispatch(const KNyxEventBase& event) const
 {
     knyxmp::KNyxMutexHelper lock(mHandlers->mMutex);
-    auto next = mHandlers->mList.begin();
-    while (next != mHandlers->mList.end()) {
-        KNyxEventHandler& handler = *next;
-        ++next; // before the call: the handler may delete itself
-        if (handler.GetHandledTypeId() == event.GetTypeId())
-            handler.Dispatch(event);
+    const auto& handlers = mHandlers->mList;
+    Bookmark reached;
+    for (KNyxEventHandler* next = handlers.GetFirst(); next; next = handlers.GetNext(reached)) {
+        mHandlers->mList.MoveBehind(reached, *next);
+        if (next->GetHandledTypeId() == event.GetTypeId())
+            next->Dispatch(event);
     }
 }
 

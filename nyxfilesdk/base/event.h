@@ -142,8 +142,8 @@ public:
     /// Deletes the handler if it is one of this emitter's.
     void RemoveListener(KNyxEventHandler& handler);
 
-    /// Calls the handlers of the event's class in the order of their binding. A handler may end its own
-    /// binding, but no other one of this emitter.
+    /// Calls the handlers of the event's class in the order of their binding. Handlers may send further
+    /// events and end any binding, but not the emitter.
     template <class T>
     void Emit(const T& event) const
     {

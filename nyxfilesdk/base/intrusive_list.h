@@ -62,16 +62,16 @@ public:
     bool Empty() const { return mHead.mNext == &mHead; }
     /// Null when the list is empty.
     T* GetFirst() const { return mHead.mNext->mItem; }
+    /// Null behind the last object.
+    T* GetNext(T& object) const { return object.GetListNode(N).mNext->mItem; }
 
     /// Appends an object that does not stand in this list yet.
-    void Add(T& object)
+    void Add(T& object) { Insert(object, *mHead.mPrev); }
+    /// Puts an object, wherever it stands, behind another one of this list.
+    void MoveBehind(T& object, T& other)
     {
-        Node& node = object.GetListNode(N);
-        node.mItem = &object;
-        node.mNext = &mHead;
-        node.mPrev = mHead.mPrev;
-        mHead.mPrev->mNext = &node;
-        mHead.mPrev = &node;
+        object.GetListNode(N).Unlink();
+        Insert(object, other.GetListNode(N));
     }
 
     class Iterator
@@ -95,6 +95,16 @@ public:
     Iterator end() const { return Iterator(&mHead); }
 
 private:
+    void Insert(T& object, Node& previous)
+    {
+        Node& node = object.GetListNode(N);
+        node.mItem = &object;
+        node.mPrev = &previous;
+        node.mNext = previous.mNext;
+        previous.mNext->mPrev = &node;
+        previous.mNext = &node;
+    }
+
     Node mHead;
 };
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -34,11 +35,12 @@ struct Listener : KNyxListener
     void OnClosed(const Closed*)
     {
         gLog += char(mName + 32);
-        Unbind(mOnce);
+        if (mThen)
+            mThen();
     }
 
     char mName;
-    KNyxEventHandler* mOnce = nullptr;
+    std::function<void()> mThen;
 };
 
 std::string Sent(const KNyxEmitter& emitter, const KNyxEventBase& event)
@@ -56,15 +58,12 @@ TEST(Event, ReachesTheHandlersOfItsClassInOrder)
     Listener a('A'), b('B');
     KNyxEventHandler* first = a.Bind(emitter, &Listener::OnOpened);
     KNyxEventHandler* second = b.Bind(emitter, &Listener::OnOpened);
-    a.mOnce = a.Bind(emitter, &Listener::OnClosed);
-    b.mOnce = b.Bind(emitter, &Listener::OnClosed);
     EXPECT_EQ(second->GetBoundListener(), &b);
 
     Opened opened;
     EXPECT_EQ(Sent(emitter, opened), "AB");
     EXPECT_STREQ(opened.GetStatus().GetStatusMessage(), "7");
-    EXPECT_EQ(Sent(emitter, Closed()), "ab");
-    EXPECT_EQ(Sent(emitter, Closed()), "") << "each handler ended its own binding";
+    EXPECT_EQ(Sent(emitter, Closed()), "");
     EXPECT_EQ(Sent(other, opened), "");
 
     // A copy has no handlers, and assignment leaves the target its own.
@@ -75,6 +74,26 @@ TEST(Event, ReachesTheHandlersOfItsClassInOrder)
     EXPECT_EQ(Sent(emitter, opened), "AB");
     emitter.RemoveListener(*first);
     EXPECT_EQ(Sent(emitter, opened), "B");
+}
+
+TEST(Event, HandlersMayEndBindingsAndSendEvents)
+{
+    KNyxEmitter emitter;
+    Listener a('A'), c('C'), d('D');
+    auto b = std::make_unique<Listener>('B');
+    a.Bind(emitter, &Listener::OnClosed);
+    b->Bind(emitter, &Listener::OnClosed);
+    KNyxEventHandler* once = c.Bind(emitter, &Listener::OnClosed);
+    d.Bind(emitter, &Listener::OnClosed);
+    a.mThen = [&] {
+        if (b) {
+            b.reset();
+            emitter.Emit(Closed());
+        }
+    };
+    c.mThen = [&] { c.Unbind(once); };
+    EXPECT_EQ(Sent(emitter, Closed()), "aacdd");
+    EXPECT_EQ(Sent(emitter, Closed()), "ad");
 }
 
 TEST(Event, BindingsEndWithEitherSide)
