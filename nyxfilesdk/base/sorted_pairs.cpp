@@ -70,25 +70,24 @@ void KSortedPairs<Key, Order>::RemovePair(int index)
 {
     SortPairs();
     mPairs.RemoveAt(index);
-    mRecentFirst = mNewFirst = GetCount();
+    SetSorted();
 }
 
 template <class Key, class Order>
 void KSortedPairs<Key, Order>::ClearPairs()
 {
     mPairs.Clear();
-    mRecentFirst = mNewFirst = 0;
+    SetSorted();
 }
 
 template <class Key, class Order>
 void KSortedPairs<Key, Order>::SortPairs() const
 {
-    int count = GetCount();
-    if (mRecentFirst == count)
+    if (mRecentFirst == GetCount())
         return;
     SortNew();
     Merge(0, mRecentFirst);
-    mRecentFirst = mNewFirst = count;
+    SetSorted();
 }
 
 /// Brings the new pairs among the recent ones.
@@ -129,7 +128,7 @@ void KSortedPairs<Key, Order>::SortAgain()
 {
     std::stable_sort(mPairs.begin(), mPairs.end(),
                      [this](const Pair& a, const Pair& b) { return mOrder(a.mKey, b.mKey); });
-    mRecentFirst = mNewFirst = GetCount();
+    SetSorted();
 }
 
 template class KSortedPairs<uint64_t, KNumberOrder>;
@@ -148,7 +147,7 @@ bool KSet::RemoveItem(uint64_t item)
         std::remove_if(mPairs.begin(), mPairs.end(), [=](const SSet& pair) { return pair.mItem == item; });
     bool isFound = end != mPairs.end();
     mPairs.SetCount(int(end - mPairs.begin()));
-    SortAgain();
+    SetSorted();
     return isFound;
 }
 

@@ -49,6 +49,8 @@ protected:
     void ClearPairs();
     void SortPairs() const;
     void SortAgain();
+    /// Takes all pairs for sorted.
+    void SetSorted() const { mRecentFirst = mNewFirst = GetCount(); }
 
     Order mOrder;
     int mItemsPerBlock;

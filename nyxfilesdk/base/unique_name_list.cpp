@@ -45,8 +45,9 @@ const char* KUniqueNameObjectList::AddObject(const char* name, const void* objec
             text.resize(size_t(digits));
         }
         size_t stem = text.size();
-        for (int64_t number = int64_t(last) + 1; mSlotsByKey.contains(key); ++number) {
-            text.replace(stem, text.npos, KNumberText(number));
+        int64_t& number = mLastNumbers.try_emplace(text + KNumberText(last).Buffer(), last).first->second;
+        while (mSlotsByKey.contains(key)) {
+            text.replace(stem, text.npos, KNumberText(++number));
             key = GetKey(text);
         }
     }
@@ -69,6 +70,7 @@ void KUniqueNameObjectList::RemoveObject(const char* name, const void*)
     mSlots[size_t(found->second)] = {};
     mFreeSlots.insert(found->second);
     mSlotsByKey.erase(found);
+    mLastNumbers.clear();
     while (!mSlots.empty() && mFreeSlots.erase(int(mSlots.size()) - 1))
         mSlots.pop_back();
 }
@@ -78,6 +80,7 @@ void KUniqueNameObjectList::ClearObject()
     mSlots.clear();
     mFreeSlots.clear();
     mSlotsByKey.clear();
+    mLastNumbers.clear();
 }
 
 void* KUniqueNameObjectList::GetObjectByName(const char* name) const

@@ -42,6 +42,9 @@ private:
     std::vector<KSlot> mSlots;
     std::set<int> mFreeSlots;
     std::unordered_map<std::string, int> mSlotsByKey;
+    // By the name and number first tried: all numbers up to this one were in use. Lasts until a name is
+    // removed.
+    std::unordered_map<std::string, int64_t> mLastNumbers;
 };
 
 /// Copies the name without the blanks around it, or "Default" when nothing is left, and returns its length.
