@@ -3,7 +3,6 @@
 #include "nyxfilesdk/base/allocation.h"
 
 #include <algorithm>
-#include <limits>
 
 namespace nyxsdk_cm_infra
 {
@@ -13,7 +12,7 @@ bool KArrayStorage::SetCapacity(int64_t count, size_t typeSize, bool mayShrink)
     int64_t blocks = std::max<int64_t>(1, (count + 3) / 4);
     if (blocks == GetBlockCount() || (!mayShrink && blocks < GetBlockCount()))
         return true;
-    if (count < 0 || blocks * 4 > std::numeric_limits<int>::max())
+    if (count < 0 || count > kMaxCapacity)
         return false;
     void* buffer = NyxSdkRealloc(mHeader, sizeof(KHeader) + size_t(blocks) * 4 * typeSize);
     if (!buffer)
@@ -31,8 +30,8 @@ bool KArrayStorage::OpenGap(int index, int count, size_t typeSize)
     int64_t used = GetArrayCount();
     int64_t capacity = 4 * int64_t(GetBlockCount());
     if (used + count > capacity) {
-        int64_t newCapacity = std::max<int64_t>(4, 2 * capacity);
-        if (!SetCapacity(newCapacity, typeSize, false))
+        int64_t newCapacity = std::clamp<int64_t>(2 * capacity, 4, kMaxCapacity);
+        if (used + count > newCapacity || !SetCapacity(newCapacity, typeSize, false))
             return false;
         ClearSlots(used, newCapacity, typeSize);
     }

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/api.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -35,6 +36,8 @@ protected:
     KArrayStorage() = default;
     KArrayStorage(const KArrayStorage&) = delete;
     KArrayStorage& operator=(const KArrayStorage&) = delete;
+
+    static constexpr int64_t kMaxCapacity = INT_MAX / 4 * 4;
 
     static constexpr int GetHeaderOffset() { return int(sizeof(KHeader)); }
     int GetArrayCount() const { return mHeader ? mHeader->mArrayCount : 0; }
@@ -345,7 +348,7 @@ private:
         int64_t capacity = 4;
         while (capacity < other.GetCount())
             capacity *= 2;
-        Append(other, capacity);
+        Append(other, std::min(capacity, this->kMaxCapacity));
     }
 };
 

@@ -17,7 +17,7 @@ enum kBitwiseOperation { kBitwiseAnd, kBitwiseAndNot, kBitwiseOr, kBitwiseXor };
 class NYXSDK_API KBitSet
 {
 public:
-    static constexpr int kUnitPowerOf2 = 5; // bits in a word
+    static constexpr int kUnitPowerOf2 = 5; // a word has 2^5 bits
 
     KBitSet() = default;
     KBitSet(const KBitSet&) = default;
