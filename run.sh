@@ -4,9 +4,12 @@ set -euo pipefail
 cd "$(dirname "$0")"
 . scripts/packages.sh
 
-cmake --preset release >/dev/null
-cmake --build --preset release --target nyxsdk >/dev/null
-cmake --install build/release --prefix build/installed >/dev/null
-cmake -S examples -B build/examples -G Ninja -DCMAKE_BUILD_TYPE=Release -DCMAKE_PREFIX_PATH="$PWD/build/installed" >/dev/null
-cmake --build build/examples >/dev/null
+# What the tools say, errors above all, stays out of the way of the result.
+{
+    cmake --preset release
+    cmake --build --preset release --target nyxsdk
+    cmake --install build/release --prefix build/installed
+    cmake -S examples -B build/examples -G Ninja -DCMAKE_BUILD_TYPE=Release -DCMAKE_PREFIX_PATH="$PWD/build/installed"
+    cmake --build build/examples
+} >&2
 build/examples/hello "$@"
