@@ -16,6 +16,7 @@ run(${CMAKE_COMMAND} --build ${stage}/examples --target run_examples)
 
 # The same package as pkg-config gives it.
 file(GLOB_RECURSE pc ${stage}/prefix/*/nyxsdk.pc)
-execute_process(COMMAND pkg-config --cflags --libs ${pc} OUTPUT_VARIABLE flags COMMAND_ERROR_IS_FATAL ANY)
+execute_process(COMMAND pkg-config --cflags --libs ${pc} OUTPUT_VARIABLE flags
+    OUTPUT_STRIP_TRAILING_WHITESPACE COMMAND_ERROR_IS_FATAL ANY)
 separate_arguments(flags)
 run(c++ -std=c++20 ${EXAMPLES}/hello.cpp ${flags} -o ${stage}/hello)

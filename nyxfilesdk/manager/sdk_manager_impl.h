@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/message.h"
 #include "nyxfilesdk/objects/class_id.h"
 #include "nyxfilesdk/objects/object_internal.h"
