@@ -12,6 +12,17 @@ class KNyx;
 struct NYXSDK_API KDefaultRenderResolution
 {
     void Reset() { *this = {}; }
+    /// False, with the arguments unchanged, when there is none.
+    bool Get(KString& cameraName, KString& resolutionMode, double& width, double& height) const
+    {
+        if (mIsOK) {
+            cameraName = mCameraName;
+            resolutionMode = mResolutionMode;
+            width = mResolutionW;
+            height = mResolutionH;
+        }
+        return mIsOK;
+    }
 
     bool mIsOK = false;
     KString mCameraName;

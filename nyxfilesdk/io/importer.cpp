@@ -190,14 +190,7 @@ bool KNyxImporter::GetStatistics(KNyxStatistics* statistics) const
 bool KNyxImporter::GetDefaultRenderResolution(KString& cameraName, KString& resolutionMode, double& width,
                                               double& height) const
 {
-    const KDefaultRenderResolution& resolution = mState->headerInfo.mDefaultRenderResolution;
-    if (resolution.mIsOK) {
-        cameraName = resolution.mCameraName;
-        resolutionMode = resolution.mResolutionMode;
-        width = resolution.mResolutionW;
-        height = resolution.mResolutionH;
-    }
-    return resolution.mIsOK;
+    return mState->headerInfo.mDefaultRenderResolution.Get(cameraName, resolutionMode, width, height);
 }
 
 KNyxFileHeaderInfo* KNyxImporter::GetFileHeaderInfo() const { return &mState->headerInfo; }

@@ -7,42 +7,44 @@ namespace nyxsdk_cm_infra
 
 class KNyxDocument;
 
-// Readers and writers send these on the document, before they change or write it and after they succeeded.
+/// Base of the events around an import or export.
+template <class T>
+class NYXSDK_API KNyxDocumentEvent : public knyxevents::KNyxEvent<T>
+{
+public:
+    explicit KNyxDocumentEvent(KNyxDocument* document) : mDocument(document) {}
 
-class NYXSDK_API KNyxEventPreImport : public knyxevents::KNyxEvent<KNyxEventPreImport>
+    KNyxDocument* mDocument;
+};
+
+// Readers and writers send these before they change or write a document, and after they succeeded.
+
+class NYXSDK_API KNyxEventPreImport : public KNyxDocumentEvent<KNyxEventPreImport>
 {
 public:
     static const char* NyxEventName() { return "KNyxEventPreImport"; }
-    explicit KNyxEventPreImport(KNyxDocument* document) : mDocument(document) {}
-
-    KNyxDocument* mDocument;
+    using KNyxDocumentEvent::KNyxDocumentEvent;
 };
 
-class NYXSDK_API KNyxEventPostImport : public knyxevents::KNyxEvent<KNyxEventPostImport>
+class NYXSDK_API KNyxEventPostImport : public KNyxDocumentEvent<KNyxEventPostImport>
 {
 public:
     static const char* NyxEventName() { return "KNyxEventPostImport"; }
-    explicit KNyxEventPostImport(KNyxDocument* document) : mDocument(document) {}
-
-    KNyxDocument* mDocument;
+    using KNyxDocumentEvent::KNyxDocumentEvent;
 };
 
-class NYXSDK_API KNyxEventPreExport : public knyxevents::KNyxEvent<KNyxEventPreExport>
+class NYXSDK_API KNyxEventPreExport : public KNyxDocumentEvent<KNyxEventPreExport>
 {
 public:
     static const char* NyxEventName() { return "KNyxEventPreExport"; }
-    explicit KNyxEventPreExport(KNyxDocument* document) : mDocument(document) {}
-
-    KNyxDocument* mDocument;
+    using KNyxDocumentEvent::KNyxDocumentEvent;
 };
 
-class NYXSDK_API KNyxEventPostExport : public knyxevents::KNyxEvent<KNyxEventPostExport>
+class NYXSDK_API KNyxEventPostExport : public KNyxDocumentEvent<KNyxEventPostExport>
 {
 public:
     static const char* NyxEventName() { return "KNyxEventPostExport"; }
-    explicit KNyxEventPostExport(KNyxDocument* document) : mDocument(document) {}
-
-    KNyxDocument* mDocument;
+    using KNyxDocumentEvent::KNyxDocumentEvent;
 };
 
 /// A document in a file of its own that another file refers to.

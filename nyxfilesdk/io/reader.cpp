@@ -97,13 +97,7 @@ void KNyxReader::SetDefaultRenderResolution(const char* cameraName, const char* 
 bool KNyxReader::GetDefaultRenderResolution(KString& cameraName, KString& resolutionMode, double& width,
                                             double& height) const
 {
-    if (mDefaultRenderResolution.mIsOK) {
-        cameraName = mDefaultRenderResolution.mCameraName;
-        resolutionMode = mDefaultRenderResolution.mResolutionMode;
-        width = mDefaultRenderResolution.mResolutionW;
-        height = mDefaultRenderResolution.mResolutionH;
-    }
-    return mDefaultRenderResolution.mIsOK;
+    return mDefaultRenderResolution.Get(cameraName, resolutionMode, width, height);
 }
 
 } // namespace nyxsdk_cm_infra
