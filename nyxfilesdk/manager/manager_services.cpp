@@ -6,6 +6,13 @@
 
 namespace nyxsdk_cm_infra
 {
+namespace
+{
+
+void* gAssetLibraryManager = nullptr;
+halvoran::platform::assets::ILibraryRequest* gAssetLibraryRequest = nullptr;
+
+} // namespace
 
 KNyxMessageEmitter& KNyxSdkManager::GetMessageEmitter()
 {
@@ -73,6 +80,22 @@ const char* KNyxSdkManager::Localize(const char* id, const char* defaultText) co
             return text;
     }
     return defaultText ? defaultText : id;
+}
+
+void* KNyxSdkManager::GetHLVRAssetLibraryManager() { return gAssetLibraryManager; }
+void KNyxSdkManager::SetHLVRAssetLibraryManager(void* libraryManager)
+{
+    gAssetLibraryManager = libraryManager;
+}
+
+halvoran::platform::assets::ILibraryRequest* KNyxSdkManager::GetHLVRAssetLibraryRequest()
+{
+    return gAssetLibraryRequest;
+}
+
+void KNyxSdkManager::SetHLVRAssetLibraryRequest(halvoran::platform::assets::ILibraryRequest* request)
+{
+    gAssetLibraryRequest = request;
 }
 
 } // namespace nyxsdk_cm_infra

@@ -7,6 +7,11 @@
 #include <functional>
 #include <memory>
 
+namespace halvoran::platform::assets
+{
+class ILibraryRequest;
+}
+
 namespace nyxsdk_cm_infra
 {
 
@@ -143,6 +148,13 @@ public:
 
     /// Finds the files that scenes refer to.
     KNyxXRefManager& GetXRefManager();
+
+    // The library of assets, which a host may install; null until then. The same for all managers.
+
+    static void* GetHLVRAssetLibraryManager();
+    static void SetHLVRAssetLibraryManager(void* libraryManager);
+    static halvoran::platform::assets::ILibraryRequest* GetHLVRAssetLibraryRequest();
+    static void SetHLVRAssetLibraryRequest(halvoran::platform::assets::ILibraryRequest* request);
 
     /// The name with this prefix in place of its own, which ends with the first "::". A name that is nothing
     /// but a prefix becomes empty.
