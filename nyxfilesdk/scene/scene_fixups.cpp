@@ -122,9 +122,13 @@ void ConnectMaterials(KNyxLayerElementMaterial& element, KNyxNode& node)
     }
     const KObjects<KNyxSurfaceMaterial> connected = GetConnected<KNyxSurfaceMaterial>(node);
     const KPlaces<KNyxSurfaceMaterial> places(connected);
+    std::vector<int> newIndices;
+    for (KNyxSurfaceMaterial* material : materials) {
+        auto place = places.find(material);
+        newIndices.push_back(place != places.end() ? place->second : -1);
+    }
     ChangeIndices(element, [&](int index) {
-        auto place = places.find(GetAt(materials, index));
-        return place != places.end() ? place->second : -1;
+        return size_t(index) < newIndices.size() ? newIndices[size_t(index)] : -1;
     });
     SetValues(element, connected);
 }

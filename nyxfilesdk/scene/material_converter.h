@@ -1,0 +1,31 @@
+#pragma once
+
+#include "nyxfilesdk/base/api.h"
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxScene;
+class KNyxSdkManager;
+class KNyxSurfaceMaterial;
+
+/// Moves the textures of a scene between the properties of its materials, where programs want them, and the
+/// layers of its geometries, where many file formats have them. Both functions go on after a node that can't
+/// be converted, which keeps what it has, and return false then.
+class NYXSDK_API KNyxMaterialConverter
+{
+public:
+    /// The default material has no effect: polygons without a material stay so.
+    explicit KNyxMaterialConverter(KNyxSdkManager& manager, KNyxSurfaceMaterial* defaultMaterial = nullptr);
+
+    /// For readers. A material becomes several where its polygons have different textures. Textures of one
+    /// channel that lie over each other become a layered texture.
+    bool ConnectTexturesToMaterials(KNyxScene& scene);
+    /// For writers. Geometries that have textures in their layers stay as they are.
+    bool AssignTexturesToLayerElements(KNyxScene& scene);
+
+private:
+    KNyxSdkManager& mManager;
+};
+
+} // namespace nyxsdk_cm_infra
