@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/implementation.h"
 #include "nyxfilesdk/nyxioplugins/native/document_content.h"
 
 namespace nyxsdk_cm_infra
@@ -47,29 +48,37 @@ KExternalDocuments::KExternalDocuments(KNyxDocument& document) : mDocument(docum
         if (original && original->GetDocument() && !LiesIn(*original, document))
             Bring(*original);
     }
+    // Shaders come along with what they shade. They may lie in yet other documents.
+    for (size_t i = 0; i < mMoves.size(); ++i) {
+        for (int j = 0; KNyxImplementation* implementation = mMoves[i].object->GetImplementation(j); ++j) {
+            if (!LiesIn(*implementation, document))
+                Bring(*implementation);
+        }
+    }
 }
 
 KExternalDocuments::~KExternalDocuments()
 {
-    for (const auto& [object, home] : mMoves)
-        Move(*object, object->GetDocument(), home);
+    for (const auto& [object, home, copy] : mMoves)
+        Move(*object, copy, home);
     if (mExternals)
         mExternals->Destroy(true);
 }
 
 /// Moves the object and all that it needs into the copy of its document.
-void KExternalDocuments::Bring(KNyxObject& original)
+void KExternalDocuments::Bring(KNyxObject& external)
 {
-    KNyxDocument* copy = GetCopy(*original.GetDocument());
-    std::vector<KNyxObject*> waiting{&original};
+    KNyxDocument* copy = GetCopy(external.GetDocument());
+    std::vector<KNyxObject*> waiting{&external};
     while (!waiting.empty()) {
         KNyxObject* object = waiting.back();
         waiting.pop_back();
         if (!object || object->GetClassId().Is(KNyxClassKind::eDocument) || LiesIn(*object, mDocument) ||
             !mKnown.insert(object).second)
             continue;
-        mMoves.push_back({object, object->GetDocument()});
-        Move(*object, object->GetDocument(), copy);
+        KNyxDocument* home = object->GetDocument();
+        mMoves.push_back({object, home, copy});
+        Move(*object, home, copy);
 
         waiting.push_back(object->GetReferenceTo());
         KNyxPropertyPage* page = object->GetPropertyHandle().GetPage();
@@ -84,13 +93,14 @@ void KExternalDocuments::Bring(KNyxObject& original)
     }
 }
 
-/// Copies stand in each other as their originals do.
-KNyxDocument* KExternalDocuments::GetCopy(KNyxDocument& document)
+/// Copies stand in each other as their originals do. What is in no document goes beside the outermost ones.
+KNyxDocument* KExternalDocuments::GetCopy(KNyxDocument* document)
 {
     if (!mExternals)
         mExternals = KNyxDocument::Create(&mDocument, "Externals");
     KArrayTemplate<KNyxDocument*> path;
-    document.GetDocumentPathToRootDocument(path, true);
+    if (document)
+        document->GetDocumentPathToRootDocument(path, true);
     KNyxDocument* container = mExternals;
     for (int i = 0; i < path.GetCount(); ++i) {
         KNyxDocument*& copy = mCopies[path[i]];

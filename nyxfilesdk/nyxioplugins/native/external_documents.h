@@ -26,10 +26,11 @@ private:
     {
         KNyxObject* object;
         KNyxDocument* home; // null for none
+        KNyxDocument* copy;
     };
 
-    void Bring(KNyxObject& original);
-    KNyxDocument* GetCopy(KNyxDocument& document);
+    void Bring(KNyxObject& external);
+    KNyxDocument* GetCopy(KNyxDocument* document);
 
     KNyxDocument& mDocument;
     KNyxDocument* mExternals = nullptr;

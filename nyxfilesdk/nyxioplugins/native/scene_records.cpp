@@ -2,6 +2,8 @@
 #include "nyxfilesdk/animation/anim_curve.h"
 #include "nyxfilesdk/animation/anim_stack.h"
 #include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/nyxioplugins/native/object_kinds.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/pose.h"
@@ -183,13 +185,25 @@ constexpr KRecordBody MakeAnimCurveBody()
     return body;
 }
 
+/// They hold a scene in the form of version 5, which nothing here writes. Readers drop a pose without it.
+constexpr KRecordBody MakeCharacterPoseBody()
+{
+    KRecordBody body = BodyOf<kPlainFields>();
+    body.isWorthRecord = [](KNyxObject& pose) {
+        const KString text = KString("The character pose \"") + pose.GetName() + "\" is not in the file";
+        pose.GetNyxSdkManager()->GetMessageEmitter().LogMessage(KNyxLogMsg::CreateWarningLogMsg(text));
+        return false;
+    };
+    return body;
+}
+
 } // namespace
 
 constinit const KRecordBody kPlainBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kGlobalSettingsBody = BodyOf<kGlobalSettingsFields>();
 constinit const KRecordBody kNodeBody = BodyOf<kNodeFields>();
 constinit const KRecordBody kPoseBody = BodyOf<kPoseFields>();
-constinit const KRecordBody kCharacterPoseBody = BodyOf<kPlainFields>();
+constinit const KRecordBody kCharacterPoseBody = MakeCharacterPoseBody();
 constinit const KRecordBody kAnimStackBody = BodyOf<kAnimStackFields>();
 constinit const KRecordBody kAnimCurveBody = MakeAnimCurveBody();
 
