@@ -1,3 +1,4 @@
+#include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/geometry/patch.h"
 #include "nyxfilesdk/nyxioplugins/native/object_kinds.h"
 
@@ -32,6 +33,62 @@ void WriteControlPoints(KRecordWriter& out, const char* name, KNyxGeometry& geom
     }
     out.PutNumbers(name, moved.data(), count, size);
 }
+
+// Meshes
+
+void WriteVertices(KRecordWriter& out, const char* name, KNyxMesh& mesh)
+{
+    WriteControlPoints(out, name, mesh, false);
+}
+
+void ReadVertices(KRecordReader& in, const char* name, KNyxMesh& mesh)
+{
+    std::span<const double> numbers = in.GetNumbers<double>(name);
+    mesh.InitControlPoints(int(numbers.size() / 3));
+    KNyxVector4* points = mesh.GetControlPoints();
+    for (size_t i = 0; i < numbers.size() / 3; ++i)
+        points[i].Set(numbers[3 * i], numbers[3 * i + 1], numbers[3 * i + 2], 0);
+}
+
+/// The control points of all corners, that of a polygon's last one as its complement.
+void WritePolygons(KRecordWriter& out, const char* name, KNyxMesh& mesh)
+{
+    if (mesh.GetControlPointsCount() == 0)
+        return;
+    std::vector<int> corners(mesh.GetPolygonVertices(),
+                             mesh.GetPolygonVertices() + mesh.GetPolygonVertexCount());
+    for (const KNyxPolygonRecord& polygon : mesh.GetPolygons()) {
+        if (polygon.mSize > 0)
+            corners[size_t(polygon.mIndex + polygon.mSize - 1)] ^= -1;
+    }
+    out.PutNumbers(name, corners.data(), corners.size());
+}
+
+void ReadPolygons(KRecordReader& in, const char* name, KNyxMesh& mesh)
+{
+    mesh.SetPolygons(in.GetNumbers<int>(name));
+}
+
+void WriteEdges(KRecordWriter& out, const char* name, KNyxMesh& mesh)
+{
+    if (mesh.GetControlPointsCount() > 0)
+        out.PutNumbers(name, mesh.GetMeshEdges().data(), mesh.GetMeshEdges().size());
+}
+
+void ReadEdges(KRecordReader& in, const char* name, KNyxMesh& mesh)
+{
+    std::span<const int> edges = in.GetNumbers<int>(name);
+    mesh.SetMeshEdgeCount(int(edges.size()));
+    for (size_t i = 0; i < edges.size(); ++i)
+        mesh.SetMeshEdge(int(i), edges[i]);
+}
+
+constexpr KField<KNyxMesh> kMeshFields[] = {
+    {kProperties, Properties()},
+    {"Vertices", {WriteVertices, ReadVertices}},
+    {"PolygonVertexIndex", {WritePolygons, ReadPolygons}},
+    {"Edges", {WriteEdges, ReadEdges}},
+};
 
 // Patches
 
@@ -103,7 +160,7 @@ constinit const KRecordBody kSkeletonBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kCameraBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kCameraSwitcherBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kLightBody = BodyOf<kPlainFields>();
-constinit const KRecordBody kMeshBody = BodyOf<kPlainFields>();
+constinit const KRecordBody kMeshBody = BodyOf<kMeshFields>();
 constinit const KRecordBody kNurbBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kNurbsSurfaceBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kPatchBody = BodyOf<kPatchFields>();

@@ -1,6 +1,9 @@
 #include "tests/nyxioplugins/native/record_fixture.h"
 
+#include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/geometry/patch.h"
+
+#include <algorithm>
 
 class RecordTables : public RecordTest
 {};
@@ -28,4 +31,23 @@ TEST_F(RecordTables, WriteAndReadAPatch)
         EXPECT_EQ(copy->GetControlPoints()[5], KNyxVector4(5, 0.5, -5));
         EXPECT_EQ(copy->Color.Get()[2], 0.25);
     }
+}
+
+TEST_F(RecordTables, WriteAndReadAMesh)
+{
+    KNyxMesh* mesh = KNyxMesh::Create(mManager, "cube");
+    for (int i = 0; i < 5; ++i)
+        mesh->SetControlPointAt(KNyxVector4(i, 0.5, -i), i);
+    mesh->SetPolygons(std::vector<int>{0, 1, ~2, 2, 3, 4, ~0});
+    mesh->BuildMeshEdgeArray();
+    for (bool isBinary : {true, false}) {
+        KNyxMesh* copy = ReadBack(*mesh, isBinary);
+        EXPECT_EQ(copy->GetControlPointsCount(), 5);
+        EXPECT_EQ(copy->GetControlPoints()[4], KNyxVector4(4, 0.5, -4));
+        ASSERT_EQ(copy->GetPolygonCount(), 2);
+        EXPECT_EQ(copy->GetPolygonVertex(1, 3), 0);
+        EXPECT_TRUE(std::ranges::equal(copy->GetMeshEdges(), mesh->GetMeshEdges()));
+    }
+    mesh->SetPivot(KNyxXMatrix(KNyxVector4(1, 2, 3), KNyxVector4(0, 0, 0), KNyxVector4(1, 1, 1)));
+    EXPECT_EQ(ReadBack(*mesh)->GetControlPoints()[4], KNyxVector4(5, 2.5, -1));
 }
