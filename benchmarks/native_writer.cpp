@@ -2,13 +2,21 @@
 
 #include "nyxfilesdk/fileio/field_file.h"
 #include "nyxfilesdk/fileio/field_header.h"
+#include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/io/exporter.h"
+#include "nyxfilesdk/io/io_settings.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "tests/temporary_folder.h"
 
+#include <cmath>
+#include <cstdio>
+#include <filesystem>
+#include <span>
 #include <vector>
+
+#include <zlib.h>
 
 using namespace nyxsdk_cm_infra;
 
@@ -22,6 +30,8 @@ void Export(benchmark::State& state, KNyxSdkManager* manager, KNyxScene* scene)
 {
     KTemporaryFolder folder;
     Measure(state, [&] {
+        // An old file would have to wait until the new one is on the disk.
+        std::filesystem::remove(folder / "scene.nyx");
         KNyxExporter* exporter = KNyxExporter::Create(manager, "");
         exporter->SetFileFormat(kBinaryFormat);
         exporter->Initialize((folder / "scene.nyx").c_str());
@@ -103,6 +113,73 @@ void WriteNodeRecords(benchmark::State& state)
     });
 }
 
+constexpr int kPointCount = 5'000'000;
+constexpr int kCornerCount = 30'000'000; // of ten million triangles
+
+/// The arrays of a large mesh as a file holds them.
+struct KMeshArrays
+{
+    KMeshArrays()
+    {
+        for (int i = 0; i < kPointCount; ++i) {
+            for (double value : {0.01 * i, std::sin(0.01 * i), 0.5 * (i % 1000)})
+                coordinates.push_back(value);
+        }
+        for (int i = 0; i < kCornerCount; ++i) {
+            const int point = i / 6 + i % 3;
+            corners.push_back(i % 3 == 2 ? ~(point % kPointCount) : point % kPointCount);
+        }
+    }
+    std::vector<double> coordinates;
+    std::vector<int> corners;
+};
+
+template <bool isCompressed>
+void WriteMesh(benchmark::State& state)
+{
+    KNyxSdkManager* manager = KNyxSdkManager::Create();
+    KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|Compress_Arrays", isCompressed);
+    KNyxScene* scene = KNyxScene::Create(manager, "scene");
+    KNyxMesh* mesh = KNyxMesh::Create(manager, "mesh");
+    const KMeshArrays arrays;
+    mesh->InitControlPoints(kPointCount);
+    for (size_t i = 0; i < kPointCount; ++i)
+        mesh->GetControlPoints()[i] = KNyxVector4(&arrays.coordinates[3 * i]);
+    mesh->SetPolygons(arrays.corners);
+    KNyxNode* node = KNyxNode::Create(manager, "node");
+    node->SetNodeAttribute(mesh);
+    scene->GetRootNode()->AddChild(node);
+    Export(state, manager, scene);
+    manager->Destroy();
+}
+
+void WriteMeshBytes(benchmark::State& state)
+{
+    KTemporaryFolder folder;
+    const KMeshArrays arrays;
+    Measure(state, [&] {
+        std::FILE* file = std::fopen((folder / "mesh").c_str(), "w+b");
+        std::fwrite(arrays.coordinates.data(), sizeof(double), arrays.coordinates.size(), file);
+        std::fwrite(arrays.corners.data(), sizeof(int), arrays.corners.size(), file);
+        std::fclose(file);
+    });
+}
+
+void CompressMesh(benchmark::State& state)
+{
+    const KMeshArrays arrays;
+    std::vector<Bytef> buffer(compressBound(sizeof(double) * arrays.coordinates.size()));
+    Measure(state, [&] {
+        for (std::span<const std::byte> bytes :
+             {std::as_bytes(std::span(arrays.coordinates)), std::as_bytes(std::span(arrays.corners))}) {
+            uLongf size = buffer.size();
+            compress2(buffer.data(), &size, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size(), 1);
+        }
+    });
+}
+
 } // namespace
 
 NYX_BENCHMARK(NodesAsRecords, WriteNodes, WriteNodeRecords);
+NYX_BENCHMARK(MeshAsBytes, WriteMesh<false>, WriteMeshBytes);
+NYX_BENCHMARK(MeshCompressed, WriteMesh<true>, CompressMesh);

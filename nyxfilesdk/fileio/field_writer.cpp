@@ -23,6 +23,7 @@ constexpr size_t kMaximumName = 255;
 constexpr size_t kArrayLineWidth = 2048;
 constexpr uint64_t kMaximumArrayCount = 1 << 30;
 constexpr size_t kPieceSize = 512 << 10;
+constexpr size_t kPackedSize = 16 << 10;
 
 void AppendEscaped(std::string& line, std::string_view text, const char* escaped = "\"\n\r")
 {
@@ -416,6 +417,19 @@ void KFieldWriter::WriteArray(int count, const T* values, int size, int stride)
         WriteArrayText(count, values, size, step);
 }
 
+/// Writes items with gaps between them, many at a time.
+void KFieldWriter::PutItems(const char* items, int count, size_t size, long step)
+{
+    mText.clear();
+    for (int i = 0; i < count; ++i, items += step) {
+        mText.append(items, size);
+        if (mText.size() >= kPackedSize || i + 1 == count) {
+            Put(mText);
+            mText.clear();
+        }
+    }
+}
+
 template <class T>
 void KFieldWriter::WriteArrayData(int count, const T* values, int size, long stride)
 {
@@ -451,8 +465,7 @@ void KFieldWriter::WriteArrayData(int count, const T* values, int size, long str
         else if (step == itemSize)
             Put(items, size_t(itemCount * itemSize));
         else
-            for (int i = 0; i < itemCount; ++i)
-                Put(reinterpret_cast<const char*>(items) + i * step, size_t(itemSize));
+            PutItems(reinterpret_cast<const char*>(items), itemCount, size_t(itemSize), step);
     });
     if (compression) {
         isWritten &= zlib.EndCompressBuffer(compression, stream) > 0;

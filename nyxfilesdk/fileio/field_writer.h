@@ -72,6 +72,7 @@ private:
     bool CanWriteValue();
     void Put(const void* bytes, size_t count);
     void Put(std::string_view text) { Put(text.data(), text.size()); }
+    void PutItems(const char* items, int count, size_t size, long step);
     void Patch(long position, const void* bytes, size_t count);
     void CountValue(size_t size);
 

@@ -115,20 +115,20 @@ KReplacementFile::KReplacementFile(const char* name, bool isPrivate) : mName(Sys
         std::free(target);
     }
     struct stat old;
-    const bool isNew = lstat(mName.c_str(), &old) != 0;
-    if (!isNew && !S_ISREG(old.st_mode)) {
+    mIsNew = lstat(mName.c_str(), &old) != 0;
+    if (!mIsNew && !S_ISREG(old.st_mode)) {
         mFile.Open(mName.c_str(), KDiskFile::eCreate);
         return;
     }
-    if (!isNew && !IsWritable(mName.c_str()))
+    if (!mIsNew && !IsWritable(mName.c_str()))
         return;
     static std::atomic<unsigned> number;
     do {
         mTemporary = mName + '.' + std::to_string(getpid()) + '-' + std::to_string(number++);
         mFile.mDescriptor = open(mTemporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC,
-                                 isNew && !isPrivate ? 0666 : 0600);
+                                 mIsNew && !isPrivate ? 0666 : 0600);
     } while (!mFile.IsOpen() && errno == EEXIST);
-    if (!isNew && mFile.IsOpen() && fchmod(mFile.mDescriptor, old.st_mode & 0777) != 0)
+    if (!mIsNew && mFile.IsOpen() && fchmod(mFile.mDescriptor, old.st_mode & 0777) != 0)
         mFile.Close();
 }
 
@@ -159,7 +159,7 @@ bool KReplacementFile::Finish()
         return false;
     if (mTemporary.empty())
         return mFile.Close();
-    if (!mFile.Sync() || !mFile.Close() || std::rename(mTemporary.c_str(), mName.c_str()) != 0)
+    if ((!mIsNew && !mFile.Sync()) || !mFile.Close() || std::rename(mTemporary.c_str(), mName.c_str()) != 0)
         return false;
     mTemporary.clear();
     return true;

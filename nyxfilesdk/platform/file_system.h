@@ -58,8 +58,9 @@ private:
 /// Reads all that a file holds. False when that fails.
 bool ReadFile(const char* name, std::string& content);
 
-/// New content for a file. It takes the place of the old one in one step when all of it is on the disk; until
-/// then, and for good when anything fails, the file stays as it was.
+/// New content for a file. It takes the place of the old one in one step. Until then, and for good when
+/// anything fails, the file stays as it was: what there was before is only given up when all of the new
+/// content is on the disk.
 class KReplacementFile
 {
 public:
@@ -79,6 +80,7 @@ public:
 private:
     std::string mName;
     std::string mTemporary; // empty for what is no regular file: it is written directly
+    bool mIsNew = true;     // there was no file of that name
     KDiskFile mFile;
 };
 
