@@ -59,6 +59,13 @@ public:
             mObject->Destroy();
         mObject = object;
     }
+    /// Gives the object away.
+    T* Release()
+    {
+        T* object = mObject;
+        mObject = nullptr;
+        return object;
+    }
     operator T*() const { return mObject; }
     T* operator->() const { return mObject; }
 

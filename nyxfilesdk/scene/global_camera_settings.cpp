@@ -165,6 +165,8 @@ KNyxCamera* KNyxGlobalCameraSettings::GetProducerCamera(EProducerCamera which) c
     return mProducerCameras[which];
 }
 
+bool KNyxGlobalCameraSettings::IsProducerName(const KString& name) { return FindProducer(name) >= 0; }
+
 bool KNyxGlobalCameraSettings::CopyProducerCamera(const KString& name, const KNyxCamera* camera)
 {
     const int index = FindProducer(name.View());

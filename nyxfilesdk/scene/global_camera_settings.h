@@ -36,6 +36,8 @@ public:
     KNyxCamera* GetCameraProducerLeft() const { return GetProducerCamera(eLeft); }
     /// Whether the producer camera is no longer as RestoreDefaultSettings leaves it.
     bool IsChanged(const KNyxCamera& producerCamera) const;
+    /// Whether a producer camera's node has that name, such as "Producer Top".
+    static bool IsProducerName(const KString& name);
     /// Copies a camera's settings to the producer camera whose node has the name: "Producer Top".
     bool CopyProducerCamera(const KString& name, const KNyxCamera* camera);
 

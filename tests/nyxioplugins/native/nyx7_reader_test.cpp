@@ -1,0 +1,158 @@
+#include "nyxfilesdk/animation/anim_curve.h"
+#include "nyxfilesdk/animation/anim_layer.h"
+#include "nyxfilesdk/animation/anim_stack.h"
+#include "nyxfilesdk/animation/curve.h"
+#include "nyxfilesdk/io/exporter.h"
+#include "nyxfilesdk/io/importer.h"
+#include "nyxfilesdk/io/io_settings.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/scene/global_settings.h"
+#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/null.h"
+#include "nyxfilesdk/scene/pose.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/statistics.h"
+#include "tests/temporary_folder.h"
+
+#include <gtest/gtest.h>
+
+using namespace nyxsdk_cm_infra;
+
+/// The parameter is the format's number in the registry: binary, text or encrypted.
+class Nyx7Reader : public testing::TestWithParam<int>
+{
+protected:
+    ~Nyx7Reader() override { mManager->Destroy(); }
+
+    void Export(KNyxDocument* document)
+    {
+        KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
+        exporter->SetFileFormat(GetParam());
+        exporter->Initialize(mPath.c_str());
+        EXPECT_TRUE(exporter->Export(document)) << exporter->GetLastErrorString();
+        exporter->Destroy();
+    }
+
+    /// Into a scene of its own.
+    KNyxScene* Import()
+    {
+        KNyxScene* scene = KNyxScene::Create(mManager, "");
+        KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+        EXPECT_TRUE(importer->Initialize(mPath.c_str())) << importer->GetLastErrorString();
+        mIsRead = importer->Import(scene);
+        mError = importer->GetLastErrorString();
+        importer->Destroy();
+        return scene;
+    }
+
+    KTemporaryFolder mFolder;
+    std::string mPath = mFolder / "scene.nyx";
+    KNyxSdkManager* mManager = KNyxSdkManager::Create();
+    KNyxScene* mScene = KNyxScene::Create(mManager, "scene");
+    bool mIsRead = false;
+    KString mError;
+};
+
+INSTANTIATE_TEST_SUITE_P(Forms, Nyx7Reader, testing::Values(3, 4, 5));
+
+TEST_P(Nyx7Reader, BringsBackNodesWithWhatIsOnThem)
+{
+    KNyxNode* wall = KNyxNode::Create(mManager, "wall");
+    KNyxNode* door = KNyxNode::Create(mManager, "door");
+    mScene->GetRootNode()->AddChild(wall);
+    wall->AddChild(door);
+    wall->LclTranslation.Set(nyxVectorTemplate3<double>(1, 2, 3));
+    KNyxNull* null = KNyxNull::Create(mManager, "mark");
+    null->Size.Set(7);
+    door->SetNodeAttribute(null);
+    KNyxProperty user = KNyxProperty::Create(door, "width", DTDouble);
+    user.ModifyFlag(eFlagUserDefined, true);
+    user.Set(0.9);
+    KNyxPose* pose = KNyxPose::Create(mManager, "rest");
+    pose->Add(door, KNyxMatrix(), false);
+    mScene->AddPose(pose);
+    mScene->GetGlobalSettings().SetSystemUnit(KNyxSystemUnit::m);
+    Export(mScene);
+
+    KNyxScene* scene = Import();
+    ASSERT_TRUE(mIsRead) << mError;
+    EXPECT_STREQ(scene->GetName(), "scene");
+    EXPECT_EQ(scene->GetGlobalSettings().GetSystemUnit(), KNyxSystemUnit::m);
+    ASSERT_EQ(scene->GetRootNode()->GetChildCount(), 1);
+    KNyxNode* readWall = scene->GetRootNode()->GetChild(0);
+    EXPECT_STREQ(readWall->GetName(), "wall");
+    EXPECT_EQ(readWall->LclTranslation.Get()[2], 3);
+    ASSERT_EQ(readWall->GetChildCount(), 1);
+    KNyxNode* readDoor = readWall->GetChild(0);
+    ASSERT_TRUE(readDoor->GetNodeAttribute());
+    EXPECT_STREQ(readDoor->GetNodeAttribute()->GetName(), "mark");
+    EXPECT_EQ(KNyxCast<KNyxNull>(readDoor->GetNodeAttribute())->Size.Get(), 7);
+    EXPECT_EQ(readDoor->FindProperty("width").Get<double>(), 0.9);
+    ASSERT_EQ(scene->GetPoseCount(), 1);
+    EXPECT_EQ(scene->GetPose(0)->GetNode(0), readDoor);
+    // The nodes of the producer cameras stay out of the scene.
+    EXPECT_EQ(scene->GetNodeCount(), mScene->GetNodeCount());
+}
+
+TEST_P(Nyx7Reader, BringsBackTakesAsStacks)
+{
+    KNyxNode* node = KNyxNode::Create(mManager, "node");
+    mScene->GetRootNode()->AddChild(node);
+    node->CreateTakeNode("jump");
+    ASSERT_TRUE(node->LclTranslation.GetKFCurveNode(true, "jump"));
+    KFCurve* curve = node->LclTranslation.GetKFCurve("Y", "jump");
+    ASSERT_TRUE(curve);
+    curve->KeyAppendFast(KTime(0), 1);
+    curve->KeyAppendFast(KTime(KTime::kTicksPerSecond), 5);
+    Export(mScene);
+
+    KNyxScene* scene = Import();
+    ASSERT_TRUE(mIsRead) << mError;
+    KNyxNode* readNode = scene->GetRootNode()->GetChild(0);
+    ASSERT_TRUE(readNode);
+    auto* stack = KNyxCast<KNyxAnimStack>(scene->FindSrcObject(KNyxAnimStack::ClassId, "jump"));
+    ASSERT_TRUE(stack);
+    auto* layer = stack->GetSrcObject<KNyxAnimLayer>();
+    ASSERT_TRUE(layer);
+    KNyxAnimCurve* readCurve = readNode->LclTranslation.GetCurve<KNyxAnimCurve>(layer, "Y", false);
+    ASSERT_TRUE(readCurve);
+    EXPECT_EQ(readCurve->KeyGetCount(), 2);
+    EXPECT_EQ(readCurve->Evaluate(KTime(KTime::kTicksPerSecond)), 5);
+}
+
+TEST_P(Nyx7Reader, TellsAboutAFileBeforeItIsRead)
+{
+    mScene->GetRootNode()->AddChild(KNyxNode::Create(mManager, "node"));
+    mScene->GetGlobalSettings().SetSystemUnit(KNyxSystemUnit::Inch);
+    Export(mScene);
+
+    KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+    importer->ParseForGlobalSettings(true);
+    importer->ParseForStatistics(true);
+    ASSERT_TRUE(importer->Initialize(mPath.c_str()));
+    int major, minor, revision;
+    importer->GetFileVersion(major, minor, revision);
+    EXPECT_EQ(major, 7);
+    KNyxAxisSystem axes = mScene->GetGlobalSettings().GetAxisSystem();
+    KNyxSystemUnit unit = KNyxSystemUnit::cm;
+    EXPECT_TRUE(importer->GetAxisInfo(&axes, &unit));
+    EXPECT_EQ(unit, KNyxSystemUnit::Inch);
+    KNyxStatistics statistics;
+    EXPECT_TRUE(importer->GetStatistics(&statistics));
+    EXPECT_GT(statistics.GetNbItems(), 1);
+    importer->Destroy();
+}
+
+TEST_P(Nyx7Reader, AsksForThePassword)
+{
+    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    settings.SetBoolProp("Export|AdvOptGrp|Nyx|Password_Enable", true);
+    settings.SetStringProp("Export|AdvOptGrp|Nyx|Password", "secret");
+    Export(mScene);
+    const bool isProtected = GetParam() != 4; // text files have none
+    Import();
+    EXPECT_EQ(mIsRead, !isProtected);
+    settings.SetStringProp("Import|AdvOptGrp|FileFormat|Nyx|Password", "secret");
+    Import();
+    EXPECT_TRUE(mIsRead) << mError;
+}
