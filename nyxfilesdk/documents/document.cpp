@@ -1,5 +1,6 @@
 #include "nyxfilesdk/documents/document.h"
 
+#include "nyxfilesdk/animation/take_info.h"
 #include "nyxfilesdk/documents/document_info.h"
 
 #include <unordered_set>
@@ -73,10 +74,17 @@ KNyxDocument::KNyxDocument(KNyxSdkManager& manager, const char* name)
     : KNyxCollection(manager, name), mError(kErrors, std::size(kErrors))
 {}
 
+KNyxDocument::~KNyxDocument() = default;
+
 KNyxDocument& KNyxDocument::operator=(const KNyxDocument& other)
 {
+    if (this == &other)
+        return *this;
     mPeripheral = other.mPeripheral;
     mCurrentTakeName = other.mCurrentTakeName;
+    mTakeInfos.clear();
+    for (const auto& info : other.mTakeInfos)
+        mTakeInfos.push_back(std::make_unique<KNyxTakeInfo>(*info));
     return *this;
 }
 

@@ -3,10 +3,13 @@
 #include "nyxfilesdk/base/error_record.h"
 #include "nyxfilesdk/documents/collection.h"
 
+#include <vector>
+
 namespace nyxsdk_cm_infra
 {
 
 class KNyxDocumentInfo;
+class KNyxTakeInfo;
 
 /// A collection that owns its members: they end with it. Scenes and libraries are documents. A document may
 /// be a member of another one, but not of itself or of what it holds.
@@ -76,7 +79,21 @@ public:
     /// Objects of the other document that were made from something here.
     int GetReferencingObjects(const KNyxDocument* document, KArrayTemplate<KNyxObject*>& objects) const;
 
+    // Takes. Each member that can be animated has its own, which these keep in step by name. They go on after
+    // a failure and return false when there was one.
+
+    bool CreateTake(const char* name);
+    bool RemoveTake(const char* name);
+    /// The name is kept even when not all members have such a take.
+    bool SetCurrentTake(const char* name);
     const char* GetCurrentTakeName() const { return mCurrentTakeName; }
+    /// Replaces what the array holds, and deletes it, by new texts: the names in the order in which they come
+    /// up. The array's owner deletes them.
+    void FillTakeNameArray(KArrayTemplate<KString*>& names) const;
+    /// Null when nothing was set for that take. The information stays when the take is removed.
+    KNyxTakeInfo* GetTakeInfo(const KString& name) const;
+    /// Keeps a copy. False when no member has such a take.
+    bool SetTakeInfo(const KNyxTakeInfo& info);
 
     /// Gives a video to each texture and to each node with a light that name a file and have none.
     void ConnectVideos();
@@ -89,7 +106,9 @@ public:
 
 protected:
     KNyxDocument(KNyxSdkManager& manager, const char* name);
-    /// Copies the peripheral and the current take, but neither the name nor the properties.
+    ~KNyxDocument() override;
+    /// Copies the peripheral, the current take and what is known of the takes, but neither the name nor the
+    /// properties.
     KNyxDocument& operator=(const KNyxDocument& other);
 
     using KNyxCollection::Construct;
@@ -98,7 +117,11 @@ protected:
     void Destruct(bool recursive, bool dependents) override;
     bool ConstructProperties(bool forceSet) override;
 
+    /// Whether any member has such a take.
+    bool FindTakeName(const KString& name) const;
+
     KString mCurrentTakeName;
+    std::vector<std::unique_ptr<KNyxTakeInfo>> mTakeInfos;
 
 private:
     friend class KNyxDocumentInfo;

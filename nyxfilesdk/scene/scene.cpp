@@ -1,5 +1,6 @@
 #include "nyxfilesdk/scene/scene.h"
 
+#include "nyxfilesdk/animation/take_info.h"
 #include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/geometry/nurbs_curve.h"
 #include "nyxfilesdk/geometry/nurbs_surface.h"
@@ -140,6 +141,7 @@ void KNyxScene::Clear()
     mGlobalTimeSettings.RestoreDefaultSettings();
     GetGlobalSettings(); // makes new ones
     mCurrentTakeName = "";
+    mTakeInfos.clear();
     KNyxDocument::Clear();
 }
 

@@ -1,5 +1,6 @@
 #include "tests/scene/scene_fixture.h"
 
+#include "nyxfilesdk/animation/take_info.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/scene/camera.h"
 #include "nyxfilesdk/scene/camera_switcher.h"
@@ -81,6 +82,9 @@ TEST_F(Scene, IsClearedButForItsRootNode)
     KNyxNode* arm = Make("arm", mRoot);
     arm->AddNodeAttribute(KNyxNull::Create(mManager, "null"));
     mRoot->CreateTakeNode("Walk");
+    KNyxTakeInfo walk;
+    walk.mName = "Walk";
+    EXPECT_TRUE(mScene->SetTakeInfo(walk));
     mScene->GetGlobalSettings().SetSystemUnit(KNyxSystemUnit::m);
     mScene->GetGlobalLightSettings().SetFogEnable(true);
     mScene->GetGlobalCameraSettings().CreateProducerCameras();
@@ -90,6 +94,7 @@ TEST_F(Scene, IsClearedButForItsRootNode)
     EXPECT_EQ(mScene->GetRootNode(), mRoot);
     EXPECT_EQ(mRoot->GetChildCount(), 0);
     EXPECT_EQ(mRoot->GetTakeNodeCount(), 1);
+    EXPECT_EQ(mScene->GetTakeInfo("Walk"), nullptr);
     EXPECT_EQ(mScene->GetMemberCount(), 2);
     EXPECT_EQ(mScene->GetSceneInfo(), nullptr);
     EXPECT_EQ(mScene->GetGlobalSettings().GetSystemUnit(), KNyxSystemUnit::cm);
