@@ -159,6 +159,9 @@ public:
 
     KString GetDataDirectory(bool create);
     KString GetMediaDirectory(bool create);
+    /// Finds the media directory a place: in the manager's project for embedded files, beside the file, in
+    /// the project for temporary files or, at last, in the system's temporary folder.
+    bool ProjectCreateEmbeddedFolder(const KNyxXRefManager& manager, KString& folder);
     KString GetContainerTemplateDirectory(const char* templateName, bool create);
     void ProjectSetXRefManager(const KNyxXRefManager* manager);
     const KNyxXRefManager* ProjectGetXRefManager() const;

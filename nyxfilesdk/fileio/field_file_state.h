@@ -103,6 +103,7 @@ struct KNyxImpl : KFieldFileContent
     bool CreateEmpty(const char* name, KNyxWriter* writer, int version, bool isBinary, bool isEncrypted,
                      bool keepOld);
     KString GetDirectory(bool create, const char* extension);
+    KString MakeMediaDirectory(const char* projectFolder) const;
 
     // embedded_file.cpp
     KString GetUnusedEmbeddedName(const KString& folder, const KString& name);

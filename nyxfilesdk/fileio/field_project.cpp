@@ -1,10 +1,14 @@
+#include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/field_file_state.h"
 #include "nyxfilesdk/fileio/field_header.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/platform/file_system.h"
 
+#include <charconv>
 #include <iterator>
+
+#include <zlib.h>
 
 namespace nyxsdk_cm_infra
 {
@@ -214,11 +218,50 @@ KString KNyx::GetDataDirectory(bool create) { return mImpl->GetDirectory(create,
 
 KString KNyx::GetMediaDirectory(bool create)
 {
+    KString& media = mImpl->mMediaDirectory;
+    const KNyxXRefManager* xrefs = mImpl->mXRefManager;
+    if (!create || !media.IsEmpty() || (xrefs && ProjectCreateEmbeddedFolder(*xrefs, media)))
+        return media;
     // A file in memory has no place of its own.
-    if (create && mImpl->mMediaDirectory.IsEmpty())
-        mImpl->mMediaDirectory =
-            mImpl->mGivenName.IsEmpty() ? kGetTempPath() : mImpl->GetDirectory(true, ".qmd");
-    return mImpl->mMediaDirectory;
+    return media = mImpl->mGivenName.IsEmpty() ? kGetTempPath() : mImpl->GetDirectory(true, ".qmd");
+}
+
+/// Makes a folder for this file's media in a project's folder. Files of one name that lie in different places
+/// get different ones. Empty when there is no project or the folder can't be made.
+KString KNyxImpl::MakeMediaDirectory(const char* projectFolder) const
+{
+    KString folder = projectFolder;
+    if (folder.IsEmpty() || !KDir().Create(folder))
+        return {};
+    if (!mGivenName.IsEmpty()) {
+        const KString name = mGivenName.Lower();
+        char digits[8];
+        const uLong sum = adler32(1, reinterpret_cast<const Bytef*>(name.Buffer()), uInt(name.GetLen()));
+        const char* end = std::to_chars(digits, std::end(digits), sum, 16).ptr;
+        folder = MakeFullPathNoClean(folder, KString(digits, size_t(end - digits)).Upper());
+        if (!KDir().Create(folder))
+            return {};
+        folder = ChangeFileExtension(MakeFullPathNoClean(folder, mFileName), ".qmd");
+        if (!KDir().Create(folder))
+            return {};
+    }
+    return MakeFullPathNoClean(folder, "");
+}
+
+bool KNyx::ProjectCreateEmbeddedFolder(const KNyxXRefManager& manager, KString& folder)
+{
+    KString media = mImpl->mMediaDirectory;
+    if (media.IsEmpty())
+        media = mImpl->MakeMediaDirectory(manager.GetXRefProjectUrl(KNyxXRefManager::sEmbeddedFileProject));
+    const KString besideFile = ChangeFileExtension(mImpl->mGivenName, ".qmd");
+    if (media.IsEmpty() && !mImpl->mGivenName.IsEmpty() && KDir().Create(besideFile))
+        media = MakeFullPathNoClean(besideFile, "");
+    if (media.IsEmpty())
+        media = mImpl->MakeMediaDirectory(manager.GetXRefProjectUrl(KNyxXRefManager::sTemporaryFileProject));
+    if (media.IsEmpty() && KDirectoryExist(kGetTempPath()))
+        media = kGetTempPath();
+    folder = mImpl->mMediaDirectory = media;
+    return !media.IsEmpty();
 }
 
 KString KNyx::GetContainerTemplateDirectory(const char* templateName, bool create)

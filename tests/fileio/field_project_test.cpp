@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/allocation.h"
 #include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/documents/xref_manager.h"
 #include "tests/fileio/field_file_walk.h"
 #include "tests/temporary_folder.h"
 
@@ -262,6 +263,32 @@ TEST(FieldProject, CreatesFilesAndFolders)
     EXPECT_STREQ(file.GetMediaDirectory(true), (name + ".qmd/").c_str());
     EXPECT_STREQ(file.GetContainerTemplateDirectory("a.b.c", true), (name + ".qmd/templates/a/b").c_str());
     EXPECT_TRUE(std::filesystem::is_directory(name + ".qmd/templates/a/b"));
+}
+
+TEST(FieldProject, FindsMediaAPlace)
+{
+    KTemporaryFolder folder;
+    KNyxXRefManager xrefs;
+    auto getMedia = [&](const char* name) {
+        std::filesystem::create_directories(folder / name);
+        KNyx file;
+        file.ProjectCreateEmpty((folder / name + "/scene").c_str(), nullptr, 7000, true, false);
+        file.ProjectSetXRefManager(&xrefs);
+        const std::string media = file.GetMediaDirectory(true).Buffer();
+        EXPECT_TRUE(std::filesystem::is_directory(media)) << media;
+        return media;
+    };
+    EXPECT_EQ(getMedia("a"), folder / "a/scene.qmd/");
+
+    xrefs.AddXRefProject(KNyxXRefManager::sEmbeddedFileProject, (folder / "embedded").c_str());
+    const std::string first = getMedia("a");
+    const std::string second = getMedia("b");
+    EXPECT_TRUE(first.starts_with(folder / "embedded/") && first.ends_with("/scene.qmd/")) << first;
+    EXPECT_NE(first, second) << "the scenes have one name";
+    EXPECT_EQ(first, getMedia("a"));
+
+    xrefs.AddXRefProject(KNyxXRefManager::sEmbeddedFileProject, (folder / "no/such/folder").c_str());
+    EXPECT_EQ(getMedia("a"), folder / "a/scene.qmd/");
 }
 
 TEST(FieldProject, KeepsTheOldFileUntilTheNewOneIsComplete)
