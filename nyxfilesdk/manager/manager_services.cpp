@@ -70,6 +70,8 @@ bool KNyxSdkManager::SetLocale(const char* locale)
     return isKnown;
 }
 
+const char* KNyxSdkManager::GetLocale() const { return mMember->mLocale; }
+
 const char* KNyxSdkManager::Localize(const char* id, const char* defaultText) const
 {
     const std::string_view key = KString::ViewOf(id);

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/start_up.h"
 #include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/io/io_options.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
@@ -53,6 +54,11 @@ KNyxSdkManager::KNyxSdkManager() : mMember(std::make_unique<KNyxSdkManagerImpl>(
         FillIOSettingsForReadersRegistered(settings);
         FillIOSettingsForWritersRegistered(settings);
     }
+
+    KNyxLibrary* root = KNyxLibrary::Create(this, "Nyx Libraries");
+    mMember->mRootLibrary = root;
+    mMember->mSystemLibraries = KNyxLibrary::Create(root, "Nyx System Libraries");
+    mMember->mUserLibraries = KNyxLibrary::Create(root, "Nyx User   Libraries");
 
     // Whatever the manager made for itself so far stays when its objects are cleared.
     for (KNyxObject* object : mMember->GetList(KNyxClassKind::eObject))
@@ -241,6 +247,9 @@ int KNyxSdkManager::GetNyxDataTypeCount() { return nyxsdk_cm_infra::GetNyxDataTy
 const KNyxDataType& KNyxSdkManager::GetNyxDataType(int index) { return GetNyxDataTypeAt(index); }
 
 KNyxXRefManager& KNyxSdkManager::GetXRefManager() { return *mMember->mXRefManager; }
+KNyxLibrary* KNyxSdkManager::GetRootLibrary() const { return mMember->mRootLibrary; }
+KNyxLibrary* KNyxSdkManager::GetSystemLibraries() const { return mMember->mSystemLibraries; }
+KNyxLibrary* KNyxSdkManager::GetUserLibraries() const { return mMember->mUserLibraries; }
 
 KString KNyxSdkManager::PrefixName(const char* prefix, const char* name)
 {

@@ -142,12 +142,19 @@ public:
     void RemoveLocalization(KNyxLocalizationManager* localizations);
     /// False when any of the managers has no such locale, and when there is no manager at all.
     bool SetLocale(const char* locale);
+    const char* GetLocale() const;
     /// The text of that id; the default or, when that is null, the id itself when there is none. Valid until
     /// the managers forget their locales.
     const char* Localize(const char* id, const char* defaultText = nullptr) const;
 
     /// Finds the files that scenes refer to.
     KNyxXRefManager& GetXRefManager();
+
+    // The manager's own libraries; the first one holds the others. Null after a host has destroyed one.
+
+    KNyxLibrary* GetRootLibrary() const;
+    KNyxLibrary* GetSystemLibraries() const;
+    KNyxLibrary* GetUserLibraries() const;
 
     // The library of assets, which a host may install; null until then. The same for all managers.
 

@@ -29,6 +29,7 @@ struct KNyxSdkManagerImpl
 
     KNyxFileTypeIndex mFileTypes;
     std::unique_ptr<KNyxXRefManager> mXRefManager;
+    KNyxWeakPointer<KNyxLibrary> mRootLibrary, mSystemLibraries, mUserLibraries;
     /// By KNyxClassKind. Only scenes stand in three lists: among all objects, the documents and the scenes.
     KNyxObjectList mObjects[int(KNyxClassKind::eListCount)] = {{{0}}, {{1}}, {{1}}, {{1}},
                                                                {{1}}, {{1}}, {{2}}, {{1}}};

@@ -1,6 +1,6 @@
 #include "nyxfilesdk/animation/take_node_container.h"
 #include "nyxfilesdk/documents/document.h"
-#include "nyxfilesdk/documents/implementation.h"
+#include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/peripheral.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -75,10 +75,9 @@ KNyxScene* KNyxObject::GetScene() const
     return static_cast<KNyxScene*>(FindDocument(*this, KNyxClassKind::eScene));
 }
 
-// Its header comes later. It has no other base, so that the pointers are the same.
 KNyxLibrary* KNyxObject::GetParentLibrary() const
 {
-    return reinterpret_cast<KNyxLibrary*>(FindDocument(*this, KNyxClassKind::eLibrary));
+    return static_cast<KNyxLibrary*>(FindDocument(*this, KNyxClassKind::eLibrary));
 }
 
 KNyxDocument* KNyxObject::GetRootDocument()

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 
+#include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/objects/object_meta_data.h"
 
 #include <gtest/gtest.h>
@@ -55,22 +56,25 @@ protected:
 
 TEST_F(SdkManager, FilesObjectsByKind)
 {
+    const int libraries = Count<KNyxDocument>(); // the manager's own
     KNyxObject* scene = Make("KNyxScene");
     Make("KNyxDocument");
     Make("KNyxLayeredTexture");
     Make("KNyxMesh");
-    EXPECT_TRUE(Count<KNyxDocument>() == 2 && Count<KNyxScene>() == 1 && Count<KNyxTexture>() == 1);
+    EXPECT_TRUE(Count<KNyxDocument>() == libraries + 2 && Count<KNyxScene>() == 1 &&
+                Count<KNyxTexture>() == 1);
     EXPECT_TRUE(Count<KNyxNode>() == 0 && Count<KNyxCluster>() == 0);
     EXPECT_EQ(KNyxGetManagerSrcCount<KNyxNode>(nullptr), 0);
 
     mManager->RegisterObject(scene);
     mManager->RegisterObject(nullptr);
-    EXPECT_TRUE(Count<KNyxDocument>() == 3 && Count<KNyxScene>() == 2);
+    EXPECT_TRUE(Count<KNyxDocument>() == libraries + 3 && Count<KNyxScene>() == 2);
     mManager->UnregisterObject(scene);
-    EXPECT_TRUE(Count<KNyxDocument>() == 2 && Count<KNyxScene>() == 1);
+    EXPECT_TRUE(Count<KNyxDocument>() == libraries + 2 && Count<KNyxScene>() == 1);
     mManager->RegisterObject(scene);
     scene->Destroy();
-    EXPECT_TRUE(Count<KNyxDocument>() == 1 && Count<KNyxScene>() == 0) << "no entry outlives its object";
+    EXPECT_TRUE(Count<KNyxDocument>() == libraries + 1 && Count<KNyxScene>() == 0)
+        << "no entry outlives its object";
 }
 
 TEST_F(SdkManager, KnowsWhatEndsWithAnObject)
@@ -130,6 +134,18 @@ TEST_F(SdkManager, ClearsAllButWhatItIsToSpare)
     EXPECT_EQ(Count<KNyxTexture>(), 0) << "classes below a listed one are not spared";
     mManager->Clear(nullptr, false);
     EXPECT_EQ(Count<KNyxCluster>(), 0);
+}
+
+TEST_F(SdkManager, HasLibrariesThatStay)
+{
+    KNyxLibrary* root = mManager->GetRootLibrary();
+    KNyxLibrary* user = mManager->GetUserLibraries();
+    mManager->Clear(nullptr, false);
+    EXPECT_STREQ(root->GetName(), "Nyx Libraries");
+    EXPECT_EQ(root->GetSubLibrary(0), mManager->GetSystemLibraries());
+    EXPECT_EQ(root->GetSubLibrary(1), user);
+    user->Destroy();
+    EXPECT_EQ(mManager->GetUserLibraries(), nullptr);
 }
 
 TEST_F(SdkManager, SharesClassesWithOthers)

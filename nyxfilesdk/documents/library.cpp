@@ -1,0 +1,242 @@
+#include "nyxfilesdk/documents/library.h"
+
+#include "nyxfilesdk/documents/binding_table.h"
+#include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/messages/localization.h"
+#include "nyxfilesdk/messages/localization_manager.h"
+#include "nyxfilesdk/objects/clone_manager.h"
+#include "nyxfilesdk/objects/query.h"
+#include "nyxfilesdk/scene/global_settings.h"
+#include "nyxfilesdk/scene/light.h"
+#include "nyxfilesdk/scene/surface_material.h"
+#include "nyxfilesdk/scene/texture.h"
+#include "nyxfilesdk/utilities/clone_object.h"
+
+namespace nyxsdk_cm_infra
+{
+
+NYX_REGISTER_CLASS(KNyxLibrary)
+
+namespace
+{
+
+constexpr const char* kSystemLibrary = "SystemLibrary";
+constexpr const char* kLocalizationPrefix = "LocalizationPrefix";
+
+KNyxCriteria GetShadingObjects()
+{
+    return KNyxCriteria(KNyxLight::ClassId) || KNyxSurfaceMaterial::ClassId || KNyxTexture::ClassId;
+}
+
+bool AdmitsAll(const KNyxImplementationFilter& filter)
+{
+    return filter.mShadingAPI == "*" && filter.mShadingAPIVersion == "*" && filter.mShadingLanguage == "*" &&
+           filter.mShadingLanguageVersion == "*";
+}
+
+/// Whether the filter admits the object or one of its implementations. Those that were read from descriptions
+/// are connected into it, all others the other way round.
+bool Admits(const KNyxImplementationFilter& filter, const KNyxObject& object)
+{
+    bool isAdmitted = filter.Match(&object) || object.GetImplementationCount(&filter) > 0;
+    const KNyxImplementation* own = nullptr;
+    for (int i = 0; !isAdmitted && (own = object.GetSrcObject<KNyxImplementation>(i)); ++i)
+        isAdmitted = filter.Match(own);
+    return isAdmitted;
+}
+
+int CountMembers(const KNyxLibrary& library, const KNyxCriteria& kind, const KNyxImplementationFilter& filter)
+{
+    if (AdmitsAll(filter))
+        return library.GetMemberCount(kind);
+    int count = 0;
+    for (int i = 0; const KNyxObject* member = library.GetMember(kind, i); ++i)
+        count += Admits(filter, *member);
+    return count;
+}
+
+KNyxObject* GetMember(const KNyxLibrary& library, const KNyxCriteria& kind,
+                      const KNyxImplementationFilter& filter, int index)
+{
+    if (AdmitsAll(filter))
+        return library.GetMember(kind, index);
+    for (int i = 0; KNyxObject* member = library.GetMember(kind, i); ++i) {
+        if (Admits(filter, *member) && index-- == 0)
+            return member;
+    }
+    return nullptr;
+}
+
+/// Objects of this class alone, without those below it.
+KNyxCriteria IsExactly(const kNyxClassId& classId)
+{
+    KNyxQuery* query = KNyxQueryIsA::Create(classId);
+    const KNyxCriteria criteria(query);
+    query->Unref();
+    return criteria;
+}
+
+} // namespace
+
+KNyxLibrary::~KNyxLibrary() = default;
+
+KNyxLibrary& KNyxLibrary::operator=(const KNyxLibrary& other)
+{
+    KNyxDocument::operator=(other);
+    return *this;
+}
+
+void KNyxLibrary::Construct(const KNyxObject* from)
+{
+    KNyxDocument::Construct(from);
+    SystemLibrary(false);
+    LocalizationBaseNamePrefix("");
+}
+
+void KNyxLibrary::Destruct(bool recursive, bool dependents)
+{
+    if (mLocalizationManager)
+        GetNyxSdkManager()->RemoveLocalization(mLocalizationManager.get());
+    mLocalizationManager.reset();
+    KNyxDocument::Destruct(recursive, dependents);
+}
+
+KNyxObject* KNyxLibrary::Clone(KNyxObject* container, ECloneType type) const
+{
+    return CloneObject(*this, container, type, false, "");
+}
+
+void KNyxLibrary::SystemLibrary(bool system)
+{
+    if (GetDocumentInfo())
+        KNyxProperty::Create(GetDocumentInfo(), kSystemLibrary, DTBool).Set(system);
+}
+
+bool KNyxLibrary::IsSystemLibrary() const
+{
+    return GetDocumentInfo() && GetDocumentInfo()->FindProperty(kSystemLibrary).Get<bool>();
+}
+
+// Members
+
+int KNyxLibrary::GetSubLibraryCount(const KNyxImplementationFilter& filter) const
+{
+    return CountMembers(*this, ClassId, filter);
+}
+
+KNyxLibrary* KNyxLibrary::GetSubLibrary(int index, const KNyxImplementationFilter& filter) const
+{
+    return static_cast<KNyxLibrary*>(nyxsdk_cm_infra::GetMember(*this, ClassId, filter, index));
+}
+
+bool KNyxLibrary::AddShadingObject(KNyxObject* object)
+{
+    return KNyxImplementationFilter::IsShadingObject(object) && ConnectSrcObject(object);
+}
+
+int KNyxLibrary::GetShadingObjectCount() const { return GetMemberCount(GetShadingObjects()); }
+KNyxObject* KNyxLibrary::GetShadingObject(int index) const { return GetMember(GetShadingObjects(), index); }
+
+int KNyxLibrary::GetShadingObjectCount(const KNyxImplementationFilter& filter) const
+{
+    return CountMembers(*this, GetShadingObjects(), filter);
+}
+
+KNyxObject* KNyxLibrary::GetShadingObject(int index, const KNyxImplementationFilter& filter) const
+{
+    return nyxsdk_cm_infra::GetMember(*this, GetShadingObjects(), filter, index);
+}
+
+// Assets
+
+KNyxCriteria KNyxLibrary::GetAssetCriteriaFilter()
+{
+    return !IsExactly(KNyxCollection::ClassId) && !IsExactly(KNyxGlobalSettings::ClassId);
+}
+
+KNyxCriteria KNyxLibrary::GetAssetDependentsFilter()
+{
+    const KNyxSdkManager* manager = KNyxSdkManager::GetDefaultKNyxManager();
+    const kNyxClassId userInterface = manager ? manager->FindClass("KNyxUIObject") : kNyxClassId();
+    return KNyxCriteria(KNyxObject::ClassId) && !KNyxCriteria(userInterface) &&
+           !KNyxCriteria(KNyxImplementation::ClassId) && !KNyxCriteria(KNyxBindingTable::ClassId) &&
+           !KNyxCriteria(KNyxSwatchScene::ClassId);
+}
+
+bool KNyxLibrary::ImportAssets(KNyxLibrary* source, const KNyxCriteria& criteria)
+{
+    if (!source || source == this)
+        return false;
+    std::vector<KNyxObject*> assets;
+    for (int i = 0; KNyxObject* asset = source->GetMember(criteria, i); ++i)
+        assets.push_back(asset);
+    for (KNyxObject* asset : assets) {
+        AddMember(asset); // what it depends on follows it
+        // This library itself may lie in the source. It can't join itself, and so has to stay there.
+        if (IsMember(asset))
+            source->RemoveMember(asset);
+    }
+    return source->GetMemberCount(criteria) == 0;
+}
+
+KNyxObject* KNyxLibrary::CloneAsset(KNyxObject* asset, KNyxObject* container) const
+{
+    return KCloneNyxObject(asset, container, KNyxCloneManager::sConnectToClone, 0, eCloneInstance,
+                           GetAssetDependentsFilter(), KNyxCloneManager::sMaximumCloneDepth);
+}
+
+// Translations
+
+KString KNyxLibrary::LocalizationBaseNamePrefix() const
+{
+    const KNyxDocumentInfo* info = GetDocumentInfo();
+    if (!info)
+        return KString();
+    KString prefix = info->FindProperty(kLocalizationPrefix).Get<KString>();
+    if (prefix.IsEmpty()) {
+        const KString file = ExtractFileName(info->SrcDocumentUrl.Get().ConvertToFileName(), true);
+        prefix = file.Left(file.View().find('.'));
+    }
+    return prefix.IsEmpty() ? "assetlibrary_base" : prefix;
+}
+
+void KNyxLibrary::LocalizationBaseNamePrefix(const char* prefix)
+{
+    if (GetDocumentInfo())
+        KNyxProperty::Create(GetDocumentInfo(), kLocalizationPrefix, DTString).Set(KString(prefix));
+}
+
+KNyxLocalizationManager& KNyxLibrary::GetLocalizationManager() const
+{
+    KNyxSdkManager& manager = *GetNyxSdkManager();
+    if (!mLocalizationManager) {
+        mLocalizationManager = std::make_unique<KNyxLocalizationManager>();
+        manager.AddLocalization(mLocalizationManager.get());
+    }
+    KNyxLocalizationManager& localizations = *mLocalizationManager;
+    KString prefix;
+    if (localizations.GetLocalizationBaseNamePrefix().IsEmpty())
+        prefix = LocalizationBaseNamePrefix();
+    if (!prefix.IsEmpty()) {
+        localizations.SetLocalizationBaseNamePrefix(ExtractFileName(prefix, true));
+        if (!prefix.View().ends_with('-'))
+            prefix += '-';
+        KString file;
+        manager.GetXRefManager().GetFirstMatchingUrl(prefix, "xlf", this, file);
+        localizations.SetLocalizationRepositoryFolder(ExtractDirectoryFromFilePath(file));
+        localizations.SetCurrentLocalization(manager.GetLocale());
+    }
+    return localizations;
+}
+
+const char* KNyxLibrary::Localize(const char* id, const char* defaultText) const
+{
+    const KNyxLocalization* table = GetLocalizationManager().GetCurrentLocalization();
+    const char* text = table && id && *id ? table->FindMessage(id) : nullptr;
+    return text ? text : KNyxDocument::Localize(id, defaultText);
+}
+
+} // namespace nyxsdk_cm_infra
