@@ -180,6 +180,13 @@ public:
     void Fill_Motion_Base_ReaderIOSettings(KNyxIOSettings& settings);
     void Fill_Motion_Base_WriterIOSettings(KNyxIOSettings& settings);
 
+    // Bind poses
+
+    /// Adds one bind pose to the scene, with all nodes of this manager that have a skin but are in no bind
+    /// pose yet, and with the links of their skins.
+    void CreateMissingBindPoses(KNyxScene* scene);
+    int GetBindPoseCount(KNyxScene* scene) const;
+
     // Plug-ins: plugin.h says what they are. A library that is loaded twice has its plug-ins twice.
 
     /// Loads the libraries of a folder that have this extension, given without its dot. True when at least
