@@ -128,7 +128,7 @@ TEST_F(Nyx7Writer, TakesAlongWhatTheSceneRefersTo)
           "        DocumentPath: \"scene\", \"Externals\", \"shop\", \"paints\"",
           "Material: red, \"Material::red\", \"\", \"Doc\",paints", "C: \"OP\",grain,red, \"DiffuseColor\"",
           "Material: wall, \"Material::wall\", \"\", \"ReferenceTo\", \"Reference_1\" {\n        Version: "
-          "100\n"
+          "102\n"
           "        Properties70:  {\n            P: \"ReflectionFactor\""})
         EXPECT_NE(text.find(part), text.npos) << part;
     EXPECT_LT(text.find("Material: red"), text.find("Material: wall"));
