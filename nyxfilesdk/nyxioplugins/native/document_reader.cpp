@@ -8,6 +8,7 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/scene_records.h"
+#include "nyxfilesdk/scene/camera_switcher.h"
 #include "nyxfilesdk/scene/global_settings.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -168,6 +169,12 @@ void KDocumentReader::ReadDefinitions()
 
 void KDocumentReader::ReadObjects()
 {
+    // Older files tell here which cameras the scene switches between.
+    KNyxScene* scene = mIn.GetScene();
+    KNyxCameraSwitcher* switcher = scene ? scene->GetGlobalCameraSettings().GetCameraSwitcher() : nullptr;
+    if (auto block = mIn.OpenBlock("Switcher"); block && switcher)
+        kCameraSwitcherBody.read(mIn, *switcher);
+
     auto section = mIn.OpenBlock("Objects");
     if (!section)
         return;

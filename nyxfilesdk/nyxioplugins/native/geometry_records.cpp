@@ -2,7 +2,7 @@
 #include "nyxfilesdk/geometry/patch.h"
 #include "nyxfilesdk/nyxioplugins/native/object_kinds.h"
 
-// Node attributes and geometry.
+// Geometry.
 
 namespace nyxsdk_cm_infra
 {
@@ -154,12 +154,6 @@ constexpr KField<KNyxPatch> kPatchFields[] = {
 
 } // namespace
 
-constinit const KRecordBody kNullBody = BodyOf<kPlainFields>();
-constinit const KRecordBody kMarkerBody = BodyOf<kPlainFields>();
-constinit const KRecordBody kSkeletonBody = BodyOf<kPlainFields>();
-constinit const KRecordBody kCameraBody = BodyOf<kPlainFields>();
-constinit const KRecordBody kCameraSwitcherBody = BodyOf<kPlainFields>();
-constinit const KRecordBody kLightBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kMeshBody = BodyOf<kMeshFields>();
 constinit const KRecordBody kNurbBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kNurbsSurfaceBody = BodyOf<kPlainFields>();

@@ -129,10 +129,14 @@ void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind
         return;
     KNyx& file = out.GetFile();
     const kNyxClassId classId = object.GetRuntimeClassId();
-    const bool isNamedByClass = kind && !kind->type;
+    KString subtype = object.GetTypeName();
+    if (kind && !kind->type)
+        subtype = classId.GetName();
+    else if (body && body->getSubtype)
+        subtype = body->getSubtype(object);
     file.FieldWriteBegin(kind && kind->type ? kind->type : classId.GetNyxFileTypeName(true));
     if (!kind || !(kind->flags & eNoHead))
-        WriteHead(out, object, isNamedByClass ? KString(classId.GetName()) : object.GetTypeName());
+        WriteHead(out, object, subtype);
     file.FieldWriteBlockBegin();
     KRecordScope block(file, false, KRecordScope::eRecordWithBlock);
     if (body) {

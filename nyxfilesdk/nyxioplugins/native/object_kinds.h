@@ -43,10 +43,11 @@ void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind
 
 // What the records of each kind hold.
 
+// node_attribute_records.cpp
+extern const KRecordBody kNullBody, kMarkerBody, kSkeletonBody, kCameraBody, kCameraSwitcherBody, kLightBody;
 // geometry_records.cpp
-extern const KRecordBody kNullBody, kMarkerBody, kSkeletonBody, kCameraBody, kCameraSwitcherBody, kLightBody,
-    kMeshBody, kNurbBody, kNurbsSurfaceBody, kPatchBody, kNurbsCurveBody, kTrimNurbsSurfaceBody,
-    kBoundaryBody;
+extern const KRecordBody kMeshBody, kNurbBody, kNurbsSurfaceBody, kPatchBody, kNurbsCurveBody,
+    kTrimNurbsSurfaceBody, kBoundaryBody;
 // shading_records.cpp
 extern const KRecordBody kMaterialBody, kTextureBody, kLayeredTextureBody, kVideoBody, kBindingTableBody;
 // scene_info_records.cpp

@@ -227,6 +227,20 @@ constexpr KAccessMaker<KWordHelper<Words, Set, Get>> Word()
     return {};
 }
 
+template <class Helper>
+struct KReadOnlyHelper : Helper
+{
+    template <class T>
+    static void Write(KRecordWriter&, const char*, T&)
+    {}
+};
+/// What another helper reads, without writing it.
+template <class Helper>
+constexpr KAccessMaker<KReadOnlyHelper<Helper>> ReadOnly(KAccessMaker<Helper>)
+{
+    return {};
+}
+
 inline constexpr const char* kProperties = "Properties70";
 /// The block of properties and the flags of the object.
 struct KPropertiesHelper
@@ -287,6 +301,8 @@ struct KRecordBody
     kNyxClassId (*findClass)(KRecordReader& in) = nullptr;
     /// For kinds that also have objects which files leave out.
     bool (*isWorthRecord)(KNyxObject& object) = nullptr;
+    /// For objects whose type name is not their subtype in files.
+    const char* (*getSubtype)(const KNyxObject& object) = nullptr;
 };
 
 template <const auto& Fields>

@@ -2,58 +2,16 @@
 #include "nyxfilesdk/animation/anim_layer.h"
 #include "nyxfilesdk/animation/anim_stack.h"
 #include "nyxfilesdk/animation/curve.h"
-#include "nyxfilesdk/io/exporter.h"
-#include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/io_settings.h"
-#include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/scene/global_settings.h"
-#include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/null.h"
 #include "nyxfilesdk/scene/pose.h"
-#include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/statistics.h"
-#include "tests/temporary_folder.h"
+#include "tests/nyxioplugins/native/nyx7_fixture.h"
 
-#include <gtest/gtest.h>
-
-using namespace nyxsdk_cm_infra;
-
-/// The parameter is the format's number in the registry: binary, text or encrypted.
-class Nyx7Reader : public testing::TestWithParam<int>
-{
-protected:
-    ~Nyx7Reader() override { mManager->Destroy(); }
-
-    void Export(KNyxDocument* document)
-    {
-        KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
-        exporter->SetFileFormat(GetParam());
-        exporter->Initialize(mPath.c_str());
-        EXPECT_TRUE(exporter->Export(document)) << exporter->GetLastErrorString();
-        exporter->Destroy();
-    }
-
-    /// Into a scene of its own.
-    KNyxScene* Import()
-    {
-        KNyxScene* scene = KNyxScene::Create(mManager, "");
-        KNyxImporter* importer = KNyxImporter::Create(mManager, "");
-        EXPECT_TRUE(importer->Initialize(mPath.c_str())) << importer->GetLastErrorString();
-        mIsRead = importer->Import(scene);
-        mError = importer->GetLastErrorString();
-        importer->Destroy();
-        return scene;
-    }
-
-    KTemporaryFolder mFolder;
-    std::string mPath = mFolder / "scene.nyx";
-    KNyxSdkManager* mManager = KNyxSdkManager::Create();
-    KNyxScene* mScene = KNyxScene::Create(mManager, "scene");
-    bool mIsRead = false;
-    KString mError;
-};
-
-INSTANTIATE_TEST_SUITE_P(Forms, Nyx7Reader, testing::Values(3, 4, 5));
+class Nyx7Reader : public Nyx7Test
+{};
+INSTANTIATE_TEST_SUITE_P(Forms, Nyx7Reader, testing::ValuesIn(kNyx7Formats));
 
 TEST_P(Nyx7Reader, BringsBackNodesWithWhatIsOnThem)
 {
