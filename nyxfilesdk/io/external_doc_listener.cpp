@@ -1,7 +1,7 @@
 #include "nyxfilesdk/io/external_doc_listener.h"
 
-#include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -10,6 +10,7 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
+#include "nyxfilesdk/scene/scene.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -120,10 +121,10 @@ KNyxDocument* KNyxExternalDocRefListener::LoadDocument(KNyxObject* parent, const
     KNyxImporter* importer = KNyxImporter::Create(&mData.mManager, "");
     importer->SetFileFormat(format);
     if (importer->Initialize(fileName)) {
-        const char* name = className == "Library" ? "KNyxLibrary"
-                           : className == "Scene" ? "KNyxScene"
-                                                  : "KNyxDocument";
-        document = KNyxCast<KNyxDocument>(manager->CreateClass(parent, manager->FindClass(name), ""));
+        const kNyxClassId classId = className == "Library" ? KNyxLibrary::ClassId
+                                    : className == "Scene" ? KNyxScene::ClassId
+                                                           : KNyxDocument::ClassId;
+        document = KNyxCast<KNyxDocument>(manager->CreateClass(parent, classId, ""));
         if (!importer->Import(document)) {
             document->Destroy();
             document = nullptr;
@@ -137,6 +138,11 @@ KNyxDocument* KNyxExternalDocRefListener::LoadDocument(KNyxObject* parent, const
     if (KNyxDocumentInfo* info = document->GetDocumentInfo())
         info->DocumentUrl.Set(nyxURI(fileName));
     mData.mLoadedFiles[GetFileName(*document)] = GetFileLastDate(fileName);
+    if (auto* library = KNyxCast<KNyxLibrary>(document)) {
+        mData.mManager.GetXRefManager().AddXRefProject(library);
+        if (library->IsSystemLibrary())
+            mData.mManager.EmitPluginsEvent(KNyxEventPopulateSystemLibrary(library));
+    }
     return document;
 }
 
@@ -157,11 +163,11 @@ void KNyxExternalDocRefListener::UnloadExternalDocuments()
         if (mData.mLoadedFiles.contains(GetFileName(*document)))
             documents.push_back(document);
     }
-    for (const KNyxWeakPointer<KNyxDocument>& document : documents) {
-        if (!document) // went with its parent
-            continue;
+    for (KNyxDocument* document : documents)
         mData.mManager.GetXRefManager().RemoveXRefProject(document->GetName());
-        document->Destroy(true);
+    for (KNyxDocument* document : documents) {
+        if (document) // some have ended with their parents
+            document->Destroy(true);
     }
     mData.mLoadedFiles.clear();
     mData.mWereAllValid = true;

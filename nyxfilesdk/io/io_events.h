@@ -6,6 +6,8 @@ namespace nyxsdk_cm_infra
 {
 
 class KNyxDocument;
+class KNyxLibrary;
+class KNyxObject;
 
 /// Base of the events around an import or export.
 template <class T>
@@ -66,6 +68,57 @@ public:
     explicit KNyxEventReferencedDocument(const KNyxExternalDocumentInfo& info) : mDocumentInfo(info) {}
 
     KNyxExternalDocumentInfo mDocumentInfo;
+};
+
+// What plug-ins may do for the libraries of assets.
+
+template <class T>
+class NYXSDK_API KNyxLibraryEvent : public knyxevents::KNyxEvent<T>
+{
+public:
+    explicit KNyxLibraryEvent(KNyxLibrary* library) : mLibrary(library) {}
+    KNyxLibrary* GetLibrary() const { return mLibrary; }
+
+private:
+    KNyxLibrary* mLibrary;
+};
+
+/// Goes to all plug-ins when a system library was loaded because a file refers to it: they may add assets.
+class NYXSDK_API KNyxEventPopulateSystemLibrary : public KNyxLibraryEvent<KNyxEventPopulateSystemLibrary>
+{
+public:
+    static const char* NyxEventName() { return "KNyxEventPopulateSystemLibrary"; }
+    using KNyxLibraryEvent::KNyxLibraryEvent;
+};
+
+// Only hosts send these.
+
+class NYXSDK_API KNyxEventUpdateSystemLibrary : public KNyxLibraryEvent<KNyxEventUpdateSystemLibrary>
+{
+public:
+    static const char* NyxEventName() { return "KNyxEventUpdateSystemLibrary"; }
+    using KNyxLibraryEvent::KNyxLibraryEvent;
+};
+
+class NYXSDK_API KNyxEventWriteLocalization : public KNyxLibraryEvent<KNyxEventWriteLocalization>
+{
+public:
+    static const char* NyxEventName() { return "KNyxEventWriteLocalization"; }
+    using KNyxLibraryEvent::KNyxLibraryEvent;
+};
+
+class NYXSDK_API KNyxEventMapAssetFileToAssetObject
+    : public knyxevents::KNyxEvent<KNyxEventMapAssetFileToAssetObject>
+{
+public:
+    static const char* NyxEventName() { return "KNyxEventMapAssetFileToAssetObject"; }
+    explicit KNyxEventMapAssetFileToAssetObject(const char* filePath) : mFilePath(filePath) {}
+    const char* GetFilePath() const { return mFilePath; }
+
+    mutable KNyxObject* mAsset = nullptr; // for the handler to set
+
+private:
+    KString mFilePath;
 };
 
 } // namespace nyxsdk_cm_infra

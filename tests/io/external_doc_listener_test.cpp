@@ -1,7 +1,10 @@
 #include "nyxfilesdk/io/external_doc_listener.h"
 
+#include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/messages/message.h"
 #include "tests/io/host_format.h"
+#include "tests/manager/plugin_library.h"
 #include "tests/objects/manager_test.h"
 #include "tests/temporary_folder.h"
 
@@ -66,6 +69,7 @@ TEST_F(ExternalDocListener, LoadsEachDocumentOnce)
     EXPECT_EQ(GetDocuments(), "scene Chairs ");
     Refer("", "Rooms", "rooms.hst");
     EXPECT_EQ(GetDocuments(), "scene Chairs Rooms Rooms::Kitchen Rooms::Kitchen::Stools ");
+    EXPECT_TRUE(mManager->GetXRefManager().HasXRefProject("Kitchen"));
 
     Log log;
     mManager->GetMessageEmitter().AddListener(log);
@@ -75,6 +79,7 @@ TEST_F(ExternalDocListener, LoadsEachDocumentOnce)
 
     mListener.UnloadExternalDocuments();
     EXPECT_EQ(GetDocuments(), "scene ");
+    EXPECT_EQ(mManager->GetXRefManager().GetXRefProjectCount(), 1) << "the media folder of the last import";
 }
 
 TEST_F(ExternalDocListener, TellsWhenAFileHasChanged)
@@ -87,4 +92,19 @@ TEST_F(ExternalDocListener, TellsWhenAFileHasChanged)
     EXPECT_TRUE(mListener.WereAllExternalDocumentsValid());
     Refer("", "Chairs", "chairs.hst");
     EXPECT_FALSE(mListener.WereAllExternalDocumentsValid());
+}
+
+TEST_F(ExternalDocListener, LetsPluginsFillSystemLibraries)
+{
+    gTestPluginLog = {};
+    ASSERT_TRUE(mManager->LoadPlugin(GetTestLibrary().c_str()));
+    host_format::Reader::sDuringRead = [&] {
+        int last = KNyxGetManagerSrcCount<KNyxDocument>(mManager) - 1;
+        KNyxCast<KNyxLibrary>(KNyxGetManagerSrc<KNyxDocument>(mManager, last))->SystemLibrary(true);
+    };
+    Refer("", "Chairs", "chairs.hst");
+    host_format::Reader::sDuringRead = nullptr;
+    Refer("", "Rooms", "rooms.hst");
+    EXPECT_EQ(gTestPluginLog.mCalls, "stored stored ") << "both hear of it, before it gets its name";
+    mManager->UnloadPlugins();
 }

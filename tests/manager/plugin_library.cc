@@ -1,5 +1,7 @@
 // A library with two plug-ins and a file format, which the tests load.
 
+#include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/manager/plugin.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 
@@ -27,6 +29,7 @@ public:
     {
         ++gTestPluginLog.mInitialized;
         Bind(*GetData().mEmitter, &TestPlugin::OnEvent);
+        Bind(*GetData().mEmitter, &TestPlugin::OnSystemLibrary);
         return mIndex >= gTestPluginLog.mFailures;
     }
 
@@ -53,6 +56,10 @@ public:
 
 private:
     void OnEvent(const KNyxObjectPropertyChanged*) { ++gTestPluginLog.mEvents; }
+    void OnSystemLibrary(const KNyxEventPopulateSystemLibrary* event)
+    {
+        gTestPluginLog.mCalls += KString(event->GetLibrary()->GetName()) + " ";
+    }
 
     int mIndex;
 };

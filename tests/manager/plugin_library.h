@@ -16,7 +16,7 @@ struct KTestPluginLog
     int mTerminated = 0;
     int mDestroyed = 0;
     int mEvents = 0;
-    int mSeenAtEnd = 0; // plug-ins that the manager still knew when one of them ended
+    int mSeenAtEnd = 0;      // plug-ins that the manager still knew when one of them ended
     std::string mCalls = {}; // around the writing and reading of scenes
 };
 extern NYXSDK_API KTestPluginLog gTestPluginLog;
