@@ -1,9 +1,12 @@
 #include "nyxfilesdk/fileio/field_file.h"
+#include "nyxfilesdk/geometry/cluster.h"
 #include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/io_settings.h"
 #include "nyxfilesdk/io/stream_options.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/objects/object_meta_data.h"
+#include "nyxfilesdk/scene/camera.h"
 #include "nyxfilesdk/scene/generic_node.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -13,10 +16,12 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <map>
 #include <regex>
+#include <set>
 #include <sstream>
 
 using namespace nyxsdk_cm_infra;
@@ -102,6 +107,60 @@ TEST_F(Nyx7Writer, WritesAScene)
                                           "C: \"OO\",red,wall\n"
                                           "C: \"OP\",door,red, \"DiffuseColor\"\n"
                                           "C: \"PP\",door, \"Visibility\",red, \"DiffuseFactor\"");
+}
+
+TEST_F(Nyx7Writer, WritesDocumentsInsideADocument)
+{
+    KNyxDocument* shop = KNyxDocument::Create(mManager, "shop");
+    KNyxScene* room = KNyxScene::Create(shop, "room");
+    KNyxNode* chair = KNyxNode::Create(mManager, "chair");
+    room->GetRootNode()->AddChild(chair);
+    KNyxGenericNode::Create(shop, "of no use here");
+    KNyxObjectMetaData::Create(room, "tag");
+    KNyxCollection::Create(room, "set")->AddMember(chair);
+    chair->Show.ConnectSrcObject(room);
+    ASSERT_TRUE(Export(shop));
+
+    const std::string objects = ReadSection("Objects");
+    size_t at = 0;
+    for (const char* head :
+         {"Collection: set, \"Collection::set\", \"\", \"Doc\",room {",
+          "Model: chair, \"Model::chair\", \"Null\", \"Doc\",room {",
+          "ObjectMetaData: tag, \"ObjectMetaData::tag\", \"ObjectMetaData\", \"Doc\",room {"}) {
+        at = objects.find(head, at);
+        EXPECT_NE(at, objects.npos) << head << " is missing in" << objects;
+    }
+    EXPECT_EQ(objects.find("RootNode"), objects.npos); // it stands with its scene
+    EXPECT_EQ(objects.find("GlobalSettings"), objects.npos);
+    EXPECT_EQ(objects.find("GenericNode"), objects.npos);
+    const std::string connections = ReadSection("Connections");
+    for (const char* connection : {"\"OO\",room,shop", "\"OO\",chair,set", "\"EP\",chair, \"Show\""})
+        EXPECT_NE(connections.find(connection), connections.npos)
+            << connection << " is missing in" << connections;
+    EXPECT_EQ(ReadText().find("\nVersion5"), std::string::npos);
+}
+
+TEST_F(Nyx7Writer, DefinesAllTypesThatItWrites)
+{
+    KNyxCluster::Create(mScene, "alone"); // its class has another type
+    KNyxGlobalCameraSettings& cameras = mScene->GetGlobalCameraSettings();
+    cameras.CreateProducerCameras();
+    cameras.GetCameraProducerTop()->FieldOfView.Set(10.0);
+    ASSERT_TRUE(Export(mScene));
+    const std::string text = ReadText();
+    std::set<std::string> defined, written;
+    const std::regex type("ObjectType: \"(\\w+)\""), record("\n    (\\w+): [^\\n]*\\{");
+    const std::string definitions = ReadSection("Definitions");
+    for (std::sregex_iterator found(definitions.begin(), definitions.end(), type), end; found != end; ++found)
+        defined.insert((*found)[1]);
+    const std::string objects =
+        text.substr(text.find("\nObjects:"), text.find("\nConnections:") - text.find("\nObjects:"));
+    for (std::sregex_iterator found(objects.begin(), objects.end(), record), end; found != end; ++found)
+        written.insert((*found)[1]);
+    EXPECT_EQ(written, (std::set<std::string>{"Deformer", "GlobalSettings", "Model", "NodeAttribute"}));
+    EXPECT_TRUE(std::ranges::includes(defined, written));
+    // One camera was changed, beside the switcher that belongs to the scene.
+    EXPECT_NE(ReadSection("Connections").find("C: \"OO\",NodeAttribute,Producer Top"), std::string::npos);
 }
 
 TEST_F(Nyx7Writer, TakesAlongWhatTheSceneRefersTo)
