@@ -2,6 +2,7 @@
 #include "nyxfilesdk/geometry/cluster.h"
 #include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/io/exporter.h"
+#include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/io_settings.h"
 #include "nyxfilesdk/io/stream_options.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
@@ -194,6 +195,16 @@ TEST_F(Nyx7Writer, TakesAlongWhatTheSceneRefersTo)
     // What lies nowhere is not in the file, so its values are.
     EXPECT_NE(text.find("\"ShininessExponent\"", text.find("Material: own, \"Material::own\", \"\" {")),
               text.npos);
+
+    KNyxScene* copy = KNyxScene::Create(mManager, "");
+    KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+    ASSERT_TRUE(importer->Initialize(mPath.c_str()) && importer->Import(copy));
+    const KNyxSurfaceMaterial* readWall = copy->GetMaterial("wall");
+    EXPECT_EQ(readWall->FindProperty("ShininessExponent").Get<double>(), 7);
+    EXPECT_EQ(readWall->FindProperty("ReflectionFactor").Get<double>(), 0.5);
+    EXPECT_STREQ(readWall->GetReferenceTo()->GetDocument()->GetPathToRootDocument(),
+                 "scene::Externals::shop::paints");
+    EXPECT_EQ(copy->GetMaterial("own")->FindProperty("ShininessExponent").Get<double>(), 8);
 
     EXPECT_EQ(red->GetDocument(), paints);
     EXPECT_EQ(grain->GetDocument(), paints);
