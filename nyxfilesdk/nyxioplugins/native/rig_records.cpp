@@ -9,6 +9,12 @@ namespace
 
 constexpr KField<KNyxObject> kPlainFields[] = {{"Version", Constant<100>()}, {kProperties, Properties()}};
 
+constexpr KField<KNyxObject> kControlSetPlugFields[] = {
+    {"Type", Values<nullptr, &KNyxObject::GetTypeName>()},
+    {"MultiLayer", Constant<0>()},
+    {kProperties, Properties()},
+};
+
 } // namespace
 
 constinit const KRecordBody kWeightedMapBody = BodyOf<kPlainFields>();
@@ -16,6 +22,6 @@ constinit const KRecordBody kSkinBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kClusterBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kConstraintBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kCharacterBody = BodyOf<kPlainFields>();
-constinit const KRecordBody kControlSetPlugBody = BodyOf<kPlainFields>();
+constinit const KRecordBody kControlSetPlugBody = BodyOf<kControlSetPlugFields>();
 
 } // namespace nyxsdk_cm_infra
