@@ -6,6 +6,7 @@
 #include "nyxfilesdk/animation/anim_stack.h"
 #include "nyxfilesdk/animation/channel_names.h"
 #include "nyxfilesdk/animation/curve_node.h"
+#include "nyxfilesdk/animation/take_info.h"
 #include "nyxfilesdk/animation/take_node.h"
 #include "nyxfilesdk/scene/scene.h"
 
@@ -40,6 +41,10 @@ KNyxAnimLayer* MakeLayer(KNyxScene& scene, const char* takeName)
     if (scene.FindSrcObject(KNyxAnimStack::ClassId, takeName))
         return nullptr;
     KNyxAnimStack* stack = KNyxAnimStack::Create(&scene, takeName);
+    if (const KNyxTakeInfo* info = scene.GetTakeInfo(takeName)) {
+        stack->Reset(info);
+        stack->Description.Set(info->mDescription);
+    }
     return KNyxAnimLayer::Create(stack, "Base");
 }
 

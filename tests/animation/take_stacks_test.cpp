@@ -3,6 +3,7 @@
 #include "nyxfilesdk/animation/anim_curve.h"
 #include "nyxfilesdk/animation/anim_layer.h"
 #include "nyxfilesdk/animation/anim_stack.h"
+#include "nyxfilesdk/animation/take_info.h"
 #include "nyxfilesdk/animation/take_node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "tests/scene/scene_fixture.h"
@@ -24,6 +25,11 @@ TEST_F(TakeStacks, HoldTheKeysOfTakesWhileTheyLive)
     node->LclTranslation.GetKFCurve("Z", "walk")->SetValue(5);
     weight.GetKFCurve(nullptr, "walk")->KeyAppendFast(8, 4);
     KNyxAnimStack::Create(scene, "known");
+    KNyxTakeInfo info;
+    info.mName = "walk";
+    info.mDescription = "on foot";
+    info.mLocalTimeSpan = {3, 9};
+    scene->SetTakeInfo(info);
 
     const int count = scene->GetMemberCount();
     {
@@ -31,6 +37,8 @@ TEST_F(TakeStacks, HoldTheKeysOfTakesWhileTheyLive)
         EXPECT_EQ(scene->GetSrcObjectCount<KNyxAnimStack>(), 2);
         auto* walk = KNyxCast<KNyxAnimStack>(scene->FindSrcObject(KNyxAnimStack::ClassId, "walk"));
         ASSERT_NE(walk, nullptr);
+        EXPECT_STREQ(walk->Description.Get(), "on foot");
+        EXPECT_EQ(walk->GetLocalTimeSpan(), KTimeSpan(3, 9));
         auto* layer = walk->GetSrcObject<KNyxAnimLayer>();
         const struct
         {

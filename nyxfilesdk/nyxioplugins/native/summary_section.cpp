@@ -1,6 +1,8 @@
+#include "nyxfilesdk/animation/take_info.h"
 #include "nyxfilesdk/io/io_settings.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx7_sections.h"
+#include "nyxfilesdk/nyxioplugins/native/scene_records.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
@@ -39,6 +41,28 @@ void WriteContentCount(KRecordWriter& out, const KNyxScene& scene)
     out.Put("Media", 0);
 }
 
+/// Those that the scene knows more of than the name, and that are selected.
+void WriteTakes(KRecordWriter& out, const KNyxScene& scene)
+{
+    auto block = out.OpenBlock("Takes");
+    out.Put("Version", 101);
+    out.Put("Current", scene.GetCurrentTakeName());
+    KArrayTemplate<KString*> names;
+    scene.FillTakeNameArray(names);
+    for (const KString* name : names) {
+        const KNyxTakeInfo* info = *name == "Default" ? nullptr : scene.GetTakeInfo(*name);
+        if (!info || !info->mSelect)
+            continue;
+        auto take = out.OpenBlock("Take", info->mName);
+        if (!info->mDescription.IsEmpty())
+            out.Put("Comments", info->mDescription);
+        out.Put("LocalTime", info->mLocalTimeSpan.GetStart(), info->mLocalTimeSpan.GetStop());
+        out.Put("ReferenceTime", info->mReferenceTimeSpan.GetStart(), info->mReferenceTimeSpan.GetStop());
+        WriteThumbnail(out, info->GetTakeThumbnail());
+    }
+    names.DeleteAndClear();
+}
+
 } // namespace
 
 void WriteSummary(KRecordWriter& out, KNyxScene& scene)
@@ -54,9 +78,7 @@ void WriteSummary(KRecordWriter& out, KNyxScene& scene)
         out.Put("Template", isTemplate);
         out.Put("PasswordProtection", !GetExportPassword().IsEmpty());
         WriteContentCount(out, scene);
-        auto takes = out.OpenBlock("Takes");
-        out.Put("Version", 101);
-        out.Put("Current", scene.GetCurrentTakeName());
+        WriteTakes(out, scene);
     }
     out.GetFile().ProjectCloseSection();
 }

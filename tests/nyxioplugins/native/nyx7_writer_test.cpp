@@ -1,3 +1,4 @@
+#include "nyxfilesdk/animation/take_info.h"
 #include "nyxfilesdk/fileio/field_file.h"
 #include "nyxfilesdk/geometry/cluster.h"
 #include "nyxfilesdk/geometry/mesh.h"
@@ -256,6 +257,12 @@ TEST_F(Nyx7Writer, KeepsTheOldFileWhenItFails)
 
 TEST_F(Nyx7Writer, SumsUpWhatAProtectedFileHolds)
 {
+    KNyxNode::Create(mScene, "node");
+    mScene->CreateTake("walk");
+    KNyxTakeInfo take;
+    take.mName = "walk";
+    take.mLocalTimeSpan = {3, 5};
+    mScene->SetTakeInfo(take);
     KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
     settings.SetStringProp("Export|AdvOptGrp|Nyx|Password", "secret");
     settings.SetBoolProp("Export|AdvOptGrp|Nyx|Password_Enable", true);
@@ -278,5 +285,11 @@ TEST_F(Nyx7Writer, SumsUpWhatAProtectedFileHolds)
         ASSERT_TRUE(file.FieldReadBegin("ContentCount"));
         ASSERT_TRUE(file.FieldReadBlockBegin());
         EXPECT_EQ(file.FieldReadI("Model"), 2);
+        file.FieldReadBlockEnd();
+        ASSERT_TRUE(file.FieldReadBegin("Takes") && file.FieldReadBlockBegin());
+        ASSERT_TRUE(file.FieldReadBegin("Take"));
+        EXPECT_STREQ(file.FieldReadC(), "walk");
+        ASSERT_TRUE(file.FieldReadBlockBegin());
+        EXPECT_EQ(file.FieldReadTS("LocalTime"), KTimeSpan(3, 5));
     }
 }
