@@ -1,6 +1,6 @@
+#include "nyxfilesdk/nyxioplugins/native/geometry_records.h"
 #include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/geometry/patch.h"
-#include "nyxfilesdk/nyxioplugins/native/object_kinds.h"
 
 // Geometry.
 
@@ -53,8 +53,6 @@ void ReadVertices(KRecordReader& in, const char* name, KNyxMesh& mesh)
 /// The control points of all corners, that of a polygon's last one as its complement.
 void WritePolygons(KRecordWriter& out, const char* name, KNyxMesh& mesh)
 {
-    if (mesh.GetControlPointsCount() == 0)
-        return;
     std::vector<int> corners(mesh.GetPolygonVertices(),
                              mesh.GetPolygonVertices() + mesh.GetPolygonVertexCount());
     for (const KNyxPolygonRecord& polygon : mesh.GetPolygons()) {
@@ -71,8 +69,7 @@ void ReadPolygons(KRecordReader& in, const char* name, KNyxMesh& mesh)
 
 void WriteEdges(KRecordWriter& out, const char* name, KNyxMesh& mesh)
 {
-    if (mesh.GetControlPointsCount() > 0)
-        out.PutNumbers(name, mesh.GetMeshEdges().data(), mesh.GetMeshEdges().size());
+    out.PutNumbers(name, mesh.GetMeshEdges().data(), mesh.GetMeshEdges().size());
 }
 
 void ReadEdges(KRecordReader& in, const char* name, KNyxMesh& mesh)
@@ -84,10 +81,10 @@ void ReadEdges(KRecordReader& in, const char* name, KNyxMesh& mesh)
 }
 
 constexpr KField<KNyxMesh> kMeshFields[] = {
-    {kProperties, Properties()},
     {"Vertices", {WriteVertices, ReadVertices}},
     {"PolygonVertexIndex", {WritePolygons, ReadPolygons}},
     {"Edges", {WriteEdges, ReadEdges}},
+    {"Layer", Layers()},
 };
 
 // Patches
@@ -138,7 +135,6 @@ void ReadPatchPoints(KRecordReader& in, const char* name, KNyxPatch& patch)
 
 // clang-format off
 constexpr KField<KNyxPatch> kPatchFields[] = {
-    {kProperties,      Properties()},
     {"PatchVersion",   Constant<100>()},
     {"SurfaceDisplay", Values<SetPatchDisplay, &KNyxPatch::GetSurfaceMode, &KNyxPatch::GetUStep, &KNyxPatch::GetVStep>()},
     {"PatchType",      {WritePatchTypes}},
@@ -149,15 +145,16 @@ constexpr KField<KNyxPatch> kPatchFields[] = {
     {"UCapped",        Values<&KNyxPatch::SetUCapped, &KNyxPatch::GetUCappedBottom, &KNyxPatch::GetUCappedTop>()},
     {"VCapped",        Values<&KNyxPatch::SetVCapped, &KNyxPatch::GetVCappedBottom, &KNyxPatch::GetVCappedTop>()},
     {"Points",         {WritePatchPoints, ReadPatchPoints}},
+    {"Layer",          Layers()},
 };
 // clang-format on
 
 } // namespace
 
-constinit const KRecordBody kMeshBody = BodyOf<kMeshFields>();
+constinit const KRecordBody kMeshBody = GeometryBody<kMeshFields>();
 constinit const KRecordBody kNurbBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kNurbsSurfaceBody = BodyOf<kPlainFields>();
-constinit const KRecordBody kPatchBody = BodyOf<kPatchFields>();
+constinit const KRecordBody kPatchBody = GeometryBody<kPatchFields>();
 constinit const KRecordBody kNurbsCurveBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kTrimNurbsSurfaceBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kBoundaryBody = BodyOf<kPlainFields>();

@@ -1,0 +1,90 @@
+#pragma once
+
+#include "nyxfilesdk/geometry/geometry.h"
+#include "nyxfilesdk/nyxioplugins/native/nyx7_sections.h"
+#include "nyxfilesdk/nyxioplugins/native/object_kinds.h"
+
+#include <cstring>
+
+namespace nyxsdk_cm_infra
+{
+
+// What the records of all geometries have.
+
+/// Readers drop the first part of a name with "::" in it. This puts an empty one in front.
+inline KString WithPrefix(const char* name)
+{
+    return std::strstr(name, "::") ? KString("::") + name : KString(name);
+}
+
+/// The layers with their elements.
+void WriteLayers(KRecordWriter& out, KNyxGeometry& geometry);
+/// Replaces the layers.
+void ReadLayers(KRecordReader& in, KNyxGeometry& geometry);
+
+struct KLayersHelper
+{
+    template <class T>
+    static void Write(KRecordWriter& out, const char*, T& geometry)
+    {
+        WriteLayers(out, geometry);
+    }
+    template <class T>
+    static void Read(KRecordReader& in, const char*, T& geometry)
+    {
+        ReadLayers(in, geometry);
+    }
+    template <class T>
+    static bool IsSame(T&, T&)
+    {
+        return false;
+    }
+};
+/// The row of a table that stands for all these records.
+constexpr KAccessMaker<KLayersHelper> Layers() { return {}; }
+
+/// Has what the object's peripheral stored away at hand as long as this lives.
+class KLoadedContent
+{
+public:
+    explicit KLoadedContent(KNyxObject& object)
+        : mObject(!object.ContentIsLoaded() && object.ContentLoad() ? &object : nullptr)
+    {}
+    KLoadedContent(const KLoadedContent&) = delete;
+    KLoadedContent& operator=(const KLoadedContent&) = delete;
+    ~KLoadedContent()
+    {
+        if (mObject)
+            mObject->ContentUnload();
+    }
+
+private:
+    KNyxObject* mObject;
+};
+
+inline bool HasControlPoints(const KNyxGeometry& geometry) { return geometry.GetControlPointsCount() > 0; }
+
+/// The properties and, for geometries that have anything, the records of a table.
+template <const auto& Fields, auto HasContent = HasControlPoints>
+constexpr KRecordBody GeometryBody()
+{
+    using T = typename std::remove_cvref_t<decltype(Fields[0])>::KOwner;
+    return {[](KRecordWriter& out, KNyxObject& object) {
+                T& geometry = static_cast<T&>(object);
+                KPropertiesHelper::Write(out, kProperties, geometry);
+                // Scenes leave out the whole object instead.
+                if (!out.GetScene() && !IsExportOptionOn("Model"))
+                    return out.Put("TypeFlags", "Null");
+                const KLoadedContent content(geometry);
+                if (HasContent(geometry))
+                    WriteFields(out, Fields, geometry);
+            },
+            [](KRecordReader& in, KNyxObject& object) {
+                T& geometry = static_cast<T&>(object);
+                KPropertiesHelper::Read(in, kProperties, geometry);
+                ReadFields(in, Fields, geometry);
+                return true;
+            }};
+}
+
+} // namespace nyxsdk_cm_infra
