@@ -17,10 +17,22 @@ inline KString WithPrefix(const char* name)
     return std::strstr(name, "::") ? KString("::") + name : KString(name);
 }
 
+/// Files hold the control points with the pivot applied. Normals turn with them.
+inline KNyxXMatrix GetPivotRotation(const KNyxGeometry& geometry)
+{
+    KNyxXMatrix pivot;
+    return KNyxXMatrix({}, geometry.GetPivot(pivot).GetR(), {1, 1, 1});
+}
+
 /// The layers with their elements.
 void WriteLayers(KRecordWriter& out, KNyxGeometry& geometry);
-/// Replaces the layers.
+// These replace what there is.
 void ReadLayers(KRecordReader& in, KNyxGeometry& geometry);
+/// The layers and the control points must be complete.
+void WriteShapes(KRecordWriter& out, KNyxGeometry& geometry);
+void ReadShapes(KRecordReader& in, KNyxGeometry& geometry);
+/// Older files tell a skin inside of the geometry.
+void ReadLinks(KRecordReader& in, KNyxGeometry& geometry);
 
 struct KLayersHelper
 {
@@ -28,11 +40,14 @@ struct KLayersHelper
     static void Write(KRecordWriter& out, const char*, T& geometry)
     {
         WriteLayers(out, geometry);
+        WriteShapes(out, geometry);
     }
     template <class T>
     static void Read(KRecordReader& in, const char*, T& geometry)
     {
         ReadLayers(in, geometry);
+        ReadLinks(in, geometry);
+        ReadShapes(in, geometry);
     }
     template <class T>
     static bool IsSame(T&, T&)

@@ -66,6 +66,7 @@ struct KElementKind
     unsigned indexed; // there are indices
     unsigned written; // the element is in the file
 
+    constexpr bool IsVector() const { return size == 3; }
     constexpr bool IsTexture() const { return elementClass.create == kTextures.create; }
     constexpr bool IsUV() const { return elementClass.create == kUVs.create; }
     /// Their indices refer to what the node has. Only these are stored for all geometries, not just meshes.
@@ -231,6 +232,18 @@ void WriteTextures(KRecordWriter& out, const char* name, const KNyxLayerElementT
     out.PutNumbers(name, textures.data(), textures.size());
 }
 
+void WriteVectors(KRecordWriter& out, const char* name, const KNyxLayerElementArray& array,
+                  const KNyxXMatrix& rotation)
+{
+    if (rotation == KNyxXMatrix())
+        return WriteValues(out, name, array, 3);
+    KNyxLayerElementArrayTemplate<KNyxVector4> turned;
+    turned.CopyFrom(array);
+    for (KNyxVector4& vector : KNyxLockedArray<KNyxVector4>(turned))
+        vector = rotation.MultT(vector);
+    WriteValues(out, name, turned, 3);
+}
+
 void WriteColumns(KRecordWriter& out, const KNyxLayerElementUserData& element)
 {
     out.Put("UserDataId", element.GetId());
@@ -244,7 +257,7 @@ void WriteColumns(KRecordWriter& out, const KNyxLayerElementUserData& element)
 }
 
 void WriteElement(KRecordWriter& out, const KElementKind& kind, int number, const Element& element,
-                  const KNyxNode* node)
+                  const KNyxGeometry& geometry)
 {
     auto block = out.OpenBlock(kind.record, number);
     out.Put("Version", kind.version);
@@ -252,10 +265,13 @@ void WriteElement(KRecordWriter& out, const KElementKind& kind, int number, cons
     out.Put("MappingInformationType", GetWord(kMappings, element.GetMappingMode()));
     out.Put("ReferenceInformationType", GetWord(kReferences, element.GetReferenceMode()));
     if (kind.IsTexture())
-        return WriteTextures(out, kind.indices, static_cast<const KNyxLayerElementTexture&>(element), *node);
+        return WriteTextures(out, kind.indices, static_cast<const KNyxLayerElementTexture&>(element),
+                             *geometry.GetNode());
     if (kind.type == Element::eUserData)
         WriteColumns(out, static_cast<const KNyxLayerElementUserData&>(element));
-    if (kind.values)
+    if (kind.IsVector())
+        WriteVectors(out, kind.values, element.GetDirectArray(), GetPivotRotation(geometry));
+    else if (kind.values)
         WriteValues(out, kind.values, element.GetDirectArray(), kind.size);
     if (!(kind.indexed >> element.GetReferenceMode() & 1))
         return;
@@ -302,7 +318,7 @@ std::vector<KNumbered> WriteElements(KRecordWriter& out, const KNyxGeometry& geo
             if (!IsWritten(kind, *element, geometry))
                 continue;
             ++written;
-            WriteElement(out, kind, number, *element, geometry.GetNode());
+            WriteElement(out, kind, number, *element, geometry);
             elements.push_back({&kind, number, element});
         }
     }
