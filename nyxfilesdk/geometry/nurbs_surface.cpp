@@ -1,5 +1,6 @@
 #include "nyxfilesdk/geometry/nurbs_surface.h"
 
+#include "nyxfilesdk/geometry/shape.h"
 #include "nyxfilesdk/scene/node.h"
 
 namespace nyxsdk_cm_infra
@@ -20,6 +21,26 @@ void KNyxNurbsGrid::SetStep(int uStep, int vStep)
 {
     mU.mStep = uStep;
     mV.mStep = vStep;
+}
+
+void KNyxNurbsGrid::ExchangeUV()
+{
+    const auto transpose = [this](KNyxGeometryBase& geometry) {
+        const size_t uCount = size_t(mU.mCount);
+        const size_t vCount = size_t(mV.mCount);
+        if (size_t(geometry.GetControlPointsCount()) != uCount * vCount)
+            return;
+        KNyxVector4* points = geometry.GetControlPoints();
+        const std::vector<KNyxVector4> former(points, points + uCount * vCount);
+        for (size_t u = 0; u < uCount; ++u) {
+            for (size_t v = 0; v < vCount; ++v)
+                points[u * vCount + v] = former[v * uCount + u];
+        }
+    };
+    transpose(*this);
+    for (int i = 0; i < GetShapeCount(); ++i)
+        transpose(*GetShape(i));
+    std::swap(mU, mV);
 }
 
 int KNyxNurbsGrid::GetUSpanCount() const
@@ -71,6 +92,12 @@ void KNyxNurb::InitControlPoints(int uCount, ENurbType uType, int vCount, ENurbT
     };
     init(mUMultiplicities, GetUCount());
     init(mVMultiplicities, GetVCount());
+}
+
+void KNyxNurb::ExchangeUV()
+{
+    KNyxNurbsGrid::ExchangeUV();
+    std::swap(mUMultiplicities, mVMultiplicities);
 }
 
 void KNyxNurb::Reset()

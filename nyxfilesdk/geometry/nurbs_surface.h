@@ -40,6 +40,8 @@ public:
     void SetSurfaceMode(ESurfaceMode mode) { mSurfaceMode = mode; }
     ESurfaceMode GetSurfaceMode() const { return mSurfaceMode; }
 
+    /// Exchanges both directions, for the control points and those of the shapes. Twice changes nothing.
+    virtual void ExchangeUV();
     // Requests to writers, which turn the surface over
     void SetApplyFlipUV(bool flip) { mApplyFlipUV = flip; }
     bool GetApplyFlipUV() const { return mApplyFlipUV; }
@@ -84,6 +86,7 @@ public:
     // One number for each row or column of control points, 1 at first. Null without control points.
     int* GetUMultiplicityVector() const { return mUMultiplicities.GetArray(); }
     int* GetVMultiplicityVector() const { return mVMultiplicities.GetArray(); }
+    void ExchangeUV() override;
 
     EAttributeType GetAttributeType() const override { return eNurb; }
     KString GetTypeName() const override { return "Nurb"; }

@@ -2,18 +2,11 @@
 #include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/geometry/patch.h"
 
-// Geometry.
+// Meshes and patches, and control points of all geometries.
 
 namespace nyxsdk_cm_infra
 {
-namespace
-{
-
-constexpr KField<KNyxObject> kPlainFields[] = {{kProperties, Properties()}};
-
-/// An array with x, y and z of all control points and, for rational geometry, their weights. The pivot is
-/// applied to them.
-void WriteControlPoints(KRecordWriter& out, const char* name, KNyxGeometry& geometry, bool withWeights)
+void WriteControlPoints(KRecordWriter& out, const char* name, const KNyxGeometry& geometry, bool withWeights)
 {
     const int size = withWeights ? 4 : 3;
     const size_t count = size_t(geometry.GetControlPointsCount());
@@ -33,6 +26,28 @@ void WriteControlPoints(KRecordWriter& out, const char* name, KNyxGeometry& geom
     }
     out.PutNumbers(name, moved.data(), count, size);
 }
+
+void SetControlPoints(KNyxGeometry& geometry, std::span<const double> numbers, bool withWeights)
+{
+    const size_t size = withWeights ? 4 : 3;
+    const size_t count = size_t(geometry.GetControlPointsCount());
+    const size_t given = std::min(count, numbers.size() / size);
+    KNyxVector4* points = geometry.GetControlPoints();
+    for (size_t i = 0; i < given; ++i) {
+        const double* point = &numbers[i * size];
+        points[i].Set(point[0], point[1], point[2], withWeights ? point[3] : 1);
+    }
+    std::fill(points + given, points + count, KNyxVector4(0, 0, 0, 1));
+}
+
+bool IsGridPlausible(int uCount, int vCount, size_t givenPoints)
+{
+    constexpr int64_t kMaximumMissing = 1'000'000;
+    return uCount >= 0 && vCount >= 0 && int64_t(uCount) * vCount <= int64_t(givenPoints) + kMaximumMissing;
+}
+
+namespace
+{
 
 // Meshes
 
@@ -100,23 +115,6 @@ void WritePatchTypes(KRecordWriter& out, const char* name, KNyxPatch& patch)
     out.Put(name, GetWord(kPatchTypes, patch.GetPatchUType()), GetWord(kPatchTypes, patch.GetPatchVType()));
 }
 
-/// The types belong to the call that makes the control points.
-void ReadPatchDimensions(KRecordReader& in, const char* name, KNyxPatch& patch)
-{
-    KString uType, vType;
-    in.Get("PatchType", uType, vType);
-    int uCount = 0, vCount = 0;
-    if (in.Get(name, uCount, vCount))
-        patch.InitControlPoints(uCount, KNyxPatch::EPatchType(FindWord(kPatchTypes, uType, true)), vCount,
-                                KNyxPatch::EPatchType(FindWord(kPatchTypes, vType, true)));
-}
-
-void SetPatchDisplay(KNyxPatch& patch, KNyxPatch::ESurfaceMode mode, int uStep, int vStep)
-{
-    patch.SetSurfaceMode(mode);
-    patch.SetStep(uStep, vStep);
-}
-
 void WritePatchPoints(KRecordWriter& out, const char* name, KNyxPatch& patch)
 {
     WriteControlPoints(out, name, patch, false);
@@ -124,22 +122,25 @@ void WritePatchPoints(KRecordWriter& out, const char* name, KNyxPatch& patch)
 
 void ReadPatchPoints(KRecordReader& in, const char* name, KNyxPatch& patch)
 {
-    std::span<const double> numbers = in.GetNumbers<double>(name);
-    KNyxVector4* points = patch.GetControlPoints();
-    for (int i = 0; i < patch.GetControlPointsCount(); ++i) {
-        const bool isGiven = numbers.size() >= 3;
-        points[i] = isGiven ? KNyxVector4(numbers[0], numbers[1], numbers[2]) : KNyxVector4(0, 0, 0);
-        numbers = numbers.subspan(isGiven ? 3 : numbers.size());
-    }
+    KString uType, vType;
+    int uCount = 0, vCount = 0;
+    in.Get("PatchType", uType, vType);
+    if (!in.Get("Dimensions", uCount, vCount))
+        return;
+    const std::span<const double> numbers = in.GetNumbers<double>(name);
+    if (!IsGridPlausible(uCount, vCount, numbers.size() / 3))
+        return;
+    patch.InitControlPoints(uCount, KNyxPatch::EPatchType(FindWord(kPatchTypes, uType, true)), vCount,
+                            KNyxPatch::EPatchType(FindWord(kPatchTypes, vType, true)));
+    SetControlPoints(patch, numbers, false);
 }
 
 // clang-format off
 constexpr KField<KNyxPatch> kPatchFields[] = {
     {"PatchVersion",   Constant<100>()},
-    {"SurfaceDisplay", Values<SetPatchDisplay, &KNyxPatch::GetSurfaceMode, &KNyxPatch::GetUStep, &KNyxPatch::GetVStep>()},
+    {"SurfaceDisplay", Values<SetDisplay<KNyxPatch>, &KNyxPatch::GetSurfaceMode, &KNyxPatch::GetUStep, &KNyxPatch::GetVStep>()},
     {"PatchType",      {WritePatchTypes}},
     {"Dimensions",     Values<nullptr, &KNyxPatch::GetUCount, &KNyxPatch::GetVCount>()},
-    {"Dimensions",     {nullptr, ReadPatchDimensions}},
     {"Step",           Values<&KNyxPatch::SetStep, &KNyxPatch::GetUStep, &KNyxPatch::GetVStep>()},
     {"Closed",         Values<&KNyxPatch::SetClosed, &KNyxPatch::GetUClosed, &KNyxPatch::GetVClosed>()},
     {"UCapped",        Values<&KNyxPatch::SetUCapped, &KNyxPatch::GetUCappedBottom, &KNyxPatch::GetUCappedTop>()},
@@ -152,11 +153,6 @@ constexpr KField<KNyxPatch> kPatchFields[] = {
 } // namespace
 
 constinit const KRecordBody kMeshBody = GeometryBody<kMeshFields>();
-constinit const KRecordBody kNurbBody = BodyOf<kPlainFields>();
-constinit const KRecordBody kNurbsSurfaceBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kPatchBody = GeometryBody<kPatchFields>();
-constinit const KRecordBody kNurbsCurveBody = BodyOf<kPlainFields>();
-constinit const KRecordBody kTrimNurbsSurfaceBody = BodyOf<kPlainFields>();
-constinit const KRecordBody kBoundaryBody = BodyOf<kPlainFields>();
 
 } // namespace nyxsdk_cm_infra

@@ -17,7 +17,22 @@ inline KString WithPrefix(const char* name)
     return std::strstr(name, "::") ? KString("::") + name : KString(name);
 }
 
-/// Files hold the control points with the pivot applied. Normals turn with them.
+/// An array with x, y and z of all control points and, for rational geometry, their weights. The pivot is
+/// applied to them.
+void WriteControlPoints(KRecordWriter& out, const char* name, const KNyxGeometry& geometry, bool withWeights);
+/// Puts what such an array holds into the control points; what it lacks becomes 0, and weights 1.
+void SetControlPoints(KNyxGeometry& geometry, std::span<const double> numbers, bool withWeights);
+/// Whether a grid may be made for which a file gives so many points. A damaged one must not take all memory.
+bool IsGridPlausible(int uCount, int vCount, size_t givenPoints);
+/// How a surface is shown, from its mode and steps.
+template <class T>
+void SetDisplay(T& surface, KNyxGeometry::ESurfaceMode mode, int uStep, int vStep)
+{
+    surface.SetSurfaceMode(mode);
+    surface.SetStep(uStep, vStep);
+}
+
+/// Normals turn with the pivot.
 inline KNyxXMatrix GetPivotRotation(const KNyxGeometry& geometry)
 {
     KNyxXMatrix pivot;

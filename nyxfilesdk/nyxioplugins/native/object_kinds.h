@@ -46,8 +46,9 @@ void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind
 // node_attribute_records.cpp
 extern const KRecordBody kNullBody, kMarkerBody, kSkeletonBody, kCameraBody, kCameraSwitcherBody, kLightBody;
 // geometry_records.cpp
-extern const KRecordBody kMeshBody, kNurbBody, kNurbsSurfaceBody, kPatchBody, kNurbsCurveBody,
-    kTrimNurbsSurfaceBody, kBoundaryBody;
+extern const KRecordBody kMeshBody, kPatchBody;
+// nurbs_records.cpp
+extern const KRecordBody kNurbBody, kNurbsSurfaceBody, kNurbsCurveBody, kTrimNurbsSurfaceBody, kBoundaryBody;
 // shading_records.cpp
 extern const KRecordBody kMaterialBody, kTextureBody, kLayeredTextureBody, kVideoBody, kBindingTableBody;
 // scene_info_records.cpp

@@ -200,11 +200,17 @@ bool IsImportOptionOn(const char* name)
                                                        true);
 }
 
+/// A trimmed surface has those of the surface.
+bool HasOwnShapes(const KNyxGeometry& geometry)
+{
+    return geometry.GetAttributeType() != KNyxNodeAttribute::eTrimNurbsSurface;
+}
+
 } // namespace
 
 void WriteShapes(KRecordWriter& out, KNyxGeometry& geometry)
 {
-    if (geometry.GetShapeCount() == 0)
+    if (!HasOwnShapes(geometry) || geometry.GetShapeCount() == 0)
         return;
     const KShapeBase base(geometry);
     for (int i = 0; i < geometry.GetShapeCount(); ++i)
@@ -213,7 +219,7 @@ void WriteShapes(KRecordWriter& out, KNyxGeometry& geometry)
 
 void ReadShapes(KRecordReader& in, KNyxGeometry& geometry)
 {
-    if (!IsImportOptionOn("Shape"))
+    if (!HasOwnShapes(geometry) || !IsImportOptionOn("Shape"))
         return;
     while (geometry.GetShapeCount() > 0)
         geometry.GetShape(geometry.GetShapeCount() - 1)->Destroy();
