@@ -82,3 +82,14 @@ TEST_F(EmbeddedFiles, AreFoundWithTheirUsers)
     fewer.ProcessObject(mDocument);
     EXPECT_EQ(Describe(fewer), Describe(files));
 }
+
+TEST_F(EmbeddedFiles, ClonesOfTheProcessorArePlainOnes)
+{
+    const KNyxEmbeddedFilesAccumulator files(*mManager, "files", {});
+    for (auto type : {KNyxObject::eCloneInstance, KNyxObject::eCloneCopy}) {
+        const KNyxObject* clone = files.Clone(nullptr, type);
+        ASSERT_TRUE(clone);
+        EXPECT_STREQ(clone->GetName(), "files");
+        EXPECT_TRUE(clone->Is(KNyxProcessor::ClassId));
+    }
+}
