@@ -1,0 +1,92 @@
+#include "benchmarks/bench.h"
+
+#include "nyxfilesdk/animation/take_node_container.h"
+#include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/scene/texture.h"
+
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+using namespace nyxsdk_cm_infra;
+
+namespace
+{
+
+constexpr int kCount = 100'000;
+constexpr int kTakeCount = 10;
+
+std::string GetTakeName(int take) { return take ? "Take " + std::to_string(take) : "Default"; }
+
+/// Lists the takes of a document whose members have ten each.
+void ListTakes(benchmark::State& state)
+{
+    KNyxSdkManager* manager = KNyxSdkManager::Create();
+    KNyxDocument* document = KNyxDocument::Create(manager, "scene");
+    for (int i = 0; i < kCount; ++i) {
+        KNyxTakeNodeContainer* member = KNyxTakeNodeContainer::Create(document, "member");
+        for (int take = 1; take < kTakeCount; ++take)
+            member->CreateTakeNode(GetTakeName(take).c_str());
+    }
+    KArrayTemplate<KString*> names;
+    Measure(state, [&] { document->FillTakeNameArray(names); });
+    names.DeleteAndClear();
+    manager->Destroy();
+}
+
+void ListNames(benchmark::State& state)
+{
+    std::vector<std::string> names;
+    for (int i = 0; i < kCount * kTakeCount; ++i)
+        names.push_back(GetTakeName(i % kTakeCount));
+    Measure(state, [&] {
+        std::unordered_set<std::string> known;
+        for (const std::string& name : names)
+            known.insert(name);
+        benchmark::DoNotOptimize(known);
+    });
+}
+
+/// Does the job with a new library and as many new textures, which it finds in the other library or nowhere.
+template <class Job>
+void MeasureTextures(benchmark::State& state, bool areInLibrary, Job job)
+{
+    for (auto _ : state) {
+        state.PauseTiming();
+        KNyxSdkManager* manager = KNyxSdkManager::Create();
+        KNyxLibrary* source = KNyxLibrary::Create(manager, "source");
+        KNyxLibrary* library = KNyxLibrary::Create(manager, "library");
+        std::vector<KNyxTexture*> textures(kCount);
+        for (KNyxTexture*& texture : textures) {
+            texture = KNyxTexture::Create(manager, "texture");
+            if (areInLibrary)
+                source->AddMember(texture);
+        }
+        state.ResumeTiming();
+        job(*library, *source, textures);
+        state.PauseTiming();
+        manager->Destroy();
+        state.ResumeTiming();
+    }
+}
+
+void ImportTextures(benchmark::State& state)
+{
+    MeasureTextures(state, true, [](KNyxLibrary& library, KNyxLibrary& source, const auto&) {
+        library.ImportAssets(&source);
+    });
+}
+
+void AddTextures(benchmark::State& state)
+{
+    MeasureTextures(state, false, [](KNyxLibrary& library, KNyxLibrary&, const auto& textures) {
+        for (KNyxTexture* texture : textures)
+            library.AddMember(texture);
+    });
+}
+
+} // namespace
+
+NYX_BENCHMARK(TakeNames, ListTakes, ListNames);
+NYX_BENCHMARK(LibraryImport, ImportTextures, AddTextures);
