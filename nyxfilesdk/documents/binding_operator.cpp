@@ -111,21 +111,21 @@ bool KNyxBindingOperator::EvaluateEntry(const KNyxObject* object, const char* en
                                         void** value) const
 {
     const KNyxBindingTableEntry* entry = GetEntryForDestination(entryName);
-    if (!object || !entry)
+    if (!object || !type || !value || !entry)
         return false;
     const std::string_view entryType = entry->GetEntryType(true);
-    const auto* implementation = GetDstObject<KNyxImplementation>();
-    if (entryType == KNyxOperatorEntryView::sEntryType) {
-        const KNyxBindingOperator* input =
-            implementation ? implementation->GetOperatorByTargetName(entry->GetSource()) : nullptr;
-        return input && input->Evaluate(object, type, value);
+    KNyxProperty property;
+    if (entryType == KNyxPropertyEntryView::sEntryType) {
+        property = FindBoundProperty(object->GetRootProperty(), *entry);
+    } else if (const auto* implementation = GetDstObject<KNyxImplementation>()) {
+        if (entryType == KNyxOperatorEntryView::sEntryType) {
+            const KNyxBindingOperator* input = implementation->GetOperatorByTargetName(entry->GetSource());
+            return input && input->Evaluate(object, type, value);
+        }
+        if (entryType == KNyxConstantEntryView::sEntryType)
+            property = FindBoundProperty(implementation->GetConstants(), *entry);
     }
 
-    KNyxProperty property;
-    if (entryType != KNyxConstantEntryView::sEntryType)
-        GetEntryProperty(object, entryName, property);
-    else if (implementation)
-        property = FindBoundProperty(implementation->GetConstants(), *entry);
     const ENyxType valueType = property.GetPropertyDataType().GetType();
     void* made = nyxCreate(valueType); // null for a compound and for no property
     if (!made)
