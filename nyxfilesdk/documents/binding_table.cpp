@@ -34,20 +34,25 @@ KNyxBindingTableBase& KNyxBindingTableBase::operator=(const KNyxBindingTableBase
     return *this;
 }
 
+static const KNyxBindingTableEntry* Find(const KNyxBindingTableEntryArray& entries,
+                                         const char* (KNyxBindingTableEntry::*getName)() const,
+                                         const char* name)
+{
+    for (const KNyxBindingTableEntry& entry : entries) {
+        if (KString::ViewOf(name) == (entry.*getName)())
+            return &entry;
+    }
+    return nullptr;
+}
+
 const KNyxBindingTableEntry* KNyxBindingTableBase::GetEntryForSource(const char* name) const
 {
-    const auto* entry = std::find_if(mEntries.begin(), mEntries.end(), [&](const auto& entry) {
-        return KString::ViewOf(name) == entry.GetSource();
-    });
-    return entry != mEntries.end() ? entry : nullptr;
+    return Find(mEntries, &KNyxBindingTableEntry::GetSource, name);
 }
 
 const KNyxBindingTableEntry* KNyxBindingTableBase::GetEntryForDestination(const char* name) const
 {
-    const auto* entry = std::find_if(mEntries.begin(), mEntries.end(), [&](const auto& entry) {
-        return KString::ViewOf(name) == entry.GetDestination();
-    });
-    return entry != mEntries.end() ? entry : nullptr;
+    return Find(mEntries, &KNyxBindingTableEntry::GetDestination, name);
 }
 
 // Tables
