@@ -24,14 +24,14 @@ bool ChangeTakes(KNyxDocument& document, const char* takeName, const char* messa
     return isDone;
 }
 
-/// Calls the function with the name of each take of each member until it returns true; the result tells
-/// whether it did.
+/// Calls the function with the name of each take of each member, and with its place there, until it returns
+/// true; the result tells whether it did.
 template <class Function>
 bool FindTake(const KNyxDocument& document, Function function)
 {
     for (int i = 0; const auto* container = document.GetSrcObject<KNyxTakeNodeContainer>(i); ++i) {
         for (int take = 0, count = container->GetTakeNodeCount(); take < count; ++take) {
-            if (function(std::string_view(container->GetTakeNodeName(take))))
+            if (function(std::string_view(container->GetTakeNodeName(take)), take))
                 return true;
         }
     }
@@ -65,8 +65,10 @@ void KNyxDocument::FillTakeNameArray(KArrayTemplate<KString*>& names) const
 {
     names.DeleteAndClear();
     std::unordered_set<std::string_view> known;
-    FindTake(*this, [&](std::string_view name) {
-        if (known.insert(name).second)
+    FindTake(*this, [&](std::string_view name, int place) {
+        // Most members have the same takes in the same order.
+        const bool isKnown = place < names.GetCount() && *names[place] == name;
+        if (!isKnown && known.insert(name).second)
             names.Add(new KString(name));
         return false;
     });
@@ -74,7 +76,7 @@ void KNyxDocument::FillTakeNameArray(KArrayTemplate<KString*>& names) const
 
 bool KNyxDocument::FindTakeName(const KString& name) const
 {
-    return FindTake(*this, [&](std::string_view take) { return take == name.View(); });
+    return FindTake(*this, [&](std::string_view take, int) { return take == name.View(); });
 }
 
 KNyxTakeInfo* KNyxDocument::GetTakeInfo(const KString& name) const
