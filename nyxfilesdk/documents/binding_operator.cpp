@@ -11,9 +11,12 @@ NYX_REGISTER_CLASS(KNyxBindingOperator)
 namespace
 {
 
-/// Operators evaluate each other within their functions, which takes room on the stack.
+// Operators evaluate each other within their functions, which takes room on the stack. When each uses several
+// others, the work for one result also grows with every layer, beyond all bounds.
 constexpr int kMaxNesting = 200;
+constexpr int kMaxEvaluations = 10'000;
 thread_local int gNesting = 0;
+thread_local int gEvaluations = 0; // since the outermost one began
 
 /// Invalid when there is none, or when it refers to other properties in place of a value.
 KNyxProperty FindBoundProperty(const KNyxProperty& parent, const KNyxBindingTableEntry& entry)
@@ -84,8 +87,12 @@ bool KNyxBindingOperator::InstantiateFunction() const
 
 bool KNyxBindingOperator::Evaluate(const KNyxObject* object, ENyxType* type, void** value) const
 {
-    if (!object || !type || !value || mIsEvaluating || gNesting == kMaxNesting || !InstantiateFunction())
+    if (gNesting == 0)
+        gEvaluations = 0;
+    if (!object || !type || !value || mIsEvaluating || gNesting == kMaxNesting ||
+        gEvaluations == kMaxEvaluations || !InstantiateFunction())
         return false;
+    ++gEvaluations;
     mIsEvaluating = true;
     ++gNesting;
     const bool isEvaluated = mFunction->Evaluate(this, object, type, value);

@@ -164,6 +164,25 @@ TEST_F(BindingOperator, EndsWhereOperatorsNeedEachOther)
     EXPECT_FALSE(mOperator->EvaluateEntry(mObject, "near", &value));
 }
 
+TEST_F(BindingOperator, EndsWhereTheWorkDoublesWithEachLayer)
+{
+    SetInput("X", 1.0);
+    SetInput("Y", 1.0);
+    KString below = "Operator";
+    float value = 0;
+    for (int layer = 1; layer <= 60; ++layer) {
+        KNyxBindingOperator* op = mImplementation->AddNewBindingOperator(KString(layer), "AddOp");
+        Bind(*op, "X", "KNyxOperatorEntry", below);
+        Bind(*op, "Y", "KNyxOperatorEntry", below);
+        below = KString(layer);
+        if (layer == 5) {
+            EXPECT_TRUE(op->EvaluateEntry(mObject, "X", &value));
+        }
+    }
+    EXPECT_EQ(value, 32);
+    EXPECT_FALSE(mImplementation->GetOperatorByTargetName("60")->EvaluateEntry(mObject, "X", &value));
+}
+
 TEST_F(BindingOperator, FunctionsCompute)
 {
     struct KInput
