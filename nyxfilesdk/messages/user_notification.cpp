@@ -141,7 +141,7 @@ void KNyxUserNotification::ClearAccumulator()
     AccumulatorClear();
     ForgetEntries();
     CloseLog();
-    mIsTerminatedCleanly = PostTerminate();
+    PostTerminate();
     mIsInitialised = false;
 }
 

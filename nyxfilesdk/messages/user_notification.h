@@ -146,7 +146,7 @@ private:
     struct KStoredEntry : AccumulatorEntry
     {
         using AccumulatorEntry::AccumulatorEntry;
-        std::unordered_set<std::string_view> mKnownDetails;
+        std::unordered_set<std::string_view> mKnownDetails; // their bytes stay when the list grows
     };
 
     bool IsOutput(OutputSource source, int index) const;
@@ -162,7 +162,6 @@ private:
     KNyxMessageEmitter* mEmitter = nullptr; // the manager's
     std::unique_ptr<KNyxLogFile> mLogFile;
     bool mIsInitialised = false;
-    bool mIsTerminatedCleanly = false;
     std::deque<KStoredEntry> mEntries;
     std::unordered_map<int, KStoredEntry*> mEntriesById;
     std::deque<AESequence> mSequence;
