@@ -32,7 +32,7 @@ void KTraceFnc(const char* format, ...)
     char text[2048];
     va_list arguments;
     va_start(arguments, format);
-    std::vsnprintf(text, sizeof(text), format, arguments);
+    std::vsnprintf(text, sizeof(text), format ? format : "", arguments);
     va_end(arguments);
     std::fputs(text, stdout);
     std::fflush(stdout);
@@ -113,7 +113,7 @@ int KTimerPrintf(int id, KTime start, KTime stop, int link, float a, float b, fl
     char text[56];
     va_list arguments;
     va_start(arguments, format);
-    std::vsnprintf(text, sizeof(text), format, arguments);
+    std::vsnprintf(text, sizeof(text), format ? format : "", arguments);
     va_end(arguments);
     return KTimerTrace(id, start, stop, link, a, b, c, text, true);
 }

@@ -39,7 +39,7 @@ void* kReallocAligned(void* block, uint64_t size, uint32_t alignment)
     uint64_t room = std::max<uint64_t>(alignment + sizeof(void*), offset);
     if (size > UINT64_MAX - room)
         return nullptr;
-    start = NyxSdkRealloc(start, size + room);
+    start = start ? NyxSdkRealloc(start, size + room) : NyxSdkMalloc(size + room);
     if (!start)
         return nullptr;
     void* moved = Align(start, alignment);

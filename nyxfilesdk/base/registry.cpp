@@ -118,14 +118,16 @@ bool KRegistryImpl::ReadKeyNames(KStringList& names)
 {
     if (!mStore || !mStore->FindKey(mPath))
         return Finish(eNotFound);
-    std::string start = KSettingsStore::GetPath(mPath) + '\\';
+    std::string start = KSettingsStore::GetPath(mPath);
+    if (!start.empty())
+        start += '\\';
     const KSettingsStore::KKeys& keys = mStore->GetKeys();
     for (auto key = keys.lower_bound(start); key != keys.end(); ++key) {
         std::string_view path = key->first;
         if (!EqualNoCase(path.substr(0, start.size()), start))
             break;
         path.remove_prefix(start.size());
-        if (path.find('\\') == path.npos)
+        if (!path.empty() && path.find('\\') == path.npos)
             names.Add(KString(path));
     }
     return names.GetCount() > 0;

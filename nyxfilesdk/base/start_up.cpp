@@ -9,6 +9,7 @@
 
 #include <bit>
 #include <cstdlib>
+#include <numeric>
 
 namespace nyxsdk_cm_infra
 {
@@ -26,7 +27,7 @@ void SetUpClock()
         ParseNumber(text, ticksPerSecond);
     if (ticksPerSecond == 0)
         ticksPerSecond = 1'000'000'000;
-    uint64_t common = uint64_t(kMpGcd(1'000'000, int64_t(ticksPerSecond)));
+    uint64_t common = std::gcd(uint64_t(1'000'000), ticksPerSecond);
     kMpInfo.mTickMultiplier = 1'000'000 / common;
     kMpInfo.mTickDivisor = ticksPerSecond / common;
     kMpInfo.mStartCounter = kMpGetTicks();

@@ -77,9 +77,10 @@ void KLib_SetApplicationLock(bool) {}
 
 bool KLib_GetComputerName(char* name, int size)
 {
-    KString found = platform::GetHostName();
-    std::snprintf(name, size_t(size), "%s", found.IsEmpty() ? "?" : found.Buffer());
-    return !found.IsEmpty();
+    const KString found = platform::GetHostName();
+    const bool isWhole = !found.IsEmpty() && int64_t(found.GetLen()) < size;
+    std::snprintf(name, size_t(size), "%s", isWhole ? found.Buffer() : "?");
+    return isWhole;
 }
 
 bool KLib_GetOSVersion(char* text, int size)

@@ -23,7 +23,7 @@ NYXSDK_API void KLib_SetApplicationLock(bool isLocked);
 NYXSDK_API const char* KLib_GetProjectFilePath();
 NYXSDK_API void KLib_SetProjectFilePath(const char* path);
 
-/// Cuts a name that the buffer is too small for. "?" when the system has none.
+/// False, with the name "?", when the system has none or the buffer is too small for it.
 NYXSDK_API bool KLib_GetComputerName(char* name, int size);
 /// Major and minor number; a minor one of one digit follows a blank: "6. 1".
 NYXSDK_API bool KLib_GetOSVersion(char* text, int size);

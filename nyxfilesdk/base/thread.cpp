@@ -61,6 +61,7 @@ struct KMpThread::KState
     std::mutex mMutex;
     std::condition_variable mChanged;
     std::thread mThread; // of a thread that was started here
+    KMpThread* mSelf = nullptr;
     int mId = 0;
     bool mIsSuspended = true;
     bool mHasBegun = false;
@@ -96,6 +97,8 @@ KMpThread::KMpThread() : mState(KCurrent::Get())
         mState->mId = platform::GetThreadId();
         mState->mHasBegun = true;
     }
+    std::lock_guard lock(mState->mMutex);
+    mState->mSelf = this;
 }
 
 KMpThread::KMpThread(Entry entry, void* argument, bool isSuspended)
@@ -112,6 +115,8 @@ KMpThread::KMpThread(Entry entry, void* argument, bool isSuspended)
     }
     // The thread holds its state, too, so this pointer is the one that tells when its last object goes.
     mState = std::shared_ptr<KState>(state.get(), [state](KState*) { state->Kill(); });
+    mIsStarter = true;
+    state->mSelf = this;
     if (!isSuspended)
         resume();
 }
@@ -123,6 +128,25 @@ KMpThread::KMpThread(Entry entry, void* argument, KMpPriority priority, uint64_t
     affinity(processors);
     if (!isSuspended)
         resume();
+}
+
+KMpThread& KMpThread::operator=(const KMpThread& other)
+{
+    if (this != &other) {
+        StopBeingSelf();
+        mState = other.mState;
+        mIsStarter = other.mIsStarter;
+    }
+    return *this;
+}
+
+void KMpThread::StopBeingSelf()
+{
+    if (!mState)
+        return;
+    std::lock_guard lock(mState->mMutex);
+    if (mState->mSelf == this)
+        mState->mSelf = nullptr;
 }
 
 void KMpThread::_startup(std::shared_ptr<KState> state, Entry entry, void* argument)
@@ -159,8 +183,10 @@ bool KMpThread::getPriority(KMpPriority& priority) const
 
 bool KMpThread::affinity(uint64_t mask)
 {
-    return state() == eRunning &&
-           platform::SetThreadProcessors(mState->mId, mask ? mask : platform::GetProcessorMask());
+    // The system only knows the main thread's present processors, so those at the start count.
+    if (mask == 0)
+        mask = kMpInfo.mProcessorMask ? kMpInfo.mProcessorMask : platform::GetProcessorMask();
+    return state() == eRunning && platform::SetThreadProcessors(mState->mId, mask);
 }
 
 bool KMpThread::suspend()
@@ -193,8 +219,9 @@ bool KMpThread::join()
 
 bool KMpThread::kill()
 {
+    StopBeingSelf();
     std::shared_ptr<KState> state = std::exchange(mState, nullptr);
-    return state && (!state->mThread.joinable() || state->Kill());
+    return state && (!mIsStarter || state->Kill());
 }
 
 int KMpThread::state() const
@@ -207,8 +234,13 @@ int KMpThread::state() const
 
 KMpThread* kMpSelf()
 {
-    static thread_local KMpThread self;
-    return &self;
+    if (const auto& state = KMpThread::KCurrent::Get()) {
+        std::lock_guard lock(state->mMutex);
+        if (state->mSelf)
+            return state->mSelf;
+    }
+    static thread_local KMpThread own;
+    return &own;
 }
 
 bool kMpKillProcess(int process)

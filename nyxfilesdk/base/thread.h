@@ -24,6 +24,9 @@ public:
     KMpThread(Entry entry, void* argument, bool isSuspended = false);
     KMpThread(Entry entry, void* argument, KMpPriority priority, uint64_t processors,
               bool isSuspended = false);
+    KMpThread(const KMpThread&) = default;
+    KMpThread& operator=(const KMpThread& other);
+    ~KMpThread() { StopBeingSelf(); }
 
     // These return false when there is no thread, or when the system refuses.
     bool prioritize(KMpPriority priority);
@@ -46,12 +49,16 @@ public:
 private:
     struct KState;
     struct KCurrent;
+    friend NYXSDK_API KMpThread* kMpSelf();
+    void StopBeingSelf();
     static void _startup(std::shared_ptr<KState> state, Entry entry, void* argument);
 
     std::shared_ptr<KState> mState;
+    bool mIsStarter = false; // else it only stands for a thread, which it never ends
 };
 
-/// The calling thread's own object, which lives as long as the thread.
+/// What stands for the calling thread: the object that started it or was last made on it, and while there is
+/// none, one that lives as long as the thread.
 NYXSDK_API KMpThread* kMpSelf();
 
 /// Ends this process with the exit code 1 when given -1; any other number stands for no process.

@@ -40,7 +40,7 @@ void KMpTimer::SetRate(int64_t events, uint64_t seconds)
 
 int64_t KMpTimer::GetIndex(int64_t time) const
 {
-    if (!IsPeriodic())
+    if (mPeriodLength == 0)
         return mBaseIndex;
     time -= mBaseTime;
     int64_t periods = time / mPeriodLength;
@@ -49,7 +49,7 @@ int64_t KMpTimer::GetIndex(int64_t time) const
 
 int64_t KMpTimer::GetTime(int64_t index) const
 {
-    if (!IsPeriodic())
+    if (mRatio == 0)
         return mBaseTime;
     index -= mBaseIndex;
     int64_t periods = index / mPeriodCount;

@@ -24,7 +24,7 @@ public:
     /// Events in so many seconds.
     void SetRate(int64_t events, uint64_t seconds);
     /// Whether there is ever a next event.
-    bool IsPeriodic() const { return mPeriodCount != 0 && mPeriodLength != 0; }
+    bool IsPeriodic() const { return mRatio > 0; }
     /// The count at a time.
     int64_t GetIndex(int64_t time) const;
     /// The time of an event.

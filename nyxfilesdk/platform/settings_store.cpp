@@ -104,6 +104,7 @@ const KSettingsStore::KValue* KSettingsStore::FindValue(std::string_view path, s
 bool KSettingsStore::Read(KKeys& keys) const
 {
     keys.clear();
+    keys[std::string()]; // what all others stand in is always there
     KFileStatus status;
     if (mFolder.empty() || !GetStatus(mFile.c_str(), status))
         return !mFolder.empty();

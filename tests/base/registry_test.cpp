@@ -79,6 +79,14 @@ TEST_F(Registry, ListsNamesAsTheyWereSpeltFirst)
     KString text;
     names.GetText(text);
     EXPECT_STREQ(text, "a~B~Value");
+
+    // The tree's own top has keys, too.
+    names.Clear();
+    text.Empty();
+    EXPECT_TRUE(Connect(registry, ""));
+    EXPECT_TRUE(registry.ReadKeyNames(names));
+    names.GetText(text);
+    EXPECT_STREQ(text, "Top~Topmost");
 }
 
 TEST_F(Registry, IsPrivateAndNeverReplacesADamagedFile)

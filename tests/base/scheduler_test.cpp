@@ -41,20 +41,21 @@ TEST(Scheduler, ReleasesTasksWhenTheyAreDue)
     KMpWorkerGroup workers;
     workers.mWorkerCount = 1;
     KMpScheduler scheduler;
-    KMpTask repeated, once, later, broken;
-    for (KMpTask* task : {&repeated, &once, &later, &broken})
+    KMpTask repeated, once, later, broken, backwards;
+    for (KMpTask* task : {&repeated, &once, &later, &broken, &backwards})
         task->mOwner = &workers;
 
-    // Three runs, of which the last one lies ahead; a rate of nothing runs once.
+    // Three runs, of which the last one lies ahead; a rate that has no next run runs once.
     uint64_t now = kMpGetMicroseconds();
     scheduler.add(&repeated, now - 3 * kHour / 2, 1, 3600, 3);
     scheduler.add(&later, now + kHour, 1, 1, 0);
     scheduler.add(&broken, now - kHour, 0, 0, 0);
+    scheduler.add(&backwards, now - kHour, -1, 1, 0);
     scheduler.add(&once);
     std::vector<KMpTask*> released = RunDue(scheduler, workers);
     // The second run fell due before the first one was done.
-    EXPECT_EQ(released.size(), 3u);
-    EXPECT_EQ(workers.mPendingCount, 3);
+    EXPECT_EQ(released.size(), 4u);
+    EXPECT_EQ(workers.mPendingCount, 4);
     EXPECT_EQ(repeated.mRemainingRuns, 1);
     EXPECT_EQ(repeated.mDueTime, now + kHour / 2);
     EXPECT_TRUE(RunDue(scheduler, workers).empty());

@@ -18,6 +18,8 @@ TEST(SystemInfo, DescribesTheMachine)
     char text[256];
     EXPECT_TRUE(KLib_GetComputerName(text, sizeof(text)));
     EXPECT_STRNE(text, "");
+    EXPECT_FALSE(KLib_GetComputerName(text, int(std::strlen(text)))); // no room for the final zero
+    EXPECT_STREQ(text, std::strlen(text) ? "?" : "");
     EXPECT_TRUE(KLib_GetOSVersion(text, sizeof(text)));
     int major = 0, minor = -1;
     EXPECT_EQ(std::sscanf(text, "%d.%2d", &major, &minor), 2) << text;

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/start_up.h"
 #include "nyxfilesdk/base/time_value.h"
 #include "nyxfilesdk/base/timer.h"
+#include "nyxfilesdk/platform/process.h"
 
 #include <gtest/gtest.h>
 
@@ -31,8 +32,7 @@ TEST(Thread, RunsWhenResumed)
 
     EXPECT_TRUE(thread.resume());
     EXPECT_TRUE(thread.join());
-    EXPECT_NE(self, nullptr);
-    EXPECT_NE(self, kMpSelf());
+    EXPECT_EQ(self, &thread);
     EXPECT_EQ(thread.state(), 2);
     EXPECT_FALSE(thread.suspend());
     KMpThread copy = thread;
@@ -86,7 +86,29 @@ TEST(Thread, IsKilledWhereItWaits)
 
 TEST(Thread, StandsForTheCallingThread)
 {
-    EXPECT_EQ(kMpSelf(), kMpSelf());
+    KMpThread* own = kMpSelf();
+    EXPECT_EQ(kMpSelf(), own);
+    {
+        KMpThread later;
+        EXPECT_EQ(kMpSelf(), &later);
+    }
+    EXPECT_EQ(kMpSelf(), own);
+
+    // What only stands for a thread never ends it, also when another object started it.
+    std::atomic<KMpThread*> inner = nullptr;
+    KMpThread started(
+        [](void* inner) {
+            *static_cast<std::atomic<KMpThread*>*>(inner) = new KMpThread;
+            poll(nullptr, 0, -1);
+        },
+        &inner);
+    while (!inner)
+        std::this_thread::yield();
+    EXPECT_TRUE(inner.load()->kill());
+    delete inner;
+    EXPECT_EQ(started.state(), 0);
+    EXPECT_TRUE(started.kill());
+
     KMpThread thread;
     EXPECT_EQ(thread.state(), 0);
     EXPECT_FALSE(thread.join());
@@ -106,7 +128,10 @@ TEST(StartUp, CountsItsUsers)
     KBaseLib_Terminate();
     EXPECT_EQ(kMpInfo.mState, 3u);
     EXPECT_EQ(kMpInfo.mProcessorCount, unsigned(std::popcount(kMpInfo.mProcessorMask)));
-    EXPECT_EQ(kMpInfo.mMainThread->state(), 0);
+    EXPECT_EQ(kMpInfo.mMainThread, kMpSelf());
+    EXPECT_TRUE(kMpSelf()->affinity(kMpInfo.mProcessorMask & -kMpInfo.mProcessorMask));
+    EXPECT_TRUE(kMpSelf()->affinity(0));
+    EXPECT_EQ(platform::GetProcessorMask(), kMpInfo.mProcessorMask);
     EXPECT_EQ(kMpGetAffinity("ALL", 0), kMpInfo.mProcessorMask);
     KBaseLib_Terminate();
     EXPECT_EQ(kMpInfo.mState, 0u);
