@@ -15,6 +15,9 @@ double ClosestAngle(double angle, double reference)
     return angle + 360 * whole;
 }
 
+/// Whether the axes follow each other as x, y, z do.
+bool IsEvenPermutation(const int* axes) { return (axes[0] + 1) % 3 == axes[1]; }
+
 double Distance2(const double* a, const double* b)
 {
     double difference[3];
@@ -58,10 +61,23 @@ void KQZRotationOrder::M2V(KgeRVector& out, const KgeRMatrix& in) const
 
 bool KQZRotationOrder::V2VRef(KgeRVector& out, const KgeRVector& in, const KgeRVector& reference) const
 {
-    if (mOrder != kSpheric)
-        return ClosestEulerRotation(out, in, reference, KgeRotationAxes(mOrder));
-    out = in;
-    return false;
+    if (mOrder == kSpheric) {
+        out = in;
+        return false;
+    }
+    const int* axes = KgeRotationAxes(mOrder);
+    if (mOrder % 2 != 1 || mOrder > kSpheric)
+        return ClosestEulerRotation(out, in, reference, axes);
+
+    // Where the last turn is about the first axis again, the middle angle acts like one a quarter turn away.
+    KgeRVector shift;
+    shift[axes[1]] = IsEvenPermutation(axes) ? -90 : 90;
+    KgeRVector shiftedIn, shiftedReference;
+    KgeVectorAdd(shiftedIn, in, shift);
+    KgeVectorAdd(shiftedReference, reference, shift);
+    bool isFlipped = ClosestEulerRotation(out, shiftedIn, shiftedReference, axes);
+    KgeVectorSub(out, out, shift);
+    return isFlipped;
 }
 
 bool ClosestEulerRotation(double* out, const double* in, const double* reference, const int* axes)
@@ -75,15 +91,14 @@ bool ClosestEulerRotation(double* out, const double* in, const double* reference
     bool isFlipped = Distance2(reference, flipped) <= Distance2(reference, plain);
     double* closest = isFlipped ? flipped : plain;
 
-    // At a gimbal lock only the sum or the difference of the outer angles matters: share what they lack.
+    // At a gimbal lock only the difference or the sum of the outer angles matters: share what they lack.
     double middle = std::fmod(std::fmod(closest[b], 360) + 360, 360);
-    double lackA = reference[a] - closest[a], lackC = reference[c] - closest[c];
-    if (std::fabs(middle - 90) <= 1e-6) {
-        closest[a] += (lackC + lackA) / 2;
-        closest[c] += (lackC + lackA) / 2;
-    } else if (std::fabs(middle - 270) <= 1e-6) {
-        closest[a] += (lackA - lackC) / 2;
-        closest[c] -= (lackA - lackC) / 2;
+    bool isAt90 = std::fabs(middle - 90) <= 1e-6;
+    if (isAt90 || std::fabs(middle - 270) <= 1e-6) {
+        double sign = isAt90 == IsEvenPermutation(axes) ? 1 : -1;
+        double share = (reference[a] - closest[a] + sign * (reference[c] - closest[c])) / 2;
+        closest[a] += share;
+        closest[c] += sign * share;
     }
     KgeVectorSet(out, closest[0], closest[1], closest[2]);
     return isFlipped;

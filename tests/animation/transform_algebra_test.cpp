@@ -47,6 +47,21 @@ TEST(RotationOrder, FindsTheClosestAngles)
     KgeRVector out;
     EXPECT_FALSE(KQZRotationOrder(KQZRotationOrder::kSpheric).V2VRef(out, {10, 170, 10}, {190, 10, 190}));
     EXPECT_EQ(KgeVectorCompare(out, KgeRVector(10, 170, 10), 0), 0);
+
+    // In every order, locked or not, they stay the same rotation.
+    const KgeRVector reference(300, -200, 100);
+    for (int code = 0; code < 12; ++code) {
+        for (double middle : {0, 20, 90, 180, 270}) {
+            const KQZRotationOrder order(code);
+            KgeRVector angles(10, 50, 70);
+            angles[KgeRotationAxes(code)[1]] = middle;
+            order.V2VRef(out, angles, reference);
+            KgeRMatrix given, closest;
+            order.V2M(given, angles);
+            order.V2M(closest, out);
+            EXPECT_EQ(KgeMatrixCompare(closest, given, 1e-12), 0) << code << ' ' << middle;
+        }
+    }
 }
 
 TEST(QZTransform, UsesTheRotationSpaceWhileRotationIsActive)
