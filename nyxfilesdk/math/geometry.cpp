@@ -14,6 +14,24 @@ void SetRows(double* m, const KgVector& row0, const KgVector& row1, const KgVect
     KgeVectorSet(m + 8, row2.x, row2.y, row2.z);
 }
 
+/// Rounding can carry a ray that only touches the sphere past it: one that is known to hit does so anyway.
+bool HitSphere(KgVector& out, const KgVector& center, double radius, const KgVector& origin,
+               const KgVector& dir, bool nearRoot, bool isKnownToHit)
+{
+    // From the closest point of the line: with far origins the usual formula loses all digits.
+    double length2 = dir ^ dir;
+    double middle = ((center - origin) ^ dir) / length2;
+    KgVector closest = origin + dir * middle - center;
+    double chord2 = radius * radius - (closest ^ closest);
+    if (isKnownToHit && chord2 < 0)
+        chord2 = 0;
+    if (!(chord2 >= 0))
+        return false;
+    double half = std::sqrt(chord2 / length2);
+    KgeVectorAdd(out, origin, dir * (nearRoot ? middle - half : middle + half));
+    return true;
+}
+
 } // namespace
 
 void KLookAtRoll2Transformation(KgeAMatrix& m, const KgeTVector& position, const KgeTVector& target,
@@ -188,16 +206,7 @@ void KTriangulation(int* indices, int n)
 bool IntersectRayWithSphere(KgVector& out, const KgVector& center, double radius, const KgVector& origin,
                             const KgVector& dir, bool nearRoot)
 {
-    // From the closest point of the line: with far origins the usual formula loses all digits.
-    double length2 = dir ^ dir;
-    double middle = ((center - origin) ^ dir) / length2;
-    KgVector closest = origin + dir * middle - center;
-    double chord2 = radius * radius - (closest ^ closest);
-    if (!(chord2 >= 0))
-        return false;
-    double half = std::sqrt(chord2 / length2);
-    KgeVectorAdd(out, origin, dir * (nearRoot ? middle - half : middle + half));
-    return true;
+    return HitSphere(out, center, radius, origin, dir, nearRoot, false);
 }
 
 bool IntersectRayWithWrapSphere(KgVector& out, const KgVector& center, double radius, const KgVector& origin,
@@ -210,14 +219,14 @@ bool IntersectRayWithWrapSphere(KgVector& out, const KgVector& center, double ra
     KgVector outward = closest - center;
     double miss = outward.Length() - radius;
     if (miss <= 0)
-        return IntersectRayWithSphere(out, center, radius, origin, direction, true);
+        return HitSphere(out, center, radius, origin, direction, true, true);
 
     // The point aimed at travels over the diameter, to the far edge and back, as the miss grows.
     double periods = std::trunc(miss / (2 * radius));
     bool isOdd = std::fmod(periods, 2) == 1;
     double way = radius - std::fmod(miss, 2 * radius);
     KgVector aim = center + outward.GetNormalizedVector() * (isOdd ? -way : way);
-    return IntersectRayWithSphere(out, center, radius, origin, (aim - origin).GetNormalizedVector(), isOdd);
+    return HitSphere(out, center, radius, origin, (aim - origin).GetNormalizedVector(), isOdd, true);
 }
 
 } // namespace nyxsdk_cm_infra

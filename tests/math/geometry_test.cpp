@@ -165,4 +165,11 @@ TEST(Geometry, FindsRaysOnSpheres)
         EXPECT_EQ((hit.z > 0.1) - (hit.z < -0.1), side) << pass;
     }
     EXPECT_FALSE(IntersectRayWithWrapSphere(hit, center, 0, origin, ahead));
+    EXPECT_FALSE(IntersectRayWithWrapSphere(hit, center, 1, origin, {0, 0, 0}));
+    // Rays that only touch.
+    const KgVector aside = KgVector(3, -1, 2).GetNormalizedVector(), along = aside * KgVector(1, 1, 1);
+    for (int radius = 1; radius <= 50; ++radius) {
+        ASSERT_TRUE(IntersectRayWithWrapSphere(hit, center, radius, aside * radius - along * 9, along));
+        EXPECT_NEAR(hit.Length(), radius, 1e-6);
+    }
 }
