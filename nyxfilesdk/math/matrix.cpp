@@ -233,6 +233,10 @@ void KNyxMatrix::GetElements(KNyxVector4& t, KNyxQuaternion& q, KNyxVector4& she
         sign = -1;
         KgeMatrixScale(rotation, rotation, -1);
     }
+    // A flat matrix keeps its rotation: this makes up the rows of length 0.
+    double lengths[3];
+    KgeMatrixRowLengths(lengths, rotation);
+    KgeMatrixDivideRows(rotation, rotation, lengths);
     KgeMatrixToQuaternion(q, rotation);
 }
 

@@ -141,6 +141,8 @@ TEST(Matrix, SplitsIntoElements)
     KNyxMatrix(kT, kR, {-2, -3, -4}).GetElements(t, q, shear, scale, sign);
     EXPECT_EQ(KNyxXMatrix(kT, kR, kS).GetQ(), q);
     EXPECT_EQ(sign, -1);
+    KNyxMatrix(kT, kR, {2, 0, 4}).GetElements(t, q, shear, scale, sign);
+    EXPECT_EQ(KNyxXMatrix(kT, kR, kS).GetQ(), q);
     sign = 5;
     KNyxMatrix(kT, kR, {}).GetElements(t, q, shear, scale, sign);
     EXPECT_EQ(sign, 5);
