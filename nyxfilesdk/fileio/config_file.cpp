@@ -167,7 +167,7 @@ KConfigFile::KConfigFile(const char* name, bool isInMemory) : KConfigFile(name, 
 {
     if (isInMemory) {
         mContent = std::make_unique<KContent>();
-        mContent->Load(mFileName);
+        mIsReadable = mContent->Load(mFileName);
     }
 }
 
@@ -192,7 +192,7 @@ bool KConfigFile::Set(const char* section, const char* key, const char* value, c
     const std::string_view texts[] = {KString::ViewOf(section), KString::ViewOf(key), KString::ViewOf(value)};
     if (mContent) {
         mContent->Set(texts[0], texts[1], texts[2], comment);
-        return mIsChanged = true;
+        return mIsChanged = mIsReadable; // what could not be read is not replaced
     }
     KContent content;
     if (!content.Load(mFileName))

@@ -37,6 +37,7 @@ private:
     KString mFileName;
     KString mValue;                     // the last one returned
     std::unique_ptr<KContent> mContent; // in memory only
+    bool mIsReadable = true;
     bool mIsChanged = false;
 };
 

@@ -14,6 +14,7 @@ struct KEncryptedFile::KBlocks : KStreamWindow
 {
     using KCipher = KTwofish<false>;
     static constexpr size_t kBlockSize = KCipher::kBlockSize;
+    using KStreamWindow::mBlocksEnd;
 
     KBlocks(const void* key, KEncryptedFile& file)
         : KStreamWindow(kBlockSize), mCipher(static_cast<const unsigned char*>(key)), mFile(file)
@@ -27,7 +28,7 @@ struct KEncryptedFile::KBlocks : KStreamWindow
         mFile.KChainedFile::Seek(eSeekEnd, 0);
         long size = std::max(mFile.KChainedFile::GetPosition() - mFile.mOffset, 0L);
         mFile.KChainedFile::SetPosition(position);
-        mEnd = size - size % long(kBlockSize);
+        mBlocksEnd = size - size % long(kBlockSize);
     }
 
     bool MoveTo(int64_t position)
@@ -39,9 +40,9 @@ struct KEncryptedFile::KBlocks : KStreamWindow
     size_t Load(void* buffer, size_t count, int64_t position) override
     {
         // A writer asks for each new block; the stream below need not be.
-        if (position >= mEnd || !MoveTo(position))
+        if (position >= mBlocksEnd || !MoveTo(position))
             return 0;
-        count = mFile.KChainedFile::Read(buffer, std::min(count, size_t(mEnd - position)));
+        count = mFile.KChainedFile::Read(buffer, std::min(count, size_t(mBlocksEnd - position)));
         count -= count % kBlockSize;
         mCipher.Decrypt(static_cast<char*>(buffer), count);
         return count;
@@ -62,13 +63,12 @@ struct KEncryptedFile::KBlocks : KStreamWindow
             if (written < size)
                 break;
         }
-        mEnd = std::max(mEnd, position + int64_t(stored - stored % kBlockSize));
+        mBlocksEnd = std::max(mBlocksEnd, position + int64_t(stored - stored % kBlockSize));
         return stored;
     }
 
     KCipher mCipher;
     KEncryptedFile& mFile;
-    int64_t mEnd = 0; // of the blocks in the stream below
 };
 
 KEncryptedFile::KEncryptedFile(const void* key, long offset, KChainedFile* below, EMode mode, bool ownsBelow)
@@ -172,7 +172,7 @@ void KEncryptedFile::SetPosition(long position)
 
 bool KEncryptedFile::EndOfFile() const
 {
-    return mPosition - mOffset >= std::max(mBlocks->mEnd, mBlocks->GetChangedEnd());
+    return mPosition - mOffset >= std::max(mBlocks->mBlocksEnd, mBlocks->GetChangedEnd());
 }
 
 int KEncryptedFile::Truncate(size_t size)

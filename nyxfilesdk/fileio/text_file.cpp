@@ -67,9 +67,8 @@ bool KTextFile::ReadLine()
     // The C library wants a seek between writing and reading.
     if (std::exchange(mIsWriting, false))
         std::fseek(mFile, 0, SEEK_CUR);
-    char part[4096];
-    while (!mLine.ends_with('\n') && std::fgets(part, sizeof(part), mFile))
-        mLine += part;
+    for (int byte = 0; byte != '\n' && (byte = getc_unlocked(mFile)) != EOF;)
+        mLine += char(byte);
     mIsAtEnd = mLine.empty();
     if (mLine.ends_with('\n'))
         mLine.pop_back();

@@ -36,7 +36,7 @@ size_t KStreamWindow::Read(void* buffer, size_t count, int64_t position)
             size_t whole = RoundDown(rest);
             size_t loaded = Load(to + done, whole, place);
             done += loaded;
-            if (loaded < whole)
+            if (loaded == 0) // a shorter piece may end before a failure, which the next one meets
                 break;
             continue;
         }
@@ -77,16 +77,18 @@ size_t KStreamWindow::Write(const void* buffer, size_t count, int64_t position)
                 break;
             Drop();
             mBase = int64_t(RoundDown(size_t(place)));
-            if (mBase < place)
-                LoadBlock(0);
+            if (mBase < place && !LoadBlock(0))
+                break;
         }
         size_t offset = size_t(place - mBase);
         size_t piece = std::min(rest, kWriteSize - offset);
         size_t end = offset + piece;
         if (end > mSize) {
-            mSize = RoundDown(end);
-            if (mSize < end)
-                LoadBlock(mSize);
+            const size_t wholeEnd = RoundDown(end);
+            if (wholeEnd == end)
+                mSize = end;
+            else if (!LoadBlock(wholeEnd))
+                break;
         }
         std::memcpy(mBytes + offset, from + done, piece);
         mChangedBegin = HasChanges() ? std::min(mChangedBegin, offset) : offset;
@@ -121,12 +123,17 @@ bool KStreamWindow::Reserve(size_t size)
     return true;
 }
 
-/// Takes in the block that is written in part only. Behind the stream's end it is zeros.
-void KStreamWindow::LoadBlock(size_t offset)
+/// Takes in the block that is written in part only. Behind the stream's end it is zeros. False when the
+/// stream has the block but cannot be read: the rest of it would be lost.
+bool KStreamWindow::LoadBlock(size_t offset)
 {
-    size_t loaded = Load(mBytes + offset, mBlockSize, mBase + int64_t(offset));
+    const int64_t position = mBase + int64_t(offset);
+    const size_t loaded = Load(mBytes + offset, mBlockSize, position);
+    if (loaded < mBlockSize && position < mBlocksEnd)
+        return false;
     std::memset(mBytes + offset + loaded, 0, mBlockSize - loaded);
     mSize = offset + mBlockSize;
+    return true;
 }
 
 } // namespace nyxsdk_cm_infra

@@ -35,13 +35,15 @@ protected:
     virtual size_t Load(void* buffer, size_t count, int64_t position) = 0;
     virtual size_t Store(const void* buffer, size_t count, int64_t position) = 0;
 
+    int64_t mBlocksEnd = 0; // of the blocks that the stream holds, where they are larger than a byte
+
 private:
     bool HasChanges() const { return mChangedBegin < mChangedEnd; }
     bool Holds(int64_t position) const { return position >= mBase && position < mBase + int64_t(mSize); }
     bool IsBlockStart(int64_t position) const { return (size_t(position) & (mBlockSize - 1)) == 0; }
     size_t RoundDown(size_t offset) const { return offset & ~(mBlockSize - 1); }
     bool Reserve(size_t size);
-    void LoadBlock(size_t offset);
+    bool LoadBlock(size_t offset);
 
     const size_t mBlockSize;
     char* mBytes = nullptr;

@@ -37,7 +37,7 @@ public:
     /// False when the system could not keep what was written.
     bool Close();
 
-    /// Bytes read: fewer than asked for at the end of the file only. -1 on failure.
+    /// Bytes read: fewer than asked for at the end of the file, or where the next read fails. -1 on failure.
     int64_t Read(void* buffer, size_t count, int64_t position);
     /// Bytes written: fewer than given when the disk is full or fails.
     int64_t Write(const void* buffer, size_t count, int64_t position);

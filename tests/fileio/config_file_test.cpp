@@ -70,6 +70,10 @@ TEST_F(ConfigFile, WritesWhatItHasInMemoryAtItsEnd)
         EXPECT_EQ(file.Get("b", "x", nullptr), nullptr);
     }
     EXPECT_EQ(Read(), sorted);
+
+    // What cannot be read would be lost.
+    std::filesystem::create_directory(mFolder / "folder");
+    EXPECT_FALSE(KConfigFile("folder", true).Set("b", "x", "1", nullptr));
 }
 
 TEST_F(ConfigFile, CanBeForThisComputerAlone)

@@ -105,6 +105,22 @@ TEST(EncryptedFile, KeepsWhatIsWrittenAnywhere)
     EXPECT_TRUE(piece.starts_with(content));
 }
 
+TEST(EncryptedFile, RefusesToLoseHalfABlock)
+{
+    KTemporaryFolder folder;
+    auto below = new KChainedFile;
+    ASSERT_TRUE(below->Open((folder / "a").c_str(), "wb")); // cannot be read
+    KEncryptedFile file("0123456789abcdef", 0, below, KChainedFile::eWrite, true);
+    const std::string bytes(3 << 20, 'x');
+    EXPECT_EQ(file.Write(bytes.data(), bytes.size()), bytes.size());
+    for (long position : {0, 35}) {
+        file.SetPosition(position);
+        EXPECT_EQ(file.Write("abc", 3), 0u);
+        file.SetPosition(position - position % 16);
+        EXPECT_EQ(file.Write(bytes.data(), 16), 16u) << "whole blocks need no reading";
+    }
+}
+
 TEST(CrcFile, NoticesEveryChange)
 {
     KTemporaryFolder folder;

@@ -6,6 +6,8 @@
 
 #include <random>
 
+#include <sys/mman.h>
+
 using namespace nyxsdk_cm_infra;
 
 TEST(File, AnswersAsWhatItIsWhenClosedOrMissing)
@@ -166,6 +168,23 @@ TEST(File, TellsWhenTheDiskIsFull)
     EXPECT_EQ(file.GetError(), 0);
     EXPECT_FALSE(file.Flush());
     EXPECT_NE(file.GetError(), 0);
+}
+
+TEST(File, TellsWhenReadingFailsMidway)
+{
+    // This process's own memory, of which a part is missing.
+    constexpr size_t kSize = 1 << 20;
+    void* memory = mmap(nullptr, 2 * kSize, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    ASSERT_NE(memory, MAP_FAILED);
+    std::vector<char> buffer(2 * kSize);
+    munmap(static_cast<char*>(memory) + kSize, kSize);
+    KFile file;
+    if (!file.Open("/proc/self/mem", "rb"))
+        GTEST_SKIP() << "no such file here";
+    file.SetPosition(long(memory));
+    EXPECT_EQ(file.Read(buffer.data(), 2 * kSize), kSize);
+    EXPECT_NE(file.GetError(), 0);
+    munmap(memory, kSize);
 }
 
 TEST(File, RenamesWithoutReplacing)

@@ -49,6 +49,11 @@ TEST_F(TextFile, PassesBlankLinesAndComments)
     EXPECT_TRUE(mFile.Error("no %s", "size") && !mFile.Warning("unheard"));
     EXPECT_STREQ(message, "a read error (line 9): no size");
     EXPECT_TRUE(mFile.Close() && mFile.Eof() && !mFile.Close());
+
+    Open(std::string("damaged\0line\nnext", 17));
+    EXPECT_STREQ(mFile, "damaged");
+    EXPECT_TRUE(mFile.NextLine());
+    EXPECT_STREQ(mFile, "next");
 }
 
 TEST_F(TextFile, TakesALineApart)
