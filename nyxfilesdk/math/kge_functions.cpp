@@ -115,12 +115,13 @@ void KgeMatrixDivideRows(double* out, const double* m, const double* lengths)
         return;
     }
     if (zeroRows == 2) {
-        // Any frame on the row that is left will do; this one is the identity for an unturned row.
+        // Any frame on the row that is left will do. This one is the identity for an unturned row, and adds
+        // no gimbal lock, where XYZ angles lose precision.
         const double* row = out + 4 * lastRow;
         int next = (lastRow + 1) % 3;
-        double axis[3] = {};
-        axis[std::fabs(row[next]) < 0.9 ? next : lastRow] = 1;
         zeroRow = (lastRow + 2) % 3;
+        double axis[3] = {};
+        axis[std::fabs(row[next]) < 0.9 ? next : zeroRow] = 1;
         KgeVectorCross(out + 4 * zeroRow, row, axis);
         KgeVectorNormalize(out + 4 * zeroRow, out + 4 * zeroRow);
         zeroRow = next;

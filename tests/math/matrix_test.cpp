@@ -38,10 +38,13 @@ TEST(XMatrix, SetsEachPartAndKeepsTheOthers)
 
     // A mirror shows in all three lengths.
     EXPECT_THAT(Values(KNyxXMatrix(kT, kR, {-1, 1, 1}).GetS()), Near({-1, -1, -1, 0}));
-    // A flat node keeps its rotation when it moves.
-    KNyxXMatrix flat(kT, kR, {2, 0, 4});
-    flat.SetT({1, 2, 3});
-    EXPECT_EQ(flat, KNyxXMatrix({1, 2, 3}, kR, {2, 0, 4}));
+    // Flat nodes keep their rotation when they move.
+    const KNyxVector4 turned(89.95, 10, 85);
+    for (const KNyxVector4& scaling : {KNyxVector4(2, 0, 4), KNyxVector4(0, 3, 0), KNyxVector4(0, 0, 4)}) {
+        KNyxXMatrix flat(kT, turned, scaling);
+        flat.SetT({1, 2, 3});
+        EXPECT_EQ(flat, KNyxXMatrix({1, 2, 3}, turned, scaling));
+    }
 }
 
 TEST(XMatrix, ProductsApplyTheRightOperandFirst)
