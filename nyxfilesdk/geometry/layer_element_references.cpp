@@ -1,5 +1,6 @@
 #include "nyxfilesdk/geometry/layer_container.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/objects/connected_objects.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/surface_material.h"
 #include "nyxfilesdk/scene/texture.h"
@@ -51,7 +52,7 @@ public:
         KNyxNode* node = Update();
         if (!node || GetArrayCount() > 0)
             return;
-        KMaterials materials = GetMaterials(*node);
+        KMaterials materials = GetConnected<KNyxSurfaceMaterial>(*node);
         if (Prepare(int(materials.size())))
             std::copy(materials.begin(), materials.end(), GetEntries().begin());
     }
@@ -63,7 +64,7 @@ public:
             return;
 
         // The array's come first, then the others that the node had.
-        KMaterials current = GetMaterials(*node);
+        KMaterials current = GetConnected<KNyxSurfaceMaterial>(*node);
         KMaterials wanted;
         KMaterials added = {nullptr}; // sorted
         auto add = [&](KNyxSurfaceMaterial* material) {
@@ -91,19 +92,11 @@ private:
         return {static_cast<KNyxSurfaceMaterial**>(GetArray()), size_t(GetArrayCount())};
     }
 
-    static KMaterials GetMaterials(const KNyxNode& node)
-    {
-        KMaterials materials(size_t(node.GetMaterialCount()));
-        for (size_t i = 0; i < materials.size(); ++i)
-            materials[i] = node.GetMaterial(int(i));
-        return materials;
-    }
-
     void Remember(const KNyxNode& node)
     {
         mNodeId = node.GetUniqueID();
         mNodeUpdateId = node.GetUpdateId();
-        mNodeMaterials = GetMaterials(node);
+        mNodeMaterials = GetConnected<KNyxSurfaceMaterial>(node);
         std::sort(mNodeMaterials.begin(), mNodeMaterials.end());
     }
 

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/objects/connected_objects.h"
 #include "nyxfilesdk/scene/layered_texture.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -30,14 +31,6 @@ constexpr ELayerElementType GetType(int channel) { return ELayerElementType(kMat
 KNyxProperty FindChannel(const KNyxSurfaceMaterial& material, int channel)
 {
     return material.FindProperty(GetTextureChannel(GetType(channel)).materialProperty);
-}
-
-KMaterials GetMaterials(const KNyxNode& node)
-{
-    KMaterials materials(size_t(node.GetMaterialCount()));
-    for (size_t i = 0; i < materials.size(); ++i)
-        materials[i] = node.GetMaterial(int(i));
-    return materials;
 }
 
 /// Calls the function with each place in the layers that a channel's textures and texture coordinates have.
@@ -70,10 +63,10 @@ using KInputs = std::vector<KInput>;
 
 KInputs GetInputs(const KNyxLayeredTexture& layered)
 {
-    KInputs inputs(size_t(layered.GetSrcObjectCount<KNyxTexture>()));
-    for (int i = 0; i < int(inputs.size()); ++i) {
-        inputs[size_t(i)].texture = layered.GetSrcObject<KNyxTexture>(i);
-        layered.GetTextureBlendMode(i, inputs[size_t(i)].blendMode);
+    KInputs inputs;
+    for (int i = 0; KNyxTexture* texture = layered.GetSrcObject<KNyxTexture>(i); ++i) {
+        inputs.push_back({texture, KNyxTexture::eTranslucent});
+        layered.GetTextureBlendMode(i, inputs.back().blendMode);
     }
     return inputs;
 }
@@ -336,11 +329,11 @@ bool KTextureConnector::ConvertGroup(KNyxNode& first)
     KMaterials materials;
     for (const KNyxNode* node : nodes) {
         if (node->GetMaterialCount() > int(materials.size()))
-            materials = GetMaterials(*node);
+            materials = GetConnected<KNyxSurfaceMaterial>(*node);
     }
     if (materials.empty()) {
         AddMaterials(nodes, geometries);
-        materials = GetMaterials(first);
+        materials = GetConnected<KNyxSurfaceMaterial>(first);
     }
 
     int goodCount = 0;
@@ -543,7 +536,7 @@ KNyxSurfaceMaterial* KTextureConnector::GetMaterial(KNyxSurfaceMaterial& materia
 
 void KTextureConnector::SetMaterials(KNyxNode& node, const KLooks& looks, const KMaterials& materialsOfGroup)
 {
-    const KMaterials former = GetMaterials(node);
+    const KMaterials former = GetConnected<KNyxSurfaceMaterial>(node);
     KMaterials materials;
     for (const KLook& look : looks) {
         const size_t index = size_t(look.material);
@@ -741,7 +734,7 @@ bool KTextureAssigner::Convert(const KNyxNode& node)
     KNyxGeometry& geometry = *node.GetGeometry();
     if (HasTextures(geometry))
         return true;
-    const KMaterials materials = GetMaterials(node);
+    const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(node);
     KPolygonIndices indices;
     if (!ReadMaterials(geometry, int(materials.size()), indices)) {
         mStillUsed.insert(materials.begin(), materials.end());

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/objects/connected_objects.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/node_walk.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -56,16 +57,6 @@ void ForEachTextureElement(KNyxGeometry& geometry, Function function)
 
 template <class T>
 using KObjects = std::vector<T*>;
-
-/// The materials or textures of a node.
-template <class T>
-KObjects<T> GetConnected(const KNyxNode& node)
-{
-    KObjects<T> objects(size_t(node.GetSrcObjectCount<T>()));
-    for (size_t i = 0; i < objects.size(); ++i)
-        objects[i] = node.GetSrcObject<T>(int(i));
-    return objects;
-}
 
 template <class T>
 KObjects<T> GetValues(const KNyxLayerElementTemplate<T*>& element)
