@@ -1,3 +1,6 @@
+// With the sanitizers on, GCC takes parts of its own std::regex for uninitialized.
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+
 #include "nyxfilesdk/animation/take_info.h"
 #include "nyxfilesdk/fileio/field_file.h"
 #include "nyxfilesdk/geometry/cluster.h"
