@@ -109,7 +109,11 @@ bool KSettingsStore::Read(KKeys& keys) const
     if (mFolder.empty() || !GetStatus(mFile.c_str(), status))
         return !mFolder.empty();
     std::string text;
-    if (!ReadFile(mFile.c_str(), text) || !text.starts_with(kFirstLine))
+    if (!ReadFile(mFile.c_str(), text))
+        return false;
+    if (text.empty()) // as the machine's sudden end may leave a new file
+        return true;
+    if (!text.starts_with(kFirstLine))
         return false;
 
     KValues* values = nullptr;

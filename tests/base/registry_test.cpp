@@ -95,7 +95,6 @@ TEST_F(Registry, IsPrivateAndNeverReplacesADamagedFile)
     KRegistry registry;
     ASSERT_TRUE(Connect(registry, "Key", true));
     EXPECT_EQ(fs::status(File()).permissions(), fs::perms(0600));
-    EXPECT_EQ(fs::status(File()).permissions(), fs::perms(0600));
     EXPECT_EQ(fs::status(fs::path(File()).parent_path()).permissions(), fs::perms(0700));
 
     const std::string start = "nyx settings 1\n[Key]\n";
@@ -106,6 +105,8 @@ TEST_F(Registry, IsPrivateAndNeverReplacesADamagedFile)
         std::ifstream file(File(), std::ios::binary);
         EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), damaged);
     }
+    std::ofstream(File(), std::ios::binary) << "";
+    EXPECT_TRUE(registry.WriteInt("", "b", 1)) << "an empty file has nothing to lose";
 }
 
 TEST_F(Registry, HoldsTheToolTipSetting)
