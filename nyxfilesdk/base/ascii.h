@@ -31,6 +31,16 @@ constexpr bool EqualNoCase(std::string_view a, std::string_view b)
     return a.size() == b.size() && CompareNoCase(a, b) == 0;
 }
 
+/// Sorts the names of a standard container without regard to case.
+struct KNoCaseOrder
+{
+    using is_transparent = void;
+    constexpr bool operator()(std::string_view a, std::string_view b) const
+    {
+        return CompareNoCase(a, b) < 0;
+    }
+};
+
 /// The text without white space at its ends.
 constexpr std::string_view Trimmed(std::string_view text)
 {

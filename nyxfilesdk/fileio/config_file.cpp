@@ -15,12 +15,6 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-struct KNoCaseOrder
-{
-    using is_transparent = void;
-    bool operator()(std::string_view a, std::string_view b) const { return CompareNoCase(a, b) < 0; }
-};
-
 KString GetFileName(const KString& directory, std::string_view name)
 {
     // Without a directory the file is in the current one.

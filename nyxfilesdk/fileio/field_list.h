@@ -109,10 +109,6 @@ public:
     const T* ReadArray(int& count);
 
 private:
-    struct KNoCaseLess
-    {
-        bool operator()(std::string_view a, std::string_view b) const { return CompareNoCase(a, b) < 0; }
-    };
     /// A value without its code and length. The file may end before the value does.
     struct KValue
     {
@@ -144,7 +140,7 @@ private:
     std::unique_ptr<KNyxFieldList> mChild;
 
     std::pmr::monotonic_buffer_resource mMemory;
-    std::pmr::map<std::string_view, KNyxField, KNoCaseLess> mFields{&mMemory};
+    std::pmr::map<std::string_view, KNyxField, KNoCaseOrder> mFields{&mMemory};
     std::pmr::vector<KNyxField*> mOrder{&mMemory};
     KNyxField* mLastAdded = nullptr;
     std::shared_ptr<KFieldBlockEnds> mBlockEnds; // of the whole text

@@ -18,12 +18,6 @@ using KLock = knyxmp::KNyxMutexHelper;
 
 constexpr std::string_view kExtension = ".xlf";
 
-struct KNoCaseOrder
-{
-    using is_transparent = void;
-    bool operator()(std::string_view a, std::string_view b) const { return CompareNoCase(a, b) < 0; }
-};
-
 void SetUnlessEmpty(KString& text, const char* value)
 {
     if (!KString::ViewOf(value).empty())

@@ -1,6 +1,5 @@
 #include "nyxfilesdk/platform/settings_store.h"
 
-#include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/platform/file_system.h"
 
 #include <cstdlib>
@@ -63,11 +62,6 @@ KSettingsStore::KValues& AddKey(KSettingsStore::KKeys& keys, std::string_view pa
 }
 
 } // namespace
-
-bool KSettingsStore::KNameOrder::operator()(std::string_view a, std::string_view b) const
-{
-    return CompareNoCase(a, b) < 0;
-}
 
 KSettingsStore::KSettingsStore(const KString& name) : mFolder(GetConfigurationFolder())
 {

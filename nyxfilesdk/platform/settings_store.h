@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/base/text.h"
 
 #include <cstdint>
@@ -20,13 +21,9 @@ public:
         uint32_t mType = 0;
         std::string mData;
     };
-    struct KNameOrder
-    {
-        using is_transparent = void;
-        bool operator()(std::string_view a, std::string_view b) const;
-    };
-    using KValues = std::map<std::string, KValue, KNameOrder>;
-    using KKeys = std::map<std::string, KValues, KNameOrder>; // by whole path; each has its parents beside it
+    using KValues = std::map<std::string, KValue, KNoCaseOrder>;
+    using KKeys =
+        std::map<std::string, KValues, KNoCaseOrder>; // by whole path; each has its parents beside it
 
     /// Reads the store; one that does not exist is empty.
     explicit KSettingsStore(const KString& name);
