@@ -41,10 +41,10 @@ inline KNyxXMatrix GetPivotRotation(const KNyxGeometry& geometry)
 
 /// The layers with their elements.
 void WriteLayers(KRecordWriter& out, KNyxGeometry& geometry);
-// These replace what there is.
 void ReadLayers(KRecordReader& in, KNyxGeometry& geometry);
 /// The layers and the control points must be complete.
 void WriteShapes(KRecordWriter& out, KNyxGeometry& geometry);
+/// Replaces the shapes.
 void ReadShapes(KRecordReader& in, KNyxGeometry& geometry);
 /// Older files tell a skin inside of the geometry.
 void ReadLinks(KRecordReader& in, KNyxGeometry& geometry);
@@ -112,6 +112,7 @@ constexpr KRecordBody GeometryBody()
             [](KRecordReader& in, KNyxObject& object) {
                 T& geometry = static_cast<T&>(object);
                 KPropertiesHelper::Read(in, kProperties, geometry);
+                geometry.ClearLayers(); // of what it was made from
                 ReadFields(in, Fields, geometry);
                 return true;
             }};

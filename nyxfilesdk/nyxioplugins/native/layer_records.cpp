@@ -510,7 +510,6 @@ void ReadEntry(KRecordReader& in, const KReadElements& elements, KNyxGeometry& g
 
 void ReadLayers(KRecordReader& in, KNyxGeometry& geometry)
 {
-    geometry.ClearLayers();
     KReadElements elements;
     for (size_t i = 0; i < kKinds.size(); ++i)
         elements[i] = ReadElements(in, kKinds[i], geometry);

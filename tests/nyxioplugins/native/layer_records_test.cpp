@@ -215,8 +215,8 @@ TEST_F(LayerRecords, AreReadAsOtherProgramsWriteThem)
     WithFile(true, write, [&](KRecordReader& in) {
         KNyxMesh* mesh = KNyxMesh::Create(mManager, "mesh");
         EXPECT_TRUE(FindObjectKind("Geometry", "Mesh")->body->read(in, *mesh));
-        ASSERT_EQ(mesh->GetLayerCount(), 1);
-        const KNyxLayer& layer = *mesh->GetLayer(0);
+        ASSERT_EQ(mesh->GetLayerCount(), 2); // meshes always have one
+        const KNyxLayer& layer = *mesh->GetLayer(1);
         ASSERT_EQ(layer.GetElements().GetCount(), 4);
         EXPECT_STREQ(layer.GetNormals()->GetName(), "second");
         EXPECT_EQ(layer.GetMaterials()->GetMappingMode(), Element::eAllSame);

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/fileio/field_header.h"
 #include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/io/exporter.h"
+#include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/io_settings.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/scene/node.h"
@@ -134,11 +135,8 @@ struct KMeshArrays
     std::vector<int> corners;
 };
 
-template <bool isCompressed>
-void WriteMesh(benchmark::State& state)
+KNyxScene* MakeMeshScene(KNyxSdkManager* manager)
 {
-    KNyxSdkManager* manager = KNyxSdkManager::Create();
-    KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|Compress_Arrays", isCompressed);
     KNyxScene* scene = KNyxScene::Create(manager, "scene");
     KNyxMesh* mesh = KNyxMesh::Create(manager, "mesh");
     const KMeshArrays arrays;
@@ -149,7 +147,15 @@ void WriteMesh(benchmark::State& state)
     KNyxNode* node = KNyxNode::Create(manager, "node");
     node->SetNodeAttribute(mesh);
     scene->GetRootNode()->AddChild(node);
-    Export(state, manager, scene);
+    return scene;
+}
+
+template <bool isCompressed>
+void WriteMesh(benchmark::State& state)
+{
+    KNyxSdkManager* manager = KNyxSdkManager::Create();
+    KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|Compress_Arrays", isCompressed);
+    Export(state, manager, MakeMeshScene(manager));
     manager->Destroy();
 }
 
@@ -178,8 +184,61 @@ void CompressMesh(benchmark::State& state)
     });
 }
 
+/// Of a compressed file.
+void ReadMesh(benchmark::State& state)
+{
+    KTemporaryFolder folder;
+    const std::string path = folder / "scene.nyx";
+    KNyxSdkManager* manager = KNyxSdkManager::Create();
+    KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|Compress_Arrays", true);
+    KNyxScene* scene = MakeMeshScene(manager);
+    KNyxExporter* exporter = KNyxExporter::Create(manager, "");
+    exporter->SetFileFormat(kBinaryFormat);
+    exporter->Initialize(path.c_str());
+    exporter->Export(scene);
+    exporter->Destroy();
+    scene->Clear();
+    Measure(state, [&] {
+        KNyxImporter* importer = KNyxImporter::Create(manager, "");
+        importer->Initialize(path.c_str());
+        if (!importer->Import(scene))
+            state.SkipWithError(importer->GetLastErrorString());
+        importer->Destroy();
+    });
+    manager->Destroy();
+}
+
+void ReadMeshBytes(benchmark::State& state)
+{
+    KTemporaryFolder folder;
+    const KMeshArrays arrays;
+    const std::span<const std::byte> parts[] = {std::as_bytes(std::span(arrays.coordinates)),
+                                                std::as_bytes(std::span(arrays.corners))};
+    std::vector<Bytef> packed(compressBound(parts[0].size()));
+    uLongf sizes[2];
+    std::FILE* file = std::fopen((folder / "mesh").c_str(), "w+b");
+    for (int i = 0; i < 2; ++i) {
+        sizes[i] = packed.size();
+        compress2(packed.data(), &sizes[i], reinterpret_cast<const Bytef*>(parts[i].data()), parts[i].size(),
+                  1);
+        std::fwrite(packed.data(), 1, sizes[i], file);
+    }
+    Measure(state, [&] {
+        std::rewind(file);
+        for (int i = 0; i < 2; ++i) {
+            std::vector<Bytef> bytes(parts[i].size());
+            uLongf size = bytes.size();
+            if (std::fread(packed.data(), 1, sizes[i], file) != sizes[i] ||
+                uncompress(bytes.data(), &size, packed.data(), sizes[i]) != Z_OK)
+                state.SkipWithError("The file is damaged");
+        }
+    });
+    std::fclose(file);
+}
+
 } // namespace
 
 NYX_BENCHMARK(NodesAsRecords, WriteNodes, WriteNodeRecords);
 NYX_BENCHMARK(MeshAsBytes, WriteMesh<false>, WriteMeshBytes);
 NYX_BENCHMARK(MeshCompressed, WriteMesh<true>, CompressMesh);
+NYX_BENCHMARK(MeshRead, ReadMesh, ReadMeshBytes);
