@@ -65,7 +65,8 @@ bool KDiskFile::Open(const char* name, EOpenMode mode)
     };
     // clang-format on
     Close();
-    mDescriptor = open(SystemName(name).c_str(), kFlags[mode] | O_CLOEXEC, 0666);
+    // A pipe of that name must not keep us waiting for its other end.
+    mDescriptor = open(SystemName(name).c_str(), kFlags[mode] | O_CLOEXEC | O_NONBLOCK, 0666);
     if (IsOpen() && IsFolder(mDescriptor))
         Close();
     return IsOpen();

@@ -8,6 +8,7 @@
 #include <fstream>
 #include <sstream>
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 using namespace nyxsdk_cm_infra;
@@ -173,6 +174,8 @@ TEST_F(Directory, TellsSizesAndDates)
     EXPECT_STREQ(GetFileLastDateString(Path("missing")), "");
 
     EXPECT_TRUE(IsPathHidden(Write(".hidden")) && IsPathHidden(Path("missing")));
+    ASSERT_EQ(mkfifo(Path("pipe"), 0600), 0);
+    EXPECT_TRUE(FileExist(Path("pipe"))) << "without waiting for a writer";
     EXPECT_FALSE(IsPathHidden(file) || FileIsReadOnly(file) || FileExist("") || FileExist(mFolder));
 }
 
