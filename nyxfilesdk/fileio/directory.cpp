@@ -245,7 +245,7 @@ bool KCopyFile(const char* destination, const char* source)
            output.Write(block.data(), size_t(count), position) == count)
         position += count;
     const bool isWritten = output.Close() && count == 0;
-    if (!isWritten)
+    if (!isWritten && GetStatus(destination).mIsFile) // a device stays
         platform::RemoveFile(destination);
     return isWritten && position > 0;
 }

@@ -4,10 +4,12 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <ctime>
 #include <fstream>
 #include <sstream>
 
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -140,8 +142,19 @@ TEST_F(Directory, CopiesWholeFilesOnly)
     if (platform::IsWritable("/dev/full")) {
         ASSERT_EQ(symlink("/dev/full", Path("full")), 0);
         EXPECT_FALSE(KCopyFile(Path("full"), Path("source")));
-        EXPECT_FALSE(FileExist(Path("full")));
+        EXPECT_TRUE(FileExist(Path("full"))) << "a device is no half of a file";
     }
+
+    // A disk with room for the first piece only.
+    rlimit old;
+    ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &old), 0);
+    const rlimit small = {1'500'000, old.rlim_max};
+    const auto oldHandler = std::signal(SIGXFSZ, SIG_IGN);
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &small), 0);
+    const bool isCopied = KCopyFile(Path("half"), Path("source"));
+    setrlimit(RLIMIT_FSIZE, &old);
+    std::signal(SIGXFSZ, oldHandler);
+    EXPECT_FALSE(isCopied || FileExist(Path("half")));
 }
 
 TEST_F(Directory, TellsSizesAndDates)
