@@ -97,4 +97,10 @@ void CloneReferences(const KNyxObject& original, const KNyxObject& clone, Functi
     }
 }
 
+/// Connects them to the same objects.
+inline void CloneReferences(const KNyxObject& original, const KNyxObject& clone)
+{
+    CloneReferences(original, clone, [](const KNyxProperty&, const KNyxProperty& source) { return source; });
+}
+
 } // namespace nyxsdk_cm_infra

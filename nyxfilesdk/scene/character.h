@@ -2,14 +2,11 @@
 
 #include "nyxfilesdk/scene/character_nodes.h"
 #include "nyxfilesdk/scene/constraint.h"
+#include "nyxfilesdk/scene/control_set.h"
 #include "nyxfilesdk/scene/node_limits.h"
-
-#include <functional>
 
 namespace nyxsdk_cm_infra
 {
-
-class KNyxControlSet;
 
 /// The node that plays a part of a character, or the name of one in a template, and how the two differ.
 class NYXSDK_API KNyxCharacterLink
@@ -213,9 +210,9 @@ private:
     friend class KNyxControlSet;
     friend class KNyxNode;
 
-    /// Copies all but the names and the takes. The function gives the node that takes a node's place, or
-    /// null.
-    void CopyContent(const KNyxCharacter& other, const std::function<KNyxNode*(KNyxNode*)>& getNode);
+    void MakeProperties();
+    /// Copies all but the names and the takes.
+    void CopyContent(const KNyxCharacter& other, const KGetNode& getNode);
 
     /// What a slot holds. The slot must exist.
     KNyxNode*& GetSlot(ECharacterSlot slot, int id, int subId);

@@ -1,14 +1,18 @@
 #pragma once
 
 #include "nyxfilesdk/math/matrix.h"
+#include "nyxfilesdk/objects/object.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/character_nodes.h"
-#include "nyxfilesdk/scene/scene.h"
+
+#include <unordered_map>
 
 namespace nyxsdk_cm_infra
 {
 
 class KNyxCharacter;
+class KNyxCharacterLink;
+class KNyxNode;
 
 /// A character in a stance of its own. The pose has a scene to itself, with the character and its nodes; the
 /// scene that the pose belongs to holds neither.
@@ -41,6 +45,8 @@ private:
     void Destruct(bool recursive, bool dependents) override;
     KString GetTypeName() const override { return "CharacterPose"; }
 
+    /// Null when the part is not set.
+    KNyxCharacterLink* GetLink(ECharacterNodeId id) const;
     using KNodeMap = std::unordered_map<const KNyxNode*, KNyxNode*>;
     /// Copies all nodes below the source to below the destination.
     static KNodeMap CopyNode(KNyxNode& source, KNyxNode& destination);

@@ -20,7 +20,7 @@ KNyxConstraint& KNyxConstraint::operator=(const KNyxConstraint& other)
 {
     if (this != &other) {
         CopyPropertiesFrom(other);
-        CloneReferences(other, *this, [](const KNyxProperty&, const KNyxProperty& source) { return source; });
+        CloneReferences(other, *this);
         KNyxTakeNodeContainer::operator=(other);
         mError = other.mError;
     }
@@ -32,10 +32,11 @@ KNyxObject* KNyxConstraint::CloneCopy(KNyxObject* container, ECloneType type) co
     if (type != eCloneCopy)
         return nullptr;
     auto* clone = KNyxCastOrDestroy<KNyxConstraint>(GetNyxSdkManager()->CreateClass(GetClassId(), GetName()));
-    if (clone)
-        *clone = *this;
+    // Joins its container first: what it is connected to would follow it there.
     if (clone && container)
         container->ConnectSrcObject(clone);
+    if (clone)
+        *clone = *this;
     return clone;
 }
 

@@ -51,7 +51,6 @@ protected:
     /// What Clone does in the classes below: they can be copied, but have no instances.
     KNyxObject* CloneCopy(KNyxObject* container, ECloneType type) const;
 
-private:
     KError mError;
 };
 

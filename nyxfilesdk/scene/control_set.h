@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/text.h"
 #include "nyxfilesdk/scene/character_nodes.h"
 
+#include <functional>
 #include <memory>
 
 namespace nyxsdk_cm_infra
@@ -36,6 +37,9 @@ public:
     bool mCandidateTActive = false;
     bool mCandidateRActive = false;
 };
+
+/// Gives the node that takes a node's place in a copy; null for none.
+using KGetNode = std::function<KNyxNode*(KNyxNode*)>;
 
 /// The nodes by which an animator drives a character. Each character owns one. Nodes leave it when they are
 /// destroyed.
@@ -71,6 +75,8 @@ public:
     /// -1 for an unknown name.
     static EEffectorNodeId GetEffectorNodeId(const char* name);
 
+    /// Copies what the other one holds.
+    KNyxControlSet& operator=(const KNyxControlSet& other);
     /// Empties all slots and switches the locks off.
     void Reset();
     // A plug has no place for template names, locks and the flags of effectors. There the nodes of an
@@ -82,9 +88,11 @@ private:
     friend class KNyxCharacter;
     friend struct std::default_delete<KNyxControlSet>;
 
-    explicit KNyxControlSet(KNyxCharacter& character);
+    explicit KNyxControlSet(KNyxCharacter& character) : mCharacter(character) {}
     KNyxControlSet(const KNyxControlSet&) = delete;
     ~KNyxControlSet() = default;
+
+    void CopyContent(const KNyxControlSet& other, const KGetNode& getNode);
 
     KNyxCharacter& mCharacter;
     EType mType = eNode;

@@ -17,24 +17,23 @@ public:
 
     /// What the mode of a setting means.
     enum EKind : int {
-        ePlain,         // nothing
-        eSwitched,      // 0 off, else on
-        eOffAutoManual, // 0 off, 1 automatic, 2 the user's own value
-        eAutoManual,    // 0 automatic, 1 the user's own value
+        ePlain,       // nothing
+        eSwitched,    // 0 off, else on
+        eOffAutoUser, // 0 off, 1 automatic, 2 the user's own value
+        eAutoUser,    // 0 automatic, 1 the user's own value
     };
 
     struct KParam
     {
+        const char* mName;
         int mParent; // the setting that this one follows or depends on; -1 for none
         EKind mKind;
         kCharacterPropertyUnit mUnit;
-        int mReserved;
         float mMin, mMax; // of an automatic value
         bool mInvert;     // an automatic value falls while the parent's rises
         bool mFlag;       // of no meaning here
         int mDefaultMode;
         float mDefaultValue;
-        const char* mName;
     };
 
     /// -1 for an unknown name.

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/scene/node.h"
 
 #include "nyxfilesdk/objects/property_table.h"
+#include "nyxfilesdk/scene/character.h"
 #include "nyxfilesdk/scene/node_attribute.h"
 #include "nyxfilesdk/scene/node_data.h"
 #include "nyxfilesdk/scene/node_walk.h"
@@ -187,6 +188,8 @@ bool KNyxNode::ConstructProperties(bool forceSet)
 
 void KNyxNode::Destruct(bool recursive, bool dependents)
 {
+    for (const KNyxLinkToCharacter& link : KNyxNodeData::Of(*this).mCharacterLinks)
+        link.mCharacter->GetSlot(ECharacterSlot(link.mType), link.mId, link.mSubId) = nullptr;
     while (mData && !mData->mPoses.empty())
         mData->mPoses.back()->RemoveNode(this);
     KNyxTakeNodeContainer::Destruct(recursive, dependents);

@@ -31,9 +31,10 @@ KNyxObject* KNyxNode::Clone(KNyxObject* container, ECloneType type) const
     }
     if (!clone)
         return nullptr;
-    clone->DeepCopy(*this, false);
+    // It joins its container first: its target would follow it there.
     if (container)
         container->ConnectSrcObject(clone);
+    clone->DeepCopy(*this, false);
     return clone;
 }
 

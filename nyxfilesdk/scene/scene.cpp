@@ -11,6 +11,9 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/scene/camera.h"
 #include "nyxfilesdk/scene/camera_switcher.h"
+#include "nyxfilesdk/scene/character.h"
+#include "nyxfilesdk/scene/character_pose.h"
+#include "nyxfilesdk/scene/control_set_plug.h"
 #include "nyxfilesdk/scene/generic_node.h"
 #include "nyxfilesdk/scene/global_settings.h"
 #include "nyxfilesdk/scene/light.h"
@@ -35,6 +38,20 @@ template <class T>
 T* Find(const KNyxScene& scene, const char* name)
 {
     return KNyxCast<T>(scene.FindSrcObject(T::ClassId, name));
+}
+
+/// Returns the index of the last one.
+template <class T>
+int CreateMember(KNyxScene& scene, const char* name)
+{
+    T::Create(&scene, name);
+    return scene.GetSrcObjectCount<T>() - 1;
+}
+
+void DestroyMember(KNyxObject* member)
+{
+    if (member)
+        member->Destroy();
 }
 
 template <class T>
@@ -205,6 +222,22 @@ bool KNyxScene::RemoveGenericNode(KNyxGenericNode* node)                    { re
 bool KNyxScene::RemovePose(KNyxPose* pose)                                  { return DisconnectSrcObject(pose); }
 bool KNyxScene::RemovePose(int index)                                       { return DisconnectSrcObject(GetPose(index)); }
 bool KNyxScene::RemoveTakeNodeContainer(KNyxTakeNodeContainer* container)   { return DisconnectSrcObject(container); }
+
+int KNyxScene::GetCharacterCount() const      { return GetSrcObjectCount<KNyxCharacter>(); }
+int KNyxScene::GetControlSetPlugCount() const { return GetSrcObjectCount<KNyxControlSetPlug>(); }
+int KNyxScene::GetCharacterPoseCount() const  { return GetSrcObjectCount<KNyxCharacterPose>(); }
+
+KNyxCharacter* KNyxScene::GetCharacter(int index) const           { return GetSrcObject<KNyxCharacter>(index); }
+KNyxControlSetPlug* KNyxScene::GetControlSetPlug(int index) const { return GetSrcObject<KNyxControlSetPlug>(index); }
+KNyxCharacterPose* KNyxScene::GetCharacterPose(int index) const   { return GetSrcObject<KNyxCharacterPose>(index); }
+
+int KNyxScene::CreateCharacter(const char* name)      { return CreateMember<KNyxCharacter>(*this, name); }
+int KNyxScene::CreateControlSetPlug(const char* name) { return CreateMember<KNyxControlSetPlug>(*this, name); }
+int KNyxScene::CreateCharacterPose(const char* name)  { return CreateMember<KNyxCharacterPose>(*this, name); }
+
+void KNyxScene::DestroyCharacter(int index)      { DestroyMember(GetCharacter(index)); }
+void KNyxScene::DestroyControlSetPlug(int index) { DestroyMember(GetControlSetPlug(index)); }
+void KNyxScene::DestroyCharacterPose(int index)  { DestroyMember(GetCharacterPose(index)); }
 // clang-format on
 
 int KNyxScene::GetCurveOnSurfaceCount() const
