@@ -44,8 +44,9 @@ nyxBlob::nyxBlob(int size)
     if (size <= 0)
         return;
     mShared = static_cast<Shared*>(NyxSdkMalloc(sizeof(Shared) + size_t(size)));
-    if (mShared)
-        *mShared = {1, size};
+    if (!mShared)
+        throw std::bad_alloc(); // an empty blob would pass for the value
+    *mShared = {1, size};
 }
 
 nyxBlob::nyxBlob(const nyxBlob& other) : mShared(other.mShared)
