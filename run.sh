@@ -1,7 +1,10 @@
 #!/usr/bin/env bash
-# Installs what is needed, builds the library and runs its main job.
+# Installs what is needed, builds the library and converts a scene: ./run.sh IN OUT [binary|ascii|encrypted].
+# Without arguments it writes a small animated scene, reads it back and prints it.
 set -euo pipefail
+caller=$PWD
 cd "$(dirname "$0")"
+root=$PWD
 . scripts/packages.sh
 
 # What the tools say, errors above all, stays out of the way of the result.
@@ -12,4 +15,5 @@ cd "$(dirname "$0")"
     cmake -S examples -B build/examples -G Ninja -DCMAKE_BUILD_TYPE=Release -DCMAKE_PREFIX_PATH="$PWD/build/installed"
     cmake --build build/examples
 } >&2
-build/examples/hello "$@"
+cd "$caller"
+"$root/build/examples/convert" "$@"

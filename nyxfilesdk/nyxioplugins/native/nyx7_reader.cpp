@@ -1,5 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx7_reader.h"
 
+#include "nyxfilesdk/animation/anim_stack.h"
 #include "nyxfilesdk/animation/take_info.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/xref_manager.h"
@@ -94,6 +95,17 @@ void ReadTakes(KRecordReader& in, KNyxStreamOptionsNyxReader& options)
         isKnown = isKnown || options.GetTakeInfo(i)->mName == currentTake;
     KNyxIOSettings::IOSettingsRef().SetStringProp(GetOptionPath("Current_Take_Name"),
                                                   isKnown ? currentTake : options.GetTakeInfo(0)->mName);
+}
+
+/// Takes of the file, or stacks that hold its animation, have the name that the file calls the current one.
+void SetCurrentTake(KNyxDocument& document)
+{
+    const KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    if (!KNyxCast<KNyxScene>(&document) || !settings.GetBoolProp(GetOptionPath("Animation"), true))
+        return;
+    const KString name = settings.GetStringProp(GetOptionPath("Current_Take_Name"), "");
+    const bool isKnown = document.GetTakeInfo(name) || document.FindSrcObject(KNyxAnimStack::ClassId, name);
+    document.SetCurrentTake(isKnown ? name : KString());
 }
 
 } // namespace
@@ -363,6 +375,7 @@ bool KNyxReaderNyx7::ReadSections(KNyx& file, KNyxDocument& document)
         reader.ReadObjects();
         reader.ReadSceneSettings();
         reader.ReadConnections();
+        SetCurrentTake(document);
         embeddedFolder = reader.ReadEmbeddedFiles();
         reader.Complete();
     }
