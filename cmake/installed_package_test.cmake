@@ -19,4 +19,4 @@ file(GLOB_RECURSE pc ${stage}/prefix/*/nyxsdk.pc)
 execute_process(COMMAND pkg-config --cflags --libs ${pc} OUTPUT_VARIABLE flags
     OUTPUT_STRIP_TRAILING_WHITESPACE COMMAND_ERROR_IS_FATAL ANY)
 separate_arguments(flags)
-run(c++ -std=c++20 ${EXAMPLES}/hello.cpp ${flags} -o ${stage}/hello)
+run(c++ -std=c++20 ${EXAMPLES}/convert.cpp ${flags} -o ${stage}/convert)

@@ -110,6 +110,10 @@ int FindFormat(KNyxExporter* exporter, const KString& fileName, const std::strin
 
 bool Read(KNyxScene* scene, const char* fileName)
 {
+    if (!std::filesystem::exists(fileName)) {
+        std::fprintf(stderr, "There is no file %s\n", fileName);
+        return false;
+    }
     KNyxImporter* importer = KNyxImporter::Create(scene->GetNyxSdkManager(), "");
     const bool isRead = importer->Initialize(fileName) && importer->Import(scene);
     if (isRead)

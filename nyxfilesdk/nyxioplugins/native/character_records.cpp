@@ -182,14 +182,13 @@ void ReadControlSetLater(KRecordReader& in, const char*, KNyxCharacter&)
 }
 
 // clang-format off
-/// The switches are always the same in these files; the properties hold the character's own.
 constexpr KField<KNyxCharacter> kCharacterFields[] = {
     {"Type",            Values<nullptr, &KNyxCharacter::GetTypeName>()},
     {"MultiLayer",      Constant<0>()},
     {kProperties,       Properties()},
-    {"CHARACTERIZE",    Constant<1>()},
-    {"LOCK_XFORM",      Constant<0>()},
-    {"LOCK_PICK",       Constant<0>()},
+    {"CHARACTERIZE",    Property<&KNyxCharacter::Characterize>()},
+    {"LOCK_XFORM",      Property<&KNyxCharacter::LockXForm>()},
+    {"LOCK_PICK",       Property<&KNyxCharacter::LockPick>()},
     {"REFERENCE",       Link<eCharacterReference>()},
     {"LEFT_FLOOR",      Link<eCharacterLeftFloorContact>()},
     {"RIGHT_FLOOR",     Link<eCharacterRightFloorContact>()},
