@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/objects/property_table.h"
+#include "nyxfilesdk/utilities/thumbnail.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -48,6 +49,9 @@ void KNyxDocumentInfo::Destruct(bool recursive, bool dependents)
         mDocument->mDocumentInfo = nullptr;
     KNyxObject::Destruct(recursive, dependents);
 }
+
+KNyxThumbnail* KNyxDocumentInfo::GetSceneThumbnail() const { return mSceneThumbnail; }
+void KNyxDocumentInfo::SetSceneThumbnail(KNyxThumbnail* thumbnail) { mSceneThumbnail = thumbnail; }
 
 void KNyxDocumentInfo::Clear()
 {

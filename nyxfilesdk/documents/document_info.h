@@ -4,6 +4,7 @@
 #include "nyxfilesdk/objects/object.h"
 #include "nyxfilesdk/objects/typed_property.h"
 #include "nyxfilesdk/objects/uri.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -39,9 +40,9 @@ public:
     KString mRevision;
     KString mComment;
 
-    /// May be null. It is not owned, and copies share it.
-    KNyxThumbnail* GetSceneThumbnail() const { return mSceneThumbnail; }
-    void SetSceneThumbnail(KNyxThumbnail* thumbnail) { mSceneThumbnail = thumbnail; }
+    /// Null for none, and when it was destroyed. It is not owned, and copies share it.
+    KNyxThumbnail* GetSceneThumbnail() const;
+    void SetSceneThumbnail(KNyxThumbnail* thumbnail);
 
     /// Empties all but DocumentUrl and SrcDocumentUrl.
     void Clear();
@@ -57,7 +58,7 @@ protected:
 private:
     friend class KNyxDocument;
 
-    KNyxThumbnail* mSceneThumbnail = nullptr;
+    KNyxWeakPointer<KNyxThumbnail> mSceneThumbnail;
     KNyxDocument* mDocument = nullptr; // the one that owns this
 };
 

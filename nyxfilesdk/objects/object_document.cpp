@@ -183,7 +183,12 @@ bool KNyxObject::RemoveImplementation(KNyxImplementation* implementation)
     return DisconnectDstObject(implementation);
 }
 
-KNyxImplementation* KNyxObject::GetDefaultImplementation() const { return mInternal->mDefaultImplementation; }
+KNyxImplementation* KNyxObject::GetDefaultImplementation() const
+{
+    // It may have been disconnected like any other object.
+    KNyxImplementation* implementation = mInternal->mDefaultImplementation;
+    return implementation && IsConnectedDstObject(implementation) ? implementation : nullptr;
+}
 
 bool KNyxObject::SetDefaultImplementation(KNyxImplementation* implementation)
 {

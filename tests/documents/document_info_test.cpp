@@ -1,4 +1,5 @@
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/utilities/thumbnail.h"
 #include "tests/objects/manager_test.h"
 
 using namespace nyxsdk_cm_infra;
@@ -66,4 +67,15 @@ TEST_F(DocumentInfo, CopiesEverythingIntoItsOwnProperties)
         copy->OriginalFileName.Set("stool.max");
     }
     EXPECT_EQ(mInfo->OriginalFileName.Get(), "chair.max");
+}
+
+TEST_F(DocumentInfo, ForgetsAThumbnailThatWasDestroyed)
+{
+    KNyxThumbnail* thumbnail = KNyxThumbnail::Create(mManager, "");
+    mInfo->SetSceneThumbnail(thumbnail);
+    KNyxDocumentInfo* copy = mInfo->TypedClone(nullptr, KNyxObject::eCloneCopy);
+    EXPECT_EQ(copy->GetSceneThumbnail(), thumbnail);
+    thumbnail->Destroy();
+    EXPECT_EQ(mInfo->GetSceneThumbnail(), nullptr);
+    EXPECT_EQ(copy->GetSceneThumbnail(), nullptr);
 }

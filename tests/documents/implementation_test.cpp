@@ -114,6 +114,9 @@ TEST_F(Implementation, ObjectsAreConnectedIntoTheirImplementations)
     EXPECT_TRUE(material->RemoveImplementation(first));
     EXPECT_FALSE(material->HasDefaultImplementation());
     EXPECT_TRUE(material->SetDefaultImplementation(second));
+    EXPECT_TRUE(material->DisconnectDstObject(second));
+    EXPECT_FALSE(material->HasDefaultImplementation());
+    material->AddImplementation(second);
     second->Destroy();
     EXPECT_FALSE(material->HasDefaultImplementation());
 }
