@@ -111,7 +111,7 @@ struct KRecordHeader
     std::string_view mName;
 };
 
-void AppendUnescaped(std::string& values, std::string_view text)
+void AppendUnescaped(std::pmr::string& values, std::string_view text)
 {
     // clang-format off
     constexpr std::pair<std::string_view, char> kEscapes[] = {{"&quot;", '"'}, {"&lf;", '\n'}, {"&cr;", '\r'}};
@@ -230,7 +230,7 @@ bool KNyxFieldList::AsciiParse()
 {
     KFieldScanner scanner = Scan(mBegin, mEnd);
     KNyxFieldInstance* record = nullptr;
-    std::string values;
+    std::pmr::string values(&gHandlerMemory);
     bool isArrayOpen = false; // the last value is an array, whose elements are the next block
     std::string_view text;
     for (;;) {
@@ -291,7 +291,7 @@ KNyxFieldInstance& KNyxFieldList::AddRecord(std::string_view name)
 }
 
 bool KNyxFieldList::SetPositionToFirstBlock(std::string_view name, long& afterPosition)
-{
+try {
     if (!mIsBinary) {
         KFieldScanner scanner = Scan(mBegin, mEnd);
         std::string_view text;
@@ -320,6 +320,8 @@ bool KNyxFieldList::SetPositionToFirstBlock(std::string_view name, long& afterPo
     bool isLast = header.Load(reader.Peek(KRecordHeader::kMaximumSize), mIsSwapped) && header.IsLast();
     afterPosition = mEnd + (isLast ? long(KRecordHeader::kSize) : 0);
     return true;
+} catch (const std::bad_alloc&) {
+    return false; // as Parse will find
 }
 
 KNyxFieldList* KNyxFieldList::CreateChildFieldList()

@@ -138,7 +138,7 @@ const T* KNyxFieldList::LoadArray(std::string_view data, int& count)
             return nullptr;
         elements = Allocate(size, alignof(T));
         KNyxFieldZlibBufferConsumer buffer(elements, int(size));
-        if (KNyxFieldZlib().DecompressBuffer(buffer, data.data(), int(data.size())) <= 0 ||
+        if (KNyxFieldZlib().DecompressBuffer(buffer, data.data(), int(data.size())) != long(data.size()) ||
             buffer.GetFill() != int(size))
             return nullptr;
     } else if (header.mEncoding != KFieldArrayHeader::eRaw || size != data.size()) {

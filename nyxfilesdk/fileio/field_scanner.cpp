@@ -1,11 +1,13 @@
 #include "nyxfilesdk/fileio/field_scanner.h"
 
+#include "nyxfilesdk/base/allocation.h"
 #include "nyxfilesdk/fileio/chained_file.h"
 #include "nyxfilesdk/fileio/field_value.h"
 
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <new>
 
 namespace nyxsdk_cm_infra
 {
@@ -110,12 +112,19 @@ KFieldScanner::EToken KFieldScanner::Next(std::string_view& text)
     }
 }
 
-/// The other quote, on the same line; 0 for none. A quote without a partner means nothing: a damaged byte
-/// must not swallow the lines that follow.
+/// The other quote; 0 for none. A text may have several lines, but then the last of them has an odd count of
+/// quotes, and no block begins or ends before. Any other quote without a partner means nothing: a damaged
+/// byte must not swallow the lines that follow.
 size_t KFieldScanner::FindPartner(size_t quote)
 {
-    const size_t partner = Find(quote + 1, eQuote | eLineEnd);
-    return Peek(partner) == '"' ? partner : 0;
+    size_t partner = Find(quote + 1, eQuote | eLineEnd);
+    if (Peek(partner) == '"')
+        return partner;
+    partner = Find(quote + 1, eQuote | eBrace);
+    bool isOdd = false;
+    for (size_t next = partner; Peek(next) == '"'; next = Find(next + 1, eQuote | eLineEnd))
+        isOdd = !isOdd;
+    return isOdd ? partner : 0;
 }
 
 /// A name may have several words, such as "Lcl Translation:". From the blank behind a word this leads to the
@@ -217,8 +226,11 @@ bool KFieldScanner::Fill()
     mBufferPosition += long(mAt);
     mBufferEnd -= mAt;
     mAt = 0;
-    if (mBufferEnd == mBuffer.size())
+    if (mBufferEnd == mBuffer.size()) {
+        if (!KHasMemory(3 * mBufferEnd))
+            throw std::bad_alloc();
         mBuffer.resize(2 * mBufferEnd);
+    }
     const size_t room = std::min(mBuffer.size(), size_t(mEnd - mBufferPosition)) - mBufferEnd;
     const size_t count = mStream.Read(mBuffer.data() + mBufferEnd, room);
     mBufferEnd += count;

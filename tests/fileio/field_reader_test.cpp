@@ -167,6 +167,8 @@ TEST(FieldReader, FindsRecordsInAnyText)
         {"\"my name\": 5@ 6", "my name 5 6"},
         {"A: *2 {\na: 1,2\n} , *1 {b:7}", "A *2 *1{b 7}"},
         {"A: \"lost quote {\nB: 1\n}\nC: 2", "A lost quote{B 1} C 2"}, // stays on its line
+        {"A: \"lost quote\nB: \"1\"", "A lost quote B 1"},
+        {"A: \"two\n:lines\", \"x\" {\nB: 1\n}", "A two\n:lines x{B 1}"},
         {"A: 1 {\nB: 2", "A 1{B 2}"},
         {"A: {", "A{}"},
         {"A: { ; B: 1 }\nC: 2\n}", "A{C 2}"},
@@ -185,6 +187,7 @@ TEST(FieldReader, FindsRecordsInAnyText)
 TEST(FieldReader, ReadsOnlySoundArrays)
 {
     // An array is its code, the count, the encoding, the length of its data and the data.
+    const std::string deflated = "\x78\1\1\4\0\xfb\xff"s + Number(1) + "\0\x08\0\2"s;
     const struct
     {
         bool isBinary;
@@ -198,6 +201,8 @@ TEST(FieldReader, ReadsOnlySoundArrays)
         {true, "i"s + Number(1) + Number(2) + Number(4) + Number(1), {}},       // no such encoding
         {true, "i"s + Number(1 << 29) + Number(1) + Number(4) + Number(1), {}}, // a bomb
         {true, "i"s + Number(1) + Number(1) + Number(4) + Number(1), {}},       // not deflated
+        {true, "i"s + Number(1) + Number(1) + Number(15) + deflated, {1}},
+        {true, "i"s + Number(1) + Number(1) + Number(16) + deflated + "x", {}}, // more than one stream
         {true, "i\1", {}},
         {false, "*2 {\na: 1,2\n} ", {1, 2}},
         {false, "*2 {1 2}", {1, 2}},
