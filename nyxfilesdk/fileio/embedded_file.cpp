@@ -64,6 +64,7 @@ bool KNyx::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName,
         int size = 0;
         KString path;
         if (const void* bytes = FieldReadR(&size)) {
+            const bool hadError = mImpl->HasError();
             KString folder = embeddedMediaDirectory;
             if (!folder.IsEmpty())
                 KDir().Create(folder);
@@ -71,6 +72,8 @@ bool KNyx::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName,
                 folder = mImpl->mFileName.IsEmpty() ? kGetTempPath() : GetMediaDirectory(true);
             path = mImpl->ExtractEmbeddedFile(folder, ExtractFileName(fileName, true), bytes, size_t(size),
                                               isCreated);
+            if (!hadError) // a media folder that cannot be made is none: there are other places
+                mImpl->mError.ClearLastError();
             const KString relativePath = MakeFullPath(KGetCurrentDirectory(), relativeFileName);
             if (path.IsEmpty() && FileExist(fileName))
                 path = fileName;

@@ -376,4 +376,14 @@ TEST(FieldProject, ExtractsEmbeddedFiles)
     ASSERT_TRUE(file.FieldReadBegin("Content", 2));
     EXPECT_TRUE(file.FieldReadEmbeddedFile(name, relativeName, (folder / "media").c_str()));
     EXPECT_STREQ(relativeName, "media\\a.png");
+
+    // Without a media folder the file goes into the temporary one, which is no error.
+    std::filesystem::remove_all(folder / "scene.qmd");
+    WriteText(folder / "scene.qmd", "in the way");
+    ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
+    name = (std::filesystem::path(folder / "").parent_path().filename().string() + ".png").c_str();
+    ASSERT_TRUE(file.FieldReadBegin("Content", 2));
+    EXPECT_TRUE(file.FieldReadEmbeddedFile(name, relativeName, nullptr));
+    EXPECT_EQ(file.GetLastErrorID(), KNyx::eNoError);
+    EXPECT_TRUE(std::filesystem::remove(name.Buffer()));
 }
