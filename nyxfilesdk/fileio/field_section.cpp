@@ -207,6 +207,13 @@ void KNyx::ProjectCloseSection()
                 mImpl->WriteFooter();
             if (!mImpl->mStream->Flush())
                 mImpl->SetError(eNoSpaceLeft);
+            if (GetLastErrorID() == eNoSpaceLeft && mImpl->mOpenMode == KNyxImpl::eReadWrite &&
+                mImpl->mCurrentSection > 0) {
+                // Sections are found from the end of the file: those before this one would be lost.
+                mImpl->mStream->ClearError();
+                mImpl->mStream->Truncate(size_t(mImpl->mSections.back().mStart));
+                mImpl->mSections.pop_back();
+            }
         }
     } else if (mImpl->mCurrentSection == 0) {
         mImpl->AddSectionHeader();
@@ -227,6 +234,7 @@ void KNyxImpl::AddSectionHeader()
     constexpr char kLastRecord[13] = {};
     const long lastRecord = end - long(sizeof kLastRecord);
     mStream->SetPosition(lastRecord);
+    mIsWritingSection = true;
     WriteSectionHeader();
     mRecords.EndList();
     WriteFooter();
@@ -236,7 +244,6 @@ void KNyxImpl::AddSectionHeader()
     mStream->ClearError();
     mStream->SetPosition(lastRecord);
     mStream->Write(kLastRecord, sizeof kLastRecord);
-    mStream->Flush();
     mStream->Truncate(size_t(end));
 }
 
@@ -257,7 +264,8 @@ bool KNyx::ProjectCreateExtensionSection(bool overwriteLast)
 {
     KNyxImpl& file = *mImpl;
     const bool isCreated = file.mOpenMode == KNyxImpl::eCreated;
-    if (!file.IsOpened() || file.mCurrentSection >= 0 || !file.mIsBinary ||
+    // With an error nothing could be written, and the section to overwrite would be lost.
+    if (!file.IsOpened() || file.HasError() || file.mCurrentSection >= 0 || !file.mIsBinary ||
         (!isCreated && (file.mOpenMode != KNyxImpl::eReadWrite || file.mIsEncrypted)))
         return false;
     long end = file.GetStreamEnd();

@@ -128,7 +128,12 @@ void KFieldWriter::EndList()
     Reset();
 }
 
-bool KFieldWriter::CanWrite() const { return !mFile.HasError() && mFile.IsOpened(); }
+/// A file that is open for reading can often be written, too: nothing may get into its records.
+bool KFieldWriter::CanWrite() const
+{
+    return !mFile.HasError() && mFile.IsOpened() &&
+           (mFile.mIsWritingSection || (mFile.mOpenMode == KNyxImpl::eCreated && mFile.mCurrentSection < 0));
+}
 
 bool KFieldWriter::CanWriteValue()
 {
@@ -267,7 +272,7 @@ void KFieldWriter::WriteComment(const char* text)
         mFile.SetError(KNyx::eFileNotOpened);
         return;
     }
-    if (mFile.mIsBinary)
+    if (mFile.mIsBinary || !CanWrite())
         return;
     std::string line = Indentation();
     std::string_view comment = KString::ViewOf(text);

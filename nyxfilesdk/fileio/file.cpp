@@ -218,7 +218,10 @@ bool KFile::EndOfFile() const { return mDisk && mDisk->mIsAtEnd; }
 
 int KFile::Truncate(size_t size)
 {
-    if (!mDisk || !mDisk->Flush())
+    if (!mDisk)
+        return -1;
+    mDisk->DropBehind(int64_t(size));
+    if (!mDisk->Flush())
         return -1;
     mDisk->Drop();
     return mDisk->mFile.SetSize(int64_t(size)) ? 0 : -1;

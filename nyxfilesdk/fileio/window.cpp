@@ -111,6 +111,12 @@ bool KStreamWindow::Flush()
     return isStored;
 }
 
+void KStreamWindow::DropBehind(int64_t end)
+{
+    mSize = size_t(std::clamp<int64_t>(end - mBase, 0, int64_t(mSize)));
+    mChangedEnd = std::min(mChangedEnd, mSize);
+}
+
 bool KStreamWindow::Reserve(size_t size)
 {
     if (size <= mCapacity)

@@ -27,6 +27,8 @@ public:
     bool Flush();
     /// Forgets all bytes, for a stream that was changed behind the window.
     void Drop() { mSize = mChangedBegin = mChangedEnd = 0; }
+    /// Forgets what lies behind the stream's new end, so that it needs no place there.
+    void DropBehind(int64_t end);
     /// Where the bytes that are not stored yet end; 0 when there are none.
     int64_t GetChangedEnd() const { return HasChanges() ? mBase + int64_t(mChangedEnd) : 0; }
 

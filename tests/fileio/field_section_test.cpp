@@ -7,8 +7,11 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <fstream>
 #include <iterator>
+
+#include <sys/resource.h>
 
 using namespace nyxsdk_cm_infra;
 
@@ -65,6 +68,7 @@ TEST(FieldSection, AddsOverwritesAndRemovesExtensions)
             EXPECT_EQ(file.ProjectGetCurrentSection(), i);
             EXPECT_EQ(file.ProjectGetCurrentSectionVersion(), 6100);
             indices.push_back(file.FieldReadI("Index"));
+            file.FieldWriteI("Index", 9); // it is open for reading
             file.ProjectCloseSection();
         }
         return indices;
@@ -72,6 +76,9 @@ TEST(FieldSection, AddsOverwritesAndRemovesExtensions)
     addSection(2, false);
     EXPECT_EQ(getIndices(), (std::vector{0, 1, 2}));
     addSection(3, true);
+    EXPECT_EQ(getIndices(), (std::vector{0, 1, 3}));
+    EXPECT_FALSE(file.ProjectOpenExtensionSection(2));
+    EXPECT_FALSE(file.ProjectCreateExtensionSection(true)); // there is an error
     EXPECT_EQ(getIndices(), (std::vector{0, 1, 3}));
     EXPECT_TRUE(file.ProjectRemoveLastExtensionSection());
     EXPECT_EQ(getIndices(), (std::vector{0, 1}));
@@ -121,6 +128,40 @@ TEST(FieldSection, BringsOldFilesUpToDate)
     EXPECT_TRUE(file.ProjectRemoveLastExtensionSection());
     ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr)) << file.GetLastErrorString();
     EXPECT_EQ(file.FieldReadI("Old"), 1);
+}
+
+TEST(FieldSection, LeavesFilesWholeWithoutSpace)
+{
+    KTemporaryFolder folder;
+    const std::string path = folder / "a.nyx";
+    KNyx file;
+    auto closeWithoutSpace = [&] {
+        rlimit limit;
+        getrlimit(RLIMIT_FSIZE, &limit);
+        const rlimit smaller{ReadBytes(path).size() + 20, limit.rlim_max};
+        const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+        setrlimit(RLIMIT_FSIZE, &smaller);
+        file.ProjectClose();
+        setrlimit(RLIMIT_FSIZE, &limit);
+        std::signal(SIGXFSZ, handler);
+    };
+
+    // The header that an old file gets.
+    WriteOldFile(path);
+    const std::string old = ReadBytes(path);
+    ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
+    closeWithoutSpace();
+    EXPECT_EQ(ReadBytes(path), old);
+
+    // Another section.
+    file.ProjectCreate(path.c_str(), nullptr, true, false);
+    file.ProjectClose();
+    const std::string whole = ReadBytes(path);
+    ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr, false, false));
+    ASSERT_TRUE(file.ProjectCreateExtensionSection(false));
+    closeWithoutSpace();
+    EXPECT_EQ(file.GetLastErrorID(), KNyx::eNoSpaceLeft);
+    EXPECT_EQ(ReadBytes(path), whole);
 }
 
 TEST(FieldSection, RefusesPartsOfAnotherFile)

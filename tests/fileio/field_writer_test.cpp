@@ -27,6 +27,7 @@ public:
     {
         mState.mStream = std::make_unique<KChainedFile>();
         mState.mStream->Open(nullptr, 0, true);
+        mState.mOpenMode = KNyxImpl::eCreated;
         mState.mIsBinary = form != eText;
         mState.mIsSwapped = form == eSwappedBinary;
         Nyx7Support(true);
