@@ -20,6 +20,7 @@ struct KFieldFileContent
 {
     // The stream, null while no file is open. The top layer owns those below.
     std::unique_ptr<KChainedFile> mStream;
+    KChainedFile* mStreamBelowCipher = nullptr; // of an enciphered file
 
     /// While the file is written beside the one that it is to replace.
     std::unique_ptr<platform::KReplacementFile> mReplacement;

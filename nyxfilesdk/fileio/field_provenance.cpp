@@ -99,8 +99,8 @@ bool KNyx::CheckPassword(const char* password)
 
 bool KNyx::WritePassword(const char* password)
 {
-    if (mImpl->mIsPasswordProtected || !mImpl->mIsBinary || !password || !mImpl->mIsWritingSection ||
-        mImpl->mRecords.IsInBlock())
+    if (mImpl->HasError() || mImpl->mIsPasswordProtected || !mImpl->mIsBinary || !password ||
+        !mImpl->mIsWritingSection || mImpl->mRecords.IsInBlock())
         return false;
     mImpl->mPassword = EncryptPasswordV1(password);
     mImpl->mRecords.Begin("NodeId");
@@ -115,7 +115,9 @@ bool KNyx::CheckCRC()
     if (mImpl->mOpenMode == KNyxImpl::eCreated || !mImpl->IsOpened() || !mImpl->mIsBinary ||
         !mImpl->mIsEncrypted)
         return true;
-    bool isIntact = KCrcFile(0, mImpl->mStream.get(), KChainedFile::eRead, false).CheckCrc();
+    // The checksum covers the bytes as they are stored.
+    KChainedFile* stream = mImpl->mStreamBelowCipher ? mImpl->mStreamBelowCipher : mImpl->mStream.get();
+    bool isIntact = KCrcFile(0, stream, KChainedFile::eRead, false).CheckCrc();
     if (!isIntact)
         mImpl->SetError(eCrcCheckFailed);
     return isIntact;
@@ -136,6 +138,7 @@ bool KNyxImpl::BeginEncipheredPart(bool isWriting)
         return false;
     }
     long position = mStream->GetPosition();
+    mStreamBelowCipher = mStream.get();
     mStream = std::make_unique<KEncryptedFile>(block + kKeyOffset, position, mStream.release(),
                                                isWriting ? KChainedFile::eWrite : KChainedFile::eRead, true);
     return true;

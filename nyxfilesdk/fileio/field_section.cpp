@@ -274,8 +274,11 @@ bool KNyx::ProjectCreateExtensionSection(bool overwriteLast)
         // An old file: without a trailer the sections could not be told apart.
         const std::string bytes = MakeTrailer(end, {0, file.mFileVersion}, file.mIsSwapped);
         file.mStream->SetPosition(end);
-        if (file.mStream->Write(bytes.data(), bytes.size()) < bytes.size())
+        if (file.mStream->Write(bytes.data(), bytes.size()) < bytes.size() || !file.mStream->Flush()) {
+            file.mStream->ClearError();
+            file.mStream->Truncate(size_t(end));
             return false;
+        }
         end += long(bytes.size());
     } else if (!isCreated && overwriteLast && file.mSections.size() > 1) {
         end = file.mSections.back().mStart;

@@ -135,22 +135,26 @@ TEST(FieldSection, LeavesFilesWholeWithoutSpace)
     KTemporaryFolder folder;
     const std::string path = folder / "a.nyx";
     KNyx file;
-    auto closeWithoutSpace = [&] {
+    auto actWithoutSpace = [&](auto act) {
         rlimit limit;
         getrlimit(RLIMIT_FSIZE, &limit);
         const rlimit smaller{ReadBytes(path).size() + 20, limit.rlim_max};
         const auto handler = std::signal(SIGXFSZ, SIG_IGN);
         setrlimit(RLIMIT_FSIZE, &smaller);
-        file.ProjectClose();
+        act();
         setrlimit(RLIMIT_FSIZE, &limit);
         std::signal(SIGXFSZ, handler);
     };
+    auto close = [&] { file.ProjectClose(); };
 
     // The header that an old file gets.
     WriteOldFile(path);
     const std::string old = ReadBytes(path);
     ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
-    closeWithoutSpace();
+    actWithoutSpace(close);
+    EXPECT_EQ(ReadBytes(path), old);
+    ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr, false, false));
+    actWithoutSpace([&] { EXPECT_FALSE(file.ProjectCreateExtensionSection(false)); });
     EXPECT_EQ(ReadBytes(path), old);
 
     // Another section.
@@ -159,7 +163,7 @@ TEST(FieldSection, LeavesFilesWholeWithoutSpace)
     const std::string whole = ReadBytes(path);
     ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr, false, false));
     ASSERT_TRUE(file.ProjectCreateExtensionSection(false));
-    closeWithoutSpace();
+    actWithoutSpace(close);
     EXPECT_EQ(file.GetLastErrorID(), KNyx::eNoSpaceLeft);
     EXPECT_EQ(ReadBytes(path), whole);
 }
@@ -242,6 +246,8 @@ TEST(FieldSection, EnciphersAllBehindTheHeader)
     stream.Seek(eSeekEnd, 0);
     KCrcFile(0, &stream, KChainedFile::eWrite, false).Close();
     EXPECT_TRUE(file.ProjectOpen(path.c_str(), nullptr, true)) << file.GetLastErrorString();
+    EXPECT_TRUE(file.CheckCRC());
+    EXPECT_STREQ(file.FieldReadC("Name"), "a secret");
 }
 
 TEST(FieldHeader, CarriesItsInformation)
