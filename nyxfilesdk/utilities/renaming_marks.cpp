@@ -70,20 +70,22 @@ bool KNyxRenamingStrategyUtilities::EncodeNonAlpha(KString& name, bool alphaFirs
 
 bool KNyxRenamingStrategyUtilities::DecodeNonAlpha(KString& name)
 {
-    // A byte that was decoded may belong to the next escape, so it counts as part of the name at once.
     std::string decoded;
     bool isChanged = false;
     for (char c : name.View()) {
         decoded += c;
-        if (!EndsInEscape(decoded))
-            continue;
-        int byte = 0;
-        ParseNumber(std::string_view(decoded).substr(decoded.size() - 3), byte);
-        decoded.resize(decoded.size() - kEscape.size() - 3);
-        isChanged = true;
-        if (char(byte) == 0)
-            break;
-        decoded += char(byte);
+        // A byte that was decoded may belong to another escape, and even complete it.
+        while (EndsInEscape(decoded)) {
+            int byte = 0;
+            ParseNumber(std::string_view(decoded).substr(decoded.size() - 3), byte);
+            decoded.resize(decoded.size() - kEscape.size() - 3);
+            isChanged = true;
+            if (char(byte) == 0) {
+                name = decoded;
+                return true;
+            }
+            decoded += char(byte);
+        }
     }
     if (isChanged)
         name = decoded;

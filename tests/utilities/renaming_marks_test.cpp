@@ -41,7 +41,8 @@ TEST(RenamingMarks, DecodeOnlyWhatIsAMark)
     } cases[] = {
         {Marks::DecodeNonAlpha, "NYXASCII_table", "NYXASCII_table"},
         {Marks::DecodeNonAlpha, "aNYXASC04", "aNYXASC04"},
-        {Marks::DecodeNonAlpha, "NYXASNYXASC067032", " "}, // the first byte completes another escape
+        {Marks::DecodeNonAlpha, "NYXASNYXASC067032", " "},     // the first byte belongs to another escape
+        {Marks::DecodeNonAlpha, "aNYXASC03NYXASC050b", "a b"}, // and here completes it
         {Marks::DecodeNonAlpha, "aNYXASC000b", "a"},
         {Marks::DecodeDuplicate, "Arm_ncl1_3", "Arm"},
         {Marks::DecodeDuplicate, "Arm(12)", "Arm"},
