@@ -59,18 +59,31 @@ bool KNyxRenamingStrategy::RenameUnparentNameSpace(KNyxNode* node, bool clearRec
         known.insert(*part);
     above.DeleteAndClear();
 
+    auto giveNewNames = [&](KNyxNode& renamedNode) {
+        SetNodeName(renamedNode,
+                    ReplaceParts(renamedNode.GetName(), GetSeparator(), [&](const KString& part) {
+                        auto found = renamed.find(part);
+                        return found != renamed.end() ? &found->second : nullptr;
+                    }));
+    };
     for (KNyxNodeWalk walk(*node); KNyxNode* next = walk.Next();) {
         for (; !introduced.empty() && introduced.back().depth >= walk.GetDepth(); introduced.pop_back()) {
             known.erase(introduced.back().part);
             renamed.erase(introduced.back().oldPart);
         }
+        // First, as this also gives the node the namespace that its name tells.
+        const size_t renamedAbove = renamed.size();
+        if (renamedAbove > 0)
+            giveNewNames(*next);
         KArrayTemplate<KString*> parts = next->GetNameSpaceArray(GetSeparator());
         for (const KString* part : parts) {
             if (part->IsEmpty() || known.contains(*part) || renamed.contains(*part))
                 continue;
             KString newPart = *part;
             if (mNameSpaces.Find(*part, KUniqueNames::eExactCase)) {
-                newPart = mNameSpaces.AddNumbered(*part, kClashMark, KUniqueNames::eExactCase);
+                do
+                    newPart = mNameSpaces.AddNumbered(*part, kClashMark, KUniqueNames::eExactCase);
+                while (known.contains(newPart));
                 renamed[*part] = newPart;
             }
             mNameSpaces.Add(newPart);
@@ -78,12 +91,8 @@ bool KNyxRenamingStrategy::RenameUnparentNameSpace(KNyxNode* node, bool clearRec
             introduced.push_back({walk.GetDepth(), *part, newPart});
         }
         parts.DeleteAndClear();
-        if (!renamed.empty()) {
-            SetNodeName(*next, ReplaceParts(next->GetName(), GetSeparator(), [&](const KString& part) {
-                auto found = renamed.find(part);
-                return found != renamed.end() ? &found->second : nullptr;
-            }));
-        }
+        if (renamed.size() > renamedAbove)
+            giveNewNames(*next);
     }
     if (clearRecords)
         mNameSpaces.Clear();

@@ -148,12 +148,13 @@ TEST_F(NameSpaceClashes, GetNamesOfTheirOwn)
 {
     Add(mRoot, "ns:A");
     KNyxNode* second = Add(mRoot, "ns:lens");
-    Add(Add(second, "ns:C"), "plain");
+    KNyxNode* plain = Add(Add(second, "ns:C"), "plain");
     Add(second, "bonsai:ns:B");
     Add(mRoot, "ns_NSclash2:taken");
     Add(mRoot, "ns:D");
     Add(Add(mRoot, "x:E"), "x:y:F");
     const std::string before = GetNames();
+    plain->SetNameSpace("x"); // which its name does not tell
 
     EXPECT_FALSE(mStrategy.RenameUnparentNameSpace(mRoot, true));
     EXPECT_EQ(GetNames(), "ns:A=ns "
