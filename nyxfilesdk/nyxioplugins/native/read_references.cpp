@@ -49,8 +49,8 @@ void KReadReferences::Read(KRecordReader& in)
         return;
     KString text, kind;
     while (auto block = in.OpenBlock("Reference", text, kind)) {
+        mPlaces.try_emplace(text, mReferences.size());
         KReference& reference = mReferences.emplace_back();
-        reference.name = text;
         reference.isExternal = kind == "External";
         if (reference.isExternal)
             in.Get("Object", reference.objectName);
@@ -78,36 +78,39 @@ void KReadReferences::AnnounceDocument(KRecordReader& in, const KString& url)
 
 bool KReadReferences::Resolve(const KNyxDocument& target)
 {
-    auto isMissing = [](const KReference& reference) { return reference.isExternal && !reference.object; };
-    if (std::ranges::none_of(mReferences, isMissing))
-        return true;
-
-    const KNyxSdkManager& manager = *target.GetNyxSdkManager();
-    for (int i = 0; i < KNyxGetManagerSrcCount<KNyxDocument>(&manager); ++i) {
-        const KNyxDocument* document = KNyxGetManagerSrc<KNyxDocument>(&manager, i);
-        if (document == &target)
-            continue;
-        const KString path = document->GetPathToRootDocument();
-        for (KReference& reference : mReferences) {
-            if (!isMissing(reference) || reference.path != path)
-                continue;
-            for (int j = 0; KNyxObject* member = document->GetSrcObject(j); ++j) {
-                if (member->GetNameWithNameSpacePrefix() == reference.objectName) {
-                    reference.object = member;
-                    break;
-                }
-            }
-        }
+    std::unordered_map<KString, std::vector<KReference*>> missing; // by path
+    for (KReference& reference : mReferences) {
+        if (reference.isExternal)
+            missing[reference.path].push_back(&reference);
     }
-    return std::ranges::none_of(mReferences, isMissing);
+    const KNyxSdkManager& manager = *target.GetNyxSdkManager();
+    const int documentCount = missing.empty() ? 0 : KNyxGetManagerSrcCount<KNyxDocument>(&manager);
+    for (int i = 0; i < documentCount; ++i) {
+        const KNyxDocument* document = KNyxGetManagerSrc<KNyxDocument>(&manager, i);
+        auto wanted = document != &target ? missing.find(document->GetPathToRootDocument()) : missing.end();
+        if (wanted == missing.end())
+            continue;
+        std::unordered_map<KString, KNyxObject*> members;
+        for (int j = 0; KNyxObject* member = document->GetSrcObject(j); ++j)
+            members.try_emplace(member->GetNameWithNameSpacePrefix(), member);
+        std::erase_if(wanted->second, [&](KReference* reference) {
+            auto found = members.find(reference->objectName);
+            reference->object = found != members.end() ? found->second : nullptr;
+            return reference->object != nullptr;
+        });
+        if (wanted->second.empty())
+            missing.erase(wanted);
+    }
+    return missing.empty();
 }
 
 KNyxObject* KReadReferences::Find(const KRecordReader& in, const KString& name) const
 {
-    auto found = std::ranges::find(mReferences, name, &KReference::name);
-    if (found == mReferences.end())
+    auto found = mPlaces.find(name);
+    if (found == mPlaces.end())
         return nullptr;
-    return found->isExternal ? found->object : in.FindObject(found->id);
+    const KReference& reference = mReferences[found->second];
+    return reference.isExternal ? reference.object : in.FindObject(reference.id);
 }
 
 } // namespace nyxsdk_cm_infra

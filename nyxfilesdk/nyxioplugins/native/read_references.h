@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/nyxioplugins/native/record_io.h"
 
+#include <unordered_map>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -22,7 +23,6 @@ public:
 private:
     struct KReference
     {
-        KString name;
         KString path; // the names of the documents around the object: "Library::Chairs"
         KString objectName;
         long long id = -1;
@@ -33,6 +33,7 @@ private:
     void AnnounceDocument(KRecordReader& in, const KString& url);
 
     std::vector<KReference> mReferences;
+    std::unordered_map<KString, size_t> mPlaces; // by the names that the file gives them
 };
 
 } // namespace nyxsdk_cm_infra
