@@ -5,6 +5,7 @@
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/geometry/trim_nurbs_surface.h"
 #include "nyxfilesdk/nyxioplugins/native/document_reader.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/camera.h"
 #include "nyxfilesdk/scene/camera_switcher.h"
 #include "nyxfilesdk/scene/node.h"
@@ -111,29 +112,35 @@ void KDocumentReader::TakeOverProducerCameras()
         return !node->GetCameraSwitcher() && !settings.IsProducerName(node->GetNameOnly());
     });
     std::ranges::stable_sort(mNodes, {}, [](const KNyxNode* node) { return KString(node->GetName()); });
-    for (KNyxNode* node : mNodes) {
+    // Some may go with the switcher that another one replaces.
+    const std::vector<KNyxWeakPointer<KNyxNode>> nodes(mNodes.begin(), mNodes.end());
+    mNodes.clear();
+    for (KNyxNode* node : nodes) {
+        if (!node)
+            continue;
         if (KNyxCameraSwitcher* switcher = node->GetCameraSwitcher()) {
-            if (KNyxCameraSwitcher* former = settings.GetCameraSwitcher()) {
-                mIn.RemoveObject(*former);
-                mIn.RemoveObject(*former->GetNode());
-            }
-            settings.SetCameraSwitcher(switcher); // destroys the former one with its node
+            const KNyxCameraSwitcher* former = settings.GetCameraSwitcher();
+            if (!former || former->GetNode() != node)
+                settings.SetCameraSwitcher(switcher); // destroys the former one with its node
             continue;
         }
         KNyxCamera* camera = node->GetCamera();
+        if (camera && !settings.GetCameraProducerPerspective()) {
+            const KString defaultCamera = settings.GetDefaultCamera();
+            const auto viewingMode = settings.GetDefaultViewingMode();
+            settings.CreateProducerCameras();
+            settings.SetDefaultCamera(defaultCamera);
+            settings.SetDefaultViewingMode(viewingMode);
+        }
         settings.CopyProducerCamera(node->GetNameOnly(), camera);
         const bool isLeftOver = !node->GetParent() && node->GetChildCount() == 0 &&
                                 node->GetNodeAttributeCount() == (camera ? 1 : 0);
         if (!isLeftOver)
             continue;
-        if (camera) {
-            mIn.RemoveObject(*camera);
+        if (camera)
             camera->Destroy();
-        }
-        mIn.RemoveObject(*node);
         node->Destroy();
     }
-    mNodes.clear();
 }
 
 void KDocumentReader::Complete()
@@ -141,6 +148,7 @@ void KDocumentReader::Complete()
     if (KNyxScene* scene = mIn.GetScene()) {
         scene->BuildTextureLayersDirectArray();
         scene->FixInheritType(scene->GetRootNode());
+        TakeOverProducerCameras();
         RenumberCameras(*scene);
         for (int i = 0; auto* surface = scene->GetSrcObject<KNyxTrimNurbsSurface>(i); ++i)
             surface->RebuildRegions();

@@ -3,6 +3,8 @@
 #include "nyxfilesdk/animation/anim_stack.h"
 #include "nyxfilesdk/animation/curve.h"
 #include "nyxfilesdk/io/io_settings.h"
+#include "nyxfilesdk/scene/camera.h"
+#include "nyxfilesdk/scene/camera_switcher.h"
 #include "nyxfilesdk/scene/global_settings.h"
 #include "nyxfilesdk/scene/null.h"
 #include "nyxfilesdk/scene/pose.h"
@@ -113,4 +115,20 @@ TEST_P(Nyx7Reader, AsksForThePassword)
     settings.SetStringProp("Import|AdvOptGrp|FileFormat|Nyx|Password", "secret");
     Import();
     EXPECT_TRUE(mIsRead) << mError;
+}
+
+TEST_P(Nyx7Reader, BringsBackProducerCameras)
+{
+    KNyxGlobalCameraSettings& cameras = mScene->GetGlobalCameraSettings();
+    cameras.CreateProducerCameras();
+    cameras.GetCameraProducerTop()->FieldOfView.Set(10.0);
+    cameras.SetDefaultCamera("Producer Left");
+    KNyxScene* scene = ThereAndBack();
+    const KNyxGlobalCameraSettings& readCameras = scene->GetGlobalCameraSettings();
+    ASSERT_TRUE(readCameras.GetCameraProducerTop());
+    EXPECT_EQ(readCameras.GetCameraProducerTop()->FieldOfView.Get(), 10);
+    EXPECT_STREQ(readCameras.GetDefaultCamera(), "Producer Left");
+    ASSERT_TRUE(readCameras.GetCameraSwitcher());
+    EXPECT_TRUE(readCameras.GetCameraSwitcher()->GetNode());
+    EXPECT_EQ(scene->GetSrcObjectCount<KNyxNode>(), mScene->GetSrcObjectCount<KNyxNode>());
 }
