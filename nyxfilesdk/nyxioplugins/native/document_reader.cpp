@@ -15,6 +15,7 @@
 #include "nyxfilesdk/scene/texture.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 namespace nyxsdk_cm_infra
 {
@@ -151,9 +152,10 @@ void KDocumentReader::ReadDefinitions()
     auto section = mIn.OpenBlock("Definitions");
     if (!section)
         return;
+    std::unordered_set<KString> known;
     while (auto record = mIn.Open("ObjectType")) {
         const KString type = mIn.Next<KString>();
-        if (std::ranges::find(mTypes, type) != mTypes.end())
+        if (!known.insert(type).second)
             continue;
         mTypes.push_back(type);
         if (auto block = mIn.OpenBlock()) {
@@ -218,7 +220,7 @@ void KDocumentReader::ReadObject(const KString& type)
     if (kind && !kind->className)
         return;
     if (kind && kind->flags & eNoHead) {
-        kind->body->read(mIn, mIn.GetScene()->GetGlobalSettings());
+        kind->body->read(mIn, static_cast<KNyxScene*>(head.document)->GetGlobalSettings());
         return;
     }
     if (!MayTakeId(type))

@@ -11,6 +11,8 @@
 #include "nyxfilesdk/scene/statistics.h"
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
 
+#include <fstream>
+
 class Nyx7Reader : public Nyx7Test
 {};
 INSTANTIATE_TEST_SUITE_P(Forms, Nyx7Reader, testing::ValuesIn(kNyx7Formats));
@@ -131,4 +133,45 @@ TEST_P(Nyx7Reader, BringsBackProducerCameras)
     ASSERT_TRUE(readCameras.GetCameraSwitcher());
     EXPECT_TRUE(readCameras.GetCameraSwitcher()->GetNode());
     EXPECT_EQ(scene->GetSrcObjectCount<KNyxNode>(), mScene->GetSrcObjectCount<KNyxNode>());
+}
+
+using Nyx7ReaderOfDocuments = Nyx7Test;
+INSTANTIATE_TEST_SUITE_P(Text, Nyx7ReaderOfDocuments, testing::Values(4));
+
+TEST_P(Nyx7ReaderOfDocuments, GivesSettingsToTheSceneThatTheyName)
+{
+    std::ofstream(mPath) << R"(; NYX 7.0.0 project file
+NYXHeaderExtension:  {
+    NYXHeaderVersion: 1003
+    NYXVersion: 7000
+}
+Documents:  {
+    Count: 2
+    Document: 1, "outer", "KNyxDocument" {
+    }
+    Document: 2, "inner", "KNyxScene" {
+    }
+}
+Definitions:  {
+    ObjectType: "GlobalSettings" {
+    }
+}
+Objects:  {
+    GlobalSettings: 3, "", "", "Doc",2 {
+        Properties70:  {
+            P: "UnitScaleFactor", "double", "Number", "",100
+        }
+    }
+}
+Connections:  {
+    C: "OO",2,1
+}
+)";
+    KNyxDocument* document = KNyxDocument::Create(mManager, "");
+    KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+    ASSERT_TRUE(importer->Initialize(mPath.c_str())) << importer->GetLastErrorString();
+    EXPECT_TRUE(importer->Import(document)) << importer->GetLastErrorString();
+    auto* scene = document->GetSrcObject<KNyxScene>();
+    ASSERT_TRUE(scene);
+    EXPECT_EQ(scene->GetGlobalSettings().GetSystemUnit(), KNyxSystemUnit::m);
 }
