@@ -122,7 +122,10 @@ int KNyxLayerContainer::AddToLayerElementsList(KNyxLayerElement* element)
 
 void KNyxLayerContainer::RemoveFromLayerElementsList(KNyxLayerElement* element)
 {
-    mLayerElements.RemoveIt(element);
+    // Containers end their elements last one first.
+    const int index = mLayerElements.FindBefore(mLayerElements.GetCount(), element);
+    if (index >= 0)
+        mLayerElements.RemoveAt(index);
 }
 
 void KNyxLayerContainer::ForgetElement(KNyxLayerElement* element)

@@ -249,8 +249,10 @@ void KDocumentReader::ReadObject(const KString& type)
 /// Older files have some materials twice, and layered textures as plain ones as well.
 bool KDocumentReader::MayTakeId(const KString& type)
 {
+    if (mIn.mHead.id == 0)
+        return type != "NodeAttribute"; // is that of the root node
     KNyxObject* former = mIn.FindObject(mIn.mHead.id);
-    if (!former || mIn.mHead.id == 0)
+    if (!former)
         return true;
     if (type == "LayeredTexture" && former->GetClassId() == KNyxTexture::ClassId) {
         mIn.RemoveObject(*former);

@@ -231,12 +231,10 @@ TEST_F(LayerRecords, FailWhileSomeoneWritesIntoAnArray)
     mesh->InitControlPoints(3);
     mesh->InitNormals(3);
     KNyxLockedArray<KNyxVector4> normals(*mesh->GetNormals());
-    KNyx file;
-    file.Nyx7Support(true);
-    KNyxFileHeaderInfo info;
-    info.mFileVersion = 7000;
-    ASSERT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, true, false, &info));
-    KRecordWriter out(file, *mScene, mError);
-    FindObjectKind(KNyxMesh::ClassId)->body->write(out, *mesh);
-    EXPECT_NE(file.GetLastErrorID(), KNyx::eNoError);
+    auto write = [&](KRecordWriter& out) {
+        FindObjectKind(KNyxMesh::ClassId)->body->write(out, *mesh);
+        EXPECT_EQ(out.GetFile().GetLastErrorID(), KNyx::eInvalidData);
+        out.GetFile().GetError().ClearLastError();
+    };
+    WithFile(true, write, [](KRecordReader&) {});
 }

@@ -1,3 +1,4 @@
+#include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/geometry/patch.h"
 #include "nyxfilesdk/geometry/shape.h"
@@ -60,6 +61,29 @@ TEST_P(ShapeFiles, BringBackShapesWithTheirNormals)
     };
     for (const auto& [vector, expected] : vectors)
         EXPECT_LT((vector - expected).Length(), 1e-9) << vector[0] << ' ' << vector[1] << ' ' << vector[2];
+}
+
+TEST_P(ShapeFiles, BringBackWhatAnInstanceHasOfItsOwn)
+{
+    KNyxDocument* shop = KNyxDocument::Create(mManager, "shop");
+    KNyxMesh* face = KNyxMesh::Create(shop, "face");
+    face->InitControlPoints(3);
+    face->GetLayer(face->CreateLayer())->SetVertexColors(KNyxLayerElementVertexColor::Create(face, ""));
+    face->AddShape(KNyxShape::Create(mManager, ""), "smile");
+    KNyxMesh* own = face->TypedClone(mScene);
+    own->SetName("own");
+    own->ClearLayers();
+    own->GetControlPoints()[1][0] = 5;
+    own->GetShape(0)->InitControlPoints(3);
+    own->GetShape(0)->GetControlPoints()[1][0] = 7;
+
+    KNyxScene* scene = ThereAndBack();
+    auto* copy = KNyxCast<KNyxMesh>(scene->FindSrcObject(KNyxMesh::ClassId, "own"));
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(copy->GetLayerCount(KNyxLayerElement::eVertexColors), 0);
+    ASSERT_EQ(copy->GetShapeCount(), 1);
+    EXPECT_EQ(copy->GetControlPoints()[1][0], 5);
+    EXPECT_EQ(copy->GetShape(0)->GetControlPoints()[1][0], 7);
 }
 
 class ShapeRecords : public RecordTest
