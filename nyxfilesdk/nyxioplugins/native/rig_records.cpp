@@ -1,5 +1,6 @@
 #include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/geometry/cluster.h"
+#include "nyxfilesdk/geometry/nurbs_surface.h"
 #include "nyxfilesdk/geometry/skin.h"
 #include "nyxfilesdk/geometry/weighted_mapping.h"
 #include "nyxfilesdk/io/io_settings.h"
@@ -94,10 +95,25 @@ void ReadLinkMode(KRecordReader& in, const char* name, KNyxCluster& cluster)
 
 KString GetUserData(const KNyxCluster& cluster) { return cluster.GetUserData(); }
 
+/// The grid of the surface that the cluster moves, if files are to hold the cluster's points turned over.
+const KNyxNurbsGrid* FindTurnedGrid(const KNyxCluster& cluster)
+{
+    const KNyxSkin* skin = cluster.GetDstObject<KNyxSkin>();
+    const auto* grid = skin ? dynamic_cast<const KNyxNurbsGrid*>(skin->GetGeometry()) : nullptr;
+    return grid && grid->GetApplyFlipLinks() ? grid : nullptr;
+}
+
 void WritePoints(KRecordWriter& out, const char* name, KNyxCluster& cluster)
 {
     const size_t count = size_t(cluster.GetControlPointIndicesCount());
-    out.PutNumbers(name, cluster.GetControlPointIndices(), count);
+    std::vector<int> points(cluster.GetControlPointIndices(), cluster.GetControlPointIndices() + count);
+    if (const KNyxNurbsGrid* grid = FindTurnedGrid(cluster)) {
+        for (int& point : points) {
+            if (unsigned(point) < unsigned(grid->GetControlPointsCount()))
+                point = point % grid->GetUCount() * grid->GetVCount() + point / grid->GetUCount();
+        }
+    }
+    out.PutNumbers(name, points.data(), count);
     out.PutNumbers("Weights", cluster.GetControlPointWeights(), count);
 }
 

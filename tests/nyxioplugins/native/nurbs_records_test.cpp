@@ -1,6 +1,8 @@
+#include "nyxfilesdk/geometry/cluster.h"
 #include "nyxfilesdk/geometry/nurbs_curve.h"
 #include "nyxfilesdk/geometry/nurbs_surface.h"
 #include "nyxfilesdk/geometry/patch.h"
+#include "nyxfilesdk/geometry/skin.h"
 #include "nyxfilesdk/geometry/trim_nurbs_surface.h"
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
 #include "tests/nyxioplugins/native/record_fixture.h"
@@ -76,6 +78,12 @@ TEST_P(NurbsFiles, BringBackSurfacesAndPatches)
     KNyxNurbsSurface* surface = fill(KNyxNurbsSurface::Create(mManager, "surface"));
     surface->SetFlipNormals(true);
     surface->SetApplyFlipUV(true);
+    surface->SetApplyFlipLinks(true);
+    KNyxSkin* skin = KNyxSkin::Create(mManager, "skin");
+    KNyxCluster* cluster = KNyxCluster::Create(mManager, "cluster");
+    cluster->AddControlPointIndex(2, 1);
+    skin->AddCluster(cluster);
+    surface->AddDeformer(skin);
     KNyxPatch* patch = KNyxPatch::Create(mManager, "patch");
     patch->InitControlPoints(4, KNyxPatch::eBezier, 3, KNyxPatch::eBSpline);
     patch->SetClosed(false, true);
@@ -98,6 +106,9 @@ TEST_P(NurbsFiles, BringBackSurfacesAndPatches)
     EXPECT_EQ(readSurface->GetUOrder(), 3);
     EXPECT_EQ(readSurface->GetUKnotVector()[2], 8);
     EXPECT_EQ(readSurface->GetControlPoints()[1], surface->GetControlPoints()[2]);
+    const auto* readSkin = static_cast<KNyxSkin*>(readSurface->GetDeformer(0));
+    ASSERT_TRUE(readSkin && readSkin->GetCluster(0));
+    EXPECT_EQ(readSkin->GetCluster(0)->GetControlPointIndices()[0], 1);
     EXPECT_EQ(surface->GetUCount(), 2);
     EXPECT_EQ(surface->GetControlPoints()[1][0], 1);
 

@@ -1,4 +1,5 @@
 #include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/geometry/cluster.h"
 #include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/geometry/patch.h"
 #include "nyxfilesdk/geometry/shape.h"
@@ -89,7 +90,7 @@ TEST_P(ShapeFiles, BringBackWhatAnInstanceHasOfItsOwn)
 class ShapeRecords : public RecordTest
 {};
 
-TEST_F(ShapeRecords, PassOverIndicesWithoutPoints)
+TEST_F(ShapeRecords, ReadOldSkinsAndPassOverIndicesWithoutPoints)
 {
     const int points[] = {-1, 7, 1, 0};
     const double offsets[] = {1, 1, 1, 2, 2, 2, 3, 3, 3};
@@ -100,8 +101,11 @@ TEST_F(ShapeRecords, PassOverIndicesWithoutPoints)
             out.PutNumbers("Indexes", points, 4);
             out.PutNumbers("Vertices", offsets, 9);
         }
-        for (const char* node : {"arm", "hand"})
-            out.Put("Link", node);
+        for (const char* node : {"arm", "hand"}) {
+            auto link = out.OpenBlock("Link", node);
+            out.Put("Indexes", 2, 0); // lists, not arrays
+            out.Put("Weights", 0.5, 0.25);
+        }
     };
     WithFile(false, write, [&](KRecordReader& in) {
         KNyxMesh* mesh = KNyxMesh::Create(mManager, "mesh");
@@ -110,6 +114,10 @@ TEST_F(ShapeRecords, PassOverIndicesWithoutPoints)
         EXPECT_EQ(mesh->GetShape(0)->GetControlPoints()[0][0], 1);
         EXPECT_EQ(mesh->GetShape(0)->GetControlPoints()[1][0], 5);
         ASSERT_EQ(mesh->GetDeformerCount(KNyxDeformer::eSkin), 1);
-        EXPECT_EQ(static_cast<KNyxSkin*>(mesh->GetDeformer(0))->GetClusterCount(), 2);
+        auto* skin = static_cast<KNyxSkin*>(mesh->GetDeformer(0));
+        ASSERT_EQ(skin->GetClusterCount(), 2);
+        EXPECT_STREQ(skin->GetCluster(1)->mLinkName, "hand");
+        ASSERT_EQ(skin->GetCluster(1)->GetControlPointIndicesCount(), 2);
+        EXPECT_EQ(skin->GetCluster(1)->GetControlPointWeights()[1], 0.25);
     });
 }
