@@ -141,7 +141,7 @@ T ParseFieldText(std::string_view text)
         unsigned long long value = 0;
         ParseNumber(text, value);
         if (sizeof(T) < sizeof(value) && value > UINT32_MAX)
-            value = UINT32_MAX;
+            return T(UINT32_MAX); // whatever the sign
         return T(isNegative ? 0 - value : value);
     }
 }

@@ -136,9 +136,10 @@ TEST(FieldReader, ConvertsValuesOfOtherTypes)
         EXPECT_TRUE(begin());
         EXPECT_STREQ(file.FieldReadC(), c.text);
     }
-    KBareReader large("A: 4294967296,-1", false);
+    KBareReader large("A: 4294967296,-1,-4294967297", false);
     EXPECT_EQ(large.FieldReadI(), -1); // the nearest in 32 bits, then its bits
     EXPECT_EQ(large.FieldReadUI(), UINT_MAX);
+    EXPECT_EQ(large.FieldReadI(), -1);
 }
 
 TEST(FieldReader, RoundsSecondsToTicks)
