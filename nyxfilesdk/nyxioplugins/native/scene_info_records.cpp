@@ -18,14 +18,17 @@ void WriteImage(KRecordWriter& out, const char* name, KNyxThumbnail& thumbnail)
     out.PutNumbers(name, image, thumbnail.GetSizeInBytes());
 }
 
-/// A picture that is stored in another way than byte by byte is dropped.
+/// A picture that is stored in another way than byte by byte is dropped, and so is one of which nearly all is
+/// missing: a damaged size must not take the memory.
 void ReadImage(KRecordReader& in, const char* name, KNyxThumbnail& thumbnail)
 {
+    constexpr size_t kMaximumMissing = 1'000'000;
     int encoding = 0;
     in.Get("ImageEncoding", encoding);
-    if (encoding != 0)
-        thumbnail.SetSize(KNyxThumbnail::eNotSet);
     std::span<const unsigned char> stored = in.GetNumbers<unsigned char>(name);
+    const bool isOfOriginal = stored.empty() && in.mHead.original;
+    if (encoding != 0 || (!isOfOriginal && thumbnail.GetSizeInBytes() > stored.size() + kMaximumMissing))
+        thumbnail.SetSize(KNyxThumbnail::eNotSet);
     if (unsigned char* image = thumbnail.GetThumbnailImage(); image && !stored.empty()) {
         const size_t size = thumbnail.GetSizeInBytes();
         stored = stored.first(std::min(stored.size(), size));

@@ -38,6 +38,21 @@ TEST_F(SceneRecords, KeepWhatTheSceneInfoTells)
                  });
 }
 
+TEST_F(SceneRecords, DontMakeRoomForAPictureThatTheFileLacks)
+{
+    KNyxThumbnail* thumbnail = KNyxThumbnail::Create(mManager, "");
+    thumbnail->CustomWidth.Set(20'000);
+    thumbnail->CustomHeight.Set(20'000);
+    const unsigned char pixels[] = {1, 2, 3};
+    auto write = [&](KRecordWriter& out) {
+        auto block = out.OpenBlock("Thumbnail");
+        out.Put("Size", int(KNyxThumbnail::eCustomSize));
+        out.PutNumbers("ImageData", pixels, std::size(pixels));
+        WriteProperties(out, *thumbnail);
+    };
+    ThereAndBack(write, [](KRecordReader& in) { EXPECT_EQ(ReadThumbnail(in), nullptr); });
+}
+
 TEST_F(SceneRecords, KeepLightTimeAndCamera)
 {
     KNyxGlobalLightSettings& light = mScene->GetGlobalLightSettings();
