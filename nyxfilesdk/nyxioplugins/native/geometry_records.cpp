@@ -42,7 +42,7 @@ void SetControlPoints(KNyxGeometry& geometry, std::span<const double> numbers, b
 
 bool IsGridPlausible(int uCount, int vCount, size_t givenPoints)
 {
-    constexpr int64_t kMaximumMissing = 1'000'000;
+    constexpr int64_t kMaximumMissing = 10'000; // a file may hold many such grids
     return uCount >= 0 && vCount >= 0 && int64_t(uCount) * vCount <= int64_t(givenPoints) + kMaximumMissing;
 }
 

@@ -212,15 +212,18 @@ TEST_F(NurbsRecords, KnowThatClosedOnceMeantPeriodic)
 
 TEST_F(NurbsRecords, DontMakeRoomForWhatTheFileLacks)
 {
-    auto write = [](KRecordWriter& out) {
+    int size = 0;
+    auto write = [&](KRecordWriter& out) {
         const double point[] = {1, 2, 3, 1};
         out.Put("NurbVersion", 100);
         out.Put("NurbOrder", INT_MAX, -1);
         out.Put("Form", "Closed", "Open");
-        out.Put("Dimensions", 40000, 40000);
+        out.Put("Dimensions", size, size);
         out.PutNumbers("Points", point, 1, 4);
     };
-    for (const char* subtype : {"Nurb", "Patch"}) {
+    for (auto [subtype, damagedSize] : {std::pair("Nurb", 400), std::pair("Patch", 400),
+                                        std::pair("Nurb", 65536), std::pair("Patch", 65536)}) {
+        size = damagedSize;
         WithFile(true, write, [&](KRecordReader& in) {
             const KObjectKind* kind = FindObjectKind("Geometry", subtype);
             auto* geometry =
