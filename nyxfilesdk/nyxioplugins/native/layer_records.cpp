@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <climits>
 
 // A geometry first tells its elements, kind by kind and each with a number, and then its layers, which name
 // their elements by kind and number.
@@ -444,8 +445,18 @@ Element* ReadUserData(KRecordReader& in, const KElementKind& kind, KNyxGeometry&
 
     // The columns had to be known before there was room for their values.
     in.GetFile().FieldReadResetPosition();
-    for (int i = 0; auto column = in.OpenBlock("UserDataArray"); ++i)
-        element->ResizeAllDirectArrays(ReadValues(in, "UserData", *element->GetDirectArrayVoid(i)));
+    int count = 0;
+    int shortest = INT_MAX;
+    int64_t total = 0;
+    for (int i = 0; auto column = in.OpenBlock("UserDataArray"); ++i) {
+        count = ReadValues(in, "UserData", *element->GetDirectArrayVoid(i));
+        shortest = std::min(shortest, count);
+        total += count;
+    }
+    // All get the length of the last one. In a damaged file that must not take the memory.
+    constexpr int64_t kMaximumMissing = 1'000'000;
+    const bool isPlausible = int64_t(count) * types.GetCount() <= total + kMaximumMissing;
+    element->ResizeAllDirectArrays(isPlausible ? count : shortest);
     return element;
 }
 

@@ -225,6 +225,31 @@ TEST_F(LayerRecords, AreReadAsOtherProgramsWriteThem)
     });
 }
 
+TEST_F(LayerRecords, DontMakeAllColumnsAsLongAsADamagedOne)
+{
+    auto write = [](KRecordWriter& out) {
+        {
+            auto element = out.OpenBlock("LayerElementUserData", 0);
+            const std::vector<int> values(20'000);
+            for (int i = 0; i < 100; ++i) {
+                auto column = out.OpenBlock("UserDataArray");
+                out.Put("UserDataType", "Integer");
+                out.PutNumbers("UserData", values.data(), i < 99 ? 1 : values.size());
+            }
+        }
+        auto layer = out.OpenBlock("Layer", 0);
+        auto entry = out.OpenBlock("LayerElement");
+        out.Put("Type", "LayerElementUserData");
+        out.Put("TypedIndex", 0);
+    };
+    WithFile(true, write, [&](KRecordReader& in) {
+        KNyxMesh* mesh = KNyxMesh::Create(mManager, "mesh");
+        EXPECT_TRUE(FindObjectKind("Geometry", "Mesh")->body->read(in, *mesh));
+        ASSERT_TRUE(mesh->GetLayer(0)->GetUserData());
+        EXPECT_EQ(mesh->GetLayer(0)->GetUserData()->GetArrayCount(0), 1);
+    });
+}
+
 TEST_F(LayerRecords, FailWhileSomeoneWritesIntoAnArray)
 {
     KNyxMesh* mesh = KNyxMesh::Create(mScene, "mesh");
