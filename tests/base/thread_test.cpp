@@ -96,18 +96,20 @@ TEST(Thread, StandsForTheCallingThread)
 
     // What only stands for a thread never ends it, also when another object started it.
     std::atomic<KMpThread*> inner = nullptr;
-    KMpThread started(
-        [](void* inner) {
-            *static_cast<std::atomic<KMpThread*>*>(inner) = new KMpThread;
-            poll(nullptr, 0, -1);
-        },
-        &inner);
+    auto work = [](void* argument) {
+        auto& inner = *static_cast<std::atomic<KMpThread*>*>(argument);
+        inner = new KMpThread;
+        while (inner)
+            std::this_thread::yield();
+    };
+    KMpThread started(work, &inner);
     while (!inner)
         std::this_thread::yield();
     EXPECT_TRUE(inner.load()->kill());
     delete inner;
-    EXPECT_EQ(started.state(), 0);
-    EXPECT_TRUE(started.kill());
+    inner = nullptr;
+    EXPECT_TRUE(started.join());
+    EXPECT_EQ(started.state(), 2);
 
     KMpThread thread;
     EXPECT_EQ(thread.state(), 0);
