@@ -6,6 +6,7 @@
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace nyxsdk_cm_infra
@@ -26,14 +27,62 @@ struct KWaitingObject
 };
 std::vector<KWaitingObject> gWaiting;
 
-void CopyChildren(const KNyxProperty& target, const KNyxProperty& source)
+/// The page of the class that the page's family begins with.
+const KNyxPropertyPage* GetFamily(const KNyxPropertyPage* page)
 {
-    for (KNyxProperty child = source.GetChild(); child.IsValid(); child = child.GetSibling()) {
-        KNyxProperty copy = KNyxProperty::Create(target, child, true);
-        if (child.GetPropertyHandle().GetType() != eReference)
-            CopyChildren(copy, child);
-    }
+    while (page->GetInstanceOf())
+        page = page->GetInstanceOf();
+    return page;
 }
+
+/// Copies properties one after the other in the order of their ids, so that parents come before their
+/// children.
+struct KPropertyCopier
+{
+    void Copy()
+    {
+        for (int id = from.GetMinimumPropertyId(0, false); id != -1;
+             id = from.GetMinimumPropertyId(id, false))
+            Copy(id);
+    }
+
+    void Copy(int id)
+    {
+        int parentId = from.GetParent(id);
+        int parent = GetCopy(parentId);
+        if (parent == -1 || (parentId != 0 && from.GetType(parentId) == eReference)) {
+            copies.emplace_back(id, -1);
+            return;
+        }
+        // Most properties of an object have the default values of its class.
+        const KNyxPropertyPage *holder = nullptr, *toHolder = nullptr;
+        from.GetPropertyEntry(id, &holder);
+        bool isShared = isSameFamily && to.GetPropertyEntry(id, &toHolder);
+        if (isShared && holder == toHolder)
+            return;
+
+        // Others were most likely made in the same order.
+        int copy = isShared ? id : to.GetMinimumPropertyId(copies.empty() ? 0 : copies.back().second, false);
+        KNyxProperty source = KNyxPropertyHandle(&from, id);
+        if (isShared || (copy != -1 && to.GetParent(copy) == parent && to.GetName(copy) == from.GetName(id)))
+            KNyxProperty(KNyxPropertyHandle(&to, copy)).CopyFrom(source);
+        else
+            copy = KNyxProperty::Create(KNyxPropertyHandle(&to, parent), source).GetPropertyHandle().GetId();
+        copies.emplace_back(id, copy);
+    }
+
+    /// -1 for a property that is not copied: what is below a reference belongs to it.
+    int GetCopy(int id) const
+    {
+        auto found = std::lower_bound(copies.begin(), copies.end(), std::pair(id, -1));
+        return found != copies.end() && found->first == id ? found->second : id;
+    }
+
+    KNyxPropertyPage& from;
+    KNyxPropertyPage& to;
+    bool isSameFamily = GetFamily(&from) == GetFamily(&to); // the same id is the same property
+    std::vector<std::pair<int, int>> copies = {};           // the ids of properties and of their copies
+};
 
 } // namespace
 
@@ -275,7 +324,8 @@ void KNyxObject::SetPageDataPtr(KNyxObject* object)
 
 void KNyxObject::CopyPropertiesFrom(const KNyxObject& source)
 {
-    CopyChildren(mRootProperty, source.mRootProperty);
+    if (this != &source)
+        KPropertyCopier{*source.GetPropertyHandle().GetPage(), *GetPropertyHandle().GetPage()}.Copy();
 }
 
 const uint64_t& KNyxObject::GetUniqueID() const { return mInternal->mUniqueId; }

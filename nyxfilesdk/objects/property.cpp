@@ -152,28 +152,35 @@ KNyxProperty KNyxProperty::Create(KNyxObject* object, const char* name, const KN
 KNyxProperty KNyxProperty::Create(const KNyxProperty& parent, const KNyxProperty& model,
                                   bool checkForDuplicate)
 {
-    bool wasFound = false;
-    KNyxDataType type = model.GetPropertyDataType();
-    KNyxProperty property = Create(parent, model.GetName(), type, "", checkForDuplicate, &wasFound);
-    if (!property.IsValid())
-        return property;
-    if (wasFound && property.GetPropertyDataType() != type &&
-        property.mHandle.GetType() != model.mHandle.GetType())
-        return property;
-
-    property.SetLabel(model.GetLabel(false));
-    if (model.HasMinLimit())
-        property.SetMinLimit(model.GetMinLimit());
-    if (model.HasMaxLimit())
-        property.SetMaxLimit(model.GetMaxLimit());
-    for (eNyxPropertyFlags flag :
-         {eFlagAnimatable, eFlagUserDefined, eFlagBit2, eFlagAnimated, eFlagBit4, eFlagBit13, eFlagBit14})
-        property.ModifyFlag(flag, model.GetFlag(flag));
-    for (int i = 0; i < model.GetEnumCount(); ++i)
-        property.AddEnumValue(model.GetEnumValue(i));
-    property.SetUserTag(model.GetUserTag());
-    property.CopyValue(model);
+    KNyxProperty property =
+        Create(parent, model.GetName(), model.GetPropertyDataType(), "", checkForDuplicate);
+    property.CopyFrom(model);
     return property;
+}
+
+void KNyxProperty::CopyFrom(const KNyxProperty& model)
+{
+    if (!IsValid() || (GetPropertyDataType() != model.GetPropertyDataType() &&
+                       mHandle.GetType() != model.mHandle.GetType()))
+        return;
+    if (const char* label = model.GetLabel(false); label != GetLabel(false))
+        SetLabel(label);
+    if (model.HasMinLimit())
+        SetMinLimit(model.GetMinLimit());
+    if (model.HasMaxLimit())
+        SetMaxLimit(model.GetMaxLimit());
+    constexpr eNyxPropertyFlags kCopied =
+        eFlagAnimatable | eFlagUserDefined | eFlagBit2 | eFlagAnimated | eFlagBit4 | eFlagBit13 | eFlagBit14;
+    uint32_t flags = model.mHandle.GetFlags();
+    uint32_t changed = (flags ^ mHandle.GetFlags()) & kCopied;
+    if (changed) {
+        ModifyFlag(eNyxPropertyFlags(changed & flags), true);
+        ModifyFlag(eNyxPropertyFlags(changed & ~flags), false);
+    }
+    for (int i = 0, count = model.GetEnumCount(); i < count; ++i)
+        AddEnumValue(model.GetEnumValue(i));
+    SetUserTag(model.GetUserTag());
+    CopyValue(model);
 }
 
 KNyxProperty KNyxProperty::Create(KNyxObject* object, const KNyxProperty& model, bool checkForDuplicate)

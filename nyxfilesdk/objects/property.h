@@ -233,6 +233,8 @@ public:
     static KNyxProperty Create(const KNyxProperty& parent, const KNyxProperty& model,
                                bool checkForDuplicate = true);
     static KNyxProperty Create(KNyxObject* object, const KNyxProperty& model, bool checkForDuplicate = true);
+    /// Takes over the model's label, limits, flags, items, tag and value, unless that is of another type.
+    void CopyFrom(const KNyxProperty& model);
     /// Disconnects and removes the property, but not what is below it. The arguments have no meaning.
     void Destroy(bool recursive = false, bool dependents = false);
     void DestroyRecursively();

@@ -120,6 +120,12 @@ size_t KNyxPropertyPage::FindSlot(int id) const
     // A class's page holds all ids from 0 on.
     if (size_t(id) < mSlots.size() && mSlots[size_t(id)].id == id)
         return size_t(id);
+    // An object's own properties mostly have one id after the other, up to its last one.
+    if (mSlots.empty() || id > mSlots.back().id)
+        return mSlots.size();
+    size_t distance = size_t(mSlots.back().id - id);
+    if (distance < mSlots.size() && mSlots[mSlots.size() - 1 - distance].id == id)
+        return mSlots.size() - 1 - distance;
     auto found = std::lower_bound(mSlots.begin(), mSlots.end(), id,
                                   [](const KSlot& slot, int wanted) { return slot.id < wanted; });
     return size_t(found - mSlots.begin());

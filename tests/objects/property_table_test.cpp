@@ -26,7 +26,6 @@ public:
     }
     void Reset();
 
-protected:
     Remark& operator=(const Remark& other)
     {
         KNyxObject::operator=(other);
@@ -95,5 +94,31 @@ TEST(PropertyTable, ClassesShareTheirDefaults)
         remark->Destroy();
     EXPECT_FALSE(classId.GetRootClassDefaultPropertyHandle()->Valid()) << "goes with the last object";
     EXPECT_EQ(Remark::Create(manager, "again")->Size.Get(), 10);
+    manager->Destroy();
+}
+
+TEST(PropertyTable, AssignmentCopiesAllThatDiffers)
+{
+    KNyxSdkManager* manager = KNyxSdkManager::Create();
+    manager->RegisterNyxClass<Remark>("Remark", KNyxObject::ClassId, "Remark");
+    Remark* source = Remark::Create(manager, "source");
+    source->AuthorName.Set("somebody");
+    KNyxProperty target = KNyxProperty::Create(source, "Target", DTReferenceObject);
+    KNyxProperty::Create(target, "Hidden", DTDouble);
+    KNyxProperty group = KNyxProperty::Create(source, "Group", DTCompound);
+    KNyxProperty::Create(group, "Size", DTDouble).Set(7.0);
+
+    // Its own properties stand in another order, and one has a value that the source leaves at its default.
+    Remark* copy = Remark::Create(manager, "copy");
+    copy->Size.Set(50);
+    KNyxProperty::Create(copy, "Group", DTCompound);
+    KNyxProperty::Create(copy, "Own", DTDouble).Set(3.0);
+    *copy = *source;
+    EXPECT_EQ(copy->AuthorName.Get(), "somebody");
+    EXPECT_EQ(copy->Size.Get(), 10);
+    EXPECT_EQ(copy->FindPropertyHierarchical("Group|Size").Get<double>(), 7);
+    EXPECT_TRUE(copy->FindProperty("Target").IsValid());
+    EXPECT_FALSE(copy->FindPropertyHierarchical("Target|Hidden").IsValid()) << "belongs to the reference";
+    EXPECT_EQ(copy->FindProperty("Own").Get<double>(), 3);
     manager->Destroy();
 }
