@@ -97,6 +97,16 @@ public:
         return clone;
     }
 
+    template <class T>
+    static T* CopyInto(KNyxObject* container, const T& source)
+    {
+        T* copy = T::Create(source.GetNyxSdkManager(), source.GetName());
+        ConnectTo(container, copy);
+        if (copy)
+            *copy = source;
+        return copy;
+    }
+
 private:
     static KNyxPlug* Construct(KNyxObject* object, const KNyxPlug* from);
     /// Nothing happens when either is null.
@@ -111,6 +121,14 @@ T* CloneObject(const T& source, KNyxObject* container, typename T::ECloneType ty
                bool assignInstances = false, const char* copyName = nullptr)
 {
     return KNyxClassPattern::Clone(source, container, type, assignInstances, copyName);
+}
+
+/// Makes a copy that joins the container, which may be null, before the source is assigned to it. This is for
+/// classes that also connect their copies: what these are connected to would follow them into the container.
+template <class T>
+T* CopyObjectInto(KNyxObject* container, const T& source)
+{
+    return KNyxClassPattern::CopyInto(container, source);
 }
 
 /// The first thing in a class of objects. What follows it is private.

@@ -56,7 +56,8 @@ bool KNyxPropertyDefault::SetTo(KNyxProperty& property, bool checkForValueEquali
     });
 }
 
-bool ConstructFromTable(KNyxObject& object, std::span<const KNyxPropertyRow> rows, bool forceSet)
+bool ConstructFromTable(KNyxObject& object, std::span<const KNyxPropertyRow> rows, bool forceSet,
+                        bool mayExist)
 {
     // The first object of a class made the properties one after the other, so the next one is most likely the
     // one wanted: no search for each property of each object. Where the last row's property follows the first
@@ -71,7 +72,8 @@ bool ConstructFromTable(KNyxObject& object, std::span<const KNyxPropertyRow> row
         KNyxProperty property = KNyxPropertyHandle(page, nextId);
         bool wasFound = areInOrder || isAt(nextId, row);
         if (!wasFound)
-            property = KNyxProperty::Create(GetParent(object, row), row.name, *row.type, "", true, &wasFound);
+            property =
+                KNyxProperty::Create(GetParent(object, row), row.name, *row.type, "", mayExist, &wasFound);
         int id = property.GetPropertyHandle().GetId();
         nextId = std::max(nextId, id + 1);
         if (&row == &rows.front())

@@ -74,8 +74,10 @@ struct KNyxPropertyRow
 };
 
 /// The work of ConstructProperties: finds or creates each property and binds its member. New ones, and all
-/// with forceSet, get their flags and defaults. Returns true.
-NYXSDK_API bool ConstructFromTable(KNyxObject& object, std::span<const KNyxPropertyRow> rows, bool forceSet);
+/// with forceSet, get their flags and defaults. An object that can have none of them yet saves the search for
+/// each with mayExist = false. Returns true.
+NYXSDK_API bool ConstructFromTable(KNyxObject& object, std::span<const KNyxPropertyRow> rows, bool forceSet,
+                                   bool mayExist = true);
 
 /// Gives each property its default back; one that inherits the same value goes on inheriting.
 NYXSDK_API void ResetFromTable(KNyxObject& object, std::span<const KNyxPropertyRow> rows);

@@ -159,14 +159,7 @@ ECharacterInputType KNyxCharacter::GetInputType() const
 
 KNyxObject* KNyxCharacter::Clone(KNyxObject* container, ECloneType type) const
 {
-    KNyxCharacter* copy = type == eCloneCopy ? Create(GetNyxSdkManager(), GetName()) : nullptr;
-    if (!copy)
-        return nullptr;
-    // First into the container: what the copy is connected to would follow it there.
-    if (container)
-        container->ConnectSrcObject(copy);
-    *copy = *this;
-    return copy;
+    return type == eCloneCopy ? CopyObjectInto(container, *this) : nullptr;
 }
 
 KNyxCharacter& KNyxCharacter::operator=(const KNyxCharacter& other)

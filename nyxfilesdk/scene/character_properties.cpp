@@ -429,7 +429,7 @@ void KNyxCharacter::MakeProperties()
     bool isNew = !GetFirstProperty().IsValid();
     for (int id = 0; id < eCharacterNodeCount; ++id)
         mLinks[id].mProperties.mLink = MakeSlotProperty(*this, kLinkNames[id], id, isNew);
-    ConstructFromTable(*this, kProperties, false);
+    ConstructFromTable(*this, kProperties, false, !isNew);
 }
 
 int KNyxCharacter::GetPropertyInfoCount() { return int(std::size(kSolverSettings)); }

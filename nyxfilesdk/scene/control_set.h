@@ -79,8 +79,11 @@ public:
     KNyxControlSet& operator=(const KNyxControlSet& other);
     /// Empties all slots and switches the locks off.
     void Reset();
+
     // A plug has no place for template names, locks and the flags of effectors. There the nodes of an
     // effector stand one after the other, so that they close up when some of them are missing.
+
+    /// Also for readers, when they have connected a character's plug before the plug's own nodes.
     void FromPlug(KNyxControlSetPlug* plug);
     void ToPlug(KNyxControlSetPlug* plug) const;
 

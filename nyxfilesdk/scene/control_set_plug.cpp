@@ -52,14 +52,7 @@ KNyxControlSetPlug& KNyxControlSetPlug::operator=(const KNyxControlSetPlug& othe
 
 KNyxObject* KNyxControlSetPlug::Clone(KNyxObject* container, ECloneType type) const
 {
-    KNyxControlSetPlug* copy = type == eCloneCopy ? Create(GetNyxSdkManager(), GetName()) : nullptr;
-    if (!copy)
-        return nullptr;
-    // First into the container: what the copy is connected to would follow it there.
-    if (container)
-        container->ConnectSrcObject(copy);
-    *copy = *this;
-    return copy;
+    return type == eCloneCopy ? CopyObjectInto(container, *this) : nullptr;
 }
 
 } // namespace nyxsdk_cm_infra

@@ -7,6 +7,7 @@
 #include "nyxfilesdk/scene/node_finder.h"
 #include "nyxfilesdk/scene/node_limits.h"
 #include "nyxfilesdk/scene/null.h"
+#include "nyxfilesdk/scene/scene.h"
 
 using NodeCopy = SceneTest;
 
@@ -78,6 +79,17 @@ TEST_F(NodeCopy, StandsWhereTheOriginalStands)
     int count = container->GetChildCount();
     EXPECT_EQ(node->Clone(container, KNyxObject::ECloneType(3)), nullptr);
     EXPECT_EQ(container->GetChildCount(), count);
+}
+
+TEST_F(NodeCopy, TakesNoTargetIntoAnotherScene)
+{
+    auto *scene = KNyxScene::Create(mManager, "scene"), *other = KNyxScene::Create(mManager, "other");
+    KNyxNode *node = KNyxNode::Create(scene, "node"), *target = KNyxNode::Create(scene, "target");
+    node->SetTarget(target);
+    KNyxNode* copy = node->TypedClone(other, KNyxObject::eCloneCopy);
+    EXPECT_EQ(copy->GetTarget(), target);
+    EXPECT_EQ(copy->GetScene(), other);
+    EXPECT_EQ(target->GetScene(), scene);
 }
 
 TEST_F(NodeCopy, TakesOverAttributesByAssignment)
