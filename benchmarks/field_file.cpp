@@ -4,6 +4,7 @@
 #include "tests/temporary_folder.h"
 
 #include <cstdio>
+#include <cstdlib>
 #include <vector>
 
 #include <zlib.h>
@@ -25,8 +26,14 @@ public:
     {
         mState.mStream = std::make_unique<KChainedFile>();
         mState.mStream->Open(name.c_str(), "w+b");
+        mState.mOpenMode = KNyxImpl::eCreated;
         mState.mIsBinary = true;
         Nyx7Support(true);
+    }
+    ~KBareFile() override
+    {
+        if (mState.HasError() || mState.mStream->GetPosition() == 0)
+            std::abort();
     }
 
     KNyxImpl& mState = KNyxImpl::Of(*this);

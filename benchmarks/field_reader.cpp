@@ -7,6 +7,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <memory>
 #include <vector>
 
 using namespace nyxsdk_cm_infra;
@@ -88,9 +89,10 @@ auto ReadFile(void (*write)(KNyx&), void (*read)(KNyx&) = nullptr)
                 file.ProjectClose();
                 return;
             }
-            std::vector<char> bytes(std::filesystem::file_size(path));
+            const size_t size = std::filesystem::file_size(path);
+            const auto bytes = std::make_unique_for_overwrite<char[]>(size);
             std::FILE* stream = std::fopen(path.c_str(), "rb");
-            benchmark::DoNotOptimize(std::fread(bytes.data(), 1, bytes.size(), stream));
+            benchmark::DoNotOptimize(std::fread(bytes.get(), 1, size, stream));
             std::fclose(stream);
         });
     };
@@ -104,8 +106,8 @@ void InflateArray(benchmark::State& state)
     std::vector<Bytef> deflated(deflatedSize);
     compress2(deflated.data(), &deflatedSize, reinterpret_cast<const Bytef*>(values.data()), size, 3);
     Measure(state, [&] {
-        std::vector<Bytef> inflated(size);
-        uncompress(inflated.data(), &size, deflated.data(), deflatedSize);
+        const auto inflated = std::make_unique_for_overwrite<Bytef[]>(size);
+        uncompress(inflated.get(), &size, deflated.data(), deflatedSize);
     });
 }
 

@@ -7,7 +7,8 @@
 namespace
 {
 
-/// Prints one line a subject: its time, its yardstick's and their ratio.
+/// Prints one line a subject: its time, its yardstick's and their ratio. Those that have a counter "MB"
+/// show that instead of a time.
 class RatioReporter : public benchmark::BenchmarkReporter
 {
 public:
@@ -22,6 +23,8 @@ public:
         for (const Run& run : runs) {
             std::string name = run.benchmark_name();
             double ms = run.real_accumulated_time / double(run.iterations) * 1e3;
+            if (auto memory = run.counters.find("MB"); memory != run.counters.end())
+                ms = memory->second;
             size_t mark = name.find(":yardstick");
             if (mark == std::string::npos) {
                 mSubjects[name] = ms;

@@ -2,7 +2,6 @@
 
 #include "nyxfilesdk/fileio/field_file.h"
 #include "nyxfilesdk/fileio/field_header.h"
-#include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/io_settings.h"
@@ -11,13 +10,9 @@
 #include "nyxfilesdk/scene/scene.h"
 #include "tests/temporary_folder.h"
 
-#include <cmath>
 #include <cstdio>
 #include <filesystem>
-#include <span>
 #include <vector>
-
-#include <zlib.h>
 
 using namespace nyxsdk_cm_infra;
 
@@ -114,131 +109,6 @@ void WriteNodeRecords(benchmark::State& state)
     });
 }
 
-constexpr int kPointCount = 5'000'000;
-constexpr int kCornerCount = 30'000'000; // of ten million triangles
-
-/// The arrays of a large mesh as a file holds them.
-struct KMeshArrays
-{
-    KMeshArrays()
-    {
-        for (int i = 0; i < kPointCount; ++i) {
-            for (double value : {0.01 * i, std::sin(0.01 * i), 0.5 * (i % 1000)})
-                coordinates.push_back(value);
-        }
-        for (int i = 0; i < kCornerCount; ++i) {
-            const int point = i / 6 + i % 3;
-            corners.push_back(i % 3 == 2 ? ~(point % kPointCount) : point % kPointCount);
-        }
-    }
-    std::vector<double> coordinates;
-    std::vector<int> corners;
-};
-
-KNyxScene* MakeMeshScene(KNyxSdkManager* manager)
-{
-    KNyxScene* scene = KNyxScene::Create(manager, "scene");
-    KNyxMesh* mesh = KNyxMesh::Create(manager, "mesh");
-    const KMeshArrays arrays;
-    mesh->InitControlPoints(kPointCount);
-    for (size_t i = 0; i < kPointCount; ++i)
-        mesh->GetControlPoints()[i] = KNyxVector4(&arrays.coordinates[3 * i]);
-    mesh->SetPolygons(arrays.corners);
-    KNyxNode* node = KNyxNode::Create(manager, "node");
-    node->SetNodeAttribute(mesh);
-    scene->GetRootNode()->AddChild(node);
-    return scene;
-}
-
-template <bool isCompressed>
-void WriteMesh(benchmark::State& state)
-{
-    KNyxSdkManager* manager = KNyxSdkManager::Create();
-    KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|Compress_Arrays", isCompressed);
-    Export(state, manager, MakeMeshScene(manager));
-    manager->Destroy();
-}
-
-void WriteMeshBytes(benchmark::State& state)
-{
-    KTemporaryFolder folder;
-    const KMeshArrays arrays;
-    Measure(state, [&] {
-        std::FILE* file = std::fopen((folder / "mesh").c_str(), "w+b");
-        std::fwrite(arrays.coordinates.data(), sizeof(double), arrays.coordinates.size(), file);
-        std::fwrite(arrays.corners.data(), sizeof(int), arrays.corners.size(), file);
-        std::fclose(file);
-    });
-}
-
-void CompressMesh(benchmark::State& state)
-{
-    const KMeshArrays arrays;
-    std::vector<Bytef> buffer(compressBound(sizeof(double) * arrays.coordinates.size()));
-    Measure(state, [&] {
-        for (std::span<const std::byte> bytes :
-             {std::as_bytes(std::span(arrays.coordinates)), std::as_bytes(std::span(arrays.corners))}) {
-            uLongf size = buffer.size();
-            compress2(buffer.data(), &size, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size(), 1);
-        }
-    });
-}
-
-/// Of a compressed file.
-void ReadMesh(benchmark::State& state)
-{
-    KTemporaryFolder folder;
-    const std::string path = folder / "scene.nyx";
-    KNyxSdkManager* manager = KNyxSdkManager::Create();
-    KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|Compress_Arrays", true);
-    KNyxScene* scene = MakeMeshScene(manager);
-    KNyxExporter* exporter = KNyxExporter::Create(manager, "");
-    exporter->SetFileFormat(kBinaryFormat);
-    exporter->Initialize(path.c_str());
-    exporter->Export(scene);
-    exporter->Destroy();
-    scene->Clear();
-    Measure(state, [&] {
-        KNyxImporter* importer = KNyxImporter::Create(manager, "");
-        importer->Initialize(path.c_str());
-        if (!importer->Import(scene))
-            state.SkipWithError(importer->GetLastErrorString());
-        importer->Destroy();
-    });
-    manager->Destroy();
-}
-
-void ReadMeshBytes(benchmark::State& state)
-{
-    KTemporaryFolder folder;
-    const KMeshArrays arrays;
-    const std::span<const std::byte> parts[] = {std::as_bytes(std::span(arrays.coordinates)),
-                                                std::as_bytes(std::span(arrays.corners))};
-    std::vector<Bytef> packed(compressBound(parts[0].size()));
-    uLongf sizes[2];
-    std::FILE* file = std::fopen((folder / "mesh").c_str(), "w+b");
-    for (int i = 0; i < 2; ++i) {
-        sizes[i] = packed.size();
-        compress2(packed.data(), &sizes[i], reinterpret_cast<const Bytef*>(parts[i].data()), parts[i].size(),
-                  1);
-        std::fwrite(packed.data(), 1, sizes[i], file);
-    }
-    Measure(state, [&] {
-        std::rewind(file);
-        for (int i = 0; i < 2; ++i) {
-            std::vector<Bytef> bytes(parts[i].size());
-            uLongf size = bytes.size();
-            if (std::fread(packed.data(), 1, sizes[i], file) != sizes[i] ||
-                uncompress(bytes.data(), &size, packed.data(), sizes[i]) != Z_OK)
-                state.SkipWithError("The file is damaged");
-        }
-    });
-    std::fclose(file);
-}
-
 } // namespace
 
 NYX_BENCHMARK(NodesAsRecords, WriteNodes, WriteNodeRecords);
-NYX_BENCHMARK(MeshAsBytes, WriteMesh<false>, WriteMeshBytes);
-NYX_BENCHMARK(MeshCompressed, WriteMesh<true>, CompressMesh);
-NYX_BENCHMARK(MeshRead, ReadMesh, ReadMeshBytes);
