@@ -71,7 +71,8 @@ struct KFieldFileContent
 /// All that a field file keeps. KNyx is the interface alone; its functions stand in one source file a
 /// subject:
 ///   field_file.cpp        the object, its settings, closing and clearing
-///   field_project.cpp     opening and creating; folders and paths
+///   field_project.cpp     opening, creating and replacing
+///   field_folders.cpp     the file's folders, and paths as seen from it
 ///   field_header.cpp      the file header and the extended header
 ///   field_section.cpp     sections, their headers and footers
 ///   field_provenance.cpp  password, key, source check and CRC
@@ -101,8 +102,10 @@ struct KNyxImpl : KFieldFileContent
     bool FinishOpen(KNyxReader* reader, bool needsHeader, bool checkCrc, bool openMainSection,
                     KNyxFileHeaderInfo* info);
     void BeginCreate(KNyxWriter* writer, int version, bool isBinary, bool isEncrypted);
-    bool CreateEmpty(const char* name, KNyxWriter* writer, int version, bool isBinary, bool isEncrypted,
+    bool CreateEmpty(const KString& name, KNyxWriter* writer, int version, bool isBinary, bool isEncrypted,
                      bool keepOld);
+
+    // field_folders.cpp
     KString GetDirectory(bool create, const char* extension);
     KString MakeMediaDirectory(const char* projectFolder) const;
 

@@ -1,14 +1,10 @@
-#include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/field_file_state.h"
 #include "nyxfilesdk/fileio/field_header.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/platform/file_system.h"
 
-#include <charconv>
 #include <iterator>
-
-#include <zlib.h>
 
 namespace nyxsdk_cm_infra
 {
@@ -63,11 +59,13 @@ bool KNyxImpl::FinishOpen(KNyxReader* reader, bool needsHeader, bool checkCrc, b
     return false;
 }
 
+// A name may be one that this object gave out: all ways to open and create copy it before the reset.
+
 bool KNyx::ProjectOpen(const char* name, KNyxReader* reader, bool checkCrc, bool openMainSection,
                        KNyxFileHeaderInfo* info)
 {
-    ProjectReset();
     const KString fullName = WithExtension(name);
+    ProjectReset();
     mImpl->SetNames(fullName, fullName);
     // Very old projects are folders.
     const KString folder = GetDataDirectory(false);
@@ -88,7 +86,7 @@ bool KNyx::ProjectOpen(KFile* file, KNyxReader* reader, bool checkCrc, bool open
     constexpr KNyxImpl::EOpenMode kModes[] = {KNyxImpl::eReadOnly, KNyxImpl::eCreated, KNyxImpl::eReadWrite,
                                               KNyxImpl::eCreated}; // by kFileMode
     ProjectReset();
-    if (file->GetFileMode() < 0 || file->GetFileMode() >= int(std::size(kModes)))
+    if (!file || file->GetFileMode() < 0 || file->GetFileMode() >= int(std::size(kModes)))
         return false;
     const KString& name = file->GetFullFileName();
     const KString fullName = name.IsEmpty() ? name : WithExtension(name);
@@ -110,9 +108,10 @@ bool KNyx::ProjectOpen(void* buffer, unsigned long size, KNyxReader* reader, boo
 bool KNyx::ProjectOpenDirect(const char* name, KNyxReader* reader, bool checkCrc, bool openMainSection,
                              KNyxFileHeaderInfo* info)
 {
+    const KString fullName = name;
     ProjectReset();
-    mImpl->SetNames(name, name);
-    mImpl->OpenStream(name);
+    mImpl->SetNames(fullName, fullName);
+    mImpl->OpenStream(fullName);
     return mImpl->FinishOpen(reader, false, checkCrc, openMainSection, info);
 }
 
@@ -128,12 +127,12 @@ void KNyxImpl::BeginCreate(KNyxWriter* writer, int version, bool isBinary, bool 
     mFileVersion = GetWritableVersion(version);
 }
 
-bool KNyxImpl::CreateEmpty(const char* name, KNyxWriter* writer, int version, bool isBinary, bool isEncrypted,
-                           bool keepOld)
+bool KNyxImpl::CreateEmpty(const KString& name, KNyxWriter* writer, int version, bool isBinary,
+                           bool isEncrypted, bool keepOld)
 {
     BeginCreate(writer, version, isBinary, isEncrypted);
     KLib_GetCurrentLocalTime(mCreationTime);
-    const KString fullName = TestFileExtension(name, "tmp") ? KString(name) : WithExtension(name);
+    const KString fullName = TestFileExtension(name, "tmp") ? name : WithExtension(name);
     SetNames(fullName, fullName);
     mFileName = ExtractFileName(name, true);
     if (keepOld)
@@ -193,114 +192,14 @@ bool KNyx::ProjectCreate(void* buffer, unsigned int size, KNyxWriter* writer, bo
 bool KNyx::ProjectCreateDirect(const char* name, KNyxWriter* writer, bool isBinary, bool isEncrypted,
                                KNyxFileHeaderInfo* info)
 {
+    const KString fullName = name;
     mImpl->BeginCreate(writer, info ? info->mFileVersion : 0, isBinary, isEncrypted);
     if (info)
         info->mFileVersion = mImpl->mFileVersion;
-    mImpl->SetNames(name, name);
-    mImpl->mStream->Open(name, isBinary ? "w+b" : "w+t");
+    mImpl->SetNames(fullName, fullName);
+    mImpl->mStream->Open(fullName, isBinary ? "w+b" : "w+t");
     return ProjectWriteHeader(info);
 }
-
-/// The folder beside the file that has this extension; with "/" at its end, or empty when it is missing.
-KString KNyxImpl::GetDirectory(bool create, const char* extension)
-{
-    if (mGivenName.IsEmpty())
-        return {};
-    const KString folder = MakeFullPathNoClean(ChangeFileExtension(mGivenName, extension), "");
-    if (!create && !KDirectoryExist(folder))
-        return {};
-    if (!KDir().Create(folder))
-        SetError(KNyx::eDirectoryNotCreated, KString("Unable to create directory ") + folder);
-    return folder;
-}
-
-KString KNyx::GetDataDirectory(bool create) { return mImpl->GetDirectory(create, ".nyd"); }
-
-KString KNyx::GetMediaDirectory(bool create)
-{
-    KString& media = mImpl->mMediaDirectory;
-    const KNyxXRefManager* xrefs = mImpl->mXRefManager;
-    if (!create || !media.IsEmpty() || (xrefs && ProjectCreateEmbeddedFolder(*xrefs, media)))
-        return media;
-    // A file in memory has no place of its own.
-    return media = mImpl->mGivenName.IsEmpty() ? kGetTempPath() : mImpl->GetDirectory(true, ".qmd");
-}
-
-/// Makes a folder for this file's media in a project's folder. Files of one name that lie in different places
-/// get different ones. Empty when there is no project or the folder can't be made.
-KString KNyxImpl::MakeMediaDirectory(const char* projectFolder) const
-{
-    KString folder = projectFolder;
-    if (folder.IsEmpty() || !KDir().Create(folder))
-        return {};
-    if (!mGivenName.IsEmpty()) {
-        const KString name = mGivenName.Lower();
-        char digits[8];
-        const uLong sum = adler32(1, reinterpret_cast<const Bytef*>(name.Buffer()), uInt(name.GetLen()));
-        const char* end = std::to_chars(digits, std::end(digits), sum, 16).ptr;
-        folder = MakeFullPathNoClean(folder, KString(digits, size_t(end - digits)).Upper());
-        if (!KDir().Create(folder))
-            return {};
-        folder = ChangeFileExtension(MakeFullPathNoClean(folder, mFileName), ".qmd");
-        if (!KDir().Create(folder))
-            return {};
-    }
-    return MakeFullPathNoClean(folder, "");
-}
-
-bool KNyx::ProjectCreateEmbeddedFolder(const KNyxXRefManager& manager, KString& folder)
-{
-    KString media = mImpl->mMediaDirectory;
-    if (media.IsEmpty())
-        media = mImpl->MakeMediaDirectory(manager.GetXRefProjectUrl(KNyxXRefManager::sEmbeddedFileProject));
-    const KString besideFile = ChangeFileExtension(mImpl->mGivenName, ".qmd");
-    if (media.IsEmpty() && !mImpl->mGivenName.IsEmpty() && KDir().Create(besideFile))
-        media = MakeFullPathNoClean(besideFile, "");
-    if (media.IsEmpty())
-        media = mImpl->MakeMediaDirectory(manager.GetXRefProjectUrl(KNyxXRefManager::sTemporaryFileProject));
-    if (media.IsEmpty() && KDirectoryExist(kGetTempPath()))
-        media = kGetTempPath();
-    folder = mImpl->mMediaDirectory = media;
-    return !media.IsEmpty();
-}
-
-KString KNyx::GetContainerTemplateDirectory(const char* templateName, bool create)
-{
-    KString folder = GetMediaDirectory(create);
-    if (folder.IsEmpty())
-        return folder;
-    folder = MakeFullPath(folder, "templates");
-    KDir().Create(folder);
-    // "a.b.c" lies in "a/b".
-    const KString name = templateName;
-    for (int i = 0; i < name.GetTokenCount(".") - 1; ++i) {
-        const KString part = name.GetToken(i, ".");
-        if (GetIsRelativePath(part)) {
-            folder = MakeFullPath(folder, part);
-            KDir().Create(folder);
-        }
-    }
-    return folder;
-}
-
-const char* KNyx::GetRelativePath(const char* path)
-{
-    return mImpl->mPathResult =
-               nyxsdk_cm_infra::GetRelativePath(MakeFullPathNoClean(mImpl->mProjectDirectory, ""), path);
-}
-
-const char* KNyx::GetRelativeFilePath(const char* path)
-{
-    return mImpl->mPathResult =
-               nyxsdk_cm_infra::GetRelativeFilePath(MakeFullPathNoClean(mImpl->mProjectDirectory, ""), path);
-}
-
-const char* KNyx::GetFullPath(const char* path)
-{
-    return mImpl->mPathResult = MakeFullPath(mImpl->mProjectDirectory, path);
-}
-
-const char* KNyx::GetFullFilePath(const char* path) { return GetFullPath(path); }
 
 const char* KNyx::GetTmpProjectName(const char* name)
 {

@@ -112,11 +112,11 @@ KNumberText FieldText(T value)
         return KNumberText(value);
 }
 
-/// Numbers near the smallest that the type holds are read as 0.
+/// Numbers near the smallest that the type holds are read as 0. A zero keeps its sign.
 template <class Float>
 Float FlushedTiny(Float value)
 {
-    return std::abs(value) < 2 * std::numeric_limits<Float>::min() ? 0 : value;
+    return std::abs(value) < 2 * std::numeric_limits<Float>::min() && value != 0 ? 0 : value;
 }
 
 /// Reads a number in the text form, 0 for any other text. Integers of up to 32 bits are cut to their width;
@@ -127,6 +127,10 @@ T ParseFieldText(std::string_view text)
     if constexpr (std::is_floating_point_v<T>) {
         double value = 0;
         ParseNumber(text, value);
+        // The largest number, which often stands for "no limit", is rounded up when it is written.
+        constexpr double kLargest = std::numeric_limits<double>::max();
+        if (std::isinf(value) && text.ends_with(FieldText(kLargest)))
+            value = std::copysign(kLargest, value);
         return FlushedTiny(T(value));
     } else if constexpr (std::is_same_v<T, char>) {
         return text.empty() ? 0 : text[0];

@@ -211,6 +211,19 @@ TEST(FieldProject, FindsTheFileOfAName)
     EXPECT_FALSE(host.IsOpened());
 }
 
+TEST(FieldProject, TakesNamesThatItGaveOut)
+{
+    KTemporaryFolder folder;
+    KNyx file;
+    ASSERT_TRUE(file.ProjectCreate((folder / "a").c_str(), nullptr, true, false));
+    ASSERT_TRUE(file.ProjectCreate(file.GetFullPath("b"), nullptr, true, false));
+    ASSERT_TRUE(file.ProjectCreateDirect(file.GetFullPath("c"), nullptr, true, false));
+    ASSERT_TRUE(file.ProjectOpen(file.GetFullPath("b"), nullptr));
+    ASSERT_TRUE(file.ProjectOpenDirect(file.GetFullPath("c"), nullptr));
+    EXPECT_STREQ(file.GetFilename(), "c");
+    EXPECT_FALSE(file.ProjectOpen(static_cast<KFile*>(nullptr), nullptr));
+}
+
 TEST(FieldProject, ReplacesTheOldFileInOneStep)
 {
     KTemporaryFolder folder;

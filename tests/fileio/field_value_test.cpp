@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cfloat>
+
 using namespace nyxsdk_cm_infra;
 
 TEST(FieldValue, ReadsNumbersFromText)
@@ -25,6 +27,10 @@ TEST(FieldValue, ReadsNumbersFromText)
     EXPECT_EQ(ParseFieldText<float>("2.4e-38"), 2.4e-38f);
     EXPECT_EQ(ParseFieldText<double>("1e-308"), 0);
     EXPECT_EQ(ParseFieldText<double>("1e-307"), 1e-307);
+    EXPECT_TRUE(std::signbit(ParseFieldText<double>("-0")));
+
+    for (double limit : {DBL_MAX, -DBL_MAX, HUGE_VAL})
+        EXPECT_EQ(ParseFieldText<double>(FieldText(limit)), limit);
 }
 
 TEST(FieldValue, KnowsHowLongStoredValuesAre)
