@@ -1,18 +1,23 @@
 #include "nyxfilesdk/nyxioplugins/native/document_reader.h"
 
-#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/animation/anim_stack.h"
 #include "nyxfilesdk/documents/document_info.h"
-#include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/io/io_settings.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/embedding_reader.h"
+#include "nyxfilesdk/nyxioplugins/native/object_creation.h"
 #include "nyxfilesdk/nyxioplugins/native/object_kinds.h"
+#include "nyxfilesdk/nyxioplugins/native/property_templates.h"
+#include "nyxfilesdk/nyxioplugins/native/read_options.h"
+#include "nyxfilesdk/nyxioplugins/native/read_references.h"
+#include "nyxfilesdk/nyxioplugins/native/scene_completion.h"
 #include "nyxfilesdk/nyxioplugins/native/scene_records.h"
 #include "nyxfilesdk/scene/camera_switcher.h"
 #include "nyxfilesdk/scene/global_settings.h"
+#include "nyxfilesdk/scene/layered_texture.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/scene.h"
-#include "nyxfilesdk/scene/texture.h"
 
 #include <algorithm>
 #include <unordered_set>
@@ -22,52 +27,56 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-struct KClassName
+// "Documents"
+
+/// The open block describes it.
+void ReadDocument(KRecordReader& in, long long id, KNyxDocument& document)
 {
-    const char* name;
-    const char* replacement;
-};
-
-/// Types of older files whose classes have other names today.
-constexpr KClassName kOlderTypes[] = {
-    {"KNyxProceduralGeometry", "HLVRProceduralGeometryDefinition"},
-    {"ZUVGeometry", "HLVRProceduralGeometryDefinition"},
-    {"KNyxEnvironment", "HLVREnvironmentDefinition"},
-    {"KNyxSwatchScene", "HLVRSwatchSceneDefinition"},
-};
-
-/// Classes that make these objects when a host has registered them.
-constexpr KClassName kSubstitutes[] = {
-    {"KNyxTexture", "HLVRTextureDefinition"},
-    {"KNyxLight", "HLVRLightDefinition"},
-};
-
-kNyxClassId FindReplacement(const KNyxSdkManager& manager, std::span<const KClassName> names,
-                            const char* name)
-{
-    for (const KClassName& row : names) {
-        if (std::string_view(row.name) == name)
-            return manager.FindClass(row.replacement);
+    in.AddObject(id, document);
+    long long rootId = -1;
+    if (in.Get("RootNode", rootId) && rootId != -1) {
+        auto* scene = KNyxCast<KNyxScene>(&document);
+        if (KNyxNode* root = scene ? scene->GetRootNode() : KNyxNode::Create(&document, "RootNode"))
+            in.AddObject(rootId, *root);
     }
-    return {};
+    ReadProperties(in, document);
+    ReadObjectFlags(in, document);
+    if (KNyxDocumentInfo* info = ReadSceneInfo(in))
+        document.SetDocumentInfo(info);
 }
 
-/// Always gives a class: objects of unknown ones keep their properties and connections in one made for them.
-kNyxClassId FindOrRegisterClass(KNyxSdkManager& manager, const KString& type, const KString& subtype)
+/// The first record describes the document that is read; the others, which are made, lie in it.
+bool ReadDocuments(KRecordReader& in)
 {
-    const KString newName = type + "_" + subtype;
-    for (const kNyxClassId& classId :
-         {FindReplacement(manager, kOlderTypes, type), manager.FindClassForReading(type, subtype),
-          manager.FindClass(subtype), manager.FindClass(type), manager.FindClass(newName)}) {
-        if (classId.IsValid())
-            return classId;
+    auto section = in.OpenBlock("Documents");
+    if (!section)
+        return true;
+    if (in.GetFile().FieldReadI("Count") < 1)
+        return false;
+    KNyxSdkManager& manager = in.GetManager();
+    long long id = 0;
+    KString name, type;
+    for (bool isFirst = true; auto block = in.OpenBlock("Document", id, name, type); isFirst = false) {
+        KNyxDocument* document = in.GetDocument();
+        if (!isFirst) {
+            const kNyxClassId classId = FindOrRegisterClass(manager, type, "");
+            document = KNyxCastOrDestroy<KNyxDocument>(manager.CreateClass(classId, name));
+        }
+        if (!document)
+            return false;
+        document->SetInitialName(name);
+        ReadDocument(in, id, *document);
     }
-    if (type == "Geometry")
-        return manager.RegisterRuntimeNyxClass<KNyxGeometry>(newName, type, subtype);
-    if (type == "NodeAttribute")
-        return manager.RegisterRuntimeNyxClass<KNyxNodeAttribute>(newName, type, subtype);
-    return manager.RegisterRuntimeNyxClass<KNyxTakeNodeContainer>(newName, type, subtype);
+    return true;
 }
+
+// "Definitions"
+
+struct KDefinitions
+{
+    std::vector<KString> types; // in the order of reading; records of other types are passed over
+    KPropertyTemplates templates;
+};
 
 /// What others refer to while they are read comes first, what refers to many others last.
 void OrderTypes(std::vector<KString>& types)
@@ -83,134 +92,93 @@ void OrderTypes(std::vector<KString>& types)
     std::ranges::stable_sort(types, {}, getTurn);
 }
 
-} // namespace
-
-KDocumentReader::KDocumentReader(KNyx& file, KNyxDocument& document, KError& error)
-    : mIn(file, *document.GetNyxSdkManager(), &document, error), mDocument(document)
-{}
-
-// Documents
-
-bool KDocumentReader::ReadDocuments()
+KDefinitions ReadDefinitions(KRecordReader& in)
 {
-    auto section = mIn.OpenBlock("Documents");
-    if (!section)
-        return true;
-    int count = 0;
-    if (!mIn.Get("Count", count) || count < 1) {
-        mIn.GetError().SetLastErrorID(KNyxReaderErrors::eFileCorrupted);
-        return false;
-    }
-    long long id = 0;
-    KString name, className;
-    for (bool isFirst = true; auto block = mIn.OpenBlock("Document", id, name, className); isFirst = false) {
-        mIn.mHead = {id, name, className, nullptr, nullptr};
-        if (!ReadDocument(isFirst))
-            return false;
-    }
-    return true;
-}
-
-/// The first one describes the document that is read, the others are made.
-bool KDocumentReader::ReadDocument(bool isFirst)
-{
-    const KObjectHead& head = mIn.mHead;
-    KNyxDocument* document = &mDocument;
-    if (!isFirst) {
-        const kNyxClassId classId = FindOrRegisterClass(mIn.GetManager(), head.subtype, "");
-        document = KNyxCastOrDestroy<KNyxDocument>(
-            KNyxCast<KNyxObject>(mIn.GetManager().CreateClass(classId, head.name)));
-        if (!document)
-            return false;
-    }
-    document->SetInitialName(head.name);
-    mIn.AddObject(head.id, *document);
-
-    long long rootId = -1;
-    if (mIn.Get("RootNode", rootId) && rootId != -1) {
-        auto* scene = KNyxCast<KNyxScene>(document);
-        KNyxNode* root = scene ? scene->GetRootNode() : KNyxNode::Create(document, "RootNode");
-        if (root)
-            mIn.AddObject(rootId, *root);
-    }
-    ReadProperties(mIn, *document);
-    ReadObjectFlags(mIn, *document);
-    if (KNyxDocumentInfo* info = ReadSceneInfo(mIn))
-        document->SetDocumentInfo(info);
-    return true;
-}
-
-void KDocumentReader::ReadReferences()
-{
-    mReferences.Read(mIn);
-    if (!mReferences.Resolve(mDocument))
-        mIn.GetError().SetLastErrorID(KNyxReaderErrors::eUnidentifiedError);
-}
-
-void KDocumentReader::ReadDefinitions()
-{
-    auto section = mIn.OpenBlock("Definitions");
-    if (!section)
-        return;
+    KDefinitions definitions;
     std::unordered_set<KString> known;
-    while (auto record = mIn.Open("ObjectType")) {
-        const KString type = mIn.Next<KString>();
-        if (!known.insert(type).second)
-            continue;
-        mTypes.push_back(type);
-        if (auto block = mIn.OpenBlock()) {
-            KString className;
-            while (auto properties = mIn.OpenBlock("PropertyTemplate", className))
-                mTemplates.Read(mIn, className);
+    if (auto section = in.OpenBlock("Definitions")) {
+        while (auto record = in.Open("ObjectType")) {
+            const KString type = in.Next<KString>();
+            if (!known.insert(type).second)
+                continue;
+            definitions.types.push_back(type);
+            if (auto block = in.OpenBlock()) {
+                for (KString className; auto properties = in.OpenBlock("PropertyTemplate", className);)
+                    definitions.templates.Read(in, className);
+            }
+            in.CheckFile("ObjectType");
         }
     }
-    OrderTypes(mTypes);
+    OrderTypes(definitions.types);
+    return definitions;
 }
 
-// Objects
+// "Objects"
 
-void KDocumentReader::ReadObjects()
+/// The id, "Prefix::Name" and the subtype; then perhaps "ReferenceTo" with a name, and "Doc" with an id.
+KObjectHead ReadHead(KRecordReader& in, const KReadReferences& references)
 {
-    // Older files tell here which cameras the scene switches between.
-    KNyxScene* scene = mIn.GetScene();
-    KNyxCameraSwitcher* switcher = scene ? scene->GetGlobalCameraSettings().GetCameraSwitcher() : nullptr;
-    if (auto block = mIn.OpenBlock("Switcher"); block && switcher)
-        kCameraSwitcherBody.read(mIn, *switcher);
-
-    auto section = mIn.OpenBlock("Objects");
-    if (!section)
-        return;
-    for (const KString& type : mTypes) {
-        while (auto record = mIn.Open(type)) {
-            ReadHead();
-            if (auto block = mIn.OpenBlock())
-                ReadObject(type);
-        }
-    }
-}
-
-void KDocumentReader::ReadHead()
-{
-    KObjectHead& head = mIn.mHead;
-    head = {};
-    mIn.Next(head.id);
-    head.name = KNyxObject::StripPrefix(mIn.Next<KString>());
-    mIn.Next(head.subtype);
-    KString word = mIn.Next<KString>();
-    if (word == "ReferenceTo") {
-        head.original = mReferences.Find(mIn, mIn.Next<KString>());
-        mIn.Next(word);
-    }
+    KObjectHead head;
+    in.Next(head.id);
+    head.name = KNyxObject::StripPrefix(in.Next<KString>());
+    in.Next(head.subtype);
+    KString word = in.Next<KString>();
+    if (word == "ReferenceTo")
+        head.original = references.Find(in, in.Next<KString>());
+    if (!word.IsEmpty() && word != "Doc")
+        in.Next(word);
     if (word == "Doc")
-        head.document = KNyxCast<KNyxDocument>(mIn.FindObject(mIn.Next<long long>()));
+        head.document = KNyxCast<KNyxDocument>(in.Next<KNyxObject*>());
     if (!head.document)
-        head.document = &mDocument;
+        head.document = in.GetDocument();
+    return head;
 }
 
-/// The record's block is open.
-void KDocumentReader::ReadObject(const KString& type)
+/// What a scene has before its objects are read: its settings and its root node, for which older files of
+/// scenes in other documents have a record. Null for all other records.
+KNyxObject* FindPartOfScene(const KRecordReader& in, const KObjectKind* kind)
 {
-    const KObjectHead head = mIn.mHead;
+    const auto* scene = KNyxCast<KNyxScene>(in.mHead.document);
+    if (!scene || !kind)
+        return nullptr;
+    if (kind->flags & eNoHead)
+        return &scene->GetGlobalSettings();
+    const bool isRoot = scene != in.GetScene() && kind->body == &kNodeBody &&
+                        in.FindObject(in.mHead.id) == scene->GetRootNode();
+    return isRoot ? scene->GetRootNode() : nullptr;
+}
+
+/// Older files have some materials twice, and layered textures as plain ones as well, which give way. False
+/// for a record that is passed over.
+bool FreeId(KRecordReader& in, const KString& type)
+{
+    KObjectHead& head = in.mHead;
+    if (head.id == 0)
+        return type != "NodeAttribute"; // is that of the root node
+    KNyxObject* former = in.FindObject(head.id);
+    if (type == "LayeredTexture" && KNyxCast<KNyxTexture>(former) && !KNyxCast<KNyxLayeredTexture>(former)) {
+        if (head.original == former)
+            head.original = nullptr;
+        in.RemoveObject(head.id);
+        former->Destroy();
+    }
+    return !former || type != "Material";
+}
+
+/// False when the object is not wanted.
+bool ReadBody(KRecordReader& in, const KObjectKind* kind, KNyxObject& object)
+{
+    if (kind && kind->body && object.Is(in.GetManager().FindClass(kind->className)))
+        return kind->body->read(in, object);
+    ReadProperties(in, object);
+    ReadObjectFlags(in, object);
+    return true;
+}
+
+/// The record's head is read and its block is open.
+void ReadObject(KRecordReader& in, const KString& type, const KPropertyTemplates& templates)
+{
+    const KObjectHead& head = in.mHead;
     const KObjectKind* kind = FindObjectKind(type, head.subtype);
     if (kind && kind->flags & eSceneOnly && !KNyxCast<KNyxScene>(head.document)) {
         if (!(kind->flags & eElsePlain))
@@ -219,129 +187,124 @@ void KDocumentReader::ReadObject(const KString& type)
     }
     if (kind && !kind->className)
         return;
-    if (kind && kind->flags & eNoHead) {
-        kind->body->read(mIn, static_cast<KNyxScene*>(head.document)->GetGlobalSettings());
+    if (KNyxObject* part = FindPartOfScene(in, kind)) {
+        ReadBody(in, kind, *part);
         return;
     }
-    if (!MayTakeId(type))
-        return;
-    KNyxObject* object = CreateObject(FindClass(kind, type));
+
+    KNyxObject* object = FreeId(in, type) ? CreateObject(in, type, kind) : nullptr;
     if (!object)
         return;
-
-    const bool isOfKind = kind && object->Is(mIn.GetManager().FindClass(kind->className));
-    if (isOfKind && kind->body) {
-        if (!kind->body->read(mIn, *object)) {
-            if (object != head.original)
-                object->Destroy();
-            return;
-        }
-    } else {
-        ReadProperties(mIn, *object);
-        ReadObjectFlags(mIn, *object);
+    templates.ApplyTo(*object);
+    if (ReadBody(in, kind, *object)) {
+        in.AddObject(head.id, *object);
+        head.document->ConnectSrcObject(object);
+    } else if (object != head.original) {
+        object->Destroy();
     }
-    mIn.AddObject(head.id, *object);
-    head.document->ConnectSrcObject(object);
-    if (auto* node = KNyxCast<KNyxNode>(object))
-        mNodes.push_back(node);
 }
 
-/// Older files have some materials twice, and layered textures as plain ones as well.
-bool KDocumentReader::MayTakeId(const KString& type)
+void ReadObjects(KRecordReader& in, const KDefinitions& definitions, const KReadReferences& references)
 {
-    if (mIn.mHead.id == 0)
-        return type != "NodeAttribute"; // is that of the root node
-    KNyxObject* former = mIn.FindObject(mIn.mHead.id);
-    if (!former)
-        return true;
-    if (type == "LayeredTexture" && former->GetClassId() == KNyxTexture::ClassId) {
-        mIn.RemoveObject(*former);
-        former->Destroy();
-    }
-    return type != "Material";
-}
-
-kNyxClassId KDocumentReader::FindClass(const KObjectKind* kind, const KString& type)
-{
-    KNyxSdkManager& manager = mIn.GetManager();
-    const KString& subtype = mIn.mHead.subtype;
-    if (kind) {
-        if (kind->body && kind->body->findClass)
-            return kind->body->findClass(mIn);
-        const kNyxClassId base = manager.FindClass(kind->className);
-        if (const kNyxClassId substitute = FindReplacement(manager, kSubstitutes, kind->className);
-            substitute.Is(base))
-            return substitute;
-        // A row for any subtype also stands for the classes below its own.
-        const kNyxClassId named = kind->subtype ? base : manager.FindClassForReading(type, subtype);
-        if (named.Is(base))
-            return named;
-        if (!base.Is(KNyxClassKind::eConstraint))
-            return base;
-    }
-    return FindOrRegisterClass(manager, type, subtype);
-}
-
-/// Makes the object from the one that the record names, or a new one.
-KNyxObject* KDocumentReader::CreateObject(const kNyxClassId& classId) const
-{
-    const KObjectHead& head = mIn.mHead;
-    KNyxObject* object = nullptr;
-    if (head.original && head.original->IsRuntime(classId)) {
-        // What can't be loaded can't be copied either: then the original itself takes the place.
-        const bool isLoaded = head.original->ContentIsLoaded() || head.original->ContentLoad();
-        object = isLoaded ? head.original->Clone(nullptr, KNyxObject::eCloneInstance) : head.original;
-        if (isLoaded && object)
-            object->SetInitialName(head.name);
-    } else {
-        object = KNyxCast<KNyxObject>(mIn.GetManager().CreateClass(classId, head.name));
-    }
-    if (object)
-        mTemplates.ApplyTo(*object);
-    return object;
-}
-
-void KDocumentReader::ReadSceneSettings()
-{
-    if (!mIn.GetScene() ||
-        !KNyxIOSettings::IOSettingsRef().GetBoolProp("Import|AdvOptGrp|FileFormat|Nyx|Global_Settings", true))
+    auto section = in.OpenBlock("Objects");
+    if (!section)
         return;
-    if (auto section = mIn.OpenBlock("Version5"))
-        nyxsdk_cm_infra::ReadSceneSettings(mIn, *mIn.GetScene());
-}
-
-// Connections
-
-void KDocumentReader::ReadConnections()
-{
-    if (auto section = mIn.OpenBlock("Connections")) {
-        while (auto record = mIn.Open("C"))
-            Connect();
+    for (const KString& type : definitions.types) {
+        while (auto record = in.Open(type)) {
+            in.mHead = ReadHead(in, references);
+            if (auto block = in.OpenBlock())
+                ReadObject(in, type, definitions.templates);
+            in.CheckFile(type);
+        }
     }
-    mIn.DoWorkAfterConnections();
+    in.mHead = {};
 }
 
-/// A record names what its ends are, O for an object, D for a document, P for a property of an object and E
-/// for the read document itself, and then the ends. One that names nothing known is passed over.
-void KDocumentReader::Connect()
+// "Connections"
+
+/// O stands for an object, D for a document, P for a property of an object, and E for the document that is
+/// read. Invalid for what is not there.
+KNyxProperty ReadEnd(KRecordReader& in, char letter)
+{
+    const KNyxObject* object = letter == 'E' ? in.GetDocument() : in.Next<KNyxObject*>();
+    const KNyxProperty root = KNyxProperty::GetRootOf(object);
+    return letter == 'P' ? root.FindHierarchical(in.Next<KString>()) : root;
+}
+
+/// A record says by two letters what its source and its destination are, and then names them.
+void ReadConnections(KRecordReader& in)
 {
     constexpr std::string_view kKinds[] = {"OO", "OD", "PO", "OP", "PP", "EP"};
-    const KString kind = mIn.Next<KString>();
-    if (std::ranges::find(kKinds, kind.View()) == std::end(kKinds))
+    auto section = in.OpenBlock("Connections");
+    if (!section)
         return;
-    auto nextEnd = [&](char end) {
-        if (end == 'E')
-            return mDocument.GetRootProperty();
-        KNyxObject* object = mIn.FindObject(mIn.Next<long long>());
-        if (end != 'P')
-            return object ? object->GetRootProperty() : KNyxProperty();
-        const KString name = mIn.Next<KString>();
-        return object ? object->FindPropertyHierarchical(name) : KNyxProperty();
-    };
-    const KNyxProperty source = nextEnd(kind[0]);
-    KNyxProperty destination = nextEnd(kind[1]);
-    if (source.IsValid() && destination.IsValid() && !destination.IsConnectedSrc(source))
-        destination.ConnectSrc(source);
+    while (auto record = in.Open("C")) {
+        const KString kind = in.Next<KString>();
+        if (std::ranges::find(kKinds, kind.View()) == std::end(kKinds))
+            continue;
+        const KNyxProperty source = ReadEnd(in, kind[0]);
+        KNyxProperty destination = ReadEnd(in, kind[1]);
+        if (source.IsValid() && destination.IsValid() && !destination.IsConnectedSrc(source))
+            destination.ConnectSrc(source);
+    }
+}
+
+// What only scenes have
+
+void ReadSettings(KRecordReader& in, KNyxScene& scene)
+{
+    if (auto section = in.OpenBlock("Version5"))
+        ReadSceneSettings(in, scene);
+}
+
+/// Older files tell in a section of its own which cameras the scene switches between.
+void ReadSwitcher(KRecordReader& in, KNyxScene& scene)
+{
+    KNyxCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
+    if (!switcher || switcher->GetCameraNameCount() > 0)
+        return;
+    if (auto section = in.OpenBlock("Switcher"))
+        kCameraSwitcherBody.read(in, *switcher);
+}
+
+/// The name may be that of a take or of a stack that holds its animation.
+void SetCurrentTake(KNyxScene& scene, const KString& name)
+{
+    const bool isKnown = scene.GetTakeInfo(name) || scene.FindSrcObject(KNyxAnimStack::ClassId, name);
+    scene.SetCurrentTake(isKnown ? name : KString());
+}
+
+} // namespace
+
+bool ReadSections(KRecordReader& in)
+{
+    // Before the references: other files that are loaded for them leave their own there.
+    const KString currentTake =
+        KNyxIOSettings::IOSettingsRef().GetStringProp(GetImportOptionPath("Current_Take_Name"), "");
+    KNyxScene* scene = in.GetScene();
+
+    if (!ReadDocuments(in))
+        in.ReportDamage("Documents");
+    if (in.IsDamaged())
+        return false;
+    KReadReferences references;
+    references.Read(in);
+    ReadObjects(in, ReadDefinitions(in), references);
+    if (scene && IsImportOptionOn("Global_Settings"))
+        ReadSettings(in, *scene);
+    ReadConnections(in);
+    in.DoWorkAfterConnections();
+    ReadEmbeddedFiles(in);
+
+    if (scene) {
+        TakeOverProducerCameras(*scene);
+        ReadSwitcher(in, *scene);
+        CompleteScene(*scene);
+        if (IsImportOptionOn("Animation"))
+            SetCurrentTake(*scene, currentTake);
+    }
+    StripDocumentNames(*in.GetDocument());
+    return !in.IsDamaged();
 }
 
 } // namespace nyxsdk_cm_infra

@@ -1,15 +1,27 @@
+#include "nyxfilesdk/nyxioplugins/native/embedding_reader.h"
+
 #include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
-#include "nyxfilesdk/fileio/file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/error_table.h"
-#include "nyxfilesdk/nyxioplugins/native/document_reader.h"
+#include "nyxfilesdk/nyxioplugins/native/record_io.h"
+#include "nyxfilesdk/platform/file_system.h"
 
 namespace nyxsdk_cm_infra
 {
 namespace
 {
+
+/// Where the media of the file belong, whether there are any or not. Empty when there can be none.
+KString GetMediaFolder(KNyx& file)
+{
+    const KString folder = file.GetMediaDirectory(true);
+    return folder == kGetTempPath() ? MakeFullPath(folder, ChangeFileExtension(file.GetFilename(), ".qmd"))
+                                    : folder;
+}
 
 /// Where the file goes; empty for a name that leads out of the folder or to no file.
 KString GetPathInFolder(const KString& folder, const KString& name)
@@ -41,63 +53,81 @@ KString ReplaceToken(const KString& text, int index, const KString& replacement)
     return result;
 }
 
-} // namespace
-
-KString KDocumentReader::ReadEmbeddedFiles()
+/// A file that is there already stays until all of the new one is.
+bool ExtractContent(KRecordReader& in, const KString& path)
 {
-    KString folder;
-    auto section = mIn.OpenBlock("Embedding");
-    if (!section)
-        return folder;
-    while (auto block = mIn.OpenBlock("File")) {
-        if (folder.IsEmpty())
-            folder = GetNyxMediaFolder(mIn.GetFile());
-        if (folder.IsEmpty()) {
-            mIn.GetError().SetLastError(KNyxReaderErrors::eFieldFileError,
-                                        "Unable to create .qmd folder to extract embedded files.");
-            break;
-        }
-        KString name;
-        mIn.Get("Filename", name);
-        if (auto content = mIn.Open("Content")) {
-            const KString path = GetPathInFolder(folder, name);
-            if (!path.IsEmpty() && !ReadEmbeddedContent(path))
-                KFile::Remove(path);
-        }
-        if (auto consumers = mIn.OpenBlock("Consumers"))
-            ReadConsumers(name);
-    }
-    return folder;
-}
-
-bool KDocumentReader::ReadEmbeddedContent(const KString& path)
-{
-    KFile file;
-    const bool isOpen = KEnsureDirectoryExistance(path) && file.Open(path, "wb");
-    bool isWritten = isOpen;
-    const bool isRead = isOpen && mIn.NextBytes([&](std::span<const char> bytes) {
-        return isWritten = file.Write(bytes.data(), bytes.size()) == bytes.size();
-    });
-    isWritten = isWritten && file.Flush();
-    file.Close();
-    if (!isRead || !isWritten)
-        mIn.GetError().SetLastError(isWritten ? KNyxReaderErrors::eFileCorrupted
-                                              : KNyxReaderErrors::eFileNotCreated,
-                                    "Error decoding binary data chunk.");
-    return isRead && isWritten;
+    KEnsureDirectoryExistance(path);
+    platform::KReplacementFile file(path);
+    if (!in.NextBytes([&](std::span<const char> bytes) { return file.Write({bytes.data(), bytes.size()}); }))
+        return false;
+    if (file.Finish())
+        return true;
+    in.GetError().SetLastErrorID(KNyxReaderErrors::eFileNotCreated);
+    return false;
 }
 
 /// Points the properties that use the file to it.
-void KDocumentReader::ReadConsumers(const KString& fileName)
+void ReadConsumers(KRecordReader& in, const KString& fileName)
 {
-    while (auto record = mIn.Open("Consumer")) {
-        const KNyxObject* object = mIn.FindObject(mIn.Next<long long>());
-        const KString name = mIn.Next<KString>();
-        const int index = mIn.Next<int>();
-        KNyxProperty property = object ? object->FindPropertyHierarchical(name) : KNyxProperty();
+    KNyxObject* object = nullptr;
+    KString name;
+    for (int index = 0; in.Get("Consumer", object, name, index);) {
+        KNyxProperty property = KNyxProperty::GetRootOf(object).FindHierarchical(name);
         if (property.IsValid() && KNyxXRefManager::GetUrl(property, index) != fileName)
             property.Set(ReplaceToken(property.Get<KString>(), index, fileName));
     }
+}
+
+/// The open block tells of it.
+void ReadFile(KRecordReader& in, const KString& folder)
+{
+    KString name;
+    in.Get("Filename", name);
+    if (auto content = in.Open("Content")) {
+        const KString path = GetPathInFolder(folder, name);
+        if (path.IsEmpty() || !ExtractContent(in, path))
+            in.AddNotice(KString("The embedded file \"") + name + "\" was not extracted");
+        in.CheckFile("Content");
+        if (path.IsEmpty())
+            return; // those who use it keep what they have
+    }
+    if (auto consumers = in.OpenBlock("Consumers"))
+        ReadConsumers(in, name);
+}
+
+} // namespace
+
+void ReadEmbeddedFiles(KRecordReader& in)
+{
+    auto section = in.OpenBlock("Embedding");
+    if (!section || in.GetFile().FieldGetInstanceCount("File") == 0)
+        return;
+    const KString folder = GetMediaFolder(in.GetFile());
+    if (folder.IsEmpty()) {
+        const char* text = "Unable to create .qmd folder to extract embedded files.";
+        in.GetError().SetLastError(KNyxReaderErrors::eFieldFileError, text);
+        in.AddNotice(text);
+        return;
+    }
+    while (auto block = in.OpenBlock("File"))
+        ReadFile(in, folder);
+
+    KNyxDocument& document = *in.GetDocument();
+    if (!document.GetDocumentInfo())
+        document.SetDocumentInfo(KNyxDocumentInfo::Create(&in.GetManager(), ""));
+    if (KNyxDocumentInfo* info = document.GetDocumentInfo())
+        info->DocumentEmbeddedUrl.Set(nyxURI(folder));
+}
+
+void HandOverMediaFolder(KRecordReader& in)
+{
+    const KString folder = GetMediaFolder(in.GetFile());
+    if (folder.IsEmpty() || !KDirectoryExist(folder))
+        return;
+    if (KDir().IsEmpty(folder))
+        KDirectoryRemove(folder, false);
+    else
+        KNyxProperty::Create(in.GetDocument(), "nyx_qmd", DTString).Set(folder);
 }
 
 } // namespace nyxsdk_cm_infra

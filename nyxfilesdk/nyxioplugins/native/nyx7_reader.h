@@ -13,8 +13,6 @@ namespace nyxsdk_cm_infra
 
 class KNyx;
 class KNyxDocumentInfo;
-class KNyxStreamOptionsNyxReader;
-class KRecordReader;
 
 /// Reads native files of version 7 into any document.
 class KNyxReaderNyx7 : public KNyxReader
@@ -53,10 +51,7 @@ private:
     bool Fail(EError error);
     void ReadOpenSettings();
     void ReadOpenStatistics();
-    bool ReadSummary(KNyx& file, KNyxStreamOptionsNyxReader& options);
-    void ScanSection(KRecordReader& in, KNyxStreamOptionsNyxReader& options);
-    bool ReadSections(KNyx& file, KNyxDocument& document);
-    void SetMediaFolder(KNyxDocument& document, const KString& embeddedFolder, KNyx& file);
+    bool OpenForReading(KNyx& file);
 
     std::unique_ptr<KNyx> mFile;
     KNyxImporter& mImporter;

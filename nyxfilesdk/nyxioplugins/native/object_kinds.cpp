@@ -130,10 +130,14 @@ void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind
     KNyx& file = out.GetFile();
     const kNyxClassId classId = object.GetRuntimeClassId();
     KString subtype = object.GetTypeName();
-    if (kind && !kind->type)
-        subtype = classId.GetName();
-    else if (body && body->getSubtype)
+    if (kind && !kind->type) {
+        // A class that a reader has made for an unknown subtype keeps that.
+        subtype = object.IsRuntimePlug() ? classId.GetNyxFileSubTypeName() : "";
+        if (subtype.IsEmpty())
+            subtype = classId.GetName();
+    } else if (body && body->getSubtype) {
         subtype = body->getSubtype(object);
+    }
     file.FieldWriteBegin(kind && kind->type ? kind->type : classId.GetNyxFileTypeName(true));
     if (!kind || !(kind->flags & eNoHead))
         WriteHead(out, object, subtype);

@@ -163,16 +163,23 @@ void WriteLimits(KRecordWriter& out, KNyxProperty& property)
     out.Add(limits[1]);
 }
 
+/// Other writers give every limit as a double, also for types that have none here.
 template <class T>
 void ReadLimits(KRecordReader& in, KNyxProperty& property)
 {
-    if (in.GetFile().FieldReadGetRemain() < 2)
+    KNyx& file = in.GetFile();
+    if (file.FieldReadGetRemain() < 2)
         return;
+    const bool areDoubles = file.IsBinary() ? file.FieldReadGetType() == 'D' : sizeof(T) < sizeof(double);
+    if (areDoubles) {
+        property.SetMinLimit(in.Next<double>());
+        property.SetMaxLimit(in.Next<double>());
+        return;
+    }
+    const T limits[2] = {in.Next<T>(), in.Next<T>()};
     KNyxPropertyHandle handle = property.GetPropertyHandle();
-    T limit = in.Next<T>();
-    handle.SetMin(&limit, GetValueType<T>());
-    limit = in.Next<T>();
-    handle.SetMax(&limit, GetValueType<T>());
+    handle.SetMin(&limits[0], GetValueType<T>());
+    handle.SetMax(&limits[1], GetValueType<T>());
 }
 
 /// The items of an enumeration, joined by "~".
@@ -187,12 +194,20 @@ void WriteItems(KRecordWriter& out, const KNyxProperty& property)
     out.Add(items);
 }
 
+/// Values count the items, so empty and repeated ones keep their places. An instance has those of its
+/// original.
 void ReadItems(KRecordReader& in, KNyxProperty& property)
 {
+    std::unordered_set<KString> known;
+    for (int i = 0; i < property.GetEnumCount(); ++i)
+        known.insert(property.GetEnumValue(i));
     const KString items = in.Next<KString>();
-    KTokenWalker walker(items, "~");
-    for (std::string_view item; walker.Next(item);)
-        property.AddEnumValue(KString(item));
+    for (std::string_view rest = items.View(); !rest.empty();) {
+        const KString item(rest.substr(0, rest.find('~')));
+        rest.remove_prefix(std::min(item.GetLen() + 1, rest.size()));
+        if (!known.contains(item))
+            property.InsertEnumValue(property.GetEnumCount(), item);
+    }
 }
 
 bool HasItems(ENyxType type) { return type == eEnum || type == eIntegerList; }
@@ -225,7 +240,7 @@ void ReadValue(KRecordReader& in, KNyxProperty& property)
         if (property.GetFlag(eFlagUserDefined)) {
             if (HasItems(type))
                 ReadItems(in, property);
-            else if constexpr (KHasLimits<Limit>)
+            else if constexpr (std::is_arithmetic_v<Limit>)
                 ReadLimits<Limit>(in, property);
         }
         // An enumeration takes a value only when it has its item.
@@ -273,7 +288,7 @@ void ReadProperty(KRecordReader& in, KNyxObject& object)
         if (property.GetFlag(flag) != isSet)
             property.ModifyFlag(flag, isSet);
     }
-    if (!(type == DTAction))
+    if (type.GetType() != eUndefined && type != DTAction)
         ReadValue(in, property);
 }
 

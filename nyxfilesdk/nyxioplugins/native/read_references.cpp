@@ -1,41 +1,51 @@
 #include "nyxfilesdk/nyxioplugins/native/read_references.h"
 
 #include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 
-#include <algorithm>
+#include <unordered_set>
 
 namespace nyxsdk_cm_infra
 {
 namespace
 {
 
-void AddToPath(KString& path, const KString& name)
+/// The names of a document and of those around it.
+struct KDocumentPath
 {
-    if (!path.IsEmpty())
-        path += "::";
-    path += name;
-}
+    void Descend(const KString& inner)
+    {
+        if (!parents.IsEmpty())
+            parents += "::";
+        parents += name;
+        name = inner;
+    }
+    KString GetText() const { return parents.IsEmpty() ? name : parents + "::" + name; }
+
+    KString parents;
+    KString name;
+};
 
 /// Older files nest a record for each document.
-void AddNestedDocuments(KRecordReader& in, KString& path)
+void ReadNestedDocuments(KRecordReader& in, KDocumentPath& path)
 {
     if (auto record = in.Open("Document")) {
-        AddToPath(path, in.Next<KString>());
+        path.Descend(in.Next<KString>());
         if (auto block = in.OpenBlock())
-            AddNestedDocuments(in, path);
+            ReadNestedDocuments(in, path);
     }
 }
 
-KString ReadDocumentPath(KRecordReader& in)
+KDocumentPath ReadDocumentPath(KRecordReader& in)
 {
-    KString path;
+    KDocumentPath path;
     if (auto record = in.Open("DocumentPath")) {
         while (in.GetFile().FieldReadGetRemain() > 0)
-            AddToPath(path, in.Next<KString>());
+            path.Descend(in.Next<KString>());
     } else {
-        AddNestedDocuments(in, path);
+        ReadNestedDocuments(in, path);
     }
     return path;
 }
@@ -44,64 +54,69 @@ KString ReadDocumentPath(KRecordReader& in)
 
 void KReadReferences::Read(KRecordReader& in)
 {
+    ReadSection(in);
+    Resolve(*in.GetDocument());
+    for (const KReference& reference : mReferences) {
+        if (reference.isExternal && !reference.object) {
+            in.GetError().SetLastErrorID(KNyxReaderErrors::eUnidentifiedError);
+            in.AddNotice(KString("The object \"") + reference.objectName + "\" of the document \"" +
+                         reference.path + "\" is missing");
+        }
+    }
+}
+
+void KReadReferences::ReadSection(KRecordReader& in)
+{
     auto section = in.OpenBlock("References");
     if (!section)
         return;
-    KString text, kind;
-    while (auto block = in.OpenBlock("Reference", text, kind)) {
-        mPlaces.try_emplace(text, mReferences.size());
+    std::unordered_set<KString> paths;
+    for (KString name, kind; auto block = in.OpenBlock("Reference", name, kind);) {
+        mPlaces.try_emplace(name, mReferences.size());
         KReference& reference = mReferences.emplace_back();
         reference.isExternal = kind == "External";
         if (reference.isExternal)
             in.Get("Object", reference.objectName);
         else
             in.Get("Object", reference.id, reference.objectName);
-        reference.path = ReadDocumentPath(in);
+        reference.path = ReadDocumentPath(in).GetText();
+        paths.insert(reference.path);
     }
-    while (auto block = in.OpenBlock("FilePathUrl", text))
-        AnnounceDocument(in, text);
+    for (KString url; auto block = in.OpenBlock("FilePathUrl", url);) {
+        const KDocumentPath path = ReadDocumentPath(in);
+        KNyxExternalDocumentInfo info;
+        info.mFilePathUrl = url;
+        info.mDocumentName = path.name;
+        info.mParentFullName = path.parents;
+        in.Get("ObjectType", info.mClassName);
+        if (paths.contains(path.GetText()))
+            in.GetDocument()->Emit(KNyxEventReferencedDocument(info));
+    }
 }
 
-/// The open block tells of a document in a file of its own.
-void KReadReferences::AnnounceDocument(KRecordReader& in, const KString& url)
+/// Of documents with one path, and of objects with one name, the last one counts.
+void KReadReferences::Resolve(const KNyxDocument& target)
 {
-    KNyxExternalDocumentInfo info;
-    info.mFilePathUrl = url;
-    in.Get("ObjectType", info.mClassName);
-    const KString path = ReadDocumentPath(in);
-    const size_t end = path.View().rfind("::");
-    info.mDocumentName = end == std::string_view::npos ? path : KString(path.View().substr(end + 2));
-    info.mParentFullName = end == std::string_view::npos ? KString() : KString(path.View().substr(0, end));
-    if (std::ranges::find(mReferences, path, &KReference::path) != mReferences.end())
-        in.GetDocument()->Emit(KNyxEventReferencedDocument(info));
-}
-
-bool KReadReferences::Resolve(const KNyxDocument& target)
-{
-    std::unordered_map<KString, std::vector<KReference*>> missing; // by path
+    std::unordered_map<KString, std::vector<KReference*>> external; // by path
     for (KReference& reference : mReferences) {
         if (reference.isExternal)
-            missing[reference.path].push_back(&reference);
+            external[reference.path].push_back(&reference);
     }
     const KNyxSdkManager& manager = *target.GetNyxSdkManager();
-    const int documentCount = missing.empty() ? 0 : KNyxGetManagerSrcCount<KNyxDocument>(&manager);
+    const int documentCount = external.empty() ? 0 : KNyxGetManagerSrcCount<KNyxDocument>(&manager);
     for (int i = 0; i < documentCount; ++i) {
         const KNyxDocument* document = KNyxGetManagerSrc<KNyxDocument>(&manager, i);
-        auto wanted = document != &target ? missing.find(document->GetPathToRootDocument()) : missing.end();
-        if (wanted == missing.end())
+        auto wanted = document != &target ? external.find(document->GetPathToRootDocument()) : external.end();
+        if (wanted == external.end())
             continue;
         std::unordered_map<KString, KNyxObject*> members;
         for (int j = 0; KNyxObject* member = document->GetSrcObject(j); ++j)
-            members.try_emplace(member->GetNameWithNameSpacePrefix(), member);
-        std::erase_if(wanted->second, [&](KReference* reference) {
-            auto found = members.find(reference->objectName);
-            reference->object = found != members.end() ? found->second : nullptr;
-            return reference->object != nullptr;
-        });
-        if (wanted->second.empty())
-            missing.erase(wanted);
+            members[member->GetNameWithNameSpacePrefix()] = member;
+        for (KReference* reference : wanted->second) {
+            if (auto found = members.find(reference->objectName); found != members.end())
+                reference->object = found->second;
+        }
     }
-    return missing.empty();
 }
 
 KNyxObject* KReadReferences::Find(const KRecordReader& in, const KString& name) const
@@ -110,7 +125,9 @@ KNyxObject* KReadReferences::Find(const KRecordReader& in, const KString& name) 
     if (found == mPlaces.end())
         return nullptr;
     const KReference& reference = mReferences[found->second];
-    return reference.isExternal ? reference.object : in.FindObject(reference.id);
+    if (reference.isExternal)
+        return reference.object;
+    return in.FindObject(reference.id);
 }
 
 } // namespace nyxsdk_cm_infra

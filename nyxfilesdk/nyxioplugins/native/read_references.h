@@ -1,6 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/nyxioplugins/native/record_io.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 
 #include <unordered_map>
 #include <vector>
@@ -13,10 +14,9 @@ namespace nyxsdk_cm_infra
 class KReadReferences
 {
 public:
-    /// Also has the document's listeners load the files that are needed.
+    /// Has the document's listeners load the files that are needed, and looks for the objects outside the
+    /// file in all documents of the manager. One that is missing leaves an error, and the read goes on.
     void Read(KRecordReader& in);
-    /// Looks for the objects outside the file in all documents of the manager. False when some are missing.
-    bool Resolve(const KNyxDocument& target);
     /// Null for an unknown name and for an object that is not there, or not yet.
     KNyxObject* Find(const KRecordReader& in, const KString& name) const;
 
@@ -27,10 +27,11 @@ private:
         KString objectName;
         long long id = -1;
         bool isExternal = false;
-        KNyxObject* object = nullptr; // of an external one
+        KNyxWeakPointer<KNyxObject> object; // of an external one
     };
 
-    void AnnounceDocument(KRecordReader& in, const KString& url);
+    void ReadSection(KRecordReader& in);
+    void Resolve(const KNyxDocument& target);
 
     std::vector<KReference> mReferences;
     std::unordered_map<KString, size_t> mPlaces; // by the names that the file gives them

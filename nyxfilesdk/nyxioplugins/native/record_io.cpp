@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
@@ -117,37 +118,28 @@ bool KRecordReader::GetMatrix(const char* name, KNyxMatrixRows& matrix)
 
 bool KRecordReader::NextBytes(const KByteSink& sink)
 {
+    auto fail = [&](KNyxReaderErrors::EError error) {
+        mError.SetLastError(error, "Error decoding binary data chunk.");
+        return false;
+    };
     int missing = Next<int>();
     auto block = OpenBlock();
-    while (missing > 0) {
+    while (block && missing > 0) {
         auto record = Open("BinaryData");
         if (!record)
-            return false;
+            break;
         while (missing > 0 && mFile.FieldReadGetRemain() > 0) {
             int size = 0;
             const char* bytes = static_cast<const char*>(mFile.FieldReadR(&size));
             size = std::min(size, missing);
-            if (!bytes || !sink({bytes, size_t(size)}))
-                return false;
+            if (!bytes)
+                return fail(KNyxReaderErrors::eFileCorrupted);
+            if (!sink({bytes, size_t(size)}))
+                return fail(KNyxReaderErrors::eFileNotCreated);
             missing -= size;
         }
     }
-    return missing == 0;
-}
-
-void KRecordReader::AddObject(long long id, KNyxObject& object)
-{
-    mObjects[id] = &object;
-    mIds[&object] = id;
-}
-
-void KRecordReader::RemoveObject(const KNyxObject& object)
-{
-    auto found = mIds.find(&object);
-    if (found == mIds.end())
-        return;
-    mObjects.erase(found->second);
-    mIds.erase(found);
+    return missing == 0 || fail(KNyxReaderErrors::eFileCorrupted);
 }
 
 KNyxObject* KRecordReader::FindObject(long long id) const
@@ -162,6 +154,24 @@ void KRecordReader::DoWorkAfterConnections()
 {
     for (const std::function<void()>& work : std::exchange(mWorkAfterConnections, {}))
         work();
+}
+
+void KRecordReader::AddNotice(const KString& text) { (mNotices += text) += '\n'; }
+
+void KRecordReader::ReportDamage(const char* record)
+{
+    mIsDamaged = true;
+    const KString owner = mHead.name.IsEmpty() ? KString() : KString(" of \"") + mHead.name + "\"";
+    AddNotice(KString("The record ") + record + owner + " is damaged");
+}
+
+void KRecordReader::CheckFile(const char* record)
+{
+    const KNyx::EError error = mFile.GetLastErrorID();
+    if (error == KNyx::eFileCorrupted || error == KNyx::eReadError) {
+        ReportDamage(record);
+        mFile.GetError().ClearLastError();
+    }
 }
 
 } // namespace nyxsdk_cm_infra

@@ -210,6 +210,7 @@ public:
             (Next(values), ...);
             if (mFile.FieldReadBlockBegin())
                 return {mFile, true, KRecordScope::eRecordWithBlock};
+            CheckFile(name);
             mFile.FieldReadEnd();
         }
         return {mFile, true, KRecordScope::eNothing};
@@ -271,8 +272,8 @@ public:
     }
     /// Takes the next bytes; false refuses them.
     using KByteSink = std::function<bool(std::span<const char> bytes)>;
-    /// Reads what AddBytes wrote, never more than the size that stands in front. False when bytes are missing
-    /// or refused.
+    /// Reads what AddBytes wrote, never more than the size that stands in front. False, with an error, when
+    /// bytes are missing or refused.
     bool NextBytes(const KByteSink& sink);
 
     /// The head of the object that is being read.
@@ -280,13 +281,23 @@ public:
 
     // Objects by their ids. Of a scene, 0 is the root node.
 
-    void AddObject(long long id, KNyxObject& object);
-    void RemoveObject(const KNyxObject& object);
+    void AddObject(long long id, KNyxObject& object) { mObjects[id] = &object; }
+    void RemoveObject(long long id) { mObjects.erase(id); }
     KNyxObject* FindObject(long long id) const;
 
     /// Has the work done when all objects are connected.
     void AfterConnections(std::function<void()> work) { mWorkAfterConnections.push_back(std::move(work)); }
     void DoWorkAfterConnections();
+
+    // What the user should know of the read: a line for each thing that is missing.
+
+    void AddNotice(const KString& text);
+    const KString& GetNotices() const { return mNotices; }
+    /// The read goes on, and fails in the end.
+    void ReportDamage(const char* record);
+    /// Blames this record for the damage that the field file has met since the last check.
+    void CheckFile(const char* record);
+    bool IsDamaged() const { return mIsDamaged; }
 
 private:
     template <class Number>
@@ -300,9 +311,10 @@ private:
     KNyxScene* mScene;
     KError& mError;
     std::unordered_map<long long, KNyxObject*> mObjects;
-    std::unordered_map<const KNyxObject*, long long> mIds;
     std::vector<std::function<void()>> mWorkAfterConnections;
     std::vector<std::byte> mNumbers; // of the last list
+    KString mNotices;
+    bool mIsDamaged = false;
 };
 
 template <class Number>

@@ -26,7 +26,9 @@ void ReadImage(KRecordReader& in, const char* name, KNyxThumbnail& thumbnail)
     int encoding = 0;
     in.Get("ImageEncoding", encoding);
     std::span<const unsigned char> stored = in.GetNumbers<unsigned char>(name);
-    const bool isOfOriginal = stored.empty() && in.mHead.original;
+    const auto* original = KNyxCast<KNyxThumbnail>(thumbnail.GetReferenceTo());
+    const bool isOfOriginal =
+        stored.empty() && original && original->GetSizeInBytes() == thumbnail.GetSizeInBytes();
     if (encoding != 0 || (!isOfOriginal && thumbnail.GetSizeInBytes() > stored.size() + kMaximumMissing))
         thumbnail.SetSize(KNyxThumbnail::eNotSet);
     if (unsigned char* image = thumbnail.GetThumbnailImage(); image && !stored.empty()) {

@@ -23,7 +23,7 @@ void ReadFogRange(KRecordReader& in, const char* name, KLight& light)
     in.Get(name, start);
     in.Get("FogEnd", end);
     light.SetFogStart(0);
-    light.SetFogEnd(end);
+    light.SetFogEnd(std::max(start, end));
     light.SetFogStart(start);
 }
 
@@ -116,16 +116,17 @@ void ReadTimeline(KRecordReader& in, const char* name, KTimes& times)
 
 // Cameras
 
-/// Some files have the names of the producer cameras with their prefix twice.
+/// Some files have the names of the producer cameras with their prefix twice, and others have no prefix.
 void ReadDefaultCamera(KRecordReader& in, const char* name, KCameras& cameras)
 {
-    KString camera;
-    if (!in.Get(name, camera))
+    KString stored;
+    if (!in.Get(name, stored))
         return;
-    camera = KNyxObject::StripPrefix(camera);
+    const KString camera = KNyxObject::StripPrefix(stored);
     const KString bare = KNyxObject::StripPrefix(camera);
-    const bool isProducer = bare.View().starts_with("Producer ") || bare == "Camera Switcher";
-    cameras.SetDefaultCamera(isProducer ? bare : camera);
+    const bool isProducer = cameras.IsProducerName(bare) || bare == "Camera Switcher";
+    if (!cameras.SetDefaultCamera(isProducer ? bare : camera))
+        cameras.SetDefaultCamera(stored);
 }
 
 // clang-format off

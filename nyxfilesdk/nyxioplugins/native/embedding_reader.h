@@ -1,0 +1,16 @@
+#pragma once
+
+namespace nyxsdk_cm_infra
+{
+
+class KRecordReader;
+
+/// Writes the files of the section "Embedding" into the media folder of the file, and points the properties
+/// that use them there. What can't be written leaves an error, and the read goes on.
+void ReadEmbeddedFiles(KRecordReader& in);
+
+/// After every read: removes the media folder when it is empty, and else leaves its name in the document,
+/// where the importer finds it.
+void HandOverMediaFolder(KRecordReader& in);
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "nyxfilesdk/base/text.h"
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxStreamOptionsNyxReader;
+class KRecordReader;
+
+/// Where the settings keep an option for reading native files.
+KString GetImportOptionPath(const char* name);
+/// True also for one that the settings lack.
+bool IsImportOptionOn(const char* name);
+
+/// Finds out what a file holds without reading it: its takes go into the options; counts, the current take
+/// and whether it has a password go into the settings. The summary of the file tells all this. Without one
+/// the answer is false, unless the main section, or the one that is open, may be parsed instead.
+bool FillReadOptions(KRecordReader& in, KNyxStreamOptionsNyxReader& options, bool mayParse);
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,19 @@
+#pragma once
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxDocument;
+class KNyxScene;
+
+// What a reader puts right when all objects are read and connected, in this order.
+
+/// Files hold the producer cameras and the switcher as nodes. The settings of the scene take over the values
+/// of the cameras, whose nodes go, and the switcher itself.
+void TakeOverProducerCameras(KNyxScene& scene);
+/// Textures of layers, the scaling of older nodes, the numbers of switched cameras, regions of surfaces.
+void CompleteScene(KNyxScene& scene);
+/// Documents in others store their objects with their own names in front.
+void StripDocumentNames(KNyxDocument& outermost);
+
+} // namespace nyxsdk_cm_infra
