@@ -104,33 +104,39 @@ constexpr ELayerElementType kUVOrder[] = {
     Element::eDisplacementTextures,
 };
 
-bool IsChannel(ELayerElementType type)
-{
-    return type >= Element::eFirstTextureChannel && type < Element::eElementTypeCount;
-}
-
 } // namespace
 
 int KNyxLayer::GetPlace(ELayerElementType type, bool isUV)
 {
     if (type < 0 || type >= Element::eElementTypeCount)
         return 0;
-    if (!isUV || !IsChannel(type))
+    if (!isUV || !Element::IsTextureChannel(type))
         return type;
     return type == Element::eDiffuseTextures ? Element::eUVs
                                              : kFirstUVPlace + type - Element::eDiffuseTextures - 1;
 }
 
+void KNyxLayer::Put(int place, KNyxLayerElement* element)
+{
+    if (element)
+        element->mLayers.push_back(this);
+    if (KNyxLayerElement* former = std::exchange(mElements[place], element)) {
+        std::vector<KNyxLayer*>& layers = former->mLayers;
+        *std::find(layers.rbegin(), layers.rend(), this) = layers.back();
+        layers.pop_back();
+    }
+}
+
 KNyxLayerElementTexture* KNyxLayer::GetTextures(ELayerElementType type)
 {
-    return IsChannel(type) ? static_cast<KNyxLayerElementTexture*>(mElements[type]) : nullptr;
+    return Element::IsTextureChannel(type) ? static_cast<KNyxLayerElementTexture*>(mElements[type]) : nullptr;
 }
 
 void KNyxLayer::SetTextures(ELayerElementType type, KNyxLayerElementTexture* element)
 {
-    if (!IsChannel(type))
+    if (!Element::IsTextureChannel(type))
         return;
-    mElements[type] = element;
+    Put(type, element);
     if (element)
         element->SetType(kChannelTypes[type - Element::eFirstTextureChannel]);
 }
@@ -139,13 +145,14 @@ KNyxLayerElementUV* KNyxLayer::GetUVs(ELayerElementType type)
 {
     if (type == Element::eNoElement)
         type = Element::eDiffuseTextures;
-    return IsChannel(type) ? static_cast<KNyxLayerElementUV*>(mElements[GetPlace(type, true)]) : nullptr;
+    return Element::IsTextureChannel(type) ? static_cast<KNyxLayerElementUV*>(mElements[GetPlace(type, true)])
+                                           : nullptr;
 }
 
 void KNyxLayer::SetUVs(KNyxLayerElementUV* element, ELayerElementType type)
 {
-    if (IsChannel(type))
-        mElements[GetPlace(type, true)] = element;
+    if (Element::IsTextureChannel(type))
+        Put(GetPlace(type, true), element);
 }
 
 KNyxLayerElement* KNyxLayer::GetLayerElementOfType(ELayerElementType type, bool isUV)
@@ -159,7 +166,7 @@ KNyxLayerElement* KNyxLayer::CreateLayerElementOfType(ELayerElementType type, bo
     if (place == 0 || (isUV && type == Element::eDiffuseTextures))
         return nullptr;
     if (type != Element::eUserData)
-        mElements[place] = GetClass(place).create(mOwner);
+        Put(place, GetClass(place).create(mOwner));
     return mElements[place];
 }
 
@@ -193,17 +200,13 @@ KArrayTemplate<ELayerElementType> KNyxLayer::GetUVSetChannels() const
 
 void KNyxLayer::Clear()
 {
-    KArrayTemplate<KNyxLayerElement*> elements = GetElements();
-    std::ranges::fill(mElements, nullptr);
-    for (KNyxLayerElement* element : elements) {
-        if (!element->GetOwner() || element->GetOwner() == &mOwner)
+    for (int place = 0; place < kPlaceCount; ++place) {
+        KNyxLayerElement* element = mElements[place];
+        if (element && (!element->GetOwner() || element->GetOwner() == &mOwner))
             element->Destroy();
+        else
+            Put(place, nullptr);
     }
-}
-
-void KNyxLayer::Forget(const KNyxLayerElement* element)
-{
-    std::ranges::replace(mElements, const_cast<KNyxLayerElement*>(element), nullptr);
 }
 
 void KNyxLayer::Clone(const KNyxLayer& source, KNyxSdkManager*)
@@ -213,7 +216,7 @@ void KNyxLayer::Clone(const KNyxLayer& source, KNyxSdkManager*)
     Clear();
     for (int i = 0; i < kPlaceCount; ++i) {
         if (source.mElements[i])
-            mElements[i] = GetClass(i).clone(mOwner, *source.mElements[i]);
+            Put(i, GetClass(i).clone(mOwner, *source.mElements[i]));
     }
 }
 
@@ -232,7 +235,7 @@ bool KNyxLayer::ContentWriteTo(KNyxStream& stream) const
 {
     for (int type = 1; type < Element::eElementTypeCount; ++type) {
         for (bool isUV : {false, true}) {
-            if (isUV && !IsChannel(ELayerElementType(type)))
+            if (isUV && !Element::IsTextureChannel(ELayerElementType(type)))
                 break;
             const KNyxLayerElement* element = GetLayerElementOfType(ELayerElementType(type), isUV);
             if (!WriteNumber(stream, type) || !WriteNumber(stream, char(element != nullptr)) ||
@@ -247,7 +250,7 @@ bool KNyxLayer::ContentReadFrom(const KNyxStream& stream)
 {
     for (int type = 1; type < Element::eElementTypeCount; ++type) {
         for (bool isUV : {false, true}) {
-            if (isUV && !IsChannel(ELayerElementType(type)))
+            if (isUV && !Element::IsTextureChannel(ELayerElementType(type)))
                 break;
             int storedType = 0;
             char isPresent = 0;
@@ -257,7 +260,7 @@ bool KNyxLayer::ContentReadFrom(const KNyxStream& stream)
                 continue;
             int place = GetPlace(ELayerElementType(type), isUV);
             if (!mElements[place])
-                mElements[place] = GetClass(place).create(mOwner);
+                Put(place, GetClass(place).create(mOwner));
             if (!mElements[place]->ContentReadFrom(stream))
                 return false;
         }

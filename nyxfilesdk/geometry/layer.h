@@ -23,7 +23,7 @@ public:
 #define NYX_LAYER_ELEMENT(Name, Class, type)                                                                 \
     Class* Get##Name() { return static_cast<Class*>(mElements[KNyxLayerElement::type]); }                    \
     const Class* Get##Name() const { return const_cast<KNyxLayer*>(this)->Get##Name(); }                     \
-    void Set##Name(Class* element) { mElements[KNyxLayerElement::type] = element; }
+    void Set##Name(Class* element) { Put(KNyxLayerElement::type, element); }
 
     // clang-format off
     NYX_LAYER_ELEMENT(Normals,       KNyxLayerElementNormal,       eNormals)
@@ -116,12 +116,14 @@ public:
 
 private:
     friend class KNyxLayerContainer;
+    friend class KNyxLayerElement;
 
     explicit KNyxLayer(KNyxLayerContainer& owner) : mOwner(owner) {}
     virtual ~KNyxLayer() { Clear(); }
     /// Destroys the elements. Those of other containers are only dropped.
     void Clear();
-    void Forget(const KNyxLayerElement* element);
+    /// The only way into a place: elements know their layers, and leave them when they end.
+    void Put(int place, KNyxLayerElement* element);
 
     // Places: 0 is always empty, then follow the types, then the texture coordinates of the channels but the
     // diffuse one.

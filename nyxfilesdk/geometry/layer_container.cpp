@@ -117,33 +117,28 @@ bool KNyxLayerContainer::ConvertDirectToIndexToDirect(int layer)
 
 int KNyxLayerContainer::AddToLayerElementsList(KNyxLayerElement* element)
 {
-    return element ? mLayerElements.Add(element) : -1;
+    if (!element)
+        return -1;
+    if (element->GetOwner() != this)
+        element->SetOwner(this);
+    return element->mPlaceInOwner;
 }
 
 void KNyxLayerContainer::RemoveFromLayerElementsList(KNyxLayerElement* element)
 {
-    // Containers end their elements last one first.
-    const int index = mLayerElements.FindBefore(mLayerElements.GetCount(), element);
-    if (index >= 0)
-        mLayerElements.RemoveAt(index);
-}
-
-void KNyxLayerContainer::ForgetElement(KNyxLayerElement* element)
-{
-    RemoveFromLayerElementsList(element);
-    for (KNyxLayer* layer : mLayers)
-        layer->Forget(element);
+    if (element && element->GetOwner() == this)
+        element->SetOwner(nullptr);
 }
 
 void KNyxLayerContainer::RearrangeElements(KNyxLayerElement::EMappingMode mapping,
                                            std::span<const int> sources)
 {
-    KArrayTemplate<KNyxLayerElement*> elements; // one may stand in several layers
-    for (const KNyxLayer* layer : mLayers)
-        elements.AddArrayNoDuplicate(layer->GetElements());
-    for (KNyxLayerElement* element : elements) {
-        if (element->GetMappingMode() == mapping)
-            element->Rearrange(sources);
+    std::unordered_set<KNyxLayerElement*> done; // one may stand in several places
+    for (const KNyxLayer* layer : mLayers) {
+        for (KNyxLayerElement* element : layer->mElements) {
+            if (element && element->GetMappingMode() == mapping && done.insert(element).second)
+                element->Rearrange(sources);
+        }
     }
 }
 
@@ -175,9 +170,8 @@ KNyxTexture* KNyxLayerContainer::GT(int index, int layer, ELayerElementType chan
 
 int KNyxLayerContainer::AT(KNyxTexture* texture, int layer, ELayerElementType channel)
 {
-    bool isChannel =
-        channel >= KNyxLayerElement::eFirstTextureChannel && channel < KNyxLayerElement::eElementTypeCount;
-    KNyxLayer* target = texture && isChannel ? GetOrCreateLayer(layer) : nullptr;
+    KNyxLayer* target =
+        texture && KNyxLayerElement::IsTextureChannel(channel) ? GetOrCreateLayer(layer) : nullptr;
     if (!target)
         return -1;
     if (!target->GetTextures(channel))

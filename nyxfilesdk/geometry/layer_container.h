@@ -22,6 +22,8 @@ public:
     KNyxLayer* GetLayer(int index);
     const KNyxLayer* GetLayer(int index) const;
     void ClearLayers();
+    /// Copies the layers alone.
+    KNyxLayerContainer& operator=(const KNyxLayerContainer& other);
 
     // Only the layers that have an element of the type. With isUV the texture coordinates of a channel count.
 
@@ -61,7 +63,7 @@ public:
     /// there before.
     int AM(KNyxSurfaceMaterial* material, int layer, KNyxNode* node = nullptr, bool isDirect = false);
 
-    // The elements that were made for this container. They end with it.
+    // The elements that this container is the owner of. They end with it.
     int AddToLayerElementsList(KNyxLayerElement* element);
     void RemoveFromLayerElementsList(KNyxLayerElement* element);
 
@@ -71,8 +73,6 @@ public:
     void SetDocument(KNyxDocument* document) override;
 
 protected:
-    /// Copies the layers alone.
-    KNyxLayerContainer& operator=(const KNyxLayerContainer& other);
     void CopyLayers(const KNyxLayerContainer* other);
     void Destruct(bool recursive, bool dependents) override;
 
@@ -80,11 +80,9 @@ private:
     friend class KNyxLayerElement;
 
     KNyxLayer* GetOrCreateLayer(int index);
-    /// An element is about to end: no layer may go on showing it.
-    void ForgetElement(KNyxLayerElement* element);
 
     KArrayTemplate<KNyxLayer*> mLayers;
-    KArrayTemplate<KNyxLayerElement*> mLayerElements;
+    KArrayTemplate<KNyxLayerElement*> mLayerElements; // in no order
 };
 
 } // namespace nyxsdk_cm_infra

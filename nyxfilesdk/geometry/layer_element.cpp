@@ -33,27 +33,17 @@ bool WriteArray(KNyxStream& stream, const KNyxLayerElementArray& array)
     return isWritten;
 }
 
-template <class Check>
-bool ReadArray(const KNyxStream& stream, KNyxLayerElementArray& array, Check check)
+bool ReadArray(const KNyxStream& stream, KNyxLayerElementArray& array)
 {
     void* elements = nullptr;
-    int count = 0;
-    bool isRead = ReadElements(stream, GetElementSize(array), [&](int newCount) {
+    bool isRead = ReadElements(stream, GetElementSize(array), [&](int count) {
         array.Release(&elements);
-        count = newCount;
         array.Resize(count);
         elements = array.GetStatus() == LockAccessStatus::eSuccess ? array.GetLocked() : nullptr;
         return elements;
     });
-    if (elements)
-        check(elements, size_t(count));
     array.Release(&elements);
     return isRead;
-}
-
-bool ReadArray(const KNyxStream& stream, KNyxLayerElementArray& array)
-{
-    return ReadArray(stream, array, [](void*, size_t) {});
 }
 
 bool WriteText(KNyxStream& stream, const KString& text)
@@ -88,17 +78,22 @@ void KNyxLayerElement::Init(KNyxLayerContainer* owner, const char* name, const K
 
 void KNyxLayerElement::SetOwner(KNyxLayerContainer* owner)
 {
-    if (mOwner)
-        mOwner->RemoveFromLayerElementsList(this);
-    mOwner = owner;
-    if (mOwner)
-        mOwner->AddToLayerElementsList(this);
+    if (mOwner) {
+        KNyxLayerElement* last = mOwner->mLayerElements.RemoveLast();
+        if (last != this) {
+            mOwner->mLayerElements[mPlaceInOwner] = last;
+            last->mPlaceInOwner = mPlaceInOwner;
+        }
+    }
+    mPlaceInOwner = owner ? owner->mLayerElements.Add(this) : -1;
+    mOwner = mPlaceInOwner >= 0 ? owner : nullptr;
 }
 
 void KNyxLayerElement::Destroy()
 {
-    if (mOwner)
-        mOwner->ForgetElement(this);
+    for (KNyxLayer* layer : mLayers)
+        std::ranges::replace(layer->mElements, this, nullptr);
+    SetOwner(nullptr);
     Destruct();
 }
 
@@ -162,11 +157,15 @@ bool KNyxLayerElement::ContentWriteTo(KNyxStream& stream) const
 
 bool KNyxLayerElement::ContentReadFrom(const KNyxStream& stream)
 {
-    bool isRead = ReadArray(stream, *mDirectArray, [this](void* elements, size_t count) {
-        if (mDirectArray->GetValueType() == eReference)
-            DropLostReferences({static_cast<void**>(elements), count});
-    });
-    return isRead && ReadIndicesAndModes(stream);
+    if (mDirectArray->GetValueType() != eReference)
+        return ReadArray(stream, *mDirectArray) && ReadIndicesAndModes(stream);
+
+    // The direct array follows the pointers that it gets, so they are checked before.
+    KNyxLayerElementArrayTemplate<void*> references;
+    if (!ReadArray(stream, references))
+        return false;
+    DropLostReferences(KNyxLockedArray<void*>(references));
+    return mDirectArray->CopyFrom(references) && ReadIndicesAndModes(stream);
 }
 
 bool KNyxLayerElement::WriteIndicesAndModes(KNyxStream& stream) const
@@ -314,10 +313,8 @@ KNyxLayerElementUserData* KNyxLayerElementUserData::Create(KNyxLayerContainer* o
 {
     auto* element = New<KNyxLayerElementUserData>(owner, name, DTLayerElementUserData);
     element->mId = id;
-    element->mDataTypes = dataTypes;
     for (int i = 0; i < dataTypes.GetCount(); ++i)
-        element->mDataNames.Add(i < dataNames.GetCount() ? dataNames[i] : "");
-    element->CreateColumns();
+        element->AddColumn(dataTypes[i], i < dataNames.GetCount() ? dataNames[i] : "");
     return element;
 }
 
@@ -330,19 +327,22 @@ KNyxLayerElementUserData* KNyxLayerElementUserData::Create(KNyxLayerContainer* o
     return element;
 }
 
-void KNyxLayerElementUserData::CreateColumns()
+KNyxLayerElementArray* KNyxLayerElementUserData::AddColumn(const KNyxDataType& type, const KString& name)
 {
-    GetDirectArray().Resize(mDataTypes.GetCount());
-    for (int i = 0; i < mDataTypes.GetCount(); ++i)
-        GetDirectArray().SetAt(i, NewColumn(mDataTypes[i].GetType()));
+    mColumns.push_back({type, name, std::unique_ptr<KNyxLayerElementArray>(NewColumn(type.GetType()))});
+    GetDirectArray().Add(mColumns.back().values.get());
+    return mColumns.back().values.get();
+}
+
+int KNyxLayerElementUserData::FindColumn(const char* name) const
+{
+    auto found = std::ranges::find(mColumns, KString(name), &KColumn::name);
+    return found != mColumns.end() ? int(found - mColumns.begin()) : -1;
 }
 
 void KNyxLayerElementUserData::Clear()
 {
-    for (int i = 0; i < mDataTypes.GetCount(); ++i)
-        delete GetDirectArrayVoid(i);
-    mDataTypes.Clear();
-    mDataNames.Clear();
+    mColumns.clear();
     KNyxLayerElement::Clear();
 }
 
@@ -352,44 +352,53 @@ KNyxLayerElementUserData& KNyxLayerElementUserData::operator=(const KNyxLayerEle
         return *this;
     Clear();
     mId = other.mId;
-    mDataTypes = other.mDataTypes;
-    mDataNames = other.mDataNames;
-    CreateColumns();
-    for (int i = 0; i < mDataTypes.GetCount(); ++i) {
-        if (KNyxLayerElementArray* column = GetDirectArrayVoid(i))
-            column->CopyFrom(*other.GetDirectArrayVoid(i));
+    for (const KColumn& column : other.mColumns) {
+        if (KNyxLayerElementArray* values = AddColumn(column.type, column.name))
+            values->CopyFrom(*column.values);
     }
     if (UsesIndexArray() && other.UsesIndexArray())
         GetIndexArray() = other.GetIndexArray();
     return *this;
 }
 
+bool KNyxLayerElementUserData::operator==(const KNyxLayerElementUserData& other) const
+{
+    auto isSame = [](const KNyxLayerElementArray& a, const KNyxLayerElementArray& b) {
+        return a.IsEqual(b) || (a.GetCount() == 0 && b.GetCount() == 0);
+    };
+    auto isSameColumn = [&](const KColumn& a, const KColumn& b) {
+        return a.type == b.type && a.name == b.name && (!a.values || isSame(*a.values, *b.values));
+    };
+    return KNyxLayerElement::operator==(other) && mId == other.mId &&
+           std::ranges::equal(mColumns, other.mColumns, isSameColumn) &&
+           (!UsesIndexArray() || isSame(GetIndexArray(), other.GetIndexArray()));
+}
+
 KNyxLayerElementArray* KNyxLayerElementUserData::GetDirectArrayVoid(int index, bool* ok) const
 {
-    bool exists = index >= 0 && index < mDataTypes.GetCount();
     if (ok)
-        *ok = exists;
-    return exists ? static_cast<KNyxLayerElementArray*>(GetDirectArray().GetAt(index)) : nullptr;
+        *ok = HasColumn(index);
+    return HasColumn(index) ? mColumns[index].values.get() : nullptr;
 }
 
 KNyxLayerElementArray* KNyxLayerElementUserData::GetDirectArrayVoid(const char* name, bool* ok) const
 {
-    return GetDirectArrayVoid(mDataNames.Find(name), ok);
+    return GetDirectArrayVoid(FindColumn(name), ok);
 }
 
 KNyxDataType KNyxLayerElementUserData::GetDataType(int index) const
 {
-    return index >= 0 && index < mDataTypes.GetCount() ? mDataTypes[index] : DTNone;
+    return HasColumn(index) ? mColumns[index].type : DTNone;
 }
 
 KNyxDataType KNyxLayerElementUserData::GetDataType(const char* name) const
 {
-    return GetDataType(mDataNames.Find(name));
+    return GetDataType(FindColumn(name));
 }
 
 const char* KNyxLayerElementUserData::GetDataName(int index) const
 {
-    return index >= 0 && index < mDataNames.GetCount() ? mDataNames[index].Buffer() : nullptr;
+    return HasColumn(index) ? mColumns[index].name.Buffer() : nullptr;
 }
 
 int KNyxLayerElementUserData::GetArrayCount(int column) const
@@ -400,19 +409,19 @@ int KNyxLayerElementUserData::GetArrayCount(int column) const
 
 void KNyxLayerElementUserData::ResizeAllDirectArrays(int count)
 {
-    for (int i = 0; i < mDataTypes.GetCount(); ++i) {
-        if (KNyxLayerElementArray* column = GetDirectArrayVoid(i))
-            column->Resize(count);
+    for (const KColumn& column : mColumns) {
+        if (column.values)
+            column.values->Resize(count);
     }
 }
 
 void KNyxLayerElementUserData::RemoveFromAllDirectArrays(int index)
 {
-    for (int i = 0; i < mDataTypes.GetCount(); ++i) {
-        double value;
-        void* removed = &value;
-        if (KNyxLayerElementArray* column = GetDirectArrayVoid(i))
-            column->RemoveAt(index, &removed, eUndefined);
+    double value; // the largest type
+    void* removed = &value;
+    for (const KColumn& column : mColumns) {
+        if (column.values)
+            column.values->RemoveAt(index, &removed, eUndefined);
     }
 }
 
@@ -420,9 +429,9 @@ void KNyxLayerElementUserData::Rearrange(std::span<const int> sources)
 {
     if (UsesIndexArray())
         return KNyxLayerElement::Rearrange(sources);
-    for (int i = 0; i < mDataTypes.GetCount(); ++i) {
-        if (KNyxLayerElementArray* column = GetDirectArrayVoid(i))
-            column->Gather(*column, sources);
+    for (const KColumn& column : mColumns) {
+        if (column.values)
+            column.values->Gather(*column.values, sources);
     }
 }
 
@@ -433,12 +442,11 @@ int KNyxLayerElementUserData::MemorySize() const
 
 bool KNyxLayerElementUserData::ContentWriteTo(KNyxStream& stream) const
 {
-    if (!WriteNumber(stream, mId) || !WriteNumber(stream, mDataTypes.GetCount()))
+    if (!WriteNumber(stream, mId) || !WriteNumber(stream, GetDirectArrayCount()))
         return false;
-    for (int i = 0; i < mDataTypes.GetCount(); ++i) {
-        const KNyxLayerElementArray* column = GetDirectArrayVoid(i);
-        if (!WriteDataType(stream, mDataTypes[i]) || !WriteText(stream, mDataNames[i]) ||
-            (column && !WriteArray(stream, *column)))
+    for (const KColumn& column : mColumns) {
+        if (!WriteDataType(stream, column.type) || !WriteText(stream, column.name) ||
+            (column.values && !WriteArray(stream, *column.values)))
             return false;
     }
     return WriteIndicesAndModes(stream);
@@ -455,11 +463,8 @@ bool KNyxLayerElementUserData::ContentReadFrom(const KNyxStream& stream)
         KString name;
         if (!ReadDataType(stream, type) || !ReadText(stream, name))
             return false;
-        KNyxLayerElementArray* column = NewColumn(type.GetType());
-        mDataTypes.Add(type);
-        mDataNames.Add(name);
-        GetDirectArray().Add(column);
-        if (column && !ReadArray(stream, *column))
+        KNyxLayerElementArray* values = AddColumn(type, name);
+        if (values && !ReadArray(stream, *values))
             return false;
     }
     return ReadIndicesAndModes(stream);

@@ -3,9 +3,12 @@
 #include "nyxfilesdk/geometry/layer_element_array.h"
 #include "nyxfilesdk/objects/data_type.h"
 
+#include <vector>
+
 namespace nyxsdk_cm_infra
 {
 
+class KNyxLayer;
 class KNyxLayerContainer;
 class KNyxStream;
 class KNyxSurfaceMaterial;
@@ -17,7 +20,7 @@ class KNyxTexture;
 class NYXSDK_API KNyxLayerElement
 {
 public:
-    enum EMappingMode {
+    enum EMappingMode : int {
         eNoMapping,
         eByControlPoint,
         eByPolygonVertex,
@@ -25,7 +28,7 @@ public:
         eByEdge,
         eAllSame,
     };
-    enum EReferenceMode {
+    enum EReferenceMode : int {
         eDirect,
         eIndex, // into something outside the element, such as the materials of the node
         eIndexToDirect,
@@ -33,7 +36,7 @@ public:
 
     /// A place in a layer. Each texture channel has one for its textures and one for its texture coordinates;
     /// those of the diffuse channel are eUVs.
-    enum ELayerElementType {
+    enum ELayerElementType : int {
         eNoElement,
         eNormals,
         eBinormals,
@@ -66,6 +69,10 @@ public:
         eElementTypeCount,
         eFirstTextureChannel = eDiffuseTextures,
     };
+    static constexpr bool IsTextureChannel(ELayerElementType type)
+    {
+        return type >= eFirstTextureChannel && type < eElementTypeCount;
+    }
 
     EMappingMode GetMappingMode() const { return mMappingMode; }
     void SetMappingMode(EMappingMode mode) { mMappingMode = mode; }
@@ -82,7 +89,7 @@ public:
     void SetType(const KNyxDataType* type) { mType = type; }
     /// Null for an element that belongs to nobody yet.
     KNyxLayerContainer* GetOwner() const { return mOwner; }
-    /// The only way to end an element. Its owner's layers lose it.
+    /// The only way to end an element. All layers lose it.
     void Destroy();
 
     /// The arrays, whatever the element's class.
@@ -150,6 +157,8 @@ private:
     KString mName;
     const KNyxDataType* mType = nullptr;
     KNyxLayerContainer* mOwner = nullptr;
+    int mPlaceInOwner = -1;
+    std::vector<KNyxLayer*> mLayers; // that show it, once for each place
 };
 
 /// An element with values of type T. Assignment leaves name, data type and owner as they are.
@@ -250,7 +259,7 @@ class NYXSDK_API KNyxLayerElementCrease : public KNyxLayerElementTemplate<double
 
 /// The direct array mirrors the materials of the owner's first node: an empty one fills itself when it is
 /// read, and after each change the node gets its materials, and their order, from the array. The node keeps
-/// all that it had.
+/// all that it had. A material that leaves the node or is destroyed becomes null.
 class NYXSDK_API KNyxLayerElementMaterial : public KNyxLayerElementTemplate<KNyxSurfaceMaterial*>
 {
     NYX_LAYER_ELEMENT_CLASS(KNyxLayerElementMaterial)
@@ -271,7 +280,8 @@ protected:
     void DropLostReferences(std::span<void*> references) const override;
 };
 
-/// The textures of one channel, which lie over those of the layers before.
+/// The textures of one channel, which lie over those of the layers before. One that is destroyed becomes
+/// null.
 class NYXSDK_API KNyxLayerElementTexture : public KNyxLayerElementTemplate<KNyxTexture*>
 {
     NYX_LAYER_ELEMENT_CLASS(KNyxLayerElementTexture)
@@ -288,6 +298,8 @@ class NYXSDK_API KNyxLayerElementTexture : public KNyxLayerElementTemplate<KNyxT
     bool ContentReadFrom(const KNyxStream& stream) override;
 
 protected:
+    void SetOwner(KNyxLayerContainer* owner) override;
+    void AllocateArrays() override;
     void DropLostReferences(std::span<void*> references) const override;
 
 private:
@@ -308,7 +320,7 @@ public:
     static KNyxLayerElementUserData* Create(KNyxLayerContainer* owner, const KNyxLayerElementUserData& other);
 
     int GetId() const { return mId; }
-    int GetDirectArrayCount() const { return mDataTypes.GetCount(); }
+    int GetDirectArrayCount() const { return int(mColumns.size()); }
     /// Sets the flag, which may be null, when there is such a column.
     KNyxLayerElementArray* GetDirectArrayVoid(int index, bool* ok = nullptr) const;
     KNyxLayerElementArray* GetDirectArrayVoid(const char* name, bool* ok = nullptr) const;
@@ -324,6 +336,7 @@ public:
     void Clear();
     /// Copies the columns and the id; the indices only when both elements use them. The modes stay.
     KNyxLayerElementUserData& operator=(const KNyxLayerElementUserData& other);
+    bool operator==(const KNyxLayerElementUserData& other) const;
 
     void Rearrange(std::span<const int> sources) override;
     int MemorySize() const override;
@@ -333,13 +346,22 @@ public:
 private:
     friend class KNyxLayerElement;
 
+    struct KColumn
+    {
+        KNyxDataType type;
+        KString name;
+        std::unique_ptr<KNyxLayerElementArray> values; // null for a type that columns can't have
+    };
+
     KNyxLayerElementUserData() = default;
-    ~KNyxLayerElementUserData() override { Clear(); }
-    void CreateColumns();
+    ~KNyxLayerElementUserData() override = default;
+    /// Returns its values.
+    KNyxLayerElementArray* AddColumn(const KNyxDataType& type, const KString& name);
+    bool HasColumn(int index) const { return size_t(index) < mColumns.size(); }
+    int FindColumn(const char* name) const;
 
     int mId = 0;
-    KArrayTemplate<KNyxDataType> mDataTypes;
-    KArrayTemplate<KString> mDataNames;
+    std::vector<KColumn> mColumns;
 };
 
 } // namespace nyxsdk_cm_infra

@@ -163,11 +163,11 @@ bool KNyxLayerElementArray::MayChangeCount() const
     return MayWrite();
 }
 
-bool KNyxLayerElementArray::EndChange(bool isDone)
+bool KNyxLayerElementArray::EndChange(bool isDone, int first, int end)
 {
     mStatus = isDone ? eSuccess : eNoWriteAccess;
     mIsWriteLocked = true; // also for whoever looks at the array while the implementation is told
-    ReadWriteUnlock();
+    EndWriteLock(first, end);
     return isDone;
 }
 
@@ -197,12 +197,19 @@ bool KNyxLayerElementArray::ReadWriteLock()
 
 void KNyxLayerElementArray::ReadWriteUnlock()
 {
+    EndWriteLock(0, mImplementation ? mImplementation->GetArrayCount() : 0);
+}
+
+void KNyxLayerElementArray::EndWriteLock(int first, int end)
+{
     if (mLockMode) {
         mStatus = ePointerInUse;
         return;
     }
-    if (mIsWatched && mImplementation)
+    if (mIsWatched && mImplementation) {
+        mImplementation->Written(first, end);
         mImplementation->Unlock();
+    }
     mIsWriteLocked = false;
 }
 
@@ -381,17 +388,22 @@ bool KNyxLayerElementArray::IsEqual(const KNyxLayerElementArray& other) const
     return a && b && std::memcmp(a, b, size_t(count) * GetElementSize(mType)) == 0;
 }
 
+bool KNyxLayerElementArray::MayCopyFrom(const KNyxLayerElementArray& source) const
+{
+    if (!mImplementation || !source.mImplementation)
+        return Refuse(eBadArgument);
+    if (source.mType != mType)
+        return Refuse(eWrongType);
+    return source.MayRead() ? MayChangeCount() : Refuse(eNoReadAccess);
+}
+
 bool KNyxLayerElementArray::CopyFrom(const KNyxLayerElementArray& source)
 {
     if (this == &source)
         return true;
-    if (!CheckArguments(&source, source.mType))
+    if (!MayCopyFrom(source))
         return false;
-    int count = source.GetCount();
-    if (count < 0)
-        return Refuse(eNoReadAccess);
-    if (!MayChangeCount())
-        return false;
+    int count = source.mImplementation->GetArrayCount();
     if (count == 0) {
         mImplementation->SetArrayCount(0);
         return EndChange();
@@ -401,19 +413,14 @@ bool KNyxLayerElementArray::CopyFrom(const KNyxLayerElementArray& source)
         return EndChange(false);
     std::memcpy(mImplementation->GetArray(), source.mImplementation->GetArray(),
                 size_t(count) * GetElementSize(mType));
-    return EndChange();
+    return EndChange(true, 0, count);
 }
 
 bool KNyxLayerElementArray::Gather(const KNyxLayerElementArray& source, std::span<const int> indices)
 {
-    if (!CheckArguments(&source, source.mType))
+    if (!MayCopyFrom(source))
         return false;
-    int sourceCount = source.GetCount();
-    if (sourceCount < 0)
-        return Refuse(eNoReadAccess);
-    if (!MayChangeCount())
-        return false;
-
+    int sourceCount = source.mImplementation->GetArrayCount();
     if (sourceCount == 0)
         indices = {};
     Storage values({GetElementSize(mType)});
@@ -431,7 +438,7 @@ bool KNyxLayerElementArray::Gather(const KNyxLayerElementArray& source, std::spa
         }
     });
     mImplementation->Swap(values);
-    return EndChange();
+    return EndChange(true, 0, int(indices.size()));
 }
 
 // Single elements
@@ -452,7 +459,10 @@ int KNyxLayerElementArray::InsertAt(int index, const void* item, ENyxType type)
         return -1;
     }
     index = mImplementation->InsertAt(index, item);
-    EndChange(index >= 0);
+    if (index < 0)
+        EndChange(false);
+    else
+        EndChange(true, index, index + 1);
     return index;
 }
 
@@ -465,7 +475,7 @@ void KNyxLayerElementArray::SetAt(int index, const void* item, ENyxType type)
         return;
     }
     std::memcpy(mImplementation->GetAt(index), item, GetElementSize(mType));
-    EndChange();
+    EndChange(true, index, index + 1);
 }
 
 void KNyxLayerElementArray::SetLast(const void* item, ENyxType type)
@@ -525,12 +535,12 @@ bool KNyxLayerElementArray::GetLast(void** out, ENyxType type) const
 
 int KNyxLayerElementArray::FindAfter(int after, const void* item, ENyxType type) const
 {
-    return Search(item, type, std::max(after, -1) + 1, std::numeric_limits<int>::max());
+    return Search(item, type, std::clamp(after, -1, kMaxCapacity) + 1, std::numeric_limits<int>::max());
 }
 
 int KNyxLayerElementArray::FindBefore(int before, const void* item, ENyxType type) const
 {
-    return Search(item, type, before - 1, -1);
+    return Search(item, type, std::max(before, 0) - 1, -1);
 }
 
 /// Goes from the begin to the end, forwards or backwards.
@@ -566,7 +576,11 @@ void* KNyxLayerElementArray::GetReference(int index, ENyxType type)
 {
     if (!CheckArguments(this, type) || !MayWrite())
         return nullptr;
-    EndChange();
+    if (!HasIndex(index)) {
+        mStatus = eBadArgument;
+        return nullptr;
+    }
+    EndChange(true, index, index + 1);
     return mImplementation->GetAt(index);
 }
 

@@ -59,6 +59,8 @@ public:
     LayerElementArrayImp& operator=(const LayerElementArrayImp&) = delete;
     virtual ~LayerElementArrayImp() = default;
 
+    /// These elements may have new values. Unlock follows.
+    virtual void Written(int /*first*/, int /*end*/) {}
     /// A write access ends.
     virtual void Unlock() {}
     /// An access begins.
@@ -178,7 +180,7 @@ public:
 protected:
     void SetStatus(LockAccessStatus::ELockAccessStatus status) const { mStatus = status; }
     void* GetDataPtr();
-    /// The index must be in range.
+    /// Null when the index is out of range.
     void* GetReference(int index, ENyxType type);
     /// Only inside a write lock.
     bool GetReferenceTo(int index, void** out, ENyxType type);
@@ -206,12 +208,16 @@ private:
     bool HasIndex(int index) const { return unsigned(index) < unsigned(mImplementation->GetArrayCount()); }
     bool Refuse(LockAccessStatus::ELockAccessStatus status) const;
     bool CheckArguments(const void* item, ENyxType type) const;
+    /// Whether this array can take over values of the source now.
+    bool MayCopyFrom(const KNyxLayerElementArray& source) const;
     // These tell the implementation of the access and leave the locks as they are.
     bool MayRead() const;
     bool MayWrite() const;
     /// No while a pointer to the elements is in use.
     bool MayChangeCount() const;
-    bool EndChange(bool isDone = true);
+    // The elements from the first to the end have got new values.
+    bool EndChange(bool isDone = true, int first = 0, int end = 0);
+    void EndWriteLock(int first, int end);
     int Search(const void* item, ENyxType type, int begin, int end) const;
     bool ConvertBack(const KConverted& converted);
 
@@ -304,8 +310,7 @@ public:
     /// A spare value when the element can't be reached.
     T& operator[](int index)
     {
-        void* value = GetValueType() == kType && index >= 0 && index < GetCount() ? GetReference(index, kType)
-                                                                                  : nullptr;
+        void* value = GetReference(index, kType);
         return value ? *static_cast<T*>(value) : mFallback;
     }
 
@@ -332,10 +337,10 @@ public:
                                                                 : KNyxLayerElementArray::eReadWriteLock)
         : mArray(const_cast<KNyxLayerElementArray&>(array))
     {
-        int count = mArray.GetCount();
         mPointer = mArray.GetLocked(mode, kType);
         if (mPointer)
-            static_cast<std::span<T>&>(*this) = {static_cast<T*>(mPointer), size_t(count)};
+            static_cast<std::span<T>&>(*this) = {static_cast<T*>(mPointer),
+                                                 size_t(mArray.GetImplementation()->GetArrayCount())};
     }
     KNyxLockedArray(const KNyxLockedArray&) = delete;
     KNyxLockedArray& operator=(const KNyxLockedArray&) = delete;

@@ -1,11 +1,16 @@
+#include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/geometry/layer_container.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/connected_objects.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/surface_material.h"
 #include "nyxfilesdk/scene/texture.h"
 
-// Elements whose values are materials and textures. They don't own them, so each pointer may be out of date.
+#include <unordered_map>
+#include <unordered_set>
+
+// Elements whose values are materials and textures. They don't own them: others may destroy them at any time.
 
 namespace nyxsdk_cm_infra
 {
@@ -15,25 +20,83 @@ namespace
 
 using KMaterials = std::vector<KNyxSurfaceMaterial*>;
 
-/// Sets those pointers to null that lead to no object of class T.
+/// Sets those pointers to null that lead to no object of class T. It follows none of them.
 template <class T>
 void DropLost(const KNyxLayerContainer* container, std::span<T*> references)
 {
-    std::vector<T*> found;
-    std::vector<T*> wanted(references.begin(), references.end());
-    std::sort(wanted.begin(), wanted.end());
+    std::unordered_set<const T*> lost(references.begin(), references.end());
+    lost.erase(nullptr);
+    // Mostly the node has them all, and the manager's long list needs no search.
+    const KNyxNode* node = container ? container->GetNode() : nullptr;
+    for (int i = 0, count = node ? node->GetSrcObjectCount<T>() : 0; i < count && !lost.empty(); ++i)
+        lost.erase(node->GetSrcObject<T>(i));
     const KNyxSdkManager* manager = container ? container->GetNyxSdkManager() : nullptr;
-    for (int i = 0, count = KNyxGetManagerSrcCount<T>(manager); i < count; ++i) {
-        T* object = KNyxGetManagerSrc<T>(manager, i);
-        if (std::binary_search(wanted.begin(), wanted.end(), object))
-            found.push_back(object);
-    }
-    std::sort(found.begin(), found.end());
-    for (T*& reference : references) {
-        if (!std::binary_search(found.begin(), found.end(), reference))
-            reference = nullptr;
-    }
+    for (int i = 0, count = KNyxGetManagerSrcCount<T>(manager); i < count && !lost.empty(); ++i)
+        lost.erase(KNyxGetManagerSrc<T>(manager, i));
+    std::ranges::replace_if(
+        references, [&](const T* entry) { return lost.contains(entry); }, nullptr);
 }
+
+/// Pointers to objects of class T. Those of destroyed objects are null by the next access.
+template <class T>
+class KWatchedPointers : public LayerElementArrayImp
+{
+public:
+    KWatchedPointers() : LayerElementArrayImp(sizeof(T*)) {}
+    void SetContainer(const KNyxLayerContainer* container) { mContainer = container; }
+
+    void Lock() override { DropDestroyed(); }
+
+    void Written(int first, int end) override
+    {
+        DropDestroyed();
+        Watch(GetEntries().subspan(first, end - first));
+        mLent = end == first + 1 ? first : -1;
+    }
+
+protected:
+    std::span<T*> GetEntries() const { return {static_cast<T**>(GetArray()), size_t(GetArrayCount())}; }
+
+    void Watch(std::span<T*> entries)
+    {
+        for (T*& entry : entries) {
+            if (!entry)
+                continue;
+            KNyxWeakPointer<T>& watch = mWatches[entry];
+            watch = entry;
+            entry = watch; // null for one that is ending
+        }
+    }
+
+    const KNyxLayerContainer* mContainer = nullptr;
+
+private:
+    void DropDestroyed()
+    {
+        if (int lent = std::exchange(mLent, -1); size_t(lent) < GetEntries().size()) {
+            std::span<T*> entry = GetEntries().subspan(lent, 1);
+            if (entry[0] && !mWatches.contains(entry[0])) {
+                if (mContainer)
+                    DropLost(mContainer, entry);
+                Watch(entry);
+            }
+        }
+
+        const uint64_t stamp = GetEditStamp();
+        auto isDestroyed = [](const auto& watch) { return !watch.second; };
+        if (std::exchange(mStamp, stamp) == stamp || std::ranges::none_of(mWatches, isDestroyed))
+            return;
+        for (T*& entry : GetEntries()) {
+            if (auto watch = mWatches.find(entry); watch != mWatches.end())
+                entry = watch->second;
+        }
+        std::erase_if(mWatches, isDestroyed);
+    }
+
+    std::unordered_map<const T*, KNyxWeakPointer<T>> mWatches; // by the addresses that they had
+    uint64_t mStamp = 0;
+    int mLent = -1; // operator[] hands out an entry that is only written after the access
+};
 
 bool Contains(const KMaterials& sorted, KNyxSurfaceMaterial* material)
 {
@@ -41,20 +104,19 @@ bool Contains(const KMaterials& sorted, KNyxSurfaceMaterial* material)
 }
 
 /// Keeps an array of materials and those of the container's first node in step.
-class LayerElementArrayProxyImp : public LayerElementArrayImp
+class LayerElementArrayProxyImp : public KWatchedPointers<KNyxSurfaceMaterial>
 {
 public:
-    LayerElementArrayProxyImp() : LayerElementArrayImp(sizeof(KNyxSurfaceMaterial*)) {}
-    void SetContainer(const KNyxLayerContainer* container) { mContainer = container; }
-
     void Lock() override
     {
+        KWatchedPointers::Lock();
         KNyxNode* node = Update();
         if (!node || GetArrayCount() > 0)
             return;
         KMaterials materials = GetConnected<KNyxSurfaceMaterial>(*node);
         if (Prepare(int(materials.size())))
-            std::copy(materials.begin(), materials.end(), GetEntries().begin());
+            std::ranges::copy(materials, GetEntries().begin());
+        Watch(GetEntries());
     }
 
     void Unlock() override
@@ -66,13 +128,10 @@ public:
         // The array's come first, then the others that the node had.
         KMaterials current = GetConnected<KNyxSurfaceMaterial>(*node);
         KMaterials wanted;
-        KMaterials added = {nullptr}; // sorted
+        std::unordered_set<KNyxSurfaceMaterial*> added = {nullptr};
         auto add = [&](KNyxSurfaceMaterial* material) {
-            auto place = std::lower_bound(added.begin(), added.end(), material);
-            if (place != added.end() && *place == material)
-                return;
-            added.insert(place, material);
-            wanted.push_back(material);
+            if (added.insert(material).second)
+                wanted.push_back(material);
         };
         std::ranges::for_each(GetEntries(), add);
         std::ranges::for_each(current, add);
@@ -87,11 +146,6 @@ public:
     }
 
 private:
-    std::span<KNyxSurfaceMaterial*> GetEntries() const
-    {
-        return {static_cast<KNyxSurfaceMaterial**>(GetArray()), size_t(GetArrayCount())};
-    }
-
     void Remember(const KNyxNode& node)
     {
         mNodeId = node.GetUniqueID();
@@ -100,20 +154,14 @@ private:
         std::sort(mNodeMaterials.begin(), mNodeMaterials.end());
     }
 
-    /// Drops materials that have left the node or died since the last time. Returns the node.
+    /// Drops materials that have left the node since the last time. Returns the node.
     KNyxNode* Update()
     {
         KNyxNode* node = mContainer ? mContainer->GetDstObject<KNyxNode>() : nullptr;
         if (!node)
             return nullptr;
         if (mNodeId != node->GetUniqueID()) {
-            // Nobody has watched over the entries so far.
             Remember(*node);
-            auto isUnknown = [this](KNyxSurfaceMaterial* entry) {
-                return entry && !Contains(mNodeMaterials, entry);
-            };
-            if (std::ranges::any_of(GetEntries(), isUnknown))
-                DropLost(mContainer, GetEntries());
         } else if (mNodeUpdateId != node->GetUpdateId()) {
             KMaterials old = std::move(mNodeMaterials);
             Remember(*node);
@@ -125,7 +173,6 @@ private:
         return node;
     }
 
-    const KNyxLayerContainer* mContainer = nullptr;
     // The node as it was at the last access
     uint64_t mNodeId = UINT64_MAX;
     int mNodeUpdateId = 0;
@@ -142,7 +189,8 @@ KNyxLayerElementMaterial::LayerElementArrayProxy::LayerElementArrayProxy(ENyxTyp
 
 void KNyxLayerElementMaterial::LayerElementArrayProxy::SetContainer(KNyxLayerContainer* container)
 {
-    static_cast<LayerElementArrayProxyImp*>(GetImplementation())->SetContainer(container);
+    if (auto* materials = dynamic_cast<LayerElementArrayProxyImp*>(GetImplementation()))
+        materials->SetContainer(container);
 }
 
 void KNyxLayerElementMaterial::AllocateArrays()
@@ -161,6 +209,19 @@ void KNyxLayerElementMaterial::DropLostReferences(std::span<void*> references) c
 {
     DropLost<KNyxSurfaceMaterial>(
         GetOwner(), {reinterpret_cast<KNyxSurfaceMaterial**>(references.data()), references.size()});
+}
+
+void KNyxLayerElementTexture::AllocateArrays()
+{
+    KNyxLayerElementTemplate::AllocateArrays();
+    mDirectArray->SetImplementation(new KWatchedPointers<KNyxTexture>);
+}
+
+void KNyxLayerElementTexture::SetOwner(KNyxLayerContainer* owner)
+{
+    KNyxLayerElementTemplate::SetOwner(owner);
+    if (auto* textures = dynamic_cast<KWatchedPointers<KNyxTexture>*>(mDirectArray->GetImplementation()))
+        textures->SetContainer(owner);
 }
 
 void KNyxLayerElementTexture::DropLostReferences(std::span<void*> references) const

@@ -72,11 +72,6 @@ void InitIndices(Element* element, Element::EMappingMode mapping, int count)
     element->GetIndexArray().SetCount(mapping == Element::eAllSame ? 1 : count);
 }
 
-bool IsTextureChannel(Element::ELayerElementType type)
-{
-    return type >= Element::eFirstTextureChannel && type < Element::eElementTypeCount;
-}
-
 bool HandOutIndices(KNyxLayerElementArrayTemplate<int>** array, const Element* element)
 {
     if (!array)
@@ -105,7 +100,7 @@ KNyxLayerElementMaterial* KNyxMesh::NeedMaterials()
 KNyxLayerElementTexture* KNyxMesh::NeedTextures(ELayerElementType type)
 {
     KNyxLayer& layer = NeedLayer();
-    if (!layer.GetTextures(type) && IsTextureChannel(type))
+    if (!layer.GetTextures(type) && Element::IsTextureChannel(type))
         layer.SetTextures(type, KNyxLayerElementTexture::Create(this, ""));
     return layer.GetTextures(type);
 }
@@ -113,7 +108,7 @@ KNyxLayerElementTexture* KNyxMesh::NeedTextures(ELayerElementType type)
 KNyxLayerElementUV* KNyxMesh::NeedUVs(ELayerElementType type)
 {
     KNyxLayer& layer = NeedLayer();
-    if (!layer.GetUVs(type) && IsTextureChannel(type))
+    if (!layer.GetUVs(type) && Element::IsTextureChannel(type))
         layer.SetUVs(KNyxLayerElementUV::Create(this, ""), type);
     return layer.GetUVs(type);
 }
@@ -273,8 +268,10 @@ void KNyxMesh::AddPolygon(int controlPoint, int textureUVIndex)
 
 void KNyxMesh::ReservePolygonCount(int count)
 {
-    if (count > mPolygons.GetCount())
-        mPolygons.Reserve(count);
+    if (count <= mPolygons.GetCount())
+        return;
+    mTopology.reset(); // points into the polygons
+    mPolygons.Reserve(count);
 }
 
 void KNyxMesh::ReservePolygonVertexCount(int count)

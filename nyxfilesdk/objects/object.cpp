@@ -1,6 +1,7 @@
 #include "nyxfilesdk/objects/object.h"
 
 #include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/message.h"
 #include "nyxfilesdk/objects/object_internal.h"
@@ -227,6 +228,8 @@ void KNyxObject::Destroy(bool recursive, bool dependents)
             continue;
         KNyxObjectInternal& internal = *next.object->mInternal;
         internal.mIsDying = true;
+        if (internal.mWeakPointers)
+            RaiseEditStamp();
         while (internal.mWeakPointers)
             internal.mWeakPointers->Set(nullptr);
         internal.mManager->ForgetObject(next.object);

@@ -1,5 +1,4 @@
 #include "nyxfilesdk/geometry/mesh.h"
-#include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/connected_objects.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/node_walk.h"
@@ -10,7 +9,6 @@
 
 #include <algorithm>
 #include <unordered_map>
-#include <unordered_set>
 
 // What scenes need after they are read and before they are written.
 
@@ -178,12 +176,7 @@ void KNyxScene::ConnectMaterials()
 
 void KNyxScene::ConnectTextures()
 {
-    // Elements may still hold textures that were destroyed.
-    std::unordered_set<const KNyxTexture*> living;
-    for (int i = 0; const auto* texture = KNyxGetManagerSrc<KNyxTexture>(GetNyxSdkManager(), i); ++i)
-        living.insert(texture);
-
-    ForEachMember<KNyxGeometry>([&](KNyxGeometry& geometry) {
+    ForEachMember<KNyxGeometry>([](KNyxGeometry& geometry) {
         if (!geometry.GetDstObject<KNyxNode>())
             ForEachTextureElement(geometry, [](KNyxLayerElement& element, auto) { element.Destroy(); });
         for (int i = 0; KNyxNode* node = geometry.GetDstObject<KNyxNode>(i); ++i)
@@ -193,7 +186,7 @@ void KNyxScene::ConnectTextures()
                     return;
                 const KObjects<KNyxTexture> textures = GetValues(element);
                 for (KNyxTexture* texture : textures) {
-                    if (living.contains(texture) && !node->IsConnectedSrcObject(texture))
+                    if (texture && !node->IsConnectedSrcObject(texture))
                         node->ConnectSrcObject(texture);
                 }
                 ChangeIndices(element, [&](int index) { return index < int(textures.size()) ? index : -1; });

@@ -41,7 +41,9 @@ TEST(LayerElementArray, EditsElementsOfItsTypeAlone)
     int eight = 8;
     EXPECT_EQ(array.FindAfter(1, &eight, eInteger), 3);
     EXPECT_EQ(array.FindBefore(3, &eight, eInteger), 1);
-    EXPECT_EQ(array.FindBefore(1, &eight, eInteger), -1);
+    for (int before : {1, 0, -1, INT_MIN})
+        EXPECT_EQ(array.FindBefore(before, &eight, eInteger), -1) << before;
+    EXPECT_EQ(array.FindAfter(INT_MAX, &eight, eInteger), -1);
     void* item = &eight;
     EXPECT_TRUE(array.RemoveIt(&item, eInteger));
     EXPECT_THAT(Values(array), ElementsAre(7, 9, 8));
@@ -118,6 +120,11 @@ TEST(LayerElementArray, LocksKeepReadersAndWritersApart)
     EXPECT_TRUE(array.ReadWriteLock() && array.ReadWriteLock());
     array.SetAt(0, 6);
     EXPECT_THAT(Values(array), ElementsAre(6, 5, 3));
+    array.ReadWriteLock();
+    array[2] = 7;
+    EXPECT_THAT(Values(array), ElementsAre(6, 5, 7));
+    array.ReadWriteLock();
+    EXPECT_EQ(KNyxLockedArray<int>(array).size(), 3u);
     // A plain write lock is for those who write all values.
     KNyxLockedArray<int>(array, Array::eWriteLock)[1] = 1;
     EXPECT_THAT(Values(array), ElementsAre(0, 1, 0));

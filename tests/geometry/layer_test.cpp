@@ -141,6 +141,10 @@ TEST_F(LayerTest, HoldsTablesOfUserData)
     EXPECT_THAT(Values<int>(copy->GetIndexArray()), ElementsAre(1, 0));
     EXPECT_EQ(copy->GetMappingMode(), Element::eByEdge);
     EXPECT_STREQ(copy->GetName(), "");
+    copy->SetName("table");
+    EXPECT_TRUE(*copy == *table);
+    numbers.SetAt(0, 9);
+    EXPECT_FALSE(*copy == *table);
 
     // Changes to the geometry go to every column.
     copy->SetReferenceMode(Element::eDirect);
@@ -234,6 +238,42 @@ TEST_F(LayerTest, MirrorsTheMaterialsOfTheNode)
     EXPECT_EQ(SourceNames(*mNode), "geometry green");
 }
 
+TEST_F(LayerTest, ForgetsTexturesAndMaterialsThatAreDestroyed)
+{
+    using Array = KNyxLayerElementArrayTemplate<KNyxTexture*>;
+    void (*const waysIn[])(Array&, KNyxTexture*) = {
+        [](Array& array, KNyxTexture* texture) { array.SetAt(1, texture); },
+        [](Array& array, KNyxTexture* texture) { array.InsertAt(1, texture); },
+        [](Array& array, KNyxTexture* texture) { array[1] = texture; },
+        [](Array& array, KNyxTexture* texture) { KNyxLockedArray<KNyxTexture*>{array}[1] = texture; },
+        [](Array& array, KNyxTexture* texture) {
+            Array other;
+            Fill(other, {array.GetAt(0), texture});
+            array = other;
+        }};
+    KNyxTexture* stays = KNyxTexture::Create(mManager, "stays");
+    mGeometry->AT(stays, 0, Element::eBumpTextures);
+    Array& textures = mLayer.GetBumpTextures()->GetDirectArray();
+    for (auto put : waysIn) {
+        textures.SetCount(2);
+        KNyxTexture* texture = KNyxTexture::Create(mManager, "goes");
+        put(textures, texture);
+        texture->Destroy();
+        EXPECT_EQ(mGeometry->GT(1, 0, Element::eBumpTextures), nullptr);
+        EXPECT_EQ(mGeometry->GTI("goes", 0, Element::eBumpTextures), -1);
+        EXPECT_EQ(textures.GetAt(0), stays);
+    }
+    textures[1] = KNyxTexture::Create(mManager, "lives");
+    EXPECT_EQ(mGeometry->GTI("lives", 0, Element::eBumpTextures), 1);
+
+    // No node tells of this one.
+    mGeometry->AM(mRed, 0, nullptr, true);
+    mGeometry->AM(mGreen, 0, nullptr, true);
+    mRed->Destroy();
+    EXPECT_THAT(Values<KNyxSurfaceMaterial*>(mLayer.GetMaterials()->GetDirectArray()),
+                ElementsAre(nullptr, mGreen));
+}
+
 TEST_F(LayerTest, FindsLayersByTheirElements)
 {
     AddLayer(*mGeometry);
@@ -285,6 +325,21 @@ TEST_F(LayerTest, OwnsItsElementsOnce)
     shared->Destroy();
     EXPECT_EQ(mLayer.GetVertexCrease(), nullptr);
     EXPECT_EQ(layer.GetEdgeCrease(), nullptr);
+
+    // Layers also lose elements without an owner, and those that end with another one.
+    mGeometry->AM(mRed, 0, nullptr, true);
+    mLayer.GetMaterials()->Destroy();
+    EXPECT_EQ(mLayer.GetMaterials(), nullptr);
+    auto* third = KNyxGeometryBase::Create(mManager, "third");
+    mLayer.SetTangents(KNyxLayerElementTangent::Create(third, ""));
+    third->Destroy();
+    EXPECT_EQ(mLayer.GetTangents(), nullptr);
+    auto* ownerless = KNyxLayerElementSmoothing::Create(nullptr, "");
+    mLayer.SetSmoothing(ownerless);
+    layer.SetSmoothing(ownerless);
+    auto* adopted = KNyxLayerElementSmoothing::Create(nullptr, "");
+    EXPECT_GE(mGeometry->AddToLayerElementsList(adopted), 0);
+    EXPECT_EQ(adopted->GetOwner(), mGeometry);
 
     KNyxLayerElementNormal* foreign = mLayer.GetNormals();
     mGeometry->Destroy();
