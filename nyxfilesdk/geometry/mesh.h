@@ -220,6 +220,13 @@ private:
     /// The place of a corner's value in the element's direct array; -1 when there is none.
     int FindValue(const KNyxLayerElement& element, int polygon, int corner) const;
 
+    /// The shapes, each once.
+    std::vector<KNyxShape*> ListShapes();
+    /// As RearrangeElements, for the shapes as well.
+    void RearrangeWithShapes(EMappingMode mapping, std::span<const int> sources);
+    /// Control point i takes over all that the former point sources[i] had, in the shapes as well.
+    void RearrangePoints(std::span<const int> sources);
+
     void RemovePolygons(std::span<const int> removed); // in ascending order
     struct KLostEdge;
     std::vector<KLostEdge> MoveEdges(std::span<const int> corners);

@@ -27,8 +27,13 @@ void KNyxMesh::BuildMeshEdgeArray()
 
 void KNyxMesh::SetMeshEdgeCount(int count)
 {
-    mTopology.reset();
+    int oldCount = mEdges.GetCount();
     mEdges.SetCount(count);
+    if (!mTopology)
+        return;
+    mTopology->DropEdgesFrom(mEdges.GetCount());
+    for (int edge = oldCount; edge < mEdges.GetCount(); ++edge)
+        mTopology->SetEdge(edge, mEdges[edge]);
 }
 
 void KNyxMesh::SetMeshEdge(int edge, int polygonVertex)

@@ -152,6 +152,14 @@ void KMeshTopology::SetEdge(int entry, int side)
     }
 }
 
+void KMeshTopology::DropEdgesFrom(int entry)
+{
+    while (int(mEdgeOfEntry.size()) > entry) {
+        SetEdge(int(mEdgeOfEntry.size()) - 1, -1);
+        mEdgeOfEntry.pop_back();
+    }
+}
+
 int KMeshTopology::FindEdge(int a, int b) const
 {
     int edge = GetEdge(a, b);
@@ -181,12 +189,18 @@ void KMeshTopology::GetComponentMaps(KNyxComponentMap& edgeToPolygons, KNyxCompo
                 polygons[size_t(ends[size_t(edge)]++)] = int(i);
         }
     }
-    auto getPolygons = [&](int edge) {
-        if (edge < 0)
+    bool listsRepeats = true;
+    auto getPolygons = [&](size_t entry) {
+        int edge = mEdgeOfEntry[entry];
+        if (edge < 0 || (!listsRepeats && mEntryOfEdge[size_t(edge)] != int(entry)))
             return std::span<const int>();
         int begin = edge ? ends[size_t(edge) - 1] : 0;
         return std::span<const int>(polygons).subspan(size_t(begin), size_t(ends[size_t(edge)] - begin));
     };
+    size_t total = 0;
+    for (size_t entry = 0; entry < mEdgeOfEntry.size(); ++entry)
+        total += getPolygons(entry).size();
+    listsRepeats = total <= std::min<size_t>(8 * (mEdgeOfSide.size() + mEdgeOfEntry.size()), INT_MAX / 2);
 
     auto prepare = [](KNyxComponentMap& map, size_t count) {
         map.mData.Clear();
@@ -196,7 +210,7 @@ void KMeshTopology::GetComponentMaps(KNyxComponentMap& edgeToPolygons, KNyxCompo
     prepare(edgeToPolygons, mEdgeOfEntry.size());
     prepare(polygonToEdges, mPolygons.size());
     for (size_t entry = 0; entry < mEdgeOfEntry.size(); ++entry) {
-        for (int polygon : getPolygons(mEdgeOfEntry[entry])) {
+        for (int polygon : getPolygons(entry)) {
             ++edgeToPolygons.mOffsets[entry];
             ++polygonToEdges.mOffsets[polygon];
         }
@@ -209,7 +223,7 @@ void KMeshTopology::GetComponentMaps(KNyxComponentMap& edgeToPolygons, KNyxCompo
     std::vector<int> next(polygonToEdges.mOffsets.begin(), polygonToEdges.mOffsets.end());
     int* data = edgeToPolygons.mData;
     for (size_t entry = 0; entry < mEdgeOfEntry.size(); ++entry) {
-        for (int polygon : getPolygons(mEdgeOfEntry[entry])) {
+        for (int polygon : getPolygons(entry)) {
             *data++ = polygon;
             polygonToEdges.mData[next[size_t(polygon)]++] = int(entry);
         }

@@ -52,10 +52,13 @@ public:
     void SetEdgeList(std::span<const int> sides);
     /// Changes an entry or, at the end, adds one.
     void SetEdge(int entry, int side);
+    /// Shortens the list.
+    void DropEdgesFrom(int entry);
     int FindEdge(int a, int b) const;
     int GetEdgeOfSide(int side) const;
     /// Gives the polygons at each entry and the entries around each polygon, in ascending order. A polygon
-    /// that has an edge twice is listed twice.
+    /// that has an edge twice is listed twice. Where a list repeats edges so often that the maps would dwarf
+    /// the mesh, the repeats have no polygons.
     void GetComponentMaps(KNyxComponentMap& edgeToPolygons, KNyxComponentMap& polygonToEdges) const;
 
 private:

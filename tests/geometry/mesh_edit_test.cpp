@@ -154,11 +154,16 @@ TEST_F(MeshEditTest, RemovesPolygonsWithAllThatBelongsToThem)
 {
     auto polygons = ReadAll();
     ASSERT_EQ(mMesh->GetMeshEdgeCount(), 13);
+    auto* shape = KNyxShape::Create(mManager, "");
+    shape->InitNormals(mMesh);
+    mMesh->AddShape(shape, "shape");
+    mMesh->AddShape(shape, "the same again");
     EXPECT_EQ(mMesh->RemovePolygon(4), -1);
     EXPECT_EQ(mMesh->RemovePolygon(-1), -1);
     EXPECT_EQ(mMesh->RemovePolygon(1), 1);
     polygons.erase(polygons.begin() + 1);
     EXPECT_EQ(ReadAll(), polygons);
+    EXPECT_TRUE(shape->GetNormals()->IsEqual(*mMesh->GetNormals()));
     // Two edges had no other side.
     EXPECT_EQ(mMesh->GetMeshEdgeCount(), 11);
     EXPECT_EQ(mMesh->GetLayer(0)->GetEdgeCrease()->GetDirectArray().GetCount(), 11);
@@ -288,6 +293,17 @@ TEST_F(MeshEditTest, SplitsByAListThatTheCallerChanges)
     EXPECT_THAT(mMesh->GetMeshEdges(), ElementsAre(0, 1, 2, 4, 5, 3));
 }
 
+TEST_F(MeshEditTest, KeepsTheValuesOfPointsThatASplitLeavesAlone)
+{
+    auto first = Read(*mMesh, 0); // has the first corner of each of its points
+    mMesh->SplitPointsForHardEdge({});
+    EXPECT_EQ(Read(*mMesh, 0), first);
+
+    mMesh->SetControlPointAt({}, {0, 1, 0}, 8); // no polygon uses it
+    mMesh->SplitPoints();
+    EXPECT_EQ(mMesh->GetNormals()->GetAt(8), KNyxVector4(0, 1, 0));
+}
+
 TEST_F(MeshEditTest, FindsPointsAtTheSamePlace)
 {
     // A chain of points that touch their neighbours, over several cells and in no order, and odd ones
@@ -345,4 +361,26 @@ TEST_F(MeshEditTest, WorksOnWhatDamagedFilesLeave)
     mMesh->BuildMeshEdgeArray();
     mMesh->ComputeVertexNormals();
     EXPECT_EQ(mMesh->GetNormals()->GetCount(), 8);
+}
+
+TEST_F(MeshEditTest, BearsFilesThatRepeatOneThingVeryOften)
+{
+    constexpr int kCount = 100'000; // its square is too much, in time and in memory
+    mMesh->Reset();
+    mMesh->InitControlPoints(kCount);
+    std::fill_n(mMesh->GetControlPoints(), kCount, KNyxVector4(std::nan(""), 0, 0));
+    for (int i = 0; i < kCount; ++i) {
+        AddPolygon({0, 1, 2});
+        mMesh->GetLayer(mMesh->CreateLayer())->CreateLayerElementOfType(Element::eNormals);
+    }
+    mMesh->SetMeshEdgeCount(kCount); // all name the first side
+
+    KNyxMesh::KNyxComponentMap edges, polygons;
+    mMesh->ComputeComponentMaps(edges, polygons);
+    EXPECT_EQ(edges.mOffsets[1], kCount);
+    EXPECT_EQ(edges.mOffsets[kCount], kCount);
+    mMesh->RemovePolygon(0);
+    EXPECT_EQ(mMesh->GetMeshEdgeCount(), kCount);
+    KArrayTemplate<int> list;
+    EXPECT_FALSE(mMesh->BuildMergeList(list, KNyxMesh::eSplitByNormal));
 }

@@ -256,11 +256,17 @@ TEST_F(MeshTest, ListsItsEdges)
     EXPECT_EQ(std::pair(a, b), std::pair(-1, -1));
 
     KNyxMesh::KNyxComponentMap polygonsOfEdges, edgesOfPolygons;
+    mMesh->ReservePolygonCount(100'000); // moves the polygons
     mMesh->ComputeComponentMaps(polygonsOfEdges, edgesOfPolygons);
     EXPECT_EQ(polygonsOfEdges.mOffsets[12], 24);
     EXPECT_EQ(edgesOfPolygons.mOffsets[6], 24);
 
     // A list made by hand follows changes, also those of the polygons.
+    mMesh->BeginAddMeshEdgeIndex();
+    mMesh->SetMeshEdgeCount(0);
+    mMesh->SetMeshEdgeCount(2);
+    EXPECT_EQ(mMesh->GetMeshEdgeIndex(0, 1, isReversed), 0); // new entries name the first side
+    EXPECT_EQ(mMesh->GetMeshEdgeIndex(1, 3, isReversed), -1);
     mMesh->SetMeshEdgeCount(0);
     EXPECT_EQ(mMesh->AddMeshEdgeIndex(5, 3, true), 0);
     EXPECT_EQ(mMesh->AddMeshEdgeIndex(3, 5, true), -1);
