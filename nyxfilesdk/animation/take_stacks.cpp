@@ -89,4 +89,11 @@ KTakeStacks::KTakeStacks(KNyxScene& scene)
         mObjects.emplace_back(object);
 }
 
+KTakeStacks::~KTakeStacks()
+{
+    // The last one first: no list of members has to close a gap then.
+    while (!mObjects.empty())
+        mObjects.pop_back();
+}
+
 } // namespace nyxsdk_cm_infra

@@ -17,6 +17,7 @@ class KTakeStacks
 {
 public:
     explicit KTakeStacks(KNyxScene& scene);
+    ~KTakeStacks();
 
 private:
     std::deque<KNyxObjectOwner<KNyxObject>> mObjects;
