@@ -18,4 +18,19 @@ std::vector<T*> GetConnected(const KNyxObject& object)
     return sources;
 }
 
+/// Calls the function with each object that is connected into this one or into one of its properties.
+template <class Function>
+void ForEachSourceObject(const KNyxObject& object, Function function)
+{
+    KNyxPropertyPage* page = object.GetPropertyHandle().GetPage();
+    for (int id = 0; id != -1; id = page->GetNextConnected(id)) {
+        const KNyxProperty property(KNyxPropertyHandle(page, id));
+        for (int i = 0, count = property.GetSrcCount(); i < count; ++i) {
+            const KNyxProperty source = property.GetSrc(i);
+            if (source.IsRoot() && source.GetNyxObject())
+                function(*source.GetNyxObject());
+        }
+    }
+}
+
 } // namespace nyxsdk_cm_infra

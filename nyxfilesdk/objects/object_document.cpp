@@ -1,6 +1,7 @@
 #include "nyxfilesdk/animation/take_node_container.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/objects/connected_objects.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/peripheral.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -104,15 +105,7 @@ void KNyxObject::SetDocument(KNyxDocument* document)
         return;
 
     size_t begin = gFollowing.size();
-    KNyxPropertyPage* page = GetPropertyHandle().GetPage();
-    for (int id = 0; id != -1; id = page->GetNextConnected(id)) {
-        KNyxProperty property = KNyxPropertyHandle(page, id);
-        for (int i = 0, count = property.GetSrcCount(); i < count; ++i) {
-            KNyxProperty source = property.GetSrc(i);
-            if (source.IsRoot() && source.GetNyxObject())
-                gFollowing.push_back(source.GetNyxObject());
-        }
-    }
+    ForEachSourceObject(*this, [](KNyxObject& source) { gFollowing.push_back(&source); });
     std::reverse(gFollowing.begin() + ptrdiff_t(begin), gFollowing.end());
     while (!isFollower && gFollowing.size() > begin) {
         KNyxObject* next = gFollowing.back();

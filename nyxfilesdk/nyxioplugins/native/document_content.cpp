@@ -1,11 +1,23 @@
 #include "nyxfilesdk/nyxioplugins/native/document_content.h"
 
 #include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/messages/log_message.h"
+#include "nyxfilesdk/scene/camera.h"
+#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/scene.h"
+
+#include <algorithm>
 
 namespace nyxsdk_cm_infra
 {
 
 KDocumentContent::KDocumentContent(KNyxDocument& document)
+{
+    AddMembers(document);
+    AddProducers(document);
+}
+
+void KDocumentContent::AddMembers(KNyxDocument& document)
 {
     mHomes.reserve(size_t(document.GetMemberCount()));
     std::vector<KNyxDocument*> waiting{&document};
@@ -25,10 +37,42 @@ KDocumentContent::KDocumentContent(KNyxDocument& document)
     }
 }
 
+void KDocumentContent::AddProducers(KNyxDocument& document)
+{
+    auto* scene = KNyxCast<KNyxScene>(&document);
+    if (!scene)
+        return;
+    const KNyxGlobalCameraSettings& settings = scene->GetGlobalCameraSettings();
+    for (KNyxCamera* camera : {settings.GetCameraProducerPerspective(), settings.GetCameraProducerTop(),
+                               settings.GetCameraProducerBottom(), settings.GetCameraProducerFront(),
+                               settings.GetCameraProducerBack(), settings.GetCameraProducerRight(),
+                               settings.GetCameraProducerLeft()}) {
+        KNyxNode* node = camera ? camera->GetNode() : nullptr;
+        if (node && !FindDocument(node))
+            mProducers.push_back(
+                {node, settings.IsChanged(*camera) && !FindDocument(camera) ? camera : nullptr});
+    }
+}
+
 KNyxDocument* KDocumentContent::FindDocument(const KNyxObject* member) const
 {
     auto found = mHomes.find(member);
     return found != mHomes.end() ? found->second : nullptr;
+}
+
+bool IsUnsaved(const KNyxObject& object) { return object.GetObjectFlags() & 1; }
+
+bool IsRootNode(const KNyxObject& object, const KNyxDocument* document)
+{
+    const auto* scene = KNyxCast<KNyxScene>(document);
+    return scene && scene->GetRootNode() == &object;
+}
+
+void WarnOfLoss(const KNyxObject& object, const char* reason)
+{
+    const KString name = object.GetNameWithNameSpacePrefix();
+    object.EmitMessage(
+        KNyxLogMsg::CreateWarningLogMsg("\"" + name + "\" won't come back from the file: " + reason));
 }
 
 } // namespace nyxsdk_cm_infra

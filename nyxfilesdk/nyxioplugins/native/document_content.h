@@ -7,26 +7,48 @@
 namespace nyxsdk_cm_infra
 {
 
+class KNyxCamera;
 class KNyxDocument;
+class KNyxNode;
 class KNyxObject;
 
 /// All that a document holds while it is written, also in the documents inside it.
 class KDocumentContent
 {
 public:
+    /// The producer cameras of a scene are no members of it. Files hold their nodes always, and them only
+    /// when they have been changed.
+    struct KProducer
+    {
+        KNyxNode* node;
+        KNyxCamera* changedCamera;
+    };
+
     explicit KDocumentContent(KNyxDocument& document);
 
     /// The document itself, then each one inside it ahead of those that it holds.
     std::span<KNyxDocument* const> GetDocuments() const { return mDocuments; }
     /// The members in the order of the documents, each once. Documents are members too.
     std::span<KNyxObject* const> GetMembers() const { return mMembers; }
+    std::span<const KProducer> GetProducers() const { return mProducers; }
     /// The document that holds the object; null for none of these.
     KNyxDocument* FindDocument(const KNyxObject* member) const;
 
 private:
+    void AddMembers(KNyxDocument& document);
+    void AddProducers(KNyxDocument& document);
+
     std::vector<KNyxDocument*> mDocuments;
     std::vector<KNyxObject*> mMembers;
+    std::vector<KProducer> mProducers;
     std::unordered_map<const KNyxObject*, KNyxDocument*> mHomes;
 };
+
+/// Whether its flags keep the object out of the counts of a file, with all connections into it.
+bool IsUnsaved(const KNyxObject& object);
+/// The root node of a scene has no record: it comes with the scene.
+bool IsRootNode(const KNyxObject& object, const KNyxDocument* document);
+/// Logs that the object does not come back from the file, and why.
+void WarnOfLoss(const KNyxObject& object, const char* reason);
 
 } // namespace nyxsdk_cm_infra

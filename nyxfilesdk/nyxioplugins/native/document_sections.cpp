@@ -1,7 +1,8 @@
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx7_sections.h"
-#include "nyxfilesdk/nyxioplugins/native/property_values.h"
+#include "nyxfilesdk/nyxioplugins/native/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/scene_records.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -11,15 +12,17 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-constexpr const char* kLibraryClass = "KNyxLibrary";
+/// A library has no type of its own; it needs a word to come back as what it is.
+const char* GetDocumentType(const KNyxDocument& document, const char* ofLibrary)
+{
+    const kNyxClassId classId = document.GetRuntimeClassId();
+    return classId == KNyxLibrary::ClassId ? ofLibrary : classId.GetNyxFileTypeName(true);
+}
 
 void WriteDocument(KRecordWriter& out, KNyxDocument& document)
 {
-    // A library has no type of its own. By its class it comes back as what it is.
-    const kNyxClassId classId = document.GetRuntimeClassId();
-    const bool isLibrary = classId.GetName() == std::string_view(kLibraryClass);
-    auto block = out.OpenBlock("Document", &document, document.GetName(),
-                               isLibrary ? kLibraryClass : classId.GetNyxFileTypeName(true));
+    auto block =
+        out.OpenBlock("Document", &document, document.GetName(), GetDocumentType(document, "KNyxLibrary"));
     WriteProperties(out, document);
     WriteObjectFlags(out, document);
     if (const auto* scene = KNyxCast<KNyxScene>(&document))
@@ -39,6 +42,40 @@ void WritePath(KRecordWriter& out, const KPath& path)
     out.GetFile().FieldWriteEnd();
 }
 
+/// A document with originals, inside the file or not.
+struct KReferencedDocument
+{
+    KNyxDocument* document;
+    std::vector<const KNyxObject*> originals;
+};
+
+/// Whether a reader will find the object with its values. What is made from any other is written in full.
+bool ServesAsOriginal(const KNyxObject& original, const KDocumentContent& content)
+{
+    if (!original.GetDocument() || original.GetClassId().Is(KNyxClassKind::eDocument))
+        return false;
+    const KNyxDocument* document = content.FindDocument(&original);
+    return !document || !(IsUnsaved(original) || IsRootNode(original, document) ||
+                          IsPassedOver(FindObjectKind(original.GetRuntimeClassId()), *document));
+}
+
+std::vector<KReferencedDocument> FindOriginals(const KDocumentContent& content)
+{
+    std::vector<KReferencedDocument> documents;
+    std::unordered_map<const KNyxDocument*, size_t> places;
+    std::unordered_set<const KNyxObject*> known;
+    for (const KNyxObject* member : content.GetMembers()) {
+        const KNyxObject* original = member->GetReferenceTo();
+        if (!original || !known.insert(original).second || !ServesAsOriginal(*original, content))
+            continue;
+        auto [place, isNew] = places.try_emplace(original->GetDocument(), documents.size());
+        if (isNew)
+            documents.push_back({original->GetDocument(), {}});
+        documents[place->second].originals.push_back(original);
+    }
+    return documents;
+}
+
 /// Where the file of another document lies, if that is known.
 void WriteFilePath(KRecordWriter& out, KNyxDocument& document)
 {
@@ -46,10 +83,8 @@ void WriteFilePath(KRecordWriter& out, KNyxDocument& document)
     const KString file = info ? info->SrcDocumentUrl.Get().ConvertToFileName() : KString();
     if (file.IsEmpty())
         return;
-    const kNyxClassId classId = document.GetRuntimeClassId();
-    const bool isLibrary = classId.GetName() == std::string_view(kLibraryClass);
     auto block = out.OpenBlock("FilePathUrl", out.GetFile().GetRelativeFilePath(KFullPath(file)));
-    out.Put("ObjectType", isLibrary ? "Library" : classId.GetNyxFileTypeName(true));
+    out.Put("ObjectType", GetDocumentType(document, "Library"));
     KPath path;
     document.GetDocumentPathToRootDocument(path, true);
     WritePath(out, path);
@@ -77,24 +112,21 @@ void WriteDocuments(KRecordWriter& out, const KDocumentContent& content)
         WriteDocument(out, *document);
 }
 
-void WriteReferences(KRecordWriter& out)
+void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
 {
     out.PutHeadline("Document References");
     auto section = out.OpenBlock("References");
-    KPath documents;
-    out.GetDocument().GetReferencedDocuments(documents);
-    for (int i = 0; i < documents.GetCount(); ++i)
-        WriteFilePath(out, *documents[i]);
+    const std::vector<KReferencedDocument> referenced = FindOriginals(content);
+    for (const auto& [document, originals] : referenced)
+        WriteFilePath(out, *document);
     int number = 0;
-    for (int i = 0; i < documents.GetCount(); ++i) {
+    for (const auto& [document, originals] : referenced) {
         KPath path;
-        documents[i]->GetDocumentPathToRootDocument(path, true);
-        KArrayTemplate<KNyxObject*> originals;
-        out.GetDocument().GetReferencedObjects(documents[i], originals);
-        for (int j = 0; j < originals.GetCount(); ++j) {
+        document->GetDocumentPathToRootDocument(path, true);
+        for (const KNyxObject* original : originals) {
             const KString name = KString("Reference_") + ++number;
-            out.NameOriginal(*originals[j], name);
-            WriteReference(out, *originals[j], path, name);
+            out.NameOriginal(*original, name);
+            WriteReference(out, *original, path, name);
         }
     }
 }

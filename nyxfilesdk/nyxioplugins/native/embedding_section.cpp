@@ -4,6 +4,7 @@
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/io/io_settings.h"
+#include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx7_sections.h"
 #include "nyxfilesdk/utilities/embedded_files.h"
 #include "nyxfilesdk/utilities/unique_names.h"
@@ -24,7 +25,7 @@ KSet2<KString> GetSkippedProperties()
 {
     KSet2<KString> names;
     const KNyxProperty list =
-        KNyxIOSettings::IOSettingsRef().GetProperty("Export|AdvOptGrp|Nyx|Embedded_Skipped_Properties");
+        KNyxIOSettings::IOSettingsRef().GetProperty(GetExportOptionPath("Embedded_Skipped_Properties"));
     for (KNyxProperty item = list; item.IsValid(); item = list.GetNextDescendent(item)) {
         if (const KString name = item.Get<KString>(); !name.IsEmpty())
             names.Insert(name);
@@ -67,7 +68,7 @@ void WriteContent(KRecordWriter& out, const KString& path)
     if (!file.Open(path, "rb"))
         return;
     file.Seek(eSeekEnd, 0);
-    const long size = file.GetPosition();
+    const long size = std::max(file.GetPosition(), 0L);
     file.SetPosition(0);
     if (size > INT_MAX) {
         out.GetError().SetLastErrorID(KNyxWriterErrors::eEmbeddedOutOfSpace);
@@ -90,7 +91,7 @@ void WriteContent(KRecordWriter& out, const KString& path)
 
 void WriteEmbeddedFiles(KRecordWriter& out)
 {
-    if (!KNyxIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", false))
+    if (!IsEmbeddingOn())
         return;
     KNyxEmbeddedFilesAccumulator files(*out.GetDocument().GetNyxSdkManager(), "", GetSkippedProperties());
     files.ProcessCollection(&out.GetDocument());

@@ -1,9 +1,8 @@
 #include "nyxfilesdk/nyxioplugins/native/external_documents.h"
 
-#include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/implementation.h"
-#include "nyxfilesdk/nyxioplugins/native/document_content.h"
+#include "nyxfilesdk/objects/connected_objects.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -16,16 +15,6 @@ bool LiesIn(const KNyxObject& object, const KNyxDocument& outer)
     while (document && document != &outer)
         document = document->GetDocument();
     return document;
-}
-
-/// Changes the membership alone: nobody is asked, and nothing that is connected goes along.
-void Move(KNyxObject& object, KNyxDocument* from, KNyxDocument* to)
-{
-    auto rootOf = [](KNyxObject& owner) { return owner.GetRootProperty().GetPropertyHandle(); };
-    if (from)
-        rootOf(*from).DisconnectSrc(rootOf(object));
-    if (to)
-        rootOf(*to).ConnectSrc(rootOf(object), 0);
 }
 
 /// The copy is a part of the written file. Where its original lies is kept beside that.
@@ -42,62 +31,43 @@ void SetUrls(KNyxDocumentInfo& info, const KNyxDocumentInfo& original, const KNy
 
 KExternalDocuments::KExternalDocuments(KNyxDocument& document) : mDocument(document)
 {
-    const KDocumentContent content(document);
-    for (const KNyxObject* member : content.GetMembers()) {
-        KNyxObject* original = member->GetReferenceTo();
-        if (original && original->GetDocument() && !LiesIn(*original, document))
-            Bring(*original);
-    }
+    std::vector<KNyxObject*> originals;
+    document.ForEachHeld<KNyxDocument>([&](const KNyxObject& member) {
+        if (KNyxObject* original = member.GetReferenceTo(); original && original->GetDocument())
+            originals.push_back(original);
+    });
+    for (KNyxObject* original : originals)
+        Bring(*original);
     // Shaders come along with what they shade. They may lie in yet other documents.
-    for (size_t i = 0; i < mMoves.size(); ++i) {
-        for (int j = 0; KNyxImplementation* implementation = mMoves[i].object->GetImplementation(j); ++j) {
-            if (!LiesIn(*implementation, document))
-                Bring(*implementation);
-        }
+    for (size_t i = 0; i < mBrought.size(); ++i) {
+        for (int j = 0; KNyxImplementation* implementation = mBrought[i]->GetImplementation(j); ++j)
+            Bring(*implementation);
     }
 }
 
-KExternalDocuments::~KExternalDocuments()
-{
-    for (const auto& [object, home, copy] : mMoves)
-        Move(*object, copy, home);
-    if (mExternals)
-        mExternals->Destroy(true);
-}
-
-/// Moves the object and all that it needs into the copy of its document.
+/// Puts the object and all that it needs into the copy of its document, unless they are in the file already.
 void KExternalDocuments::Bring(KNyxObject& external)
 {
-    KNyxDocument* copy = GetCopy(external.GetDocument());
+    KNyxDocument* const home = external.GetDocument();
     std::vector<KNyxObject*> waiting{&external};
     while (!waiting.empty()) {
         KNyxObject* object = waiting.back();
         waiting.pop_back();
-        if (!object || object->GetClassId().Is(KNyxClassKind::eDocument) || LiesIn(*object, mDocument) ||
-            !mKnown.insert(object).second)
+        if (!object || object->GetClassId().Is(KNyxClassKind::eDocument) || LiesIn(*object, mDocument))
             continue;
-        KNyxDocument* home = object->GetDocument();
-        mMoves.push_back({object, home, copy});
-        Move(*object, home, copy);
-
+        if (!mMembers.Add(*object, GetCopy(home)))
+            continue;
+        mBrought.push_back(object);
         waiting.push_back(object->GetReferenceTo());
-        KNyxPropertyPage* page = object->GetPropertyHandle().GetPage();
-        for (int id = 0; id != -1; id = page->GetNextConnected(id)) {
-            const KNyxProperty property(KNyxPropertyHandle(page, id));
-            for (int i = 0, count = property.GetSrcCount(); i < count; ++i) {
-                const KNyxProperty source = property.GetSrc(i);
-                if (source.IsRoot())
-                    waiting.push_back(source.GetNyxObject());
-            }
-        }
+        ForEachSourceObject(*object, [&](KNyxObject& source) { waiting.push_back(&source); });
     }
 }
 
 /// Copies stand in each other as their originals do. What is in no document goes beside the outermost ones.
-KNyxDocument* KExternalDocuments::GetCopy(KNyxDocument* document)
+KNyxDocument& KExternalDocuments::GetCopy(KNyxDocument* document)
 {
     if (!mExternals)
-        mExternals = KNyxDocument::Create(&mDocument, "Externals");
+        mExternals.Reset(KNyxDocument::Create(&mDocument, "Externals"));
     KArrayTemplate<KNyxDocument*> path;
     if (document)
         document->GetDocumentPathToRootDocument(path, true);
@@ -106,13 +76,14 @@ KNyxDocument* KExternalDocuments::GetCopy(KNyxDocument* document)
         KNyxDocument*& copy = mCopies[path[i]];
         if (!copy) {
             copy = KNyxDocument::Create(container, path[i]->GetName());
+            copy->SetPeripheral(path[i]->GetPeripheral()); // holds the content that is unloaded
             const KNyxDocumentInfo* original = path[i]->GetDocumentInfo();
             if (original && copy->GetDocumentInfo() && mDocument.GetDocumentInfo())
                 SetUrls(*copy->GetDocumentInfo(), *original, *mDocument.GetDocumentInfo());
         }
         container = copy;
     }
-    return container;
+    return *container;
 }
 
 } // namespace nyxsdk_cm_infra

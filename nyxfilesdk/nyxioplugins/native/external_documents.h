@@ -1,42 +1,31 @@
 #pragma once
 
+#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/nyxioplugins/native/temporary_members.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
+
 #include <unordered_map>
-#include <unordered_set>
-#include <vector>
 
 namespace nyxsdk_cm_infra
 {
 
-class KNyxDocument;
-class KNyxObject;
-
 /// Brings what a document refers to in other documents into it for the time that it is written: objects that
 /// its own ones were made from, with all that is connected into them. They lie in copies of their documents
-/// then, below a document "Externals". The destructor puts everything back.
+/// then, below a document "Externals". Afterwards all is as it was.
 class KExternalDocuments
 {
 public:
     explicit KExternalDocuments(KNyxDocument& document);
-    ~KExternalDocuments();
-    KExternalDocuments(const KExternalDocuments&) = delete;
-    KExternalDocuments& operator=(const KExternalDocuments&) = delete;
 
 private:
-    struct KMove
-    {
-        KNyxObject* object;
-        KNyxDocument* home; // null for none
-        KNyxDocument* copy;
-    };
-
     void Bring(KNyxObject& external);
-    KNyxDocument* GetCopy(KNyxDocument* document);
+    KNyxDocument& GetCopy(KNyxDocument* document);
 
     KNyxDocument& mDocument;
-    KNyxDocument* mExternals = nullptr;
+    KNyxObjectOwner<KNyxDocument> mExternals;
     std::unordered_map<KNyxDocument*, KNyxDocument*> mCopies;
-    std::vector<KMove> mMoves;
-    std::unordered_set<const KNyxObject*> mKnown;
+    std::vector<KNyxObject*> mBrought;
+    KTemporaryMembers mMembers; // ends first: documents destroy what they hold
 };
 
 } // namespace nyxsdk_cm_infra

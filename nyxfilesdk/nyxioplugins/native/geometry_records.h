@@ -1,7 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/geometry/geometry.h"
-#include "nyxfilesdk/nyxioplugins/native/nyx7_sections.h"
+#include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/object_kinds.h"
 
 #include <cstring>
@@ -10,12 +10,6 @@ namespace nyxsdk_cm_infra
 {
 
 // What the records of all geometries have.
-
-/// Readers drop the first part of a name with "::" in it. This puts an empty one in front.
-inline KString WithPrefix(const char* name)
-{
-    return std::strstr(name, "::") ? KString("::") + name : KString(name);
-}
 
 /// An array with x, y and z of all control points and, for rational geometry, their weights. The pivot is
 /// applied to them.

@@ -10,8 +10,8 @@ namespace nyxsdk_cm_infra
 
 /// The document and all documents inside it.
 void WriteDocuments(KRecordWriter& out, const KDocumentContent& content);
-/// What lies in other documents and objects here are made from. From now on it has names.
-void WriteReferences(KRecordWriter& out);
+/// The originals that objects here were made from. From now on these leave out what is equal there.
+void WriteReferences(KRecordWriter& out, const KDocumentContent& content);
 /// The types of the objects with the values that their classes have. From now on objects leave those out.
 void WriteDefinitions(KRecordWriter& out, const KDocumentContent& content);
 void WriteObjects(KRecordWriter& out, const KDocumentContent& content);
@@ -20,10 +20,5 @@ void WriteConnections(KRecordWriter& out, const KDocumentContent& content);
 void WriteEmbeddedFiles(KRecordWriter& out);
 /// What can be read without reading the scene. It is a section apart, after the others.
 void WriteSummary(KRecordWriter& out, KNyxScene& scene);
-
-/// A switch of the export; true when the settings lack it.
-bool IsExportOptionOn(const char* name);
-/// The password to protect files with; empty for none.
-KString GetExportPassword();
 
 } // namespace nyxsdk_cm_infra

@@ -7,12 +7,15 @@
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/io/io_settings.h"
 #include "nyxfilesdk/io/stream_options.h"
+#include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/external_documents.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx7_formats.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx7_sections.h"
 #include "nyxfilesdk/nyxioplugins/native/scene_records.h"
+#include "nyxfilesdk/nyxioplugins/native/temporary_members.h"
 #include "nyxfilesdk/scene/scene.h"
 
+#include <deque>
 #include <optional>
 
 namespace nyxsdk_cm_infra
@@ -22,12 +25,10 @@ namespace
 
 constexpr int kVersion = 7000;
 
-KString GetOptionPath(const char* name) { return KString("Export|AdvOptGrp|Nyx|") + name; }
-
 /// Names of properties whose files are never embedded.
 void SetSkippedProperties(KNyxIOSettings& settings)
 {
-    KNyxProperty list = settings.GetProperty(GetOptionPath("Embedded_Skipped_Properties"));
+    KNyxProperty list = settings.GetProperty(GetExportOptionPath("Embedded_Skipped_Properties"));
     if (!list.IsValid())
         return;
     for (KNyxProperty item = list.GetFirstDescendent(); item.IsValid(); item = list.GetNextDescendent(item))
@@ -37,39 +38,79 @@ void SetSkippedProperties(KNyxIOSettings& settings)
         KNyxProperty::Create(list, KString("#") + number++, DTString).Set(KString(name));
 }
 
+void AskForAnimationAlone(KNyxIOSettings& settings)
+{
+    for (const char* name :
+         {"Model", "Material", "Texture", "Shape", "Gobo", "Pivot", "Global_Settings", "EMBEDDED"})
+        settings.SetBoolProp(GetExportOptionPath(name), false);
+    settings.SetBoolProp(GetExportOptionPath("Animation"), true);
+}
+
+void SetCompression(KNyx& file, KNyxIOSettings& settings)
+{
+    file.CompressArrays(IsExportOptionOn("Compress_Arrays"));
+    file.CompressMinimumSize(settings.GetIntProp(GetExportOptionPath("Compress_Minsize"), 1024));
+    file.CompressLevel(settings.GetIntProp(GetExportOptionPath("Compress_Level"), 1));
+}
+
 /// In the records that programs of version 5 know.
-void WriteVersion5Settings(KRecordWriter& out)
+void WriteVersion5Settings(KRecordWriter& out, KNyxScene& scene)
 {
     for (const KString& line : {KString("Version 5 settings"), KString('-', 66), KString()})
         out.GetFile().WriteComments(line);
     auto section = out.OpenBlock("Version5");
-    WriteSceneSettings(out, *out.GetScene());
+    WriteSceneSettings(out, scene);
+}
+
+/// The document if it is a scene, and all scenes inside it.
+std::vector<KNyxScene*> FindScenes(KNyxDocument& document)
+{
+    std::vector<KNyxScene*> scenes;
+    auto addIfScene = [&](KNyxObject& object) {
+        if (object.GetClassId().Is(KNyxClassKind::eScene))
+            scenes.push_back(static_cast<KNyxScene*>(&object));
+    };
+    addIfScene(document);
+    document.ForEachHeld<KNyxDocument>(addIfScene);
+    return scenes;
+}
+
+/// All between the header and the summary. After an error the field file writes nothing more.
+void WriteSections(KRecordWriter& out)
+{
+    // What the document gains for the time of the write.
+    KNyxDocument& document = out.GetDocument();
+    std::deque<KTakeStacks> stacks;
+    for (KNyxScene* scene : FindScenes(document))
+        stacks.emplace_back(*scene);
+    std::optional<KExternalDocuments> externals;
+    if (IsExportOptionOn("COLLAPSE EXTERNALS"))
+        externals.emplace(document);
+
+    const KDocumentContent content(document);
+    WriteDocuments(out, content);
+    WriteReferences(out, content);
+    WriteDefinitions(out, content);
+    WriteObjects(out, content);
+    if (const KString password = GetExportPassword(); !password.IsEmpty())
+        out.GetFile().WritePassword(password);
+    WriteConnections(out, content);
+    WriteEmbeddedFiles(out);
+    if (out.GetScene() && IsExportOptionOn("Global_Settings"))
+        WriteVersion5Settings(out, *out.GetScene());
 }
 
 } // namespace
 
-bool IsExportOptionOn(const char* name)
+KNyxWriter* CreateWriterNyx7(KNyxSdkManager& manager, KNyxExporter& exporter, int subId, int pluginId)
 {
-    return KNyxIOSettings::IOSettingsRef().GetBoolProp(GetOptionPath(name), true);
+    if (subId < KNyxWriterNyx7::eBinary || subId > KNyxWriterNyx7::eEncrypted)
+        return nullptr;
+    return new KNyxWriterNyx7(manager, exporter, KNyxWriterNyx7::ESubFormat(subId), pluginId);
 }
 
-KString GetExportPassword()
-{
-    return IsExportOptionOn("Password_Enable")
-               ? KNyxIOSettings::IOSettingsRef().GetStringProp(GetOptionPath("Password"), "")
-               : KString();
-}
-
-KNyxWriter* CreateWriterNyx7(KNyxSdkManager& manager, KNyxExporter&, int subId, int pluginId)
-{
-    constexpr KNyxWriterNyx7::EFileMode kModes[] = {KNyxWriterNyx7::eBinary, KNyxWriterNyx7::eText,
-                                                    KNyxWriterNyx7::eEncrypted};
-    return subId >= 0 && subId < int(std::size(kModes)) ? new KNyxWriterNyx7(manager, pluginId, kModes[subId])
-                                                        : nullptr;
-}
-
-KNyxWriterNyx7::KNyxWriterNyx7(KNyxSdkManager& manager, int pluginId, EFileMode mode)
-    : KNyxWriter(manager, pluginId), mMode(mode)
+KNyxWriterNyx7::KNyxWriterNyx7(KNyxSdkManager& manager, KNyxExporter&, ESubFormat subFormat, int pluginId)
+    : KNyxWriter(manager, pluginId), mSubFormat(subFormat)
 {}
 
 KNyxWriterNyx7::~KNyxWriterNyx7() = default;
@@ -81,13 +122,13 @@ bool KNyxWriterNyx7::Fail(EError error)
 }
 
 /// Takes over the error of the field file.
-bool KNyxWriterNyx7::FailAsFile()
+bool KNyxWriterNyx7::FailAs(const KNyx& file)
 {
-    const KNyx::EError error = mFile->GetLastErrorID();
+    const KNyx::EError error = file.GetLastErrorID();
     mError.SetLastError(error == KNyx::eFileCorrupted    ? eFileCorrupted
                         : error == KNyx::eFileNotCreated ? eFileNotCreated
                                                          : eUnidentifiedError,
-                        mFile->GetLastErrorString());
+                        file.GetLastErrorString());
     return false;
 }
 
@@ -96,9 +137,9 @@ bool KNyxWriterNyx7::FileCreate(const char* name)
     if (!mFile)
         mFile = std::make_unique<KNyx>();
     mFile->Nyx7Support(true);
-    return mFile->ProjectCreateBesideOld(KFullPath(name), this, kVersion, mMode != eText,
-                                         mMode == eEncrypted) ||
-           FailAsFile();
+    return mFile->ProjectCreateBesideOld(KFullPath(name), this, kVersion, mSubFormat != eText,
+                                         mSubFormat == eEncrypted) ||
+           FailAs(*mFile);
 }
 
 bool KNyxWriterNyx7::FileClose()
@@ -109,13 +150,18 @@ bool KNyxWriterNyx7::FileClose()
     return true;
 }
 
+KNyxStreamOptions* KNyxWriterNyx7::CreateWriteOptions()
+{
+    return KNyxStreamOptionsNyxWriter::Create(&mManager, "");
+}
+
 KNyxStreamOptions* KNyxWriterNyx7::GetWriteOptions()
 {
     KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
     for (const char* name : {"EMBEDDED", "COLLAPSE EXTERNALS", "Compress_Arrays"})
-        settings.SetBoolProp(GetOptionPath(name), true);
+        settings.SetBoolProp(GetExportOptionPath(name), true);
     SetSkippedProperties(settings);
-    return KNyxStreamOptionsNyxWriter::Create(&mManager, "");
+    return CreateWriteOptions();
 }
 
 bool KNyxWriterNyx7::PreprocessScene(KNyxScene& scene)
@@ -131,81 +177,68 @@ bool KNyxWriterNyx7::Write(KNyxDocument* document, KNyxStreamOptions* options)
         return Fail(eInvalidDocumentHandle);
     if (mError.GetLastErrorID() != eNoError)
         return false;
-    if (!mFile)
-        return Fail(eFileNotCreated);
     document->Emit(KNyxEventPreExport(document));
     auto* scene = KNyxCast<KNyxScene>(document);
-    if (scene)
-        PreprocessScene(*scene);
-    if (!UseOptions(options) || !WriteSections(*document))
-        return false;
+    {
+        KTemporaryMembers members;
+        members.AddLooseObjects(*document);
+        if (scene)
+            PreprocessScene(*scene);
+        if (!WriteToFieldFile(document, options, nullptr))
+            return false;
+    }
     if (scene)
         PostprocessScene(*scene);
     document->Emit(KNyxEventPostExport(document));
     return true;
 }
 
-/// Motion options ask for the animation alone.
-bool KNyxWriterNyx7::UseOptions(KNyxStreamOptions* options)
+bool KNyxWriterNyx7::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file)
 {
+    if (!document)
+        return Fail(eInvalidDocumentHandle);
     KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
-    if (dynamic_cast<KNyxStreamOptionsMotionWriter*>(options)) {
-        for (const char* name :
-             {"Model", "Material", "Texture", "Shape", "Gobo", "Pivot", "Global_Settings", "EMBEDDED"})
-            settings.SetBoolProp(GetOptionPath(name), false);
-        settings.SetBoolProp(GetOptionPath("Animation"), true);
-    } else if (!dynamic_cast<KNyxStreamOptionsNyxWriter*>(options)) {
+    if (dynamic_cast<KNyxStreamOptionsMotionWriter*>(options))
+        AskForAnimationAlone(settings);
+    else if (!dynamic_cast<KNyxStreamOptionsNyxWriter*>(options))
         return Fail(eStreamOptionsNotSet);
-    }
-    mFile->CompressArrays(settings.GetBoolProp(GetOptionPath("Compress_Arrays"), true));
-    mFile->CompressMinimumSize(settings.GetIntProp(GetOptionPath("Compress_Minsize"), 1024));
-    mFile->CompressLevel(settings.GetIntProp(GetOptionPath("Compress_Level"), 1));
-    return true;
+    const bool isOwnFile = !file;
+    if (isOwnFile && !(file = mFile.get()))
+        return Fail(eFileNotCreated);
+
+    SetCompression(*file, settings);
+    if (!WriteHeader(*file, *document))
+        return false;
+    document->ConnectVideos();
+    KRecordWriter out(*file, *document, mError);
+    WriteSections(out);
+    const bool isWritten = isOwnFile ? CompleteFile(*document) : file->GetLastErrorID() == KNyx::eNoError;
+    return isWritten || Fail(eOutOfDiskSpace);
 }
 
-bool KNyxWriterNyx7::WriteHeader(KNyxDocument& document)
+bool KNyxWriterNyx7::WriteHeader(KNyx& file, KNyxDocument& document)
 {
-    KRecordWriter out(*mFile, document, mError);
+    KRecordWriter out(file, document, mError);
     KNyxFileHeaderInfo info;
     info.mFileVersion = kVersion;
-    if (mFile->ProjectWrite_BeginFileHeader()) {
-        mFile->ProjectWrite_BeginExtendedHeader();
-        mFile->ProjectWrite_WriteExtendedHeader(&info);
+    if (file.ProjectWrite_BeginFileHeader()) {
+        file.ProjectWrite_BeginExtendedHeader();
+        file.ProjectWrite_WriteExtendedHeader(&info);
         WriteSceneInfo(out, document.GetDocumentInfo());
-        mFile->ProjectWrite_EndExtendedHeader();
-        mFile->ProjectWrite_EndFileHeader();
+        file.ProjectWrite_EndExtendedHeader();
+        file.ProjectWrite_EndFileHeader();
     }
-    return mFile->GetLastErrorID() == KNyx::eNoError || FailAsFile();
+    return file.GetLastErrorID() == KNyx::eNoError || FailAs(file);
 }
 
-/// All that follows the header. After an error the field file writes nothing more.
-bool KNyxWriterNyx7::WriteSections(KNyxDocument& document)
+bool KNyxWriterNyx7::CompleteFile(KNyxDocument& document)
 {
-    document.ConnectVideos();
-    if (!WriteHeader(document))
-        return false;
-    std::optional<KTakeStacks> stacks;
-    if (auto* scene = KNyxCast<KNyxScene>(&document))
-        stacks.emplace(*scene);
-    std::optional<KExternalDocuments> externals;
-    if (IsExportOptionOn("COLLAPSE EXTERNALS"))
-        externals.emplace(document);
-    const KDocumentContent content(document);
-    KRecordWriter out(*mFile, document, mError);
-    WriteDocuments(out, content);
-    WriteReferences(out);
-    WriteDefinitions(out, content);
-    WriteObjects(out, content);
-    if (const KString password = GetExportPassword(); !password.IsEmpty())
-        mFile->WritePassword(password);
-    WriteConnections(out, content);
-    WriteEmbeddedFiles(out);
-    if (out.GetScene() && IsExportOptionOn("Global_Settings"))
-        WriteVersion5Settings(out);
     mFile->ProjectCloseSection();
-    if (out.GetScene())
-        WriteSummary(out, *out.GetScene());
-    return mFile->ProjectReplaceOld() || Fail(eOutOfDiskSpace);
+    if (auto* scene = KNyxCast<KNyxScene>(&document)) {
+        KRecordWriter out(*mFile, document, mError);
+        WriteSummary(out, *scene);
+    }
+    return mFile->ProjectReplaceOld();
 }
 
 } // namespace nyxsdk_cm_infra

@@ -12,9 +12,12 @@ namespace nyxsdk_cm_infra
 class KNyxWriterNyx7 : public KNyxWriter
 {
 public:
-    enum EFileMode { eText, eBinary, eEncrypted };
+    enum ESubFormat { eBinary, eText, eEncrypted };
 
-    KNyxWriterNyx7(KNyxSdkManager& manager, int pluginId, EFileMode mode);
+    KNyxWriterNyx7(KNyxSdkManager& manager, KNyxExporter& exporter, ESubFormat subFormat, int pluginId);
+    KNyxWriterNyx7(KNyxSdkManager& manager, KNyxExporter& exporter, int pluginId)
+        : KNyxWriterNyx7(manager, exporter, eBinary, pluginId)
+    {}
     ~KNyxWriterNyx7() override;
 
     bool FileCreate(const char* name) override;
@@ -26,15 +29,20 @@ public:
     bool PreprocessScene(KNyxScene& scene) override;
     bool PostprocessScene(KNyxScene&) override { return false; }
 
+    /// As GetWriteOptions, but leaves the switches alone.
+    virtual KNyxStreamOptions* CreateWriteOptions();
+    /// The file alone, without events and without the preparation of a scene. A field file of the caller gets
+    /// the records of the main section, which stays open; null stands for the writer's own.
+    virtual bool WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file);
+
 private:
     bool Fail(EError error);
-    bool FailAsFile();
-    bool UseOptions(KNyxStreamOptions* options);
-    bool WriteHeader(KNyxDocument& document);
-    bool WriteSections(KNyxDocument& document);
+    bool FailAs(const KNyx& file);
+    bool WriteHeader(KNyx& file, KNyxDocument& document);
+    bool CompleteFile(KNyxDocument& document);
 
     std::unique_ptr<KNyx> mFile;
-    EFileMode mMode;
+    ESubFormat mSubFormat;
 };
 
 } // namespace nyxsdk_cm_infra

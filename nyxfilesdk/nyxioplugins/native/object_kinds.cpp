@@ -1,6 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/object_kinds.h"
 
-#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/scene/scene.h"
 
 #include <cstring>
 
@@ -38,33 +38,34 @@ constexpr KObjectKind kObjectKinds[] = {
     {"NodeAttribute",       "LodGroup",            "KNyxLodGroup",            1,     10,    nullptr,                "Model"},
     {nullptr,               nullptr,               "KNyxNodeAttribute",       1,     10,    nullptr,                "Model"}, // others
     {nullptr,               nullptr,               "KNyxShape",               0,     0}, // stands in its geometry
-    {"GeometryWeightedMap", nullptr,               "KNyxGeometryWeightedMap", 2,     0,     &kWeightedMapBody,      "Model"},
+    {"GeometryWeightedMap", nullptr,               "KNyxGeometryWeightedMap", 2,     16,    &kWeightedMapBody,      "Model"},
     {"Model",               nullptr,               "KNyxNode",                3,     11,    &kNodeBody},
-    {"GenericNode",         nullptr,               "KNyxGenericNode",         4,     0,     &kPlainBody},
-    {"Pose",                "BindPose",            "KNyxPose",                5,     0,     &kPoseBody,             nullptr,      eSceneOnly},
-    {"Pose",                "RestPose",            "KNyxPose",                5,     0,     &kPoseBody,             nullptr,      eSceneOnly},
+    {"GenericNode",         nullptr,               "KNyxGenericNode",         4,     17,    &kPlainBody},
+    {"Pose",                "BindPose",            "KNyxPose",                5,     18,    &kPoseBody,             nullptr,      eSceneOnly},
+    {"Pose",                "RestPose",            "KNyxPose",                5,     18,    &kPoseBody,             nullptr,      eSceneOnly},
     {"Material",            nullptr,               "KNyxSurfaceMaterial",     6,     1,     &kMaterialBody},
-    {"Deformer",            "Skin",                "KNyxSkin",                7,     0,     &kSkinBody,             nullptr,      eSceneOnly},
-    {"Deformer",            "Cluster",             "KNyxCluster",             8,     0,     &kClusterBody,          nullptr,      eSceneOnly},
-    {"Deformer",            "VertexCacheDeformer", "KNyxVertexCacheDeformer", 9,     0,     &kPlainBody,            nullptr,      eSceneOnly},
+    {"Deformer",            "Skin",                "KNyxSkin",                7,     19,    &kSkinBody,             nullptr,      eSceneOnly},
+    {"Deformer",            "Cluster",             "KNyxCluster",             8,     20,    &kClusterBody,          nullptr,      eSceneOnly},
+    {"Deformer",            "VertexCacheDeformer", "KNyxVertexCacheDeformer", 9,     21,    &kPlainBody,            nullptr,      eSceneOnly},
     {"Video",               nullptr,               "KNyxVideo",               10,    2,     &kVideoBody},
     {"Texture",             nullptr,               "KNyxTexture",             11,    3,     &kTextureBody},
-    {"Cache",               nullptr,               "KNyxCache",               12,    0,     &kPlainBody,            nullptr,      eSceneOnly | eElsePlain},
+    {"Cache",               nullptr,               "KNyxCache",               12,    22,    &kPlainBody,            nullptr,      eSceneOnly | eElsePlain},
     {"Implementation",      nullptr,               "KNyxImplementation",      13,    4,     &kPlainBody},
     {"BindingTable",        nullptr,               "KNyxBindingTable",        14,    5,     &kBindingTableBody},
     {"BindingOperator",     nullptr,               "KNyxBindingOperator",     15,    6,     &kBindingTableBody},
     {"LayeredTexture",      nullptr,               "KNyxLayeredTexture",      16,    7,     &kLayeredTextureBody},
     {"Collection",          nullptr,               "KNyxCollection",          17,    8,     &kPlainBody,            nullptr,      eInOrder},
     {"Thumbnail",           nullptr,               "KNyxThumbnail",           18,    9,     &kThumbnailBody},
-    {"Pose",                "CharacterPose",       "KNyxCharacterPose",       19,    0,     &kCharacterPoseBody,    "Character",  eSceneOnly | eInOrder},
-    {"ControlSetPlug",      "ControlSetPlug",      "KNyxControlSetPlug",      20,    0,     &kControlSetPlugBody,   "Character",  eSceneOnly | eElsePlain | eInOrder},
-    {"Constraint",          "Character",           "KNyxCharacter",           21,    0,     &kCharacterBody,        "Character",  eInOrder},
-    {"Constraint",          nullptr,               "KNyxConstraint",          21,    0,     &kConstraintBody,       "Constraint", eInOrder},
+    {"Pose",                "CharacterPose",       "KNyxCharacterPose",       19,    23,    &kCharacterPoseBody,    "Character",  eSceneOnly | eInOrder},
+    {"ControlSetPlug",      "ControlSetPlug",      "KNyxControlSetPlug",      20,    24,    &kControlSetPlugBody,   "Character",  eSceneOnly | eElsePlain | eInOrder},
+    {"Constraint",          "Character",           "KNyxCharacter",           21,    25,    &kCharacterBody,        "Character",  eInOrder},
+    {"Constraint",          nullptr,               "KNyxConstraint",          21,    25,    &kConstraintBody,       "Constraint", eInOrder},
     {"AnimationStack",      nullptr,               "KNyxAnimStack",           22,    12,    &kAnimStackBody},
     {"AnimationLayer",      nullptr,               "KNyxAnimLayer",           23,    13},
     {"AnimationCurveNode",  nullptr,               "KNyxAnimCurveNode",       24,    14},
     {"AnimationCurve",      nullptr,               "KNyxAnimCurveKFCurve",    25,    15,    &kAnimCurveBody},
-    {"GlobalSettings",      nullptr,               "KNyxGlobalSettings",      26,    0,     &kGlobalSettingsBody,   nullptr,      eSceneOnly | eElsePlain | eInOrder | eNoHead},
+    {"AnimationCurve",      nullptr,               "KNyxAnimCurve",           25,    15,    &kAnimCurveBody}, // of hosts
+    {"GlobalSettings",      nullptr,               "KNyxGlobalSettings",      26,    26,    &kGlobalSettingsBody,   nullptr,      eSceneOnly | eElsePlain | eInOrder | eNoHead},
     {"ExposureControl",     nullptr,               "KNyxExposureControl",     kLast, kLast},
     {"ObjectMetaData",      nullptr,               "KNyxObjectMetaData",      kLast, kLast},
     {"Container",           "Container",           "KNyxContainer",           kLast, kLast},
@@ -86,9 +87,10 @@ bool Fits(const char* expected, const char* text) { return !expected || std::str
 void WriteHead(KRecordWriter& out, const KNyxObject& object, const KString& subtype)
 {
     out.Add(&object);
-    out.Add(object.GetNameWithNameSpacePrefix());
+    const KString prefix = object.GetNameSpacePrefix();
+    out.Add(prefix.IsEmpty() ? WithPrefix(object.GetName()) : prefix + object.GetName());
     out.Add(subtype);
-    if (const KString* originalName = out.FindOriginalName(object.GetReferenceTo())) {
+    if (const KString* originalName = out.FindOriginalName(out.GetOriginal(object))) {
         out.Add("ReferenceTo");
         out.Add(*originalName);
     }
@@ -122,6 +124,18 @@ const KObjectKind* FindObjectKind(const kNyxClassId& classId)
     return nullptr;
 }
 
+const char* GetRecordName(const KObjectKind* kind, const kNyxClassId& classId)
+{
+    // A class of a host keeps the name that it has registered, where the kind has no records of its own.
+    return kind && kind->type && kind->scenePass != kLast ? kind->type : classId.GetNyxFileTypeName(true);
+}
+
+bool IsPassedOver(const KObjectKind* kind, const KNyxDocument& document)
+{
+    return kind && (kind->flags & (eSceneOnly | eElsePlain)) == eSceneOnly &&
+           !document.Is(KNyxScene::ClassId);
+}
+
 void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind)
 {
     const KRecordBody* body = kind ? kind->body : nullptr;
@@ -138,8 +152,8 @@ void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind
     } else if (body && body->getSubtype) {
         subtype = body->getSubtype(object);
     }
-    file.FieldWriteBegin(kind && kind->type ? kind->type : classId.GetNyxFileTypeName(true));
-    if (!kind || !(kind->flags & eNoHead))
+    file.FieldWriteBegin(GetRecordName(kind, classId));
+    if (!kind || !(kind->flags & eNoHead) || object.GetDocument() != out.GetScene())
         WriteHead(out, object, subtype);
     file.FieldWriteBlockBegin();
     KRecordScope block(file, false, KRecordScope::eRecordWithBlock);

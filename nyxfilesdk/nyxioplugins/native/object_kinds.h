@@ -9,7 +9,7 @@ enum EKindFlag : unsigned {
     eSceneOnly = 1, // passed over while a document is read that is no scene
     eElsePlain = 2, // with eSceneOnly: read there as an object with its properties and no more
     eInOrder = 4,   // written in the order of the members; all others in reverse
-    eNoHead = 8,    // there is only one, that of the document itself
+    eNoHead = 8,    // each scene has one; that of the written scene goes without a head
 };
 
 /// A kind of object in files.
@@ -37,6 +37,11 @@ std::span<const KObjectKind> GetObjectKinds();
 const KObjectKind* FindObjectKind(const char* type, const char* subtype);
 /// For writing: the row of the class or of its nearest ancestor that has one. Null for none.
 const KObjectKind* FindObjectKind(const kNyxClassId& classId);
+
+/// The name of the records of a class of the kind, which may be null.
+const char* GetRecordName(const KObjectKind* kind, const kNyxClassId& classId);
+/// Whether readers leave out objects of the kind, which may be null, in such a document.
+bool IsPassedOver(const KObjectKind* kind, const KNyxDocument& document);
 
 /// Writes the object's record. The kind may be null.
 void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind);

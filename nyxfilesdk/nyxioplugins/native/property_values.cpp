@@ -6,6 +6,7 @@
 #include "nyxfilesdk/objects/date_time.h"
 #include "nyxfilesdk/objects/uri.h"
 
+#include <algorithm>
 #include <cmath>
 #include <optional>
 
@@ -292,35 +293,51 @@ void ReadProperty(KRecordReader& in, KNyxObject& object)
         ReadValue(in, property);
 }
 
+/// The properties that a reader begins the object with: those of its original or of its class. Null when the
+/// file tells neither.
+KNyxPropertyPage* FindBasis(KRecordWriter& out, const KNyxObject& object)
+{
+    if (const KNyxObject* original = out.GetOriginal(object))
+        return original->GetPropertyHandle().GetPage();
+    KNyxPropertyPage* page = out.HasTemplate(object) ? object.GetPropertyHandle().GetPage() : nullptr;
+    while (page && page->GetDataPtr())
+        page = page->GetInstanceOf();
+    return page;
+}
+
+/// Whether a record of the property would tell nothing new.
+bool IsAsInBasis(KNyxPropertyPage& page, KNyxPropertyPage& basis, int id)
+{
+    const KNyxPropertyEntry* inherited = basis.GetPropertyEntry(id);
+    if (page.GetPropertyEntry(id) == inherited)
+        return true;
+    const unsigned changedFlags = page.GetFlags(id) ^ basis.GetFlags(id);
+    auto isChanged = [&](const KFlagLetter& saved) { return changedFlags & saved.flag; };
+    if (!inherited || changedFlags & eFlagNotSaved || std::ranges::any_of(kFlagLetters, isChanged))
+        return false;
+    if (page.FindPropertyValue(id) == basis.FindPropertyValue(id))
+        return true;
+    // A value that was set over that of the class is written even when it is the same.
+    return basis.GetDataPtr() &&
+           KNyxProperty(KNyxPropertyHandle(&page, id)).CompareValue(KNyxPropertyHandle(&basis, id));
+}
+
 } // namespace
 
 void WriteProperties(KRecordWriter& out, KNyxObject& object)
 {
     KNyxPropertyPage& page = *object.GetPropertyHandle().GetPage();
-    const KNyxObject* original = out.GetOriginal(object);
-    const bool hasTemplate = out.HasTemplate(object);
-    // Everything else is then equal to the original's or to the template's.
-    const bool onlyOwnValues = original || (hasTemplate && !object.GetReferenceTo());
-    auto getNext = [&](int id) {
-        return onlyOwnValues ? page.GetNextWithOwnValue(id) : page.GetNextDescendent(0, id);
-    };
-
+    KNyxPropertyPage* basis = FindBasis(out, object);
     std::optional<KRecordScope> block;
-    for (int id = getNext(0); id != -1; id = getNext(id)) {
-        const KNyxProperty property(KNyxPropertyHandle(&page, id));
-        if (original) {
-            const KNyxProperty model(KNyxPropertyHandle(original->GetPropertyHandle().GetPage(), id));
-            if (model.IsValid() && property.CompareValue(model))
-                continue;
-        }
-        if (hasTemplate && KNyxProperty::HasDefaultValue(property))
+    for (int id = 0; (id = page.GetMinimumPropertyId(id, false)) != -1;) {
+        if ((basis && IsAsInBasis(page, *basis, id)) || page.GetFlags(id) & eFlagNotSaved)
             continue;
         if (!block) {
             out.GetFile().FieldWriteBegin("Properties70");
             out.GetFile().FieldWriteBlockBegin();
             block.emplace(out.GetFile(), false, KRecordScope::eRecordWithBlock);
         }
-        WriteProperty(out, property);
+        WriteProperty(out, KNyxPropertyHandle(&page, id));
     }
 }
 

@@ -67,7 +67,8 @@ const KString* KRecordWriter::FindOriginalName(const KNyxObject* original) const
 KNyxObject* KRecordWriter::GetOriginal(const KNyxObject& object) const
 {
     KNyxObject* original = object.GetReferenceTo();
-    return FindOriginalName(original) ? original : nullptr;
+    // A reader makes the object by cloning, which gives no other class than the original's.
+    return FindOriginalName(original) && original->IsRuntime(object.GetRuntimeClassId()) ? original : nullptr;
 }
 
 bool KRecordWriter::HasTemplate(const KNyxObject& object)

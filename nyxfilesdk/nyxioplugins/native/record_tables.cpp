@@ -7,6 +7,11 @@
 namespace nyxsdk_cm_infra
 {
 
+KString WithPrefix(const char* name)
+{
+    return KNyxObject::StripPrefix(name) != name ? KString("::") + name : KString(name);
+}
+
 const char* GetWord(std::span<const KWord> words, int value)
 {
     auto found = std::ranges::find(words, value, &KWord::value);

@@ -190,6 +190,9 @@ constexpr KAccessMaker<KPropertyHelper<Member>> Property()
     return {};
 }
 
+/// Readers drop the first part of a name with "::" in it. This puts an empty one in front.
+KString WithPrefix(const char* name);
+
 /// A word that stands for a number in files. The first one of a list also stands for all that is not in it.
 struct KWord
 {

@@ -2,8 +2,7 @@
 #include "nyxfilesdk/animation/anim_curve.h"
 #include "nyxfilesdk/animation/anim_stack.h"
 #include "nyxfilesdk/base/ascii.h"
-#include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/messages/log_message.h"
+#include "nyxfilesdk/nyxioplugins/native/document_content.h"
 #include "nyxfilesdk/nyxioplugins/native/object_kinds.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/pose.h"
@@ -190,8 +189,7 @@ constexpr KRecordBody MakeCharacterPoseBody()
 {
     KRecordBody body = BodyOf<kPlainFields>();
     body.isWorthRecord = [](KNyxObject& pose) {
-        const KString text = KString("The character pose \"") + pose.GetName() + "\" is not in the file";
-        pose.GetNyxSdkManager()->GetMessageEmitter().LogMessage(KNyxLogMsg::CreateWarningLogMsg(text));
+        WarnOfLoss(pose, "character poses can't be written yet");
         return false;
     };
     return body;

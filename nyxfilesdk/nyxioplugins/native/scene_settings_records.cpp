@@ -77,7 +77,7 @@ void ReadTimeMode(KRecordReader& in, const char* name, KTimes& times)
 void WriteMarkers(KRecordWriter& out, const char* name, KTimes& times)
 {
     for (int i = 0; const KTimes::KNyxTimeMarker* marker = times.GetTimeMarker(i); ++i) {
-        auto block = out.OpenBlock(name, marker->mName);
+        auto block = out.OpenBlock(name, WithPrefix(marker->mName));
         out.Put("Time", marker->mTime);
         out.Put("Loop", marker->mLoop);
     }

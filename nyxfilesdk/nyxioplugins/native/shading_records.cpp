@@ -1,9 +1,9 @@
 #include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/documents/binding_table.h"
 #include "nyxfilesdk/io/error_table.h"
-#include "nyxfilesdk/io/io_settings.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/embedded_media.h"
+#include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/object_kinds.h"
 #include "nyxfilesdk/scene/layered_texture.h"
 #include "nyxfilesdk/scene/surface_material.h"
@@ -274,9 +274,7 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
     }
     KNyx& file = out.GetFile();
     const KString name = video.GetFileName();
-    const bool isEmbedded =
-        file.IsBinary() && !name.IsEmpty() &&
-        KNyxIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", false);
+    const bool isEmbedded = file.IsBinary() && !name.IsEmpty() && IsEmbeddingOn();
     std::optional<KPackedMedia> media;
     if (isEmbedded)
         media.emplace(*video.GetNyxSdkManager(), name);

@@ -1,8 +1,9 @@
 #include "nyxfilesdk/animation/take_info.h"
 #include "nyxfilesdk/io/io_settings.h"
-#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx7_sections.h"
 #include "nyxfilesdk/nyxioplugins/native/scene_records.h"
+#include "nyxfilesdk/scene/character.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
@@ -22,12 +23,6 @@ bool IsTemplate(const KNyxScene& scene)
     return false;
 }
 
-int CountMembers(const KNyxScene& scene, const char* className)
-{
-    const kNyxClassId classId = scene.GetNyxSdkManager()->FindClass(className);
-    return classId.IsValid() ? scene.GetSrcObjectCount(classId) : 0;
-}
-
 void WriteContentCount(KRecordWriter& out, const KNyxScene& scene)
 {
     auto block = out.OpenBlock("ContentCount");
@@ -35,9 +30,9 @@ void WriteContentCount(KRecordWriter& out, const KNyxScene& scene)
     out.Put("Version", "100");
     out.Put("Model", root ? root->GetChildCount(true) : 0);
     out.Put("Device", 0);
-    out.Put("Character", CountMembers(scene, "KNyxCharacter"));
+    out.Put("Character", scene.GetSrcObjectCount<KNyxCharacter>());
     out.Put("Actor", 0);
-    out.Put("Constraint", CountMembers(scene, "KNyxConstraint"));
+    out.Put("Constraint", scene.GetSrcObjectCount<KNyxConstraint>());
     out.Put("Media", 0);
 }
 
@@ -73,7 +68,7 @@ void WriteSummary(KRecordWriter& out, KNyxScene& scene)
     {
         auto block = out.OpenBlock("Summary");
         const bool isTemplate = IsTemplate(scene);
-        KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|Template", isTemplate);
+        KNyxIOSettings::IOSettingsRef().SetBoolProp(GetExportOptionPath("Template"), isTemplate);
         out.Put("Version", 101);
         out.Put("Template", isTemplate);
         out.Put("PasswordProtection", !GetExportPassword().IsEmpty());

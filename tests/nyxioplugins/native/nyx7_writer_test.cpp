@@ -10,6 +10,7 @@
 #include "nyxfilesdk/io/io_settings.h"
 #include "nyxfilesdk/io/stream_options.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/nyx7_writer.h"
 #include "nyxfilesdk/objects/object_meta_data.h"
 #include "nyxfilesdk/scene/camera.h"
 #include "nyxfilesdk/scene/generic_node.h"
@@ -120,10 +121,10 @@ TEST_F(Nyx7Writer, WritesDocumentsInsideADocument)
     KNyxScene* room = KNyxScene::Create(shop, "room");
     KNyxNode* chair = KNyxNode::Create(mManager, "chair");
     room->GetRootNode()->AddChild(chair);
-    KNyxGenericNode::Create(shop, "of no use here");
     KNyxObjectMetaData::Create(room, "tag");
     KNyxCollection::Create(room, "set")->AddMember(chair);
     chair->Show.ConnectSrcObject(room);
+    chair->Visibility.ConnectSrcObject(shop);
     ASSERT_TRUE(Export(shop));
 
     const std::string objects = ReadSection("Objects");
@@ -136,10 +137,9 @@ TEST_F(Nyx7Writer, WritesDocumentsInsideADocument)
         EXPECT_NE(at, objects.npos) << head << " is missing in" << objects;
     }
     EXPECT_EQ(objects.find("RootNode"), objects.npos); // it stands with its scene
-    EXPECT_EQ(objects.find("GlobalSettings"), objects.npos);
-    EXPECT_EQ(objects.find("GenericNode"), objects.npos);
     const std::string connections = ReadSection("Connections");
-    for (const char* connection : {"\"OO\",room,shop", "\"OO\",chair,set", "\"EP\",chair, \"Show\""})
+    for (const char* connection : {"\"OO\",room,shop", "\"OO\",chair,set", "\"OP\",room,chair, \"Show\"",
+                                   "\"EP\",chair, \"Visibility\""})
         EXPECT_NE(connections.find(connection), connections.npos)
             << connection << " is missing in" << connections;
     EXPECT_EQ(ReadText().find("\nVersion5"), std::string::npos);
@@ -164,6 +164,7 @@ TEST_F(Nyx7Writer, DefinesAllTypesThatItWrites)
         written.insert((*found)[1]);
     EXPECT_EQ(written, (std::set<std::string>{"Deformer", "GlobalSettings", "Model", "NodeAttribute"}));
     EXPECT_TRUE(std::ranges::includes(defined, written));
+    EXPECT_LT(objects.find("Producer Perspective"), objects.find("Producer Top"));
     // One camera was changed, beside the switcher that belongs to the scene.
     EXPECT_NE(ReadSection("Connections").find("C: \"OO\",NodeAttribute,Producer Top"), std::string::npos);
 }
@@ -173,6 +174,7 @@ TEST_F(Nyx7Writer, TakesAlongWhatTheSceneRefersTo)
     KNyxDocument* shop = KNyxDocument::Create(mManager, "shop");
     KNyxDocument* paints = KNyxDocument::Create(shop, "paints");
     KNyxSurfacePhong* red = KNyxSurfacePhong::Create(paints, "red");
+    KNyxSurfacePhong::Create(paints, "not used");
     KNyxTexture* grain = KNyxTexture::Create(paints, "grain");
     red->GetDiffuseColor().ConnectSrcObject(grain);
     grain->ConnectSrcObject(red); // round and round
@@ -184,7 +186,9 @@ TEST_F(Nyx7Writer, TakesAlongWhatTheSceneRefersTo)
     loose->GetShininess().Set(8.0);
     loose->TypedClone(mScene)->SetName("own");
 
+    const int documentCount = KNyxGetManagerSrcCount<KNyxDocument>(mManager);
     ASSERT_TRUE(Export(mScene));
+    EXPECT_EQ(KNyxGetManagerSrcCount<KNyxDocument>(mManager), documentCount);
     const std::string text = ReadText();
     for (const char* part :
          {"Document: shop, \"shop\", \"Document\"", "Document: paints, \"paints\", \"Document\"",
@@ -212,7 +216,8 @@ TEST_F(Nyx7Writer, TakesAlongWhatTheSceneRefersTo)
 
     EXPECT_EQ(red->GetDocument(), paints);
     EXPECT_EQ(grain->GetDocument(), paints);
-    EXPECT_EQ(paints->GetMemberCount(), 2);
+    EXPECT_EQ(paints->GetMemberCount(), 3);
+    EXPECT_EQ(paints->GetMember(0), red);
     EXPECT_EQ(mScene->GetSrcObjectCount<KNyxDocument>(), 0);
 }
 
@@ -256,6 +261,24 @@ TEST_F(Nyx7Writer, KeepsTheOldFileWhenItFails)
     EXPECT_EQ(std::filesystem::file_size(mPath), 3);
     EXPECT_TRUE(Export(mScene, eBinary));
     EXPECT_GT(std::filesystem::file_size(mPath), 3);
+}
+
+TEST_F(Nyx7Writer, WritesIntoAFieldFileOfItsCaller)
+{
+    KNyxNode::Create(mScene, "lamp");
+    KNyxWriterNyx7 writer(*mManager, *KNyxExporter::Create(mManager, ""), 0);
+    KNyxStreamOptions* options = writer.CreateWriteOptions();
+    KNyx file;
+    file.Nyx7Support(true);
+    ASSERT_TRUE(file.ProjectCreateEmpty(mPath.c_str(), &writer, 7000, false, false));
+    EXPECT_TRUE(writer.WriteToFieldFile(mScene, options, &file));
+    file.FieldWriteI("More", 1);
+    file.ProjectClose();
+    EXPECT_NE(ReadSection("Objects").find("Model: lamp"), std::string::npos);
+    EXPECT_NE(ReadText().find("\nMore: 1"), std::string::npos);
+
+    EXPECT_FALSE(writer.WriteToFieldFile(mScene, options, nullptr));
+    EXPECT_EQ(writer.GetLastErrorID(), KNyxWriter::eFileNotCreated);
 }
 
 TEST_F(Nyx7Writer, SumsUpWhatAProtectedFileHolds)

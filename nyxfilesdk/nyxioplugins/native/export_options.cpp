@@ -1,0 +1,27 @@
+#include "nyxfilesdk/nyxioplugins/native/export_options.h"
+
+#include "nyxfilesdk/io/io_settings.h"
+
+namespace nyxsdk_cm_infra
+{
+
+KString GetExportOptionPath(const char* name) { return KString("Export|AdvOptGrp|Nyx|") + name; }
+
+bool IsExportOptionOn(const char* name)
+{
+    return KNyxIOSettings::IOSettingsRef().GetBoolProp(GetExportOptionPath(name), true);
+}
+
+bool IsEmbeddingOn()
+{
+    return KNyxIOSettings::IOSettingsRef().GetBoolProp(GetExportOptionPath("EMBEDDED"), false);
+}
+
+KString GetExportPassword()
+{
+    return IsExportOptionOn("Password_Enable")
+               ? KNyxIOSettings::IOSettingsRef().GetStringProp(GetExportOptionPath("Password"), "")
+               : KString();
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "nyxfilesdk/base/text.h"
+
+namespace nyxsdk_cm_infra
+{
+
+// The IO settings that native files are written with, by their names in the group of the format.
+
+KString GetExportOptionPath(const char* name);
+/// True when the settings lack the switch.
+bool IsExportOptionOn(const char* name);
+bool IsEmbeddingOn();
+/// The password to protect files with; empty for none.
+KString GetExportPassword();
+
+} // namespace nyxsdk_cm_infra

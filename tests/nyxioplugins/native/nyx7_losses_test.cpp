@@ -1,0 +1,152 @@
+// What is easily lost on the way into a file.
+
+#include "tests/nyxioplugins/native/nyx7_fixture.h"
+
+#include "nyxfilesdk/animation/anim_stack.h"
+#include "nyxfilesdk/animation/curve.h"
+#include "nyxfilesdk/documents/implementation.h"
+#include "nyxfilesdk/geometry/mesh.h"
+#include "nyxfilesdk/geometry/skin.h"
+#include "nyxfilesdk/io/peripheral.h"
+#include "nyxfilesdk/messages/log_output.h"
+#include "nyxfilesdk/objects/object_meta_data.h"
+#include "nyxfilesdk/scene/generic_node.h"
+#include "nyxfilesdk/scene/global_settings.h"
+#include "nyxfilesdk/scene/surface_material.h"
+#include "nyxfilesdk/scene/texture.h"
+
+class Nyx7Losses : public Nyx7Test
+{
+protected:
+    KNyxNode* AddNode(KNyxScene* scene, const char* name)
+    {
+        KNyxNode* node = KNyxNode::Create(mManager, name);
+        scene->GetRootNode()->AddChild(node);
+        return node;
+    }
+};
+INSTANTIATE_TEST_SUITE_P(Binary, Nyx7Losses, testing::Values(kNyx7Formats[0]));
+
+TEST_P(Nyx7Losses, WritesWhatIsConnectedButInNoDocument)
+{
+    KNyxSurfacePhong* material = KNyxSurfacePhong::Create(mScene, "red");
+    KNyxTexture* texture = KNyxTexture::Create(mManager, "grain");
+    texture->ConnectSrcObject(KNyxObjectMetaData::Create(mManager, "tag"));
+    material->GetDiffuseColor().ConnectSrcObject(texture);
+    material->AddImplementation(KNyxImplementation::Create(mManager, "shader"));
+    const int memberCount = mScene->GetMemberCount();
+
+    const KNyxSurfaceMaterial* copy = ThereAndBack()->GetMaterial("red");
+    const auto* readTexture = copy->FindProperty("DiffuseColor").GetSrcObject<KNyxTexture>();
+    ASSERT_TRUE(readTexture);
+    EXPECT_TRUE(readTexture->GetSrcObject<KNyxObjectMetaData>());
+    EXPECT_EQ(copy->GetImplementationCount(), 1);
+    EXPECT_EQ(texture->GetDocument(), nullptr);
+    EXPECT_EQ(mScene->GetMemberCount(), memberCount);
+}
+
+TEST_P(Nyx7Losses, KeepsLinksBetweenTheDocumentsOfAFile)
+{
+    KNyxDocument* paints = KNyxDocument::Create(mScene, "paints");
+    KNyxSurfacePhong* material = KNyxSurfacePhong::Create(mManager, "red");
+    AddNode(mScene, "wall")->AddMaterial(material);
+    material->SetDocument(paints);
+    mScene->AddRootMember(KNyxGenericNode::Create(mManager, "name::with colons"));
+
+    KNyxScene* scene = ThereAndBack();
+    const KNyxSurfaceMaterial* copy = scene->GetRootNode()->GetChild(0)->GetMaterial(0);
+    ASSERT_TRUE(copy);
+    EXPECT_STREQ(copy->GetDocument()->GetName(), "paints");
+    auto* rootMember = scene->GetSrcObject<KNyxGenericNode>();
+    EXPECT_TRUE(scene->IsRootMember(rootMember));
+    EXPECT_STREQ(rootMember->GetName(), "name::with colons");
+}
+
+TEST_P(Nyx7Losses, KeepsScenesInsideADocument)
+{
+    KNyxDocument* shop = KNyxDocument::Create(mManager, "shop");
+    KNyxScene* room = KNyxScene::Create(shop, "room");
+    room->GetGlobalSettings().SetSystemUnit(KNyxSystemUnit(100, 1));
+    KNyxSkin::Create(room, "skin");
+    KNyxGenericNode::Create(shop, "note");
+    KNyxNode* node = AddNode(room, "ball");
+    node->LclTranslation.GetKFCurveNode(true, "jump");
+    node->LclTranslation.GetKFCurve("Y", "jump")->KeyAdd(0);
+    Export(shop);
+    EXPECT_FALSE(room->GetSrcObject<KNyxAnimStack>());
+
+    KNyxScene* outer = Import();
+    const auto* copy = outer->GetSrcObject<KNyxScene>();
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(copy->GetGlobalSettings().GetSystemUnit().GetScaleFactor(), 100);
+    EXPECT_EQ(outer->GetGlobalSettings().GetSystemUnit().GetScaleFactor(), 1);
+    EXPECT_TRUE(copy->GetSrcObject<KNyxSkin>());
+    EXPECT_TRUE(copy->GetSrcObject<KNyxAnimStack>());
+    EXPECT_TRUE(outer->GetSrcObject<KNyxGenericNode>());
+}
+
+TEST_P(Nyx7Losses, WritesInstancesInFullWhoseOriginalsHaveNoRecord)
+{
+    for (KNyxNode* original : {KNyxNode::Create(mManager, "in no document"), mScene->GetRootNode()}) {
+        KNyxProperty::Create(original, "Weight", DTDouble).Set(3.0);
+        original->LclScaling.Set({2, 2, 2});
+        mScene->GetRootNode()->AddChild(KNyxNode::CreateForClone(mManager, "instance", original));
+    }
+    const KNyxNode* root = ThereAndBack()->GetRootNode();
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(root->GetChild(i)->FindProperty("Weight").Get<double>(), 3) << i;
+        EXPECT_EQ(root->GetChild(i)->LclScaling.Get()[0], 2) << i;
+    }
+}
+
+TEST_P(Nyx7Losses, KeepsFlagsOfPropertiesThatHaveTheirDefaults)
+{
+    KNyxNode* node = AddNode(mScene, "original");
+    node->LclRotation.ModifyFlag(eFlagBit14, true);
+    KNyxNode* instance = KNyxNode::CreateForClone(mManager, "instance", node);
+    mScene->GetRootNode()->AddChild(instance);
+    instance->LclRotation.ModifyFlag(eFlagBit14, false);
+
+    const KNyxNode* root = ThereAndBack()->GetRootNode();
+    EXPECT_TRUE(root->GetChild(0)->LclRotation.GetFlag(eFlagBit14));
+    EXPECT_FALSE(root->GetChild(1)->LclRotation.GetFlag(eFlagBit14));
+}
+
+TEST_P(Nyx7Losses, LoadsTheContentOfOriginalsInOtherDocuments)
+{
+    TempFilePeripheral peripheral;
+    KNyxDocument* shop = KNyxDocument::Create(mManager, "shop");
+    shop->SetPeripheral(&peripheral);
+    KNyxMesh* original = KNyxMesh::Create(shop, "original");
+    original->InitControlPoints(3);
+    original->TypedClone(mScene);
+    ASSERT_EQ(original->ContentUnload(), 1);
+
+    const auto* copy = KNyxCast<KNyxMesh>(ThereAndBack()->GetSrcObject<KNyxMesh>()->GetReferenceTo());
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(copy->GetControlPointsCount(), 3);
+    shop->Destroy();
+}
+
+TEST_P(Nyx7Losses, KeepsTheClassesOfAHost)
+{
+    const kNyxClassId classId = mManager->RegisterRuntimeNyxClass<KNyxObjectMetaData>("Remark", "Remark");
+    mScene->ConnectSrcObject(KNyxCast<KNyxObject>(mManager->CreateClass(classId, "remark")));
+    EXPECT_EQ(ThereAndBack()->GetSrcObject<KNyxObjectMetaData>()->GetRuntimeClassId(), classId);
+}
+
+TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
+{
+    KNyxTexture* elsewhere = KNyxTexture::Create(KNyxDocument::Create(mManager, "elsewhere"), "grain");
+    for (const char* name : {"red", "green"})
+        KNyxSurfacePhong::Create(mScene, name)->GetDiffuseColor().ConnectSrcObject(elsewhere);
+    KNyxSkin::Create(KNyxDocument::Create(mScene, "no scene"), "skin");
+
+    int count = 0;
+    KNyxLogCallback listener;
+    listener.SetCallback([](KNyxMessage*, void* data) { ++*static_cast<int*>(data); }, &count);
+    mManager->GetMessageEmitter().AddListener(listener);
+    Export(mScene);
+    mManager->GetMessageEmitter().RemoveListener(listener);
+    EXPECT_EQ(count, 2);
+}
