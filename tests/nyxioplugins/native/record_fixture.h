@@ -50,6 +50,26 @@ protected:
         return copy;
     }
 
+    /// A new object of the kind, from the block of its record as another program may have written it.
+    template <class T>
+    T* ReadText(const char* type, const char* subtype, const std::string& block)
+    {
+        WithFile(
+            false, [](KRecordWriter&) {}, [](KRecordReader&) {});
+        std::string text = std::string(mBytes.begin(), mBytes.end()) + "\nObject: {\n" + block + "\n}\n";
+        KNyx file;
+        file.Nyx7Support(true);
+        EXPECT_TRUE(file.ProjectOpen(text.data(), text.size(), nullptr));
+        KRecordReader in(file, *mManager, mReadScene, mError);
+        in.mHead.subtype = subtype;
+        T* object = T::Create(mManager, "object");
+        auto scope = in.OpenBlock("Object");
+        EXPECT_TRUE(scope);
+        const bool isWanted = FindObjectKind(type, subtype)->body->read(in, *object);
+        mNotices = in.GetNotices();
+        return isWanted ? object : nullptr;
+    }
+
     template <class Write, class Read>
     void WithFile(bool isBinary, Write write, Read read)
     {
@@ -78,4 +98,5 @@ protected:
     KNyxScene* mReadScene = KNyxScene::Create(mManager, "read");
     KError mError;
     std::vector<char> mBytes; // of the last file
+    KString mNotices;         // of the last text
 };
