@@ -3,6 +3,8 @@
 #include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/objects/property_table.h"
 
+#include <algorithm>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -130,6 +132,17 @@ void KNyxTexture::SetPlanarMappingNormal(EPlanarMappingNormal normal)
     mSettings.planarNormal = normal;
     if (GetMappingType() == ePlanar)
         SetMappingType(ePlanar);
+}
+
+void KNyxTexture::UpdateMappingFromProperty()
+{
+    const int item = CurrentMappingType.Get();
+    if (auto normal = std::ranges::find(kPlanarItems, item); normal != std::end(kPlanarItems)) {
+        mSettings.mappingType = ePlanar;
+        mSettings.planarNormal = EPlanarMappingNormal(normal - kPlanarItems);
+    } else if (auto type = std::ranges::find(kMappingItems, item); type != std::end(kMappingItems)) {
+        mSettings.mappingType = EMappingType(type - kMappingItems);
+    }
 }
 
 void KNyxTexture::SetWrapMode(EWrapMode u, EWrapMode v)

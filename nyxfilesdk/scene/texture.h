@@ -70,6 +70,8 @@ public:
     /// Counts for planar mapping.
     void SetPlanarMappingNormal(EPlanarMappingNormal normal);
     EPlanarMappingNormal GetPlanarMappingNormal() const { return mSettings.planarNormal; }
+    /// Sets both to what "CurrentMappingType" says, which is all that files keep of them.
+    void UpdateMappingFromProperty();
     void SetWrapMode(EWrapMode u, EWrapMode v);
     EWrapMode GetWrapModeU() const { return WrapModeU.Get(); }
     EWrapMode GetWrapModeV() const { return WrapModeV.Get(); }

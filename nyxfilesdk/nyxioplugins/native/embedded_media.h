@@ -2,15 +2,22 @@
 
 #include "nyxfilesdk/base/text.h"
 
+#include <unordered_map>
+
 namespace nyxsdk_cm_infra
 {
 
+class KNyx;
 class KNyxSdkManager;
 
 /// A picture as scene files hold it: as it is, or turned into TIFF by an image converter of the host.
 struct KPackedMedia
 {
-    KPackedMedia(KNyxSdkManager& manager, const KString& fileName);
+    /// The pictures of one scene file, by what they are called in it.
+    using KSources = std::unordered_map<KString, KString>;
+
+    /// Gets a name that no other picture has: "wood.png" and "wood.jpg" are not both "wood.tif".
+    KPackedMedia(KNyxSdkManager& manager, const KString& fileName, KSources& sources);
     KPackedMedia(const KPackedMedia&) = delete;
     KPackedMedia& operator=(const KPackedMedia&) = delete;
     /// Removes what was made.
@@ -22,11 +29,15 @@ struct KPackedMedia
     KString mOriginalName;
 
 private:
+    void Convert(const KNyxSdkManager& manager);
+
     bool mIsTemporary = false;
 };
 
-/// Turns the TIFF that a scene file held back into a picture of its former format, if a converter of the host
-/// can, and else into a proper TIFF file. The name may change.
-void UnpackMedia(KNyxSdkManager& manager, KString& fileName, const KString& originalName);
+/// Turns the TIFF that was just extracted under the stored name back into a picture of its former format, if
+/// a converter of the host can, and else into a proper TIFF file. Returns its path, which no other picture of
+/// the scene file has and which the stored name leads to from now on.
+KString UnpackMedia(KNyx& file, KNyxSdkManager& manager, const KString& storedName, const KString& path,
+                    const KString& originalName);
 
 } // namespace nyxsdk_cm_infra

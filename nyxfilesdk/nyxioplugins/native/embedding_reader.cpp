@@ -9,6 +9,8 @@
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/nyxioplugins/native/record_io.h"
 #include "nyxfilesdk/platform/file_system.h"
+#include "nyxfilesdk/scene/texture.h"
+#include "nyxfilesdk/utilities/video.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -66,8 +68,29 @@ bool ExtractContent(KRecordReader& in, const KString& path)
     return false;
 }
 
+/// Textures name the picture that the record of their video held. When a file of this section has taken its
+/// place, that may be another picture of the same name.
+struct KExtractedFiles
+{
+    std::unordered_set<KString> paths;
+    std::vector<std::pair<const KNyxVideo*, KString>> videos; // with the paths of their own files
+
+    void CorrectTextures(KNyx& file) const
+    {
+        for (const auto& [video, path] : videos) {
+            for (int i = 0; auto* texture = video->GetDstObject<KNyxTexture>(i); ++i) {
+                if (paths.contains(texture->GetFileName())) {
+                    texture->SetFileName(path);
+                    texture->SetRelativeFileName(file.GetRelativeFilePath(path));
+                }
+            }
+        }
+    }
+};
+
 /// Points the properties that use the file to it.
-void ReadConsumers(KRecordReader& in, const KString& fileName)
+void ReadConsumers(KRecordReader& in, const KString& fileName, const KString& path,
+                   KExtractedFiles& extracted)
 {
     KNyxObject* object = nullptr;
     KString name;
@@ -75,24 +98,28 @@ void ReadConsumers(KRecordReader& in, const KString& fileName)
         KNyxProperty property = KNyxProperty::GetRootOf(object).FindHierarchical(name);
         if (property.IsValid() && KNyxXRefManager::GetUrl(property, index) != fileName)
             property.Set(ReplaceToken(property.Get<KString>(), index, fileName));
+        if (const auto* video = KNyxCast<KNyxVideo>(object);
+            video && property == video->Path && !path.IsEmpty())
+            extracted.videos.emplace_back(video, path);
     }
 }
 
 /// The open block tells of it.
-void ReadFile(KRecordReader& in, const KString& folder)
+void ReadFile(KRecordReader& in, const KString& folder, KExtractedFiles& extracted)
 {
-    KString name;
+    KString name, path;
     in.Get("Filename", name);
     if (auto content = in.Open("Content")) {
-        const KString path = GetPathInFolder(folder, name);
+        path = GetPathInFolder(folder, name);
         if (path.IsEmpty() || !ExtractContent(in, path))
             in.AddNotice(KString("The embedded file \"") + name + "\" was not extracted");
         in.CheckFile("Content");
         if (path.IsEmpty())
             return; // those who use it keep what they have
+        extracted.paths.insert(path);
     }
     if (auto consumers = in.OpenBlock("Consumers"))
-        ReadConsumers(in, name);
+        ReadConsumers(in, name, path, extracted);
 }
 
 } // namespace
@@ -109,8 +136,10 @@ void ReadEmbeddedFiles(KRecordReader& in)
         in.AddNotice(text);
         return;
     }
+    KExtractedFiles extracted;
     while (auto block = in.OpenBlock("File"))
-        ReadFile(in, folder);
+        ReadFile(in, folder, extracted);
+    extracted.CorrectTextures(in.GetFile());
 
     KNyxDocument& document = *in.GetDocument();
     if (!document.GetDocumentInfo())

@@ -142,6 +142,9 @@ public:
     void AddTemplate(const KString& type) { mTemplates.insert(type); }
     bool HasTemplate(const KNyxObject& object);
 
+    /// The files of the pictures that are embedded so far, by what they are called in the records.
+    std::unordered_map<KString, KString> mMediaSources;
+
 private:
     long long GetId(const KNyxObject* object) const;
     // clang-format off

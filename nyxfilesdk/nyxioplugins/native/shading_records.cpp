@@ -10,6 +10,7 @@
 #include "nyxfilesdk/utilities/video.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <vector>
 
@@ -46,12 +47,19 @@ void SetCropping(KNyxTexture& texture, int left, int right, int top, int bottom)
     texture.SetCropping(left, top, right, bottom);
 }
 
+template <class T>
+void ReadTextureProperties(KRecordReader& in, const char* name, T& texture)
+{
+    KPropertiesHelper::Read(in, name, texture);
+    texture.UpdateMappingFromProperty();
+}
+
 // clang-format off
 constexpr KField<KNyxTexture> kTextureFields[] = {
     {"Type",                 Values<nullptr, &KNyxTexture::GetTextureType>(), eUnlessSame},
     {"Version",              Constant<202>()},
     {"TextureName",          Values<SetNameWithPrefix, &KNyxTexture::GetNameWithNameSpacePrefix>(), eUnlessSame},
-    {kProperties,            Properties()},
+    {kProperties,            {KPropertiesHelper::Write, ReadTextureProperties}},
     {"Media",                Values<SetMedia, GetMedia>(), eUnlessSame},
     {"FileName",             Values<&KNyxTexture::SetFileName, &KNyxTexture::GetFileName>(), eUnlessSame},
     {"RelativeFilename",     Values<&KNyxTexture::SetRelativeFileName, &KNyxTexture::GetRelativeFileName>(), eUnlessSame},
@@ -88,7 +96,7 @@ void ReadBlendModes(KRecordReader& in, const char* name, KNyxLayeredTexture&)
 
 constexpr KField<KNyxLayeredTexture> kLayeredTextureFields[] = {
     {"LayeredTexture", Constant<100>()},
-    {kProperties, Properties()},
+    {kProperties, {KPropertiesHelper::Write, ReadTextureProperties}},
     {"BlendModes", {WriteBlendModes, ReadBlendModes}}};
 
 // Materials
@@ -140,10 +148,7 @@ std::vector<KChannel> GetChannels(const KNyxSurfaceMaterial* material)
     return channels;
 }
 
-constexpr const char* kChannelNames[] = {"Emissive",  "Ambient", "Diffuse",     "Specular",
-                                         "Shininess", "Opacity", "Reflectivity"};
-
-void WriteMaterialProperties(KRecordWriter& out, const char*, KNyxSurfaceMaterial& material)
+void WriteMaterialProperties(KRecordWriter& out, const char* name, KNyxSurfaceMaterial& material)
 {
     const auto* original = KNyxCast<KNyxSurfaceMaterial>(out.GetOriginal(material));
     const std::vector<KChannel> known = GetChannels(original);
@@ -157,8 +162,7 @@ void WriteMaterialProperties(KRecordWriter& out, const char*, KNyxSurfaceMateria
         property.Set(channel.values, isColor ? eVector : eNumber);
         added.push_back(property);
     }
-    WriteProperties(out, material);
-    WriteObjectFlags(out, material);
+    KPropertiesHelper::Write(out, name, material);
     for (KNyxProperty& property : added)
         property.Destroy();
 }
@@ -194,18 +198,29 @@ void TakeChannels(KNyxSurfaceMaterial& material)
 
 constexpr int kMaterialVersion = 102;
 
-void ReadMaterialProperties(KRecordReader& in, const char*, KNyxSurfaceMaterial& material)
+/// Whether it holds what follows from the other properties, to the digits that text files have.
+bool IsDerived(const KNyxProperty& property, const KChannel& channel)
+{
+    double values[3] = {};
+    return property.Get(values, channel.count == 3 ? eVector : eNumber) &&
+           std::ranges::equal(values, channel.values,
+                              [](double a, double b) { return std::abs(a - b) <= 1e-9 * (1 + std::abs(b)); });
+}
+
+void ReadMaterialProperties(KRecordReader& in, const char* name, KNyxSurfaceMaterial& material)
 {
     int version = 100;
     in.Get("Version", version);
-    ReadProperties(in, material);
-    ReadObjectFlags(in, material);
-    if (version < kMaterialVersion)
+    KPropertiesHelper::Read(in, name, material);
+    const bool isOlder = version < kMaterialVersion;
+    if (isOlder)
         TakeChannels(material);
-    for (const char* name : kChannelNames) {
-        KNyxProperty channel = material.FindProperty(name);
-        if (channel.IsValid() && !channel.GetFlag(eFlagUserDefined))
-            channel.Destroy();
+    // The single values would be out of date with the next change. A host's properties of such names stay.
+    for (const KChannel& channel : GetChannels(&material)) {
+        KNyxProperty property = material.FindProperty(channel.name);
+        if (property.IsValid() && !property.GetFlag(eFlagUserDefined) && !property.GetFlag(eFlagAnimatable) &&
+            (isOlder || IsDerived(property, channel)))
+            property.Destroy();
     }
 }
 
@@ -233,7 +248,7 @@ constexpr KFieldAccess<KNyxSurfaceMaterial> MakeShadingModelAccess()
 }
 
 constexpr KField<KNyxSurfaceMaterial> kMaterialFields[] = {
-    {"Version", {Constant<kMaterialVersion>().operator KFieldAccess<KNyxSurfaceMaterial>().write}},
+    {"Version", Constant<kMaterialVersion>()},
     {"ShadingModel", MakeShadingModelAccess(), eReadEarly | eUnlessSame},
     {"MultiLayer", Values<SetMultiLayer, GetMultiLayer>(), eReadEarly | eUnlessSame},
     {kProperties, {WriteMaterialProperties, ReadMaterialProperties}},
@@ -277,9 +292,11 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
     const bool isEmbedded = file.IsBinary() && !name.IsEmpty() && IsEmbeddingOn();
     std::optional<KPackedMedia> media;
     if (isEmbedded)
-        media.emplace(*video.GetNyxSdkManager(), name);
+        media.emplace(*video.GetNyxSdkManager(), name, out.mMediaSources);
     const KString storedName = isEmbedded ? media->mName : name;
-    video.SetRelativeFileName(file.GetRelativeFilePath(name));
+    // A relative name may be all that is known.
+    if (!name.IsEmpty())
+        video.SetRelativeFileName(file.GetRelativeFilePath(name));
 
     out.Put("Type", video.GetTypeName());
     {
@@ -300,7 +317,8 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
         out.Put("OriginalFilename", media->mOriginalName);
     }
     out.Put("Filename", storedName);
-    const KString relativeName = file.GetRelativeFilePath(storedName);
+    const KString relativeName =
+        name.IsEmpty() ? video.GetRelativeFileName() : KString(file.GetRelativeFilePath(storedName));
     out.Put("RelativeFilename", relativeName);
     bool isWritten = hasContent;
     if (hasContent) {
@@ -320,27 +338,31 @@ bool ReadVideo(KRecordReader& in, KNyxObject& object)
     if (KNyxCast<KNyxVideo>(video.GetReferenceTo()))
         return true;
 
-    bool useMipMap = false, isOriginalFormat = false;
+    bool useMipMap = false, isOriginalFormat = true;
     int version = 0;
     KString originalName, relativeName;
     in.Get("UseMipMap", useMipMap);
     in.Get("Version", version);
     if (version > 100) {
+        isOriginalFormat = false;
         in.Get("OriginalFormat", isOriginalFormat);
         in.Get("OriginalFilename", originalName);
     }
     in.Get("RelativeFilename", relativeName);
     KString name = video.GetFileName();
     if (auto content = in.Open("Content")) {
-        const bool isExtracted = in.GetFile().FieldReadEmbeddedFile(name, relativeName, "");
+        // What is not made now was unpacked for another video, or is a file of the user's.
+        bool isCreated = false;
+        in.GetFile().FieldReadEmbeddedFile(name, relativeName, "", &isCreated);
         const KString extractedName = name;
-        if (isExtracted && !isOriginalFormat)
-            UnpackMedia(in.GetManager(), name, originalName);
+        if (isCreated && !isOriginalFormat)
+            name =
+                UnpackMedia(in.GetFile(), in.GetManager(), video.GetFileName(), extractedName, originalName);
         if (name != extractedName)
             relativeName.Empty();
     }
     video.ImageTextureSetMipMap(useMipMap);
-    video.SetOriginalFormat(isOriginalFormat || version <= 100);
+    video.SetOriginalFormat(isOriginalFormat);
     video.SetOriginalFilename(originalName);
     // The new name may differ from the stored one in case alone.
     if (!name.IsEmpty() && name != video.GetFileName())

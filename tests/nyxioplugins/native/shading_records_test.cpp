@@ -1,26 +1,18 @@
 #include "nyxfilesdk/documents/binding_table.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/path.h"
-#include "nyxfilesdk/io/exporter.h"
-#include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/io_settings.h"
-#include "nyxfilesdk/io/stream_options.h"
-#include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/scene/layered_texture.h"
-#include "nyxfilesdk/scene/node.h"
-#include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/surface_material.h"
 #include "nyxfilesdk/utilities/image_converter.h"
+#include "nyxfilesdk/utilities/tiff_file.h"
 #include "nyxfilesdk/utilities/video.h"
-#include "tests/temporary_folder.h"
-
-#include <gtest/gtest.h>
+#include "tests/nyxioplugins/native/nyx7_fixture.h"
+#include "tests/nyxioplugins/native/record_fixture.h"
 
 #include <filesystem>
 #include <fstream>
 #include <sstream>
-
-using namespace nyxsdk_cm_infra;
 
 namespace
 {
@@ -51,33 +43,9 @@ std::string ReadFile(const std::string& path)
 
 } // namespace
 
-class ShadingRecords : public testing::TestWithParam<int>
-{
-protected:
-    ~ShadingRecords() override { mManager->Destroy(); }
-
-    KNyxScene* SendThroughFile()
-    {
-        KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
-        exporter->SetFileFormat(GetParam());
-        exporter->Initialize(mPath.c_str());
-        EXPECT_TRUE(exporter->Export(mScene)) << exporter->GetLastErrorString();
-        exporter->Destroy();
-        KNyxScene* scene = KNyxScene::Create(mManager, "");
-        KNyxImporter* importer = KNyxImporter::Create(mManager, "");
-        importer->Initialize(mPath.c_str());
-        EXPECT_TRUE(importer->Import(scene)) << importer->GetLastErrorString();
-        importer->Destroy();
-        return scene;
-    }
-
-    KTemporaryFolder mFolder;
-    std::string mPath = mFolder / "scene.nyx";
-    KNyxSdkManager* mManager = KNyxSdkManager::Create();
-    KNyxScene* mScene = KNyxScene::Create(mManager, "scene");
-};
-
-INSTANTIATE_TEST_SUITE_P(Forms, ShadingRecords, testing::Values(3, 4, 5));
+class ShadingRecords : public Nyx7Test
+{};
+INSTANTIATE_TEST_SUITE_P(Forms, ShadingRecords, testing::ValuesIn(kNyx7Formats));
 
 TEST_P(ShadingRecords, BringBackMaterialsWithTheirTextures)
 {
@@ -95,6 +63,8 @@ TEST_P(ShadingRecords, BringBackMaterialsWithTheirTextures)
     wood->SetUVScaling({2, 3});
     wood->SetAlphaSource(KNyxTexture::eBlack);
     wood->SetCropping(1, 2, 3, 4);
+    wood->SetMappingType(KNyxTexture::ePlanar);
+    wood->SetPlanarMappingNormal(KNyxTexture::ePlanarNormalZ);
     phong->GetDiffuseColor().ConnectSrcObject(wood);
     mScene->AddTexture(wood);
     KNyxLayeredTexture* layers = KNyxLayeredTexture::Create(mManager, "layers");
@@ -104,10 +74,11 @@ TEST_P(ShadingRecords, BringBackMaterialsWithTheirTextures)
         mScene->AddTexture(layer);
     }
     layers->SetTextureBlendMode(1, KNyxTexture::eModulate);
+    layers->SetMappingType(KNyxTexture::eBox);
     lambert->GetDiffuseColor().ConnectSrcObject(layers);
     mScene->AddTexture(layers);
 
-    const KNyxScene* scene = SendThroughFile();
+    const KNyxScene* scene = ThereAndBack();
     const KNyxNode* readNode = scene->GetRootNode()->GetChild(0);
     ASSERT_EQ(readNode->GetMaterialCount(), 2);
     auto* readPhong = KNyxCast<KNyxSurfacePhong>(readNode->GetMaterial(0));
@@ -134,6 +105,28 @@ TEST_P(ShadingRecords, BringBackMaterialsWithTheirTextures)
     KNyxTexture::EBlendMode mode;
     ASSERT_TRUE(readLayers->GetTextureBlendMode(1, mode));
     EXPECT_EQ(mode, KNyxTexture::eModulate);
+    EXPECT_EQ(readLayers->GetMappingType(), KNyxTexture::eBox);
+}
+
+TEST_P(ShadingRecords, KeepAHostsPropertiesThatAreNamedLikeSingleValues)
+{
+    for (KNyxSurfaceMaterial* material :
+         {KNyxSurfaceMaterial::Create(mScene, ""),
+          static_cast<KNyxSurfaceMaterial*>(KNyxSurfacePhong::Create(mScene, ""))})
+        KNyxProperty::Create(material, "Opacity", DTDouble).Set(0.25);
+    const KNyxScene* scene = ThereAndBack();
+    ASSERT_EQ(scene->GetSrcObjectCount<KNyxSurfaceMaterial>(), 2);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(scene->GetSrcObject<KNyxSurfaceMaterial>(i)->FindProperty("Opacity").Get<double>(), 0.25);
+}
+
+TEST_P(ShadingRecords, KeepARelativeNameThatIsAllThatIsKnown)
+{
+    KNyxTexture* texture = KNyxTexture::Create(mScene, "wood");
+    texture->SetRelativeFileName("maps/wood.png");
+    const KString name = texture->GetRelativeFileName();
+    EXPECT_STREQ(ThereAndBack()->GetSrcObject<KNyxTexture>()->GetRelativeFileName(), name);
+    EXPECT_STREQ(texture->GetRelativeFileName(), name);
 }
 
 TEST_P(ShadingRecords, BringBackBindings)
@@ -146,7 +139,7 @@ TEST_P(ShadingRecords, BringBackBindings)
         entry.SetEntryType("KNyxPropertyEntry", true);
         entry.SetDestination("color");
     }
-    const KNyxScene* scene = SendThroughFile();
+    const KNyxScene* scene = ThereAndBack();
     const auto* readTable = scene->GetSrcObject<KNyxBindingTable>();
     ASSERT_TRUE(readTable);
     ASSERT_EQ(readTable->GetEntryCount(), 2u);
@@ -168,7 +161,7 @@ TEST_P(ShadingRecords, CarryTheirMedia)
         mScene->AddMember(video);
     }
     KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", true);
-    const KNyxScene* scene = SendThroughFile();
+    const KNyxScene* scene = ThereAndBack();
     EXPECT_EQ(ReadFile(picture), "abc");
     EXPECT_STREQ(mScene->GetSrcObject<KNyxVideo>(0)->GetFileName(), picture.c_str());
     EXPECT_FALSE(std::filesystem::exists(mFolder / "media/red.tif"));
@@ -183,4 +176,81 @@ TEST_P(ShadingRecords, CarryTheirMedia)
     }
     std::ranges::sort(contents);
     EXPECT_EQ(contents, (std::vector<std::string>{"abc", "plain"}));
+}
+
+class EmbeddedMedia : public Nyx7Test
+{
+protected:
+    /// Each texture has a file that holds the first three letters of its name.
+    void ExpectOwnPictures(std::initializer_list<std::pair<const char*, const char*>> textures)
+    {
+        std::filesystem::create_directory(mFolder / "more");
+        for (auto [name, file] : textures) {
+            std::ofstream(mFolder / file).write(name, 3);
+            KNyxTexture::Create(mScene, name)->SetFileName((mFolder / file).c_str());
+        }
+        KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", true);
+        const KNyxScene* scene = ThereAndBack();
+        ASSERT_EQ(scene->GetSrcObjectCount<KNyxTexture>(), int(textures.size()));
+        for (int i = 0; auto* texture = scene->GetSrcObject<KNyxTexture>(i); ++i) {
+            const KString path = texture->GetFileName();
+            EXPECT_GE(path.Find("scene.qmd"), 0) << path;
+            ImageConverterBuffer picture;
+            const std::string content =
+                ReadFile(path.Buffer()).size() > 3 && ReadFromTif(path, picture, false)
+                    ? std::string(picture.GetData(), picture.GetData() + 3)
+                    : ReadFile(path.Buffer());
+            EXPECT_EQ(content, std::string(texture->GetName(), 3)) << path;
+        }
+    }
+
+    void AddConverter(KNyxImageConverter::KConverterFunction function)
+    {
+        KNyxImageConverter* converter = KNyxImageConverter::Create(mManager, "");
+        converter->RegisterConverterFunction("png", function);
+        converter->RegisterConverterFunction("jpg", function);
+    }
+};
+INSTANTIATE_TEST_SUITE_P(Forms, EmbeddedMedia, testing::Values(kNyx7Formats[0]));
+
+TEST_P(EmbeddedMedia, StayApartWhenTheirConverterGivesThemOneName)
+{
+    AddConverter(ConvertDot);
+    ExpectOwnPictures({{"oak", "wood.png"}, {"ash", "wood.jpg"}, {"elm", "wood.tif"}});
+}
+
+TEST_P(EmbeddedMedia, StayApartWhenAllBecomeTiffFiles)
+{
+    AddConverter([](int direction, KString& fileName, ImageConverterBuffer& picture) {
+        KString otherName = fileName;
+        return ConvertDot(direction, otherName, picture);
+    });
+    ExpectOwnPictures(
+        {{"oak", "wood.png"}, {"oak too", "wood.png"}, {"ash", "wood.jpg"}, {"elm", "wood.tif"}});
+}
+
+TEST_P(EmbeddedMedia, StayApartWhenTheyComeFromSeveralFolders)
+{
+    ExpectOwnPictures({{"oak", "a.png"}, {"ash", "more/a.png"}, {"elm", "more/b.png"}, {"fir", "b.png"}});
+}
+
+class OldShadingRecords : public RecordTest
+{};
+
+TEST_F(OldShadingRecords, GiveMaterialsTheirColors)
+{
+    for (int version : {101, 102}) {
+        auto* material =
+            ReadText<KNyxSurfacePhong>("Material", "blinn", "Version: " + std::to_string(version) + R"(
+            Properties70: {
+                P: "DiffuseFactor", "double", "Number", "",0.5
+                P: "Diffuse", "Vector3D", "Vector", "",0.1,0.2,0.3
+                P: "Opacity", "double", "Number", "",0.25
+            })");
+        const bool isOld = version == 101;
+        EXPECT_STREQ(material->GetShadingModel().Get(), "blinn");
+        EXPECT_EQ(material->GetDiffuseColor().Get()[2] == 0.3, isOld);
+        EXPECT_EQ(material->GetDiffuseFactor().Get(), isOld ? 1 : 0.5);
+        EXPECT_EQ(material->GetTransparencyFactor().Get(), isOld ? 0.75 : 0);
+    }
 }
