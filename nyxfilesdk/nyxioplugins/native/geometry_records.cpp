@@ -129,7 +129,8 @@ void ReadPatchPoints(KRecordReader& in, const char* name, KNyxPatch& patch)
         return;
     const std::span<const double> numbers = in.GetNumbers<double>(name);
     if (!IsGridPlausible(uCount, vCount, numbers.size() / 3))
-        return;
+        return in.AddNotice(KString("The points of the patch \"") + patch.GetName() +
+                            "\" are too few for its size");
     patch.InitControlPoints(uCount, KNyxPatch::EPatchType(FindWord(kPatchTypes, uType, true)), vCount,
                             KNyxPatch::EPatchType(FindWord(kPatchTypes, vType, true)));
     SetControlPoints(patch, numbers, false);

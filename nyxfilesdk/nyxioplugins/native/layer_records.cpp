@@ -1,3 +1,4 @@
+#include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/geometry_records.h"
 #include "nyxfilesdk/scene/node.h"
@@ -303,13 +304,14 @@ struct KNumbered
     const Element* element;
 };
 
-std::vector<KNumbered> WriteElements(KRecordWriter& out, const KNyxGeometry& geometry)
+std::vector<KNumbered> WriteElements(KRecordWriter& out, const KNyxLayerContainer& layers,
+                                     const KNyxGeometry& geometry)
 {
     std::vector<KNumbered> elements;
     for (const KElementKind& kind : kKinds) {
         int found = 0;
         int written = 0;
-        for (int i = 0; const KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+        for (int i = 0; const KNyxLayer* layer = layers.GetLayer(i); ++i) {
             const Element* element = layer->GetLayerElementOfType(kind.type, kind.IsUV());
             if (!element)
                 continue;
@@ -364,16 +366,38 @@ std::vector<KNumbered> ListElements(const KNyxLayer& layer, std::span<const KNum
     return list;
 }
 
+/// Files have no polygons without corners, so the layers must do without their values. Null when they can be
+/// written as they are.
+KNyxObjectPtr<KNyxLayerContainer> CopyWithoutEmptyPolygons(const KNyxGeometry& geometry)
+{
+    const auto* mesh = KNyxCast<KNyxMesh>(&geometry);
+    if (!mesh ||
+        std::ranges::find(mesh->GetPolygons(), 0, &KNyxPolygonRecord::mSize) == mesh->GetPolygons().end())
+        return {};
+    std::vector<int> kept;
+    for (int i = 0; i < mesh->GetPolygonCount(); ++i) {
+        if (mesh->GetPolygonSize(i) > 0)
+            kept.push_back(i);
+    }
+    KNyxObjectPtr<KNyxLayerContainer> copy(KNyxLayerContainer::Create(mesh->GetNyxSdkManager(), ""));
+    for (int i = 0; const KNyxLayer* layer = mesh->GetLayer(i); ++i)
+        copy->GetLayer(copy->CreateLayer())->Clone(*layer);
+    copy->RearrangeElements(Element::eByPolygon, kept);
+    return copy;
+}
+
 } // namespace
 
 void WriteLayers(KRecordWriter& out, KNyxGeometry& geometry)
 {
     out.Put("GeometryVersion", 124);
-    const std::vector<KNumbered> written = WriteElements(out, geometry);
+    const KNyxObjectPtr<KNyxLayerContainer> copy = CopyWithoutEmptyPolygons(geometry);
+    const KNyxLayerContainer& layers = copy ? *copy : geometry;
+    const std::vector<KNumbered> written = WriteElements(out, layers, geometry);
     // Layers with nothing that older programs know come last, so that these number the others as ever.
     int number = 0;
     for (bool isRecent : {false, true}) {
-        for (int i = 0; const KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+        for (int i = 0; const KNyxLayer* layer = layers.GetLayer(i); ++i) {
             const std::vector<KNumbered> list = ListElements(*layer, written);
             if (list.empty() || (list.front().kind->place >= kFirstRecentPlace) != isRecent)
                 continue;
@@ -434,8 +458,10 @@ Element* ReadUserData(KRecordReader& in, const KElementKind& kind, KNyxGeometry&
         in.Get("UserDataName", names.emplace_back());
         in.Get("UserDataType", type);
         types.Add(KNyxSdkManager::GetNyxDataTypeFromName(type));
-        if (const ENyxType value = types.GetLast().GetType(); value < eBool || value > eNumber)
+        if (const ENyxType value = types.GetLast().GetType(); value < eBool || value > eNumber) {
+            in.AddNotice(KString("User data of the type \"") + type + "\" were not read");
             return nullptr;
+        }
     }
     KArrayTemplate<const char*> namePointers;
     for (const KString& name : names)

@@ -104,21 +104,35 @@ struct KShapeBase
 
 // Writing
 
-std::vector<int> FindMovedPoints(const KNyxGeometry& geometry, const KNyxShape& shape)
+bool Differ(const KNyxVector4* a, const KNyxVector4* b)
 {
-    std::vector<int> moved;
-    const int count = geometry.GetControlPointsCount();
-    const KNyxVector4* from = geometry.GetControlPoints();
-    const KNyxVector4* to = shape.GetControlPoints();
-    for (int i = 0; count == shape.GetControlPointsCount() && i < count; ++i) {
-        if (!(from[i][0] == to[i][0] && from[i][1] == to[i][1] && from[i][2] == to[i][2]))
-            moved.push_back(i);
-    }
-    return moved;
+    return a && b && !((*a)[0] == (*b)[0] && (*a)[1] == (*b)[1] && (*a)[2] == (*b)[2]);
 }
 
-void WriteShape(KRecordWriter& out, const KShapeBase& base, const KNyxShape& shape, const char* name)
+/// The points that the shape moves or turns the normal of, as it does beside those that it moves.
+std::vector<int> FindChangedPoints(const KShapeBase& base, const KNyxShape& shape,
+                                   const std::optional<KPointNormals>& normals)
 {
+    std::vector<int> changed;
+    const int count = base.geometry.GetControlPointsCount();
+    if (count != shape.GetControlPointsCount())
+        return changed;
+    const KNyxVector4* from = base.geometry.GetControlPoints();
+    const KNyxVector4* to = shape.GetControlPoints();
+    for (int i = 0; i < count; ++i) {
+        if (Differ(&from[i], &to[i]) || (normals && Differ(base.normals->Find(i), normals->Find(i))))
+            changed.push_back(i);
+    }
+    return changed;
+}
+
+void WriteShape(KRecordWriter& out, const KShapeBase& base, KNyxShape& shape, const char* name)
+{
+    const KLoadedContent content(shape);
+    std::optional<KPointNormals> normals;
+    if (const KNyxLayerElementNormal* element = base.normals ? FindNormals(shape) : nullptr)
+        normals.emplace(*element, *base.uses);
+
     auto block = out.OpenBlock("Shape", WithPrefix(name));
     std::vector<double> offsets;
     const auto addOffset = [&](const KNyxXMatrix& matrix, const KNyxVector4* from, const KNyxVector4* to) {
@@ -126,25 +140,22 @@ void WriteShape(KRecordWriter& out, const KShapeBase& base, const KNyxShape& sha
         offsets.insert(offsets.end(), {offset[0], offset[1], offset[2]});
     };
 
-    // A shape that moves nothing is told by its first point.
-    std::vector<int> points = FindMovedPoints(base.geometry, shape);
-    const bool isMoved = !points.empty();
-    if (!isMoved)
+    // A shape that changes nothing is told by its first point.
+    std::vector<int> points = FindChangedPoints(base, shape, normals);
+    const bool isChanged = !points.empty();
+    if (!isChanged)
         points = {0};
     out.PutNumbers("Indexes", points.data(), points.size());
     KNyxXMatrix pivot;
     base.geometry.GetPivot(pivot);
     for (int point : points)
-        addOffset(pivot, isMoved ? &base.geometry.GetControlPoints()[point] : nullptr,
-                  isMoved ? &shape.GetControlPoints()[point] : nullptr);
+        addOffset(pivot, isChanged ? &base.geometry.GetControlPoints()[point] : nullptr,
+                  isChanged ? &shape.GetControlPoints()[point] : nullptr);
     out.PutNumbers("Vertices", offsets.data(), offsets.size());
     if (!base.normals)
         return;
 
     offsets.clear();
-    std::optional<KPointNormals> normals;
-    if (const KNyxLayerElementNormal* element = FindNormals(shape))
-        normals.emplace(*element, *base.uses);
     const KNyxXMatrix rotation = GetPivotRotation(base.geometry);
     for (int point : points)
         addOffset(rotation, base.normals->Find(point), normals ? normals->Find(point) : nullptr);
@@ -232,10 +243,12 @@ void ReadShapes(KRecordReader& in, KNyxGeometry& geometry)
                 base.emplace(geometry);
             ReadShape(in, *base, *shape);
         }
-        if (geometry.AddShape(shape, KNyxObject::StripPrefix(name)) == -1)
+        if (geometry.AddShape(shape, KNyxObject::StripPrefix(name)) == -1) {
+            in.AddNotice(KString("The shape \"") + name + "\" has no name of its own and was not read");
             shape->Destroy();
-        else
+        } else {
             AddToDocument(in, *shape);
+        }
     }
 }
 

@@ -132,6 +132,26 @@ TEST_P(LayerFiles, DontLetLayersTakeTheElementsOfOthers)
     EXPECT_EQ(copy->GetLayerCount(Element::eDiffuseTextures, true), 1);
 }
 
+TEST_P(LayerFiles, LeaveOutTheValuesOfPolygonsWithoutCorners)
+{
+    KNyxMesh* mesh = MakeMesh();
+    mesh->BeginPolygon();
+    mesh->BeginPolygon();
+    for (int point : {0, 1, 3})
+        mesh->AddPolygon(point);
+    mesh->GetLayer(0)->SetSmoothing(Fill(KNyxLayerElementSmoothing::Create(mesh, ""), Element::eByPolygon,
+                                         Element::eDirect, {1, 2, 3, 4}));
+    mesh->GetLayer(0)->SetMaterials(Fill(KNyxLayerElementMaterial::Create(mesh, ""), Element::eByPolygon,
+                                         Element::eIndexToDirect, {KNyxSurfaceMaterial::Create(mScene, "")},
+                                         {-1, -1, -1, 0}));
+    KNyxMesh* copy = ThereAndBack()->GetRootNode()->GetChild(0)->GetMesh();
+    ASSERT_EQ(copy->GetPolygonCount(), 3);
+    EXPECT_EQ(copy->GetLayer(0)->GetSmoothing()->GetDirectArray().GetAt(2), 4);
+    EXPECT_EQ(copy->GetLayer(0)->GetMaterials()->GetIndexArray().GetAt(2), 0);
+    EXPECT_EQ(mesh->GetLayer(0)->GetSmoothing()->GetDirectArray().GetCount(), 4);
+    EXPECT_EQ(mNode->GetMaterialCount(), 1);
+}
+
 TEST_P(LayerFiles, BringBackTexturedPolygons)
 {
     KNyxMesh* mesh = MakeMesh();

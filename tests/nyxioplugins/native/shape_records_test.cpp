@@ -33,7 +33,9 @@ TEST_P(ShapeFiles, BringBackShapesWithTheirNormals)
     std::copy_n(mesh->GetControlPoints(), 4, smile->GetControlPoints());
     smile->GetControlPoints()[2][1] = 0.5;
     smile->InitNormals();
+    smile->GetNormals()->SetAt(1, {0, 1, 1, 0});
     smile->GetNormals()->SetAt(2, {1, 2, 1, 0});
+    smile->GetNormals()->SetAt(3, {0, 3, 0, 0}); // of a point that stays
     KNyxShape* rest = KNyxShape::Create(mManager, "");
     rest->InitControlPoints(3); // does not fit: nothing moves
     KNyxNode* node = KNyxNode::Create(mManager, "node");
@@ -58,6 +60,7 @@ TEST_P(ShapeFiles, BringBackShapesWithTheirNormals)
         {shape->GetControlPoints()[3], {10, 3, 0, 0}},
         {shape->GetNormals()->GetAt(1), {-1, 0, 1, 0}}, // that of the second corner
         {shape->GetNormals()->GetAt(2), {-2, 1, 1, 0}},
+        {shape->GetNormals()->GetAt(3), {-3, 0, 0, 0}},
         {copy->GetShape(1)->GetControlPoints()[2], {10, 2, 0, 0}},
     };
     for (const auto& [vector, expected] : vectors)
