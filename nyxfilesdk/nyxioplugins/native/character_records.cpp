@@ -135,39 +135,56 @@ constexpr KFieldAccess<KNyxCharacter> Link()
             }};
 }
 
-template <ECharacterGroupId group>
+KNyxCharacterLink& GetLink(KNyxCharacter& character, ECharacterGroupId group, int index)
+{
+    return *character.EditCharacterLink(KNyxCharacter::GetCharacterGroupElementByIndex(group, index));
+}
+
+void WriteGroup(KRecordWriter& out, KNyxCharacter& character, ECharacterGroupId group)
+{
+    for (int i = 0; i < KNyxCharacter::GetCharacterGroupCount(group); ++i) {
+        if (KNyxCharacterLink& link = GetLink(character, group, i); IsWritten(out, link)) {
+            auto block = out.OpenBlock("LINK", KNyxCharacter::GetCharacterGroupNameByIndex(group, i));
+            WriteLink(out, link);
+        }
+    }
+}
+
+/// Links without names stand in the order of the group; those with one may be of an earlier group as well.
+void ReadGroup(KRecordReader& in, KNyxCharacter& character, ECharacterGroupId group)
+{
+    for (int place = 0; auto record = in.Open("LINK"); ++place) {
+        ECharacterGroupId foundGroup = group;
+        int index = place;
+        const KString name = KNyxObject::StripPrefix(in.Next<KString>());
+        if (!name.IsEmpty() && !KNyxCharacter::FindCharacterGroupIndexByName(name, true, foundGroup, index))
+            continue;
+        if (auto block = in.OpenBlock(); block && index < KNyxCharacter::GetCharacterGroupCount(foundGroup))
+            ReadLink(in, GetLink(character, foundGroup, index));
+    }
+}
+
+/// The others, earlier ones, have no block of their own.
+template <ECharacterGroupId group, ECharacterGroupId... others>
 constexpr KFieldAccess<KNyxCharacter> Group()
 {
     return {[](KRecordWriter& out, const char* name, KNyxCharacter& character) {
                 auto block = out.OpenBlock(name);
-                for (int i = 0; i < KNyxCharacter::GetCharacterGroupCount(group); ++i) {
-                    KNyxCharacterLink& link = *character.EditCharacterLink(
-                        KNyxCharacter::GetCharacterGroupElementByIndex(group, i));
-                    if (!IsWritten(out, link))
-                        continue;
-                    auto linkBlock =
-                        out.OpenBlock("LINK", KNyxCharacter::GetCharacterGroupNameByIndex(group, i));
-                    WriteLink(out, link);
-                }
+                for (ECharacterGroupId next : {group, others...})
+                    WriteGroup(out, character, next);
             },
             [](KRecordReader& in, const char* name, KNyxCharacter& character) {
-                auto block = in.OpenBlock(name);
-                if (!block)
-                    return;
-                // Links without names stand in the order of the group.
-                KString linkName;
-                for (int place = 0; auto linkBlock = in.OpenBlock("LINK", linkName); ++place) {
-                    ECharacterGroupId foundGroup = group;
-                    int index = place;
-                    const KString bareName = KNyxObject::StripPrefix(linkName);
-                    if (!bareName.IsEmpty() &&
-                        !KNyxCharacter::FindCharacterGroupIndexByName(bareName, true, foundGroup, index))
-                        continue;
-                    if (index < KNyxCharacter::GetCharacterGroupCount(foundGroup))
-                        ReadLink(in, *character.EditCharacterLink(
-                                         KNyxCharacter::GetCharacterGroupElementByIndex(foundGroup, index)));
-                }
+                if (auto block = in.OpenBlock(name))
+                    ReadGroup(in, character, group);
             }};
+}
+
+/// A property that is not among the others in files. It is off without its record.
+template <auto Member>
+constexpr auto Switch()
+{
+    return ValueOr<false, [](KNyxCharacter& character, bool isOn) { (character.*Member).Set(isOn); },
+                   [](const KNyxCharacter& character) { return (character.*Member).Get(); }>();
 }
 
 /// The control set that moves the character is connected to it ahead of its own nodes.
@@ -186,9 +203,9 @@ constexpr KField<KNyxCharacter> kCharacterFields[] = {
     {"Type",            Values<nullptr, &KNyxCharacter::GetTypeName>()},
     {"MultiLayer",      Constant<0>()},
     {kProperties,       Properties()},
-    {"CHARACTERIZE",    Property<&KNyxCharacter::Characterize>()},
-    {"LOCK_XFORM",      Property<&KNyxCharacter::LockXForm>()},
-    {"LOCK_PICK",       Property<&KNyxCharacter::LockPick>()},
+    {"CHARACTERIZE",    Switch<&KNyxCharacter::Characterize>()},
+    {"LOCK_XFORM",      Switch<&KNyxCharacter::LockXForm>()},
+    {"LOCK_PICK",       Switch<&KNyxCharacter::LockPick>()},
     {"REFERENCE",       Link<eCharacterReference>()},
     {"LEFT_FLOOR",      Link<eCharacterLeftFloorContact>()},
     {"RIGHT_FLOOR",     Link<eCharacterRightFloorContact>()},
@@ -203,7 +220,7 @@ constexpr KField<KNyxCharacter> kCharacterFields[] = {
     {"LEFTHAND",        Group<eCharacterGroupLeftHand>()},
     {"RIGHTHAND",       Group<eCharacterGroupRightHand>()},
     {"LEFTFOOT",        Group<eCharacterGroupLeftFoot>()},
-    {"RIGHTFOOT",       Group<eCharacterGroupRightFoot>()},
+    {"RIGHTFOOT",       Group<eCharacterGroupRightFoot, eCharacterGroupGameModeParent>()},
     {"PROPS",           Group<eCharacterGroupProps>()},
     {"ControlSet",      {nullptr, ReadControlSetLater}},
 };

@@ -90,7 +90,7 @@ constexpr KField<KNyxMarker> kOldMarkerFields[] = {
 void ReadColorChannel(KRecordReader& in, KNyxMarker& marker)
 {
     auto color = marker.Color.Get();
-    for (int i = 0; i < 3; ++i)
+    for (int i = 0; !in.mHead.original && i < 3; ++i)
         color[i] = std::clamp(color[i], 0.0, 1.0);
     KString name;
     while (auto channel = in.OpenBlock("Channel", name)) {
@@ -117,9 +117,17 @@ void ReadOldMarker(KRecordReader& in, const char* name, KNyxMarker& marker)
         ReadColorChannel(in, marker);
 }
 
+/// New markers are red, so the colour of their class must not be left out.
+void WriteMarkerProperties(KRecordWriter& out, const char* name, KNyxMarker& marker)
+{
+    if (!out.GetOriginal(marker) && KNyxProperty::HasDefaultValue(marker.Color))
+        marker.Color.Set(marker.Color.Get(), false);
+    KPropertiesHelper::Write(out, name, marker);
+}
+
 // clang-format off
 constexpr KField<KNyxMarker> kMarkerFields[] = {
-    {kProperties,          Properties()},
+    {kProperties,          {WriteMarkerProperties, KPropertiesHelper::Read}},
     {"TypeFlags",          {WriteNodeTypeFlags}},
     {"Properties",         {nullptr, ReadOldMarker}, eReadEarly},
     {"IKReachTranslation", ReadOnly(Values<&KNyxMarker::SetDefaultIKReachTranslation, &KNyxMarker::GetDefaultIKReachTranslation>()), eReadEarly},

@@ -8,6 +8,7 @@
 #include "nyxfilesdk/scene/constraint.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <memory>
 
@@ -18,7 +19,7 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-// Weighted maps. They have no properties in files.
+// Weighted maps
 
 void WriteMapping(KRecordWriter& out, const char* name, KNyxGeometryWeightedMap& map)
 {
@@ -43,30 +44,51 @@ void WriteMapping(KRecordWriter& out, const char* name, KNyxGeometryWeightedMap&
     }
 }
 
+struct KRelation
+{
+    int source;
+    int destination;
+    double weight;
+};
+
 void ReadMapping(KRecordReader& in, const char* name, KNyxGeometryWeightedMap& map)
 {
     int sourceCount = 0, destinationCount = 0;
     in.Get("SourceCount", sourceCount);
     in.Get("DestinationCount", destinationCount);
-    // Most elements have relations: a damaged count must not take the memory.
-    const int64_t most = (1 << 20) + 64 * int64_t(in.GetFile().FieldGetInstanceCount(name));
-    if (sourceCount < 0 || destinationCount < 0 || std::max(sourceCount, destinationCount) > most)
+    if (sourceCount < 1 || destinationCount < 1)
         return;
-    auto mapping = std::make_unique<KNyxWeightedMapping>(sourceCount, destinationCount);
+    std::vector<KRelation> relations;
     while (auto record = in.Open(name)) {
         const int source = in.Next<int>();
         for (int count = in.Next<int>(); count > 0 && in.GetFile().FieldReadGetRemain() > 1; --count) {
             const int destination = in.Next<int>();
             const double weight = in.Next<double>();
             if (source >= 0 && source < sourceCount && destination >= 0 && destination < destinationCount)
-                mapping->Add(source, destination, weight);
+                relations.push_back({source, destination, weight});
         }
     }
+    // Most elements have relations: a damaged count must not take the memory.
+    if (size_t(std::max(sourceCount, destinationCount)) > (1 << 20) + 64 * relations.size())
+        return in.AddNotice(KString("The relations of the map \"") + map.GetName() +
+                            "\" are too few for its size");
+    auto mapping = std::make_unique<KNyxWeightedMapping>(sourceCount, destinationCount);
+    for (const KRelation& relation : relations)
+        mapping->Add(relation.source, relation.destination, relation.weight);
     delete map.SetValues(mapping.release());
 }
 
+/// Only those that a host has added make a block.
+void WriteMapProperties(KRecordWriter& out, const char*, KNyxGeometryWeightedMap& map)
+{
+    WriteProperties(out, map);
+}
+
 constexpr KField<KNyxGeometryWeightedMap> kWeightedMapFields[] = {
-    {"Version", Constant<100>()}, {"IndexMapping", {WriteMapping, ReadMapping}}};
+    {"Version", Constant<100>()},
+    {kProperties, {WriteMapProperties, KPropertiesHelper::Read}},
+    {"IndexMapping", {WriteMapping, ReadMapping}},
+};
 
 // Skins and clusters
 
@@ -109,7 +131,7 @@ void WritePoints(KRecordWriter& out, const char* name, KNyxCluster& cluster)
     std::vector<int> points(cluster.GetControlPointIndices(), cluster.GetControlPointIndices() + count);
     if (const KNyxNurbsGrid* grid = FindTurnedGrid(cluster)) {
         for (int& point : points) {
-            if (unsigned(point) < unsigned(grid->GetControlPointsCount()))
+            if (point >= 0 && point < int64_t(grid->GetUCount()) * grid->GetVCount())
                 point = point % grid->GetUCount() * grid->GetVCount() + point / grid->GetUCount();
         }
     }
@@ -122,10 +144,10 @@ void ReadPoints(KRecordReader& in, const char* name, KNyxCluster& cluster)
     const std::span<const int> indices = in.GetNumbers<int>(name);
     cluster.SetControlPointIWCount(0);
     cluster.SetControlPointIWCount(int(indices.size()));
-    std::ranges::copy(indices, cluster.GetControlPointIndices());
     const size_t count = size_t(cluster.GetControlPointIndicesCount());
     if (count == 0)
         return;
+    std::ranges::copy(indices, cluster.GetControlPointIndices());
     const std::span<const double> weights = in.GetNumbers<double>("Weights");
     std::ranges::copy(weights.first(std::min(weights.size(), count)), cluster.GetControlPointWeights());
 }
@@ -135,7 +157,9 @@ void WriteMatrices(KRecordWriter& out, const char* name, KNyxCluster& cluster)
 {
     KNyxXMatrix link, matrix;
     cluster.GetTransformLinkMatrix(link);
-    const KNyxXMatrix fromLink = link.Inverse();
+    KNyxXMatrix fromLink;
+    if (std::isnormal(KgeRMatrixDeterminant(link))) // Inverse gives up at a scaling of 0.0004
+        KgeAMatrixGeneralInverse(fromLink, link);
     out.PutMatrix(name, fromLink * cluster.GetTransformMatrix(matrix));
     out.PutMatrix("TransformLink", link);
     if (cluster.GetAssociateModel()) {
@@ -153,8 +177,11 @@ void ReadMatrices(KRecordReader& in, const char* name, KNyxCluster& cluster)
     in.GetMatrix("TransformLink", link);
     cluster.SetTransformMatrix(link * matrix);
     cluster.SetTransformLinkMatrix(link);
-    if (auto block = in.OpenBlock("AssociateModel"); block && in.GetMatrix("Transform", matrix))
-        cluster.SetTransformAssociateModelMatrix(link * matrix);
+    if (auto record = in.Open("AssociateModel")) {
+        in.Next(cluster.mAssociateModelName); // only in a skin inside of a geometry
+        if (auto block = in.OpenBlock(); block && in.GetMatrix("Transform", matrix))
+            cluster.SetTransformAssociateModelMatrix(link * matrix);
+    }
     if (in.GetMatrix("TransformParent", matrix))
         cluster.SetTransformParentMatrix(matrix);
 }

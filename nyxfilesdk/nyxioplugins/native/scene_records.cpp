@@ -34,6 +34,9 @@ void ReadNodeVersion(KRecordReader& in, const char* name, KNyxNode& node)
 void WriteNodeProperties(KRecordWriter& out, const char*, KNyxNode& node)
 {
     node.UpdatePropertiesFromPivotsAndLimits();
+    // "Hidden" switches it off as well, unless the properties say otherwise.
+    if (!node.GetVisibility() && node.Show.Get() && !out.GetOriginal(node))
+        node.Show.Set(true, false);
     WriteProperties(out, node);
     WriteObjectFlags(out, node);
 }
@@ -55,7 +58,12 @@ void ReadHidden(KRecordReader& in, const char* name, KNyxNode& node)
 {
     KString text;
     in.Get(name, text);
-    node.SetVisibility(!EqualNoCase(text, "True"));
+    const bool isVisible = !EqualNoCase(text, "True");
+    // The properties of an instance leave out what its original has, a visibility of 0.5 for one.
+    if (!in.mHead.original)
+        node.SetVisibility(isVisible);
+    else if (isVisible != node.GetVisibility())
+        node.SetDefaultVisibility(isVisible);
 }
 
 constexpr std::string_view kShadingLetters = "WFYTU"; // from mode 1 on
@@ -90,12 +98,21 @@ void ReadCulling(KRecordReader& in, const char* name, KNyxNode& node)
     node.mCullingType = FindWord(kCullingWords, word);
 }
 
-template <void (KNyxNode::*Set)(const KNyxVector4&)>
-void ReadTargetVector(KRecordReader& in, const char* name, KNyxNode& node)
+bool IsNull(const KNyxVector4& vector) { return vector[0] == 0 && vector[1] == 0 && vector[2] == 0; }
+
+/// No property holds these. Nodes that have neither need no room for them.
+template <auto Set, auto Get>
+constexpr KFieldAccess<KNyxNode> TargetVector()
 {
-    nyxVectorTemplate3<double> vector;
-    in.Get(name, vector);
-    (node.*Set)({vector[0], vector[1], vector[2], 0});
+    return {[](KRecordWriter& out, const char* name, KNyxNode& node) {
+                if (const KNyxVector4& vector = (node.*Get)(); !IsNull(vector))
+                    out.Put(name, vector[0], vector[1], vector[2]);
+            },
+            [](KRecordReader& in, const char* name, KNyxNode& node) {
+                KNyxVector4 vector(0, 0, 0, 0);
+                if (in.Get(name, vector[0], vector[1], vector[2]) || !IsNull((node.*Get)()))
+                    (node.*Set)(vector);
+            }};
 }
 
 // clang-format off
@@ -108,8 +125,8 @@ constexpr KField<KNyxNode> kNodeFields[] = {
     {"Hidden",             {WriteHidden, ReadHidden}, eReadEarly},
     {"Shading",            {WriteShading, ReadShading}},
     {"Culling",            {WriteCulling, ReadCulling}},
-    {"PostTargetRotation", {nullptr, ReadTargetVector<&KNyxNode::SetPostTargetRotation>}},
-    {"UpTargetRotation",   {nullptr, ReadTargetVector<&KNyxNode::SetTargetUpVector>}},
+    {"PostTargetRotation", TargetVector<&KNyxNode::SetPostTargetRotation, &KNyxNode::GetPostTargetRotation>()},
+    {"UpTargetRotation",   TargetVector<&KNyxNode::SetTargetUpVector, &KNyxNode::GetTargetUpVector>()},
 };
 // clang-format on
 
@@ -184,12 +201,17 @@ constexpr KRecordBody MakeAnimCurveBody()
     return body;
 }
 
-/// They hold a scene in the form of version 5, which nothing here writes. Readers drop a pose without it.
+/// They hold a scene in the form of version 5, which nothing here writes or reads. Without it they are
+/// nothing.
 constexpr KRecordBody MakeCharacterPoseBody()
 {
     KRecordBody body = BodyOf<kPlainFields>();
     body.isWorthRecord = [](KNyxObject& pose) {
         WarnOfLoss(pose, "character poses can't be written yet");
+        return false;
+    };
+    body.read = [](KRecordReader& in, KNyxObject& pose) {
+        in.AddNotice(KString("The character pose \"") + pose.GetName() + "\" was not read");
         return false;
     };
     return body;

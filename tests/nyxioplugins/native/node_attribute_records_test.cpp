@@ -44,6 +44,7 @@ TEST_P(NodeAttributeFiles, BringBackAllKindsWithTheirTypes)
         KNyxMarker* marker = add(std::type_identity<KNyxMarker>());
         marker->SetType(type);
         marker->Look.Set(KNyxMarker::eSphere);
+        marker->Color.Set(camera->Color.Get()); // that of the class; new ones are red
         marker->SetDefaultIKReachTranslation(30);
     }
     for (auto type :
@@ -63,6 +64,27 @@ TEST_P(NodeAttributeFiles, BringBackAllKindsWithTheirTypes)
         ExpectSameProperties(*attributes[i], *copy);
         EXPECT_EQ(GetKind(copy), GetKind(attributes[i]));
     }
+}
+
+TEST_P(NodeAttributeFiles, BringBackWhatNodesTellBesideTheirProperties)
+{
+    KNyxNode* ghost = KNyxNode::Create(mScene, "ghost");
+    ghost->SetDefaultVisibility(0);
+    ghost->SetPostTargetRotation({0, 0, 90});
+    ghost->SetTargetUpVector({1, 0, 0});
+    KNyxNode* mist = KNyxNode::Create(KNyxDocument::Create(mManager, "shop"), "");
+    mist->SetDefaultVisibility(0.5);
+    mist->TypedClone(mScene)->SetName("mist");
+
+    const KNyxScene* scene = ThereAndBack();
+    const auto* readGhost = KNyxCast<KNyxNode>(scene->FindSrcObject(KNyxNode::ClassId, "ghost"));
+    const auto* readMist = KNyxCast<KNyxNode>(scene->FindSrcObject(KNyxNode::ClassId, "mist"));
+    ASSERT_TRUE(readGhost && readMist);
+    EXPECT_FALSE(readGhost->GetVisibility());
+    EXPECT_TRUE(readGhost->Show.Get());
+    EXPECT_EQ(readGhost->GetPostTargetRotation()[2], 90);
+    EXPECT_EQ(readGhost->GetTargetUpVector()[0], 1);
+    EXPECT_EQ(readMist->GetDefaultVisibility(), 0.5);
 }
 
 /// Records of files from before the properties of attributes had a block.

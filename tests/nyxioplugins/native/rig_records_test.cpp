@@ -2,55 +2,25 @@
 #include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/geometry/skin.h"
 #include "nyxfilesdk/geometry/weighted_mapping.h"
-#include "nyxfilesdk/io/exporter.h"
-#include "nyxfilesdk/io/importer.h"
-#include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/scene/character.h"
+#include "nyxfilesdk/scene/character_pose.h"
 #include "nyxfilesdk/scene/constraint_parent.h"
 #include "nyxfilesdk/scene/control_set.h"
 #include "nyxfilesdk/scene/control_set_plug.h"
-#include "nyxfilesdk/scene/node.h"
-#include "nyxfilesdk/scene/scene.h"
-#include "tests/temporary_folder.h"
+#include "tests/nyxioplugins/native/nyx7_fixture.h"
+#include "tests/nyxioplugins/native/record_fixture.h"
 
-#include <gtest/gtest.h>
-
-using namespace nyxsdk_cm_infra;
-
-class RigRecords : public testing::TestWithParam<int>
+class RigRecords : public Nyx7Test
 {
 protected:
-    ~RigRecords() override { mManager->Destroy(); }
-
-    KNyxScene* SendThroughFile()
-    {
-        const std::string path = mFolder / "scene.nyx";
-        KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
-        exporter->SetFileFormat(GetParam());
-        exporter->Initialize(path.c_str());
-        EXPECT_TRUE(exporter->Export(mScene)) << exporter->GetLastErrorString();
-        exporter->Destroy();
-        KNyxScene* scene = KNyxScene::Create(mManager, "");
-        KNyxImporter* importer = KNyxImporter::Create(mManager, "");
-        importer->Initialize(path.c_str());
-        EXPECT_TRUE(importer->Import(scene)) << importer->GetLastErrorString();
-        importer->Destroy();
-        return scene;
-    }
-
     KNyxNode* AddNode(const char* name)
     {
         KNyxNode* node = KNyxNode::Create(mManager, name);
         mScene->GetRootNode()->AddChild(node);
         return node;
     }
-
-    KTemporaryFolder mFolder;
-    KNyxSdkManager* mManager = KNyxSdkManager::Create();
-    KNyxScene* mScene = KNyxScene::Create(mManager, "scene");
 };
-
-INSTANTIATE_TEST_SUITE_P(Forms, RigRecords, testing::Values(3, 4, 5));
+INSTANTIATE_TEST_SUITE_P(Forms, RigRecords, testing::ValuesIn(kNyx7Formats));
 
 TEST_P(RigRecords, BringBackSkins)
 {
@@ -68,12 +38,12 @@ TEST_P(RigRecords, BringBackSkins)
     cluster->AddControlPointIndex(3, 0.25);
     cluster->SetUserData("id", "data");
     KNyxXMatrix link, geometry;
-    link.SetTRS({1, 2, 3}, {10, 20, 30}, {2, 2, 2});
+    link.SetTRS({1, 2, 3}, {10, 20, 30}, {1e-4, 2e-4, 1e-4}); // too small for Inverse
     geometry.SetTRS({4, 5, 6}, {0, 0, 90}, {1, 1, 1});
     cluster->SetTransformLinkMatrix(link);
     cluster->SetTransformMatrix(geometry);
 
-    KNyxScene* scene = SendThroughFile();
+    KNyxScene* scene = ThereAndBack();
     const auto* readMesh = KNyxCast<KNyxMesh>(scene->FindNodeByName("body")->GetNodeAttribute());
     ASSERT_TRUE(readMesh);
     auto* readSkin = KNyxCast<KNyxSkin>(readMesh->GetDeformer(0));
@@ -103,7 +73,7 @@ TEST_P(RigRecords, BringBackConstraints)
     constraint->SetTranslationOffset(hand, {1, 2, 3});
     mScene->AddMember(constraint);
 
-    KNyxScene* scene = SendThroughFile();
+    KNyxScene* scene = ThereAndBack();
     auto* read = scene->GetSrcObject<KNyxConstraintParent>();
     ASSERT_TRUE(read);
     EXPECT_EQ(read->GetConstrainedObject(), scene->FindNodeByName("cup"));
@@ -123,6 +93,7 @@ TEST_P(RigRecords, BringBackCharactersWithTheirControlSets)
     link.mRotationLimits.SetLimitMinActive(true, false, true);
     link.mRotationLimits.SetLimitMin({-10, -20, -30});
     character->SetCharacterLink(eCharacterHips, link);
+    character->EditCharacterLink(eCharacterGameModeParentLeftKnee)->mTemplateName = "knee";
     character->LockXForm.Set(true);
     KNyxControlSetPlug* plug = mScene->GetControlSetPlug(mScene->CreateControlSetPlug("controls"));
     KNyxControlSetLink control;
@@ -131,7 +102,7 @@ TEST_P(RigRecords, BringBackCharactersWithTheirControlSets)
     character->GetControlSet().ToPlug(plug);
     character->SetInput(eCharacterInputControlSet, plug);
 
-    KNyxScene* scene = SendThroughFile();
+    KNyxScene* scene = ThereAndBack();
     ASSERT_EQ(scene->GetCharacterCount(), 1);
     const KNyxCharacter* read = scene->GetCharacter(0);
     EXPECT_STREQ(read->GetName(), "hero");
@@ -142,7 +113,94 @@ TEST_P(RigRecords, BringBackCharactersWithTheirControlSets)
     EXPECT_EQ(readLink.mRotationOffset[1], 2);
     EXPECT_TRUE(readLink.mHasRotationSpace);
     EXPECT_EQ(readLink.mRotationLimits.GetLimitMin()[2], -30);
+    EXPECT_TRUE(read->GetCharacterLink(eCharacterGameModeParentLeftKnee));
     KNyxControlSetLink readControl;
     ASSERT_TRUE(read->GetControlSet().GetControlSetLink(eCharacterHips, &readControl));
     EXPECT_EQ(readControl.mNode, scene->FindNodeByName("handle"));
+}
+
+class RigRecordsOfOthers : public RecordTest
+{};
+
+TEST_F(RigRecordsOfOthers, FillLinksByNameOrByPlace)
+{
+    auto* character = ReadText<KNyxCharacter>("Constraint", "Character", R"(
+        LOCK_PICK: 1
+        ROLL: {
+            LINK: "Link::Neck" {
+                NAME: "neck"
+                ROTATIONSPACE: {
+                    MAX: 1,2
+                }
+            }
+            LINK: "Tail" {
+                NAME: "tail"
+            }
+        }
+        SPINE: {
+            LINK: ""
+            LINK: "" {
+                ROFFSETY: 5
+            }
+        })");
+    EXPECT_FALSE(character->Characterize.Get());
+    EXPECT_TRUE(character->LockPick.Get());
+    const KNyxCharacterLink& neck = *character->EditCharacterLink(eCharacterNeck);
+    EXPECT_STREQ(neck.mTemplateName, "neck");
+    EXPECT_EQ(neck.mScalingOffset[0], 1);
+    EXPECT_EQ(neck.mRotationLimits.GetLimitMax()[1], 2);
+    EXPECT_FALSE(character->GetCharacterLink(eCharacterLeftLegRoll));
+    EXPECT_EQ(character->EditCharacterLink(eCharacterSpine2)->mRotationOffset[1], 5);
+
+    EXPECT_FALSE(ReadText<KNyxCharacterPose>("Pose", "CharacterPose", "Version: 100")); // has no scene
+}
+
+TEST_F(RigRecordsOfOthers, GiveAParentConstraintItsOldOffsets)
+{
+    auto* constraint = ReadText<KNyxConstraintParent>("Constraint", "Parent-Child", R"(
+        Version: 101
+        Offset: 1,2,3,4,5,6
+        Properties70: {
+            P: "hand.Offset T", "Vector3D", "Vector", "",9,9,9
+            P: "hand.Offset R", "Vector3D", "Vector", "",9,9,9
+        })");
+    EXPECT_EQ(constraint->FindProperty("hand.Offset R").Get<nyxVectorTemplate3<double>>()[2], 3);
+    EXPECT_EQ(constraint->FindProperty("hand.Offset T").Get<nyxVectorTemplate3<double>>()[0], 4);
+}
+
+TEST_F(RigRecordsOfOthers, FillUpWhatClustersLack)
+{
+    auto* cluster = ReadText<KNyxCluster>("Deformer", "Cluster", R"(
+        Mode: "TOTAL1"
+        Indexes: 4,5,6
+        Weights: 0.5,0.25
+        TransformLink: 2,0,0,0, 0,2,0,0, 0,0,2,0, 1,0,0,1
+        AssociateModel: "Model::hand" {
+            Transform: 1,0,0,0, 0,1,0,0, 0,0,1,0, 3
+        })");
+    EXPECT_EQ(cluster->GetLinkMode(), KNyxCluster::eTotal1);
+    ASSERT_EQ(cluster->GetControlPointIndicesCount(), 3);
+    EXPECT_EQ(cluster->GetControlPointWeights()[2], 0);
+    KNyxXMatrix matrix;
+    EXPECT_EQ(cluster->GetTransformAssociateModelMatrix(matrix).GetT()[0], 7);
+    EXPECT_STREQ(cluster->mAssociateModelName, "Model::hand");
+}
+
+TEST_F(RigRecordsOfOthers, MakeWeightedMapsAsLargeAsTheirRelationsAllow)
+{
+    auto read = [&](int sources, int destinations, int relations) {
+        std::string text = "SourceCount: " + std::to_string(sources) +
+                           "\nDestinationCount: " + std::to_string(destinations) + "\nIndexMapping: 0," +
+                           std::to_string(relations + 1) + ",-1,1";
+        for (int i = 0; i < relations; ++i)
+            text += "," + std::to_string(i) + ",0.5";
+        return ReadText<KNyxGeometryWeightedMap>("GeometryWeightedMap", "", text)->GetValues();
+    };
+    const KNyxWeightedMapping* mapping = read(1, 1'100'000, 1000);
+    ASSERT_TRUE(mapping);
+    EXPECT_EQ(mapping->GetRelationCount(KNyxWeightedMapping::eSource, 0), 1000);
+    EXPECT_FALSE(read(0, 5, 1));
+    EXPECT_STREQ(mNotices, "");
+    EXPECT_FALSE(read(1, INT_MAX, 1));
+    EXPECT_STRNE(mNotices, "");
 }
