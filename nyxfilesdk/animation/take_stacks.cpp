@@ -71,8 +71,12 @@ KTakeStacks::KTakeStacks(KNyxScene& scene)
         auto* container = KNyxCast<KNyxTakeNodeContainer>(scene.GetMember(i));
         for (int j = 0; container && j < container->GetTakeNodeCount(); ++j) {
             const KNyxTakeNode& take = *container->GetTakeNode(j);
-            if (std::string_view(take.GetName()) == "Default" || !HasKeys(take.FindKFCurveNode()))
+            if (!HasKeys(take.FindKFCurveNode()))
                 continue;
+            if (std::string_view(take.GetName()) == "Default") {
+                mHasDefaultKeys = true;
+                continue;
+            }
             auto [layer, isNew] = layers.try_emplace(take.GetName());
             if (isNew)
                 layer->second = MakeLayer(scene, take.GetName());

@@ -19,8 +19,12 @@ public:
     explicit KTakeStacks(KNyxScene& scene);
     ~KTakeStacks();
 
+    /// Whether there are keys in the default take, which no stack holds.
+    bool HasDefaultKeys() const { return mHasDefaultKeys; }
+
 private:
     std::deque<KNyxObjectOwner<KNyxObject>> mObjects;
+    bool mHasDefaultKeys = false;
 };
 
 } // namespace nyxsdk_cm_infra

@@ -72,7 +72,7 @@ void WarnOfLoss(const KNyxObject& object, const char* reason)
 {
     const KString name = object.GetNameWithNameSpacePrefix();
     object.EmitMessage(
-        KNyxLogMsg::CreateWarningLogMsg("\"" + name + "\" won't come back from the file: " + reason));
+        KNyxLogMsg::CreateWarningLogMsg("\"" + name + "\" won't come back whole from the file: " + reason));
 }
 
 } // namespace nyxsdk_cm_infra

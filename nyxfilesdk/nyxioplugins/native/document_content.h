@@ -48,7 +48,7 @@ private:
 bool IsUnsaved(const KNyxObject& object);
 /// The root node of a scene has no record: it comes with the scene.
 bool IsRootNode(const KNyxObject& object, const KNyxDocument* document);
-/// Logs that the object does not come back from the file, and why.
+/// Logs that the object does not come back from the file, or not all of it, and why.
 void WarnOfLoss(const KNyxObject& object, const char* reason);
 
 } // namespace nyxsdk_cm_infra

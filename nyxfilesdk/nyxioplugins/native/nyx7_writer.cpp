@@ -81,8 +81,10 @@ void WriteSections(KRecordWriter& out)
     // What the document gains for the time of the write.
     KNyxDocument& document = out.GetDocument();
     std::deque<KTakeStacks> stacks;
-    for (KNyxScene* scene : FindScenes(document))
-        stacks.emplace_back(*scene);
+    for (KNyxScene* scene : FindScenes(document)) {
+        if (stacks.emplace_back(*scene).HasDefaultKeys())
+            WarnOfLoss(*scene, "files don't hold the keys of the default take");
+    }
     std::optional<KExternalDocuments> externals;
     if (IsExportOptionOn("COLLAPSE EXTERNALS"))
         externals.emplace(document);

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/object_kinds.h"
 
+#include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/scene/scene.h"
 
 #include <cstring>
@@ -83,6 +84,24 @@ constexpr KObjectKind kObjectKinds[] = {
 
 bool Fits(const char* expected, const char* text) { return !expected || std::strcmp(expected, text) == 0; }
 
+/// Null also for an object that only goes by a class of the kind, without being of it.
+const KRecordBody* FindBody(const KNyxObject& object, const KObjectKind* kind)
+{
+    const bool isOfKind = kind && (object.GetRuntimeClassId() == object.GetClassId() ||
+                                   object.Is(object.GetNyxSdkManager()->FindClass(kind->className)));
+    return isOfKind ? kind->body : nullptr;
+}
+
+KString GetSubtype(const KNyxObject& object, const KObjectKind* kind, const KRecordBody* body)
+{
+    if (!kind || kind->type)
+        return body && body->getSubtype ? KString(body->getSubtype(object)) : object.GetTypeName();
+    // A class that a reader has made for an unknown subtype keeps that.
+    const kNyxClassId classId = object.GetRuntimeClassId();
+    const KString subtype = object.IsRuntimePlug() ? classId.GetNyxFileSubTypeName() : "";
+    return subtype.IsEmpty() ? KString(classId.GetName()) : subtype;
+}
+
 /// Its name, what it is, and where it belongs if that is not the written document itself.
 void WriteHead(KRecordWriter& out, const KNyxObject& object, const KString& subtype)
 {
@@ -138,23 +157,13 @@ bool IsPassedOver(const KObjectKind* kind, const KNyxDocument& document)
 
 void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind)
 {
-    const KRecordBody* body = kind ? kind->body : nullptr;
+    const KRecordBody* body = FindBody(object, kind);
     if (body && body->isWorthRecord && !body->isWorthRecord(object))
         return;
     KNyx& file = out.GetFile();
-    const kNyxClassId classId = object.GetRuntimeClassId();
-    KString subtype = object.GetTypeName();
-    if (kind && !kind->type) {
-        // A class that a reader has made for an unknown subtype keeps that.
-        subtype = object.IsRuntimePlug() ? classId.GetNyxFileSubTypeName() : "";
-        if (subtype.IsEmpty())
-            subtype = classId.GetName();
-    } else if (body && body->getSubtype) {
-        subtype = body->getSubtype(object);
-    }
-    file.FieldWriteBegin(GetRecordName(kind, classId));
+    file.FieldWriteBegin(GetRecordName(kind, object.GetRuntimeClassId()));
     if (!kind || !(kind->flags & eNoHead) || object.GetDocument() != out.GetScene())
-        WriteHead(out, object, subtype);
+        WriteHead(out, object, GetSubtype(object, kind, body));
     file.FieldWriteBlockBegin();
     KRecordScope block(file, false, KRecordScope::eRecordWithBlock);
     if (body) {

@@ -88,6 +88,9 @@ std::vector<KWrittenObject> OrderObjects(const KDocumentContent& content, bool i
     for (KNyxObject* member : content.GetMembers()) {
         const KTurn turn = turns.Find(*member);
         const KNyxDocument& document = *content.FindDocument(member);
+        if (IsRootNode(*member, &document) &&
+            member->GetPropertyHandle().GetPage()->GetNextWithOwnValue(0) != -1)
+            WarnOfLoss(*member, "files don't hold the properties of a root node");
         if (!HasRecord(*member, turn, document))
             continue;
         if (IsPassedOver(turn.kind, document))

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <optional>
 
 namespace nyxsdk_cm_infra
@@ -157,7 +158,8 @@ template <class T>
 void WriteLimits(KRecordWriter& out, KNyxProperty& property)
 {
     EnsureLimits(property);
-    T limits[2] = {};
+    T limits[2] = {std::numeric_limits<T>::lowest(),
+                   std::numeric_limits<T>::max()}; // for one that is missing
     property.GetPropertyHandle().GetMin(&limits[0], GetValueType<T>());
     property.GetPropertyHandle().GetMax(&limits[1], GetValueType<T>());
     out.Add(limits[0]);

@@ -135,12 +135,30 @@ TEST_P(Nyx7Losses, KeepsTheClassesOfAHost)
     EXPECT_EQ(ThereAndBack()->GetSrcObject<KNyxObjectMetaData>()->GetRuntimeClassId(), classId);
 }
 
+TEST_P(Nyx7Losses, WritesThePropertiesOfWhatOnlyGoesByAClass)
+{
+    KNyxObject* object = KNyxObject::Create(mScene, "no skin");
+    object->SetRuntimeClassId(KNyxSkin::ClassId);
+    KNyxProperty weight = KNyxProperty::Create(object, "Weight", DTDouble);
+    weight.ModifyFlag(eFlagAnimatable | eFlagUserDefined, true);
+    weight.SetMinLimit(2);
+
+    const KNyxScene* scene = ThereAndBack();
+    const KNyxProperty copy = scene->GetMember(scene->GetMemberCount() - 1)->FindProperty("Weight");
+    EXPECT_EQ(copy.GetMinLimit(), 2);
+    EXPECT_GT(copy.GetMaxLimit(), 1e300); // it had none
+}
+
 TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
 {
     KNyxTexture* elsewhere = KNyxTexture::Create(KNyxDocument::Create(mManager, "elsewhere"), "grain");
     for (const char* name : {"red", "green"})
         KNyxSurfacePhong::Create(mScene, name)->GetDiffuseColor().ConnectSrcObject(elsewhere);
     KNyxSkin::Create(KNyxDocument::Create(mScene, "no scene"), "skin");
+    KNyxNode* node = AddNode(mScene, "ball");
+    node->LclTranslation.GetKFCurveNode(true, "Default");
+    node->LclTranslation.GetKFCurve("Y", "Default")->KeyAdd(0);
+    mScene->GetRootNode()->LclScaling.Set({2, 2, 2});
 
     int count = 0;
     KNyxLogCallback listener;
@@ -148,5 +166,5 @@ TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
     mManager->GetMessageEmitter().AddListener(listener);
     Export(mScene);
     mManager->GetMessageEmitter().RemoveListener(listener);
-    EXPECT_EQ(count, 2);
+    EXPECT_EQ(count, 4);
 }
