@@ -1,3 +1,4 @@
+#include "nyxfilesdk/nyxioplugins/native/document_content.h"
 #include "nyxfilesdk/nyxioplugins/native/object_kinds.h"
 #include "nyxfilesdk/scene/character.h"
 #include "nyxfilesdk/scene/control_set.h"
@@ -77,10 +78,10 @@ void ReadRotationSpace(KRecordReader& in, KNyxCharacterLink& link)
     link.mRotationLimits.SetLimitMax(max);
 }
 
-/// Links to nodes of other scenes stay out of the file.
+/// Links to nodes that are not in the file stay out of it.
 bool IsWritten(const KRecordWriter& out, const KNyxCharacterLink& link)
 {
-    return !link.mTemplateName.IsEmpty() || (link.mNode && link.mNode->GetScene() == out.GetScene());
+    return !link.mTemplateName.IsEmpty() || (link.mNode && LiesIn(*link.mNode, out.GetDocument()));
 }
 
 void WriteLink(KRecordWriter& out, KNyxCharacterLink& link)

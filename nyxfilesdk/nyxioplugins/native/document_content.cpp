@@ -60,6 +60,14 @@ KNyxDocument* KDocumentContent::FindDocument(const KNyxObject* member) const
     return found != mHomes.end() ? found->second : nullptr;
 }
 
+bool LiesIn(const KNyxObject& object, const KNyxDocument& outer)
+{
+    const KNyxDocument* document = object.GetDocument();
+    while (document && document != &outer)
+        document = document->GetDocument();
+    return document;
+}
+
 bool IsUnsaved(const KNyxObject& object) { return object.GetObjectFlags() & 1; }
 
 bool IsRootNode(const KNyxObject& object, const KNyxDocument* document)

@@ -44,6 +44,8 @@ private:
     std::unordered_map<const KNyxObject*, KNyxDocument*> mHomes;
 };
 
+/// Whether the object is a member of the document or of one inside it.
+bool LiesIn(const KNyxObject& object, const KNyxDocument& outer);
 /// Whether its flags keep the object out of the counts of a file, with all connections into it.
 bool IsUnsaved(const KNyxObject& object);
 /// The root node of a scene has no record: it comes with the scene.

@@ -2,20 +2,13 @@
 
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/implementation.h"
+#include "nyxfilesdk/nyxioplugins/native/document_content.h"
 #include "nyxfilesdk/objects/connected_objects.h"
 
 namespace nyxsdk_cm_infra
 {
 namespace
 {
-
-bool LiesIn(const KNyxObject& object, const KNyxDocument& outer)
-{
-    const KNyxDocument* document = object.GetDocument();
-    while (document && document != &outer)
-        document = document->GetDocument();
-    return document;
-}
 
 /// The copy is a part of the written file. Where its original lies is kept beside that.
 void SetUrls(KNyxDocumentInfo& info, const KNyxDocumentInfo& original, const KNyxDocumentInfo& written)

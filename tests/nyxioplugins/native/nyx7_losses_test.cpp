@@ -10,6 +10,7 @@
 #include "nyxfilesdk/io/peripheral.h"
 #include "nyxfilesdk/messages/log_output.h"
 #include "nyxfilesdk/objects/object_meta_data.h"
+#include "nyxfilesdk/scene/character.h"
 #include "nyxfilesdk/scene/generic_node.h"
 #include "nyxfilesdk/scene/global_settings.h"
 #include "nyxfilesdk/scene/surface_material.h"
@@ -72,6 +73,9 @@ TEST_P(Nyx7Losses, KeepsScenesInsideADocument)
     KNyxNode* node = AddNode(room, "ball");
     node->LclTranslation.GetKFCurveNode(true, "jump");
     node->LclTranslation.GetKFCurve("Y", "jump")->KeyAdd(0);
+    KNyxCharacterLink link;
+    link.mNode = node;
+    KNyxCharacter::Create(room, "hero")->SetCharacterLink(eCharacterHips, link);
     Export(shop);
     EXPECT_FALSE(room->GetSrcObject<KNyxAnimStack>());
 
@@ -82,6 +86,8 @@ TEST_P(Nyx7Losses, KeepsScenesInsideADocument)
     EXPECT_EQ(outer->GetGlobalSettings().GetSystemUnit().GetScaleFactor(), 1);
     EXPECT_TRUE(copy->GetSrcObject<KNyxSkin>());
     EXPECT_TRUE(copy->GetSrcObject<KNyxAnimStack>());
+    EXPECT_TRUE(copy->GetSrcObject<KNyxCharacter>()->GetCharacterLink(eCharacterHips, &link));
+    EXPECT_EQ(link.mNode, copy->GetRootNode()->GetChild(0));
     EXPECT_TRUE(outer->GetSrcObject<KNyxGenericNode>());
 }
 
