@@ -177,7 +177,7 @@ constexpr KField<KNyxSkeleton> kSkeletonFields[] = {
 constexpr KRecordBody MakeSkeletonBody()
 {
     KRecordBody body = BodyOf<kSkeletonFields>();
-    body.getSubtype = [](const KNyxObject& joint) {
+    body.getSubtype = [](const KNyxObject& joint) -> KString {
         return GetWord(kSkeletonTypes, static_cast<const KNyxSkeleton&>(joint).GetSkeletonType());
     };
     return body;

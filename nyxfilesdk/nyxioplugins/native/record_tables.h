@@ -305,7 +305,7 @@ struct KRecordBody
     /// For kinds that also have objects which files leave out.
     bool (*isWorthRecord)(KNyxObject& object) = nullptr;
     /// For objects whose type name is not their subtype in files.
-    const char* (*getSubtype)(const KNyxObject& object) = nullptr;
+    KString (*getSubtype)(const KNyxObject& object) = nullptr;
 };
 
 template <const auto& Fields>

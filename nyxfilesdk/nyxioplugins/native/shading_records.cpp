@@ -254,6 +254,14 @@ constexpr KField<KNyxSurfaceMaterial> kMaterialFields[] = {
     {kProperties, {WriteMaterialProperties, ReadMaterialProperties}},
 };
 
+/// Invalid for a model that has no class of its own.
+kNyxClassId FindModelClass(const KString& model)
+{
+    if (EqualNoCase(model, "Phong") || EqualNoCase(model, "Blinn"))
+        return KNyxSurfacePhong::ClassId;
+    return EqualNoCase(model, "Lambert") ? KNyxSurfaceLambert::ClassId : kNyxClassId();
+}
+
 /// The subtype, or an own record, names the shading model.
 kNyxClassId FindMaterialClass(KRecordReader& in)
 {
@@ -262,18 +270,29 @@ kNyxClassId FindMaterialClass(KRecordReader& in)
     KString& model = in.mHead.subtype;
     if (model.IsEmpty() && !in.Get("ShadingModel", model))
         model = "Phong";
-    if (EqualNoCase(model, "Phong") || EqualNoCase(model, "Blinn"))
-        return KNyxSurfacePhong::ClassId;
-    if (EqualNoCase(model, "Lambert"))
-        return KNyxSurfaceLambert::ClassId;
+    if (const kNyxClassId classId = FindModelClass(model); classId.IsValid())
+        return classId;
     const kNyxClassId definition = in.GetManager().FindClass("HLVRSurfaceMaterialDefinition");
     return definition.Is(KNyxSurfaceMaterial::ClassId) ? definition : KNyxSurfaceMaterial::ClassId;
+}
+
+/// Tells the class where the shading model would lead to another one, which lacks its properties.
+KString GetMaterialSubtype(const KNyxObject& object)
+{
+    const kNyxClassId named =
+        FindModelClass(GetShadingModel(static_cast<const KNyxSurfaceMaterial&>(object)));
+    for (const char* model : {"Phong", "Lambert"}) {
+        if (const kNyxClassId classId = FindModelClass(model); object.Is(classId) && classId != named)
+            return model;
+    }
+    return object.GetTypeName();
 }
 
 constexpr KRecordBody MakeMaterialBody()
 {
     KRecordBody body = BodyOf<kMaterialFields>();
     body.findClass = FindMaterialClass;
+    body.getSubtype = GetMaterialSubtype;
     return body;
 }
 

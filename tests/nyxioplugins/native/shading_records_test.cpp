@@ -56,6 +56,7 @@ TEST_P(ShadingRecords, BringBackMaterialsWithTheirTextures)
     phong->GetDiffuseFactor().Set(0.5);
     phong->GetMultiLayer().Set(true);
     KNyxSurfaceLambert* lambert = KNyxSurfaceLambert::Create(mManager, "dull");
+    lambert->GetShadingModel().Set("Toon"); // names no class
     node->AddMaterial(phong);
     node->AddMaterial(lambert);
     KNyxTexture* wood = KNyxTexture::Create(mManager, "wood");
@@ -100,6 +101,7 @@ TEST_P(ShadingRecords, BringBackMaterialsWithTheirTextures)
 
     auto* readLambert = KNyxCast<KNyxSurfaceLambert>(readNode->GetMaterial(1));
     ASSERT_TRUE(readLambert);
+    EXPECT_STREQ(readLambert->GetShadingModel().Get(), "Toon");
     const auto* readLayers = readLambert->GetDiffuseColor().GetSrcObject<KNyxLayeredTexture>();
     ASSERT_TRUE(readLayers);
     KNyxTexture::EBlendMode mode;
