@@ -19,6 +19,9 @@ public:
     KNyxDocument* mDocument;
 };
 
+/// The listeners of the document hear of it, and then the plug-ins of its manager.
+NYXSDK_API void EmitDocumentEvent(KNyxDocument& document, const knyxevents::KNyxEventBase& event);
+
 // Readers and writers send these before they change or write a document, and after they succeeded.
 
 class NYXSDK_API KNyxEventPreImport : public KNyxDocumentEvent<KNyxEventPreImport>

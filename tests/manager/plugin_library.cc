@@ -29,6 +29,8 @@ public:
     {
         ++gTestPluginLog.mInitialized;
         Bind(*GetData().mEmitter, &TestPlugin::OnEvent);
+        Bind(*GetData().mEmitter, &TestPlugin::OnFile<KNyxEventPreExport>);
+        Bind(*GetData().mEmitter, &TestPlugin::OnFile<KNyxEventPostImport>);
         Bind(*GetData().mEmitter, &TestPlugin::OnSystemLibrary);
         return mIndex >= gTestPluginLog.mFailures;
     }
@@ -56,6 +58,11 @@ public:
 
 private:
     void OnEvent(const KNyxObjectPropertyChanged*) { ++gTestPluginLog.mEvents; }
+    template <class Event>
+    void OnFile(const Event*)
+    {
+        gTestPluginLog.mCalls += KString(Event::NyxEventName()) + " ";
+    }
     void OnSystemLibrary(const KNyxEventPopulateSystemLibrary* event)
     {
         gTestPluginLog.mCalls += KString(event->GetLibrary()->GetName()) + " ";

@@ -180,13 +180,10 @@ void ReadObject(KRecordReader& in, const KString& type, const KPropertyTemplates
 {
     const KObjectHead& head = in.mHead;
     const KObjectKind* kind = FindObjectKind(type, head.subtype);
-    if (kind && kind->flags & eSceneOnly && !KNyxCast<KNyxScene>(head.document)) {
-        if (!(kind->flags & eElsePlain))
-            return;
-        kind = nullptr;
-    }
-    if (kind && !kind->className)
+    if (IsPassedOver(kind, *head.document) || (kind && !kind->className))
         return;
+    if (kind && kind->flags & eElsePlain && !KNyxCast<KNyxScene>(head.document))
+        kind = nullptr;
     if (KNyxObject* part = FindPartOfScene(in, kind)) {
         ReadBody(in, kind, *part);
         return;

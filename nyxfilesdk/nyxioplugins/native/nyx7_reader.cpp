@@ -42,15 +42,6 @@ private:
     KError& mError;
 };
 
-/// The listeners of the document hear of it, and so do the plug-ins.
-template <class Event>
-void Announce(KNyxDocument& document)
-{
-    const Event event(&document);
-    document.Emit(event);
-    document.GetNyxSdkManager()->EmitPluginsEvent(event);
-}
-
 } // namespace
 
 KNyxReader* CreateReaderNyx7(KNyxSdkManager& manager, KNyxImporter& importer, int, int pluginId)
@@ -209,7 +200,7 @@ bool KNyxReaderNyx7::Read(KNyxDocument* document, KNyxStreamOptions* options, KN
         return Fail(eInvalidDocumentHandle);
     mError.ClearLastError();
     ClearMessage();
-    Announce<KNyxEventPreImport>(*document);
+    EmitDocumentEvent(*document, KNyxEventPreImport(document));
     if (!file)
         file = mFile.get();
     const bool isOpen = !dynamic_cast<KNyxStreamOptionsNyxReader*>(options) ? Fail(eStreamOptionsNotSet)
@@ -232,7 +223,7 @@ bool KNyxReaderNyx7::Read(KNyxDocument* document, KNyxStreamOptions* options, KN
     mMessage = in.GetNotices();
     if (!isRead)
         return Fail(eFileCorrupted);
-    Announce<KNyxEventPostImport>(*document);
+    EmitDocumentEvent(*document, KNyxEventPostImport(document));
     return true;
 }
 

@@ -179,7 +179,7 @@ bool KNyxWriterNyx7::Write(KNyxDocument* document, KNyxStreamOptions* options)
         return Fail(eInvalidDocumentHandle);
     if (mError.GetLastErrorID() != eNoError)
         return false;
-    document->Emit(KNyxEventPreExport(document));
+    EmitDocumentEvent(*document, KNyxEventPreExport(document));
     auto* scene = KNyxCast<KNyxScene>(document);
     {
         KTemporaryMembers members;
@@ -191,7 +191,7 @@ bool KNyxWriterNyx7::Write(KNyxDocument* document, KNyxStreamOptions* options)
     }
     if (scene)
         PostprocessScene(*scene);
-    document->Emit(KNyxEventPostExport(document));
+    EmitDocumentEvent(*document, KNyxEventPostExport(document));
     return true;
 }
 

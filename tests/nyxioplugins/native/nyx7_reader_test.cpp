@@ -9,9 +9,8 @@
 #include "nyxfilesdk/scene/null.h"
 #include "nyxfilesdk/scene/pose.h"
 #include "nyxfilesdk/scene/statistics.h"
+#include "tests/manager/plugin_library.h"
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
-
-#include <fstream>
 
 class Nyx7Reader : public Nyx7Test
 {};
@@ -117,6 +116,16 @@ TEST_P(Nyx7Reader, AsksForThePassword)
     settings.SetStringProp("Import|AdvOptGrp|FileFormat|Nyx|Password", "secret");
     Import();
     EXPECT_TRUE(mIsRead) << mError;
+}
+
+TEST_P(Nyx7Reader, LetsThePluginsKnow)
+{
+    gTestPluginLog = {};
+    ASSERT_TRUE(mManager->LoadPlugin(GetTestLibrary().c_str())); // has two
+    gTestPluginLog.mCalls.clear();
+    ThereAndBack();
+    EXPECT_EQ(gTestPluginLog.mCalls,
+              "KNyxEventPreExport KNyxEventPreExport KNyxEventPostImport KNyxEventPostImport ");
 }
 
 TEST_P(Nyx7Reader, BringsBackProducerCameras)

@@ -1,0 +1,15 @@
+#include "nyxfilesdk/io/io_events.h"
+
+#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+
+namespace nyxsdk_cm_infra
+{
+
+void EmitDocumentEvent(KNyxDocument& document, const knyxevents::KNyxEventBase& event)
+{
+    document.Emit(event);
+    document.GetNyxSdkManager()->EmitPluginsEvent(event);
+}
+
+} // namespace nyxsdk_cm_infra
