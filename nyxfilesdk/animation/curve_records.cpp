@@ -69,18 +69,17 @@ void WriteSlopes(KNyx& file, char letter, float right, float nextLeft, const KFC
     WriteWeights(file, key);
 }
 
-/// Whether an automatic key is the plain one that a letter alone stands for. That letter says that neither
-/// side of the key has a weight.
+/// Whether an automatic key lacks what the letters 'a' and 'd' deny it: a right parameter and a left weight.
 bool IsPlainAuto(const KFCurve& curve, int index)
 {
-    const float* data = curve.KeyGetDataPtr(index);
-    return data[eDataRightSlope] == 0 && !curve.KeyGetTangeantWeightMode(index) &&
-           !curve.KeyIsLeftTangeantWeighted(index);
+    return curve.KeyGetDataFloat(index, eDataRightSlope) == 0 &&
+           !(curve.KeyIsLeftTangeantWeighted(index) && curve.KeyGet(index - 1).IsCubic());
 }
 
 void WriteAutoKey(KNyx& file, const KFCurve& curve, int index, const KFCurveKey& key)
 {
-    if (IsPlainAuto(curve, index) && key.GetDataFloat(eDataNextLeftSlope) == 0 && !key.GetBreak())
+    if (IsPlainAuto(curve, index) && key.GetDataFloat(eDataNextLeftSlope) == 0 &&
+        !key.GetTangeantWeightMode() && !key.GetBreak())
         file.FieldWriteCH('a');
     else
         WriteSlopes(file, key.GetBreak() ? 'q' : 'p', key.GetDataFloat(eDataRightSlope),
@@ -105,14 +104,17 @@ void WriteOlderKey(KNyx& file, const KFCurve& curve, int index, const KFCurveKey
 {
     // The next key's left side takes the form that this one and the next are read back in.
     bool isUser = BecomesUser(curve, index);
-    float nextLeft = 0;
-    if (int next = index + 1; next < curve.KeyGetCount()) {
+    int next = index + 1;
+    bool hasNext = next < curve.KeyGetCount();
+    float nextLeft = key.IsUser() ? key.GetDataFloat(eDataNextLeftSlope) : 0;
+    if (hasNext) {
         bool isSlope = curve.KeyGet(next).IsCubic() ? BecomesUser(curve, next) : isUser;
         nextLeft = isSlope ? curve.KeyGetLeftDerivative(next) : key.GetDataFloat(eDataNextLeftSlope);
     }
     if (isUser) {
-        WriteSlopes(file, key.GetBreak() ? 'b' : 's', curve.KeyGetRightDerivative(index), nextLeft, key);
-    } else if (nextLeft != 0) {
+        float right = key.IsUser() ? key.GetDataFloat(eDataRightSlope) : curve.KeyGetRightDerivative(index);
+        WriteSlopes(file, key.GetBreak() ? 'b' : 's', right, nextLeft, key);
+    } else if (nextLeft != 0 || key.GetTangeantWeightMode() || (hasNext && curve.KeyGet(next).IsUser())) {
         file.FieldWriteCH('d');
         file.FieldWriteD(nextLeft);
         WriteWeights(file, key);
@@ -127,7 +129,8 @@ void WriteKey(KNyx& file, const KFCurve& curve, int index, bool olderKeyVersion)
     file.FieldWriteT(key.GetTime());
     file.FieldWriteD(key.GetValue());
     switch (key.GetInterpolation()) {
-    case eInterpolationConstant:
+    default: // also a key that was given no interpolation: without a letter it is lost, in a text with all
+             // after it
         file.FieldWriteCH('C');
         file.FieldWriteCH(key.GetConstantMode() ? 'n' : 's');
         break;

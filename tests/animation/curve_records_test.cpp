@@ -40,7 +40,9 @@ std::unique_ptr<KFCurve> ReadKeys(bool isBinary, int version, int count, std::st
         for (std::string_view token; walker.Next(token);) {
             double number = 0;
             bool isTime = token[0] == '@';
-            if (ParseNumber(token.substr(isTime), number) == 0)
+            if (token == "text")
+                file.FieldWriteC("text");
+            else if (ParseNumber(token.substr(isTime), number) == 0)
                 file.FieldWriteCH(token[0]);
             else if (isTime)
                 file.FieldWriteT(KTime(int64_t(number * double(kSecond))));
@@ -104,6 +106,7 @@ TEST(CurveRecords, TellTangentsByLetters)
         const char *text, *olderText;
     } const cases[] = {{eInterpolationConstant, 0, 0, 0, "C s", "C s"},
                        {eInterpolationConstant, eConstantNext, 0, 0, "C n", "C n"},
+                       {0, 0, 0, 0, "C s", "C s"},
                        {eInterpolationLinear, 0, 0, 0, "L", "L"},
                        {eInterpolationCubic, 0, 0, 0, "U a n", "U a"},
                        {eInterpolationCubic, eTangentAuto, 0, 0, "U a n", "U a"},
@@ -125,6 +128,29 @@ TEST(CurveRecords, TellTangentsByLetters)
     }
 }
 
+TEST(CurveRecords, TellWeightsAndTheNextKeysSlope)
+{
+    struct
+    {
+        unsigned weightMode;
+        float nextLeft;
+        const char *text, *olderText;
+    } const cases[] = {{0, 0, "a n", "d 0 n"},
+                       {0, 7, "p 0 7 n n", "d 7 n"},
+                       {eWeightedRight, 0, "p 0 0 r 0.333333343267441 n", "d 0 r 0.333333343267441"},
+                       {eWeightedNextLeft, 0, "p 0 0 l 0.666666686534882 n", "d 0 l 0.666666686534882"},
+                       {eWeightedMask, 0, "p 0 0 a 0.333333343267441 0.666666686534882 n",
+                        "d 0 a 0.333333343267441 0.666666686534882"}};
+    for (const auto& [weightMode, nextLeft, text, olderText] : cases) {
+        KFCurve curve;
+        curve.KeySet(0, KTime(0), 0, eInterpolationCubic, eTangentAuto, 0, nextLeft, weightMode, 1 / 3.0f,
+                     2 / 3.0f);
+        curve.KeySet(1, KTime(kSecond), 2, eInterpolationCubic, eTangentUserBreak, 5, 6);
+        EXPECT_EQ(GetKeyText(curve, false), std::string("0 0 U ") + text + " 46186158000 2 U b 5 6 n");
+        EXPECT_EQ(GetKeyText(curve, true), std::string("0 0 U ") + olderText + " 46186158000 2 U b 5 6 n");
+    }
+}
+
 TEST(CurveRecords, LoseNoGoodKeyBesideADamagedOne)
 {
     struct
@@ -134,7 +160,7 @@ TEST(CurveRecords, LoseNoGoodKeyBesideADamagedOne)
         const char* keys;
         KValues values;
     } const cases[] = {
-        {true, 3, "@0 1 L 7 7 @1 2 L x @2 3 L", {1, 2, 3}},          // more values than expected
+        {true, 3, "@0 1 L 7 text @1 2 L x @2 3 L", {1, 2, 3}},       // more values than expected
         {true, 3, "@0 1 L @1 L @2 3 L", {1, 3}},                     // no value
         {true, 3, "@0 1 U s 5 5 @1 2 U ? 5 @2 3 U s 1 1 n", {1, 3}}, // no weights, and unknown tangents
         {false, 4, "@10 1 L @5 2 L @7 3 L @10 4 L", {1}},            // out of order
