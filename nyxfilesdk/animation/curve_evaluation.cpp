@@ -69,11 +69,9 @@ double KFCurve::FindParameter(const double (&times)[4], double fraction)
         double error = point.mValue - fraction;
         (error < 0 ? low : high) = parameter;
         double next = parameter - error / point.mSlope;
-        if (!(next > low && next < high))
-            next = (low + high) / 2;
         if (std::abs(next - parameter) < 1e-9)
             return next;
-        parameter = next;
+        parameter = next > low && next < high ? next : (low + high) / 2;
     }
     return parameter;
 }
@@ -231,10 +229,10 @@ float KFCurve::EvaluateLeftDerivative(KTime time, int* last) const
     int index = position.mKey;
     if (position.mExact)
         return KeyGetLeftDerivative(index);
-    if (index < 0 || index == count - 1 || KeyGetInterpolation(index) == eInterpolationConstant)
+    if (index < 0 || index == count - 1)
         return 0;
-    if (KeyGetInterpolation(index) == eInterpolationLinear)
-        return float(GetSegmentSlope(*this, index));
+    if (KeyGetInterpolation(index) != eInterpolationCubic)
+        return KeyGetRightDerivative(index);
     KSegment segment(*this, index);
     double parameter = segment.GetParameter(position.mFraction);
     return float(KBezierPoint(segment.mValue, parameter).mSlope /
@@ -265,9 +263,11 @@ int KFCurve::FindPeaks(int index, KTime& first, KTime& second) const
     if (roots[1] < roots[0])
         std::swap(roots[0], roots[1]);
 
+    // A flat tangent makes the key itself a root, which rounding may move into the segment.
+    constexpr double kMargin = 1e-9;
     int count = 0;
     for (double root : roots) {
-        if (!(root > 0 && root < 1) || (count == 1 && root == roots[0]))
+        if (!(root > kMargin && root < 1 - kMargin) || (count == 1 && root == roots[0]))
             continue;
         KTime time;
         time.SetSecondDouble(root * GetSegmentSeconds(index));
