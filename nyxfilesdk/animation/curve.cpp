@@ -106,6 +106,7 @@ bool KFCurve::InitBuffers(int keyCount)
 void KFCurve::KeyClear()
 {
     KFCurveModification modification(*this);
+    CandidateClear();
     int oldCount = KeyGetCount();
     mKeys.Clear();
     AddEvent(eEventKeyRemove | eEventKey, 0, oldCount, 2);
@@ -254,6 +255,7 @@ int KFCurve::KeyAppendFast(KTime time, float value)
 bool KFCurve::Splice(int first, int removed, const KFCurve& source, int sourceFirst, int count, KTime offset)
 {
     KFCurveModification modification(*this);
+    CandidateClear();
     int next = first + removed;
     KFCurveTangeantInfo nextLeft, firstLeft;
     if (next < KeyGetCount())

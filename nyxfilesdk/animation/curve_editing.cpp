@@ -13,6 +13,29 @@ namespace
 /// How far a moved key keeps from one that stands where it should go.
 constexpr int64_t kMinSpacing = KTime::kTicksPerSecond / 100'000;
 
+/// Whether a key is the last one and has one slope for both sides. Nothing sets that of its right side, so
+/// its record needs it before a segment begins there.
+bool LacksRightSlope(const KFCurve& curve, int index)
+{
+    return index > 0 && index == curve.KeyGetCount() - 1 && curve.KeyGet(index).IsUser() &&
+           !curve.KeyGetBreak(index);
+}
+
+/// The tangents with which the curve reaches and leaves a time. Only those of a key have weights.
+KFCurveTangeantInfo GetTangentBefore(const KFCurve& curve, KTime time)
+{
+    KFCurvePosition position = curve.Locate(time);
+    return position.mExact ? curve.KeyGetLeftDerivativeInfo(position.mKey)
+                           : KFCurveTangeantInfo{curve.EvaluateLeftDerivative(time)};
+}
+
+KFCurveTangeantInfo GetTangentAfter(const KFCurve& curve, KTime time)
+{
+    KFCurvePosition position = curve.Locate(time);
+    return position.mExact ? curve.KeyGetRightDerivativeInfo(position.mKey)
+                           : KFCurveTangeantInfo{curve.EvaluateRightDerivative(time)};
+}
+
 } // namespace
 
 // ---- Inserting
@@ -32,9 +55,9 @@ int KFCurve::KeyInsert(KTime time, int* last)
                     !KeyIsLeftTangeantWeighted(before + 1);
     if (mCandidateTime != time)
         CandidateSet(time, Evaluate(time, last));
-    CandidateKey(last, KeyGetInterpolation(before), KeyGetTangeantMode(before),
-                 isSmooth ? eContinuitySmooth : eContinuityInsert);
-    return index;
+    bool isAdded = CandidateKey(last, KeyGetInterpolation(before), KeyGetTangeantMode(before),
+                                isSmooth ? eContinuitySmooth : eContinuityInsert);
+    return isAdded ? index : -1;
 }
 
 void KFCurve::Insert(const KFCurve* source, KTime time, const KFCurveTangeantInfo& firstLeft)
@@ -60,6 +83,8 @@ void KFCurve::Insert(const KFCurve* source, KTime time, const KFCurveTangeantInf
             return;
         if (i == 0)
             PutTangent(first, eLeft, firstLeft);
+        if (LacksRightSlope(*source, i + run - 1))
+            KeySetRightDerivative(first + run - 1, source->KeyGetLeftDerivative(count - 1));
     }
 }
 
@@ -95,6 +120,10 @@ int KFCurve::KeyMove(int index, KTime time)
 
     KFCurveKey key = KeyGet(index);
     KFCurveTangeantInfo left = KeyGetLeftDerivativeInfo(index);
+    if (LacksRightSlope(*this, index))
+        key.SetDataFloat(eDataRightSlope, left.mDerivative);
+    if (LacksRightSlope(*this, place.mKey))
+        KeySetDataFloat(place.mKey, eDataRightSlope, KeyGetLeftDerivative(place.mKey));
     KFCurveTangeantInfo nextLeft;
     if (next > 0 && next < KeyGetCount())
         nextLeft = KeyGetLeftDerivativeInfo(next);
@@ -211,8 +240,8 @@ void KFCurve::ReplaceKeys(const KFCurve* source, KTime start, KTime stop, bool e
         }
     }
 
-    float slopeBefore = EvaluateLeftDerivative(from);
-    float slopeAfter = EvaluateRightDerivative(to);
+    KFCurveTangeantInfo before = GetTangentBefore(*this, from);
+    KFCurveTangeantInfo after = GetTangentAfter(*this, to);
     int count = end - first;
     KFCurvePosition place = Locate(from);
     int index = place.FirstNotBefore();
@@ -222,16 +251,18 @@ void KFCurve::ReplaceKeys(const KFCurve* source, KTime start, KTime stop, bool e
     if (!Splice(index, std::max(Locate(to).mKey + 1 - index, 0), *source, first, count, offset) || count == 0)
         return;
 
-    slopeAfter *= adjust(index, count, start, stop);
-    if (!startsFree && index > 0)
-        PutWord(index, eLeft, slopeBefore, false);
-    if (!stopsFree)
-        KeySetRightDerivative(index + count - 1, slopeAfter);
+    after.mDerivative *= adjust(index, count, start, stop);
+    if (!startsFree)
+        PutTangent(index, eLeft, before, true);
+    if (!stopsFree && index + count < KeyGetCount())
+        PutTangent(index + count - 1, eRight, after, true);
 }
 
 /// Lets the curve have one value from start to stop. Keys a tick outside hold its shape there.
 void KFCurve::ReplaceByConstant(float value, KTime start, KTime stop, bool keysAtBounds)
 {
+    if (start > stop)
+        return;
     bool starts = start > KTIME_MINUS_INFINITY;
     bool stops = stop < KTIME_PLUS_INFINITY;
     auto holdShape = [&](KTime time) {

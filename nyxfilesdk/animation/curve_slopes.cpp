@@ -69,8 +69,12 @@ float KFCurve::KeyGetLeftDerivative(int index) const
     if (key.IsTCB())
         return KFCURVE_GetTCB4051EvalMode() && !isLast ? KeyGetRightDerivative(index)
                                                        : GetLeftTCBSlope(*this, index, key);
-    if (key.IsAuto())
-        return IsClamped(index, eLeft) ? 0 : GetLeftAutoSlope(*this, index, KeyGetLeftAuto(index));
+    if (key.IsAuto()) {
+        bool hasParameter = !(isLast && previous.IsTCB()); // else there is no right side to take it from
+        return IsClamped(index, eLeft)
+                   ? 0
+                   : GetLeftAutoSlope(*this, index, hasParameter ? KeyGetLeftAuto(index) : 0);
+    }
     if (key.IsCubic() && !key.IsUser())
         return 0;
 
@@ -98,6 +102,7 @@ bool KFCurve::IsLeftWordAuto(int index) const
 /// Stores a slope or an automatic parameter in the form that the key calls for. TCB keys store neither.
 void KFCurve::PutWord(int index, KSide side, float value, bool isAuto)
 {
+    CandidateClear();
     KFCurveKey& holder = mKeys[index - side];
     if (holder.IsCubic() && !holder.IsUser() && !holder.IsAuto())
         return;
@@ -121,10 +126,8 @@ void KFCurve::PutWord(int index, KSide side, float value, bool isAuto)
 
 void KFCurve::KeySetRightDerivative(int index, float slope)
 {
-    if (index >= KeyGetCount() - 1 || !mKeys[index].IsCubic())
-        return;
-    CandidateClear();
-    PutWord(index, eRight, slope, false);
+    if (index < KeyGetCount() - 1 && mKeys[index].IsCubic())
+        PutWord(index, eRight, slope, false);
 }
 
 void KFCurve::KeySetLeftDerivative(int index, float slope)
@@ -271,9 +274,12 @@ KFCurveKey* KFCurve::FindHolder(int index, KSide side) const
 /// The flag is that of the right side.
 bool KFCurve::HasNumber(int index, KSide side, unsigned rightFlag) const
 {
-    const KFCurveKey* holder = FindHolder(index, side);
-    return holder &&
-           ((holder->GetTangeantWeightMode() | holder->GetTangeantVelocityMode()) & rightFlag << side);
+    if (index < int(side) || index >= KeyGetCount() + (side == eLeft ? 1 : -1))
+        return false;
+    // A left side belongs to its own key: it keeps its numbers while the segment before is not cubic.
+    const KFCurveKey& holder = mKeys[index - side];
+    return ((holder.GetTangeantWeightMode() | holder.GetTangeantVelocityMode()) & rightFlag << side) &&
+           !holder.IsTCB() && (side == eLeft || (holder.IsCubic() && holder.GetTangeantMode() != 0));
 }
 
 void KFCurve::SwitchNumber(int index, KSide side, unsigned rightFlag, bool on)
@@ -369,6 +375,8 @@ void KFCurve::KeySetLeftDerivativeInfo(int index, const KFCurveTangeantInfo& inf
         return;
     KFCurveModification modification(*this);
     PutTangent(index, eLeft, info, forceDerivative);
+    if (!forceDerivative && !mKeys[index].IsCubic() && IsLeftWordAuto(index))
+        PutWord(index, eLeft, info.mAuto, true);
     if (mKeys[index].IsUser() && !KeyGetBreak(index))
         KeySetRightDerivative(index, info.mDerivative);
 }

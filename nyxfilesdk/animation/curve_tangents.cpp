@@ -50,6 +50,14 @@ double AutoFromSlope(double& slope, double own, double other, bool rises)
     return above > 0 ? 500 + 500 * x : -500 - 500 * x;
 }
 
+/// In single precision. Where keys stand in a line, the last digit of their slopes decides which way the
+/// square term grows: stored parameters mean what they did only as long as it is rounded alike.
+float GetRoundedSegmentSlope(const KFCurve& curve, int keyIndex)
+{
+    float seconds = float(GetSecondsBetween(curve.KeyGetTime(keyIndex), curve.KeyGetTime(keyIndex + 1)));
+    return (curve.KeyGetValue(keyIndex + 1) - curve.KeyGetValue(keyIndex)) / seconds;
+}
+
 /// Calls a conversion with the slopes around a key.
 template <class Conversion, class Value>
 void ConvertForKey(Conversion conversion, double& result, Value&& value, const KFCurve* curve, int keyIndex)
@@ -123,8 +131,8 @@ float GetLeftTCBSlope(const KFCurve& curve, int keyIndex, const KFCurveKey& key)
 void KFCURVE_ComputeToLeftAndToRight(double& toLeft, double& toRight, const KFCurve* curve, int keyIndex)
 {
     int last = curve->KeyGetCount() - 1;
-    toRight = keyIndex < last ? GetSegmentSlope(*curve, keyIndex) : 0;
-    toLeft = keyIndex > 0 ? GetSegmentSlope(*curve, keyIndex - 1) : toRight;
+    toRight = keyIndex < last ? GetRoundedSegmentSlope(*curve, keyIndex) : 0;
+    toLeft = keyIndex > 0 ? GetRoundedSegmentSlope(*curve, keyIndex - 1) : toRight;
     if (keyIndex == last)
         toRight = toLeft;
 }
@@ -184,12 +192,19 @@ void KFCURVE_ComputeTCBFromBezierForKey(double& tension, double& continuity, dou
 
     double sum = left + right;
     double span = toLeft - toRight;
-    if (std::abs(span) < kTCBTolerance) {
-        // Bias has nothing to choose from here: tension sets the mean of both slopes, continuity their ratio.
-        bool none = sum == 0 || toLeft == 0;
-        tension = none ? 0 : 1 - sum / (2 * toLeft);
-        continuity = none ? 0 : (right - left) / sum;
-        bias = none || left == right ? 0 : 1;
+    bool isLine = std::abs(span) < kTCBTolerance;
+    if (isLine && (sum == 0 || toLeft == 0)) {
+        tension = continuity = bias = 0;
+        return;
+    }
+    // Bias has nothing to choose from on a line: tension sets the mean of both slopes, continuity their
+    // ratio. Close to one it would have to be so large that the next edit of a value throws the curve far
+    // off.
+    bool isSmooth = left == right;
+    if (isLine || (std::abs(span) < 1e-3 * std::abs(toLeft) && (isSmooth || sum != 0))) {
+        tension = 1 - sum / (toLeft + (isSmooth ? toRight : toLeft));
+        continuity = isSmooth ? 0 : (right - left) / sum;
+        bias = isSmooth ? 0 : 1;
         return;
     }
 
@@ -198,7 +213,7 @@ void KFCURVE_ComputeTCBFromBezierForKey(double& tension, double& continuity, dou
     bias = (sum / (1 - tension) - (toLeft + toRight)) / span;
     double effect = (toLeft + toRight) * bias + span; // of continuity on the right slope
     double missing = 2 * right / (1 - tension) - toLeft - toRight - span * bias;
-    continuity = effect == 0 ? 0 : missing / effect;
+    continuity = std::abs(missing) <= kTCBTolerance || effect == 0 ? 0 : missing / effect;
 }
 
 } // namespace nyxsdk_cm_infra

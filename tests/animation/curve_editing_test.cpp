@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <vector>
 
 using namespace nyxsdk_cm_infra;
@@ -62,6 +63,24 @@ TEST(CurveEditing, MovedKeysPassOthers)
                 EXPECT_EQ(curve.KeyGetLeftDerivative(i), 100 + values[i]) << "of key " << values[i];
             }
         }
+    }
+}
+
+TEST(CurveEditing, ASmoothLastKeyStaysSmoothWhenOthersComeBehindIt)
+{
+    void (*const edits[])(KFCurve&) = {[](KFCurve& curve) { curve.KeyMove(2, kSecond / 2); },
+                                       [](KFCurve& curve) { curve.KeyMove(0, 3 * kSecond); },
+                                       [](KFCurve& curve) { curve.Insert(&curve, -kSecond * 3 / 2, 0); }};
+    for (auto edit : edits) {
+        KFCurve curve;
+        AddKeys(curve, 3);
+        curve.KeySetBreak(2, false);
+        edit(curve);
+        KValues values = Values(curve);
+        int index = int(std::find(values.begin(), values.end(), 2) - values.begin());
+        ASSERT_LT(index, curve.KeyGetCount() - 1);
+        EXPECT_EQ(curve.KeyGetLeftDerivative(index), 102);
+        EXPECT_EQ(curve.KeyGetRightDerivative(index), 102);
     }
 }
 
@@ -283,6 +302,7 @@ TEST(CurveCandidate, InsertsWhereTheCurveIs)
     EXPECT_EQ(curve.KeyInsert(kSecond / 2), 1);
     EXPECT_EQ(curve.KeyInsert(9 * kSecond), 4);
     EXPECT_EQ(curve.KeyInsert(-kSecond), 0);
+    EXPECT_EQ(curve.KeyInsert(KTIME_PLUS_INFINITY), -1);
     EXPECT_EQ(curve.KeyGetCount(), 6);
 
     // An automatic key does not take the slopes of others for its own parameters.

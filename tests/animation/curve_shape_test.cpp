@@ -129,6 +129,11 @@ const KEdit kEdits[] = {
          EXPECT_EQ(curve.KeyGetTime(index), time);
          return KTimeSpan(curve.GetStart(), curve.GetStop());
      }},
+    {"insert a key among TCB keys", eTCBs,
+     [](KRandomCurve& curve) {
+         curve.KeyInsert(curve.PickTime());
+         return KTimeSpan(curve.GetStart(), curve.GetStop());
+     }},
     {"divide a segment", eSteps | eLines | eAutos | eUsers,
      [](KRandomCurve& curve) {
          KTime time = curve.PickTime();
@@ -155,6 +160,15 @@ const KEdit kEdits[] = {
          int first = curve.Pick(curve.KeyGetCount());
          int last = first + curve.Pick(curve.KeyGetCount() - first);
          curve.Replace(&curve, curve.KeyGetTime(first), curve.KeyGetTime(last), true);
+         return KTimeSpan(curve.GetStart(), curve.GetStop());
+     }},
+    {"replace a part by a curve of its own", eLines | eUsers,
+     [](KRandomCurve& curve) {
+         KFCurve part;
+         int first = 1 + curve.Pick(curve.KeyGetCount() - 2);
+         part.KeyAppend(curve.KeyGetTime(first), &curve, first);
+         part.KeySetTangeantWeightMode(0, 0);
+         curve.Replace(&part);
          return KTimeSpan(curve.GetStart(), curve.GetStop());
      }},
     {"take a part out and insert it again", eAutos | eUsers,

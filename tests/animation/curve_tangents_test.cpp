@@ -49,6 +49,41 @@ TEST(CurveTangents, AutomaticParametersStandForSlopes)
     EXPECT_EQ(slope, 0);
 }
 
+TEST(CurveTangents, KeysInALineHaveEqualSlopesInSinglePrecision)
+{
+    // In double precision the left one is steeper, and the parameter would stand for a slope of -30.
+    KFCurve curve;
+    curve.KeySet(0, KTime(0), 0);
+    curve.KeySet(1, KTime(KTime::kTicksPerSecond / 10), 1, eInterpolationCubic, eTangentAutoBreak, 600);
+    curve.KeySet(2, KTime(KTime::kTicksPerSecond / 5 + 1), 2);
+    EXPECT_FLOAT_EQ(curve.KeyGetRightDerivative(1), 50);
+}
+
+TEST(CurveTangents, ATCBKeyHalfWayThroughAnEaseCanBeEdited)
+{
+    KFCurve curve;
+    curve.KeySetTCB(0, Seconds(0), 0.1f, 1);
+    curve.KeySetTCB(1, Seconds(2), 2.1f, 1);
+    ASSERT_EQ(curve.KeyInsert(Seconds(1)), 1);
+    EXPECT_NEAR(curve.KeyGetRightDerivative(1), 1.5, 1e-5);
+    curve.KeyIncValue(1, 0.01f);
+    EXPECT_NEAR(curve.KeyGetRightDerivative(1), 1.5, 0.1);
+}
+
+TEST(CurveTangents, TheLeftSideOfALinearKeyFollowsTheKeyBefore)
+{
+    KFCurve curve;
+    AddKeys(curve, {0, 4, 2}, eInterpolationCubic, eTangentAuto);
+    curve.KeySetInterpolation(1, eInterpolationLinear);
+    KFCurveTangeantInfo info{.mDerivative = 3, .mWeight = 0.5f, .mWeighted = true, .mAuto = 100};
+    curve.KeySetLeftDerivativeInfo(1, info);
+    EXPECT_FLOAT_EQ(curve.KeyGetLeftDerivative(1), 4);
+    curve.KeySetLeftDerivativeInfo(1, info, true);
+    EXPECT_FLOAT_EQ(curve.KeyGetLeftDerivative(1), 3);
+    curve.KeySetInterpolation(0, eInterpolationLinear);
+    EXPECT_TRUE(curve.KeyIsLeftTangeantWeighted(1));
+}
+
 TEST(CurveTangents, TCBNumbersGiveTheSlopesBack)
 {
     struct
@@ -56,8 +91,10 @@ TEST(CurveTangents, TCBNumbersGiveTheSlopesBack)
         std::initializer_list<float> values;
         int key;
         double left, right, tension;
-    } const cases[] = {{{0, 5, 1}, 1, 2, 3, 0.5}, {{0, 5, 1}, 1, 2, 3, 1},  {{0, 5, 1}, 0, 3, 3, 0},
-                       {{0, 5, 1}, 2, 3, 3, 0},   {{0, 5, 10}, 1, 2, 3, 0}, {{0, 5, 10}, 1, 4, 4, 0.5}};
+    } const cases[] = {{{0, 5, 1}, 1, 2, 3, 0.5},     {{0, 5, 1}, 1, 2, 3, 1},
+                       {{0, 5, 1}, 0, 3, 3, 0},       {{0, 5, 1}, 2, 3, 3, 0},
+                       {{0, 5, 10}, 1, 2, 3, 0},      {{0, 5, 10}, 1, 4, 4, 0.5},
+                       {{0, 5, 10.001f}, 1, 2, 3, 0}, {{0, 5, 10.001f}, 1, 0, 0, 1}};
     for (const auto& [values, key, left, right, tension] : cases) {
         KFCurve curve;
         AddKeys(curve, values, eInterpolationCubic, eTangentUser);
