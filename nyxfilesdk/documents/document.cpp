@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/animation/take_info.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/objects/connected_objects.h"
 
 #include <unordered_set>
 #include <vector>
@@ -26,19 +27,7 @@ constexpr const char* kErrors[] = {
 /// Whether the inner document is the outer one or lies in it, however deep.
 bool Holds(const KNyxDocument& outer, const KNyxDocument& inner)
 {
-    std::vector<const KNyxDocument*> documents{&inner};
-    std::unordered_set<const KNyxDocument*> known{&inner};
-    while (!documents.empty()) {
-        const KNyxDocument* document = documents.back();
-        documents.pop_back();
-        if (document == &outer)
-            return true;
-        for (int i = 0; const KNyxDocument* parent = document->GetDstObject<KNyxDocument>(i); ++i) {
-            if (known.insert(parent).second)
-                documents.push_back(parent);
-        }
-    }
-    return false;
+    return IsSameOrAbove(outer, inner, KNyxDocument::ClassId);
 }
 
 /// Calls the function with each object that was made from the given one.

@@ -33,4 +33,8 @@ void ForEachSourceObject(const KNyxObject& object, Function function)
     }
 }
 
+/// Whether the two are one, or the lower one is connected into the upper one, directly or over other objects.
+/// All of them are of the class.
+bool IsSameOrAbove(const KNyxObject& upper, const KNyxObject& lower, const kNyxClassId& classId);
+
 } // namespace nyxsdk_cm_infra

@@ -3,139 +3,11 @@
 #include "nyxfilesdk/base/allocation.h"
 
 #include <algorithm>
-#include <cstring>
 #include <span>
 #include <vector>
 
 namespace nyxsdk_cm_infra
 {
-
-// Links in a list
-
-/// Room for some links, the points first and then the types, with free places on both sides of those in use.
-struct KNyxConnectionPointEntryList::KBlock
-{
-    KNyxConnectionPoint** Points() { return reinterpret_cast<KNyxConnectionPoint**>(this + 1); }
-    kNyxConnectionType* Types() { return reinterpret_cast<kNyxConnectionType*>(Points() + capacity); }
-
-    int capacity;
-    int first;
-};
-
-KNyxConnectionPoint** KNyxConnectionPointEntryList::Points() const
-{
-    return mHasBlock ? mBlock->Points() + mBlock->first : const_cast<KNyxConnectionPoint**>(&mPoint);
-}
-
-kNyxConnectionType* KNyxConnectionPointEntryList::Types() const
-{
-    return mHasBlock ? mBlock->Types() + mBlock->first : const_cast<kNyxConnectionType*>(&mType);
-}
-
-int KNyxConnectionPointEntryList::FindBefore(int index, const KNyxConnectionPoint* point) const
-{
-    KNyxConnectionPoint* const* points = Points();
-    while (--index >= 0 && points[index] != point) {
-    }
-    return std::max(index, -1);
-}
-
-int KNyxConnectionPointEntryList::FindOnly(const KNyxConnectionPoint* point) const
-{
-    KNyxConnectionPoint* const* points = Points();
-    for (int front = 0, back = mCount - 1; front <= back; ++front, --back) {
-        if (points[front] == point)
-            return front;
-        if (points[back] == point)
-            return back;
-    }
-    return -1;
-}
-
-int KNyxConnectionPointEntryList::CountOf(const KNyxConnectionPoint* point) const
-{
-    KNyxConnectionPoint* const* points = Points();
-    return int(std::count(points, points + mCount, point));
-}
-
-bool KNyxConnectionPointEntryList::Insert(int index, KNyxConnectionPoint* point, kNyxConnectionType type)
-{
-    if (index < 0 || index > mCount)
-        index = mCount;
-    if (mCount > 0) {
-        // The shorter side makes room.
-        int behind = mCount - index;
-        bool moveFront = index < behind;
-        if ((!mHasBlock || (moveFront ? mBlock->first : mBlock->capacity - mBlock->first - mCount) == 0) &&
-            !Relocate(moveFront))
-            return false;
-        if (moveFront) {
-            --mBlock->first;
-            Shift(1, 0, index);
-        } else {
-            Shift(index, index + 1, behind);
-        }
-    }
-    Points()[index] = point;
-    Types()[index] = type;
-    ++mCount;
-    return true;
-}
-
-void KNyxConnectionPointEntryList::RemoveAt(int index)
-{
-    if (!IsIndex(index))
-        return;
-    int behind = mCount - index - 1;
-    if (behind == 0 && index == 0)
-        return Clear();
-    if (index < behind) {
-        Shift(0, 1, index);
-        ++mBlock->first;
-    } else {
-        Shift(index + 1, index, behind);
-    }
-    --mCount;
-}
-
-void KNyxConnectionPointEntryList::Clear()
-{
-    if (mHasBlock)
-        NyxSdkFree(mBlock);
-    mHasBlock = false;
-    mCount = 0;
-}
-
-void KNyxConnectionPointEntryList::Shift(int from, int to, int count)
-{
-    if (count == 0)
-        return;
-    std::memmove(Points() + to, Points() + from, size_t(count) * sizeof(mPoint));
-    std::memmove(Types() + to, Types() + from, size_t(count));
-}
-
-/// Moves the links into a new block with free places on the given side.
-bool KNyxConnectionPointEntryList::Relocate(bool roomInFront)
-{
-    // A block that is half empty has run full at one side only.
-    bool grows = !mHasBlock || 2 * mCount > mBlock->capacity;
-    int capacity = !mHasBlock ? 4 : grows ? 2 * mBlock->capacity : mBlock->capacity;
-    int room = capacity - mCount;
-    auto* block = static_cast<KBlock*>(
-        NyxSdkMalloc(sizeof(KBlock) + size_t(capacity) * (sizeof(mPoint) + sizeof(mType))));
-    if (!block)
-        return false;
-    *block = {capacity, !grows ? room / 2 : roomInFront ? room : 0};
-    std::memcpy(block->Points() + block->first, Points(), size_t(mCount) * sizeof(mPoint));
-    std::memcpy(block->Types() + block->first, Types(), size_t(mCount));
-    if (mHasBlock)
-        NyxSdkFree(mBlock);
-    mBlock = block;
-    mHasBlock = true;
-    return true;
-}
-
-// Points
 
 namespace
 {
@@ -143,16 +15,25 @@ namespace
 /// The most links that are filtered anew for each question. Nearly all points have fewer, and need no views.
 constexpr int kMostWithoutView = 32;
 
-/// The place of the link that is the index-th to pass the filter; -1 when fewer do.
-int FindPassing(const KNyxConnectionPointEntryList& links, const KNyxConnectionPointFilter* filter, int index)
+int64_t gLastLinkNumber = 0;
+
+bool Passes(const KNyxConnectionPointFilter& filter, const KNyxConnectionPointEntry& link)
+{
+    return filter.IsValidConnection(link.point, kNyxConnectionType(link.type));
+}
+
+/// The link that is the index-th to pass the filter; none when fewer do.
+KNyxConnectionPointEntry GetPassing(const KNyxConnectionPointEntryList& links,
+                                    const KNyxConnectionPointFilter* filter, int index)
 {
     if (!filter)
-        return index;
+        return links.GetAt(index);
     for (int i = 0; i < links.GetCount(); ++i) {
-        if (filter->IsValidConnection(links.GetPoint(i), links.GetType(i)) && index-- == 0)
-            return i;
+        const KNyxConnectionPointEntry link = links.GetAt(i);
+        if (Passes(*filter, link) && index-- == 0)
+            return link;
     }
-    return -1;
+    return {};
 }
 
 } // namespace
@@ -179,6 +60,17 @@ struct KNyxConnectionPoint::KSide
     bool Tell(KNyxConnectionPoint* receiver, int action, int place, kNyxConnectionType type = 0) const
     {
         return receiver->ConnectNotify(kConnectAction(action + end), receiver, place, other, type, nullptr);
+    }
+
+    /// The place of the last link with the other one, whose list is asked for it when that is shorter.
+    int FindLast() const
+    {
+        const KNyxConnectionPointEntryList& links = point->mLinks[end];
+        const KNyxConnectionPointEntryList& others = other->mLinks[end == eSrcEnd ? eDstEnd : eSrcEnd];
+        const bool asksOther = others.GetCount() < links.GetCount() && links.IsInOrder() &&
+                               others.IsInOrder() && other->CountOneWayLinks(point) == 0;
+        return asksOther ? links.FindNumber(others.GetAt(others.FindLast(point)).number)
+                         : links.FindLast(other);
     }
 
     /// Calls the function with each view of the points and its side.
@@ -264,7 +156,7 @@ int KNyxConnectionPoint::GetCount(ENyxConnectionEnd end, KNyxConnectionPointFilt
     const KNyxConnectionPointEntryList& links = GetLinks(end, filter);
     int count = 0;
     for (int i = 0; filter && i < links.GetCount(); ++i)
-        count += filter->IsValidConnection(links.GetPoint(i), links.GetType(i));
+        count += Passes(*filter, links.GetAt(i));
     return filter ? count : links.GetCount();
 }
 
@@ -272,14 +164,14 @@ KNyxConnectionPoint* KNyxConnectionPoint::GetPoint(ENyxConnectionEnd end, int in
                                                    KNyxConnectionPointFilter* filter)
 {
     const KNyxConnectionPointEntryList& links = GetLinks(end, filter);
-    return links.GetPoint(FindPassing(links, filter, index));
+    return GetPassing(links, filter, index).point;
 }
 
 kNyxConnectionType KNyxConnectionPoint::GetType(ENyxConnectionEnd end, int index,
                                                 KNyxConnectionPointFilter* filter)
 {
     const KNyxConnectionPointEntryList& links = GetLinks(end, filter);
-    return links.GetType(FindPassing(links, filter, index));
+    return kNyxConnectionType(GetPassing(links, filter, index).type);
 }
 
 int KNyxConnectionPoint::Find(ENyxConnectionEnd end, const KNyxConnectionPoint* point) const
@@ -389,15 +281,16 @@ bool KNyxConnectionPoint::InternalConnectBefore(KNyxConnectionPoint* src, KNyxCo
 
     KNyxConnectionPointEntryList& srcs = dst->mLinks[eSrcEnd];
     KNyxConnectionPointEntryList& dsts = isOneWay ? src->MakeExtras().oneWayLinks : src->mLinks[eDstEnd];
-    if (!srcs.Insert(bothSides[0].index, src, type))
+    const int64_t number = ++gLastLinkNumber;
+    if (!srcs.Insert(bothSides[0].index, {src, number, type}))
         return false;
-    if (!dsts.Insert(bothSides[1].index, dst, type)) {
-        srcs.RemoveAt(srcs.FindLast(src));
+    if (!dsts.Insert(bothSides[1].index, {dst, number, type})) {
+        srcs.RemoveAt(srcs.FindNumber(number));
         return false;
     }
     KSide::ForEachView(sides, [&](KNyxConnectionPoint& view, KSide& side) {
         if (view.MakeExtras().place >= 0)
-            view.mLinks[side.end].Insert(view.MakeExtras().place, side.other, type);
+            view.mLinks[side.end].Insert(view.MakeExtras().place, {side.other, number, type});
     });
 
     for (KSide& side : sides)
@@ -422,20 +315,14 @@ bool KNyxConnectionPoint::Disconnect(KNyxConnectionPoint* src, KNyxConnectionPoi
     if (!evenIfRefused && (!dst->IsValidSrc(src) || !src->IsValidDst(dst)))
         return false;
 
-    // A point that is linked once can be sought from both ends of a long list. So a scene's many objects go
-    // quickly in either order.
-    int linkCount = CountLinks(src, dst);
-    if (linkCount == 0)
-        return false;
-    auto find = [&](const KNyxConnectionPointEntryList& links, KNyxConnectionPoint* point) {
-        return linkCount == 1 ? links.FindOnly(point) : links.FindLast(point);
-    };
     KSide bothSides[] = {{dst, src, eSrcEnd}, {src, dst, eDstEnd}};
-    bothSides[0].index = find(dst->mLinks[eSrcEnd], src);
+    bothSides[0].index = bothSides[0].FindLast();
+    if (bothSides[0].index < 0)
+        return false;
     bool isOneWay = dst->mLinks[eSrcEnd].GetType(bothSides[0].index) & kNyxConnectionOneWay;
     std::span<KSide> sides(bothSides, isOneWay ? 1 : 2);
     if (!isOneWay)
-        bothSides[1].index = find(src->mLinks[eDstEnd], dst);
+        bothSides[1].index = bothSides[1].FindLast();
 
     for (KSide& side : sides)
         side.Tell(side.point, eBeforeDisconnectSrc, side.index);
@@ -448,15 +335,11 @@ bool KNyxConnectionPoint::Disconnect(KNyxConnectionPoint* src, KNyxConnectionPoi
         KNyxConnectionPointEntryList& links = side.point->mLinks[side.end];
         if (links.GetPoint(side.index) != side.other) // whoever was told may have changed the list
             side.index = links.FindLast(side.other);
-        kNyxConnectionType type = links.GetType(side.index);
+        const int64_t number = links.GetAt(side.index).number;
         links.RemoveAt(side.index);
         side.point->ForEachSubConnect([&](KNyxConnectionPoint& view) {
-            KNyxConnectionPointEntryList& viewLinks = view.mLinks[side.end];
-            int place = find(viewLinks, side.other);
-            while (place >= 0 && viewLinks.GetType(place) != type)
-                place = viewLinks.FindBefore(place, side.other);
-            view.MakeExtras().place = place;
-            viewLinks.RemoveAt(place);
+            view.MakeExtras().place = view.mLinks[side.end].FindNumber(number);
+            view.mLinks[side.end].RemoveAt(view.MakeExtras().place);
         });
     }
     if (isOneWay) {
@@ -563,22 +446,21 @@ bool KNyxConnectionPoint::SwapSrc(int indexA, int indexB)
 bool KNyxConnectionPoint::InternalMoveSrcBefore(int index, int beforeIndex)
 {
     KNyxConnectionPointEntryList& srcs = mLinks[eSrcEnd];
-    KNyxConnectionPoint* src = srcs.GetPoint(index);
-    kNyxConnectionType type = srcs.GetType(index);
+    const KNyxConnectionPointEntry link = srcs.GetAt(index);
+    KNyxConnectionPoint* src = link.point;
+    auto type = kNyxConnectionType(link.type);
     bool isInPlace = beforeIndex == index || beforeIndex == index + 1;
     if (!src || beforeIndex < 0 || beforeIndex > srcs.GetCount() || isInPlace)
         return false;
 
     ForEachSubConnect([&](KNyxConnectionPoint& view) {
-        int place = view.FindSrcIndexFromOwnerConnectIndex(this, index);
-        bool isShown = place < view.FindSrcIndexFromOwnerConnectIndex(this, index + 1);
-        if (isShown)
+        if (int place = view.mLinks[eSrcEnd].FindNumber(link.number); place >= 0)
             view.InternalMoveSrcBefore(place, view.FindSrcIndexFromOwnerConnectIndex(this, beforeIndex));
     });
     ConnectNotify(eBeforeMoveSrc, this, index, src, type, nullptr);
     srcs.RemoveAt(index);
     int newIndex = beforeIndex > index ? beforeIndex - 1 : beforeIndex;
-    srcs.Insert(newIndex, src, type);
+    srcs.Insert(newIndex, link);
     ConnectNotify(eAfterMoveSrc, this, newIndex, src, type, nullptr);
     return true;
 }
@@ -653,8 +535,9 @@ void KNyxConnectionPoint::SubConnectFill(KNyxConnectionPoint* sub)
     for (ENyxConnectionEnd end : {eSrcEnd, eDstEnd}) {
         const KNyxConnectionPointEntryList& links = mLinks[end];
         for (int i = 0; i < links.GetCount(); ++i) {
-            if (sub->IsValidConnection(end, links.GetPoint(i), links.GetType(i)))
-                sub->mLinks[end].Insert(-1, links.GetPoint(i), links.GetType(i));
+            const KNyxConnectionPointEntry link = links.GetAt(i);
+            if (sub->IsValidConnection(end, link.point, kNyxConnectionType(link.type)))
+                sub->mLinks[end].Insert(-1, link);
         }
     }
 }
@@ -672,7 +555,7 @@ int KNyxConnectionPoint::FindIndexFromOwnerConnectIndex(ENyxConnectionEnd end,
     // The view shows some of the owner's links in the same order: count those before the index.
     int place = 0;
     for (int i = 0; i < ownerIndex && place < links.GetCount(); ++i) {
-        if (ownerLinks.GetPoint(i) == links.GetPoint(place) && ownerLinks.GetType(i) == links.GetType(place))
+        if (ownerLinks.GetAt(i).number == links.GetAt(place).number)
             ++place;
     }
     return place;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/base/api.h"
+#include "nyxfilesdk/objects/connection_list.h"
 
 #include <memory>
 
@@ -8,13 +9,6 @@ namespace nyxsdk_cm_infra
 {
 
 class KMemoryAllocator;
-class KNyxConnectionPoint;
-
-/// What a link is for: one byte of flags in two groups.
-using kNyxConnectionType = signed char;
-constexpr int kNyxConnectionFirstGroup = 3;   // 1, 2
-constexpr int kNyxConnectionSecondGroup = 28; // 4, 8, 16
-constexpr int kNyxConnectionOneWay = 128;     // only the destination shows the link; makes the type negative
 
 /// One of the two lists of links that a point has.
 enum ENyxConnectionEnd {
@@ -38,55 +32,6 @@ public:
     }
     /// Whether both admit the same links, so that a view made for one serves the other.
     virtual bool IsEqual(const KNyxConnectionPointFilter*) const { return false; }
-};
-
-/// The links of one end in their order. Near both ends of the list, adding, removing and finding are quick. A
-/// single link needs no memory of its own.
-class KNyxConnectionPointEntryList
-{
-public:
-    KNyxConnectionPointEntryList() = default;
-    KNyxConnectionPointEntryList(const KNyxConnectionPointEntryList&) = delete;
-    KNyxConnectionPointEntryList& operator=(const KNyxConnectionPointEntryList&) = delete;
-    ~KNyxConnectionPointEntryList() { Clear(); }
-
-    int GetCount() const { return mCount; }
-    /// Null when the index is out of range.
-    KNyxConnectionPoint* GetPoint(int index) const { return IsIndex(index) ? Points()[index] : nullptr; }
-    kNyxConnectionType GetType(int index) const
-    {
-        return IsIndex(index) ? Types()[index] : kNyxConnectionType(0);
-    }
-
-    /// The last place before the index at which the point stands; -1 for none.
-    int FindBefore(int index, const KNyxConnectionPoint* point) const;
-    int FindLast(const KNyxConnectionPoint* point) const { return FindBefore(mCount, point); }
-    int CountOf(const KNyxConnectionPoint* point) const;
-    /// The place of a point that stands in the list at most once.
-    int FindOnly(const KNyxConnectionPoint* point) const;
-
-    /// An index out of range appends. False when there is no memory.
-    bool Insert(int index, KNyxConnectionPoint* point, kNyxConnectionType type);
-    void RemoveAt(int index);
-    void Clear();
-
-private:
-    struct KBlock;
-
-    bool IsIndex(int index) const { return index >= 0 && index < mCount; }
-    KNyxConnectionPoint** Points() const;
-    kNyxConnectionType* Types() const;
-    void Shift(int from, int to, int count);
-    bool Relocate(bool roomInFront);
-
-    union
-    {
-        KNyxConnectionPoint* mPoint = nullptr;
-        KBlock* mBlock;
-    };
-    int mCount = 0;
-    bool mHasBlock = false;
-    kNyxConnectionType mType = 0;
 };
 
 /// A node of the connection graph. A link leads from a source to a destination, and both ends list it.

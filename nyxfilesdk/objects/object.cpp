@@ -239,17 +239,28 @@ void KNyxObject::Destroy(bool recursive, bool dependents)
 
 void KNyxObject::Destruct(bool recursive, bool dependents)
 {
-    // The last one first: the list is worked off from its end.
+    auto wait = [&](KNyxObject* source) {
+        if (source->mInternal->mPlaceInWaiting >= 0)
+            return;
+        source->mInternal->mPlaceInWaiting = int(gWaiting.size());
+        gWaiting.push_back({source, recursive, dependents});
+    };
+    // The last one first: the list is worked off from its end. Instances end before their originals, which
+    // would else leave each of them a copy of all values.
+    std::vector<KNyxObject*> instances;
     for (int i = mRootProperty.GetSrcCount() - 1; i >= 0; --i) {
         KNyxProperty property = mRootProperty.GetSrc(i);
         KNyxObject* source = property.IsRoot() ? property.GetNyxObject() : nullptr;
-        if (!source || source->mInternal->mIsDying || source->mInternal->mPlaceInWaiting >= 0)
+        if (!source || source->mInternal->mIsDying ||
+            !mInternal->mManager->CanDestroyNyxSrcObject(this, source, recursive, dependents))
             continue;
-        if (mInternal->mManager->CanDestroyNyxSrcObject(this, source, recursive, dependents)) {
-            source->mInternal->mPlaceInWaiting = int(gWaiting.size());
-            gWaiting.push_back({source, recursive, dependents});
-        }
+        if (source->IsAReferenceTo())
+            instances.push_back(source);
+        else
+            wait(source);
     }
+    std::for_each(instances.rbegin(), instances.rend(), wait);
+    mRootProperty.ClearConnectCache();
     mRootProperty.DisconnectAllSrc();
     mRootProperty.DisconnectAllDst();
     KNyxPropertyHandle(GetPropertyHandle()).Destroy();

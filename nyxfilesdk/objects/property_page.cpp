@@ -115,7 +115,7 @@ void KNyxPropertyPage::LeaveInstanceOf()
 // Entries
 
 /// The place where the id stands or belongs.
-size_t KNyxPropertyPage::FindSlot(int id) const
+inline size_t KNyxPropertyPage::FindSlot(int id) const
 {
     // A class's page holds all ids from 0 on.
     if (size_t(id) < mSlots.size() && mSlots[size_t(id)].id == id)
@@ -131,7 +131,7 @@ size_t KNyxPropertyPage::FindSlot(int id) const
     return size_t(found - mSlots.begin());
 }
 
-const KNyxPropertyEntry* KNyxPropertyPage::GetOwnEntry(int id) const
+inline const KNyxPropertyEntry* KNyxPropertyPage::GetOwnEntry(int id) const
 {
     size_t slot = FindSlot(id);
     return slot < mSlots.size() && mSlots[slot].id == id ? &mSlots[slot].entry : nullptr;
@@ -144,6 +144,7 @@ KNyxPropertyEntry* KNyxPropertyPage::GetOwnEntry(int id)
 
 KNyxPropertyEntry* KNyxPropertyPage::InsertEntry(int id, int parentId)
 {
+    mHighestParentId = std::max(mHighestParentId, parentId);
     KSlot slot{id, KNyxPropertyEntry(parentId, nullptr, nullptr, nullptr)};
     return &mSlots.insert(mSlots.begin() + ptrdiff_t(FindSlot(id)), std::move(slot))->entry;
 }
@@ -413,7 +414,11 @@ bool KNyxPropertyPage::IsDescendentOf(int id, int ancestorId) const
 
 int KNyxPropertyPage::GetChild(int id) const
 {
-    return FindNextId(id, [&](int next) { return IsChildOf(next, id); });
+    // Most properties have none, which must not take a walk through all that follow.
+    const KNyxPropertyPage* page = this;
+    while (page && page->mHighestParentId < id)
+        page = page->mInstanceOf;
+    return page ? FindNextId(id, [&](int next) { return IsChildOf(next, id); }) : -1;
 }
 
 int KNyxPropertyPage::GetSibling(int id) const

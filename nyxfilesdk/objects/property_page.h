@@ -232,6 +232,7 @@ private:
     KInstances mInstances;
     int mPlaceInInstances = -1;
     int mInfoCount = 0;
+    int mHighestParentId = -1; // that any entry ever had
     bool mIsBeingCopied = false;
     void* mDataPtr = nullptr;
     KNyxPropertyPageListener* mListener = nullptr;

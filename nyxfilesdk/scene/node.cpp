@@ -1,5 +1,6 @@
 #include "nyxfilesdk/scene/node.h"
 
+#include "nyxfilesdk/objects/connected_objects.h"
 #include "nyxfilesdk/objects/property_table.h"
 #include "nyxfilesdk/scene/character.h"
 #include "nyxfilesdk/scene/node_attribute.h"
@@ -105,29 +106,6 @@ constexpr KNyxPropertyRow kProperties[] = {
 #undef P
 // clang-format on
 
-/// Whether the node is the other one or stands above it.
-bool IsSameOrAbove(const KNyxNode& node, const KNyxNode& other)
-{
-    if (&node == &other)
-        return true;
-    if (node.GetChildCount() == 0)
-        return false;
-    std::vector<const KNyxNode*> waiting{&other};
-    std::unordered_set<const KNyxNode*> shared; // visited ones with several parents
-    while (!waiting.empty()) {
-        const KNyxNode* next = waiting.back();
-        waiting.pop_back();
-        if (next == &node)
-            return true;
-        int parentCount = next->GetDstObjectCount<KNyxNode>();
-        if (parentCount > 1 && !shared.insert(next).second)
-            continue;
-        for (int i = 0; i < parentCount; ++i)
-            waiting.push_back(next->GetDstObject<KNyxNode>(i));
-    }
-    return false;
-}
-
 void SetTriple(KNumberProperty& x, KNumberProperty& y, KNumberProperty& z, const KNyxVector4& value)
 {
     x.Set(value[0]);
@@ -203,7 +181,7 @@ bool KNyxNode::AddChild(KNyxNode* child)
 {
     if (!child)
         return false;
-    if (IsSameOrAbove(*child, *this)) {
+    if (IsSameOrAbove(*child, *this, ClassId)) {
         mError.SetLastErrorID(eCyclicGraph);
         return false;
     }
@@ -263,7 +241,7 @@ bool KNyxNode::ConnecNotify(const KNyxConnectEvent& event)
     if (event.GetType() == eConnectRequest && event.GetDst() == GetRootProperty() &&
         event.GetSrc().IsRoot()) {
         const KNyxNode* child = KNyxCast<KNyxNode>(event.GetSrc().GetNyxObject());
-        if (child && IsSameOrAbove(*child, *this)) {
+        if (child && IsSameOrAbove(*child, *this, ClassId)) {
             mError.SetLastErrorID(eCyclicGraph);
             return false;
         }

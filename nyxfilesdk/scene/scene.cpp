@@ -28,6 +28,8 @@
 #include "nyxfilesdk/scene/surface_material.h"
 #include "nyxfilesdk/scene/texture.h"
 
+#include <deque>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -164,10 +166,11 @@ void KNyxScene::Clear()
 
 void KNyxScene::DestroyMembers(const KNyxCriteria& which, bool withAll)
 {
-    // Members may end with others.
-    std::vector<KNyxWeakPointer<KNyxObject>> members;
+    // Members may end with others. Instances end before their originals, as they do with the whole scene.
+    std::deque<KNyxWeakPointer<KNyxObject>> members;
     for (int i = 0; KNyxObject* member = GetMember(which, i); ++i)
-        members.emplace_back(member);
+        member->IsAReferenceTo() ? members.emplace_front(member) : members.emplace_back(member);
+    GetRootProperty().ClearConnectCache();
     for (const KNyxWeakPointer<KNyxObject>& member : members) {
         if (member)
             member->Destroy(withAll, withAll);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 #include <memory>
 #include <random>
@@ -259,4 +260,43 @@ TEST(ConnectionPoint, FilteredLinksFollowAllChanges)
     EXPECT_EQ(filters[1].mHolderCount, 0);
     for (auto& point : points)
         EXPECT_EQ(point->GetDstCount(), 0);
+}
+
+TEST(ConnectionPoint, LongListsLoseLinksInAnyOrder)
+{
+    std::vector<std::unique_ptr<Point>> points;
+    for (int i = 0; i < 600; ++i)
+        points.push_back(std::make_unique<Point>(char('a' + i % 26)));
+    Filter filter([](const KNyxConnectionPoint* point, kNyxConnectionType) { return NameOf(point) < 'n'; });
+    std::string log;
+    Watcher scene('S', log);
+    std::vector<KNyxConnectionPoint*> expected;
+    std::minstd_rand random(1);
+
+    // The list grows and shrinks by turns. Some points stand in it several times.
+    for (int step = 0; step < 6000; ++step) {
+        if (expected.empty() || random() % 5 < (step / 1000 % 2 ? 1 : 4)) {
+            expected.push_back(points[random() % points.size()].get());
+            ASSERT_TRUE(scene.ConnectSrc(expected.back(), 6));
+        } else {
+            KNyxConnectionPoint* point = expected[random() % expected.size()];
+            auto last = std::find(expected.rbegin(), expected.rend(), point).base() - 1;
+            const std::string told =
+                std::string("S8") + NameOf(point) + "@" + std::to_string(last - expected.begin());
+            expected.erase(last);
+            log.clear();
+            ASSERT_TRUE(scene.DisconnectSrc(point));
+            ASSERT_NE(log.find(told + ' '), std::string::npos) << log;
+        }
+        if (step % 16)
+            continue;
+        std::string names;
+        for (size_t i = 0; i < expected.size(); ++i) {
+            ASSERT_EQ(scene.GetSrc(int(i)), expected[i]) << step;
+            if (filter.IsValid(expected[i]))
+                names += NameOf(expected[i]);
+        }
+        ASSERT_EQ(scene.GetSrcCount(), int(expected.size()));
+        ASSERT_EQ(NamesOf(scene, eSrcEnd, &filter), names) << step;
+    }
 }
