@@ -12,6 +12,8 @@
 #include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/scene.h"
 
+#include <algorithm>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -46,6 +48,15 @@ void KNyxExternalDocRefListener::HandleEvent(const KNyxEventReferencedDocument* 
         mData.mDanglingLibraries.insert(info);
     }
     TryConnectingDanglingLibraries();
+}
+
+/// What such a file refers to is looked for from there.
+void KNyxExternalDocRefListener::HandleEventOfLoadedFile(const KNyxEventReferencedDocument* event)
+{
+    const KString folder = ExtractDirectoryFromFilePath(KFullPath(mData.mFilesBeingLoaded.back()));
+    KNyxEventReferencedDocument moved(event->mDocumentInfo);
+    moved.mDocumentInfo.mFilePathUrl = MakeFullPath(folder, moved.mDocumentInfo.mFilePathUrl);
+    HandleEvent(&moved);
 }
 
 bool KNyxExternalDocRefListener::ConnectToParentLibrary(const KNyxExternalDocumentInfo& info)
@@ -113,8 +124,9 @@ KNyxDocument* KNyxExternalDocRefListener::LoadDocument(KNyxObject* parent, const
     if (!mData.mManager.GetIOPluginRegistry()->DetectFileFormat(fileName, format))
         return nullptr;
     // Files may refer to each other.
-    if (!mData.mFilesBeingLoaded.insert(fileName).second)
+    if (std::ranges::count(mData.mFilesBeingLoaded, fileName) > 0)
         return nullptr;
+    mData.mFilesBeingLoaded.push_back(fileName);
 
     KNyxSdkManager* manager = parent ? parent->GetNyxSdkManager() : &mData.mManager;
     KNyxDocument* document = nullptr;
@@ -125,13 +137,16 @@ KNyxDocument* KNyxExternalDocRefListener::LoadDocument(KNyxObject* parent, const
                                     : className == "Scene" ? KNyxScene::ClassId
                                                            : KNyxDocument::ClassId;
         document = KNyxCast<KNyxDocument>(manager->CreateClass(parent, classId, ""));
-        if (!importer->Import(document)) {
+        const auto* handler = Bind(*document, &KNyxExternalDocRefListener::HandleEventOfLoadedFile);
+        const bool isRead = importer->Import(document);
+        Unbind(handler);
+        if (!isRead) {
             document->Destroy();
             document = nullptr;
         }
     }
     importer->Destroy();
-    mData.mFilesBeingLoaded.erase(fileName);
+    mData.mFilesBeingLoaded.pop_back();
     if (!document)
         return nullptr;
 

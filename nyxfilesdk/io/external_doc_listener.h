@@ -4,6 +4,7 @@
 
 #include <map>
 #include <set>
+#include <vector>
 
 namespace nyxsdk_cm_infra
 {
@@ -18,11 +19,11 @@ struct KNyxExternalDocRefListenerData
     KString mDocumentFilePath;
     std::set<KNyxExternalDocumentInfo> mDanglingLibraries; // whose parent is not there yet
     std::map<KString, long> mLoadedFiles;                  // and the date that each had then
-    std::set<KString> mFilesBeingLoaded;
+    std::vector<KString> mFilesBeingLoaded;                // each for the one before it
     bool mWereAllValid = true;
 };
 
-/// Loads the documents that a file refers to while the file is read:
+/// Loads the documents that a file refers to while the file is read, and those that they refer to:
 ///
 ///     KNyxExternalDocRefListener listener(*manager, "scenes/house.nyx");
 ///     listener.Bind(*scene, &KNyxExternalDocRefListener::HandleEvent);
@@ -63,6 +64,7 @@ protected:
     KNyxExternalDocRefListenerData mData;
 
 private:
+    void HandleEventOfLoadedFile(const KNyxEventReferencedDocument* event);
     void SetName(KNyxDocument& document, const KString& name);
 };
 

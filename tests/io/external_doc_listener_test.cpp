@@ -82,6 +82,24 @@ TEST_F(ExternalDocListener, LoadsEachDocumentOnce)
     EXPECT_EQ(mManager->GetXRefManager().GetXRefProjectCount(), 1) << "the media folder of the last import";
 }
 
+TEST_F(ExternalDocListener, LoadsWhatLoadedFilesReferTo)
+{
+    // Two files in a folder of their own refer to each other.
+    std::filesystem::create_directory(mFolder / "shop");
+    for (const char* name : {"shop/tables.hst", "shop/legs.hst"})
+        std::ofstream(mFolder / name) << name;
+    host_format::Reader::sDuringRead = [&] {
+        int last = KNyxGetManagerSrcCount<KNyxDocument>(mManager) - 1;
+        KNyxDocument* loading = KNyxGetManagerSrc<KNyxDocument>(mManager, last);
+        loading->Emit(KNyxEventReferencedDocument({"Tables", "", "tables.hst", "Library"}));
+        loading->Emit(KNyxEventReferencedDocument({"Legs", "", "legs.hst", "Library"}));
+    };
+    Refer("", "Tables", "shop/tables.hst");
+    host_format::Reader::sDuringRead = nullptr;
+    EXPECT_EQ(GetDocuments(), "scene Tables Legs ");
+    EXPECT_EQ(host_format::Reader::sLastFile, mFolder / "shop/legs.hst");
+}
+
 TEST_F(ExternalDocListener, TellsWhenAFileHasChanged)
 {
     EXPECT_TRUE(mListener.AreAllExternalDocumentsStillValid());
