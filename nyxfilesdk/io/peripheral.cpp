@@ -78,10 +78,11 @@ bool TempFilePeripheral::StoreContent(KNyxObject* object)
 {
     if (!object || !object->ContentIsLoaded() || !mStream.Open() || !mStream.Seek(mEnd))
         return false;
-    const bool isWritten =
-        mStream.Write(&kUsed, 1) == 1 && object->ContentWriteTo(mStream) && mStream.Flush();
+    const bool isWritten = mStream.Write(&kUsed, 1) == 1 && object->ContentWriteTo(mStream);
+    const bool isFlushed =
+        mStream.Flush(); // also after a failure: what is left over would fail the next seek
     const int64_t end = mStream.GetPosition();
-    if (!isWritten || end > mMaxFileSize)
+    if (!isWritten || !isFlushed || end > mMaxFileSize)
         return false; // the next content takes this place
 
     auto [place, isNew] = mPositions.try_emplace(object->GetUniqueID(), mEnd);

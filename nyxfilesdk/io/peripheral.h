@@ -20,6 +20,8 @@ public:
     KNyxTempFileStream() = default;
     KNyxTempFileStream(const KNyxTempFileStream&) = delete;
     KNyxTempFileStream& operator=(const KNyxTempFileStream&) = delete;
+    /// Leaves the file on the disk.
+    ~KNyxTempFileStream() override { KNyxTempFileStream::Close(); }
 
     int GetState() override;
     /// Begins a new file, unless one is open.
