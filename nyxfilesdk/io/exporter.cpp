@@ -13,6 +13,29 @@
 namespace nyxsdk_cm_infra
 {
 
+namespace
+{
+
+/// The document goes by the name of its new file from now on. After a failure it has its former names again,
+/// from which its media are found.
+bool WriteAs(const KString& fileName, KNyxWriter& writer, KNyxDocument& document, KNyxStreamOptions* options)
+{
+    const KNyxWeakPointer<KNyxDocumentInfo> info = document.GetDocumentInfo();
+    if (!info)
+        return writer.Write(&document, options);
+    const nyxURI formerSource = info->SrcDocumentUrl.Get(), formerUrl = info->DocumentUrl.Get();
+    info->SrcDocumentUrl.Set(nyxURI(fileName));
+    info->DocumentUrl.Set(nyxURI(fileName));
+    const bool isWritten = writer.Write(&document, options);
+    if (!isWritten && info) {
+        info->SrcDocumentUrl.Set(formerSource);
+        info->DocumentUrl.Set(formerUrl);
+    }
+    return isWritten;
+}
+
+} // namespace
+
 NYX_REGISTER_CLASS(KNyxExporter)
 
 struct KNyxExporter::KState
@@ -39,14 +62,15 @@ void KNyxExporter::Destruct(bool recursive, bool dependents)
     KNyxIO::Destruct(recursive, dependents);
 }
 
-bool KNyxExporter::Fail(EError error, const char* text)
+int KNyxExporter::GetFileFormat() const { return mState->format; }
+
+void KNyxExporter::SetFileFormat(int format)
 {
-    mError.SetLastError(error, text ? text : mError.GetErrorString(error));
-    return false;
+    if (format != mState->format)
+        FileClose(); // a writer that was asked for its options
+    mState->format = format;
 }
 
-int KNyxExporter::GetFileFormat() const { return mState->format; }
-void KNyxExporter::SetFileFormat(int format) { mState->format = format; }
 bool KNyxExporter::IsNYX() const
 {
     return GetNyxSdkManager()->GetIOPluginRegistry()->WriterIsNYX(mState->format);
@@ -93,9 +117,15 @@ bool KNyxExporter::Initialize(const char* fileName)
 bool KNyxExporter::MakeWriter()
 {
     KNyxSdkManager& manager = *GetNyxSdkManager();
+    const KNyxIOPluginRegistry& registry = *manager.GetIOPluginRegistry();
     if (!mState->writer)
-        mState->writer.reset(manager.GetIOPluginRegistry()->CreateWriter(manager, *this, mState->format));
-    return mState->writer != nullptr;
+        mState->writer.reset(registry.CreateWriter(manager, *this, mState->format));
+    if (mState->writer)
+        return true;
+    KString text = KString("There is no writer for file format ") + mState->format;
+    if (const char* description = registry.GetWriterFormatDescription(mState->format))
+        text += KString(", \"") + description + "\"";
+    return Fail(eFileNotCreated, text + ": choose another one with SetFileFormat");
 }
 
 bool KNyxExporter::PrepareWriter()
@@ -134,34 +164,30 @@ bool KNyxExporter::Export(KNyxDocument* document, KNyxStreamOptions* options)
         ownOptions.Reset(options = native);
     }
     if (!FileCreate())
-        return Fail(eFileNotCreated);
+        return Fail(eFileNotCreated, GetLastErrorString());
     KNyxWriter& writer = *mState->writer;
     if (!options)
         ownOptions.Reset(options = writer.GetWriteOptions());
     PrepareWriter();
 
-    bool isWritten = false;
-    if (document) {
-        if (info) {
-            const nyxURI url(KCleanPath(mFileName));
-            info->SrcDocumentUrl.Set(url);
-            info->DocumentUrl.Set(url);
-        }
-        isWritten = writer.Write(document, options);
-    }
-    if (writer.GetLastErrorID() == KNyxWriter::eEmbeddedOutOfSpace)
-        Fail(eEmbeddedOutOfSpace, writer.GetLastErrorString());
+    if (!document)
+        writer.GetError().SetLastErrorID(KNyxWriter::eInvalidDocumentHandle);
+    const bool isWritten = document && WriteAs(KCleanPath(mFileName), writer, *document, options);
+    // Every failed write has the same number. The text tells them apart.
+    const KString text = writer.GetLastErrorString();
+    if (!isWritten)
+        Fail(eOutOfDiskSpace, text.IsEmpty() ? mError.GetErrorString(eUnidentifiedError) : text.Buffer());
+    else if (writer.GetLastErrorID() == KNyxWriter::eEmbeddedOutOfSpace)
+        Fail(eEmbeddedOutOfSpace, text);
     writer.GetMessage(mMessage);
     FileClose();
-    return isWritten || Fail(eOutOfDiskSpace);
+    return isWritten;
 }
 
 KNyxStreamOptions* KNyxExporter::GetExportOptions()
 {
-    if (!MakeWriter()) {
-        Fail(eFileNotCreated);
+    if (!MakeWriter())
         return nullptr;
-    }
     KNyxStreamOptions* options = mState->writer->GetWriteOptions();
     if (!options)
         Fail(eUnidentifiedError);
@@ -182,7 +208,9 @@ KNyxStreamOptions* KNyxExporter::GetExportOptions(KNyx* fieldFile)
 
 bool KNyxExporter::Export(KNyxDocument*, KNyxStreamOptions* options, KNyx* fieldFile)
 {
-    return Fail(!options ? eStreamOptionsNotSet : !fieldFile ? eFileNotCreated : eOutOfDiskSpace);
+    if (!options || !fieldFile)
+        return Fail(!options ? eStreamOptionsNotSet : eFileNotCreated);
+    return Fail(eOutOfDiskSpace, "There is no writer for version 5 of the native format");
 }
 
 } // namespace nyxsdk_cm_infra

@@ -15,6 +15,7 @@ class KNyxFileHeaderInfo;
 /// Writes a document into a file of any format:
 ///
 ///     KNyxExporter* exporter = KNyxExporter::Create(manager, "");
+///     exporter->SetFileFormat(registry->FindWriterIDByDescription("NYX 7.0 binary (*.nyx)"));
 ///     exporter->Initialize("house.nyx");
 ///     if (!exporter->Export(scene))
 ///         std::puts(exporter->GetLastErrorString());
@@ -37,10 +38,11 @@ public:
                                     double height);
     KNyxFileHeaderInfo* GetFileHeaderInfo() const;
 
-    /// Keeps all that was set above.
+    /// Keeps all that was set above, but for the render resolution.
     bool Initialize(const char* fileName) override;
 
-    /// True with the error eEmbeddedOutOfSpace when only media are missing in the file.
+    /// True with the error eEmbeddedOutOfSpace when only media are missing in the file. Every failure after
+    /// the file was begun counts as eOutOfDiskSpace; the error's text says what it was.
     bool Export(KNyxDocument* document, KNyxStreamOptions* options = nullptr);
     /// Writes into the open block of a file that the caller has open.
     bool Export(KNyxDocument* document, KNyxStreamOptions* options, KNyx* fieldFile);
@@ -61,7 +63,6 @@ protected:
 
 private:
     struct KState;
-    bool Fail(EError error, const char* text = nullptr);
     bool MakeWriter();
     /// Hands over what the host has chosen.
     bool PrepareWriter();

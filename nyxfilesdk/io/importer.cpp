@@ -63,12 +63,6 @@ void KNyxImporter::Destruct(bool recursive, bool dependents)
     KNyxIO::Destruct(recursive, dependents);
 }
 
-bool KNyxImporter::Fail(EError error, const char* text)
-{
-    mError.SetLastError(error, text ? text : mError.GetErrorString(error));
-    return false;
-}
-
 int KNyxImporter::GetFileFormat() const { return mState->format; }
 void KNyxImporter::SetFileFormat(int format) { mState->format = format; }
 bool KNyxImporter::IsNYX() const
@@ -139,8 +133,7 @@ bool KNyxImporter::FileOpen(KFile* stream)
             return Fail(eFileCorrupted, "Corrupted or invalid file.");
         KNyx::ProjectConvertVersionNumber(version, mState->version[0], mState->version[1],
                                           mState->version[2]);
-        return Fail(eVersionNotSupportedYet,
-                    KString("NYX File version ") + mState->version[0] + " is not supported in this product");
+        return RefuseVersion();
     }
 
     KNyxReader& reader = *file.reader;
@@ -153,11 +146,20 @@ bool KNyxImporter::FileOpen(KFile* stream)
     reader.GetAxisInfo(&file.axisSystem, &file.systemUnit);
     reader.GetStatistics(&file.statistics);
     reader.GetVersion(mState->version[0], mState->version[1], mState->version[2]);
+    if (IsNYX() && mState->version[0] > 7)
+        return RefuseVersion();
     KDefaultRenderResolution& resolution = mState->headerInfo.mDefaultRenderResolution;
     if (reader.GetDefaultRenderResolution(resolution.mCameraName, resolution.mResolutionMode,
                                           resolution.mResolutionW, resolution.mResolutionH))
         resolution.mIsOK = true;
     return true;
+}
+
+bool KNyxImporter::RefuseVersion()
+{
+    FileClose();
+    return Fail(eVersionNotSupportedYet,
+                KString("NYX File version ") + mState->version[0] + " is not supported in this product");
 }
 
 // What the file says about itself
@@ -307,7 +309,7 @@ bool KNyxImporter::Import(KNyxDocument* document, KNyxStreamOptions* options, IP
     const EError error = KNyxIOErrors::FromReaderRead(reader.GetLastErrorID());
     return Fail(error, error == ePasswordError
                            ? "File is password protected and the provided password is wrong."
-                           : nullptr);
+                           : reader.GetLastErrorString());
 }
 
 /// Readers leave the folder of the file's media as a property of the document.

@@ -106,7 +106,7 @@ protected:
 
 private:
     struct KState;
-    bool Fail(EError error, const char* text = nullptr);
+    bool RefuseVersion();
     bool FillOptionsInfo();
     void TakeMediaFolder(KNyxDocument& document);
     void CompleteDocumentInfo(KNyxDocument& document);

@@ -32,6 +32,9 @@ public:
     KNyxIO& operator=(const KNyxIO&) = delete;
 
 protected:
+    /// Records the error, with the text of its table for none, and returns false.
+    bool Fail(EError error, const KString& text = "");
+
     KError mError = MakeErrorRecord<KNyxIOErrors>();
     KString mFileName;
     KString mMessage;

@@ -283,10 +283,12 @@ void KNyxIOSettings::SetLanguageLabel(KNyxProperty& property, const KString& lab
     property.SetLabel(label);
 }
 
-ScopedIOSettings::ScopedIOSettings(std::initializer_list<const char*> paths, bool value)
+ScopedIOSettings::ScopedIOSettings(std::initializer_list<const char*> paths, bool value,
+                                   const KString& prefix)
 {
     KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
-    for (const char* path : paths) {
+    for (const char* rest : paths) {
+        const KString path = prefix + rest;
         mFormerValues.emplace_back(path, settings.GetBoolProp(path, false));
         settings.SetBoolProp(path, value);
     }

@@ -159,14 +159,14 @@ private:
 class NYXSDK_API ScopedIOSettings
 {
 public:
-    /// The paths must outlive this object.
-    ScopedIOSettings(std::initializer_list<const char*> paths, bool value);
+    /// The prefix stands in front of each path.
+    ScopedIOSettings(std::initializer_list<const char*> paths, bool value, const KString& prefix = "");
     ScopedIOSettings(const ScopedIOSettings&) = delete;
     ScopedIOSettings& operator=(const ScopedIOSettings&) = delete;
     ~ScopedIOSettings();
 
 private:
-    std::vector<std::pair<const char*, bool>> mFormerValues;
+    std::vector<std::pair<KString, bool>> mFormerValues;
 };
 
 } // namespace nyxsdk_cm_infra

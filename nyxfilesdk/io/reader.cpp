@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/file.h"
+#include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/platform/file_system.h"
@@ -16,19 +17,20 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-/// False when the disk is full.
+/// False when the disk is full or the stream breaks off.
 bool CopyStream(KFile& from, const char* name)
 {
     KFile to;
     if (!to.Open(name, "wb"))
         return false;
     std::vector<char> block(1 << 18);
+    from.ClearError();
     from.Seek(eSeekBegin, 0);
     while (size_t size = from.Read(block.data(), block.size())) {
         if (to.Write(block.data(), size) < size)
             return false;
     }
-    return to.Flush();
+    return from.GetError() == 0 && to.Flush();
 }
 
 } // namespace
@@ -44,12 +46,14 @@ bool KNyxReader::FileOpen(KFile* stream)
     RemoveStagedFile();
     if (!stream)
         return false;
-    if (FileExist(stream->GetFullFileName())) {
+    // Readers may want the extension of their format. The native ones would add it, and open another file.
+    const KNyxIOPluginRegistry& registry = *mManager.GetIOPluginRegistry();
+    const KString extension = registry.GetReaderFormatExtension(mPluginId);
+    const KString& name = stream->GetFullFileName();
+    if (FileExist(name) && (!registry.ReaderIsNYX(mPluginId) || TestFileExtension(name, extension))) {
         stream->Flush();
-        return FileOpen(stream->GetFullFileName());
+        return FileOpen(name);
     }
-    // Readers may want the extension of their format.
-    const KString extension = mManager.GetIOPluginRegistry()->GetReaderFormatExtension(mPluginId);
     mStagedFile = platform::MakeTemporaryFile(platform::GetTemporaryFolder(), "knyxreader",
                                               extension.IsEmpty() ? extension : KString(".") + extension);
     if (!mStagedFile.IsEmpty() && CopyStream(*stream, mStagedFile) && FileOpen(mStagedFile))

@@ -25,7 +25,7 @@ struct Reader : KNyxReader
 
     void GetVersion(int& major, int& minor, int& revision) override
     {
-        major = 3;
+        major = mContent == "too new" ? 9 : 3;
         minor = 2;
         revision = 1;
     }

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/field_header.h"
 #include "nyxfilesdk/fileio/memory_file.h"
+#include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/scene/node.h"
@@ -17,7 +18,7 @@ namespace
 class ImportExport : public ManagerTest
 {
 protected:
-    static constexpr int kHost = 5, kHostNative = 6, kHostWriter = 10;
+    static constexpr int kHost = 5, kHostNative = 6, kHostWriter = 10, kBinary = 3, kText = 4;
 
     ImportExport()
     {
@@ -31,7 +32,6 @@ protected:
         std::ofstream(mFolder / "file.nyx") << text;
         return (mFolder / "file.nyx").c_str();
     }
-    int CountObjects() const { return KNyxGetManagerSrcCount<KNyxDocument>(mManager); }
     static KString GetMessage(const KNyxIO* io)
     {
         KString message;
@@ -63,6 +63,7 @@ TEST_F(ImportExport, SaysWhyAFileDoesNotOpen)
         {1, "0\nSECTION\n", 0, "Corrupted or invalid file."},
         {77, "no such format", 0, "Corrupted or invalid file."},
         {kHost, "cannot open", 3, "File not opened"},
+        {kHostNative, "too new", 1, "NYX File version 9 is not supported in this product"},
     };
     for (const auto& row : cases) {
         mImporter->SetFileFormat(row.format);
@@ -115,10 +116,14 @@ TEST_F(ImportExport, ReadsADocument)
     EXPECT_TRUE(mImporter->Import(mDocument));
     EXPECT_EQ(GetMessage(mImporter), "no takes");
 
-    for (auto [content, error] : {std::pair("error 5", 9), {"error 0", 7}}) {
+    for (auto [content, error, text] :
+         {std::tuple("error 5", 9, "File is password protected and the provided password is wrong."),
+          {"error 0", 7, "File is corrupted"},
+          {"error -1", 7, "Unidentified error"}}) {
         ASSERT_TRUE(mImporter->Initialize(Store(content)));
         EXPECT_FALSE(mImporter->Import(mDocument));
         EXPECT_EQ(mImporter->GetLastErrorID(), error);
+        EXPECT_STREQ(mImporter->GetLastErrorString(), text);
         EXPECT_FALSE(mDocument->FindProperty("nyx_qmd").IsValid());
     }
     KNyx* none = nullptr;
@@ -164,10 +169,16 @@ TEST_F(ImportExport, WritesADocument)
         const char *name, *content;
         bool isWritten;
         int error;
+        const char* text;
     } cases[] = {
-        {"good", "House", true, -1},      {"media", "error 8", true, 11}, {"full", "error 3", false, 5},
-        {"no/folder", "House", false, 4}, {"", "House", false, 4},
+        {"good", "House", true, -1, ""},
+        {"media", "error 8", true, 11, "Out of memory resources for embedding textures"},
+        {"full", "error 3", false, 5, "Out of disk space"},
+        {"library", "error 6", false, 5, "Unsupported Document Type"},
+        {"no/folder", "House", false, 4, "File not created"},
+        {"", "House", false, 4, "Uninitialized filename, use method Initialize(char* pFilename) first"},
     };
+    KString lastWritten;
     for (const auto& row : cases) {
         const KString name = *row.name ? KString((mFolder / row.name).c_str()) : KString();
         mExporter->Initialize(name);
@@ -175,13 +186,15 @@ TEST_F(ImportExport, WritesADocument)
         mExporter->GetError().ClearLastError();
         EXPECT_EQ(mExporter->Export(mDocument), row.isWritten) << row.name;
         EXPECT_EQ(mExporter->GetLastErrorID(), row.error) << row.name;
+        EXPECT_STREQ(mExporter->GetLastErrorString(), row.text);
         if (row.isWritten) {
+            lastWritten = name;
             std::string content;
             std::getline(std::ifstream(name.Buffer()), content);
             EXPECT_EQ(content, row.content);
             EXPECT_EQ(GetMessage(mExporter), "HOST1 24.000000");
-            EXPECT_EQ(mDocument->GetDocumentInfo()->SrcDocumentUrl.Get().ConvertToFileName(), name);
         }
+        EXPECT_EQ(mDocument->GetDocumentInfo()->SrcDocumentUrl.Get().ConvertToFileName(), lastWritten);
     }
     mExporter->Initialize((mFolder / "null").c_str());
     EXPECT_FALSE(mExporter->Export(nullptr));
@@ -193,6 +206,54 @@ TEST_F(ImportExport, WritesADocument)
     mExporter->SetDefaultRenderResolution("camera", "mode", 0, 480);
     EXPECT_EQ(mExporter->GetFileHeaderInfo()->mDefaultRenderResolution.mResolutionW, 640);
     EXPECT_STREQ(mExporter->GetCurrentWritableVersions()[0], "HOST1");
+}
+
+TEST_F(ImportExport, WritesTheFormatThatWasChosenLast)
+{
+    mExporter->Initialize((mFolder / "file.nyx").c_str());
+    mExporter->SetFileFormat(77);
+    EXPECT_FALSE(mExporter->Export(mDocument));
+    EXPECT_EQ(mExporter->GetLastErrorID(), KNyxExporter::eFileNotCreated);
+    EXPECT_STREQ(mExporter->GetLastErrorString(),
+                 "There is no writer for file format 77: choose another one with SetFileFormat");
+
+    mExporter->SetFileFormat(kBinary);
+    KNyxStreamOptions* options = mExporter->GetExportOptions();
+    mExporter->SetFileFormat(kText);
+    ASSERT_TRUE(mExporter->Export(mDocument, options));
+    EXPECT_EQ(std::ifstream(mFolder / "file.nyx").get(), ';');
+}
+
+TEST_F(ImportExport, LeavesOutModelsOnlyInTheExportWithMotionOptions)
+{
+    KNyxScene* scene = KNyxScene::Create(mManager, "");
+    KNyxNode* node = KNyxNode::Create(scene, "door");
+    node->SetNodeAttribute(KNyxMesh::Create(scene, "door"));
+    node->GetMesh()->InitControlPoints(3);
+    scene->GetRootNode()->AddChild(node);
+    mExporter->SetFileFormat(kText);
+    mExporter->Initialize((mFolder / "file.nyx").c_str());
+    for (bool isMotion : {true, false}) {
+        ASSERT_TRUE(mExporter->Export(scene, isMotion ? KNyxStreamOptionsMotionWriter::Create(mManager, "")
+                                                      : nullptr));
+        std::string content;
+        std::getline(std::ifstream(mFolder / "file.nyx"), content, '\0');
+        EXPECT_EQ(content.find("Vertices") == content.npos, isMotion);
+    }
+}
+
+TEST_F(ImportExport, ReadsANativeStreamWhateverItsFileIsCalled)
+{
+    mDocument->GetDocumentInfo()->mTitle = "Yesterday";
+    mExporter->SetFileFormat(kBinary);
+    mExporter->Initialize((mFolder / "file.nyx").c_str());
+    ASSERT_TRUE(mExporter->Export(mDocument));
+    std::filesystem::rename(mFolder / "file.nyx", mFolder / "file.old");
+
+    auto* stream = new KFile;
+    stream->Open((mFolder / "file.old").c_str(), "rb");
+    ASSERT_TRUE(mImporter->Initialize(stream)) << mImporter->GetLastErrorString();
+    EXPECT_EQ(mImporter->GetSceneInfo()->mTitle, "Yesterday");
 }
 
 TEST_F(ImportExport, ChecksTheNamesOfNodes)

@@ -38,13 +38,15 @@ void SetSkippedProperties(KNyxIOSettings& settings)
         KNyxProperty::Create(list, KString("#") + number++, DTString).Set(KString(name));
 }
 
-void AskForAnimationAlone(KNyxIOSettings& settings)
+/// The settings ask for animation alone while this lives.
+struct KAnimationAlone
 {
-    for (const char* name :
-         {"Model", "Material", "Texture", "Shape", "Gobo", "Pivot", "Global_Settings", "EMBEDDED"})
-        settings.SetBoolProp(GetExportOptionPath(name), false);
-    settings.SetBoolProp(GetExportOptionPath("Animation"), true);
-}
+    ScopedIOSettings off{
+        {"Model", "Material", "Texture", "Shape", "Gobo", "Pivot", "Global_Settings", "EMBEDDED"},
+        false,
+        GetExportOptionPath("")};
+    ScopedIOSettings on{{"Animation"}, true, GetExportOptionPath("")};
+};
 
 void SetCompression(KNyx& file, KNyxIOSettings& settings)
 {
@@ -200,8 +202,9 @@ bool KNyxWriterNyx7::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions*
     if (!document)
         return Fail(eInvalidDocumentHandle);
     KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    std::optional<KAnimationAlone> animationAlone;
     if (dynamic_cast<KNyxStreamOptionsMotionWriter*>(options))
-        AskForAnimationAlone(settings);
+        animationAlone.emplace();
     else if (!dynamic_cast<KNyxStreamOptionsNyxWriter*>(options))
         return Fail(eStreamOptionsNotSet);
     const bool isOwnFile = !file;
@@ -215,7 +218,12 @@ bool KNyxWriterNyx7::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions*
     KRecordWriter out(*file, *document, mError);
     WriteSections(out);
     const bool isWritten = isOwnFile ? CompleteFile(*document) : file->GetLastErrorID() == KNyx::eNoError;
-    return isWritten || Fail(eOutOfDiskSpace);
+    if (isWritten)
+        return true;
+    Fail(eOutOfDiskSpace);
+    if (file->GetLastErrorID() != KNyx::eNoSpaceLeft)
+        mError.SetLastErrorString(file->GetLastErrorString());
+    return false;
 }
 
 bool KNyxWriterNyx7::WriteHeader(KNyx& file, KNyxDocument& document)

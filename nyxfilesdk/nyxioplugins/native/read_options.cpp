@@ -111,6 +111,10 @@ void ParseOpenSection(KRecordReader& in, KNyxStreamOptionsNyxReader& options)
 {
     KNyx& file = in.GetFile();
     file.FieldReadResetPosition();
+    // What the file before this one has left.
+    SetOption("Template", false);
+    for (const char* name : {"Character", "Actor", "Constraint", "Media"})
+        SetCount(name, 0);
     SetOption("Password_Enable", file.IsPasswordProtected());
     for (const char* name : {"Model", "Device"})
         SetCount(name, file.FieldGetInstanceCount(name));
