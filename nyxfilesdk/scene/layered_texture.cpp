@@ -52,10 +52,11 @@ bool KNyxLayeredTexture::ConnecNotify(const KNyxConnectEvent& event)
     if (texture && event.GetType() == eConnected) {
         mBlendModes.resize(size_t(GetSrcObjectCount<KNyxTexture>()), eTranslucent);
     } else if (texture && event.GetType() == eDisconnecting) {
-        int index = int(mBlendModes.size()) - 1;
+        // All of them leave from one end or from the other.
+        int index = GetSrcObject<KNyxTexture>(0) == texture ? 0 : int(mBlendModes.size()) - 1;
         while (index >= 0 && GetSrcObject<KNyxTexture>(index) != texture)
             --index;
-        if (index >= 0)
+        if (size_t(index) < mBlendModes.size())
             mBlendModes.erase(mBlendModes.begin() + index);
     }
     return result;

@@ -40,10 +40,12 @@ void SetControlPoints(KNyxGeometry& geometry, std::span<const double> numbers, b
     std::fill(points + given, points + count, KNyxVector4(0, 0, 0, 1));
 }
 
-bool IsGridPlausible(int uCount, int vCount, size_t givenPoints)
+bool IsGridPlausible(KRecordReader& in, int uCount, int vCount, size_t givenPoints)
 {
-    constexpr int64_t kMaximumMissing = 10'000; // a file may hold many such grids
-    return uCount >= 0 && vCount >= 0 && int64_t(uCount) * vCount <= int64_t(givenPoints) + kMaximumMissing;
+    constexpr int64_t kMaximumMissing = 10'000;
+    const int64_t missing = int64_t(uCount) * vCount - int64_t(givenPoints);
+    return uCount >= 0 && vCount >= 0 && missing <= kMaximumMissing &&
+           in.MayFillIn(missing * int64_t(sizeof(KNyxVector4)));
 }
 
 namespace
@@ -128,7 +130,7 @@ void ReadPatchPoints(KRecordReader& in, const char* name, KNyxPatch& patch)
     if (!in.Get("Dimensions", uCount, vCount))
         return;
     const std::span<const double> numbers = in.GetNumbers<double>(name);
-    if (!IsGridPlausible(uCount, vCount, numbers.size() / 3))
+    if (!IsGridPlausible(in, uCount, vCount, numbers.size() / 3))
         return in.AddNotice(KString("The points of the patch \"") + patch.GetName() +
                             "\" are too few for its size");
     patch.InitControlPoints(uCount, KNyxPatch::EPatchType(FindWord(kPatchTypes, uType, true)), vCount,

@@ -17,7 +17,7 @@ void WriteControlPoints(KRecordWriter& out, const char* name, const KNyxGeometry
 /// Puts what such an array holds into the control points; what it lacks becomes 0, and weights 1.
 void SetControlPoints(KNyxGeometry& geometry, std::span<const double> numbers, bool withWeights);
 /// Whether a grid may be made for which a file gives so many points. A damaged one must not take all memory.
-bool IsGridPlausible(int uCount, int vCount, size_t givenPoints);
+bool IsGridPlausible(KRecordReader& in, int uCount, int vCount, size_t givenPoints);
 /// How a surface is shown, from its mode and steps.
 template <class T>
 void SetDisplay(T& surface, KNyxGeometry::ESurfaceMode mode, int uStep, int vStep)

@@ -481,7 +481,8 @@ Element* ReadUserData(KRecordReader& in, const KElementKind& kind, KNyxGeometry&
     }
     // All get the length of the last one. In a damaged file that must not take the memory.
     constexpr int64_t kMaximumMissing = 1'000'000;
-    const bool isPlausible = int64_t(count) * types.GetCount() <= total + kMaximumMissing;
+    const int64_t missing = int64_t(count) * types.GetCount() - total;
+    const bool isPlausible = missing <= kMaximumMissing && in.MayFillIn(missing * int64_t(sizeof(double)));
     element->ResizeAllDirectArrays(isPlausible ? count : shortest);
     return element;
 }

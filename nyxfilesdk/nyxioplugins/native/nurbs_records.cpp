@@ -91,18 +91,14 @@ constexpr KAccessMaker<KVectorHelper<Get, GetCount, Fault>> Vector()
     return {};
 }
 
-/// Knots are made for any order, so a damaged one must not ask for billions.
-int LimitOrder(int order) { return std::clamp(order, 0, 0xFFFF); }
+/// Knots are made for any order, so a damaged one must not ask for billions. A sound one is at most the count
+/// of points.
+int LimitOrder(int order, int pointCount) { return std::clamp(order, 0, std::max(pointCount, 255)); }
 
 // Surfaces
 
 constexpr KWord kSurfaceForms[] = {
     {KNurbsKnots::eOpen, "Open"}, {KNurbsKnots::ePeriodic, "Periodic"}, {KNurbsKnots::eClosed, "Closed"}};
-
-void SetOrders(KNyxNurbsGrid& grid, int uOrder, int vOrder)
-{
-    grid.SetOrder(unsigned(LimitOrder(uOrder)), unsigned(LimitOrder(vOrder)));
-}
 
 template <class T>
 void WriteForms(KRecordWriter& out, const char* name, T& grid)
@@ -110,7 +106,7 @@ void WriteForms(KRecordWriter& out, const char* name, T& grid)
     out.Put(name, GetWord(kSurfaceForms, grid.GetNurbUType()), GetWord(kSurfaceForms, grid.GetNurbVType()));
 }
 
-/// Forms and dimensions belong to the call that makes the control points.
+/// Orders, forms and dimensions belong to the call that makes the control points.
 template <class T>
 void ReadGrid(KRecordReader& in, const char* name, T& grid)
 {
@@ -128,7 +124,10 @@ void ReadGrid(KRecordReader& in, const char* name, T& grid)
     int uCount = 0, vCount = 0;
     const bool hasDimensions = in.Get("Dimensions", uCount, vCount);
     const std::span<const double> numbers = in.GetNumbers<double>(name);
-    if (hasDimensions && IsGridPlausible(uCount, vCount, numbers.size() / 4))
+    const int givenCount = int(numbers.size() / 4);
+    if (int u, v; in.Get(std::is_same_v<T, KNyxNurb> ? "NurbOrder" : "NurbsSurfaceOrder", u, v))
+        grid.SetOrder(unsigned(LimitOrder(u, givenCount)), unsigned(LimitOrder(v, givenCount)));
+    if (hasDimensions && IsGridPlausible(in, uCount, vCount, size_t(givenCount)))
         grid.InitControlPoints(uCount, KNurbsKnots::EForm(forms[0]), vCount, KNurbsKnots::EForm(forms[1]));
     if (Expect(in, numbers.size() == 4 * size_t(grid.GetControlPointsCount()), kPointCount))
         ReadWeightedPoints(in, grid, numbers);
@@ -138,7 +137,7 @@ void ReadGrid(KRecordReader& in, const char* name, T& grid)
 constexpr KField<KNyxNurb> kNurbFields[] = {
     {"NurbVersion",    Constant<200>()},
     {"SurfaceDisplay", Values<SetDisplay<KNyxNurb>, &KNyxNurb::GetSurfaceMode, &KNyxNurb::GetUStep, &KNyxNurb::GetVStep>()},
-    {"NurbOrder",      Values<SetOrders, &KNyxNurb::GetUOrder, &KNyxNurb::GetVOrder>()},
+    {"NurbOrder",      Values<nullptr, &KNyxNurb::GetUOrder, &KNyxNurb::GetVOrder>()},
     {"Dimensions",     Values<nullptr, &KNyxNurb::GetUCount, &KNyxNurb::GetVCount>()},
     {"Step",           Values<&KNyxNurb::SetStep, &KNyxNurb::GetUStep, &KNyxNurb::GetVStep>()},
     {"Form",           {WriteForms}},
@@ -154,7 +153,7 @@ constexpr KField<KNyxNurbsSurface> kNurbsSurfaceFields[] = {
     {"Type",                Values<nullptr, &KNyxNurbsSurface::GetTypeName>()},
     {"NurbsSurfaceVersion", Constant<100>()},
     {"SurfaceDisplay",      Values<SetDisplay<KNyxNurbsSurface>, &KNyxNurbsSurface::GetSurfaceMode, &KNyxNurbsSurface::GetUStep, &KNyxNurbsSurface::GetVStep>()},
-    {"NurbsSurfaceOrder",   Values<SetOrders, &KNyxNurbsSurface::GetUOrder, &KNyxNurbsSurface::GetVOrder>()},
+    {"NurbsSurfaceOrder",   Values<nullptr, &KNyxNurbsSurface::GetUOrder, &KNyxNurbsSurface::GetVOrder>()},
     {"Dimensions",          Values<nullptr, &KNyxNurbsSurface::GetUCount, &KNyxNurbsSurface::GetVCount>()},
     {"Step",                Values<&KNyxNurbsSurface::SetStep, &KNyxNurbsSurface::GetUStep, &KNyxNurbsSurface::GetVStep>()},
     {"Form",                {WriteForms}},
@@ -207,19 +206,19 @@ constexpr KWord kCurveForms[] = {{KNyxNurbsCurve::eOpen, "Open"},
                                  {KNyxNurbsCurve::eClosed, "Closed"},
                                  {KNyxNurbsCurve::ePeriodic, "Periodic"}};
 
-void SetCurveOrder(KNyxNurbsCurve& curve, int order) { curve.SetOrder(LimitOrder(order)); }
-
 using KCurveKnots = KVectorHelper<&KNyxNurbsCurve::GetKnotVector, &KNyxNurbsCurve::GetKnotCount, kCurveKnots>;
 
 void ReadCurve(KRecordReader& in, const char* name, KNyxNurbsCurve& curve)
 {
+    const std::span<const double> numbers = in.GetNumbers<double>(name);
+    if (int order; in.Get("Order", order))
+        curve.SetOrder(LimitOrder(order, int(numbers.size() / 4)));
     int form = KNyxNurbsCurve::eOpen;
     if (KString word; in.Get("Form", word)) {
         form = ReadForm(in, kCurveForms, word, kCurveForm);
         if (form == -1)
             return;
     }
-    const std::span<const double> numbers = in.GetNumbers<double>(name);
     if (!Expect(in, numbers.size() % 4 == 0, kPointCount))
         return;
     curve.InitControlPoints(int(numbers.size() / 4), KNyxNurbsCurve::EType(form));
@@ -232,7 +231,7 @@ constexpr KField<KNyxNurbsCurve> kNurbsCurveFields[] = {
     {"Layer",            {KLayersHelper::Write}},
     {"Type",             Values<nullptr, &KNyxNurbsCurve::GetTypeName>()},
     {"NurbsCurveVersion", Constant<100>()},
-    {"Order",            Values<SetCurveOrder, &KNyxNurbsCurve::GetOrder>()},
+    {"Order",            Values<nullptr, &KNyxNurbsCurve::GetOrder>()},
     {"Dimension",        Values<&KNyxNurbsCurve::SetDimension, &KNyxNurbsCurve::GetDimension>()},
     {"Form",             Values<nullptr, [](const KNyxNurbsCurve& curve) { return GetWord(kCurveForms, curve.GetType()); }>()},
     {"Rational",         Values<nullptr, &KNyxNurbsCurve::IsRational>()},

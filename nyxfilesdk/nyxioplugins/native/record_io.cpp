@@ -143,6 +143,14 @@ bool KRecordReader::NextBytes(const KByteSink& sink)
     return missing == 0 || fail(KNyxReaderErrors::eFileCorrupted);
 }
 
+bool KRecordReader::MayFillIn(int64_t size)
+{
+    if (size > mFillInAllowance)
+        return false;
+    mFillInAllowance -= std::max<int64_t>(size, 0);
+    return true;
+}
+
 KNyxObject* KRecordReader::FindObject(long long id) const
 {
     if (id == 0 && mScene)

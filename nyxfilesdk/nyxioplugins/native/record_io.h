@@ -279,6 +279,10 @@ public:
     /// bytes are missing or refused.
     bool NextBytes(const KByteSink& sink);
 
+    /// Whether so many bytes may be spent on values that the file announces and does not hold. All its
+    /// records share one allowance: many small ones must not take the memory either.
+    bool MayFillIn(int64_t size);
+
     /// The head of the object that is being read.
     KObjectHead mHead;
 
@@ -316,6 +320,7 @@ private:
     std::unordered_map<long long, KNyxObject*> mObjects;
     std::vector<std::function<void()>> mWorkAfterConnections;
     std::vector<std::byte> mNumbers; // of the last list
+    int64_t mFillInAllowance = 32 << 20;
     KString mNotices;
     bool mIsDamaged = false;
 };

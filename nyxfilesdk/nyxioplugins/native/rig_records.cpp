@@ -69,7 +69,8 @@ void ReadMapping(KRecordReader& in, const char* name, KNyxGeometryWeightedMap& m
         }
     }
     // Most elements have relations: a damaged count must not take the memory.
-    if (size_t(std::max(sourceCount, destinationCount)) > (1 << 20) + 64 * relations.size())
+    const int64_t unrelated = int64_t(sourceCount) + destinationCount - 128 * std::ssize(relations);
+    if (!in.MayFillIn(unrelated * int64_t(sizeof(KArrayTemplate<KNyxWeightedMapping::KElement>))))
         return in.AddNotice(KString("The relations of the map \"") + map.GetName() +
                             "\" are too few for its size");
     auto mapping = std::make_unique<KNyxWeightedMapping>(sourceCount, destinationCount);

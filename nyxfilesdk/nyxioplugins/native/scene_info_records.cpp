@@ -22,14 +22,15 @@ void WriteImage(KRecordWriter& out, const char* name, KNyxThumbnail& thumbnail)
 /// missing: a damaged size must not take the memory.
 void ReadImage(KRecordReader& in, const char* name, KNyxThumbnail& thumbnail)
 {
-    constexpr size_t kMaximumMissing = 1'000'000;
+    constexpr int64_t kMaximumMissing = 1'000'000;
     int encoding = 0;
     in.Get("ImageEncoding", encoding);
     std::span<const unsigned char> stored = in.GetNumbers<unsigned char>(name);
     const auto* original = KNyxCast<KNyxThumbnail>(thumbnail.GetReferenceTo());
     const bool isOfOriginal =
         stored.empty() && original && original->GetSizeInBytes() == thumbnail.GetSizeInBytes();
-    if (encoding != 0 || (!isOfOriginal && thumbnail.GetSizeInBytes() > stored.size() + kMaximumMissing))
+    const int64_t missing = isOfOriginal ? 0 : int64_t(thumbnail.GetSizeInBytes()) - std::ssize(stored);
+    if (encoding != 0 || missing > kMaximumMissing || !in.MayFillIn(missing))
         thumbnail.SetSize(KNyxThumbnail::eNotSet);
     if (unsigned char* image = thumbnail.GetThumbnailImage(); image && !stored.empty()) {
         const size_t size = thumbnail.GetSizeInBytes();

@@ -3,6 +3,8 @@
 #include "nyxfilesdk/animation/take_info.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/geometry/nurbs_curve.h"
+#include "nyxfilesdk/geometry/weighted_mapping.h"
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/io_events.h"
@@ -15,6 +17,7 @@
 #include "nyxfilesdk/scene/layered_texture.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/utilities/thumbnail.h"
 #include "tests/temporary_folder.h"
 
 #include <gtest/gtest.h>
@@ -505,4 +508,37 @@ TEST_F(DocumentReader, FailsOnDamageAndSaysWhereItIs)
     damage("Properties70", whole.find("wall"));
     EXPECT_STREQ(mMessage, "The record Properties70 of \"wall\" is damaged\n");
     EXPECT_TRUE(Find("wall") && Find("door"));
+}
+
+TEST_F(DocumentReader, GivesManyRecordsThatLackTheirValuesLittleMemory)
+{
+    std::string objects;
+    for (int id = 1; id < 1000; id += 4) {
+        auto add = [&](const char* type, int number, const char* rest) {
+            objects += type + std::to_string(id + number) + rest + "\n}\n";
+        };
+        add("Geometry: ", 0, R"(, "", "Patch" { Dimensions: 100,100)");
+        add("Geometry: ", 1, R"(, "", "NurbsCurve" { Order: 65535, Points: 0,0,0,1)");
+        add("GeometryWeightedMap: ", 2, R"(, "", "" { SourceCount: 50000, DestinationCount: 50000)");
+        add("Thumbnail: ", 3, R"(, "", "" { Size: -1, Properties70: {
+            P: "CustomWidth", "int", "Integer", "",500
+            P: "CustomHeight", "int", "Integer", "",500 })");
+    }
+    Write("Geometry GeometryWeightedMap Thumbnail", "Objects: {\n" + objects + "}");
+    Import(mScene);
+
+    ASSERT_GT(mScene->GetMemberCount(), 1000);
+    size_t size = 0;
+    for (int i = 0; KNyxObject* member = mScene->GetMember(i); ++i) {
+        if (auto* geometry = KNyxCast<KNyxGeometry>(member))
+            size += size_t(geometry->GetControlPointsCount()) * sizeof(KNyxVector4);
+        if (auto* curve = KNyxCast<KNyxNurbsCurve>(member))
+            size += size_t(curve->GetKnotCount()) * sizeof(double);
+        if (auto* map = KNyxCast<KNyxGeometryWeightedMap>(member); map && map->GetValues())
+            size += 100'000 * sizeof(void*);
+        if (auto* thumbnail = KNyxCast<KNyxThumbnail>(member))
+            size += thumbnail->GetSizeInBytes();
+    }
+    EXPECT_GT(size, 30'000'000u);
+    EXPECT_LT(size, 40'000'000u);
 }
