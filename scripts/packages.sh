@@ -1,8 +1,8 @@
-# Sourced by run.sh and test.sh: makes sure that the packages the library is built with are there.
+# Sourced by the other scripts: makes sure that the packages the library is built with, and $more_packages, are there.
 packages="g++ cmake ninja-build pkg-config ccache mold zlib1g-dev libxml2-dev libtiff-dev libminizip-dev libcurl4-openssl-dev libgtest-dev libgmock-dev libbenchmark-dev"
 
 missing=
-for package in $packages; do
+for package in $packages ${more_packages:-}; do
     dpkg-query -W -f '${Status}' "$package" 2>/dev/null | grep -q 'install ok installed' || missing="$missing $package"
 done
 if [ -n "$missing" ]; then

@@ -35,6 +35,13 @@ int KNyxMesh::RemovePolygon(int polygon)
     return polygon;
 }
 
+/// An edge whose side is gone. Another side may join the same control points.
+struct KNyxMesh::KLostEdge
+{
+    std::pair<int, int> ends; // the lower one first
+    int edge;
+};
+
 void KNyxMesh::RemovePolygons(std::span<const int> removed)
 {
     if (removed.empty())
@@ -72,13 +79,6 @@ void KNyxMesh::RemovePolygons(std::span<const int> removed)
     mPolygons.SetCount(int(polygons.size()));
     FindLostEdges(lostEdges);
 }
-
-/// An edge whose side is gone. Another side may join the same control points.
-struct KNyxMesh::KLostEdge
-{
-    std::pair<int, int> ends; // the lower one first
-    int edge;
-};
 
 /// Lets the edges refer to the sides as they will be when only these corners are left.
 std::vector<KNyxMesh::KLostEdge> KNyxMesh::MoveEdges(std::span<const int> corners)

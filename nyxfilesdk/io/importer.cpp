@@ -28,6 +28,8 @@ struct KNyxImporter::KState
     /// What ends when the file is closed.
     struct KOpenFile
     {
+        KOpenFile() {} // for clang, which else takes a nested class with initial values for one without it
+
         std::unique_ptr<KFile> stream;
         std::unique_ptr<KNyxReader> reader; // ends before the stream
         KNyxAxisSystem axisSystem = KNyxAxisSystem::ZarnYUp;

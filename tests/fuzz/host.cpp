@@ -1,0 +1,224 @@
+#include "tests/fuzz/host.h"
+
+#include "nyxfilesdk/nyxsdk.h"
+#include "tests/temporary_folder.h"
+
+#include <fstream>
+#include <unordered_set>
+
+using namespace nyxsdk_cm_infra;
+
+namespace
+{
+
+struct KWay
+{
+    bool isScene; // else a plain document
+    const char* format;
+    bool embedsMedia;
+    bool edits;
+};
+
+// clang-format off
+constexpr KWay kWays[kHostWayCount] = {
+    {true,  "NYX 7.0 binary (*.nyx)",    true,  false},
+    {true,  "NYX 7.0 ascii (*.nyx)",     false, false},
+    {true,  "NYX 7.0 encrypted (*.nyx)", false, true},
+    {true,  "NYX 7.0 ascii (*.nyx)",     true,  true},
+    {false, "NYX 7.0 binary (*.nyx)",    false, false},
+};
+// clang-format on
+
+const KTime kTimes[] = {-KTime::kTicksPerSecond, 0, KTime::kTicksPerSecond / 3, 100 * KTime::kTicksPerSecond};
+
+/// Reads each value, so that the sanitizers see whether it is there.
+template <class T>
+void Touch(const T* values, int count)
+{
+    const std::vector<T> copy(values, values + std::max(count, 0));
+    asm volatile("" : : "r"(copy.data()) : "memory");
+}
+
+/// All that is connected into the document, at any depth.
+std::vector<KNyxObject*> GetObjects(KNyxDocument& document)
+{
+    std::vector<KNyxObject*> objects = {&document};
+    std::unordered_set<KNyxObject*> known = {&document};
+    for (size_t i = 0; i < objects.size(); ++i) {
+        for (int j = 0; KNyxObject* source = objects[i]->GetSrcObject(j); ++j) {
+            if (known.insert(source).second)
+                objects.push_back(source);
+        }
+    }
+    return objects;
+}
+
+void Look(KNyxNode& node)
+{
+    node.GetGlobalFromDefaultTake(KNyxNode::eSourceSet, true);
+    node.GetGlobalFromCurrentTake(kTimes[2], KNyxNode::eSourceSet, true);
+    node.GetTypeFlags();
+    node.GetMesh();
+    node.GetMaterialIndex("wood");
+}
+
+void Look(KNyxAnimCurve& curve)
+{
+    for (const KTime& time : kTimes)
+        curve.Evaluate(time);
+    for (int i = 0; i < curve.KeyGetCount(); ++i) {
+        curve.Evaluate(curve.KeyGetTime(i));
+        curve.EvaluateIndex(i + 0.5);
+    }
+}
+
+void Look(KNyxAnimCurveNode& node)
+{
+    KTime start, stop;
+    node.GetAnimationInterval(start, stop);
+    node.GetCurve("X");
+}
+
+void Look(KNyxGeometry& geometry)
+{
+    Touch(geometry.GetControlPoints(), geometry.GetControlPointsCount());
+    geometry.ComputeBBox();
+    for (int i = 0; i < geometry.GetShapeCount(); ++i) {
+        geometry.GetShapeChannel(i);
+        if (const KNyxShape* shape = geometry.GetShape(i))
+            Touch(shape->GetControlPoints(), shape->GetControlPointsCount());
+    }
+}
+
+void Look(KNyxMesh& mesh)
+{
+    KNyxVector4 normal;
+    for (int i = 0; i < mesh.GetPolygonCount(); ++i) {
+        for (int corner = 0; corner < mesh.GetPolygonSize(i); ++corner) {
+            mesh.GetPolygonVertexNormal(i, corner, normal);
+            mesh.GetTextureUVIndex(i, corner);
+            mesh.GetMeshEdgeIndexForPolygon(i, corner);
+        }
+    }
+    for (int i = 0, a, b; i < mesh.GetMeshEdgeCount(); ++i)
+        mesh.GetMeshEdgeVertices(i, a, b);
+    mesh.CheckIfVertexNormalsCCW();
+}
+
+void Look(KNyxNurbsCurve& curve)
+{
+    if (curve.GetKnotVector())
+        Touch(curve.GetKnotVector(), curve.GetKnotCount());
+    curve.IsBezier();
+    curve.FullMultiplicity();
+}
+
+void Look(KNyxTrimNurbsSurface& surface) { surface.IsValid(true); }
+
+void Look(KNyxCluster& cluster)
+{
+    Touch(cluster.GetControlPointIndices(), cluster.GetControlPointIndicesCount());
+    Touch(cluster.GetControlPointWeights(), cluster.GetControlPointIndicesCount());
+}
+
+void Look(KNyxPose& pose)
+{
+    for (int i = 0; i < pose.GetCount(); ++i)
+        pose.GetNodeName(i);
+    pose.IsValidBindPose(pose.GetNode(0));
+}
+
+void Look(KNyxScene& scene)
+{
+    KTime start, stop;
+    if (KNyxNode* root = scene.GetRootNode()) {
+        root->GetAnimationInterval(start, stop);
+        root->ComputeGlobalState(1, true);
+    }
+}
+
+template <class... Classes>
+void LookAs(KNyxObject* object)
+{
+    ((object->Is(Classes::ClassId) ? Look(*static_cast<Classes*>(object)) : void()), ...);
+}
+
+void LookAtAll(KNyxDocument& document)
+{
+    for (KNyxObject* object : GetObjects(document)) {
+        object->GetNameWithNameSpacePrefix();
+        object->GetRootDocument();
+        for (KNyxProperty property = object->GetFirstProperty(); property.IsValid();
+             property = object->GetNextProperty(property))
+            property.Get<KString>();
+        LookAs<KNyxNode, KNyxAnimCurve, KNyxAnimCurveNode, KNyxGeometry, KNyxMesh, KNyxNurbsCurve,
+               KNyxTrimNurbsSurface, KNyxCluster, KNyxPose, KNyxScene>(object);
+    }
+}
+
+/// What programs do to a scene before they take it over.
+void Edit(KNyxScene& scene)
+{
+    KNyxAxisSystem::ZarnZUp.ConvertScene(&scene);
+    KNyxSystemUnit::m.ConvertScene(&scene);
+    KNyxGeometryConverter converter(scene.GetNyxSdkManager());
+    for (int i = 0; i < scene.GetNodeCount(); ++i)
+        converter.TriangulateInPlace(scene.GetNode(i));
+    for (int i = 0; auto* mesh = scene.GetSrcObject<KNyxMesh>(i); ++i) {
+        mesh->RemoveBadPolygons();
+        mesh->SplitPoints();
+        mesh->ComputeVertexNormals();
+    }
+}
+
+/// Returns the error, or the empty text.
+std::string Import(KNyxDocument& document, const std::string& path)
+{
+    KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(document.GetNyxSdkManager(), ""));
+    importer->ParseForGlobalSettings(true);
+    importer->ParseForStatistics(true);
+    if (importer->Initialize(path.c_str())) {
+        importer->GetTakeCount();
+        if (importer->Import(&document))
+            return "";
+    }
+    return std::string("Refused: ") + importer->GetLastErrorString();
+}
+
+bool Export(KNyxDocument& document, const std::string& path, const KWay& way)
+{
+    KNyxSdkManager* manager = document.GetNyxSdkManager();
+    KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", way.embedsMedia);
+    KNyxObjectPtr<KNyxExporter> exporter(KNyxExporter::Create(manager, ""));
+    exporter->SetFileFormat(manager->GetIOPluginRegistry()->FindWriterIDByDescription(way.format));
+    return exporter->Initialize(path.c_str()) && exporter->Export(&document);
+}
+
+} // namespace
+
+std::string ImportAndUse(std::string_view bytes, size_t wayNumber)
+{
+    const KWay& way = kWays[wayNumber];
+    const KTemporaryFolder folder; // takes the embedded media, too
+    std::ofstream(folder / "in.nyx", std::ios::binary) << bytes;
+
+    KNyxSdkManager* manager = KNyxSdkManager::Create();
+    KNyxIOSettings::IOSettingsRef().SetStringProp("Import|AdvOptGrp|FileFormat|Nyx|Password", "secret");
+    auto create = [&] {
+        return way.isScene ? KNyxScene::Create(manager, "") : KNyxDocument::Create(manager, "");
+    };
+    KNyxDocument* document = create();
+    const bool isRead = Import(*document, folder / "in.nyx").empty();
+    LookAtAll(*document); // must be usable after a failure, too
+
+    std::string fault;
+    if (isRead) {
+        if (way.edits)
+            Edit(*static_cast<KNyxScene*>(document));
+        if (Export(*document, folder / "out.nyx", way))
+            fault = Import(*create(), folder / "out.nyx");
+    }
+    document->Destroy();
+    manager->Destroy();
+    return fault;
+}

@@ -1,0 +1,17 @@
+// Imports any bytes as a native file. mutator.cc makes inputs that get far.
+
+#include "tests/fuzz/host.h"
+
+#include <cstdint>
+#include <cstdio>
+#include <cstdlib>
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
+{
+    const std::string fault = ImportAndUse({reinterpret_cast<const char*>(data), size}, size % kHostWayCount);
+    if (!fault.empty()) {
+        std::fprintf(stderr, "What was written can't be read. %s\n", fault.c_str());
+        std::abort();
+    }
+    return 0;
+}
