@@ -8,13 +8,46 @@
 #include "nyxfilesdk/scene/surface_material.h"
 #include "nyxfilesdk/scene/texture.h"
 #include "nyxfilesdk/scene/texture_channels.h"
+#include "nyxfilesdk/utilities/video.h"
 
 namespace nyxsdk_cm_infra
 {
 
-template <class T>
-void KNyxNodeFinderDuplicateName::KMet<T>::Begin()
+namespace
 {
+
+/// Calls the function with the element of each channel but the normal maps; whether any call answered true.
+template <class Function>
+bool AskTextureElements(const KNyxGeometry& geometry, Function function)
+{
+    bool result = false;
+    for (int i = 0; const KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+        for (int channel : kNodeTextureOrder) {
+            if (channel != KNyxLayerElement::eNormalMapTextures)
+                result |= function(layer->GetTextures(KNyxLayerElement::ELayerElementType(channel)));
+        }
+    }
+    return result;
+}
+
+/// Those that the element holds itself.
+std::vector<KNyxTexture*> GetTextures(const KNyxLayerElementTexture* element)
+{
+    if (!element || !element->UsesDirectArray())
+        return {};
+    const KNyxLockedArray<KNyxTexture* const> all(element->GetDirectArray());
+    std::vector<KNyxTexture*> textures(all.begin(), all.end());
+    std::erase(textures, nullptr);
+    return textures;
+}
+
+} // namespace
+
+template <class T>
+void KNyxNodeFinderDuplicateName::KMet<T>::Begin(const KNyxScene* scene)
+{
+    for (int i = 0; const T* member = scene ? scene->GetSrcObject<T>(i) : nullptr; ++i)
+        sceneNames.insert(member->GetName());
     for (T* object : all) {
         names.insert(object->GetName());
         known.insert(object);
@@ -62,29 +95,28 @@ void KNyxNodeFinderDuplicateName::Reset()
     mNodes = {};
     mMaterials = {};
     mTextures = {};
+    mVideos = {};
     mGenericNodes = {};
 }
 
 void KNyxNodeFinderDuplicateName::ApplyRecursive(KNyxNode& node)
 {
-    mNodes.Begin();
-    mMaterials.Begin();
-    mTextures.Begin();
+    mMaterials.Begin(mScene);
+    mTextures.Begin(mScene);
+    mVideos.Begin(mScene);
+    mNodes.Begin(nullptr); // only those below the root node count
     if (KNyxNode* root = mScene ? mScene->GetRootNode() : nullptr) {
         KNyxNodeWalk walk(*root);
         walk.Next();
         while (const KNyxNode* sceneNode = walk.Next())
             mNodes.sceneNames.insert(sceneNode->GetName());
     }
-    for (int i = 0; const KNyxSurfaceMaterial* material = mScene ? mScene->GetMaterial(i) : nullptr; ++i)
-        mMaterials.sceneNames.insert(material->GetName());
-    for (int i = 0; const KNyxTexture* texture = mScene ? mScene->GetTexture(i) : nullptr; ++i)
-        mTextures.sceneNames.insert(texture->GetName());
 
     KNyxNodeFinder::ApplyRecursive(node);
     mNodes.End();
     mMaterials.End();
     mTextures.End();
+    mVideos.End();
 }
 
 bool KNyxNodeFinderDuplicateName::CheckNode(KNyxNode& node)
@@ -93,6 +125,7 @@ bool KNyxNodeFinderDuplicateName::CheckNode(KNyxNode& node)
     if (const KNyxGeometry* geometry = node.GetGeometry()) {
         hasDuplicate |= CheckMaterialName(*geometry, node);
         hasDuplicate |= CheckTextureName(*geometry);
+        hasDuplicate |= CheckVideoName(*geometry);
     }
     return hasDuplicate;
 }
@@ -114,18 +147,30 @@ bool KNyxNodeFinderDuplicateName::CheckMaterialName(const KNyxGeometry& geometry
 
 bool KNyxNodeFinderDuplicateName::CheckTextureName(const KNyxGeometry& geometry)
 {
+    return AskTextureElements(geometry,
+                              [this](auto* element) { return CheckLayerElementTextureName(element); });
+}
+
+bool KNyxNodeFinderDuplicateName::CheckLayerElementTextureName(const KNyxLayerElementTexture* element)
+{
     bool hasDuplicate = false;
-    for (int i = 0; const KNyxLayer* layer = geometry.GetLayer(i); ++i) {
-        for (int channel : kNodeTextureOrder) {
-            const auto type = KNyxLayerElement::ELayerElementType(channel);
-            const KNyxLayerElementTexture* element = layer->GetTextures(type);
-            if (type == KNyxLayerElement::eNormalMapTextures || !element || !element->UsesDirectArray())
-                continue;
-            bool isInElement = false;
-            for (KNyxTexture* texture : KNyxLockedArray<KNyxTexture* const>(element->GetDirectArray()))
-                isInElement |= texture && mTextures.Add(texture, mStates[eTextures], isInElement);
-            hasDuplicate |= isInElement;
-        }
+    for (KNyxTexture* texture : GetTextures(element))
+        hasDuplicate |= mTextures.Add(texture, mStates[eTextures], hasDuplicate);
+    return hasDuplicate;
+}
+
+bool KNyxNodeFinderDuplicateName::CheckVideoName(const KNyxGeometry& geometry)
+{
+    return AskTextureElements(geometry,
+                              [this](auto* element) { return CheckLayerElementVideoName(element); });
+}
+
+bool KNyxNodeFinderDuplicateName::CheckLayerElementVideoName(const KNyxLayerElementTexture* element)
+{
+    bool hasDuplicate = false;
+    for (const KNyxTexture* texture : GetTextures(element)) {
+        if (auto* video = texture->GetSrcObject<KNyxVideo>())
+            hasDuplicate |= mVideos.Add(video, mStates[eVideos], hasDuplicate);
     }
     return hasDuplicate;
 }

@@ -10,9 +10,11 @@ namespace nyxsdk_cm_infra
 
 class KNyxGenericNode;
 class KNyxGeometry;
+class KNyxLayerElementTexture;
 class KNyxScene;
 class KNyxSurfaceMaterial;
 class KNyxTexture;
+class KNyxVideo;
 
 /// Finds the nodes whose name, or the name of something on them, was there before: on another node, or in a
 /// scene that they are to join. What was met stays known until Reset.
@@ -20,7 +22,7 @@ class NYXSDK_API KNyxNodeFinderDuplicateName : public KNyxNodeFinder
 {
 public:
     /// Whose names are compared. At first those of nodes and generic nodes.
-    enum EState : int { eNodes, eMaterials, eTextures, eGenericNodes = 4 };
+    enum EState : int { eNodes, eMaterials, eTextures, eVideos, eGenericNodes };
 
     /// The scene may be null.
     explicit KNyxNodeFinderDuplicateName(KNyxScene* scene) : mScene(scene) {}
@@ -36,6 +38,8 @@ public:
     KArrayTemplate<KNyxSurfaceMaterial*>& GetDuplicateMaterialArray() { return mMaterials.duplicates; }
     KArrayTemplate<KNyxTexture*>& GetTextureArray() { return mTextures.all; }
     KArrayTemplate<KNyxTexture*>& GetDuplicateTextureArray() { return mTextures.duplicates; }
+    KArrayTemplate<KNyxVideo*>& GetVideoArray() { return mVideos.all; }
+    KArrayTemplate<KNyxVideo*>& GetDuplicateVideoArray() { return mVideos.duplicates; }
     /// Generic nodes are on no node: the caller adds them.
     KArrayTemplate<KNyxGenericNode*>& GetGenericNodeArray() { return mGenericNodes.all; }
     KArrayTemplate<KNyxGenericNode*>& GetDuplicateGenericNodeArray() { return mGenericNodes.duplicates; }
@@ -49,6 +53,9 @@ protected:
     bool CheckNodeName(KNyxNode& node);
     bool CheckMaterialName(const KNyxGeometry& geometry, const KNyxNode& node);
     bool CheckTextureName(const KNyxGeometry& geometry);
+    bool CheckLayerElementTextureName(const KNyxLayerElementTexture* element);
+    bool CheckVideoName(const KNyxGeometry& geometry);
+    bool CheckLayerElementVideoName(const KNyxLayerElementTexture* element);
     bool CheckGenericNodeName(const char* name);
 
 private:
@@ -64,7 +71,8 @@ private:
         std::unordered_set<std::string_view> names;
         std::unordered_set<const T*> known;
 
-        void Begin();
+        /// Takes the names of the scene's objects of that kind; the scene may be null.
+        void Begin(const KNyxScene* scene);
         void End();
         bool Add(T* object, bool isChecked, bool hasDuplicate = false);
     };
@@ -74,6 +82,7 @@ private:
     KMet<KNyxNode> mNodes;
     KMet<KNyxSurfaceMaterial> mMaterials;
     KMet<KNyxTexture> mTextures;
+    KMet<KNyxVideo> mVideos;
     KMet<KNyxGenericNode> mGenericNodes;
 };
 

@@ -27,6 +27,7 @@
 #include "nyxfilesdk/scene/skeleton.h"
 #include "nyxfilesdk/scene/surface_material.h"
 #include "nyxfilesdk/scene/texture.h"
+#include "nyxfilesdk/utilities/video.h"
 
 #include <deque>
 
@@ -190,6 +191,7 @@ KNyxGlobalSettings& KNyxScene::GetGlobalSettings() const
 // clang-format off
 int KNyxScene::GetMaterialCount() const          { return GetSrcObjectCount<KNyxSurfaceMaterial>(); }
 int KNyxScene::GetTextureCount() const           { return GetSrcObjectCount<KNyxTexture>(); }
+int KNyxScene::GetVideoCount() const             { return GetSrcObjectCount<KNyxVideo>(); }
 int KNyxScene::GetNodeCount() const              { return GetSrcObjectCount<KNyxNode>(); }
 int KNyxScene::GetGeometryCount() const          { return GetSrcObjectCount<KNyxGeometry>(); }
 int KNyxScene::GetGenericNodeCount() const       { return GetSrcObjectCount<KNyxGenericNode>(); }
@@ -198,6 +200,7 @@ int KNyxScene::GetTakeNodeContainerCount() const { return GetSrcObjectCount<KNyx
 
 KNyxSurfaceMaterial* KNyxScene::GetMaterial(int index) const            { return GetSrcObject<KNyxSurfaceMaterial>(index); }
 KNyxTexture* KNyxScene::GetTexture(int index) const                     { return GetSrcObject<KNyxTexture>(index); }
+KNyxVideo* KNyxScene::GetVideo(int index) const                         { return GetSrcObject<KNyxVideo>(index); }
 KNyxNode* KNyxScene::GetNode(int index) const                           { return GetSrcObject<KNyxNode>(index); }
 KNyxGeometry* KNyxScene::GetGeometry(int index) const                   { return GetSrcObject<KNyxGeometry>(index); }
 KNyxGenericNode* KNyxScene::GetGenericNode(int index) const             { return GetSrcObject<KNyxGenericNode>(index); }
@@ -211,6 +214,7 @@ KNyxGenericNode* KNyxScene::GetGenericNode(const char* name) const  { return Fin
 
 bool KNyxScene::AddMaterial(KNyxSurfaceMaterial* material)                  { return ConnectSrcObject(material); }
 bool KNyxScene::AddTexture(KNyxTexture* texture)                            { return ConnectSrcObject(texture); }
+bool KNyxScene::AddVideo(KNyxVideo* video)                                  { return ConnectSrcObject(video); }
 bool KNyxScene::AddNode(KNyxNode* node)                                     { return ConnectSrcObject(node); }
 bool KNyxScene::AddGeometry(KNyxGeometry* geometry)                         { return ConnectSrcObject(geometry); }
 bool KNyxScene::AddGenericNode(KNyxGenericNode* node)                       { return ConnectSrcObject(node); }
@@ -219,6 +223,7 @@ bool KNyxScene::AddTakeNodeContainer(KNyxTakeNodeContainer* container)      { re
 
 bool KNyxScene::RemoveMaterial(KNyxSurfaceMaterial* material)               { return DisconnectSrcObject(material); }
 bool KNyxScene::RemoveTexture(KNyxTexture* texture)                         { return DisconnectSrcObject(texture); }
+bool KNyxScene::RemoveVideo(KNyxVideo* video)                               { return DisconnectSrcObject(video); }
 bool KNyxScene::RemoveNode(KNyxNode* node)                                  { return DisconnectSrcObject(node); }
 bool KNyxScene::RemoveGeometry(KNyxGeometry* geometry)                      { return DisconnectSrcObject(geometry); }
 bool KNyxScene::RemoveGenericNode(KNyxGenericNode* node)                    { return DisconnectSrcObject(node); }

@@ -21,6 +21,7 @@ class KNyxGlobalSettings;
 class KNyxPose;
 class KNyxSurfaceMaterial;
 class KNyxTexture;
+class KNyxVideo;
 
 /// The document that holds a 3-D scene: the nodes below its root node, and everything that goes with them.
 /// What is connected into the scene belongs to it.
@@ -57,6 +58,11 @@ public:
     KNyxTexture* GetTexture(const char* name) const;
     bool AddTexture(KNyxTexture* texture);
     bool RemoveTexture(KNyxTexture* texture);
+
+    int GetVideoCount() const;
+    KNyxVideo* GetVideo(int index) const;
+    bool AddVideo(KNyxVideo* video);
+    bool RemoveVideo(KNyxVideo* video);
 
     /// Also those that are not below the root node, and the root node itself.
     int GetNodeCount() const;
@@ -146,9 +152,11 @@ public:
     // refer to their places there. Files have the connection form: writers call the first two functions,
     // readers the others.
 
-    /// Also destroys the materials' elements of geometries without a node.
+    /// Nodes that share a geometry all get the materials of its elements, in one order. Only where the
+    /// elements were never given any, as after reading, each node keeps those that it has. Also destroys the
+    /// materials' elements of geometries without a node.
     void ConnectMaterials();
-    /// The same for textures.
+    /// Connects the elements' textures. Also destroys those elements of geometries without a node.
     void ConnectTextures();
     /// For elements that refer to the node's materials.
     void ReindexMaterialConnections();

@@ -6,6 +6,7 @@
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/surface_material.h"
 #include "nyxfilesdk/scene/texture.h"
+#include "nyxfilesdk/utilities/video.h"
 
 using DuplicateNameFinder = SceneTest;
 using Finder = KNyxNodeFinderDuplicateName;
@@ -69,4 +70,16 @@ TEST_F(DuplicateNameFinder, LooksAtWhatMeshesWear)
     EXPECT_EQ(finder.Apply(*root).GetCount(), 1);
     EXPECT_STREQ(NamesOf(finder.GetDuplicateMaterialArray()), "red") << "one for each node";
     EXPECT_STREQ(NamesOf(finder.GetDuplicateTextureArray()), "wood");
+
+    KNyxScene* scene = KNyxScene::Create(mManager, "scene");
+    EXPECT_TRUE(scene->AddVideo(KNyxVideo::Create(mManager, "oak")));
+    textures->GetDirectArray().GetAt(0)->ConnectSrcObject(KNyxVideo::Create(mManager, "ash"));
+    textures->GetDirectArray().GetAt(2)->ConnectSrcObject(KNyxVideo::Create(mManager, "oak"));
+    Finder joining(scene);
+    joining.SetState(Finder::eVideos, true);
+    EXPECT_EQ(joining.Apply(*root).GetCount(), 1);
+    EXPECT_STREQ(NamesOf(joining.GetVideoArray()), "ashoak");
+    EXPECT_STREQ(NamesOf(joining.GetDuplicateVideoArray()), "oak");
+    EXPECT_TRUE(scene->RemoveVideo(scene->GetVideo(0)));
+    EXPECT_EQ(scene->GetVideoCount(), 0);
 }
