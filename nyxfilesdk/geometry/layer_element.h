@@ -270,6 +270,8 @@ class NYXSDK_API KNyxLayerElementMaterial : public KNyxLayerElementTemplate<KNyx
         void SetContainer(KNyxLayerContainer* container);
     };
 
+    /// False while the direct array only shows what it took from the first node of the geometry.
+    bool WasGivenMaterials() const;
     /// The instance has no effect.
     virtual void SetInstance(int /*instance*/) {}
 

@@ -119,29 +119,19 @@ public:
         Watch(GetEntries());
     }
 
+    void Written(int first, int end) override
+    {
+        KWatchedPointers::Written(first, end);
+        mIsGiven = GetArrayCount() > 0;
+    }
+
+    /// Whether somebody wrote the entries; else they are taken from the node.
+    bool IsGiven() const { return mIsGiven; }
+
     void Unlock() override
     {
         KNyxNode* node = Update();
-        if (!node)
-            return;
-
-        // The array's come first, then the others that the node had.
-        KMaterials current = GetConnected<KNyxSurfaceMaterial>(*node);
-        KMaterials wanted;
-        std::unordered_set<KNyxSurfaceMaterial*> added = {nullptr};
-        auto add = [&](KNyxSurfaceMaterial* material) {
-            if (added.insert(material).second)
-                wanted.push_back(material);
-        };
-        std::ranges::for_each(GetEntries(), add);
-        std::ranges::for_each(current, add);
-
-        size_t kept = size_t(std::ranges::mismatch(current, wanted).in1 - current.begin());
-        for (size_t i = kept; i < current.size(); ++i)
-            node->DisconnectSrcObject(current[i]);
-        for (size_t i = kept; i < wanted.size(); ++i)
-            node->ConnectSrcObject(wanted[i]);
-        if (kept < wanted.size())
+        if (node && ConnectFirst<KNyxSurfaceMaterial>(*node, GetEntries()))
             Remember(*node);
     }
 
@@ -173,6 +163,7 @@ private:
         return node;
     }
 
+    bool mIsGiven = false;
     // The node as it was at the last access
     uint64_t mNodeId = UINT64_MAX;
     int mNodeUpdateId = 0;
@@ -191,6 +182,12 @@ void KNyxLayerElementMaterial::LayerElementArrayProxy::SetContainer(KNyxLayerCon
 {
     if (auto* materials = dynamic_cast<LayerElementArrayProxyImp*>(GetImplementation()))
         materials->SetContainer(container);
+}
+
+bool KNyxLayerElementMaterial::WasGivenMaterials() const
+{
+    const auto* materials = dynamic_cast<const LayerElementArrayProxyImp*>(mDirectArray->GetImplementation());
+    return !materials || materials->IsGiven();
 }
 
 void KNyxLayerElementMaterial::AllocateArrays()

@@ -2,6 +2,8 @@
 
 #include "nyxfilesdk/objects/object.h"
 
+#include <algorithm>
+#include <unordered_set>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -16,6 +18,31 @@ std::vector<T*> GetConnected(const KNyxObject& object)
     for (size_t i = 0; i < sources.size(); ++i)
         sources[i] = object.GetSrcObject<T>(int(i));
     return sources;
+}
+
+/// Lets the objects of class T that are connected into this one begin with those given, each once. The others
+/// follow in their order. Returns whether anything had to change.
+template <class T, class Objects>
+bool ConnectFirst(KNyxObject& object, const Objects& first)
+{
+    const std::vector<T*> current = GetConnected<T>(object);
+    if (std::ranges::mismatch(first, current).in1 == first.end())
+        return false;
+    std::vector<T*> wanted;
+    std::unordered_set<T*> added = {nullptr};
+    auto add = [&](T* source) {
+        if (added.insert(source).second)
+            wanted.push_back(source);
+    };
+    std::ranges::for_each(first, add);
+    std::ranges::for_each(current, add);
+
+    const size_t kept = size_t(std::ranges::mismatch(current, wanted).in1 - current.begin());
+    for (size_t i = kept; i < current.size(); ++i)
+        object.DisconnectSrcObject(current[i]);
+    for (size_t i = kept; i < wanted.size(); ++i)
+        object.ConnectSrcObject(wanted[i]);
+    return kept < wanted.size();
 }
 
 /// Calls the function with each object that is connected into this one or into one of its properties.

@@ -97,20 +97,53 @@ void ChangeIndices(KNyxLayerElement& element, Function change)
         index = change(index);
 }
 
-/// Connects the element's materials into the node. Afterwards the indices are right for the node's materials
-/// and for the element's own ones, which stand in the same order.
-void ConnectMaterials(KNyxLayerElementMaterial& element, KNyxNode& node)
+/// The nodes that use the geometry.
+KObjects<KNyxNode> GetNodes(const KNyxGeometry& geometry)
 {
-    element.ConvertDirectToIndexToDirect();
-    if (element.GetReferenceMode() != KNyxLayerElement::eIndexToDirect)
-        return;
-    const KObjects<KNyxSurfaceMaterial> materials = GetValues(element);
-    for (KNyxSurfaceMaterial* material : materials) {
-        if (material && !node.IsConnectedSrcObject(material))
-            node.ConnectSrcObject(material);
+    KObjects<KNyxNode> nodes;
+    for (int i = 0; KNyxNode* node = geometry.GetDstObject<KNyxNode>(i); ++i)
+        nodes.push_back(node);
+    return nodes;
+}
+
+template <class T>
+void ConnectMissing(KNyxNode& node, const KObjects<T>& objects)
+{
+    for (T* object : objects) {
+        if (object && !node.IsConnectedSrcObject(object))
+            node.ConnectSrcObject(object);
     }
-    const KObjects<KNyxSurfaceMaterial> connected = GetConnected<KNyxSurfaceMaterial>(node);
-    const KPlaces<KNyxSurfaceMaterial> places(connected);
+}
+
+/// Whether the indices already are places among the materials of the nodes, of which each may have its own.
+bool IsInConnectionForm(const KNyxLayerElementMaterial& element, const KNyxNode& firstNode)
+{
+    const KObjects<KNyxSurfaceMaterial> shown = GetValues(element);
+    return !element.WasGivenMaterials() &&
+           std::ranges::mismatch(shown, GetConnected<KNyxSurfaceMaterial>(firstNode)).in1 == shown.end();
+}
+
+/// Only nodes without any material get those of the first one.
+void KeepNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
+{
+    element.GetDirectArray().Clear(); // fills itself anew: the node may have got more
+    const KObjects<KNyxSurfaceMaterial> materials = GetValues(element);
+    int count = 0;
+    for (KNyxNode* node : nodes) {
+        if (node->GetMaterialCount() == 0)
+            ConnectMissing(*node, materials);
+        count = std::max(count, node->GetMaterialCount());
+    }
+    ChangeIndices(element, [count](int index) { return index >= 0 && index < count ? index : -1; });
+}
+
+/// A file has one set of indices for all nodes. So the element and all nodes take the order of the last node.
+void ConnectOwnMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
+{
+    const KObjects<KNyxSurfaceMaterial> materials = GetValues(element);
+    ConnectMissing(*nodes.back(), materials);
+    const KObjects<KNyxSurfaceMaterial> order = GetConnected<KNyxSurfaceMaterial>(*nodes.back());
+    const KPlaces<KNyxSurfaceMaterial> places(order);
     std::vector<int> newIndices;
     for (KNyxSurfaceMaterial* material : materials) {
         auto place = places.find(material);
@@ -119,7 +152,9 @@ void ConnectMaterials(KNyxLayerElementMaterial& element, KNyxNode& node)
     ChangeIndices(element, [&](int index) {
         return size_t(index) < newIndices.size() ? newIndices[size_t(index)] : -1;
     });
-    SetValues(element, connected);
+    SetValues(element, order);
+    for (KNyxNode* node : nodes)
+        ConnectFirst<KNyxSurfaceMaterial>(*node, order);
 }
 
 /// Makes the node's materials, which the indices refer to, the element's own.
@@ -165,32 +200,38 @@ void FillUp(KNyxLayerElementTemplate<T*>& element, const KNyxNode& node)
 void KNyxScene::ConnectMaterials()
 {
     ForEachMember<KNyxGeometry>([](KNyxGeometry& geometry) {
-        if (!geometry.GetDstObject<KNyxNode>())
-            ForEachMaterialElement(geometry, [](KNyxLayerElement& element) { element.Destroy(); });
-        for (int i = 0; KNyxNode* node = geometry.GetDstObject<KNyxNode>(i); ++i)
-            ForEachMaterialElement(geometry, [node](KNyxLayerElementMaterial& element) {
-                nyxsdk_cm_infra::ConnectMaterials(element, *node);
-            });
+        const KObjects<KNyxNode> nodes = GetNodes(geometry);
+        KObjects<KNyxLayerElementMaterial> elements;
+        bool isInConnectionForm = true;
+        ForEachMaterialElement(geometry, [&](KNyxLayerElementMaterial& element) {
+            if (nodes.empty())
+                return element.Destroy();
+            element.ConvertDirectToIndexToDirect();
+            if (element.GetReferenceMode() != KNyxLayerElement::eIndexToDirect)
+                return;
+            elements.push_back(&element);
+            isInConnectionForm &= IsInConnectionForm(element, *nodes.front());
+        });
+        for (KNyxLayerElementMaterial* element : elements)
+            (isInConnectionForm ? KeepNodeMaterials : ConnectOwnMaterials)(*element, nodes);
     });
 }
 
 void KNyxScene::ConnectTextures()
 {
     ForEachMember<KNyxGeometry>([](KNyxGeometry& geometry) {
-        if (!geometry.GetDstObject<KNyxNode>())
-            ForEachTextureElement(geometry, [](KNyxLayerElement& element, auto) { element.Destroy(); });
-        for (int i = 0; KNyxNode* node = geometry.GetDstObject<KNyxNode>(i); ++i)
-            ForEachTextureElement(geometry, [&](KNyxLayerElementTexture& element, auto) {
-                element.ConvertDirectToIndexToDirect();
-                if (element.GetReferenceMode() != KNyxLayerElement::eIndexToDirect)
-                    return;
-                const KObjects<KNyxTexture> textures = GetValues(element);
-                for (KNyxTexture* texture : textures) {
-                    if (texture && !node->IsConnectedSrcObject(texture))
-                        node->ConnectSrcObject(texture);
-                }
-                ChangeIndices(element, [&](int index) { return index < int(textures.size()) ? index : -1; });
-            });
+        const KObjects<KNyxNode> nodes = GetNodes(geometry);
+        ForEachTextureElement(geometry, [&](KNyxLayerElementTexture& element, auto) {
+            if (nodes.empty())
+                return element.Destroy();
+            element.ConvertDirectToIndexToDirect();
+            if (element.GetReferenceMode() != KNyxLayerElement::eIndexToDirect)
+                return;
+            const KObjects<KNyxTexture> textures = GetValues(element);
+            for (KNyxNode* node : nodes)
+                ConnectMissing(*node, textures);
+            ChangeIndices(element, [&](int index) { return index < int(textures.size()) ? index : -1; });
+        });
     });
 }
 

@@ -95,6 +95,36 @@ TEST_F(SceneFixups, ConnectMaterialsForWriters)
     indexed->GetDirectArray().ReadUnlock();
     mScene->ConnectMaterials();
     EXPECT_EQ(indexed->GetIndexArray().GetAt(0), 1);
+    for (const KNyxNode* node : {mNode, mOther, third}) {
+        EXPECT_STREQ(GetNames(*direct, node), "AB") << node->GetName();
+        EXPECT_STREQ(GetNames(*indexed, node), "CB-") << node->GetName();
+    }
+}
+
+TEST_F(SceneFixups, LeaveNodesOfOneMeshTheirOwnMaterials)
+{
+    // As readers build it: the element has indices alone, and the nodes get their materials one by one.
+    KNyxMesh* mesh = MakeMesh({});
+    auto* element = KNyxLayerElementMaterial::Create(mesh, "");
+    element->SetReferenceMode(Element::eIndexToDirect);
+    for (int index : {1, 0, 2})
+        element->GetIndexArray().Add(index);
+    mesh->GetLayer(0)->SetMaterials(element);
+    KNyxNode* bare = Make("bare");
+    mNode->AddMaterial(mA);
+    for (KNyxNode* node : {mNode, mOther, bare})
+        node->AddNodeAttribute(mesh);
+    mNode->AddMaterial(mB);
+    mOther->AddMaterial(mC);
+    mOther->AddMaterial(mA);
+
+    for (int pass = 0; pass < 2; ++pass) {
+        mScene->ConnectMaterials();
+        EXPECT_STREQ(GetNames(*element), "BA-");
+        EXPECT_STREQ(GetNames(*element, mNode), "BA-");
+        EXPECT_STREQ(GetNames(*element, mOther), "AC-");
+        EXPECT_STREQ(GetNames(*element, bare), "BA-");
+    }
 }
 
 TEST_F(SceneFixups, ConnectTexturesForWriters)

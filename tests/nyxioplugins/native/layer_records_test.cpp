@@ -152,6 +152,32 @@ TEST_P(LayerFiles, LeaveOutTheValuesOfPolygonsWithoutCorners)
     EXPECT_EQ(mNode->GetMaterialCount(), 1);
 }
 
+TEST_P(LayerFiles, LeaveNodesOfOneMeshTheirOwnMaterials)
+{
+    KNyxMesh* mesh = MakeMesh();
+    auto* element = KNyxLayerElementMaterial::Create(mesh, "");
+    mesh->GetLayer(mesh->CreateLayer())->SetMaterials(element);
+    Fill<KNyxLayerElementMaterial, KNyxSurfaceMaterial*>(element, Element::eByPolygon,
+                                                         Element::eIndexToDirect, {}, {1, 0});
+    KNyxNode* other = KNyxNode::Create(mManager, "other");
+    mScene->GetRootNode()->AddChild(other);
+    other->SetNodeAttribute(mesh);
+    for (const char* name : {"A", "B", "C", "D"})
+        (*name < 'C' ? mNode : other)->AddMaterial(KNyxSurfacePhong::Create(mManager, name));
+
+    for (int pass = 0; pass < 2; ++pass) {
+        mScene = ThereAndBack();
+        KString shown;
+        for (const char* name : {"node", "other"}) {
+            const KNyxNode* node = mScene->FindNodeByName(name);
+            for (int index :
+                 KNyxLockedArray<const int>(node->GetMesh()->GetLayer(0)->GetMaterials()->GetIndexArray()))
+                shown += node->GetMaterial(index) ? node->GetMaterial(index)->GetName() : "-";
+        }
+        EXPECT_STREQ(shown, "BADC");
+    }
+}
+
 TEST_P(LayerFiles, BringBackTexturedPolygons)
 {
     KNyxMesh* mesh = MakeMesh();
