@@ -75,6 +75,8 @@ void RenumberLayers(KNyxCameraSwitcher& switcher, const KCameraNumbers& numbers)
 {
     std::unordered_set<KNyxAnimCurveKFCurve*> curves; // layers may share one
     for (int i = 0; auto* curveNode = switcher.CameraIndex.GetSrcObject<KNyxAnimCurveNode>(i); ++i) {
+        for (int j = 0; auto* curve = curveNode->GetSrcObject<KNyxAnimCurveKFCurve>(j); ++j)
+            curves.insert(curve);
         for (KNyxProperty channel = curveNode->GetFirstProperty(); channel.IsValid();
              channel = curveNode->GetNextProperty(channel)) {
             const ENyxType type = channel.GetPropertyDataType().GetType();

@@ -402,6 +402,12 @@ Objects: {
         KeyCount: 4
         Key: 0,1,L,1,2,L,2,3,L,3,9,L
     }
+    AnimationCurve: 24, "AnimCurve::own", "" {
+        Default: 1
+        KeyVer: 4005
+        KeyCount: 1
+        Key: 0,1,L
+    }
 }
 Connections: {
     C: "OO",1,0
@@ -415,6 +421,7 @@ Connections: {
     C: "OP",22,14,"Camera Index"
     C: "OP",23,21,"Camera Index"
     C: "OP",23,22,"Camera Index"
+    C: "OO",24,22
 })");
     for (bool isSaved : {false, true}) {
         SCOPED_TRACE(isSaved);
@@ -429,6 +436,7 @@ Connections: {
         for (int i = 0; i < curve->KeyGetCount(); ++i)
             values.push_back(curve->KeyGetValue(i));
         EXPECT_EQ(values, (std::vector<float>{3, 1, 2, 9}));
+        EXPECT_EQ(Find<KNyxAnimCurveKFCurve>("own")->KeyGetValue(0), 3);
         EXPECT_FALSE(Find("Producer Top"));
     }
 }
