@@ -115,6 +115,7 @@ public:
     bool Store(KNyx* file) override { return mCurve.NyxStore(file); }
     bool Retrieve(KNyx* file) override;
 
+    KFCurve& GetKFCurve() { return mCurve; }
     /// Takes over keys and value.
     void CopyFrom(const KFCurve& curve) { mCurve.CopyFrom(curve); }
     int KeyAdd(KTime time, const KNyxAnimCurveKFCurveKey& key, int* last = nullptr)

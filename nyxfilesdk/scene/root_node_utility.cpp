@@ -15,7 +15,7 @@ namespace
 
 constexpr const char* kName = "Nyx_Root";
 
-/// What the scene was converted from, as far as the root's rotation tells.
+/// What the scene was converted from, as far as a root tells that does more than exchange axes.
 KNyxAxisSystem GetSourceAxes(const KNyxXMatrix& root, const KNyxAxisSystem& sceneAxes)
 {
     const double angle = root.GetR()[0];
@@ -75,8 +75,10 @@ bool KNyxRootNodeUtility::RemoveAllNyxRoots(KNyxScene* scene)
     for (KNyxNode* nyxRoot : nyxRoots) {
         // Only places change: all else was converted when the root came.
         const KNyxXMatrix matrix = nyxRoot->GetGlobalFromDefaultTake();
-        if (KNyxSceneConversion conversion{GetSourceAxes(matrix, axes), axes})
-            conversion.ConvertPlaces(*nyxRoot);
+        if (KNyxSceneConversion exact{matrix})
+            exact.ConvertPlaces(*nyxRoot);
+        else if (KNyxSceneConversion guessed{GetSourceAxes(matrix, axes), axes})
+            guessed.ConvertPlaces(*nyxRoot);
         if (KNyxSceneConversion conversion{GetSourceUnit(matrix, unit), unit,
                                            KNyxSystemUnit::DefaultConversionOptions})
             conversion.ConvertPlaces(*nyxRoot);

@@ -1,6 +1,6 @@
 #include "nyxfilesdk/scene/scene_conversion.h"
 
-#include "nyxfilesdk/animation/curve.h"
+#include "nyxfilesdk/animation/property_curves.h"
 #include "nyxfilesdk/geometry/cluster.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/geometry/skin.h"
@@ -10,6 +10,7 @@
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/node_limits.h"
 #include "nyxfilesdk/scene/node_walk.h"
+#include "nyxfilesdk/scene/objects_container.h"
 #include "nyxfilesdk/scene/pose.h"
 #include "nyxfilesdk/scene/root_node_utility.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -29,19 +30,56 @@ constexpr KNyxNode::EPivotSet kSet = KNyxNode::eSourceSet;
 constexpr const char* kLightLengths[] = {"illuminanceAt", "disc_radius",     "cylinder_radius",
                                          "sphere_radius", "rectangle_width", "rectangle_length"};
 
-void Scale(KNyxProperty property, double factor)
+using KVector = nyxVectorTemplate3<double>;
+
+/// Instances of the property's object keep the value that they had from it: they are converted by themselves,
+/// or not at all.
+template <class T>
+void SetAlone(KNyxProperty property, const T& value)
 {
-    if (property.IsValid())
-        property.Set(property.Get<double>() * factor);
+    const T old = property.Get<T>();
+    const KNyxObject& object = *property.GetNyxObject();
+    std::vector<KNyxProperty> followers;
+    for (int i = 0; i < object.GetReferencedByCount(); ++i) {
+        const KNyxProperty follower = object.GetReferencedBy(i)->FindProperty(property.GetName());
+        if (follower.IsValid() && follower.Get<T>() == old)
+            followers.push_back(follower);
+    }
+    property.Set(value);
+    for (KNyxProperty& follower : followers)
+        follower.Set(old);
 }
 
-void ScaleVector(KNyxProperty property, double factor)
+// These two also scale the curves, and first: a new value reaches curves of takes too.
+
+void Scale(const KNyxProperty& property, double factor)
 {
     if (!property.IsValid())
         return;
-    auto value = property.Get<nyxVectorTemplate3<double>>();
+    ScaleCurves(property, factor);
+    SetAlone(property, property.Get<double>() * factor);
+}
+
+void ScaleVector(const KNyxProperty& property, double factor)
+{
+    if (!property.IsValid() || factor == 1)
+        return;
+    ScaleCurves(property, factor);
+    KVector value = property.Get<KVector>();
     KgeVectorScale(value, value, factor);
-    property.Set(value);
+    SetAlone(property, value);
+}
+
+std::vector<KNyxCluster*> GetClusters(const KNyxNodeAttribute& attribute)
+{
+    std::vector<KNyxCluster*> clusters;
+    if (const auto* geometry = KNyxCast<KNyxGeometry>(&attribute)) {
+        for (int i = 0; auto* skin = KNyxCast<KNyxSkin>(geometry->GetDeformer(i, KNyxDeformer::eSkin)); ++i) {
+            for (int j = 0; KNyxCluster* cluster = skin->GetCluster(j); ++j)
+                clusters.push_back(cluster);
+        }
+    }
+    return clusters;
 }
 
 } // namespace
@@ -65,6 +103,24 @@ KNyxSceneConversion::KNyxSceneConversion(const KNyxSystemUnit& source, const KNy
     std::ranges::fill(mFactors, mScale);
 }
 
+KNyxSceneConversion::KNyxSceneConversion(const KNyxXMatrix& turn) : mIsTurn(true)
+{
+    const double scale = KgeVectorLength(turn[0]);
+    unsigned found = 0; // a bit for each old axis and each new one
+    for (int from = 0; from < 3; ++from) {
+        for (int to = 0; to < 3; ++to) {
+            const double factor = turn[from][to] / scale;
+            if (std::abs(std::abs(factor) - 1) < 1e-12) {
+                mSources[to] = from;
+                mFactors[to] = std::round(factor);
+                found |= 1u << from | 8u << to;
+            }
+        }
+    }
+    const bool isIdentity = std::ranges::is_sorted(mSources) && std::ranges::min(mFactors) > 0;
+    mIsNeeded = found == 0b111'111 && !isIdentity && KgeRMatrixDeterminant(turn) > 0;
+}
+
 void KNyxSceneConversion::ConvertScene(KNyxScene& scene, KNyxNode* nyxRoot) const
 {
     KNyxNode* root = scene.GetRootNode();
@@ -73,7 +129,7 @@ void KNyxSceneConversion::ConvertScene(KNyxScene& scene, KNyxNode* nyxRoot) cons
         if (mIsTurn)
             nyxRoot->SetDefaultR(ConvertMatrix(KNyxXMatrix()).GetR());
         else
-            nyxRoot->LclScaling.Set(nyxVectorTemplate3<double>(mScale * mMultiplier));
+            nyxRoot->LclScaling.Set(KVector(mScale * mMultiplier));
     } else if (root) {
         for (int i = 0; KNyxNode* child = root->GetChild(i); ++i)
             ScaleVector(child->LclScaling, mMultiplier);
@@ -101,44 +157,34 @@ Matrix KNyxSceneConversion::ConvertMatrix(Matrix matrix) const
     return matrix;
 }
 
+/// A vector in the coordinates of the scene, with its curves.
+void KNyxSceneConversion::ConvertProperty(const KNyxProperty& vector) const
+{
+    ExchangeCurves(vector, mSources);
+    for (int i = 0; i < 3; ++i)
+        ScaleCurves(vector, mFactors[i], i);
+    KVector value = vector.Get<KVector>();
+    ConvertVector(value);
+    SetAlone(vector, value);
+}
+
 // What places nodes
 
 void KNyxSceneConversion::ConvertPlaces(KNyxNode& parent) const
 {
     KNyxObjectsContainer children;
     children.CollectChildren(parent, KNyxObjectsContainer::eChildren);
-    ConvertCurves(children.GetTranslationCurves());
     for (KNyxNode* node : children.GetNodes()) {
-        auto translation = node->LclTranslation.Get();
-        ConvertVector(translation);
-        node->LclTranslation.Set(translation);
+        ConvertProperty(node->LclTranslation);
         if (mIsTurn)
             ConvertRotation(*node);
+        else
+            ConvertScaling(*node);
         ConvertPivots(*node);
         ConvertTranslationLimits(*node);
     }
-    if (mIsTurn)
-        return;
-    ConvertScaling(children);
-    if (mOptions.mConvertRrsDescendants)
-        ConvertRrsDescendants(parent, children);
-}
-
-/// Takes three curves at a time: x, y and z.
-void KNyxSceneConversion::ConvertCurves(const KArrayTemplate<KFCurve*>& curves) const
-{
-    for (int i = 0; i < curves.GetCount(); i += 3) {
-        std::unique_ptr<KFCurve> old[3];
-        for (int axis = 0; axis < 3 && mIsTurn; ++axis)
-            old[axis].reset(curves[i + axis]->Copy());
-        for (int axis = 0; axis < 3; ++axis) {
-            KFCurve& curve = *curves[i + axis];
-            if (mSources[axis] != axis)
-                curve.CopyFrom(*old[mSources[axis]]);
-            if (mFactors[axis] != 1)
-                curve.KeyScaleValueAndTangeant(false, float(mFactors[axis]));
-        }
-    }
+    if (!mIsTurn && mOptions.mConvertRrsDescendants)
+        ConvertRrsDescendants(parent, children.GetNodes());
 }
 
 /// The conversion comes after the node's rotation, as the pre-rotation does.
@@ -220,28 +266,24 @@ void KNyxSceneConversion::ConvertTranslationLimits(KNyxNode& node) const
     limits.SetLimitMaxActive(newIsOn[1][0], newIsOn[1][1], newIsOn[1][2]);
 }
 
-void KNyxSceneConversion::ConvertScaling(const KNyxObjectsContainer& objects) const
+void KNyxSceneConversion::ConvertScaling(KNyxNode& node) const
 {
-    for (KFCurve* curve : objects.GetScalingCurves())
-        curve->KeyScaleValueAndTangeant(false, float(mScale));
-    for (KNyxNode* node : objects.GetNodes()) {
-        ScaleVector(node->LclScaling, mScale);
-        KNyxLimits& limits = node->GetLimits().mScalingLimits;
-        limits.SetLimitMin(limits.GetLimitMin() * mScale);
-        limits.SetLimitMax(limits.GetLimitMax() * mScale);
-    }
+    ScaleVector(node.LclScaling, mScale);
+    KNyxLimits& limits = node.GetLimits().mScalingLimits;
+    limits.SetLimitMin(limits.GetLimitMin() * mScale);
+    limits.SetLimitMax(limits.GetLimitMax() * mScale);
 }
 
 /// These don't take over the scaling of their parent, so that they need it themselves.
-void KNyxSceneConversion::ConvertRrsDescendants(KNyxNode& parent, const KNyxObjectsContainer& children) const
+void KNyxSceneConversion::ConvertRrsDescendants(KNyxNode& parent,
+                                                const KArrayTemplate<KNyxNode*>& children) const
 {
-    std::unordered_set<const KNyxNode*> scaled(children.GetNodes().begin(), children.GetNodes().end());
-    KNyxObjectsContainer descendants;
+    std::unordered_set<const KNyxNode*> scaled(children.begin(), children.end());
     for (KNyxNodeWalk walk(parent); KNyxNode* node = walk.Next();) {
         if (node->InheritType.Get() != eRrs || !scaled.contains(node->GetParent()) ||
             !scaled.insert(node).second)
             continue;
-        descendants.CollectNode(*node);
+        ConvertScaling(*node);
         // The parent moves what the node's own scaling moved before.
         KNyxVector4 pivot = node->GetScalingPivot(kSet);
         KNyxVector4 offset = node->GetScalingOffset(kSet);
@@ -252,41 +294,41 @@ void KNyxSceneConversion::ConvertRrsDescendants(KNyxNode& parent, const KNyxObje
         node->SetScalingOffset(kSet, offset);
         node->SetScalingPivot(kSet, pivot);
     }
-    ConvertScaling(descendants);
 }
 
 // What nodes carry
 
 void KNyxSceneConversion::ConvertContents(KNyxNode& top) const
 {
-    std::unordered_set<const KNyxNodeAttribute*> converted; // several nodes may share one
+    std::unordered_set<const KNyxObject*> converted; // nodes share attributes, and geometries skins
     KNyxNodeWalk walk(top);
     walk.Next();
     while (KNyxNode* node = walk.Next()) {
         for (int i = 0; KNyxNodeAttribute* attribute = node->GetNodeAttributeByIndex(i); ++i) {
-            if (converted.insert(attribute).second)
-                ConvertAttribute(*attribute);
+            if (!converted.insert(attribute).second)
+                continue;
+            ConvertAttribute(*attribute);
+            for (KNyxCluster* cluster : GetClusters(*attribute)) {
+                if (converted.insert(cluster).second)
+                    ConvertCluster(*cluster);
+            }
         }
     }
 }
 
+void KNyxSceneConversion::ConvertCluster(KNyxCluster& cluster) const
+{
+    KNyxXMatrix matrix;
+    cluster.SetTransformMatrix(ConvertMatrix(cluster.GetTransformMatrix(matrix)));
+    cluster.SetTransformLinkMatrix(ConvertMatrix(cluster.GetTransformLinkMatrix(matrix)));
+    cluster.SetTransformAssociateModelMatrix(ConvertMatrix(cluster.GetTransformAssociateModelMatrix(matrix)));
+}
+
 void KNyxSceneConversion::ConvertAttribute(KNyxNodeAttribute& attribute) const
 {
-    if (auto* geometry = KNyxCast<KNyxGeometry>(&attribute)) {
-        for (int i = 0; auto* skin = KNyxCast<KNyxSkin>(geometry->GetDeformer(i, KNyxDeformer::eSkin)); ++i) {
-            for (int j = 0; KNyxCluster* cluster = skin->GetCluster(j); ++j) {
-                KNyxXMatrix matrix;
-                cluster->SetTransformMatrix(ConvertMatrix(cluster->GetTransformMatrix(matrix)));
-                cluster->SetTransformLinkMatrix(ConvertMatrix(cluster->GetTransformLinkMatrix(matrix)));
-                cluster->SetTransformAssociateModelMatrix(
-                    ConvertMatrix(cluster->GetTransformAssociateModelMatrix(matrix)));
-            }
-        }
-    } else if (auto* camera = KNyxCast<KNyxCamera>(&attribute)) {
+    if (auto* camera = KNyxCast<KNyxCamera>(&attribute)) {
         if (mIsTurn) {
-            auto up = camera->UpVector.Get();
-            ConvertVector(up);
-            camera->UpVector.Set(up);
+            ConvertProperty(camera->UpVector);
         } else {
             Scale(camera->NearPlane, mScale);
             Scale(camera->FarPlane, mScale);
@@ -299,12 +341,8 @@ void KNyxSceneConversion::ConvertAttribute(KNyxNodeAttribute& attribute) const
 void KNyxSceneConversion::ConvertLight(KNyxLight& light) const
 {
     const int decay = light.DecayType.Get(); // the power of the distance that dims the light
-    if (mOptions.mAdjustLightIntensity && decay >= KNyxLight::eLinear && decay <= KNyxLight::eCubic) {
-        for (int i = 0; i < light.GetTakeNodeCount(); ++i) {
-            if (KFCurve* curve = light.Intensity.GetKFCurve(nullptr, light.GetTakeNodeName(i)))
-                curve->KeyScaleValueAndTangeant(false, float(std::pow(mScale, decay)));
-        }
-    }
+    if (mOptions.mAdjustLightIntensity && decay >= KNyxLight::eLinear && decay <= KNyxLight::eCubic)
+        ScaleCurves(light.Intensity, std::pow(mScale, decay));
     for (const char* name : kLightLengths)
         Scale(light.FindProperty(name), mScale);
     ScaleVector(light.FindProperty("cylinder_axis"), mScale);
@@ -316,7 +354,7 @@ void KNyxSceneConversion::ConvertPoses(KNyxScene& scene) const
         for (int entry = pose->GetCount() - 1; entry >= 0; --entry) {
             KNyxNode* node = pose->GetNode(entry);
             const bool isTopLevel = node->GetParent() && node->GetParent() == scene.GetRootNode();
-            if (pose->IsLocalMatrix(entry) && (mIsTurn || !isTopLevel))
+            if (pose->IsLocalMatrix(entry) && !isTopLevel)
                 continue;
             const KNyxMatrix matrix = ConvertMatrix(pose->GetMatrix(entry));
             pose->Remove(entry);

@@ -1,15 +1,17 @@
 #pragma once
 
+#include "nyxfilesdk/base/array.h"
 #include "nyxfilesdk/math/matrix.h"
 #include "nyxfilesdk/objects/system_unit.h"
 #include "nyxfilesdk/scene/axis_system.h"
-#include "nyxfilesdk/scene/objects_container.h"
 
 namespace nyxsdk_cm_infra
 {
 
+class KNyxCluster;
 class KNyxLight;
 class KNyxNodeAttribute;
+class KNyxProperty;
 
 /// Carries what stands in a scene over into other coordinates: those of another axis system, whose axes are
 /// exchanged and mirrored, or those of another unit, which are scaled.
@@ -19,6 +21,9 @@ public:
     KNyxSceneConversion(const KNyxAxisSystem& source, const KNyxAxisSystem& target);
     KNyxSceneConversion(const KNyxSystemUnit& source, const KNyxSystemUnit& target,
                         const KNyxSystemUnit::KNyxUnitConversionOptions& options);
+    /// The turn of a matrix that lays axes on axes, without its even scaling. Not needed for any other
+    /// matrix.
+    explicit KNyxSceneConversion(const KNyxXMatrix& turn);
 
     /// False when both are the same, or when one of them has no sense: then nothing is to be done.
     explicit operator bool() const { return mIsNeeded; }
@@ -34,12 +39,13 @@ private:
     void ConvertVector(double* v) const;
     template <class Matrix>
     Matrix ConvertMatrix(Matrix matrix) const;
-    void ConvertCurves(const KArrayTemplate<KFCurve*>& curves) const;
+    void ConvertProperty(const KNyxProperty& vector) const;
     void ConvertRotation(KNyxNode& node) const;
     void ConvertPivots(KNyxNode& node) const;
     void ConvertTranslationLimits(KNyxNode& node) const;
-    void ConvertScaling(const KNyxObjectsContainer& objects) const;
-    void ConvertRrsDescendants(KNyxNode& parent, const KNyxObjectsContainer& children) const;
+    void ConvertScaling(KNyxNode& node) const;
+    void ConvertRrsDescendants(KNyxNode& parent, const KArrayTemplate<KNyxNode*>& children) const;
+    void ConvertCluster(KNyxCluster& cluster) const;
     void ConvertAttribute(KNyxNodeAttribute& attribute) const;
     void ConvertLight(KNyxLight& light) const;
     void ConvertPoses(KNyxScene& scene) const;

@@ -1,6 +1,10 @@
 #include "tests/scene/scene_fixture.h"
 
-#include "nyxfilesdk/animation/curve.h"
+#include "nyxfilesdk/animation/anim_curve.h"
+#include "nyxfilesdk/animation/anim_curve_node.h"
+#include "nyxfilesdk/animation/anim_layer.h"
+#include "nyxfilesdk/animation/anim_stack.h"
+#include "nyxfilesdk/animation/curve_node.h"
 #include "nyxfilesdk/geometry/cluster.h"
 #include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/geometry/skin.h"
@@ -12,6 +16,8 @@
 #include "nyxfilesdk/scene/pose.h"
 #include "nyxfilesdk/scene/root_node_utility.h"
 #include "nyxfilesdk/scene/scene.h"
+
+#include <sstream>
 
 using Axes = KNyxAxisSystem;
 using Unit = KNyxSystemUnit;
@@ -49,8 +55,29 @@ protected:
                 curve->KeySet(0, KTime(0), 1);
                 curve->KeySet(1, KTime(1000), float(*axis - 'T'));
             }
+            KFCurveNode* layer = property->GetKFCurveNode(false, "Walk")->GetCorrectLayer(1, true);
+            layer->Get(1)->FCurveGet()->KeySet(0, KTime(0), 2);
         }
         return node;
+    }
+
+    static KNyxAnimCurve* Animate(KNyxProperty& property, KNyxAnimLayer* layer, const char* channel,
+                                  float value)
+    {
+        auto* curve = property.GetCurve<KNyxAnimCurveKFCurve>(layer, channel, true);
+        curve->KeySetValue(curve->KeyInsert(0), value);
+        return curve;
+    }
+
+    /// What the curves of a vector have in a layer, with "-" for a component without one.
+    static std::string GetValues(KNyxProperty& property, KNyxAnimLayer* layer)
+    {
+        std::ostringstream values;
+        for (const char* axis : {"X", "Y", "Z"}) {
+            const KNyxAnimCurve* curve = property.GetCurve<KNyxAnimCurveKFCurve>(layer, axis, false);
+            (curve ? values << curve->Evaluate(0) : values << "-") << " ";
+        }
+        return values.str();
     }
 
     /// Where all nodes below the root are, in both takes.
@@ -139,6 +166,59 @@ TEST_F(SceneConversion, ExchangesAxesWithTheirCurvesAndLimits)
     EXPECT_EQ(limits.GetLimitMin()[1], -5);
 }
 
+TEST_F(SceneConversion, TakesAlongTheAnimationInLayers)
+{
+    KNyxAnimStack* stack = KNyxAnimStack::Create(mScene, "Walk");
+    KNyxAnimLayer* base = KNyxAnimLayer::Create(stack, "Base");
+    KNyxAnimLayer* above = KNyxAnimLayer::Create(stack, "Above");
+    KNyxNode* node = Make("node", mRoot);
+    KNyxAnimCurve* shared = Animate(node->LclTranslation, base, "Z", 300);
+    Animate(node->LclTranslation, base, "X", 100);
+    Animate(node->LclTranslation, above, "Y", 200);
+    Animate(node->LclScaling, base, "Y", 4);
+    Animate(node->LclScaling, above, "Y", 5);
+    KNyxCamera* camera = KNyxCamera::Create(mManager, "");
+    node->SetNodeAttribute(camera);
+    Animate(camera->UpVector, base, "Y", 1);
+    KNyxLight* light = KNyxLight::Create(mManager, "");
+    node->AddNodeAttribute(light);
+    light->DecayType.Set(KNyxLight::eLinear);
+    const KNyxAnimCurve* intensity = Animate(light->Intensity, base, nullptr, 700);
+
+    // Others use the same curve node or the same curve.
+    KNyxNode* twin = Make("twin", mRoot);
+    KNyxNode* child = Make("child", node);
+    for (KNyxNode* other : {twin, child})
+        other->LclTranslation.ConnectSrcObject(node->LclTranslation.GetCurveNode(base));
+    node->LclRotation.CreateCurveNode(base)->Find("X")->ConnectSrcObject(shared);
+
+    Axes::ZarnZUp.ConvertScene(mScene);
+    Unit::m.ConvertScene(mScene);
+    EXPECT_EQ(GetValues(node->LclTranslation, base), "1 -3 - ");
+    EXPECT_EQ(GetValues(twin->LclTranslation, base), "1 -3 - ");
+    EXPECT_EQ(GetValues(child->LclTranslation, base), "100 - 300 ");
+    EXPECT_EQ(GetValues(node->LclRotation, base), "300 - - ");
+    EXPECT_EQ(GetValues(node->LclTranslation, above), "- - 2 ");
+    EXPECT_EQ(GetValues(node->LclScaling, base), "- 0.04 - ");
+    EXPECT_EQ(GetValues(node->LclScaling, above), "- 5 - ") << "a factor for the layer below";
+    EXPECT_EQ(GetValues(camera->UpVector, base), "- - 1 ");
+    EXPECT_FLOAT_EQ(intensity->Evaluate(0), 7);
+    EXPECT_EQ(twin->LclTranslation.GetCurveNode(base)->GetCurve("X")->GetScene(), mScene);
+}
+
+TEST_F(SceneConversion, ConvertsInstancesByTheirOwnPlace)
+{
+    KNyxNode* original = Make("original", mRoot);
+    original->LclTranslation.Set({100, 200, 300});
+    for (KNyxNode* parent : {mRoot, original})
+        parent->AddChild(KNyxCast<KNyxNode>(original->Clone(nullptr, KNyxObject::eCloneInstance)));
+
+    const auto before = GetPlaces();
+    Axes::ZarnZUp.ConvertScene(mScene);
+    Unit::m.ConvertScene(mScene);
+    ExpectMoved(before, Scaled(0.01) * kYToZ);
+}
+
 TEST_F(SceneConversion, TakesAlongWhatNodesCarry)
 {
     KNyxNode* a = Make("a", mRoot);
@@ -161,15 +241,21 @@ TEST_F(SceneConversion, TakesAlongWhatNodesCarry)
     skin->AddCluster(cluster);
     mesh->AddDeformer(skin);
     a->AddNodeAttribute(mesh);
+    KNyxMesh* sameSkin = KNyxMesh::Create(mManager, "");
+    sameSkin->AddDeformer(skin);
+    b->AddNodeAttribute(sameSkin);
 
     KNyxPose* pose = KNyxPose::Create(mScene, "pose");
     pose->Add(a, KNyxXMatrix({1, 2, 3}, {0, 0, 0}, {1, 1, 1}));
+    KNyxNode* top = Make("top", mRoot);
+    pose->Add(top, KNyxXMatrix({7, 8, 9}, {0, 0, 0}, {1, 1, 1}), true);
     pose->Add(b, KNyxXMatrix({4, 5, 6}, {0, 0, 0}, {1, 1, 1}), true);
 
     Axes::ZarnZUp.ConvertScene(mScene);
     EXPECT_EQ(camera->UpVector.Get(), (nyxVectorTemplate3<double>{0, 0, 1})) << "converted once";
     EXPECT_EQ(pose->GetMatrix(pose->Find(a)).GetRow(3), KNyxVector4(1, -3, 2));
     EXPECT_EQ(pose->GetMatrix(pose->Find(b)).GetRow(3), KNyxVector4(4, 5, 6)) << "relative to its parent";
+    EXPECT_EQ(pose->GetMatrix(pose->Find(top)).GetRow(3), KNyxVector4(7, -9, 8)) << "its parent stays";
 
     Unit::m.ConvertScene(mScene);
     EXPECT_DOUBLE_EQ(camera->GetFarPlane(), 40);
@@ -227,4 +313,17 @@ TEST_F(SceneConversion, CanBePutOnOneNode)
     std::swap(before[3], before[5]);
     ExpectMoved(before, change);
     EXPECT_DOUBLE_EQ(camera->GetFarPlane(), 40) << "converted once";
+}
+
+TEST_F(SceneConversion, RemovesTheRootsOfAllTurns)
+{
+    MakeFull("a", mRoot, 1);
+    for (int up : {1, -3, -2, 3, -1, 2}) {
+        SCOPED_TRACE(up);
+        const Axes axes(Axes::eUpVector(up), Axes::eFirstOtherAxis, Axes::eRightHanded);
+        EXPECT_TRUE(KNyxRootNodeUtility::InsertNyxRoot(mScene, axes, Unit::cm));
+        const auto before = GetPlaces();
+        EXPECT_TRUE(KNyxRootNodeUtility::RemoveAllNyxRoots(mScene));
+        ExpectMoved(before, KNyxXMatrix());
+    }
 }

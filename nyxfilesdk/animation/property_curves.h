@@ -1,0 +1,18 @@
+#pragma once
+
+#include "nyxfilesdk/objects/property.h"
+
+// Changes of all curves that animate a property: those in the takes of its object and those in the layers of
+// animation stacks. Curves and curve nodes that also animate something else are replaced by copies first.
+
+namespace nyxsdk_cm_infra
+{
+
+/// Multiplies the values of one component of a vector, 0 to 2, or with -1 of all that the property has.
+/// Layers whose values are factors for those below them stay as they are.
+void ScaleCurves(const KNyxProperty& property, double factor, int component = -1);
+
+/// Gives each component of a vector the curves of the component that is named for it.
+void ExchangeCurves(const KNyxProperty& property, const int (&sources)[3]);
+
+} // namespace nyxsdk_cm_infra
