@@ -5,6 +5,7 @@
 #include "nyxfilesdk/base/ascii.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace nyxsdk_cm_infra
 {
@@ -88,29 +89,36 @@ void KFCurveNode::Clear()
     }
     mObjectLayer = this;
     DropTimeWarp();
+    RaiseEditStamp();
+}
+
+/// False for what can't be a child. One that this node is to own leaves its old parent.
+bool KFCurveNode::PrepareChild(KFCurveNode* child)
+{
+    if (!child || child == this || child->IsChild(this, true))
+        return false;
+    if (!GetContainerType() && child->mParent)
+        std::exchange(child->mParent, nullptr)->mChildren.RemoveIt(child);
+    RaiseEditStamp();
+    return true;
 }
 
 int KFCurveNode::Add(KFCurveNode* child)
 {
-    if (!child || child == this || child->IsChild(this, true))
+    if (!PrepareChild(child))
         return -1;
-    if (!GetContainerType()) {
-        if (child->mParent)
-            child->mParent->mChildren.RemoveIt(child);
+    if (!GetContainerType())
         child->SetParent(this);
-    }
-    RaiseEditStamp();
     return mChildren.Add(child);
 }
 
 int KFCurveNode::SortedAdd(KFCurveNode* child)
 {
-    if (!child || child == this || child->IsChild(this, true))
+    if (!PrepareChild(child))
         return -1;
     int index = 0;
     while (index < GetCount() && CompareNoCase(Get(index)->GetName(), child->GetName()) < 0)
         ++index;
-    RaiseEditStamp();
     return mChildren.InsertAt(index, child);
 }
 
@@ -248,6 +256,7 @@ bool KFCurveNode::GetTransformCurves(KFCurve* translation[3], KFCurve* rotation[
 void KFCurveNode::SetNameInfo(std::shared_ptr<NameInfo> names)
 {
     mNames = names ? std::move(names) : std::make_shared<NameInfo>();
+    RaiseEditStamp();
 }
 
 const char* KFCurveNode::GetTypeName() const { return GetDataType() ? GetDataType()->GetName() : ""; }
@@ -412,7 +421,7 @@ void KFCurveNode::TimeWarpSet(KFCurveNode* node)
 {
     // Refuses a warp that would have to wait for this node's own value.
     for (KFCurveNode* warp = node; warp; warp = warp->mTimeWarp) {
-        if (warp == this)
+        if (warp == this || warp->IsChild(this, true))
             return;
     }
     if (node == mTimeWarp)

@@ -132,7 +132,8 @@ public:
     virtual int Find(const char* name) const;
     virtual void SetParent(KFCurveNode* parent) { mParent = parent; }
     virtual KFCurveNode* GetParent() const { return mParent; }
-    /// Puts the child before the first one with a name that is not lower, and does not become its parent.
+    /// Like Add, but puts the child before the first one with a name that is not lower, and leaves it without
+    /// a parent.
     virtual int SortedAdd(KFCurveNode* child);
 
     // These search all that is below the node, depth first.
@@ -233,7 +234,7 @@ public:
     bool IsMultiLayer() const { return mFlags & eMultiLayer; }
     int GetCorrectLayerID(int id) const { return IsMultiLayer() ? id : 0; }
     int GetLayerID() const { return mLayerId; }
-    void SetLayerID(int id) { mLayerId = id; }
+    void SetLayerID(int id) { mLayerId = id, RaiseEditStamp(); }
     int GetLayerType() const { return mLayerType; }
     /// Also adds or deletes the fourth channel of a quaternion.
     void SetLayerType(int type, KFCurveNode* objectLayer);
@@ -292,8 +293,8 @@ public:
     void EvaluateCurvesAfterLayerRecursiveQuat(KgeQuaternion& rotation, KTime time, int layerId,
                                                int* last = nullptr);
 
-    /// The Bezier points of a rotation from the key before the time to the one after it. Without such a
-    /// segment nothing is written.
+    /// The Bezier points of a rotation from the key before the time to the one after it; on a key, both are
+    /// that one. Outside the keys nothing is written.
     void GetQuaternionInterpolationBezierPoints(KTime time, KgeQuaternion& q0, KgeQuaternion& q1,
                                                 KgeQuaternion& q2, KgeQuaternion& q3);
 
@@ -324,12 +325,14 @@ public:
     void CandidateClearSubLayers();
 
     bool IsCandidate() const { return mCandidateTotalMethod == eCandidateSet; }
+    /// Whether values that were proposed for the time have not yet become keys.
+    bool HasProposalAt(KTime time);
     int GetCandidateSpecificMethod() const { return mCandidateSpecificMethod; }
-    void SetCandidateSpecificMethod(int method) { mCandidateSpecificMethod = method; }
+    void SetCandidateSpecificMethod(int method) { mCandidateSpecificMethod = method, RaiseEditStamp(); }
     int GetCandidateTotalMethod() const { return mCandidateTotalMethod; }
-    void SetCandidateTotalMethod(int method) { mCandidateTotalMethod = method; }
+    void SetCandidateTotalMethod(int method) { mCandidateTotalMethod = method, RaiseEditStamp(); }
     KTime GetCandidateTotalTime() const { return mCandidateTotalTime; }
-    void SetCandidateTotalTime(KTime time) { mCandidateTotalTime = time; }
+    void SetCandidateTotalTime(KTime time) { mCandidateTotalTime = time, RaiseEditStamp(); }
     double* GetCandidateTotalValue() { return mCandidateTotalValue; }
     void SetCandidateTotalValue(const double* values);
     int GetCandidateTotalValueSize() const { return 4; }
@@ -355,6 +358,7 @@ public:
     KTime GetLastKeyTime(const bool* channels = nullptr, bool withLayers = false) const;
     // The given time when there is no such key.
     KTime GetPrevKeyTime(KTime time, const bool* channels = nullptr) const;
+    /// The layers are this node's own, not those of the channels below.
     KTime GetNextKeyTime(KTime time, const bool* channels = nullptr, bool withLayers = false) const;
 
     /// Widens the interval to hold all keys, those of the layers too. False, with nothing changed, without
@@ -449,6 +453,7 @@ private:
     void SetFlag(unsigned flag, bool on) { mFlags = on ? mFlags | flag : mFlags & ~flag; }
     void AddUserLocks(int count);
     KFCurve* GetUnlockedCurve(bool respectLock) const;
+    bool PrepareChild(KFCurveNode* child);
     KFCurveNode* FindStep(std::string_view name) const;
     void DropTimeWarp();
     void RunCallbacks(bool lastFirst);
@@ -456,6 +461,7 @@ private:
     KFCurveNode* FindPlaceForLayer(int id);
     KFCurveNode* InsertLayer(int id);
     KFCurveNode* UnlinkLayer();
+    void DeleteLayer();
 
     KTime WarpTime(KTime time, bool candidate);
     int GetShownCount() const;
@@ -476,9 +482,11 @@ private:
     void MultiplyQuaternions(KgeQuaternion& rotation, KTime time, int* last, Test test);
 
     void CopyCandidates(const KFCurveNode& other);
+    bool IsProposed() const { return IsCandidate() && mCandidateSpecificMethod != eCandidateNone; }
     void SetValuesWithoutKeys(KTime time, const double* values, int layerId);
     const double* SetLayerCandidate(KTime time, const double* values, int layerId);
     KChannelValues GetTotalCandidate() const;
+    double* GatherTotalCandidate(double* values) const;
     void GetOwnCandidateState(KFCurveNodeCandidateState& state) const;
     void SetOwnCandidateState(const KFCurveNodeCandidateState& state);
 

@@ -13,12 +13,13 @@ void KFCurveNode::CopyCandidates(const KFCurveNode& other)
     mCandidateSpecificMethod = other.mCandidateSpecificMethod;
     mCandidateTotalMethod = other.mCandidateTotalMethod;
     std::copy_n(other.mCandidateTotalValue, 4, mCandidateTotalValue);
-    mCandidateTotalTime = other.mCandidateTotalTime;
+    SetCandidateTotalTime(other.mCandidateTotalTime);
 }
 
 void KFCurveNode::SetCandidateTotalValue(const double* values)
 {
     std::copy_n(values, 4, mCandidateTotalValue);
+    RaiseEditStamp();
 }
 
 void KFCurveNode::CandidateGetTotalCandidate(double* values, KTime& time) const
@@ -37,7 +38,7 @@ const double* KFCurveNode::CandidateSet(KTime time, const double* values, int la
     layerId = GetCorrectLayerID(layerId);
     int count = GetShownCount();
     mCandidateSpecificMethod = mCandidateTotalMethod = eCandidateSet;
-    mCandidateTotalTime = time;
+    SetCandidateTotalTime(time);
     std::copy_n(values, std::min(count, 4), mCandidateTotalValue);
 
     // The angles of a quaternion node stand for its four channels.
@@ -104,6 +105,7 @@ const double* KFCurveNode::CandidateSetSpecificLayer(KTime time, const double* v
 const double* KFCurveNode::SetLayerCandidate(KTime time, const double* values, int layerId)
 {
     mCandidateSpecificMethod = mCandidateTotalMethod = eCandidateNone;
+    RaiseEditStamp();
     if (mLayerId != layerId) {
         CreateLayerAt(layerId);
         KFCurveNode* layer = LayerGet(layerId);
@@ -121,6 +123,11 @@ const double* KFCurveNode::SetLayerCandidate(KTime time, const double* values, i
 }
 
 // ---- Reading proposals
+
+bool KFCurveNode::HasProposalAt(KTime time)
+{
+    return IsProposed() && WarpTime(time, false) == mCandidateTotalTime;
+}
 
 double* KFCurveNode::CandidateGet(double* values, int) const
 {
@@ -173,7 +180,19 @@ KChannelValues KFCurveNode::GetTotalCandidate() const
     if (IsQuaternion())
         KgeEulerXYZToQuaternion(values, mCandidateTotalValue);
     else
-        std::copy_n(mCandidateTotalValue, 4, static_cast<double*>(values));
+        GatherTotalCandidate(values);
+    return values;
+}
+
+/// A node has room for four values; where there are more, its children have them.
+double* KFCurveNode::GatherTotalCandidate(double* values) const
+{
+    if (int count = GetShownCount(); count <= 4)
+        return std::copy_n(mCandidateTotalValue, count, values);
+    if (mCurve)
+        *values++ = mCandidateTotalValue[0];
+    for (const KFCurveNode* child : mChildren)
+        values = std::max(values + 1, child->GatherTotalCandidate(values));
     return values;
 }
 
@@ -234,7 +253,7 @@ bool KFCurveNode::CandidateKey(int* last, int layerId, const bool* channels, boo
                                KTime time, double tolerance)
 {
     layerId = GetCorrectLayerID(layerId);
-    bool isProposed = IsCandidate() && mCandidateSpecificMethod != eCandidateNone;
+    bool isProposed = IsProposed();
     // The candidate's own time is that of this node already.
     time = time == KTIME_PLUS_INFINITY ? (IsCandidate() ? mCandidateTotalTime : time) : WarpTime(time, true);
 
@@ -281,7 +300,7 @@ bool KFCurveNode::CandidateClear(int layerId, bool withLayers)
         return true;
     if (layer->mCurve)
         layer->mCurve->CandidateClear();
-    layer->mCandidateTotalTime = KTIME_PLUS_INFINITY;
+    layer->SetCandidateTotalTime(KTIME_PLUS_INFINITY);
     layer->mCandidateSpecificMethod = layer->mCandidateTotalMethod = eCandidateNone;
     for (KFCurveNode* child : layer->mChildren)
         child->CandidateClear(layerId, withLayers);
@@ -351,7 +370,7 @@ void KFCurveNode::SetOwnCandidateState(const KFCurveNodeCandidateState& state)
     mCandidateSpecificMethod = state.mSpecificMethod;
     mCandidateTotalMethod = state.mTotalMethod;
     std::copy_n(state.mTotalValue, 4, mCandidateTotalValue);
-    mCandidateTotalTime = state.mTotalTime;
+    SetCandidateTotalTime(state.mTotalTime);
     if (mCurve) {
         mCurve->SetValue(float(state.mCurveValue));
         mCurve->CandidateSet(state.mCurveTime, state.mCurveCandidate);

@@ -36,7 +36,8 @@ void TurnTowards(KgeQuaternion& q, const KgeQuaternion& other)
 class KRotationSegment
 {
 public:
-    /// False when the time is not between two keys. The node must have curves for X, Y and Z.
+    /// False when the time lies outside the keys. On a key, the way has no length. The node must have curves
+    /// for X, Y and Z.
     bool Find(const KFCurveNode& node, KTime time, int* last);
     /// Gives the Bezier points of the way and returns the interpolation, 0 without points.
     unsigned GetPoints(KgeQuaternion (&points)[4], bool applyClamp) const;
@@ -70,9 +71,9 @@ bool KRotationSegment::Find(const KFCurveNode& node, KTime time, int* last)
     const KFCurve& x = *mCurves[0];
     double place = x.KeyFindAll(time, last);
     mKeys[0] = int(std::floor(place));
-    mKeys[1] = mKeys[0] + 1;
+    mKeys[1] = int(std::ceil(place));
     mFraction = place - mKeys[0];
-    if (mFraction == 0 || mKeys[0] < 0 || mKeys[1] >= x.KeyGetCount())
+    if (mKeys[0] < 0 || mKeys[1] >= x.KeyGetCount())
         return false;
 
     bool hasBefore = mKeys[0] > 0, hasAfter = mKeys[1] + 1 < x.KeyGetCount();
@@ -360,7 +361,7 @@ double* KFCurveNode::RotationNodeEvaluate(double* values, KTime time, int* last,
     KRotationSegment segment;
     KgeQuaternion points[4];
     if (!mUseQuaternion || !HasRotationCurves() || !segment.Find(*this, time, last) ||
-        segment.GetPoints(points, true) < eInterpolationLinear)
+        segment.GetFraction() == 0 || segment.GetPoints(points, true) < eInterpolationLinear)
         return EvaluateChildren(values, time, last, candidate);
 
     // The quaternions are not made unit ones on the way; the matrix does not need that.

@@ -57,7 +57,7 @@ int KFCurveNode::KeyGetCountOnChild(int index) const
     int count = 0;
     for (const KFCurveNode* layer = this; layer; layer = layer->mLayer) {
         if (const KFCurveNode* child = layer->Get(index))
-            count += child->KeyGetCount(true);
+            count += child->KeyGetCount();
     }
     return count;
 }
@@ -115,13 +115,15 @@ KTime KFCurveNode::GetNextKeyTime(KTime time, const bool* channels, bool withLay
 {
     KTime found = KTIME_PLUS_INFINITY;
     bool isFound = false;
-    ForEachCurve(*this, channels, withLayers, [&](const KFCurve& curve) {
-        int index = curve.Locate(time).mKey + 1;
-        if (index >= curve.KeyGetCount())
-            return;
-        isFound = true;
-        found = std::min(found, curve.KeyGetTime(index));
-    });
+    for (const KFCurveNode* layer = this; layer; layer = withLayers ? layer->mLayer : nullptr) {
+        ForEachCurve(*layer, channels, false, [&](const KFCurve& curve) {
+            int index = curve.Locate(time).mKey + 1;
+            if (index >= curve.KeyGetCount())
+                return;
+            isFound = true;
+            found = std::min(found, curve.KeyGetTime(index));
+        });
+    }
     return isFound ? found : time;
 }
 
@@ -188,7 +190,7 @@ const double* KFCurveNode::KeyAdd(KTime time, const double* values)
 const double* KFCurveNode::KeyAppend(KTime time, const double* values, bool continuousRotation)
 {
     double angles[3];
-    bool isRotation = continuousRotation && !mCurve && GetCount() == 3;
+    bool isRotation = continuousRotation && GetCount() == 3 && GetShownCount() == 3;
     if (isRotation)
         GetContinuousRotation(angles, values, time);
     const double* end = ForEachValue(*this, isRotation ? angles : values, [&](KFCurve& curve, double value) {
@@ -253,7 +255,7 @@ void KFCurveNode::LayerCopyFromRecursive(KFCurveNode* source, bool transfer)
     KFCurveNode* node = this;
     for (KFCurveNode* layer = source->mLayer; layer; layer = layer->mLayer) {
         while (node->mLayer && node->mLayer->mLayerId < layer->mLayerId)
-            delete node->UnlinkLayer();
+            node->DeleteLayer();
         bool exists = node->mLayer && node->mLayer->mLayerId == layer->mLayerId;
         if (!exists && !node->InsertLayer(layer->mLayerId))
             return;
@@ -261,8 +263,7 @@ void KFCurveNode::LayerCopyFromRecursive(KFCurveNode* source, bool transfer)
         node->SingleLayerCopyFrom(layer, transfer);
     }
     while (node->mLayer)
-        delete node->UnlinkLayer();
-    mObjectLayer->CallbackAddEvent(eLayersChanged);
+        node->DeleteLayer();
 }
 
 KFCurveNode* KFCurveNode::SingleLayerCopy(KTime start, KTime stop) const

@@ -45,7 +45,15 @@ KFCurveNode* KFCurveNode::UnlinkLayer()
 {
     KFCurveNode* layer = mLayer;
     mLayer = std::exchange(layer->mLayer, nullptr);
+    RaiseEditStamp();
     return layer;
+}
+
+/// Deletes the layer right behind this node, and no other.
+void KFCurveNode::DeleteLayer()
+{
+    delete UnlinkLayer();
+    mObjectLayer->CallbackAddEvent(eLayersChanged);
 }
 
 void KFCurveNode::LayerSet(KFCurveNode* node, bool destroyOld)
@@ -56,8 +64,9 @@ void KFCurveNode::LayerSet(KFCurveNode* node, bool destroyOld)
         if (next == this)
             return;
     }
-    if (destroyOld)
-        delete mLayer;
+    // The node may stand further down the old chain.
+    while (destroyOld && mLayer && mLayer != node)
+        delete UnlinkLayer();
     mLayer = node;
     mObjectLayer->CallbackAddEvent(eLayersChanged);
 }
@@ -132,6 +141,7 @@ void KFCurveNode::SetLayerType(int type, KFCurveNode* objectLayer)
         Delete(3);
     }
     mLayerType = type;
+    RaiseEditStamp();
 }
 
 void KFCurveNode::GetZeroValues(double* values) const
@@ -148,6 +158,7 @@ void KFCurveNode::SetRotationOrder(int order)
 {
     for (KFCurveNode* layer = this; layer; layer = layer->mLayer)
         layer->mRotationOrder = order;
+    RaiseEditStamp();
 }
 
 void KFCurveNode::SetUseQuaternion(bool use)

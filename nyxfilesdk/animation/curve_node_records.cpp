@@ -206,7 +206,8 @@ void KFCurveNode::ReadLayersAndTimeWarp(const KReading& reading)
 {
     KNyx& file = reading.mFile;
     ReadLayer(reading);
-    if (KFCurveNode* warp = KFCurve_FindTWFromNickNumber(file.FieldReadI("TimeWarpID"))) {
+    int warpNumber = file.FieldReadI("TimeWarpID");
+    if (KFCurveNode* warp = warpNumber != 0 ? KFCurve_FindTWFromNickNumber(warpNumber) : nullptr) {
         bool isAxis = IsNamed(*this, "X") || IsNamed(*this, "Y") || IsNamed(*this, "Z");
         (isAxis && mParent && mLayerId == 0 ? mParent : this)->TimeWarpSet(warp);
     }

@@ -113,7 +113,8 @@ TEST(CurveNode, KeepsTheTreeATree)
 
     EXPECT_EQ(root->SortedAdd(KFCurveNodeCreate("aa", nullptr, 0, 0)), 1);
     EXPECT_EQ(root->SortedAdd(KFCurveNodeCreate("b", nullptr, 0, 0)), 2);
-    EXPECT_EQ(Names(*root), "Root(A aa b B)");
+    EXPECT_EQ(root->SortedAdd(a->FindOrCreate("C", false)), 4);
+    EXPECT_EQ(Names(*root), "Root(A aa b B C)");
 
     // A node of the container type owns nothing.
     KNode view(KFCurveNodeCreate("View", nullptr, 0, 0));
@@ -129,6 +130,8 @@ TEST(CurveNode, KeepsTheTreeATree)
     a->TimeWarpSet(warp);
     warp->TimeWarpSet(a);
     EXPECT_EQ(warp->TimeWarpGet(), nullptr);
+    b->TimeWarpSet(root.get());
+    EXPECT_EQ(b->TimeWarpGet(), nullptr);
     a->DataNodeSet(b);
     b->DataNodeSet(a);
     EXPECT_EQ(a->DataNodeGet(), b);
@@ -217,6 +220,8 @@ TEST(CurveNodeLayers, StandInTheOrderOfTheirIds)
     node->CreateLayerAt(4);
     copy->CopyFrom(node.get());
     EXPECT_EQ(LayerIds(*copy), "0 3 4 ");
+    copy->LayerSet(copy->LayerGet(4), true);
+    EXPECT_EQ(LayerIds(*copy), "0 4 ");
 
     node->SetMultiLayer(false);
     EXPECT_EQ(node->GetCorrectLayer(7, true), node.get());
@@ -260,6 +265,12 @@ TEST(CurveNodeEvaluation, TurnsTheShortestWay)
         EXPECT_EQ(Shown(*node, at), (KValues{0, 0, plain})) << interpolation << " " << mode;
         node->SetUseQuaternion(true);
         EXPECT_NEAR(Shown(*node, at)[2], shortest, 0.3) << interpolation << " " << mode;
+
+        // The way ends at the second key; on that key it also begins there.
+        KgeQuaternion points[4];
+        node->GetQuaternionInterpolationBezierPoints(at, points[0], points[1], points[2], points[3]);
+        EXPECT_NEAR(points[0].z, time < 1 ? 0 : std::sqrt(0.5), 1e-9) << interpolation << " " << mode;
+        EXPECT_NEAR(points[3].z, std::sqrt(0.5), 1e-9) << interpolation << " " << mode;
     }
 }
 
@@ -346,6 +357,17 @@ TEST(CurveNodeCandidates, SolveForALayer)
             EXPECT_EQ(node->LayerGet(layerId)->Get(0)->FCurveGet()->Locate(kSecond).mExact, true);
         }
     }
+}
+
+TEST(CurveNodeCandidates, BecomeKeysInAllChannelsOfATree)
+{
+    KNode node = MakeTransform();
+    const KValues first = {1, 2, 3, 4, 5, 6, 7, 8, 9}, proposed = {9, 8, 7, 6, 5, 4, 3, 2, 1};
+    EXPECT_EQ(node->KeyAppend(0, first.data(), true), first.data() + 9) << "three channels, but no angles";
+    node->CandidateSet(kSecond, proposed.data());
+    node->CandidateKey();
+    EXPECT_EQ(Shown(*node), first);
+    EXPECT_EQ(Shown(*node, kSecond), proposed);
 }
 
 TEST(CurveNodeCandidates, ShowAtOnceWithoutKeys)
@@ -462,6 +484,7 @@ TEST(CurveNodeEvents, ReachCallbacksFromTheLast)
         node->FCurveReplace(new KFCurve);
         node->CallbackEnable(true);
         EXPECT_EQ(node->GetNodeUpdateId(), 3);
+        node->LayerCopyFromRecursive(KNode(node->Copy()).get(), false); // changes nothing
         node->UserLockAdd();
         EXPECT_FALSE(node->SetPreExtrapolation(2, true));
         EXPECT_TRUE(node->SetPreExtrapolation(2, false));
@@ -477,6 +500,9 @@ TEST(CurveNodeRecords, KeepTreesLayersAndWarps)
     KNode warp(KFCurveNodeCreate("Warp", KDataTypeTimeWarp::DataType, 0, 0));
     warp->IncReferenceCount();
     warps.Add(7, reinterpret_cast<uint64_t>(warp.get()));
+    KNode unused(warp->Clone(false));
+    unused->IncReferenceCount();
+    warps.Add(0, reinterpret_cast<uint64_t>(unused.get()));
     KFCurve_SetTWSet(&warps);
 
     for (bool isBinary : {false, true}) {
@@ -498,6 +524,7 @@ TEST(CurveNodeRecords, KeepTreesLayersAndWarps)
             EXPECT_EQ(Names(*filled), Names(*node));
             EXPECT_EQ(LayerIds(*filled->Get(0)), "0 2 5 ");
             EXPECT_EQ(filled->Get(0)->TimeWarpGet(), warp.get());
+            EXPECT_EQ(filled->Get(1)->TimeWarpGet(), nullptr);
             EXPECT_EQ(filled->Get(0)->LayerGet(5)->Get(1)->FCurveGet()->KeyGetValue(0), 2);
             EXPECT_EQ(filled->Get(0)->LayerGet(5)->Get(1)->ObjectLayerGet(), filled->Get(0)->Get(1));
 
