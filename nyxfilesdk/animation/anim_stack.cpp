@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/animation/take_info.h"
 #include "nyxfilesdk/objects/property_table.h"
+#include "nyxfilesdk/utilities/thumbnail.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -48,6 +49,10 @@ void KNyxAnimStack::SetReferenceTimeSpan(const KTimeSpan& span)
     ReferenceStart.Set(span.GetStart());
     ReferenceStop.Set(span.GetStop());
 }
+
+KNyxThumbnail* KNyxAnimStack::GetTakeThumbnail() const { return mThumbnail; }
+
+void KNyxAnimStack::SetTakeThumbnail(KNyxThumbnail* thumbnail) { mThumbnail = thumbnail; }
 
 void KNyxAnimStack::Reset(const KNyxTakeInfo* take)
 {

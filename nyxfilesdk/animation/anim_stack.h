@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/time_value.h"
 #include "nyxfilesdk/documents/collection.h"
 #include "nyxfilesdk/objects/typed_property.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -30,9 +31,9 @@ public:
     /// Brings the defaults of all properties back, then takes the spans and the thumbnail of the take.
     void Reset(const KNyxTakeInfo* take = nullptr);
 
-    /// Not owned.
-    KNyxThumbnail* GetTakeThumbnail() const { return mThumbnail; }
-    void SetTakeThumbnail(KNyxThumbnail* thumbnail) { mThumbnail = thumbnail; }
+    /// Not owned; null once it is destroyed.
+    KNyxThumbnail* GetTakeThumbnail() const;
+    void SetTakeThumbnail(KNyxThumbnail* thumbnail);
 
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
     virtual KNyxAnimStack* GetAnimStack() { return this; }
@@ -42,7 +43,7 @@ protected:
     bool ConstructProperties(bool forceSet) override;
 
 private:
-    KNyxThumbnail* mThumbnail = nullptr;
+    KNyxWeakPointer<KNyxThumbnail> mThumbnail;
 };
 
 } // namespace nyxsdk_cm_infra

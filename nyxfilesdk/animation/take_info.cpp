@@ -1,5 +1,7 @@
 #include "nyxfilesdk/animation/take_info.h"
 
+#include "nyxfilesdk/utilities/thumbnail.h"
+
 namespace nyxsdk_cm_infra
 {
 
@@ -27,5 +29,9 @@ void KNyxTakeInfo::CopyLayers(const KNyxTakeInfo& other)
         mLayers.Add(new KNyxTakeInfoLayer(*layer));
     mCurrentLayer = other.mCurrentLayer;
 }
+
+KNyxThumbnail* KNyxTakeInfo::GetTakeThumbnail() const { return mTakeThumbnail; }
+
+void KNyxTakeInfo::SetTakeThumbnail(KNyxThumbnail* thumbnail) { mTakeThumbnail = thumbnail; }
 
 } // namespace nyxsdk_cm_infra

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/array.h"
 #include "nyxfilesdk/base/text.h"
 #include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -27,9 +28,9 @@ public:
     /// Replaces the layers and the current one by copies of the other take's.
     void CopyLayers(const KNyxTakeInfo& other);
 
-    KNyxThumbnail* GetTakeThumbnail() const { return mTakeThumbnail; }
-    /// The thumbnail stays the caller's; copies share it.
-    void SetTakeThumbnail(KNyxThumbnail* thumbnail) { mTakeThumbnail = thumbnail; }
+    KNyxThumbnail* GetTakeThumbnail() const;
+    /// The thumbnail stays the caller's; copies share it. When it is destroyed, the take has none.
+    void SetTakeThumbnail(KNyxThumbnail* thumbnail);
 
     KString mName;
     KString mImportName; // the name in the file that the take came from
@@ -43,7 +44,7 @@ public:
     int mCurrentLayer = -1;
 
 private:
-    KNyxThumbnail* mTakeThumbnail = nullptr;
+    KNyxWeakPointer<KNyxThumbnail> mTakeThumbnail;
 };
 
 } // namespace nyxsdk_cm_infra

@@ -1,12 +1,14 @@
 #include "nyxfilesdk/animation/take_info.h"
 
-#include <gtest/gtest.h>
+#include "nyxfilesdk/animation/anim_stack.h"
+#include "nyxfilesdk/utilities/thumbnail.h"
+#include "tests/scene/scene_fixture.h"
 
 #include <memory>
 
-using namespace nyxsdk_cm_infra;
+using TakeInfo = SceneTest;
 
-TEST(TakeInfo, CopiesOwnTheirLayersAndShareTheThumbnail)
+TEST_F(TakeInfo, CopiesOwnTheirLayersAndShareTheThumbnail)
 {
     auto info = std::make_unique<KNyxTakeInfo>();
     info->mName = "Walk";
@@ -14,7 +16,7 @@ TEST(TakeInfo, CopiesOwnTheirLayersAndShareTheThumbnail)
     info->mLayers.Add(new KNyxTakeInfoLayer{"Base", 0});
     info->mLayers.Add(new KNyxTakeInfoLayer{"Arms", 3});
     info->mCurrentLayer = 1;
-    auto* thumbnail = reinterpret_cast<KNyxThumbnail*>(info.get()); // never looked into
+    auto* thumbnail = KNyxThumbnail::Create(mManager, "picture");
     info->SetTakeThumbnail(thumbnail);
 
     KNyxTakeInfo copy(*info);
@@ -25,6 +27,13 @@ TEST(TakeInfo, CopiesOwnTheirLayersAndShareTheThumbnail)
     EXPECT_STREQ(copy.mLayers[1]->mName, "Arms");
     EXPECT_EQ(copy.mLocalTimeSpan, KTimeSpan(1, 2));
     EXPECT_EQ(copy.GetTakeThumbnail(), thumbnail);
+
+    auto* stack = KNyxAnimStack::Create(mManager, "Walk");
+    stack->Reset(&copy);
+    EXPECT_EQ(stack->GetTakeThumbnail(), thumbnail);
+    thumbnail->Destroy();
+    EXPECT_EQ(copy.GetTakeThumbnail(), nullptr);
+    EXPECT_EQ(stack->GetTakeThumbnail(), nullptr);
 
     copy = KNyxTakeInfo();
     EXPECT_EQ(copy.mLayers.GetCount(), 0);
