@@ -1,6 +1,7 @@
 #include "nyxfilesdk/animation/channel_names.h"
 
 #include "nyxfilesdk/animation/curve_node.h"
+#include "nyxfilesdk/base/ascii.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -30,6 +31,13 @@ const char* PropertyNameToChannelName(const char* propertyName)
 {
     const KSpecialChannel* channel = FindSpecialChannel(propertyName);
     return channel ? channel->mName : propertyName;
+}
+
+bool IsTransformGroup(const KFCurveNode& channel)
+{
+    return EqualNoCase(channel.GetName(), "Transform") && !channel.FCurveGet() &&
+           (channel.GetCount() == 0 || channel.FindRecursive("T") || channel.FindRecursive("R") ||
+            channel.FindRecursive("S"));
 }
 
 std::span<const char* const> GetComponentNames(ENyxType type)

@@ -8,6 +8,8 @@
 namespace nyxsdk_cm_infra
 {
 
+class KFCurveNode;
+
 /// A property whose channel in a take is more than a name.
 struct KSpecialChannel
 {
@@ -22,6 +24,10 @@ const KSpecialChannel* FindSpecialChannel(const char* propertyName);
 /// The name of a property's channel in a take and of its curve node in a layer: "T", "R" and "S" for the
 /// local transform, else the property's own name.
 NYXSDK_API const char* PropertyNameToChannelName(const char* propertyName);
+
+/// Whether the channel is the "Transform" that holds "T", "R" and "S", and not that of a property of this
+/// name.
+bool IsTransformGroup(const KFCurveNode& channel);
 
 /// The names of the channels that hold the components of a value; none for a value that is one number.
 std::span<const char* const> GetComponentNames(ENyxType type);

@@ -1,8 +1,9 @@
 #include "nyxfilesdk/animation/take_node.h"
 
 #include "nyxfilesdk/animation/channel_names.h"
-#include "nyxfilesdk/animation/curve_node.h"
+#include "nyxfilesdk/animation/curve_node_walk.h"
 #include "nyxfilesdk/animation/data_type.h"
+#include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/geometry/geometry.h"
 
 #include <algorithm>
@@ -25,6 +26,16 @@ void DeleteContainers(KFCurveNode& node)
             DeleteContainers(*child);
             node.Delete(i);
         }
+    }
+}
+
+/// Gives a tree, with its layers, the time warps of the one that it is a copy of.
+void ShareTimeWarps(KFCurveNode* copy, const KFCurveNode* source)
+{
+    for (; copy && source; copy = copy->LayerGet(), source = source->LayerGet()) {
+        copy->TimeWarpSet(source->TimeWarpGet());
+        for (int i = 0; i < copy->GetCount(); ++i)
+            ShareTimeWarps(copy->Get(i), source->Get(i));
     }
 }
 
@@ -51,6 +62,8 @@ KNyxTakeNode::KNyxTakeNode(const KNyxTakeNode& other) : KNyxTakeNode(other.GetNa
         // A clone alone would lose the layers.
         mRoot.reset(other.mRoot->CloneTemplate(false, false, false, -1));
         mRoot->CopyFrom(other.mRoot.get());
+        mRoot->CandidateClear(0, true);
+        ShareTimeWarps(mRoot.get(), other.mRoot.get());
     }
 }
 
@@ -84,23 +97,39 @@ bool KNyxTakeNode::IsChannelAnimated(const char* node, const char* channel, KDat
     return curve && curve->KeyGetCount() > 0;
 }
 
-KFCurveNode* KNyxTakeNode::FindChannel(const char* propertyName) const
+KFCurveNode* KNyxTakeNode::FindChannel(const KNyxProperty& property) const
+{
+    return mRoot && property.IsValid() ? FindChannel(property.GetName(), property.GetNyxObject()) : nullptr;
+}
+
+KFCurveNode* KNyxTakeNode::FindChannel(const char* propertyName, const KNyxObject* owner) const
 {
     if (!mRoot)
         return nullptr;
-    if (const KSpecialChannel* special = FindSpecialChannel(propertyName))
-        return mRoot->FindRecursive(special->mName);
-    if (KFCurveNode* channel = mRoot->Get(mRoot->Find(propertyName)))
-        return channel;
+    const std::string_view name = PropertyNameToChannelName(propertyName);
+    KDataType* transformType = name != propertyName ? GetTransformType(name) : nullptr;
+    for (int i = 0; KFCurveNode* channel = mRoot->Get(i); ++i) {
+        if (transformType && channel->GetDataType() == transformType)
+            return channel;
+        if (!EqualNoCase(channel->GetName(), name) || IsTransformGroup(*channel))
+            continue;
+        // Case doesn't count for channels, but does for properties: "t" and "Size" may be those of others.
+        if (std::strcmp(channel->GetName(), propertyName) == 0 || !owner ||
+            !owner->FindProperty(channel->GetName()).IsValid())
+            return channel;
+    }
     // Further down, a single letter is a component of another property, and "/" would separate two names.
-    std::string_view name = KString::ViewOf(propertyName);
-    bool mayLieDeeper = name.size() > 1 && name.find('/') == name.npos;
-    return mayLieDeeper ? mRoot->FindRecursive(propertyName) : nullptr;
+    bool mayLieDeeper = transformType || (name.size() > 1 && name.find('/') == name.npos);
+    for (int i = 0; mayLieDeeper && i < mRoot->GetCount(); ++i) {
+        if (KFCurveNode* channel = mRoot->Get(i)->FindRecursive(name.data()))
+            return channel;
+    }
+    return nullptr;
 }
 
 KFCurveNode* KNyxTakeNode::GetPropertyAnimation(const KNyxProperty* property) const
 {
-    KFCurveNode* channel = property ? FindChannel(property->GetName()) : nullptr;
+    KFCurveNode* channel = property ? FindChannel(*property) : nullptr;
     if (!channel)
         mError.SetLastErrorID(eCurveNotFound);
     return channel;
@@ -159,9 +188,11 @@ KFCurve* KNyxTakeNode::GetKFCurveOfType(const char* dataTypeName) const
 
 KFCurve* KNyxTakeNode::GetKFCurve(const KNyxObject* object, const char* suffix, const char* component) const
 {
+    if (!object)
+        return GetCurve(nullptr);
     KString name = object->GetInitialName();
     name.FindAndReplace(object->GetNameSpacePrefix(), "");
-    KFCurveNode* channel = FindChannel(name + suffix);
+    KFCurveNode* channel = FindChannel(name + suffix, nullptr);
     return GetCurve(channel && component ? channel->FindRecursive(component) : channel);
 }
 

@@ -25,7 +25,7 @@ public:
     enum EError : int { eCurveNotFound }; // -1 for none
 
     explicit KNyxTakeNode(const char* name = "Default");
-    /// Copies all channels with their curves and layers.
+    /// Copies all channels with their curves and layers. Time warps are shared.
     KNyxTakeNode(const KNyxTakeNode& other);
     KNyxTakeNode& operator=(const KNyxTakeNode&) = delete;
     ~KNyxTakeNode();
@@ -47,8 +47,8 @@ public:
     bool IsChannelAnimated(const char* node, const char* channel, const char* subChannel) const;
     bool IsChannelAnimated(const char* node, const char* channel, KDataType* dataType) const;
 
-    /// The channel of the object's property of that name. Leaves the error record alone.
-    KFCurveNode* FindChannel(const char* propertyName) const;
+    /// The channel of one of the object's properties. Leaves the error record alone.
+    KFCurveNode* FindChannel(const KNyxProperty& property) const;
     KFCurveNode* GetPropertyAnimation(const KNyxProperty* property) const;
     /// The curve of one component in the scene's current take, whatever take this is.
     KFCurve* GetPropertyAnimation(KNyxProperty* property, unsigned int component) const;
@@ -167,6 +167,7 @@ public:
     // clang-format on
 
 private:
+    KFCurveNode* FindChannel(const char* propertyName, const KNyxObject* owner) const;
     /// Goes down the tree, by the names that are not null.
     KFCurveNode* Follow(std::initializer_list<const char*> names) const;
     KFCurve* GetCurve(const KFCurveNode* channel) const;

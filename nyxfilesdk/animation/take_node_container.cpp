@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/animation/channel_names.h"
 #include "nyxfilesdk/animation/curve_node.h"
+#include "nyxfilesdk/animation/data_type.h"
 #include "nyxfilesdk/animation/take_node.h"
 #include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -28,18 +29,29 @@ bool HasKeys(const KFCurveNode* channel)
     return channel->GetCount() == 0 && channel->FCurveGet() && channel->FCurveGet()->KeyGetCount() > 0;
 }
 
+KFCurveNode& GetOrCreateTransformGroup(KFCurveNode& root)
+{
+    KFCurveNode* found = root.FindRecursive("Transform");
+    if (found && IsTransformGroup(*found))
+        return *found;
+    KFCurveNode* group = KFCurveNodeCreate("Transform", nullptr, KFCurveNode::eLayerUntyped, 0);
+    // Paths lead to the first channel of a name: the group goes before that of a property.
+    if (found)
+        root.SortedAdd(group);
+    else
+        root.Add(group);
+    group->SetParent(&root);
+    return *group;
+}
+
 /// Creates the property's channel where it belongs in the tree.
 KFCurveNode* CreateChannel(KFCurveNode& root, const char* propertyName)
 {
     const KSpecialChannel* special = FindSpecialChannel(propertyName);
-    if (!special)
-        return root.FindOrCreate(propertyName, false);
     KFCurveNode* channel =
-        KFCurveNodeCreate(special->mName, special->mName, special->mProperty, special->mLayerType, 0);
-    KFCurveNode* transform = special->mIsTransform ? root.FindRecursive("Transform") : &root;
-    if (!transform)
-        transform = root.FindOrCreate("Transform", false);
-    transform->Add(channel);
+        special ? KFCurveNodeCreate(special->mName, KDataTypeGet(special->mProperty), special->mLayerType, 0)
+                : KFCurveNodeCreate(propertyName, nullptr, KFCurveNode::eLayerUntyped, 0);
+    (special && special->mIsTransform ? GetOrCreateTransformGroup(root) : root).Add(channel);
     return channel;
 }
 
@@ -235,7 +247,7 @@ bool KNyxTakeNodeContainer::IsAnimated() const
         return false;
     for (KNyxProperty property = GetFirstProperty(); property.IsValid();
          property = GetNextProperty(property)) {
-        if (HasKeys(take->FindChannel(property.GetName())))
+        if (HasKeys(take->FindChannel(property)))
             return true;
     }
     return false;
@@ -257,7 +269,7 @@ bool KNyxTakeNodeContainer::IsChannelAnimated(const char* node, const char* chan
 
 void KNyxTakeNodeContainer::CreateChannelsForProperty(KNyxProperty& property, KNyxTakeNode* take)
 {
-    if (property.IsValid() && take && !take->FindChannel(property.GetName()))
+    if (property.IsValid() && take && !take->FindChannel(property))
         property.CreateKFCurveNode(take->GetName());
 }
 
@@ -272,12 +284,12 @@ void KNyxTakeNodeContainer::CreateKFCurveNodeProperty(KNyxProperty& property, KN
     if (!take || !property.GetFlag(eFlagAnimatable))
         return;
     property.ModifyFlag(eFlagAnimated, true);
-    KFCurveNode* channel = take->FindChannel(property.GetName());
+    KFCurveNode* channel = take->FindChannel(property);
     if (!channel)
         channel = CreateChannel(*take->GetKFCurveNode(), property.GetName());
     ForEachComponent(*channel, property, [&](int component, double value, KFCurve& curve) {
         curve.SetValue(float(value));
-        if (take == mTakes[0].get())
+        if (take == GetDefaultTakeNode())
             RegisterDefaultTakeCallback(property, component, &curve);
     });
 }
@@ -287,7 +299,7 @@ void KNyxTakeNodeContainer::UpdateFCurveFromProperty(KNyxProperty& property, KNy
     KFCurveNode* root = take ? take->FindKFCurveNode() : nullptr;
     if (!root || !property.IsValid())
         return;
-    KFCurveNode* channel = take->FindChannel(property.GetName());
+    KFCurveNode* channel = take->FindChannel(property);
     if (!channel && EqualNoCase(root->GetName(), PropertyNameToChannelName(property.GetName())))
         channel = root;
     if (channel)
@@ -316,7 +328,7 @@ bool KNyxTakeNodeContainer::PropertyNotify(eNyxPropertyNotify kind, KNyxProperty
 void KNyxTakeNodeContainer::PropertyRemoved(KNyxProperty* property)
 {
     for (const auto& take : mTakes) {
-        KFCurveNode* channel = take->FindChannel(property->GetName());
+        KFCurveNode* channel = take->FindChannel(*property);
         // The local transform's channels have other names: they stay.
         if (channel && EqualNoCase(channel->GetName(), property->GetName()))
             channel->Destroy();
@@ -351,10 +363,10 @@ void KNyxTakeNodeContainer::UnregisterAllDefaultTakeCallback()
     mDefaultTakeCallbacks.clear();
 }
 
-void KNyxTakeNodeContainer::DefaultTakeCurveCallback(KFCurve*, KFCurveEvent* event, void* data)
+void KNyxTakeNodeContainer::DefaultTakeCurveCallback(KFCurve* curve, KFCurveEvent* event, void* data)
 {
     auto* callback = static_cast<KNyxDefaultTakeCallback*>(data);
-    if (event->GetType() & eEventDestroy)
+    if (curve && event && callback && (event->GetType() & eEventDestroy))
         callback->mContainer->UnregisterDefaultTakeCallback(callback);
 }
 

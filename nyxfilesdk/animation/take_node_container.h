@@ -13,6 +13,16 @@ class KDataType;
 class KFCurve;
 class KFCurveEvent;
 class KFCurveNode;
+class KNyxTakeNodeContainer;
+
+/// Binds a curve of the default take to the value that it animates.
+struct KNyxDefaultTakeCallback
+{
+    KNyxProperty mProperty;
+    int mChannel; // the component of a vector or the element of a matrix
+    KFCurve* mCurve;
+    KNyxTakeNodeContainer* mContainer;
+};
 
 /// Base of everything that takes can animate: nodes, their attributes, materials, textures, constraints and
 /// more. A take holds the curves of one object. The first one, "Default", is always there, and new takes
@@ -25,6 +35,10 @@ class NYXSDK_API KNyxTakeNodeContainer : public KNyxObject
 public:
     // Takes are found by their exact names. Failures go to the class's error record, if it has one.
 
+    /// Makes the default take if it is missing, and makes it current.
+    void Init();
+    /// Leaves nothing but a new default take.
+    void Reset();
     /// Null when there is a take of that name.
     KNyxTakeNode* CreateTakeNode(const char* name);
     // The default take stays. When the current take goes, the one before it becomes current.
@@ -56,6 +70,13 @@ public:
     /// Copies the property's value into the values that its curves in the take have without keys.
     void UpdateFCurveFromProperty(KNyxProperty& property, KNyxTakeNode* take);
 
+    void RegisterDefaultTakeCallback(KNyxProperty& property, int channel, KFCurve* curve);
+    /// Deletes the record and sets the pointer to null, if the record is this object's.
+    void UnregisterDefaultTakeCallback(KNyxDefaultTakeCallback*& callback);
+    void UnregisterAllDefaultTakeCallback();
+    /// Ends the binding of a curve that is destroyed.
+    static void DefaultTakeCurveCallback(KFCurve* curve, KFCurveEvent* event, void* callback);
+
     KNyxTakeNodeContainer* GetTakeNodeContainer() override { return this; }
     bool PropertyNotify(eNyxPropertyNotify kind, KNyxProperty* property) override;
     /// Takes the property's channels out of all takes.
@@ -73,31 +94,14 @@ protected:
     /// Makes the default take; those of the other object are not copied.
     void Construct(const KNyxObject* from) override;
     void Destruct(bool recursive, bool dependents) override;
-    void Init();
-    /// Leaves nothing but a new default take.
-    void Reset();
 
     // Give a property its channels, in one take or in all takes of a name.
     void CreateKFCurveNodeProperty(KNyxProperty* property, const char* takeName);
     void CreateKFCurveNodeProperty(KNyxProperty& property, KNyxTakeNode* take);
 
-    /// Binds a curve of the default take to the value that it animates.
-    struct KNyxDefaultTakeCallback
-    {
-        KNyxProperty mProperty;
-        int mChannel; // the component of a vector or the element of a matrix
-        KFCurve* mCurve;
-        KNyxTakeNodeContainer* mContainer;
-    };
-    void RegisterDefaultTakeCallback(KNyxProperty& property, int channel, KFCurve* curve);
-    /// Deletes the record and sets the pointer to null, if the record is this object's.
-    void UnregisterDefaultTakeCallback(KNyxDefaultTakeCallback*& callback);
-    void UnregisterAllDefaultTakeCallback();
-
 private:
     friend class KNyxProperty;
 
-    static void DefaultTakeCurveCallback(KFCurve* curve, KFCurveEvent* event, void* callback);
     bool Fail(const char* text) const;
     int FindTake(const char* name) const;
     /// The name of the scene's current take; null outside a scene.

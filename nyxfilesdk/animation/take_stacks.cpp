@@ -17,22 +17,55 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-bool HasKeys(const KFCurveNode* channel)
+int CountKeys(const KFCurveNode* channel) { return channel ? channel->KeyGetCount(true) : 0; }
+
+bool HasTimeWarp(const KFCurveNode& channel)
 {
-    KTime start = KTIME_PLUS_INFINITY, stop = KTIME_MINUS_INFINITY;
-    return channel && channel->GetAnimationInterval(start, stop);
+    for (int i = 0; i < channel.GetCount(); ++i) {
+        if (HasTimeWarp(*channel.Get(i)))
+            return true;
+    }
+    return channel.TimeWarpGet();
 }
 
+// These return how many keys they have copied.
+
 /// Files leave out curves without keys, so a constant one gets a key.
-void CopyCurve(const KFCurve* source, KNyxAnimCurveNode& node)
+int CopyCurve(const KFCurve* source, KNyxAnimCurveNode& node)
 {
     auto* curve =
         KNyxCast<KNyxAnimCurveKFCurve>(node.CreateCurve(KNyxAnimCurveKFCurve::ClassId, node.GetName()));
     if (!curve || !source)
-        return;
+        return 0;
     curve->CopyFrom(*source);
     if (curve->KeyGetCount() == 0)
         curve->KeySetValue(curve->KeyInsert(0), source->GetValue());
+    return source->KeyGetCount();
+}
+
+int CopyChannel(const KFCurveNode& channel, KNyxProperty& property, KNyxAnimLayer& layer)
+{
+    KNyxAnimCurveNode* node = layer.CreateCurveNode(&property);
+    const auto components = GetComponentNames(property.GetPropertyHandle().GetType());
+    int count = components.empty() ? CopyCurve(channel.FCurveGet(), *node) : 0;
+    for (size_t i = 0; i < components.size(); ++i) {
+        const KFCurveNode* component = channel.FindRecursive(components[i]);
+        count += CopyCurve(component ? component->FCurveGet() : nullptr,
+                           *node->GetSrcObject<KNyxAnimCurveNode>(int(i)));
+    }
+    return count;
+}
+
+int CopyTake(const KNyxTakeNode& take, const KNyxObject& owner, KNyxAnimLayer& layer)
+{
+    int count = 0;
+    for (KNyxProperty property = owner.GetFirstProperty(); property.IsValid();
+         property = owner.GetNextProperty(property)) {
+        const KFCurveNode* channel = property.GetFlag(eFlagAnimatable) ? take.FindChannel(property) : nullptr;
+        if (CountKeys(channel) > 0)
+            count += CopyChannel(*channel, property, layer);
+    }
+    return count;
 }
 
 /// Null when there is a stack of that name.
@@ -48,19 +81,6 @@ KNyxAnimLayer* MakeLayer(KNyxScene& scene, const char* takeName)
     return KNyxAnimLayer::Create(stack, "Base");
 }
 
-void CopyChannel(const KFCurveNode& channel, KNyxProperty& property, KNyxAnimLayer& layer)
-{
-    KNyxAnimCurveNode* node = layer.CreateCurveNode(&property);
-    const auto components = GetComponentNames(property.GetPropertyHandle().GetType());
-    if (components.empty())
-        CopyCurve(channel.FCurveGet(), *node);
-    for (size_t i = 0; i < components.size(); ++i) {
-        const KFCurveNode* component = channel.FindRecursive(components[i]);
-        CopyCurve(component ? component->FCurveGet() : nullptr,
-                  *node->GetSrcObject<KNyxAnimCurveNode>(int(i)));
-    }
-}
-
 } // namespace
 
 KTakeStacks::KTakeStacks(KNyxScene& scene)
@@ -71,7 +91,9 @@ KTakeStacks::KTakeStacks(KNyxScene& scene)
         auto* container = KNyxCast<KNyxTakeNodeContainer>(scene.GetMember(i));
         for (int j = 0; container && j < container->GetTakeNodeCount(); ++j) {
             const KNyxTakeNode& take = *container->GetTakeNode(j);
-            if (!HasKeys(take.FindKFCurveNode()))
+            const KFCurveNode* root = take.FindKFCurveNode();
+            const int keyCount = CountKeys(root);
+            if (keyCount == 0)
                 continue;
             if (std::string_view(take.GetName()) == "Default") {
                 mHasDefaultKeys = true;
@@ -80,13 +102,9 @@ KTakeStacks::KTakeStacks(KNyxScene& scene)
             auto [layer, isNew] = layers.try_emplace(take.GetName());
             if (isNew)
                 layer->second = MakeLayer(scene, take.GetName());
-            for (KNyxProperty property = container->GetFirstProperty(); layer->second && property.IsValid();
-                 property = container->GetNextProperty(property)) {
-                const KFCurveNode* channel =
-                    property.GetFlag(eFlagAnimatable) ? take.FindChannel(property.GetName()) : nullptr;
-                if (HasKeys(channel))
-                    CopyChannel(*channel, property, *layer->second);
-            }
+            const int copied = layer->second ? CopyTake(take, *container, *layer->second) : 0;
+            if (copied < keyCount || HasTimeWarp(*root))
+                mIncompleteTakes.insert(take.GetName());
         }
     }
     for (int i = firstNew; KNyxObject* object = scene.GetMember(i); ++i)

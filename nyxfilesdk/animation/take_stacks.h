@@ -3,6 +3,8 @@
 #include "nyxfilesdk/objects/weak_pointer.h"
 
 #include <deque>
+#include <set>
+#include <string>
 
 namespace nyxsdk_cm_infra
 {
@@ -21,10 +23,14 @@ public:
 
     /// Whether there are keys in the default take, which no stack holds.
     bool HasDefaultKeys() const { return mHasDefaultKeys; }
+    /// The other takes that the stacks don't hold whole: those with time warps, with keys in layers or in
+    /// channels of no property, and those whose place a stack has taken.
+    const std::set<std::string>& GetIncompleteTakes() const { return mIncompleteTakes; }
 
 private:
     std::deque<KNyxObjectOwner<KNyxObject>> mObjects;
     bool mHasDefaultKeys = false;
+    std::set<std::string> mIncompleteTakes;
 };
 
 } // namespace nyxsdk_cm_infra

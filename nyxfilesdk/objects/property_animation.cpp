@@ -15,21 +15,24 @@ namespace nyxsdk_cm_infra
 KFCurveNode* KNyxProperty::CreateKFCurveNode(const char* takeName)
 {
     auto* container = KNyxCast<KNyxTakeNodeContainer>(GetNyxObject());
-    if (!takeName && container)
-        takeName = container->GetSceneTakeName();
-    if (!container || !takeName)
+    const char* name = container && !takeName ? container->GetSceneTakeName() : takeName;
+    if (!container || !name)
         return nullptr;
-    if (!container->FindTakeNode(takeName))
-        container->CreateTakeNode(takeName);
-    container->CreateKFCurveNodeProperty(this, takeName);
-    return GetKFCurveNode(false, takeName);
+    if (!container->FindTakeNode(name)) {
+        container->CreateTakeNode(name);
+        // An object falls back on its default take while it lacks the scene's. Its new keys are to show.
+        if (!takeName && container->GetCurrentTakeNodeIndex() == 0)
+            container->SetCurrentTakeNode(name);
+    }
+    container->CreateKFCurveNodeProperty(this, name);
+    return GetKFCurveNode(false, name);
 }
 
 KFCurveNode* KNyxProperty::GetKFCurveNode(bool createAsNeeded, const char* takeName)
 {
     const auto* container = KNyxCast<KNyxTakeNodeContainer>(GetNyxObject());
     const KNyxTakeNode* take = container ? container->FindTakeNode(takeName) : nullptr;
-    KFCurveNode* node = take ? take->FindChannel(GetName()) : nullptr;
+    KFCurveNode* node = take ? take->FindChannel(*this) : nullptr;
     return node || !createAsNeeded ? node : CreateKFCurveNode(takeName);
 }
 

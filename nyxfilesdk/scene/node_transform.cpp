@@ -1,3 +1,4 @@
+#include "nyxfilesdk/animation/curve_node_walk.h"
 #include "nyxfilesdk/animation/take_node.h"
 #include "nyxfilesdk/math/transform.h"
 #include "nyxfilesdk/scene/node_data.h"
@@ -20,13 +21,12 @@ enum ELocalPart { eT, eR, eS };
 struct KLocalRow
 {
     KVectorProperty KNyxNode::*property;
-    const char* propertyName;
     const char* channel;
 };
 constexpr KLocalRow kLocals[] = {
-    {&KNyxNode::LclTranslation, "Lcl Translation", "T"},
-    {&KNyxNode::LclRotation, "Lcl Rotation", "R"},
-    {&KNyxNode::LclScaling, "Lcl Scaling", "S"},
+    {&KNyxNode::LclTranslation, "T"},
+    {&KNyxNode::LclRotation, "R"},
+    {&KNyxNode::LclScaling, "S"},
 };
 
 KNyxState& GetState(const KNyxNode& node) { return KNyxNodeData::Make(KNyxNodeData::Edit(node).mState); }
@@ -51,11 +51,12 @@ void EvaluateCurves(KNyxNode& node, const KLocalRow& row, KTime time, KNyxVector
     const KNyxTakeNode* take = node.GetCurrentTakeNode();
     if (!take || !take->FindKFCurveNode())
         return;
-    KFCurveNode* channel = FindTransformChannel(take->FindChannel(row.propertyName), row.channel);
+    KFCurveNode* channel = FindTransformChannel(take->FindChannel(node.*row.property), row.channel);
     if (!channel)
         return;
-    double values[4] = {value[0], value[1], value[2]};
-    channel->GeneralEvaluate(values, time, &lastKey);
+    KChannelValues values(*channel);
+    std::copy_n(&value[0], 3, static_cast<double*>(values));
+    channel->GeneralEvaluate(values, time, &lastKey, channel->HasProposalAt(time));
     value = KNyxVector4(values[0], values[1], values[2]);
 }
 

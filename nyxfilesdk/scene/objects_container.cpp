@@ -44,7 +44,7 @@ void KNyxObjectsContainer::CollectNode(KNyxNode& node)
     const KVectorProperty* const properties[] = {&node.LclTranslation, &node.LclRotation, &node.LclScaling};
     for (int i = 0; node.GetScene() && i < node.GetTakeNodeCount(); ++i) {
         for (int part = 0; part < 3; ++part) {
-            const KFCurveNode* channel = node.GetTakeNode(i)->FindChannel(properties[part]->GetName());
+            const KFCurveNode* channel = node.GetTakeNode(i)->FindChannel(*properties[part]);
             KFCurve* xyz[3] = {};
             for (int axis = 0; channel && axis < 3; ++axis) {
                 constexpr const char* kAxes[] = {"X", "Y", "Z"};

@@ -323,7 +323,7 @@ void KNyxNode::UpdatePivotsAndLimitsFromProperties()
         SetLimitsFromProperties(*this);
 
     for (int i = 0; QuaternionInterpolate.Get() && i < GetTakeNodeCount(); ++i) {
-        KFCurveNode* channel = GetTakeNode(i)->FindChannel("Lcl Rotation");
+        KFCurveNode* channel = GetTakeNode(i)->FindChannel(LclRotation);
         if (KFCurveNode* rotation = FindTransformChannel(channel, "R"))
             rotation->SetUseQuaternion(true);
     }

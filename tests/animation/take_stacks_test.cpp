@@ -3,6 +3,7 @@
 #include "nyxfilesdk/animation/anim_curve.h"
 #include "nyxfilesdk/animation/anim_layer.h"
 #include "nyxfilesdk/animation/anim_stack.h"
+#include "nyxfilesdk/animation/curve_node.h"
 #include "nyxfilesdk/animation/take_info.h"
 #include "nyxfilesdk/animation/take_node.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -58,4 +59,24 @@ TEST_F(TakeStacks, HoldTheKeysOfTakesWhileTheyLive)
     }
     EXPECT_EQ(scene->GetMemberCount(), count);
     EXPECT_EQ(weight.GetSrcCount(), 0);
+}
+
+TEST_F(TakeStacks, NameTheTakesThatTheyHoldInPart)
+{
+    KNyxScene* scene = KNyxScene::Create(mManager, "scene");
+    KNyxNode* node = Make("node", scene->GetRootNode());
+    const double values[] = {1, 2, 3};
+    auto keyed = [&](const char* take) {
+        KFCurveNode* channel = node->LclTranslation.GetKFCurveNode(true, take);
+        channel->KeyAdd(0, values);
+        return channel;
+    };
+    keyed("whole")->CreateLayerAt(1);
+    keyed("layer")->GetCorrectLayer(1, true)->KeyAdd(0, values);
+    keyed("warp")->TimeWarpSet(KFCurveNodeCreate("Warp", nullptr, 0, 0));
+    keyed("stray")->GetParent()->FindOrCreate("No property", true)->KeyAdd(0, values);
+    keyed("known");
+    KNyxAnimStack::Create(scene, "known");
+    EXPECT_EQ(KTakeStacks(*scene).GetIncompleteTakes(),
+              (std::set<std::string>{"known", "layer", "stray", "warp"}));
 }

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/animation/take_node_container.h"
 #include "nyxfilesdk/math/matrix.h"
 #include "nyxfilesdk/objects/property_table.h"
+#include "nyxfilesdk/scene/node.h"
 #include "tests/animation/animated_scene.h"
 
 #include <gtest/gtest.h>
@@ -178,12 +179,70 @@ TEST_F(Takes, FollowTheValuesOfProperties)
     EXPECT_EQ(mPuppet->GetDefaultTakeNode()->GetKFCurveNode()->GetCount(), 1);
 
     walk->GetPropertyAnimation(&mPuppet->Translation)->CreateLayerAt(2);
+    KFCurveNode* warp = KFCurveNodeCreate("Warp", nullptr, 0, 0);
+    walk->GetPropertyAnimation(&mPuppet->Translation)->TimeWarpSet(warp);
     auto* copy = mPuppet->TypedClone(nullptr, KNyxObject::eCloneCopy);
     EXPECT_STREQ(copy->GetCurrentTakeNodeName(), "Walk");
     mPuppet->Destroy();
     KFCurveNode* translation = copy->GetCurrentTakeNode()->GetPropertyAnimation(&copy->Translation);
     EXPECT_EQ(translation->Get(0)->FCurveGet()->KeyGetCount(), 1);
     EXPECT_NE(translation->LayerGet(2), nullptr);
+    EXPECT_EQ(translation->TimeWarpGet(), warp);
+    EXPECT_EQ(warp->GetReferenceCount(), 1);
+}
+
+TEST_F(Takes, KeepPropertiesOfSimilarNamesApart)
+{
+    const std::pair<const char*, const char*> cases[] = {{"Size", "size"},
+                                                         {"t", "Lcl Translation"},
+                                                         {"Lcl Translation", "T"},
+                                                         {"Transform", "Lcl Translation"},
+                                                         {"Lcl Translation", "Transform"}};
+    for (auto [firstName, secondName] : cases) {
+        Puppet* puppet = Puppet::Create(mManager, "puppet");
+        auto animate = [&](const char* name, double value) {
+            KNyxProperty property = KNyxProperty::Create(puppet, name, DTDouble3);
+            property.ModifyFlag(eFlagAnimatable, true);
+            property.CreateKFCurveNode("Default");
+            property.Set(Vector{value, 0, 0});
+            return property;
+        };
+        KNyxProperty first = animate(firstName, 1), second = animate(secondName, 2);
+        EXPECT_EQ(first.GetKFCurveNode(false, "Default")->GetValueCount(), 3) << firstName;
+        EXPECT_EQ(first.GetKFCurve("X", "Default")->GetValue(), 1) << firstName;
+        EXPECT_EQ(second.GetKFCurve("X", "Default")->GetValue(), 2) << firstName;
+        EXPECT_EQ(puppet->GetDefaultTakeNode()->GetTranslationX(),
+                  puppet->Translation.GetKFCurve("X", "Default"));
+    }
+}
+
+TEST_F(Takes, ShowInThePlaceOfANode)
+{
+    KNyxScene* scene = KNyxScene::Create(mManager, "scene");
+    KNyxNode* node = KNyxNode::Create(scene, "node");
+    auto shownX = [&](double seconds) { return node->GetGlobalFromCurrentTake(Seconds(seconds)).GetT()[0]; };
+    KFCurveNode* channel = node->LclTranslation.GetKFCurveNode(true);
+    const double values[] = {1, 0, 0}, proposed[] = {5, 0, 0};
+    channel->KeyAdd(0, values);
+    EXPECT_EQ(shownX(1), 1) << "the host need not name a take";
+
+    channel->CandidateSet(Seconds(1), proposed);
+    EXPECT_EQ(shownX(1), 5);
+    EXPECT_EQ(shownX(2), 1);
+    EXPECT_EQ(shownX(1), 5) << "looking elsewhere keeps the proposal";
+    channel->CandidateClear();
+    EXPECT_EQ(shownX(1), 1);
+
+    channel->GetCorrectLayer(1, true)->SetValue(proposed);
+    EXPECT_EQ(shownX(1), 6);
+    channel->SetLayerType(KFCurveNode::eLayerMultiplicative, nullptr);
+    EXPECT_EQ(shownX(1), 5);
+    std::unique_ptr<KFCurveNode> layer(channel->RemoveLayer(1, false));
+    EXPECT_EQ(shownX(1), 1);
+
+    for (int i = 0; i < 100; ++i)
+        channel->FindOrCreate(std::to_string(i).c_str(), true);
+    EXPECT_EQ(shownX(1), 1) << "more channels than a vector has";
 }
 
 TEST_F(Takes, GoByTheSceneWithoutAName)

@@ -86,6 +86,8 @@ void WriteSections(KRecordWriter& out)
     for (KNyxScene* scene : FindScenes(document)) {
         if (stacks.emplace_back(*scene).HasDefaultKeys())
             WarnOfLoss(*scene, "files don't hold the keys of the default take");
+        for (const std::string& take : stacks.back().GetIncompleteTakes())
+            WarnOfLoss(*scene, ("its stack holds only a part of the take \"" + take + "\"").c_str());
     }
     std::optional<KExternalDocuments> externals;
     if (IsExportOptionOn("COLLAPSE EXTERNALS"))

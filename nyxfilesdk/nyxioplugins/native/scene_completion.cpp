@@ -63,7 +63,7 @@ private:
 void RenumberTakes(KNyxCameraSwitcher& switcher, const KCameraNumbers& numbers)
 {
     for (int i = 0; i < switcher.GetTakeNodeCount(); ++i) {
-        KFCurveNode* channel = switcher.GetTakeNode(i)->FindChannel(switcher.CameraIndex.GetName());
+        KFCurveNode* channel = switcher.GetTakeNode(i)->FindChannel(switcher.CameraIndex);
         if (KFCurve* curve = channel ? channel->FCurveGet() : nullptr) {
             curve->SetValue(float(numbers.ToScene(curve->GetValue())));
             numbers.ReplaceKeys(*curve);

@@ -2,8 +2,10 @@
 
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
 
+#include "nyxfilesdk/animation/anim_curve.h"
+#include "nyxfilesdk/animation/anim_layer.h"
 #include "nyxfilesdk/animation/anim_stack.h"
-#include "nyxfilesdk/animation/curve.h"
+#include "nyxfilesdk/animation/curve_node.h"
 #include "nyxfilesdk/documents/implementation.h"
 #include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/geometry/skin.h"
@@ -155,6 +157,21 @@ TEST_P(Nyx7Losses, WritesThePropertiesOfWhatOnlyGoesByAClass)
     EXPECT_GT(copy.GetMaxLimit(), 1e300); // it had none
 }
 
+TEST_P(Nyx7Losses, KeepsTheKeysOfATakeWithoutAName)
+{
+    KNyxNode* node = AddNode(mScene, "ball");
+    node->LclTranslation.GetKFCurveNode(true);
+    node->LclTranslation.GetKFCurve("Y")->KeyAppendFast(7, 3);
+
+    KNyxScene* copy = ThereAndBack();
+    auto* stack = copy->GetSrcObject<KNyxAnimStack>();
+    ASSERT_NE(stack, nullptr);
+    auto* curve = copy->FindNodeByName("ball")->LclTranslation.GetCurve<KNyxAnimCurveKFCurve>(
+        stack->GetSrcObject<KNyxAnimLayer>(), "Y");
+    ASSERT_NE(curve, nullptr);
+    EXPECT_EQ(curve->KeyGetValue(0), 3);
+}
+
 TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
 {
     KNyxTexture* elsewhere = KNyxTexture::Create(KNyxDocument::Create(mManager, "elsewhere"), "grain");
@@ -164,6 +181,11 @@ TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
     KNyxNode* node = AddNode(mScene, "ball");
     node->LclTranslation.GetKFCurveNode(true, "Default");
     node->LclTranslation.GetKFCurve("Y", "Default")->KeyAdd(0);
+    node->LclTranslation.GetKFCurveNode(true, "layered")
+        ->GetCorrectLayer(1, true)
+        ->Get(0)
+        ->FCurveGet()
+        ->KeyAdd(0);
     mScene->GetRootNode()->LclScaling.Set({2, 2, 2});
 
     int count = 0;
@@ -172,5 +194,5 @@ TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
     mManager->GetMessageEmitter().AddListener(listener);
     Export(mScene);
     mManager->GetMessageEmitter().RemoveListener(listener);
-    EXPECT_EQ(count, 4);
+    EXPECT_EQ(count, 5);
 }
