@@ -1,6 +1,7 @@
 #include "nyxfilesdk/base/array.h"
 
 #include "nyxfilesdk/base/allocation.h"
+#include "nyxfilesdk/platform/memory.h"
 
 #include <algorithm>
 
@@ -22,6 +23,16 @@ bool KArrayStorage::SetCapacity(int64_t count, size_t typeSize, bool mayShrink)
     if (isNew)
         mHeader->mArrayCount = 0;
     mHeader->mBlockCount = int(blocks);
+    return true;
+}
+
+bool KArrayStorage::Prepare(int count, size_t typeSize)
+{
+    if (count < 0 || !SetCapacity(count, typeSize, false))
+        return false;
+    platform::AnnounceFilling(mHeader, sizeof(KHeader) + size_t(count) * typeSize);
+    ClearSlots(count, (int64_t(std::max(count, 1)) + 3) / 4 * 4, typeSize);
+    mHeader->mArrayCount = count;
     return true;
 }
 

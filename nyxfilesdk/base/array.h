@@ -50,6 +50,7 @@ protected:
     // Each returns false, with the array unchanged, when there is no memory or the count is out of range.
     bool OpenGap(int index, int count, size_t typeSize);
     bool SetCapacity(int64_t count, size_t typeSize, bool mayShrink);
+    bool Prepare(int count, size_t typeSize);
     void CloseGap(int index, size_t typeSize);
     void ClearSlots(int64_t first, int64_t end, size_t typeSize);
     void FreeBuffer();
@@ -111,6 +112,12 @@ public:
             return;
         ClearSlots(oldCount, (oldCount + count + 3) / 4 * 4, sizeof(T));
         mHeader->mArrayCount = int(oldCount + count);
+    }
+
+    /// Becomes that many elements whose bytes are left to be filled in. False when there is no memory.
+    bool Prepare(int count) requires std::is_trivially_destructible_v<T>
+    {
+        return KArrayStorage::Prepare(count, sizeof(T));
     }
 
 protected:

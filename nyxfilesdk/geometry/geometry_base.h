@@ -30,6 +30,8 @@ public:
     virtual KNyxVector4* GetControlPoints() const { return mControlPoints.GetArray(); }
     /// Keeps the points; new ones are zero.
     virtual void SetControlPointCount(int count);
+    /// Replaces the points without a copy.
+    void TakeControlPoints(KArrayTemplate<KNyxVector4> points) { mControlPoints = std::move(points); }
 
     // Vectors of the first layer, which is made as needed. Init gives one zero vector for each control point
     // or, with a count that is neither 0 nor theirs, for each polygon vertex; or it copies the source's, if

@@ -96,14 +96,6 @@ bool Storage::AddMultiple(int count)
     return true;
 }
 
-bool Storage::Prepare(int count)
-{
-    if (count < 0 || !SetCapacity(count, mTypeSize, false))
-        return false;
-    mHeader->mArrayCount = count;
-    return true;
-}
-
 // Locks
 
 KNyxLayerElementArray::KNyxLayerElementArray(ENyxType type)

@@ -42,7 +42,7 @@ public:
     /// Appends zeroed elements. The buffer grows by doubling.
     bool AddMultiple(int count);
     /// Becomes that many elements whose bytes are left to be filled in.
-    bool Prepare(int count);
+    bool Prepare(int count) { return KArrayStorage::Prepare(count, mTypeSize); }
     void Clear() { FreeBuffer(); }
     void Swap(KBaseArray& other) { std::swap(mHeader, other.mHeader); }
 

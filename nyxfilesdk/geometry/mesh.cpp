@@ -282,32 +282,37 @@ void KNyxMesh::ReservePolygonVertexCount(int count)
 
 void KNyxMesh::SetPolygons(std::span<const int> vertices)
 {
+    KArrayTemplate<int> copy;
+    if (vertices.size() <= size_t(INT_MAX) && copy.Prepare(int(vertices.size())))
+        std::ranges::copy(vertices, copy.begin());
+    TakePolygons(std::move(copy));
+}
+
+bool KNyxMesh::TakePolygons(KArrayTemplate<int> vertices)
+{
     ClearPolygons();
     NeedLayer();
-    if (vertices.empty() || vertices.size() > size_t(std::numeric_limits<int>::max()))
-        return;
-    auto polygonCount = std::ranges::count_if(vertices, [](int vertex) { return vertex < 0; });
-    if (vertices.back() >= 0)
-        ++polygonCount; // the last one is open
-    mPolygons.SetCount(int(polygonCount));
-    mPolygonVertices.SetCount(int(vertices.size()));
-    if (mPolygons.GetCount() == 0 || mPolygonVertices.GetCount() == 0)
-        return ClearPolygons(); // there is no memory
+    const std::span<int> corners(vertices.begin(), vertices.end());
+    if (corners.empty())
+        return true;
+    if (corners.back() >= 0)
+        corners.back() = ~corners.back(); // the last polygon was left open
+    if (!mPolygons.Prepare(int(std::ranges::count_if(corners, [](int vertex) { return vertex < 0; }))))
+        return false;
 
     KNyxPolygonRecord* polygon = mPolygons;
-    int* controlPoint = mPolygonVertices;
     int begin = 0;
     int end = 0;
-    for (int vertex : vertices) {
+    for (int& vertex : corners) {
         ++end;
-        *controlPoint++ = vertex < 0 ? ~vertex : vertex;
         if (vertex < 0) {
+            vertex = ~vertex;
             *polygon++ = {begin, end - begin};
             begin = end;
         }
     }
-    if (begin < end)
-        *polygon = {begin, end - begin};
+    mPolygonVertices = std::move(vertices);
+    return true;
 }
 
 void KNyxMesh::SetPolygonGroup(int polygon, int group) const

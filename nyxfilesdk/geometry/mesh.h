@@ -44,6 +44,8 @@ public:
     /// Replaces all polygons, and drops the edges. The vertices are the control points of all corners as
     /// files hold them: the one that ends a polygon as its bitwise complement. By far the fastest way.
     void SetPolygons(std::span<const int> vertices);
+    /// The same without a copy. False, with no polygons, when there is no memory.
+    bool TakePolygons(KArrayTemplate<int> vertices);
 
     // ---- Reading polygons. Whatever isn't there is -1.
 
@@ -123,6 +125,8 @@ public:
     int GetMeshEdgeCount() const { return mEdges.GetCount(); }
     void SetMeshEdgeCount(int count);
     void SetMeshEdge(int edge, int polygonVertex);
+    /// Replaces the list without a copy.
+    void TakeMeshEdges(KArrayTemplate<int> edges);
     /// The list itself
     std::span<const int> GetMeshEdges() const { return {mEdges.begin(), mEdges.end()}; }
     /// Both control points are -1 when there is no such edge.

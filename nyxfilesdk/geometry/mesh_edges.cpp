@@ -36,6 +36,12 @@ void KNyxMesh::SetMeshEdgeCount(int count)
         mTopology->SetEdge(edge, mEdges[edge]);
 }
 
+void KNyxMesh::TakeMeshEdges(KArrayTemplate<int> edges)
+{
+    mTopology.reset();
+    mEdges = std::move(edges);
+}
+
 void KNyxMesh::SetMeshEdge(int edge, int polygonVertex)
 {
     if (!HasEdge(edge))
