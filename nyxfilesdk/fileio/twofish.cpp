@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/byte_order.h"
 
+#include <algorithm>
 #include <array>
 #include <bit>
 
@@ -149,39 +150,57 @@ inline void KTwofish<IsPublishedForm>::DecryptRound(int round, uint32_t a, uint3
     d = std::rotr(d ^ (a + 2 * b + mSubkeys[9 + 2 * round]), 1);
 }
 
+// Each round waits for the one before. With two blocks side by side the processor has work meanwhile. A last
+// block that is alone stands for both.
+
+template <bool IsPublishedForm>
+inline auto KTwofish<IsPublishedForm>::Load(const char* block, int subkey) const -> KWords
+{
+    auto load = [&](int i) {
+        return LoadNumber<uint32_t>(block + 4 * i, kIsSwapped<IsPublishedForm>) ^ mSubkeys[subkey + i];
+    };
+    return {load(0), load(1), load(2), load(3)};
+}
+
+template <bool IsPublishedForm>
+inline void KTwofish<IsPublishedForm>::Store(char* block, KWords words, int subkey) const
+{
+    const uint32_t result[4] = {words.c, words.d, words.a, words.b};
+    for (int i = 0; i < 4; ++i)
+        StoreNumber(block + 4 * i, result[i] ^ mSubkeys[subkey + i], kIsSwapped<IsPublishedForm>);
+}
+
 template <bool IsPublishedForm>
 void KTwofish<IsPublishedForm>::Encrypt(char* bytes, size_t size) const
 {
-    for (char* block = bytes; block < bytes + size; block += kBlockSize) {
-        auto load = [&](int i) {
-            return LoadNumber<uint32_t>(block + 4 * i, kIsSwapped<IsPublishedForm>) ^ mSubkeys[i];
-        };
-        uint32_t a = load(0), b = load(1), c = load(2), d = load(3);
+    for (size_t first = 0; first < size; first += 2 * kBlockSize) {
+        const size_t second = std::min(first + kBlockSize, size - kBlockSize);
+        KWords x = Load(bytes + first, 0), y = Load(bytes + second, 0);
         for (int round = 0; round < 16; round += 2) {
-            EncryptRound(round, a, b, c, d);
-            EncryptRound(round + 1, c, d, a, b);
+            EncryptRound(round, x.a, x.b, x.c, x.d);
+            EncryptRound(round, y.a, y.b, y.c, y.d);
+            EncryptRound(round + 1, x.c, x.d, x.a, x.b);
+            EncryptRound(round + 1, y.c, y.d, y.a, y.b);
         }
-        const uint32_t words[4] = {c, d, a, b};
-        for (int i = 0; i < 4; ++i)
-            StoreNumber(block + 4 * i, words[i] ^ mSubkeys[4 + i], kIsSwapped<IsPublishedForm>);
+        Store(bytes + first, x, 4);
+        Store(bytes + second, y, 4);
     }
 }
 
 template <bool IsPublishedForm>
 void KTwofish<IsPublishedForm>::Decrypt(char* bytes, size_t size) const
 {
-    for (char* block = bytes; block < bytes + size; block += kBlockSize) {
-        auto load = [&](int i) {
-            return LoadNumber<uint32_t>(block + 4 * i, kIsSwapped<IsPublishedForm>) ^ mSubkeys[4 + i];
-        };
-        uint32_t c = load(0), d = load(1), a = load(2), b = load(3);
-        for (int round = 14; round >= 0; round -= 2) {
-            DecryptRound(round + 1, c, d, a, b);
-            DecryptRound(round, a, b, c, d);
+    for (size_t first = 0; first < size; first += 2 * kBlockSize) {
+        const size_t second = std::min(first + kBlockSize, size - kBlockSize);
+        KWords x = Load(bytes + first, 4), y = Load(bytes + second, 4);
+        for (int round = 15; round > 0; round -= 2) {
+            DecryptRound(round, x.a, x.b, x.c, x.d);
+            DecryptRound(round, y.a, y.b, y.c, y.d);
+            DecryptRound(round - 1, x.c, x.d, x.a, x.b);
+            DecryptRound(round - 1, y.c, y.d, y.a, y.b);
         }
-        const uint32_t words[4] = {a, b, c, d};
-        for (int i = 0; i < 4; ++i)
-            StoreNumber(block + 4 * i, words[i] ^ mSubkeys[i], kIsSwapped<IsPublishedForm>);
+        Store(bytes + first, x, 0);
+        Store(bytes + second, y, 0);
     }
 }
 

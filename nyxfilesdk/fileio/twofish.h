@@ -23,6 +23,15 @@ public:
     void Decrypt(char* bytes, size_t size) const;
 
 private:
+    struct KWords
+    {
+        uint32_t a, b, c, d;
+    };
+    // A block comes in and goes out under four subkeys, from this one on. Its halves change places at the
+    // end.
+    KWords Load(const char* block, int subkey) const;
+    void Store(char* block, KWords words, int subkey) const;
+
     uint32_t Substitute(uint32_t word) const;
     void EncryptRound(int round, uint32_t a, uint32_t b, uint32_t& c, uint32_t& d) const;
     void DecryptRound(int round, uint32_t a, uint32_t b, uint32_t& c, uint32_t& d) const;
