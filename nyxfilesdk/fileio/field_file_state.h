@@ -7,6 +7,7 @@
 #include "nyxfilesdk/fileio/field_writer.h"
 #include "nyxfilesdk/platform/file_system.h"
 
+#include <exception>
 #include <map>
 #include <memory>
 #include <string>
@@ -70,15 +71,17 @@ struct KFieldFileContent
 
 /// All that a field file keeps. KNyx is the interface alone; its functions stand in one source file a
 /// subject:
-///   field_file.cpp        the object, its settings, closing and clearing
-///   field_project.cpp     opening, creating and replacing
-///   field_folders.cpp     the file's folders, and paths as seen from it
-///   field_header.cpp      the file header and the extended header
-///   field_section.cpp     sections, their headers and footers
-///   field_provenance.cpp  password, key, source check and CRC
-///   field_writer.cpp      the writer of records and KNyx's writing functions
-///   field_reader.cpp      KNyx's reading functions, over the lists of field_list.h
-///   embedded_file.cpp     embedded files on their way out
+///   field_file.cpp          the object, its settings, closing and clearing
+///   field_project.cpp       opening, creating and replacing
+///   field_folders.cpp       the file's folders, and paths as seen from it
+///   field_header.cpp        the file header and the extended header
+///   field_section.cpp       sections, their headers and footers
+///   field_provenance.cpp    password, key, source check and CRC
+///   field_writer.cpp        the writer of records and KNyx's writing functions
+///   field_array_writer.cpp  arrays on their way into the file
+///   field_reader.cpp        KNyx's reading functions, over the lists of field_list.h
+///   field_array_reader.cpp  arrays on their way out of it
+///   embedded_file.cpp       embedded files on their way out
 /// Steps that several of them take are functions of this structure.
 struct KNyxImpl : KFieldFileContent
 {
@@ -95,6 +98,16 @@ struct KNyxImpl : KFieldFileContent
     }
     /// Leaves the stream where it stands.
     long GetStreamEnd();
+    /// Calls the function with the open block. Memory that runs out counts as damage, since only a corrupt
+    /// file asks for too much, and so do bytes that the stream no longer gives.
+    template <class Result, class Call>
+    Result ReadFromBlock(Result none, Call call)
+    try {
+        return mBlock ? call(*mBlock) : none;
+    } catch (const std::exception&) {
+        SetError(KNyx::eFileCorrupted);
+        return none;
+    }
 
     // field_project.cpp
     void SetNames(const KString& givenName, const KString& fullFileName);

@@ -3,11 +3,13 @@
 #include "nyxfilesdk/base/allocation.h"
 #include "nyxfilesdk/fileio/chained_file.h"
 #include "nyxfilesdk/fileio/field_value.h"
+#include "nyxfilesdk/platform/memory.h"
 
 #include <algorithm>
 #include <climits>
 #include <cstring>
 #include <new>
+#include <stdexcept>
 #include <string>
 
 namespace nyxsdk_cm_infra
@@ -16,6 +18,8 @@ namespace
 {
 
 constexpr size_t kFirstMemory = 4 << 10;
+// Smaller values are read with their record: to come back for them would cost more than it saves.
+constexpr size_t kLargeValue = 256 << 10;
 
 /// Takes the memory of the lists from the library's allocation handlers. A hostile file can need many times
 /// its own size.
@@ -26,6 +30,7 @@ class KHandlerMemory : public std::pmr::memory_resource
         void* block = KHasMemory(size) ? NyxSdkMalloc(size) : nullptr;
         if (!block)
             throw std::bad_alloc();
+        platform::AnnounceFilling(block, size);
         return block;
     }
     void do_deallocate(void* block, size_t, size_t) override { NyxSdkFree(block); }
@@ -34,8 +39,10 @@ class KHandlerMemory : public std::pmr::memory_resource
 
 constinit KHandlerMemory gHandlerMemory;
 
+} // namespace
+
 /// Reads a part of the stream in pieces, since records are small and lie close together.
-class KPieceReader
+class KNyxFieldList::KPieceReader
 {
 public:
     KPieceReader(KChainedFile& stream, long begin, long end) : mStream(stream), mPieceEnd(begin), mEnd(end)
@@ -85,56 +92,6 @@ private:
     const long mEnd;
 };
 
-/// What stands before the values of a record. The last record of a list is all zeros.
-struct KRecordHeader
-{
-    static constexpr size_t kSize = 13;
-    static constexpr size_t kMaximumSize = kSize + 255;
-
-    /// False when the header is cut off. The name lives as long as the bytes.
-    bool Load(std::string_view bytes, bool isSwapped)
-    {
-        if (bytes.size() < kSize)
-            return false;
-        mEnd = LoadNumber<uint32_t>(bytes.data(), isSwapped);
-        mValueCount = LoadNumber<uint32_t>(bytes.data() + 4, isSwapped);
-        mValuesLength = LoadNumber<uint32_t>(bytes.data() + 8, isSwapped);
-        mName = bytes.substr(kSize, (unsigned char)bytes[kSize - 1]);
-        return IsLast() || mName.size() == (unsigned char)bytes[kSize - 1];
-    }
-    bool IsLast() const { return mEnd == 0; }
-    long GetSize() const { return long(kSize + mName.size()); }
-
-    long mEnd;
-    uint32_t mValueCount;
-    uint32_t mValuesLength;
-    std::string_view mName;
-};
-
-void AppendUnescaped(std::pmr::string& values, std::string_view text)
-{
-    // clang-format off
-    constexpr std::pair<std::string_view, char> kEscapes[] = {{"&quot;", '"'}, {"&lf;", '\n'}, {"&cr;", '\r'}};
-    // clang-format on
-    const size_t begin = values.size();
-    for (;;) {
-        const size_t plain = std::min(text.find('&'), text.size());
-        values += text.substr(0, plain);
-        text.remove_prefix(plain);
-        if (text.empty())
-            break;
-        auto escape = std::find_if(std::begin(kEscapes), std::end(kEscapes),
-                                   [&](const auto& row) { return text.starts_with(row.first); });
-        const bool isEscape = escape != std::end(kEscapes);
-        values += isEscape ? escape->second : '&';
-        text.remove_prefix(isEscape ? escape->first.size() : 1);
-    }
-    // A zero would end the value.
-    values.erase(std::remove(values.begin() + long(begin), values.end(), '\0'), values.end());
-}
-
-} // namespace
-
 KNyxFieldInstance& KNyxField::AddInstance()
 {
     if (mBlocks.size() == size_t(std::bit_width(mCount))) {
@@ -174,12 +131,12 @@ bool KNyxFieldList::Parse()
 bool KNyxFieldList::BinaryParse()
 {
     for (KPieceReader reader(mStream, mBegin, mEnd);;) {
-        KRecordHeader header;
+        KFieldRecordHeader header;
         const long position = reader.GetPosition();
-        if (!header.Load(reader.Peek(KRecordHeader::kMaximumSize), mIsSwapped))
+        if (!header.Load(reader.Peek(KFieldRecordHeader::kMaximumSize), mIsSwapped))
             return false;
         if (header.IsLast()) {
-            mEnd = position + long(KRecordHeader::kSize);
+            mEnd = position + long(KFieldRecordHeader::kSize);
             return true;
         }
         // The record must lie inside the list, and its values and block inside the record: nothing is read
@@ -189,27 +146,30 @@ bool KNyxFieldList::BinaryParse()
         if (valuesEnd > header.mEnd || header.mEnd > mEnd || header.mValueCount > header.mValuesLength / 2)
             return false;
         KNyxFieldInstance& record = AddRecord(header.mName);
-        if (header.mValueCount > 0) {
-            // An array has 13 bytes before its elements. With three more before those, the elements of the
-            // first one are aligned and need no copy. Small values are not worth the gap.
-            constexpr size_t kGap = 3;
-            const size_t length = header.mValuesLength;
-            char* values = length < 64 ? Allocate(length) : Allocate(kGap + length, 16) + kGap;
-            reader.SetPosition(valuesBegin);
-            if (!reader.Read(values, length))
-                return false;
-            record.mValues = values;
-            record.mValuesLength = header.mValuesLength;
-            record.mValueCount = int(header.mValueCount);
-            if (!AreValuesSound(record))
-                return false;
-        }
-        if (valuesEnd < header.mEnd) {
-            record.mBlockBegin = valuesEnd;
-            record.mBlockEnd = header.mEnd;
-        }
+        record.mValueCount = int(header.mValueCount);
+        reader.SetPosition(valuesBegin);
+        if (header.mValueCount > 0 && !ParseValues(reader, header.mValuesLength, record))
+            return false;
+        if (valuesEnd < header.mEnd)
+            record.mBlock = {valuesEnd, header.mEnd};
         reader.SetPosition(header.mEnd);
     }
+}
+
+bool KNyxFieldList::ParseValues(KPieceReader& reader, uint32_t length, KNyxFieldInstance& record)
+{
+    constexpr uint32_t kHeadSize = 1 + KFieldArrayHeader::kSize; // the longest
+    if (length >= kLargeValue && record.mValueCount == 1 &&
+        GetStoredValueSize(reader.Peek(kHeadSize), mIsSwapped) == length) {
+        const long begin = reader.GetPosition();
+        record.mRest = new (Allocate(sizeof(KFieldPlace), alignof(KFieldPlace)))
+            KFieldPlace{begin + kHeadSize, begin + length};
+        length = kHeadSize;
+    }
+    char* values = Allocate(length);
+    record.mValues = values;
+    record.mValuesLength = length;
+    return reader.Read(values, length) && AreValuesSound(record);
 }
 
 /// Whether each value begins inside the record. The last one may be cut off.
@@ -228,7 +188,7 @@ bool KNyxFieldList::AreValuesSound(const KNyxFieldInstance& record) const
 /// Text is never corrupt: damage shows in what is found.
 bool KNyxFieldList::AsciiParse()
 {
-    KFieldScanner scanner = Scan(mBegin, mEnd);
+    KFieldScanner scanner = Scan({mBegin, mEnd});
     KNyxFieldInstance* record = nullptr;
     std::pmr::string values(&gHandlerMemory);
     bool isArrayOpen = false; // the last value is an array, whose elements are the next block
@@ -252,13 +212,12 @@ bool KNyxFieldList::AsciiParse()
             values += '\0';
             isArrayOpen = values[start] == '*';
             if (isArrayOpen)
-                values.append(sizeof(KTextArrayPlace), '\0');
+                values.append(sizeof(KFieldPlace), '\0');
             ++record->mValueCount;
         } else if (token == KFieldScanner::eBlock) {
-            KTextArrayPlace place{scanner.GetPosition()};
+            KFieldPlace place{scanner.GetPosition()};
             place.mEnd = scanner.PassBlock();
-            record->mBlockBegin = place.mBegin;
-            record->mBlockEnd = place.mEnd;
+            record->mBlock = place;
             if (isArrayOpen)
                 std::memcpy(values.data() + values.size() - sizeof place, &place, sizeof place);
             isArrayOpen = false;
@@ -266,11 +225,11 @@ bool KNyxFieldList::AsciiParse()
     }
 }
 
-KFieldScanner KNyxFieldList::Scan(long begin, long end)
+KFieldScanner KNyxFieldList::Scan(KFieldPlace place)
 {
     if (!mBlockEnds)
         mBlockEnds = std::make_shared<KFieldBlockEnds>();
-    return KFieldScanner(mStream, begin, end, *mBlockEnds);
+    return KFieldScanner(mStream, place.mBegin, place.mEnd, *mBlockEnds);
 }
 
 KNyxFieldInstance& KNyxFieldList::AddRecord(std::string_view name)
@@ -293,7 +252,7 @@ KNyxFieldInstance& KNyxFieldList::AddRecord(std::string_view name)
 bool KNyxFieldList::SetPositionToFirstBlock(std::string_view name, long& afterPosition)
 try {
     if (!mIsBinary) {
-        KFieldScanner scanner = Scan(mBegin, mEnd);
+        KFieldScanner scanner = Scan({mBegin, mEnd});
         std::string_view text;
         if (scanner.Next(text) != KFieldScanner::eName || text != name)
             return false;
@@ -306,8 +265,8 @@ try {
     }
 
     KPieceReader reader(mStream, mBegin, mEnd);
-    KRecordHeader header;
-    if (!header.Load(reader.Peek(KRecordHeader::kMaximumSize), mIsSwapped) || header.mName != name)
+    KFieldRecordHeader header;
+    if (!header.Load(reader.Peek(KFieldRecordHeader::kMaximumSize), mIsSwapped) || header.mName != name)
         return false;
     const long blockBegin = mBegin + header.GetSize() + long(header.mValuesLength);
     if (blockBegin >= header.mEnd || header.mEnd > mEnd)
@@ -317,8 +276,8 @@ try {
 
     // In an enciphered file the list ends here.
     reader.SetPosition(mEnd);
-    bool isLast = header.Load(reader.Peek(KRecordHeader::kMaximumSize), mIsSwapped) && header.IsLast();
-    afterPosition = mEnd + (isLast ? long(KRecordHeader::kSize) : 0);
+    bool isLast = header.Load(reader.Peek(KFieldRecordHeader::kMaximumSize), mIsSwapped) && header.IsLast();
+    afterPosition = mEnd + (isLast ? long(KFieldRecordHeader::kSize) : 0);
     return true;
 } catch (const std::bad_alloc&) {
     return false; // as Parse will find
@@ -326,9 +285,10 @@ try {
 
 KNyxFieldList* KNyxFieldList::CreateChildFieldList()
 {
-    if (!mRecord || !mRecord->mBlockBegin || mLevel == kMaximumFieldLevels)
+    if (!mRecord || !mRecord->mBlock.mBegin || mLevel == kMaximumFieldLevels)
         return nullptr;
-    mChild.reset(new KNyxFieldList(mStream, mRecord->mBlockBegin, mRecord->mBlockEnd, mIsBinary, mIsSwapped));
+    mChild.reset(
+        new KNyxFieldList(mStream, mRecord->mBlock.mBegin, mRecord->mBlock.mEnd, mIsBinary, mIsSwapped));
     mChild->mParent = this;
     mChild->mLevel = mLevel + 1;
     mChild->mBlockEnds = mBlockEnds;
@@ -416,9 +376,43 @@ KNyxFieldList::KValue KNyxFieldList::TakeValue()
         --mRemainingCount;
         mNextValue = value.mData.data() + value.mData.size();
         if (!mIsBinary)
-            mNextValue += 1 + (value.mCode == 'a' ? sizeof(KTextArrayPlace) : 0);
+            mNextValue += 1 + (value.mCode == 'a' ? sizeof(KFieldPlace) : 0);
     }
     return value;
+}
+
+/// Brings a value that was left in the file into memory first, for good.
+KNyxFieldList::KValue KNyxFieldList::TakeWholeValue()
+{
+    if (mRemainingCount > 0 && mRecord->mRest) {
+        KFieldPlace rest = *mRecord->mRest;
+        const size_t headSize = mRecord->mValuesLength, size = headSize + rest.GetSize();
+        char* value = Allocate(size);
+        std::memcpy(value, mRecord->mValues, headSize);
+        Load(rest, {value + headSize, rest.GetSize()});
+        mNextValue = mRecord->mValues = value;
+        mRecord->mValuesLength = uint32_t(size);
+        mRecord->mRest = nullptr;
+    }
+    return TakeValue();
+}
+
+KNyxFieldList::KArray KNyxFieldList::TakeArray()
+{
+    KArray array{TakeValue().mData, {}};
+    if (!mIsBinary)
+        std::memcpy(&array.mRest, mNextValue - sizeof array.mRest, sizeof array.mRest);
+    else if (mRecord->mRest)
+        array.mRest = *mRecord->mRest;
+    return array;
+}
+
+void KNyxFieldList::Load(KFieldPlace& place, std::span<char> bytes)
+{
+    mStream.SetPosition(place.mBegin);
+    if (mStream.GetPosition() != place.mBegin || mStream.Read(bytes.data(), bytes.size()) < bytes.size())
+        throw std::runtime_error("The file has shrunk or cannot be read");
+    place.mBegin += long(bytes.size());
 }
 
 } // namespace nyxsdk_cm_infra

@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <memory_resource>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -16,23 +17,26 @@ namespace nyxsdk_cm_infra
 
 class KChainedFile;
 
-/// Where the elements of an array stand in the text form.
-struct KTextArrayPlace
+/// A part of the file.
+struct KFieldPlace
 {
     long mBegin = 0;
     long mEnd = 0;
+    size_t GetSize() const { return size_t(mEnd - mBegin); }
 };
 
 /// One record: its values as they were stored, and where its block lies.
 struct KNyxFieldInstance
 {
     // In the text form each value is a text with its final zero. Behind one that begins with "*", an array,
-    // stands a KTextArrayPlace.
+    // stands the KFieldPlace of its elements.
     const char* mValues = nullptr;
     uint32_t mValuesLength = 0; // of the binary form
     int mValueCount = 0;
-    long mBlockBegin = 0; // 0 without a block
-    long mBlockEnd = 0;
+    /// A large value that is alone in a binary record stays in the file until someone asks for it. The values
+    /// then hold only its head, and this is the place of the rest.
+    KFieldPlace* mRest = nullptr;
+    KFieldPlace mBlock; // begins at 0 when there is none
 };
 
 /// The records of one name, in the order of the file.
@@ -60,7 +64,8 @@ private:
 /// The records of one block of a field file, and the place up to which they are read. Blocks inside it are
 /// read when they are entered.
 ///
-/// All that it gives out lives as long as the list. Reading throws std::bad_alloc when memory runs out.
+/// All that it gives out lives as long as the list. Reading throws when memory runs out or the file does not
+/// give what it had before: see KNyxImpl::ReadFromBlock.
 class KNyxFieldList
 {
 public:
@@ -94,7 +99,8 @@ public:
     void End();
     void ResetPosition();
 
-    // The current record and its next value. A missing value reads as 0.
+    // The current record and its next value. A missing value reads as 0. The conversions stand in
+    // field_reader.cpp.
 
     const KNyxFieldInstance* GetCurrent() const { return mRecord; }
     int GetRemainingCount() const { return mRemainingCount; }
@@ -104,9 +110,22 @@ public:
     const char* ReadText();
     /// Null for other values than texts and raw bytes.
     void* ReadRaw(int& size);
-    /// Null for no array. One of another type stays the next value.
-    template <class T>
-    const T* ReadArray(int& count);
+
+    // For the reader of arrays.
+
+    /// An array behind its code: what is in memory of it, and what is still in the file.
+    struct KArray
+    {
+        std::string_view mData;
+        KFieldPlace mRest;
+    };
+    /// The next value must be one.
+    KArray TakeArray();
+    bool IsSwapped() const { return mIsSwapped; }
+    /// Reads the first bytes of the place, which then begins behind them.
+    void Load(KFieldPlace& place, std::span<char> bytes);
+    KFieldScanner Scan(KFieldPlace place);
+    char* Allocate(size_t size, size_t alignment = 1);
 
 private:
     /// A value without its code and length. The file may end before the value does.
@@ -116,19 +135,16 @@ private:
         std::string_view mData;
     };
 
+    class KPieceReader;
     bool BinaryParse();
+    bool ParseValues(KPieceReader& reader, uint32_t length, KNyxFieldInstance& record);
     bool AsciiParse();
     KNyxFieldInstance& AddRecord(std::string_view name);
     bool AreValuesSound(const KNyxFieldInstance& record) const;
     void SetCurrent(KNyxField* field);
-    KFieldScanner Scan(long begin, long end);
     KValue PeekValue() const;
     KValue TakeValue();
-    char* Allocate(size_t size, size_t alignment = 1);
-    template <class T>
-    const T* LoadArray(std::string_view data, int& count);
-    template <class T>
-    const T* ParseArray(std::string_view text, int& count);
+    KValue TakeWholeValue();
 
     KChainedFile& mStream;
     long mBegin;
@@ -146,7 +162,7 @@ private:
     std::shared_ptr<KFieldBlockEnds> mBlockEnds; // of the whole text
 
     KNyxField* mCurrent = nullptr;
-    const KNyxFieldInstance* mRecord = nullptr; // the current field's, while one is left
+    KNyxFieldInstance* mRecord = nullptr; // the current field's, while one is left
     const char* mNextValue = nullptr;
     int mRemainingCount = 0; // values of the record
 };

@@ -2,22 +2,18 @@
 
 #include "nyxfilesdk/base/base64.h"
 #include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/fileio/field_array_reader.h"
 #include "nyxfilesdk/fileio/field_file_state.h"
 #include "nyxfilesdk/fileio/field_value.h"
-#include "nyxfilesdk/fileio/field_zlib.h"
 
 #include <algorithm>
 #include <climits>
 #include <cmath>
-#include <cstring>
-#include <new>
 
 namespace nyxsdk_cm_infra
 {
 namespace
 {
-
-constexpr uint64_t kMaximumExpansion = 1032; // that deflate can reach
 
 /// A number of the binary form. Whoever reads an integer decides whether it has a sign; one of another width
 /// is converted. Integers and others do not read as each other.
@@ -72,29 +68,20 @@ Number KNyxFieldList::Read()
 
 const char* KNyxFieldList::ReadText()
 {
-    KValue value = TakeValue();
+    KValue value = TakeWholeValue();
     if (value.mCode && !mIsBinary)
         return value.mData.data();
     if (value.mCode != 'S')
         return "";
-    // "Class::Name" is stored as the name, two marks and the class.
-    std::string_view name = value.mData.substr(0, value.mData.find('\0'));
-    std::string_view marks = value.mData.substr(name.size(), 2);
     char* text = Allocate(value.mData.size() + 1);
-    char* end = text;
-    if (marks == std::string_view("\0\1", 2)) {
-        end += value.mData.copy(end, value.mData.size(), name.size() + marks.size());
-        end += std::string_view("::").copy(end, 2);
-    }
-    end += name.copy(end, name.size());
-    *end = 0;
+    RestoreText(value.mData, text);
     return text;
 }
 
 void* KNyxFieldList::ReadRaw(int& size)
 {
     size = 0;
-    KValue value = TakeValue();
+    KValue value = TakeWholeValue();
     if (value.mData.empty() || value.mData.size() > INT_MAX)
         return nullptr;
     if (mIsBinary) {
@@ -110,111 +97,10 @@ void* KNyxFieldList::ReadRaw(int& size)
     return size > 0 ? bytes : nullptr;
 }
 
-template <class T>
-const T* KNyxFieldList::ReadArray(int& count)
-{
-    KValue value = PeekValue();
-    if (value.mCode != (mIsBinary ? KFieldType<T>::kArrayCode : 'a'))
-        return nullptr;
-    TakeValue();
-    return mIsBinary ? LoadArray<T>(value.mData, count) : ParseArray<T>(value.mData, count);
-}
-
-/// Gives out the elements where they lie when that is possible.
-template <class T>
-const T* KNyxFieldList::LoadArray(std::string_view data, int& count)
-{
-    if (data.size() < KFieldArrayHeader::kSize)
-        return nullptr;
-    const KFieldArrayHeader header = KFieldArrayHeader::Load(data.data(), mIsSwapped);
-    data.remove_prefix(KFieldArrayHeader::kSize);
-    const uint64_t size = uint64_t(header.mCount) * sizeof(T);
-    if (header.mCount == 0 || header.mLength != data.size() || size > INT_MAX)
-        return nullptr;
-
-    char* elements = const_cast<char*>(data.data());
-    if (header.mEncoding == KFieldArrayHeader::eDeflated) {
-        if (size > data.size() * kMaximumExpansion)
-            return nullptr;
-        elements = Allocate(size, alignof(T));
-        KNyxFieldZlibBufferConsumer buffer(elements, int(size));
-        if (KNyxFieldZlib().DecompressBuffer(buffer, data.data(), int(data.size())) != long(data.size()) ||
-            buffer.GetFill() != int(size))
-            return nullptr;
-    } else if (header.mEncoding != KFieldArrayHeader::eRaw || size != data.size()) {
-        return nullptr;
-    } else if (mIsSwapped || reinterpret_cast<uintptr_t>(elements) % alignof(T) != 0) {
-        elements = Allocate(size, alignof(T));
-        std::memcpy(elements, data.data(), size);
-    }
-
-    T* values = reinterpret_cast<T*>(elements);
-    if constexpr (std::is_same_v<T, bool>) {
-        // Any other byte than 0 and 1 is no bool.
-        for (uint64_t i = 0; i < size; ++i)
-            elements[i] = elements[i] != 0;
-    } else if (mIsSwapped && sizeof(T) > 1) {
-        for (uint64_t i = 0; i < header.mCount; ++i)
-            values[i] = Swapped(values[i]);
-    }
-    count = int(header.mCount);
-    return values;
-}
-
-/// Reads the elements of "*3 {a: 1,2,3}" from the file.
-template <class T>
-const T* KNyxFieldList::ParseArray(std::string_view text, int& count)
-{
-    KTextArrayPlace place;
-    std::memcpy(&place, text.data() + text.size() + 1, sizeof place);
-    long long announced = 0;
-    ParseNumber(text.substr(1), announced);
-    // Each element takes at least a digit and what stands before it.
-    if (announced < 1 || announced > (place.mEnd - place.mBegin) / 2 || announced > INT_MAX / int(sizeof(T)))
-        return nullptr;
-
-    T* elements = reinterpret_cast<T*>(Allocate(size_t(announced) * sizeof(T), alignof(T)));
-    KFieldScanner scanner = Scan(place.mBegin, place.mEnd);
-    bool isNamed = false;
-    for (long long found = 0;;) {
-        switch (scanner.Next(text)) {
-        case KFieldScanner::eName:
-            if (isNamed || found > 0)
-                return nullptr;
-            isNamed = true;
-            break;
-        case KFieldScanner::eValue:
-            if (found == announced)
-                return nullptr;
-            elements[found++] = ParseFieldText<T>(text);
-            break;
-        case KFieldScanner::eBlock:
-            return nullptr;
-        case KFieldScanner::eEnd:
-            count = found == announced ? int(found) : 0;
-            return elements;
-        }
-    }
-}
-
 // The interface.
 
 namespace
 {
-
-/// Reads from the open block. Memory that runs out counts as damage: only a corrupt file asks for too much.
-template <class Result, class Call>
-Result ReadFrom(KNyxImpl& file, Result none, Call call)
-{
-    if (!file.mBlock)
-        return none;
-    try {
-        return call(*file.mBlock);
-    } catch (const std::bad_alloc&) {
-        file.SetError(KNyx::eFileCorrupted);
-        return none;
-    }
-}
 
 template <class Number>
 Number ReadNumber(KNyxImpl& file)
@@ -243,13 +129,12 @@ void ReadNumbers(KNyx& file, const char* name, Number* values, const Number* def
 
 /// Hosts get a pointer for an empty array, too.
 template <class T>
-const T* ReadArray(KNyxImpl& file, int& count)
+const T* ReadArray(KNyx& file, int& count)
 {
     static const T kEmpty[1] = {};
-    count = 0;
-    const T* none = nullptr;
-    const T* elements = ReadFrom(file, none, [&](KNyxFieldList& block) { return block.ReadArray<T>(count); });
-    return count > 0 ? elements : kEmpty;
+    const std::span<T> elements = ReadFieldArray<T>(file).value_or(std::span<T>());
+    count = int(elements.size());
+    return count > 0 ? elements.data() : kEmpty;
 }
 
 /// Reads the first value of the next record of the name, which is then ended.
@@ -299,7 +184,7 @@ void KNyx::FieldReadResetPosition()
 bool KNyx::FieldReadIsBlock() const
 {
     const KNyxFieldInstance* record = mImpl->mBlock ? mImpl->mBlock->GetCurrent() : nullptr;
-    return record && record->mBlockBegin;
+    return record && record->mBlock.mBegin;
 }
 
 bool KNyx::FieldReadBlockBegin()
@@ -308,7 +193,7 @@ bool KNyx::FieldReadBlockBegin()
         return false;
     KNyxFieldList* none = nullptr;
     KNyxFieldList* child =
-        ReadFrom(*mImpl, none, [](KNyxFieldList& block) { return block.CreateChildFieldList(); });
+        mImpl->ReadFromBlock(none, [](KNyxFieldList& block) { return block.CreateChildFieldList(); });
     if (child)
         mImpl->mBlock = child;
     else
@@ -386,22 +271,22 @@ void KNyx::FieldReadFn(const char* name, float* values, const float* none, unsig
 void KNyx::FieldReadDn(double* values, unsigned int count) { ReadNumbers(*mImpl, values, count); }
 void KNyx::FieldReadDn(const char* name, double* values, const double* none, unsigned int count) { ReadNumbers(*this, name, values, none, count); }
 
-const bool* KNyx::FieldReadArrayB(int& count) { return ReadArray<bool>(*mImpl, count); }
-const signed char* KNyx::FieldReadArraySBytes(int& count) { return ReadArray<signed char>(*mImpl, count); }
-const unsigned char* KNyx::FieldReadArrayBytes(int& count) { return ReadArray<unsigned char>(*mImpl, count); }
-const short* KNyx::FieldReadArrayShort(int& count) { return ReadArray<short>(*mImpl, count); }
-const unsigned short* KNyx::FieldReadArrayUShort(int& count) { return ReadArray<unsigned short>(*mImpl, count); }
-const int* KNyx::FieldReadArrayI(int& count) { return ReadArray<int>(*mImpl, count); }
-const unsigned int* KNyx::FieldReadArrayUI(int& count) { return ReadArray<unsigned int>(*mImpl, count); }
-const long long* KNyx::FieldReadArrayLL(int& count) { return ReadArray<long long>(*mImpl, count); }
-const unsigned long long* KNyx::FieldReadArrayULL(int& count) { return ReadArray<unsigned long long>(*mImpl, count); }
-const float* KNyx::FieldReadArrayF(int& count) { return ReadArray<float>(*mImpl, count); }
-const double* KNyx::FieldReadArrayD(int& count) { return ReadArray<double>(*mImpl, count); }
+const bool* KNyx::FieldReadArrayB(int& count) { return ReadArray<bool>(*this, count); }
+const signed char* KNyx::FieldReadArraySBytes(int& count) { return ReadArray<signed char>(*this, count); }
+const unsigned char* KNyx::FieldReadArrayBytes(int& count) { return ReadArray<unsigned char>(*this, count); }
+const short* KNyx::FieldReadArrayShort(int& count) { return ReadArray<short>(*this, count); }
+const unsigned short* KNyx::FieldReadArrayUShort(int& count) { return ReadArray<unsigned short>(*this, count); }
+const int* KNyx::FieldReadArrayI(int& count) { return ReadArray<int>(*this, count); }
+const unsigned int* KNyx::FieldReadArrayUI(int& count) { return ReadArray<unsigned int>(*this, count); }
+const long long* KNyx::FieldReadArrayLL(int& count) { return ReadArray<long long>(*this, count); }
+const unsigned long long* KNyx::FieldReadArrayULL(int& count) { return ReadArray<unsigned long long>(*this, count); }
+const float* KNyx::FieldReadArrayF(int& count) { return ReadArray<float>(*this, count); }
+const double* KNyx::FieldReadArrayD(int& count) { return ReadArray<double>(*this, count); }
 // clang-format on
 
 const char* KNyx::FieldReadC()
 {
-    return ReadFrom(*mImpl, "", [](KNyxFieldList& block) { return block.ReadText(); });
+    return mImpl->ReadFromBlock("", [](KNyxFieldList& block) { return block.ReadText(); });
 }
 
 KTime KNyx::FieldReadT()
@@ -428,7 +313,7 @@ void* KNyx::FieldReadR(int* size)
 {
     int length = 0;
     void* none = nullptr;
-    void* bytes = ReadFrom(*mImpl, none, [&](KNyxFieldList& block) { return block.ReadRaw(length); });
+    void* bytes = mImpl->ReadFromBlock(none, [&](KNyxFieldList& block) { return block.ReadRaw(length); });
     if (size)
         *size = bytes ? length : 0;
     return bytes;

@@ -14,7 +14,7 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-constexpr long kBufferSize = 8 << 10;
+constexpr long kBufferSize = 64 << 10;
 constexpr long kLargeBlock = 4 << 10;
 
 /// What a character means outside of quotes.
@@ -50,7 +50,7 @@ unsigned GetKind(char character) { return kKinds[(unsigned char)character]; }
 
 KFieldScanner::KFieldScanner(KChainedFile& stream, long begin, long end, KFieldBlockEnds& blockEnds)
     : mStream(stream), mEnd(end), mBlockEnds(blockEnds),
-      mBuffer(size_t(std::clamp(end - begin, 1L, kBufferSize))), mBufferPosition(begin)
+      mBuffer(size_t(std::clamp(end - begin, 1L, kBufferSize)) + 1), mBufferPosition(begin)
 {
     mStream.SetPosition(begin);
 }
@@ -157,7 +157,7 @@ long KFieldScanner::PassBlock()
             mBlockEnds.emplace(begins[depth], GetPosition());
     };
     bool isLineBegin = true;
-    while (depth > 0 && (!isLineBegin || BeginLine()) && Pass(eQuote | eBrace | eLineEnd)) {
+    while (depth > 0 && (!isLineBegin || BeginLine()) && PassLine()) {
         const char c = mBuffer[mAt];
         mAt += c == '"' ? FindPartner(0) + 1 : 1;
         isLineBegin = c != '"' && c != '}';
@@ -197,7 +197,23 @@ bool KFieldScanner::Pass(unsigned kinds)
     return false;
 }
 
-/// The same without moving: returns how far it is from here.
+/// The same for what matters inside a block that is passed: quotes, braces and line ends. Most bytes of a
+/// large file come through here, so the C library looks at many of them at once.
+bool KFieldScanner::PassLine()
+{
+    do {
+        for (; mAt < mBufferEnd; ++mAt) { // a zero in the text ends the search too
+            mAt += std::strcspn(mBuffer.data() + mAt, "\"{}\n\r");
+            if (mAt == mBufferEnd)
+                break;
+            if (mBuffer[mAt] != 0)
+                return true;
+        }
+    } while (Fill());
+    return false;
+}
+
+/// As Pass, without moving: returns how far it is from here.
 size_t KFieldScanner::Find(size_t distance, unsigned kinds)
 {
     do {
@@ -226,14 +242,15 @@ bool KFieldScanner::Fill()
     mBufferPosition += long(mAt);
     mBufferEnd -= mAt;
     mAt = 0;
-    if (mBufferEnd == mBuffer.size()) {
+    if (mBufferEnd + 1 == mBuffer.size()) {
         if (!KHasMemory(3 * mBufferEnd))
             throw std::bad_alloc();
-        mBuffer.resize(2 * mBufferEnd);
+        mBuffer.resize(2 * mBufferEnd + 1);
     }
-    const size_t room = std::min(mBuffer.size(), size_t(mEnd - mBufferPosition)) - mBufferEnd;
+    const size_t room = std::min(mBuffer.size() - 1, size_t(mEnd - mBufferPosition)) - mBufferEnd;
     const size_t count = mStream.Read(mBuffer.data() + mBufferEnd, room);
     mBufferEnd += count;
+    mBuffer[mBufferEnd] = 0;
     return count > 0;
 }
 

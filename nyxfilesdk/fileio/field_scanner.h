@@ -35,8 +35,14 @@ public:
     /// Behind the last token.
     long GetPosition() const { return mBufferPosition + long(mAt); }
 
+    /// What follows the last token, as far as it is loaded, for those who know a shorter way through it.
+    std::string_view GetLoadedText() const { return {mBuffer.data() + mAt, mBufferEnd - mAt}; }
+    /// Goes on behind such values.
+    void Skip(size_t count) { mAt += count; }
+
 private:
     bool Pass(unsigned kinds);
+    bool PassLine();
     size_t Find(size_t distance, unsigned kinds);
     char Peek(size_t distance);
     bool Fill();
@@ -48,8 +54,8 @@ private:
     KChainedFile& mStream;
     const long mEnd;
     KFieldBlockEnds& mBlockEnds;
-    std::vector<char> mBuffer;
-    long mBufferPosition; // in the stream
+    std::vector<char> mBuffer; // a zero follows the text
+    long mBufferPosition;      // in the stream
     size_t mBufferEnd = 0;
     size_t mAt = 0;
     bool mIsLineBegin = true;  // a block begins like a line

@@ -231,8 +231,7 @@ void KNyxImpl::AddSectionHeader()
         mMainList->FindField("Source") || mMainList->FindField("CreationTime"))
         return;
     // The new records begin where the last, empty one stood. All of it waits in memory for the Flush.
-    constexpr char kLastRecord[13] = {};
-    const long lastRecord = end - long(sizeof kLastRecord);
+    const long lastRecord = end - long(KFieldRecordHeader::kSize);
     mStream->SetPosition(lastRecord);
     mIsWritingSection = true;
     WriteSectionHeader();
@@ -243,7 +242,7 @@ void KNyxImpl::AddSectionHeader()
     // No space: the file must stay readable.
     mStream->ClearError();
     mStream->SetPosition(lastRecord);
-    mStream->Write(kLastRecord, sizeof kLastRecord);
+    mStream->Write(KFieldRecordHeader::kLast, KFieldRecordHeader::kSize);
     mStream->Truncate(size_t(end));
 }
 

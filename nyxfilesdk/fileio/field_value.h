@@ -9,8 +9,12 @@
 #include <cstddef>
 #include <cstdint>
 #include <limits>
+#include <memory_resource>
+#include <string>
 #include <string_view>
 #include <type_traits>
+
+// How records and their values are stored, for the writer and the reader alike.
 
 namespace nyxsdk_cm_infra
 {
@@ -18,9 +22,51 @@ namespace nyxsdk_cm_infra
 /// How many lists of records may lie in each other, the topmost included.
 constexpr size_t kMaximumFieldLevels = 200;
 
-// How the values of a record are stored. In a binary file each begins with a code for its type: that of a
-// number and its array here, 'S' for a text and 'R' for raw bytes. Signed and unsigned numbers share a code.
+/// The bytes in which large values are converted on their way: few enough for the processor's cache, and so
+/// many that streams pass them on without a copy.
+constexpr size_t kFieldPieceSize = 256 << 10;
 
+// The binary form
+
+/// What stands before the values of a record. The last record of a list is all zeros.
+struct KFieldRecordHeader
+{
+    static constexpr size_t kNumbersSize = 12; // the length of the name and the name follow
+    static constexpr size_t kSize = kNumbersSize + 1;
+    static constexpr size_t kMaximumName = 255;
+    static constexpr size_t kMaximumSize = kSize + kMaximumName;
+    static constexpr char kLast[kSize] = {};
+
+    uint32_t mEnd; // the position behind the record and its block
+    uint32_t mValueCount;
+    uint32_t mValuesLength;
+    std::string_view mName = {};
+
+    bool IsLast() const { return mEnd == 0; }
+    long GetSize() const { return long(kSize + mName.size()); }
+
+    void StoreNumbers(char* bytes, bool isSwapped) const
+    {
+        StoreNumber(bytes, mEnd, isSwapped);
+        StoreNumber(bytes + 4, mValueCount, isSwapped);
+        StoreNumber(bytes + 8, mValuesLength, isSwapped);
+    }
+    /// False when the header is cut off. The name lives as long as the bytes.
+    bool Load(std::string_view bytes, bool isSwapped)
+    {
+        if (bytes.size() < kSize)
+            return false;
+        const size_t nameSize = (unsigned char)bytes[kNumbersSize];
+        mEnd = LoadNumber<uint32_t>(bytes.data(), isSwapped);
+        mValueCount = LoadNumber<uint32_t>(bytes.data() + 4, isSwapped);
+        mValuesLength = LoadNumber<uint32_t>(bytes.data() + 8, isSwapped);
+        mName = bytes.substr(kSize, nameSize);
+        return IsLast() || mName.size() == nameSize;
+    }
+};
+
+/// Each value begins with a code for its type: that of a number and its array here, 'S' for a text and 'R'
+/// for raw bytes. Signed and unsigned numbers share a code.
 template <class T>
 struct KFieldType;
 
@@ -37,6 +83,10 @@ template <> struct KFieldType<long long>          { static constexpr char kCode 
 template <> struct KFieldType<unsigned long long> { static constexpr char kCode = 'L', kArrayCode = 'l'; };
 template <> struct KFieldType<float>              { static constexpr char kCode = 'F', kArrayCode = 'f'; };
 template <> struct KFieldType<double>             { static constexpr char kCode = 'D', kArrayCode = 'd'; };
+
+#define NYX_FOR_EACH_ARRAY_TYPE(Do) \
+    Do(bool) Do(signed char) Do(unsigned char) Do(short) Do(unsigned short) Do(int) Do(unsigned int) \
+    Do(long long) Do(unsigned long long) Do(float) Do(double)
 // clang-format on
 
 /// What stands between the code of an array and its data.
@@ -102,14 +152,30 @@ inline uint64_t GetStoredValueSize(std::string_view values, bool isSwapped)
     return begin + LoadNumber<uint32_t>(values.data() + lengthOffset, isSwapped);
 }
 
-/// A number in the text form. A float that stands alone has another one: six digits behind the point.
+/// "Class::Name" is stored as the name, two marks and the class; any other text as it is.
+void AppendStoredText(std::string& bytes, std::string_view text);
+/// The way back. The text takes as many bytes, and one for its final zero.
+void RestoreText(std::string_view stored, char* text);
+
+// The text form
+
+/// Writes line ends as escapes and, outside of comments, quotes too.
+void AppendEscaped(std::string& line, std::string_view text, bool isComment = false);
+/// The way back. Zeros, which would end the value, are dropped.
+void AppendUnescaped(std::pmr::string& values, std::string_view text);
+
+constexpr size_t kLongestFieldNumber = 32;
+
+/// Returns the end of the number. A float that stands alone has another form: six digits behind the point.
 template <class T>
-KNumberText FieldText(T value)
+char* PrintFieldText(char* text, T value)
 {
+    char* const end = text + kLongestFieldNumber;
     if constexpr (std::is_floating_point_v<T>)
-        return KNumberText::General(value, std::is_same_v<T, float> ? 7 : 15);
+        return std::to_chars(text, end, double(value), std::chars_format::general, sizeof(T) == 4 ? 7 : 15)
+            .ptr;
     else
-        return KNumberText(value);
+        return std::to_chars(text, end, value).ptr;
 }
 
 /// Numbers near the smallest that the type holds are read as 0. A zero keeps its sign.
@@ -128,9 +194,8 @@ T ParseFieldText(std::string_view text)
         double value = 0;
         ParseNumber(text, value);
         // The largest number, which often stands for "no limit", is rounded up when it is written.
-        constexpr double kLargest = std::numeric_limits<double>::max();
-        if (std::isinf(value) && text.ends_with(FieldText(kLargest)))
-            value = std::copysign(kLargest, value);
+        if (std::isinf(value) && text.ends_with("1.79769313486232e+308"))
+            value = std::copysign(std::numeric_limits<double>::max(), value);
         return FlushedTiny(T(value));
     } else if constexpr (std::is_same_v<T, char>) {
         return text.empty() ? 0 : text[0];

@@ -3,9 +3,9 @@
 #include "nyxfilesdk/base/allocation.h"
 #include "nyxfilesdk/base/base64.h"
 #include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/fileio/field_array_writer.h"
 #include "nyxfilesdk/fileio/field_file_state.h"
 #include "nyxfilesdk/fileio/field_value.h"
-#include "nyxfilesdk/fileio/field_zlib.h"
 
 #include <algorithm>
 #include <climits>
@@ -16,26 +16,7 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-constexpr size_t kRecordHeaderSize = 12; // three numbers; the length of the name and the name follow
-constexpr char kNullRecord[kRecordHeaderSize + 1] = {};
-constexpr size_t kMaximumName = 255;
-
-constexpr size_t kArrayLineWidth = 2048;
-constexpr uint64_t kMaximumArrayCount = 1 << 30;
-constexpr size_t kPieceSize = 512 << 10;
-constexpr size_t kPackedSize = 16 << 10;
-
-void AppendEscaped(std::string& line, std::string_view text, const char* escaped = "\"\n\r")
-{
-    for (;;) {
-        size_t plain = std::min(text.find_first_of(escaped), text.size());
-        line += text.substr(0, plain);
-        if (plain == text.size())
-            return;
-        line += text[plain] == '"' ? "&quot;" : text[plain] == '\n' ? "&lf;" : "&cr;";
-        text.remove_prefix(plain + 1);
-    }
-}
+using KHeader = KFieldRecordHeader;
 
 /// Whether readers take the character for more than a part of a name or value, unless it stands in quotes.
 bool IsSpecial(char c)
@@ -79,29 +60,6 @@ void AppendFloat(std::string& line, float value)
     line += text;
 }
 
-/// Hands over the items of an array in the file's byte order: as they lie, or swapped copies of some at a
-/// time.
-template <class T, class Take>
-void TakeItems(const T* values, int count, int size, long stride, bool isSwapped, Take take)
-{
-    if constexpr (sizeof(T) > 1) {
-        if (isSwapped) {
-            const char* item = reinterpret_cast<const char*>(values);
-            std::vector<T> copies;
-            for (int i = 0; i < count; ++i, item += stride) {
-                for (int j = 0; j < size; ++j)
-                    copies.push_back(LoadNumber<T>(item + j * long(sizeof(T)), true));
-                if (copies.size() >= 1024 || i + 1 == count) {
-                    take(copies.data(), int(copies.size() / size_t(size)), size * long(sizeof(T)));
-                    copies.clear();
-                }
-            }
-            return;
-        }
-    }
-    take(values, count, stride);
-}
-
 } // namespace
 
 void KFieldWriter::Reset()
@@ -122,7 +80,7 @@ void KFieldWriter::EndList()
         }
         if (mFile.mIsBinary) {
             CompleteRecord();
-            Put(kNullRecord, sizeof(kNullRecord));
+            Put(KHeader::kLast, KHeader::kSize);
         }
     }
     Reset();
@@ -166,6 +124,13 @@ void KFieldWriter::CountValue(size_t size)
     ++mNextValue;
 }
 
+char* KFieldWriter::GetPiece(size_t size)
+{
+    if (mPiece.size() < size)
+        mPiece.resize(size);
+    return mPiece.data();
+}
+
 void KFieldWriter::Begin(const char* name)
 {
     if (!CanWrite())
@@ -188,16 +153,16 @@ void KFieldWriter::Begin(const char* name)
         text.remove_prefix(1);
         text.remove_suffix(text.ends_with('"'));
     }
-    if (text.size() > kMaximumName) {
+    if (text.size() > KHeader::kMaximumName) {
         mFile.SetError(KNyx::eInvalidData, "Write field error : Name too long");
         return;
     }
     CompleteRecord();
     mLevels.back() = KLevel{mFile.mStream->GetPosition()};
-    char header[kRecordHeaderSize + 1 + kMaximumName] = {};
-    header[kRecordHeaderSize] = char(text.size());
-    text.copy(header + kRecordHeaderSize + 1, text.size());
-    Put(header, kRecordHeaderSize + 1 + text.size());
+    char header[KHeader::kMaximumSize] = {};
+    header[KHeader::kNumbersSize] = char(text.size());
+    text.copy(header + KHeader::kSize, text.size());
+    Put(header, KHeader::kSize + text.size());
     mNextValue = 1;
 }
 
@@ -221,10 +186,8 @@ void KFieldWriter::CompleteRecord()
         mFile.SetError(KNyx::eNoSpaceLeft);
         return;
     }
-    char header[kRecordHeaderSize];
-    StoreNumber(header, uint32_t(end), mFile.mIsSwapped);
-    StoreNumber(header + 4, level.mValueCount, mFile.mIsSwapped);
-    StoreNumber(header + 8, level.mValuesLength, mFile.mIsSwapped);
+    char header[KHeader::kNumbersSize];
+    KHeader{uint32_t(end), level.mValueCount, level.mValuesLength}.StoreNumbers(header, mFile.mIsSwapped);
     Patch(level.mStart, header, sizeof(header));
 }
 
@@ -256,7 +219,7 @@ void KFieldWriter::CloseBlock()
 {
     if (mFile.mIsBinary) {
         CompleteRecord();
-        Put(kNullRecord, sizeof(kNullRecord));
+        Put(KHeader::kLast, KHeader::kSize);
     }
     mLevels.pop_back();
     if (!mFile.mIsBinary)
@@ -278,7 +241,7 @@ void KFieldWriter::WriteComment(const char* text)
     std::string_view comment = KString::ViewOf(text);
     if (!comment.empty())
         line += ';';
-    AppendEscaped(line, comment, "\n\r"); // names stand in comments, and one line is all they get
+    AppendEscaped(line, comment, true); // names stand in comments, and one line is all they get
     Put(line += '\n');
 }
 
@@ -309,12 +272,14 @@ void KFieldWriter::Write(Number value)
         return;
     }
     mText = mNextValue > 1 ? "," : "";
-    if constexpr (std::is_same_v<Number, char>)
+    if constexpr (std::is_same_v<Number, char>) {
         AppendCharacter(mText, value);
-    else if constexpr (std::is_same_v<Number, float>)
+    } else if constexpr (std::is_same_v<Number, float>) {
         AppendFloat(mText, value);
-    else
-        mText += FieldText(value);
+    } else {
+        char number[kLongestFieldNumber];
+        mText.append(number, size_t(PrintFieldText(number, value) - number));
+    }
     PutTextValue(mText, mText.size());
 }
 
@@ -334,21 +299,24 @@ void KFieldWriter::Write(const char* text)
         PutTextValue(mText += '"', width);
         return;
     }
-    // "Class::Name" is stored as the name, two marks and the class.
-    size_t mark = value.find("::");
-    if (mark == std::string_view::npos)
-        WriteStoredText(value);
-    else
-        WriteStoredText(std::string(value.substr(mark + 2)).append("\0\1", 2).append(value, 0, mark));
+    PutBinaryText([&] { AppendStoredText(mText, value); });
 }
 
 void KFieldWriter::WriteStoredText(std::string_view text)
 {
-    if (!CanWriteValue())
-        return;
-    mText.assign(5, 'S');
-    StoreNumber(&mText[1], uint32_t(text.size()), mFile.mIsSwapped);
-    Put(mText += text);
+    if (CanWriteValue())
+        PutBinaryText([&] { mText += text; });
+}
+
+/// The function appends the bytes behind the code and the length.
+template <class Append>
+void KFieldWriter::PutBinaryText(Append append)
+{
+    constexpr size_t kHeadSize = 5;
+    mText.assign(kHeadSize, 'S');
+    append();
+    StoreNumber(&mText[1], uint32_t(mText.size() - kHeadSize), mFile.mIsSwapped);
+    Put(mText);
     CountValue(mText.size());
 }
 
@@ -394,137 +362,6 @@ void KFieldWriter::WriteRaw(const void* data, int size)
     ++mNextValue;
 }
 
-template <class T>
-void KFieldWriter::WriteArray(int count, const T* values, int size, int stride)
-{
-    if (!CanWriteValue())
-        return;
-    uint64_t total = uint64_t(count) * uint64_t(size);
-    const char* error = nullptr;
-    if (count < 0)
-        error = "Write Array Count : negative count";
-    else if (count > 0 && !values)
-        error = "Write Field Error : NULL pointer received";
-    else if (!mFile.mNyx7Support)
-        error = "Write field error : Arrays are not supported in NYX files versions prior to 7.0";
-    else if (size < 1)
-        error = "Write Array Error : Size must be at least one.";
-    else if (total > kMaximumArrayCount || total * sizeof(T) > INT_MAX)
-        error = "Write Array Error : Attempt to write too many entries in the array.";
-    if (error) {
-        mFile.SetError(KNyx::eInvalidData, error);
-        return;
-    }
-    long step = stride ? stride : size * long(sizeof(T));
-    if (mFile.mIsBinary)
-        WriteArrayData(count, values, size, step);
-    else
-        WriteArrayText(count, values, size, step);
-}
-
-/// Writes items with gaps between them, many at a time.
-void KFieldWriter::PutItems(const char* items, int count, size_t size, long step)
-{
-    mText.clear();
-    for (int i = 0; i < count; ++i, items += step) {
-        mText.append(items, size);
-        if (mText.size() >= kPackedSize || i + 1 == count) {
-            Put(mText);
-            mText.clear();
-        }
-    }
-}
-
-template <class T>
-void KFieldWriter::WriteArrayData(int count, const T* values, int size, long stride)
-{
-    const long itemSize = size * long(sizeof(T));
-    const long length = count * itemSize;
-    KNyxFieldZlib zlib;
-    KNyxFieldZlib::KNyxCookie* compression = nullptr;
-    if (mFile.mCompressArrays && length >= mFile.mCompressMinimumSize &&
-        zlib.IsCompressionRecommended(values, count, size, int(stride), sizeof(T))) {
-        zlib.CompressionLevel(mFile.mCompressLevel);
-        compression = zlib.StartCompressBuffer();
-        if (!compression) {
-            mFile.SetError(KNyx::eNoSpaceLeft, mFile.mIsSwapped ? "Unable to initialize array compressor"
-                                                                : "Error writing compressed array data");
-            return;
-        }
-    }
-
-    const long start = mFile.mStream->GetPosition();
-    KFieldArrayHeader header{uint32_t(count) * uint32_t(size),
-                             compression ? KFieldArrayHeader::eDeflated : KFieldArrayHeader::eRaw,
-                             uint32_t(length)};
-    char bytes[1 + KFieldArrayHeader::kSize] = {KFieldType<T>::kArrayCode};
-    header.Store(bytes + 1, mFile.mIsSwapped);
-    Put(bytes, sizeof(bytes));
-
-    KNyxFieldZlibFileConsumer stream(mFile.mStream.get());
-    bool isWritten = true;
-    TakeItems(values, count, size, stride, mFile.mIsSwapped, [&](const T* items, int itemCount, long step) {
-        if (compression)
-            isWritten &= zlib.CompressBufferChunk(compression, stream, items, itemCount, size, int(step),
-                                                  sizeof(T)) >= 0;
-        else if (step == itemSize)
-            Put(items, size_t(itemCount * itemSize));
-        else
-            PutItems(reinterpret_cast<const char*>(items), itemCount, size_t(itemSize), step);
-    });
-    if (compression) {
-        isWritten &= zlib.EndCompressBuffer(compression, stream) > 0;
-        header.mLength = uint32_t(mFile.mStream->GetPosition() - start) - sizeof(bytes);
-        header.Store(bytes + 1, mFile.mIsSwapped);
-        Patch(start, bytes, sizeof(bytes));
-        if (!isWritten)
-            mFile.SetError(KNyx::eNoSpaceLeft, "Error writing compressed array data");
-    }
-    CountValue(sizeof(bytes) + header.mLength);
-}
-
-template <class T>
-void KFieldWriter::WriteArrayText(int count, const T* values, int size, long stride)
-{
-    // A bool may hold any byte, and elements may lie anywhere.
-    using Stored = std::conditional_t<std::is_same_v<T, bool>, unsigned char, T>;
-    std::string text;
-    size_t column = mColumn;
-    auto add = [&](std::string_view piece) {
-        text += piece;
-        column += piece.size();
-    };
-    auto wrap = [&] {
-        if (column > kArrayLineWidth) {
-            text += '\n';
-            column = 0;
-        }
-    };
-
-    if (mNextValue > 1)
-        text += ',';
-    add("*");
-    add(KNumberText(long(count) * size));
-    add(" {\na: ");
-    wrap();
-    const char* item = reinterpret_cast<const char*>(values);
-    for (int i = 0; i < count; ++i, item += stride) {
-        for (int j = 0; j < size; ++j) {
-            add(FieldText(LoadNumber<Stored>(item + j * long(sizeof(T)), false)));
-            if (i + 1 < count || j + 1 < size)
-                add(",");
-        }
-        wrap();
-        if (text.size() >= kPieceSize) {
-            Put(text);
-            text.clear();
-        }
-    }
-    Put(text += column ? "\n} " : "} ");
-    mColumn = 2;
-    ++mNextValue;
-}
-
 bool KFieldWriter::WriteFile(const KString& name, const KString& otherName)
 {
     KFile file;
@@ -538,7 +375,7 @@ bool KFieldWriter::WriteFile(const KString& name, const KString& otherName)
     if (size > INT_MAX || !CanWriteValue())
         return false;
 
-    std::unique_ptr<void, decltype(&NyxSdkFree)> piece(NyxSdkMalloc(kPieceSize), NyxSdkFree);
+    const KMemoryPtr<char> piece(static_cast<char*>(NyxSdkMalloc(kFieldPieceSize)));
     if (!piece) {
         mFile.SetError(KNyx::eInvalidData, "Write field error : NULL value");
         return false;
@@ -549,7 +386,7 @@ bool KFieldWriter::WriteFile(const KString& name, const KString& otherName)
     Put(header, sizeof(header));
     long copied = 0;
     while (copied < size && !mFile.HasError()) {
-        size_t count = file.Read(piece.get(), std::min(kPieceSize, size_t(size - copied)));
+        size_t count = file.Read(piece.get(), std::min(kFieldPieceSize, size_t(size - copied)));
         if (count == 0) {
             // The file has shrunk or cannot be read on.
             mFile.SetError(KNyx::eReadError);
@@ -628,17 +465,17 @@ void KNyx::FieldWriteS(const char* name, const KString& value) { mImpl->mRecords
 void KNyx::FieldWriteObjectReference(const char* name, const char* value) { mImpl->mRecords.WriteRecord(name, value); }
 void KNyx::FieldWriteT(const char* name, KTime value) { mImpl->mRecords.WriteRecord(name, value); }
 
-void KNyx::FieldWriteArrayB(int count, const bool* values, int size, int stride) { mImpl->mRecords.WriteArray(count, values, size, stride); }
-void KNyx::FieldWriteArraySBytes(int count, const signed char* values, int size, int stride) { mImpl->mRecords.WriteArray(count, values, size, stride); }
-void KNyx::FieldWriteArrayBytes(int count, const unsigned char* values, int size, int stride) { mImpl->mRecords.WriteArray(count, values, size, stride); }
-void KNyx::FieldWriteArrayShort(int count, const short* values, int size, int stride) { mImpl->mRecords.WriteArray(count, values, size, stride); }
-void KNyx::FieldWriteArrayUShort(int count, const unsigned short* values, int size, int stride) { mImpl->mRecords.WriteArray(count, values, size, stride); }
-void KNyx::FieldWriteArrayI(int count, const int* values, int size, int stride) { mImpl->mRecords.WriteArray(count, values, size, stride); }
-void KNyx::FieldWriteArrayUI(int count, const unsigned int* values, int size, int stride) { mImpl->mRecords.WriteArray(count, values, size, stride); }
-void KNyx::FieldWriteArrayLL(int count, const long long* values, int size, int stride) { mImpl->mRecords.WriteArray(count, values, size, stride); }
-void KNyx::FieldWriteArrayULL(int count, const unsigned long long* values, int size, int stride) { mImpl->mRecords.WriteArray(count, values, size, stride); }
-void KNyx::FieldWriteArrayF(int count, const float* values, int size, int stride) { mImpl->mRecords.WriteArray(count, values, size, stride); }
-void KNyx::FieldWriteArrayD(int count, const double* values, int size, int stride) { mImpl->mRecords.WriteArray(count, values, size, stride); }
+void KNyx::FieldWriteArrayB(int count, const bool* values, int size, int stride) { WriteFieldArray(*this, count, values, size, stride); }
+void KNyx::FieldWriteArraySBytes(int count, const signed char* values, int size, int stride) { WriteFieldArray(*this, count, values, size, stride); }
+void KNyx::FieldWriteArrayBytes(int count, const unsigned char* values, int size, int stride) { WriteFieldArray(*this, count, values, size, stride); }
+void KNyx::FieldWriteArrayShort(int count, const short* values, int size, int stride) { WriteFieldArray(*this, count, values, size, stride); }
+void KNyx::FieldWriteArrayUShort(int count, const unsigned short* values, int size, int stride) { WriteFieldArray(*this, count, values, size, stride); }
+void KNyx::FieldWriteArrayI(int count, const int* values, int size, int stride) { WriteFieldArray(*this, count, values, size, stride); }
+void KNyx::FieldWriteArrayUI(int count, const unsigned int* values, int size, int stride) { WriteFieldArray(*this, count, values, size, stride); }
+void KNyx::FieldWriteArrayLL(int count, const long long* values, int size, int stride) { WriteFieldArray(*this, count, values, size, stride); }
+void KNyx::FieldWriteArrayULL(int count, const unsigned long long* values, int size, int stride) { WriteFieldArray(*this, count, values, size, stride); }
+void KNyx::FieldWriteArrayF(int count, const float* values, int size, int stride) { WriteFieldArray(*this, count, values, size, stride); }
+void KNyx::FieldWriteArrayD(int count, const double* values, int size, int stride) { WriteFieldArray(*this, count, values, size, stride); }
 // clang-format on
 
 void KNyx::FieldWriteR(const char* name, const void* data, int size)

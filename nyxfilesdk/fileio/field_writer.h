@@ -36,7 +36,7 @@ public:
     void EndBlock();
     void WriteComment(const char* text);
 
-    // Each adds a value to the open record. A bool is written as an int.
+    // Each adds a value to the open record. A bool is written as an int. For arrays see KFieldArrayWriter.
     template <class Number>
     requires std::is_arithmetic_v<Number>
     void Write(Number value);
@@ -46,8 +46,6 @@ public:
     void Write(KTime time);
     void WriteRaw(const void* data, int size);
     int GetRawMaximum() const;
-    template <class T>
-    void WriteArray(int count, const T* values, int size, int stride);
     bool WriteFile(const KString& name, const KString& otherName);
 
     /// Writes a record with one value.
@@ -60,6 +58,9 @@ public:
     }
 
 private:
+    template <class T>
+    friend class KFieldArrayWriter;
+
     /// The last record of a level, whose header is not complete yet.
     struct KLevel
     {
@@ -72,23 +73,23 @@ private:
     bool CanWriteValue();
     void Put(const void* bytes, size_t count);
     void Put(std::string_view text) { Put(text.data(), text.size()); }
-    void PutItems(const char* items, int count, size_t size, long step);
     void Patch(long position, const void* bytes, size_t count);
     void CountValue(size_t size);
+    template <class Append>
+    void PutBinaryText(Append append);
+    /// Room to convert a value in, until the next one.
+    char* GetPiece(size_t size);
 
     void CompleteRecord();
     void CloseBlock();
     std::string Indentation() const { return std::string(4 * (mLevels.size() - 1), ' '); }
     void PutTextValue(std::string& text, size_t width);
-    template <class T>
-    void WriteArrayData(int count, const T* values, int size, long stride);
-    template <class T>
-    void WriteArrayText(int count, const T* values, int size, long stride);
 
     KNyxImpl& mFile;
     std::vector<KLevel> mLevels{1};
     int mNextValue = 0; // from 1; 0 when no record is open
     std::string mText;  // the value being written
+    std::vector<char> mPiece;
     // Of the text form: where the line stands, and where it goes on when it is too long.
     size_t mColumn = 0;
     size_t mContinuation = 0;

@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
+#include <vector>
 
 #include <zlib.h>
 
@@ -13,37 +15,73 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
+constexpr size_t kChunkSize = 64 << 10; // what a consumer gets at a time
 // Smaller items are gathered, so that zlib is not called for each.
 constexpr size_t kLargeItem = 1024;
 
 /// Failures are negative also when nothing was done before.
 long Failure(long done) { return -std::max(done, 1L); }
 
+/// One that takes its memory from the library's handlers.
+z_stream MakeStream()
+{
+    z_stream stream{};
+    stream.zalloc = [](void*, unsigned count, unsigned size) { return NyxSdkMalloc(size_t(count) * size); };
+    stream.zfree = [](void*, void* block) { NyxSdkFree(block); };
+    return stream;
+}
+
+void SetInput(z_stream& stream, const void* data, size_t size)
+{
+    stream.next_in = static_cast<Bytef*>(const_cast<void*>(data));
+    stream.avail_in = uInt(size);
+}
+
 } // namespace
 
-/// One run of zlib with the room for its output.
+KFieldInflater::KFieldInflater(KSource source)
+    : mSource(std::move(source)), mStream(std::make_unique<z_stream>(MakeStream())),
+      mResult(inflateInit(mStream.get()))
+{}
+
+KFieldInflater::~KFieldInflater() { inflateEnd(mStream.get()); }
+
+size_t KFieldInflater::Read(std::span<char> bytes)
+{
+    mStream->next_out = reinterpret_cast<Bytef*>(bytes.data());
+    mStream->avail_out = uInt(bytes.size());
+    while (mResult == Z_OK && mStream->avail_out > 0) {
+        if (mStream->avail_in == 0) {
+            const std::string_view input = mSource();
+            SetInput(*mStream, input.data(), input.size());
+        }
+        mResult = inflate(mStream.get(), Z_NO_FLUSH); // an error when it can do nothing
+    }
+    return bytes.size() - mStream->avail_out;
+}
+
+bool KFieldInflater::IsAtEnd()
+{
+    char more;
+    return Read({&more, 1}) == 0 && mResult == Z_STREAM_END;
+}
+
+size_t KFieldInflater::GetUsedSize() const { return mStream->total_in; }
+
+/// A running compression with the room for its output.
 struct KNyxFieldZlib::KNyxCookie
 {
-    KNyxCookie()
-    {
-        mStream.zalloc = [](void*, unsigned count, unsigned size) {
-            return NyxSdkMalloc(size_t(count) * size);
-        };
-        mStream.zfree = [](void*, void* block) { NyxSdkFree(block); };
-    }
+    KNyxCookie() : mStream(MakeStream()) {}
 
-    /// Lets zlib work on the input until it has no more to give. The step returns zlib's answer.
-    template <class Step>
-    long Run(KNyxFieldZlibConsumer& consumer, const void* data, size_t size, Step step)
+    /// Lets zlib work on the input until it has no more to give.
+    long Deflate(KNyxFieldZlibConsumer& consumer, const void* data, size_t size, int flush)
     {
-        mStream.next_in = static_cast<Bytef*>(const_cast<void*>(data));
-        mStream.avail_in = uInt(size);
+        SetInput(mStream, data, size);
         long taken = 0;
         do {
             mStream.next_out = mOutput;
             mStream.avail_out = sizeof(mOutput);
-            mResult = step(mStream);
-            if (mResult != Z_OK && mResult != Z_STREAM_END && mResult != Z_BUF_ERROR)
+            if (deflate(&mStream, flush) == Z_STREAM_ERROR)
                 return Failure(taken);
             int produced = int(sizeof(mOutput) - mStream.avail_out);
             int accepted = produced ? consumer.Write(mOutput, produced) : 0;
@@ -54,14 +92,8 @@ struct KNyxFieldZlib::KNyxCookie
         return taken;
     }
 
-    long Deflate(KNyxFieldZlibConsumer& consumer, const void* data, size_t size, int flush)
-    {
-        return Run(consumer, data, size, [flush](z_stream& stream) { return deflate(&stream, flush); });
-    }
-
-    z_stream mStream{};
-    int mResult = Z_OK;
-    Bytef mOutput[65536];
+    z_stream mStream;
+    Bytef mOutput[kChunkSize];
 };
 
 int KNyxFieldZlibFileConsumer::Write(const void* data, int size)
@@ -172,14 +204,14 @@ long KNyxFieldZlib::DecompressBuffer(KNyxFieldZlibConsumer& consumer, const void
 {
     if (!data || size < 1)
         return 0;
-    auto cookie = std::make_unique<KNyxCookie>();
-    if (inflateInit(&cookie->mStream) != Z_OK)
-        return Failure(0);
-    long taken = cookie->Run(consumer, data, size_t(size),
-                             [](z_stream& stream) { return inflate(&stream, Z_NO_FLUSH); });
-    long used = size - long(cookie->mStream.avail_in);
-    inflateEnd(&cookie->mStream);
-    return taken >= 0 && cookie->mResult == Z_STREAM_END ? used : Failure(used);
+    std::string_view input(static_cast<const char*>(data), size_t(size));
+    KFieldInflater inflater([&] { return std::exchange(input, {}); });
+    std::vector<char> chunk(kChunkSize);
+    while (const int produced = int(inflater.Read(chunk))) {
+        if (consumer.Write(chunk.data(), produced) < produced)
+            return Failure(long(inflater.GetUsedSize()));
+    }
+    return inflater.IsAtEnd() ? long(inflater.GetUsedSize()) : Failure(long(inflater.GetUsedSize()));
 }
 
 } // namespace nyxsdk_cm_infra

@@ -1,6 +1,11 @@
 #pragma once
 
+#include <functional>
 #include <memory>
+#include <span>
+#include <string_view>
+
+struct z_stream_s;
 
 namespace nyxsdk_cm_infra
 {
@@ -39,6 +44,29 @@ private:
     char* mBuffer;
     int mCapacity;
     int mFill = 0;
+};
+
+/// Inflates a block straight into the caller's memory, in as many steps as the caller likes.
+class KFieldInflater
+{
+public:
+    /// Gives the next deflated bytes, none at their end. They stay valid until the next call.
+    using KSource = std::function<std::string_view()>;
+
+    explicit KFieldInflater(KSource source);
+    ~KFieldInflater();
+
+    /// Returns the count of bytes: fewer where the block ends or is damaged.
+    size_t Read(std::span<char> bytes);
+    /// Whether the block ends here, with the right checksum.
+    bool IsAtEnd();
+    /// The count of deflated bytes so far.
+    size_t GetUsedSize() const;
+
+private:
+    KSource mSource;
+    std::unique_ptr<z_stream_s> mStream;
+    int mResult; // zlib's last answer
 };
 
 /// Deflates and inflates the arrays of binary files.

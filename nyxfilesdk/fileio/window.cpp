@@ -8,9 +8,11 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-// Larger transfers go straight through.
+// The size of the window
 constexpr size_t kReadSize = 64 << 10;
 constexpr size_t kWriteSize = 1 << 20;
+// Larger transfers go straight through: those of the window's size when reading, and these when writing.
+constexpr size_t kLargeWrite = 128 << 10;
 // Reading begins a little before the place asked for, where the system's own pages begin.
 constexpr int64_t kPageSize = 4096;
 
@@ -58,7 +60,7 @@ size_t KStreamWindow::Write(const void* buffer, size_t count, int64_t position)
     while (done < count) {
         int64_t place = position + int64_t(done);
         size_t rest = count - done;
-        if (rest >= kWriteSize && IsBlockStart(place)) {
+        if (rest >= kLargeWrite && IsBlockStart(place)) {
             if (!Flush())
                 break;
             Drop();

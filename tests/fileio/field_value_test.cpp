@@ -29,8 +29,10 @@ TEST(FieldValue, ReadsNumbersFromText)
     EXPECT_EQ(ParseFieldText<double>("1e-307"), 1e-307);
     EXPECT_TRUE(std::signbit(ParseFieldText<double>("-0")));
 
-    for (double limit : {DBL_MAX, -DBL_MAX, HUGE_VAL})
-        EXPECT_EQ(ParseFieldText<double>(FieldText(limit)), limit);
+    for (double limit : {DBL_MAX, -DBL_MAX, HUGE_VAL}) {
+        char text[kLongestFieldNumber];
+        EXPECT_EQ(ParseFieldText<double>({text, PrintFieldText(text, limit)}), limit);
+    }
 }
 
 TEST(FieldValue, KnowsHowLongStoredValuesAre)
