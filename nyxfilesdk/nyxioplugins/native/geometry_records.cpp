@@ -16,15 +16,13 @@ void WriteControlPoints(KRecordWriter& out, const char* name, const KNyxGeometry
         out.PutNumbers(name, &(*points)[0], count, size, sizeof *points);
         return;
     }
-    std::vector<double> moved;
-    moved.reserve(count * size_t(size));
-    for (size_t i = 0; i < count; ++i) {
-        const KNyxVector4 point = pivot.MultT(points[i]);
-        moved.insert(moved.end(), {point[0], point[1], point[2]});
-        if (withWeights)
-            moved.push_back(points[i][3]);
-    }
-    out.PutNumbers(name, moved.data(), count, size);
+    out.PutMadeNumbers<double>(name, int(count), size, [&](int point, std::span<double> numbers) {
+        for (auto next = numbers.begin(); next != numbers.end(); ++point) {
+            KNyxVector4 moved = pivot.MultT(points[point]);
+            moved[3] = points[point][3];
+            next = std::copy_n(&moved[0], size, next);
+        }
+    });
 }
 
 void SetControlPoints(KNyxGeometry& geometry, std::span<const double> numbers, bool withWeights)
@@ -60,28 +58,33 @@ void WriteVertices(KRecordWriter& out, const char* name, KNyxMesh& mesh)
 
 void ReadVertices(KRecordReader& in, const char* name, KNyxMesh& mesh)
 {
-    std::span<const double> numbers = in.GetNumbers<double>(name);
-    mesh.InitControlPoints(int(numbers.size() / 3));
-    KNyxVector4* points = mesh.GetControlPoints();
-    for (size_t i = 0; i < numbers.size() / 3; ++i)
-        points[i].Set(numbers[3 * i], numbers[3 * i + 1], numbers[3 * i + 2], 0);
+    KArrayTemplate<KNyxVector4> points;
+    in.GetNumbers<double>(name, points, 3);
+    mesh.TakeControlPoints(std::move(points));
 }
 
 /// The control points of all corners, that of a polygon's last one as its complement.
 void WritePolygons(KRecordWriter& out, const char* name, KNyxMesh& mesh)
 {
-    std::vector<int> corners(mesh.GetPolygonVertices(),
-                             mesh.GetPolygonVertices() + mesh.GetPolygonVertexCount());
-    for (const KNyxPolygonRecord& polygon : mesh.GetPolygons()) {
-        if (polygon.mSize > 0)
-            corners[size_t(polygon.mIndex + polygon.mSize - 1)] ^= -1;
-    }
-    out.PutNumbers(name, corners.data(), corners.size());
+    const int* vertices = mesh.GetPolygonVertices();
+    const std::span<const KNyxPolygonRecord> polygons = mesh.GetPolygons();
+    auto next = polygons.begin();
+    out.PutMadeNumbers<int>(name, mesh.GetPolygonVertexCount(), 1, [&](int first, std::span<int> corners) {
+        std::copy_n(vertices + first, corners.size(), corners.begin());
+        const int end = first + int(corners.size());
+        for (; next != polygons.end() && next->mIndex + next->mSize <= end; ++next) {
+            if (next->mSize > 0)
+                corners[size_t(next->mIndex + next->mSize - 1 - first)] ^= -1;
+        }
+    });
 }
 
 void ReadPolygons(KRecordReader& in, const char* name, KNyxMesh& mesh)
 {
-    mesh.SetPolygons(in.GetNumbers<int>(name));
+    KArrayTemplate<int> vertices;
+    in.GetNumbers<int>(name, vertices);
+    if (!mesh.TakePolygons(std::move(vertices)))
+        in.ReportDamage(name);
 }
 
 void WriteEdges(KRecordWriter& out, const char* name, KNyxMesh& mesh)
@@ -91,10 +94,9 @@ void WriteEdges(KRecordWriter& out, const char* name, KNyxMesh& mesh)
 
 void ReadEdges(KRecordReader& in, const char* name, KNyxMesh& mesh)
 {
-    std::span<const int> edges = in.GetNumbers<int>(name);
-    mesh.SetMeshEdgeCount(int(edges.size()));
-    for (size_t i = 0; i < edges.size(); ++i)
-        mesh.SetMeshEdge(int(i), edges[i]);
+    KArrayTemplate<int> edges;
+    in.GetNumbers<int>(name, edges);
+    mesh.TakeMeshEdges(std::move(edges));
 }
 
 constexpr KField<KNyxMesh> kMeshFields[] = {

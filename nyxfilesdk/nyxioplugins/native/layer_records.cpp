@@ -181,27 +181,22 @@ void WriteValues(KRecordWriter& out, const char* name, const KNyxLayerElementArr
     });
 }
 
-/// Numbers that the file lacks for the last components are 0.
-template <class T, class Number>
-int SetValues(KNyxLayerElementArray& array, std::span<const Number> numbers, int size)
-{
-    array.Resize(int(numbers.size()) / size);
-    const Number* next = numbers.data();
-    for (T& value : KNyxLockedArray<T>(array)) {
-        std::copy_n(next, size, reinterpret_cast<KNumberOf<T>*>(&value));
-        next += size;
-    }
-    return int(numbers.size()) / size;
-}
-
-/// Returns their count.
+/// Fills the array of a new element, and returns its count. The components that files don't hold are 0.
 int ReadValues(KRecordReader& in, const char* name, KNyxLayerElementArray& array, int size = 1)
 {
-    int count = 0;
     WithValueType(array, [&]<class T>(std::type_identity<T>) {
-        count = SetValues<T>(array, in.GetNumbers<KNumberOf<T>>(name), size);
+        in.GetNumbers<KNumberOf<T>>(name, *array.GetImplementation(), size);
     });
-    return count;
+    return array.GetCount();
+}
+
+/// Older files hold smoothing as flags.
+void ReadFlags(KRecordReader& in, const char* name, KNyxLayerElementArray& array)
+{
+    const std::span<const bool> flags = in.GetNumbers<bool>(name);
+    array.Resize(int(flags.size()));
+    KNyxLockedArray<int> values(array);
+    std::copy_n(flags.begin(), values.size(), values.begin());
 }
 
 // Writing elements
@@ -439,7 +434,7 @@ void ReadElement(KRecordReader& in, const KElementKind& kind, Element& element)
         textures.SetAlpha(alpha);
     }
     if (kind.type == Element::eSmoothing && version < kind.version)
-        SetValues<int>(element.GetDirectArray(), in.GetNumbers<bool>(kind.values), 1);
+        ReadFlags(in, kind.values, element.GetDirectArray());
     else if (kind.values)
         ReadValues(in, kind.values, element.GetDirectArray(), kind.size);
     if (kind.indexed >> element.GetReferenceMode() & 1)

@@ -110,7 +110,7 @@ bool KRecordReader::GetMatrix(const char* name, KNyxMatrixRows& matrix)
     auto record = Open(name);
     if (!record)
         return false;
-    std::span<const double> elements = NextNumbers<double>();
+    std::span<const double> elements = NextNumbers<double>(name);
     elements = elements.first(std::min<size_t>(elements.size(), 16));
     double* rows = matrix;
     std::fill(std::ranges::copy(elements, rows).out, rows + 16, 0.0);

@@ -1,7 +1,10 @@
 #pragma once
 
 #include "nyxfilesdk/base/error_record.h"
+#include "nyxfilesdk/fileio/field_array_reader.h"
+#include "nyxfilesdk/fileio/field_array_writer.h"
 #include "nyxfilesdk/fileio/field_file.h"
+#include "nyxfilesdk/fileio/field_value.h"
 #include "nyxfilesdk/math/matrix.h"
 #include "nyxfilesdk/objects/object.h"
 
@@ -78,9 +81,13 @@ public:
         if (count == 0)
             return;
         mFile.FieldWriteBegin(name);
-        AddArray(values, int(std::min<size_t>(count, INT_MAX)), size, stride);
+        WriteFieldArray(mFile, int(std::min<size_t>(count, INT_MAX)), values, size, stride);
         mFile.FieldWriteEnd();
     }
+    /// The same for items that are not at hand as the file holds them. They are made some at a time, in their
+    /// order: make(first, numbers) fills the span with those from the first one on.
+    template <class Number, class Make>
+    void PutMadeNumbers(const char* name, int count, int size, Make make);
     void PutMatrix(const char* name, const KNyxMatrixRows& matrix)
     {
         PutNumbers(name, static_cast<const double*>(matrix), 16);
@@ -147,13 +154,6 @@ public:
 
 private:
     long long GetId(const KNyxObject* object) const;
-    // clang-format off
-    void AddArray(const bool* values, int count, int size, int stride)          { mFile.FieldWriteArrayB(count, values, size, stride); }
-    void AddArray(const unsigned char* values, int count, int size, int stride) { mFile.FieldWriteArrayBytes(count, values, size, stride); }
-    void AddArray(const int* values, int count, int size, int stride)           { mFile.FieldWriteArrayI(count, values, size, stride); }
-    void AddArray(const float* values, int count, int size, int stride)         { mFile.FieldWriteArrayF(count, values, size, stride); }
-    void AddArray(const double* values, int count, int size, int stride)        { mFile.FieldWriteArrayD(count, values, size, stride); }
-    // clang-format on
 
     KNyx& mFile;
     KNyxDocument& mDocument;
@@ -164,6 +164,24 @@ private:
     std::unordered_set<KString> mTemplates;                           // by the names of their types
     std::unordered_map<const KNyxClassIdInfo*, bool> mClassTemplates; // which classes have one
 };
+
+template <class Number, class Make>
+void KRecordWriter::PutMadeNumbers(const char* name, int count, int size, Make make)
+{
+    if (count == 0)
+        return;
+    const int step = std::min(count, int(kFieldPieceSize / sizeof(Number)) / size);
+    std::vector<Number> numbers(size_t(step * size));
+    mFile.FieldWriteBegin(name);
+    KFieldArrayWriter<Number> array(mFile, count, size);
+    for (int first = 0, made; first < count; first += made) {
+        made = std::min(step, count - first);
+        make(first, std::span(numbers.data(), size_t(made * size)));
+        array.Add(numbers.data(), made);
+    }
+    array.End();
+    mFile.FieldWriteEnd();
+}
 
 /// What stands before the block of an object's record.
 struct KObjectHead
@@ -223,12 +241,13 @@ public:
     template <class Number>
     std::span<const Number> GetNumbers(const char* name)
     {
-        if (!mFile.FieldReadBegin(name))
-            return {};
-        std::span<const Number> numbers = NextNumbers<Number>();
-        mFile.FieldReadEnd();
-        return numbers;
+        auto record = Open(name);
+        return record ? NextNumbers<Number>(name) : std::span<const Number>();
     }
+    /// The same without a copy: replaces the elements of one of the library's arrays. Each takes so many
+    /// numbers, and its other components become 0.
+    template <class Number, class Array>
+    void GetNumbers(const char* name, Array& array, int size = 1);
     /// Missing elements are 0. False, with the matrix as it was, when there is no such record.
     bool GetMatrix(const char* name, KNyxMatrixRows& matrix);
 
@@ -308,7 +327,9 @@ public:
 
 private:
     template <class Number>
-    std::span<const Number> NextNumbers();
+    std::span<const Number> NextNumbers(const char* name, const KArrayRoom<Number>& room = {});
+    template <class Number>
+    std::optional<std::span<Number>> NextList(const KArrayRoom<Number>& room);
     /// Whether the next value is an array of any type.
     bool IsArrayNext() const;
 
@@ -325,19 +346,47 @@ private:
     bool mIsDamaged = false;
 };
 
-template <class Number>
-std::span<const Number> KRecordReader::NextNumbers()
+template <class Number, class Array>
+void KRecordReader::GetNumbers(const char* name, Array& array, int size)
 {
-    int count = 0;
-    const Number* array = mFile.FieldReadArray(count, static_cast<const Number*>(nullptr));
-    if (count > 0 || IsArrayNext())
-        return {array, size_t(count)};
+    auto prepare = [&](int count) {
+        return array.Prepare(count) ? reinterpret_cast<Number*>(array.GetArray()) : nullptr;
+    };
+    auto record = Open(name);
+    if (!record ||
+        NextNumbers<Number>(name, {prepare, size, array.GetTypeSize() / int(sizeof(Number))}).empty())
+        array.Clear();
+}
 
-    mNumbers.resize(size_t(mFile.FieldReadGetRemain()) * sizeof(Number));
-    Number* numbers = reinterpret_cast<Number*>(mNumbers.data());
-    for (; mFile.FieldReadGetRemain() > 0; ++count)
-        Next(numbers[count]);
-    return {numbers, size_t(count)};
+template <class Number>
+std::span<const Number> KRecordReader::NextNumbers(const char* name, const KArrayRoom<Number>& room)
+{
+    const auto numbers = IsArrayNext() ? ReadFieldArray(mFile, room) : NextList(room);
+    if (!numbers) {
+        mFile.GetError().SetLastErrorID(KNyx::eFileCorrupted);
+        CheckFile(name);
+    }
+    return numbers.value_or(std::span<Number>());
+}
+
+/// Older files hold each number as a value of its own.
+template <class Number>
+std::optional<std::span<Number>> KRecordReader::NextList(const KArrayRoom<Number>& room)
+{
+    const int count = mFile.FieldReadGetRemain() / room.mSize;
+    const size_t total = size_t(count) * size_t(room.mWidth);
+    if (count == 0)
+        return std::span<Number>();
+    if (!room.mMake)
+        mNumbers.resize(total * sizeof(Number));
+    Number* numbers = room.mMake ? room.mMake(count) : reinterpret_cast<Number*>(mNumbers.data());
+    if (!numbers)
+        return std::nullopt;
+    for (Number* item = numbers; item < numbers + total; item += room.mWidth) {
+        for (int i = 0; i < room.mWidth; ++i)
+            item[i] = i < room.mSize ? Next<Number>() : Number();
+    }
+    return std::span(numbers, total);
 }
 
 } // namespace nyxsdk_cm_infra
