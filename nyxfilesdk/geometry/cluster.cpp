@@ -97,7 +97,10 @@ KNyxCluster& KNyxCluster::operator=(const KNyxCluster& other)
 {
     if (this == &other)
         return *this;
+    CopyPropertiesFrom(other);
+    CopyTakesFrom(other);
     Reset();
+    DisconnectAllSrcObject(KNyxNode::ClassId); // a second link would count before the new one
     SetLink(other.GetLink());
     SetAssociateModel(other.GetAssociateModel());
     SetUserData(other.mUserDataId, other.mUserData);

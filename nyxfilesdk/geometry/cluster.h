@@ -76,11 +76,10 @@ public:
     KString GetTypeName() const override { return "Cluster"; }
     KStringList GetTypeFlags() const override { return {"SubDeformer"}; }
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
+    /// Copies all but the name. Both have the same link and associate model.
+    KNyxCluster& operator=(const KNyxCluster& other);
 
 protected:
-    friend class KNyxSkin;
-
-    KNyxCluster& operator=(const KNyxCluster& other);
     bool ConstructProperties(bool forceSet) override;
 
 private:

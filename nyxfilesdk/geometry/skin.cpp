@@ -46,10 +46,14 @@ void KNyxSkin::CopySettingsFrom(const KNyxSkin& other)
 {
     mDeformAccuracy = other.mDeformAccuracy;
     SetMultiLayer(other.GetMultiLayer());
+    CopyPropertiesFrom(other);
+    CopyTakesFrom(other);
 }
 
 KNyxSkin& KNyxSkin::operator=(const KNyxSkin& other)
 {
+    if (this == &other)
+        return *this;
     CopySettingsFrom(other);
     for (int i = 0, count = other.GetClusterCount(); i < count; ++i) {
         KNyxCluster* copy = KNyxCluster::Create(GetNyxSdkManager(), "");
@@ -63,7 +67,7 @@ KNyxObject* KNyxSkin::Clone(KNyxObject* container, ECloneType type) const
 {
     KNyxSkin* clone = type == eCloneWithoutClusters ? Create(GetNyxSdkManager(), GetName())
                                                     : CloneObject(*this, nullptr, type);
-    if (clone)
+    if (clone && type != eCloneCopy)
         clone->CopySettingsFrom(*this);
     if (clone && container)
         container->ConnectSrcObject(clone);

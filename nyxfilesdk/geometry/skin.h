@@ -37,9 +37,7 @@ public:
     KStringList GetTypeFlags() const override { return {"Deformer"}; }
     static constexpr auto eCloneWithoutClusters = ECloneType(0);
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
-
-protected:
-    /// Adds copies of the other skin's clusters.
+    /// Copies settings, properties and takes, and adds copies of the other skin's clusters.
     KNyxSkin& operator=(const KNyxSkin& other);
 
 private:

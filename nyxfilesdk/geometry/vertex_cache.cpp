@@ -78,9 +78,11 @@ void KNyxVertexCacheDeformer::SetCache(KNyxCache* cache)
 {
     if (!cache)
         return;
-    DisconnectAllSrcObject(KNyxCache::ClassId);
+    ClearCacheConnections();
     ConnectSrcObject(cache);
 }
+
+void KNyxVertexCacheDeformer::ClearCacheConnections() { DisconnectAllSrcObject(KNyxCache::ClassId); }
 
 KNyxCache* KNyxVertexCacheDeformer::GetCache() const { return GetSrcObject<KNyxCache>(); }
 
@@ -89,8 +91,7 @@ KNyxVertexCacheDeformer& KNyxVertexCacheDeformer::operator=(const KNyxVertexCach
     if (this == &other)
         return *this;
     KNyxDeformer::operator=(other);
-    SetActive(other.IsActive());
-    ChannelName.Set(other.ChannelName.Get());
+    CopyPropertiesFrom(other);
     SetCache(other.GetCache());
     return *this;
 }

@@ -95,6 +95,8 @@ public:
     // clang-format on
 
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
+    /// Copies nothing.
+    KNyxCache& operator=(const KNyxCache&) { return *this; }
 
     KError& GetError() { return mError; }
     EError GetLastErrorID() const { return EError(mError.GetLastErrorID()); }
@@ -102,8 +104,6 @@ public:
 
 protected:
     KNyxCache(KNyxSdkManager& manager, const char* name);
-    /// Copies nothing.
-    KNyxCache& operator=(const KNyxCache&) { return *this; }
     void Construct(const KNyxObject* from) override;
     bool ConstructProperties(bool forceSet) override;
     bool OpenFile(EOpenFlag, EZCFileCount, double, const char*, unsigned int, unsigned int, double,
@@ -144,10 +144,10 @@ public:
     KString GetTypeName() const override { return "VertexCacheDeformer"; }
     KStringList GetTypeFlags() const override { return {"Deformer"}; }
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
-
-protected:
     /// Shares the cache of the other deformer.
     KNyxVertexCacheDeformer& operator=(const KNyxVertexCacheDeformer& other);
+
+protected:
     bool ConstructProperties(bool forceSet) override;
 
 private:

@@ -1,3 +1,4 @@
+#include "nyxfilesdk/animation/curve.h"
 #include "nyxfilesdk/geometry/cluster.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/geometry/skin.h"
@@ -92,6 +93,38 @@ TEST_F(DeformerTest, SkinsCopyTheirClusters)
     EXPECT_EQ(skin->GetGeometry(), nullptr);
     EXPECT_EQ(skin->RemoveCluster(cluster), cluster);
     EXPECT_EQ(skin->RemoveCluster(cluster), nullptr);
+}
+
+TEST_F(DeformerTest, CopiesHaveThePropertiesAndTakesOfAHost)
+{
+    KNyxSkin* skin = KNyxSkin::Create(mManager, "skin");
+    skin->AddCluster(MakeCluster());
+    auto* player = KNyxVertexCacheDeformer::Create(mManager, "player");
+    for (KNyxObject* object : std::initializer_list<KNyxObject*>{skin, skin->GetCluster(0), player}) {
+        KNyxProperty envelope = KNyxProperty::Create(object, "Envelope", DTDouble);
+        envelope.ModifyFlag(eFlagAnimatable, true);
+        envelope.Set(0.5);
+        envelope.CreateKFCurveNode("Walk");
+        envelope.GetKFCurve(nullptr, "Walk")->KeyAdd(KTime(0));
+    }
+    KNyxSkin* copy = skin->TypedClone(nullptr, KNyxObject::eCloneCopy);
+    for (KNyxObject* object : std::initializer_list<KNyxObject*>{
+             copy, copy->GetCluster(0), skin->TypedClone(nullptr, KNyxSkin::eCloneWithoutClusters),
+             player->TypedClone(nullptr, KNyxObject::eCloneCopy)}) {
+        KNyxProperty envelope = object->FindProperty("Envelope");
+        EXPECT_EQ(envelope.Get<double>(), 0.5) << object->GetTypeName();
+        const KFCurve* curve = envelope.GetKFCurve(nullptr, "Walk");
+        EXPECT_TRUE(curve && curve->KeyGetCount() == 1) << object->GetTypeName();
+    }
+}
+
+TEST_F(DeformerTest, AssignmentLeavesNoFormerLink)
+{
+    KNyxCluster* cluster = KNyxCluster::Create(mManager, "");
+    cluster->SetLink(mOther);
+    cluster->SetLink(KNyxNode::Create(mManager, "second"));
+    *cluster = *MakeCluster();
+    EXPECT_EQ(SourceNames(*cluster), "bone");
 }
 
 TEST_F(DeformerTest, VertexCachesAreKeptButNotRead)
