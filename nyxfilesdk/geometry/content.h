@@ -1,12 +1,34 @@
 #pragma once
 
 #include "nyxfilesdk/io/stream.h"
+#include "nyxfilesdk/objects/object.h"
 
 #include <algorithm>
 #include <cstdint>
 
 namespace nyxsdk_cm_infra
 {
+
+/// Has what the object's peripheral stored away at hand as long as this lives.
+class KLoadedContent
+{
+public:
+    explicit KLoadedContent(const KNyxObject& object) : mObject(const_cast<KNyxObject*>(&object))
+    {
+        if (object.ContentIsLoaded() || !mObject->ContentLoad())
+            mObject = nullptr;
+    }
+    KLoadedContent(const KLoadedContent&) = delete;
+    KLoadedContent& operator=(const KLoadedContent&) = delete;
+    ~KLoadedContent()
+    {
+        if (mObject)
+            mObject->ContentUnload();
+    }
+
+private:
+    KNyxObject* mObject;
+};
 
 // How geometries write their content into a stream and read it back: numbers as they lie in memory, and
 // arrays as a count and their elements. All return false when the stream gives out.

@@ -78,11 +78,11 @@ int KNyxGeometry::AddShape(KNyxShape* shape, const char* shapeName)
     EError error = eNoError;
     if (!shape)
         error = eNullParameter;
-    else if (mShapes.Find(shape) >= 0)
+    else if (shape->mGeometries.Find(this) >= 0)
         error = eShapeAlreadyAdded;
     else if (name.IsEmpty())
         error = eInvalidShapeName;
-    else if (mShapeNames.Find(name) >= 0)
+    else if (mUsedShapeNames.contains(name.Buffer()))
         error = eShapeNameInUse;
     if (error != eNoError) {
         Fail(error);
@@ -90,6 +90,7 @@ int KNyxGeometry::AddShape(KNyxShape* shape, const char* shapeName)
     }
     int index = mShapes.Add(shape);
     mShapeNames.Add(name);
+    mUsedShapeNames.insert(name.Buffer());
     shape->mGeometries.Add(this);
     if (KNyxNode* node = GetNode()) {
         CreateShapeChannelProperties(name);
@@ -106,6 +107,7 @@ void KNyxGeometry::ClearShape()
         shape->mGeometries.RemoveIt(this);
     mShapes.Clear();
     mShapeNames.Clear();
+    mUsedShapeNames.clear();
     ClearTemporaryShapeNames();
 }
 
@@ -114,9 +116,16 @@ void KNyxGeometry::ForgetShape(KNyxShape* shape)
     shape->mGeometries.RemoveIt(this);
     int index = mShapes.Find(shape);
     mShapes.RemoveAt(index);
-    mShapeNames.RemoveAt(index);
+    mUsedShapeNames.extract(mShapeNames.RemoveAt(index).Buffer());
     if (size_t(index) < mOldShapeNames.size())
         mOldShapeNames.erase(mOldShapeNames.begin() + index);
+}
+
+void KNyxGeometry::RenameShape(int index, const KString& name)
+{
+    mUsedShapeNames.extract(mShapeNames[index].Buffer());
+    mUsedShapeNames.insert(name.Buffer());
+    mShapeNames[index] = name;
 }
 
 KNyxShape* KNyxGeometry::GetShape(int index)
@@ -237,9 +246,12 @@ KNyxGeometry& KNyxGeometry::operator=(const KNyxGeometry& other)
 
 void KNyxGeometry::CopyDeformers(const KNyxGeometry* source)
 {
-    while (KNyxDeformer* deformer = GetDeformer(0)) {
-        DisconnectSrcObject(deformer);
-        deformer->Destroy();
+    if (source == this)
+        return;
+    for (int i = GetDeformerCount() - 1; i >= 0; --i) {
+        KNyxDeformer* deformer = RemoveDeformer(i);
+        if (deformer && !deformer->GetDstObject<KNyxGeometry>())
+            deformer->Destroy();
     }
     for (int i = 0; const KNyxDeformer* deformer = source->GetDeformer(i); ++i)
         AddDeformer(deformer->TypedClone(nullptr, eCloneCopy));
@@ -247,14 +259,24 @@ void KNyxGeometry::CopyDeformers(const KNyxGeometry* source)
 
 void KNyxGeometry::CopyShapes(const KNyxGeometry* source)
 {
-    while (GetShapeCount() > 0)
-        GetShape(GetShapeCount() - 1)->Destroy();
-    ClearShape();
+    if (source == this)
+        return;
+    // The copies come first: a trimmed surface shares its list with others.
+    std::vector<std::pair<KNyxShape*, KString>> copies;
     for (int i = 0; i < source->GetShapeCount(); ++i) {
-        KNyxShape* copy = KNyxShape::Create(GetNyxSdkManager(), "");
-        *copy = *source->GetShape(i);
-        AddShape(copy, source->GetShapeName(i));
+        copies.emplace_back(KNyxShape::Create(GetNyxSdkManager(), ""), source->GetShapeName(i));
+        *copies.back().first = *source->GetShape(i);
     }
+    std::vector<KNyxShape*> former;
+    for (int i = 0; i < GetShapeCount(); ++i)
+        former.push_back(GetShape(i));
+    ClearShape();
+    for (KNyxShape* shape : former) {
+        if (shape->mGeometries.GetCount() == 0)
+            shape->Destroy();
+    }
+    for (const auto& [shape, name] : copies)
+        AddShape(shape, name);
 }
 
 KNyxObject* KNyxGeometry::Clone(KNyxObject* container, ECloneType type) const

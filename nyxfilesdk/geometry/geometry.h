@@ -5,6 +5,9 @@
 #include "nyxfilesdk/geometry/geometry_base.h"
 #include "nyxfilesdk/math/matrix.h"
 
+#include <string>
+#include <unordered_set>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -104,6 +107,12 @@ public:
     // ---- The object
 
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
+    /// Copies layers, points, deformers, shapes, pivot, properties and takes.
+    KNyxGeometry& operator=(const KNyxGeometry& other);
+    // What these replace is destroyed, unless another geometry has it too.
+    void CopyDeformers(const KNyxGeometry* source);
+    void CopyShapes(const KNyxGeometry* source);
+    void CopyPivot(const KNyxGeometry* source);
     void SetNode(KNyxNode& node) override;
     void SetDocument(KNyxDocument* document) override;
 
@@ -114,11 +123,6 @@ public:
 protected:
     KNyxGeometry(KNyxSdkManager& manager, const char* name);
     ~KNyxGeometry() override;
-    /// Copies layers, points, deformers, shapes, pivot, properties and takes.
-    KNyxGeometry& operator=(const KNyxGeometry& other);
-    void CopyDeformers(const KNyxGeometry* source);
-    void CopyShapes(const KNyxGeometry* source);
-    void CopyPivot(const KNyxGeometry* source);
     void Destruct(bool recursive, bool dependents) override;
 
 private:
@@ -134,11 +138,13 @@ private:
 
     void Fail(EError error) const { mError.SetLastErrorID(error); }
     void ForgetShape(KNyxShape* shape);
+    void RenameShape(int index, const KString& name);
     KNyxProperty FindShapeProperty(const char* shapeName) const;
 
     KArrayTemplate<KNyxShape*> mShapes;
     KArrayTemplate<KString> mShapeNames;
-    std::vector<KOldShapeNames> mOldShapeNames; // by shape
+    std::unordered_multiset<std::string> mUsedShapeNames; // the same, for look-ups
+    std::vector<KOldShapeNames> mOldShapeNames;           // by shape
     std::unique_ptr<KNyxXMatrix> mPivot;
     mutable KError mError;
 };

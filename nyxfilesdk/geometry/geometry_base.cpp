@@ -23,6 +23,7 @@ bool KNyxGeometryBase::ConstructProperties(bool forceSet)
 
 KNyxGeometryBase& KNyxGeometryBase::operator=(const KNyxGeometryBase& other)
 {
+    const KLoadedContent content(other);
     CopyLayers(&other);
     mControlPoints = other.mControlPoints;
     return *this;
@@ -39,13 +40,14 @@ void KNyxGeometryBase::ComputeBBox()
 {
     nyxVectorTemplate3<double> low(FLT_MAX);
     nyxVectorTemplate3<double> high(-FLT_MAX);
-    for (const KNyxVector4& point : mControlPoints) {
+    const size_t count = size_t(GetControlPointsCount());
+    for (const KNyxVector4& point : std::span(count > 0 ? GetControlPoints() : nullptr, count)) {
         for (int i = 0; i < 3; ++i) {
             low[i] = std::min(low[i], point[i]);
             high[i] = std::max(high[i], point[i]);
         }
     }
-    if (mControlPoints.GetCount() == 0)
+    if (count == 0)
         low = high = 0.0;
     BBoxMin.Set(low);
     BBoxMax.Set(high);
@@ -60,7 +62,7 @@ void KNyxGeometryBase::InitControlPoints(int count)
 void KNyxGeometryBase::InitControlPointGrid(int& uCount, int& vCount)
 {
     int64_t count = int64_t(uCount) * vCount;
-    InitControlPoints(uCount > 0 && count <= INT32_MAX ? int(count) : 0);
+    InitControlPoints(uCount > 0 && vCount > 0 && count <= INT32_MAX ? int(count) : 0);
     if (GetControlPointsCount() == 0)
         uCount = vCount = 0;
 }
@@ -76,7 +78,7 @@ void KNyxGeometryBase::SetControlPointAt(const KNyxVector4& point, int index)
         mControlPoints.SetCount(index);
     if (index < mControlPoints.GetCount())
         mControlPoints[index] = copy;
-    else
+    else if (index == mControlPoints.GetCount())
         mControlPoints.Add(copy);
 }
 
@@ -92,7 +94,7 @@ void KNyxGeometryBase::SetControlPointAt(const KNyxVector4& point, const KNyxVec
 void KNyxGeometryBase::SetControlPointNormalAt(const KNyxVector4& normal, int index, bool search)
 {
     KVectorElement* normals = FindVectors(KNyxLayerElement::eNormals);
-    if (!normals || index < 0)
+    if (!normals || index < 0 || index == INT_MAX)
         return;
     auto setAt = [index](auto& array, const auto& value) {
         if (index >= array.GetCount())

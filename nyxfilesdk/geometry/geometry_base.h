@@ -68,13 +68,13 @@ public:
 
     virtual int MemoryUsage() const;
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
+    /// Copies the layers and the control points.
+    KNyxGeometryBase& operator=(const KNyxGeometryBase& other);
     void ContentClear() override;
     bool ContentWriteTo(KNyxStream& stream) const override;
     bool ContentReadFrom(const KNyxStream& stream) override;
 
 protected:
-    /// Copies the layers and the control points.
-    KNyxGeometryBase& operator=(const KNyxGeometryBase& other);
     bool ConstructProperties(bool forceSet) override;
     /// Makes new control points for all of a grid. When there can't be so many, the counts become 0.
     void InitControlPointGrid(int& uCount, int& vCount);

@@ -203,11 +203,11 @@ public:
     KString GetTypeName() const override { return "Mesh"; }
     KStringList GetTypeFlags() const override { return {}; }
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
+    KNyxMesh& operator=(const KNyxMesh& other);
 
 protected:
     friend class KNyxGeometryConverter;
 
-    KNyxMesh& operator=(const KNyxMesh& other);
     void Destruct(bool recursive, bool dependents) override;
     /// The polygon where an edge begins.
     int FindPolygonIndex(int edge) const;

@@ -46,12 +46,12 @@ public:
     KString GetTypeName() const override { return "Patch"; }
     KStringList GetTypeFlags() const override { return {}; }
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
+    KNyxPatch& operator=(const KNyxPatch& other);
     /// Leaves out whether the patch is closed.
     bool ContentWriteTo(KNyxStream& stream) const override;
     bool ContentReadFrom(const KNyxStream& stream) override;
 
 protected:
-    KNyxPatch& operator=(const KNyxPatch& other);
     void Destruct(bool recursive, bool dependents) override;
 
 private:

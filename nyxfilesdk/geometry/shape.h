@@ -15,10 +15,10 @@ class NYXSDK_API KNyxShape : public KNyxGeometryBase
 public:
     EAttributeType GetAttributeType() const override { return eShape; }
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
-
-protected:
     /// Copies the layers and the control points.
     KNyxShape& operator=(const KNyxShape& other);
+
+protected:
     void Destruct(bool recursive, bool dependents) override;
 
 private:

@@ -154,7 +154,7 @@ void KNyxGeometry::ConvertShapeNamesToV5Format(const KString& takeName, int shap
     // After the first take the shape has its old name already. The property keeps the new one.
     mOldShapeNames.resize(std::max(mOldShapeNames.size(), size_t(shapeIndex) + 1));
     KOldShapeNames& names = mOldShapeNames[size_t(shapeIndex)];
-    KString& current = mShapeNames[shapeIndex];
+    const KString& current = mShapeNames[shapeIndex];
     KString name = current == names.oldName ? names.name : current;
     KFCurveNode* node = FindProperty(name).GetKFCurveNode(false, takeName);
     if (!node)
@@ -163,7 +163,7 @@ void KNyxGeometry::ConvertShapeNamesToV5Format(const KString& takeName, int shap
         names = {name, name, CreateShapeChannelName(name)};
     else
         names = {name, NumberedName("Shape %02d", shapeIndex), CreateShapeChannelName(shapeIndex)};
-    current = names.oldName;
+    RenameShape(shapeIndex, names.oldName);
     RenameChild(*node, names.name, names.channelName);
 }
 
@@ -182,7 +182,7 @@ void KNyxGeometry::RevertShapeNamesToV6Format(const KString& takeName, int shape
     KFCurveNode* node = FindProperty(names.name).GetKFCurveNode(false, takeName);
     if (!node)
         return;
-    mShapeNames[shapeIndex] = names.name;
+    RenameShape(shapeIndex, names.name);
     RenameChild(*node, names.channelName, names.name);
 }
 

@@ -49,8 +49,6 @@ public:
     KString GetTypeName() const override { return "Subdiv"; }
     KStringList GetTypeFlags() const override { return {}; }
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
-
-protected:
     /// The copy refers to the same meshes.
     KNyxSubdiv& operator=(const KNyxSubdiv& other);
 

@@ -1,9 +1,12 @@
 #include "nyxfilesdk/animation/curve_node.h"
 #include "nyxfilesdk/animation/take_node.h"
+#include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/geometry/cluster.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/geometry/shape.h"
 #include "nyxfilesdk/geometry/skin.h"
+#include "nyxfilesdk/io/peripheral.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/node.h"
 #include "tests/geometry/memory_stream.h"
 #include "tests/objects/manager_test.h"
@@ -127,6 +130,7 @@ TEST_F(GeometryTest, RefusesShapesWithoutANameOfTheirOwn)
     a->Destroy();
     EXPECT_EQ(mGeometry->GetShapeCount(), 1);
     EXPECT_STREQ(mGeometry->GetShapeName(0), "smile");
+    EXPECT_EQ(mGeometry->AddShape(MakeShape(1), "Smile"), 1); // free again
     mGeometry->Destroy();
     b->Destroy();
 }
@@ -241,4 +245,40 @@ TEST_F(GeometryTest, ClonesAllThatBelongsToIt)
     EXPECT_STREQ(mGeometry->GetLastErrorString(), "Parameter out of range.");
     EXPECT_EQ(mGeometry->RemoveDeformer(0), skin);
     EXPECT_EQ(mGeometry->GetDeformerCount(), 0);
+}
+
+TEST_F(GeometryTest, LeavesOthersWhatItSharesWithThemWhenItIsAssignedTo)
+{
+    auto* other = KNyxGeometry::Create(mManager, "other");
+    KNyxWeakPointer<KNyxShape> shared = MakeShape(1), own = MakeShape(1);
+    KNyxWeakPointer<KNyxSkin> skin = KNyxSkin::Create(mManager, "");
+    for (KNyxGeometry* geometry : {mGeometry, other}) {
+        geometry->AddShape(shared, "shared");
+        geometry->AddDeformer(skin);
+    }
+    mGeometry->AddShape(own, "own");
+    *mGeometry = *other;
+    other->CopyShapes(other);
+    other->CopyDeformers(other);
+    ASSERT_TRUE(shared && skin && !own);
+    EXPECT_EQ(other->GetShape(0), shared);
+    EXPECT_EQ(other->GetDeformer(0), skin);
+    EXPECT_EQ(mGeometry->GetShapeCount(), 1);
+    EXPECT_EQ(mGeometry->GetDeformerCount(), 1);
+}
+
+TEST_F(GeometryTest, ClonesContentThatIsStoredAway)
+{
+    TempFilePeripheral peripheral;
+    KNyxDocument* document = KNyxDocument::Create(mManager, "");
+    document->SetPeripheral(&peripheral);
+    document->ConnectSrcObject(mGeometry);
+    mGeometry->SetControlPointAt(Point(1), 2);
+    mGeometry->AddShape(MakeShape(3), "A");
+    ASSERT_EQ(mGeometry->ContentUnload() + mGeometry->GetShape(0)->ContentUnload(), 2);
+    const KNyxGeometry* clone = mGeometry->TypedClone(nullptr, KNyxObject::eCloneCopy);
+    EXPECT_EQ(clone->GetControlPointsCount(), 3);
+    EXPECT_EQ(clone->GetShape(0)->GetControlPointsCount(), 3);
+    EXPECT_FALSE(mGeometry->ContentIsLoaded());
+    document->Destroy();
 }

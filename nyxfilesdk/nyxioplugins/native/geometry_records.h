@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/object_kinds.h"
@@ -66,25 +67,6 @@ struct KLayersHelper
 };
 /// The row of a table that stands for all these records.
 constexpr KAccessMaker<KLayersHelper> Layers() { return {}; }
-
-/// Has what the object's peripheral stored away at hand as long as this lives.
-class KLoadedContent
-{
-public:
-    explicit KLoadedContent(KNyxObject& object)
-        : mObject(!object.ContentIsLoaded() && object.ContentLoad() ? &object : nullptr)
-    {}
-    KLoadedContent(const KLoadedContent&) = delete;
-    KLoadedContent& operator=(const KLoadedContent&) = delete;
-    ~KLoadedContent()
-    {
-        if (mObject)
-            mObject->ContentUnload();
-    }
-
-private:
-    KNyxObject* mObject;
-};
 
 inline bool HasControlPoints(const KNyxGeometry& geometry) { return geometry.GetControlPointsCount() > 0; }
 
