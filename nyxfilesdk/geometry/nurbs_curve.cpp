@@ -6,7 +6,7 @@ namespace nyxsdk_cm_infra
 NYX_REGISTER_CLASS(KNyxNurbsCurve)
 
 /// The types of curves and the forms of knots are numbered the other way round.
-static int Convert(int typeOrForm) { return KNurbsKnots::eOpen - typeOrForm; }
+static int Convert(int typeOrForm) { return int(KNurbsKnots::eOpen - unsigned(typeOrForm)); }
 
 void KNyxNurbsCurve::InitControlPoints(int count, EType type)
 {

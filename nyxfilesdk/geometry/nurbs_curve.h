@@ -47,9 +47,9 @@ public:
     KString GetTypeName() const override { return "NurbsCurve"; }
     KStringList GetTypeFlags() const override { return {}; }
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
+    KNyxNurbsCurve& operator=(const KNyxNurbsCurve& other);
 
 protected:
-    KNyxNurbsCurve& operator=(const KNyxNurbsCurve& other);
     void Destruct(bool recursive, bool dependents) override;
 
 private:

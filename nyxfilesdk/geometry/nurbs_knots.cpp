@@ -35,7 +35,7 @@ double* KNurbsKnots::GetArray(int pointCount) const
 {
     if (mKnots.GetArray() && mKnots.GetCount() < GetCount(pointCount))
         mKnots.SetCount(GetCount(pointCount));
-    return mKnots.GetArray();
+    return mKnots.GetCount() >= GetCount(pointCount) ? mKnots.GetArray() : nullptr;
 }
 
 bool HasWeights(const KNyxGeometryBase& geometry)

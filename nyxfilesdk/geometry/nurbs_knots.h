@@ -19,7 +19,7 @@ struct NYXSDK_API KNurbsKnots
     int GetCount(int pointCount) const;
     /// -1 without control points.
     int GetSpanCount(int pointCount) const;
-    /// Has room for all knots that there are now. Null before Init.
+    /// Has room for all knots that there are now. Null before Init, and without the memory for them.
     double* GetArray(int pointCount) const;
 
     int mOrder = 0; // the degree + 1

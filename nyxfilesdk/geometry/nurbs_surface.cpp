@@ -1,5 +1,6 @@
 #include "nyxfilesdk/geometry/nurbs_surface.h"
 
+#include "nyxfilesdk/geometry/nurbs_curve.h"
 #include "nyxfilesdk/geometry/shape.h"
 #include "nyxfilesdk/scene/node.h"
 
@@ -154,6 +155,16 @@ const KNyxNode* KNyxNurbsSurface::GetCurveOnSurface(int index) const { return Ge
 
 bool KNyxNurbsSurface::RemoveCurveOnSurface(KNyxNode* node) { return node && DisconnectSrcObject(node); }
 
+/// The clone of a node has no attributes. Others than curves stay behind: the surface itself may be one.
+static KNyxNode* CopyWithCurves(const KNyxNode& node)
+{
+    KNyxNode* copy = node.TypedClone(nullptr, KNyxObject::eCloneCopy);
+    for (int i = 0; copy && i < node.GetSrcObjectCount<KNyxNurbsCurve>(); ++i)
+        copy->AddNodeAttribute(
+            node.GetSrcObject<KNyxNurbsCurve>(i)->TypedClone(nullptr, KNyxObject::eCloneCopy));
+    return copy;
+}
+
 KNyxNurbsSurface& KNyxNurbsSurface::operator=(const KNyxNurbsSurface& other)
 {
     if (this == &other)
@@ -162,8 +173,8 @@ KNyxNurbsSurface& KNyxNurbsSurface::operator=(const KNyxNurbsSurface& other)
     CopyGrid(other);
     mFlipNormals = other.mFlipNormals;
     DisconnectAllSrcObject(KNyxNode::ClassId);
-    for (int i = 0; i < other.GetCurveOnSurfaceCount(); ++i)
-        AddCurveOnSurface(other.GetCurveOnSurface(i)->TypedClone(nullptr, eCloneCopy));
+    for (int i = 0; const KNyxNode* node = other.GetCurveOnSurface(i); ++i)
+        AddCurveOnSurface(CopyWithCurves(*node));
     return *this;
 }
 

@@ -91,9 +91,9 @@ public:
     EAttributeType GetAttributeType() const override { return eNurb; }
     KString GetTypeName() const override { return "Nurb"; }
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
+    KNyxNurb& operator=(const KNyxNurb& other);
 
 protected:
-    KNyxNurb& operator=(const KNyxNurb& other);
     void Destruct(bool recursive, bool dependents) override;
 
 private:
@@ -128,10 +128,10 @@ public:
     EAttributeType GetAttributeType() const override { return eNurbsSurface; }
     KString GetTypeName() const override { return "NurbsSurface"; }
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
+    /// The curves and their nodes are copied as well.
+    KNyxNurbsSurface& operator=(const KNyxNurbsSurface& other);
 
 protected:
-    /// The nodes of the curves are copied as well.
-    KNyxNurbsSurface& operator=(const KNyxNurbsSurface& other);
     void Destruct(bool recursive, bool dependents) override;
 
 private:

@@ -6,6 +6,8 @@
 #include "nyxfilesdk/objects/property_table.h"
 #include "nyxfilesdk/scene/node.h"
 
+#include <cmath>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -38,8 +40,10 @@ const KNyxNurbsCurve* KNyxBoundary::GetCurve(int index) const { return GetSrcObj
 
 void KNyxBoundary::ClearCurves()
 {
-    for (int i = GetCurveCount() - 1; i >= 0; --i)
-        GetCurve(i)->Destroy();
+    for (int i = GetCurveCount() - 1; i >= 0; --i) {
+        if (KNyxNurbsCurve* curve = GetCurve(i)) // one may have been there twice
+            curve->Destroy();
+    }
 }
 
 void KNyxBoundary::CopyCurves(const KNyxBoundary& other)
@@ -128,12 +132,10 @@ bool KNyxBoundary::IsPointInControlHull(const KNyxVector4& point) const
     for (size_t i = 0; i < polygon.size(); ++i) {
         const KNyxVector4& a = polygon[i];
         const KNyxVector4& b = polygon[i + 1 < polygon.size() ? i + 1 : 0];
-        KNyxVector4 end = point;
-        end[1] = std::max({a[1], b[1], point[1]}) + 1;
-        if (IsVertical(a, b))
-            isInside ^= IsVertical(a, point) && IsBetween(point[1], a[1], b[1]) && a[1] != b[1];
-        else
-            isInside ^= (a[0] <= point[0]) != (b[0] <= point[0]) && LineSegmentIntersect(point, end, a, b);
+        if (IsVertical(a, b) && IsVertical(a, point) && IsBetween(point[1], a[1], b[1]) && a[1] != b[1])
+            return true;
+        if ((a[0] <= point[0]) != (b[0] <= point[0]))
+            isInside ^= point[1] <= std::lerp(a[1], b[1], (point[0] - a[0]) / (b[0] - a[0]));
     }
     return isInside;
 }
@@ -177,7 +179,8 @@ bool KNyxBoundary::IsValid(bool checkJoins) const
     int count = GetCurveCount();
     for (int i = 0; i < count; ++i) {
         const KNyxNurbsCurve* curve = GetCurve(i);
-        bool isOpen = curve->GetType() == KNyxNurbsCurve::eOpen;
+        bool isOpen =
+            curve->GetType() != KNyxNurbsCurve::eClosed && curve->GetType() != KNyxNurbsCurve::ePeriodic;
         if (curve->GetDimension() != KNyxNurbsCurve::e2D || isOpen != (count > 1))
             return false;
         const KNyxNurbsCurve* next = GetCurve((i + 1) % count);
@@ -265,7 +268,7 @@ void KNyxTrimNurbsSurface::ClearBoundaries()
 
 void KNyxTrimNurbsSurface::CopyBoundaries(const KNyxTrimNurbsSurface& other)
 {
-    for (int region = 0; region < other.GetTrimRegionCount(); ++region) {
+    for (int region = 0, count = other.GetTrimRegionCount(); region < count; ++region) {
         BeginTrimRegion();
         for (int i = 0; const KNyxBoundary* boundary = other.GetBoundary(i, region); ++i)
             AddBoundary(boundary->TypedClone(nullptr, eCloneCopy));

@@ -39,9 +39,9 @@ public:
     KString GetTypeName() const override { return "Boundary"; }
     KStringList GetTypeFlags() const override { return {}; }
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
+    KNyxBoundary& operator=(const KNyxBoundary& other);
 
 protected:
-    KNyxBoundary& operator=(const KNyxBoundary& other);
     bool ConstructProperties(bool forceSet) override;
     void Reset() { OuterBoundary.Set(false); }
     /// Parallel segments never do.
@@ -79,7 +79,7 @@ public:
     void ClearBoundaries();
     /// Adds copies of the other surface's boundaries, in the same regions.
     void CopyBoundaries(const KNyxTrimNurbsSurface& other);
-    /// Finds the regions of boundaries that a reader has connected.
+    /// Finds the regions by the boundaries' flags, after these were connected or destroyed from outside.
     void RebuildRegions();
     bool IsValid(bool checkJoins = false) const;
     bool IsValid(int region, bool checkJoins = false) const;
@@ -105,8 +105,6 @@ public:
     KString GetTypeName() const override { return "TrimNurbsSurface"; }
     KStringList GetTypeFlags() const override { return {}; }
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
-
-protected:
     /// The copy has boundaries of its own and the same surface.
     KNyxTrimNurbsSurface& operator=(const KNyxTrimNurbsSurface& other);
 

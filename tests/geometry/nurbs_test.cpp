@@ -97,7 +97,7 @@ TEST_F(NurbsTest, TellsWhatKindOfCurveItIs)
 
 TEST_F(NurbsTest, RefusesGridsThatAreTooLarge)
 {
-    for (auto [u, v] : {std::pair(-2, -3), {0, 5}, {70'000, 70'000}}) {
+    for (auto [u, v] : {std::pair(-2, -3), {0, 5}, {70'000, 70'000}, {65'536, -65'535}}) {
         mSurface->InitControlPoints(u, KNyxNurbsSurface::eOpen, v, KNyxNurbsSurface::eOpen);
         EXPECT_EQ(mSurface->GetControlPointsCount(), 0);
         EXPECT_EQ(mSurface->GetUCount(), 0);
@@ -115,6 +115,8 @@ TEST_F(NurbsTest, CopiesSurfacesWithTheirCurves)
     mSurface->SetApplyFlipLinks(true);
     mSurface->SetFlipNormals(true);
     auto* node = KNyxNode::Create(mManager, "on it");
+    node->SetNodeAttribute(mCurve);
+    mCurve->SetOrder(3);
     mSurface->AddCurveOnSurface(node);
     mSurface->AddCurveOnSurface(node);
     mSurface->AddCurveOnSurface(nullptr);
@@ -130,6 +132,8 @@ TEST_F(NurbsTest, CopiesSurfacesWithTheirCurves)
     ASSERT_EQ(copy->GetCurveOnSurfaceCount(), 1);
     EXPECT_NE(copy->GetCurveOnSurface(0), node);
     EXPECT_STREQ(copy->GetCurveOnSurface(0)->GetName(), "on it");
+    const KNyxNurbsCurve* curve = copy->GetCurveOnSurface(0)->GetNurbsCurve();
+    EXPECT_TRUE(curve && curve != mCurve && curve->GetOrder() == 3);
     EXPECT_TRUE(mSurface->RemoveCurveOnSurface(node));
     EXPECT_FALSE(mSurface->RemoveCurveOnSurface(node));
 

@@ -70,6 +70,8 @@ TEST_F(TrimTest, GroupsBoundariesIntoRegions)
     check(*mTrimmed, {1, 2});
     EXPECT_TRUE(boundaries[0]->OuterBoundary.Get());
 
+    copy->CopyBoundaries(*copy);
+    check(*copy, {2, 1, 2, 1});
     copy->ClearBoundaries();
     check(*copy, {});
     EXPECT_TRUE(copy->AddBoundary(MakeBoundary(kSquare)));
@@ -87,6 +89,10 @@ TEST_F(TrimTest, TellsValidBoundaries)
     mTrimmed->AddBoundary(MakeBoundary({kSquare.rbegin(), kSquare.rend()})); // clockwise
     EXPECT_TRUE(mTrimmed->IsValid(0));
     EXPECT_FALSE(mTrimmed->IsValid());
+
+    auto* unknown = KNyxBoundary::Create(mManager, "");
+    unknown->AddCurve(MakeCurve(kSquare, KNyxNurbsCurve::EType(-1))); // counts as open
+    EXPECT_FALSE(unknown->IsValid());
 
     auto* boundary = KNyxBoundary::Create(mManager, "");
     EXPECT_FALSE(boundary->IsValid());
@@ -116,13 +122,18 @@ TEST_F(TrimTest, FindsWhatIsInsideABoundary)
                           {kSquare, {0.5, -0.5}, false},
                           {kSquare, {1.5, 0.5}, false},
                           {kSquare, {1, 0.5}, true}, // on a vertical edge
-                          {diamond, {0, 0}, true},   // below a corner
+                          {kSquare, {0, 0.5}, true},
+                          {diamond, {0, 0}, true}, // below a corner
                           {diamond, {0, -2}, false},
                           {notched, {2, 0.5}, true},
                           {notched, {2, 2}, false},
                           {notched, {3, 1.5}, true}}) {
         EXPECT_EQ(MakeBoundary(c.loop)->IsPointInControlHull({c.point.first, c.point.second, 0}), c.isInside)
             << c.point.first << ' ' << c.point.second;
+    }
+    for (int i = 1; i < 50; ++i) { // below a corner, however the slopes of its edges are rounded
+        const double x = 0.1 * i;
+        EXPECT_TRUE(MakeBoundary({{-1, 0}, {7, 0}, {x, 0.7}})->IsPointInControlHull({x, 0.1, 0})) << x;
     }
     for (const Points& loop : {kSquare, diamond, notched, Points(notched.rbegin(), notched.rend())}) {
         KNyxBoundary* boundary = MakeBoundary(loop);
@@ -172,6 +183,8 @@ TEST_F(TrimTest, HasThePointsAndShapesOfItsSurface)
     mSurface->SetControlPointAt({1, 2, 3}, 4);
     EXPECT_EQ(mTrimmed->GetControlPointsCount(), 5);
     EXPECT_EQ(mTrimmed->GetControlPoints(), mSurface->GetControlPoints());
+    mTrimmed->ComputeBBox();
+    EXPECT_EQ(mTrimmed->BBoxMax.Get()[2], 3);
     auto* node = KNyxNode::Create(mManager, "");
     node->SetNodeAttribute(mTrimmed);
     EXPECT_EQ(mTrimmed->AddShape(shape, "smile"), 0);

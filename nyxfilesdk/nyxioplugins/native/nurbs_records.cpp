@@ -69,15 +69,21 @@ struct KVectorHelper
     template <class T>
     static void Write(KRecordWriter& out, const char* name, T& geometry)
     {
-        out.PutNumbers(name, std::invoke(Get, geometry), size_t(std::invoke(GetCount, geometry)));
+        const auto* numbers = std::invoke(Get, geometry);
+        const size_t count = size_t(std::invoke(GetCount, geometry));
+        // A host may have made the control points without their knots.
+        const std::vector<std::remove_cvref_t<decltype(*numbers)>> zeros(numbers ? 0 : count);
+        out.PutNumbers(name, numbers ? numbers : zeros.data(), count);
     }
     template <class T>
     static void Read(KRecordReader& in, const char* name, T& geometry)
     {
         using Number = std::remove_pointer_t<std::invoke_result_t<decltype(Get), T&>>;
         const std::span<const Number> numbers = in.GetNumbers<Number>(name);
-        if (Expect(in, numbers.size() == size_t(std::invoke(GetCount, geometry)), Fault) && !numbers.empty())
-            std::ranges::copy(numbers, std::invoke(Get, geometry));
+        if (!Expect(in, numbers.size() == size_t(std::invoke(GetCount, geometry)), Fault))
+            return;
+        if (Number* vector = std::invoke(Get, geometry)) // none without a grid
+            std::ranges::copy(numbers, vector);
     }
     template <class T>
     static bool IsSame(T&, T&)
@@ -226,6 +232,14 @@ void ReadCurve(KRecordReader& in, const char* name, KNyxNurbsCurve& curve)
     KCurveKnots::Read(in, "KnotVector", curve);
 }
 
+void ReadRegions(KRecordReader& in, const char*, KNyxTrimNurbsSurface&)
+{
+    in.AfterConnections([&in, id = in.mHead.id] {
+        if (auto* surface = KNyxCast<KNyxTrimNurbsSurface>(in.FindObject(id)))
+            surface->RebuildRegions();
+    });
+}
+
 // clang-format off
 constexpr KField<KNyxNurbsCurve> kNurbsCurveFields[] = {
     {"Layer",            {KLayersHelper::Write}},
@@ -248,6 +262,7 @@ constexpr KField<KNyxTrimNurbsSurface> kTrimNurbsSurfaceFields[] = {
     {"Type",               Values<nullptr, &KNyxTrimNurbsSurface::GetTypeName>()},
     {"FlipNormals",        Values<&KNyxTrimNurbsSurface::SetFlipNormals, &KNyxTrimNurbsSurface::GetFlipNormals>()},
     {"Layer",              Layers()},
+    {"Regions",            {nullptr, ReadRegions}}, // no record: they follow from the boundaries
 };
 
 constexpr KField<KNyxBoundary> kBoundaryFields[] = {

@@ -4,7 +4,6 @@
 #include "nyxfilesdk/animation/anim_curve_node.h"
 #include "nyxfilesdk/animation/curve_node.h"
 #include "nyxfilesdk/animation/take_node.h"
-#include "nyxfilesdk/geometry/trim_nurbs_surface.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/camera.h"
 #include "nyxfilesdk/scene/camera_switcher.h"
@@ -167,8 +166,6 @@ void CompleteScene(KNyxScene& scene)
     scene.BuildTextureLayersDirectArray();
     scene.FixInheritType(scene.GetRootNode());
     RenumberCameras(scene);
-    for (int i = 0; auto* surface = scene.GetSrcObject<KNyxTrimNurbsSurface>(i); ++i)
-        surface->RebuildRegions();
 }
 
 void StripDocumentNames(KNyxDocument& outermost)

@@ -153,6 +153,16 @@ TEST_P(NurbsFiles, BringBackTrimmedSurfaces)
     EXPECT_FALSE(copy->GetBoundary(1, 0)->OuterBoundary.Get());
 }
 
+TEST_P(NurbsFiles, BringBackRegionsOutsideAScene)
+{
+    KNyxDocument* shop = KNyxDocument::Create(mScene, "shop");
+    KNyxBoundary* boundary = KNyxBoundary::Create(mManager, "boundary");
+    KNyxTrimNurbsSurface::Create(shop, "trimmed")->AddBoundary(boundary);
+    const auto* readShop = ThereAndBack()->GetSrcObject<KNyxDocument>();
+    ASSERT_TRUE(readShop && readShop->GetSrcObject<KNyxTrimNurbsSurface>());
+    EXPECT_EQ(readShop->GetSrcObject<KNyxTrimNurbsSurface>()->GetTrimRegionCount(), 1);
+}
+
 class NurbsRecords : public RecordTest
 {};
 
@@ -189,6 +199,19 @@ TEST_F(NurbsRecords, LeaveAnErrorWhereTheyDontFitTogether)
             EXPECT_EQ(curve->GetControlPointsCount(), row.readPoints);
         });
     }
+}
+
+TEST_F(NurbsRecords, BearKnotsAndPointsWithoutEachOther)
+{
+    const auto* surface = ReadText<KNyxNurbsSurface>("Geometry", "NurbsSurface",
+                                                     "NurbsSurfaceOrder: 2,2\nKnotVectorU: *2 {\na: 0,1\n}");
+    EXPECT_EQ(surface->GetUOrder(), 2);
+    EXPECT_EQ(surface->GetUKnotVector(), nullptr);
+
+    KNyxNurbsCurve* curve = KNyxNurbsCurve::Create(mManager, "");
+    curve->SetOrder(2);
+    curve->SetControlPointAt({1, 2, 3, 1}, 0);
+    EXPECT_EQ(ReadBack(*curve)->GetKnotCount(), 3);
 }
 
 TEST_F(NurbsRecords, KnowThatClosedOnceMeantPeriodic)
