@@ -2,10 +2,12 @@
 
 #include "nyxfilesdk/animation/curve.h"
 #include "nyxfilesdk/geometry/cluster.h"
+#include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/geometry/shape.h"
 #include "nyxfilesdk/geometry/skin.h"
 #include "nyxfilesdk/geometry/weighted_mapping.h"
+#include "nyxfilesdk/objects/connected_objects.h"
 #include "nyxfilesdk/scene/node.h"
 
 namespace nyxsdk_cm_infra
@@ -13,17 +15,73 @@ namespace nyxsdk_cm_infra
 
 using ESet = KNyxWeightedMapping::ESet;
 
-static void DestroyUnlessUsed(KNyxGeometry* geometry)
+namespace
 {
-    if (geometry->GetDstObjectCount<KNyxNode>() == 0)
-        geometry->Destroy();
+
+/// Whether a node carries it, or a trimmed surface.
+bool IsUsed(const KNyxGeometry& geometry)
+{
+    return geometry.GetDstObject<KNyxNode>() || geometry.GetDstObject<KNyxGeometry>();
 }
+
+/// Connects properties as those of the same names are. This is how animation layers reach them.
+void CopyPropertyConnections(const KNyxGeometry& source, KNyxGeometry& destination)
+{
+    for (KNyxProperty from = source.GetFirstProperty(); from.IsValid(); from = source.GetNextProperty(from)) {
+        if (from.GetSrcCount() == 0 && from.GetDstCount() == 0)
+            continue;
+        KNyxProperty to = destination.FindPropertyHierarchical(from.GetHierarchicalName());
+        for (int i = 0; to.IsValid() && i < from.GetSrcCount(); ++i) {
+            if (!to.IsConnectedSrc(from.GetSrc(i)))
+                to.ConnectSrc(from.GetSrc(i));
+        }
+        for (int i = 0; to.IsValid() && i < from.GetDstCount(); ++i) {
+            if (!to.IsConnectedDst(from.GetDst(i)))
+                to.ConnectDst(from.GetDst(i));
+        }
+    }
+}
+
+/// The node's other attributes stay, in their order.
+void ReplaceGeometry(KNyxNode& node, KNyxGeometry& former, KNyxGeometry& geometry)
+{
+    std::vector<KNyxNodeAttribute*> attributes = GetConnected<KNyxNodeAttribute>(node);
+    node.DisconnectAllSrcObject(KNyxNodeAttribute::ClassId);
+    std::erase(attributes, &geometry);
+    for (KNyxNodeAttribute* attribute : attributes)
+        node.AddNodeAttribute(attribute == &former ? &geometry : attribute);
+    node.SetDefaultNodeAttributeIndex(node.GetNodeAttributeIndex(&geometry));
+    CopyPropertyConnections(former, geometry);
+}
+
+/// Gives a mesh with the same control points what would end with the former one. The deformers keep their
+/// names and connections this way, which their copies lack.
+void HandOver(KNyxGeometry& former, KNyxGeometry& geometry)
+{
+    for (KNyxDeformer* copy : GetConnected<KNyxDeformer>(geometry))
+        copy->Destroy();
+    for (KNyxDeformer* deformer : GetConnected<KNyxDeformer>(former)) {
+        former.DisconnectSrcObject(deformer);
+        geometry.AddDeformer(deformer);
+    }
+    for (KNyxGeometryWeightedMap* map : GetConnected<KNyxGeometryWeightedMap>(former)) {
+        former.DisconnectSrcObject(map);
+        geometry.ConnectSrcObject(map);
+    }
+    for (int i = 0; KNyxGeometryWeightedMap* map = former.GetDestinationGeometryWeightedMap(i); ++i)
+        map->ConnectSrcObject(&geometry);
+}
+
+} // namespace
 
 // Triangles
 
 KNyxMesh* KNyxGeometryConverter::TriangulateMesh(const KNyxMesh* mesh)
 {
-    KNyxMesh* triangles = mesh ? KNyxMesh::Create(mManager, "") : nullptr;
+    if (!mesh)
+        return nullptr;
+    const KLoadedContent content(*mesh);
+    KNyxMesh* triangles = mesh->ContentIsLoaded() ? KNyxMesh::Create(mManager, "") : nullptr;
     if (triangles) {
         *triangles = *mesh;
         triangles->Triangulate();
@@ -37,8 +95,11 @@ bool KNyxGeometryConverter::TriangulateInPlace(KNyxNode* node)
     KNyxMesh* triangles = TriangulateMesh(mesh);
     if (!triangles)
         return false;
-    node->SetNodeAttribute(triangles);
-    DestroyUnlessUsed(mesh);
+    ReplaceGeometry(*node, *mesh, *triangles);
+    if (!IsUsed(*mesh)) {
+        HandOver(*mesh, *triangles);
+        mesh->Destroy();
+    }
     return true;
 }
 
@@ -48,9 +109,9 @@ void KNyxGeometryConverter::ConvertShapes(const KNyxGeometry* source, KNyxGeomet
                                           KNyxWeightedMapping* mapping)
 {
     int pointCount = destination->GetControlPointsCount();
-    int mappedCount = std::min(pointCount, mapping->GetElementCount(ESet::eDestination));
     for (int i = 0; i < source->GetShapeCount(); ++i) {
         const KNyxShape* shape = source->GetShape(i);
+        const KLoadedContent content(*shape);
         KNyxShape* newShape = shape->TypedClone(nullptr, KNyxObject::eCloneCopy);
         if (!newShape)
             continue;
@@ -62,11 +123,8 @@ void KNyxGeometryConverter::ConvertShapes(const KNyxGeometry* source, KNyxGeomet
         const KNyxVector4* points = shape->GetControlPoints();
         KNyxVector4* newPoints = newShape->GetControlPoints();
         for (int j = 0; j < pointCount; ++j) {
-            int relationCount = j < mappedCount ? mapping->GetRelationCount(ESet::eDestination, j) : 0;
-            for (int k = 0; k < relationCount; ++k) {
-                const KNyxWeightedMapping::KElement& relation =
-                    mapping->GetRelation(ESet::eDestination, j, k);
-                if (relation.mIndex < shape->GetControlPointsCount())
+            for (const auto& relation : mapping->GetRelations(ESet::eDestination, j)) {
+                if (relation.mIndex >= 0 && relation.mIndex < shape->GetControlPointsCount())
                     newPoints[j] += points[relation.mIndex] * relation.mWeight;
             }
             newPoints[j][3] = 1;
@@ -83,9 +141,14 @@ bool KNyxGeometryConverter::CopyAnimationCurves(KNyxNode* node, KNyxGeometry* ne
         return false;
     if (geometry == newGeometry)
         return true;
-    node->SetNodeAttribute(newGeometry);
-    for (int take = 1; take < node->GetTakeNodeCount(); ++take) {
-        const char* takeName = node->GetTakeNodeName(take);
+    ReplaceGeometry(*node, *geometry, *newGeometry);
+    // The geometry has a take that its node lacks when nothing but shapes move in it.
+    KArrayTemplate<KString> takeNames;
+    for (const auto* owner : std::initializer_list<const KNyxTakeNodeContainer*>{node, geometry}) {
+        for (int take = 1; take < owner->GetTakeNodeCount(); ++take)
+            takeNames.AddUnique(owner->GetTakeNodeName(take));
+    }
+    for (const KString& takeName : takeNames) {
         for (int i = 0; i < geometry->GetShapeCount(); ++i) {
             KFCurve* newCurve = newGeometry->GetShapeChannel(i, true, takeName);
             if (!newCurve)
@@ -98,7 +161,8 @@ bool KNyxGeometryConverter::CopyAnimationCurves(KNyxNode* node, KNyxGeometry* ne
             }
         }
     }
-    DestroyUnlessUsed(geometry);
+    if (!IsUsed(*geometry))
+        geometry->Destroy();
     return true;
 }
 
@@ -107,27 +171,25 @@ bool KNyxGeometryConverter::CopyAnimationCurves(KNyxNode* node, KNyxGeometry* ne
 void KNyxGeometryConverter::ConvertClusters(const KNyxGeometry* source, KNyxGeometry* destination,
                                             KNyxWeightedMapping* mapping)
 {
-    const KNyxSkin* skin = nullptr;
-    if (source->GetDeformerCount(KNyxDeformer::eSkin) > 0)
-        skin = static_cast<KNyxSkin*>(source->GetDeformer(0, KNyxDeformer::eSkin));
-    while (destination->GetDeformerCount(KNyxDeformer::eSkin) > 0)
-        destination->GetDeformer(0, KNyxDeformer::eSkin)->Destroy();
-    if (!skin)
-        return;
-
-    KArrayTemplate<KNyxCluster*> clusters;
-    KArrayTemplate<KNyxCluster*> newClusters;
-    for (int i = 0; i < skin->GetClusterCount(); ++i)
-        clusters.Add(const_cast<KNyxCluster*>(skin->GetCluster(i)));
-    ConvertClusters(clusters, source->GetControlPointsCount(), newClusters,
-                    destination->GetControlPointsCount(), mapping);
-
-    // A clone of this type has the settings and no clusters.
-    KNyxSkin* newSkin = KNyxCastOrDestroy<KNyxSkin>(skin->Clone(nullptr, KNyxObject::ECloneType(0)));
-    if (!newSkin)
-        return;
-    for (KNyxCluster* cluster : newClusters)
-        newSkin->AddCluster(cluster);
+    // The new skin comes first: the source's may be one of those that it replaces.
+    const KNyxSkin* skin = source->GetSrcObject<KNyxSkin>();
+    KNyxSkin* newSkin = skin ? skin->TypedClone(nullptr, KNyxSkin::eCloneWithoutClusters) : nullptr;
+    if (newSkin) {
+        const KLoadedContent content(*source);
+        KArrayTemplate<KNyxCluster*> clusters;
+        KArrayTemplate<KNyxCluster*> newClusters;
+        for (KNyxCluster* cluster : GetConnected<KNyxCluster>(*skin))
+            clusters.Add(cluster);
+        ConvertClusters(clusters, source->GetControlPointsCount(), newClusters,
+                        destination->GetControlPointsCount(), mapping);
+        for (KNyxCluster* cluster : newClusters)
+            newSkin->AddCluster(cluster);
+    }
+    for (KNyxSkin* former : GetConnected<KNyxSkin>(*destination)) {
+        destination->DisconnectSrcObject(former);
+        if (!former->GetGeometry())
+            former->Destroy();
+    }
     destination->AddDeformer(newSkin);
 }
 
@@ -147,19 +209,10 @@ void KNyxGeometryConverter::ConvertClusters(const KArrayTemplate<KNyxCluster*>& 
         clusterMapping.Normalize(ESet::eDestination, true);
 
     for (int i = 0; i < sourceClusters.GetCount(); ++i) {
-        const KNyxCluster& source = *sourceClusters[i];
         KNyxCluster* cluster = KNyxCluster::Create(mManager, "");
-        if (const KNyxNode* link = source.GetLink()) {
-            cluster->SetLink(link);
-            cluster->mLinkName = link->GetName();
-        }
-        cluster->SetAssociateModel(source.GetAssociateModel());
-        cluster->SetUserData(source.GetUserDataID(), source.GetUserData());
+        *cluster = *sourceClusters[i];
+        cluster->SetControlPointIWCount(0);
         cluster->SetLinkMode(isNormalized ? KNyxCluster::eTotal1 : linkMode);
-        KNyxXMatrix matrix;
-        cluster->SetTransformMatrix(source.GetTransformMatrix(matrix));
-        cluster->SetTransformLinkMatrix(source.GetTransformLinkMatrix(matrix));
-        cluster->SetTransformAssociateModelMatrix(source.GetTransformAssociateModelMatrix(matrix));
         ConvertCluster(i, &clusterMapping, mapping, cluster);
         destinationClusters.Add(cluster);
     }
@@ -168,14 +221,11 @@ void KNyxGeometryConverter::ConvertClusters(const KArrayTemplate<KNyxCluster*>& 
 void KNyxGeometryConverter::BuildClusterToSourceMapping(const KArrayTemplate<KNyxCluster*>& clusters,
                                                         KNyxWeightedMapping* clusterMapping)
 {
-    int pointCount = clusterMapping->GetElementCount(ESet::eDestination);
     for (int i = 0; i < clusters.GetCount(); ++i) {
         const int* points = clusters[i]->GetControlPointIndices();
         const double* weights = clusters[i]->GetControlPointWeights();
-        for (int j = 0; j < clusters[i]->GetControlPointIndicesCount(); ++j) {
-            if (points[j] >= 0 && points[j] < pointCount)
-                clusterMapping->Add(i, points[j], weights[j]);
-        }
+        for (int j = 0; j < clusters[i]->GetControlPointIndicesCount(); ++j)
+            clusterMapping->Add(i, points[j], weights[j]);
     }
 }
 
@@ -183,14 +233,10 @@ void KNyxGeometryConverter::ConvertCluster(int cluster, KNyxWeightedMapping* clu
                                            KNyxWeightedMapping* mapping, KNyxCluster* newCluster)
 {
     std::vector<double> weights(size_t(mapping->GetElementCount(ESet::eDestination)));
-    for (int i = 0; i < clusterMapping->GetRelationCount(ESet::eSource, cluster); ++i) {
-        const KNyxWeightedMapping::KElement& point = clusterMapping->GetRelation(ESet::eSource, cluster, i);
-        if (point.mIndex >= mapping->GetElementCount(ESet::eSource))
-            continue;
-        for (int j = 0; j < mapping->GetRelationCount(ESet::eSource, point.mIndex); ++j) {
-            const KNyxWeightedMapping::KElement& newPoint =
-                mapping->GetRelation(ESet::eSource, point.mIndex, j);
-            weights[newPoint.mIndex] += std::abs(point.mWeight * newPoint.mWeight);
+    for (const auto& point : clusterMapping->GetRelations(ESet::eSource, cluster)) {
+        for (const auto& newPoint : mapping->GetRelations(ESet::eSource, point.mIndex)) {
+            if (size_t(newPoint.mIndex) < weights.size())
+                weights[size_t(newPoint.mIndex)] += std::abs(point.mWeight * newPoint.mWeight);
         }
     }
     for (size_t i = 0; i < weights.size(); ++i) {
@@ -205,8 +251,10 @@ void KNyxGeometryConverter::DuplicateControlPoints(KArrayTemplate<KNyxVector4>& 
     KArrayTemplate<KNyxVector4> former = std::move(points);
     points.Clear();
     points.SetCount(indices.GetCount());
-    for (int i = 0; i < points.GetCount(); ++i)
-        points[i] = former[indices[i]];
+    for (int i = 0; i < points.GetCount(); ++i) {
+        if (indices[i] >= 0 && indices[i] < former.GetCount())
+            points[i] = former[indices[i]];
+    }
 }
 
 } // namespace nyxsdk_cm_infra

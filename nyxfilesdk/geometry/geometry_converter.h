@@ -24,7 +24,7 @@ public:
 
     /// Makes a mesh with each polygon cut into triangles, zigzagging from its first side to the far end.
     KNyxMesh* TriangulateMesh(const KNyxMesh* mesh);
-    /// Replaces the node's mesh. False for other attributes.
+    /// Replaces the node's mesh, which is destroyed unless another node uses it. False for other attributes.
     bool TriangulateInPlace(KNyxNode* node);
 
     // ---- From one geometry to another. The mapping tells how the control points of the source, its source
@@ -44,10 +44,10 @@ public:
     void CheckClusterToSourceMapping(KNyxWeightedMapping*) {}
     void ConvertCluster(int cluster, KNyxWeightedMapping* clusterMapping, KNyxWeightedMapping* mapping,
                         KNyxCluster* newCluster);
-    /// Point i becomes the former point indices[i].
+    /// Point i becomes the former point indices[i], or zero when there was none.
     void DuplicateControlPoints(KArrayTemplate<KNyxVector4>& points, const KArrayTemplate<int>& indices);
-    /// Gives the node the new geometry and the animation of its shapes in all takes but the first. The old
-    /// geometry is destroyed, unless another node uses it. False when the node had none.
+    /// Gives the node the new geometry and the animation of its shapes in all layers, and in all takes but
+    /// the first. The old geometry is destroyed, unless it is still in use. False when the node had none.
     bool CopyAnimationCurves(KNyxNode* node, KNyxGeometry* newGeometry);
 
 private:

@@ -1,6 +1,8 @@
 #include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/geometry/shape.h"
 
+#include <numeric>
+
 // Changes to the polygons of a mesh, which its edges and layers follow.
 
 namespace nyxsdk_cm_infra
@@ -186,17 +188,46 @@ static void ListTriangles(int size, std::vector<int>& corners)
     }
 }
 
+/// How many values an element with this mapping has.
+static int CountParts(const KNyxMesh& mesh, Element::EMappingMode mapping)
+{
+    switch (mapping) {
+    case Element::eByControlPoint:
+        return mesh.GetControlPointsCount();
+    case Element::eByPolygonVertex:
+        return mesh.GetPolygonVertexCount();
+    case Element::eByPolygon:
+        return mesh.GetPolygonCount();
+    case Element::eByEdge:
+        return mesh.GetMeshEdgeCount();
+    default:
+        return mapping == Element::eAllSame ? 1 : 0;
+    }
+}
+
+/// The indices of materials can be repeated, not the materials themselves. A part beyond the last material
+/// gets an index that names none.
+static void IndexMaterials(KNyxMesh& mesh)
+{
+    for (int i = 0; i < mesh.GetLayerCount(); ++i) {
+        if (!mesh.ConvertDirectToIndexToDirect(i))
+            continue;
+        KNyxLayerElementMaterial& materials = *mesh.GetLayer(i)->GetMaterials();
+        materials.GetIndexArray().Resize(CountParts(mesh, materials.GetMappingMode()));
+        KNyxLockedArray<int> indices(materials.GetIndexArray());
+        std::iota(indices.begin(), indices.end(), 0);
+    }
+}
+
 void KNyxMesh::Triangulate()
 {
+    IndexMaterials(*this);
     std::vector<int> flat; // polygons that hold no triangle
     for (int i = 0; i < GetPolygonCount(); ++i) {
         if (mPolygons[i].mSize < 3)
             flat.push_back(i);
     }
     RemovePolygons(flat);
-    // The indices of materials can be repeated, not the materials themselves.
-    for (int i = 0; i < GetLayerCount(); ++i)
-        ConvertDirectToIndexToDirect(i);
 
     std::vector<int> polygons;                       // for each triangle: what it was cut from
     std::vector<int> corners;                        // for each corner of a triangle

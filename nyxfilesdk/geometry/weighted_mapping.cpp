@@ -21,15 +21,24 @@ void KNyxWeightedMapping::Reset(int sourceSize, int destinationSize)
 
 void KNyxWeightedMapping::Add(int sourceIndex, int destinationIndex, double weight)
 {
+    if (!Has(eSource, sourceIndex) || !Has(eDestination, destinationIndex))
+        return;
     mElements[eSource][sourceIndex].Add({destinationIndex, weight});
     mElements[eDestination][destinationIndex].Add({sourceIndex, weight});
 }
 
+std::span<KNyxWeightedMapping::KElement> KNyxWeightedMapping::GetRelations(ESet side, int element) const
+{
+    if (!Has(side, element))
+        return {};
+    return {mElements[side][element].begin(), mElements[side][element].end()};
+}
+
 int KNyxWeightedMapping::GetRelationIndex(ESet side, int element, int otherIndex) const
 {
-    const KArrayTemplate<KElement>& relations = mElements[side][element];
-    for (int i = 0; i < relations.GetCount(); ++i) {
-        if (relations[i].mIndex == otherIndex)
+    const std::span<KElement> relations = GetRelations(side, element);
+    for (int i = 0; i < int(relations.size()); ++i) {
+        if (relations[size_t(i)].mIndex == otherIndex)
             return i;
     }
     return -1;
@@ -38,7 +47,7 @@ int KNyxWeightedMapping::GetRelationIndex(ESet side, int element, int otherIndex
 double KNyxWeightedMapping::GetRelationSum(ESet side, int element, bool absoluteValue) const
 {
     double sum = 0;
-    for (const KElement& relation : mElements[side][element])
+    for (const KElement& relation : GetRelations(side, element))
         sum += absoluteValue ? std::abs(relation.mWeight) : relation.mWeight;
     return sum;
 }
@@ -59,8 +68,10 @@ void KNyxWeightedMapping::Normalize(ESet side, bool absoluteValue)
             divide(relation.mWeight, sums[i]);
     }
     for (const KArrayTemplate<KElement>& relations : mElements[side == eSource ? eDestination : eSource]) {
-        for (KElement& relation : relations)
-            divide(relation.mWeight, sums[size_t(relation.mIndex)]);
+        for (KElement& relation : relations) {
+            if (Has(side, relation.mIndex))
+                divide(relation.mWeight, sums[size_t(relation.mIndex)]);
+        }
     }
 }
 

@@ -3,13 +3,16 @@
 #include "nyxfilesdk/base/error_record.h"
 #include "nyxfilesdk/objects/object.h"
 
+#include <span>
+
 namespace nyxsdk_cm_infra
 {
 
 class KNyxGeometry;
 
 /// How much each element of one set, such as the control points of a surface, contributes to each of another,
-/// such as those of the mesh made from it. Relations can be read from both sides. Indices must be in range.
+/// such as those of the mesh made from it. Relations can be read from both sides.
+/// An element that is out of range has none, and gets none.
 class NYXSDK_API KNyxWeightedMapping
 {
 public:
@@ -28,7 +31,9 @@ public:
     void Add(int sourceIndex, int destinationIndex, double weight);
 
     int GetElementCount(ESet side) const { return mElements[side].GetCount(); }
-    int GetRelationCount(ESet side, int element) const { return mElements[side][element].GetCount(); }
+    std::span<KElement> GetRelations(ESet side, int element) const;
+    int GetRelationCount(ESet side, int element) const { return int(GetRelations(side, element).size()); }
+    /// The relation must exist.
     KElement& GetRelation(ESet side, int element, int relation) const
     {
         return mElements[side][element][relation];
@@ -41,6 +46,8 @@ public:
     void Normalize(ESet side, bool absoluteValue);
 
 private:
+    bool Has(ESet side, int element) const { return element >= 0 && element < GetElementCount(side); }
+
     KArrayTemplate<KArrayTemplate<KElement>> mElements[2]; // by side
 };
 
@@ -61,6 +68,8 @@ public:
     KNyxGeometry* GetDestinationGeometry() const;
 
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
+    /// Copies the mapping alone.
+    KNyxGeometryWeightedMap& operator=(const KNyxGeometryWeightedMap& other);
 
     KError& GetError() { return mError; }
     EError GetLastErrorID() const { return EError(mError.GetLastErrorID()); }
@@ -68,8 +77,6 @@ public:
 
 protected:
     KNyxGeometryWeightedMap(KNyxSdkManager& manager, const char* name);
-    /// Copies the mapping alone.
-    KNyxGeometryWeightedMap& operator=(const KNyxGeometryWeightedMap& other);
     void Destruct(bool recursive, bool dependents) override;
 
 private:

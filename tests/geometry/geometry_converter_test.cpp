@@ -1,3 +1,4 @@
+#include "nyxfilesdk/animation/anim_curve_node.h"
 #include "nyxfilesdk/animation/curve.h"
 #include "nyxfilesdk/geometry/cluster.h"
 #include "nyxfilesdk/geometry/geometry_converter.h"
@@ -63,9 +64,35 @@ TEST_F(GeometryConverterTest, TriangulatesTheMeshOfANode)
     EXPECT_EQ(channel->GetValue(), 30);
 }
 
+TEST_F(GeometryConverterTest, LeavesTheTrianglesAllThatTheMeshHad)
+{
+    KNyxMesh* mesh = MakeMesh({0, 1, 2, ~3});
+    mNode->AddNodeAttribute(KNyxCamera::Create(mManager, "camera"));
+    mNode->AddNodeAttribute(mesh);
+    mNode->SetDefaultNodeAttributeIndex(1);
+    mesh->AddShape(MakeShape({{1, 0, 0}}), "smile");
+    mesh->FindProperty("smile").ConnectSrcObject(KNyxAnimCurveNode::Create(mManager, "layered"));
+    KNyxSkin* skin = KNyxSkin::Create(mesh, "skin");
+    KNyxCluster::Create(skin, "cluster");
+    KNyxGeometryWeightedMap::Create(mesh, "from");
+    auto* to = KNyxGeometryWeightedMap::Create(mManager, "to");
+    to->ConnectSrcObject(mesh);
+
+    KNyxWeakPointer<KNyxMesh> former = mesh;
+    ASSERT_TRUE(mConverter.TriangulateInPlace(mNode));
+    EXPECT_EQ(former, nullptr);
+    ASSERT_EQ(mNode->GetNodeAttributeCount(), 2);
+    const auto* triangles = KNyxCast<KNyxMesh>(mNode->GetNodeAttributeByIndex(1));
+    ASSERT_TRUE(triangles && triangles == mNode->GetNodeAttribute());
+    EXPECT_EQ(SourceNames(triangles->FindProperty("smile")), "layered");
+    ASSERT_EQ(SourceNames(*triangles), "skin from");
+    EXPECT_EQ(SourceNames(*triangles->GetDeformer(0)), "cluster");
+    EXPECT_EQ(to->GetSourceGeometry(), triangles);
+}
+
 TEST_F(GeometryConverterTest, RepeatsTheMaterialsOfPolygonsByTheirIndices)
 {
-    KNyxMesh* mesh = MakeMesh({0, 1, 2, ~3, 0, 1, ~2});
+    KNyxMesh* mesh = MakeMesh({0, 1, 2, ~3, 0, 1, ~2, 1, 2, ~3}); // the last one without a material
     auto* materials = KNyxLayerElementMaterial::Create(mesh, "");
     materials->SetMappingMode(KNyxLayerElement::eByPolygon);
     mesh->GetLayer(0)->SetMaterials(materials);
@@ -77,7 +104,7 @@ TEST_F(GeometryConverterTest, RepeatsTheMaterialsOfPolygonsByTheirIndices)
     KNyxMesh::KIndexArray* indices = nullptr;
     ASSERT_TRUE(triangles->GetMaterialIndices(&indices));
     KNyxLockedArray<const int> values(*indices);
-    EXPECT_THAT(std::span(values), ElementsAre(0, 0, 1));
+    EXPECT_THAT(std::span(values), ElementsAre(0, 0, 1, 2));
     EXPECT_EQ(triangles->GetLayer(0)->GetMaterials()->GetDirectArray().GetCount(), 2);
 }
 
@@ -111,6 +138,7 @@ TEST_F(GeometryConverterTest, CarriesClustersThroughAMapping)
         source->AddDeformer(skin);
         cluster->SetLink(mNode);
         cluster->SetLinkMode(mode);
+        cluster->SetTransformParentMatrix({});
         for (int point : {0, 1, 99}) // the last one as damaged files have it
             cluster->AddControlPointIndex(point, 0.5);
 
@@ -128,11 +156,15 @@ TEST_F(GeometryConverterTest, CarriesClustersThroughAMapping)
         const KNyxCluster& newCluster = *newSkin->GetCluster(0);
         EXPECT_EQ(newCluster.GetLink(), mNode);
         EXPECT_EQ(newCluster.GetLinkMode(), newMode);
+        EXPECT_TRUE(newCluster.IsTransformParentSet());
         ASSERT_EQ(newCluster.GetControlPointIndicesCount(), 1);
         EXPECT_EQ(newCluster.GetControlPointIndices()[0], 5);
         // The one cluster has all of the points' weights when they are normalised.
         EXPECT_EQ(newCluster.GetControlPointWeights()[0], mode == KNyxCluster::eNormalize ? 1 : 0.5);
 
+        mConverter.ConvertClusters(source, source, &mapping);
+        ASSERT_EQ(source->GetDeformerCount(), 1);
+        EXPECT_EQ(source->GetSrcObject<KNyxSkin>()->GetClusterCount(), 1);
         mConverter.ConvertClusters(MakeMesh({}), destination, &mapping);
         EXPECT_EQ(destination->GetDeformerCount(), 0);
     }
@@ -152,6 +184,7 @@ TEST_F(GeometryConverterTest, CarriesTheAnimationOfShapes)
     mNode->SetNodeAttribute(geometries[0]);
     geometries[0]->GetShapeChannel(0, true, "Walk")->SetValue(30);
     geometries[0]->GetShapeChannel(0, true, "Default")->SetValue(20);
+    geometries[0]->GetShapeChannel(0, true, "Talk")->SetValue(50); // not a take of the node
     geometries[0]->SetDefaultShape(1, 40);
     KNyxWeakPointer<KNyxMesh> old = geometries[0];
     EXPECT_TRUE(mConverter.CopyAnimationCurves(mNode, geometries[1]));
@@ -159,6 +192,8 @@ TEST_F(GeometryConverterTest, CarriesTheAnimationOfShapes)
     EXPECT_EQ(old, nullptr);
     EXPECT_EQ(geometries[1]->GetShapeChannel(0, false, "Walk")->GetValue(), 30);
     EXPECT_EQ(geometries[1]->GetShapeChannel(1, false, "Walk")->GetValue(), 40);
+    const KFCurve* talk = geometries[1]->GetShapeChannel(0, false, "Talk");
+    EXPECT_TRUE(talk && talk->GetValue() == 50);
     KFCurve* inDefaultTake = geometries[1]->GetShapeChannel(0, false, "Default");
     EXPECT_TRUE(!inDefaultTake || inDefaultTake->GetValue() == 0);
 }
@@ -169,13 +204,13 @@ TEST_F(GeometryConverterTest, RepeatsControlPoints)
     KArrayTemplate<int> indices;
     for (int i = 0; i < 3; ++i)
         points.Add({double(i), 0, 0});
-    for (int i : {2, 0, 0, 1})
+    for (int i : {2, 0, 0, 1, -1, 1 << 30})
         indices.Add(i);
     mConverter.DuplicateControlPoints(points, indices);
     std::vector<double> xs;
     for (const KNyxVector4& point : points)
         xs.push_back(point[0]);
-    EXPECT_THAT(xs, ElementsAre(2, 0, 0, 1));
+    EXPECT_THAT(xs, ElementsAre(2, 0, 0, 1, 0, 0));
 }
 
 TEST_F(GeometryConverterTest, CleansAllMeshesOfAScene)

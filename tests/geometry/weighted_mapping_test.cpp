@@ -13,6 +13,10 @@ TEST(WeightedMapping, NormalizesBothSidesOfEachRelation)
     mapping.Add(1, 0, -2); // a second relation of the same pair
     mapping.Add(2, 1, 1);
     mapping.Add(0, 1, -1);
+    mapping.Add(3, 0, 1); // out of range
+    mapping.Add(0, -1, 1);
+    EXPECT_EQ(mapping.GetRelationCount(Mapping::eSource, 0), 2);
+    EXPECT_EQ(mapping.GetRelationCount(Mapping::eSource, 3), 0);
     EXPECT_EQ(mapping.GetRelationIndex(Mapping::eDestination, 0, 1), 1);
     EXPECT_EQ(mapping.GetRelationIndex(Mapping::eDestination, 0, 2), -1);
     EXPECT_EQ(mapping.GetRelationSum(Mapping::eDestination, 0, true), 6);
