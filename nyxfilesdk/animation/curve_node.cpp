@@ -10,6 +10,22 @@
 namespace nyxsdk_cm_infra
 {
 
+namespace
+{
+
+/// Makes the channels of a layer stand alone whose base nodes are the given channel or below it.
+void ForgetBase(KFCurveNode* layer, const KFCurveNode& channel)
+{
+    for (; layer; layer = layer->LayerGet()) {
+        if (layer->ObjectLayerGet() == &channel || channel.IsChild(layer->ObjectLayerGet(), true))
+            layer->ObjectLayerSet(layer);
+        for (int i = 0; i < layer->GetCount(); ++i)
+            ForgetBase(layer->Get(i), channel);
+    }
+}
+
+} // namespace
+
 // ---- Creation
 
 KFCurveNode::KFCurveNode(const char* name, const char* timeWarpName, KDataType* dataType, int layerType,
@@ -31,7 +47,7 @@ KFCurveNode::~KFCurveNode()
     mCallbacks.reset();
     Clear();
     if (mParent)
-        mParent->mChildren.RemoveIt(this);
+        mParent->Remove(mParent->Find(this));
 }
 
 KFCurveNode* KFCurveNodeCreate(const char* name, const char* timeWarpName, const char* dataTypeName,
@@ -73,6 +89,12 @@ KFCurveNode* FCurveNodeCreateFromDataType(KDataType* dataType, const char* name)
 
 void KFCurveNode::Clear()
 {
+    // One by one: a long chain of layers must not go as deep.
+    for (KFCurveNode* layer = std::exchange(mLayer, nullptr); layer && layer->DecReferenceCount() < 1;) {
+        KFCurveNode* next = std::exchange(layer->mLayer, nullptr);
+        delete layer;
+        layer = next;
+    }
     for (int i = GetCount() - 1; i >= 0; --i) {
         if (GetContainerType())
             Remove(i);
@@ -81,12 +103,6 @@ void KFCurveNode::Clear()
     }
     mChildren.Clear();
     mCurve.reset();
-    // One by one: a long chain of layers must not go as deep.
-    for (KFCurveNode* layer = std::exchange(mLayer, nullptr); layer && layer->DecReferenceCount() < 1;) {
-        KFCurveNode* next = std::exchange(layer->mLayer, nullptr);
-        delete layer;
-        layer = next;
-    }
     mObjectLayer = this;
     DropTimeWarp();
     RaiseEditStamp();
@@ -97,8 +113,8 @@ bool KFCurveNode::PrepareChild(KFCurveNode* child)
 {
     if (!child || child == this || child->IsChild(this, true))
         return false;
-    if (!GetContainerType() && child->mParent)
-        std::exchange(child->mParent, nullptr)->mChildren.RemoveIt(child);
+    if (KFCurveNode* parent = child->mParent; parent && !GetContainerType())
+        parent->Remove(parent->Find(child));
     RaiseEditStamp();
     return true;
 }
@@ -126,8 +142,11 @@ void KFCurveNode::Remove(int index)
 {
     if (!Get(index))
         return;
-    if (!GetContainerType())
+    if (!GetContainerType()) {
         Get(index)->SetParent(nullptr);
+        for (KFCurveNode* node = this; node; node = node->mParent)
+            ForgetBase(node->mLayer, *Get(index));
+    }
     mChildren.RemoveAt(index);
     RaiseEditStamp();
 }

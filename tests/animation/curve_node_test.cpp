@@ -227,6 +227,18 @@ TEST(CurveNodeLayers, StandInTheOrderOfTheirIds)
     EXPECT_EQ(node->GetCorrectLayer(7, true), node.get());
 }
 
+TEST(CurveNodeLayers, ForgetChannelsThatTheirBaseHasLost)
+{
+    KNode node = MakeTransform();
+    node->CreateLayerAt(1);
+    node->Get(0)->Get(1)->Destroy();
+    node->Delete(2);
+    KFCurveNode* layer = node->LayerGet();
+    for (KFCurveNode* channel : {layer->Get(0)->Get(1), layer->Get(2), layer->Get(2)->Get(0)})
+        EXPECT_EQ(channel->ObjectLayerGet(), channel);
+    EXPECT_EQ(layer->Get(1)->ObjectLayerGet(), node->Get(1));
+}
+
 // ---- Evaluation
 
 TEST(CurveNodeEvaluation, FollowsTheTimeWarp)
