@@ -25,7 +25,7 @@ void ForEachChannel(const KNyxProperty& property, Function function)
 {
     const auto* container = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
     for (int i = 0; container && i < container->GetTakeNodeCount(); ++i) {
-        KFCurveNode* base = container->GetTakeNode(i)->FindChannel(property.GetName());
+        KFCurveNode* base = container->GetTakeNode(i)->FindChannel(property);
         for (KFCurveNode* layer = base; layer; layer = layer->LayerGet())
             function(*layer, layer == base);
     }
