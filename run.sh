@@ -7,13 +7,17 @@ cd "$(dirname "$0")"
 root=$PWD
 . scripts/packages.sh
 
-# What the tools say, errors above all, stays out of the way of the result.
+# What the tools say stays out of the way of the result. CMake tells of its errors on standard error anyway.
 {
-    cmake --preset release
+    cmake --preset release >/dev/null
     cmake --build --preset release --target nyxsdk
-    cmake --install build/release --prefix build/installed
-    cmake -S examples -B build/examples -G Ninja -DCMAKE_BUILD_TYPE=Release -DCMAKE_PREFIX_PATH="$PWD/build/installed"
+    cmake --install build/release --prefix build/installed >/dev/null
+    cmake -S examples -B build/examples -G Ninja -DCMAKE_BUILD_TYPE=Release \
+        -DCMAKE_PREFIX_PATH="$PWD/build/installed" >/dev/null
     cmake --build build/examples
 } >&2
 cd "$caller"
-"$root/build/examples/convert" "$@"
+if [ $# = 0 ]; then
+    exec "$root/build/examples/sample"
+fi
+exec "$root/build/examples/convert" "$@"

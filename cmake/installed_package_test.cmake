@@ -1,22 +1,98 @@
-# Installs the built library into a fresh folder, then builds and runs the examples against that package alone.
+# Installs the built library into a fresh folder, then builds and runs the examples and the program of the
+# README against that package alone.
 set(stage ${BUILD}/package_test)
+set(files ${stage}/files)
 file(REMOVE_RECURSE ${stage})
+file(MAKE_DIRECTORY ${files})
 
-function(run)
-    execute_process(COMMAND ${ARGN} RESULT_VARIABLE result OUTPUT_VARIABLE output ERROR_VARIABLE output)
-    if(result)
-        message(FATAL_ERROR "${ARGN}\n${output}")
+# Runs a command among the files. It must end with the code, and what it prints must match the pattern.
+function(expect code pattern)
+    execute_process(COMMAND ${ARGN} WORKING_DIRECTORY ${files}
+        RESULT_VARIABLE result OUTPUT_VARIABLE output ERROR_VARIABLE output)
+    if(NOT result STREQUAL code OR NOT output MATCHES "${pattern}")
+        message(FATAL_ERROR "${ARGN}\nended with ${result}; expected were ${code} and \"${pattern}\":\n${output}")
     endif()
 endfunction()
 
-run(${CMAKE_COMMAND} --install ${BUILD} --prefix ${stage}/prefix)
-run(${CMAKE_COMMAND} -S ${EXAMPLES} -B ${stage}/examples -G Ninja -DCMAKE_PREFIX_PATH=${stage}/prefix)
-run(${CMAKE_COMMAND} --build ${stage}/examples)
-run(${CMAKE_COMMAND} --build ${stage}/examples --target run_examples)
+function(run)
+    expect(0 ".*" ${ARGN})
+endfunction()
 
-# The same package as pkg-config gives it.
+run(${CMAKE_COMMAND} --install ${BUILD} --prefix ${stage}/prefix)
+run(${CMAKE_COMMAND} -S ${EXAMPLES} -B ${stage}/examples -G Ninja -DCMAKE_PREFIX_PATH=${stage}/prefix
+    "-DCMAKE_CXX_FLAGS=-Wall -Wextra -Werror")
+run(${CMAKE_COMMAND} --build ${stage}/examples -j2)
+set(sample ${stage}/examples/sample)
+set(convert ${stage}/examples/convert)
+
+# The program of the README, with the package as pkg-config gives it.
+file(READ ${EXAMPLES}/../README.md readme)
+string(REGEX MATCH "```cpp\n([^`]*)```" block "${readme}")
+file(WRITE ${files}/house.cpp "${CMAKE_MATCH_1}")
 file(GLOB_RECURSE pc ${stage}/prefix/*/nyxsdk.pc)
 execute_process(COMMAND pkg-config --cflags --libs ${pc} OUTPUT_VARIABLE flags
     OUTPUT_STRIP_TRAILING_WHITESPACE COMMAND_ERROR_IS_FATAL ANY)
 separate_arguments(flags)
-run(c++ -std=c++20 ${EXAMPLES}/convert.cpp ${flags} -o ${stage}/convert)
+get_filename_component(libraries ${pc}/../.. ABSOLUTE)
+run(c++ -std=c++20 house.cpp ${flags} -Wl,-rpath,${libraries} -o house)
+run(./house)
+expect(0 "^Read house.nyx: NYX 7.0 binary, a KNyxScene of [0-9]+ objects\nWrote " ${convert} house.nyx copy.nyx)
+
+# The sample comes back whole.
+expect(0 "\n    board: KNyxMesh, 4 points, 4 UVs, skinned to bone, material wood with texture grain.ppm\n" ${sample})
+expect(0 "\n  bone, Lcl Translation Y: 0 at 0 s, 20 at 1 s, 0 at 2 s\n" ${sample} .)
+
+# Its picture goes through all forms, though each file is all that is left of the one before.
+file(READ ${files}/grain.ppm picture)
+file(REMOVE ${files}/grain.ppm)
+set(from sample)
+foreach(form ascii encrypted binary)
+    file(GLOB extracted ${files}/*.qmd)
+    file(REMOVE_RECURSE ${extracted})
+    expect(0 "with embedded media\n.*Wrote ${form}.nyx: NYX 7.0 ${form}, [0-9]+ bytes\n$"
+        ${convert} ${from}.nyx ${form}.nyx ${form})
+    set(from ${form})
+endforeach()
+run(${convert} binary.nyx copy.nyx)
+file(READ ${files}/binary.qmd/grain.ppm last)
+if(NOT last STREQUAL picture)
+    message(FATAL_ERROR "The picture has changed: ${last}")
+endif()
+
+# Writes a text file of one document.
+function(store name type rest)
+    file(WRITE ${files}/${name}.nyx "; NYX 7.0.0 project file\nNYXHeaderExtension: { NYXVersion: 7000 }\n"
+        "Documents: {\n Count: 1\n Document: 1, \"${name}\", \"${type}\" { }\n}\n${rest}\n")
+endfunction()
+
+# A library stays one, and an object made from one of its own still refers to it.
+set(textures "Definitions: { ObjectType: \"Texture\" { } }\nObjects: { Texture: 2,")
+store(woods KNyxLibrary "${textures} \"Texture::oak\", \"\" { } }")
+store(room Scene "References: {
+    FilePathUrl: \"woods.nyx\" { DocumentPath: \"woods\" }
+    Reference: \"oak\", \"External\" { Object: \"Texture::oak\"\n DocumentPath: \"woods\" }
+}\n${textures} \"Texture::floor\", \"\", \"ReferenceTo\", \"oak\" { } }")
+run(${convert} woods.nyx copy.nyx)
+expect(0 "a KNyxLibrary of 1 object\n" ${convert} copy.nyx binary.nyx)
+run(${convert} room.nyx copy.nyx)
+run(${convert} copy.nyx binary.nyx)
+file(REMOVE ${files}/woods.nyx)
+expect(1 "parts would be lost\nThe object \"Texture::oak\" .* is missing\n$" ${convert} copy.nyx out.nyx)
+
+# Failures say what is wrong, and write nothing.
+file(COPY ${EXAMPLES}/../tests/io/secret.nyx DESTINATION ${files})
+file(READ ${files}/ascii.nyx text)
+string(REPLACE "Count: 1\n" "Count: 0\n" text "${text}")
+file(WRITE ${files}/damaged.nyx "${text}")
+expect(1 "^Usage: " ${convert} sample.nyx)
+expect(1 "no form \"bin\"" ${convert} sample.nyx out.nyx bin)
+expect(1 "are the same file" ${convert} sample.nyx ./sample.nyx ascii)
+expect(1 "gone.nyx can't be read: No such file" ${convert} gone.nyx out.nyx)
+expect(1 "house.cpp can't be read: there is no reader" ${convert} house.cpp out.nyx)
+expect(1 "damaged.nyx can't be read: File is corrupted" ${convert} damaged.nyx out.nyx)
+expect(1 "secret.nyx is protected by a password" ${convert} secret.nyx out.nyx)
+expect(1 "out.txt can't be written: there is no writer" ${convert} sample.nyx out.txt)
+expect(1 "can't be written: Unable to create file" ${convert} sample.nyx gone/out.nyx)
+if(EXISTS ${files}/out.nyx)
+    message(FATAL_ERROR "A failed conversion has left a file")
+endif()

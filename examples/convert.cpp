@@ -1,169 +1,242 @@
-// Converts scenes: convert IN OUT [binary|ascii|encrypted]. Without arguments it writes a small animated
-// scene, reads it back and prints it.
+// Converts a file: convert IN OUT [binary|ascii|encrypted]. The extensions say which formats are meant.
 
 #include <nyxsdk.h>
 
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
-#include <string>
-#include <vector>
+#include <future>
+#include <memory>
+#include <stdexcept>
 
 using namespace nyxsdk_cm_infra;
+namespace fs = std::filesystem;
 
 namespace
 {
 
-/// A board on a table, bound to a bone that lifts it, before a camera and a light.
-void FillScene(KNyxScene* scene)
+[[noreturn]] void Fail(const KString& text) { throw std::runtime_error(text.Buffer()); }
+
+// Talking to the user
+
+/// Shows on a terminal what is being done, and for how long, as long as it lives.
+class Progress
 {
-    KNyxSdkManager* manager = scene->GetNyxSdkManager();
-    auto add = [&](KNyxNode* parent, const char* name, KNyxNodeAttribute* attribute) {
-        KNyxNode* node = KNyxNode::Create(manager, name);
-        parent->AddChild(node);
-        node->SetNodeAttribute(attribute);
-        return node;
-    };
-    KNyxNode* table = add(scene->GetRootNode(), "table", KNyxNull::Create(manager, "table"));
-    add(scene->GetRootNode(), "lamp", KNyxLight::Create(manager, "lamp"));
-    KNyxNode* camera = add(scene->GetRootNode(), "camera", KNyxCamera::Create(manager, "camera"));
-    camera->LclTranslation.Set({-100, 50, 0});
-
-    KNyxMesh* mesh = KNyxMesh::Create(manager, "board");
-    mesh->InitControlPoints(4);
-    mesh->BeginPolygon();
-    for (int i = 0; i < 4; ++i) {
-        mesh->SetControlPointAt(KNyxVector4(i == 1 || i == 2 ? 10 : -10, 0, i > 1 ? 10 : -10), i);
-        mesh->AddPolygon(i);
+public:
+    explicit Progress(const KString& step)
+    {
+        if (isatty(STDERR_FILENO))
+            mClock = std::async(std::launch::async, Tick, step, mEnd.get_future());
     }
-    mesh->EndPolygon();
-    KNyxNode* board = add(table, "board", mesh);
+    ~Progress() { mEnd.set_value(); }
 
-    KNyxSurfacePhong* wood = KNyxSurfacePhong::Create(manager, "wood");
-    wood->GetDiffuseColor().Set({0.6, 0.4, 0.2});
-    board->AddMaterial(wood);
-    KNyxTexture* grain = KNyxTexture::Create(manager, "grain");
-    grain->SetFileName("grain.png");
-    scene->AddTexture(grain);
-    wood->GetDiffuseColor().ConnectSrcObject(grain);
-
-    KNyxNode* bone = add(table, "bone", KNyxSkeleton::Create(manager, "bone"));
-    KNyxSkin* skin = KNyxSkin::Create(manager, "skin");
-    KNyxCluster* cluster = KNyxCluster::Create(manager, "cluster");
-    cluster->SetLink(bone);
-    for (int i = 0; i < 4; ++i)
-        cluster->AddControlPointIndex(i, 1);
-    skin->AddCluster(cluster);
-    mesh->AddDeformer(skin);
-
-    KNyxAnimStack* stack = KNyxAnimStack::Create(scene, "lift");
-    KNyxAnimLayer* layer = KNyxAnimLayer::Create(manager, "base");
-    stack->AddMember(layer);
-    auto* height = bone->LclTranslation.GetCurve<KNyxAnimCurveKFCurve>(layer, "Y", true);
-    for (int second = 0; second < 3; ++second) {
-        const KTime time(second * KTime::kTicksPerSecond);
-        height->KeySet(height->KeyAdd(time, KNyxAnimCurveKFCurveKey()), time, second == 1 ? 20.0f : 0.0f);
+private:
+    static void Tick(const KString& step, std::future<void> end)
+    {
+        int tenths = 0;
+        do
+            std::fprintf(stderr, "\r%s: %.1f s", step.Buffer(), tenths++ / 10.0);
+        while (end.wait_for(std::chrono::milliseconds(100)) == std::future_status::timeout);
+        std::fputs("\r\033[K", stderr);
     }
+
+    std::promise<void> mEnd;
+    std::future<void> mClock; // waits for the last tick when it ends
+};
+
+void Warn(const char* text)
+{
+    std::fprintf(stderr, "%sWarning: %s\n", isatty(STDERR_FILENO) ? "\r\033[K" : "", text);
 }
 
-void PrintNode(const KNyxNode* node, const std::string& indent)
+struct Warnings : KNyxMessageListener
 {
-    const KNyxNodeAttribute* attribute = node->GetNodeAttribute();
-    std::printf("%s%s%s%s\n", indent.c_str(), node->GetName(), attribute ? ": " : "",
-                attribute ? attribute->GetClassId().GetName() : "");
-    for (int i = 0; i < node->GetChildCount(); ++i)
-        PrintNode(node->GetChild(i), indent + "  ");
+    void ReceiveLogMessage(KNyxMessage* message) override
+    {
+        auto* entry = dynamic_cast<KNyxLogMsg*>(message);
+        if (entry && (entry->IsClass("Warning") || entry->IsClass("Error"))) {
+            char text[4096] = "";
+            entry->Format(text, sizeof text, nullptr);
+            Warn(text);
+        }
+    }
+};
+
+/// What a reader or writer had to say, a line for each matter.
+KString GetNotices(const KNyxIO& io)
+{
+    KString text;
+    io.GetMessage(text);
+    return text.View().ends_with('\n') ? text.Left(text.GetLen() - 1) : text;
 }
 
-void PrintAnimation(const KNyxScene* scene)
+// Reading
+
+/// What must be known of a file to write it again as it was.
+struct Source
 {
-    for (int i = 0; auto* stack = scene->GetSrcObject<KNyxAnimStack>(i); ++i) {
-        std::printf("animation \"%s\"\n", stack->GetName());
-        for (int j = 0; auto* layer = stack->GetSrcObject<KNyxAnimLayer>(j); ++j) {
-            for (int k = 0; auto* curveNode = layer->GetSrcObject<KNyxAnimCurveNode>(k); ++k) {
-                const KNyxProperty target = curveNode->GetDstProperty();
-                KTime start, stop;
-                if (target.IsValid() && curveNode->GetAnimationInterval(start, stop))
-                    std::printf("  %s.%s from %g to %g s\n", target.GetNyxObject()->GetName(),
-                                target.GetName(), start.GetSecondDouble(), stop.GetSecondDouble());
-            }
+    KString format;
+    kNyxClassId documentClass = KNyxScene::ClassId;
+    KString documentName;
+    bool hasMedia = false;
+};
+
+/// Calls the function inside each block of that name.
+template <class Function>
+void ForEachBlock(KNyx& file, const char* name, Function function)
+{
+    for (; file.FieldReadBegin(name); file.FieldReadEnd()) {
+        if (file.FieldReadBlockBegin()) {
+            function();
+            file.FieldReadBlockEnd();
         }
     }
 }
 
-/// The first format that can be written with the name's extension in the given form; -1 for none.
-int FindFormat(KNyxExporter* exporter, const KString& fileName, const std::string& form)
+/// Native files also hold libraries and plain documents, and may hold their media. Damage is left to the
+/// import.
+void InspectNative(const char* fileName, Source& source)
 {
+    KNyx file;
+    file.Nyx7Support(true);
+    if (!file.ProjectOpen(fileName, nullptr))
+        return;
+    source.format = KString("NYX ") + file.GetFileVersionNumber() / 1000 + "." +
+                    file.GetFileVersionNumber() / 100 % 10 +
+                    (file.IsEncrypted() ? " encrypted"
+                     : file.IsBinary()  ? " binary"
+                                        : " ascii");
+    if (file.IsPasswordProtected())
+        Fail(KString(fileName) + " is protected by a password");
+    ForEachBlock(file, "Documents", [&] {
+        if (!file.FieldReadBegin("Document"))
+            return;
+        file.FieldReadLL(); // its id
+        source.documentName = file.FieldReadC();
+        const KString type = file.FieldReadC();
+        source.documentClass = type == "Document"      ? KNyxDocument::ClassId
+                               : type == "KNyxLibrary" ? KNyxLibrary::ClassId
+                                                       : KNyxScene::ClassId;
+        file.FieldReadEnd();
+    });
+    source.hasMedia = file.FieldGetInstanceCount("Embedding") > 0;
+    ForEachBlock(file, "Objects", [&] {
+        ForEachBlock(file, "Video", [&] { source.hasMedia |= file.FieldGetInstanceCount("Content") > 0; });
+    });
+}
+
+KNyxDocument* Read(KNyxSdkManager* manager, const char* fileName, Source& source)
+{
+    const Progress progress("Step 1 of 2, reading");
+    const KString failure = KString(fileName) + " can't be read: ";
+    if (access(fileName, R_OK) != 0)
+        Fail(failure + std::strerror(errno));
+    const KNyxIOPluginRegistry& registry = *manager->GetIOPluginRegistry();
+    KNyxObjectOwner<KNyxImporter> importer = KNyxImporter::Create(manager, "");
+    int format = -1;
+    registry.DetectFileFormat(fileName, format);
+    if (!registry.ReaderIsNYX(format) &&
+        !std::unique_ptr<KNyxReader>(registry.CreateReader(*manager, *importer, format)))
+        Fail(failure + "there is no reader for files with this extension");
+    importer->SetFileFormat(format);
+    if (!importer->Initialize(fileName))
+        Fail(failure + importer->GetLastErrorString());
+    source.format = registry.GetReaderFormatDescription(format);
+    if (importer->IsNYX())
+        InspectNative(fileName, source);
+
+    auto* document = KNyxCast<KNyxDocument>(manager->CreateClass(source.documentClass, source.documentName));
+    KNyxExternalDocRefListener references(*manager, KFullPath(fileName));
+    references.Bind(*document, &KNyxExternalDocRefListener::HandleEvent);
+    const bool isRead = importer->Import(document);
+    // Notices tell of what did not arrive, and so would be missing in the new file.
+    const KString notices = GetNotices(*importer);
+    if (!isRead || !notices.IsEmpty())
+        Fail(failure + (isRead ? "parts would be lost" : importer->GetLastErrorString()) +
+             (notices.IsEmpty() ? "" : "\n") + notices);
+    return document;
+}
+
+// Writing
+
+/// Takes the first format that has a writer, the name's extension and, if it has forms, the form.
+void ChooseFormat(KNyxExporter* exporter, const char* fileName, const KString& form)
+{
+    if (form != "binary" && form != "ascii" && form != "encrypted")
+        Fail("There is no form \"" + form + "\", only binary, ascii and encrypted");
     KNyxSdkManager* manager = exporter->GetNyxSdkManager();
     const KNyxIOPluginRegistry& registry = *manager->GetIOPluginRegistry();
     for (int id = 0; id < registry.GetWriterFormatCount(); ++id) {
-        const KString description = registry.GetWriterFormatDescription(id);
-        if (!TestFileExtension(fileName, registry.GetWriterFormatExtension(id)) ||
-            (registry.WriterIsNYX(id) && description.Find(form.c_str()) < 0))
-            continue;
-        if (KNyxWriter* writer = registry.CreateWriter(*manager, *exporter, id)) {
-            delete writer;
-            return id;
+        if (TestFileExtension(fileName, registry.GetWriterFormatExtension(id)) &&
+            (!registry.WriterIsNYX(id) || std::strstr(registry.GetWriterFormatDescription(id), form)) &&
+            std::unique_ptr<KNyxWriter>(registry.CreateWriter(*manager, *exporter, id))) {
+            exporter->SetFileFormat(id);
+            return;
         }
     }
-    return -1;
+    Fail(KString(fileName) + " can't be written: there is no writer for files with this extension");
 }
 
-bool Read(KNyxScene* scene, const char* fileName)
+void Write(KNyxExporter* exporter, KNyxDocument* document, const char* fileName, const Source& source)
 {
-    if (!std::filesystem::exists(fileName)) {
-        std::fprintf(stderr, "There is no file %s\n", fileName);
-        return false;
-    }
-    KNyxImporter* importer = KNyxImporter::Create(scene->GetNyxSdkManager(), "");
-    const bool isRead = importer->Initialize(fileName) && importer->Import(scene);
-    if (isRead)
-        std::printf("Read %s: %d nodes, %d materials\n", fileName, scene->GetNodeCount(),
-                    scene->GetMaterialCount());
-    else
-        std::fprintf(stderr, "%s can't be read: %s\n", fileName, importer->GetLastErrorString());
-    importer->Destroy();
-    return isRead;
+    const Progress progress("Step 2 of 2, writing");
+    // What lay inside the file goes inside again, and what lay in other files stays there.
+    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    settings.SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", source.hasMedia);
+    settings.SetBoolProp("Export|AdvOptGrp|Nyx|COLLAPSE EXTERNALS", false);
+
+    if (!exporter->Initialize(fileName) || !exporter->Export(document))
+        Fail(KString(fileName) + " can't be written: " + exporter->GetLastErrorString());
+    if (exporter->GetLastErrorID() == KNyxExporter::eEmbeddedOutOfSpace)
+        Warn("Some media are missing or too large, and were not embedded");
+    if (const KString notices = GetNotices(*exporter); !notices.IsEmpty())
+        Warn(notices);
 }
 
-bool Write(KNyxScene* scene, const char* fileName, const std::string& form)
+void Convert(KNyxSdkManager* manager, const char* in, const char* out, const char* form)
 {
-    KNyxExporter* exporter = KNyxExporter::Create(scene->GetNyxSdkManager(), "");
-    const int format = FindFormat(exporter, fileName, form);
-    exporter->SetFileFormat(format);
-    const bool isWritten = format >= 0 && exporter->Initialize(fileName) && exporter->Export(scene);
-    if (isWritten)
-        std::printf("Wrote %s: %ju bytes\n", fileName, std::uintmax_t(std::filesystem::file_size(fileName)));
-    else
-        std::fprintf(stderr, "%s can't be written: %s\n", fileName,
-                     format < 0 ? "there is no such format" : exporter->GetLastErrorString());
-    exporter->Destroy();
-    return isWritten;
+    if (std::error_code none; fs::equivalent(in, out, none))
+        Fail(KString(in) + " and " + out + " are the same file: choose another name for the new one");
+    KNyxExporter* exporter = KNyxExporter::Create(manager, "");
+    ChooseFormat(exporter, out, form);
+
+    Source source;
+    KNyxDocument* document = Read(manager, in, source);
+    const int count = document->GetMemberCount();
+    std::printf("Read %s: %s, a %s of %d object%s%s\n", in, source.format.Buffer(),
+                document->GetClassId().GetName(), count, count == 1 ? "" : "s",
+                source.hasMedia ? " with embedded media" : "");
+    std::fflush(stdout);
+
+    Write(exporter, document, out, source);
+    const KString format =
+        manager->GetIOPluginRegistry()->GetWriterFormatDescription(exporter->GetFileFormat());
+    std::printf("Wrote %s: %s, %ju bytes\n", out, format.Left(size_t(format.Find(" (*"))).Buffer(),
+                std::uintmax_t(fs::file_size(out)));
 }
 
 } // namespace
 
 int main(int argc, char** argv)
 {
-    if (argc == 2 || argc > 4) {
-        std::fprintf(stderr, "Usage: %s IN OUT [binary|ascii|encrypted]\n", argv[0]);
+    if (argc < 3 || argc > 4) {
+        std::fprintf(stderr, "Usage: convert IN OUT [binary|ascii|encrypted]\n");
         return 1;
     }
+    Warnings warnings;
     KNyxSdkManager* manager = KNyxSdkManager::Create();
-    KNyxScene* scene = KNyxScene::Create(manager, "");
-    bool isDone = false;
-    if (argc > 2) {
-        isDone = Read(scene, argv[1]) && Write(scene, argv[2], argc > 3 ? argv[3] : "binary");
-    } else {
-        const std::string fileName = (std::filesystem::temp_directory_path() / "nyxsdk_sample.nyx").string();
-        FillScene(scene);
-        KNyxScene* copy = KNyxScene::Create(manager, "");
-        isDone = Write(scene, fileName.c_str(), "binary") && Read(copy, fileName.c_str());
-        if (isDone) {
-            PrintNode(copy->GetRootNode(), "");
-            PrintAnimation(copy);
-        }
-        std::filesystem::remove(fileName);
+    manager->GetMessageEmitter().AddListener(warnings);
+    int exitCode = 0;
+    try {
+        Convert(manager, argv[1], argv[2], argc > 3 ? argv[3] : "binary");
+    } catch (const std::exception& failure) {
+        std::fprintf(stderr, "Error: %s\n", failure.what());
+        exitCode = 1;
     }
     manager->Destroy();
-    return isDone ? 0 : 1;
+    return exitCode;
 }
