@@ -1,5 +1,7 @@
 #include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/documents/binding_table.h"
+#include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/embedded_media.h"
@@ -298,6 +300,16 @@ constexpr KRecordBody MakeMaterialBody()
 
 // Videos
 
+/// Videos that came out of a file name their pictures as seen from its media folder.
+KString FindFile(const KNyxVideo& video)
+{
+    const KString name = video.GetFileName();
+    KString path;
+    const bool isFound = !name.IsEmpty() && GetIsRelativePath(name) &&
+                         video.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(video.Path, 0, path);
+    return isFound ? path : name;
+}
+
 void WriteVideo(KRecordWriter& out, KNyxObject& object)
 {
     auto& video = static_cast<KNyxVideo&>(object);
@@ -307,12 +319,12 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
         return;
     }
     KNyx& file = out.GetFile();
-    const KString name = video.GetFileName();
+    const KString name = FindFile(video);
     const bool isEmbedded = file.IsBinary() && !name.IsEmpty() && IsEmbeddingOn();
     std::optional<KPackedMedia> media;
     if (isEmbedded)
         media.emplace(*video.GetNyxSdkManager(), name, out.mMediaSources);
-    const KString storedName = isEmbedded ? media->mName : name;
+    const KString storedName = isEmbedded ? media->mName : video.GetFileName();
     // A relative name may be all that is known.
     if (!name.IsEmpty())
         video.SetRelativeFileName(file.GetRelativeFilePath(name));
@@ -321,10 +333,11 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
     {
         // The file names the picture that it holds, the scene the one that it came from.
         const nyxURI path = video.Path.Get();
-        if (storedName != name)
+        const bool isRenamed = storedName != video.GetFileName();
+        if (isRenamed)
             video.Path.Set(nyxURI(storedName));
         WriteProperties(out, video);
-        if (storedName != name)
+        if (isRenamed)
             video.Path.Set(path);
     }
     WriteObjectFlags(out, video);
@@ -337,7 +350,7 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
     }
     out.Put("Filename", storedName);
     const KString relativeName =
-        name.IsEmpty() ? video.GetRelativeFileName() : KString(file.GetRelativeFilePath(storedName));
+        isEmbedded ? KString(file.GetRelativeFilePath(storedName)) : video.GetRelativeFileName();
     out.Put("RelativeFilename", relativeName);
     bool isWritten = hasContent;
     if (hasContent) {
