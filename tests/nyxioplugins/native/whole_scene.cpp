@@ -148,6 +148,8 @@ void AddProperties(KNyxScene& scene, const std::string&)
     add("float", DTFloat, 0.1f).ModifyFlag(eFlagBit14, true);
     add("third", DTDouble, 1 / 3.0);
     add("tiny", DTDouble, -1e-300);
+    add("endless", DTDouble3, KVector3(HUGE_VAL, -HUGE_VAL, NAN));
+    add("escapes", DTString, KString(" & \\ \t\r "));
     add("vector2", DTDouble2, nyxVectorTemplate2<double>(1, 2));
     add("vector", DTTranslation, KVector3(1, 2, 3));
     add("vector4", DTDouble4, KVector4(1, 2, 3, 4));
@@ -196,6 +198,8 @@ void AddNodes(KNyxScene& scene, const std::string&)
     arm->GetChild(1)->SetTarget(arm->GetChild(0));
     arm->GetChild(1)->SetTargetUp(arm);
     KNyxNode::Create(&scene, "in no hierarchy");
+    AddNode(scene, "two::colons");
+    AddNode(scene, "");
 
     for (bool isBindPose : {true, false}) {
         KNyxPose* pose = KNyxPose::Create(&scene, isBindPose ? "bound" : "at rest");
@@ -205,13 +209,17 @@ void AddNodes(KNyxScene& scene, const std::string&)
     }
 }
 
-void AddAttributes(KNyxScene& scene, const std::string&)
+void AddAttributes(KNyxScene& scene, const std::string& folder)
 {
     KNyxNode* twice = Vary(AddAttribute<KNyxNull>(scene, "null"))->GetNode();
     twice->AddNodeAttribute(Vary(KNyxOpticalReference::Create(&scene, "optical")));
     AddNode(scene, "shares its null", twice->GetNodeAttribute());
     Vary(AddAttribute<KNyxCamera>(scene, "camera"));
-    Vary(AddAttribute<KNyxLight>(scene, "light"));
+    KNyxLight* light = Vary(AddAttribute<KNyxLight>(scene, "light"));
+    KNyxVideo* gobo = KNyxVideo::Create(&scene, "gobo");
+    gobo->SetFileName(MakeFile(folder, "gobo.png"));
+    gobo->SetRelativeFileName("gobo.png");
+    light->GetNode()->ConnectSrcObject(gobo);
     for (auto type :
          {KNyxMarker::eStandard, KNyxMarker::eOptical, KNyxMarker::eEffectorFK, KNyxMarker::eEffectorIK}) {
         auto* marker = AddAttribute<KNyxMarker>(scene, KString("marker ") + int(type));
@@ -276,7 +284,7 @@ void AddLayers(KNyxScene& scene, const std::string&)
     KNyxMesh* mesh = Vary(AddMesh(scene, "layered"));
     mesh->BuildMeshEdgeArray();
     const KNyxVector4 up(0, 1, 0, 0), ahead(0.6, 0, 0.8, 0);
-    KNyxLayer& layer = *mesh->GetLayer(mesh->CreateLayer());
+    KNyxLayer& layer = *mesh->GetLayer(0);
     layer.SetNormals(Fill(KNyxLayerElementNormal::Create(mesh, "up::and::away"), eByPolygonVertex,
                           {up, ahead}, {0, 1, 0, 1, 0, 0, 1}));
     layer.SetBinormals(Fill(KNyxLayerElementBinormal::Create(mesh, "across"), eByPolygon, {ahead, up}));
@@ -298,8 +306,9 @@ void AddLayers(KNyxScene& scene, const std::string&)
     KNyxNode* node = mesh->GetNode();
     node->AddMaterial(KNyxSurfaceLambert::Create(&scene, "front"));
     node->AddMaterial(KNyxSurfaceLambert::Create(&scene, "back"));
-    layer.SetMaterials(Fill(KNyxLayerElementMaterial::Create(mesh, "paint"), eByPolygon,
-                            {node->GetMaterial(0), node->GetMaterial(1)}, {1, 0}));
+    layer.SetMaterials(Fill<KNyxLayerElementMaterial, KNyxSurfaceMaterial*>(
+        KNyxLayerElementMaterial::Create(mesh, "paint"), eByPolygon, {}, {1, 0}));
+    layer.GetMaterials()->SetReferenceMode(Element::eIndexToDirect); // its values are those of the node
 
     // The second layer has every texture channel.
     KNyxLayer& second = *mesh->GetLayer(mesh->CreateLayer());
@@ -411,6 +420,8 @@ void AddSurfaces(KNyxScene& scene, const std::string&)
 
     KNyxNurbsSurface* surface = InitSurface(KNyxNurbsSurface::Create(&scene, "surface"));
     surface->SetFlipNormals(true);
+    surface->AddCurveOnSurface(
+        InitCurve(AddAttribute<KNyxNurbsCurve>(scene, "on surface"), KNyxNurbsCurve::eOpen)->GetNode());
     auto* trimmed = AddAttribute<KNyxTrimNurbsSurface>(scene, "trimmed");
     trimmed->SetNurbsSurface(surface);
     trimmed->SetFlipNormals(true);
@@ -567,6 +578,7 @@ void AddTakes(KNyxScene& scene, const std::string&)
     take.mLocalTimeSpan = {3, 5};
     take.mReferenceTimeSpan = {2, 7};
     scene.SetTakeInfo(take);
+    scene.SetCurrentTake("jump");
     node->CreateTakeNode("jump");
     node->LclTranslation.GetKFCurveNode(true, "jump");
     SetKeys(*node->LclTranslation.GetKFCurve("Y", "jump"));
@@ -586,13 +598,28 @@ void AddDocuments(KNyxScene& scene, const std::string&)
     instance->GetReflectionFactor().Set(0.5);
     instance->TypedClone(&scene)->SetName("red door");
 
+    KNyxScene* room = KNyxScene::Create(library, "room");
+    KNyxMesh* chair = AddMesh(*room, "chair");
+    chair->GetNode()->LclScaling.Set({2, 2, 2});
+    auto place = [&](auto* original) {
+        auto* clone = original->TypedClone(&scene);
+        clone->SetName(KString("placed ") + original->GetName());
+        return clone;
+    };
+    AddNode(scene, "seat", place(chair));
+    AddNode(scene, "eye", place(Vary(AddAttribute<KNyxCamera>(*room, "lens"))))->GetCamera()->Roll.Set(0.0);
+    place(Vary(KNyxTexture::Create(shelf, "cloth")))->SetCropping(1, 2, 3, 4);
+    place(Vary(KNyxVideo::Create(shelf, "clip")));
+
     KNyxCollection* set = KNyxCollection::Create(&scene, "set");
     set->AddMember(AddNode(scene, "chosen"));
     set->AddMember(instance);
     scene.AddMember(MakeThumbnail(scene.GetNyxSdkManager(), "picture"));
     Vary(KNyxContainer::Create(&scene, "container"));
     KNyxProperty::Create(KNyxExposureControl::Create(&scene, "exposure"), "stops", DTDouble).Set(2.0);
+    KNyxContainerTemplate::Create(&scene, "template");
     KNyxSceneEffect::Create(&scene, "effect");
+    AddAttribute<KNyxProceduralGeometry>(scene, "procedural");
 }
 
 /// An instance of what lies in another document.
