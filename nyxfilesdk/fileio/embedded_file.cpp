@@ -7,16 +7,11 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
+/// A file that is there already stays until all of the new one is.
 bool WriteWholeFile(const KString& path, const void* bytes, size_t size)
 {
-    KFile file;
-    if (!file.Open(path, "wb"))
-        return false;
-    if (file.Write(bytes, size) == size && file.Flush())
-        return true;
-    file.Close();
-    KFile::Remove(path);
-    return false;
+    platform::KReplacementFile file(path);
+    return file.Write({static_cast<const char*>(bytes), size}) && file.Finish();
 }
 
 } // namespace

@@ -204,6 +204,7 @@ bool KNyxFieldList::AsciiParse()
         }
         if (token == KFieldScanner::eEnd)
             return true;
+        mEnding = eEndsWithoutBlock;
         if (token == KFieldScanner::eName || !record)
             record = &AddRecord(token == KFieldScanner::eName ? text : "");
         if (token == KFieldScanner::eValue && record->mValueCount < INT_MAX) {
@@ -217,6 +218,7 @@ bool KNyxFieldList::AsciiParse()
         } else if (token == KFieldScanner::eBlock) {
             KFieldPlace place{scanner.GetPosition()};
             place.mEnd = scanner.PassBlock();
+            mEnding = scanner.IsBlockCutOff() ? eEndsInsideBlock : eEndsAfterBlock;
             record->mBlock = place;
             if (isArrayOpen)
                 std::memcpy(values.data() + values.size() - sizeof place, &place, sizeof place);

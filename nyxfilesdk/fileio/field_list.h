@@ -74,6 +74,9 @@ public:
 
     /// False when the block is corrupt or too large for the memory.
     bool Parse();
+    /// What the last record of a text is like. Nothing else tells where a text was cut off.
+    enum EEnding { eEndsWithoutBlock, eEndsInsideBlock, eEndsAfterBlock };
+    EEnding GetEnding() const { return mEnding; }
     /// Behind the list in a binary file.
     long GetEnd() const { return mEnd; }
     /// Before Parse: narrows the list to the block of its first record. False when that has another name or
@@ -160,6 +163,8 @@ private:
     std::pmr::vector<KNyxField*> mOrder{&mMemory};
     KNyxField* mLastAdded = nullptr;
     std::shared_ptr<KFieldBlockEnds> mBlockEnds; // of the whole text
+
+    EEnding mEnding = eEndsWithoutBlock;
 
     KNyxField* mCurrent = nullptr;
     KNyxFieldInstance* mRecord = nullptr; // the current field's, while one is left

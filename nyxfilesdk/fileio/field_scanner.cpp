@@ -169,7 +169,8 @@ long KFieldScanner::PassBlock()
             close();
         }
     }
-    while (depth > 0) // the file ends before the block
+    mIsBlockCutOff = depth > 0;
+    while (depth > 0)
         close();
     return GetPosition();
 }

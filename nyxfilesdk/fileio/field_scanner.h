@@ -32,6 +32,8 @@ public:
     EToken Next(std::string_view& text);
     /// Returns the position behind the block.
     long PassBlock();
+    /// Whether the file ended before that block did.
+    bool IsBlockCutOff() const { return mIsBlockCutOff; }
     /// Behind the last token.
     long GetPosition() const { return mBufferPosition + long(mAt); }
 
@@ -58,6 +60,7 @@ private:
     long mBufferPosition;      // in the stream
     size_t mBufferEnd = 0;
     size_t mAt = 0;
+    bool mIsBlockCutOff = false;
     bool mIsLineBegin = true;  // a block begins like a line
     long mNoNameEndBefore = 0; // a position in the stream
 };

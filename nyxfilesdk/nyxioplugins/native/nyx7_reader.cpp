@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/field_file_state.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/io_events.h"
@@ -41,6 +42,19 @@ private:
     KNyxSdkManager& mManager;
     KError& mError;
 };
+
+/// A text has no length and no footer. But what a program wrote, which says when that was, has connections
+/// and ends with a whole block.
+bool IsTextCutOff(KNyx& file)
+{
+    const KNyxFieldList::EEnding ending = KNyxImpl::Of(file).mMainList->GetEnding();
+    auto has = [&](const char* name) { return file.FieldGetInstanceCount(name) > 0; };
+    if (has("CreationTime"))
+        return !has("Connections") || ending != KNyxFieldList::eEndsAfterBlock;
+    if (file.FieldGetCount() <= 1) // it may end in its header
+        return has("NYXHeaderExtension") || ending != KNyxFieldList::eEndsAfterBlock;
+    return ending == KNyxFieldList::eEndsInsideBlock;
+}
 
 } // namespace
 
@@ -234,6 +248,8 @@ bool KNyxReaderNyx7::OpenForReading(KNyx& file)
         return Fail(eFileCorrupted);
     if (&file != mFile.get())
         return true;
+    if (!file.IsBinary() && IsTextCutOff(file))
+        return Fail(eFileCorrupted);
     file.FieldReadResetPosition();
     file.GetError().ClearLastError(); // a damaged summary does the scene no harm
     const KString password =

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/native/read_options.h"
 
 #include "nyxfilesdk/animation/take_info.h"
+#include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/io/io_settings.h"
 #include "nyxfilesdk/io/stream_options.h"
 #include "nyxfilesdk/nyxioplugins/native/scene_records.h"
@@ -143,8 +144,12 @@ bool FillReadOptions(KRecordReader& in, KNyxStreamOptionsNyxReader& options, boo
     const bool wasOpen = file.ProjectGetCurrentSection() >= 0;
     if (!wasOpen && FindSummary(in, options))
         return true;
-    if (!mayParse || !(wasOpen || file.ProjectOpenMainSection()))
+    if (!mayParse)
         return false;
+    if (!wasOpen && !file.ProjectOpenMainSection()) {
+        in.GetError().SetLastErrorID(KNyxReaderErrors::eFileCorrupted);
+        return false;
+    }
     ParseOpenSection(in, options);
     if (!wasOpen)
         file.ProjectCloseSection();
