@@ -1,5 +1,6 @@
 #include "nyxfilesdk/base/allocation.h"
 
+#include "nyxfilesdk/base/memory_reserve.h"
 #include "nyxfilesdk/platform/file_system.h"
 
 #include <cstdlib>
@@ -22,6 +23,16 @@ constinit KCallocDebugProc gCallocDebug = nullptr;
 constinit KReallocDebugProc gReallocDebug = nullptr;
 constinit KFreeDebugProc gFreeDebug = nullptr;
 constinit KMsizeDebugProc gMsizeDebug = nullptr;
+
+/// A request that is refused is made once more, when there is a reserve to give up for it.
+template <class Request>
+void* Ask(bool isForBytes, Request request)
+{
+    void* block = request();
+    while (!block && isForBytes && KMemoryReserve::Spend())
+        block = request();
+    return block;
+}
 
 template <class Char, class Allocate>
 Char* Duplicate(const Char* text, Allocate allocate)
@@ -93,17 +104,26 @@ void SetReallocHandler_Debug(KReallocDebugProc handler) { gReallocDebug = handle
 void SetFreeHandler_Debug(KFreeDebugProc handler) { gFreeDebug = handler; }
 void SetMsizeHandler_Debug(KMsizeDebugProc handler) { gMsizeDebug = handler; }
 
-void* NyxSdkMalloc(size_t size) { return gMalloc(size); }
-void* NyxSdkCalloc(size_t count, size_t size) { return gCalloc(count, size); }
-void* NyxSdkRealloc(void* block, size_t size) { return gRealloc(block, size); }
+void* NyxSdkMalloc(size_t size)
+{
+    return Ask(size, [=] { return gMalloc(size); });
+}
+void* NyxSdkCalloc(size_t count, size_t size)
+{
+    return Ask(count && size, [=] { return gCalloc(count, size); });
+}
+void* NyxSdkRealloc(void* block, size_t size)
+{
+    return Ask(size, [=] { return gRealloc(block, size); });
+}
 void NyxSdkFree(void* block)
 {
     if (block)
         gFree(block);
 }
 size_t NyxSdkMsize(void* block) { return gMsize(block); }
-void* NyxSdkNew(size_t size) { return gMalloc(size); }
-void* NyxSdkNewArray(size_t size) { return gMalloc(size); }
+void* NyxSdkNew(size_t size) { return NyxSdkMalloc(size); }
+void* NyxSdkNewArray(size_t size) { return NyxSdkMalloc(size); }
 void NyxSdkDelete(void* block) { NyxSdkFree(block); }
 void NyxSdkDeleteArray(void* block) { NyxSdkFree(block); }
 

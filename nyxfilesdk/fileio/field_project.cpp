@@ -1,3 +1,4 @@
+#include "nyxfilesdk/base/memory_reserve.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/field_file_state.h"
 #include "nyxfilesdk/fileio/field_header.h"
@@ -162,6 +163,7 @@ bool KNyx::ProjectReplaceOld()
 {
     if (!mImpl->mReplacement)
         return false;
+    KMemoryReserve::Checkpoint(); // something may be missing in the new file
     if (!mImpl->HasError() && (!mImpl->mStream->Flush() || !mImpl->mReplacement->Finish()))
         mImpl->SetError(eNoSpaceLeft);
     mImpl->mReplacement.reset();

@@ -5,6 +5,7 @@
 #include "nyxfilesdk/fileio/field_header.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
+#include "nyxfilesdk/io/out_of_memory.h"
 #include "nyxfilesdk/io/stream_options.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 
@@ -62,6 +63,13 @@ void KNyxExporter::Destruct(bool recursive, bool dependents)
     KNyxIO::Destruct(recursive, dependents);
 }
 
+template <class Work>
+auto KNyxExporter::Run(Work work)
+{
+    return RunWithMemoryReserve(
+        mError, [this] { FileClose(); }, work);
+}
+
 int KNyxExporter::GetFileFormat() const { return mState->format; }
 
 void KNyxExporter::SetFileFormat(int format)
@@ -110,8 +118,11 @@ void KNyxExporter::FileClose() { mState->writer = nullptr; }
 
 bool KNyxExporter::Initialize(const char* fileName)
 {
-    Reset();
-    return KNyxIO::Initialize(fileName);
+    mFileName.Empty(); // after a failure no export may go to the file of before
+    return Run([&] {
+        Reset();
+        return KNyxIO::Initialize(fileName);
+    });
 }
 
 bool KNyxExporter::MakeWriter()
@@ -153,6 +164,11 @@ bool KNyxExporter::FileCreate()
 
 bool KNyxExporter::Export(KNyxDocument* document, KNyxStreamOptions* options)
 {
+    return Run([&] { return Write(document, options); });
+}
+
+bool KNyxExporter::Write(KNyxDocument* document, KNyxStreamOptions* options)
+{
     KNyxDocumentInfo* info = document ? document->GetDocumentInfo() : nullptr;
     KNyxObjectOwner<KNyxStreamOptions> ownOptions;
     if (!options && IsNYX()) {
@@ -186,12 +202,12 @@ bool KNyxExporter::Export(KNyxDocument* document, KNyxStreamOptions* options)
 
 KNyxStreamOptions* KNyxExporter::GetExportOptions()
 {
-    if (!MakeWriter())
-        return nullptr;
-    KNyxStreamOptions* options = mState->writer->GetWriteOptions();
-    if (!options)
-        Fail(eUnidentifiedError);
-    return options;
+    return Run([&] {
+        KNyxStreamOptions* options = MakeWriter() ? mState->writer->GetWriteOptions() : nullptr;
+        if (!options && mState->writer)
+            Fail(eUnidentifiedError);
+        return options;
+    });
 }
 
 void KNyxExporter::ReleaseExportOptions(KNyxStreamOptions* options)

@@ -63,6 +63,10 @@ protected:
 
 private:
     struct KState;
+    /// Does the work of a call, and fails when memory runs out.
+    template <class Work>
+    auto Run(Work work);
+    bool Write(KNyxDocument* document, KNyxStreamOptions* options);
     bool MakeWriter();
     /// Hands over what the host has chosen.
     bool PrepareWriter();

@@ -11,6 +11,7 @@
 #include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/io/io_settings.h"
 #include "nyxfilesdk/io/nyx_version.h"
+#include "nyxfilesdk/io/out_of_memory.h"
 #include "nyxfilesdk/io/stream_options.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/scene/axis_system.h"
@@ -65,6 +66,22 @@ void KNyxImporter::Destruct(bool recursive, bool dependents)
     KNyxIO::Destruct(recursive, dependents);
 }
 
+template <class Work>
+auto KNyxImporter::Run(Work work)
+{
+    return RunWithMemoryReserve(
+        mError, [this] { FileClose(); }, work);
+}
+
+/// Most failures of reading share one number; the reader's text tells them apart.
+bool KNyxImporter::FailAs(const KNyxReader& reader)
+{
+    const EError error = KNyxIOErrors::FromReaderRead(reader.GetLastErrorID());
+    if (error == ePasswordError)
+        return Fail(error, "File is password protected and the provided password is wrong.");
+    return Fail(error, *reader.GetLastErrorString() ? reader.GetLastErrorString() : nullptr);
+}
+
 int KNyxImporter::GetFileFormat() const { return mState->format; }
 void KNyxImporter::SetFileFormat(int format) { mState->format = format; }
 bool KNyxImporter::IsNYX() const
@@ -106,15 +123,20 @@ void KNyxImporter::FileClose() { mState->file.emplace(); }
 
 bool KNyxImporter::Initialize(const char* fileName)
 {
-    Reset();
-    mFileName = fileName;
-    return FileOpen(nullptr);
+    return Run([&] {
+        Reset();
+        mFileName = fileName;
+        return FileOpen(nullptr);
+    });
 }
 
 bool KNyxImporter::Initialize(KFile* stream)
 {
-    Reset();
-    return FileOpen(stream);
+    std::unique_ptr<KFile> owner(stream);
+    return Run([&] {
+        Reset();
+        return FileOpen(owner.release());
+    });
 }
 
 KFile* KNyxImporter::GetFile() const { return mState->file->stream.get(); }
@@ -131,7 +153,9 @@ bool KNyxImporter::FileOpen(KFile* stream)
     if (!file.reader) {
         int version = !IsNYX() ? 0 : stream ? GetNyxFileVersion(*stream) : GetNyxFileVersion(mFileName);
         FileClose();
-        if (version == 0)
+        if (version == 0 && !stream && !KFile().Open(mFileName, "rb"))
+            return Fail(eFileNotOpened, KString("Unable to open file ") + mFileName);
+        if (version < 1000)
             return Fail(eFileCorrupted, "Corrupted or invalid file.");
         KNyx::ProjectConvertVersionNumber(version, mState->version[0], mState->version[1],
                                           mState->version[2]);
@@ -232,14 +256,19 @@ KNyxDocumentInfo* KNyxImporter::GetSceneInfo()
 
 KNyxStreamOptions* KNyxImporter::GetImportOptions(EStreamOptionsGeneration generation)
 {
+    return Run([&] { return ReadOptions(generation); });
+}
+
+KNyxStreamOptions* KNyxImporter::ReadOptions(EStreamOptionsGeneration generation)
+{
     if (!mState->file->reader && !FileOpen(nullptr))
         return nullptr;
     KState::KOpenFile& file = *mState->file;
-    KNyxStreamOptions* options = file.reader->GetReadOptions(generation == eParseFile);
+    KNyxObjectPtr<KNyxStreamOptions> options(file.reader->GetReadOptions(generation == eParseFile));
     if (!options && generation == eParseFile)
-        Fail(eUnidentifiedError);
+        FailAs(*file.reader);
 
-    if (auto* native = dynamic_cast<KNyxStreamOptionsNyxReader*>(options)) {
+    if (auto* native = dynamic_cast<KNyxStreamOptionsNyxReader*>(options.get())) {
         file.takes.clear();
         for (int i = 0; i < native->GetTakeInfoCount(); ++i)
             file.takes.push_back(*native->GetTakeInfo(i));
@@ -251,7 +280,7 @@ KNyxStreamOptions* KNyxImporter::GetImportOptions(EStreamOptionsGeneration gener
         file.currentTake = KNyxIOSettings::IOSettingsRef().GetStringProp(
             "Import|AdvOptGrp|FileFormat|Nyx|Current_Take_Name", "");
     }
-    return options;
+    return options.release();
 }
 
 KNyxStreamOptions* KNyxImporter::GetImportOptions(KNyx* fieldFile)
@@ -272,6 +301,11 @@ bool KNyxImporter::UpdateImportOptions(KNyxStreamOptions*) { return false; }
 
 bool KNyxImporter::Import(KNyxDocument* document, KNyxStreamOptions* options, IPathResolver*)
 {
+    return Run([&] { return Read(document, options); });
+}
+
+bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options)
+{
     if (!mState->file->reader && !FileOpen(nullptr))
         return false;
     KState::KOpenFile& file = *mState->file;
@@ -281,7 +315,7 @@ bool KNyxImporter::Import(KNyxDocument* document, KNyxStreamOptions* options, IP
         if (file.hasOptionsInfo)
             ownOptions.Reset(KNyxStreamOptionsNyxReader::Create(GetNyxSdkManager(), ""));
         else
-            ownOptions.Reset(GetImportOptions());
+            ownOptions.Reset(ReadOptions(eParseFile));
         if (!ownOptions)
             return false;
         options = ownOptions;
@@ -306,12 +340,7 @@ bool KNyxImporter::Import(KNyxDocument* document, KNyxStreamOptions* options, IP
             info->SrcDocumentUrl.Set(nyxURI(KCleanPath(mFileName)));
     }
     reader.GetMessage(mMessage);
-    if (isRead)
-        return true;
-    const EError error = KNyxIOErrors::FromReaderRead(reader.GetLastErrorID());
-    return Fail(error, error == ePasswordError
-                           ? "File is password protected and the provided password is wrong."
-                           : reader.GetLastErrorString());
+    return isRead || FailAs(reader);
 }
 
 /// Readers leave the folder of the file's media as a property of the document.

@@ -16,6 +16,7 @@ class KFile;
 class KNyx;
 class KNyxAxisSystem;
 class KNyxDocument;
+class KNyxReader;
 class KNyxDocumentInfo;
 class KNyxFileHeaderInfo;
 class KNyxStatistics;
@@ -107,7 +108,13 @@ protected:
 private:
     struct KState;
     bool RefuseVersion();
+    bool FailAs(const KNyxReader& reader);
+    /// Does the work of a call, and fails when memory runs out.
+    template <class Work>
+    auto Run(Work work);
     bool FillOptionsInfo();
+    KNyxStreamOptions* ReadOptions(EStreamOptionsGeneration generation);
+    bool Read(KNyxDocument* document, KNyxStreamOptions* options);
     void TakeMediaFolder(KNyxDocument& document);
     void CompleteDocumentInfo(KNyxDocument& document);
 

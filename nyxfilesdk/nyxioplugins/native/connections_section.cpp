@@ -1,3 +1,4 @@
+#include "nyxfilesdk/base/memory_reserve.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx7_sections.h"
@@ -100,6 +101,7 @@ void WriteConnections(KRecordWriter& out, const KDocumentContent& content)
     auto section = out.OpenBlock("Connections");
     KConnectionWriter connections(out, content);
     for (KNyxObject* member : content.GetMembers()) {
+        KMemoryReserve::Checkpoint();
         if (!IsUnsaved(*member))
             connections.WriteInto(*member);
     }

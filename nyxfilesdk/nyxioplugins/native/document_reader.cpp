@@ -1,6 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/native/document_reader.h"
 
 #include "nyxfilesdk/animation/anim_stack.h"
+#include "nyxfilesdk/base/memory_reserve.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/io/io_settings.h"
@@ -45,8 +46,20 @@ void ReadDocument(KRecordReader& in, long long id, KNyxDocument& document)
         document.SetDocumentInfo(info);
 }
 
+/// The documents that were made for a file. Those that a failure has left in no other one end with this.
+struct KInnerDocuments : std::vector<KNyxWeakPointer<KNyxDocument>>
+{
+    ~KInnerDocuments()
+    {
+        for (KNyxDocument* document : *this) {
+            if (document && document->IsARootDocument())
+                document->Destroy();
+        }
+    }
+};
+
 /// The first record describes the document that is read; the others, which are made, lie in it.
-bool ReadDocuments(KRecordReader& in)
+bool ReadDocuments(KRecordReader& in, KInnerDocuments& innerDocuments)
 {
     auto section = in.OpenBlock("Documents");
     if (!section)
@@ -61,6 +74,7 @@ bool ReadDocuments(KRecordReader& in)
         if (!isFirst) {
             const kNyxClassId classId = FindOrRegisterClass(manager, type, "");
             document = KNyxCastOrDestroy<KNyxDocument>(manager.CreateClass(classId, name));
+            innerDocuments.emplace_back(document);
         }
         if (!document)
             return false;
@@ -192,12 +206,12 @@ void ReadObject(KRecordReader& in, const KString& type, const KPropertyTemplates
     KNyxObject* object = FreeId(in, type) ? CreateObject(in, type, kind) : nullptr;
     if (!object)
         return;
+    KNyxObjectPtr<KNyxObject> owner(object != head.original ? object : nullptr);
     templates.ApplyTo(*object);
     if (ReadBody(in, kind, *object)) {
         in.AddObject(head.id, *object);
         head.document->ConnectSrcObject(object);
-    } else if (object != head.original) {
-        object->Destroy();
+        owner.release();
     }
 }
 
@@ -208,6 +222,7 @@ void ReadObjects(KRecordReader& in, const KDefinitions& definitions, const KRead
         return;
     for (const KString& type : definitions.types) {
         while (auto record = in.Open(type)) {
+            KMemoryReserve::Checkpoint();
             in.mHead = ReadHead(in, references);
             if (auto block = in.OpenBlock())
                 ReadObject(in, type, definitions.templates);
@@ -236,6 +251,7 @@ void ReadConnections(KRecordReader& in)
     if (!section)
         return;
     while (auto record = in.Open("C")) {
+        KMemoryReserve::Checkpoint();
         const KString kind = in.Next<KString>();
         if (std::ranges::find(kKinds, kind.View()) == std::end(kKinds))
             continue;
@@ -280,7 +296,8 @@ bool ReadSections(KRecordReader& in)
         KNyxIOSettings::IOSettingsRef().GetStringProp(GetImportOptionPath("Current_Take_Name"), "");
     KNyxScene* scene = in.GetScene();
 
-    if (!ReadDocuments(in))
+    KInnerDocuments innerDocuments;
+    if (!ReadDocuments(in, innerDocuments))
         in.ReportDamage("Documents");
     if (in.IsDamaged())
         return false;
@@ -293,6 +310,7 @@ bool ReadSections(KRecordReader& in)
     in.DoWorkAfterConnections();
     ReadEmbeddedFiles(in);
 
+    KMemoryReserve::Checkpoint();
     if (scene) {
         TakeOverProducerCameras(*scene);
         ReadSwitcher(in, *scene);
@@ -301,6 +319,8 @@ bool ReadSections(KRecordReader& in)
             SetCurrentTake(*scene, currentTake);
     }
     StripDocumentNames(*in.GetDocument());
+    if (!in.IsDamaged())
+        innerDocuments.clear();
     return !in.IsDamaged();
 }
 

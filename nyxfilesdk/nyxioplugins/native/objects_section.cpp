@@ -1,3 +1,4 @@
+#include "nyxfilesdk/base/memory_reserve.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx7_sections.h"
 #include "nyxfilesdk/nyxioplugins/native/object_kinds.h"
@@ -118,8 +119,10 @@ void WriteObjects(KRecordWriter& out, const KDocumentContent& content)
 {
     out.PutHeadline("Object properties");
     auto section = out.OpenBlock("Objects");
-    for (const KWrittenObject& next : OrderObjects(content, out.GetScene()))
+    for (const KWrittenObject& next : OrderObjects(content, out.GetScene())) {
+        KMemoryReserve::Checkpoint();
         WriteObject(out, *next.object, next.kind);
+    }
 }
 
 } // namespace nyxsdk_cm_infra
