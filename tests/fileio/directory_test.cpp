@@ -1,15 +1,14 @@
 #include "nyxfilesdk/fileio/directory.h"
 
 #include "nyxfilesdk/platform/file_system.h"
+#include "tests/fault_injection.h"
 
 #include <gtest/gtest.h>
 
-#include <csignal>
 #include <ctime>
 #include <fstream>
 #include <sstream>
 
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -146,14 +145,7 @@ TEST_F(Directory, CopiesWholeFilesOnly)
     }
 
     // A disk with room for the first piece only.
-    rlimit old;
-    ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &old), 0);
-    const rlimit small = {1'500'000, old.rlim_max};
-    const auto oldHandler = std::signal(SIGXFSZ, SIG_IGN);
-    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &small), 0);
-    const bool isCopied = KCopyFile(Path("half"), Path("source"));
-    setrlimit(RLIMIT_FSIZE, &old);
-    std::signal(SIGXFSZ, oldHandler);
+    const bool isCopied = (KFullDisk(1'500'000), KCopyFile(Path("half"), Path("source")));
     EXPECT_FALSE(isCopied || FileExist(Path("half")));
 }
 

@@ -3,15 +3,13 @@
 
 #include "nyxfilesdk/base/allocation.h"
 #include "nyxfilesdk/fileio/crc_file.h"
+#include "tests/fault_injection.h"
 #include "tests/temporary_folder.h"
 
 #include <gtest/gtest.h>
 
-#include <csignal>
 #include <fstream>
 #include <iterator>
-
-#include <sys/resource.h>
 
 using namespace nyxsdk_cm_infra;
 
@@ -136,14 +134,8 @@ TEST(FieldSection, LeavesFilesWholeWithoutSpace)
     const std::string path = folder / "a.nyx";
     KNyx file;
     auto actWithoutSpace = [&](auto act) {
-        rlimit limit;
-        getrlimit(RLIMIT_FSIZE, &limit);
-        const rlimit smaller{ReadBytes(path).size() + 20, limit.rlim_max};
-        const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-        setrlimit(RLIMIT_FSIZE, &smaller);
+        const KFullDisk disk(ReadBytes(path).size() + 20);
         act();
-        setrlimit(RLIMIT_FSIZE, &limit);
-        std::signal(SIGXFSZ, handler);
     };
     auto close = [&] { file.ProjectClose(); };
 

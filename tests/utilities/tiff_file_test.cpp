@@ -2,15 +2,14 @@
 
 #include "nyxfilesdk/utilities/image.h"
 #include "nyxfilesdk/utilities/image_converter.h"
+#include "tests/fault_injection.h"
 #include "tests/objects/manager_test.h"
 #include "tests/temporary_folder.h"
 
-#include <csignal>
 #include <fstream>
 #include <numeric>
 #include <vector>
 
-#include <sys/resource.h>
 #include <tiffio.h>
 
 using namespace nyxsdk_cm_infra;
@@ -173,14 +172,7 @@ TEST_F(TiffFileTest, FailedWritesKeepTheOldFile)
     EXPECT_EQ(ReadFile(name), old);
 
     // The end of the file, which is written last of all, finds no room.
-    rlimit limit;
-    getrlimit(RLIMIT_FSIZE, &limit);
-    const rlimit smaller{old.size() - 10, limit.rlim_max};
-    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-    setrlimit(RLIMIT_FSIZE, &smaller);
-    const bool isSaved = image->Save(name.c_str());
-    setrlimit(RLIMIT_FSIZE, &limit);
-    std::signal(SIGXFSZ, handler);
+    const bool isSaved = (KFullDisk(old.size() - 10), image->Save(name.c_str()));
     EXPECT_FALSE(isSaved);
     EXPECT_EQ(ReadFile(name), old);
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(mFolder / ""), {}), 1);

@@ -1,0 +1,92 @@
+#include "tests/fault_injection.h"
+
+#include "nyxfilesdk/base/allocation.h"
+
+#include <csignal>
+#include <cstdlib>
+#include <new>
+#include <stdexcept>
+
+#include <dlfcn.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+using namespace nyxsdk_cm_infra;
+
+namespace
+{
+
+constinit thread_local KMemoryShortage* tShortage = nullptr;
+
+} // namespace
+
+/// Stands in front of the usual one, which may be that of a sanitizer, and takes a refusal as that would.
+void* operator new(size_t size)
+{
+    static const auto usual = reinterpret_cast<void* (*)(size_t)>(dlsym(RTLD_NEXT, "_Znwm"));
+    while (KMemoryShortage::Refuses(size)) {
+        const std::new_handler handler = std::get_new_handler();
+        if (!handler)
+            throw std::bad_alloc();
+        handler();
+    }
+    return usual(size);
+}
+
+KMemoryShortage::KMemoryShortage(long refusedRequest, size_t sizeToCount, size_t largeSize)
+    : mRefusedRequest(refusedRequest), mSizeToCount(sizeToCount), mLargeSize(largeSize)
+{
+    tShortage = this;
+    SetMallocHandler([](size_t size) { return Refuses(size) ? nullptr : std::malloc(size); });
+    SetCallocHandler(
+        [](size_t count, size_t size) { return Refuses(count * size) ? nullptr : std::calloc(count, size); });
+    SetReallocHandler(
+        [](void* block, size_t size) { return Refuses(size) ? nullptr : std::realloc(block, size); });
+}
+
+KMemoryShortage::~KMemoryShortage()
+{
+    tShortage = nullptr;
+    const KNyxDefaultMemoryAllocator usual;
+    SetMemoryAllocator(&usual);
+}
+
+bool KMemoryShortage::Refuses(size_t size)
+{
+    if (!tShortage)
+        return false;
+    if (tShortage->HasBegun())
+        return size >= tShortage->mLargeSize;
+    return size >= tShortage->mSizeToCount && tShortage->mCount++ == tShortage->mRefusedRequest;
+}
+
+KFullDisk::KFullDisk(size_t size) : mFormerHandler(std::signal(SIGXFSZ, SIG_IGN))
+{
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    mFormerLimit = limit.rlim_cur;
+    limit.rlim_cur = size;
+    setrlimit(RLIMIT_FSIZE, &limit);
+}
+
+KFullDisk::~KFullDisk()
+{
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    limit.rlim_cur = mFormerLimit;
+    setrlimit(RLIMIT_FSIZE, &limit);
+    std::signal(SIGXFSZ, mFormerHandler);
+}
+
+KOrdinaryUser::KOrdinaryUser() : mWasRoot(geteuid() == 0)
+{
+    constexpr uid_t kNobody = 65534;
+    if (mWasRoot && setresuid(kNobody, kNobody, 0) != 0)
+        throw std::runtime_error("can't give up the rights of root");
+}
+
+KOrdinaryUser::~KOrdinaryUser()
+{
+    if (mWasRoot && setresuid(0, 0, 0) != 0)
+        std::abort();
+}

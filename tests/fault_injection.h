@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// Ways to make the surroundings fail. Each lasts as long as its object.
+
+/// Memory runs out: the allocation handlers and operator new refuse the request of a number, and from then on
+/// all large ones. Requests of other threads pass.
+class KMemoryShortage
+{
+public:
+    static constexpr long kNever = -1;
+
+    /// Requests are numbered from 0; those below the size to count have no number.
+    KMemoryShortage(long refusedRequest, size_t sizeToCount, size_t largeSize);
+    ~KMemoryShortage();
+
+    long GetRequestCount() const { return mCount; }
+    bool HasBegun() const { return mRefusedRequest != kNever && mCount > mRefusedRequest; }
+
+    /// Asks the calling thread's shortage, if there is one.
+    static bool Refuses(size_t size);
+
+private:
+    long mRefusedRequest;
+    size_t mSizeToCount;
+    size_t mLargeSize;
+    long mCount = 0;
+};
+
+/// No file grows beyond a size.
+class KFullDisk
+{
+public:
+    explicit KFullDisk(size_t size);
+    ~KFullDisk();
+
+private:
+    uint64_t mFormerLimit;
+    void (*mFormerHandler)(int);
+};
+
+/// The rights of files and folders hold, also for a process that began with all rights.
+class KOrdinaryUser
+{
+public:
+    KOrdinaryUser();
+    ~KOrdinaryUser();
+
+private:
+    bool mWasRoot;
+};
