@@ -2,6 +2,8 @@
 
 #include "nyxfilesdk/base/array.h"
 
+#include <vector>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -20,11 +22,14 @@ public:
     /// Destroys the children in their order, each after its own ones.
     void RecursiveDelete()
     {
-        for (int i = 0; i < mChildren.GetCount(); ++i) {
-            mChildren[i]->RecursiveDelete();
-            mChildren[i]->Destroy();
+        std::vector<T*> waiting; // the next one last
+        for (TakeChildren(waiting); !waiting.empty();) {
+            T* node = waiting.back();
+            if (node->TakeChildren(waiting))
+                continue;
+            waiting.pop_back();
+            node->Destroy();
         }
-        mChildren.Empty();
     }
 
 protected:
@@ -32,6 +37,16 @@ protected:
     virtual ~KNyxUITree() { RecursiveDelete(); }
 
 private:
+    /// Moves the children to the end of the list, the first one last. False when there are none.
+    bool TakeChildren(std::vector<T*>& list)
+    {
+        const int count = mChildren.GetCount();
+        for (int i = count - 1; i >= 0; --i)
+            list.push_back(mChildren[i]);
+        mChildren.Empty();
+        return count > 0;
+    }
+
     KArrayTemplate<T*> mChildren;
 };
 

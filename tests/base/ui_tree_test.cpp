@@ -45,3 +45,18 @@ TEST(UITree, OwnsItsChildren)
     }
     EXPECT_EQ(ended, "bacd");
 }
+
+TEST(UITree, MayBeOfAnyDepth)
+{
+    constexpr size_t kDepth = 300'000;
+    std::string ended;
+    Node root('r', ended);
+    Node* last = &root;
+    for (size_t i = 0; i < kDepth; ++i) {
+        Node* child = new Node('a', ended);
+        last->AdoptChildNode(child);
+        last = child;
+    }
+    root.RecursiveDelete();
+    EXPECT_EQ(ended.size(), kDepth);
+}
