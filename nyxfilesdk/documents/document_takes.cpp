@@ -49,8 +49,9 @@ bool KNyxDocument::CreateTake(const char* name)
 
 bool KNyxDocument::RemoveTake(const char* name)
 {
-    return ChangeTakes(*this, name, "Not all nodes, textures, materials and shaders have a take called ",
-                       [&](KNyxTakeNodeContainer& container) { return container.RemoveTakeNode(name); });
+    const KString take = name; // the text may be a take's own, and end with it
+    return ChangeTakes(*this, take, "Not all nodes, textures, materials and shaders have a take called ",
+                       [&](KNyxTakeNodeContainer& container) { return container.RemoveTakeNode(take); });
 }
 
 bool KNyxDocument::SetCurrentTake(const char* name)

@@ -54,7 +54,7 @@ TEST_F(DocumentTakes, AreMadeAndRemovedOnAllMembers)
     EXPECT_FALSE(mDocument->RemoveTake("Default"));
     EXPECT_STREQ(mDocument->GetLastErrorString(),
                  "Not all nodes, textures, materials and shaders have a take called Default");
-    EXPECT_TRUE(mDocument->RemoveTake("Walk"));
+    EXPECT_TRUE(mDocument->RemoveTake(first->GetTakeNodeName(1))) << "by the take's own text";
     EXPECT_EQ(GetTakeNames(), "Default Run ");
 }
 
