@@ -60,9 +60,12 @@ KString FindMatch(const KString& folder, const char* prefix, const char* extensi
     KDir entries;
     for (bool isOpen = entries.Open(directory); isOpen; isOpen = entries.Next()) {
         const std::string_view entry = entries.Name();
-        if (entries.GetType() == eFileEntry && EqualNoCase(entry.substr(0, name.size()), name) &&
-            (!extension || EqualNoCase(entries.GetExt(), extension)))
-            return MakeFullPath(directory, entries.Name());
+        if (entries.GetType() != eFileEntry || !EqualNoCase(entry.substr(0, name.size()), name) ||
+            (extension && !EqualNoCase(entries.GetExt(), extension)))
+            continue;
+        const KString file = MakeFullPath(directory, entries.Name());
+        if (UrlExist(file))
+            return file;
     }
     return KString();
 }
@@ -126,6 +129,16 @@ int KNyxXRefManager::GetUrlCount(const KNyxProperty& property)
 KString KNyxXRefManager::GetUrl(const KNyxProperty& property, int index)
 {
     return CleanUrl(property.Get<KString>().GetToken(index, "|"));
+}
+
+std::vector<KString> KNyxXRefManager::GetUrls(const KNyxProperty& property)
+{
+    const KString text = property.Get<KString>();
+    std::vector<KString> urls;
+    KTokenWalker tokens(text, "|");
+    for (std::string_view token; tokens.Next(token);)
+        urls.push_back(CleanUrl(KString(token)));
+    return urls;
 }
 
 bool KNyxXRefManager::IsRelativeUrl(const KNyxProperty& property, int index)

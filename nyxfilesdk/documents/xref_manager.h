@@ -51,6 +51,8 @@ public:
     static int GetUrlCount(const KNyxProperty& property);
     /// As a cleaned path, unless it has a scheme such as "http://".
     static KString GetUrl(const KNyxProperty& property, int index);
+    /// All of them in that form.
+    static std::vector<KString> GetUrls(const KNyxProperty& property);
     static bool IsRelativeUrl(const KNyxProperty& property, int index);
 
     // Each of these looks for a file or folder and returns whether there is one.

@@ -48,8 +48,9 @@ void KNyxEmbeddedFilesAccumulator::AddFiles(const KNyxObject& object, KFileFinde
         if (mSkippedProperties.Find(name))
             continue;
         KNyxObject* owner = property.GetNyxObject();
-        for (int i = 0, count = KNyxXRefManager::GetUrlCount(property); i < count; ++i) {
-            const KString url = KNyxXRefManager::GetUrl(property, i);
+        const std::vector<KString> urls = KNyxXRefManager::GetUrls(property);
+        for (int i = 0; i < int(urls.size()); ++i) {
+            const KString& url = urls[size_t(i)];
             const KString& path = finder.Find(url, owner->GetDocument());
             if (path.IsEmpty())
                 continue;

@@ -111,6 +111,8 @@ TEST_F(XRefManager, ReadsTheUrlsOfProperties)
     EXPECT_EQ(KNyxXRefManager::GetUrlCount(property), 3);
     EXPECT_EQ(KNyxXRefManager::GetUrl(property, 0), "a.png");
     EXPECT_EQ(KNyxXRefManager::GetUrl(property, 1), "http://host/b.png");
+    EXPECT_EQ(KNyxXRefManager::GetUrls(property),
+              (std::vector<KString>{"a.png", "http://host/b.png", "/c.png"}));
     EXPECT_TRUE(KNyxXRefManager::IsRelativeUrl(property, 0));
     EXPECT_FALSE(KNyxXRefManager::IsRelativeUrl(property, 2));
 
@@ -126,6 +128,7 @@ TEST_F(XRefManager, FindsTheFirstFileWithAPrefix)
     const KString text = MakeFile("scenes/chair.qmd/lang/Chair-deu.xlf"),
                   picture = MakeFile("scenes/chair.qmd/lang/Chair-a.png"), other = MakeFile("project/lang/b");
     std::filesystem::create_directory(mFolder / "scenes/chair.qmd/lang/Chair-0.xlf");
+    ASSERT_EQ(mkfifo(GetPath("scenes/chair.qmd/lang/Chair-1.xlf"), 0600), 0);
     mDocument->GetDocumentInfo()->DocumentUrl.Set(GetPath("scenes/chair.nyx"));
     mXRefs.AddXRefProject("project", GetPath("project"));
 
