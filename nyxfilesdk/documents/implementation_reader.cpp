@@ -5,8 +5,11 @@
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/xml_helper.h"
+#include "nyxfilesdk/platform/file_system.h"
 
+#include <libxml/SAX2.h>
 #include <libxml/parser.h>
+#include <libxml/uri.h>
 
 #include <algorithm>
 
@@ -124,6 +127,47 @@ void ReadTablePart(_xmlNode* element, KNyxBindingTable& table)
         ReadEntry(element, table, false);
 }
 
+// The parser
+
+/// Whether an address that the parser has worked out leads to a regular file.
+bool IsFile(const xmlChar* uri)
+{
+    char* name = xmlURIUnescapeString(reinterpret_cast<const char*>(uri), 0, nullptr);
+    platform::KFileStatus status;
+    const bool isFile =
+        name && platform::GetStatus(nyxURI(name).ConvertToFileName(), status) && status.mIsFile;
+    xmlFree(name);
+    return isFile;
+}
+
+xmlParserInput* OpenDocumentType(void* parser, const xmlChar* publicId, const xmlChar* systemId)
+{
+    const char* base = static_cast<xmlParserCtxt*>(parser)->input->filename;
+    xmlChar* uri = xmlBuildURI(systemId, reinterpret_cast<const xmlChar*>(base));
+    const bool isFile = IsFile(uri);
+    xmlFree(uri);
+    return isFile ? xmlSAX2ResolveEntity(parser, publicId, systemId) : nullptr;
+}
+
+xmlEntity* FindPartOfDocumentType(void* parser, const xmlChar* name)
+{
+    xmlEntity* part = xmlSAX2GetParameterEntity(parser, name);
+    return part && part->etype == XML_EXTERNAL_PARAMETER_ENTITY && !IsFile(part->URI) ? nullptr : part;
+}
+
+/// The document type may give attributes their defaults. The parser opens its files itself, and at a pipe or
+/// a device it would wait for ever.
+KXmlRoot Parse(const KString& fileName)
+{
+    const std::unique_ptr<xmlParserCtxt, void (*)(xmlParserCtxt*)> parser(xmlNewParserCtxt(),
+                                                                          xmlFreeParserCtxt);
+    if (!parser)
+        return nullptr;
+    parser->sax->resolveEntity = OpenDocumentType;
+    parser->sax->getParameterEntity = FindPartOfDocumentType;
+    return KXmlRoot(XmlHelper::getFileRootNode(fileName, XML_PARSE_DTDLOAD, parser.get()));
+}
+
 // The description
 
 template <class Function>
@@ -164,7 +208,7 @@ void ReadPart(_xmlNode* element, KNyxImplementation& implementation)
 KNyxImplementation* LoadImplementation(const KString& fileName, const KNyxImplementationFilter& filter,
                                        KNyxObject& object)
 {
-    const KXmlRoot root(XmlHelper::getFileRootNode(fileName, XML_PARSE_DTDLOAD));
+    const KXmlRoot root = Parse(fileName);
     if (!root)
         return nullptr;
     const KString name = GetText(root.get(), "render");

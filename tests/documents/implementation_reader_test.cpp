@@ -6,6 +6,8 @@
 
 #include <fstream>
 
+#include <sys/stat.h>
+
 using namespace nyxsdk_cm_infra;
 
 namespace
@@ -125,6 +127,27 @@ TEST_F(ImplementationReader, GivesNothingElse)
     KNyxObject* object = MakeObject(kDescription);
     object->FindProperty("ImplementationHLSL").Set(KString());
     EXPECT_EQ(GetImplementation(object, "ImplementationHLSL"), nullptr);
+}
+
+TEST_F(ImplementationReader, ReadsDocumentTypesFromFilesAlone)
+{
+    std::ofstream(mFolder / "type.dtd") << "<!ATTLIST api version CDATA '9'>";
+    ASSERT_EQ(mkfifo((mFolder / "pipe").c_str(), 0600), 0);
+    const std::pair<std::string, const char*> cases[] = {
+        {"SYSTEM 'type.dtd'", "9"},
+        {"SYSTEM 'file://" + mFolder / "type.dtd" + "'", "9"},
+        {"[<!ENTITY % part SYSTEM 'type.dtd'> %part;]", "9"},
+        {"SYSTEM 'pipe'", ""},
+        {"SYSTEM 'http://host/type.dtd'", ""},
+        {"SYSTEM 'type.dtd' [<!ENTITY % part SYSTEM 'pipe'> %part;]", "9"},
+    };
+    for (const auto& [type, version] : cases) {
+        KNyxObject* object =
+            MakeObject("<!DOCTYPE a " + type + "><a><api name='Tessane'/></a>", "ImplementationGeneric");
+        const KNyxImplementation* implementation = GetImplementation(object, "ImplementationGeneric");
+        ASSERT_NE(implementation, nullptr) << type;
+        EXPECT_EQ(implementation->RenderAPIVersion.Get(), version) << type;
+    }
 }
 
 TEST_F(ImplementationReader, PrefersWhatHostsAdded)
