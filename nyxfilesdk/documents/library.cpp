@@ -4,7 +4,7 @@
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/path.h"
-#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/manager/sdk_manager_impl.h"
 #include "nyxfilesdk/messages/localization.h"
 #include "nyxfilesdk/messages/localization_manager.h"
 #include "nyxfilesdk/objects/clone_manager.h"
@@ -159,9 +159,7 @@ KNyxCriteria KNyxLibrary::GetAssetCriteriaFilter()
 
 KNyxCriteria KNyxLibrary::GetAssetDependentsFilter()
 {
-    const KNyxSdkManager* manager = KNyxSdkManager::GetDefaultKNyxManager();
-    const kNyxClassId userInterface = manager ? manager->FindClass("KNyxUIObject") : kNyxClassId();
-    return KNyxCriteria(KNyxObject::ClassId) && !KNyxCriteria(userInterface) &&
+    return KNyxCriteria(KNyxObject::ClassId) && !KNyxCriteria(FindRegisteredClass("KNyxUIObject")) &&
            !KNyxCriteria(KNyxImplementation::ClassId) && !KNyxCriteria(KNyxBindingTable::ClassId) &&
            !KNyxCriteria(KNyxSwatchScene::ClassId);
 }
@@ -227,6 +225,7 @@ KNyxLocalizationManager& KNyxLibrary::GetLocalizationManager() const
         KString file;
         manager.GetXRefManager().GetFirstMatchingUrl(prefix, "xlf", this, file);
         localizations.SetLocalizationRepositoryFolder(ExtractDirectoryFromFilePath(file));
+        localizations.ResetKnownLocales(); // while it had no prefix, it found none
         localizations.SetCurrentLocalization(manager.GetLocale());
     }
     return localizations;

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/messages/localization.h"
+#include "nyxfilesdk/messages/localization_manager.h"
 #include "nyxfilesdk/scene/light.h"
 #include "nyxfilesdk/scene/surface_material.h"
 #include "nyxfilesdk/scene/texture.h"
@@ -101,9 +102,15 @@ TEST_F(Library, TakesAssetsOverFromAnother)
 
 TEST_F(Library, ClonesAssetsWithWhatTheyNeed)
 {
+    // It makes no difference that the first manager has gone.
+    std::exchange(mManager, KNyxSdkManager::Create())->Destroy();
+    mLibrary = MakeLibrary("library");
+
     KNyxSurfacePhong* material = KNyxSurfacePhong::Create(mLibrary, "material");
     KNyxObject* texture = KNyxTexture::Create(mLibrary, "texture");
     material->FindProperty(KNyxSurfaceMaterial::sDiffuse).ConnectSrcObject(texture);
+    for (const char* description : {"KNyxUIDefinition", "KNyxImplementation", "KNyxBindingTable"})
+        mManager->CreateClass(material, mManager->FindClass(description), description);
     KNyxDocument* document = KNyxDocument::Create(mManager, "document");
     const KNyxObject* clone = mLibrary->CloneAsset(material, document);
     ASSERT_NE(clone, nullptr);
@@ -130,7 +137,15 @@ TEST_F(Library, TranslatesByFilesNearItsOwn)
     EXPECT_STREQ(first->Localize("chair"), "Stuhl");
     EXPECT_STREQ(second->Localize("chair"), "Stuhl") << "it looks for its files only now";
     EXPECT_STREQ(second->Localize("table", "Table"), "Table");
-    first->Destroy();
-    second->Destroy();
+
+    // One that was asked while it had no information, and so no files.
+    KNyxLibrary* late = MakeLibrary("late");
+    late->Clear();
+    late->Localize("chair");
+    late->SetDocumentInfo(first->GetDocumentInfo());
+    EXPECT_EQ(late->GetLocalizationManager().GetKnownLocaleCount(), 2);
+
+    for (KNyxLibrary* library : {first, second, late})
+        library->Destroy();
     EXPECT_FALSE(mManager->SetLocale("eng")) << "their translations went with them";
 }
