@@ -139,16 +139,18 @@ protected:
         int index = 0;
         if (!call.Read("switch", index))
             return false;
+        // A case may fail with a value, which the caller must not get.
         ENyxType type = eUndefined;
         void* value = nullptr;
-        if (call.mOperator.EvaluateEntry(&call.mObject, KString("case_") + index, &type, &value)) {
+        const bool isKnown =
+            call.mOperator.EvaluateEntry(&call.mObject, KString("case_") + index, &type, &value);
+        if (value && isKnown) {
             *call.mType = type;
             *call.mValue = value;
-            return true;
-        }
-        if (value)
+        } else if (value) {
             nyxDestroy(type, value);
-        return call.Pass("default");
+        }
+        return isKnown || call.Pass("default");
     }
     bool Reverse(const KCall& call) const override
     {

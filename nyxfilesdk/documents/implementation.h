@@ -55,7 +55,7 @@ public:
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
 
 protected:
-    KNyxImplementation& operator=(const KNyxImplementation& other);
+    virtual KNyxImplementation& operator=(const KNyxImplementation& other);
     bool ConstructProperties(bool forceSet) override;
 };
 

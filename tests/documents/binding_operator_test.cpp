@@ -183,6 +183,68 @@ TEST_F(BindingOperator, EndsWhereTheWorkDoublesWithEachLayer)
     EXPECT_FALSE(mImplementation->GetOperatorByTargetName("60")->EvaluateEntry(mObject, "X", &value));
 }
 
+TEST_F(BindingOperator, FunctionsBearAnyInputs)
+{
+    const char* const inputs[] = {"X",
+                                  "Y",
+                                  "Z",
+                                  "T",
+                                  "R",
+                                  "S",
+                                  "predicate",
+                                  "ifTrue",
+                                  "ifFalse",
+                                  "color",
+                                  "float",
+                                  "switch",
+                                  "case_0",
+                                  "default",
+                                  "rho",
+                                  "theta",
+                                  "phi",
+                                  "YUp",
+                                  "StringEntry",
+                                  "NodePosition",
+                                  "NodeDirection",
+                                  "round_corners_on",
+                                  "round_corners_radius",
+                                  "type",
+                                  "force"};
+    std::vector<const char*> functions;
+    for (const auto& record : KNyxBindingOperator::FunctionRegistry::sRegistry)
+        functions.push_back(record.GetKey());
+    ASSERT_EQ(functions.size(), 25u);
+    auto bindAll = [&](const char* function, const char* sourceType, const char* source) {
+        KNyxBindingOperator* op = mImplementation->AddNewBindingOperator(function, function);
+        for (const char* input : inputs)
+            Bind(*op, input, sourceType, source);
+        return op;
+    };
+
+    // A property of each type: what doesn't convert counts as 0.
+    for (int i = 0; i < KNyxSdkManager::GetNyxDataTypeCount(); ++i) {
+        const KNyxDataType& type = KNyxSdkManager::GetNyxDataType(i);
+        KNyxProperty::Create(mObject, KString(i), type);
+        mOperator = bindAll("AddOp", "KNyxPropertyEntry", KString(i));
+        for (const char* function : functions)
+            Evaluate(function);
+        const bool hasValue = type.GetType() != eUndefined && type != DTReference;
+        EXPECT_EQ(Evaluate("AddOp"), hasValue ? "Float: 0.000000" : "false") << type.GetName();
+        mOperator->Destroy();
+    }
+
+    // No property at all, and the function's own result.
+    for (const char* function : functions) {
+        mOperator = bindAll(function, "KNyxPropertyEntry", "");
+        EXPECT_EQ(Evaluate(function), KString(function) == "TRSToMatrix" ? "nothing" : "false") << function;
+        mOperator->Destroy();
+        mOperator = bindAll(function, "KNyxOperatorEntry", function);
+        const KString result = Evaluate(function);
+        EXPECT_TRUE(result == "false" || result == "nothing" || KString(function) == "TRSToMatrix")
+            << function;
+    }
+}
+
 TEST_F(BindingOperator, FunctionsCompute)
 {
     struct KInput
