@@ -49,7 +49,7 @@ set(from sample)
 foreach(form ascii encrypted binary)
     file(GLOB extracted ${files}/*.qmd)
     file(REMOVE_RECURSE ${extracted})
-    expect(0 "with embedded media\n.*Wrote ${form}.nyx: NYX 7.0 ${form}, [0-9]+ bytes\n$"
+    expect(0 "with embedded media\nWrote ${form}.nyx: NYX 7.0 ${form}, [0-9]+ bytes\n$"
         ${convert} ${from}.nyx ${form}.nyx ${form})
     set(from ${form})
 endforeach()
@@ -81,15 +81,14 @@ expect(1 "parts would be lost\nThe object \"Texture::oak\" .* is missing\n$" ${c
 
 # Failures say what is wrong, and write nothing.
 file(COPY ${EXAMPLES}/../tests/io/secret.nyx DESTINATION ${files})
-file(READ ${files}/ascii.nyx text)
-string(REPLACE "Count: 1\n" "Count: 0\n" text "${text}")
-file(WRITE ${files}/damaged.nyx "${text}")
+file(READ ${files}/ascii.nyx text LIMIT 9000)
+file(WRITE ${files}/cut.nyx "${text}")
 expect(1 "^Usage: " ${convert} sample.nyx)
 expect(1 "no form \"bin\"" ${convert} sample.nyx out.nyx bin)
 expect(1 "are the same file" ${convert} sample.nyx ./sample.nyx ascii)
 expect(1 "gone.nyx can't be read: No such file" ${convert} gone.nyx out.nyx)
 expect(1 "house.cpp can't be read: there is no reader" ${convert} house.cpp out.nyx)
-expect(1 "damaged.nyx can't be read: File is corrupted" ${convert} damaged.nyx out.nyx)
+expect(1 "cut.nyx can't be read: File is corrupted" ${convert} cut.nyx out.nyx)
 expect(1 "secret.nyx is protected by a password" ${convert} secret.nyx out.nyx)
 expect(1 "out.txt can't be written: there is no writer" ${convert} sample.nyx out.txt)
 expect(1 "can't be written: Unable to create file" ${convert} sample.nyx gone/out.nyx)
