@@ -7,6 +7,7 @@
 #include "nyxfilesdk/geometry/shape.h"
 #include "nyxfilesdk/geometry/skin.h"
 #include "nyxfilesdk/geometry/weighted_mapping.h"
+#include "nyxfilesdk/objects/clone_links.h"
 #include "nyxfilesdk/objects/connected_objects.h"
 #include "nyxfilesdk/scene/node.h"
 
@@ -22,24 +23,6 @@ namespace
 bool IsUsed(const KNyxGeometry& geometry)
 {
     return geometry.GetDstObject<KNyxNode>() || geometry.GetDstObject<KNyxGeometry>();
-}
-
-/// Connects properties as those of the same names are. This is how animation layers reach them.
-void CopyPropertyConnections(const KNyxGeometry& source, KNyxGeometry& destination)
-{
-    for (KNyxProperty from = source.GetFirstProperty(); from.IsValid(); from = source.GetNextProperty(from)) {
-        if (from.GetSrcCount() == 0 && from.GetDstCount() == 0)
-            continue;
-        KNyxProperty to = destination.FindPropertyHierarchical(from.GetHierarchicalName());
-        for (int i = 0; to.IsValid() && i < from.GetSrcCount(); ++i) {
-            if (!to.IsConnectedSrc(from.GetSrc(i)))
-                to.ConnectSrc(from.GetSrc(i));
-        }
-        for (int i = 0; to.IsValid() && i < from.GetDstCount(); ++i) {
-            if (!to.IsConnectedDst(from.GetDst(i)))
-                to.ConnectDst(from.GetDst(i));
-        }
-    }
 }
 
 /// The node's other attributes stay, in their order.

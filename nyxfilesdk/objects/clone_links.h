@@ -103,4 +103,22 @@ inline void CloneReferences(const KNyxObject& original, const KNyxObject& clone)
     CloneReferences(original, clone, [](const KNyxProperty&, const KNyxProperty& source) { return source; });
 }
 
+/// Connects properties as those of the same names are. This is how animation layers reach them.
+inline void CopyPropertyConnections(const KNyxObject& source, KNyxObject& destination)
+{
+    for (KNyxProperty from = source.GetFirstProperty(); from.IsValid(); from = source.GetNextProperty(from)) {
+        if (from.GetSrcCount() == 0 && from.GetDstCount() == 0)
+            continue;
+        KNyxProperty to = destination.FindPropertyHierarchical(from.GetHierarchicalName());
+        for (int i = 0; to.IsValid() && i < from.GetSrcCount(); ++i) {
+            if (!to.IsConnectedSrc(from.GetSrc(i)))
+                to.ConnectSrc(from.GetSrc(i));
+        }
+        for (int i = 0; to.IsValid() && i < from.GetDstCount(); ++i) {
+            if (!to.IsConnectedDst(from.GetDst(i)))
+                to.ConnectDst(from.GetDst(i));
+        }
+    }
+}
+
 } // namespace nyxsdk_cm_infra

@@ -1,7 +1,7 @@
 #include "nyxfilesdk/scene/material_converter.h"
 
 #include "nyxfilesdk/geometry/mesh.h"
-#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/objects/clone_links.h"
 #include "nyxfilesdk/objects/connected_objects.h"
 #include "nyxfilesdk/scene/layered_texture.h"
 #include "nyxfilesdk/scene/node.h"
@@ -214,7 +214,7 @@ public:
     KPairs(std::span<int> firsts, int firstCount, std::span<const int> seconds)
     {
         // Mostly a number goes with the same one as the last time.
-        std::vector<std::pair<int, int>> last(size_t(firstCount), {-2, 0}); // the second number, the pair's
+        std::vector<std::pair<int, int>> last(size_t(firstCount), {0, -1}); // the second number, the pair's
         std::map<std::pair<int, int>, int> numbers;
         for (size_t i = 0; i < firsts.size(); ++i) {
             if (unsigned(firsts[i]) >= unsigned(firstCount)) {
@@ -222,7 +222,7 @@ public:
                 continue;
             }
             auto& [second, number] = last[size_t(firsts[i])];
-            if (second != seconds[i]) {
+            if (second != seconds[i] || number < 0) {
                 const std::pair<int, int> pair(firsts[i], seconds[i]);
                 const auto [place, isNew] = numbers.try_emplace(pair, GetCount());
                 if (isNew)
@@ -281,8 +281,7 @@ private:
     void SetMaterials(KNyxNode& node, const KLooks& looks, const KMaterials& materialsOfGroup);
 
     KNyxSdkManager& mManager;
-    std::unordered_set<const KNyxTexture*> mLiving; // elements may hold others
-    std::unordered_set<const KNyxObject*> mSeen;    // nodes and geometries
+    std::unordered_set<const KNyxObject*> mSeen; // nodes and geometries
     // What was made, for all nodes to share
     std::map<KInputs, KNyxTexture*> mLayeredTextures;
     std::map<std::pair<KNyxSurfaceMaterial*, KTextures>, KNyxSurfaceMaterial*> mMaterials;
@@ -291,8 +290,6 @@ private:
 
 bool KTextureConnector::Convert(KNyxScene& scene)
 {
-    for (int i = 0; const auto* texture = KNyxGetManagerSrc<KNyxTexture>(&mManager, i); ++i)
-        mLiving.insert(texture);
     scene.ConnectMaterials();
     KArrayTemplate<KNyxNode*> nodes;
     scene.FillNodeArray(nodes);
@@ -391,7 +388,7 @@ bool KTextureConnector::Read(KGeometryLayers& layers, int materialCount) const
         KTextureElement read = {
             channel, KNyxTexture::EBlendMode(blendMode <= KNyxTexture::eModulate2 ? blendMode : 0)};
         for (KNyxTexture* texture : KNyxLockedArray<KNyxTexture* const>(element->GetDirectArray()))
-            read.textures.push_back(mLiving.contains(texture) ? texture : nullptr);
+            read.textures.push_back(texture);
         isGood = isGood && read.indices.Read(*element, mesh);
         isByPolygon |= read.indices.isByPolygon;
         layers.textureElements.push_back(std::move(read));
@@ -448,7 +445,7 @@ void KTextureConnector::Convert(KGeometryLayers& layers, int materialCount, KLoo
         const KNyxLayerElementUV* own = layer.GetUVs(GetType(channel));
         if (const KNyxLayerElementUV* set = own ? own : layer.GetUVs()) {
             for (KNyxTexture* texture : KNyxLockedArray<KNyxTexture* const>(element->GetDirectArray())) {
-                if (mLiving.contains(texture))
+                if (texture)
                     texture->UVSet.Set(set->GetName());
             }
         }
@@ -517,20 +514,34 @@ KNyxTexture* KTextureConnector::GetTexture(KInputs inputs)
     return texture = made;
 }
 
+/// A copy with all that is connected to the material, in which the textures replace those of their channels.
+KNyxSurfaceMaterial* CopyMaterial(const KNyxSurfaceMaterial& material, const KTextures& textures)
+{
+    auto* copy = KNyxCastOrDestroy<KNyxSurfaceMaterial>(material.Clone(nullptr, KNyxObject::eCloneCopy));
+    if (!copy)
+        return nullptr;
+    for (int i = 0; KNyxImplementation* implementation = material.GetImplementation(i); ++i)
+        copy->AddImplementation(implementation);
+    copy->SetDefaultImplementation(material.GetDefaultImplementation());
+    CopyPropertyConnections(material, *copy);
+    for (int channel = 0; channel < kChannelCount; ++channel) {
+        if (KNyxTexture* texture = textures[size_t(channel)]) {
+            KNyxProperty property = FindChannel(*copy, channel);
+            property.DisconnectAllSrcObject(KNyxTexture::ClassId);
+            property.ConnectSrcObject(texture);
+        }
+    }
+    return copy;
+}
+
 /// The material itself when there are no textures, else a copy of it.
 KNyxSurfaceMaterial* KTextureConnector::GetMaterial(KNyxSurfaceMaterial& material, const KTextures& textures)
 {
     if (textures == KTextures())
         return &material;
     KNyxSurfaceMaterial*& copy = mMaterials[{&material, textures}];
-    if (!copy) {
-        copy = KNyxCastOrDestroy<KNyxSurfaceMaterial>(material.Clone(nullptr, KNyxObject::eCloneCopy));
-        for (int channel = 0; copy && channel < kChannelCount; ++channel) {
-            KNyxProperty property = FindChannel(*copy, channel);
-            if (textures[size_t(channel)] && property.IsValid())
-                property.ConnectSrcObject(textures[size_t(channel)]);
-        }
-    }
+    if (!copy)
+        copy = CopyMaterial(material, textures);
     return copy ? copy : &material;
 }
 
@@ -545,8 +556,10 @@ void KTextureConnector::SetMaterials(KNyxNode& node, const KLooks& looks, const 
     }
     node.RemoveAllMaterials();
     node.DisconnectAllSrcObject(KNyxTexture::ClassId);
-    for (KNyxSurfaceMaterial* material : materials)
-        node.AddMaterial(material);
+    for (KNyxSurfaceMaterial* material : materials) {
+        if (node.AddMaterial(material) < 0) // a node has each only once, and the indices count on all
+            node.AddMaterial(CopyMaterial(*material, {}));
+    }
     for (KNyxSurfaceMaterial* material : former) {
         KNyxScene* scene = material->GetScene();
         if (scene && !material->GetDstObject<KNyxNode>())
@@ -682,7 +695,7 @@ void KTextureLayers::PlaceUVSet(KNyxLayer& layer, ELayerElementType type, const 
 void KTextureLayers::Finish(const KPolygonIndices& materials)
 {
     for (const auto& [element, textures] : mTextures) {
-        element->SetMappingMode(materials.isByPolygon ? Element::eByPolygon : Element::eAllSame);
+        element->SetMappingMode(materials.values.size() > 1 ? Element::eByPolygon : Element::eAllSame);
         element->GetIndexArray().Resize(int(materials.values.size()));
         std::ranges::transform(materials.values, KNyxLockedArray<int>(element->GetIndexArray()).begin(),
                                [&](int material) { return textures[size_t(material + 1)]; });
@@ -708,7 +721,8 @@ private:
     bool Convert(const KNyxNode& node);
 
     std::set<std::pair<KNyxSurfaceMaterial*, int>> mPlaced; // with the channels whose textures are on layers
-    std::set<KNyxSurfaceMaterial*> mStillUsed;              // by nodes that could not be converted
+    std::set<KNyxSurfaceMaterial*> mStillUsed;              // where no layers show their textures
+    std::map<const KNyxGeometry*, KMaterials> mConverted;   // with the materials that it was done for
 };
 
 bool KTextureAssigner::Convert(KNyxScene& scene)
@@ -732,14 +746,16 @@ bool KTextureAssigner::Convert(KNyxScene& scene)
 bool KTextureAssigner::Convert(const KNyxNode& node)
 {
     KNyxGeometry& geometry = *node.GetGeometry();
-    if (HasTextures(geometry))
-        return true;
     const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(node);
+    const bool hasTextures = HasTextures(geometry);
     KPolygonIndices indices;
-    if (!ReadMaterials(geometry, int(materials.size()), indices)) {
+    const bool isConvertible = !hasTextures && ReadMaterials(geometry, int(materials.size()), indices);
+    if (isConvertible)
+        mConverted[&geometry] = materials;
+    if (mConverted[&geometry] != materials || node.GetSrcObjectCount<KNyxGeometry>() > 1)
         mStillUsed.insert(materials.begin(), materials.end());
-        return geometry.GetLayerCount(Element::eMaterials) == 0;
-    }
+    if (!isConvertible)
+        return hasTextures || geometry.GetLayerCount(Element::eMaterials) == 0;
 
     KTextureLayers layers(geometry, materials.size());
     std::vector<char> isDone(materials.size() + 1); // from no material on

@@ -1,5 +1,6 @@
 #include "tests/scene/scene_fixture.h"
 
+#include "nyxfilesdk/documents/implementation.h"
 #include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/scene/layered_texture.h"
 #include "nyxfilesdk/scene/material_converter.h"
@@ -142,6 +143,48 @@ TEST_F(MaterialConverter, LeavesMaterialsToOtherNodes)
     EXPECT_STREQ(Print(mNode, mesh), "wood(grain) iron(grain)");
 }
 
+TEST_F(MaterialConverter, KeepsWhatIsConnectedToAMaterial)
+{
+    mNode->AddMaterial(mWood);
+    for (const char* name : {KNyxSurfaceMaterial::sDiffuse, KNyxSurfaceMaterial::sBump})
+        mWood->FindProperty(name).ConnectSrcObject(mDirt);
+    KNyxImplementation* shader = KNyxImplementation::Create(mScene, "shader");
+    mWood->AddImplementation(shader);
+    mWood->SetDefaultImplementation(shader);
+    KNyxMesh* mesh = MakeMesh({mNode}, {0});
+    AddTextures(mesh, 0, Element::eDiffuseTextures, {mGrain}, {0});
+
+    EXPECT_TRUE(mConverter.ConnectTexturesToMaterials(*mScene));
+    EXPECT_STREQ(Print(mNode, mesh), "wood(grain)");
+    const KNyxSurfaceMaterial* copy = mNode->GetMaterial(0);
+    EXPECT_EQ(copy->FindProperty(KNyxSurfaceMaterial::sBump).GetSrcObject(), mDirt);
+    EXPECT_EQ(copy->GetDefaultImplementation(), shader);
+    EXPECT_EQ(mDirt->GetScene(), mScene);
+}
+
+TEST_F(MaterialConverter, GivesEachLookASlotOnANodeThatLacksMaterials)
+{
+    mNode->AddMaterial(mWood);
+    mNode->AddMaterial(mIron);
+    mOther->AddMaterial(mIron);
+    KNyxMesh* mesh = MakeMesh({mNode, mOther}, {0, 1, 0});
+    AddTextures(mesh, 0, Element::eDiffuseTextures, {mGrain}, {-1, -1, 0});
+    EXPECT_TRUE(mConverter.ConnectTexturesToMaterials(*mScene));
+    EXPECT_STREQ(Print(mOther, mesh), "iron iron iron(grain)");
+}
+
+TEST_F(MaterialConverter, LeavesTexturesOnMaterialsWhereNoLayerShowsThem)
+{
+    mWood->FindProperty(KNyxSurfaceMaterial::sDiffuse).ConnectSrcObject(mGrain);
+    for (KNyxNode* node : {mNode, mOther})
+        node->AddMaterial(mWood);
+    MakeMesh({mNode}, {0});
+    KNyxMesh* untouched = MakeMesh({mOther}, {0});
+    AddTextures(untouched, 0, Element::eBumpTextures, {mDirt}, {0});
+    EXPECT_TRUE(mConverter.AssignTexturesToLayerElements(*mScene));
+    EXPECT_STREQ(Print(mOther, untouched), "wood(grain)");
+}
+
 TEST_F(MaterialConverter, MakesAMaterialForTexturesWithoutOne)
 {
     KNyxMesh* mesh = MakeMesh({mNode}, {0, 0});
@@ -166,6 +209,7 @@ TEST_F(MaterialConverter, KeepsWhatItCannotConvert)
         [&] { element->SetReferenceMode(Element::eIndex); },
         [&] { element->GetIndexArray().SetAt(1, 1); },
         [&] { element->GetIndexArray().SetAt(1, -2); },
+        [&] { SetIndices(*element, {-2}); },
         [&] { element->GetDirectArray().SetAt(0, nullptr); },
         [&] {
             element->GetDirectArray().SetAt(0, lost);
