@@ -442,14 +442,21 @@ int KNyxPropertyPage::FastFind(int parentId, const char* name, const KNyxPropert
 int KNyxPropertyPage::Find(int parentId, const char* name, const KNyxPropertyPage*, bool,
                            const char* separators) const
 {
-    std::string_view path = KString::ViewOf(name);
-    for (;;) {
-        size_t length = path.find_first_of(KString::ViewOf(separators));
-        parentId = FindChild(parentId, path.substr(0, length));
-        if (parentId == -1 || length == std::string_view::npos)
-            return parentId;
-        path.remove_prefix(length + 1);
-    }
+    // A name may hold separators itself: a part that leads nowhere is tried together with the next one.
+    int patience = 100; // paths come from files
+    auto find = [&](auto& findBelow, int id, std::string_view path) -> int {
+        for (size_t length = 0; patience > 0; ++length, --patience) {
+            length = path.find_first_of(KString::ViewOf(separators), length);
+            if (length == std::string_view::npos)
+                break;
+            const int child = FindChild(id, path.substr(0, length));
+            const int found = child == -1 ? -1 : findBelow(findBelow, child, path.substr(length + 1));
+            if (found != -1)
+                return found;
+        }
+        return FindChild(id, path);
+    };
+    return find(find, parentId, KString::ViewOf(name));
 }
 
 int KNyxPropertyPage::FindChild(int parentId, std::string_view name) const

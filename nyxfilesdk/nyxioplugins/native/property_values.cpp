@@ -261,14 +261,19 @@ const KNyxDataType& FindDataType(const KString& name, const KString& formatName)
     return type.Valid() ? type : FormatPropertyTypeToNyxDataType(formatName);
 }
 
-/// Creates a property under the one that the first part of its name tells.
+/// Creates a property under the one that the first parts of its name tell. The separators behind those are
+/// part of its own name.
 KNyxProperty CreateProperty(KNyxObject& object, const KString& name, const KNyxDataType& type)
 {
-    const int separator = name.ReverseFind(*KNyxProperty::sHierarchicalSeparator);
-    if (separator < 0)
-        return KNyxProperty::Create(&object, name, type);
-    KNyxProperty parent = object.FindPropertyHierarchical(name.Left(size_t(separator)));
-    return parent.IsValid() ? KNyxProperty::Create(parent, name.Mid(size_t(separator) + 1), type) : parent;
+    int patience = 10;
+    for (size_t end = name.GetLen(); end > 0 && patience > 0; --patience) {
+        end = name.View().rfind(*KNyxProperty::sHierarchicalSeparator, end - 1);
+        if (end == std::string_view::npos)
+            break;
+        if (const KNyxProperty parent = object.FindPropertyHierarchical(name.Left(end)); parent.IsValid())
+            return KNyxProperty::Create(parent, name.Mid(end + 1), type);
+    }
+    return KNyxProperty::Create(&object, name, type);
 }
 
 void ReadProperty(KRecordReader& in, KNyxObject& object)

@@ -198,6 +198,22 @@ void ReadShape(KRecordReader& in, const KShapeBase& base, KNyxShape& shape)
     AddOffsets(normals, indices, in.GetNumbers<double>("Normals"));
 }
 
+/// The weight of a shape "jaw|open" has been read as a property below that of the shape "jaw".
+void LiftWeights(KNyxGeometry& geometry)
+{
+    std::vector<KNyxProperty> lifted;
+    for (int i = 0; i < geometry.GetShapeCount(); ++i) {
+        const char* name = geometry.GetShapeName(i);
+        const KNyxProperty weight = geometry.FindPropertyHierarchical(name);
+        if (weight.IsValid() && !geometry.FindProperty(name).IsValid()) {
+            KNyxProperty::Create(&geometry, name, weight.GetPropertyDataType()).CopyFrom(weight);
+            lifted.push_back(weight);
+        }
+    }
+    for (KNyxProperty& weight : lifted)
+        weight.Destroy();
+}
+
 /// Makes it a member, as everything else that is read. Else the next file would lack it.
 void AddToDocument(const KRecordReader& in, KNyxObject& object)
 {
@@ -250,6 +266,7 @@ void ReadShapes(KRecordReader& in, KNyxGeometry& geometry)
             AddToDocument(in, *shape);
         }
     }
+    LiftWeights(geometry);
 }
 
 void ReadLinks(KRecordReader& in, KNyxGeometry& geometry)

@@ -167,7 +167,8 @@ Objects: { Model: 1, "Model::node", "" {
     EXPECT_EQ(node->LclTranslation.Get(), nyxVectorTemplate3<double>(1, 2, 0));
     EXPECT_FALSE(node->LclTranslation.GetFlag(eFlagAnimatable));
     EXPECT_EQ(node->LclScaling.Get()[0], 1);
-    EXPECT_FALSE(get("nowhere|child").IsValid() || get("odd").IsValid());
+    EXPECT_EQ(node->FindProperty("nowhere|child").Get<int>(), 1);
+    EXPECT_FALSE(get("odd").IsValid());
     EXPECT_EQ(get("plain").Get<double>(), 4);
     EXPECT_EQ(get("count").GetMinLimit(), -1000);
     EXPECT_EQ(get("share").GetMaxLimit(), 2);

@@ -8,6 +8,7 @@
 #include "nyxfilesdk/animation/curve_node.h"
 #include "nyxfilesdk/documents/implementation.h"
 #include "nyxfilesdk/geometry/mesh.h"
+#include "nyxfilesdk/geometry/shape.h"
 #include "nyxfilesdk/geometry/skin.h"
 #include "nyxfilesdk/io/peripheral.h"
 #include "nyxfilesdk/messages/log_output.h"
@@ -104,6 +105,62 @@ TEST_P(Nyx7Losses, WritesInstancesInFullWhoseOriginalsHaveNoRecord)
     for (int i = 0; i < 2; ++i) {
         EXPECT_EQ(root->GetChild(i)->FindProperty("Weight").Get<double>(), 3) << i;
         EXPECT_EQ(root->GetChild(i)->LclScaling.Get()[0], 2) << i;
+    }
+}
+
+TEST_P(Nyx7Losses, KeepsInstancesOfDeformersThatLieInNoScene)
+{
+    // Inside the written scene, and outside of it
+    for (KNyxDocument* home :
+         {KNyxDocument::Create(mScene, "inner"), KNyxDocument::Create(mManager, "outer")}) {
+        KNyxSkin* original = KNyxSkin::Create(home, "original");
+        KNyxProperty::Create(original, "Stiffness", DTDouble).Set(3.0);
+        mScene->AddMember(KNyxSkin::CreateForClone(mManager, "instance", original));
+    }
+    const KNyxScene* scene = ThereAndBack();
+    ASSERT_EQ(scene->GetSrcObjectCount<KNyxSkin>(), 2);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(scene->GetSrcObject<KNyxSkin>(i)->FindProperty("Stiffness").Get<double>(), 3) << i;
+}
+
+TEST_P(Nyx7Losses, KeepsPropertiesWithSeparatorsInTheirNames)
+{
+    const std::pair<const char*, const char*> names[] = {{"a|b", "c"}, {"d", "e|f"}, {"|g|", "|h"}};
+    KNyxNode* node = AddNode(mScene, "node");
+    for (const auto& [parent, child] : names) {
+        KNyxProperty property =
+            KNyxProperty::Create(KNyxProperty::Create(node, parent, DTCompound), child, DTDouble);
+        property.Set(7.0);
+        property.ConnectSrcObject(KNyxTexture::Create(mScene, child));
+    }
+    const KNyxNode* copy = ThereAndBack()->FindNodeByName("node");
+    for (const auto& [parent, child] : names) {
+        const KNyxProperty property = copy->FindProperty(parent).Find(child);
+        EXPECT_EQ(property.Get<double>(), 7) << child;
+        EXPECT_TRUE(property.GetSrcObject<KNyxTexture>()) << child;
+    }
+}
+
+TEST_P(Nyx7Losses, KeepsTheWeightsOfShapesWithSeparatorsInTheirNames)
+{
+    KNyxMesh* mesh = KNyxMesh::Create(mScene, "face");
+    mesh->InitControlPoints(1);
+    AddNode(mScene, "node")->SetNodeAttribute(mesh);
+    for (const char* name : {"a|b", "jaw", "jaw|open", "jaw|open|wide"}) {
+        KNyxShape* shape = KNyxShape::Create(mManager, "");
+        shape->InitControlPoints(1);
+        const int index = mesh->AddShape(shape, name);
+        mesh->SetDefaultShape(index, 7 + index);
+        mesh->GetShapeChannel(index, true)->KeyAppendFast(0, float(20 + index));
+    }
+    KNyxScene* scene = ThereAndBack();
+    const KNyxMesh* copy = scene->FindNodeByName("node")->GetMesh();
+    auto* layer = scene->GetSrcObject<KNyxAnimStack>()->GetSrcObject<KNyxAnimLayer>();
+    for (int i = 0; i < 4; ++i) {
+        EXPECT_EQ(copy->GetDefaultShape(i), 7 + i);
+        auto* curve = copy->FindProperty(copy->GetShapeName(i)).GetCurve<KNyxAnimCurveKFCurve>(layer);
+        ASSERT_TRUE(curve) << i;
+        EXPECT_EQ(curve->KeyGetValue(0), 20 + i);
     }
 }
 
