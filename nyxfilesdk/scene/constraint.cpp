@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/clone_links.h"
+#include "nyxfilesdk/objects/connected_objects.h"
 #include "nyxfilesdk/objects/property_table.h"
 
 namespace nyxsdk_cm_infra
@@ -23,6 +24,7 @@ KNyxConstraint& KNyxConstraint::operator=(const KNyxConstraint& other)
         CloneReferences(other, *this);
         KNyxTakeNodeContainer::operator=(other);
         mError = other.mError;
+        mAddedNames = other.mAddedNames;
     }
     return *this;
 }
@@ -51,21 +53,26 @@ KStringList KNyxConstraint::GetTypeFlags() const { return {""}; }
 bool KNyxWeightedConstraint::AddWeighted(KNyxProperty& list, KNyxObject& object, double weight)
 {
     bool isNew = !list.IsConnectedSrcObject(&object);
-    if (isNew)
+    if (isNew) {
         list.ConnectSrcObject(&object);
-    MakePropertyOf(object, ".Weight", DTDouble, isNew).Set(weight);
+        mAddedNames[object.GetUniqueID()] = object.GetNameWithoutNameSpacePrefix();
+    }
+    MakePropertyOf(object, kWeight, DTDouble, isNew).Set(weight);
     return isNew;
 }
 
 double KNyxWeightedConstraint::GetWeightOf(const KNyxObject* object) const
 {
-    KNyxProperty weight = object ? FindPropertyOf(*object, ".Weight") : KNyxProperty();
+    KNyxProperty weight = object ? FindPropertyOf(*object, kWeight) : KNyxProperty();
     return weight.IsValid() ? weight.Get<double>() : 100;
 }
 
 KNyxProperty KNyxWeightedConstraint::FindPropertyOf(const KNyxObject& object, const char* suffix) const
 {
     KNyxProperty property = FindProperty(KString(object.GetNameWithoutNameSpacePrefix()) + suffix);
+    if (auto added = mAddedNames.find(object.GetUniqueID());
+        !property.IsValid() && added != mAddedNames.end())
+        property = FindProperty(added->second + suffix);
     if (property.IsValid())
         return property;
     KString initialName = object.GetInitialName();
@@ -81,6 +88,24 @@ KNyxProperty KNyxWeightedConstraint::MakePropertyOf(const KNyxObject& object, co
         property = KNyxProperty::Create(this, KString(object.GetNameWithoutNameSpacePrefix()) + suffix, type);
     property.ModifyFlag(eFlagsAnimated, true);
     return property;
+}
+
+std::vector<std::pair<KNyxProperty, KString>> KNyxWeightedConstraint::FindOutdatedNames() const
+{
+    std::vector<std::pair<KNyxProperty, KString>> outdated;
+    std::unordered_set<KString> current;
+    ForEachSourceObject(*this, [&](const KNyxObject& source) {
+        for (const char* suffix : {kWeight, kTranslationOffset, kRotationOffset}) {
+            const KString name = KString(source.GetNameWithoutNameSpacePrefix()) + suffix;
+            if (const KNyxProperty property = FindPropertyOf(source, suffix);
+                property.IsValid() && name != property.GetName())
+                outdated.emplace_back(property, name);
+            current.insert(name);
+        }
+    });
+    // Objects that had one name share their properties, and one of them may have it still.
+    std::erase_if(outdated, [&](const auto& entry) { return current.contains(entry.first.GetName()); });
+    return outdated;
 }
 
 void KNyxSourceConstraint::SetConstrainedObject(KNyxObject* object)

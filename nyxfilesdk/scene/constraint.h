@@ -4,6 +4,9 @@
 #include "nyxfilesdk/math/vector.h"
 #include "nyxfilesdk/objects/typed_property.h"
 
+#include <map>
+#include <vector>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -52,6 +55,8 @@ protected:
     KNyxObject* CloneCopy(KNyxObject* container, ECloneType type) const;
 
     KError mError;
+    /// What the objects with values of their own were called when they were added, by their unique ids.
+    std::map<uint64_t, KString> mAddedNames;
 };
 
 /// A constraint that a host describes by properties of its own.
@@ -85,17 +90,25 @@ public:
         return CloneCopy(container, type);
     }
 
+    /// For writers: the properties of objects that have been renamed, each with the name it would get now.
+    std::vector<std::pair<KNyxProperty, KString>> FindOutdatedNames() const;
+
 protected:
     using KNyxConstraint::KNyxConstraint;
+    KNyxWeightedConstraint& operator=(const KNyxWeightedConstraint&) = delete; // would share the properties
 
     // Objects that take part with values of their own: these are properties of the constraint, named after
     // the object, such as "Arm.Weight".
+
+    static constexpr const char* kWeight = ".Weight";
+    static constexpr const char* kTranslationOffset = ".Offset T";
+    static constexpr const char* kRotationOffset = ".Offset R";
 
     /// Connects the object into the list, unless it is there, and sets its weight. True when it is new.
     bool AddWeighted(KNyxProperty& list, KNyxObject& object, double weight);
     /// 100 for null and for an object without a weight.
     double GetWeightOf(const KNyxObject* object) const;
-    /// Objects may have been renamed since: their current name counts, and then their initial one.
+    /// Objects may be renamed: their current name counts, then the one they were added with, then the first.
     KNyxProperty FindPropertyOf(const KNyxObject& object, const char* suffix) const;
     /// Finds the property or creates it. That of a new object goes by the current name alone.
     KNyxProperty MakePropertyOf(const KNyxObject& object, const char* suffix, const KNyxDataType& type,

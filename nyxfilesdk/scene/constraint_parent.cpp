@@ -31,9 +31,6 @@ constexpr KNyxPropertyRow kProperties[] = {
 };
 // clang-format on
 
-constexpr const char* kTranslationOffset = ".Offset T";
-constexpr const char* kRotationOffset = ".Offset R";
-
 } // namespace
 
 bool KNyxConstraintParent::ConstructProperties(bool forceSet)

@@ -31,7 +31,7 @@ public:
             WriteInto(object, KNyxPropertyHandle(&page, id));
         ForEachSource(object.GetRootProperty(), eProperties,
                       [&](KNyxObject& owner, const KNyxProperty& source) {
-                          mOut.Put("C", "PO", &owner, source.GetHierarchicalName(), &object);
+                          mOut.Put("C", "PO", &owner, mOut.GetName(source), &object);
                       });
     }
 
@@ -69,9 +69,9 @@ private:
     {
         if (property.GetSrcCount() == 0)
             return;
-        const KString name = property.GetHierarchicalName();
+        const KString name = mOut.GetName(property);
         ForEachSource(property, eProperties, [&](KNyxObject& owner, const KNyxProperty& source) {
-            mOut.Put("C", "PP", &owner, source.GetHierarchicalName(), &object, name);
+            mOut.Put("C", "PP", &owner, mOut.GetName(source), &object, name);
         });
         ForEachSource(property, eObjects, [&](KNyxObject& source, const KNyxProperty&) {
             if (&source == &mOut.GetDocument())

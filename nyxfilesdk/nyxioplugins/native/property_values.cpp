@@ -364,7 +364,7 @@ void WriteProperty(KRecordWriter& out, KNyxProperty property)
     }
 
     out.GetFile().FieldWriteBegin("P");
-    out.Add(property.GetHierarchicalName());
+    out.Add(out.GetName(property));
     out.Add(formatName);
     out.Add(EqualNoCase(ownName, formatName) ? "" : ownName);
     out.Add(letters);

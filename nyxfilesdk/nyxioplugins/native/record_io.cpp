@@ -80,6 +80,19 @@ bool KRecordWriter::HasTemplate(const KNyxObject& object)
     return found->second;
 }
 
+void KRecordWriter::Rename(const KNyxProperty& property, const KString& name)
+{
+    const KNyxPropertyHandle& handle = property.GetPropertyHandle();
+    mPropertyNames[{handle.GetPage(), handle.GetId()}] = name;
+}
+
+KString KRecordWriter::GetName(const KNyxProperty& property) const
+{
+    const KNyxPropertyHandle& handle = property.GetPropertyHandle();
+    const auto found = mPropertyNames.find({handle.GetPage(), handle.GetId()});
+    return found != mPropertyNames.end() ? found->second : property.GetHierarchicalName();
+}
+
 // Reading
 
 KRecordReader::KRecordReader(KNyx& file, KNyxSdkManager& manager, KNyxDocument* document, KError& error)

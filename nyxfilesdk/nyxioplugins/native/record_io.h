@@ -12,6 +12,7 @@
 #include <concepts>
 #include <cstddef>
 #include <functional>
+#include <map>
 #include <span>
 #include <unordered_map>
 #include <unordered_set>
@@ -149,6 +150,10 @@ public:
     void AddTemplate(const KString& type) { mTemplates.insert(type); }
     bool HasTemplate(const KNyxObject& object);
 
+    /// From now on the property has another name in the file than in its object.
+    void Rename(const KNyxProperty& property, const KString& name);
+    KString GetName(const KNyxProperty& property) const;
+
     /// The files of the pictures that are embedded so far, by what they are called in the records.
     std::unordered_map<KString, KString> mMediaSources;
 
@@ -163,6 +168,7 @@ private:
     std::unordered_map<const KNyxObject*, KString> mOriginalNames;
     std::unordered_set<KString> mTemplates;                           // by the names of their types
     std::unordered_map<const KNyxClassIdInfo*, bool> mClassTemplates; // which classes have one
+    std::map<std::pair<const KNyxPropertyPage*, int>, KString> mPropertyNames;
 };
 
 template <class Number, class Make>

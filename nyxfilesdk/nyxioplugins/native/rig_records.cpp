@@ -222,7 +222,17 @@ void ReadOlderOffset(KRecordReader& in, const char* name, KNyxConstraint& constr
         translation.Set(translationOffset);
 }
 
+/// A file holds only the current name of a source, so that its values must stand under that one.
+void RenameValuesOfSources(KRecordWriter& out, const char*, KNyxConstraint& constraint)
+{
+    if (const auto* weighted = dynamic_cast<const KNyxWeightedConstraint*>(&constraint)) {
+        for (const auto& [property, name] : weighted->FindOutdatedNames())
+            out.Rename(property, name);
+    }
+}
+
 constexpr KField<KNyxConstraint> kConstraintFields[] = {
+    {"Sources", {RenameValuesOfSources, nullptr}},
     {"Type", Values<nullptr, &KNyxConstraint::GetTypeName>()},
     {"MultiLayer", Constant<0>()},
     {kProperties, Properties()},

@@ -68,19 +68,24 @@ TEST_P(RigRecords, BringBackConstraints)
 {
     KNyxConstraintParent* constraint = KNyxConstraintParent::Create(mManager, "hold");
     constraint->SetConstrainedObject(AddNode("cup"));
-    KNyxNode* hand = AddNode("hand");
+    // The values of a source are named after it, whatever it was called before.
+    KNyxNode* hand = AddNode("first");
+    hand->SetName("second");
     constraint->AddConstraintSource(hand, 60);
     constraint->SetTranslationOffset(hand, {1, 2, 3});
     mScene->AddMember(constraint);
+    constraint->FindProperty("second.Weight").ConnectSrcObject(AddNode("driver"));
+    hand->SetName("|arm|hand");
 
     KNyxScene* scene = ThereAndBack();
     auto* read = scene->GetSrcObject<KNyxConstraintParent>();
     ASSERT_TRUE(read);
     EXPECT_EQ(read->GetConstrainedObject(), scene->FindNodeByName("cup"));
-    KNyxNode* readHand = scene->FindNodeByName("hand");
+    KNyxNode* readHand = scene->FindNodeByName("|arm|hand");
     ASSERT_EQ(read->GetConstraintSource(0), readHand);
     EXPECT_EQ(read->GetSourceWeight(readHand), 60);
     EXPECT_EQ(read->GetTranslationOffset(readHand)[2], 3);
+    EXPECT_EQ(read->FindProperty("|arm|hand.Weight").GetSrcObject(), scene->FindNodeByName("driver"));
 }
 
 TEST_P(RigRecords, BringBackCharactersWithTheirControlSets)
