@@ -526,7 +526,9 @@ KNyxSurfaceMaterial* CopyMaterial(const KNyxSurfaceMaterial& material, const KTe
     CopyPropertyConnections(material, *copy);
     for (int channel = 0; channel < kChannelCount; ++channel) {
         if (KNyxTexture* texture = textures[size_t(channel)]) {
-            KNyxProperty property = FindChannel(*copy, channel);
+            // Where the class lacks the channel, a property without a value holds the texture.
+            const char* name = GetTextureChannel(GetType(channel)).materialProperty;
+            KNyxProperty property = KNyxProperty::Create(copy, name, DTReferenceObject);
             property.DisconnectAllSrcObject(KNyxTexture::ClassId);
             property.ConnectSrcObject(texture);
         }
@@ -561,8 +563,11 @@ void KTextureConnector::SetMaterials(KNyxNode& node, const KLooks& looks, const 
             node.AddMaterial(CopyMaterial(*material, {}));
     }
     for (KNyxSurfaceMaterial* material : former) {
+        // One that no polygon had stays in the scene: no copy has taken its place.
+        const auto copy = mMaterials.lower_bound({material, {}});
+        const bool isReplaced = copy != mMaterials.end() && copy->first.first == material;
         KNyxScene* scene = material->GetScene();
-        if (scene && !material->GetDstObject<KNyxNode>())
+        if (scene && isReplaced && !material->GetDstObject<KNyxNode>())
             scene->RemoveMaterial(material);
     }
 }

@@ -162,6 +162,17 @@ TEST_F(MaterialConverter, KeepsWhatIsConnectedToAMaterial)
     EXPECT_EQ(mDirt->GetScene(), mScene);
 }
 
+TEST_F(MaterialConverter, LosesNoUnusedMaterialAndNoTextureWithoutAChannel)
+{
+    mNode->AddMaterial(mIron);
+    mNode->AddMaterial(KNyxSurfaceMaterial::Create(mScene, "plain"));
+    KNyxMesh* mesh = MakeMesh({mNode}, {1});
+    AddTextures(mesh, 0, Element::eDiffuseTextures, {mGrain}, {0});
+    EXPECT_TRUE(mConverter.ConnectTexturesToMaterials(*mScene));
+    EXPECT_STREQ(Print(mNode, mesh), "plain(grain)");
+    EXPECT_EQ(mIron->GetScene(), mScene);
+}
+
 TEST_F(MaterialConverter, GivesEachLookASlotOnANodeThatLacksMaterials)
 {
     mNode->AddMaterial(mWood);
