@@ -13,7 +13,6 @@
 #include <charconv>
 #include <cmath>
 #include <cstdio>
-#include <cstdlib>
 #include <fstream>
 #include <memory>
 #include <span>
@@ -36,25 +35,6 @@ constexpr int kPointCount = kRingCount * kRingSize;
 constexpr int kCompressionLevel = 1;     // the exporter's default
 constexpr size_t kPieceSize = 256 << 10; // for yardsticks that convert on the way
 constexpr size_t kLongestNumber = 32;
-
-void Require(bool isTrue)
-{
-    if (!isTrue)
-        std::abort();
-}
-
-/// As Measure, with a step before each run that does not count.
-template <class Prepare, class Work>
-void Measure(benchmark::State& state, Prepare prepare, Work work)
-{
-    work();
-    for (auto _ : state) {
-        state.PauseTiming();
-        prepare();
-        state.ResumeTiming();
-        work();
-    }
-}
 
 enum EContent { ePlain, eShaded }; // the second has normals and texture coordinates
 

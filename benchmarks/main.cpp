@@ -7,8 +7,8 @@
 namespace
 {
 
-/// Prints one line a subject: its time, its yardstick's and their ratio. Those that have a counter "MB"
-/// show that instead of a time.
+/// Prints one line a subject: its time, its yardstick's and their ratio. Those that have a counter show that
+/// instead: megabytes, or a time that they have taken themselves.
 class RatioReporter : public benchmark::BenchmarkReporter
 {
 public:
@@ -23,8 +23,8 @@ public:
         for (const Run& run : runs) {
             std::string name = run.benchmark_name();
             double ms = run.real_accumulated_time / double(run.iterations) * 1e3;
-            if (auto memory = run.counters.find("MB"); memory != run.counters.end())
-                ms = memory->second;
+            if (!run.counters.empty())
+                ms = run.counters.begin()->second;
             size_t mark = name.find(":yardstick");
             if (mark == std::string::npos) {
                 mSubjects[name] = ms;
