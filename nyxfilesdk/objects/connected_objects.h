@@ -47,10 +47,11 @@ bool ConnectFirst(KNyxObject& object, const Objects& first)
 
 /// Calls the function with each object that is connected into this one or into one of its properties.
 template <class Function>
-void ForEachSourceObject(const KNyxObject& object, Function function)
+void ForEachSourceObject(const KNyxObject& object, Function function, bool onlyIntoProperties = false)
 {
     KNyxPropertyPage* page = object.GetPropertyHandle().GetPage();
-    for (int id = 0; id != -1; id = page->GetNextConnected(id)) {
+    for (int id = onlyIntoProperties ? page->GetNextConnected(0) : 0; id != -1;
+         id = page->GetNextConnected(id)) {
         const KNyxProperty property(KNyxPropertyHandle(page, id));
         for (int i = 0, count = property.GetSrcCount(); i < count; ++i) {
             const KNyxProperty source = property.GetSrc(i);

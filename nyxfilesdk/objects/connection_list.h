@@ -44,11 +44,9 @@ public:
     }
     KNyxConnectionPoint* GetPoint(int index) const { return GetAt(index).point; }
     kNyxConnectionType GetType(int index) const { return kNyxConnectionType(GetAt(index).type); }
-    /// Whether the links stand as they were made: none was moved or put before another.
-    bool IsInOrder() const { return mIsInOrder; }
 
     // Indices; -1 for none.
-    /// Quick in a list that is in order.
+    /// Quick as long as the links stand in the order of their numbers.
     int FindNumber(int64_t number) const;
     int FindLast(const KNyxConnectionPoint* point) const;
     int CountOf(const KNyxConnectionPoint* point) const;
@@ -87,7 +85,7 @@ private:
     };
     int mCount = 0;
     bool mHasBlock = false;
-    bool mIsInOrder = true;
+    bool mIsInOrder = true; // no link was moved or put before another
 };
 
 } // namespace nyxsdk_cm_infra

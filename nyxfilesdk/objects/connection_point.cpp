@@ -22,6 +22,19 @@ bool Passes(const KNyxConnectionPointFilter& filter, const KNyxConnectionPointEn
     return filter.IsValidConnection(link.point, kNyxConnectionType(link.type));
 }
 
+/// For each step of a walk. Now and then it tells the filter of the links that follow.
+void LookAhead(const KNyxConnectionPointEntryList& links, int index, const KNyxConnectionPointFilter* filter)
+{
+    constexpr int kCount = 32;
+    if (index % kCount != kCount - 1 || !filter)
+        return;
+    KNyxConnectionPoint* points[kCount];
+    int count = 0;
+    for (; count < std::min(kCount, links.GetCount() - 1 - index); ++count)
+        points[count] = links.GetPoint(index + 1 + count);
+    filter->Prefetch({points, size_t(count)});
+}
+
 /// The link that is the index-th to pass the filter; none when fewer do.
 KNyxConnectionPointEntry GetPassing(const KNyxConnectionPointEntryList& links,
                                     const KNyxConnectionPointFilter* filter, int index)
@@ -62,15 +75,15 @@ struct KNyxConnectionPoint::KSide
         return receiver->ConnectNotify(kConnectAction(action + end), receiver, place, other, type, nullptr);
     }
 
-    /// The place of the last link with the other one, whose list is asked for it when that is shorter.
-    int FindLast() const
+    /// The place of the last link with the other one. The number of an only link may come from a shorter
+    /// list.
+    int FindLast(bool isOnlyLink) const
     {
         const KNyxConnectionPointEntryList& links = point->mLinks[end];
         const KNyxConnectionPointEntryList& others = other->mLinks[end == eSrcEnd ? eDstEnd : eSrcEnd];
-        const bool asksOther = others.GetCount() < links.GetCount() && links.IsInOrder() &&
-                               others.IsInOrder() && other->CountOneWayLinks(point) == 0;
-        return asksOther ? links.FindNumber(others.GetAt(others.FindLast(point)).number)
-                         : links.FindLast(other);
+        const bool asksOther = isOnlyLink && others.GetCount() < links.GetCount();
+        const int place = asksOther ? links.FindNumber(others.GetAt(others.FindLast(point)).number) : -1;
+        return place >= 0 ? place : links.FindLast(other);
     }
 
     /// Calls the function with each view of the points and its side.
@@ -163,7 +176,9 @@ int KNyxConnectionPoint::GetCount(ENyxConnectionEnd end, KNyxConnectionPointFilt
 KNyxConnectionPoint* KNyxConnectionPoint::GetPoint(ENyxConnectionEnd end, int index,
                                                    KNyxConnectionPointFilter* filter)
 {
+    const KNyxConnectionPointFilter* given = filter;
     const KNyxConnectionPointEntryList& links = GetLinks(end, filter);
+    LookAhead(links, index, given);
     return GetPassing(links, filter, index).point;
 }
 
@@ -315,14 +330,15 @@ bool KNyxConnectionPoint::Disconnect(KNyxConnectionPoint* src, KNyxConnectionPoi
     if (!evenIfRefused && (!dst->IsValidSrc(src) || !src->IsValidDst(dst)))
         return false;
 
-    KSide bothSides[] = {{dst, src, eSrcEnd}, {src, dst, eDstEnd}};
-    bothSides[0].index = bothSides[0].FindLast();
-    if (bothSides[0].index < 0)
+    const int linkCount = CountLinks(src, dst);
+    if (linkCount == 0)
         return false;
+    KSide bothSides[] = {{dst, src, eSrcEnd}, {src, dst, eDstEnd}};
+    bothSides[0].index = bothSides[0].FindLast(linkCount == 1);
     bool isOneWay = dst->mLinks[eSrcEnd].GetType(bothSides[0].index) & kNyxConnectionOneWay;
     std::span<KSide> sides(bothSides, isOneWay ? 1 : 2);
     if (!isOneWay)
-        bothSides[1].index = bothSides[1].FindLast();
+        bothSides[1].index = bothSides[1].FindLast(linkCount == 1);
 
     for (KSide& side : sides)
         side.Tell(side.point, eBeforeDisconnectSrc, side.index);
@@ -535,6 +551,7 @@ void KNyxConnectionPoint::SubConnectFill(KNyxConnectionPoint* sub)
     for (ENyxConnectionEnd end : {eSrcEnd, eDstEnd}) {
         const KNyxConnectionPointEntryList& links = mLinks[end];
         for (int i = 0; i < links.GetCount(); ++i) {
+            LookAhead(links, i, sub->GetFilter());
             const KNyxConnectionPointEntry link = links.GetAt(i);
             if (sub->IsValidConnection(end, link.point, kNyxConnectionType(link.type)))
                 sub->mLinks[end].Insert(-1, link);

@@ -32,6 +32,8 @@ public:
     }
     /// Whether both admit the same links, so that a view made for one serves the other.
     virtual bool IsEqual(const KNyxConnectionPointFilter*) const { return false; }
+    /// A walk through a long list comes to these points next.
+    virtual void Prefetch(std::span<KNyxConnectionPoint* const>) const {}
 };
 
 /// A node of the connection graph. A link leads from a source to a destination, and both ends list it.

@@ -22,11 +22,11 @@ struct KNyxObjectInternal
 
     KNyxSdkManager* mManager;
     kNyxClassId mRuntimeClassId;
+    unsigned int mFlags = KNyxObject::eContentLoaded; // near the class: walks through a scene read both
+    int mUpdateId = -1;
     KName mName;
     uint64_t mUniqueId;
     KArrayTemplate<KUserData> mUserData;
-    unsigned int mFlags = KNyxObject::eContentLoaded;
-    int mUpdateId = -1;
     int mContentLockCount = 1;
     bool mIsSelected = false;
     KNyxWeakPointer<KNyxImplementation> mDefaultImplementation;

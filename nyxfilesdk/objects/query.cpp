@@ -1,6 +1,6 @@
 #include "nyxfilesdk/objects/query.h"
 
-#include "nyxfilesdk/objects/object.h"
+#include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/property_records.h"
 
 namespace nyxsdk_cm_infra
@@ -72,6 +72,27 @@ bool KNyxQuery::IsEqual(const KNyxConnectionPointFilter* other) const
 {
     return this == other ||
            (other->GetUniqueId() == GetUniqueId() && IsEqual(static_cast<const KNyxQuery*>(other)));
+}
+
+/// From a point to the class of its object are four steps through memory, and in a large scene each has to
+/// wait. Taken for many points at once, they wait together.
+void KNyxQuery::Prefetch(std::span<KNyxConnectionPoint* const> points) const
+{
+    auto getPage = [](const KNyxConnectionPoint* point) {
+        auto* connect = static_cast<KNyxPropertyConnect*>(point->GetData());
+        return connect ? connect->GetPage() : nullptr;
+    };
+    auto getObject = [&](const KNyxConnectionPoint* point) {
+        return static_cast<KNyxObject*>(KNyxPropertyHandle(getPage(point), 0).GetPageDataPtr());
+    };
+    for (const KNyxConnectionPoint* point : points)
+        __builtin_prefetch(point);
+    for (const KNyxConnectionPoint* point : points)
+        __builtin_prefetch(getObject(point));
+    for (const KNyxConnectionPoint* point : points) {
+        if (KNyxObject* object = getObject(point))
+            __builtin_prefetch(&KNyxObjectInternal::Of(*object).mRuntimeClassId);
+    }
 }
 
 bool KNyxQueryOperator::IsValid(const KNyxProperty& property, kNyxConnectionType type) const

@@ -28,6 +28,7 @@ public:
     bool IsValid(KNyxConnectionPoint* point) const final;
     bool IsValidConnection(KNyxConnectionPoint* point, kNyxConnectionType type) const final;
     bool IsEqual(const KNyxConnectionPointFilter* other) const final;
+    void Prefetch(std::span<KNyxConnectionPoint* const> points) const final;
 
 protected:
     explicit KNyxQuery(bool admitsOnlyObjects = false) : mAdmitsOnlyObjects(admitsOnlyObjects) {}

@@ -18,17 +18,17 @@ public:
     KConnectionWriter(KRecordWriter& out, const KDocumentContent& content) : mOut(out), mContent(content) {}
 
     /// Everything that is connected into the object and into its properties.
-    void WriteInto(KNyxObject& object)
+    void WriteInto(KNyxObject& object, const KNyxDocument* document)
     {
         // The sources of a document are its members, which say so in their heads.
         if (!object.GetClassId().Is(KNyxClassKind::eDocument))
-            WriteObjectsInto(object);
+            WriteObjectsInto(object, document);
         else if (&object != &mOut.GetDocument())
-            mOut.Put("C", "OO", &object, mContent.FindDocument(&object));
+            mOut.Put("C", "OO", &object, document);
 
         KNyxPropertyPage& page = *object.GetPropertyHandle().GetPage();
         for (int id = page.GetNextConnected(0); id != -1; id = page.GetNextConnected(id))
-            WriteInto(object, KNyxPropertyHandle(&page, id));
+            WriteIntoProperty(object, KNyxPropertyHandle(&page, id));
         ForEachSource(object.GetRootProperty(), eProperties,
                       [&](KNyxObject& owner, const KNyxProperty& source) {
                           mOut.Put("C", "PO", &owner, mOut.GetName(source), &object);
@@ -48,9 +48,8 @@ private:
         }
     }
 
-    void WriteObjectsInto(KNyxObject& object)
+    void WriteObjectsInto(KNyxObject& object, const KNyxDocument* document)
     {
-        const KNyxDocument* document = mContent.FindDocument(&object);
         const bool skipsAttributes = !mWithAttributes && object.Is(KNyxNode::ClassId);
         ForEachSource(object.GetRootProperty(), eObjects, [&](KNyxObject& source, const KNyxProperty&) {
             if (&source == &object || (skipsAttributes && source.Is(KNyxNodeAttribute::ClassId)))
@@ -65,7 +64,7 @@ private:
         });
     }
 
-    void WriteInto(KNyxObject& object, const KNyxProperty& property)
+    void WriteIntoProperty(KNyxObject& object, const KNyxProperty& property)
     {
         if (property.GetSrcCount() == 0)
             return;
@@ -100,12 +99,12 @@ void WriteConnections(KRecordWriter& out, const KDocumentContent& content)
     out.PutHeadline("Object connections");
     auto section = out.OpenBlock("Connections");
     KConnectionWriter connections(out, content);
-    for (KNyxObject* member : content.GetMembers()) {
+    for (const auto [member, document] : content.GetMembers()) {
         KMemoryReserve::Checkpoint();
         if (!IsUnsaved(*member))
-            connections.WriteInto(*member);
+            connections.WriteInto(*member, document);
     }
-    connections.WriteInto(out.GetDocument());
+    connections.WriteInto(out.GetDocument(), nullptr);
     for (const auto& [node, changedCamera] : content.GetProducers()) {
         if (changedCamera)
             out.Put("C", "OO", changedCamera, node);

@@ -30,9 +30,9 @@ std::vector<KClassCount> CountClasses(const KDocumentContent& content)
             classes.push_back({classId});
         ++classes[place->second].count;
     };
-    for (const KNyxObject* member : content.GetMembers()) {
+    for (const auto [member, document] : content.GetMembers()) {
         if (!IsUnsaved(*member) && !member->GetClassId().Is(KNyxClassKind::eDocument) &&
-            !IsRootNode(*member, content.FindDocument(member)))
+            !IsRootNode(*member, document))
             count(*member);
     }
     for (const auto& [node, changedCamera] : content.GetProducers()) {

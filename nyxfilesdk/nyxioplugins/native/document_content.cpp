@@ -19,7 +19,7 @@ KDocumentContent::KDocumentContent(KNyxDocument& document)
 
 void KDocumentContent::AddMembers(KNyxDocument& document)
 {
-    mHomes.reserve(size_t(document.GetMemberCount()));
+    mHomes.Reserve(size_t(document.GetMemberCount()));
     std::vector<KNyxDocument*> waiting{&document};
     while (!waiting.empty()) {
         KNyxDocument* holder = waiting.back();
@@ -27,9 +27,11 @@ void KDocumentContent::AddMembers(KNyxDocument& document)
         mDocuments.push_back(holder);
         const size_t firstInner = waiting.size();
         for (int i = 0; KNyxObject* member = holder->GetMember(i); ++i) {
-            if (!mHomes.try_emplace(member, holder).second)
+            KNyxDocument*& home = mHomes[uintptr_t(member)];
+            if (home)
                 continue;
-            mMembers.push_back(member);
+            home = holder;
+            mMembers.push_back({member, holder});
             if (auto* inner = KNyxCast<KNyxDocument>(member))
                 waiting.push_back(inner);
         }
@@ -52,12 +54,6 @@ void KDocumentContent::AddProducers(KNyxDocument& document)
             mProducers.push_back(
                 {node, settings.IsChanged(*camera) && !FindDocument(camera) ? camera : nullptr});
     }
-}
-
-KNyxDocument* KDocumentContent::FindDocument(const KNyxObject* member) const
-{
-    auto found = mHomes.find(member);
-    return found != mHomes.end() ? found->second : nullptr;
 }
 
 bool LiesIn(const KNyxObject& object, const KNyxDocument& outer)

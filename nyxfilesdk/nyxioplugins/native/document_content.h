@@ -1,7 +1,8 @@
 #pragma once
 
+#include "nyxfilesdk/base/id_map.h"
+
 #include <span>
-#include <unordered_map>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -16,6 +17,11 @@ class KNyxObject;
 class KDocumentContent
 {
 public:
+    struct KMember
+    {
+        KNyxObject* object;
+        KNyxDocument* document; // that holds it
+    };
     /// The producer cameras of a scene are no members of it. Files hold their nodes always, and them only
     /// when they have been changed.
     struct KProducer
@@ -29,19 +35,19 @@ public:
     /// The document itself, then each one inside it ahead of those that it holds.
     std::span<KNyxDocument* const> GetDocuments() const { return mDocuments; }
     /// The members in the order of the documents, each once. Documents are members too.
-    std::span<KNyxObject* const> GetMembers() const { return mMembers; }
+    std::span<const KMember> GetMembers() const { return mMembers; }
     std::span<const KProducer> GetProducers() const { return mProducers; }
     /// The document that holds the object; null for none of these.
-    KNyxDocument* FindDocument(const KNyxObject* member) const;
+    KNyxDocument* FindDocument(const KNyxObject* member) const { return mHomes.Find(uintptr_t(member)); }
 
 private:
     void AddMembers(KNyxDocument& document);
     void AddProducers(KNyxDocument& document);
 
     std::vector<KNyxDocument*> mDocuments;
-    std::vector<KNyxObject*> mMembers;
+    std::vector<KMember> mMembers;
     std::vector<KProducer> mProducers;
-    std::unordered_map<const KNyxObject*, KNyxDocument*> mHomes;
+    KIdMap<KNyxDocument> mHomes; // by the addresses of the members
 };
 
 /// Whether the object is a member of the document or of one inside it.

@@ -64,8 +64,8 @@ std::vector<KReferencedDocument> FindOriginals(const KDocumentContent& content)
     std::vector<KReferencedDocument> documents;
     std::unordered_map<const KNyxDocument*, size_t> places;
     std::unordered_set<const KNyxObject*> known;
-    for (const KNyxObject* member : content.GetMembers()) {
-        const KNyxObject* original = member->GetReferenceTo();
+    for (const KDocumentContent::KMember& member : content.GetMembers()) {
+        const KNyxObject* original = member.object->GetReferenceTo();
         if (!original || !known.insert(original).second || !ServesAsOriginal(*original, content))
             continue;
         auto [place, isNew] = places.try_emplace(original->GetDocument(), documents.size());

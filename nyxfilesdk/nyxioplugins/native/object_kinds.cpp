@@ -82,7 +82,10 @@ constexpr KObjectKind kObjectKinds[] = {
 };
 // clang-format on
 
-bool Fits(const char* expected, const char* text) { return !expected || std::strcmp(expected, text) == 0; }
+bool Fits(const char* expected, const char* text)
+{
+    return !expected || (*expected == *text && std::strcmp(expected, text) == 0);
+}
 
 /// Null also for an object that only goes by a class of the kind, without being of it.
 const KRecordBody* FindBody(const KNyxObject& object, const KObjectKind* kind)

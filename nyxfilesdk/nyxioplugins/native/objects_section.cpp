@@ -86,15 +86,14 @@ std::vector<KWrittenObject> OrderObjects(const KDocumentContent& content, bool i
     objects.reserve(content.GetMembers().size());
     KTurns turns(isScene);
     ptrdiff_t place = 0;
-    for (KNyxObject* member : content.GetMembers()) {
+    for (const auto [member, document] : content.GetMembers()) {
         const KTurn turn = turns.Find(*member);
-        const KNyxDocument& document = *content.FindDocument(member);
-        if (IsRootNode(*member, &document) &&
+        if (IsRootNode(*member, document) &&
             member->GetPropertyHandle().GetPage()->GetNextWithOwnValue(0) != -1)
             WarnOfLoss(*member, "files don't hold the properties of a root node");
-        if (!HasRecord(*member, turn, document))
+        if (!HasRecord(*member, turn, *document))
             continue;
-        if (IsPassedOver(turn.kind, document))
+        if (IsPassedOver(turn.kind, *document))
             WarnOfLoss(*member, "it is only read as a member of a scene");
         const bool isInOrder = turn.kind && turn.kind->flags & eInOrder;
         ++place;

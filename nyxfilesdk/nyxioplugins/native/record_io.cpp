@@ -168,8 +168,7 @@ KNyxObject* KRecordReader::FindObject(long long id) const
 {
     if (id == 0 && mScene)
         return mScene->GetRootNode();
-    auto found = mObjects.find(id);
-    return found != mObjects.end() ? found->second : nullptr;
+    return mObjects.Find(id);
 }
 
 void KRecordReader::DoWorkAfterConnections()

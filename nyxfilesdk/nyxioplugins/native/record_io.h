@@ -1,6 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/base/error_record.h"
+#include "nyxfilesdk/base/id_map.h"
 #include "nyxfilesdk/fileio/field_array_reader.h"
 #include "nyxfilesdk/fileio/field_array_writer.h"
 #include "nyxfilesdk/fileio/field_file.h"
@@ -314,7 +315,7 @@ public:
     // Objects by their ids. Of a scene, 0 is the root node.
 
     void AddObject(long long id, KNyxObject& object) { mObjects[id] = &object; }
-    void RemoveObject(long long id) { mObjects.erase(id); }
+    void RemoveObject(long long id) { mObjects[id] = nullptr; }
     KNyxObject* FindObject(long long id) const;
 
     /// Has the work done when all objects are connected.
@@ -344,7 +345,7 @@ private:
     KNyxDocument* mDocument;
     KNyxScene* mScene;
     KError& mError;
-    std::unordered_map<long long, KNyxObject*> mObjects;
+    KIdMap<KNyxObject> mObjects;
     std::vector<std::function<void()>> mWorkAfterConnections;
     std::vector<std::byte> mNumbers; // of the last list
     int64_t mFillInAllowance = 32 << 20;

@@ -52,7 +52,8 @@ void KTemporaryMembers::AddLooseObjects(KNyxDocument& document)
     auto addWhatItNeeds = [&](const KNyxObject& object) {
         if (IsUnsaved(object))
             return;
-        ForEachSourceObject(object, addIfLoose);
+        // What is connected into a document itself is its member.
+        ForEachSourceObject(object, addIfLoose, object.GetClassId().Is(KNyxClassKind::eDocument));
         if (object.Is(KNyxShadingObject::ClassId)) {
             for (int i = 0; KNyxImplementation* implementation = object.GetImplementation(i); ++i)
                 addIfLoose(*implementation);
