@@ -22,18 +22,23 @@ std::vector<KNyxObject*> gFollowing;
 /// The one that is being moved for that call.
 KNyxObject* gFollower = nullptr;
 
-/// The first document of that kind that the object is connected into.
-KNyxDocument* FindDocument(const KNyxObject& object, KNyxClassKind kind)
+/// The first document of class T, which is that of the kind, that the object is connected into.
+template <class T>
+T* FindDocument(const KNyxObject& object, KNyxClassKind kind)
 {
-    // Every new connection asks for this. An object has few destinations, so a filter would cost more.
+    // Every new connection asks for this. Mostly the answer is among the first destinations, where a filter
+    // would cost more; a material that many nodes got before they joined a scene has it far behind.
+    constexpr int kMostSearched = 32;
     const KNyxProperty& root = object.GetRootProperty();
-    for (int i = 0, count = root.GetDstCount(); i < count; ++i) {
+    for (int i = 0; i < kMostSearched; ++i) {
         KNyxProperty destination = root.GetDst(i);
+        if (!destination.IsValid())
+            return nullptr;
         KNyxObject* owner = destination.IsRoot() ? destination.GetNyxObject() : nullptr;
         if (owner && owner->GetClassId().Is(kind))
-            return static_cast<KNyxDocument*>(owner);
+            return static_cast<T*>(owner);
     }
-    return nullptr;
+    return object.GetDstObject<T>();
 }
 
 } // namespace
@@ -69,16 +74,16 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
 
 // The document
 
-KNyxDocument* KNyxObject::GetDocument() const { return FindDocument(*this, KNyxClassKind::eDocument); }
-
-KNyxScene* KNyxObject::GetScene() const
+KNyxDocument* KNyxObject::GetDocument() const
 {
-    return static_cast<KNyxScene*>(FindDocument(*this, KNyxClassKind::eScene));
+    return FindDocument<KNyxDocument>(*this, KNyxClassKind::eDocument);
 }
+
+KNyxScene* KNyxObject::GetScene() const { return FindDocument<KNyxScene>(*this, KNyxClassKind::eScene); }
 
 KNyxLibrary* KNyxObject::GetParentLibrary() const
 {
-    return static_cast<KNyxLibrary*>(FindDocument(*this, KNyxClassKind::eLibrary));
+    return FindDocument<KNyxLibrary>(*this, KNyxClassKind::eLibrary);
 }
 
 KNyxDocument* KNyxObject::GetRootDocument()

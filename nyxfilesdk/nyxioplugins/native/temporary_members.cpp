@@ -6,8 +6,6 @@
 #include "nyxfilesdk/objects/connected_objects.h"
 #include "nyxfilesdk/scene/shading_object.h"
 
-#include <unordered_set>
-
 namespace nyxsdk_cm_infra
 {
 namespace
@@ -40,12 +38,7 @@ bool KTemporaryMembers::Add(KNyxObject& object, KNyxDocument& document)
 
 void KTemporaryMembers::AddLooseObjects(KNyxDocument& document)
 {
-    // Who is connected to many takes long to tell its document, and is met as often.
-    constexpr int kManyLinks = 16;
-    std::unordered_set<const KNyxObject*> muchUsed;
     auto addIfLoose = [&](KNyxObject& object) {
-        if (object.GetRootProperty().GetDstCount() > kManyLinks && !muchUsed.insert(&object).second)
-            return;
         if (!object.GetDocument() && !object.GetClassId().Is(KNyxClassKind::eDocument))
             Add(object, document);
     };
