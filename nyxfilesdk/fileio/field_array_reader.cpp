@@ -94,6 +94,28 @@ private:
     std::string mPiece;
 };
 
+/// A number as the writer prints it, in a text that a zero follows. Returns its end; null for all that needs
+/// ParseFieldText.
+template <class T>
+const char* ParsePlain(const char* text, const char* end, T& value)
+{
+    if constexpr (std::is_floating_point_v<T>) {
+        double number = 0;
+        const auto [next, error] = std::from_chars(text, end, number);
+        value = FlushedTiny(T(number));
+        return error == std::errc() ? next : nullptr;
+    } else {
+        const bool isNegative = *text == '-';
+        const char* const digits = text += isNegative;
+        uint64_t number = 0;
+        for (; IsAsciiDigit(*text); ++text)
+            number = 10 * number + uint64_t(*text - '0');
+        value = T(isNegative ? 0 - number : number);
+        const bool fits = text - digits <= 18 && (sizeof(T) == 8 || number <= UINT32_MAX);
+        return text > digits && fits ? text : nullptr;
+    }
+}
+
 /// "*3 {a: 1,2,3}"
 template <class T>
 class KTextElements
@@ -142,14 +164,9 @@ private:
             return elements;
         size_t count = 0;
         for (; count < elements.size(); ++count) {
-            std::conditional_t<std::is_floating_point_v<T>, double, decltype(+T())> number;
-            const auto [next, error] = std::from_chars(comma + 1, end, number);
-            if (error != std::errc() || next == end || *next != ',')
+            const char* next = ParsePlain(comma + 1, end, elements[count]);
+            if (!next || *next != ',')
                 break;
-            if constexpr (std::is_floating_point_v<T>)
-                elements[count] = FlushedTiny(T(number));
-            else
-                elements[count] = T(number);
             comma = next;
         }
         mScanner.Skip(size_t(comma - text.data()));

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <climits>
+#include <cstring>
 #include <utility>
 
 namespace nyxsdk_cm_infra
@@ -17,9 +18,12 @@ constexpr uint64_t kMaximumCount = 1 << 30;
 constexpr size_t kLineWidth = 2048;
 constexpr const char* kCompressionError = "Error writing compressed array data";
 
-/// A bool may hold any byte.
-template <class T>
-using KStored = std::conditional_t<std::is_same_v<T, bool>, unsigned char, T>;
+/// Fills the piece with items, without their gaps.
+void Gather(std::span<char> piece, const char* items, auto itemSize, long stride)
+{
+    for (size_t i = 0; i * itemSize < piece.size(); ++i)
+        std::memcpy(&piece[i * itemSize], items + long(i) * stride, itemSize);
+}
 
 /// The code and the header.
 template <class T>
@@ -106,21 +110,22 @@ void KFieldArrayWriter<T>::BeginBinary()
 template <class T>
 void KFieldArrayWriter<T>::AddBinary(const char* items, size_t count, long stride)
 {
-    const size_t size = mSize, itemSize = size * sizeof(T);
-    const bool isSwapped = mFile.mIsSwapped;
-    if (stride == long(itemSize) && !isSwapped)
+    const size_t itemSize = mSize * sizeof(T);
+    if (stride == long(itemSize) && !mFile.mIsSwapped)
         return PutElements(items, count * itemSize);
 
     const size_t step = std::clamp<size_t>(kFieldPieceSize / itemSize, 1, count);
     char* const piece = mRecords.GetPiece(step * itemSize);
     for (size_t first = 0; first < count && !mFile.HasError(); first += step) {
-        char* end = piece;
-        for (size_t i = first, last = std::min(first + step, count); i < last; ++i) {
-            const char* item = items + long(i) * stride;
-            for (size_t j = 0; j < size; ++j, end += sizeof(T))
-                StoreNumber(end, LoadNumber<KStored<T>>(item + j * sizeof(T), false), isSwapped);
-        }
-        PutElements(piece, size_t(end - piece));
+        const size_t size = std::min(step, count - first) * itemSize;
+        if (mSize == 3) // points and normals are worth a loop of their own
+            Gather({piece, size}, items + long(first) * stride,
+                   std::integral_constant<size_t, 3 * sizeof(T)>(), stride);
+        else
+            Gather({piece, size}, items + long(first) * stride, itemSize, stride);
+        for (size_t i = 0; mFile.mIsSwapped && i < size; i += sizeof(T))
+            std::reverse(piece + i, piece + i + sizeof(T));
+        PutElements(piece, size);
     }
 }
 
@@ -171,6 +176,8 @@ void KFieldArrayWriter<T>::BeginText()
 template <class T>
 void KFieldArrayWriter<T>::AddText(const char* items, size_t count, long stride)
 {
+    // A bool may hold any byte, and elements may lie anywhere.
+    using Stored = std::conditional_t<std::is_same_v<T, bool>, unsigned char, T>;
     constexpr size_t kRoom = kLongestFieldNumber + 2; // with a comma and a line end
     const size_t pieceSize = std::min(kFieldPieceSize, count * mSize * kRoom);
     char* const piece = mRecords.GetPiece(pieceSize + kRoom);
@@ -184,7 +191,7 @@ void KFieldArrayWriter<T>::AddText(const char* items, size_t count, long stride)
                     return;
             }
             const char* begin = end;
-            end = PrintFieldText(end, LoadNumber<KStored<T>>(item + j * sizeof(T), false));
+            end = PrintFieldText(end, LoadNumber<Stored>(item + j * sizeof(T), false));
             if (++mWritten < mTotal)
                 *end++ = ',';
             mColumn += size_t(end - begin);

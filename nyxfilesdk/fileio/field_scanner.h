@@ -37,7 +37,8 @@ public:
     /// Behind the last token.
     long GetPosition() const { return mBufferPosition + long(mAt); }
 
-    /// What follows the last token, as far as it is loaded, for those who know a shorter way through it.
+    /// What follows the last token, as far as it is loaded, for those who know a shorter way through it. A
+    /// zero stands behind it.
     std::string_view GetLoadedText() const { return {mBuffer.data() + mAt, mBufferEnd - mAt}; }
     /// Goes on behind such values.
     void Skip(size_t count) { mAt += count; }

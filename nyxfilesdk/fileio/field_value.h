@@ -23,7 +23,7 @@ namespace nyxsdk_cm_infra
 constexpr size_t kMaximumFieldLevels = 200;
 
 /// The bytes in which large values are converted on their way: few enough for the processor's cache, and so
-/// many that streams pass them on without a copy.
+/// many that streams read them without a copy.
 constexpr size_t kFieldPieceSize = 256 << 10;
 
 // The binary form

@@ -8,11 +8,9 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-// The size of the window
+// Larger transfers go straight through.
 constexpr size_t kReadSize = 64 << 10;
 constexpr size_t kWriteSize = 1 << 20;
-// Larger transfers go straight through: those of the window's size when reading, and these when writing.
-constexpr size_t kLargeWrite = 128 << 10;
 // Reading begins a little before the place asked for, where the system's own pages begin.
 constexpr int64_t kPageSize = 4096;
 
@@ -60,7 +58,7 @@ size_t KStreamWindow::Write(const void* buffer, size_t count, int64_t position)
     while (done < count) {
         int64_t place = position + int64_t(done);
         size_t rest = count - done;
-        if (rest >= kLargeWrite && IsBlockStart(place)) {
+        if (rest >= kWriteSize && IsBlockStart(place)) {
             if (!Flush())
                 break;
             Drop();
@@ -73,7 +71,7 @@ size_t KStreamWindow::Write(const void* buffer, size_t count, int64_t position)
         }
         if (!Reserve(kWriteSize))
             break;
-        bool isNext = place == mBase + int64_t(mSize) && mSize < kWriteSize;
+        bool isNext = place == mBase + int64_t(mSize) && mSize < GetWriteLimit();
         if (!Holds(place) && !isNext) {
             if (!Flush())
                 break;
@@ -83,7 +81,7 @@ size_t KStreamWindow::Write(const void* buffer, size_t count, int64_t position)
                 break;
         }
         size_t offset = size_t(place - mBase);
-        size_t piece = std::min(rest, kWriteSize - offset);
+        size_t piece = std::min(rest, GetWriteLimit() - offset);
         size_t end = offset + piece;
         if (end > mSize) {
             const size_t wholeEnd = RoundDown(end);
@@ -117,6 +115,13 @@ void KStreamWindow::DropBehind(int64_t end)
 {
     mSize = size_t(std::clamp<int64_t>(end - mBase, 0, int64_t(mSize)));
     mChangedEnd = std::min(mChangedEnd, mSize);
+}
+
+/// The size up to which the window grows. It ends at a round position, since the system takes writes much
+/// faster that begin and end there.
+size_t KStreamWindow::GetWriteLimit() const
+{
+    return std::max(kWriteSize - size_t(mBase) % kWriteSize, mSize);
 }
 
 bool KStreamWindow::Reserve(size_t size)

@@ -44,6 +44,7 @@ private:
     bool Holds(int64_t position) const { return position >= mBase && position < mBase + int64_t(mSize); }
     bool IsBlockStart(int64_t position) const { return (size_t(position) & (mBlockSize - 1)) == 0; }
     size_t RoundDown(size_t offset) const { return offset & ~(mBlockSize - 1); }
+    size_t GetWriteLimit() const;
     bool Reserve(size_t size);
     bool LoadBlock(size_t offset);
 

@@ -176,6 +176,7 @@ TEST(FieldReader, FindsRecordsInAnyText)
         {"A: 1\n}\nB: 2", "A 1"},
         {"\xC3\xA4: \xC3\xB6"sv, "\xC3\xA4 \xC3\xB6"},
         {"A: a\0b"sv, "A a b"},
+        {"A: {\nB: 1\0}\nC: 2"sv, "A{B 1} C 2"},
     };
     for (auto [text, records] : cases) {
         KBareReader file(std::string(text), false);
@@ -207,6 +208,9 @@ TEST(FieldReader, ReadsOnlySoundArrays)
         {true, "i\1", {}},
         {false, "*2 {\na: 1,2\n} ", {1, 2}},
         {false, "*2 {1 2}", {1, 2}},
+        {false,
+         "*8 {a: 0,-1,+2,3x,4294967294,4294967296,18446744073709551617,,5}",
+         {0, -1, 2, 3, -2, -1, -1, 5}},
         {false, "*2 {a: 1,2,3}", {}},
         {false, "*3 {a: 1,2}", {}},
         {false, "*2 {a: 1 b: 2}", {}},

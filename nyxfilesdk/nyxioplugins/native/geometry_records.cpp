@@ -67,15 +67,19 @@ void ReadVertices(KRecordReader& in, const char* name, KNyxMesh& mesh)
 void WritePolygons(KRecordWriter& out, const char* name, KNyxMesh& mesh)
 {
     const int* vertices = mesh.GetPolygonVertices();
-    const std::span<const KNyxPolygonRecord> polygons = mesh.GetPolygons();
-    auto next = polygons.begin();
+    std::span<const KNyxPolygonRecord> polygons = mesh.GetPolygons(); // those that have not ended yet
     out.PutMadeNumbers<int>(name, mesh.GetPolygonVertexCount(), 1, [&](int first, std::span<int> corners) {
         std::copy_n(vertices + first, corners.size(), corners.begin());
-        const int end = first + int(corners.size());
-        for (; next != polygons.end() && next->mIndex + next->mSize <= end; ++next) {
-            if (next->mSize > 0)
-                corners[size_t(next->mIndex + next->mSize - 1 - first)] ^= -1;
+        size_t ended = 0;
+        for (const KNyxPolygonRecord& polygon : polygons) {
+            const int end = polygon.mIndex + polygon.mSize - first;
+            if (end > int(corners.size()))
+                break;
+            if (polygon.mSize > 0)
+                corners[size_t(end - 1)] ^= -1;
+            ++ended;
         }
+        polygons = polygons.subspan(ended);
     });
 }
 

@@ -361,12 +361,24 @@ std::vector<KNumbered> ListElements(const KNyxLayer& layer, std::span<const KNum
     return list;
 }
 
+bool HasElementByPolygon(const KNyxGeometry& geometry)
+{
+    for (int i = 0; const KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+        for (const KElementKind& kind : kKinds) {
+            const Element* element = layer->GetLayerElementOfType(kind.type, kind.IsUV());
+            if (element && element->GetMappingMode() == Element::eByPolygon)
+                return true;
+        }
+    }
+    return false;
+}
+
 /// Files have no polygons without corners, so the layers must do without their values. Null when they can be
 /// written as they are.
 KNyxObjectPtr<KNyxLayerContainer> CopyWithoutEmptyPolygons(const KNyxGeometry& geometry)
 {
     const auto* mesh = KNyxCast<KNyxMesh>(&geometry);
-    if (!mesh ||
+    if (!mesh || !HasElementByPolygon(*mesh) ||
         std::ranges::find(mesh->GetPolygons(), 0, &KNyxPolygonRecord::mSize) == mesh->GetPolygons().end())
         return {};
     std::vector<int> kept;
