@@ -11,6 +11,7 @@
 #include "tests/temporary_folder.h"
 
 #include <charconv>
+#include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <fstream>
@@ -22,7 +23,8 @@
 
 // A mesh of five million points and ten million triangles through the exporter and the importer. The
 // yardsticks move the same arrays, which they have at hand just as the file holds them. Both sides write a
-// new file and read into new memory; neither pays for giving up the last one's.
+// new file and read into new memory; neither pays for giving up the last one's. The library asks the system
+// for large pages there, and the yardsticks do not.
 
 using namespace nyxsdk_cm_infra;
 
@@ -35,6 +37,26 @@ constexpr int kPointCount = kRingCount * kRingSize;
 constexpr int kCompressionLevel = 1;     // the exporter's default
 constexpr size_t kPieceSize = 256 << 10; // for yardsticks that convert on the way
 constexpr size_t kLongestNumber = 32;
+
+/// Shows the fastest of some runs: with so much new memory, single ones differ severalfold on a virtual
+/// machine. The step before each run does not count.
+template <class Prepare, class Work>
+void MeasureFastest(benchmark::State& state, Prepare prepare, Work work)
+{
+    using Clock = std::chrono::steady_clock;
+    using Milliseconds = std::chrono::duration<double, std::milli>;
+    Milliseconds fastest = Milliseconds::max();
+    for (auto _ : state) {
+        const auto end = Clock::now() + std::chrono::seconds(2);
+        for (int runs = 0; runs < 2 || Clock::now() < end; ++runs) {
+            prepare();
+            const auto begin = Clock::now();
+            work();
+            fastest = std::min<Milliseconds>(fastest, Clock::now() - begin);
+        }
+    }
+    state.counters["figure"] = fastest.count();
+}
 
 enum EContent { ePlain, eShaded }; // the second has normals and texture coordinates
 
@@ -149,7 +171,7 @@ auto Export(KForm form, EContent content = ePlain)
 {
     return [=](benchmark::State& state) {
         KMeshScene scene(form, content);
-        Measure(
+        MeasureFastest(
             state, [&] { scene.RemoveFile(); }, [&] { scene.Export(); });
     };
 }
@@ -159,7 +181,7 @@ auto Import(KForm form, EContent content = ePlain)
     return [=](benchmark::State& state) {
         KMeshScene scene(form, content);
         scene.Export();
-        Measure(
+        MeasureFastest(
             state, [&] { scene.Clear(); }, [&] { scene.Import(); });
     };
 }
@@ -188,7 +210,7 @@ auto PeakOfImport(KForm form)
             std::ofstream("/proc/self/clear_refs") << "5"; // the reset
             const double before = GetProcessMegabytes("VmRSS:");
             scene.Import();
-            state.counters["MB"] = GetProcessMegabytes("VmHWM:") - before;
+            state.counters["figure"] = GetProcessMegabytes("VmHWM:") - before;
         }
     };
 }
@@ -198,7 +220,7 @@ void ArraysOfMesh(benchmark::State& state)
 {
     constexpr size_t kSize = sizeof(KNyxVector4) + 2 * (3 * sizeof(int) + sizeof(KNyxPolygonRecord));
     for (auto _ : state)
-        state.counters["MB"] = kPointCount * kSize / 1e6;
+        state.counters["figure"] = kPointCount * kSize / 1e6;
 }
 
 // The yardsticks: each writes an array into a file and reads it back.
@@ -308,7 +330,7 @@ void Write(benchmark::State& state)
 {
     const KTemporaryFolder folder;
     const KMeshArrays arrays(content);
-    Measure(
+    MeasureFastest(
         state, [&] { std::filesystem::remove(folder / "mesh"); },
         [&] { WriteFile<Yardstick>(folder / "mesh", arrays); });
 }
@@ -320,7 +342,7 @@ void Read(benchmark::State& state)
     const KMeshArrays arrays(content);
     WriteFile<Yardstick>(folder / "mesh", arrays);
     KNewMemory memory;
-    Measure(
+    MeasureFastest(
         state, [&] { memory.Clear(); },
         [&] {
             std::FILE* file = std::fopen((folder / "mesh").c_str(), "rb");
@@ -349,8 +371,8 @@ void Compress(benchmark::State& state)
 {
     const KMeshArrays arrays(ePlain);
     std::vector<Bytef> deflated(compressBound(arrays.points.size() * sizeof(double)));
-    for (auto _ : state)
-        arrays.ForEach([&](auto values) { Deflate(values, deflated); });
+    MeasureFastest(
+        state, [] {}, [&] { arrays.ForEach([&](auto values) { Deflate(values, deflated); }); });
 }
 
 void Uncompress(benchmark::State& state)
@@ -362,7 +384,7 @@ void Uncompress(benchmark::State& state)
         bytes.resize(Deflate(values, bytes));
     });
     KNewMemory memory;
-    Measure(
+    MeasureFastest(
         state, [&] { memory.Clear(); },
         [&] {
             const std::vector<Bytef>* next = deflated.data();
