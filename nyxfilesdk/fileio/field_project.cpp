@@ -138,7 +138,11 @@ bool KNyxImpl::CreateEmpty(const KString& name, KNyxWriter* writer, int version,
     mFileName = ExtractFileName(name, true);
     if (keepOld)
         mReplacement = std::make_unique<platform::KReplacementFile>(fullName);
-    if (!mStream->Open(keepOld ? mReplacement->GetName() : fullName.Buffer(), isBinary ? "w+b" : "w+t")) {
+    // The replacement is there, and empty. If it were emptied again, some file systems would make the close
+    // wait.
+    const bool isOpen = keepOld ? mStream->Open(mReplacement->GetName(), isBinary ? "r+b" : "r+t")
+                                : mStream->Open(fullName, isBinary ? "w+b" : "w+t");
+    if (!isOpen) {
         SetError(KNyx::eFileNotCreated, KString("Unable to create file ") + fullName);
         return false;
     }
