@@ -230,7 +230,7 @@ void KNyxImpl::AddSectionHeader()
         mStream->GetMemoryFileInfo(size) || GetStreamEnd() != end || mMainList->FindField("FileId") ||
         mMainList->FindField("Source") || mMainList->FindField("CreationTime"))
         return;
-    // The new records begin where the last, empty one stood. All of it waits in memory for the Flush.
+    // The new records begin where the last, empty one stood.
     const long lastRecord = end - long(KFieldRecordHeader::kSize);
     mStream->SetPosition(lastRecord);
     mIsWritingSection = true;
@@ -241,9 +241,10 @@ void KNyxImpl::AddSectionHeader()
         return;
     // No space: the file must stay readable.
     mStream->ClearError();
+    mStream->Truncate(size_t(end)); // first, so that nothing waits for space any more
     mStream->SetPosition(lastRecord);
     mStream->Write(KFieldRecordHeader::kLast, KFieldRecordHeader::kSize);
-    mStream->Truncate(size_t(end));
+    mStream->Flush();
 }
 
 void KNyxImpl::ClearSection()
