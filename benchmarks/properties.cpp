@@ -2,9 +2,11 @@
 
 #include "nyxfilesdk/objects/property_handle.h"
 
+#include <algorithm>
 #include <deque>
 #include <memory>
 #include <numeric>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -48,14 +50,19 @@ void ReadNumbers(benchmark::State& state)
         benchmark::DoNotOptimize(std::accumulate(values.begin(), values.end(), 0.0));
 }
 
+template <bool isShuffled>
 void LinkAndUnlink(benchmark::State& state)
 {
     KNyxConnectionPoint scene;
     auto objects = std::make_unique<KNyxConnectionPoint[]>(kPointCount);
+    std::vector<int> order(kPointCount);
+    std::iota(order.begin(), order.end(), 0);
+    if (isShuffled)
+        std::ranges::shuffle(order, std::minstd_rand());
     for (auto _ : state) {
         for (int i = 0; i < kPointCount; ++i)
             scene.ConnectSrc(&objects[i], 6);
-        for (int i = 0; i < kPointCount; ++i)
+        for (int i : order)
             scene.DisconnectSrc(&objects[i]);
     }
 }
@@ -77,4 +84,5 @@ void PushAndPop(benchmark::State& state)
 } // namespace
 
 NYX_BENCHMARK(PropertyReadInherited, ReadInheritedNumber, ReadNumbers);
-NYX_BENCHMARK(ConnectionPointsLinkAndUnlink, LinkAndUnlink, PushAndPop);
+NYX_BENCHMARK(ConnectionPointsLinkAndUnlink, LinkAndUnlink<false>, PushAndPop);
+NYX_BENCHMARK(ConnectionPointsShuffled_inOrder, LinkAndUnlink<true>, LinkAndUnlink<false>);

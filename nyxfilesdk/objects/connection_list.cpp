@@ -22,7 +22,9 @@ int KNyxConnectionPointEntryList::FindNumber(int64_t number) const
     auto found = slots.end();
     if (!mIsInOrder)
         found = std::ranges::find(slots, number, getNumber);
-    else if (!slots.empty() && number >= slots.back().number)
+    else if (slots.empty() || number <= slots.front().number)
+        found = slots.begin();
+    else if (number >= slots.back().number)
         --found;
     else
         found = std::ranges::lower_bound(slots, number, {}, getNumber);
@@ -75,6 +77,10 @@ void KNyxConnectionPointEntryList::RemoveAt(int index)
     if (mCount == 1)
         return Clear();
     --mCount;
+    if (index == 0 && !HasHoles()) {
+        *mBlock = {mBlock->first + 1, mBlock->capacity - 1, mCount, nullptr};
+        return;
+    }
     const int slot = HasHoles() ? GetSlot(index) : index;
     const std::span<KEntry> rest = GetSlots().subspan(size_t(slot));
     const bool movesUp = rest.size() <= (HasHoles() ? 1 : kMostMoved) || !MakeHole(slot);
@@ -104,7 +110,7 @@ bool KNyxConnectionPointEntryList::Grow()
     auto* block = static_cast<KBlock*>(NyxSdkMalloc(sizeof(KBlock) + size_t(capacity) * sizeof(KEntry)));
     if (!block)
         return mHasBlock && mCount < mBlock->capacity;
-    *block = {capacity, mCount, nullptr};
+    *block = {0, capacity, mCount, nullptr};
     std::ranges::copy(GetSlots(), reinterpret_cast<KEntry*>(block + 1));
     if (mHasBlock)
         NyxSdkFree(mBlock);

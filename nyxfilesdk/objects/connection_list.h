@@ -61,6 +61,7 @@ private:
     /// and no point.
     struct KBlock
     {
+        int first; // the slots before it were left by links at the front, and count no more
         int capacity;
         int usedCount;   // links and holes
         int* holeCounts; // null without holes; a binary indexed tree over the slots
@@ -68,7 +69,8 @@ private:
 
     std::span<KEntry> GetSlots() const
     {
-        return mHasBlock ? std::span(reinterpret_cast<KEntry*>(mBlock + 1), size_t(mBlock->usedCount))
+        return mHasBlock ? std::span(reinterpret_cast<KEntry*>(mBlock + 1) + mBlock->first,
+                                     size_t(mBlock->usedCount))
                          : std::span(const_cast<KEntry*>(&mEntry), size_t(mCount));
     }
     bool HasHoles() const { return mHasBlock && mBlock->holeCounts; }

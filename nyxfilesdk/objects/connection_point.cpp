@@ -349,12 +349,14 @@ bool KNyxConnectionPoint::Disconnect(KNyxConnectionPoint* src, KNyxConnectionPoi
 
     for (KSide& side : sides) {
         KNyxConnectionPointEntryList& links = side.point->mLinks[side.end];
-        if (links.GetPoint(side.index) != side.other) // whoever was told may have changed the list
+        KNyxConnectionPointEntry link = links.GetAt(side.index);
+        if (link.point != side.other) { // whoever was told may have changed the list
             side.index = links.FindLast(side.other);
-        const int64_t number = links.GetAt(side.index).number;
+            link = links.GetAt(side.index);
+        }
         links.RemoveAt(side.index);
         side.point->ForEachSubConnect([&](KNyxConnectionPoint& view) {
-            view.MakeExtras().place = view.mLinks[side.end].FindNumber(number);
+            view.MakeExtras().place = view.mLinks[side.end].FindNumber(link.number);
             view.mLinks[side.end].RemoveAt(view.MakeExtras().place);
         });
     }

@@ -35,6 +35,19 @@ TEST_F(Document, RootMembersAreMembersListedApart)
     EXPECT_FALSE(mDocument->IsMember(root) || mDocument->IsRootMember(root));
 }
 
+TEST_F(Document, IsFoundBehindManyOtherDestinations)
+{
+    KNyxObject* shared = Make("shared");
+    for (int i = 0; i < 100; ++i)
+        Make("user")->ConnectSrcObject(shared);
+    EXPECT_EQ(shared->GetDocument(), nullptr);
+    mDocument->AddMember(shared);
+    EXPECT_EQ(shared->GetDocument(), mDocument);
+    EXPECT_EQ(shared->GetScene(), nullptr);
+    mDocument->RemoveMember(shared);
+    EXPECT_EQ(shared->GetDocument(), nullptr);
+}
+
 TEST_F(Document, OwnsItsMembersAndItsInformation)
 {
     int before = mManager->GetSrcObjectCount((const KNyxDocument*)nullptr);

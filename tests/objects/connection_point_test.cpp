@@ -279,7 +279,7 @@ TEST(ConnectionPoint, LongListsLoseLinksInAnyOrder)
             expected.push_back(points[random() % points.size()].get());
             ASSERT_TRUE(scene.ConnectSrc(expected.back(), 6));
         } else {
-            KNyxConnectionPoint* point = expected[random() % expected.size()];
+            KNyxConnectionPoint* point = expected[step % 400 < 150 ? 0 : random() % expected.size()];
             auto last = std::find(expected.rbegin(), expected.rend(), point).base() - 1;
             const std::string told =
                 std::string("S8") + NameOf(point) + "@" + std::to_string(last - expected.begin());
