@@ -162,11 +162,17 @@ private:
             break;
         case 8:
         case 9:
-        case 10:
             Connect();
+            break;
+        case 10:
+            for (size_t count = Below(16); count > 0; --count)
+                Connect();
             break;
         case 11:
             ExtendHead();
+            break;
+        case 12:
+            ChangeNumbers(*place.parent, Pick(kNumbers), 1 + Below(4));
             break;
         default:
             if (!values.empty())
@@ -197,6 +203,17 @@ private:
             long double& number = Pick(value.numbers);
             number = IsOneOf(2) ? Pick(kNumbers) : number + Below(9) - 4;
         }
+    }
+
+    /// One in so many, at any depth. Ids stay.
+    void ChangeNumbers(KTreeRecord& record, long double newNumber, size_t oneIn)
+    {
+        for (KTreeValue& value : record.values) {
+            for (long double& number : value.numbers)
+                number = value.code != 'L' && IsOneOf(oneIn) ? newNumber : number;
+        }
+        for (KTreeRecord& child : record.children)
+            ChangeNumbers(child, newNumber, oneIn);
     }
 
     void ChangeText(std::string& text)
