@@ -222,7 +222,7 @@ void ReadObjects(KRecordReader& in, const KDefinitions& definitions, const KRead
         return;
     for (const KString& type : definitions.types) {
         while (auto record = in.Open(type)) {
-            KMemoryReserve::Checkpoint();
+            in.CheckMemory();
             in.mHead = ReadHead(in, references);
             if (auto block = in.OpenBlock())
                 ReadObject(in, type, definitions.templates);

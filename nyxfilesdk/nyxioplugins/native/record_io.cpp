@@ -1,8 +1,10 @@
 #include "nyxfilesdk/nyxioplugins/native/record_io.h"
 
 #include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/base/memory_reserve.h"
 #include "nyxfilesdk/base/time_value.h"
 #include "nyxfilesdk/io/error_table.h"
+#include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
@@ -162,6 +164,19 @@ bool KRecordReader::MayFillIn(int64_t size)
         return false;
     mFillInAllowance -= std::max<int64_t>(size, 0);
     return true;
+}
+
+void KRecordReader::CheckMemory()
+{
+    constexpr std::chrono::milliseconds kInterval(20); // too short to fill much, and long beside the question
+    if (const auto now = std::chrono::steady_clock::now(); now - mLastMemoryCheck > kInterval) {
+        mLastMemoryCheck = now;
+        const uint64_t free = platform::GetAvailableMemory();
+        mMostFreeMemory = std::max(mMostFreeMemory, free);
+        if (free < mMostFreeMemory / 16)
+            KMemoryReserve::Spend();
+    }
+    KMemoryReserve::Checkpoint();
 }
 
 KNyxObject* KRecordReader::FindObject(long long id) const

@@ -252,6 +252,7 @@ void ReadShapes(KRecordReader& in, KNyxGeometry& geometry)
         geometry.GetShape(geometry.GetShapeCount() - 1)->Destroy();
     std::optional<KShapeBase> base;
     while (auto record = in.Open("Shape")) {
+        in.CheckMemory();
         const KString name = in.Next<KString>();
         KNyxShape* shape = KNyxShape::Create(&in.GetManager(), "");
         if (auto block = in.OpenBlock()) {
