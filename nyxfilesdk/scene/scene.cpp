@@ -148,7 +148,7 @@ KNyxObject* KNyxScene::Clone(KNyxObject* container, ECloneType type) const
 
 void KNyxScene::Clear()
 {
-    KNyxNode* root = GetRootNode();
+    const KNyxWeakPointer<KNyxNode> root = GetRootNode(); // ends with a node that a host has put above it
     DisconnectSrcObject(root);
     mGlobalCameraSettings.DestroyProducerCameras();
     mGlobalCameraSettings.RestoreDefaultSettings();

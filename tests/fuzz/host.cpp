@@ -17,15 +17,16 @@ struct KWay
     const char* format;
     bool embedsMedia;
     bool edits;
+    bool readsOver; // what it has written, into the same scene
 };
 
 // clang-format off
 constexpr KWay kWays[kHostWayCount] = {
-    {true,  "NYX 7.0 binary (*.nyx)",    true,  false},
-    {true,  "NYX 7.0 ascii (*.nyx)",     false, false},
-    {true,  "NYX 7.0 encrypted (*.nyx)", false, true},
-    {true,  "NYX 7.0 ascii (*.nyx)",     true,  true},
-    {false, "NYX 7.0 binary (*.nyx)",    false, false},
+    {true,  "NYX 7.0 binary (*.nyx)",    true,  false, false},
+    {true,  "NYX 7.0 ascii (*.nyx)",     false, false, true},
+    {true,  "NYX 7.0 encrypted (*.nyx)", false, true,  true},
+    {true,  "NYX 7.0 ascii (*.nyx)",     true,  true,  false},
+    {false, "NYX 7.0 binary (*.nyx)",    false, false, false},
 };
 // clang-format on
 
@@ -156,7 +157,15 @@ void LookAtAll(KNyxDocument& document)
     }
 }
 
-/// What programs do to a scene before they take it over.
+bool IsInPlace(KNyxDocument& document)
+{
+    const auto* scene = KNyxCast<KNyxScene>(&document);
+    const KNyxNode* root = scene ? scene->GetRootNode() : nullptr;
+    return document.IsARootDocument() &&
+           (!scene || (root && root->GetScene() == scene && !root->GetParent()));
+}
+
+/// What programs do to a scene before they take it over, and to the objects that they don't want.
 void Edit(KNyxScene& scene)
 {
     KNyxAxisSystem::ZarnZUp.ConvertScene(&scene);
@@ -169,6 +178,13 @@ void Edit(KNyxScene& scene)
         mesh->SplitPoints();
         mesh->ComputeVertexNormals();
     }
+    const std::vector<KNyxObject*> all = GetObjects(scene);
+    const std::vector<KNyxWeakPointer<KNyxObject>> objects(all.begin(), all.end());
+    for (size_t i = 3; i < objects.size(); i += 3) {
+        if (objects[i] && objects[i] != scene.GetRootNode())
+            objects[i]->Destroy();
+    }
+    LookAtAll(scene);
 }
 
 /// Returns the error, or the empty text.
@@ -182,7 +198,7 @@ std::string Import(KNyxDocument& document, const std::string& path)
         if (importer->Import(&document))
             return "";
     }
-    return std::string("Refused: ") + importer->GetLastErrorString();
+    return std::string("The import failed: ") + importer->GetLastErrorString();
 }
 
 bool Export(KNyxDocument& document, const std::string& path, const KWay& way)
@@ -211,12 +227,12 @@ std::string ImportAndUse(std::string_view bytes, size_t wayNumber)
     const bool isRead = Import(*document, folder / "in.nyx").empty();
     LookAtAll(*document); // must be usable after a failure, too
 
-    std::string fault;
-    if (isRead) {
+    std::string fault = IsInPlace(*document) ? "" : "The document or its root node lies in something else";
+    if (isRead && fault.empty()) {
         if (way.edits)
             Edit(*static_cast<KNyxScene*>(document));
         if (Export(*document, folder / "out.nyx", way))
-            fault = Import(*create(), folder / "out.nyx");
+            fault = Import(way.readsOver ? *document : *create(), folder / "out.nyx");
     }
     document->Destroy();
     manager->Destroy();

@@ -10,7 +10,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
     const std::string fault = ImportAndUse({reinterpret_cast<const char*>(data), size}, size % kHostWayCount);
     if (!fault.empty()) {
-        std::fprintf(stderr, "What was written can't be read. %s\n", fault.c_str());
+        std::fprintf(stderr, "ERROR: %s\n", fault.c_str());
         std::abort();
     }
     return 0;

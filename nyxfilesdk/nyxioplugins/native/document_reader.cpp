@@ -49,13 +49,30 @@ void ReadDocument(KRecordReader& in, long long id, KNyxDocument& document)
 /// The documents that were made for a file. Those that a failure has left in no other one end with this.
 struct KInnerDocuments : std::vector<KNyxWeakPointer<KNyxDocument>>
 {
+    explicit KInnerDocuments(KNyxDocument& read) : mRead(read), mHome(read.GetDocument()) {}
     ~KInnerDocuments()
     {
+        TakeBackHostsObjects();
         for (KNyxDocument* document : *this) {
             if (document && document->IsARootDocument())
                 document->Destroy();
         }
     }
+
+    /// Connections draw objects into documents. The one that is read and its root node must not end with
+    /// those.
+    void TakeBackHostsObjects()
+    {
+        mRead.SetDocument(mHome);
+        const auto* scene = KNyxCast<KNyxScene>(&mRead);
+        if (KNyxNode* root = scene ? scene->GetRootNode() : nullptr) {
+            root->DisconnectAllDstObject(KNyxNode::ClassId);
+            root->SetDocument(&mRead);
+        }
+    }
+
+    KNyxDocument& mRead;
+    const KNyxWeakPointer<KNyxDocument> mHome;
 };
 
 /// The first record describes the document that is read; the others, which are made, lie in it.
@@ -296,7 +313,7 @@ bool ReadSections(KRecordReader& in)
         KNyxIOSettings::IOSettingsRef().GetStringProp(GetImportOptionPath("Current_Take_Name"), "");
     KNyxScene* scene = in.GetScene();
 
-    KInnerDocuments innerDocuments;
+    KInnerDocuments innerDocuments(*in.GetDocument());
     if (!ReadDocuments(in, innerDocuments))
         in.ReportDamage("Documents");
     if (in.IsDamaged())
@@ -307,6 +324,7 @@ bool ReadSections(KRecordReader& in)
     if (scene && IsImportOptionOn("Global_Settings"))
         ReadSettings(in, *scene);
     ReadConnections(in);
+    innerDocuments.TakeBackHostsObjects();
     in.DoWorkAfterConnections();
     ReadEmbeddedFiles(in);
 
