@@ -148,14 +148,17 @@ KNyxObject* KNyxScene::Clone(KNyxObject* container, ECloneType type) const
 
 void KNyxScene::Clear()
 {
-    const KNyxWeakPointer<KNyxNode> root = GetRootNode(); // ends with a node that a host has put above it
-    DisconnectSrcObject(root);
+    DisconnectSrcObject(GetRootNode());
     mGlobalCameraSettings.DestroyProducerCameras();
     mGlobalCameraSettings.RestoreDefaultSettings();
 
     DestroyMembers({}, true);
+    // It may have ended with them: as the child of a member, or as the node of the switcher.
+    if (!mRootNode)
+        mRootNode = KNyxNode::Create(GetNyxSdkManager(), "RootNode");
+    KNyxNode* root = GetRootNode();
     ConnectSrcObject(root);
-    for (int i = root ? root->GetTakeNodeCount() - 1 : 0; i > 0; --i)
+    for (int i = root->GetTakeNodeCount() - 1; i > 0; --i)
         root->RemoveTakeNode(i);
     mGlobalLightSettings.RestoreDefaultSettings();
     mGlobalTimeSettings.RestoreDefaultSettings();

@@ -122,6 +122,14 @@ TEST_F(Scene, BearsTheEndOfWhatItRefersTo)
     EXPECT_EQ(mManager->GetSrcObjectCount(node), 1) << "the asset ended with the scene";
 }
 
+TEST_F(Scene, GetsANewRootWhenItsOwnEndsWithTheMembers)
+{
+    KNyxNode::Create(mScene, "above the root")->AddChild(mRoot);
+    mScene->Clear();
+    ASSERT_EQ(mScene->GetNodeCount(), 1);
+    EXPECT_EQ(mScene->GetRootNode(), mScene->GetNode(0));
+}
+
 TEST_F(Scene, HandsItsSettingsToClones)
 {
     Make("arm", mRoot);
