@@ -20,6 +20,21 @@ KNyxAnimCurveKFCurve& KNyxAnimCurveKFCurve::operator=(const KNyxAnimCurveKFCurve
     return *this;
 }
 
+KNyxObject* KNyxAnimCurveKFCurve::Clone(KNyxObject* container, ECloneType type) const
+{
+    KNyxAnimCurveKFCurve* clone = CloneObject(*this, container, type);
+    if (!clone)
+        return nullptr;
+    if (type == eCloneCopy)
+        clone->CopyPropertiesFrom(*this);
+    clone->mCurve.CopyFrom(mCurve);
+    clone->SetPreExtrapolation(GetPreExtrapolation());
+    clone->SetPreExtrapolationCount(GetPreExtrapolationCount());
+    clone->SetPostExtrapolation(GetPostExtrapolation());
+    clone->SetPostExtrapolationCount(GetPostExtrapolationCount());
+    return clone;
+}
+
 bool KNyxAnimCurve::GetTimeInterval(KTime& start, KTime& stop) const
 {
     start = stop = 0;

@@ -115,6 +115,9 @@ public:
     bool Store(KNyx* file) override { return mCurve.NyxStore(file); }
     bool Retrieve(KNyx* file) override;
 
+    /// Instances and copies both get keys of their own.
+    KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
+
     KFCurve& GetKFCurve() { return mCurve; }
     /// Takes over keys and value.
     void CopyFrom(const KFCurve& curve) { mCurve.CopyFrom(curve); }

@@ -109,4 +109,12 @@ bool KNyxAnimCurveNode::GetAnimationInterval(KTime& start, KTime& stop)
     return isAnimated;
 }
 
+KNyxObject* KNyxAnimCurveNode::Clone(KNyxObject* container, ECloneType type) const
+{
+    KNyxAnimCurveNode* clone = CloneObject(*this, container, type);
+    if (clone && type == eCloneCopy)
+        clone->CopyPropertiesFrom(*this);
+    return clone;
+}
+
 } // namespace nyxsdk_cm_infra

@@ -29,6 +29,9 @@ public:
     bool IsCompound() const;
     /// The interval of all curves together. False, with nothing changed, when no curve has two keys.
     bool GetAnimationInterval(KTime& start, KTime& stop);
+
+    /// A clone has neither curves nor nodes below it, unless they are cloned along.
+    KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
 };
 
 } // namespace nyxsdk_cm_infra

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/objects/object.h"
 
 #include <algorithm>
+#include <functional>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -120,5 +121,21 @@ inline void CopyPropertyConnections(const KNyxObject& source, KNyxObject& destin
         }
     }
 }
+
+// Objects that are cloned together take these steps around the making of their links; see
+// utilities/clone_relations.cpp.
+
+/// Gives an object's clone; null when it has none, and for null.
+using KFindClone = std::function<KNyxObject*(KNyxObject*)>;
+
+/// Before any clone is linked: the materials and textures in a clone's layers become their clones, and a pose
+/// gets the clones of its nodes.
+void RedirectClone(KNyxObject& original, KNyxObject& clone, const KFindClone& findClone);
+/// Before the clone is linked: some are made with copies of their sources, such as a mesh with one of its
+/// skin. Destroys the copies of those sources that the links will bring.
+void DropCopiedSources(const KNyxObject& original, KNyxObject& clone,
+                       const std::function<bool(KNyxObject&)>& isReplaced);
+/// After that: restores what counts the sources by their places, such as a node's default attribute.
+void CompleteClone(KNyxObject& original, KNyxObject& clone);
 
 } // namespace nyxsdk_cm_infra

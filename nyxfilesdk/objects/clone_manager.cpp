@@ -21,6 +21,13 @@ bool HasLinks(const KNyxProperty& property)
     return false;
 }
 
+/// Null for an object that is not in the set or has no clone.
+KNyxObject* FindClone(const KNyxCloneManager::CloneSet& set, KNyxObject* object)
+{
+    const auto* record = set.Find(object);
+    return record ? record->GetValue().mObjectClone : nullptr;
+}
+
 } // namespace
 
 bool KNyxCloneManager::Clone(CloneSet& set, KNyxObject* container) const
@@ -29,6 +36,13 @@ bool KNyxCloneManager::Clone(CloneSet& set, KNyxObject* container) const
     for (CloneSet::RecordType& record : set) {
         if (record.GetKey())
             record.GetValue().mObjectClone = record.GetKey()->Clone(container, record.GetValue().mType);
+    }
+    for (const CloneSet::RecordType& record : set) {
+        const CloneSetElement& element = record.GetValue();
+        if (record.GetKey() && element.mObjectClone && element.mSrcPolicy & sConnectToClone) {
+            RedirectClone(*record.GetKey(), *element.mObjectClone,
+                          [&](KNyxObject* object) { return FindClone(set, object); });
+        }
     }
     bool result = true;
     for (const CloneSet::RecordType& record : set)
@@ -41,9 +55,20 @@ bool KNyxCloneManager::CloneConnections(const CloneSet::RecordType* record, cons
     if (!record || !record->GetKey() || !record->GetValue().mObjectClone)
         return false;
     const CloneSetElement& element = record->GetValue();
-    return (element.mSrcPolicy == 0 && element.mExternalDstPolicy == 0) ||
-           ClonePropertyConnections(record->GetKey()->GetRootProperty(),
-                                    element.mObjectClone->GetRootProperty(), element, set);
+    if (element.mSrcPolicy == 0 && element.mExternalDstPolicy == 0)
+        return true;
+
+    KNyxObject& original = *record->GetKey();
+    KNyxObject& clone = *element.mObjectClone;
+    DropCopiedSources(original, clone, [&](KNyxObject& source) {
+        return std::string_view(original.GetName()) == clone.GetName() && // else the two get no links
+               (element.mSrcPolicy & sConnectToOriginal ||
+                (element.mSrcPolicy & sConnectToClone && FindClone(set, &source)));
+    });
+    const bool result =
+        ClonePropertyConnections(original.GetRootProperty(), clone.GetRootProperty(), element, set);
+    CompleteClone(original, clone);
+    return result;
 }
 
 bool KNyxCloneManager::ClonePropertyConnections(const KNyxProperty& source, const KNyxProperty& clone,
@@ -76,8 +101,8 @@ bool KNyxCloneManager::ClonePropertyConnections(const KNyxProperty& source, cons
 
     KNyxProperty child = source.GetChild();
     KNyxProperty cloneChild = clone.GetChild();
-    while (result && child.IsValid() && cloneChild.IsValid()) {
-        result = ClonePropertyConnections(child, cloneChild, element, set);
+    while (child.IsValid() && cloneChild.IsValid()) {
+        result &= ClonePropertyConnections(child, cloneChild, element, set);
         child = child.GetSibling();
         cloneChild = cloneChild.GetSibling();
     }

@@ -6,7 +6,8 @@
 namespace nyxsdk_cm_infra
 {
 
-/// Clones many objects at once and connects the clones as the originals are connected.
+/// Clones many objects at once and connects the clones as the originals are connected. Where a property is
+/// a source, as a constraint's is of the node that it moves, the clone gets that same property.
 class NYXSDK_API KNyxCloneManager
 {
 public:

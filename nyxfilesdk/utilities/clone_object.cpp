@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/objects/clone_links.h"
 #include "nyxfilesdk/objects/clone_manager.h"
+#include "nyxfilesdk/objects/query.h"
 
 #include <unordered_map>
 #include <unordered_set>
@@ -12,47 +13,83 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-/// One call, with what it has cloned so far.
+using Manager = KNyxCloneManager;
+
+/// One call. All clones are made before the first link, which may already need any of them.
 struct KGraphCloner
 {
-    KNyxObject* Clone(KNyxObject* object, int depth)
+    struct KClone
     {
-        if (!object || depth < 1 || depth > KNyxCloneManager::sMaximumCloneDepth)
-            return nullptr;
-        if (auto found = clones.find(object); found != clones.end())
-            return found->second;
-        KNyxObject* clone = object->Clone(container, type);
+        KNyxObject* original;
+        KNyxObject* clone;
+        bool hasClonedSources;
+    };
+
+    void Clone(KNyxObject* object, int depth)
+    {
+        KNyxObject* clone =
+            object && !FindClone(object) && !made.contains(object) ? object->Clone(container, type) : nullptr;
         if (!clone)
-            return nullptr;
+            return;
+        const bool clonesSources = srcPolicy & Manager::sConnectToClone && depth > 1;
         clones[object] = clone;
         made.insert(clone);
-
-        // The object's own properties, but not what lies below them
-        CloneLinks(object->GetRootProperty(), clone->GetRootProperty(), depth);
-        KNyxProperty counterpart = clone->GetRootProperty().GetChild();
-        for (KNyxProperty child = object->GetRootProperty().GetChild(); child.IsValid();
-             child = child.GetSibling(), counterpart = counterpart.GetSibling())
-            CloneLinks(child, counterpart, depth);
-        return clone;
+        order.push_back({object, clone, clonesSources});
+        for (KNyxProperty property = object->GetRootProperty(); clonesSources && property.IsValid();
+             property = GetNext(property)) {
+            for (const KNyxProperty& source : ListLinks(eSrcEnd, property, criteria)) {
+                if (source.IsRoot())
+                    Clone(source.GetNyxObject(), depth - 1);
+            }
+        }
     }
 
-    void CloneLinks(const KNyxProperty& property, const KNyxProperty& counterpart, int depth)
+    void Link()
     {
-        using Manager = KNyxCloneManager;
+        for (const KClone& entry : order)
+            RedirectClone(*entry.original, *entry.clone,
+                          [&](KNyxObject* object) { return FindClone(object); });
+        for (const KClone& entry : order) {
+            DropCopiedSources(*entry.original, *entry.clone, [&](KNyxObject& source) {
+                return (!criteria.GetQuery() || criteria.GetQuery()->IsValid(source.GetRootProperty())) &&
+                       (srcPolicy & Manager::sConnectToOriginal ||
+                        (entry.hasClonedSources && FindClone(&source)));
+            });
+            KNyxProperty counterpart = entry.clone->GetRootProperty();
+            for (KNyxProperty property = entry.original->GetRootProperty(); property.IsValid();
+                 property = GetNext(property), counterpart = GetNext(counterpart))
+                Link(property, counterpart, entry.hasClonedSources);
+            CompleteClone(*entry.original, *entry.clone);
+        }
+    }
+
+    void Link(const KNyxProperty& property, const KNyxProperty& counterpart, bool hasClonedSources)
+    {
         // The container may be one of the objects to clone. What it got by this call is not part of them.
         auto isNew = [&](const KNyxProperty& end) { return made.contains(end.GetNyxObject()); };
         if (srcPolicy & (Manager::sConnectToOriginal | Manager::sConnectToClone)) {
             CloneSources(property, counterpart, criteria, [&](const KNyxProperty& source) -> KCloneSource {
                 if (isNew(source) || !source.IsRoot())
                     return {{}, !isNew(source)};
-                KNyxObject* clone =
-                    srcPolicy & Manager::sConnectToClone ? Clone(source.GetNyxObject(), depth - 1) : nullptr;
+                KNyxObject* clone = hasClonedSources ? FindClone(source.GetNyxObject()) : nullptr;
                 return {clone ? clone->GetRootProperty() : KNyxProperty(),
                         bool(srcPolicy & Manager::sConnectToOriginal)};
             });
         }
         if (dstPolicy & Manager::sConnectToOriginal)
             CloneDestinations(property, counterpart, [&](const KNyxProperty& end) { return !isNew(end); });
+    }
+
+    /// Walks the root and an object's own properties, but not what lies below them.
+    static KNyxProperty GetNext(const KNyxProperty& property)
+    {
+        return property.IsRoot() ? property.GetChild() : property.GetSibling();
+    }
+
+    KNyxObject* FindClone(KNyxObject* object) const
+    {
+        auto found = clones.find(object);
+        return found != clones.end() ? found->second : nullptr;
     }
 
     KNyxObject* container;
@@ -62,6 +99,7 @@ struct KGraphCloner
     KNyxCriteria criteria;
     std::unordered_map<KNyxObject*, KNyxObject*> clones = {};
     std::unordered_set<KNyxObject*> made = {};
+    std::vector<KClone> order = {};
 };
 
 } // namespace
@@ -69,8 +107,12 @@ struct KGraphCloner
 KNyxObject* KCloneNyxObject(KNyxObject* object, KNyxObject* container, int srcPolicy, int dstPolicy,
                             KNyxObject::ECloneType type, KNyxCriteria criteria, int depth)
 {
+    if (depth < 1 || depth > Manager::sMaximumCloneDepth)
+        return nullptr;
     KGraphCloner cloner{container, srcPolicy, dstPolicy, type, std::move(criteria)};
-    return cloner.Clone(object, depth);
+    cloner.Clone(object, depth);
+    cloner.Link();
+    return cloner.FindClone(object);
 }
 
 } // namespace nyxsdk_cm_infra

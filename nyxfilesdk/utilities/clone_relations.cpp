@@ -1,0 +1,141 @@
+#include "nyxfilesdk/geometry/cluster.h"
+#include "nyxfilesdk/geometry/nurbs_curve.h"
+#include "nyxfilesdk/geometry/nurbs_surface.h"
+#include "nyxfilesdk/geometry/skin.h"
+#include "nyxfilesdk/geometry/trim_nurbs_surface.h"
+#include "nyxfilesdk/objects/clone_links.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
+#include "nyxfilesdk/scene/layered_texture.h"
+#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/pose.h"
+#include "nyxfilesdk/scene/surface_material.h"
+
+// What objects know of each other beside their connections, carried over to their clones.
+
+namespace nyxsdk_cm_infra
+{
+
+namespace
+{
+
+/// The sources of which a clone is made with copies of its own.
+struct KCopiedSources
+{
+    const kNyxClassId& owner;
+    const kNyxClassId& source;
+};
+
+// clang-format off
+constexpr KCopiedSources kCopiedSources[] = {
+    {KNyxGeometry::ClassId,         KNyxDeformer::ClassId},
+    {KNyxSkin::ClassId,             KNyxCluster::ClassId},
+    {KNyxTrimNurbsSurface::ClassId, KNyxBoundary::ClassId},
+    {KNyxBoundary::ClassId,         KNyxNurbsCurve::ClassId},
+    {KNyxNurbsSurface::ClassId,     KNyxNode::ClassId},
+};
+// clang-format on
+
+template <class T>
+void ReplaceByClones(KNyxLayerElementArrayTemplate<T*>& objects, const KFindClone& findClone)
+{
+    for (T*& object : KNyxLockedArray<T*>(objects)) {
+        if (T* clone = KNyxCast<T>(findClone(object)))
+            object = clone;
+    }
+}
+
+void Redirect(KNyxLayerContainer& original, KNyxLayerContainer& clone, const KFindClone& findClone)
+{
+    using Element = KNyxLayerElement;
+    const bool hasClonedNode = findClone(original.GetNode());
+    for (int i = 0; i < std::min(original.GetLayerCount(), clone.GetLayerCount()); ++i) {
+        KNyxLayer& layer = *clone.GetLayer(i);
+        const KNyxLayerElementMaterial* model = original.GetLayer(i)->GetMaterials();
+        if (KNyxLayerElementMaterial* materials = layer.GetMaterials();
+            materials && materials->UsesDirectArray()) {
+            // Nodes that share the geometry may each have their own materials.
+            if (hasClonedNode && model && !model->WasGivenMaterials())
+                materials->GetDirectArray().Clear();
+            else
+                ReplaceByClones(materials->GetDirectArray(), findClone);
+        }
+        for (int type = Element::eFirstTextureChannel; type < Element::eElementTypeCount; ++type) {
+            if (KNyxLayerElementTexture* textures = layer.GetTextures(Element::ELayerElementType(type)))
+                ReplaceByClones(textures->GetDirectArray(), findClone);
+        }
+    }
+}
+
+void Redirect(KNyxPose& original, KNyxPose& clone, const KFindClone& findClone)
+{
+    for (int i = 0; i < original.GetCount(); ++i) {
+        clone.Add(KNyxCast<KNyxNode>(findClone(original.GetNode(i))), original.GetMatrix(i),
+                  original.IsLocalMatrix(i), true);
+    }
+}
+
+void Complete(const KNyxNode& original, KNyxNode& clone)
+{
+    // Where attributes stayed behind, the others have moved up.
+    const bool hasAll = clone.GetNodeAttributeCount() == original.GetNodeAttributeCount();
+    if (clone.GetNodeAttributeCount() > 0)
+        clone.DefaultAttributeIndex.Set(hasAll ? original.GetDefaultNodeAttributeIndex() : 0);
+}
+
+void Complete(const KNyxTrimNurbsSurface&, KNyxTrimNurbsSurface& clone) { clone.RebuildRegions(); }
+
+void Complete(const KNyxLayeredTexture& original, KNyxLayeredTexture& clone)
+{
+    if (clone.GetSrcObjectCount<KNyxTexture>() != original.GetSrcObjectCount<KNyxTexture>())
+        return;
+    KNyxTexture::EBlendMode mode;
+    for (int i = 0; original.GetTextureBlendMode(i, mode); ++i)
+        clone.SetTextureBlendMode(i, mode);
+}
+
+/// Calls the function with the two as each of the classes that both are of.
+template <class... T, class Function>
+void CallAs(KNyxObject& original, KNyxObject& clone, Function function)
+{
+    auto call = [&](auto* first, auto* second) {
+        if (first && second)
+            function(*first, *second);
+    };
+    (call(KNyxCast<T>(&original), KNyxCast<T>(&clone)), ...);
+}
+
+} // namespace
+
+void DropCopiedSources(const KNyxObject& original, KNyxObject& clone,
+                       const std::function<bool(KNyxObject&)>& isReplaced)
+{
+    for (const auto& [owner, kind] : kCopiedSources) {
+        const int count = clone.Is(owner) ? clone.GetSrcObjectCount(kind) : 0;
+        if (count == 0 || count != original.GetSrcObjectCount(kind))
+            continue;
+        std::vector<KNyxWeakPointer<KNyxObject>> copies;
+        for (int i = 0; i < count; ++i) {
+            KNyxObject* copy = clone.GetSrcObject(kind, i);
+            if (copy->GetUniqueID() > clone.GetUniqueID() && isReplaced(*original.GetSrcObject(kind, i)))
+                copies.emplace_back(copy);
+        }
+        for (KNyxObject* copy : copies) {
+            if (copy)
+                copy->Destroy();
+        }
+    }
+}
+
+void RedirectClone(KNyxObject& original, KNyxObject& clone, const KFindClone& findClone)
+{
+    CallAs<KNyxLayerContainer, KNyxPose>(original, clone,
+                                         [&](auto& from, auto& to) { Redirect(from, to, findClone); });
+}
+
+void CompleteClone(KNyxObject& original, KNyxObject& clone)
+{
+    CallAs<KNyxNode, KNyxTrimNurbsSurface, KNyxLayeredTexture>(
+        original, clone, [](auto& from, auto& to) { Complete(from, to); });
+}
+
+} // namespace nyxsdk_cm_infra

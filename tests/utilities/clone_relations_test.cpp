@@ -1,0 +1,101 @@
+#include "nyxfilesdk/nyxsdk.h"
+#include "tests/nyxioplugins/document_description.h"
+#include "tests/nyxioplugins/native/nyx7_fixture.h"
+#include "tests/nyxioplugins/native/whole_scene.h"
+
+namespace
+{
+
+using Manager = KNyxCloneManager;
+
+class DeepCopy : public Nyx7Test
+{
+protected:
+    void Add(std::initializer_list<std::string_view> names)
+    {
+        for (const KScenePart& part : GetSceneParts()) {
+            if (std::ranges::count(names, part.name))
+                part.add(*mScene, mFolder / ".");
+        }
+    }
+
+    /// Copies all but what each scene has of its own, and the shapes, which geometries copy themselves.
+    void CopyMembers()
+    {
+        const Manager cloner;
+        Manager::CloneSet set;
+        cloner.AddDependents(set, mScene,
+                             Manager::CloneSetElement(Manager::sConnectToClone, 0, KNyxObject::eCloneCopy),
+                             !KNyxCriteria(KNyxShape::ClassId), 1);
+        set.Remove(mScene->GetRootNode());
+        set.Remove(&mScene->GetGlobalSettings());
+        EXPECT_TRUE(cloner.Clone(set, mCopy));
+        for (int i = 0; KNyxNode* child = mScene->GetRootNode()->GetChild(i); ++i)
+            mCopy->GetRootNode()->AddChild(KNyxCast<KNyxNode>(set[child].mObjectClone));
+    }
+
+    KNyxScene* mCopy = KNyxScene::Create(mManager, "scene");
+};
+INSTANTIATE_TEST_SUITE_P(Binary, DeepCopy, testing::Values(kNyx7Formats[0]));
+
+} // namespace
+
+TEST_P(DeepCopy, HoldsAllOfAnAnimatedSkinnedScene)
+{
+    Add({"nodes", "layers", "deformers", "surfaces", "stacks"});
+    const KDescription before = Describe(*mScene);
+    CopyMembers();
+    EXPECT_EQ(FindSurprises(before, Describe(*mScene)), "");
+    mScene->Destroy();
+    EXPECT_EQ(FindSurprises(
+                  before, Describe(*mCopy),
+                  {{"a set is ordered by addresses", "^Scene scene \\| order of sources|order of users"},
+                   {"the shapes of a copy are in no document", "^Scene scene \\| source <Mesh face shape"},
+                   {"the copy of a cache names no file", "^Cache cache \\| property Cache"}}),
+              "");
+}
+
+TEST_P(DeepCopy, LeavesEachNodeOfASharedMeshItsMaterials)
+{
+    Add({"layers"});
+    KNyxNode* twin = KNyxNode::Create(mScene, "twin");
+    twin->SetNodeAttribute(mScene->FindNodeByName("layered")->GetMesh());
+    mScene = ThereAndBack();
+    twin = mScene->FindNodeByName("twin");
+    twin->RemoveAllMaterials();
+    twin->AddMaterial(KNyxSurfacePhong::Create(mScene, "gold"));
+
+    CopyMembers();
+    mCopy->ConnectMaterials();
+    EXPECT_EQ(mCopy->FindNodeByName("twin")->GetMaterial(0), mCopy->GetMaterial("gold"));
+    EXPECT_EQ(mCopy->FindNodeByName("layered")->GetMaterial(0), mCopy->GetMaterial("front"));
+}
+
+TEST_P(DeepCopy, OfOneObjectTakesAlongWhatItDependsOn)
+{
+    Add({"layers", "deformers", "shading"});
+    const KDescription before = Describe(*mScene);
+    auto clone = [&](const char* name) {
+        return KNyxCast<KNyxNode>(KCloneNyxObject(mScene->FindNodeByName(name), mCopy,
+                                                  Manager::sConnectToClone, 0, KNyxObject::eCloneInstance, {},
+                                                  255));
+    };
+
+    KNyxMesh* face = clone("face")->GetMesh();
+    ASSERT_TRUE(face);
+    ASSERT_EQ(face->GetDeformerCount(KNyxDeformer::eSkin), 1);
+    auto* skin = face->GetSrcObject<KNyxSkin>();
+    ASSERT_EQ(skin->GetClusterCount(), 3);
+    EXPECT_EQ(skin->GetCluster(0)->GetLink()->GetScene(), mCopy);
+
+    KNyxNode* layered = clone("layered");
+    EXPECT_EQ(layered->GetMesh()->GetLayer(0)->GetMaterials()->GetDirectArray().GetAt(1),
+              mCopy->GetMaterial("back"));
+    EXPECT_EQ(layered->GetMaterialCount(), 2);
+
+    clone("painted");
+    KNyxTexture::EBlendMode mode = {};
+    EXPECT_TRUE(mCopy->GetSrcObject<KNyxLayeredTexture>()->GetTextureBlendMode(1, mode));
+    EXPECT_EQ(mode, KNyxTexture::eModulate);
+    EXPECT_EQ(FindSurprises(before, Describe(*mScene)), "");
+}
