@@ -24,6 +24,10 @@ bool KNyxGeometryBase::ConstructProperties(bool forceSet)
 KNyxGeometryBase& KNyxGeometryBase::operator=(const KNyxGeometryBase& other)
 {
     const KLoadedContent content(other);
+    if (!ContentIsLoaded()) { // what is stored away must not come back
+        SetObjectFlags(eContentLoaded, true);
+        ContentIncrementLockCount();
+    }
     CopyLayers(&other);
     mControlPoints = other.mControlPoints;
     return *this;

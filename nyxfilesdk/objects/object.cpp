@@ -196,7 +196,7 @@ void KNyxObject::Construct(const KNyxObject* from)
     bool isFirst = false;
     if (from && classId.Is(from->GetClassId())) {
         model = from->GetPropertyHandle();
-        mInternal->mFlags = from->mInternal->mFlags;
+        mInternal->mFlags = from->mInternal->mFlags | eContentLoaded; // nothing of its own is stored away
     } else if (KNyxPropertyHandle* classRoot = classId.GetRootClassDefaultPropertyHandle()) {
         isFirst = !classRoot->Valid();
         if (isFirst)

@@ -67,6 +67,11 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
         if (document)
             SetDocument(document);
     }
+    // Only its document can bring back what is stored away.
+    if (event.GetType() == eDisconnecting && !ContentIsLoaded() && event.GetSrc() == mRootProperty &&
+        event.GetDst().IsRoot() && event.GetDst().GetNyxObject() == GetDocument() && !mInternal->mIsDying &&
+        mInternal->mPlaceInWaiting < 0)
+        ContentLoad();
     if (event.GetType() == eConnecting || event.GetType() == eDisconnecting)
         IncUpdateId(eUpdateIdObject);
     return true;

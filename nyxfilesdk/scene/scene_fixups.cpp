@@ -1,3 +1,4 @@
+#include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/objects/connected_objects.h"
 #include "nyxfilesdk/scene/node.h"
@@ -200,6 +201,7 @@ void FillUp(KNyxLayerElementTemplate<T*>& element, const KNyxNode& node)
 void KNyxScene::ConnectMaterials()
 {
     ForEachMember<KNyxGeometry>([](KNyxGeometry& geometry) {
+        const KLoadedContent content(geometry);
         const KObjects<KNyxNode> nodes = GetNodes(geometry);
         KObjects<KNyxLayerElementMaterial> elements;
         bool isInConnectionForm = true;
@@ -220,6 +222,7 @@ void KNyxScene::ConnectMaterials()
 void KNyxScene::ConnectTextures()
 {
     ForEachMember<KNyxGeometry>([](KNyxGeometry& geometry) {
+        const KLoadedContent content(geometry);
         const KObjects<KNyxNode> nodes = GetNodes(geometry);
         ForEachTextureElement(geometry, [&](KNyxLayerElementTexture& element, auto) {
             if (nodes.empty())

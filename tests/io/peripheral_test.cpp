@@ -64,6 +64,31 @@ TEST_F(Peripheral, BringsStoredContentBack)
     mDocument->SetPeripheral(nullptr);
 }
 
+TEST_F(Peripheral, LosesNothingWhenWhatIsStoredAwayIsClonedAssignedOrMoved)
+{
+    TempFilePeripheral file;
+    mDocument->SetPeripheral(&file);
+    SetPoint(mMesh, 1);
+    mMesh->ContentUnload();
+    KNyxMesh* instance = mMesh->TypedClone();
+    EXPECT_TRUE(instance->ContentIsLoaded());
+    EXPECT_EQ(GetPoint(instance), 1);
+
+    SetPoint(instance, 2);
+    *mMesh = *instance;
+    mDocument->LoadContent();
+    EXPECT_EQ(GetPoint(mMesh), 2);
+    mMesh->ContentDecrementLockCount();
+
+    ASSERT_EQ(mMesh->ContentUnload(), 1);
+    mDocument->RemoveMember(mMesh);
+    EXPECT_EQ(GetPoint(mMesh), 2);
+    mDocument->AddMember(mMesh);
+    ASSERT_EQ(mMesh->ContentUnload(), 1);
+    mMesh->DisconnectDstObject(mDocument);
+    EXPECT_EQ(GetPoint(mMesh), 2);
+}
+
 TEST_F(Peripheral, ForgetsObjectsThatEnded)
 {
     SetPoint(mMesh, 1);

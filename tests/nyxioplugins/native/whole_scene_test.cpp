@@ -1,5 +1,6 @@
 #include "tests/nyxioplugins/native/whole_scene.h"
 
+#include "nyxfilesdk/animation/take_stacks.h"
 #include "nyxfilesdk/nyxioplugins/native/object_kinds.h"
 #include "nyxfilesdk/nyxsdk.h"
 #include "tests/nyxioplugins/document_description.h"
@@ -61,6 +62,23 @@ TEST_P(WholeScene, ComesBackTheSameTwice)
 {
     EXPECT_EQ(Send(GetLossesOfFirstSave()), "");
     EXPECT_EQ(Send(kOfEachSave), "");
+}
+
+TEST_P(WholeScene, IsWrittenWholeWhileItsContentIsStoredAway)
+{
+    // Files have these only after the writer has connected them to the node.
+    KNyxNode* node = mScene->FindNodeByName("layered");
+    node->DisconnectAllSrcObject(KNyxTexture::ClassId);
+    KNyxLayerElementMaterial* materials = node->GetMesh()->GetLayer(0)->GetMaterials();
+    materials->SetReferenceMode(KNyxLayerElement::eDirect);
+    materials->GetIndexArray().Clear();
+    TempFilePeripheral file;
+    mScene->SetPeripheral(&file);
+    ASSERT_EQ(node->GetMesh()->ContentUnload(), 1);
+
+    node = ThereAndBack()->FindNodeByName("layered");
+    EXPECT_EQ(node->GetSrcObjectCount<KNyxTexture>(), 1);
+    EXPECT_EQ(node->GetMesh()->GetLayer(0)->GetMaterials()->GetIndexArray().GetCount(), 2);
 }
 
 TEST_P(WholeScene, StaysAsItIsWhenItIsWritten)
