@@ -19,7 +19,7 @@ struct KSpecialChannel
     bool mIsTransform; // below the channel "Transform"
 };
 /// Null for any other property.
-const KSpecialChannel* FindSpecialChannel(const char* propertyName);
+NYXSDK_API const KSpecialChannel* FindSpecialChannel(const char* propertyName);
 
 /// The name of a property's channel in a take and of its curve node in a layer: "T", "R" and "S" for the
 /// local transform, else the property's own name.
@@ -27,9 +27,9 @@ NYXSDK_API const char* PropertyNameToChannelName(const char* propertyName);
 
 /// Whether the channel is the "Transform" that holds "T", "R" and "S", and not that of a property of this
 /// name.
-bool IsTransformGroup(const KFCurveNode& channel);
+NYXSDK_API bool IsTransformGroup(const KFCurveNode& channel);
 
 /// The names of the channels that hold the components of a value; none for a value that is one number.
-std::span<const char* const> GetComponentNames(ENyxType type);
+NYXSDK_API std::span<const char* const> GetComponentNames(ENyxType type);
 
 } // namespace nyxsdk_cm_infra

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/animation/curve.h"
 #include "nyxfilesdk/animation/curve_tangents.h"
+#include "nyxfilesdk/animation/segment_slopes.h"
 #include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/fileio/field_file.h"
 

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/animation/curve_tangents.h"
 
 #include "nyxfilesdk/animation/curve.h"
+#include "nyxfilesdk/animation/segment_slopes.h"
 
 #include <cmath>
 

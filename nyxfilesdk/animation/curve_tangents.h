@@ -6,7 +6,6 @@ namespace nyxsdk_cm_infra
 {
 
 class KFCurve;
-class KFCurveKey;
 
 // Three ways to tell how a curve passes through a cubic key: by the slopes on both sides (Bezier), by
 // automatic parameters that count in percent between the slopes toLeft and toRight of the two segments that
@@ -25,14 +24,6 @@ NYXSDK_API void KFCURVE_ComputeBezierFromAuto(double& left, double& right, doubl
                                               double toLeft, double toRight);
 NYXSDK_API void KFCURVE_ComputeAutoFromBezier(double& leftAuto, double& rightAuto, double& left,
                                               double& right, double toLeft, double toRight);
-
-/// The slope of the straight line from a key to the next one.
-double GetSegmentSlope(const KFCurve& curve, int keyIndex);
-/// The slope that tension, continuity and bias give the right side of a key; with the opposite continuity,
-/// that of its left side.
-double GetTCBSlope(const KFCurve& curve, int keyIndex, double tension, double continuity, double bias);
-/// The slope that a TCB key's numbers give the left side of the key at the index.
-float GetLeftTCBSlope(const KFCurve& curve, int keyIndex, const KFCurveKey& key);
 
 /// The slopes of the segments before and after a key. At an end of the curve both are that of its only
 /// segment; a key that stands alone has 0.

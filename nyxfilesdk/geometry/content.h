@@ -1,7 +1,7 @@
 #pragma once
 
-#include "nyxfilesdk/io/stream.h"
 #include "nyxfilesdk/objects/object.h"
+#include "nyxfilesdk/objects/stream.h"
 
 #include <algorithm>
 #include <cstdint>

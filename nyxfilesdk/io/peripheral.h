@@ -1,8 +1,8 @@
 #pragma once
 
 #include "nyxfilesdk/base/text.h"
-#include "nyxfilesdk/io/stream.h"
 #include "nyxfilesdk/objects/peripheral.h"
+#include "nyxfilesdk/objects/stream.h"
 
 #include <cstdint>
 #include <cstdio>

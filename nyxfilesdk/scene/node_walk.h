@@ -1,7 +1,5 @@
 #pragma once
 
-#include "nyxfilesdk/base/api.h"
-
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -15,7 +13,7 @@ class KNyxNode;
 ///
 ///     for (KNyxNodeWalk walk(root); KNyxNode* node = walk.Next();)
 ///         node->SetVisibility(true);
-class NYXSDK_API KNyxNodeWalk
+class KNyxNodeWalk
 {
 public:
     explicit KNyxNodeWalk(KNyxNode& root) : mWaiting{{&root, 0}} {}

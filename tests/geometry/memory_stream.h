@@ -1,6 +1,6 @@
 #pragma once
 
-#include "nyxfilesdk/io/stream.h"
+#include "nyxfilesdk/objects/stream.h"
 
 #include <cstring>
 #include <string>

@@ -1,0 +1,17 @@
+#pragma once
+
+namespace nyxsdk_cm_infra
+{
+
+class KFCurve;
+class KFCurveKey;
+
+/// The slope of the straight line from a key to the next one.
+double GetSegmentSlope(const KFCurve& curve, int keyIndex);
+/// The slope that tension, continuity and bias give the right side of a key; with the opposite continuity,
+/// that of its left side.
+double GetTCBSlope(const KFCurve& curve, int keyIndex, double tension, double continuity, double bias);
+/// The slope that a TCB key's numbers give the left side of the key at the index.
+float GetLeftTCBSlope(const KFCurve& curve, int keyIndex, const KFCurveKey& key);
+
+} // namespace nyxsdk_cm_infra
