@@ -167,12 +167,12 @@ KNyxPlug* KNyxSdkManager::CreateClass(KNyxObject* container, const kNyxClassId& 
 KNyxPlug* KNyxSdkManager::CreateClassFrom(const kNyxClassId& classId, const char* name,
                                           const KNyxObject* from, const char*, const char*)
 {
-    KNyxPlug* plug = classId.Create(*this, name, from);
+    KNyxObjectPtr<KNyxPlug> plug(classId.Create(*this, name, from));
     if (plug) {
         plug->SetRuntimeClassId(from ? from->GetRuntimeClassId() : classId);
-        RegisterObject(plug);
+        RegisterObject(plug.get());
     }
-    return plug;
+    return plug.release();
 }
 
 void KNyxSdkManager::RegisterObject(const KNyxPlug* plug) { ChangeLists(plug, 1); }

@@ -108,8 +108,9 @@ void KNyxPlug::Destroy(bool recursive, bool dependents)
 
 KNyxPlug* KNyxClassPattern::Construct(KNyxObject* object, const KNyxPlug* from)
 {
+    KNyxObjectPtr<KNyxObject> owner(object); // memory may run out
     object->Construct(KNyxCast<KNyxObject>(from));
-    return object;
+    return owner.release();
 }
 
 KNyxObject* KNyxClassPattern::CastOrDestroy(KNyxPlug* plug, const kNyxClassId& classId)

@@ -307,6 +307,8 @@ int KNyxPropertyPage::Add(int parentId, const char* name, KNyxPropertyPage* type
 int KNyxPropertyPage::Add(int parentId, KNyxPropertyInfo* info, KNyxPropertyValue* value,
                           KNyxPropertyConnect* connect, bool expand)
 {
+    // New records must not be lost when there is no room for their entry.
+    const KNyxPropertyEntry records(parentId, info, value, connect);
     int id = mIdGenerator->GetNextIdAndInc();
     KNyxPropertyFlags flags;
     flags.SetMask(eFlagAll);

@@ -215,8 +215,9 @@ private:
     void DescribeConnections(const KNyxProperty& property, const std::string& aspect)
     {
         const auto sources = ListOf(property.GetSrcCount(), [&](int i) { return Text(property.GetSrc(i)); });
+        std::map<std::string, int> counts;
         for (const std::string& source : sources)
-            Put(aspect + "source " + source, std::ranges::count(sources, source));
+            Put(aspect + "source " + source, ++counts[source]);
         if (sources.size() > 1)
             Put(aspect + "order of sources", sources);
         std::vector<KNyxProperty> users =

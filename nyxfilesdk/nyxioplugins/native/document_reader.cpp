@@ -228,6 +228,7 @@ void ReadObject(KRecordReader& in, const KString& type, const KPropertyTemplates
     if (ReadBody(in, kind, *object)) {
         in.AddObject(head.id, *object);
         head.document->ConnectSrcObject(object);
+        KMemoryReserve::Checkpoint(); // without memory it may not have joined
         owner.release();
     }
 }

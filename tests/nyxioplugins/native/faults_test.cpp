@@ -360,12 +360,26 @@ TEST_P(Faults, MemoryMayRunOutAtAnyRequest)
 
 TEST_P(Faults, MemoryMayBeTooLittleForALargeRequest)
 {
+    // All that grows with the data: media, arrays, texts, keys and, in a larger sample, the count of objects.
+    constexpr int kCount = 5000;
     AddMedia(40'000);
     KNyxMesh* mesh = KNyxMesh::Create(mScene, "mesh");
-    mesh->InitControlPoints(5000);
-    std::vector<int> corners(5000, ~1);
-    mesh->SetPolygons(corners);
+    mesh->InitControlPoints(kCount);
+    mesh->SetPolygons(std::vector<int>(kCount, ~1));
     mesh->InitNormals();
-    KNyxNode::Create(mScene, "node")->SetNodeAttribute(mesh);
-    RunOutOfMemory(16 << 10, 10);
+    KNyxNode* node = KNyxNode::Create(mScene, "node");
+    node->SetNodeAttribute(mesh);
+    const KString text('x', 40'000);
+    KNyxProperty::Create(node, "text", DTString).Set(text);
+    KNyxProperty::Create(node, "blob", DTBlob).Set(nyxBlob(text.Buffer(), int(text.GetLen())));
+    KNyxCluster* cluster = KNyxCluster::Create(mScene, "cluster");
+    auto* curve = KNyxAnimCurveKFCurve::Create(mScene, "curve");
+    for (int i = 0; i < kCount; ++i) {
+        cluster->AddControlPointIndex(i, 1);
+        curve->KeySet(i, i, 1, eInterpolationLinear);
+    }
+    mScene->CreateCharacter("large by itself");
+    for (int i = 0; i < (std::getenv("NYXSDK_FAULT_TRIES") ? kCount : 0); ++i)
+        node->ConnectSrcObject(KNyxGenericNode::Create(mScene, KString(i)));
+    RunOutOfMemory(16 << 10, 8);
 }
