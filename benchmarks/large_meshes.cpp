@@ -6,6 +6,7 @@
 #include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/io_settings.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/platform/memory.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "tests/temporary_folder.h"
@@ -23,8 +24,8 @@
 
 // A mesh of five million points and ten million triangles through the exporter and the importer. The
 // yardsticks move the same arrays, which they have at hand just as the file holds them. Both sides write a
-// new file and read into new memory; neither pays for giving up the last one's. The library asks the system
-// for large pages there, and the yardsticks do not.
+// new file and read into new memory; neither pays for giving up the last one's. Both ask the system for
+// large pages there.
 
 using namespace nyxsdk_cm_infra;
 
@@ -309,6 +310,7 @@ public:
     std::span<T> GetLike(std::span<const T> values)
     {
         mBlocks.push_back(std::make_unique_for_overwrite<char[]>(values.size_bytes()));
+        platform::AnnounceFilling(mBlocks.back().get(), values.size_bytes());
         return {reinterpret_cast<T*>(mBlocks.back().get()), values.size()};
     }
     void Clear() { mBlocks.clear(); }
