@@ -12,6 +12,10 @@
 #include "nyxfilesdk/scene/texture.h"
 #include "nyxfilesdk/utilities/video.h"
 
+#include <algorithm>
+#include <deque>
+#include <map>
+
 namespace nyxsdk_cm_infra
 {
 namespace
@@ -41,20 +45,6 @@ KString GetPathInFolder(const KString& folder, const KString& name)
     return last.empty() || last == "." ? KString() : MakeFullPath(folder, slashed);
 }
 
-/// The text with another one in place of one of its parts, which "|" separates.
-KString ReplaceToken(const KString& text, int index, const KString& replacement)
-{
-    KString result;
-    KTokenWalker tokens(text, "|");
-    int i = 0;
-    for (std::string_view token; tokens.Next(token); ++i) {
-        if (i > 0)
-            result += '|';
-        result += i == index ? replacement.View() : token;
-    }
-    return result;
-}
-
 /// A file that is there already stays until all of the new one is.
 bool ExtractContent(KRecordReader& in, const KString& path)
 {
@@ -68,59 +58,107 @@ bool ExtractContent(KRecordReader& in, const KString& path)
     return false;
 }
 
-/// Textures name the picture that the record of their video held. When a file of this section has taken its
-/// place, that may be another picture of the same name.
-struct KExtractedFiles
+struct KEmbeddedFile
 {
-    std::unordered_set<KString> paths;
-    std::vector<std::pair<const KNyxVideo*, KString>> videos; // with the paths of their own files
+    KString name;
+    KString path; // empty when the section has no content for it
+};
 
-    void CorrectTextures(KNyx& file) const
+/// A property that names files, with "|" between them.
+struct KConsumer
+{
+    KNyxProperty property;
+    std::map<int, const KEmbeddedFile*> files; // by their places there
+};
+
+void PointToFiles(KConsumer& consumer)
+{
+    const KString text = consumer.property.Get<KString>();
+    const std::vector<KString> urls = KNyxXRefManager::GetUrls(consumer.property);
+    KString result;
+    bool isChanged = false;
+    KTokenWalker entries(text, "|");
+    size_t i = 0;
+    for (std::string_view entry; entries.Next(entry); ++i) {
+        if (auto file = consumer.files.find(int(i));
+            file != consumer.files.end() && urls[i] != file->second->name) {
+            entry = file->second->name.View();
+            isChanged = true;
+        }
+        if (i > 0)
+            result += '|';
+        result += entry;
+    }
+    if (isChanged)
+        consumer.property.Set(result);
+}
+
+/// The files of the section. Their consumers change in the end, each once: one may use very many.
+class KEmbeddedFiles
+{
+public:
+    /// The open block tells of it.
+    void ReadFile(KRecordReader& in, const KString& folder)
     {
-        for (const auto& [video, path] : videos) {
-            for (int i = 0; auto* texture = video->GetDstObject<KNyxTexture>(i); ++i) {
-                if (paths.contains(texture->GetFileName())) {
-                    texture->SetFileName(path);
-                    texture->SetRelativeFileName(file.GetRelativeFilePath(path));
-                }
+        KEmbeddedFile& file = mFiles.emplace_back();
+        in.Get("Filename", file.name);
+        if (auto content = in.Open("Content")) {
+            file.path = GetPathInFolder(folder, file.name);
+            if (file.path.IsEmpty() || !ExtractContent(in, file.path))
+                in.AddNotice(KString("The embedded file \"") + file.name + "\" was not extracted");
+            in.CheckFile("Content");
+            if (file.path.IsEmpty())
+                return; // those who use it keep what they have
+            mPaths.insert(file.path);
+        }
+        if (auto consumers = in.OpenBlock("Consumers"))
+            ReadConsumers(in, file);
+    }
+
+    void ChangeConsumers(KNyx& sceneFile)
+    {
+        std::ranges::for_each(mConsumers, PointToFiles);
+        for (const auto& [property, files] : mConsumers) {
+            if (const auto* video = KNyxCast<KNyxVideo>(property.GetNyxObject());
+                video && property == video->Path)
+                CorrectTextures(*video, files.begin()->second->path, sceneFile);
+        }
+    }
+
+private:
+    void ReadConsumers(KRecordReader& in, const KEmbeddedFile& file)
+    {
+        KNyxObject* object = nullptr;
+        KString name;
+        for (int index = 0; in.Get("Consumer", object, name, index);) {
+            const KNyxProperty property = KNyxProperty::GetRootOf(object).FindHierarchical(name);
+            if (!property.IsValid())
+                continue;
+            auto [place, isNew] =
+                mPlaces.try_emplace({object, property.GetPropertyHandle().GetId()}, mConsumers.size());
+            if (isNew)
+                mConsumers.push_back({property, {}});
+            mConsumers[place->second].files[index] = &file;
+        }
+    }
+
+    /// Textures name the picture that the record of their video held. When a file of this section has taken
+    /// its place, that may be another picture of the same name.
+    void CorrectTextures(const KNyxVideo& video, const KString& path, KNyx& sceneFile) const
+    {
+        for (int i = 0; auto* texture = video.GetDstObject<KNyxTexture>(i); ++i) {
+            if (!path.IsEmpty() && mPaths.contains(texture->GetFileName())) {
+                texture->SetFileName(path);
+                texture->SetRelativeFileName(sceneFile.GetRelativeFilePath(path));
             }
         }
     }
+
+    std::deque<KEmbeddedFile> mFiles;
+    std::unordered_set<KString> mPaths;
+    std::vector<KConsumer> mConsumers;
+    std::map<std::pair<const KNyxObject*, int>, size_t> mPlaces; // of the consumers, by their properties
 };
-
-/// Points the properties that use the file to it.
-void ReadConsumers(KRecordReader& in, const KString& fileName, const KString& path,
-                   KExtractedFiles& extracted)
-{
-    KNyxObject* object = nullptr;
-    KString name;
-    for (int index = 0; in.Get("Consumer", object, name, index);) {
-        KNyxProperty property = KNyxProperty::GetRootOf(object).FindHierarchical(name);
-        if (property.IsValid() && KNyxXRefManager::GetUrl(property, index) != fileName)
-            property.Set(ReplaceToken(property.Get<KString>(), index, fileName));
-        if (const auto* video = KNyxCast<KNyxVideo>(object);
-            video && property == video->Path && !path.IsEmpty())
-            extracted.videos.emplace_back(video, path);
-    }
-}
-
-/// The open block tells of it.
-void ReadFile(KRecordReader& in, const KString& folder, KExtractedFiles& extracted)
-{
-    KString name, path;
-    in.Get("Filename", name);
-    if (auto content = in.Open("Content")) {
-        path = GetPathInFolder(folder, name);
-        if (path.IsEmpty() || !ExtractContent(in, path))
-            in.AddNotice(KString("The embedded file \"") + name + "\" was not extracted");
-        in.CheckFile("Content");
-        if (path.IsEmpty())
-            return; // those who use it keep what they have
-        extracted.paths.insert(path);
-    }
-    if (auto consumers = in.OpenBlock("Consumers"))
-        ReadConsumers(in, name, path, extracted);
-}
 
 } // namespace
 
@@ -136,10 +174,10 @@ void ReadEmbeddedFiles(KRecordReader& in)
         in.AddNotice(text);
         return;
     }
-    KExtractedFiles extracted;
+    KEmbeddedFiles files;
     while (auto block = in.OpenBlock("File"))
-        ReadFile(in, folder, extracted);
-    extracted.CorrectTextures(in.GetFile());
+        files.ReadFile(in, folder);
+    files.ChangeConsumers(in.GetFile());
 
     KNyxDocument& document = *in.GetDocument();
     if (!document.GetDocumentInfo())

@@ -475,6 +475,25 @@ Embedding: {
     EXPECT_FALSE(std::filesystem::exists(media));
 }
 
+TEST_F(DocumentReader, PointsVeryManyEntriesOfAPropertyToTheirFiles)
+{
+    std::string entries = "first", expected = entries, consumers;
+    for (int i = 1; i <= 20'000; ++i) {
+        entries += "|old";
+        expected += "|new";
+        consumers += "Consumer: 1, \"files\"," + std::to_string(i) + "\n";
+    }
+    Read("Model",
+         R"(Objects: { Model: 1, "Model::node", "" { Properties70: { P: "files", "KString", "", "", ")" +
+             entries +
+             R"(" } } }
+Embedding: { File: { Filename: "new"
+    Consumers: { )" +
+             consumers + R"( Consumer: 1, "files",-1
+        Consumer: 1, "files",99999 } } })");
+    EXPECT_TRUE(Find("node")->FindProperty("files").Get<KString>().View() == expected);
+}
+
 TEST_F(DocumentReader, TellsOfTakesInOtherFiles)
 {
     std::ofstream(mFolder / "run.tak") << "Comments: \"from afar\"\nLocalTime: 0,0\n";
