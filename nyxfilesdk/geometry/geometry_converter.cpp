@@ -37,6 +37,16 @@ void ReplaceGeometry(KNyxNode& node, KNyxGeometry& former, KNyxGeometry& geometr
     CopyPropertyConnections(former, geometry);
 }
 
+/// Elements of a mesh that only show the materials of its first node have given these to their copies.
+void ForgetShownMaterials(const KNyxMesh& mesh, KNyxMesh& copy)
+{
+    const KLoadedContent content(mesh);
+    for (int i = 0; const KNyxLayer* layer = mesh.GetLayer(i); ++i) {
+        if (layer->GetMaterials() && !layer->GetMaterials()->WasGivenMaterials())
+            copy.GetLayer(i)->GetMaterials()->GetDirectArray().Clear();
+    }
+}
+
 /// Gives a mesh with the same control points what would end with the former one. The deformers keep their
 /// names and connections this way, which their copies lack.
 void HandOver(KNyxGeometry& former, KNyxGeometry& geometry)
@@ -78,6 +88,8 @@ bool KNyxGeometryConverter::TriangulateInPlace(KNyxNode* node)
     KNyxMesh* triangles = TriangulateMesh(mesh);
     if (!triangles)
         return false;
+    if (node->GetMaterialCount() > 0)
+        ForgetShownMaterials(*mesh, *triangles);
     ReplaceGeometry(*node, *mesh, *triangles);
     if (!IsUsed(*mesh)) {
         HandOver(*mesh, *triangles);

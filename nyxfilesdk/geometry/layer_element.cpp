@@ -248,6 +248,13 @@ int KNyxLayerElementTexture::MemorySize() const
     return ClampToInt(int64_t(KNyxLayerElement::MemorySize()) + int(sizeof(mBlendMode) + sizeof(mAlpha)));
 }
 
+bool KNyxLayerElementMaterial::ContentWriteTo(KNyxStream& stream) const
+{
+    // What it has taken from the node it will take again.
+    return WasGivenMaterials() ? KNyxLayerElement::ContentWriteTo(stream)
+                               : WriteNumber(stream, 0) && WriteIndicesAndModes(stream);
+}
+
 bool KNyxLayerElementTexture::ContentWriteTo(KNyxStream& stream) const
 {
     return KNyxLayerElement::ContentWriteTo(stream) && WriteNumber(stream, mBlendMode) &&

@@ -274,6 +274,7 @@ class NYXSDK_API KNyxLayerElementMaterial : public KNyxLayerElementTemplate<KNyx
     bool WasGivenMaterials() const;
     /// The instance has no effect.
     virtual void SetInstance(int /*instance*/) {}
+    bool ContentWriteTo(KNyxStream& stream) const override;
 
 protected:
     void SetOwner(KNyxLayerContainer* owner) override;

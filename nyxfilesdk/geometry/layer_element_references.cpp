@@ -107,26 +107,31 @@ bool Contains(const KMaterials& sorted, KNyxSurfaceMaterial* material)
 class LayerElementArrayProxyImp : public KWatchedPointers<KNyxSurfaceMaterial>
 {
 public:
+    explicit LayerElementArrayProxyImp(const KNyxLayerElementArray& array) : mArray(array) {}
+
     void Lock() override
     {
         KWatchedPointers::Lock();
         KNyxNode* node = Update();
-        if (!node || GetArrayCount() > 0)
+        if (!node || (GetArrayCount() > 0 && !ShowsFormerNode(*node)))
             return;
-        KMaterials materials = GetConnected<KNyxSurfaceMaterial>(*node);
-        if (Prepare(int(materials.size())))
-            std::ranges::copy(materials, GetEntries().begin());
+        mShownNodeId = node->GetUniqueID();
+        mShown = GetConnected<KNyxSurfaceMaterial>(*node);
+        if (Prepare(int(mShown.size())))
+            std::ranges::copy(mShown, GetEntries().begin());
         Watch(GetEntries());
     }
 
     void Written(int first, int end) override
     {
         KWatchedPointers::Written(first, end);
-        mIsGiven = GetArrayCount() > 0;
+        // Hosts also read through operator[] and under write locks.
+        if (!std::ranges::equal(GetEntries(), mShown))
+            mShown.clear();
     }
 
-    /// Whether somebody wrote the entries; else they are taken from the node.
-    bool IsGiven() const { return mIsGiven; }
+    /// Whether somebody has changed the entries; else they are taken from the node.
+    bool IsGiven() const { return GetArrayCount() > 0 && mShown.empty(); }
 
     void Unlock() override
     {
@@ -136,6 +141,13 @@ public:
     }
 
 private:
+    /// What was only taken from another node gives way to the materials of this one.
+    bool ShowsFormerNode(const KNyxNode& node) const
+    {
+        return !IsGiven() && mShownNodeId != node.GetUniqueID() && node.GetMaterialCount() > 0 &&
+               !mArray.IsInUse();
+    }
+
     void Remember(const KNyxNode& node)
     {
         mNodeId = node.GetUniqueID();
@@ -163,7 +175,10 @@ private:
         return node;
     }
 
-    bool mIsGiven = false;
+    const KNyxLayerElementArray& mArray;
+    // What the entries were filled with, until they change, and from which node
+    KMaterials mShown;
+    uint64_t mShownNodeId = UINT64_MAX;
     // The node as it was at the last access
     uint64_t mNodeId = UINT64_MAX;
     int mNodeUpdateId = 0;
@@ -175,7 +190,7 @@ private:
 KNyxLayerElementMaterial::LayerElementArrayProxy::LayerElementArrayProxy(ENyxType type)
     : KNyxLayerElementArrayTemplate<KNyxSurfaceMaterial*>(type)
 {
-    SetImplementation(new LayerElementArrayProxyImp);
+    SetImplementation(new LayerElementArrayProxyImp(*this));
 }
 
 void KNyxLayerElementMaterial::LayerElementArrayProxy::SetContainer(KNyxLayerContainer* container)

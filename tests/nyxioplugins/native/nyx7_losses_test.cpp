@@ -7,6 +7,7 @@
 #include "nyxfilesdk/animation/anim_stack.h"
 #include "nyxfilesdk/animation/curve_node.h"
 #include "nyxfilesdk/documents/implementation.h"
+#include "nyxfilesdk/geometry/geometry_converter.h"
 #include "nyxfilesdk/geometry/mesh.h"
 #include "nyxfilesdk/geometry/shape.h"
 #include "nyxfilesdk/geometry/skin.h"
@@ -47,6 +48,45 @@ TEST_P(Nyx7Losses, WritesWhatIsConnectedButInNoDocument)
     EXPECT_EQ(copy->GetImplementationCount(), 1);
     EXPECT_EQ(texture->GetDocument(), nullptr);
     EXPECT_EQ(mScene->GetMemberCount(), memberCount);
+}
+
+TEST_P(Nyx7Losses, LeavesTheNodesOfAMeshTheirOwnMaterials)
+{
+    TempFilePeripheral peripheral;
+    KNyxScene* scene = nullptr;
+    KNyxMesh* mesh = nullptr;
+    auto getElement = [](const KNyxNode* node) { return node->GetMesh()->GetLayer(0)->GetMaterials(); };
+    auto getNode = [&](int index) { return scene->GetRootNode()->GetChild(index); };
+    const std::pair<const char*, std::function<void()>> uses[] = {
+        {"a look", [&] { EXPECT_TRUE(getElement(getNode(0))->GetDirectArray()[0]); }},
+        {"storing away", [&] { EXPECT_TRUE(mesh->ContentUnload() && mesh->ContentLoad()); }},
+        {"triangles for the second", [&] { KNyxGeometryConverter(mManager).TriangulateInPlace(getNode(1)); }},
+        {"triangles for the first", [&] { KNyxGeometryConverter(mManager).TriangulateInPlace(getNode(0)); }},
+    };
+    const char* const names[] = {"red", "green", "blue"};
+    for (const auto& [use, function] : uses) {
+        SCOPED_TRACE(use);
+        scene = KNyxScene::Create(mManager, "");
+        scene->SetPeripheral(&peripheral);
+        mesh = KNyxMesh::Create(scene, "");
+        mesh->InitControlPoints(4);
+        mesh->SetPolygons(std::vector{0, 1, 2, ~3});
+        mesh->InitMaterialIndices(KNyxLayerElement::eAllSame);
+        for (const char* name : names) {
+            KNyxNode* node = AddNode(scene, name);
+            node->SetNodeAttribute(mesh);
+            node->AddMaterial(KNyxSurfacePhong::Create(scene, name));
+        }
+        function();
+        Export(scene);
+        scene->Destroy();
+
+        scene = Import();
+        for (int i = 0; i < 3; ++i) {
+            const int index = getElement(getNode(i))->GetIndexArray().GetAt(0);
+            EXPECT_STREQ(getNode(i)->GetMaterial(index)->GetName(), names[i]);
+        }
+    }
 }
 
 TEST_P(Nyx7Losses, KeepsLinksBetweenTheDocumentsOfAFile)
