@@ -5,7 +5,6 @@
 
 #include <bit>
 #include <numeric>
-#include <unordered_set>
 
 // Splitting and merging the control points of a mesh.
 
@@ -42,19 +41,6 @@ void RearrangePointsOf(KNyxGeometryBase& geometry, std::span<const int> sources)
     geometry.RearrangeElements(Element::eByControlPoint, sources);
 }
 
-template <class Function>
-void ForEachCluster(const KNyxMesh& mesh, Function function)
-{
-    std::unordered_set<const KNyxCluster*> done; // skins may share one
-    for (int i = 0; i < mesh.GetDeformerCount(KNyxDeformer::eSkin); ++i) {
-        auto* skin = static_cast<KNyxSkin*>(mesh.GetDeformer(i, KNyxDeformer::eSkin));
-        for (int j = 0; j < skin->GetClusterCount(); ++j) {
-            if (done.insert(skin->GetCluster(j)).second)
-                function(*skin->GetCluster(j));
-        }
-    }
-}
-
 /// New points get the weights of those that they were split from.
 void SplitClusters(const KNyxMesh& mesh, std::span<const int> sources)
 {
@@ -65,14 +51,14 @@ void SplitClusters(const KNyxMesh& mesh, std::span<const int> sources)
         if (source >= 0 && source != i)
             next[i] = std::exchange(first[source], i);
     }
-    ForEachCluster(mesh, [&](KNyxCluster& cluster) {
-        for (int i = 0, count = cluster.GetControlPointIndicesCount(); i < count; ++i) {
-            size_t source = size_t(cluster.GetControlPointIndices()[i]);
-            double weight = cluster.GetControlPointWeights()[i];
+    for (KNyxCluster* cluster : GetClusters(mesh)) {
+        for (int i = 0, count = cluster->GetControlPointIndicesCount(); i < count; ++i) {
+            size_t source = size_t(cluster->GetControlPointIndices()[i]);
+            double weight = cluster->GetControlPointWeights()[i];
             for (int point = source < first.size() ? first[source] : -1; point >= 0; point = next[point])
-                cluster.AddControlPointIndex(point, weight);
+                cluster->AddControlPointIndex(point, weight);
         }
-    });
+    }
 }
 
 /// Replaces all values of an element by one for each control point.
@@ -339,19 +325,19 @@ void KNyxMesh::MergePointsForPolygonVerteNormals(const KArrayTemplate<int>& list
         normals->SetMappingMode(Element::eByPolygonVertex);
     }
     RearrangePoints(kept);
-    ForEachCluster(*this, [&](KNyxCluster& cluster) {
-        int* points = cluster.GetControlPointIndices();
-        double* weights = cluster.GetControlPointWeights();
+    for (KNyxCluster* cluster : GetClusters(*this)) {
+        int* points = cluster->GetControlPointIndices();
+        double* weights = cluster->GetControlPointWeights();
         int keptCount = 0;
-        for (int i = 0; i < cluster.GetControlPointIndicesCount(); ++i) {
+        for (int i = 0; i < cluster->GetControlPointIndicesCount(); ++i) {
             int place = size_t(points[i]) < places.size() ? places[points[i]] : -1;
             if (place < 0)
                 continue;
             points[keptCount] = place;
             weights[keptCount++] = weights[i];
         }
-        cluster.SetControlPointIWCount(keptCount);
-    });
+        cluster->SetControlPointIWCount(keptCount);
+    }
 
     for (int i = 0; i < count; ++i) {
         if (places[i] < 0)

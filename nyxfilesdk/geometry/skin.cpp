@@ -4,6 +4,8 @@
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/scene/node.h"
 
+#include <unordered_set>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -72,6 +74,19 @@ KNyxObject* KNyxSkin::Clone(KNyxObject* container, ECloneType type) const
     if (clone && container)
         container->ConnectSrcObject(clone);
     return clone;
+}
+
+std::vector<KNyxCluster*> GetClusters(const KNyxGeometry& geometry)
+{
+    std::vector<KNyxCluster*> clusters;
+    std::unordered_set<const KNyxCluster*> known; // skins may share one
+    for (int i = 0; KNyxSkin* skin = geometry.GetSrcObject<KNyxSkin>(i); ++i) {
+        for (int j = 0; KNyxCluster* cluster = skin->GetCluster(j); ++j) {
+            if (known.insert(cluster).second)
+                clusters.push_back(cluster);
+        }
+    }
+    return clusters;
 }
 
 } // namespace nyxsdk_cm_infra

@@ -2,6 +2,8 @@
 
 #include "nyxfilesdk/geometry/deformer.h"
 
+#include <vector>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -45,5 +47,8 @@ private:
 
     double mDeformAccuracy = 50.0;
 };
+
+/// Those of all its skins, each once.
+std::vector<KNyxCluster*> GetClusters(const KNyxGeometry& geometry);
 
 } // namespace nyxsdk_cm_infra

@@ -42,8 +42,7 @@ void MoveLinks(KNyxNode& node, const KNyxVector4& offset)
 void MoveBoundGeometry(KNyxNode& node, const KNyxVector4& shift)
 {
     const KNyxGeometry* geometry = node.GetGeometry();
-    int skinCount = geometry ? geometry->GetDeformerCount(KNyxDeformer::eSkin) : 0;
-    if (skinCount == 0)
+    if (!geometry || geometry->GetDeformerCount(KNyxDeformer::eSkin) == 0)
         return;
 
     KNyxPose::KPoses poses;
@@ -55,14 +54,11 @@ void MoveBoundGeometry(KNyxNode& node, const KNyxVector4& shift)
             matrix[3][axis] -= shift[axis];
     }
 
-    for (int i = 0; i < skinCount; ++i) {
-        auto* skin = KNyxCast<KNyxSkin>(geometry->GetDeformer(i, KNyxDeformer::eSkin));
-        for (int j = 0; skin && j < skin->GetClusterCount(); ++j) {
-            KNyxXMatrix bound;
-            skin->GetCluster(j)->GetTransformMatrix(bound);
-            bound.SetT(bound.GetT() - shift);
-            skin->GetCluster(j)->SetTransformMatrix(bound);
-        }
+    for (KNyxCluster* cluster : GetClusters(*geometry)) {
+        KNyxXMatrix bound;
+        cluster->GetTransformMatrix(bound);
+        bound.SetT(bound.GetT() - shift);
+        cluster->SetTransformMatrix(bound);
     }
 }
 

@@ -322,13 +322,11 @@ bool KNyxPose::IsValidBindPoseCommon(KNyxNode* root, KNodes* const* lists, doubl
     };
     for (const KNyxPoseInfo* entry : mOrder) {
         const KNyxGeometry* geometry = entry->mNode->GetGeometry();
-        int skinCount = geometry ? geometry->GetDeformerCount(KNyxDeformer::eSkin) : 0;
-        for (int i = 0; i < skinCount; ++i) {
-            auto* skin = KNyxCast<KNyxSkin>(geometry->GetDeformer(i, KNyxDeformer::eSkin));
-            for (int j = 0; skin && j < skin->GetClusterCount(); ++j) {
-                if (!checkCluster(*skin->GetCluster(j), *entry))
-                    return false;
-            }
+        if (!geometry)
+            continue;
+        for (KNyxCluster* cluster : GetClusters(*geometry)) {
+            if (!checkCluster(*cluster, *entry))
+                return false;
         }
     }
     return isValid;

@@ -70,18 +70,6 @@ void ScaleVector(const KNyxProperty& property, double factor)
     SetAlone(property, value);
 }
 
-std::vector<KNyxCluster*> GetClusters(const KNyxNodeAttribute& attribute)
-{
-    std::vector<KNyxCluster*> clusters;
-    if (const auto* geometry = KNyxCast<KNyxGeometry>(&attribute)) {
-        for (int i = 0; auto* skin = KNyxCast<KNyxSkin>(geometry->GetDeformer(i, KNyxDeformer::eSkin)); ++i) {
-            for (int j = 0; KNyxCluster* cluster = skin->GetCluster(j); ++j)
-                clusters.push_back(cluster);
-        }
-    }
-    return clusters;
-}
-
 } // namespace
 
 KNyxSceneConversion::KNyxSceneConversion(const KNyxAxisSystem& source, const KNyxAxisSystem& target)
@@ -308,7 +296,10 @@ void KNyxSceneConversion::ConvertContents(KNyxNode& top) const
             if (!converted.insert(attribute).second)
                 continue;
             ConvertAttribute(*attribute);
-            for (KNyxCluster* cluster : GetClusters(*attribute)) {
+            const auto* geometry = KNyxCast<KNyxGeometry>(attribute);
+            if (!geometry)
+                continue;
+            for (KNyxCluster* cluster : GetClusters(*geometry)) {
                 if (converted.insert(cluster).second)
                     ConvertCluster(*cluster);
             }

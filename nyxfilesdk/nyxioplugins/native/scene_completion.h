@@ -11,7 +11,7 @@ class KNyxScene;
 /// Files hold the producer cameras and the switcher as nodes. The settings of the scene take over the values
 /// of the cameras, whose nodes go, and the switcher itself.
 void TakeOverProducerCameras(KNyxScene& scene);
-/// Textures of layers, the scaling of older nodes, the numbers of switched cameras, regions of surfaces.
+/// Textures of layers, the scaling of older nodes, the numbers of switched cameras.
 void CompleteScene(KNyxScene& scene);
 /// Documents in others store their objects with their own names in front.
 void StripDocumentNames(KNyxDocument& outermost);
