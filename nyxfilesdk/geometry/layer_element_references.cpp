@@ -111,27 +111,23 @@ public:
 
     void Lock() override
     {
+        if (ShowsFormerNode())
+            SetArrayCount(0);
         KWatchedPointers::Lock();
         KNyxNode* node = Update();
-        if (!node || (GetArrayCount() > 0 && !ShowsFormerNode(*node)))
+        if (GetArrayCount() > 0)
+            return;
+        mShown = node ? GetConnected<KNyxSurfaceMaterial>(*node) : KMaterials();
+        if (!node || !Prepare(int(mShown.size())))
             return;
         mShownNodeId = node->GetUniqueID();
-        mShown = GetConnected<KNyxSurfaceMaterial>(*node);
-        if (Prepare(int(mShown.size())))
-            std::ranges::copy(mShown, GetEntries().begin());
+        std::ranges::copy(mShown, GetEntries().begin());
         Watch(GetEntries());
     }
 
-    void Written(int first, int end) override
-    {
-        KWatchedPointers::Written(first, end);
-        // Hosts also read through operator[] and under write locks.
-        if (!std::ranges::equal(GetEntries(), mShown))
-            mShown.clear();
-    }
-
-    /// Whether somebody has changed the entries; else they are taken from the node.
-    bool IsGiven() const { return GetArrayCount() > 0 && mShown.empty(); }
+    /// Whether the entries are others than those taken from the node. A write access alone doesn't tell:
+    /// hosts also read through operator[].
+    bool IsGiven() const { return GetArrayCount() > 0 && !std::ranges::equal(GetEntries(), mShown); }
 
     void Unlock() override
     {
@@ -141,10 +137,13 @@ public:
     }
 
 private:
-    /// What was only taken from another node gives way to the materials of this one.
-    bool ShowsFormerNode(const KNyxNode& node) const
+    KNyxNode* GetNode() const { return mContainer ? mContainer->GetDstObject<KNyxNode>() : nullptr; }
+
+    /// What was only taken from another node gives way to the materials of the present one.
+    bool ShowsFormerNode() const
     {
-        return !IsGiven() && mShownNodeId != node.GetUniqueID() && node.GetMaterialCount() > 0 &&
+        const KNyxNode* node = GetNode();
+        return node && node->GetUniqueID() != mShownNodeId && !IsGiven() && node->GetMaterialCount() > 0 &&
                !mArray.IsInUse();
     }
 
@@ -159,7 +158,7 @@ private:
     /// Drops materials that have left the node since the last time. Returns the node.
     KNyxNode* Update()
     {
-        KNyxNode* node = mContainer ? mContainer->GetDstObject<KNyxNode>() : nullptr;
+        KNyxNode* node = GetNode();
         if (!node)
             return nullptr;
         if (mNodeId != node->GetUniqueID()) {
@@ -176,7 +175,7 @@ private:
     }
 
     const KNyxLayerElementArray& mArray;
-    // What the entries were filled with, until they change, and from which node
+    // What the entries were filled with, and from which node
     KMaterials mShown;
     uint64_t mShownNodeId = UINT64_MAX;
     // The node as it was at the last access

@@ -38,13 +38,14 @@ bool KTemporaryMembers::Add(KNyxObject& object, KNyxDocument& document)
 
 void KTemporaryMembers::AddLooseObjects(KNyxDocument& document)
 {
-    auto addIfLoose = [&](KNyxObject& object) {
-        if (!object.GetDocument() && !object.GetClassId().Is(KNyxClassKind::eDocument))
-            Add(object, document);
-    };
     auto addWhatItNeeds = [&](const KNyxObject& object) {
         if (IsUnsaved(object))
             return;
+        // It goes beside its user: some kinds are read in scenes only.
+        auto addIfLoose = [&](KNyxObject& needed) {
+            if (!needed.GetDocument() && !needed.GetClassId().Is(KNyxClassKind::eDocument))
+                Add(needed, LiesIn(object, document) ? *object.GetDocument() : document);
+        };
         // What is connected into a document itself is its member.
         ForEachSourceObject(object, addIfLoose, object.GetClassId().Is(KNyxClassKind::eDocument));
         if (object.Is(KNyxShadingObject::ClassId)) {

@@ -59,6 +59,15 @@ TEST_P(Nyx7Losses, LeavesTheNodesOfAMeshTheirOwnMaterials)
     auto getNode = [&](int index) { return scene->GetRootNode()->GetChild(index); };
     const std::pair<const char*, std::function<void()>> uses[] = {
         {"a look", [&] { EXPECT_TRUE(getElement(getNode(0))->GetDirectArray()[0]); }},
+        {"another first node",
+         [&] {
+             getElement(getNode(0))->GetDirectArray().GetCount();
+             KNyxNode* first = getNode(0);
+             first->GetMaterial(0)->Destroy();
+             first->SetNodeAttribute(nullptr);
+             first->AddMaterial(KNyxSurfacePhong::Create(scene, "red"));
+             first->SetNodeAttribute(mesh);
+         }},
         {"storing away", [&] { EXPECT_TRUE(mesh->ContentUnload() && mesh->ContentLoad()); }},
         {"triangles for the second", [&] { KNyxGeometryConverter(mManager).TriangulateInPlace(getNode(1)); }},
         {"triangles for the first", [&] { KNyxGeometryConverter(mManager).TriangulateInPlace(getNode(0)); }},
@@ -111,7 +120,9 @@ TEST_P(Nyx7Losses, KeepsScenesInsideADocument)
     KNyxDocument* shop = KNyxDocument::Create(mManager, "shop");
     KNyxScene* room = KNyxScene::Create(shop, "room");
     room->GetGlobalSettings().SetSystemUnit(KNyxSystemUnit(100, 1));
-    KNyxSkin::Create(room, "skin");
+    KNyxMesh* mesh = KNyxMesh::Create(room, "");
+    mesh->AddDeformer(KNyxSkin::Create(room, "skin"));
+    mesh->TypedClone(room, KNyxObject::eCloneCopy); // its skin is in no document
     KNyxGenericNode::Create(shop, "note");
     KNyxNode* node = AddNode(room, "ball");
     node->LclTranslation.GetKFCurveNode(true, "jump");
@@ -127,7 +138,7 @@ TEST_P(Nyx7Losses, KeepsScenesInsideADocument)
     ASSERT_TRUE(copy);
     EXPECT_EQ(copy->GetGlobalSettings().GetSystemUnit().GetScaleFactor(), 100);
     EXPECT_EQ(outer->GetGlobalSettings().GetSystemUnit().GetScaleFactor(), 1);
-    EXPECT_TRUE(copy->GetSrcObject<KNyxSkin>());
+    EXPECT_EQ(copy->GetSrcObjectCount<KNyxSkin>(), 2);
     EXPECT_TRUE(copy->GetSrcObject<KNyxAnimStack>());
     EXPECT_TRUE(copy->GetSrcObject<KNyxCharacter>()->GetCharacterLink(eCharacterHips, &link));
     EXPECT_EQ(link.mNode, copy->GetRootNode()->GetChild(0));
