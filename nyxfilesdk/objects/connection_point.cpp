@@ -41,7 +41,7 @@ KNyxConnectionPointEntry GetPassing(const KNyxConnectionPointEntryList& links,
 {
     if (!filter)
         return links.GetAt(index);
-    for (int i = 0; i < links.GetCount(); ++i) {
+    for (int i = 0; i < links.GetCount() && index >= 0; ++i) {
         const KNyxConnectionPointEntry link = links.GetAt(i);
         if (Passes(*filter, link) && index-- == 0)
             return link;
