@@ -8,11 +8,11 @@
 #include "nyxfilesdk/io/io_settings.h"
 #include "nyxfilesdk/io/stream_options.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
-#include "nyxfilesdk/nyxioplugins/native/external_documents.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx7_formats.h"
-#include "nyxfilesdk/nyxioplugins/native/nyx7_sections.h"
-#include "nyxfilesdk/nyxioplugins/native/scene_records.h"
-#include "nyxfilesdk/nyxioplugins/native/temporary_members.h"
+#include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/external_documents.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/temporary_members.h"
 #include "nyxfilesdk/scene/scene.h"
 
 #include <deque>

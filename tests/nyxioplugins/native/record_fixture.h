@@ -3,7 +3,7 @@
 #include "nyxfilesdk/base/allocation.h"
 #include "nyxfilesdk/fileio/field_header.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/nyxioplugins/native/object_kinds.h"
+#include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/scene/scene.h"
 
 #include <gtest/gtest.h>

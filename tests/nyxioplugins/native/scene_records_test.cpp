@@ -3,7 +3,7 @@
 #include "nyxfilesdk/animation/anim_curve.h"
 #include "nyxfilesdk/base/time_value.h"
 #include "nyxfilesdk/documents/document_info.h"
-#include "nyxfilesdk/nyxioplugins/native/scene_records.h"
+#include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/scene/node.h"
 #include "nyxfilesdk/utilities/thumbnail.h"
 

@@ -1,7 +1,7 @@
 #include "tests/nyxioplugins/native/whole_scene.h"
 
 #include "nyxfilesdk/animation/take_stacks.h"
-#include "nyxfilesdk/nyxioplugins/native/object_kinds.h"
+#include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxsdk.h"
 #include "tests/nyxioplugins/document_description.h"
 #include "tests/nyxioplugins/native/nyx7_fixture.h"

@@ -1,0 +1,200 @@
+#include "nyxfilesdk/nyxioplugins/native/reading/embedding_reader.h"
+
+#include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/directory.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/io/error_table.h"
+#include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
+#include "nyxfilesdk/platform/file_system.h"
+#include "nyxfilesdk/scene/texture.h"
+#include "nyxfilesdk/utilities/video.h"
+
+#include <algorithm>
+#include <deque>
+#include <map>
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+/// Where the media of the file belong, whether there are any or not. Empty when there can be none.
+KString GetMediaFolder(KNyx& file)
+{
+    const KString folder = file.GetMediaDirectory(true);
+    return folder == kGetTempPath() ? MakeFullPath(folder, ChangeFileExtension(file.GetFilename(), ".qmd"))
+                                    : folder;
+}
+
+/// Where the file goes; empty for a name that leads out of the folder or to no file.
+KString GetPathInFolder(const KString& folder, const KString& name)
+{
+    KString slashed = name;
+    slashed.ReplaceAll('\\', '/');
+    if (!GetIsRelativePath(slashed) || slashed.View().ends_with('/'))
+        return "";
+    KTokenWalker steps(slashed, "/");
+    std::string_view last;
+    for (std::string_view step; steps.Next(step); last = step) {
+        if (step == "..")
+            return "";
+    }
+    return last.empty() || last == "." ? KString() : MakeFullPath(folder, slashed);
+}
+
+/// A file that is there already stays until all of the new one is.
+bool ExtractContent(KRecordReader& in, const KString& path)
+{
+    KEnsureDirectoryExistance(path);
+    platform::KReplacementFile file(path);
+    if (!in.NextBytes([&](std::span<const char> bytes) { return file.Write({bytes.data(), bytes.size()}); }))
+        return false;
+    if (file.Finish())
+        return true;
+    in.GetError().SetLastErrorID(KNyxReaderErrors::eFileNotCreated);
+    return false;
+}
+
+struct KEmbeddedFile
+{
+    KString name;
+    KString path; // empty when the section has no content for it
+};
+
+/// A property that names files, with "|" between them.
+struct KConsumer
+{
+    KNyxProperty property;
+    std::map<int, const KEmbeddedFile*> files; // by their places there
+};
+
+void PointToFiles(KConsumer& consumer)
+{
+    const KString text = consumer.property.Get<KString>();
+    const std::vector<KString> urls = KNyxXRefManager::GetUrls(consumer.property);
+    KString result;
+    bool isChanged = false;
+    KTokenWalker entries(text, "|");
+    size_t i = 0;
+    for (std::string_view entry; entries.Next(entry); ++i) {
+        if (auto file = consumer.files.find(int(i));
+            file != consumer.files.end() && urls[i] != file->second->name) {
+            entry = file->second->name.View();
+            isChanged = true;
+        }
+        if (i > 0)
+            result += '|';
+        result += entry;
+    }
+    if (isChanged)
+        consumer.property.Set(result);
+}
+
+/// The files of the section. Their consumers change in the end, each once: one may use very many.
+class KEmbeddedFiles
+{
+public:
+    /// The open block tells of it.
+    void ReadFile(KRecordReader& in, const KString& folder)
+    {
+        KEmbeddedFile& file = mFiles.emplace_back();
+        in.Get("Filename", file.name);
+        if (auto content = in.Open("Content")) {
+            file.path = GetPathInFolder(folder, file.name);
+            if (file.path.IsEmpty() || !ExtractContent(in, file.path))
+                in.AddNotice(KString("The embedded file \"") + file.name + "\" was not extracted");
+            in.CheckFile("Content");
+            if (file.path.IsEmpty())
+                return; // those who use it keep what they have
+            mPaths.insert(file.path);
+        }
+        if (auto consumers = in.OpenBlock("Consumers"))
+            ReadConsumers(in, file);
+    }
+
+    void ChangeConsumers(KNyx& sceneFile)
+    {
+        std::ranges::for_each(mConsumers, PointToFiles);
+        for (const auto& [property, files] : mConsumers) {
+            if (const auto* video = KNyxCast<KNyxVideo>(property.GetNyxObject());
+                video && property == video->Path)
+                CorrectTextures(*video, files.begin()->second->path, sceneFile);
+        }
+    }
+
+private:
+    void ReadConsumers(KRecordReader& in, const KEmbeddedFile& file)
+    {
+        KNyxObject* object = nullptr;
+        KString name;
+        for (int index = 0; in.Get("Consumer", object, name, index);) {
+            const KNyxProperty property = KNyxProperty::GetRootOf(object).FindHierarchical(name);
+            if (!property.IsValid())
+                continue;
+            auto [place, isNew] =
+                mPlaces.try_emplace({object, property.GetPropertyHandle().GetId()}, mConsumers.size());
+            if (isNew)
+                mConsumers.push_back({property, {}});
+            mConsumers[place->second].files[index] = &file;
+        }
+    }
+
+    /// Textures name the picture that the record of their video held. When a file of this section has taken
+    /// its place, that may be another picture of the same name.
+    void CorrectTextures(const KNyxVideo& video, const KString& path, KNyx& sceneFile) const
+    {
+        for (int i = 0; auto* texture = video.GetDstObject<KNyxTexture>(i); ++i) {
+            if (!path.IsEmpty() && mPaths.contains(texture->GetFileName())) {
+                texture->SetFileName(path);
+                texture->SetRelativeFileName(sceneFile.GetRelativeFilePath(path));
+            }
+        }
+    }
+
+    std::deque<KEmbeddedFile> mFiles;
+    std::unordered_set<KString> mPaths;
+    std::vector<KConsumer> mConsumers;
+    std::map<std::pair<const KNyxObject*, int>, size_t> mPlaces; // of the consumers, by their properties
+};
+
+} // namespace
+
+void ReadEmbeddedFiles(KRecordReader& in)
+{
+    auto section = in.OpenBlock("Embedding");
+    if (!section || in.GetFile().FieldGetInstanceCount("File") == 0)
+        return;
+    const KString folder = GetMediaFolder(in.GetFile());
+    if (folder.IsEmpty()) {
+        const char* text = "Unable to create .qmd folder to extract embedded files.";
+        in.GetError().SetLastError(KNyxReaderErrors::eFieldFileError, text);
+        in.AddNotice(text);
+        return;
+    }
+    KEmbeddedFiles files;
+    while (auto block = in.OpenBlock("File"))
+        files.ReadFile(in, folder);
+    files.ChangeConsumers(in.GetFile());
+
+    KNyxDocument& document = *in.GetDocument();
+    if (!document.GetDocumentInfo())
+        document.SetDocumentInfo(KNyxDocumentInfo::Create(&in.GetManager(), ""));
+    if (KNyxDocumentInfo* info = document.GetDocumentInfo())
+        info->DocumentEmbeddedUrl.Set(nyxURI(folder));
+}
+
+void HandOverMediaFolder(KRecordReader& in)
+{
+    const KString folder = GetMediaFolder(in.GetFile());
+    if (folder.IsEmpty() || !KDirectoryExist(folder))
+        return;
+    if (KDir().IsEmpty(folder))
+        KDirectoryRemove(folder, false);
+    else
+        KNyxProperty::Create(in.GetDocument(), "nyx_qmd", DTString).Set(folder);
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
+
+#include <unordered_map>
+#include <vector>
+
+namespace nyxsdk_cm_infra
+{
+
+/// The objects that those of a file were made from, by the names that the file gives them. They lie in the
+/// file itself or in other documents.
+class KReadReferences
+{
+public:
+    /// Has the document's listeners load the files that are needed, and looks for the objects outside the
+    /// file in all documents of the manager. One that is missing leaves an error, and the read goes on.
+    void Read(KRecordReader& in);
+    /// Null for an unknown name and for an object that is not there, or not yet.
+    KNyxObject* Find(const KRecordReader& in, const KString& name) const;
+
+private:
+    struct KReference
+    {
+        KString path; // the names of the documents around the object: "Library::Chairs"
+        KString objectName;
+        long long id = -1;
+        bool isExternal = false;
+        KNyxWeakPointer<KNyxObject> object; // of an external one
+    };
+
+    void ReadSection(KRecordReader& in);
+    void Resolve(const KNyxDocument& target);
+
+    std::vector<KReference> mReferences;
+    std::unordered_map<KString, size_t> mPlaces; // by the names that the file gives them
+};
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,194 @@
+#include "nyxfilesdk/nyxioplugins/native/reading/scene_completion.h"
+
+#include "nyxfilesdk/animation/anim_curve.h"
+#include "nyxfilesdk/animation/anim_curve_node.h"
+#include "nyxfilesdk/animation/curve_node.h"
+#include "nyxfilesdk/animation/take_node.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
+#include "nyxfilesdk/scene/camera.h"
+#include "nyxfilesdk/scene/camera_switcher.h"
+#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/scene.h"
+
+#include <algorithm>
+#include <map>
+#include <unordered_set>
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+// The switcher
+
+/// Cameras are numbered from 1 on: in the file by the switcher's list of names, in the scene by their nodes.
+class KCameraNumbers
+{
+public:
+    KCameraNumbers(const KNyxCameraSwitcher& switcher, const std::vector<KString>& sceneNames)
+    {
+        // Cameras that share a name, as all without one do, are taken in turn.
+        std::multimap<std::string_view, int> numbers;
+        for (const KString& name : sceneNames)
+            numbers.emplace(name.View(), int(numbers.size()) + 1);
+        for (unsigned i = 0; const char* name = switcher.GetCameraName(i); ++i) {
+            const auto found = numbers.lower_bound(name);
+            auto isMeant = [&](auto place) { return place != numbers.end() && place->first == name; };
+            mSceneNumbers.push_back(isMeant(found) ? found->second : 0);
+            if (isMeant(found) && isMeant(std::next(found)))
+                numbers.erase(found);
+        }
+    }
+
+    /// Any other value, and the number of a camera that the scene lacks, stays.
+    double ToScene(double value) const
+    {
+        const bool isNumber = value >= 1 && value < double(mSceneNumbers.size()) + 1;
+        const int number = isNumber ? mSceneNumbers[size_t(value) - 1] : 0;
+        return number ? number : value;
+    }
+
+    template <class Curve>
+    void ReplaceKeys(Curve& curve) const
+    {
+        for (int i = 0; i < curve.KeyGetCount(); ++i)
+            curve.KeySetValue(i, float(ToScene(curve.KeyGetValue(i))));
+    }
+
+private:
+    std::vector<int> mSceneNumbers;
+};
+
+void RenumberTakes(KNyxCameraSwitcher& switcher, const KCameraNumbers& numbers)
+{
+    for (int i = 0; i < switcher.GetTakeNodeCount(); ++i) {
+        KFCurveNode* channel = switcher.GetTakeNode(i)->FindChannel(switcher.CameraIndex);
+        if (KFCurve* curve = channel ? channel->FCurveGet() : nullptr) {
+            curve->SetValue(float(numbers.ToScene(curve->GetValue())));
+            numbers.ReplaceKeys(*curve);
+        }
+    }
+}
+
+void RenumberLayers(KNyxCameraSwitcher& switcher, const KCameraNumbers& numbers)
+{
+    std::unordered_set<KNyxAnimCurveKFCurve*> curves; // layers may share one
+    for (int i = 0; auto* curveNode = switcher.CameraIndex.GetSrcObject<KNyxAnimCurveNode>(i); ++i) {
+        for (int j = 0; auto* curve = curveNode->GetSrcObject<KNyxAnimCurveKFCurve>(j); ++j)
+            curves.insert(curve);
+        for (KNyxProperty channel = curveNode->GetFirstProperty(); channel.IsValid();
+             channel = curveNode->GetNextProperty(channel)) {
+            const ENyxType type = channel.GetPropertyDataType().GetType();
+            if (type == eInteger || type == eNumber)
+                channel.Set(numbers.ToScene(channel.Get<double>()));
+            for (int j = 0; auto* curve = channel.GetSrcObject<KNyxAnimCurveKFCurve>(j); ++j)
+                curves.insert(curve);
+        }
+    }
+    for (KNyxAnimCurveKFCurve* curve : curves)
+        numbers.ReplaceKeys(*curve);
+}
+
+/// From now on the values of the switcher and its list of names follow the scene.
+void RenumberCameras(KNyxScene& scene)
+{
+    KNyxCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
+    if (!switcher || !switcher->GetNode() || switcher->GetCameraNameCount() == 0)
+        return;
+    KArrayTemplate<KNyxNode*> cameras;
+    scene.FillNodeArrayRecursive(cameras, KNyxCamera::ClassId, scene.GetRootNode());
+    std::vector<KString> names;
+    for (const KNyxNode* camera : cameras) {
+        const KNyxNodeAttribute* attribute = camera->GetNodeAttribute();
+        names.push_back(attribute ? attribute->GetName() : "");
+    }
+    const KCameraNumbers numbers(*switcher, names);
+    const int index = int(numbers.ToScene(switcher->CameraIndex.Get()));
+    RenumberTakes(*switcher, numbers);
+    RenumberLayers(*switcher, numbers);
+    switcher->CameraIndex.Set(index);
+    switcher->ClearCameraNames();
+    for (const KString& name : names)
+        switcher->AddCameraName(name);
+}
+
+// Producer cameras
+
+/// Clearing the scene has removed its own.
+void CreateProducerCameras(KNyxGlobalCameraSettings& settings)
+{
+    const KString defaultCamera = settings.GetDefaultCamera();
+    const auto viewingMode = settings.GetDefaultViewingMode();
+    settings.CreateProducerCameras();
+    settings.SetDefaultCamera(defaultCamera);
+    settings.SetDefaultViewingMode(viewingMode);
+}
+
+void TakeOverProducerCamera(KNyxGlobalCameraSettings& settings, KNyxNode& node)
+{
+    const KNyxWeakPointer<KNyxCamera> camera = node.GetCamera();
+    if (camera && !settings.GetCameraProducerPerspective())
+        CreateProducerCameras(settings);
+    settings.CopyProducerCamera(node.GetNameOnly(), camera);
+    if (node.GetParent() || node.GetChildCount() > 0 || node.GetNodeAttributeCount() > (camera ? 1 : 0))
+        return; // the scene uses it
+    node.Destroy();
+    if (camera && !camera->GetNode())
+        camera->Destroy();
+}
+
+} // namespace
+
+void TakeOverProducerCameras(KNyxScene& scene)
+{
+    KNyxGlobalCameraSettings& settings = scene.GetGlobalCameraSettings();
+    std::vector<KNyxNode*> found;
+    for (int i = 0; KNyxNode* node = scene.GetNode(i); ++i) {
+        if (node != scene.GetRootNode() &&
+            (node->GetCameraSwitcher() || settings.IsProducerName(node->GetNameOnly())))
+            found.push_back(node);
+    }
+    std::ranges::stable_sort(found, {},
+                             [](const KNyxNode* node) { return KString::ViewOf(node->GetName()); });
+    // Some may go with the switcher that another one replaces.
+    for (KNyxNode* node : std::vector<KNyxWeakPointer<KNyxNode>>(found.begin(), found.end())) {
+        KNyxCameraSwitcher* switcher = node ? node->GetCameraSwitcher() : nullptr;
+        const KNyxCameraSwitcher* former = settings.GetCameraSwitcher();
+        if (node && !switcher)
+            TakeOverProducerCamera(settings, *node);
+        else if (switcher && (!former || former->GetNode() != node))
+            settings.SetCameraSwitcher(switcher); // destroys the former one with its node
+    }
+}
+
+void CompleteScene(KNyxScene& scene)
+{
+    scene.BuildTextureLayersDirectArray();
+    scene.FixInheritType(scene.GetRootNode());
+    RenumberCameras(scene);
+}
+
+void StripDocumentNames(KNyxDocument& outermost)
+{
+    std::vector<KNyxDocument*> documents = {&outermost};
+    std::unordered_set<KNyxDocument*> known; // one may lie in several others
+    for (size_t i = 0; i < documents.size(); ++i) {
+        for (int j = 0; auto* inner = documents[i]->GetSrcObject<KNyxDocument>(j); ++j) {
+            if (known.insert(inner).second)
+                documents.push_back(inner);
+        }
+    }
+    // The inner ones first: their own names may lose a part, too.
+    for (size_t i = documents.size(); i-- > 0;) {
+        if (documents[i]->IsARootDocument())
+            continue;
+        const KString prefix = documents[i]->GetNameOnly() + "::";
+        for (int j = 0; KNyxObject* member = documents[i]->GetSrcObject(j); ++j) {
+            const KString name = member->GetNameOnly();
+            if (name.View().starts_with(prefix.View()))
+                member->SetInitialName(name.Mid(prefix.GetLen()));
+        }
+    }
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,167 @@
+#include "nyxfilesdk/nyxioplugins/native/records/geometry_records.h"
+#include "nyxfilesdk/geometry/mesh.h"
+#include "nyxfilesdk/geometry/patch.h"
+
+// Meshes and patches, and control points of all geometries.
+
+namespace nyxsdk_cm_infra
+{
+void WriteControlPoints(KRecordWriter& out, const char* name, const KNyxGeometry& geometry, bool withWeights)
+{
+    const int size = withWeights ? 4 : 3;
+    const size_t count = size_t(geometry.GetControlPointsCount());
+    const KNyxVector4* points = geometry.GetControlPoints();
+    KNyxXMatrix pivot;
+    if (geometry.GetPivot(pivot) == KNyxXMatrix()) {
+        out.PutNumbers(name, &(*points)[0], count, size, sizeof *points);
+        return;
+    }
+    out.PutMadeNumbers<double>(name, int(count), size, [&](int point, std::span<double> numbers) {
+        for (auto next = numbers.begin(); next != numbers.end(); ++point) {
+            KNyxVector4 moved = pivot.MultT(points[point]);
+            moved[3] = points[point][3];
+            next = std::copy_n(&moved[0], size, next);
+        }
+    });
+}
+
+void SetControlPoints(KNyxGeometry& geometry, std::span<const double> numbers, bool withWeights)
+{
+    const size_t size = withWeights ? 4 : 3;
+    const size_t count = size_t(geometry.GetControlPointsCount());
+    const size_t given = std::min(count, numbers.size() / size);
+    KNyxVector4* points = geometry.GetControlPoints();
+    for (size_t i = 0; i < given; ++i) {
+        const double* point = &numbers[i * size];
+        points[i].Set(point[0], point[1], point[2], withWeights ? point[3] : 1);
+    }
+    std::fill(points + given, points + count, KNyxVector4(0, 0, 0, 1));
+}
+
+bool IsGridPlausible(KRecordReader& in, int uCount, int vCount, size_t givenPoints)
+{
+    constexpr int64_t kMaximumMissing = 10'000;
+    const int64_t missing = int64_t(uCount) * vCount - int64_t(givenPoints);
+    return uCount >= 0 && vCount >= 0 && missing <= kMaximumMissing &&
+           in.MayFillIn(missing * int64_t(sizeof(KNyxVector4)));
+}
+
+namespace
+{
+
+// Meshes
+
+void WriteVertices(KRecordWriter& out, const char* name, KNyxMesh& mesh)
+{
+    WriteControlPoints(out, name, mesh, false);
+}
+
+void ReadVertices(KRecordReader& in, const char* name, KNyxMesh& mesh)
+{
+    KArrayTemplate<KNyxVector4> points;
+    in.GetNumbers<double>(name, points, 3);
+    mesh.TakeControlPoints(std::move(points));
+}
+
+/// The control points of all corners, that of a polygon's last one as its complement.
+void WritePolygons(KRecordWriter& out, const char* name, KNyxMesh& mesh)
+{
+    const int* vertices = mesh.GetPolygonVertices();
+    std::span<const KNyxPolygonRecord> polygons = mesh.GetPolygons(); // those that have not ended yet
+    out.PutMadeNumbers<int>(name, mesh.GetPolygonVertexCount(), 1, [&](int first, std::span<int> corners) {
+        std::copy_n(vertices + first, corners.size(), corners.begin());
+        size_t ended = 0;
+        for (const KNyxPolygonRecord& polygon : polygons) {
+            const int end = polygon.mIndex + polygon.mSize - first;
+            if (end > int(corners.size()))
+                break;
+            if (polygon.mSize > 0)
+                corners[size_t(end - 1)] ^= -1;
+            ++ended;
+        }
+        polygons = polygons.subspan(ended);
+    });
+}
+
+void ReadPolygons(KRecordReader& in, const char* name, KNyxMesh& mesh)
+{
+    KArrayTemplate<int> vertices;
+    in.GetNumbers<int>(name, vertices);
+    if (!mesh.TakePolygons(std::move(vertices)))
+        in.ReportDamage(name);
+}
+
+void WriteEdges(KRecordWriter& out, const char* name, KNyxMesh& mesh)
+{
+    out.PutNumbers(name, mesh.GetMeshEdges().data(), mesh.GetMeshEdges().size());
+}
+
+void ReadEdges(KRecordReader& in, const char* name, KNyxMesh& mesh)
+{
+    KArrayTemplate<int> edges;
+    in.GetNumbers<int>(name, edges);
+    mesh.TakeMeshEdges(std::move(edges));
+}
+
+constexpr KField<KNyxMesh> kMeshFields[] = {
+    {"Vertices", {WriteVertices, ReadVertices}},
+    {"PolygonVertexIndex", {WritePolygons, ReadPolygons}},
+    {"Edges", {WriteEdges, ReadEdges}},
+    {"Layer", Layers()},
+};
+
+// Patches
+
+constexpr KWord kPatchTypes[] = {{KNyxPatch::eLinear, "Linear"},
+                                 {KNyxPatch::eBezier, "Bezier"},
+                                 {KNyxPatch::eBezierQuadric, "BezierQuadric"},
+                                 {KNyxPatch::eCardinal, "Cardinal"},
+                                 {KNyxPatch::eBSpline, "BSpline"}};
+
+void WritePatchTypes(KRecordWriter& out, const char* name, KNyxPatch& patch)
+{
+    out.Put(name, GetWord(kPatchTypes, patch.GetPatchUType()), GetWord(kPatchTypes, patch.GetPatchVType()));
+}
+
+void WritePatchPoints(KRecordWriter& out, const char* name, KNyxPatch& patch)
+{
+    WriteControlPoints(out, name, patch, false);
+}
+
+void ReadPatchPoints(KRecordReader& in, const char* name, KNyxPatch& patch)
+{
+    KString uType, vType;
+    int uCount = 0, vCount = 0;
+    in.Get("PatchType", uType, vType);
+    if (!in.Get("Dimensions", uCount, vCount))
+        return;
+    const std::span<const double> numbers = in.GetNumbers<double>(name);
+    if (!IsGridPlausible(in, uCount, vCount, numbers.size() / 3))
+        return in.AddNotice(KString("The points of the patch \"") + patch.GetName() +
+                            "\" are too few for its size");
+    patch.InitControlPoints(uCount, KNyxPatch::EPatchType(FindWord(kPatchTypes, uType, true)), vCount,
+                            KNyxPatch::EPatchType(FindWord(kPatchTypes, vType, true)));
+    SetControlPoints(patch, numbers, false);
+}
+
+// clang-format off
+constexpr KField<KNyxPatch> kPatchFields[] = {
+    {"PatchVersion",   Constant<100>()},
+    {"SurfaceDisplay", Values<SetDisplay<KNyxPatch>, &KNyxPatch::GetSurfaceMode, &KNyxPatch::GetUStep, &KNyxPatch::GetVStep>()},
+    {"PatchType",      {WritePatchTypes}},
+    {"Dimensions",     Values<nullptr, &KNyxPatch::GetUCount, &KNyxPatch::GetVCount>()},
+    {"Step",           Values<&KNyxPatch::SetStep, &KNyxPatch::GetUStep, &KNyxPatch::GetVStep>()},
+    {"Closed",         Values<&KNyxPatch::SetClosed, &KNyxPatch::GetUClosed, &KNyxPatch::GetVClosed>()},
+    {"UCapped",        Values<&KNyxPatch::SetUCapped, &KNyxPatch::GetUCappedBottom, &KNyxPatch::GetUCappedTop>()},
+    {"VCapped",        Values<&KNyxPatch::SetVCapped, &KNyxPatch::GetVCappedBottom, &KNyxPatch::GetVCappedTop>()},
+    {"Points",         {WritePatchPoints, ReadPatchPoints}},
+    {"Layer",          Layers()},
+};
+// clang-format on
+
+} // namespace
+
+constinit const KRecordBody kMeshBody = GeometryBody<kMeshFields>();
+constinit const KRecordBody kPatchBody = GeometryBody<kPatchFields>();
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,97 @@
+#pragma once
+
+#include "nyxfilesdk/geometry/content.h"
+#include "nyxfilesdk/geometry/geometry.h"
+#include "nyxfilesdk/nyxioplugins/native/export_options.h"
+#include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
+
+#include <cstring>
+
+namespace nyxsdk_cm_infra
+{
+
+// What the records of all geometries have.
+
+/// An array with x, y and z of all control points and, for rational geometry, their weights. The pivot is
+/// applied to them.
+void WriteControlPoints(KRecordWriter& out, const char* name, const KNyxGeometry& geometry, bool withWeights);
+/// Puts what such an array holds into the control points; what it lacks becomes 0, and weights 1.
+void SetControlPoints(KNyxGeometry& geometry, std::span<const double> numbers, bool withWeights);
+/// Whether a grid may be made for which a file gives so many points. A damaged one must not take all memory.
+bool IsGridPlausible(KRecordReader& in, int uCount, int vCount, size_t givenPoints);
+/// How a surface is shown, from its mode and steps.
+template <class T>
+void SetDisplay(T& surface, KNyxGeometry::ESurfaceMode mode, int uStep, int vStep)
+{
+    surface.SetSurfaceMode(mode);
+    surface.SetStep(uStep, vStep);
+}
+
+/// Normals turn with the pivot.
+inline KNyxXMatrix GetPivotRotation(const KNyxGeometry& geometry)
+{
+    KNyxXMatrix pivot;
+    return KNyxXMatrix({}, geometry.GetPivot(pivot).GetR(), {1, 1, 1});
+}
+
+/// The layers with their elements.
+void WriteLayers(KRecordWriter& out, KNyxGeometry& geometry);
+void ReadLayers(KRecordReader& in, KNyxGeometry& geometry);
+/// The layers and the control points must be complete.
+void WriteShapes(KRecordWriter& out, KNyxGeometry& geometry);
+/// Replaces the shapes.
+void ReadShapes(KRecordReader& in, KNyxGeometry& geometry);
+/// Older files tell a skin inside of the geometry.
+void ReadLinks(KRecordReader& in, KNyxGeometry& geometry);
+
+struct KLayersHelper
+{
+    template <class T>
+    static void Write(KRecordWriter& out, const char*, T& geometry)
+    {
+        WriteLayers(out, geometry);
+        WriteShapes(out, geometry);
+    }
+    template <class T>
+    static void Read(KRecordReader& in, const char*, T& geometry)
+    {
+        ReadLayers(in, geometry);
+        ReadLinks(in, geometry);
+        ReadShapes(in, geometry);
+    }
+    template <class T>
+    static bool IsSame(T&, T&)
+    {
+        return false;
+    }
+};
+/// The row of a table that stands for all these records.
+constexpr KAccessMaker<KLayersHelper> Layers() { return {}; }
+
+inline bool HasControlPoints(const KNyxGeometry& geometry) { return geometry.GetControlPointsCount() > 0; }
+
+/// The properties and, for geometries that have anything, the records of a table.
+template <const auto& Fields, auto HasContent = HasControlPoints>
+constexpr KRecordBody GeometryBody()
+{
+    using T = typename std::remove_cvref_t<decltype(Fields[0])>::KOwner;
+    return {[](KRecordWriter& out, KNyxObject& object) {
+                T& geometry = static_cast<T&>(object);
+                KPropertiesHelper::Write(out, kProperties, geometry);
+                // Scenes leave out the whole object instead.
+                if (!out.GetScene() && !IsExportOptionOn("Model"))
+                    return out.Put("TypeFlags", "Null");
+                const KLoadedContent content(geometry);
+                if (HasContent(geometry))
+                    WriteFields(out, Fields, geometry);
+            },
+            [](KRecordReader& in, KNyxObject& object) {
+                T& geometry = static_cast<T&>(object);
+                KPropertiesHelper::Read(in, kProperties, geometry);
+                geometry.ClearLayers(); // of what it was made from
+                ReadFields(in, Fields, geometry);
+                return true;
+            }};
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,73 @@
+#pragma once
+
+#include "nyxfilesdk/nyxioplugins/native/records/record_tables.h"
+
+namespace nyxsdk_cm_infra
+{
+
+enum EKindFlag : unsigned {
+    eSceneOnly = 1, // passed over while a document is read that is no scene
+    eElsePlain = 2, // with eSceneOnly: read there as an object with its properties and no more
+    eInOrder = 4,   // written in the order of the members; all others in reverse
+    eNoHead = 8,    // each scene has one; that of the written scene goes without a head
+};
+
+/// A kind of object in files.
+struct KObjectKind
+{
+    /// Comes after all others.
+    static constexpr int kLastPass = 100;
+
+    const char* type;    // the name of its records; null for a kind that is not read
+    const char* subtype; // null for any
+    const char*
+        className; // of the objects, or of what their classes derive from; null for records to pass over
+
+    // Objects are written kind by kind, in this order; those of one number together. 0 stands for never.
+    int scenePass;
+    int documentPass; // in a document that is no scene
+
+    const KRecordBody* body = nullptr; // null: the properties alone
+    const char* option = nullptr;      // switches the kind off when a scene is written
+    unsigned flags = 0;                // EKindFlag
+};
+
+std::span<const KObjectKind> GetObjectKinds();
+/// For reading: the first row that fits. Null for none.
+const KObjectKind* FindObjectKind(const char* type, const char* subtype);
+/// For writing: the row of the class or of its nearest ancestor that has one. Null for none.
+const KObjectKind* FindObjectKind(const kNyxClassId& classId);
+
+/// The name of the records of a class of the kind, which may be null.
+const char* GetRecordName(const KObjectKind* kind, const kNyxClassId& classId);
+/// Whether readers leave out objects of the kind, which may be null, in such a document.
+bool IsPassedOver(const KObjectKind* kind, const KNyxDocument& document);
+
+/// Writes the object's record. The kind may be null.
+void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind);
+
+// What the records of each kind hold.
+
+// node_attribute_records.cpp
+extern const KRecordBody kNullBody, kMarkerBody, kSkeletonBody, kCameraBody, kCameraSwitcherBody, kLightBody;
+// geometry_records.cpp
+extern const KRecordBody kMeshBody, kPatchBody;
+// nurbs_records.cpp
+extern const KRecordBody kNurbBody, kNurbsSurfaceBody, kNurbsCurveBody, kTrimNurbsSurfaceBody, kBoundaryBody;
+// shading_records.cpp
+extern const KRecordBody kMaterialBody, kTextureBody, kLayeredTextureBody, kVideoBody, kBindingTableBody;
+// scene_info_records.cpp
+extern const KRecordBody kThumbnailBody;
+// rig_records.cpp
+extern const KRecordBody kWeightedMapBody, kSkinBody, kClusterBody, kConstraintBody, kCharacterBody,
+    kControlSetPlugBody;
+// node_records.cpp
+extern const KRecordBody kNodeBody;
+// pose_records.cpp
+extern const KRecordBody kPoseBody, kCharacterPoseBody;
+// animation_records.cpp
+extern const KRecordBody kAnimStackBody, kAnimCurveBody;
+// plain_records.cpp: a version and the properties
+extern const KRecordBody kPlainBody, kGlobalSettingsBody;
+
+} // namespace nyxsdk_cm_infra

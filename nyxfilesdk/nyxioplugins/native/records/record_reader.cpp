@@ -1,0 +1,129 @@
+#include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
+
+#include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/base/memory_reserve.h"
+#include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/io/error_table.h"
+#include "nyxfilesdk/platform/file_system.h"
+#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/scene.h"
+
+#include <algorithm>
+
+namespace nyxsdk_cm_infra
+{
+
+KRecordReader::KRecordReader(KNyx& file, KNyxSdkManager& manager, KNyxDocument* document, KError& error)
+    : mFile(file), mManager(manager), mDocument(document), mScene(KNyxCast<KNyxScene>(document)),
+      mError(error)
+{}
+
+KRecordScope KRecordReader::Open(const char* name)
+{
+    return {mFile, true, mFile.FieldReadBegin(name) ? KRecordScope::eRecord : KRecordScope::eNothing};
+}
+
+KRecordScope KRecordReader::OpenBlock()
+{
+    return {mFile, true, mFile.FieldReadBlockBegin() ? KRecordScope::eBlock : KRecordScope::eNothing};
+}
+
+void KRecordReader::Next(KTime& value) { value = mFile.FieldReadT(); }
+
+bool KRecordReader::IsArrayNext() const
+{
+    const char code = mFile.FieldReadGetType();
+    return code != ToAsciiUpper(code);
+}
+
+bool KRecordReader::GetMatrix(const char* name, KNyxMatrixRows& matrix)
+{
+    auto record = Open(name);
+    if (!record)
+        return false;
+    std::span<const double> elements = NextNumbers<double>(name);
+    elements = elements.first(std::min<size_t>(elements.size(), 16));
+    double* rows = matrix;
+    std::fill(std::ranges::copy(elements, rows).out, rows + 16, 0.0);
+    return true;
+}
+
+bool KRecordReader::NextBytes(const KByteSink& sink)
+{
+    auto fail = [&](KNyxReaderErrors::EError error) {
+        mError.SetLastError(error, "Error decoding binary data chunk.");
+        return false;
+    };
+    int missing = Next<int>();
+    auto block = OpenBlock();
+    while (block && missing > 0) {
+        auto record = Open("BinaryData");
+        if (!record)
+            break;
+        while (missing > 0 && mFile.FieldReadGetRemain() > 0) {
+            int size = 0;
+            const char* bytes = static_cast<const char*>(mFile.FieldReadR(&size));
+            size = std::min(size, missing);
+            if (!bytes)
+                return fail(KNyxReaderErrors::eFileCorrupted);
+            if (!sink({bytes, size_t(size)}))
+                return fail(KNyxReaderErrors::eFileNotCreated);
+            missing -= size;
+        }
+    }
+    return missing == 0 || fail(KNyxReaderErrors::eFileCorrupted);
+}
+
+bool KRecordReader::MayFillIn(int64_t size)
+{
+    if (size > mFillInAllowance)
+        return false;
+    mFillInAllowance -= std::max<int64_t>(size, 0);
+    return true;
+}
+
+void KRecordReader::CheckMemory()
+{
+    constexpr std::chrono::milliseconds kInterval(20); // too short to fill much, and long beside the question
+    if (const auto now = std::chrono::steady_clock::now(); now - mLastMemoryCheck > kInterval) {
+        mLastMemoryCheck = now;
+        const uint64_t free = platform::GetAvailableMemory();
+        mMostFreeMemory = std::max(mMostFreeMemory, free);
+        if (free < mMostFreeMemory / 16)
+            KMemoryReserve::Spend();
+    }
+    KMemoryReserve::Checkpoint();
+}
+
+KNyxObject* KRecordReader::FindObject(long long id) const
+{
+    if (id == 0 && mScene)
+        return mScene->GetRootNode();
+    return mObjects.Find(id);
+}
+
+void KRecordReader::DoWorkAfterConnections()
+{
+    for (const std::function<void()>& work : std::exchange(mWorkAfterConnections, {}))
+        work();
+}
+
+void KRecordReader::AddNotice(const KString& text) { (mNotices += text) += '\n'; }
+
+void KRecordReader::ReportDamage(const char* record)
+{
+    mIsDamaged = true;
+    const KString owner = mHead.name.IsEmpty() ? KString() : KString(" of \"") + mHead.name + "\"";
+    AddNotice(KString("The record ") + record + owner + " is damaged");
+}
+
+void KRecordReader::CheckFile(const char* record)
+{
+    const KNyx::EError error = mFile.GetLastErrorID();
+    if (error == KNyx::eFileCorrupted || error == KNyx::eReadError) {
+        ReportDamage(record);
+        mFile.GetError().ClearLastError();
+    }
+}
+
+} // namespace nyxsdk_cm_infra

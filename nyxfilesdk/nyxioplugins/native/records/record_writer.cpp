@@ -1,0 +1,80 @@
+#include "nyxfilesdk/nyxioplugins/native/records/record_writer.h"
+
+#include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/scene.h"
+
+namespace nyxsdk_cm_infra
+{
+
+KRecordWriter::KRecordWriter(KNyx& file, KNyxDocument& document, KError& error)
+    : mFile(file), mDocument(document), mScene(KNyxCast<KNyxScene>(&document)),
+      mRootNode(mScene ? mScene->GetRootNode() : nullptr), mError(error)
+{}
+
+void KRecordWriter::Add(KTime value) { mFile.FieldWriteT(value); }
+
+void KRecordWriter::PutHeadline(const char* text)
+{
+    mFile.WriteComments("");
+    mFile.WriteComments(KString(" ") + text);
+    mFile.WriteComments(KString('-', 66));
+    mFile.WriteComments("");
+}
+
+void KRecordWriter::AddBytes(int size, const KByteSource& source)
+{
+    Add(size);
+    mFile.FieldWriteBlockBegin();
+    if (size > 0) {
+        mFile.FieldWriteBegin("BinaryData");
+        const int maximum = mFile.GetFieldRMaxChunkSize();
+        for (std::span<const char> bytes = source(maximum); !bytes.empty(); bytes = source(maximum))
+            mFile.FieldWriteR(bytes.data(), int(bytes.size()));
+        mFile.FieldWriteEnd();
+    }
+    mFile.FieldWriteBlockEnd();
+}
+
+/// The address, which no two living objects share.
+long long KRecordWriter::GetId(const KNyxObject* object) const
+{
+    return object == mRootNode ? 0 : (long long)(reinterpret_cast<intptr_t>(object));
+}
+
+const KString* KRecordWriter::FindOriginalName(const KNyxObject* original) const
+{
+    auto found = mOriginalNames.find(original);
+    return found != mOriginalNames.end() ? &found->second : nullptr;
+}
+
+KNyxObject* KRecordWriter::GetOriginal(const KNyxObject& object) const
+{
+    KNyxObject* original = object.GetReferenceTo();
+    // A reader makes the object by cloning, which gives no other class than the original's.
+    return FindOriginalName(original) && original->IsRuntime(object.GetRuntimeClassId()) ? original : nullptr;
+}
+
+bool KRecordWriter::HasTemplate(const KNyxObject& object)
+{
+    const kNyxClassId classId = object.GetRuntimeClassId();
+    auto [found, isNew] = mClassTemplates.try_emplace(classId.GetClassIdInfo());
+    if (isNew)
+        found->second = mTemplates.contains(classId.GetNyxFileTypeName(true));
+    return found->second;
+}
+
+void KRecordWriter::Rename(const KNyxProperty& property, const KString& name)
+{
+    const KNyxPropertyHandle& handle = property.GetPropertyHandle();
+    mPropertyNames[{handle.GetPage(), handle.GetId()}] = name;
+}
+
+KString KRecordWriter::GetName(const KNyxProperty& property) const
+{
+    const KNyxPropertyHandle& handle = property.GetPropertyHandle();
+    const auto found = mPropertyNames.find({handle.GetPage(), handle.GetId()});
+    return found != mPropertyNames.end() ? found->second : property.GetHierarchicalName();
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,169 @@
+#pragma once
+
+#include "nyxfilesdk/base/error_record.h"
+#include "nyxfilesdk/fileio/field_array_writer.h"
+#include "nyxfilesdk/fileio/field_value.h"
+#include "nyxfilesdk/math/matrix.h"
+#include "nyxfilesdk/nyxioplugins/native/records/record_scope.h"
+#include "nyxfilesdk/objects/object.h"
+
+#include <climits>
+#include <concepts>
+#include <functional>
+#include <map>
+#include <span>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+namespace nyxsdk_cm_infra
+{
+
+/// Writes records as typed values: out.Put("Step", 4, 4) writes what in.Get("Step", u, v) reads.
+/// It borrows a field file, works in the block that is open there, and leaves it as it found it.
+class KRecordWriter
+{
+public:
+    /// Errors that don't concern the file itself go to the error record.
+    KRecordWriter(KNyx& file, KNyxDocument& document, KError& error);
+
+    KNyx& GetFile() const { return mFile; }
+    /// What is being written; its members may lie in documents inside it.
+    KNyxDocument& GetDocument() const { return mDocument; }
+    /// The same, unless it is no scene.
+    KNyxScene* GetScene() const { return mScene; }
+    KError& GetError() const { return mError; }
+
+    /// A record with these values.
+    template <class... Values>
+    void Put(const char* name, const Values&... values)
+    {
+        mFile.FieldWriteBegin(name);
+        (Add(values), ...);
+        mFile.FieldWriteEnd();
+    }
+    /// The same with a block, which is open as long as the result lives.
+    template <class... Values>
+    [[nodiscard]] KRecordScope OpenBlock(const char* name, const Values&... values)
+    {
+        mFile.FieldWriteBegin(name);
+        (Add(values), ...);
+        mFile.FieldWriteBlockBegin();
+        return {mFile, false, KRecordScope::eRecordWithBlock};
+    }
+    /// A record with an array of count items of so many numbers each; none when it is empty. The stride, in
+    /// bytes, leads from one item to the next; 0 stands for items without gaps.
+    template <class Number>
+    void PutNumbers(const char* name, const Number* values, size_t count, int size = 1, int stride = 0)
+    {
+        if (count == 0)
+            return;
+        mFile.FieldWriteBegin(name);
+        WriteFieldArray(mFile, int(std::min<size_t>(count, INT_MAX)), values, size, stride);
+        mFile.FieldWriteEnd();
+    }
+    /// The same for items that are not at hand as the file holds them. They are made some at a time, in their
+    /// order: make(first, numbers) fills the span with those from the first one on.
+    template <class Number, class Make>
+    void PutMadeNumbers(const char* name, int count, int size, Make make);
+    void PutMatrix(const char* name, const KNyxMatrixRows& matrix)
+    {
+        PutNumbers(name, static_cast<const double*>(matrix), 16);
+    }
+    /// Four lines of comment, in text files.
+    void PutHeadline(const char* text);
+
+    // A value of the open record.
+
+    // clang-format off
+    void Add(std::same_as<bool> auto value) { mFile.FieldWriteI(value); }
+    void Add(char value)               { mFile.FieldWriteCH(value); }
+    void Add(signed char value)        { mFile.FieldWriteByte(value); }
+    void Add(unsigned char value)      { mFile.FieldWriteUByte(value); }
+    void Add(short value)              { mFile.FieldWriteShort(value); }
+    void Add(unsigned short value)     { mFile.FieldWriteUShort(value); }
+    void Add(int value)                { mFile.FieldWriteI(value); }
+    void Add(unsigned int value)       { mFile.FieldWriteUI(value); }
+    void Add(long long value)          { mFile.FieldWriteLL(value); }
+    void Add(unsigned long long value) { mFile.FieldWriteULL(value); }
+    void Add(float value)              { mFile.FieldWriteF(value); }
+    void Add(double value)             { mFile.FieldWriteD(value); }
+    void Add(KTime value);
+    void Add(const char* value)        { mFile.FieldWriteC(value); }
+    void Add(const KString& value)     { mFile.FieldWriteC(value); }
+    // clang-format on
+    template <class Enum>
+    requires std::is_enum_v<Enum>
+    void Add(Enum value) { mFile.FieldWriteI(int(value)); }
+    /// All components.
+    template <int count>
+    void Add(const KVectorValue<double, count>& value)
+    {
+        mFile.FieldWriteDn(value, count);
+    }
+    void Add(const KNyxColor& value)
+    {
+        for (double component : {value.mRed, value.mGreen, value.mBlue, value.mAlpha})
+            Add(component);
+    }
+    /// Refers to the object. Null stands for none.
+    void Add(const KNyxObject* object) { mFile.FieldWriteLL(GetId(object)); }
+
+    /// Gives the next bytes, at most so many, and none at the end. They stay valid until the next call.
+    using KByteSource = std::function<std::span<const char>(int maximum)>;
+    /// The size and, in a block of its own, the bytes. They are the last value of their record.
+    void AddBytes(int size, const KByteSource& source);
+
+    // Objects made from another one leave out what is equal there, when the file says which one it is.
+
+    void NameOriginal(const KNyxObject& original, const KString& name) { mOriginalNames[&original] = name; }
+    /// Null for an original that has no name in the file.
+    const KString* FindOriginalName(const KNyxObject* original) const;
+    /// What the object was made from; null when it has to be written in full.
+    KNyxObject* GetOriginal(const KNyxObject& object) const;
+
+    // Objects also leave out what is equal in their class, when the file holds a template for their type.
+
+    void AddTemplate(const KString& type) { mTemplates.insert(type); }
+    bool HasTemplate(const KNyxObject& object);
+
+    /// From now on the property has another name in the file than in its object.
+    void Rename(const KNyxProperty& property, const KString& name);
+    KString GetName(const KNyxProperty& property) const;
+
+    /// The files of the pictures that are embedded so far, by what they are called in the records.
+    std::unordered_map<KString, KString> mMediaSources;
+
+private:
+    long long GetId(const KNyxObject* object) const;
+
+    KNyx& mFile;
+    KNyxDocument& mDocument;
+    KNyxScene* mScene;
+    const KNyxObject* mRootNode;
+    KError& mError;
+    std::unordered_map<const KNyxObject*, KString> mOriginalNames;
+    std::unordered_set<KString> mTemplates;                           // by the names of their types
+    std::unordered_map<const KNyxClassIdInfo*, bool> mClassTemplates; // which classes have one
+    std::map<std::pair<const KNyxPropertyPage*, int>, KString> mPropertyNames;
+};
+
+template <class Number, class Make>
+void KRecordWriter::PutMadeNumbers(const char* name, int count, int size, Make make)
+{
+    if (count == 0)
+        return;
+    const int step = std::min(count, int(kFieldPieceSize / sizeof(Number)) / size);
+    std::vector<Number> numbers(size_t(step * size));
+    mFile.FieldWriteBegin(name);
+    KFieldArrayWriter<Number> array(mFile, count, size);
+    for (int first = 0, made; first < count; first += made) {
+        made = std::min(step, count - first);
+        make(first, std::span(numbers.data(), size_t(made * size)));
+        array.Add(numbers.data(), made);
+    }
+    array.End();
+    mFile.FieldWriteEnd();
+}
+
+} // namespace nyxsdk_cm_infra

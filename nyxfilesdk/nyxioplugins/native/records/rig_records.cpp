@@ -1,0 +1,261 @@
+#include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/geometry/cluster.h"
+#include "nyxfilesdk/geometry/nurbs_surface.h"
+#include "nyxfilesdk/geometry/skin.h"
+#include "nyxfilesdk/geometry/weighted_mapping.h"
+#include "nyxfilesdk/io/io_settings.h"
+#include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
+#include "nyxfilesdk/scene/constraint.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <memory>
+
+// Deformers, maps between control points, and constraints.
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+// Weighted maps
+
+void WriteMapping(KRecordWriter& out, const char* name, KNyxGeometryWeightedMap& map)
+{
+    using enum KNyxWeightedMapping::ESet;
+    const KNyxWeightedMapping* mapping = map.GetValues();
+    const int sourceCount = mapping ? mapping->GetElementCount(eSource) : 0;
+    out.Put("SourceCount", sourceCount);
+    out.Put("DestinationCount", mapping ? mapping->GetElementCount(eDestination) : 0);
+    for (int source = 0; source < sourceCount; ++source) {
+        const int count = mapping->GetRelationCount(eSource, source);
+        if (count == 0)
+            continue;
+        out.GetFile().FieldWriteBegin(name);
+        out.Add(source);
+        out.Add(count);
+        for (int i = 0; i < count; ++i) {
+            const KNyxWeightedMapping::KElement& relation = mapping->GetRelation(eSource, source, i);
+            out.Add(relation.mIndex);
+            out.Add(relation.mWeight);
+        }
+        out.GetFile().FieldWriteEnd();
+    }
+}
+
+struct KRelation
+{
+    int source;
+    int destination;
+    double weight;
+};
+
+void ReadMapping(KRecordReader& in, const char* name, KNyxGeometryWeightedMap& map)
+{
+    int sourceCount = 0, destinationCount = 0;
+    in.Get("SourceCount", sourceCount);
+    in.Get("DestinationCount", destinationCount);
+    if (sourceCount < 1 || destinationCount < 1)
+        return;
+    std::vector<KRelation> relations;
+    while (auto record = in.Open(name)) {
+        const int source = in.Next<int>();
+        for (int count = in.Next<int>(); count > 0 && in.GetFile().FieldReadGetRemain() > 1; --count) {
+            const int destination = in.Next<int>();
+            const double weight = in.Next<double>();
+            if (source >= 0 && source < sourceCount && destination >= 0 && destination < destinationCount)
+                relations.push_back({source, destination, weight});
+        }
+    }
+    // Most elements have relations: a damaged count must not take the memory.
+    const int64_t unrelated = int64_t(sourceCount) + destinationCount - 128 * std::ssize(relations);
+    if (!in.MayFillIn(unrelated * int64_t(sizeof(KArrayTemplate<KNyxWeightedMapping::KElement>))))
+        return in.AddNotice(KString("The relations of the map \"") + map.GetName() +
+                            "\" are too few for its size");
+    auto mapping = std::make_unique<KNyxWeightedMapping>(sourceCount, destinationCount);
+    for (const KRelation& relation : relations)
+        mapping->Add(relation.source, relation.destination, relation.weight);
+    delete map.SetValues(mapping.release());
+}
+
+/// Only those that a host has added make a block.
+void WriteMapProperties(KRecordWriter& out, const char*, KNyxGeometryWeightedMap& map)
+{
+    WriteProperties(out, map);
+}
+
+constexpr KField<KNyxGeometryWeightedMap> kWeightedMapFields[] = {
+    {"Version", Constant<100>()},
+    {kProperties, {WriteMapProperties, KPropertiesHelper::Read}},
+    {"IndexMapping", {WriteMapping, ReadMapping}},
+};
+
+// Skins and clusters
+
+constexpr KField<KNyxSkin> kSkinFields[] = {
+    {"Version", Constant<100>()},
+    {kProperties, Properties()},
+    {"Link_DeformAcuracy", Values<&KNyxSkin::SetDeformAccuracy, &KNyxSkin::GetDeformAccuracy>()},
+};
+
+constexpr KWord kLinkModeWords[] = {{KNyxCluster::eNormalize, "Normalize"},
+                                    {KNyxCluster::eAdditive, "Additive"},
+                                    {KNyxCluster::eTotal1, "Total1"}};
+
+void WriteLinkMode(KRecordWriter& out, const char* name, KNyxCluster& cluster)
+{
+    if (cluster.GetLinkMode() != KNyxCluster::eNormalize)
+        out.Put(name, GetWord(kLinkModeWords, cluster.GetLinkMode()));
+}
+
+void ReadLinkMode(KRecordReader& in, const char* name, KNyxCluster& cluster)
+{
+    KString word;
+    in.Get(name, word);
+    cluster.SetLinkMode(KNyxCluster::ELinkMode(FindWord(kLinkModeWords, word, true)));
+}
+
+KString GetUserData(const KNyxCluster& cluster) { return cluster.GetUserData(); }
+
+/// The grid of the surface that the cluster moves, if files are to hold the cluster's points turned over.
+const KNyxNurbsGrid* FindTurnedGrid(const KNyxCluster& cluster)
+{
+    const KNyxSkin* skin = cluster.GetDstObject<KNyxSkin>();
+    const auto* grid = skin ? dynamic_cast<const KNyxNurbsGrid*>(skin->GetGeometry()) : nullptr;
+    return grid && grid->GetApplyFlipLinks() ? grid : nullptr;
+}
+
+void WritePoints(KRecordWriter& out, const char* name, KNyxCluster& cluster)
+{
+    const size_t count = size_t(cluster.GetControlPointIndicesCount());
+    std::vector<int> points(cluster.GetControlPointIndices(), cluster.GetControlPointIndices() + count);
+    if (const KNyxNurbsGrid* grid = FindTurnedGrid(cluster)) {
+        for (int& point : points) {
+            if (point >= 0 && point < int64_t(grid->GetUCount()) * grid->GetVCount())
+                point = point % grid->GetUCount() * grid->GetVCount() + point / grid->GetUCount();
+        }
+    }
+    out.PutNumbers(name, points.data(), count);
+    out.PutNumbers("Weights", cluster.GetControlPointWeights(), count);
+}
+
+void ReadPoints(KRecordReader& in, const char* name, KNyxCluster& cluster)
+{
+    const std::span<const int> indices = in.GetNumbers<int>(name);
+    cluster.SetControlPointIWCount(0);
+    cluster.SetControlPointIWCount(int(indices.size()));
+    const size_t count = size_t(cluster.GetControlPointIndicesCount());
+    if (count == 0)
+        return;
+    std::ranges::copy(indices, cluster.GetControlPointIndices());
+    const std::span<const double> weights = in.GetNumbers<double>("Weights");
+    std::ranges::copy(weights.first(std::min(weights.size(), count)), cluster.GetControlPointWeights());
+}
+
+/// Files hold the matrices of the geometry and of the associate model as seen from the link.
+void WriteMatrices(KRecordWriter& out, const char* name, KNyxCluster& cluster)
+{
+    KNyxXMatrix link, matrix;
+    cluster.GetTransformLinkMatrix(link);
+    KNyxXMatrix fromLink;
+    if (std::isnormal(KgeRMatrixDeterminant(link))) // Inverse gives up at a scaling of 0.0004
+        KgeAMatrixGeneralInverse(fromLink, link);
+    out.PutMatrix(name, fromLink * cluster.GetTransformMatrix(matrix));
+    out.PutMatrix("TransformLink", link);
+    if (cluster.GetAssociateModel()) {
+        auto block = out.OpenBlock("AssociateModel");
+        out.PutMatrix("Transform", fromLink * cluster.GetTransformAssociateModelMatrix(matrix));
+    }
+    if (cluster.IsTransformParentSet())
+        out.PutMatrix("TransformParent", cluster.GetTransformParentMatrix(matrix));
+}
+
+void ReadMatrices(KRecordReader& in, const char* name, KNyxCluster& cluster)
+{
+    KNyxXMatrix link, matrix;
+    in.GetMatrix(name, matrix);
+    in.GetMatrix("TransformLink", link);
+    cluster.SetTransformMatrix(link * matrix);
+    cluster.SetTransformLinkMatrix(link);
+    if (auto record = in.Open("AssociateModel")) {
+        in.Next(cluster.mAssociateModelName); // only in a skin inside of a geometry
+        if (auto block = in.OpenBlock(); block && in.GetMatrix("Transform", matrix))
+            cluster.SetTransformAssociateModelMatrix(link * matrix);
+    }
+    if (in.GetMatrix("TransformParent", matrix))
+        cluster.SetTransformParentMatrix(matrix);
+}
+
+constexpr KField<KNyxCluster> kClusterFields[] = {
+    {"Version", Constant<100>()},
+    {kProperties, Properties()},
+    {"Mode", {WriteLinkMode, ReadLinkMode}},
+    {"UserData", Values<&KNyxCluster::SetUserData, &KNyxCluster::GetUserDataID, GetUserData>()},
+    {"Indexes", {WritePoints, ReadPoints}},
+    {"Transform", {WriteMatrices, ReadMatrices}},
+};
+
+// Constraints
+
+constexpr int kOlderParentVersion = 101;
+
+/// Older files keep the offsets of the first source of a parent constraint apart.
+void ReadOlderOffset(KRecordReader& in, const char* name, KNyxConstraint& constraint)
+{
+    int version = 0;
+    if (constraint.GetConstraintType() != KNyxConstraint::eParent || !in.Get("Version", version) ||
+        version != kOlderParentVersion)
+        return;
+    constexpr std::string_view kEnding = ".Offset R";
+    KNyxProperty rotation = constraint.GetFirstProperty();
+    while (rotation.IsValid() && !KString::ViewOf(rotation.GetName()).ends_with(kEnding))
+        rotation = constraint.GetNextProperty(rotation);
+    if (!rotation.IsValid())
+        return;
+    nyxVectorTemplate3<double> rotationOffset, translationOffset;
+    in.Get(name, rotationOffset, translationOffset);
+    rotation.Set(rotationOffset);
+    const KString translationName = KString(rotation.GetName()).Left(strlen(rotation.GetName()) - 1) + "T";
+    KNyxProperty translation = constraint.FindProperty(translationName);
+    if (translation.IsValid())
+        translation.Set(translationOffset);
+}
+
+/// A file holds only the current name of a source, so that its values must stand under that one.
+void RenameValuesOfSources(KRecordWriter& out, const char*, KNyxConstraint& constraint)
+{
+    if (const auto* weighted = dynamic_cast<const KNyxWeightedConstraint*>(&constraint)) {
+        for (const auto& [property, name] : weighted->FindOutdatedNames())
+            out.Rename(property, name);
+    }
+}
+
+constexpr KField<KNyxConstraint> kConstraintFields[] = {
+    {"Sources", {RenameValuesOfSources, nullptr}},
+    {"Type", Values<nullptr, &KNyxConstraint::GetTypeName>()},
+    {"MultiLayer", Constant<0>()},
+    {kProperties, Properties()},
+    {"Offset", {nullptr, ReadOlderOffset}},
+};
+
+constexpr KRecordBody MakeConstraintBody()
+{
+    KRecordBody body = BodyOf<kConstraintFields>();
+    body.read = [](KRecordReader& in, KNyxObject& object) {
+        if (!KNyxIOSettings::IOSettingsRef().GetBoolProp("Import|AdvOptGrp|FileFormat|Nyx|Constraint", true))
+            return false;
+        ReadFields(in, kConstraintFields, static_cast<KNyxConstraint&>(object));
+        return true;
+    };
+    return body;
+}
+
+} // namespace
+
+constinit const KRecordBody kWeightedMapBody = BodyOf<kWeightedMapFields>();
+constinit const KRecordBody kSkinBody = BodyOf<kSkinFields>();
+constinit const KRecordBody kClusterBody = BodyOf<kClusterFields>();
+constinit const KRecordBody kConstraintBody = MakeConstraintBody();
+
+} // namespace nyxsdk_cm_infra

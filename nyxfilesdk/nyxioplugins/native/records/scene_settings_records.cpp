@@ -1,0 +1,216 @@
+#include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/nyxioplugins/native/records/record_tables.h"
+#include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
+#include "nyxfilesdk/scene/scene.h"
+
+#include <algorithm>
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+using KLight = KNyxGlobalLightSettings;
+using KTimes = KNyxGlobalTimeSettings;
+using KCameras = KNyxGlobalCameraSettings;
+
+// Light
+
+/// Each of the two limits the other, so both are needed at once.
+void ReadFogRange(KRecordReader& in, const char* name, KLight& light)
+{
+    double start = 0, end = 0;
+    in.Get(name, start);
+    in.Get("FogEnd", end);
+    light.SetFogStart(0);
+    light.SetFogEnd(std::max(start, end));
+    light.SetFogStart(start);
+}
+
+KNyxColor GetOpaqueFogColor(KLight& light)
+{
+    KNyxColor color = light.GetFogColor();
+    color.mAlpha = 1;
+    return color;
+}
+
+void SetOpaqueFogColor(KLight& light, const KNyxColor& color)
+{
+    light.SetFogColor({color.mRed, color.mGreen, color.mBlue, 1});
+}
+
+void WriteShadowPlanes(KRecordWriter& out, const char* name, KLight& light)
+{
+    for (int i = 0; const KLight::KNyxShadowPlane* plane = light.GetShadowPlane(i); ++i) {
+        const KNyxVector4& origin = plane->mOrigin;
+        const KNyxVector4& normal = plane->mNormal;
+        out.Put(name, origin[0], origin[1], origin[2], normal[0], normal[1], normal[2], plane->mEnable);
+    }
+}
+
+void ReadShadowPlanes(KRecordReader& in, const char* name, KLight& light)
+{
+    int count = 0;
+    in.Get("Count", count);
+    nyxVectorTemplate3<double> origin, normal;
+    bool isEnabled = false;
+    for (; count > 0 && in.Get(name, origin, normal, isEnabled); --count)
+        light.AddShadowPlane(
+            {isEnabled, {origin[0], origin[1], origin[2], 0}, {normal[0], normal[1], normal[2], 0}});
+}
+
+// Time
+
+const char* GetFrameRate(KTimes& times) { return KTime_GetGlobalFrameRateString(times.GetTimeMode()); }
+
+/// Older files have the number of a mode instead of a rate.
+void ReadTimeMode(KRecordReader& in, const char* name, KTimes& times)
+{
+    KString frameRate = "0.0";
+    int oldMode = 6;
+    in.Get(name, frameRate);
+    in.Get("TimeMode", oldMode);
+    times.SetTimeMode(frameRate == "0.0" ? KTime_GetTimeModeFromOldValue(oldMode)
+                                         : KTime_GetTimeModeFromFrameRate(frameRate));
+}
+
+void WriteMarkers(KRecordWriter& out, const char* name, KTimes& times)
+{
+    for (int i = 0; const KTimes::KNyxTimeMarker* marker = times.GetTimeMarker(i); ++i) {
+        auto block = out.OpenBlock(name, WithPrefix(marker->mName));
+        out.Put("Time", marker->mTime);
+        out.Put("Loop", marker->mLoop);
+    }
+}
+
+void ReadMarkers(KRecordReader& in, const char* name, KTimes& times)
+{
+    KString markerName;
+    while (auto block = in.OpenBlock(name, markerName)) {
+        KTimes::KNyxTimeMarker marker;
+        marker.mName = KNyxObject::StripPrefix(markerName);
+        in.Get("Time", marker.mTime);
+        in.Get("Loop", marker.mLoop);
+        times.AddTimeMarker(marker);
+    }
+    int current = -1;
+    if (in.Get("ReferenceTimeIndex", current) && current >= 0)
+        times.SetCurrentTimeMarker(current);
+}
+
+void WriteTimeline(KRecordWriter& out, const char* name, KTimes& times)
+{
+    KTimeSpan span;
+    times.GetTimelineDefautTimeSpan(span);
+    out.Put(name, (long long)(span.GetStart().Get()));
+    out.Put("TimeLineStopTime", (long long)(span.GetStop().Get()));
+}
+
+void ReadTimeline(KRecordReader& in, const char* name, KTimes& times)
+{
+    long long start = 0, stop = KTime::kTicksPerSecond;
+    in.Get(name, start);
+    in.Get("TimeLineStopTime", stop);
+    times.SetTimelineDefautTimeSpan({start, stop});
+}
+
+// Cameras
+
+/// Some files have the names of the producer cameras with their prefix twice, and others have no prefix.
+void ReadDefaultCamera(KRecordReader& in, const char* name, KCameras& cameras)
+{
+    KString stored;
+    if (!in.Get(name, stored))
+        return;
+    const KString camera = KNyxObject::StripPrefix(stored);
+    const KString bare = KNyxObject::StripPrefix(camera);
+    const bool isProducer = cameras.IsProducerName(bare) || bare == "Camera Switcher";
+    if (!cameras.SetDefaultCamera(isProducer ? bare : camera))
+        cameras.SetDefaultCamera(stored);
+}
+
+// clang-format off
+constexpr KField<KLight> kAmbientFields[] = {
+    {"Version",            Constant<101>()},
+    {"AmbientLightColor",  Values<&KLight::SetAmbientColor, &KLight::GetAmbientColor>()},
+};
+
+constexpr KField<KLight> kFogFields[] = {
+    {"FlogEnable",         ValueOr<false, &KLight::SetFogEnable, &KLight::GetFogEnable>()}, // spelt so
+    {"FogMode",            Values<&KLight::SetFogMode, &KLight::GetFogMode>()},
+    {"FogDensity",         ValueOr<0.0, &KLight::SetFogDensity, &KLight::GetFogDensity>()},
+    {"FogStart",           Values<nullptr, &KLight::GetFogStart>()},
+    {"FogStart",           {nullptr, ReadFogRange}},
+    {"FogEnd",             Values<nullptr, &KLight::GetFogEnd>()},
+    {"FogColor",           Values<SetOpaqueFogColor, GetOpaqueFogColor>()},
+};
+
+constexpr KField<KLight> kShadowFields[] = {
+    {"Version",            Constant<108>()},
+    {"Count",              Values<nullptr, &KLight::GetShadowPlaneCount>()},
+    {"Plane",              {WriteShadowPlanes, ReadShadowPlanes}},
+    {"UseShadow",          Values<&KLight::SetShadowEnable, &KLight::GetShadowEnable>()},
+    {"ShadowIntensity",    Values<&KLight::SetShadowIntensity, &KLight::GetShadowIntensity>()},
+};
+
+constexpr KField<KTimes> kTimeFields[] = {
+    {"FrameRate",          Values<nullptr, GetFrameRate>()},
+    {"FrameRate",          {nullptr, ReadTimeMode}},
+    {"TimeFormat",         ValueOr<KTime::eFrameCount, &KTimes::SetTimeProtocol, &KTimes::GetTimeProtocol>()},
+    {"SnapOnFrames",       ValueOr<KTimes::eNoSnap, &KTimes::SetSnapOnFrameMode, &KTimes::GetSnapOnFrameMode>()},
+    {"ReferenceTimeIndex", Values<nullptr, &KTimes::GetCurrentTimeMarker>()},
+    {"TimeMarker",         {WriteMarkers, ReadMarkers}},
+    {"TimeLineStartTime",  {WriteTimeline, ReadTimeline}},
+};
+
+constexpr KField<KCameras> kCameraFields[] = {
+    {"DefaultCamera",      Values<nullptr, &KCameras::GetDefaultCamera>()},
+    {"DefaultCamera",      {nullptr, ReadDefaultCamera}},
+    {"DefaultViewingMode", Values<&KCameras::SetDefaultViewingMode, &KCameras::GetDefaultViewingMode>()},
+};
+// clang-format on
+
+template <class T, size_t count>
+void WriteBlock(KRecordWriter& out, const char* name, const KField<T> (&fields)[count], T& settings)
+{
+    auto block = out.OpenBlock(name);
+    WriteFields(out, fields, settings);
+}
+
+template <class T, size_t count>
+void ReadBlock(KRecordReader& in, const char* name, const KField<T> (&fields)[count], T& settings)
+{
+    if (auto block = in.OpenBlock(name))
+        ReadFields(in, fields, settings);
+}
+
+} // namespace
+
+void WriteSceneSettings(KRecordWriter& out, KNyxScene& scene)
+{
+    KLight& light = scene.GetGlobalLightSettings();
+    WriteBlock(out, "AmbientRenderSettings", kAmbientFields, light);
+    WriteBlock(out, "FogOptions", kFogFields, light);
+    if (light.GetShadowPlaneCount() > 0) {
+        auto block = out.OpenBlock("ShadowPlanes");
+        out.GetFile().WriteComments("Shadow Planes Section ");
+        out.GetFile().WriteComments(KString('-', 52));
+        WriteFields(out, kShadowFields, light);
+    }
+    WriteBlock(out, "Settings", kTimeFields, scene.GetGlobalTimeSettings());
+    WriteBlock(out, "RendererSetting", kCameraFields, scene.GetGlobalCameraSettings());
+}
+
+void ReadSceneSettings(KRecordReader& in, KNyxScene& scene)
+{
+    KLight& light = scene.GetGlobalLightSettings();
+    light.RestoreDefaultSettings();
+    scene.GetGlobalTimeSettings().RestoreDefaultSettings();
+    ReadBlock(in, "AmbientRenderSettings", kAmbientFields, light);
+    ReadBlock(in, "FogOptions", kFogFields, light);
+    ReadBlock(in, "ShadowPlanes", kShadowFields, light);
+    ReadBlock(in, "Settings", kTimeFields, scene.GetGlobalTimeSettings());
+    ReadBlock(in, "RendererSetting", kCameraFields, scene.GetGlobalCameraSettings());
+}
+
+} // namespace nyxsdk_cm_infra

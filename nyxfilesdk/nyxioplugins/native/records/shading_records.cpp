@@ -1,0 +1,440 @@
+#include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/documents/binding_table.h"
+#include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/io/error_table.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/export_options.h"
+#include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
+#include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
+#include "nyxfilesdk/scene/layered_texture.h"
+#include "nyxfilesdk/scene/surface_material.h"
+#include "nyxfilesdk/utilities/video.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <vector>
+
+// Materials, textures, pictures and shading bindings.
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+// Textures
+
+constexpr KWord kAlphaWords[] = {{KNyxTexture::eNoAlpha, "None"},
+                                 {KNyxTexture::eRGBIntensity, "RGB_Intensity"},
+                                 {KNyxTexture::eBlack, "Alpha_Black"}};
+
+void SetNameWithPrefix(KNyxTexture& texture, const KString& name)
+{
+    texture.SetInitialName(KNyxObject::StripPrefix(name));
+}
+
+void SetMedia(KNyxTexture& texture, const KString& name)
+{
+    texture.SetMediaName(KNyxObject::StripPrefix(name));
+}
+
+KString GetMedia(const KNyxTexture& texture)
+{
+    return KNyxSdkManager::PrefixName("Video::", texture.GetMediaName());
+}
+
+void SetCropping(KNyxTexture& texture, int left, int right, int top, int bottom)
+{
+    texture.SetCropping(left, top, right, bottom);
+}
+
+template <class T>
+void ReadTextureProperties(KRecordReader& in, const char* name, T& texture)
+{
+    KPropertiesHelper::Read(in, name, texture);
+    texture.UpdateMappingFromProperty();
+}
+
+// clang-format off
+constexpr KField<KNyxTexture> kTextureFields[] = {
+    {"Type",                 Values<nullptr, &KNyxTexture::GetTextureType>(), eUnlessSame},
+    {"Version",              Constant<202>()},
+    {"TextureName",          Values<SetNameWithPrefix, &KNyxTexture::GetNameWithNameSpacePrefix>(), eUnlessSame},
+    {kProperties,            {KPropertiesHelper::Write, ReadTextureProperties}},
+    {"Media",                Values<SetMedia, GetMedia>(), eUnlessSame},
+    {"FileName",             Values<&KNyxTexture::SetFileName, &KNyxTexture::GetFileName>(), eUnlessSame},
+    {"RelativeFilename",     Values<&KNyxTexture::SetRelativeFileName, &KNyxTexture::GetRelativeFileName>(), eUnlessSame},
+    {"ModelUVTranslation",   Values<&KNyxTexture::SetUVTranslation, &KNyxTexture::GetUVTranslation>(), eUnlessSame},
+    {"ModelUVScaling",       Values<&KNyxTexture::SetUVScaling, &KNyxTexture::GetUVScaling>(), eUnlessSame},
+    {"Texture_Alpha_Source", Word<kAlphaWords, &KNyxTexture::SetAlphaSource, &KNyxTexture::GetAlphaSource>(), eUnlessSame},
+    {"Cropping",             Values<SetCropping, &KNyxTexture::GetCroppingLeft, &KNyxTexture::GetCroppingRight,
+                                    &KNyxTexture::GetCroppingTop, &KNyxTexture::GetCroppingBottom>(), eUnlessSame},
+};
+// clang-format on
+
+void WriteBlendModes(KRecordWriter& out, const char* name, KNyxLayeredTexture& texture)
+{
+    out.GetFile().FieldWriteBegin(name);
+    KNyxTexture::EBlendMode mode;
+    for (int i = 0; texture.GetTextureBlendMode(i, mode); ++i)
+        out.Add(mode);
+    out.GetFile().FieldWriteEnd();
+}
+
+/// A texture that is connected begins with a blend mode of its own, so these wait for the connections.
+void ReadBlendModes(KRecordReader& in, const char* name, KNyxLayeredTexture&)
+{
+    const std::span<const int> modes = in.GetNumbers<int>(name);
+    in.AfterConnections([&in, id = in.mHead.id, modes = std::vector<int>(modes.begin(), modes.end())] {
+        auto* texture = KNyxCast<KNyxLayeredTexture>(in.FindObject(id));
+        for (int i = 0; texture && i < int(modes.size()); ++i) {
+            const bool isKnown = modes[size_t(i)] >= 0 && modes[size_t(i)] <= KNyxTexture::eModulate2;
+            texture->SetTextureBlendMode(i, isKnown ? KNyxTexture::EBlendMode(modes[size_t(i)])
+                                                    : KNyxTexture::eTranslucent);
+        }
+    });
+}
+
+constexpr KField<KNyxLayeredTexture> kLayeredTextureFields[] = {
+    {"LayeredTexture", Constant<100>()},
+    {kProperties, {KPropertiesHelper::Write, ReadTextureProperties}},
+    {"BlendModes", {WriteBlendModes, ReadBlendModes}}};
+
+// Materials
+
+/// Older programs know a material by single values, the products of what it holds today. Files have them as
+/// properties, which the material itself does not keep.
+struct KChannel
+{
+    const char* name;
+    int count; // 3 for a colour
+    double values[3];
+
+    bool operator==(const KChannel&) const = default;
+};
+
+double GetAverage(const nyxVectorTemplate3<double>& color) { return (color[0] + color[1] + color[2]) / 3; }
+
+/// None for materials of other classes.
+std::vector<KChannel> GetChannels(const KNyxSurfaceMaterial* material)
+{
+    const bool isPhong = material && material->Is(KNyxSurfacePhong::ClassId);
+    if (!isPhong && !(material && material->Is(KNyxSurfaceLambert::ClassId)))
+        return {};
+    auto getColor = [](const char* name, const KVectorProperty& color, const KNumberProperty& factor) {
+        const auto c = color.Get();
+        const double f = factor.Get();
+        return KChannel{name, 3, {c[0] * f, c[1] * f, c[2] * f}};
+    };
+    const auto& lambert = static_cast<const KNyxSurfaceLambert&>(*material);
+    std::vector<KChannel> channels = {
+        getColor("Emissive", lambert.GetEmissiveColor(), lambert.GetEmissiveFactor()),
+        getColor("Ambient", lambert.GetAmbientColor(), lambert.GetAmbientFactor()),
+        getColor("Diffuse", lambert.GetDiffuseColor(), lambert.GetDiffuseFactor()),
+    };
+    const double opacity =
+        1 - GetAverage(lambert.GetTransparentColor().Get()) * lambert.GetTransparencyFactor().Get();
+    if (isPhong) {
+        const auto& phong = static_cast<const KNyxSurfacePhong&>(lambert);
+        channels.push_back(getColor("Specular", phong.GetSpecularColor(), phong.GetSpecularFactor()));
+        channels.push_back({"Shininess", 1, {phong.GetShininess().Get()}});
+        channels.push_back({"Opacity", 1, {opacity}});
+        // The factor counts twice.
+        const double factor = phong.GetReflectionFactor().Get();
+        channels.push_back(
+            {"Reflectivity", 1, {GetAverage(phong.GetReflectionColor().Get()) * factor * factor}});
+    } else {
+        channels.push_back({"Opacity", 1, {opacity}});
+    }
+    return channels;
+}
+
+void WriteMaterialProperties(KRecordWriter& out, const char* name, KNyxSurfaceMaterial& material)
+{
+    const auto* original = KNyxCast<KNyxSurfaceMaterial>(out.GetOriginal(material));
+    const std::vector<KChannel> known = GetChannels(original);
+    std::vector<KNyxProperty> added;
+    for (const KChannel& channel : GetChannels(&material)) {
+        // A property that the host has under such a name stays its own.
+        if (std::ranges::find(known, channel) != known.end() || material.FindProperty(channel.name).IsValid())
+            continue;
+        const bool isColor = channel.count == 3;
+        KNyxProperty property = KNyxProperty::Create(&material, channel.name, isColor ? DTDouble3 : DTDouble);
+        property.Set(channel.values, isColor ? eVector : eNumber);
+        added.push_back(property);
+    }
+    KPropertiesHelper::Write(out, name, material);
+    for (KNyxProperty& property : added)
+        property.Destroy();
+}
+
+/// Files of older programs have nothing but the single values.
+void TakeChannels(KNyxSurfaceMaterial& material)
+{
+    const bool isPhong = material.Is(KNyxSurfacePhong::ClassId);
+    if (!isPhong && !material.Is(KNyxSurfaceLambert::ClassId))
+        return;
+    auto takeColor = [&](const char* name, KVectorProperty color, KNumberProperty factor) {
+        if (const KNyxProperty channel = material.FindProperty(name); channel.IsValid()) {
+            color.Set(channel.Get<nyxVectorTemplate3<double>>());
+            factor.Set(1);
+        }
+    };
+    auto takeNumber = [&](const char* name, KNumberProperty number, double sign, double offset) {
+        if (const KNyxProperty channel = material.FindProperty(name); channel.IsValid())
+            number.Set(offset + sign * channel.Get<double>());
+    };
+    const auto& lambert = static_cast<const KNyxSurfaceLambert&>(material);
+    takeColor("Emissive", lambert.GetEmissiveColor(), lambert.GetEmissiveFactor());
+    takeColor("Ambient", lambert.GetAmbientColor(), lambert.GetAmbientFactor());
+    takeColor("Diffuse", lambert.GetDiffuseColor(), lambert.GetDiffuseFactor());
+    takeNumber("Opacity", lambert.GetTransparencyFactor(), -1, 1);
+    if (isPhong) {
+        const auto& phong = static_cast<const KNyxSurfacePhong&>(material);
+        takeColor("Specular", phong.GetSpecularColor(), phong.GetSpecularFactor());
+        takeNumber("Shininess", phong.GetShininess(), 1, 0);
+        takeNumber("Reflectivity", phong.GetReflectionFactor(), 1, 0);
+    }
+}
+
+constexpr int kMaterialVersion = 102;
+
+/// Whether it holds what follows from the other properties, to the digits that text files have.
+bool IsDerived(const KNyxProperty& property, const KChannel& channel)
+{
+    double values[3] = {};
+    return property.Get(values, channel.count == 3 ? eVector : eNumber) &&
+           std::ranges::equal(values, channel.values,
+                              [](double a, double b) { return std::abs(a - b) <= 1e-9 * (1 + std::abs(b)); });
+}
+
+void ReadMaterialProperties(KRecordReader& in, const char* name, KNyxSurfaceMaterial& material)
+{
+    int version = 100;
+    in.Get("Version", version);
+    KPropertiesHelper::Read(in, name, material);
+    const bool isOlder = version < kMaterialVersion;
+    if (isOlder)
+        TakeChannels(material);
+    // The single values would be out of date with the next change. A host's properties of such names stay.
+    for (const KChannel& channel : GetChannels(&material)) {
+        KNyxProperty property = material.FindProperty(channel.name);
+        if (property.IsValid() && !property.GetFlag(eFlagUserDefined) && !property.GetFlag(eFlagAnimatable) &&
+            (isOlder || IsDerived(property, channel)))
+            property.Destroy();
+    }
+}
+
+KString GetShadingModel(const KNyxSurfaceMaterial& material)
+{
+    return material.GetShadingModel().Get().Lower();
+}
+
+/// The class was found by the shading model, which is in the head since then.
+void ReadShadingModel(KRecordReader& in, const char*, KNyxSurfaceMaterial& material)
+{
+    KStringProperty shadingModel = material.GetShadingModel();
+    if (!in.mHead.original && !EqualNoCase(shadingModel.Get(), in.mHead.subtype))
+        shadingModel.Set(in.mHead.subtype);
+}
+
+void SetMultiLayer(KNyxSurfaceMaterial& material, bool isOn) { material.GetMultiLayer().Set(isOn); }
+bool GetMultiLayer(const KNyxSurfaceMaterial& material) { return material.GetMultiLayer().Get(); }
+
+constexpr KFieldAccess<KNyxSurfaceMaterial> MakeShadingModelAccess()
+{
+    KFieldAccess<KNyxSurfaceMaterial> access = Values<nullptr, GetShadingModel>();
+    access.read = ReadShadingModel;
+    return access;
+}
+
+constexpr KField<KNyxSurfaceMaterial> kMaterialFields[] = {
+    {"Version", Constant<kMaterialVersion>()},
+    {"ShadingModel", MakeShadingModelAccess(), eReadEarly | eUnlessSame},
+    {"MultiLayer", Values<SetMultiLayer, GetMultiLayer>(), eReadEarly | eUnlessSame},
+    {kProperties, {WriteMaterialProperties, ReadMaterialProperties}},
+};
+
+/// Invalid for a model that has no class of its own.
+kNyxClassId FindModelClass(const KString& model)
+{
+    if (EqualNoCase(model, "Phong") || EqualNoCase(model, "Blinn"))
+        return KNyxSurfacePhong::ClassId;
+    return EqualNoCase(model, "Lambert") ? KNyxSurfaceLambert::ClassId : kNyxClassId();
+}
+
+/// The subtype, or an own record, names the shading model.
+kNyxClassId FindMaterialClass(KRecordReader& in)
+{
+    if (const auto* original = KNyxCast<KNyxSurfaceMaterial>(in.mHead.original))
+        return original->GetRuntimeClassId();
+    KString& model = in.mHead.subtype;
+    if (model.IsEmpty() && !in.Get("ShadingModel", model))
+        model = "Phong";
+    if (const kNyxClassId classId = FindModelClass(model); classId.IsValid())
+        return classId;
+    const kNyxClassId definition = in.GetManager().FindClass("HLVRSurfaceMaterialDefinition");
+    return definition.Is(KNyxSurfaceMaterial::ClassId) ? definition : KNyxSurfaceMaterial::ClassId;
+}
+
+/// Tells the class where the shading model would lead to another one, which lacks its properties.
+KString GetMaterialSubtype(const KNyxObject& object)
+{
+    const kNyxClassId named =
+        FindModelClass(GetShadingModel(static_cast<const KNyxSurfaceMaterial&>(object)));
+    for (const char* model : {"Phong", "Lambert"}) {
+        if (const kNyxClassId classId = FindModelClass(model); object.Is(classId) && classId != named)
+            return model;
+    }
+    return object.GetTypeName();
+}
+
+constexpr KRecordBody MakeMaterialBody()
+{
+    KRecordBody body = BodyOf<kMaterialFields>();
+    body.findClass = FindMaterialClass;
+    body.getSubtype = GetMaterialSubtype;
+    return body;
+}
+
+// Videos
+
+/// Videos that came out of a file name their pictures as seen from its media folder.
+KString FindFile(const KNyxVideo& video)
+{
+    const KString name = video.GetFileName();
+    KString path;
+    const bool isFound = !name.IsEmpty() && GetIsRelativePath(name) &&
+                         video.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(video.Path, 0, path);
+    return isFound ? path : name;
+}
+
+void WriteVideo(KRecordWriter& out, KNyxObject& object)
+{
+    auto& video = static_cast<KNyxVideo&>(object);
+    if (out.GetOriginal(video)) {
+        WriteProperties(out, video);
+        WriteObjectFlags(out, video);
+        return;
+    }
+    KNyx& file = out.GetFile();
+    const KString name = FindFile(video);
+    const bool isEmbedded = file.IsBinary() && !name.IsEmpty() && IsEmbeddingOn();
+    std::optional<KPackedMedia> media;
+    if (isEmbedded)
+        media.emplace(*video.GetNyxSdkManager(), name, out.mMediaSources);
+    const KString storedName = isEmbedded ? media->mName : video.GetFileName();
+    // A relative name may be all that is known.
+    if (!name.IsEmpty())
+        video.SetRelativeFileName(file.GetRelativeFilePath(name));
+
+    out.Put("Type", video.GetTypeName());
+    {
+        // The file names the picture that it holds, the scene the one that it came from.
+        const nyxURI path = video.Path.Get();
+        const bool isRenamed = storedName != video.GetFileName();
+        if (isRenamed)
+            video.Path.Set(nyxURI(storedName));
+        WriteProperties(out, video);
+        if (isRenamed)
+            video.Path.Set(path);
+    }
+    WriteObjectFlags(out, video);
+    out.Put("UseMipMap", video.ImageTextureGetMipMap());
+    const bool hasContent = isEmbedded && !media->mContentFile.IsEmpty();
+    if (hasContent) {
+        out.Put("Version", 101);
+        out.Put("OriginalFormat", media->mIsOriginalFormat);
+        out.Put("OriginalFilename", media->mOriginalName);
+    }
+    out.Put("Filename", storedName);
+    const KString relativeName =
+        isEmbedded ? KString(file.GetRelativeFilePath(storedName)) : video.GetRelativeFileName();
+    out.Put("RelativeFilename", relativeName);
+    bool isWritten = hasContent;
+    if (hasContent) {
+        file.FieldWriteBegin("Content");
+        isWritten = file.FieldWriteEmbeddedFile(media->mContentFile, relativeName);
+        file.FieldWriteEnd();
+    }
+    if (isEmbedded && !isWritten)
+        out.GetError().SetLastErrorID(KNyxWriterErrors::eEmbeddedOutOfSpace);
+}
+
+bool ReadVideo(KRecordReader& in, KNyxObject& object)
+{
+    auto& video = static_cast<KNyxVideo&>(object);
+    ReadProperties(in, video);
+    ReadObjectFlags(in, video);
+    if (KNyxCast<KNyxVideo>(video.GetReferenceTo()))
+        return true;
+
+    bool useMipMap = false, isOriginalFormat = true;
+    int version = 0;
+    KString originalName, relativeName;
+    in.Get("UseMipMap", useMipMap);
+    in.Get("Version", version);
+    if (version > 100) {
+        isOriginalFormat = false;
+        in.Get("OriginalFormat", isOriginalFormat);
+        in.Get("OriginalFilename", originalName);
+    }
+    in.Get("RelativeFilename", relativeName);
+    KString name = video.GetFileName();
+    if (auto content = in.Open("Content")) {
+        // What is not made now was unpacked for another video, or is a file of the user's.
+        bool isCreated = false;
+        in.GetFile().FieldReadEmbeddedFile(name, relativeName, "", &isCreated);
+        const KString extractedName = name;
+        if (isCreated && !isOriginalFormat)
+            name =
+                UnpackMedia(in.GetFile(), in.GetManager(), video.GetFileName(), extractedName, originalName);
+        if (name != extractedName)
+            relativeName.Empty();
+    }
+    video.ImageTextureSetMipMap(useMipMap);
+    video.SetOriginalFormat(isOriginalFormat);
+    video.SetOriginalFilename(originalName);
+    // The new name may differ from the stored one in case alone.
+    if (!name.IsEmpty() && name != video.GetFileName())
+        video.Path.Set(nyxURI(name), false);
+    video.SetRelativeFileName(relativeName);
+    return true;
+}
+
+// Bindings
+
+void WriteEntries(KRecordWriter& out, const char* name, KNyxBindingTableBase& table)
+{
+    for (size_t i = 0; i < table.GetEntryCount(); ++i) {
+        const KNyxBindingTableEntry& entry = table.GetEntry(i);
+        out.Put(name, entry.GetSource(), entry.GetEntryType(true), entry.GetDestination(),
+                entry.GetEntryType(false));
+    }
+}
+
+void ReadEntries(KRecordReader& in, const char* name, KNyxBindingTableBase& table)
+{
+    KString source, sourceType, destination, destinationType;
+    while (in.Get(name, source, sourceType, destination, destinationType)) {
+        KNyxBindingTableEntry& entry = table.AddNewEntry();
+        entry.SetSource(source);
+        entry.SetEntryType(sourceType, true);
+        entry.SetDestination(destination);
+        entry.SetEntryType(destinationType, false);
+    }
+}
+
+constexpr KField<KNyxBindingTableBase> kBindingTableFields[] = {
+    {"Version", Constant<100>()}, {kProperties, Properties()}, {"Entry", {WriteEntries, ReadEntries}}};
+
+} // namespace
+
+constinit const KRecordBody kMaterialBody = MakeMaterialBody();
+constinit const KRecordBody kTextureBody = BodyOf<kTextureFields>();
+constinit const KRecordBody kLayeredTextureBody = BodyOf<kLayeredTextureFields>();
+constinit const KRecordBody kVideoBody = {WriteVideo, ReadVideo};
+constinit const KRecordBody kBindingTableBody = BodyOf<kBindingTableFields>();
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,82 @@
+#include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
+
+#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/messages/log_message.h"
+#include "nyxfilesdk/scene/camera.h"
+#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/scene.h"
+
+#include <algorithm>
+
+namespace nyxsdk_cm_infra
+{
+
+KDocumentContent::KDocumentContent(KNyxDocument& document)
+{
+    AddMembers(document);
+    AddProducers(document);
+}
+
+void KDocumentContent::AddMembers(KNyxDocument& document)
+{
+    mHomes.Reserve(size_t(document.GetMemberCount()));
+    std::vector<KNyxDocument*> waiting{&document};
+    while (!waiting.empty()) {
+        KNyxDocument* holder = waiting.back();
+        waiting.pop_back();
+        mDocuments.push_back(holder);
+        const size_t firstInner = waiting.size();
+        for (int i = 0; KNyxObject* member = holder->GetMember(i); ++i) {
+            KNyxDocument*& home = mHomes[uintptr_t(member)];
+            if (home)
+                continue;
+            home = holder;
+            mMembers.push_back({member, holder});
+            if (auto* inner = KNyxCast<KNyxDocument>(member))
+                waiting.push_back(inner);
+        }
+        std::reverse(waiting.begin() + ptrdiff_t(firstInner), waiting.end());
+    }
+}
+
+void KDocumentContent::AddProducers(KNyxDocument& document)
+{
+    auto* scene = KNyxCast<KNyxScene>(&document);
+    if (!scene)
+        return;
+    const KNyxGlobalCameraSettings& settings = scene->GetGlobalCameraSettings();
+    for (KNyxCamera* camera : {settings.GetCameraProducerPerspective(), settings.GetCameraProducerTop(),
+                               settings.GetCameraProducerBottom(), settings.GetCameraProducerFront(),
+                               settings.GetCameraProducerBack(), settings.GetCameraProducerRight(),
+                               settings.GetCameraProducerLeft()}) {
+        KNyxNode* node = camera ? camera->GetNode() : nullptr;
+        if (node && !FindDocument(node))
+            mProducers.push_back(
+                {node, settings.IsChanged(*camera) && !FindDocument(camera) ? camera : nullptr});
+    }
+}
+
+bool LiesIn(const KNyxObject& object, const KNyxDocument& outer)
+{
+    const KNyxDocument* document = object.GetDocument();
+    while (document && document != &outer)
+        document = document->GetDocument();
+    return document;
+}
+
+bool IsUnsaved(const KNyxObject& object) { return object.GetObjectFlags() & 1; }
+
+bool IsRootNode(const KNyxObject& object, const KNyxDocument* document)
+{
+    const auto* scene = KNyxCast<KNyxScene>(document);
+    return scene && scene->GetRootNode() == &object;
+}
+
+void WarnOfLoss(const KNyxObject& object, const char* reason)
+{
+    const KString name = object.GetNameWithNameSpacePrefix();
+    object.EmitMessage(
+        KNyxLogMsg::CreateWarningLogMsg("\"" + name + "\" won't come back whole from the file: " + reason));
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,121 @@
+#include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/fileio/file.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/io/error_table.h"
+#include "nyxfilesdk/io/io_settings.h"
+#include "nyxfilesdk/nyxioplugins/native/export_options.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
+#include "nyxfilesdk/utilities/embedded_files.h"
+#include "nyxfilesdk/utilities/unique_names.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstdio>
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+constexpr int kPieceSize = 512 << 10;
+
+/// Properties whose files are not wanted, by their names in the settings.
+KSet2<KString> GetSkippedProperties()
+{
+    KSet2<KString> names;
+    const KNyxProperty list =
+        KNyxIOSettings::IOSettingsRef().GetProperty(GetExportOptionPath("Embedded_Skipped_Properties"));
+    for (KNyxProperty item = list; item.IsValid(); item = list.GetNextDescendent(item)) {
+        if (const KString name = item.Get<KString>(); !name.IsEmpty())
+            names.Insert(name);
+    }
+    return names;
+}
+
+/// Where the file is to lie in the media folder: where its URL has it, but never above the folder.
+KString GetMediaName(const KString& url, const KString& folder, const KString& path)
+{
+    KString name = GetIsRelativePath(url) ? url : GetRelativePath(folder, path);
+    name.ReplaceAll('\\', '/');
+    if (!GetIsRelativePath(name))
+        return ExtractFileName(url, true);
+    std::string_view rest = name.View();
+    KTokenWalker steps(name, "/");
+    for (std::string_view step; steps.Next(step);) {
+        if (step == "..")
+            rest = name.View().substr(size_t(step.data() + step.size() - name.Buffer()));
+    }
+    return KString(rest.substr(std::min(rest.find_first_not_of('/'), rest.size())));
+}
+
+KString MakeUnique(KUniqueNames& names, const KString& name)
+{
+    KString result = name;
+    for (int number = 0; names.Find(result, KUniqueNames::eAnyCase); ++number) {
+        char folder[16];
+        std::snprintf(folder, sizeof folder, "%04d/", number);
+        result = folder + name;
+    }
+    names.Add(result);
+    return result;
+}
+
+/// A medium that does not fit, or is cut off while it is read, leaves an error, and the file is written on.
+void WriteContent(KRecordWriter& out, const KString& path)
+{
+    KFile file;
+    if (!file.Open(path, "rb"))
+        return;
+    file.Seek(eSeekEnd, 0);
+    const long size = std::max(file.GetPosition(), 0L);
+    file.SetPosition(0);
+    if (size > INT_MAX) {
+        out.GetError().SetLastErrorID(KNyxWriterErrors::eEmbeddedOutOfSpace);
+        return;
+    }
+    std::vector<char> piece;
+    long missing = size;
+    out.GetFile().FieldWriteBegin("Content");
+    out.AddBytes(int(size), [&](int maximum) {
+        piece.assign(size_t(std::min<long>({missing, maximum, kPieceSize})), 0);
+        if (file.Read(piece.data(), piece.size()) < piece.size())
+            out.GetError().SetLastErrorID(KNyxWriterErrors::eEmbeddedOutOfSpace);
+        missing -= long(piece.size());
+        return std::span<const char>(piece);
+    });
+    out.GetFile().FieldWriteEnd();
+}
+
+} // namespace
+
+void WriteEmbeddedFiles(KRecordWriter& out)
+{
+    if (!IsEmbeddingOn())
+        return;
+    KNyxEmbeddedFilesAccumulator files(*out.GetDocument().GetNyxSdkManager(), "", GetSkippedProperties());
+    files.ProcessCollection(&out.GetDocument());
+    if (files.mFiles.Empty())
+        return;
+
+    const KString ownName = out.GetFile().GetFullFilePath(out.GetFile().GetFilename());
+    const KString folder = ChangeFileExtension(ownName, ".qmd") + "/";
+    KUniqueNames names;
+    out.PutHeadline("Embedded Files");
+    auto section = out.OpenBlock("Embedding");
+    for (const auto& file : files.mFiles) {
+        const KString& path = file.GetKey();
+        auto block = out.OpenBlock("File");
+        out.Put("Filename", MakeUnique(names, GetMediaName(file.GetValue().mUrl, folder, path)));
+        out.Put("Original", GetRelativeFilePath(folder, path));
+        WriteContent(out, path);
+        auto consumers = out.OpenBlock("Consumers");
+        for (const auto& user : file.GetValue().mUsers) {
+            for (const auto& property : user.GetValue())
+                out.Put("Consumer", user.GetKey(), property.GetValue().mPropertyName,
+                        property.GetValue().mUrlIndex);
+        }
+    }
+}
+
+} // namespace nyxsdk_cm_infra

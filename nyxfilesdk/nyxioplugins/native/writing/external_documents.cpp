@@ -1,0 +1,82 @@
+#include "nyxfilesdk/nyxioplugins/native/writing/external_documents.h"
+
+#include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/implementation.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
+#include "nyxfilesdk/objects/connected_objects.h"
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+/// The copy is a part of the written file. Where its original lies is kept beside that.
+void SetUrls(KNyxDocumentInfo& info, const KNyxDocumentInfo& original, const KNyxDocumentInfo& written)
+{
+    for (auto url : {&KNyxDocumentInfo::SrcDocumentUrl, &KNyxDocumentInfo::DocumentUrl}) {
+        const KString name = KString("Original_") + (info.*url).GetName();
+        KNyxProperty::Create(&info, name, (info.*url).GetPropertyDataType()).Set((original.*url).Get());
+        (info.*url).Set((written.*url).Get());
+    }
+}
+
+} // namespace
+
+KExternalDocuments::KExternalDocuments(KNyxDocument& document) : mDocument(document)
+{
+    std::vector<KNyxObject*> originals;
+    document.ForEachHeld<KNyxDocument>([&](const KNyxObject& member) {
+        if (KNyxObject* original = member.GetReferenceTo(); original && original->GetDocument())
+            originals.push_back(original);
+    });
+    for (KNyxObject* original : originals)
+        Bring(*original);
+    // Shaders come along with what they shade. They may lie in yet other documents.
+    for (size_t i = 0; i < mBrought.size(); ++i) {
+        for (int j = 0; KNyxImplementation* implementation = mBrought[i]->GetImplementation(j); ++j)
+            Bring(*implementation);
+    }
+}
+
+/// Puts the object and all that it needs into the copy of its document, unless they are in the file already.
+void KExternalDocuments::Bring(KNyxObject& external)
+{
+    KNyxDocument* const home = external.GetDocument();
+    std::vector<KNyxObject*> waiting{&external};
+    while (!waiting.empty()) {
+        KNyxObject* object = waiting.back();
+        waiting.pop_back();
+        if (!object || object->GetClassId().Is(KNyxClassKind::eDocument) || LiesIn(*object, mDocument))
+            continue;
+        if (!mMembers.Add(*object, GetCopy(home)))
+            continue;
+        mBrought.push_back(object);
+        waiting.push_back(object->GetReferenceTo());
+        ForEachSourceObject(*object, [&](KNyxObject& source) { waiting.push_back(&source); });
+    }
+}
+
+/// Copies stand in each other as their originals do. What is in no document goes beside the outermost ones.
+KNyxDocument& KExternalDocuments::GetCopy(KNyxDocument* document)
+{
+    if (!mExternals)
+        mExternals.Reset(KNyxDocument::Create(&mDocument, "Externals"));
+    KArrayTemplate<KNyxDocument*> path;
+    if (document)
+        document->GetDocumentPathToRootDocument(path, true);
+    KNyxDocument* container = mExternals;
+    for (int i = 0; i < path.GetCount(); ++i) {
+        KNyxDocument*& copy = mCopies[path[i]];
+        if (!copy) {
+            copy = KNyxDocument::Create(container, path[i]->GetName());
+            copy->SetPeripheral(path[i]->GetPeripheral()); // holds the content that is unloaded
+            const KNyxDocumentInfo* original = path[i]->GetDocumentInfo();
+            if (original && copy->GetDocumentInfo() && mDocument.GetDocumentInfo())
+                SetUrls(*copy->GetDocumentInfo(), *original, *mDocument.GetDocumentInfo());
+        }
+        container = copy;
+    }
+    return *container;
+}
+
+} // namespace nyxsdk_cm_infra
