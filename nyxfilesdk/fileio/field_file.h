@@ -67,6 +67,8 @@ public:
     /// Also opens text files without a header.
     bool ProjectOpenDirect(const char* name, KNyxReader* reader, bool checkCrc = false,
                            bool openMainSection = true, KNyxFileHeaderInfo* info = nullptr);
+    /// The same for a name that comes from another file: not even an old file is changed by closing it.
+    bool ProjectOpenDirectReadOnly(const char* name);
 
     bool ProjectCreate(const char* name, KNyxWriter* writer, bool isBinary, bool isEncrypted,
                        KNyxFileHeaderInfo* info = nullptr);

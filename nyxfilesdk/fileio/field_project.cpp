@@ -116,6 +116,16 @@ bool KNyx::ProjectOpenDirect(const char* name, KNyxReader* reader, bool checkCrc
     return mImpl->FinishOpen(reader, false, checkCrc, openMainSection, info);
 }
 
+bool KNyx::ProjectOpenDirectReadOnly(const char* name)
+{
+    const KString fullName = name;
+    ProjectReset();
+    mImpl->SetNames(fullName, fullName);
+    mImpl->mOpenMode = KNyxImpl::eReadOnly;
+    mImpl->mStream->Open(fullName, "rb");
+    return mImpl->FinishOpen(nullptr, false, false, true, nullptr);
+}
+
 /// The beginning of every way to create a file.
 void KNyxImpl::BeginCreate(KNyxWriter* writer, int version, bool isBinary, bool isEncrypted)
 {

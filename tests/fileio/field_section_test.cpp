@@ -105,6 +105,12 @@ TEST(FieldSection, BringsOldFilesUpToDate)
     bytes += '\0';
     EXPECT_FALSE(file.ProjectOpen(bytes.data(), bytes.size(), nullptr));
 
+    // Nor in a file that another one names.
+    ASSERT_TRUE(file.ProjectOpenDirectReadOnly(path.c_str()));
+    EXPECT_EQ(file.FieldReadI("Old"), 1);
+    file.ProjectClose();
+    EXPECT_EQ(ReadBytes(path), old);
+
     ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
     EXPECT_EQ(file.FieldReadI("Old"), 1);
     file.ProjectClose();

@@ -41,7 +41,7 @@ void ReadTake(KRecordReader& in, KNyxTakeInfo& take)
     if (in.Get("FileName", fileName)) {
         KNyx file;
         file.Nyx7Support(true);
-        if (file.ProjectOpenDirect(in.GetFile().GetFullFilePath(fileName), nullptr)) {
+        if (file.ProjectOpenDirectReadOnly(in.GetFile().GetFullFilePath(fileName))) {
             KRecordReader takeIn(file, in.GetManager(), nullptr, in.GetError());
             ReadTakeContent(takeIn, take);
             return;
