@@ -1,6 +1,6 @@
 #include "benchmarks/bench.h"
 
-#include "nyxfilesdk/base/base64.h"
+#include "nyxfilesdk/base/text/base64.h"
 
 #include <cstring>
 #include <vector>

@@ -2,9 +2,9 @@
 
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/object_meta_data.h"
-#include "nyxfilesdk/scene/character.h"
-#include "nyxfilesdk/scene/character_pose.h"
-#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/characters/character.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/poses/character_pose.h"
 #include "nyxfilesdk/scene/scene.h"
 
 #include <string>

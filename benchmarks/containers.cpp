@@ -1,6 +1,6 @@
 #include "benchmarks/bench.h"
 
-#include "nyxfilesdk/base/array.h"
+#include "nyxfilesdk/base/containers/array.h"
 
 #include <cstring>
 #include <memory>

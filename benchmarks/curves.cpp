@@ -1,7 +1,7 @@
 #include "benchmarks/bench.h"
 
-#include "nyxfilesdk/animation/curve.h"
-#include "nyxfilesdk/fileio/field_file.h"
+#include "nyxfilesdk/animation/curves/curve.h"
+#include "nyxfilesdk/fileio/fields/field_file.h"
 
 #include <unistd.h>
 

@@ -1,6 +1,6 @@
 #include "benchmarks/bench.h"
 
-#include "nyxfilesdk/fileio/field_file_state.h"
+#include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "tests/temporary_folder.h"
 
 #include <cstdio>

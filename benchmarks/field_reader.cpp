@@ -1,6 +1,6 @@
 #include "benchmarks/bench.h"
 
-#include "nyxfilesdk/fileio/field_file.h"
+#include "nyxfilesdk/fileio/fields/field_file.h"
 #include "tests/temporary_folder.h"
 
 #include <zlib.h>

@@ -1,7 +1,7 @@
 #include "benchmarks/bench.h"
 
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/utilities/image.h"
+#include "nyxfilesdk/utilities/images/image.h"
 #include "tests/temporary_folder.h"
 
 #include <cstring>

@@ -1,6 +1,6 @@
 #include "benchmarks/bench.h"
 
-#include "nyxfilesdk/geometry/mesh.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/io/peripheral.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "tests/temporary_folder.h"

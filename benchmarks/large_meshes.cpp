@@ -1,13 +1,13 @@
 #include "benchmarks/bench.h"
 
-#include "nyxfilesdk/fileio/twofish.h"
-#include "nyxfilesdk/geometry/mesh.h"
+#include "nyxfilesdk/fileio/streams/twofish.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/importer.h"
-#include "nyxfilesdk/io/io_settings.h"
+#include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/platform/memory.h"
-#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "tests/temporary_folder.h"
 

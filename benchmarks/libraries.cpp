@@ -1,9 +1,9 @@
 #include "benchmarks/bench.h"
 
-#include "nyxfilesdk/animation/take_node_container.h"
+#include "nyxfilesdk/animation/takes/take_node_container.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/scene/texture.h"
+#include "nyxfilesdk/scene/shading/texture.h"
 
 #include <string>
 #include <unordered_set>

@@ -1,10 +1,10 @@
-#include "nyxfilesdk/scene/material_converter.h"
-#include "nyxfilesdk/geometry/mesh.h"
+#include "nyxfilesdk/scene/conversion/material_converter.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
-#include "nyxfilesdk/scene/surface_material.h"
-#include "nyxfilesdk/scene/texture.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/scene/shading/texture.h"
 
 #include "bench.h"
 

@@ -1,7 +1,7 @@
 #include "bench.h"
 
-#include "nyxfilesdk/geometry/geometry_converter.h"
-#include "nyxfilesdk/geometry/mesh.h"
+#include "nyxfilesdk/geometry/conversion/geometry_converter.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 
 using namespace nyxsdk_cm_infra;

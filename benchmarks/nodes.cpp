@@ -1,7 +1,7 @@
 #include "benchmarks/bench.h"
 
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 
 #include <vector>
 

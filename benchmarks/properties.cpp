@@ -1,6 +1,6 @@
 #include "benchmarks/bench.h"
 
-#include "nyxfilesdk/objects/property_handle.h"
+#include "nyxfilesdk/objects/properties/property_handle.h"
 
 #include <algorithm>
 #include <deque>

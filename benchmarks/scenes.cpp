@@ -1,8 +1,8 @@
 #include "benchmarks/bench.h"
 
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/scene/node.h"
-#include "nyxfilesdk/scene/pose.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/poses/pose.h"
 #include "nyxfilesdk/scene/scene.h"
 
 #include <vector>

@@ -1,6 +1,6 @@
 #include "benchmarks/bench.h"
 
-#include "nyxfilesdk/base/sorted_pairs.h"
+#include "nyxfilesdk/base/containers/sorted_pairs.h"
 
 #include <algorithm>
 #include <random>

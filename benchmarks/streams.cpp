@@ -1,7 +1,7 @@
 #include "benchmarks/bench.h"
 
-#include "nyxfilesdk/fileio/chained_file.h"
-#include "nyxfilesdk/fileio/encrypted_file.h"
+#include "nyxfilesdk/fileio/streams/chained_file.h"
+#include "nyxfilesdk/fileio/streams/encrypted_file.h"
 #include "tests/temporary_folder.h"
 
 #include <cstdio>

@@ -1,6 +1,6 @@
 #include "benchmarks/bench.h"
 
-#include "nyxfilesdk/animation/take_node_container.h"
+#include "nyxfilesdk/animation/takes/take_node_container.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/object_meta_data.h"
 

@@ -1,6 +1,6 @@
 #include "tests/fault_injection.h"
 
-#include "nyxfilesdk/base/allocation.h"
+#include "nyxfilesdk/base/memory/allocation.h"
 
 #include <csignal>
 #include <cstdlib>

@@ -1,7 +1,7 @@
 #include "nyxfilesdk/animation/channel_names.h"
 
-#include "nyxfilesdk/animation/curve_node.h"
-#include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/animation/curve_nodes/curve_node.h"
+#include "nyxfilesdk/base/text/ascii.h"
 
 namespace nyxsdk_cm_infra
 {

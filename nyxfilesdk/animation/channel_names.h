@@ -1,7 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/base/api.h"
-#include "nyxfilesdk/objects/value_types.h"
+#include "nyxfilesdk/objects/values/value_types.h"
 
 #include <span>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/base/api.h"
-#include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/base/time/time_value.h"
 
 namespace nyxsdk_cm_infra
 {

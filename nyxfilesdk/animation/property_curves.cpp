@@ -1,14 +1,14 @@
 #include "nyxfilesdk/animation/property_curves.h"
 
-#include "nyxfilesdk/animation/anim_curve.h"
-#include "nyxfilesdk/animation/anim_curve_node.h"
-#include "nyxfilesdk/animation/anim_layer.h"
-#include "nyxfilesdk/animation/anim_stack.h"
 #include "nyxfilesdk/animation/channel_names.h"
-#include "nyxfilesdk/animation/curve_node_walk.h"
-#include "nyxfilesdk/animation/take_node.h"
-#include "nyxfilesdk/animation/take_node_container.h"
-#include "nyxfilesdk/objects/connected_objects.h"
+#include "nyxfilesdk/animation/curve_nodes/curve_node_walk.h"
+#include "nyxfilesdk/animation/stacks/anim_curve.h"
+#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
+#include "nyxfilesdk/animation/stacks/anim_layer.h"
+#include "nyxfilesdk/animation/stacks/anim_stack.h"
+#include "nyxfilesdk/animation/takes/take_node.h"
+#include "nyxfilesdk/animation/takes/take_node_container.h"
+#include "nyxfilesdk/objects/connections/connected_objects.h"
 
 namespace nyxsdk_cm_infra
 {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "nyxfilesdk/objects/property.h"
+#include "nyxfilesdk/objects/properties/property.h"
 
 // Changes of all curves that animate a property: those in the takes of its object and those in the layers of
 // animation stacks. Curves and curve nodes that also animate something else are replaced by copies first.

@@ -1,6 +1,6 @@
 #include "nyxfilesdk/base/diagnostics.h"
 
-#include "nyxfilesdk/base/allocation.h"
+#include "nyxfilesdk/base/memory/allocation.h"
 
 #include <algorithm>
 #include <atomic>

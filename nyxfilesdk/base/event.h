@@ -1,8 +1,8 @@
 #pragma once
 
-#include "nyxfilesdk/base/intrusive_list.h"
-#include "nyxfilesdk/base/mutex.h"
-#include "nyxfilesdk/base/text.h"
+#include "nyxfilesdk/base/containers/intrusive_list.h"
+#include "nyxfilesdk/base/text/text.h"
+#include "nyxfilesdk/base/threads/mutex.h"
 
 #include <atomic>
 

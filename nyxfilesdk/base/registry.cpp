@@ -1,6 +1,6 @@
 #include "nyxfilesdk/base/registry.h"
 
-#include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/platform/settings_store.h"
 
 #include <bit>

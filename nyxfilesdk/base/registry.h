@@ -1,7 +1,7 @@
 #pragma once
 
-#include "nyxfilesdk/base/string_list.h"
-#include "nyxfilesdk/base/text.h"
+#include "nyxfilesdk/base/containers/string_list.h"
+#include "nyxfilesdk/base/text/text.h"
 
 #include <cstdint>
 #include <memory>

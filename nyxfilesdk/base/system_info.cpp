@@ -1,7 +1,7 @@
 #include "nyxfilesdk/base/system_info.h"
 
-#include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/base/registry.h"
+#include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/fileio/config_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/platform/process.h"

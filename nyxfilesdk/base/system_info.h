@@ -1,7 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/base/api.h"
-#include "nyxfilesdk/base/local_time.h"
+#include "nyxfilesdk/base/time/local_time.h"
 
 namespace nyxsdk_cm_infra
 {

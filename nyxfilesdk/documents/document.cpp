@@ -1,8 +1,8 @@
 #include "nyxfilesdk/documents/document.h"
 
-#include "nyxfilesdk/animation/take_info.h"
+#include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/documents/document_info.h"
-#include "nyxfilesdk/objects/connected_objects.h"
+#include "nyxfilesdk/objects/connections/connected_objects.h"
 
 #include <unordered_set>
 #include <vector>

@@ -1,8 +1,8 @@
 #include "nyxfilesdk/documents/document_info.h"
 
 #include "nyxfilesdk/documents/document.h"
-#include "nyxfilesdk/objects/property_table.h"
-#include "nyxfilesdk/utilities/thumbnail.h"
+#include "nyxfilesdk/objects/properties/property_table.h"
+#include "nyxfilesdk/utilities/images/thumbnail.h"
 
 namespace nyxsdk_cm_infra
 {

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "nyxfilesdk/objects/date_time.h"
 #include "nyxfilesdk/objects/object.h"
-#include "nyxfilesdk/objects/typed_property.h"
-#include "nyxfilesdk/objects/uri.h"
+#include "nyxfilesdk/objects/properties/typed_property.h"
+#include "nyxfilesdk/objects/values/date_time.h"
+#include "nyxfilesdk/objects/values/uri.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 
 namespace nyxsdk_cm_infra

@@ -1,6 +1,6 @@
 #include "nyxfilesdk/documents/library.h"
 
-#include "nyxfilesdk/documents/binding_table.h"
+#include "nyxfilesdk/documents/bindings/binding_table.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -8,11 +8,11 @@
 #include "nyxfilesdk/messages/localization.h"
 #include "nyxfilesdk/messages/localization_manager.h"
 #include "nyxfilesdk/objects/clone_manager.h"
-#include "nyxfilesdk/objects/query.h"
-#include "nyxfilesdk/scene/global_settings.h"
-#include "nyxfilesdk/scene/light.h"
-#include "nyxfilesdk/scene/surface_material.h"
-#include "nyxfilesdk/scene/texture.h"
+#include "nyxfilesdk/objects/connections/query.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/settings/global_settings.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/clone_object.h"
 
 namespace nyxsdk_cm_infra

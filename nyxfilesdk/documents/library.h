@@ -1,7 +1,7 @@
 #pragma once
 
+#include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/documents/document.h"
-#include "nyxfilesdk/documents/implementation.h"
 
 namespace nyxsdk_cm_infra
 {

@@ -1,6 +1,6 @@
 #include "nyxfilesdk/documents/xref_manager.h"
 
-#include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/fileio/directory.h"

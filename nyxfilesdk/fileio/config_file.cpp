@@ -1,7 +1,7 @@
 #include "nyxfilesdk/fileio/config_file.h"
 
-#include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/base/system_info.h"
+#include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/platform/file_system.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "nyxfilesdk/base/text.h"
+#include "nyxfilesdk/base/text/text.h"
 
 #include <memory>
 

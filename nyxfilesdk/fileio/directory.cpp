@@ -1,6 +1,6 @@
 #include "nyxfilesdk/fileio/directory.h"
 
-#include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/platform/clock.h"
 #include "nyxfilesdk/platform/file_system.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "nyxfilesdk/base/text.h"
+#include "nyxfilesdk/base/text/text.h"
 
 namespace nyxsdk_cm_infra
 {

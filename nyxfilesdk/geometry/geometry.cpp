@@ -1,8 +1,8 @@
 #include "nyxfilesdk/geometry/geometry.h"
 
-#include "nyxfilesdk/geometry/shape.h"
-#include "nyxfilesdk/geometry/weighted_mapping.h"
-#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/geometry/conversion/weighted_mapping.h"
+#include "nyxfilesdk/geometry/deformers/shape.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 
 namespace nyxsdk_cm_infra
 {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/base/error_record.h"
-#include "nyxfilesdk/geometry/deformer.h"
+#include "nyxfilesdk/geometry/deformers/deformer.h"
 #include "nyxfilesdk/geometry/geometry_base.h"
 #include "nyxfilesdk/math/matrix.h"
 

@@ -1,7 +1,7 @@
 #include "nyxfilesdk/geometry/geometry_base.h"
 
 #include "nyxfilesdk/geometry/content.h"
-#include "nyxfilesdk/objects/property_table.h"
+#include "nyxfilesdk/objects/properties/property_table.h"
 
 #include <cfloat>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "nyxfilesdk/geometry/layer_container.h"
+#include "nyxfilesdk/geometry/layers/layer_container.h"
 
 namespace nyxsdk_cm_infra
 {

@@ -2,11 +2,11 @@
 
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/document_info.h"
-#include "nyxfilesdk/fileio/field_header.h"
+#include "nyxfilesdk/fileio/fields/field_header.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
+#include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/io/out_of_memory.h"
-#include "nyxfilesdk/io/stream_options.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 
 #include <cmath>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/io/io.h"
-#include "nyxfilesdk/utilities/scene_renamer.h"
+#include "nyxfilesdk/utilities/renaming/scene_renamer.h"
 
 #include <memory>
 

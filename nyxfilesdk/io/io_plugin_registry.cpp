@@ -3,8 +3,8 @@
 #include "nyxfilesdk/base/dynamic_library.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/importer.h"
-#include "nyxfilesdk/io/io_options.h"
 #include "nyxfilesdk/io/nyx_version.h"
+#include "nyxfilesdk/io/options/io_options.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx7_formats.h"
 
 namespace nyxsdk_cm_infra

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/io/reader.h"
 #include "nyxfilesdk/io/writer.h"
 

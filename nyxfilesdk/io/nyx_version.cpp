@@ -1,7 +1,7 @@
 #include "nyxfilesdk/io/nyx_version.h"
 
-#include "nyxfilesdk/fileio/field_file.h"
-#include "nyxfilesdk/fileio/file.h"
+#include "nyxfilesdk/fileio/fields/field_file.h"
+#include "nyxfilesdk/fileio/streams/file.h"
 
 namespace nyxsdk_cm_infra
 {

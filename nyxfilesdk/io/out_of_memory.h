@@ -1,6 +1,6 @@
 #pragma once
 
-#include "nyxfilesdk/base/memory_reserve.h"
+#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/io/error_table.h"
 
 #include <new>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "nyxfilesdk/base/text.h"
+#include "nyxfilesdk/base/text/text.h"
 #include "nyxfilesdk/objects/peripheral.h"
 #include "nyxfilesdk/objects/stream.h"
 

@@ -1,13 +1,13 @@
 #include "nyxfilesdk/io/reader.h"
 
 #include "nyxfilesdk/fileio/directory.h"
-#include "nyxfilesdk/fileio/file.h"
 #include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/fileio/streams/file.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/duplicate_name_finder.h"
-#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 
 #include <unordered_set>
 

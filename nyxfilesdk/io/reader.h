@@ -1,6 +1,6 @@
 #pragma once
 
-#include "nyxfilesdk/fileio/field_header.h"
+#include "nyxfilesdk/fileio/fields/field_header.h"
 #include "nyxfilesdk/io/error_table.h"
 
 namespace nyxsdk_cm_infra

@@ -2,8 +2,8 @@
 
 #include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/scene/node.h"
-#include "nyxfilesdk/scene/node_walk.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/scene.h"
 
 namespace nyxsdk_cm_infra

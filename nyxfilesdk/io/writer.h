@@ -1,7 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/io/error_table.h"
-#include "nyxfilesdk/utilities/scene_renamer.h"
+#include "nyxfilesdk/utilities/renaming/scene_renamer.h"
 
 namespace nyxsdk_cm_infra
 {

@@ -1,5 +1,5 @@
-#include "nyxfilesdk/base/ascii.h"
-#include "nyxfilesdk/documents/binding_operator.h"
+#include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/documents/bindings/binding_operator.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/manager/sdk_manager_impl.h"
 #include "nyxfilesdk/messages/log_message.h"

@@ -1,7 +1,7 @@
 #include "nyxfilesdk/manager/product_info.h"
 
-#include "nyxfilesdk/base/allocation.h"
-#include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/base/memory/allocation.h"
+#include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/messages/xml_helper.h"
 #include "nyxfilesdk/platform/http.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "nyxfilesdk/base/string_list.h"
+#include "nyxfilesdk/base/containers/string_list.h"
 
 #include <vector>
 

@@ -1,17 +1,17 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 
-#include "nyxfilesdk/base/start_up.h"
-#include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/base/threads/start_up.h"
+#include "nyxfilesdk/base/time/time_value.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/documents/xref_manager.h"
-#include "nyxfilesdk/io/io_options.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
-#include "nyxfilesdk/io/io_settings.h"
+#include "nyxfilesdk/io/options/io_options.h"
+#include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/manager/plugin_loading.h"
 #include "nyxfilesdk/manager/sdk_manager_impl.h"
 #include "nyxfilesdk/messages/user_notification.h"
-#include "nyxfilesdk/objects/string_symbol.h"
-#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/objects/values/string_symbol.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 
 namespace nyxsdk_cm_infra
 {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "nyxfilesdk/base/allocation.h"
 #include "nyxfilesdk/base/error_record.h"
+#include "nyxfilesdk/base/memory/allocation.h"
 #include "nyxfilesdk/objects/object.h"
 
 #include <functional>

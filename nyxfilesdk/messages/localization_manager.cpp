@@ -1,7 +1,7 @@
 #include "nyxfilesdk/messages/localization_manager.h"
 
-#include "nyxfilesdk/base/ascii.h"
-#include "nyxfilesdk/base/mutex.h"
+#include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/base/threads/mutex.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/messages/localization.h"
 #include "nyxfilesdk/platform/file_system.h"

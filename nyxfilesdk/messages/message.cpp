@@ -1,8 +1,8 @@
 #include "nyxfilesdk/messages/message.h"
 
-#include "nyxfilesdk/base/ascii.h"
-#include "nyxfilesdk/base/base64.h"
-#include "nyxfilesdk/base/local_time.h"
+#include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/base/text/base64.h"
+#include "nyxfilesdk/base/time/local_time.h"
 
 #include <algorithm>
 #include <cstdio>

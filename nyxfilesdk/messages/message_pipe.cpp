@@ -1,7 +1,7 @@
 #include "nyxfilesdk/messages/message_pipe.h"
 
-#include "nyxfilesdk/base/allocation.h"
-#include "nyxfilesdk/fileio/field_file.h"
+#include "nyxfilesdk/base/memory/allocation.h"
+#include "nyxfilesdk/fileio/fields/field_file.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/platform/local_socket.h"

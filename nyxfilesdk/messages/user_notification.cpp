@@ -5,7 +5,7 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/messages/log_output.h"
-#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 
 #include <algorithm>
 #include <iterator>

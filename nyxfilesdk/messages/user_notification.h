@@ -1,7 +1,7 @@
 #pragma once
 
-#include "nyxfilesdk/base/array.h"
-#include "nyxfilesdk/base/text.h"
+#include "nyxfilesdk/base/containers/array.h"
+#include "nyxfilesdk/base/text/text.h"
 
 #include <deque>
 #include <memory>

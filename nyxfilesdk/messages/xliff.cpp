@@ -1,4 +1,4 @@
-#include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/messages/localization.h"
 #include "nyxfilesdk/messages/xml_writer.h"
 

@@ -1,7 +1,7 @@
 #include "nyxfilesdk/messages/xml_helper.h"
 
-#include "nyxfilesdk/base/ascii.h"
-#include "nyxfilesdk/fileio/file.h"
+#include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/fileio/streams/file.h"
 #include "nyxfilesdk/platform/file_system.h"
 
 #include <libxml/chvalid.h>

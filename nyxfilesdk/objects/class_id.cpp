@@ -1,6 +1,6 @@
 #include "nyxfilesdk/objects/class_id.h"
 
-#include "nyxfilesdk/objects/property_handle.h"
+#include "nyxfilesdk/objects/properties/property_handle.h"
 
 namespace nyxsdk_cm_infra
 {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "nyxfilesdk/base/text.h"
-#include "nyxfilesdk/objects/criteria.h"
+#include "nyxfilesdk/base/text/text.h"
+#include "nyxfilesdk/objects/connections/criteria.h"
 
 #include <memory>
 

@@ -1,7 +1,7 @@
 #include "nyxfilesdk/objects/clone_manager.h"
 
 #include "nyxfilesdk/objects/clone_links.h"
-#include "nyxfilesdk/objects/query.h"
+#include "nyxfilesdk/objects/connections/query.h"
 
 namespace nyxsdk_cm_infra
 {

@@ -1,7 +1,7 @@
 #include "nyxfilesdk/objects/object.h"
 
-#include "nyxfilesdk/base/ascii.h"
 #include "nyxfilesdk/base/edit_stamp.h"
+#include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/message.h"
 #include "nyxfilesdk/objects/object_internal.h"

@@ -1,9 +1,9 @@
 #pragma once
 
+#include "nyxfilesdk/base/containers/string_list.h"
 #include "nyxfilesdk/base/event.h"
-#include "nyxfilesdk/base/string_list.h"
 #include "nyxfilesdk/objects/class_pattern.h"
-#include "nyxfilesdk/objects/property.h"
+#include "nyxfilesdk/objects/properties/property.h"
 
 #include <memory>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "nyxfilesdk/base/name.h"
+#include "nyxfilesdk/base/text/name.h"
 #include "nyxfilesdk/objects/object.h"
 #include "nyxfilesdk/objects/slot_list.h"
 #include "nyxfilesdk/objects/weak_pointer.h"

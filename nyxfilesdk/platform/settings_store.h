@@ -1,7 +1,7 @@
 #pragma once
 
-#include "nyxfilesdk/base/ascii.h"
-#include "nyxfilesdk/base/text.h"
+#include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/base/text/text.h"
 
 #include <cstdint>
 #include <map>

@@ -1,7 +1,7 @@
 #include "nyxfilesdk/scene/container.h"
 
 #include "nyxfilesdk/messages/xml_helper.h"
-#include "nyxfilesdk/objects/property_table.h"
+#include "nyxfilesdk/objects/properties/property_table.h"
 
 #include <libxml/tree.h>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/objects/object.h"
-#include "nyxfilesdk/objects/typed_property.h"
+#include "nyxfilesdk/objects/properties/typed_property.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 
 namespace nyxsdk_cm_infra

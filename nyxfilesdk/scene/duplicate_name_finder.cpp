@@ -2,13 +2,13 @@
 
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/scene/generic_node.h"
-#include "nyxfilesdk/scene/node.h"
-#include "nyxfilesdk/scene/node_walk.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/scene.h"
-#include "nyxfilesdk/scene/surface_material.h"
-#include "nyxfilesdk/scene/texture.h"
-#include "nyxfilesdk/scene/texture_channels.h"
-#include "nyxfilesdk/utilities/video.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/scene/shading/texture_channels.h"
+#include "nyxfilesdk/utilities/images/video.h"
 
 namespace nyxsdk_cm_infra
 {

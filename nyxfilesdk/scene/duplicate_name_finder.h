@@ -1,6 +1,6 @@
 #pragma once
 
-#include "nyxfilesdk/scene/node_finder.h"
+#include "nyxfilesdk/scene/nodes/node_finder.h"
 
 #include <string_view>
 #include <unordered_set>

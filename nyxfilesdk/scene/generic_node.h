@@ -1,6 +1,6 @@
 #pragma once
 
-#include "nyxfilesdk/animation/take_node_container.h"
+#include "nyxfilesdk/animation/takes/take_node_container.h"
 
 namespace nyxsdk_cm_infra
 {

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "nyxfilesdk/base/sorted_pairs.h"
+#include "nyxfilesdk/base/containers/sorted_pairs.h"
 #include "nyxfilesdk/documents/document.h"
-#include "nyxfilesdk/scene/global_camera_settings.h"
-#include "nyxfilesdk/scene/global_light_settings.h"
-#include "nyxfilesdk/scene/global_time_settings.h"
-#include "nyxfilesdk/scene/node_attribute.h"
+#include "nyxfilesdk/scene/attributes/node_attribute.h"
+#include "nyxfilesdk/scene/settings/global_camera_settings.h"
+#include "nyxfilesdk/scene/settings/global_light_settings.h"
+#include "nyxfilesdk/scene/settings/global_time_settings.h"
 
 #include <map>
 

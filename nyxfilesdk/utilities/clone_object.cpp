@@ -2,7 +2,7 @@
 
 #include "nyxfilesdk/objects/clone_links.h"
 #include "nyxfilesdk/objects/clone_manager.h"
-#include "nyxfilesdk/objects/query.h"
+#include "nyxfilesdk/objects/connections/query.h"
 
 #include <unordered_map>
 #include <unordered_set>

@@ -1,14 +1,14 @@
-#include "nyxfilesdk/geometry/cluster.h"
-#include "nyxfilesdk/geometry/nurbs_curve.h"
-#include "nyxfilesdk/geometry/nurbs_surface.h"
-#include "nyxfilesdk/geometry/skin.h"
-#include "nyxfilesdk/geometry/trim_nurbs_surface.h"
+#include "nyxfilesdk/geometry/deformers/cluster.h"
+#include "nyxfilesdk/geometry/deformers/skin.h"
+#include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
+#include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
+#include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/objects/clone_links.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
-#include "nyxfilesdk/scene/layered_texture.h"
-#include "nyxfilesdk/scene/node.h"
-#include "nyxfilesdk/scene/pose.h"
-#include "nyxfilesdk/scene/surface_material.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/poses/pose.h"
+#include "nyxfilesdk/scene/shading/layered_texture.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
 
 // What objects know of each other beside their connections, carried over to their clones.
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "nyxfilesdk/base/ordered_map.h"
+#include "nyxfilesdk/base/containers/ordered_map.h"
 #include "nyxfilesdk/utilities/processor.h"
 
 namespace nyxsdk_cm_infra

@@ -1,8 +1,8 @@
 #include "nyxfilesdk/utilities/mesh_clean_up.h"
 
-#include "nyxfilesdk/geometry/mesh.h"
-#include "nyxfilesdk/scene/node.h"
-#include "nyxfilesdk/scene/node_walk.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/scene.h"
 
 namespace nyxsdk_cm_infra

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "nyxfilesdk/base/array.h"
+#include "nyxfilesdk/base/containers/array.h"
 
 namespace nyxsdk_cm_infra
 {

@@ -1,5 +1,5 @@
 #include "nyxfilesdk/documents/document_info.h"
-#include "nyxfilesdk/utilities/thumbnail.h"
+#include "nyxfilesdk/utilities/images/thumbnail.h"
 #include "tests/objects/manager_test.h"
 
 using namespace nyxsdk_cm_infra;

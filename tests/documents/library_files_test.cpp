@@ -1,6 +1,6 @@
-#include "nyxfilesdk/documents/binding_operator.h"
+#include "nyxfilesdk/documents/bindings/binding_operator.h"
 #include "nyxfilesdk/documents/library.h"
-#include "nyxfilesdk/scene/surface_material.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
 
 #include <fstream>

@@ -3,9 +3,9 @@
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/messages/localization.h"
 #include "nyxfilesdk/messages/localization_manager.h"
-#include "nyxfilesdk/scene/light.h"
-#include "nyxfilesdk/scene/surface_material.h"
-#include "nyxfilesdk/scene/texture.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/scene/shading/texture.h"
 #include "tests/objects/manager_test.h"
 #include "tests/temporary_folder.h"
 

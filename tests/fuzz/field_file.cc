@@ -1,8 +1,8 @@
 // Opens any bytes as a field file and reads all of it.
 
-#include "tests/fileio/field_file_walk.h"
+#include "tests/fileio/fields/field_file_walk.h"
 
-#include "nyxfilesdk/fileio/field_header.h"
+#include "nyxfilesdk/fileio/fields/field_header.h"
 
 #include <cstdint>
 #include <vector>

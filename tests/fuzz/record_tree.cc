@@ -1,8 +1,8 @@
 #include "tests/fuzz/record_tree.h"
 
-#include "nyxfilesdk/base/number_text.h"
-#include "nyxfilesdk/fileio/field_file.h"
-#include "nyxfilesdk/fileio/field_header.h"
+#include "nyxfilesdk/base/text/number_text.h"
+#include "nyxfilesdk/fileio/fields/field_file.h"
+#include "nyxfilesdk/fileio/fields/field_header.h"
 #include "tests/temporary_folder.h"
 
 #include <algorithm>

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "nyxfilesdk/animation/take_info.h"
+#include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/fileio/directory.h"
-#include "nyxfilesdk/fileio/file.h"
+#include "nyxfilesdk/fileio/streams/file.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
-#include "nyxfilesdk/io/stream_options.h"
+#include "nyxfilesdk/io/options/stream_options.h"
 
 #include <fstream>
 #include <functional>

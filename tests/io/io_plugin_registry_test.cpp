@@ -1,5 +1,5 @@
-#include "nyxfilesdk/fileio/field_file.h"
-#include "nyxfilesdk/fileio/field_header.h"
+#include "nyxfilesdk/fileio/fields/field_file.h"
+#include "nyxfilesdk/fileio/fields/field_header.h"
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/importer.h"
 #include "tests/io/host_format.h"

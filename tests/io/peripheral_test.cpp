@@ -1,7 +1,7 @@
 #include "nyxfilesdk/io/peripheral.h"
 
 #include "nyxfilesdk/documents/document.h"
-#include "nyxfilesdk/geometry/mesh.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "tests/objects/manager_test.h"
 
 using namespace nyxsdk_cm_infra;

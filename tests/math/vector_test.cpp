@@ -1,6 +1,6 @@
 #include "nyxfilesdk/math/vector.h"
 
-#include "nyxfilesdk/base/array.h"
+#include "nyxfilesdk/base/containers/array.h"
 
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-#include "nyxfilesdk/base/allocation.h"
+#include "nyxfilesdk/base/memory/allocation.h"
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/messages/log_output.h"
 #include "nyxfilesdk/messages/message_pipe.h"

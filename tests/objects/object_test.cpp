@@ -1,6 +1,6 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/object_meta_data.h"
-#include "nyxfilesdk/objects/typed_property.h"
+#include "nyxfilesdk/objects/properties/typed_property.h"
 
 #include <gtest/gtest.h>
 

@@ -1,12 +1,12 @@
 #include "tests/scene/scene_fixture.h"
 
-#include "nyxfilesdk/geometry/mesh.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/scene/duplicate_name_finder.h"
 #include "nyxfilesdk/scene/generic_node.h"
 #include "nyxfilesdk/scene/scene.h"
-#include "nyxfilesdk/scene/surface_material.h"
-#include "nyxfilesdk/scene/texture.h"
-#include "nyxfilesdk/utilities/video.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/utilities/images/video.h"
 
 using DuplicateNameFinder = SceneTest;
 using Finder = KNyxNodeFinderDuplicateName;

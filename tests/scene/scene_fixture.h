@@ -1,7 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 
 #include <gtest/gtest.h>
 

@@ -1,14 +1,14 @@
 #include "tests/scene/scene_fixture.h"
 
-#include "nyxfilesdk/animation/take_info.h"
+#include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/documents/document_info.h"
-#include "nyxfilesdk/scene/camera.h"
-#include "nyxfilesdk/scene/camera_switcher.h"
-#include "nyxfilesdk/scene/global_settings.h"
-#include "nyxfilesdk/scene/marker.h"
-#include "nyxfilesdk/scene/null.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/attributes/camera_switcher.h"
+#include "nyxfilesdk/scene/attributes/marker.h"
+#include "nyxfilesdk/scene/attributes/null.h"
 #include "nyxfilesdk/scene/scene.h"
-#include "nyxfilesdk/scene/surface_material.h"
+#include "nyxfilesdk/scene/settings/global_settings.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
 
 class Scene : public SceneTest
 {

@@ -2,7 +2,7 @@
 
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/document_info.h"
-#include "nyxfilesdk/utilities/video.h"
+#include "nyxfilesdk/utilities/images/video.h"
 #include "tests/objects/manager_test.h"
 #include "tests/temporary_folder.h"
 

@@ -1,6 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 
-#include "nyxfilesdk/io/io_settings.h"
+#include "nyxfilesdk/io/options/io_settings.h"
 
 namespace nyxsdk_cm_infra
 {

@@ -1,9 +1,9 @@
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 
-#include "nyxfilesdk/animation/take_info.h"
+#include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/io/error_table.h"
-#include "nyxfilesdk/io/io_settings.h"
-#include "nyxfilesdk/io/stream_options.h"
+#include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 
 namespace nyxsdk_cm_infra

@@ -2,12 +2,12 @@
 
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/xref_manager.h"
-#include "nyxfilesdk/fileio/field_file_state.h"
+#include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/io_events.h"
-#include "nyxfilesdk/io/io_settings.h"
-#include "nyxfilesdk/io/stream_options.h"
+#include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx7_formats.h"
@@ -15,8 +15,8 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/section_reader.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
-#include "nyxfilesdk/scene/global_settings.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/settings/global_settings.h"
 
 namespace nyxsdk_cm_infra
 {

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "nyxfilesdk/io/reader.h"
-#include "nyxfilesdk/objects/system_unit.h"
+#include "nyxfilesdk/objects/values/system_unit.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
-#include "nyxfilesdk/scene/axis_system.h"
+#include "nyxfilesdk/scene/settings/axis_system.h"
 #include "nyxfilesdk/scene/statistics.h"
 
 #include <memory>

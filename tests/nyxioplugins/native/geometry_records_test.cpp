@@ -1,4 +1,4 @@
-#include "nyxfilesdk/geometry/mesh.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
 
 #include <fstream>

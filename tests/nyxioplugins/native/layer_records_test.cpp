@@ -1,6 +1,6 @@
-#include "nyxfilesdk/geometry/mesh.h"
-#include "nyxfilesdk/scene/surface_material.h"
-#include "nyxfilesdk/scene/texture.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/scene/shading/texture.h"
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
 #include "tests/nyxioplugins/native/record_fixture.h"
 

@@ -1,8 +1,8 @@
 #include "tests/nyxioplugins/native/record_fixture.h"
 
-#include "nyxfilesdk/base/time_value.h"
-#include "nyxfilesdk/objects/date_time.h"
-#include "nyxfilesdk/objects/uri.h"
+#include "nyxfilesdk/base/time/time_value.h"
+#include "nyxfilesdk/objects/values/date_time.h"
+#include "nyxfilesdk/objects/values/uri.h"
 #include "nyxfilesdk/scene/generic_node.h"
 
 class PropertyValues : public RecordTest

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "nyxfilesdk/base/allocation.h"
-#include "nyxfilesdk/fileio/field_header.h"
+#include "nyxfilesdk/base/memory/allocation.h"
+#include "nyxfilesdk/fileio/fields/field_header.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/scene/scene.h"

@@ -1,7 +1,7 @@
 #include "tests/nyxioplugins/native/record_fixture.h"
 
-#include "nyxfilesdk/geometry/mesh.h"
-#include "nyxfilesdk/geometry/patch.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/geometry/surfaces/patch.h"
 
 #include <algorithm>
 

@@ -1,11 +1,11 @@
 #include "tests/nyxioplugins/native/record_fixture.h"
 
-#include "nyxfilesdk/animation/anim_curve.h"
-#include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/animation/stacks/anim_curve.h"
+#include "nyxfilesdk/base/time/time_value.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
-#include "nyxfilesdk/scene/node.h"
-#include "nyxfilesdk/utilities/thumbnail.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/utilities/images/thumbnail.h"
 
 class SceneRecords : public RecordTest
 {};

@@ -1,6 +1,6 @@
 #include "tests/nyxioplugins/native/whole_scene.h"
 
-#include "nyxfilesdk/animation/take_stacks.h"
+#include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxsdk.h"
 #include "tests/nyxioplugins/document_description.h"

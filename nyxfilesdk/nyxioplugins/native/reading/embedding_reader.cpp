@@ -1,6 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/embedding_reader.h"
 
-#include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/xref_manager.h"
@@ -9,8 +9,8 @@
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
 #include "nyxfilesdk/platform/file_system.h"
-#include "nyxfilesdk/scene/texture.h"
-#include "nyxfilesdk/utilities/video.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/utilities/images/video.h"
 
 #include <algorithm>
 #include <deque>

@@ -1,13 +1,13 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/scene_completion.h"
 
-#include "nyxfilesdk/animation/anim_curve.h"
-#include "nyxfilesdk/animation/anim_curve_node.h"
-#include "nyxfilesdk/animation/curve_node.h"
-#include "nyxfilesdk/animation/take_node.h"
+#include "nyxfilesdk/animation/curve_nodes/curve_node.h"
+#include "nyxfilesdk/animation/stacks/anim_curve.h"
+#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
+#include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
-#include "nyxfilesdk/scene/camera.h"
-#include "nyxfilesdk/scene/camera_switcher.h"
-#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/attributes/camera_switcher.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
 #include <algorithm>

@@ -1,10 +1,10 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/section_reader.h"
 
-#include "nyxfilesdk/animation/anim_stack.h"
-#include "nyxfilesdk/base/memory_reserve.h"
+#include "nyxfilesdk/animation/stacks/anim_stack.h"
+#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/io/error_table.h"
-#include "nyxfilesdk/io/io_settings.h"
+#include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/embedding_reader.h"
@@ -14,11 +14,11 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/scene_completion.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
-#include "nyxfilesdk/scene/camera_switcher.h"
-#include "nyxfilesdk/scene/global_settings.h"
-#include "nyxfilesdk/scene/layered_texture.h"
-#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/attributes/camera_switcher.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/settings/global_settings.h"
+#include "nyxfilesdk/scene/shading/layered_texture.h"
 
 #include <algorithm>
 #include <unordered_set>

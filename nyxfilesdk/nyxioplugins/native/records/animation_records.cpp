@@ -1,5 +1,5 @@
-#include "nyxfilesdk/animation/anim_curve.h"
-#include "nyxfilesdk/animation/anim_stack.h"
+#include "nyxfilesdk/animation/stacks/anim_curve.h"
+#include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 

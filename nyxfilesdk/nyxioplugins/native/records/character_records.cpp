@@ -1,9 +1,9 @@
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
-#include "nyxfilesdk/scene/character.h"
-#include "nyxfilesdk/scene/control_set.h"
-#include "nyxfilesdk/scene/control_set_plug.h"
-#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/characters/character.h"
+#include "nyxfilesdk/scene/characters/control_set.h"
+#include "nyxfilesdk/scene/characters/control_set_plug.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
 namespace nyxsdk_cm_infra

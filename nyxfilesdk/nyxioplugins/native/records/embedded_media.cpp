@@ -1,12 +1,12 @@
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 
 #include "nyxfilesdk/fileio/directory.h"
-#include "nyxfilesdk/fileio/field_file_state.h"
-#include "nyxfilesdk/fileio/file.h"
+#include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/fileio/streams/file.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/utilities/image_converter.h"
-#include "nyxfilesdk/utilities/tiff_file.h"
+#include "nyxfilesdk/utilities/images/image_converter.h"
+#include "nyxfilesdk/utilities/images/tiff_file.h"
 
 namespace nyxsdk_cm_infra
 {

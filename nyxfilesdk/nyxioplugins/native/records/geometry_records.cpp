@@ -1,6 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/records/geometry_records.h"
-#include "nyxfilesdk/geometry/mesh.h"
-#include "nyxfilesdk/geometry/patch.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/geometry/surfaces/patch.h"
 
 // Meshes and patches, and control points of all geometries.
 

@@ -1,9 +1,9 @@
-#include "nyxfilesdk/geometry/mesh.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/geometry_records.h"
-#include "nyxfilesdk/scene/node.h"
-#include "nyxfilesdk/scene/texture.h"
-#include "nyxfilesdk/scene/texture_channels.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/scene/shading/texture_channels.h"
 
 #include <algorithm>
 #include <array>

@@ -1,11 +1,11 @@
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
-#include "nyxfilesdk/scene/camera.h"
-#include "nyxfilesdk/scene/camera_switcher.h"
-#include "nyxfilesdk/scene/light.h"
-#include "nyxfilesdk/scene/marker.h"
-#include "nyxfilesdk/scene/node.h"
-#include "nyxfilesdk/scene/null.h"
-#include "nyxfilesdk/scene/skeleton.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/attributes/camera_switcher.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/attributes/marker.h"
+#include "nyxfilesdk/scene/attributes/null.h"
+#include "nyxfilesdk/scene/attributes/skeleton.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 
 #include <algorithm>
 

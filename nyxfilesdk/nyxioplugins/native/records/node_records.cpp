@@ -1,6 +1,6 @@
-#include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
-#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 
 namespace nyxsdk_cm_infra
 {

@@ -1,7 +1,7 @@
-#include "nyxfilesdk/base/ascii.h"
-#include "nyxfilesdk/geometry/nurbs_curve.h"
-#include "nyxfilesdk/geometry/nurbs_surface.h"
-#include "nyxfilesdk/geometry/trim_nurbs_surface.h"
+#include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
+#include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
+#include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/nyxioplugins/native/records/geometry_records.h"
 

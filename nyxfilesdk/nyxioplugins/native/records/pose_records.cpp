@@ -1,7 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
-#include "nyxfilesdk/scene/node.h"
-#include "nyxfilesdk/scene/pose.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/poses/pose.h"
 
 namespace nyxsdk_cm_infra
 {

@@ -1,10 +1,10 @@
 #include "nyxfilesdk/nyxioplugins/native/records/property_values.h"
 
-#include "nyxfilesdk/base/ascii.h"
-#include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/base/time/time_value.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/objects/date_time.h"
-#include "nyxfilesdk/objects/uri.h"
+#include "nyxfilesdk/objects/values/date_time.h"
+#include "nyxfilesdk/objects/values/uri.h"
 
 #include <algorithm>
 #include <cmath>

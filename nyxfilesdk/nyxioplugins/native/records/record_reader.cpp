@@ -1,11 +1,11 @@
 #include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
 
-#include "nyxfilesdk/base/ascii.h"
-#include "nyxfilesdk/base/memory_reserve.h"
-#include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/base/time/time_value.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/platform/file_system.h"
-#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
 #include <algorithm>

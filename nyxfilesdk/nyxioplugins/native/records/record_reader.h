@@ -1,9 +1,9 @@
 #pragma once
 
+#include "nyxfilesdk/base/containers/id_map.h"
 #include "nyxfilesdk/base/error_record.h"
-#include "nyxfilesdk/base/id_map.h"
-#include "nyxfilesdk/fileio/field_array_reader.h"
-#include "nyxfilesdk/fileio/field_value.h"
+#include "nyxfilesdk/fileio/fields/field_array_reader.h"
+#include "nyxfilesdk/fileio/fields/field_value.h"
 #include "nyxfilesdk/math/matrix.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_scope.h"
 #include "nyxfilesdk/objects/object.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "nyxfilesdk/fileio/field_file.h"
+#include "nyxfilesdk/fileio/fields/field_file.h"
 
 namespace nyxsdk_cm_infra
 {

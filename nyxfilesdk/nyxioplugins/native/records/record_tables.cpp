@@ -1,6 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/records/record_tables.h"
 
-#include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/base/text/ascii.h"
 
 #include <algorithm>
 

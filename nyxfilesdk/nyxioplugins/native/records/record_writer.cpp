@@ -1,7 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/native/records/record_writer.h"
 
-#include "nyxfilesdk/base/time_value.h"
-#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/base/time/time_value.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
 namespace nyxsdk_cm_infra

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "nyxfilesdk/base/error_record.h"
-#include "nyxfilesdk/fileio/field_array_writer.h"
-#include "nyxfilesdk/fileio/field_value.h"
+#include "nyxfilesdk/fileio/fields/field_array_writer.h"
+#include "nyxfilesdk/fileio/fields/field_value.h"
 #include "nyxfilesdk/math/matrix.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_scope.h"
 #include "nyxfilesdk/objects/object.h"

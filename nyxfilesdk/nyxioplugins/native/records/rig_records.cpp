@@ -1,11 +1,11 @@
-#include "nyxfilesdk/base/ascii.h"
-#include "nyxfilesdk/geometry/cluster.h"
-#include "nyxfilesdk/geometry/nurbs_surface.h"
-#include "nyxfilesdk/geometry/skin.h"
-#include "nyxfilesdk/geometry/weighted_mapping.h"
-#include "nyxfilesdk/io/io_settings.h"
+#include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/geometry/conversion/weighted_mapping.h"
+#include "nyxfilesdk/geometry/deformers/cluster.h"
+#include "nyxfilesdk/geometry/deformers/skin.h"
+#include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
+#include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
-#include "nyxfilesdk/scene/constraint.h"
+#include "nyxfilesdk/scene/constraints/constraint.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,8 +1,8 @@
-#include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
-#include "nyxfilesdk/utilities/thumbnail.h"
+#include "nyxfilesdk/utilities/images/thumbnail.h"
 
 #include <algorithm>
 #include <cstring>

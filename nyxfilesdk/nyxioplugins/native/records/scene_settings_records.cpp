@@ -1,4 +1,4 @@
-#include "nyxfilesdk/base/time_value.h"
+#include "nyxfilesdk/base/time/time_value.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_tables.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/scene/scene.h"

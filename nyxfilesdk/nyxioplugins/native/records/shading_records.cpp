@@ -1,5 +1,5 @@
-#include "nyxfilesdk/base/ascii.h"
-#include "nyxfilesdk/documents/binding_table.h"
+#include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/documents/bindings/binding_table.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/error_table.h"
@@ -7,9 +7,9 @@
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
-#include "nyxfilesdk/scene/layered_texture.h"
-#include "nyxfilesdk/scene/surface_material.h"
-#include "nyxfilesdk/utilities/video.h"
+#include "nyxfilesdk/scene/shading/layered_texture.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/utilities/images/video.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,9 +1,9 @@
 #include "nyxfilesdk/documents/document.h"
-#include "nyxfilesdk/geometry/cluster.h"
-#include "nyxfilesdk/geometry/mesh.h"
-#include "nyxfilesdk/geometry/shape.h"
-#include "nyxfilesdk/geometry/skin.h"
-#include "nyxfilesdk/io/io_settings.h"
+#include "nyxfilesdk/geometry/deformers/cluster.h"
+#include "nyxfilesdk/geometry/deformers/shape.h"
+#include "nyxfilesdk/geometry/deformers/skin.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/native/records/geometry_records.h"
 
 #include <optional>

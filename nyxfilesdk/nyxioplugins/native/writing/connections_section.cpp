@@ -1,9 +1,9 @@
-#include "nyxfilesdk/base/memory_reserve.h"
+#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
-#include "nyxfilesdk/scene/camera.h"
-#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 
 namespace nyxsdk_cm_infra
 {

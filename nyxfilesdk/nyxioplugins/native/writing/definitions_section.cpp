@@ -1,9 +1,9 @@
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
-#include "nyxfilesdk/scene/camera.h"
-#include "nyxfilesdk/scene/global_settings.h"
-#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/settings/global_settings.h"
 
 #include <algorithm>
 

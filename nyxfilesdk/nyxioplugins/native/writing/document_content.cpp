@@ -2,8 +2,8 @@
 
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/messages/log_message.h"
-#include "nyxfilesdk/scene/camera.h"
-#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "nyxfilesdk/base/id_map.h"
+#include "nyxfilesdk/base/containers/id_map.h"
 
 #include <span>
 #include <vector>

@@ -4,7 +4,7 @@
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
-#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
 namespace nyxsdk_cm_infra

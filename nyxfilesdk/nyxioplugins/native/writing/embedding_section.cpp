@@ -1,13 +1,13 @@
-#include "nyxfilesdk/base/ascii.h"
+#include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/document.h"
-#include "nyxfilesdk/fileio/file.h"
 #include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/fileio/streams/file.h"
 #include "nyxfilesdk/io/error_table.h"
-#include "nyxfilesdk/io/io_settings.h"
+#include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/utilities/embedded_files.h"
-#include "nyxfilesdk/utilities/unique_names.h"
+#include "nyxfilesdk/utilities/renaming/unique_names.h"
 
 #include <algorithm>
 #include <climits>

@@ -1,9 +1,9 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/external_documents.h"
 
+#include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/documents/document_info.h"
-#include "nyxfilesdk/documents/implementation.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
-#include "nyxfilesdk/objects/connected_objects.h"
+#include "nyxfilesdk/objects/connections/connected_objects.h"
 
 namespace nyxsdk_cm_infra
 {

@@ -1,11 +1,11 @@
-#include "nyxfilesdk/base/memory_reserve.h"
+#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
-#include "nyxfilesdk/scene/camera.h"
-#include "nyxfilesdk/scene/global_settings.h"
-#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/settings/global_settings.h"
 
 #include <algorithm>
 #include <climits>

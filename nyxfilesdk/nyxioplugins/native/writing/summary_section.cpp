@@ -1,10 +1,10 @@
-#include "nyxfilesdk/animation/take_info.h"
-#include "nyxfilesdk/io/io_settings.h"
+#include "nyxfilesdk/animation/takes/take_info.h"
+#include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
-#include "nyxfilesdk/scene/character.h"
-#include "nyxfilesdk/scene/node.h"
+#include "nyxfilesdk/scene/characters/character.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
 namespace nyxsdk_cm_infra

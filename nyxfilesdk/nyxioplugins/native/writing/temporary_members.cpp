@@ -1,10 +1,10 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/temporary_members.h"
 
+#include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/documents/document.h"
-#include "nyxfilesdk/documents/implementation.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
-#include "nyxfilesdk/objects/connected_objects.h"
-#include "nyxfilesdk/scene/shading_object.h"
+#include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/scene/shading/shading_object.h"
 
 namespace nyxsdk_cm_infra
 {

@@ -1,0 +1,103 @@
+#include "nyxfilesdk/animation/takes/take_info.h"
+#include "nyxfilesdk/animation/takes/take_node.h"
+#include "nyxfilesdk/animation/takes/take_node_container.h"
+#include "nyxfilesdk/documents/document.h"
+
+#include <unordered_set>
+
+// The takes of a document: each member that can be animated has its own ones, which are kept in step by name.
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+/// Calls the function with each member that has takes, also after a failure. False when any call failed.
+template <class Change>
+bool ChangeTakes(KNyxDocument& document, const char* takeName, const char* message, Change change)
+{
+    bool isDone = true;
+    for (int i = 0; auto* container = document.GetSrcObject<KNyxTakeNodeContainer>(i); ++i)
+        isDone = change(*container) && isDone;
+    if (!isDone)
+        document.GetError().SetLastError(KNyxDocument::eTakeError, KString(message) + takeName);
+    return isDone;
+}
+
+/// Calls the function with the name of each take of each member, and with its place there, until it returns
+/// true; the result tells whether it did.
+template <class Function>
+bool FindTake(const KNyxDocument& document, Function function)
+{
+    for (int i = 0; const auto* container = document.GetSrcObject<KNyxTakeNodeContainer>(i); ++i) {
+        for (int take = 0, count = container->GetTakeNodeCount(); take < count; ++take) {
+            if (function(std::string_view(container->GetTakeNodeName(take)), take))
+                return true;
+        }
+    }
+    return false;
+}
+
+} // namespace
+
+bool KNyxDocument::CreateTake(const char* name)
+{
+    return ChangeTakes(
+        *this, name, "At least one node, texture or material already has a take called ",
+        [&](KNyxTakeNodeContainer& container) { return container.CreateTakeNode(name) != nullptr; });
+}
+
+bool KNyxDocument::RemoveTake(const char* name)
+{
+    const KString take = name; // the text may be a take's own, and end with it
+    return ChangeTakes(*this, take, "Not all nodes, textures, materials and shaders have a take called ",
+                       [&](KNyxTakeNodeContainer& container) { return container.RemoveTakeNode(take); });
+}
+
+bool KNyxDocument::SetCurrentTake(const char* name)
+{
+    mCurrentTakeName = name;
+    return ChangeTakes(
+        *this, mCurrentTakeName, "Not all nodes have a take node called ",
+        [&](KNyxTakeNodeContainer& container) { return container.SetCurrentTakeNode(mCurrentTakeName); });
+}
+
+void KNyxDocument::FillTakeNameArray(KArrayTemplate<KString*>& names) const
+{
+    names.DeleteAndClear();
+    std::unordered_set<std::string_view> known;
+    FindTake(*this, [&](std::string_view name, int place) {
+        // Most members have the same takes in the same order.
+        const bool isKnown = place < names.GetCount() && *names[place] == name;
+        if (!isKnown && known.insert(name).second)
+            names.Add(new KString(name));
+        return false;
+    });
+}
+
+bool KNyxDocument::FindTakeName(const KString& name) const
+{
+    return FindTake(*this, [&](std::string_view take, int) { return take == name.View(); });
+}
+
+KNyxTakeInfo* KNyxDocument::GetTakeInfo(const KString& name) const
+{
+    for (const auto& info : mTakeInfos) {
+        if (info->mName == name)
+            return info.get();
+    }
+    return nullptr;
+}
+
+bool KNyxDocument::SetTakeInfo(const KNyxTakeInfo& info)
+{
+    if (!FindTakeName(info.mName))
+        return false;
+    if (KNyxTakeInfo* known = GetTakeInfo(info.mName))
+        *known = info;
+    else
+        mTakeInfos.push_back(std::make_unique<KNyxTakeInfo>(info));
+    return true;
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,90 @@
+#include "nyxfilesdk/base/text/number_text.h"
+
+#include "nyxfilesdk/base/text/ascii.h"
+
+#include <cstdint>
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+/// Passes blanks and a "+"; from_chars takes neither.
+std::string_view SkipToNumber(std::string_view text)
+{
+    while (!text.empty() && IsAsciiSpace(text.front()))
+        text.remove_prefix(1);
+    if (text.size() > 1 && text[0] == '+' && text[1] != '-')
+        text.remove_prefix(1);
+    return text;
+}
+
+/// Whether a decimal number that no double holds is too large, not too small.
+bool IsTooLarge(std::string_view number)
+{
+    int64_t exponent = 0;
+    size_t mark = number.find_first_of("eE");
+    if (mark != std::string_view::npos) {
+        std::string_view digits = number.substr(mark + 1);
+        bool isNegative = digits.starts_with('-');
+        if (isNegative || digits.starts_with('+'))
+            digits.remove_prefix(1);
+        for (char digit : digits) {
+            if (exponent < INT32_MAX)
+                exponent = exponent * 10 + (digit - '0');
+        }
+        if (isNegative)
+            exponent = -exponent;
+        number = number.substr(0, mark);
+    }
+    size_t point = std::min(number.find('.'), number.size());
+    size_t first = number.find_first_of("123456789");
+    if (first == std::string_view::npos)
+        return false;
+    return exponent + int64_t(point) - int64_t(first) > 0;
+}
+
+template <class Float>
+size_t ParseFloat(std::string_view text, Float& value)
+{
+    std::string_view number = SkipToNumber(text);
+    auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), value);
+    if (error == std::errc::invalid_argument)
+        return 0;
+    if (error == std::errc::result_out_of_range) {
+        value =
+            IsTooLarge(number.substr(0, end - number.data())) ? std::numeric_limits<Float>::infinity() : 0;
+        if (number.front() == '-')
+            value = -value;
+    }
+    return size_t(end - text.data());
+}
+
+template <class Integer>
+size_t ParseInteger(std::string_view text, Integer& value, int base)
+{
+    std::string_view number = SkipToNumber(text);
+    auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), value, base);
+    if (error == std::errc::invalid_argument)
+        return 0;
+    if (error == std::errc::result_out_of_range) {
+        using Limits = std::numeric_limits<Integer>;
+        value = number.front() == '-' ? Limits::min() : Limits::max();
+    }
+    return size_t(end - text.data());
+}
+
+} // namespace
+
+size_t ParseNumber(std::string_view text, double& value) { return ParseFloat(text, value); }
+size_t ParseNumber(std::string_view text, float& value) { return ParseFloat(text, value); }
+size_t ParseNumber(std::string_view text, long long& value, int base)
+{
+    return ParseInteger(text, value, base);
+}
+size_t ParseNumber(std::string_view text, unsigned long long& value, int base)
+{
+    return ParseInteger(text, value, base);
+}
+
+} // namespace nyxsdk_cm_infra

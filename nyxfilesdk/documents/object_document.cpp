@@ -1,0 +1,223 @@
+#include "nyxfilesdk/animation/takes/take_node_container.h"
+#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/objects/object_internal.h"
+#include "nyxfilesdk/objects/peripheral.h"
+#include "nyxfilesdk/scene/scene.h"
+
+#include <algorithm>
+
+// What ties an object to its surroundings: notifications, its document, its content and its implementations.
+
+namespace nyxsdk_cm_infra
+{
+
+namespace
+{
+
+/// Objects that follow another one into its document. They wait here for the call that began the move, since
+/// a long chain of them would fill the stack.
+std::vector<KNyxObject*> gFollowing;
+/// The one that is being moved for that call.
+KNyxObject* gFollower = nullptr;
+
+/// The first document of class T, which is that of the kind, that the object is connected into.
+template <class T>
+T* FindDocument(const KNyxObject& object, KNyxClassKind kind)
+{
+    // Every new connection asks for this. Mostly the answer is among the first destinations, where a filter
+    // would cost more; a material that many nodes got before they joined a scene has it far behind.
+    constexpr int kMostSearched = 32;
+    const KNyxProperty& root = object.GetRootProperty();
+    for (int i = 0; i < kMostSearched; ++i) {
+        KNyxProperty destination = root.GetDst(i);
+        if (!destination.IsValid())
+            return nullptr;
+        KNyxObject* owner = destination.IsRoot() ? destination.GetNyxObject() : nullptr;
+        if (owner && owner->GetClassId().Is(kind))
+            return static_cast<T*>(owner);
+    }
+    return object.GetDstObject<T>();
+}
+
+} // namespace
+
+// Notifications
+
+bool KNyxObject::PropertyNotify(eNyxPropertyNotify kind, KNyxProperty* property)
+{
+    if (kind == ePropertySet) {
+        IncUpdateId(eUpdateIdObject);
+        Emit(KNyxObjectPropertyChanged(*property));
+    }
+    KNyxObject* container = GetTakeNodeContainer();
+    return !container || container == this || container->PropertyNotify(kind, property);
+}
+
+bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
+{
+    // What joins a document, or an object in one, belongs to that document from now on.
+    if (event.GetType() == eConnected && event.GetDirection() == eConnectEventSrc &&
+        event.GetSrc() == mRootProperty && event.GetDst().IsRoot()) {
+        KNyxObject* destination = event.GetDst().GetNyxObject();
+        auto* document = KNyxCast<KNyxDocument>(destination);
+        if (destination && !document)
+            document = destination->GetDocument();
+        if (document)
+            SetDocument(document);
+    }
+    // Only its document can bring back what is stored away.
+    if (event.GetType() == eDisconnecting && !ContentIsLoaded() && event.GetSrc() == mRootProperty &&
+        event.GetDst().IsRoot() && event.GetDst().GetNyxObject() == GetDocument() && !mInternal->mIsDying &&
+        mInternal->mPlaceInWaiting < 0)
+        ContentLoad();
+    if (event.GetType() == eConnecting || event.GetType() == eDisconnecting)
+        IncUpdateId(eUpdateIdObject);
+    return true;
+}
+
+// The document
+
+KNyxDocument* KNyxObject::GetDocument() const
+{
+    return FindDocument<KNyxDocument>(*this, KNyxClassKind::eDocument);
+}
+
+KNyxScene* KNyxObject::GetScene() const { return FindDocument<KNyxScene>(*this, KNyxClassKind::eScene); }
+
+KNyxLibrary* KNyxObject::GetParentLibrary() const
+{
+    return FindDocument<KNyxLibrary>(*this, KNyxClassKind::eLibrary);
+}
+
+KNyxDocument* KNyxObject::GetRootDocument()
+{
+    auto* root = KNyxCast<KNyxDocument>(this);
+    for (KNyxDocument* document = GetDocument(); document; document = document->GetDocument())
+        root = document;
+    return root;
+}
+
+void KNyxObject::SetDocument(KNyxDocument* document)
+{
+    bool isFollower = gFollower == this;
+    if (isFollower)
+        gFollower = nullptr;
+
+    KNyxDocument* current = GetDocument();
+    if (document == current)
+        return;
+    if (current && !DisconnectDstObject(current))
+        return;
+    // Whoever leaves for no document goes alone.
+    if (!document || (!IsConnectedDstObject(document) && !ConnectDstObject(document)))
+        return;
+
+    size_t begin = gFollowing.size();
+    ForEachSourceObject(*this, [](KNyxObject& source) { gFollowing.push_back(&source); });
+    std::reverse(gFollowing.begin() + ptrdiff_t(begin), gFollowing.end());
+    while (!isFollower && gFollowing.size() > begin) {
+        KNyxObject* next = gFollowing.back();
+        gFollowing.pop_back();
+        if (next->GetDocument() == document)
+            continue;
+        KNyxObject* outerFollower = std::exchange(gFollower, next);
+        next->SetDocument(document);
+        gFollower = outerFollower;
+    }
+}
+
+// Content
+
+KNyxPeripheral* KNyxObject::GetPeripheral()
+{
+    KNyxDocument* document = GetDocument();
+    return document ? document->GetPeripheral() : nullptr;
+}
+
+int KNyxObject::ContentLoad()
+{
+    KNyxPeripheral* peripheral = GetPeripheral();
+    bool wasLoaded = ContentIsLoaded();
+    if (!peripheral || (!wasLoaded && !peripheral->RestoreContent(this)))
+        return 0;
+    SetObjectFlags(eContentLoaded, true);
+    ContentIncrementLockCount();
+    return wasLoaded ? 2 : 1;
+}
+
+int KNyxObject::ContentUnload()
+{
+    KNyxPeripheral* peripheral = GetPeripheral();
+    if (!peripheral)
+        return 0;
+    if (!ContentIsLoaded())
+        return 2;
+    ContentDecrementLockCount();
+    if (ContentIsLocked() || !peripheral->StoreContent(this))
+        return 0;
+    ContentClear();
+    SetObjectFlags(eContentLoaded, false);
+    return 1;
+}
+
+void KNyxObject::ContentIncrementLockCount() { ++mInternal->mContentLockCount; }
+
+void KNyxObject::ContentDecrementLockCount()
+{
+    if (ContentIsLocked())
+        --mInternal->mContentLockCount;
+}
+
+bool KNyxObject::ContentIsLocked() const { return mInternal->mContentLockCount > 0; }
+
+// Implementations
+
+bool KNyxObject::AddImplementation(KNyxImplementation* implementation)
+{
+    return ConnectDstObject(implementation);
+}
+
+bool KNyxObject::RemoveImplementation(KNyxImplementation* implementation)
+{
+    if (implementation == GetDefaultImplementation())
+        mInternal->mDefaultImplementation = nullptr;
+    return DisconnectDstObject(implementation);
+}
+
+KNyxImplementation* KNyxObject::GetDefaultImplementation() const
+{
+    // It may have been disconnected like any other object.
+    KNyxImplementation* implementation = mInternal->mDefaultImplementation;
+    return implementation && IsConnectedDstObject(implementation) ? implementation : nullptr;
+}
+
+bool KNyxObject::SetDefaultImplementation(KNyxImplementation* implementation)
+{
+    if (!IsConnectedDstObject(implementation))
+        return false;
+    mInternal->mDefaultImplementation = implementation;
+    return true;
+}
+
+int KNyxObject::GetImplementationCount(const KNyxImplementationFilter* filter) const
+{
+    int count = GetDstObjectCount<KNyxImplementation>();
+    for (int i = filter ? count - 1 : -1; i >= 0; --i)
+        count -= filter->NotMatch(GetDstObject<KNyxImplementation>(i));
+    return count;
+}
+
+KNyxImplementation* KNyxObject::GetImplementation(int index, const KNyxImplementationFilter* filter) const
+{
+    if (!filter)
+        return GetDstObject<KNyxImplementation>(index);
+    for (int i = 0; KNyxImplementation* implementation = GetDstObject<KNyxImplementation>(i); ++i) {
+        if (filter->Match(implementation) && index-- == 0)
+            return implementation;
+    }
+    return nullptr;
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,117 @@
+#include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/directory.h"
+#include "nyxfilesdk/fileio/fields/field_file_state.h"
+#include "nyxfilesdk/fileio/path.h"
+
+#include <charconv>
+#include <iterator>
+
+#include <zlib.h>
+
+// The folders that belong to a field file, and paths as seen from it.
+
+namespace nyxsdk_cm_infra
+{
+
+/// The folder beside the file that has this extension; with "/" at its end, or empty when it is missing.
+KString KNyxImpl::GetDirectory(bool create, const char* extension)
+{
+    if (mGivenName.IsEmpty())
+        return {};
+    const KString folder = MakeFullPathNoClean(ChangeFileExtension(mGivenName, extension), "");
+    if (!create && !KDirectoryExist(folder))
+        return {};
+    if (!KDir().Create(folder))
+        SetError(KNyx::eDirectoryNotCreated, KString("Unable to create directory ") + folder);
+    return folder;
+}
+
+KString KNyx::GetDataDirectory(bool create) { return mImpl->GetDirectory(create, ".nyd"); }
+
+KString KNyx::GetMediaDirectory(bool create)
+{
+    KString& media = mImpl->mMediaDirectory;
+    const KNyxXRefManager* xrefs = mImpl->mXRefManager;
+    if (!create || !media.IsEmpty() || (xrefs && ProjectCreateEmbeddedFolder(*xrefs, media)))
+        return media;
+    // A file in memory has no place of its own.
+    return media = mImpl->mGivenName.IsEmpty() ? kGetTempPath() : mImpl->GetDirectory(true, ".qmd");
+}
+
+/// Makes a folder for this file's media in a project's folder. Files of one name that lie in different places
+/// get different ones. Empty when there is no project or the folder can't be made.
+KString KNyxImpl::MakeMediaDirectory(const char* projectFolder) const
+{
+    KString folder = projectFolder;
+    if (folder.IsEmpty() || !KDir().Create(folder))
+        return {};
+    if (!mGivenName.IsEmpty()) {
+        const KString name = mGivenName.Lower();
+        char digits[8];
+        const uLong sum = adler32(1, reinterpret_cast<const Bytef*>(name.Buffer()), uInt(name.GetLen()));
+        const char* end = std::to_chars(digits, std::end(digits), sum, 16).ptr;
+        folder = MakeFullPathNoClean(folder, KString(digits, size_t(end - digits)).Upper());
+        if (!KDir().Create(folder))
+            return {};
+        folder = ChangeFileExtension(MakeFullPathNoClean(folder, mFileName), ".qmd");
+        if (!KDir().Create(folder))
+            return {};
+    }
+    return MakeFullPathNoClean(folder, "");
+}
+
+bool KNyx::ProjectCreateEmbeddedFolder(const KNyxXRefManager& manager, KString& folder)
+{
+    KString media = mImpl->mMediaDirectory;
+    if (media.IsEmpty())
+        media = mImpl->MakeMediaDirectory(manager.GetXRefProjectUrl(KNyxXRefManager::sEmbeddedFileProject));
+    const KString besideFile = ChangeFileExtension(mImpl->mGivenName, ".qmd");
+    if (media.IsEmpty() && !mImpl->mGivenName.IsEmpty() && KDir().Create(besideFile))
+        media = MakeFullPathNoClean(besideFile, "");
+    if (media.IsEmpty())
+        media = mImpl->MakeMediaDirectory(manager.GetXRefProjectUrl(KNyxXRefManager::sTemporaryFileProject));
+    if (media.IsEmpty() && KDir().Create(kGetTempPath()))
+        media = kGetTempPath();
+    folder = mImpl->mMediaDirectory = media;
+    return !media.IsEmpty();
+}
+
+KString KNyx::GetContainerTemplateDirectory(const char* templateName, bool create)
+{
+    KString folder = GetMediaDirectory(create);
+    if (folder.IsEmpty())
+        return folder;
+    folder = MakeFullPath(folder, "templates");
+    KDir().Create(folder);
+    // "a.b.c" lies in "a/b".
+    const KString name = templateName;
+    for (int i = 0; i < name.GetTokenCount(".") - 1; ++i) {
+        const KString part = name.GetToken(i, ".");
+        if (GetIsRelativePath(part)) {
+            folder = MakeFullPath(folder, part);
+            KDir().Create(folder);
+        }
+    }
+    return folder;
+}
+
+const char* KNyx::GetRelativePath(const char* path)
+{
+    return mImpl->mPathResult =
+               nyxsdk_cm_infra::GetRelativePath(MakeFullPathNoClean(mImpl->mProjectDirectory, ""), path);
+}
+
+const char* KNyx::GetRelativeFilePath(const char* path)
+{
+    return mImpl->mPathResult =
+               nyxsdk_cm_infra::GetRelativeFilePath(MakeFullPathNoClean(mImpl->mProjectDirectory, ""), path);
+}
+
+const char* KNyx::GetFullPath(const char* path)
+{
+    return mImpl->mPathResult = MakeFullPath(mImpl->mProjectDirectory, path);
+}
+
+const char* KNyx::GetFullFilePath(const char* path) { return GetFullPath(path); }
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,420 @@
+#include "nyxfilesdk/fileio/fields/field_list.h"
+
+#include "nyxfilesdk/base/memory/allocation.h"
+#include "nyxfilesdk/fileio/fields/field_value.h"
+#include "nyxfilesdk/fileio/streams/chained_file.h"
+#include "nyxfilesdk/platform/memory.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+#include <new>
+#include <stdexcept>
+#include <string>
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+constexpr size_t kFirstMemory = 4 << 10;
+// Smaller values are read with their record: to come back for them would cost more than it saves.
+constexpr size_t kLargeValue = 256 << 10;
+
+/// Takes the memory of the lists from the library's allocation handlers. A hostile file can need many times
+/// its own size.
+class KHandlerMemory : public std::pmr::memory_resource
+{
+    void* do_allocate(size_t size, size_t) override
+    {
+        void* block = KHasMemory(size) ? NyxSdkMalloc(size) : nullptr;
+        if (!block)
+            throw std::bad_alloc();
+        platform::AnnounceFilling(block, size);
+        return block;
+    }
+    void do_deallocate(void* block, size_t, size_t) override { NyxSdkFree(block); }
+    bool do_is_equal(const memory_resource& other) const noexcept override { return this == &other; }
+};
+
+constinit KHandlerMemory gHandlerMemory;
+
+} // namespace
+
+/// Reads a part of the stream in pieces, since records are small and lie close together.
+class KNyxFieldList::KPieceReader
+{
+public:
+    KPieceReader(KChainedFile& stream, long begin, long end) : mStream(stream), mPieceEnd(begin), mEnd(end)
+    {
+        mStream.SetPosition(begin);
+    }
+
+    long GetPosition() const { return mPieceEnd - long(mPiece.size()); }
+    void SetPosition(long position)
+    {
+        if (position <= mPieceEnd) {
+            mPiece.remove_prefix(size_t(position - GetPosition()));
+            return;
+        }
+        mStream.SetPosition(position);
+        mPieceEnd = position;
+        mPiece = {mBuffer, 0};
+    }
+
+    /// The bytes that come next: at least count, up to the size of a piece, unless the end is nearer.
+    std::string_view Peek(size_t count)
+    {
+        if (mPiece.size() < count) {
+            std::memmove(mBuffer, mPiece.data(), mPiece.size());
+            size_t room = std::min(sizeof mBuffer - mPiece.size(), size_t(mEnd - mPieceEnd));
+            size_t loaded = mStream.Read(mBuffer + mPiece.size(), room);
+            mPiece = {mBuffer, mPiece.size() + loaded};
+            mPieceEnd += long(loaded);
+        }
+        return mPiece;
+    }
+
+    bool Read(char* buffer, size_t count)
+    {
+        size_t present = mPiece.copy(buffer, count);
+        mPiece.remove_prefix(present);
+        size_t loaded = present < count ? mStream.Read(buffer + present, count - present) : 0;
+        mPieceEnd += long(loaded);
+        return present + loaded == count;
+    }
+
+private:
+    KChainedFile& mStream;
+    char mBuffer[16 << 10];
+    std::string_view mPiece{mBuffer, 0}; // what is left of it
+    long mPieceEnd;
+    const long mEnd;
+};
+
+KNyxFieldInstance& KNyxField::AddInstance()
+{
+    if (mBlocks.size() == size_t(std::bit_width(mCount))) {
+        const size_t size = std::max<size_t>(mCount, 1) * sizeof(KNyxFieldInstance);
+        mBlocks.push_back(
+            static_cast<KNyxFieldInstance*>(mBlocks.get_allocator().resource()->allocate(size)));
+    }
+    ++mCount;
+    return *new (GetInstance(mCount - 1)) KNyxFieldInstance;
+}
+
+KNyxFieldList::KNyxFieldList(KChainedFile& stream, long begin, long end, bool isBinary, bool isSwapped)
+    : mStream(stream), mBegin(begin), mEnd(end), mIsBinary(isBinary), mIsSwapped(isSwapped),
+      mMemory(kFirstMemory, &gHandlerMemory)
+{}
+
+char* KNyxFieldList::Allocate(size_t size, size_t alignment)
+{
+    return static_cast<char*>(mMemory.allocate(size, alignment));
+}
+
+bool KNyxFieldList::Parse()
+{
+    try {
+        if (mIsBinary ? !BinaryParse() : !AsciiParse())
+            return false;
+        mOrder.reserve(mFields.size());
+        for (auto& [name, field] : mFields)
+            mOrder.push_back(&field);
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
+    ResetPosition();
+    return true;
+}
+
+bool KNyxFieldList::BinaryParse()
+{
+    for (KPieceReader reader(mStream, mBegin, mEnd);;) {
+        KFieldRecordHeader header;
+        const long position = reader.GetPosition();
+        if (!header.Load(reader.Peek(KFieldRecordHeader::kMaximumSize), mIsSwapped))
+            return false;
+        if (header.IsLast()) {
+            mEnd = position + long(KFieldRecordHeader::kSize);
+            return true;
+        }
+        // The record must lie inside the list, and its values and block inside the record: nothing is read
+        // twice, and no count makes more memory than the file has bytes.
+        const long valuesBegin = position + header.GetSize();
+        const long valuesEnd = valuesBegin + long(header.mValuesLength);
+        if (valuesEnd > header.mEnd || header.mEnd > mEnd || header.mValueCount > header.mValuesLength / 2)
+            return false;
+        KNyxFieldInstance& record = AddRecord(header.mName);
+        record.mValueCount = int(header.mValueCount);
+        reader.SetPosition(valuesBegin);
+        if (header.mValueCount > 0 && !ParseValues(reader, header.mValuesLength, record))
+            return false;
+        if (valuesEnd < header.mEnd)
+            record.mBlock = {valuesEnd, header.mEnd};
+        reader.SetPosition(header.mEnd);
+    }
+}
+
+bool KNyxFieldList::ParseValues(KPieceReader& reader, uint32_t length, KNyxFieldInstance& record)
+{
+    constexpr uint32_t kHeadSize = 1 + KFieldArrayHeader::kSize; // the longest
+    if (length >= kLargeValue && record.mValueCount == 1 &&
+        GetStoredValueSize(reader.Peek(kHeadSize), mIsSwapped) == length) {
+        const long begin = reader.GetPosition();
+        record.mRest = new (Allocate(sizeof(KFieldPlace), alignof(KFieldPlace)))
+            KFieldPlace{begin + kHeadSize, begin + length};
+        length = kHeadSize;
+    }
+    char* values = Allocate(length);
+    record.mValues = values;
+    record.mValuesLength = length;
+    return reader.Read(values, length) && AreValuesSound(record);
+}
+
+/// Whether each value begins inside the record. The last one may be cut off.
+bool KNyxFieldList::AreValuesSound(const KNyxFieldInstance& record) const
+{
+    std::string_view rest(record.mValues, record.mValuesLength);
+    for (int i = 0; i < record.mValueCount; ++i) {
+        uint64_t size = GetStoredValueSize(rest, mIsSwapped);
+        if (size == 0)
+            return false;
+        rest.remove_prefix(size_t(std::min<uint64_t>(size, rest.size())));
+    }
+    return true;
+}
+
+/// Text is never corrupt: damage shows in what is found.
+bool KNyxFieldList::AsciiParse()
+{
+    KFieldScanner scanner = Scan({mBegin, mEnd});
+    KNyxFieldInstance* record = nullptr;
+    std::pmr::string values(&gHandlerMemory);
+    bool isArrayOpen = false; // the last value is an array, whose elements are the next block
+    std::string_view text;
+    for (;;) {
+        KFieldScanner::EToken token = scanner.Next(text);
+        if (record && (token == KFieldScanner::eName || token == KFieldScanner::eEnd)) {
+            char* copy = Allocate(values.size());
+            std::memcpy(copy, values.data(), values.size());
+            record->mValues = copy;
+            values.clear();
+            isArrayOpen = false;
+        }
+        if (token == KFieldScanner::eEnd)
+            return true;
+        mEnding = eEndsWithoutBlock;
+        if (token == KFieldScanner::eName || !record)
+            record = &AddRecord(token == KFieldScanner::eName ? text : "");
+        if (token == KFieldScanner::eValue && record->mValueCount < INT_MAX) {
+            const size_t start = values.size();
+            AppendUnescaped(values, text);
+            values += '\0';
+            isArrayOpen = values[start] == '*';
+            if (isArrayOpen)
+                values.append(sizeof(KFieldPlace), '\0');
+            ++record->mValueCount;
+        } else if (token == KFieldScanner::eBlock) {
+            KFieldPlace place{scanner.GetPosition()};
+            place.mEnd = scanner.PassBlock();
+            mEnding = scanner.IsBlockCutOff() ? eEndsInsideBlock : eEndsAfterBlock;
+            record->mBlock = place;
+            if (isArrayOpen)
+                std::memcpy(values.data() + values.size() - sizeof place, &place, sizeof place);
+            isArrayOpen = false;
+        }
+    }
+}
+
+KFieldScanner KNyxFieldList::Scan(KFieldPlace place)
+{
+    if (!mBlockEnds)
+        mBlockEnds = std::make_shared<KFieldBlockEnds>();
+    return KFieldScanner(mStream, place.mBegin, place.mEnd, *mBlockEnds);
+}
+
+KNyxFieldInstance& KNyxFieldList::AddRecord(std::string_view name)
+{
+    if (!mLastAdded || mLastAdded->mName != name) {
+        name = name.substr(0, name.find('\0'));
+        auto field = mFields.find(name);
+        if (field == mFields.end()) {
+            char* copy = Allocate(name.size() + 1);
+            name.copy(copy, name.size());
+            copy[name.size()] = 0;
+            name = {copy, name.size()};
+            field = mFields.try_emplace(name, name, &mMemory).first;
+        }
+        mLastAdded = &field->second;
+    }
+    return mLastAdded->AddInstance();
+}
+
+bool KNyxFieldList::SetPositionToFirstBlock(std::string_view name, long& afterPosition)
+try {
+    if (!mIsBinary) {
+        KFieldScanner scanner = Scan({mBegin, mEnd});
+        std::string_view text;
+        if (scanner.Next(text) != KFieldScanner::eName || text != name)
+            return false;
+        KFieldScanner::EToken token;
+        do
+            token = scanner.Next(text);
+        while (token == KFieldScanner::eValue);
+        mBegin = scanner.GetPosition();
+        return token == KFieldScanner::eBlock;
+    }
+
+    KPieceReader reader(mStream, mBegin, mEnd);
+    KFieldRecordHeader header;
+    if (!header.Load(reader.Peek(KFieldRecordHeader::kMaximumSize), mIsSwapped) || header.mName != name)
+        return false;
+    const long blockBegin = mBegin + header.GetSize() + long(header.mValuesLength);
+    if (blockBegin >= header.mEnd || header.mEnd > mEnd)
+        return false;
+    mBegin = blockBegin;
+    mEnd = header.mEnd;
+
+    // In an enciphered file the list ends here.
+    reader.SetPosition(mEnd);
+    bool isLast = header.Load(reader.Peek(KFieldRecordHeader::kMaximumSize), mIsSwapped) && header.IsLast();
+    afterPosition = mEnd + (isLast ? long(KFieldRecordHeader::kSize) : 0);
+    return true;
+} catch (const std::bad_alloc&) {
+    return false; // as Parse will find
+}
+
+KNyxFieldList* KNyxFieldList::CreateChildFieldList()
+{
+    if (!mRecord || !mRecord->mBlock.mBegin || mLevel == kMaximumFieldLevels)
+        return nullptr;
+    mChild.reset(
+        new KNyxFieldList(mStream, mRecord->mBlock.mBegin, mRecord->mBlock.mEnd, mIsBinary, mIsSwapped));
+    mChild->mParent = this;
+    mChild->mLevel = mLevel + 1;
+    mChild->mBlockEnds = mBlockEnds;
+    if (!mChild->Parse())
+        mChild.reset();
+    return mChild.get();
+}
+
+KNyxField* KNyxFieldList::GetField(int index) const
+{
+    return index >= 0 && index < GetFieldCount() ? mOrder[size_t(index)] : nullptr;
+}
+
+KNyxField* KNyxFieldList::FindField(std::string_view name)
+{
+    if (mCurrent && mCurrent->mName == name)
+        return mCurrent;
+    auto field = mFields.find(name);
+    return field == mFields.end() ? nullptr : &field->second;
+}
+
+void KNyxFieldList::SetCurrent(KNyxField* field)
+{
+    mCurrent = field;
+    mRecord = field ? field->GetInstance(field->mReadInstance) : nullptr;
+    mNextValue = mRecord ? mRecord->mValues : nullptr;
+    mRemainingCount = mRecord ? mRecord->mValueCount : 0;
+}
+
+bool KNyxFieldList::Begin(KNyxField* field)
+{
+    if (field)
+        SetCurrent(field);
+    return field && mRecord;
+}
+
+bool KNyxFieldList::Begin(KNyxField* field, int instance)
+{
+    const bool isThere = field && instance >= 0 && instance < field->GetInstanceCount();
+    if (isThere)
+        field->mReadInstance = size_t(instance);
+    return Begin(field) && isThere;
+}
+
+void KNyxFieldList::End()
+{
+    if (mCurrent) {
+        ++mCurrent->mReadInstance;
+        SetCurrent(mCurrent);
+    }
+}
+
+void KNyxFieldList::ResetPosition()
+{
+    mChild.reset();
+    for (KNyxField* field : mOrder)
+        field->mReadInstance = 0;
+    SetCurrent(GetField(0));
+}
+
+char KNyxFieldList::GetValueType() const
+{
+    if (mIsBinary && mRemainingCount > 0)
+        return *mNextValue;
+    char code = PeekValue().mCode;
+    return code ? code : 'S';
+}
+
+KNyxFieldList::KValue KNyxFieldList::PeekValue() const
+{
+    if (mRemainingCount == 0)
+        return {};
+    if (!mIsBinary)
+        return {*mNextValue == '*' ? 'a' : 'S', mNextValue};
+    std::string_view stored(mNextValue, size_t(mRecord->mValues + mRecord->mValuesLength - mNextValue));
+    stored = stored.substr(0, size_t(GetStoredValueSize(stored, mIsSwapped)));
+    size_t begin = stored[0] == 'S' || stored[0] == 'R' ? 5 : 1;
+    return {stored[0], stored.substr(std::min(begin, stored.size()))};
+}
+
+KNyxFieldList::KValue KNyxFieldList::TakeValue()
+{
+    KValue value = PeekValue();
+    if (mRemainingCount > 0) {
+        --mRemainingCount;
+        mNextValue = value.mData.data() + value.mData.size();
+        if (!mIsBinary)
+            mNextValue += 1 + (value.mCode == 'a' ? sizeof(KFieldPlace) : 0);
+    }
+    return value;
+}
+
+/// Brings a value that was left in the file into memory first, for good.
+KNyxFieldList::KValue KNyxFieldList::TakeWholeValue()
+{
+    if (mRemainingCount > 0 && mRecord->mRest) {
+        KFieldPlace rest = *mRecord->mRest;
+        const size_t headSize = mRecord->mValuesLength, size = headSize + rest.GetSize();
+        char* value = Allocate(size);
+        std::memcpy(value, mRecord->mValues, headSize);
+        Load(rest, {value + headSize, rest.GetSize()});
+        mNextValue = mRecord->mValues = value;
+        mRecord->mValuesLength = uint32_t(size);
+        mRecord->mRest = nullptr;
+    }
+    return TakeValue();
+}
+
+KNyxFieldList::KArray KNyxFieldList::TakeArray()
+{
+    KArray array{TakeValue().mData, {}};
+    if (!mIsBinary)
+        std::memcpy(&array.mRest, mNextValue - sizeof array.mRest, sizeof array.mRest);
+    else if (mRecord->mRest)
+        array.mRest = *mRecord->mRest;
+    return array;
+}
+
+void KNyxFieldList::Load(KFieldPlace& place, std::span<char> bytes)
+{
+    mStream.SetPosition(place.mBegin);
+    if (mStream.GetPosition() != place.mBegin || mStream.Read(bytes.data(), bytes.size()) < bytes.size())
+        throw std::runtime_error("The file has shrunk or cannot be read");
+    place.mBegin += long(bytes.size());
+}
+
+} // namespace nyxsdk_cm_infra

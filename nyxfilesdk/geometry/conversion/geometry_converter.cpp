@@ -1,0 +1,255 @@
+#include "nyxfilesdk/geometry/conversion/geometry_converter.h"
+
+#include "nyxfilesdk/animation/curves/curve.h"
+#include "nyxfilesdk/geometry/content.h"
+#include "nyxfilesdk/geometry/conversion/weighted_mapping.h"
+#include "nyxfilesdk/geometry/deformers/cluster.h"
+#include "nyxfilesdk/geometry/deformers/shape.h"
+#include "nyxfilesdk/geometry/deformers/skin.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/objects/clone_links.h"
+#include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+
+namespace nyxsdk_cm_infra
+{
+
+using ESet = KNyxWeightedMapping::ESet;
+
+namespace
+{
+
+/// Whether a node carries it, or a trimmed surface.
+bool IsUsed(const KNyxGeometry& geometry)
+{
+    return geometry.GetDstObject<KNyxNode>() || geometry.GetDstObject<KNyxGeometry>();
+}
+
+/// The node's other attributes stay, in their order.
+void ReplaceGeometry(KNyxNode& node, KNyxGeometry& former, KNyxGeometry& geometry)
+{
+    std::vector<KNyxNodeAttribute*> attributes = GetConnected<KNyxNodeAttribute>(node);
+    node.DisconnectAllSrcObject(KNyxNodeAttribute::ClassId);
+    std::erase(attributes, &geometry);
+    for (KNyxNodeAttribute* attribute : attributes)
+        node.AddNodeAttribute(attribute == &former ? &geometry : attribute);
+    node.SetDefaultNodeAttributeIndex(node.GetNodeAttributeIndex(&geometry));
+    CopyPropertyConnections(former, geometry);
+}
+
+/// Elements of a mesh that only show the materials of its first node have given these to their copies.
+void ForgetShownMaterials(const KNyxMesh& mesh, KNyxMesh& copy)
+{
+    const KLoadedContent content(mesh);
+    for (int i = 0; const KNyxLayer* layer = mesh.GetLayer(i); ++i) {
+        if (layer->GetMaterials() && !layer->GetMaterials()->WasGivenMaterials())
+            copy.GetLayer(i)->GetMaterials()->GetDirectArray().Clear();
+    }
+}
+
+/// Gives a mesh with the same control points what would end with the former one. The deformers keep their
+/// names and connections this way, which their copies lack.
+void HandOver(KNyxGeometry& former, KNyxGeometry& geometry)
+{
+    for (KNyxDeformer* copy : GetConnected<KNyxDeformer>(geometry))
+        copy->Destroy();
+    for (KNyxDeformer* deformer : GetConnected<KNyxDeformer>(former)) {
+        former.DisconnectSrcObject(deformer);
+        geometry.AddDeformer(deformer);
+    }
+    for (KNyxGeometryWeightedMap* map : GetConnected<KNyxGeometryWeightedMap>(former)) {
+        former.DisconnectSrcObject(map);
+        geometry.ConnectSrcObject(map);
+    }
+    for (int i = 0; KNyxGeometryWeightedMap* map = former.GetDestinationGeometryWeightedMap(i); ++i)
+        map->ConnectSrcObject(&geometry);
+}
+
+} // namespace
+
+// Triangles
+
+KNyxMesh* KNyxGeometryConverter::TriangulateMesh(const KNyxMesh* mesh)
+{
+    if (!mesh)
+        return nullptr;
+    const KLoadedContent content(*mesh);
+    KNyxMesh* triangles = mesh->ContentIsLoaded() ? KNyxMesh::Create(mManager, "") : nullptr;
+    if (triangles) {
+        *triangles = *mesh;
+        triangles->Triangulate();
+    }
+    return triangles;
+}
+
+bool KNyxGeometryConverter::TriangulateInPlace(KNyxNode* node)
+{
+    auto* mesh = KNyxCast<KNyxMesh>(node ? node->GetGeometry() : nullptr);
+    KNyxMesh* triangles = TriangulateMesh(mesh);
+    if (!triangles)
+        return false;
+    if (node->GetMaterialCount() > 0)
+        ForgetShownMaterials(*mesh, *triangles);
+    ReplaceGeometry(*node, *mesh, *triangles);
+    if (!IsUsed(*mesh)) {
+        HandOver(*mesh, *triangles);
+        mesh->Destroy();
+    }
+    return true;
+}
+
+// Shapes
+
+void KNyxGeometryConverter::ConvertShapes(const KNyxGeometry* source, KNyxGeometry* destination,
+                                          KNyxWeightedMapping* mapping)
+{
+    int pointCount = destination->GetControlPointsCount();
+    for (int i = 0; i < source->GetShapeCount(); ++i) {
+        const KNyxShape* shape = source->GetShape(i);
+        const KLoadedContent content(*shape);
+        KNyxShape* newShape = shape->TypedClone(nullptr, KNyxObject::eCloneCopy);
+        if (!newShape)
+            continue;
+        newShape->InitControlPoints(pointCount);
+        newShape->InitNormals();
+        for (KNyxVector4& normal : KNyxLockedArray<KNyxVector4>(*newShape->GetNormals()))
+            normal[3] = 1;
+
+        const KNyxVector4* points = shape->GetControlPoints();
+        KNyxVector4* newPoints = newShape->GetControlPoints();
+        for (int j = 0; j < pointCount; ++j) {
+            for (const auto& relation : mapping->GetRelations(ESet::eDestination, j)) {
+                if (relation.mIndex >= 0 && relation.mIndex < shape->GetControlPointsCount())
+                    newPoints[j] += points[relation.mIndex] * relation.mWeight;
+            }
+            newPoints[j][3] = 1;
+        }
+        if (destination->AddShape(newShape, source->GetShapeName(i)) < 0)
+            newShape->Destroy();
+    }
+}
+
+bool KNyxGeometryConverter::CopyAnimationCurves(KNyxNode* node, KNyxGeometry* newGeometry)
+{
+    KNyxGeometry* geometry = node ? node->GetGeometry() : nullptr;
+    if (!geometry || !newGeometry)
+        return false;
+    if (geometry == newGeometry)
+        return true;
+    ReplaceGeometry(*node, *geometry, *newGeometry);
+    // The geometry has a take that its node lacks when nothing but shapes move in it.
+    KArrayTemplate<KString> takeNames;
+    for (const auto* owner : std::initializer_list<const KNyxTakeNodeContainer*>{node, geometry}) {
+        for (int take = 1; take < owner->GetTakeNodeCount(); ++take)
+            takeNames.AddUnique(owner->GetTakeNodeName(take));
+    }
+    for (const KString& takeName : takeNames) {
+        for (int i = 0; i < geometry->GetShapeCount(); ++i) {
+            KFCurve* newCurve = newGeometry->GetShapeChannel(i, true, takeName);
+            if (!newCurve)
+                continue;
+            if (const KFCurve* curve = geometry->GetShapeChannel(i, false, takeName)) {
+                newCurve->CopyFrom(*curve);
+            } else {
+                newCurve->KeyClear();
+                newCurve->SetValue(float(geometry->GetDefaultShape(i)));
+            }
+        }
+    }
+    if (!IsUsed(*geometry))
+        geometry->Destroy();
+    return true;
+}
+
+// Clusters
+
+void KNyxGeometryConverter::ConvertClusters(const KNyxGeometry* source, KNyxGeometry* destination,
+                                            KNyxWeightedMapping* mapping)
+{
+    // The new skin comes first: the source's may be one of those that it replaces.
+    const KNyxSkin* skin = source->GetSrcObject<KNyxSkin>();
+    KNyxSkin* newSkin = skin ? skin->TypedClone(nullptr, KNyxSkin::eCloneWithoutClusters) : nullptr;
+    if (newSkin) {
+        const KLoadedContent content(*source);
+        KArrayTemplate<KNyxCluster*> clusters;
+        KArrayTemplate<KNyxCluster*> newClusters;
+        for (KNyxCluster* cluster : GetConnected<KNyxCluster>(*skin))
+            clusters.Add(cluster);
+        ConvertClusters(clusters, source->GetControlPointsCount(), newClusters,
+                        destination->GetControlPointsCount(), mapping);
+        for (KNyxCluster* cluster : newClusters)
+            newSkin->AddCluster(cluster);
+    }
+    for (KNyxSkin* former : GetConnected<KNyxSkin>(*destination)) {
+        destination->DisconnectSrcObject(former);
+        if (!former->GetGeometry())
+            former->Destroy();
+    }
+    destination->AddDeformer(newSkin);
+}
+
+void KNyxGeometryConverter::ConvertClusters(const KArrayTemplate<KNyxCluster*>& sourceClusters,
+                                            int sourceCount,
+                                            KArrayTemplate<KNyxCluster*>& destinationClusters,
+                                            int /*destinationCount*/, KNyxWeightedMapping* mapping)
+{
+    if (sourceClusters.GetCount() == 0)
+        return;
+    KNyxCluster::ELinkMode linkMode = sourceClusters[0]->GetLinkMode();
+    bool isNormalized = linkMode == KNyxCluster::eNormalize;
+    mapping->Normalize(ESet::eDestination, true);
+    KNyxWeightedMapping clusterMapping(sourceClusters.GetCount(), sourceCount);
+    BuildClusterToSourceMapping(sourceClusters, &clusterMapping);
+    if (isNormalized)
+        clusterMapping.Normalize(ESet::eDestination, true);
+
+    for (int i = 0; i < sourceClusters.GetCount(); ++i) {
+        KNyxCluster* cluster = KNyxCluster::Create(mManager, "");
+        *cluster = *sourceClusters[i];
+        cluster->SetControlPointIWCount(0);
+        cluster->SetLinkMode(isNormalized ? KNyxCluster::eTotal1 : linkMode);
+        ConvertCluster(i, &clusterMapping, mapping, cluster);
+        destinationClusters.Add(cluster);
+    }
+}
+
+void KNyxGeometryConverter::BuildClusterToSourceMapping(const KArrayTemplate<KNyxCluster*>& clusters,
+                                                        KNyxWeightedMapping* clusterMapping)
+{
+    for (int i = 0; i < clusters.GetCount(); ++i) {
+        const int* points = clusters[i]->GetControlPointIndices();
+        const double* weights = clusters[i]->GetControlPointWeights();
+        for (int j = 0; j < clusters[i]->GetControlPointIndicesCount(); ++j)
+            clusterMapping->Add(i, points[j], weights[j]);
+    }
+}
+
+void KNyxGeometryConverter::ConvertCluster(int cluster, KNyxWeightedMapping* clusterMapping,
+                                           KNyxWeightedMapping* mapping, KNyxCluster* newCluster)
+{
+    std::vector<double> weights(size_t(mapping->GetElementCount(ESet::eDestination)));
+    for (const auto& point : clusterMapping->GetRelations(ESet::eSource, cluster)) {
+        for (const auto& newPoint : mapping->GetRelations(ESet::eSource, point.mIndex)) {
+            if (size_t(newPoint.mIndex) < weights.size())
+                weights[size_t(newPoint.mIndex)] += std::abs(point.mWeight * newPoint.mWeight);
+        }
+    }
+    for (size_t i = 0; i < weights.size(); ++i) {
+        if (weights[i] != 0)
+            newCluster->AddControlPointIndex(int(i), weights[i]);
+    }
+}
+
+void KNyxGeometryConverter::DuplicateControlPoints(KArrayTemplate<KNyxVector4>& points,
+                                                   const KArrayTemplate<int>& indices)
+{
+    KArrayTemplate<KNyxVector4> former = std::move(points);
+    points.Clear();
+    points.SetCount(indices.GetCount());
+    for (int i = 0; i < points.GetCount(); ++i) {
+        if (indices[i] >= 0 && indices[i] < former.GetCount())
+            points[i] = former[indices[i]];
+    }
+}
+
+} // namespace nyxsdk_cm_infra

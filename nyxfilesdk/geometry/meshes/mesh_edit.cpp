@@ -1,0 +1,278 @@
+#include "nyxfilesdk/geometry/deformers/shape.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+
+#include <numeric>
+
+// Changes to the polygons of a mesh, which its edges and layers follow.
+
+namespace nyxsdk_cm_infra
+{
+
+using Element = KNyxLayerElement;
+
+std::vector<KNyxShape*> KNyxMesh::ListShapes()
+{
+    std::vector<KNyxShape*> shapes;
+    for (int i = 0; i < GetShapeCount(); ++i)
+        shapes.push_back(GetShape(i));
+    std::ranges::sort(shapes);
+    shapes.erase(std::unique(shapes.begin(), shapes.end()), shapes.end());
+    return shapes;
+}
+
+void KNyxMesh::RearrangeWithShapes(EMappingMode mapping, std::span<const int> sources)
+{
+    RearrangeElements(mapping, sources);
+    for (KNyxShape* shape : ListShapes())
+        shape->RearrangeElements(mapping, sources);
+}
+
+// Removing polygons
+
+int KNyxMesh::RemovePolygon(int polygon)
+{
+    if (!HasPolygon(polygon))
+        return -1;
+    RemovePolygons({&polygon, 1});
+    return polygon;
+}
+
+/// An edge whose side is gone. Another side may join the same control points.
+struct KNyxMesh::KLostEdge
+{
+    std::pair<int, int> ends; // the lower one first
+    int edge;
+};
+
+void KNyxMesh::RemovePolygons(std::span<const int> removed)
+{
+    if (removed.empty())
+        return;
+    // Materials never leave their list, only the indices to them go.
+    for (int i = 0; i < GetLayerCount(); ++i)
+        ConvertDirectToIndexToDirect(i);
+
+    std::vector<int> polygons; // that stay
+    std::vector<int> corners;
+    polygons.reserve(GetPolygonCount() - removed.size());
+    corners.reserve(GetPolygonVertexCount());
+    for (int i = 0; i < GetPolygonCount(); ++i) {
+        if (!removed.empty() && removed.front() == i) {
+            removed = removed.subspan(1);
+            continue;
+        }
+        polygons.push_back(i);
+        for (int corner = 0; corner < mPolygons[i].mSize; ++corner)
+            corners.push_back(mPolygons[i].mIndex + corner);
+    }
+    RearrangeWithShapes(Element::eByPolygon, polygons);
+    RearrangeWithShapes(Element::eByPolygonVertex, corners);
+
+    std::vector<KLostEdge> lostEdges = MoveEdges(corners);
+    mTopology.reset();
+    for (size_t i = 0; i < corners.size(); ++i)
+        mPolygonVertices[i] = mPolygonVertices[corners[i]];
+    mPolygonVertices.SetCount(int(corners.size()));
+    int index = 0;
+    for (size_t i = 0; i < polygons.size(); ++i) {
+        mPolygons[i] = mPolygons[polygons[i]];
+        mPolygons[i].mIndex = std::exchange(index, index + mPolygons[i].mSize);
+    }
+    mPolygons.SetCount(int(polygons.size()));
+    FindLostEdges(lostEdges);
+}
+
+/// Lets the edges refer to the sides as they will be when only these corners are left.
+std::vector<KNyxMesh::KLostEdge> KNyxMesh::MoveEdges(std::span<const int> corners)
+{
+    std::vector<KLostEdge> lostEdges;
+    if (mEdges.GetCount() == 0)
+        return lostEdges;
+    std::vector<int> places(mPolygonVertices.GetCount(), -1);
+    for (size_t i = 0; i < corners.size(); ++i)
+        places[corners[i]] = int(i);
+    for (int edge = 0; edge < mEdges.GetCount(); ++edge) {
+        size_t side = size_t(mEdges[edge]);
+        int place = side < places.size() ? places[side] : -1;
+        if (place < 0) {
+            int a, b;
+            GetMeshEdgeVertices(edge, a, b);
+            lostEdges.push_back({std::minmax(a, b), edge});
+        }
+        mEdges[edge] = place;
+    }
+    return lostEdges;
+}
+
+/// Gives lost edges the first side that fits, and removes those without any.
+void KNyxMesh::FindLostEdges(std::vector<KLostEdge>& lostEdges)
+{
+    if (lostEdges.empty())
+        return;
+    std::ranges::sort(lostEdges, {}, &KLostEdge::ends);
+    for (const KNyxPolygonRecord& polygon : GetPolygons()) {
+        for (int corner = 0; corner < polygon.mSize; ++corner) {
+            int next = corner + 1 < polygon.mSize ? corner + 1 : 0;
+            std::pair<int, int> ends = std::minmax(mPolygonVertices[polygon.mIndex + corner],
+                                                   mPolygonVertices[polygon.mIndex + next]);
+            for (const KLostEdge& lost : std::ranges::equal_range(lostEdges, ends, {}, &KLostEdge::ends)) {
+                if (mEdges[lost.edge] >= 0)
+                    break; // an earlier side has served them all
+                mEdges[lost.edge] = polygon.mIndex + corner;
+            }
+        }
+    }
+
+    std::vector<int> edges; // that stay
+    for (int edge = 0; edge < mEdges.GetCount(); ++edge) {
+        if (mEdges[edge] >= 0)
+            edges.push_back(edge);
+    }
+    for (size_t i = 0; i < edges.size(); ++i)
+        mEdges[i] = mEdges[edges[i]];
+    mEdges.SetCount(int(edges.size()));
+    RearrangeElements(Element::eByEdge, edges);
+}
+
+bool KNyxMesh::IsBadPoly(int polygon) const
+{
+    const int* begin = mPolygonVertices + GetPolygonVertexIndex(polygon);
+    const int* end = begin + std::max(0, GetPolygonSize(polygon));
+    if (end - begin > 50) {
+        std::vector<int> sorted(begin, end);
+        std::ranges::sort(sorted);
+        return std::ranges::adjacent_find(sorted) != sorted.end();
+    }
+    for (const int* corner = begin; corner < end; ++corner) {
+        if (std::find(begin, corner, *corner) != corner)
+            return true;
+    }
+    return false;
+}
+
+bool KNyxMesh::CheckSamePointTwice() const
+{
+    for (int i = 0; i < GetPolygonCount(); ++i) {
+        if (IsBadPoly(i))
+            return true;
+    }
+    return false;
+}
+
+int KNyxMesh::RemoveBadPolygons()
+{
+    std::vector<int> bad;
+    for (int i = 0; i < GetPolygonCount(); ++i) {
+        if (IsBadPoly(i))
+            bad.push_back(i);
+    }
+    RemovePolygons(bad);
+    return int(bad.size());
+}
+
+// Triangles
+
+/// Lists the corners of a polygon's triangles, three for each, zigzagging from the first side to the far end.
+static void ListTriangles(int size, std::vector<int>& corners)
+{
+    corners = {0, 1, 2};
+    int low = 2;
+    int high = size;
+    int end = 0; // of the last triangle, on the high side
+    while (low + 1 < high) {
+        corners.insert(corners.end(), {low, low + 1, end});
+        ++low;
+        if (low + 1 < high)
+            corners.insert(corners.end(), {end, low, high - 1});
+        end = --high;
+    }
+}
+
+/// How many values an element with this mapping has.
+static int CountParts(const KNyxMesh& mesh, Element::EMappingMode mapping)
+{
+    switch (mapping) {
+    case Element::eByControlPoint:
+        return mesh.GetControlPointsCount();
+    case Element::eByPolygonVertex:
+        return mesh.GetPolygonVertexCount();
+    case Element::eByPolygon:
+        return mesh.GetPolygonCount();
+    case Element::eByEdge:
+        return mesh.GetMeshEdgeCount();
+    default:
+        return mapping == Element::eAllSame ? 1 : 0;
+    }
+}
+
+/// The indices of materials can be repeated, not the materials themselves. A part beyond the last material
+/// gets an index that names none.
+static void IndexMaterials(KNyxMesh& mesh)
+{
+    for (int i = 0; i < mesh.GetLayerCount(); ++i) {
+        if (!mesh.ConvertDirectToIndexToDirect(i))
+            continue;
+        KNyxLayerElementMaterial& materials = *mesh.GetLayer(i)->GetMaterials();
+        materials.GetIndexArray().Resize(CountParts(mesh, materials.GetMappingMode()));
+        KNyxLockedArray<int> indices(materials.GetIndexArray());
+        std::iota(indices.begin(), indices.end(), 0);
+    }
+}
+
+void KNyxMesh::Triangulate()
+{
+    IndexMaterials(*this);
+    std::vector<int> flat; // polygons that hold no triangle
+    for (int i = 0; i < GetPolygonCount(); ++i) {
+        if (mPolygons[i].mSize < 3)
+            flat.push_back(i);
+    }
+    RemovePolygons(flat);
+
+    std::vector<int> polygons;                       // for each triangle: what it was cut from
+    std::vector<int> corners;                        // for each corner of a triangle
+    std::vector<int> sides(GetPolygonVertexCount()); // the new places of the old sides
+    std::vector<int> cuts;                           // the new sides between triangles, each once
+    std::vector<int> triangles;
+    polygons.reserve(GetPolygonVertexCount() - 2 * GetPolygonCount());
+    corners.reserve(3 * polygons.capacity());
+    for (int i = 0; i < GetPolygonCount(); ++i) {
+        auto [first, size, group] = mPolygons[i];
+        if (i == 0 || size != mPolygons[i - 1].mSize)
+            ListTriangles(size, triangles);
+        int begin = int(corners.size());
+        for (size_t j = 0; j < triangles.size(); ++j) {
+            int next = triangles[j % 3 == 2 ? j - 2 : j + 1];
+            if (next == (triangles[j] + 1 < size ? triangles[j] + 1 : 0))
+                sides[first + triangles[j]] = int(corners.size());
+            corners.push_back(first + triangles[j]);
+        }
+        polygons.insert(polygons.end(), size - 2, i);
+        for (int j = 0; j < size - 3; ++j)
+            cuts.push_back(begin + 3 * j + (j == 0 ? 2 : 1));
+    }
+    RearrangeWithShapes(Element::eByPolygon, polygons);
+    RearrangeWithShapes(Element::eByPolygonVertex, corners);
+
+    mTopology.reset();
+    KArrayTemplate<KNyxPolygonRecord> newPolygons;
+    KArrayTemplate<int> newVertices;
+    newPolygons.SetCount(int(polygons.size()));
+    newVertices.SetCount(int(corners.size()));
+    for (size_t i = 0; i < polygons.size(); ++i)
+        newPolygons[i] = {3 * int(i), 3, mPolygons[polygons[i]].mGroup};
+    for (size_t i = 0; i < corners.size(); ++i)
+        newVertices[i] = mPolygonVertices[corners[i]];
+    mPolygons = std::move(newPolygons);
+    mPolygonVertices = std::move(newVertices);
+
+    if (mEdges.GetCount() == 0)
+        return;
+    for (int& side : mEdges)
+        side = size_t(side) < sides.size() ? sides[side] : -1;
+    int edgeCount = mEdges.GetCount();
+    mEdges.SetCount(edgeCount + int(cuts.size()));
+    std::ranges::copy(cuts, mEdges.begin() + edgeCount);
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,99 @@
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+
+namespace nyxsdk_cm_infra
+{
+
+using Element = KNyxLayerElement;
+
+/// Sets one counter-clockwise normal for each control point. They must be zero before.
+void KNyxMesh::ComputeNormals(std::span<KNyxVector4> normals) const
+{
+    const KNyxVector4* points = GetControlPoints();
+    size_t pointCount = std::min(normals.size(), size_t(GetControlPointsCount()));
+    for (const KNyxPolygonRecord& polygon : GetPolygons()) {
+        if (polygon.mSize == 0)
+            continue;
+        const int* corner = mPolygonVertices + polygon.mIndex;
+        const int* end = corner + polygon.mSize;
+        auto find = [=](int point) { return size_t(point) < pointCount ? points + point : nullptr; };
+        const KNyxVector4* previous = find(end[-1]);
+        const KNyxVector4* current = find(*corner);
+        for (const int* first = corner; corner < end; ++corner) {
+            const KNyxVector4* next = find(corner + 1 < end ? corner[1] : *first);
+            if (previous && current && next) {
+                // Not normalised: its length is twice the area of the triangle that the corner spans.
+                double toNext[3], toPrevious[3], normal[3];
+                KgeVectorSub(toNext, *next, *current);
+                KgeVectorSub(toPrevious, *previous, *current);
+                KgeVectorCross(normal, toNext, toPrevious);
+                KNyxVector4& sum = normals[size_t(*corner)];
+                KgeVectorAdd(sum, sum, normal);
+            }
+            previous = current;
+            current = next;
+        }
+    }
+    for (KNyxVector4& normal : normals) {
+        normal.Normalize();
+        normal[3] = 1;
+    }
+}
+
+void KNyxMesh::ComputeVertexNormals(bool clockwise)
+{
+    InitNormals();
+    KNyxLockedArray<KNyxVector4> normals(*GetNormals());
+    ComputeNormals(normals);
+    if (clockwise) {
+        for (KNyxVector4& normal : normals)
+            KgeVectorNegate(normal, normal);
+    }
+}
+
+bool KNyxMesh::CheckIfVertexNormalsCCW() const
+{
+    const KNyxLayerElementNormal* element = GetLayer(0) ? GetLayer(0)->GetNormals() : nullptr;
+    if (!element)
+        return false;
+    KNyxLockedArray<const KNyxVector4> stored(element->GetDirectArray());
+    KNyxLockedArray<const int> indices(element->GetIndexArray());
+    auto pointCount = size_t(GetControlPointsCount());
+    if (stored.empty() || (element->UsesIndexArray() && indices.size() != pointCount))
+        return false;
+
+    std::vector<KNyxVector4> computed(pointCount);
+    ComputeNormals(computed);
+    for (size_t i = 0; i < pointCount; ++i) {
+        size_t place = element->UsesIndexArray() ? size_t(indices[i]) : i;
+        if (place < stored.size() && stored[place].Distance(computed[i]) < 0.01)
+            return true;
+    }
+    return false;
+}
+
+int KNyxMesh::FindValue(const KNyxLayerElement& element, int polygon, int corner) const
+{
+    int place = -1;
+    if (element.GetMappingMode() == Element::eByPolygonVertex && HasCorner(polygon, corner))
+        place = mPolygons[polygon].mIndex + corner;
+    else if (element.GetMappingMode() == Element::eByControlPoint)
+        place = GetPolygonVertex(polygon, corner);
+    else if (element.GetMappingMode() == Element::eByPolygon && HasPolygon(polygon))
+        place = polygon;
+    if (place >= 0 && element.UsesIndexArray() && !element.GetIndexArray().GetAt(place, &place))
+        return -1;
+    return place;
+}
+
+void KNyxMesh::GetPolygonVertexNormal(int polygon, int corner, KNyxVector4& normal) const
+{
+    const KNyxLayerElementNormal* element = GetLayer(0) ? GetLayer(0)->GetNormals() : nullptr;
+    int place = element ? FindValue(*element, polygon, corner) : -1;
+    if (place < 0)
+        return;
+    if (element->GetMappingMode() != Element::eByPolygonVertex ||
+        place < element->GetDirectArray().GetCount())
+        normal = element->GetDirectArray().GetAt(place);
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "nyxfilesdk/scene/attributes/node_attribute.h"
+
+#include <vector>
+
+namespace nyxsdk_cm_infra
+{
+
+/// Makes a node the switch between the scene's cameras.
+class NYXSDK_API KNyxCameraSwitcher : public KNyxNodeAttribute
+{
+    NYX_OBJECT_CLASS(KNyxCameraSwitcher, KNyxNodeAttribute)
+
+public:
+    KIntegerProperty CameraIndex; // of the active camera
+
+    int GetDefaultCameraIndex() const { return CameraIndex.Get(); }
+    void SetDefaultCameraIndex(int index) { CameraIndex.Set(index); }
+
+    // What each index stands for in older files.
+    void AddCameraName(const char* name) { mCameraNames.emplace_back(name); }
+    /// Null when the index is out of range.
+    const char* GetCameraName(unsigned int index) const;
+    unsigned int GetCameraNameCount() const { return unsigned(mCameraNames.size()); }
+    void ClearCameraNames() { mCameraNames.clear(); }
+
+    /// Adds the other one's camera names and copies nothing else.
+    KNyxCameraSwitcher& operator=(const KNyxCameraSwitcher& other);
+    KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
+    EAttributeType GetAttributeType() const override { return eCameraSwitcher; }
+    KString GetTypeName() const override { return "CameraSwitcher"; }
+
+protected:
+    bool ConstructProperties(bool forceSet) override;
+
+private:
+    std::vector<KString> mCameraNames;
+};
+
+} // namespace nyxsdk_cm_infra

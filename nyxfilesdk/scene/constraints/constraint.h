@@ -1,0 +1,149 @@
+#pragma once
+
+#include "nyxfilesdk/animation/takes/take_node_container.h"
+#include "nyxfilesdk/math/vector.h"
+#include "nyxfilesdk/objects/properties/typed_property.h"
+
+#include <map>
+#include <vector>
+
+namespace nyxsdk_cm_infra
+{
+
+/// Base of what ties objects to others: a hand to the door that it opens, or a rig to a body. Constraints are
+/// stored and exchanged; it is up to the host to solve them.
+class NYXSDK_API KNyxConstraint : public KNyxTakeNodeContainer
+{
+    NYX_OBJECT_CLASS(KNyxConstraint, KNyxTakeNodeContainer)
+
+public:
+    enum EConstraintType : int {
+        eNoConstraintType,
+        ePosition,
+        eRotation,
+        eScale,
+        eParent,
+        eSingleChainIK,
+        eAim,
+        eCharacter,
+        eCustom,
+    };
+    enum EError { eNoError = -1, eError };
+
+    virtual EConstraintType GetConstraintType() const { return eNoConstraintType; }
+
+    // The object that is driven, and those that drive it. Null for none.
+    virtual KNyxObject* GetConstrainedObject() const { return nullptr; }
+    virtual int GetConstraintSourceCount() const { return 0; }
+    virtual KNyxObject* GetConstraintSource(int /*index*/) const { return nullptr; }
+    virtual void SetOffset(KNyxVector4 /*offset*/) {}
+
+    /// The name of the class in files, such as "Aim".
+    KString GetTypeName() const override;
+    /// A single empty text.
+    KStringList GetTypeFlags() const override;
+
+    KError& GetError() { return mError; }
+    EError GetLastErrorID() const { return EError(mError.GetLastErrorID()); }
+    const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
+
+protected:
+    KNyxConstraint(KNyxSdkManager& manager, const char* name);
+    /// Copies the properties, also those of a host, and connects them to the same objects.
+    KNyxConstraint& operator=(const KNyxConstraint& other);
+    /// What Clone does in the classes below: they can be copied, but have no instances.
+    KNyxObject* CloneCopy(KNyxObject* container, ECloneType type) const;
+
+    KError mError;
+    /// What the objects with values of their own were called when they were added, by their unique ids.
+    std::map<uint64_t, KString> mAddedNames;
+};
+
+/// A constraint that a host describes by properties of its own.
+class NYXSDK_API KNyxConstraintCustom : public KNyxConstraint
+{
+    NYX_OBJECT_CLASS(KNyxConstraintCustom, KNyxConstraint)
+
+public:
+    EConstraintType GetConstraintType() const override { return eCustom; }
+    KNyxObject* Clone(KNyxObject* container, ECloneType type) const override
+    {
+        return CloneCopy(container, type);
+    }
+};
+
+/// What the constraints with settings share. The manager knows no such class.
+class NYXSDK_API KNyxWeightedConstraint : public KNyxConstraint
+{
+public:
+    KBoolProperty Active, Lock;
+    KNumberProperty Weight; // in percent
+
+    void SetActive(bool active) { Active.Set(active); }
+    bool GetActive() const { return Active.Get(); }
+    void SetLock(bool lock) { Lock.Set(lock); }
+    bool GetLock() const { return Lock.Get(); }
+    void SetWeight(double weight) { Weight.Set(weight); }
+
+    KNyxObject* Clone(KNyxObject* container, ECloneType type) const override
+    {
+        return CloneCopy(container, type);
+    }
+
+    /// For writers: the properties of objects that have been renamed, each with the name it would get now.
+    std::vector<std::pair<KNyxProperty, KString>> FindOutdatedNames() const;
+
+protected:
+    using KNyxConstraint::KNyxConstraint;
+    KNyxWeightedConstraint& operator=(const KNyxWeightedConstraint&) = delete; // would share the properties
+
+    // Objects that take part with values of their own: these are properties of the constraint, named after
+    // the object, such as "Arm.Weight".
+
+    static constexpr const char* kWeight = ".Weight";
+    static constexpr const char* kTranslationOffset = ".Offset T";
+    static constexpr const char* kRotationOffset = ".Offset R";
+
+    /// Connects the object into the list, unless it is there, and sets its weight. True when it is new.
+    bool AddWeighted(KNyxProperty& list, KNyxObject& object, double weight);
+    /// 100 for null and for an object without a weight.
+    double GetWeightOf(const KNyxObject* object) const;
+    /// Objects may be renamed: their current name counts, then the one they were added with, then the first.
+    KNyxProperty FindPropertyOf(const KNyxObject& object, const char* suffix) const;
+    /// Finds the property or creates it. That of a new object goes by the current name alone.
+    KNyxProperty MakePropertyOf(const KNyxObject& object, const char* suffix, const KNyxDataType& type,
+                                bool isNew);
+};
+
+/// What the constraints share in which weighted sources drive one object.
+class NYXSDK_API KNyxSourceConstraint : public KNyxWeightedConstraint
+{
+public:
+    KNyxProperty ConstrainedObject; // the object is its destination
+    KNyxProperty Sources;
+
+    /// Null changes nothing.
+    void SetConstrainedObject(KNyxObject* object);
+    KNyxObject* GetConstrainedObject() const override { return ConstrainedObject.GetDstObject(); }
+
+    /// The weight is in percent. An object that is a source already gets a new weight.
+    void AddConstraintSource(KNyxObject* source, double weight);
+    int GetConstraintSourceCount() const override { return Sources.GetSrcObjectCount(); }
+    KNyxObject* GetConstraintSource(int index) const override { return Sources.GetSrcObject(index); }
+    /// 100 for null and for an object that was never a source.
+    double GetSourceWeight(KNyxObject* source) const { return GetWeightOf(source); }
+
+protected:
+    using KNyxWeightedConstraint::KNyxWeightedConstraint;
+};
+
+/// Does nothing but to keep the object that it was made with.
+class NYXSDK_API KNyxConstraint_internal
+{
+public:
+    explicit KNyxConstraint_internal(KNyxObject* object) : mObject(object) {}
+
+    KNyxObject* mObject;
+};
+
+} // namespace nyxsdk_cm_infra

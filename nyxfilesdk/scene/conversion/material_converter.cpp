@@ -1,0 +1,801 @@
+#include "nyxfilesdk/scene/conversion/material_converter.h"
+
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/objects/clone_links.h"
+#include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/shading/layered_texture.h"
+#include "nyxfilesdk/scene/shading/texture_channels.h"
+
+#include <array>
+#include <map>
+#include <set>
+#include <unordered_set>
+
+namespace nyxsdk_cm_infra
+{
+
+namespace
+{
+
+using Element = KNyxLayerElement;
+using ELayerElementType = Element::ELayerElementType;
+using KMaterials = std::vector<KNyxSurfaceMaterial*>;
+
+// ---- What both directions need to know
+
+constexpr int kChannelCount = int(std::size(kMaterialTextureOrder));
+constexpr ELayerElementType GetType(int channel) { return ELayerElementType(kMaterialTextureOrder[channel]); }
+
+KNyxProperty FindChannel(const KNyxSurfaceMaterial& material, int channel)
+{
+    return material.FindProperty(GetTextureChannel(GetType(channel)).materialProperty);
+}
+
+/// Calls the function with each place in the layers that a channel's textures and texture coordinates have.
+template <class Function>
+void ForEachChannel(KNyxGeometry& geometry, Function function)
+{
+    for (int i = 0; KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+        for (int channel = 0; channel < kChannelCount; ++channel)
+            function(*layer, channel);
+    }
+}
+
+bool HasTextures(KNyxGeometry& geometry)
+{
+    bool hasTextures = false;
+    ForEachChannel(geometry, [&](const KNyxLayer& layer, int channel) {
+        hasTextures |= layer.GetTextures(GetType(channel)) != nullptr;
+    });
+    return hasTextures;
+}
+
+/// A texture in a stack of them.
+struct KInput
+{
+    KNyxTexture* texture;
+    KNyxTexture::EBlendMode blendMode;
+    auto operator<=>(const KInput&) const = default;
+};
+using KInputs = std::vector<KInput>;
+
+KInputs GetInputs(const KNyxLayeredTexture& layered)
+{
+    KInputs inputs;
+    for (int i = 0; KNyxTexture* texture = layered.GetSrcObject<KNyxTexture>(i); ++i) {
+        inputs.push_back({texture, KNyxTexture::eTranslucent});
+        layered.GetTextureBlendMode(i, inputs.back().blendMode);
+    }
+    return inputs;
+}
+
+/// Which material or texture each polygon has: an index, or -1 for none. One index may stand for all.
+struct KPolygonIndices
+{
+    /// False for an element that is laid out otherwise.
+    bool Read(const Element& element, const KNyxMesh* mesh)
+    {
+        isByPolygon = mesh && element.GetMappingMode() == Element::eByPolygon;
+        if (element.GetReferenceMode() != Element::eIndexToDirect ||
+            (!isByPolygon && element.GetMappingMode() != Element::eAllSame))
+            return false;
+        const KNyxLockedArray<const int> source(element.GetIndexArray());
+        values.assign(source.begin(), source.end());
+        if (isByPolygon)
+            values.resize(size_t(mesh->GetPolygonCount()), -1);
+        else
+            values.resize(1, 0);
+        return true;
+    }
+
+    void Write(Element& element) const
+    {
+        element.SetMappingMode(isByPolygon ? Element::eByPolygon : Element::eAllSame);
+        element.GetIndexArray().Resize(int(values.size()));
+        std::ranges::copy(values, KNyxLockedArray<int>(element.GetIndexArray()).begin());
+    }
+
+    std::vector<int> values;
+    bool isByPolygon = false;
+};
+
+/// The element that says which of their node's materials the polygons have. Null unless it is the only one,
+/// in the first layer, and complete.
+KNyxLayerElementMaterial* ReadMaterials(KNyxGeometry& geometry, int materialCount, KPolygonIndices& indices)
+{
+    KNyxLayer* layer = geometry.GetLayer(0);
+    KNyxLayerElementMaterial* element = layer ? layer->GetMaterials() : nullptr;
+    // Of the unsigned numbers, -1 becomes 0 and what is below it very large.
+    auto isIndex = [=](int index) { return unsigned(index) + 1 <= unsigned(materialCount); };
+    const bool isGood = element && geometry.GetLayerCount(Element::eMaterials) == 1 &&
+                        indices.Read(*element, KNyxCast<KNyxMesh>(&geometry)) &&
+                        element->GetIndexArray().GetCount() >= int(indices.values.size()) &&
+                        std::ranges::all_of(indices.values, isIndex);
+    return isGood ? element : nullptr;
+}
+
+// ---- Texture coordinates, which textures refer to by name
+
+void NameUVSets(KNyxGeometry& geometry)
+{
+    std::set<KString> names;
+    std::vector<KNyxLayerElementUV*> unnamed;
+    for (int i = 0; KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+        for (ELayerElementType type : layer->GetUVSetChannels()) {
+            KNyxLayerElementUV* set = layer->GetUVs(type);
+            if (*set->GetName())
+                names.insert(set->GetName());
+            else
+                unnamed.push_back(set);
+        }
+    }
+    int number = 0;
+    for (KNyxLayerElementUV* set : unnamed) {
+        while (names.contains(KString("UVSet") + number))
+            ++number;
+        set->SetName(KString("UVSet") + number++);
+    }
+}
+
+/// Brings all into the places of the diffuse channel, and each set once.
+void CollectUVSets(KNyxGeometry& geometry)
+{
+    const int layerCount = geometry.GetLayerCount();
+    std::vector<KNyxLayerElementUV*> found;
+    for (int channel = 0; channel < kChannelCount; ++channel) {
+        for (int i = 0; i < layerCount; ++i) {
+            KNyxLayer* layer = geometry.GetLayer(i);
+            KNyxLayerElementUV* set = layer->GetUVs(GetType(channel));
+            if (!set)
+                continue;
+            const auto same = std::ranges::find_if(
+                found, [set](const KNyxLayerElementUV* other) { return other == set || *other == *set; });
+            if (same == found.end()) {
+                found.push_back(set);
+                continue;
+            }
+            layer->SetUVs(nullptr, GetType(channel));
+            if (*same != set)
+                set->Destroy();
+        }
+    }
+    for (int i = 0; i < layerCount; ++i) {
+        KNyxLayer* layer = geometry.GetLayer(i);
+        for (int channel = 1; channel < kChannelCount; ++channel) {
+            KNyxLayerElementUV* set = layer->GetUVs(GetType(channel));
+            if (!set)
+                continue;
+            layer->SetUVs(nullptr, GetType(channel));
+            (layer->GetUVs() ? geometry.GetLayer(geometry.CreateLayer()) : layer)->SetUVs(set);
+        }
+    }
+}
+
+// ---- From the layers to the materials
+
+/// The texture of each channel; null for none.
+using KTextures = std::array<KNyxTexture*, kChannelCount>;
+
+/// What polygons look like: one of the materials that their node has had, and the textures over it.
+struct KLook
+{
+    int material;
+    KTextures textures;
+    auto operator<=>(const KLook&) const = default;
+};
+
+/// All looks, in the order of their first polygons. The new materials of the nodes have this order too.
+class KLooks
+{
+public:
+    int Add(const KLook& look)
+    {
+        const auto [place, isNew] = mPlaces.try_emplace(look, int(mLooks.size()));
+        if (isNew)
+            mLooks.push_back(look);
+        return place->second;
+    }
+    auto begin() const { return mLooks.begin(); }
+    auto end() const { return mLooks.end(); }
+
+private:
+    std::vector<KLook> mLooks;
+    std::map<KLook, int> mPlaces;
+};
+
+/// Pairs of numbers, numbered in the order of their first use.
+class KPairs
+{
+public:
+    /// Puts the numbers of the pairs in place of their first numbers. One that is not below the count becomes
+    /// -1, and no pair.
+    KPairs(std::span<int> firsts, int firstCount, std::span<const int> seconds)
+    {
+        // Mostly a number goes with the same one as the last time.
+        std::vector<std::pair<int, int>> last(size_t(firstCount), {0, -1}); // the second number, the pair's
+        std::map<std::pair<int, int>, int> numbers;
+        for (size_t i = 0; i < firsts.size(); ++i) {
+            if (unsigned(firsts[i]) >= unsigned(firstCount)) {
+                firsts[i] = -1;
+                continue;
+            }
+            auto& [second, number] = last[size_t(firsts[i])];
+            if (second != seconds[i] || number < 0) {
+                const std::pair<int, int> pair(firsts[i], seconds[i]);
+                const auto [place, isNew] = numbers.try_emplace(pair, GetCount());
+                if (isNew)
+                    mPairs.push_back(pair);
+                second = seconds[i];
+                number = place->second;
+            }
+            firsts[i] = number;
+        }
+    }
+
+    int GetCount() const { return int(mPairs.size()); }
+    auto begin() const { return mPairs.begin(); }
+    auto end() const { return mPairs.end(); }
+
+private:
+    std::vector<std::pair<int, int>> mPairs;
+};
+
+/// A texture element of a layer, as it was read.
+struct KTextureElement
+{
+    int channel;
+    KNyxTexture::EBlendMode blendMode;
+    std::vector<KNyxTexture*> textures = {}; // null for one that is lost
+    KPolygonIndices indices = {};
+};
+
+struct KGeometryLayers
+{
+    KNyxGeometry* geometry;
+    bool isTextured;
+    KNyxLayerElementMaterial* materialElement = nullptr; // null when the geometry is not converted
+    KPolygonIndices materials = {};
+    std::vector<KTextureElement> textureElements = {};
+    /// What the numbers in the materials stand for: each element has paired them with its indices.
+    std::vector<KPairs> pairs = {};
+};
+
+class KTextureConnector
+{
+public:
+    explicit KTextureConnector(KNyxSdkManager& manager) : mManager(manager) {}
+    bool Convert(KNyxScene& scene);
+
+private:
+    bool ConvertGroup(KNyxNode& first);
+    void AddMaterials(std::span<KNyxNode* const> nodes, std::span<const KGeometryLayers> geometries);
+    bool Read(KGeometryLayers& layers, int materialCount) const;
+    void Convert(KGeometryLayers& layers, int materialCount, KLooks& looks);
+    void ReplaceByLooks(std::span<int> numbers, std::span<const KPairs> pairs,
+                        std::span<const KTextureElement> textureElements, KLooks& looks);
+    KTextures GetTextures(std::span<const KTextureElement> elements, std::span<const int> indices);
+    KNyxTexture* GetTexture(KInputs inputs);
+    KNyxSurfaceMaterial* GetMaterial(KNyxSurfaceMaterial& material, const KTextures& textures);
+    void SetMaterials(KNyxNode& node, const KLooks& looks, const KMaterials& materialsOfGroup);
+
+    KNyxSdkManager& mManager;
+    std::unordered_set<const KNyxObject*> mSeen; // nodes and geometries
+    // What was made, for all nodes to share
+    std::map<KInputs, KNyxTexture*> mLayeredTextures;
+    std::map<std::pair<KNyxSurfaceMaterial*, KTextures>, KNyxSurfaceMaterial*> mMaterials;
+    int mLayeredTextureNumber = 0;
+};
+
+bool KTextureConnector::Convert(KNyxScene& scene)
+{
+    scene.ConnectMaterials();
+    KArrayTemplate<KNyxNode*> nodes;
+    scene.FillNodeArray(nodes);
+    bool isGood = true;
+    for (KNyxNode* node : nodes) {
+        if (node->GetGeometry() && mSeen.insert(node).second)
+            isGood &= ConvertGroup(*node);
+    }
+    return isGood;
+}
+
+/// Nodes may share geometries, and a node may have several: one list of materials has to suit them all.
+bool KTextureConnector::ConvertGroup(KNyxNode& first)
+{
+    std::vector<KNyxNode*> nodes = {&first};
+    std::vector<KGeometryLayers> geometries;
+    bool isTextured = false;
+    for (size_t i = 0; i < nodes.size(); ++i) {
+        for (int j = 0; KNyxGeometry* geometry = nodes[i]->GetSrcObject<KNyxGeometry>(j); ++j) {
+            if (!mSeen.insert(geometry).second)
+                continue;
+            const bool isSubdiv = geometry->GetAttributeType() == KNyxNodeAttribute::eSubdiv;
+            geometries.push_back({geometry, !isSubdiv && HasTextures(*geometry)});
+            isTextured |= geometries.back().isTextured;
+            for (int k = 0; KNyxNode* node = geometry->GetDstObject<KNyxNode>(k); ++k) {
+                if (mSeen.insert(node).second)
+                    nodes.push_back(node);
+            }
+        }
+    }
+    if (!isTextured)
+        return true;
+
+    KMaterials materials;
+    for (const KNyxNode* node : nodes) {
+        if (node->GetMaterialCount() > int(materials.size()))
+            materials = GetConnected<KNyxSurfaceMaterial>(*node);
+    }
+    if (materials.empty()) {
+        AddMaterials(nodes, geometries);
+        materials = GetConnected<KNyxSurfaceMaterial>(first);
+    }
+
+    int goodCount = 0;
+    int badCount = 0;
+    for (KGeometryLayers& layers : geometries) {
+        if (layers.isTextured)
+            ++(Read(layers, int(materials.size())) ? goodCount : badCount);
+    }
+    if (goodCount > 0) {
+        KLooks looks;
+        for (KGeometryLayers& layers : geometries)
+            Convert(layers, int(materials.size()), looks);
+        for (KNyxNode* node : nodes)
+            SetMaterials(*node, looks, materials);
+        for (const KGeometryLayers& layers : geometries) {
+            for (int i = 0; KNyxLayer* layer = layers.geometry->GetLayer(i); ++i) {
+                if (layer->GetMaterials()) // an empty array takes over the materials of the node
+                    layer->GetMaterials()->GetDirectArray().Clear();
+            }
+        }
+    }
+    return badCount == 0;
+}
+
+/// Gives nodes without any material something to hold the textures.
+void KTextureConnector::AddMaterials(std::span<KNyxNode* const> nodes,
+                                     std::span<const KGeometryLayers> geometries)
+{
+    for (KNyxNode* node : nodes)
+        node->AddMaterial(KNyxSurfacePhong::Create(&mManager, KString(node->GetName()) + "Mat"));
+    for (const KGeometryLayers& layers : geometries) {
+        if (!layers.isTextured)
+            continue;
+        KNyxLayer& layer = *layers.geometry->GetLayer(0);
+        if (!layer.GetMaterials())
+            layer.SetMaterials(KNyxLayerElementMaterial::Create(layers.geometry, ""));
+        layer.GetMaterials()->SetReferenceMode(Element::eIndexToDirect);
+        KPolygonIndices{{0}}.Write(*layer.GetMaterials());
+    }
+}
+
+/// False when the layers are not laid out for a conversion.
+bool KTextureConnector::Read(KGeometryLayers& layers, int materialCount) const
+{
+    const KNyxMesh* mesh = KNyxCast<KNyxMesh>(layers.geometry);
+    KNyxLayerElementMaterial* materialElement =
+        ReadMaterials(*layers.geometry, materialCount, layers.materials);
+    bool isGood = materialElement;
+    bool isByPolygon = layers.materials.isByPolygon;
+    ForEachChannel(*layers.geometry, [&](const KNyxLayer& layer, int channel) {
+        const KNyxLayerElementTexture* element = layer.GetTextures(GetType(channel));
+        if (!element || element->GetDirectArray().GetCount() == 0)
+            return;
+        const int blendMode = element->GetBlendMode();
+        KTextureElement read = {
+            channel, KNyxTexture::EBlendMode(blendMode <= KNyxTexture::eModulate2 ? blendMode : 0)};
+        for (KNyxTexture* texture : KNyxLockedArray<KNyxTexture* const>(element->GetDirectArray()))
+            read.textures.push_back(texture);
+        isGood = isGood && read.indices.Read(*element, mesh);
+        isByPolygon |= read.indices.isByPolygon;
+        layers.textureElements.push_back(std::move(read));
+    });
+    if (!isGood)
+        return false;
+
+    auto spread = [&](KPolygonIndices& indices) {
+        if (isByPolygon && !indices.isByPolygon)
+            indices = {std::vector<int>(size_t(mesh->GetPolygonCount()), indices.values[0]), true};
+    };
+    spread(layers.materials);
+    for (KTextureElement& element : layers.textureElements) {
+        spread(element.indices);
+        const KPairs& pairs =
+            layers.pairs.emplace_back(layers.materials.values, materialCount, element.indices.values);
+        materialCount = pairs.GetCount();
+        for (const auto& [number, index] : pairs) {
+            if (index != -1 && (size_t(index) >= element.textures.size() || !element.textures[size_t(index)]))
+                return false;
+        }
+    }
+    if (layers.pairs.empty()) // no element has any texture
+        layers.pairs.emplace_back(layers.materials.values, materialCount, layers.materials.values);
+    layers.materialElement = materialElement;
+    return true;
+}
+
+void KTextureConnector::Convert(KGeometryLayers& layers, int materialCount, KLooks& looks)
+{
+    KNyxGeometry& geometry = *layers.geometry;
+    if (!layers.materialElement) {
+        // Its textures stay where they are, but its node gets other materials.
+        for (int i = 0; KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+            KNyxLayerElementMaterial* element = layer->GetMaterials();
+            if (!element || !element->UsesIndexArray())
+                continue;
+            const KNyxLockedArray<int> indices(element->GetIndexArray());
+            const KPairs pairs[] = {KPairs(indices, materialCount, indices)};
+            ReplaceByLooks(indices, pairs, {}, looks);
+        }
+        return;
+    }
+
+    mLayeredTextureNumber = 0;
+    ReplaceByLooks(layers.materials.values, layers.pairs, layers.textureElements, looks);
+    layers.materials.Write(*layers.materialElement);
+
+    NameUVSets(geometry);
+    ForEachChannel(geometry, [this](KNyxLayer& layer, int channel) {
+        KNyxLayerElementTexture* element = layer.GetTextures(GetType(channel));
+        if (!element)
+            return;
+        const KNyxLayerElementUV* own = layer.GetUVs(GetType(channel));
+        if (const KNyxLayerElementUV* set = own ? own : layer.GetUVs()) {
+            for (KNyxTexture* texture : KNyxLockedArray<KNyxTexture* const>(element->GetDirectArray())) {
+                if (texture)
+                    texture->UVSet.Set(set->GetName());
+            }
+        }
+        layer.SetTextures(GetType(channel), nullptr);
+        element->Destroy();
+    });
+    CollectUVSets(geometry);
+}
+
+/// Replaces the number of each polygon, which the last pairs have given it, by that of its look.
+void KTextureConnector::ReplaceByLooks(std::span<int> numbers, std::span<const KPairs> pairs,
+                                       std::span<const KTextureElement> textureElements, KLooks& looks)
+{
+    std::vector<int> lookNumbers = {-1}; // from no material on
+    std::vector<int> indices(pairs.size());
+    for (int number = 0; number < pairs.back().GetCount(); ++number) {
+        int material = number;
+        for (size_t i = pairs.size(); i-- > 0;)
+            std::tie(material, indices[i]) = pairs[i].begin()[material];
+        lookNumbers.push_back(looks.Add({material, GetTextures(textureElements, indices)}));
+    }
+    for (int& number : numbers)
+        number = lookNumbers[size_t(number + 1)];
+}
+
+KTextures KTextureConnector::GetTextures(std::span<const KTextureElement> elements,
+                                         std::span<const int> indices)
+{
+    std::array<KInputs, kChannelCount> inputs;
+    for (size_t i = 0; i < elements.size(); ++i) {
+        const auto& [channel, blendMode, textures, values] = elements[i];
+        if (const int index = indices[i]; index >= 0)
+            inputs[size_t(channel)].push_back({textures[size_t(index)], blendMode});
+    }
+    KTextures textures = {};
+    for (size_t channel = 0; channel < inputs.size(); ++channel) {
+        if (!inputs[channel].empty())
+            textures[channel] = GetTexture(std::move(inputs[channel]));
+    }
+    return textures;
+}
+
+/// One texture that stands for all. Equal stacks of textures give the same.
+KNyxTexture* KTextureConnector::GetTexture(KInputs inputs)
+{
+    KNyxTexture* bottom = inputs.front().texture;
+    const auto* layered = KNyxCast<KNyxLayeredTexture>(bottom);
+    const bool isAlone = inputs.size() == 1;
+    if (isAlone && !layered)
+        return bottom;
+    if (layered) {
+        const KInputs own = GetInputs(*layered);
+        inputs.erase(inputs.begin());
+        inputs.insert(inputs.begin(), own.begin(), own.end());
+    }
+    KNyxTexture*& texture = mLayeredTextures[inputs];
+    if (texture || isAlone)
+        return texture ? texture : texture = bottom;
+
+    const KString name = KString("NewLayeredTexture") + mLayeredTextureNumber++;
+    KNyxLayeredTexture* made = KNyxLayeredTexture::Create(&mManager, name);
+    for (int i = 0; i < int(inputs.size()); ++i) {
+        made->ConnectSrcObject(inputs[size_t(i)].texture);
+        made->SetTextureBlendMode(i, inputs[size_t(i)].blendMode);
+    }
+    return texture = made;
+}
+
+/// A copy with all that is connected to the material, in which the textures replace those of their channels.
+KNyxSurfaceMaterial* CopyMaterial(const KNyxSurfaceMaterial& material, const KTextures& textures)
+{
+    auto* copy = KNyxCastOrDestroy<KNyxSurfaceMaterial>(material.Clone(nullptr, KNyxObject::eCloneCopy));
+    if (!copy)
+        return nullptr;
+    for (int i = 0; KNyxImplementation* implementation = material.GetImplementation(i); ++i)
+        copy->AddImplementation(implementation);
+    copy->SetDefaultImplementation(material.GetDefaultImplementation());
+    CopyPropertyConnections(material, *copy);
+    for (int channel = 0; channel < kChannelCount; ++channel) {
+        if (KNyxTexture* texture = textures[size_t(channel)]) {
+            // Where the class lacks the channel, a property without a value holds the texture.
+            const char* name = GetTextureChannel(GetType(channel)).materialProperty;
+            KNyxProperty property = KNyxProperty::Create(copy, name, DTReferenceObject);
+            property.DisconnectAllSrcObject(KNyxTexture::ClassId);
+            property.ConnectSrcObject(texture);
+        }
+    }
+    return copy;
+}
+
+/// The material itself when there are no textures, else a copy of it.
+KNyxSurfaceMaterial* KTextureConnector::GetMaterial(KNyxSurfaceMaterial& material, const KTextures& textures)
+{
+    if (textures == KTextures())
+        return &material;
+    KNyxSurfaceMaterial*& copy = mMaterials[{&material, textures}];
+    if (!copy)
+        copy = CopyMaterial(material, textures);
+    return copy ? copy : &material;
+}
+
+void KTextureConnector::SetMaterials(KNyxNode& node, const KLooks& looks, const KMaterials& materialsOfGroup)
+{
+    const KMaterials former = GetConnected<KNyxSurfaceMaterial>(node);
+    KMaterials materials;
+    for (const KLook& look : looks) {
+        const size_t index = size_t(look.material);
+        materials.push_back(
+            GetMaterial(index < former.size() ? *former[index] : *materialsOfGroup[index], look.textures));
+    }
+    node.RemoveAllMaterials();
+    node.DisconnectAllSrcObject(KNyxTexture::ClassId);
+    for (KNyxSurfaceMaterial* material : materials) {
+        if (node.AddMaterial(material) < 0) // a node has each only once, and the indices count on all
+            node.AddMaterial(CopyMaterial(*material, {}));
+    }
+    for (KNyxSurfaceMaterial* material : former) {
+        // One that no polygon had stays in the scene: no copy has taken its place.
+        const auto copy = mMaterials.lower_bound({material, {}});
+        const bool isReplaced = copy != mMaterials.end() && copy->first.first == material;
+        KNyxScene* scene = material->GetScene();
+        if (scene && isReplaced && !material->GetDstObject<KNyxNode>())
+            scene->RemoveMaterial(material);
+    }
+}
+
+// ---- From the materials to the layers
+
+/// The textures that a layered texture shows, from the bottom up. It may contain others, and by a fault in a
+/// file itself.
+void AddInputs(const KNyxLayeredTexture& layered, KInputs& inputs, std::vector<const KNyxTexture*>& path,
+               int& patience)
+{
+    if (--patience < 0 || std::ranges::find(path, &layered) != path.end())
+        return;
+    path.push_back(&layered);
+    for (const KInput& input : GetInputs(layered)) {
+        if (const auto* inner = KNyxCast<KNyxLayeredTexture>(input.texture))
+            AddInputs(*inner, inputs, path, patience);
+        else
+            inputs.push_back(input);
+    }
+    path.pop_back();
+}
+
+/// What feeds a channel of a material; null for nothing.
+KNyxTexture* GetTexture(const KNyxProperty& property)
+{
+    KNyxTexture* layered = property.GetSrcObject<KNyxLayeredTexture>();
+    return layered ? layered : property.GetSrcObject<KNyxTexture>();
+}
+
+/// All textures that feed a channel of a material, from the bottom up.
+KInputs GetInputs(const KNyxProperty& property)
+{
+    KNyxTexture* texture = property.IsValid() ? GetTexture(property) : nullptr;
+    if (!texture)
+        return {};
+    const auto* layered = KNyxCast<KNyxLayeredTexture>(texture);
+    if (!layered)
+        return {{texture, KNyxTexture::eTranslucent}};
+    KInputs inputs;
+    std::vector<const KNyxTexture*> path;
+    int patience = 1000;
+    AddInputs(*layered, inputs, path, patience);
+    return inputs;
+}
+
+/// Fills the layers of a geometry that has no textures there yet.
+class KTextureLayers
+{
+public:
+    KTextureLayers(KNyxGeometry& geometry, size_t materialCount);
+    /// Puts the texture on a layer for all polygons of the material.
+    void Add(const KInput& input, ELayerElementType type, size_t material);
+    void Finish(const KPolygonIndices& materials);
+
+private:
+    struct KUVSet
+    {
+        KNyxLayerElementUV* element;
+        bool isPlaced = false;
+    };
+
+    KNyxLayer& FindLayer(const KInput& input, ELayerElementType type, size_t material);
+    void PlaceUVSet(KNyxLayer& layer, ELayerElementType type, const KString& name);
+
+    KNyxGeometry& mGeometry;
+    size_t mMaterialCount;
+    std::vector<KUVSet> mUVSets; // those of the diffuse channel, taken off their layers
+    /// For each element the indices of its textures by the material of a polygon, from no material on.
+    std::map<KNyxLayerElementTexture*, std::vector<int>> mTextures;
+};
+
+KTextureLayers::KTextureLayers(KNyxGeometry& geometry, size_t materialCount)
+    : mGeometry(geometry), mMaterialCount(materialCount)
+{
+    for (int i = 0; KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+        if (layer->GetUVs())
+            mUVSets.push_back({layer->GetUVs()});
+        layer->SetUVs(nullptr);
+    }
+}
+
+void KTextureLayers::Add(const KInput& input, ELayerElementType type, size_t material)
+{
+    KNyxLayer& layer = FindLayer(input, type, material);
+    PlaceUVSet(layer, type, input.texture->UVSet.Get());
+    KNyxLayerElementTexture* element = layer.GetTextures(type);
+    if (!element) {
+        element = KNyxLayerElementTexture::Create(&mGeometry, "");
+        element->SetReferenceMode(Element::eIndexToDirect);
+        element->SetBlendMode(KNyxLayerElementTexture::EBlendMode(input.blendMode));
+        layer.SetTextures(type, element);
+        mTextures[element].assign(mMaterialCount + 1, -1);
+    }
+    auto& textures = element->GetDirectArray();
+    const int index = textures.Find(input.texture);
+    mTextures[element][material + 1] = index >= 0 ? index : textures.Add(input.texture);
+}
+
+/// The first layer with room for the texture and no other coordinates than the texture's.
+KNyxLayer& KTextureLayers::FindLayer(const KInput& input, ELayerElementType type, size_t material)
+{
+    const KString name = input.texture->UVSet.Get();
+    for (int i = 0; KNyxLayer* layer = mGeometry.GetLayer(i); ++i) {
+        const KNyxLayerElementUV* set = layer->GetUVs(type);
+        KNyxLayerElementTexture* element = layer->GetTextures(type);
+        if ((!set || name == set->GetName()) &&
+            (!element || (mTextures[element][material + 1] == -1 &&
+                          int(element->GetBlendMode()) == int(input.blendMode))))
+            return *layer;
+    }
+    return *mGeometry.GetLayer(mGeometry.CreateLayer());
+}
+
+void KTextureLayers::PlaceUVSet(KNyxLayer& layer, ELayerElementType type, const KString& name)
+{
+    const auto set =
+        std::ranges::find_if(mUVSets, [&](const KUVSet& s) { return name == s.element->GetName(); });
+    if (set == mUVSets.end() || layer.GetUVs(type))
+        return;
+    KNyxLayerElementUV* element = set->element;
+    if (set->isPlaced) {
+        element = KNyxLayerElementUV::Create(&mGeometry, name);
+        *element = *set->element;
+    }
+    layer.SetUVs(element, type);
+    set->isPlaced = true;
+}
+
+void KTextureLayers::Finish(const KPolygonIndices& materials)
+{
+    for (const auto& [element, textures] : mTextures) {
+        element->SetMappingMode(materials.values.size() > 1 ? Element::eByPolygon : Element::eAllSame);
+        element->GetIndexArray().Resize(int(materials.values.size()));
+        std::ranges::transform(materials.values, KNyxLockedArray<int>(element->GetIndexArray()).begin(),
+                               [&](int material) { return textures[size_t(material + 1)]; });
+    }
+    for (const auto& [element, isPlaced] : mUVSets) {
+        if (isPlaced)
+            continue;
+        int i = 0;
+        while (mGeometry.GetLayer(i) && mGeometry.GetLayer(i)->GetUVs())
+            ++i;
+        if (!mGeometry.GetLayer(i))
+            mGeometry.CreateLayer();
+        mGeometry.GetLayer(i)->SetUVs(element);
+    }
+}
+
+class KTextureAssigner
+{
+public:
+    bool Convert(KNyxScene& scene);
+
+private:
+    bool Convert(const KNyxNode& node);
+
+    std::set<std::pair<KNyxSurfaceMaterial*, int>> mPlaced; // with the channels whose textures are on layers
+    std::set<KNyxSurfaceMaterial*> mStillUsed;              // where no layers show their textures
+    std::map<const KNyxGeometry*, KMaterials> mConverted;   // with the materials that it was done for
+};
+
+bool KTextureAssigner::Convert(KNyxScene& scene)
+{
+    KArrayTemplate<KNyxNode*> nodes;
+    scene.FillNodeArray(nodes);
+    bool isGood = true;
+    for (const KNyxNode* node : nodes) {
+        if (node->GetGeometry())
+            isGood &= Convert(*node);
+    }
+    for (const auto& [material, channel] : mPlaced) {
+        KNyxProperty property = FindChannel(*material, channel);
+        if (!mStillUsed.contains(material))
+            property.DisconnectSrcObject(GetTexture(property));
+    }
+    scene.BuildMaterialLayersDirectArray();
+    return isGood;
+}
+
+bool KTextureAssigner::Convert(const KNyxNode& node)
+{
+    KNyxGeometry& geometry = *node.GetGeometry();
+    const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(node);
+    const bool hasTextures = HasTextures(geometry);
+    KPolygonIndices indices;
+    const bool isConvertible = !hasTextures && ReadMaterials(geometry, int(materials.size()), indices);
+    if (isConvertible)
+        mConverted[&geometry] = materials;
+    if (mConverted[&geometry] != materials || node.GetSrcObjectCount<KNyxGeometry>() > 1)
+        mStillUsed.insert(materials.begin(), materials.end());
+    if (!isConvertible)
+        return hasTextures || geometry.GetLayerCount(Element::eMaterials) == 0;
+
+    KTextureLayers layers(geometry, materials.size());
+    std::vector<char> isDone(materials.size() + 1); // from no material on
+    isDone[0] = true;
+    for (int index : indices.values) {
+        if (isDone[size_t(index + 1)])
+            continue;
+        isDone[size_t(index + 1)] = true;
+        KNyxSurfaceMaterial* material = materials[size_t(index)];
+        for (int channel = 0; channel < kChannelCount; ++channel) {
+            const KInputs inputs = GetInputs(FindChannel(*material, channel));
+            for (const KInput& input : inputs)
+                layers.Add(input, GetType(channel), size_t(index));
+            if (!inputs.empty())
+                mPlaced.insert({material, channel});
+        }
+    }
+    layers.Finish(indices);
+    return true;
+}
+
+} // namespace
+
+KNyxMaterialConverter::KNyxMaterialConverter(KNyxSdkManager& manager, KNyxSurfaceMaterial*)
+    : mManager(manager)
+{}
+
+bool KNyxMaterialConverter::ConnectTexturesToMaterials(KNyxScene& scene)
+{
+    return KTextureConnector(mManager).Convert(scene);
+}
+
+bool KNyxMaterialConverter::AssignTexturesToLayerElements(KNyxScene& scene)
+{
+    return KTextureAssigner().Convert(scene);
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,422 @@
+#include "nyxfilesdk/scene/conversion/scene_conversion.h"
+
+#include "nyxfilesdk/animation/property_curves.h"
+#include "nyxfilesdk/geometry/deformers/cluster.h"
+#include "nyxfilesdk/geometry/deformers/skin.h"
+#include "nyxfilesdk/geometry/geometry.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/conversion/objects_container.h"
+#include "nyxfilesdk/scene/conversion/root_node_utility.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/nodes/node_limits.h"
+#include "nyxfilesdk/scene/nodes/node_walk.h"
+#include "nyxfilesdk/scene/poses/pose.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/settings/global_settings.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+namespace nyxsdk_cm_infra
+{
+
+namespace
+{
+
+constexpr KNyxNode::EPivotSet kSet = KNyxNode::eSourceSet;
+
+/// Lengths that programs with photometric lights add to them.
+constexpr const char* kLightLengths[] = {"illuminanceAt", "disc_radius",     "cylinder_radius",
+                                         "sphere_radius", "rectangle_width", "rectangle_length"};
+
+using KVector = nyxVectorTemplate3<double>;
+
+/// Instances of the property's object keep the value that they had from it: they are converted by themselves,
+/// or not at all.
+template <class T>
+void SetAlone(KNyxProperty property, const T& value)
+{
+    const T old = property.Get<T>();
+    const KNyxObject& object = *property.GetNyxObject();
+    std::vector<KNyxProperty> followers;
+    for (int i = 0; i < object.GetReferencedByCount(); ++i) {
+        const KNyxProperty follower = object.GetReferencedBy(i)->FindProperty(property.GetName());
+        if (follower.IsValid() && follower.Get<T>() == old)
+            followers.push_back(follower);
+    }
+    property.Set(value);
+    for (KNyxProperty& follower : followers)
+        follower.Set(old);
+}
+
+// These two also scale the curves, and first: a new value reaches curves of takes too.
+
+void Scale(const KNyxProperty& property, double factor)
+{
+    if (!property.IsValid())
+        return;
+    ScaleCurves(property, factor);
+    SetAlone(property, property.Get<double>() * factor);
+}
+
+void ScaleVector(const KNyxProperty& property, double factor)
+{
+    if (!property.IsValid() || factor == 1)
+        return;
+    ScaleCurves(property, factor);
+    KVector value = property.Get<KVector>();
+    KgeVectorScale(value, value, factor);
+    SetAlone(property, value);
+}
+
+} // namespace
+
+KNyxSceneConversion::KNyxSceneConversion(const KNyxAxisSystem& source, const KNyxAxisSystem& target)
+    : mIsNeeded(source != target && source.IsValid() && target.IsValid()), mIsTurn(true)
+{
+    for (int i = 0; mIsNeeded && i < 3; ++i) {
+        const auto [axis, sign] = target.mAxes[i];
+        mSources[axis] = source.mAxes[i].mAxis;
+        mFactors[axis] = source.mAxes[i].mSign * sign;
+    }
+}
+
+KNyxSceneConversion::KNyxSceneConversion(const KNyxSystemUnit& source, const KNyxSystemUnit& target,
+                                         const KNyxSystemUnit::KNyxUnitConversionOptions& options)
+    : mScale(target.GetConversionFactorFrom(source)), mMultiplier(target.GetMultiplier()), mOptions(options)
+{
+    mIsNeeded = source != target && source.GetScaleFactor() > 0 && mScale > 0 && std::isfinite(mScale) &&
+                std::isfinite(mMultiplier);
+    std::ranges::fill(mFactors, mScale);
+}
+
+KNyxSceneConversion::KNyxSceneConversion(const KNyxXMatrix& turn) : mIsTurn(true)
+{
+    const double scale = KgeVectorLength(turn[0]);
+    unsigned found = 0; // a bit for each old axis and each new one
+    for (int from = 0; from < 3; ++from) {
+        for (int to = 0; to < 3; ++to) {
+            const double factor = turn[from][to] / scale;
+            if (std::abs(std::abs(factor) - 1) < 1e-12) {
+                mSources[to] = from;
+                mFactors[to] = std::round(factor);
+                found |= 1u << from | 8u << to;
+            }
+        }
+    }
+    const bool isIdentity = std::ranges::is_sorted(mSources) && std::ranges::min(mFactors) > 0;
+    mIsNeeded = found == 0b111'111 && !isIdentity && KgeRMatrixDeterminant(turn) > 0;
+}
+
+void KNyxSceneConversion::ConvertScene(KNyxScene& scene, KNyxNode* nyxRoot) const
+{
+    KNyxNode* root = scene.GetRootNode();
+    if (nyxRoot) {
+        root = nyxRoot;
+        if (mIsTurn)
+            nyxRoot->SetDefaultR(ConvertMatrix(KNyxXMatrix()).GetR());
+        else
+            nyxRoot->LclScaling.Set(KVector(mScale * mMultiplier));
+    } else if (root) {
+        for (int i = 0; KNyxNode* child = root->GetChild(i); ++i)
+            ScaleVector(child->LclScaling, mMultiplier);
+        ConvertPlaces(*root);
+    }
+    if (root)
+        ConvertContents(*root);
+    ConvertPoses(scene);
+}
+
+/// A vector, or a row of a matrix.
+void KNyxSceneConversion::ConvertVector(double* v) const
+{
+    const double old[] = {v[0], v[1], v[2]};
+    for (int i = 0; i < 3; ++i)
+        v[i] = old[mSources[i]] * mFactors[i];
+}
+
+/// A matrix that leads to the coordinates of the scene.
+template <class Matrix>
+Matrix KNyxSceneConversion::ConvertMatrix(Matrix matrix) const
+{
+    for (int row = 0; row < 4; ++row)
+        ConvertVector(matrix[row]);
+    return matrix;
+}
+
+/// A vector in the coordinates of the scene, with its curves.
+void KNyxSceneConversion::ConvertProperty(const KNyxProperty& vector) const
+{
+    ExchangeCurves(vector, mSources);
+    for (int i = 0; i < 3; ++i)
+        ScaleCurves(vector, mFactors[i], i);
+    KVector value = vector.Get<KVector>();
+    ConvertVector(value);
+    SetAlone(vector, value);
+}
+
+// What places nodes
+
+void KNyxSceneConversion::ConvertPlaces(KNyxNode& parent) const
+{
+    KNyxObjectsContainer children;
+    children.CollectChildren(parent, KNyxObjectsContainer::eChildren);
+    for (KNyxNode* node : children.GetNodes()) {
+        ConvertProperty(node->LclTranslation);
+        if (mIsTurn)
+            ConvertRotation(*node);
+        else
+            ConvertScaling(*node);
+        ConvertPivots(*node);
+        ConvertTranslationLimits(*node);
+    }
+    if (!mIsTurn && mOptions.mConvertRrsDescendants)
+        ConvertRrsDescendants(parent, children.GetNodes());
+}
+
+/// The conversion comes after the node's rotation, as the pre-rotation does.
+void KNyxSceneConversion::ConvertRotation(KNyxNode& node) const
+{
+    // What had no effect before must not get one now.
+    if (!node.GetLimits().GetRotationLimitActive() || node.GetUseRotationSpaceForLimitOnly(kSet)) {
+        node.SetRotationOrder(kSet, eEulerXYZ);
+        node.SetPreRotation(kSet, {0, 0, 0});
+        node.SetPostRotation(kSet, {0, 0, 0});
+        if (node.GetUseRotationSpaceForLimitOnly(kSet))
+            node.SetUseRotationSpaceForLimitOnly(kSet, false);
+    }
+    node.SetRotationActive(true);
+
+    KNyxVector4 angles = node.GetPreRotation(kSet);
+    KNyxXMatrix rotation;
+    KgeEulerXYZToMatrix(rotation, angles[0], angles[1], angles[2]);
+    rotation = ConvertMatrix(rotation);
+    KNyxQuaternion quaternion; // leaves out a reflection
+    KgeMatrixToQuaternion(quaternion, rotation);
+    KgeQuaternionToMatrix(rotation, quaternion);
+    KgeMatrixToEulerXYZ(angles, rotation);
+    node.SetPreRotation(kSet, angles);
+}
+
+/// Keeps everything in its place, whatever the rotation and the scaling are at any time.
+void KNyxSceneConversion::ConvertPivots(KNyxNode& node) const
+{
+    const KNyxVector4 rotationPivot = node.GetRotationPivot(kSet);
+    KNyxVector4 center = node.GetRotationOffset(kSet);
+    const double w = center[3];
+    KgeVectorAdd(center, center, rotationPivot);
+
+    KNyxVector4 newRotationPivot = rotationPivot;
+    if (!mIsTurn) {
+        KNyxXMatrix pre, rotation, post;
+        pre.SetR(node.GetPreRotation(kSet));
+        rotation.SetR(KNyxVector4(node.LclRotation.Get()));
+        post.SetR(node.GetPostRotation(kSet));
+        const KNyxVector4 moved = (pre * rotation * post).Transpose().MultT(center);
+        for (int i = 0; i < 3; ++i)
+            newRotationPivot[i] += (mScale - 1) * moved[i];
+        node.SetRotationPivot(kSet, newRotationPivot);
+
+        KNyxVector4 scalingOffset = node.GetScalingOffset(kSet);
+        const KNyxVector4& scalingPivot = node.GetScalingPivot(kSet);
+        for (int i = 0; i < 3; ++i)
+            scalingOffset[i] = mScale * (scalingPivot[i] + scalingOffset[i] - rotationPivot[i]) +
+                               newRotationPivot[i] - scalingPivot[i];
+        node.SetScalingOffset(kSet, scalingOffset);
+    }
+    ConvertVector(center);
+    KgeVectorSub(center, center, newRotationPivot);
+    center[3] = w;
+    node.SetRotationOffset(kSet, center);
+}
+
+void KNyxSceneConversion::ConvertTranslationLimits(KNyxNode& node) const
+{
+    KNyxLimits& limits = node.GetLimits().mTranslationLimits;
+    KNyxVector4 values[] = {limits.GetLimitMin(), limits.GetLimitMax()};
+    bool isOn[2][3];
+    limits.GetLimitMinActive(isOn[0][0], isOn[0][1], isOn[0][2]);
+    limits.GetLimitMaxActive(isOn[1][0], isOn[1][1], isOn[1][2]);
+
+    KNyxVector4 newValues[2];
+    bool newIsOn[2][3];
+    for (int bound = 0; bound < 2; ++bound) {
+        for (int i = 0; i < 3; ++i) {
+            int from = mFactors[i] < 0 ? 1 - bound : bound; // a mirrored minimum is a maximum
+            newValues[bound][i] = values[from][mSources[i]] * mFactors[i];
+            newIsOn[bound][i] = isOn[from][mSources[i]];
+        }
+    }
+    limits.SetLimitMin(newValues[0]);
+    limits.SetLimitMax(newValues[1]);
+    limits.SetLimitMinActive(newIsOn[0][0], newIsOn[0][1], newIsOn[0][2]);
+    limits.SetLimitMaxActive(newIsOn[1][0], newIsOn[1][1], newIsOn[1][2]);
+}
+
+void KNyxSceneConversion::ConvertScaling(KNyxNode& node) const
+{
+    ScaleVector(node.LclScaling, mScale);
+    KNyxLimits& limits = node.GetLimits().mScalingLimits;
+    limits.SetLimitMin(limits.GetLimitMin() * mScale);
+    limits.SetLimitMax(limits.GetLimitMax() * mScale);
+}
+
+/// These don't take over the scaling of their parent, so that they need it themselves.
+void KNyxSceneConversion::ConvertRrsDescendants(KNyxNode& parent,
+                                                const KArrayTemplate<KNyxNode*>& children) const
+{
+    std::unordered_set<const KNyxNode*> scaled(children.begin(), children.end());
+    for (KNyxNodeWalk walk(parent); KNyxNode* node = walk.Next();) {
+        if (node->InheritType.Get() != eRrs || !scaled.contains(node->GetParent()) ||
+            !scaled.insert(node).second)
+            continue;
+        ConvertScaling(*node);
+        // The parent moves what the node's own scaling moved before.
+        KNyxVector4 pivot = node->GetScalingPivot(kSet);
+        KNyxVector4 offset = node->GetScalingOffset(kSet);
+        for (int i = 0; i < 3; ++i) {
+            offset[i] += pivot[i] - pivot[i] / mScale;
+            pivot[i] /= mScale;
+        }
+        node->SetScalingOffset(kSet, offset);
+        node->SetScalingPivot(kSet, pivot);
+    }
+}
+
+// What nodes carry
+
+void KNyxSceneConversion::ConvertContents(KNyxNode& top) const
+{
+    std::unordered_set<const KNyxObject*> converted; // nodes share attributes, and geometries skins
+    KNyxNodeWalk walk(top);
+    walk.Next();
+    while (KNyxNode* node = walk.Next()) {
+        for (int i = 0; KNyxNodeAttribute* attribute = node->GetNodeAttributeByIndex(i); ++i) {
+            if (!converted.insert(attribute).second)
+                continue;
+            ConvertAttribute(*attribute);
+            const auto* geometry = KNyxCast<KNyxGeometry>(attribute);
+            if (!geometry)
+                continue;
+            for (KNyxCluster* cluster : GetClusters(*geometry)) {
+                if (converted.insert(cluster).second)
+                    ConvertCluster(*cluster);
+            }
+        }
+    }
+}
+
+void KNyxSceneConversion::ConvertCluster(KNyxCluster& cluster) const
+{
+    KNyxXMatrix matrix;
+    cluster.SetTransformMatrix(ConvertMatrix(cluster.GetTransformMatrix(matrix)));
+    cluster.SetTransformLinkMatrix(ConvertMatrix(cluster.GetTransformLinkMatrix(matrix)));
+    cluster.SetTransformAssociateModelMatrix(ConvertMatrix(cluster.GetTransformAssociateModelMatrix(matrix)));
+}
+
+void KNyxSceneConversion::ConvertAttribute(KNyxNodeAttribute& attribute) const
+{
+    if (auto* camera = KNyxCast<KNyxCamera>(&attribute)) {
+        if (mIsTurn) {
+            ConvertProperty(camera->UpVector);
+        } else {
+            Scale(camera->NearPlane, mScale);
+            Scale(camera->FarPlane, mScale);
+        }
+    } else if (auto* light = KNyxCast<KNyxLight>(&attribute); light && !mIsTurn) {
+        ConvertLight(*light);
+    }
+}
+
+void KNyxSceneConversion::ConvertLight(KNyxLight& light) const
+{
+    const int decay = light.DecayType.Get(); // the power of the distance that dims the light
+    if (mOptions.mAdjustLightIntensity && decay >= KNyxLight::eLinear && decay <= KNyxLight::eCubic)
+        ScaleCurves(light.Intensity, std::pow(mScale, decay));
+    for (const char* name : kLightLengths)
+        Scale(light.FindProperty(name), mScale);
+    ScaleVector(light.FindProperty("cylinder_axis"), mScale);
+}
+
+void KNyxSceneConversion::ConvertPoses(KNyxScene& scene) const
+{
+    for (int i = 0; KNyxPose* pose = scene.GetPose(i); ++i) {
+        for (int entry = pose->GetCount() - 1; entry >= 0; --entry) {
+            KNyxNode* node = pose->GetNode(entry);
+            const bool isTopLevel = node->GetParent() && node->GetParent() == scene.GetRootNode();
+            if (pose->IsLocalMatrix(entry) && !isTopLevel)
+                continue;
+            const KNyxMatrix matrix = ConvertMatrix(pose->GetMatrix(entry));
+            pose->Remove(entry);
+            pose->Add(node, matrix, false, true);
+        }
+    }
+}
+
+// The interfaces
+
+static void ConvertScene(KNyxScene& scene, KNyxNode* nyxRoot, const KNyxAxisSystem& target)
+{
+    KNyxGlobalSettings& settings = scene.GetGlobalSettings();
+    if (KNyxSceneConversion conversion{settings.GetAxisSystem(), target}) {
+        conversion.ConvertScene(scene, nyxRoot);
+        settings.SetAxisSystem(target);
+    }
+}
+
+void KNyxAxisSystem::ConvertScene(KNyxScene* scene) const
+{
+    if (scene)
+        nyxsdk_cm_infra::ConvertScene(*scene, nullptr, *this);
+}
+
+void KNyxAxisSystem::ConvertScene(KNyxScene* scene, KNyxNode* nyxRoot) const
+{
+    if (scene && KNyxRootNodeUtility::IsNyxRootNode(nyxRoot))
+        nyxsdk_cm_infra::ConvertScene(*scene, nyxRoot, *this);
+}
+
+void KNyxAxisSystem::ConvertChildren(KNyxNode* node, const KNyxAxisSystem& source) const
+{
+    KNyxSceneConversion conversion(source, *this);
+    if (node && conversion) {
+        conversion.ConvertPlaces(*node);
+        conversion.ConvertContents(*node);
+    }
+}
+
+static void ConvertScene(KNyxScene& scene, KNyxNode* nyxRoot, const KNyxSystemUnit& target,
+                         const KNyxSystemUnit::KNyxUnitConversionOptions& options)
+{
+    KNyxGlobalSettings& settings = scene.GetGlobalSettings();
+    if (KNyxSceneConversion conversion{settings.GetSystemUnit(), target, options}) {
+        conversion.ConvertScene(scene, nyxRoot);
+        settings.SetSystemUnit(target);
+    }
+}
+
+void KNyxSystemUnit::ConvertScene(KNyxScene* scene, const KNyxUnitConversionOptions& options) const
+{
+    if (scene)
+        nyxsdk_cm_infra::ConvertScene(*scene, nullptr, *this, options);
+}
+
+void KNyxSystemUnit::ConvertScene(KNyxScene* scene, KNyxNode* nyxRoot,
+                                  const KNyxUnitConversionOptions& options) const
+{
+    if (scene && KNyxRootNodeUtility::IsNyxRootNode(nyxRoot))
+        nyxsdk_cm_infra::ConvertScene(*scene, nyxRoot, *this, options);
+}
+
+void KNyxSystemUnit::ConvertChildren(KNyxNode* node, const KNyxSystemUnit& source,
+                                     const KNyxUnitConversionOptions& options) const
+{
+    KNyxSceneConversion conversion(source, *this, options);
+    if (node && conversion) {
+        conversion.ConvertPlaces(*node);
+        conversion.ConvertContents(*node);
+    }
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "nyxfilesdk/base/containers/array.h"
+#include "nyxfilesdk/math/matrix.h"
+#include "nyxfilesdk/objects/values/system_unit.h"
+#include "nyxfilesdk/scene/settings/axis_system.h"
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxCluster;
+class KNyxLight;
+class KNyxNodeAttribute;
+class KNyxProperty;
+
+/// Carries what stands in a scene over into other coordinates: those of another axis system, whose axes are
+/// exchanged and mirrored, or those of another unit, which are scaled.
+class KNyxSceneConversion
+{
+public:
+    KNyxSceneConversion(const KNyxAxisSystem& source, const KNyxAxisSystem& target);
+    KNyxSceneConversion(const KNyxSystemUnit& source, const KNyxSystemUnit& target,
+                        const KNyxSystemUnit::KNyxUnitConversionOptions& options);
+    /// The turn of a matrix that lays axes on axes, without its even scaling. Not needed for any other
+    /// matrix.
+    explicit KNyxSceneConversion(const KNyxXMatrix& turn);
+
+    /// False when both are the same, or when one of them has no sense: then nothing is to be done.
+    explicit operator bool() const { return mIsNeeded; }
+
+    /// Everything but the settings. With a Nyx root, that node alone takes the nodes to their new places.
+    void ConvertScene(KNyxScene& scene, KNyxNode* nyxRoot) const;
+    /// What places the children of a node. It takes along all that is below them.
+    void ConvertPlaces(KNyxNode& parent) const;
+    /// What the nodes below keep in the coordinates of the scene.
+    void ConvertContents(KNyxNode& top) const;
+
+private:
+    void ConvertVector(double* v) const;
+    template <class Matrix>
+    Matrix ConvertMatrix(Matrix matrix) const;
+    void ConvertProperty(const KNyxProperty& vector) const;
+    void ConvertRotation(KNyxNode& node) const;
+    void ConvertPivots(KNyxNode& node) const;
+    void ConvertTranslationLimits(KNyxNode& node) const;
+    void ConvertScaling(KNyxNode& node) const;
+    void ConvertRrsDescendants(KNyxNode& parent, const KArrayTemplate<KNyxNode*>& children) const;
+    void ConvertCluster(KNyxCluster& cluster) const;
+    void ConvertAttribute(KNyxNodeAttribute& attribute) const;
+    void ConvertLight(KNyxLight& light) const;
+    void ConvertPoses(KNyxScene& scene) const;
+
+    bool mIsNeeded;
+    bool mIsTurn = false; // to another axis system
+    // Each coordinate comes from one of the old ones.
+    int mSources[3] = {0, 1, 2};
+    double mFactors[3] = {1, 1, 1};
+    // For units
+    double mScale = 1;
+    double mMultiplier = 1;
+    KNyxSystemUnit::KNyxUnitConversionOptions mOptions{};
+};
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,314 @@
+#include "nyxfilesdk/geometry/content.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/nodes/node_walk.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/scene/shading/texture_channels.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+// What scenes need after they are read and before they are written.
+
+namespace nyxsdk_cm_infra
+{
+
+namespace
+{
+
+using ELayerElementType = KNyxLayerElement::ELayerElementType;
+
+bool IsLocked(const KNyxLayerElementArray& array)
+{
+    return array.IsWriteLocked() || array.GetReadLockCount() > 0;
+}
+
+/// Whether there is an element that nobody is working on.
+bool IsFree(const KNyxLayerElement* element)
+{
+    return element && !IsLocked(element->GetDirectArray()) && !IsLocked(element->GetIndexArray());
+}
+
+template <class Function>
+void ForEachMaterialElement(KNyxGeometry& geometry, Function function)
+{
+    for (int i = 0; KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+        if (KNyxLayerElementMaterial* element = layer->GetMaterials(); IsFree(element))
+            function(*element);
+    }
+}
+
+/// In the order in which textures are connected to nodes.
+template <class Function>
+void ForEachTextureElement(KNyxGeometry& geometry, Function function)
+{
+    for (int channel : kNodeTextureOrder) {
+        const auto type = ELayerElementType(channel);
+        for (int i = 0; KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+            if (KNyxLayerElementTexture* element = layer->GetTextures(type); IsFree(element))
+                function(*element, type);
+        }
+    }
+}
+
+template <class T>
+using KObjects = std::vector<T*>;
+
+template <class T>
+KObjects<T> GetValues(const KNyxLayerElementTemplate<T*>& element)
+{
+    KNyxLockedArray<T* const> values(element.GetDirectArray());
+    return {values.begin(), values.end()};
+}
+
+template <class T>
+void SetValues(KNyxLayerElementTemplate<T*>& element, const KObjects<T>& objects)
+{
+    element.GetDirectArray().SetCount(int(objects.size()));
+    KNyxLockedArray<T*> values(element.GetDirectArray());
+    std::copy_n(objects.begin(), std::min(objects.size(), values.size()), values.begin());
+}
+
+/// Null when the index is out of range.
+template <class T>
+T* GetAt(const KObjects<T>& objects, int index)
+{
+    return index >= 0 && size_t(index) < objects.size() ? objects[size_t(index)] : nullptr;
+}
+
+/// Objects with their places in a list. Null is at -1.
+template <class T>
+struct KPlaces : std::unordered_map<const T*, int>
+{
+    explicit KPlaces(const KObjects<T>& objects)
+    {
+        this->emplace(nullptr, -1);
+        for (size_t i = 0; i < objects.size(); ++i)
+            this->emplace(objects[i], int(i));
+    }
+};
+
+template <class Function>
+void ChangeIndices(KNyxLayerElement& element, Function change)
+{
+    for (int& index : KNyxLockedArray<int>(element.GetIndexArray()))
+        index = change(index);
+}
+
+/// The nodes that use the geometry.
+KObjects<KNyxNode> GetNodes(const KNyxGeometry& geometry)
+{
+    KObjects<KNyxNode> nodes;
+    for (int i = 0; KNyxNode* node = geometry.GetDstObject<KNyxNode>(i); ++i)
+        nodes.push_back(node);
+    return nodes;
+}
+
+template <class T>
+void ConnectMissing(KNyxNode& node, const KObjects<T>& objects)
+{
+    for (T* object : objects) {
+        if (object && !node.IsConnectedSrcObject(object))
+            node.ConnectSrcObject(object);
+    }
+}
+
+/// Whether the indices already are places among the materials of the nodes, of which each may have its own.
+bool IsInConnectionForm(const KNyxLayerElementMaterial& element, const KNyxNode& firstNode)
+{
+    const KObjects<KNyxSurfaceMaterial> shown = GetValues(element);
+    return !element.WasGivenMaterials() &&
+           std::ranges::mismatch(shown, GetConnected<KNyxSurfaceMaterial>(firstNode)).in1 == shown.end();
+}
+
+/// Only nodes without any material get those of the first one.
+void KeepNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
+{
+    element.GetDirectArray().Clear(); // fills itself anew: the node may have got more
+    const KObjects<KNyxSurfaceMaterial> materials = GetValues(element);
+    int count = 0;
+    for (KNyxNode* node : nodes) {
+        if (node->GetMaterialCount() == 0)
+            ConnectMissing(*node, materials);
+        count = std::max(count, node->GetMaterialCount());
+    }
+    ChangeIndices(element, [count](int index) { return index >= 0 && index < count ? index : -1; });
+}
+
+/// A file has one set of indices for all nodes. So the element and all nodes take the order of the last node.
+void ConnectOwnMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
+{
+    const KObjects<KNyxSurfaceMaterial> materials = GetValues(element);
+    ConnectMissing(*nodes.back(), materials);
+    const KObjects<KNyxSurfaceMaterial> order = GetConnected<KNyxSurfaceMaterial>(*nodes.back());
+    const KPlaces<KNyxSurfaceMaterial> places(order);
+    std::vector<int> newIndices;
+    for (KNyxSurfaceMaterial* material : materials) {
+        auto place = places.find(material);
+        newIndices.push_back(place != places.end() ? place->second : -1);
+    }
+    ChangeIndices(element, [&](int index) {
+        return size_t(index) < newIndices.size() ? newIndices[size_t(index)] : -1;
+    });
+    SetValues(element, order);
+    for (KNyxNode* node : nodes)
+        ConnectFirst<KNyxSurfaceMaterial>(*node, order);
+}
+
+/// Makes the node's materials, which the indices refer to, the element's own.
+void TakeOverMaterials(KNyxLayerElementMaterial& element, const KNyxNode& node)
+{
+    const KObjects<KNyxSurfaceMaterial> materials = GetConnected<KNyxSurfaceMaterial>(node);
+    element.SetReferenceMode(KNyxLayerElement::eIndexToDirect);
+    ChangeIndices(element, [&](int index) { return GetAt(materials, index) ? index : -1; });
+    SetValues(element, materials);
+}
+
+/// The same for textures, of which an element only has those that it uses.
+void TakeOverTextures(KNyxLayerElementTexture& element, const KNyxNode& node)
+{
+    const KObjects<KNyxTexture> connected = GetConnected<KNyxTexture>(node);
+    KObjects<KNyxTexture> textures = GetValues(element);
+    KPlaces<KNyxTexture> places(textures);
+    element.SetReferenceMode(KNyxLayerElement::eIndexToDirect);
+    ChangeIndices(element, [&](int index) {
+        KNyxTexture* texture = GetAt(connected, index);
+        auto [place, isNew] = places.try_emplace(texture, int(textures.size()));
+        if (isNew)
+            textures.push_back(texture);
+        return place->second;
+    });
+    SetValues(element, textures);
+}
+
+/// Adds what the node has more of.
+template <class T>
+void FillUp(KNyxLayerElementTemplate<T*>& element, const KNyxNode& node)
+{
+    const KObjects<T> connected = GetConnected<T>(node);
+    KObjects<T> objects = GetValues(element);
+    if (objects.size() >= connected.size())
+        return;
+    objects.insert(objects.end(), connected.begin() + ptrdiff_t(objects.size()), connected.end());
+    SetValues(element, objects);
+}
+
+} // namespace
+
+void KNyxScene::ConnectMaterials()
+{
+    ForEachMember<KNyxGeometry>([](KNyxGeometry& geometry) {
+        const KLoadedContent content(geometry);
+        const KObjects<KNyxNode> nodes = GetNodes(geometry);
+        KObjects<KNyxLayerElementMaterial> elements;
+        bool isInConnectionForm = true;
+        ForEachMaterialElement(geometry, [&](KNyxLayerElementMaterial& element) {
+            if (nodes.empty())
+                return element.Destroy();
+            element.ConvertDirectToIndexToDirect();
+            if (element.GetReferenceMode() != KNyxLayerElement::eIndexToDirect)
+                return;
+            elements.push_back(&element);
+            isInConnectionForm &= IsInConnectionForm(element, *nodes.front());
+        });
+        for (KNyxLayerElementMaterial* element : elements)
+            (isInConnectionForm ? KeepNodeMaterials : ConnectOwnMaterials)(*element, nodes);
+    });
+}
+
+void KNyxScene::ConnectTextures()
+{
+    ForEachMember<KNyxGeometry>([](KNyxGeometry& geometry) {
+        const KLoadedContent content(geometry);
+        const KObjects<KNyxNode> nodes = GetNodes(geometry);
+        ForEachTextureElement(geometry, [&](KNyxLayerElementTexture& element, auto) {
+            if (nodes.empty())
+                return element.Destroy();
+            element.ConvertDirectToIndexToDirect();
+            if (element.GetReferenceMode() != KNyxLayerElement::eIndexToDirect)
+                return;
+            const KObjects<KNyxTexture> textures = GetValues(element);
+            for (KNyxNode* node : nodes)
+                ConnectMissing(*node, textures);
+            ChangeIndices(element, [&](int index) { return index < int(textures.size()) ? index : -1; });
+        });
+    });
+}
+
+void KNyxScene::ReindexMaterialConnections()
+{
+    ForEachMember<KNyxGeometry>([](KNyxGeometry& geometry) {
+        const KNyxNode* node = geometry.GetNode();
+        ForEachMaterialElement(geometry, [node](KNyxLayerElementMaterial& element) {
+            if (node && element.GetReferenceMode() == KNyxLayerElement::eIndex)
+                TakeOverMaterials(element, *node);
+        });
+    });
+}
+
+void KNyxScene::BuildMaterialLayersDirectArray()
+{
+    ForEachMember<KNyxGeometry>([](KNyxGeometry& geometry) {
+        const KNyxNode* node = geometry.GetNode();
+        ForEachMaterialElement(geometry, [node](KNyxLayerElementMaterial& element) {
+            if (node && element.UsesIndexArray())
+                TakeOverMaterials(element, *node);
+            else if (node)
+                FillUp(element, *node);
+        });
+    });
+}
+
+void KNyxScene::BuildTextureLayersDirectArray()
+{
+    ForEachMember<KNyxGeometry>([](KNyxGeometry& geometry) {
+        const KNyxNode* node = geometry.GetNode();
+        ForEachTextureElement(geometry, [node](KNyxLayerElementTexture& element, ELayerElementType type) {
+            if (node && element.UsesIndexArray())
+                TakeOverTextures(element, *node);
+            else if (node && type == KNyxLayerElement::eDiffuseTextures)
+                FillUp(element, *node);
+        });
+    });
+}
+
+void KNyxScene::FixInheritType(KNyxNode* node)
+{
+    if (!node)
+        return;
+    KNyxNodeWalk walk(*node);
+    walk.Next();
+    while (KNyxNode* joint = walk.Next()) {
+        if (joint->mNeedsInheritTypeFix && joint->GetSkeleton() && joint->InheritType.Get() == eRrs &&
+            !joint->GetParent()->GetSkeleton())
+            joint->SetTransformationInheritType(eRSrs);
+    }
+}
+
+void KNyxScene::ConvertMeshNormals()
+{
+    ForEachMember<KNyxNode>([](const KNyxNode& node) {
+        const KNyxNodeAttribute* attribute = node.GetNodeAttribute();
+        if (!attribute || attribute->GetAttributeType() != KNyxNodeAttribute::eMesh)
+            return;
+        KNyxMesh* mesh = node.GetMesh();
+        const KNyxLayer* layer = mesh->GetLayer(0);
+        const KNyxLayerElementNormal* normals = layer ? layer->GetNormals() : nullptr;
+        if (normals && normals->GetMappingMode() == KNyxLayerElement::eByPolygonVertex)
+            mesh->ComputeVertexNormals();
+    });
+}
+
+void KNyxScene::ConvertNurbCurvesToNulls()
+{
+    ForEachMember<KNyxNode>([](KNyxNode& node) {
+        const KNyxNodeAttribute* attribute = node.GetNodeAttribute();
+        if (attribute && attribute->GetAttributeType() == KNyxNodeAttribute::eNurbsCurve)
+            node.SetNodeAttribute(nullptr);
+    });
+}
+
+} // namespace nyxsdk_cm_infra

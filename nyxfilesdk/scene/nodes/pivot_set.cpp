@@ -1,0 +1,363 @@
+#include "nyxfilesdk/animation/takes/take_node.h"
+#include "nyxfilesdk/scene/nodes/node_data.h"
+#include "nyxfilesdk/scene/nodes/node_walk.h"
+
+// The pivot sets and limits of nodes, and what carries them over from properties and back.
+
+namespace nyxsdk_cm_infra
+{
+
+using namespace KNyxNode_internal;
+
+namespace
+{
+
+using KVectorMember = KVectorProperty KNyxNode::*;
+using KBoolMember = KBoolProperty KNyxNode::*;
+
+struct KPivotRow
+{
+    KVectorMember property;
+    void (*load)(KQZTransform&, const KNyxVector4& vector); // null: concerns the attribute alone
+};
+
+// clang-format off
+/// By KNyxNode::EPivot.
+constexpr KPivotRow kPivots[] = {
+    {&KNyxNode::RotationOffset,       [](KQZTransform& t, const KNyxVector4& v) { t.SetROffset(KgeTVector(v)); }},
+    {&KNyxNode::RotationPivot,        [](KQZTransform& t, const KNyxVector4& v) { t.SetRPivot(KgeTVector(v)); }},
+    {&KNyxNode::PreRotation,          [](KQZTransform& t, const KNyxVector4& v) { t.SetPreRM(KgeRVector(v)); }},
+    {&KNyxNode::PostRotation,         [](KQZTransform& t, const KNyxVector4& v) { t.SetPostRM(KgeRVector(v)); }},
+    {&KNyxNode::ScalingOffset,        [](KQZTransform& t, const KNyxVector4& v) { t.SetSOffset(KgeTVector(v)); }},
+    {&KNyxNode::ScalingPivot,         [](KQZTransform& t, const KNyxVector4& v) { t.SetSPivot(KgeTVector(v)); }},
+    {&KNyxNode::GeometricTranslation, nullptr},
+    {&KNyxNode::GeometricRotation,    nullptr},
+    {&KNyxNode::GeometricScaling,     nullptr},
+};
+constexpr int kPivotCount = int(std::size(kPivots));
+
+struct KLimitRow
+{
+    KNyxLimits KNyxNodeLimits::*limits;
+    void (KNyxNodeLimits::*setActive)(bool);
+    bool (KNyxNodeLimits::*getActive)() const;
+    KBoolMember active;
+    KBoolMember minSwitches[3], maxSwitches[3];
+    KVectorMember min, max;
+    double defaultMax; // of each component; the minimum's is 0
+};
+
+#define KIND(Kind, defaultMax)                                                                                           \
+    {&KNyxNodeLimits::m##Kind##Limits,                                                                       \
+     &KNyxNodeLimits::Set##Kind##LimitActive, &KNyxNodeLimits::Get##Kind##LimitActive,                       \
+     &KNyxNode::Kind##Active,                                                                                \
+     {&KNyxNode::Kind##MinX, &KNyxNode::Kind##MinY, &KNyxNode::Kind##MinZ},                                  \
+     {&KNyxNode::Kind##MaxX, &KNyxNode::Kind##MaxY, &KNyxNode::Kind##MaxZ},                                  \
+     &KNyxNode::Kind##Min, &KNyxNode::Kind##Max, defaultMax}
+constexpr KLimitRow kLimits[] = {KIND(Translation, 0), KIND(Rotation, 0), KIND(Scaling, 1)};
+#undef KIND
+// clang-format on
+
+const KNyxNodePivot kDefaultPivots;
+
+bool IsDefault(int pivot, const KNyxVector4& value)
+{
+    return KgeVectorCompare(value, kDefaultPivots.mVectors[pivot], 0) == 0;
+}
+
+/// The set for writing: one of defaults is not kept before.
+KNyxNodePivot& EditPivots(const KNyxNode& node, KNyxNode::EPivotSet set)
+{
+    return KNyxNodeData::Make(KNyxNodeData::Edit(node).mPivots[set]);
+}
+
+/// Whether no pivot was set in the properties.
+bool HasDefaultPivots(const KNyxNode& node)
+{
+    for (int i = 0; i < kPivotCount; ++i) {
+        if (!IsDefault(i, (node.*kPivots[i].property).Get()))
+            return false;
+    }
+    return node.RotationOrder.Get() == eEulerXYZ && !node.RotationSpaceForLimitOnly.Get() &&
+           !node.QuaternionInterpolate.Get();
+}
+
+/// Whether the node holds none of these properties itself. They stand in one row.
+bool HasUnsetProperties(const KNyxNode& node)
+{
+    const int first = node.QuaternionInterpolate.GetPropertyHandle().GetId();
+    const int last = node.GeometricScaling.GetPropertyHandle().GetId();
+    const int next = node.GetPropertyHandle().GetPage()->GetNextWithOwnValue(first - 1);
+    return !node.GetReferenceTo() && (next == -1 || next > last);
+}
+
+bool IsOn(const KNyxNode& node, KBoolMember property) { return (node.*property).Get(); }
+
+/// Whether no limit was set in the properties.
+bool HasDefaultLimits(const KNyxNode& node)
+{
+    for (const KLimitRow& row : kLimits) {
+        if (IsOn(node, row.active) || (node.*row.min).Get() != nyxVectorTemplate3<double>(0) ||
+            (node.*row.max).Get() != nyxVectorTemplate3<double>(row.defaultMax))
+            return false;
+        for (int axis = 0; axis < 3; ++axis) {
+            if (IsOn(node, row.minSwitches[axis]) || IsOn(node, row.maxSwitches[axis]))
+                return false;
+        }
+    }
+    return true;
+}
+
+void SetLimitsFromProperties(KNyxNode& node)
+{
+    for (const KLimitRow& row : kLimits) {
+        KNyxNodeLimits& all = node.GetLimits();
+        KNyxLimits& limits = all.*row.limits;
+        (all.*row.setActive)(IsOn(node, row.active));
+        limits.SetLimitMinActive(IsOn(node, row.minSwitches[0]), IsOn(node, row.minSwitches[1]),
+                                 IsOn(node, row.minSwitches[2]));
+        limits.SetLimitMaxActive(IsOn(node, row.maxSwitches[0]), IsOn(node, row.maxSwitches[1]),
+                                 IsOn(node, row.maxSwitches[2]));
+        limits.SetLimitMin((node.*row.min).Get());
+        limits.SetLimitMax((node.*row.max).Get());
+    }
+}
+
+void LoadPivots(KQZTransform& transform, const KNyxNodePivot& pivots)
+{
+    for (int i = 0; i < kPivotCount; ++i) {
+        if (kPivots[i].load)
+            kPivots[i].load(transform, pivots.mVectors[i]);
+    }
+    transform.GetRotationSpace().GetRotationOrder().SetOrder(GetRotationOrderCode(pivots.mRotationOrder));
+    transform.SetRotationSpaceForLimitOnly(pivots.mRotationSpaceForLimitOnly);
+}
+
+} // namespace
+
+const KNyxNodeData KNyxNodeData::kNone;
+
+/// What nodes without limits and pivots share. Those that took their limits over from properties have another
+/// minimum of the scaling.
+static const KNodeTransform kNewTransform(nullptr);
+static const KNodeTransform kReadTransform(nullptr, KNyxVector4(0, 0, 0));
+
+KNyxNodeData& KNyxNodeData::Edit(const KNyxNode& node) { return Make(const_cast<KNyxNode&>(node).mData); }
+
+void KNyxNodeData::Copy(KNyxNode& node, const KNyxNode& source)
+{
+    const KNyxNodeData& from = Of(source);
+    if (node.mData || source.mData) {
+        KNyxNodeData& to = Edit(node);
+        for (int set = 0; set < 2; ++set) {
+            const KNyxNodePivot* pivots = from.mPivots[set].get();
+            to.mPivots[set] = pivots ? std::make_unique<KNyxNodePivot>(*pivots) : nullptr;
+            to.mPivotStates[set] = from.mPivotStates[set];
+        }
+        to.mPostTargetRotation = from.mPostTargetRotation;
+        to.mTargetUpVector = from.mTargetUpVector;
+        to.mState = nullptr;
+    }
+    if (from.mTransform || Of(node).mTransform)
+        EditTransform(node).mTransform = GetTransform(source).mTransform;
+    node.mHasReadLimits = source.mHasReadLimits;
+}
+
+const KNodeTransform& KNyxNodeData::GetTransform(const KNyxNode& node)
+{
+    const KNodeTransform* own = Of(node).mTransform.get();
+    return own ? *own : node.mHasReadLimits ? kReadTransform : kNewTransform;
+}
+
+KNodeTransform& KNyxNodeData::EditTransform(const KNyxNode& node)
+{
+    std::unique_ptr<KNodeTransform>& own = Edit(node).mTransform;
+    if (!own) {
+        auto transform = std::make_unique<KNodeTransform>(const_cast<KNyxNode*>(&node));
+        transform->mTransform = GetTransform(node).mTransform;
+        own = std::move(transform);
+    }
+    return *own;
+}
+
+KQZTransform KNyxNodeData::WithPivots(const KQZTransform& transform, const KNyxNode& node,
+                                      KNyxNode::EPivotSet set)
+{
+    KQZTransform result = transform;
+    LoadPivots(result, Of(node).GetPivots(set));
+    return result;
+}
+
+const KNyxNodePivot& KNyxNodeData::GetPivots(KNyxNode::EPivotSet set) const
+{
+    return mPivots[set] ? *mPivots[set] : kDefaultPivots;
+}
+
+const KNyxVector4& KNyxNode::GetPivot(EPivotSet set, EPivot pivot) const
+{
+    return KNyxNodeData::Of(*this).GetPivots(set).mVectors[pivot];
+}
+
+void KNyxNode::SetPivot(EPivotSet set, EPivot pivot, const KNyxVector4& value)
+{
+    if (!KNyxNodeData::Of(*this).mPivots[set] && IsDefault(pivot, value))
+        return;
+    EditPivots(*this, set).mVectors[pivot] = value;
+    if (set == eSourceSet && kPivots[pivot].load)
+        kPivots[pivot].load(*GetQZTransform(), value);
+    RaiseEditStamp();
+}
+
+void KNyxNode::SetRotationOrder(EPivotSet set, ERotationOrder order)
+{
+    if (!KNyxNodeData::Of(*this).mPivots[set] && order == eEulerXYZ)
+        return;
+    EditPivots(*this, set).mRotationOrder = order;
+    if (set == eSourceSet)
+        GetQZTransform()->GetRotationSpace().GetRotationOrder().SetOrder(GetRotationOrderCode(order));
+    RaiseEditStamp();
+}
+
+void KNyxNode::GetRotationOrder(EPivotSet set, ERotationOrder& order) const
+{
+    order = KNyxNodeData::Of(*this).GetPivots(set).mRotationOrder;
+}
+
+void KNyxNode::SetUseRotationSpaceForLimitOnly(EPivotSet set, bool on)
+{
+    EditPivots(*this, set).mRotationSpaceForLimitOnly = on;
+    if (set == eSourceSet)
+        GetQZTransform()->SetRotationSpaceForLimitOnly(on);
+    RaiseEditStamp();
+}
+
+bool KNyxNode::GetUseRotationSpaceForLimitOnly(EPivotSet set) const
+{
+    return KNyxNodeData::Of(*this).GetPivots(set).mRotationSpaceForLimitOnly;
+}
+
+void KNyxNode::SetUseQuaternionForInterpolation(EPivotSet set, bool on)
+{
+    EditPivots(*this, set).mUseQuaternion = on;
+}
+
+bool KNyxNode::GetUseQuaternionForInterpolation(EPivotSet set) const
+{
+    return KNyxNodeData::Of(*this).GetPivots(set).mUseQuaternion;
+}
+
+void KNyxNode::SetPivotState(EPivotSet set, EPivotState state)
+{
+    if (state == ePivotsUsed)
+        KNyxNodeData::Edit(*this).mPivotStates[set] = state;
+}
+
+void KNyxNode::GetPivotState(EPivotSet set, EPivotState& state) const
+{
+    state = KNyxNodeData::Of(*this).mPivotStates[set];
+}
+
+void KNyxNode::PivotSetToQZTransform(EPivotSet set)
+{
+    const KNyxNodeData& data = KNyxNodeData::Of(*this);
+    if (data.mTransform || data.mPivots[set])
+        LoadPivots(*GetQZTransform(), data.GetPivots(set));
+    RaiseEditStamp();
+}
+
+void KNyxNode::Reset()
+{
+    if (mData) {
+        for (EPivotSet set : {eSourceSet, eDestinationSet}) {
+            mData->mPivots[set] = nullptr;
+            mData->mPivotStates[set] = ePivotsUnused;
+        }
+    }
+    PivotSetToQZTransform(eSourceSet);
+}
+
+void KNyxNode::ResetPivotSet(EPivotSet set)
+{
+    for (KNyxNodeWalk walk(*this); KNyxNode* node = walk.Next();) {
+        if (node->mData)
+            node->mData->mPivots[set] = nullptr;
+        if (set == eSourceSet)
+            node->PivotSetToQZTransform(set);
+    }
+}
+
+KQZTransform* KNyxNode::GetQZTransform()
+{
+    KQZTransform& transform = KNyxNodeData::EditTransform(*this).mTransform;
+    transform.SetInheritType(InheritType.Get());
+    return &transform;
+}
+
+KNyxNodeLimits& KNyxNode::GetLimits() const { return KNyxNodeData::EditTransform(*this).mLimits; }
+
+void KNyxNode::SetRotationActive(bool active)
+{
+    GetLimits().SetRotationLimitActive(active);
+    RotationActive.Set(active);
+}
+
+void KNyxNode::SetTransformationInheritType(ETransformInheritType type)
+{
+    InheritType.Set(type); // the transform takes it from there
+}
+
+void KNyxNode::UpdatePivotsAndLimitsFromProperties()
+{
+    if (!HasDefaultPivots(*this)) {
+        for (int i = 0; i < kPivotCount; ++i)
+            SetPivot(eSourceSet, EPivot(i), (this->*kPivots[i].property).Get());
+        SetRotationOrder(eSourceSet, RotationOrder.Get());
+        SetUseRotationSpaceForLimitOnly(eSourceSet, RotationSpaceForLimitOnly.Get());
+        SetUseQuaternionForInterpolation(eSourceSet, QuaternionInterpolate.Get());
+        KNyxNodeData::Edit(*this).mPivots[eDestinationSet] = nullptr;
+    }
+
+    if (!KNyxNodeData::Of(*this).mTransform && HasDefaultLimits(*this))
+        mHasReadLimits = true;
+    else
+        SetLimitsFromProperties(*this);
+
+    for (int i = 0; QuaternionInterpolate.Get() && i < GetTakeNodeCount(); ++i) {
+        KFCurveNode* channel = GetTakeNode(i)->FindChannel(LclRotation);
+        if (KFCurveNode* rotation = FindTransformChannel(channel, "R"))
+            rotation->SetUseQuaternion(true);
+    }
+}
+
+void KNyxNode::UpdatePropertiesFromPivotsAndLimits()
+{
+    const KNyxNodeData& data = KNyxNodeData::Of(*this);
+    if (!data.mPivots[eSourceSet] && !data.mTransform && HasUnsetProperties(*this))
+        return;
+    for (int i = 0; i < kPivotCount; ++i)
+        SetVector(this->*kPivots[i].property, GetPivot(eSourceSet, EPivot(i)));
+    ERotationOrder order;
+    GetRotationOrder(eSourceSet, order);
+    RotationOrder.Set(order);
+    RotationSpaceForLimitOnly.Set(GetUseRotationSpaceForLimitOnly(eSourceSet));
+    QuaternionInterpolate.Set(GetUseQuaternionForInterpolation(eSourceSet));
+
+    for (const KLimitRow& row : kLimits) {
+        const KNyxNodeLimits& all = KNyxNodeData::GetTransform(*this).mLimits;
+        const KNyxLimits& limits = all.*row.limits;
+        auto set = [this](const KBoolMember* properties, const bool* values) {
+            for (int axis = 0; axis < 3; ++axis)
+                (this->*properties[axis]).Set(values[axis]);
+        };
+        bool isOn[3];
+        (this->*row.active).Set((all.*row.getActive)());
+        limits.GetLimitMinActive(isOn[0], isOn[1], isOn[2]);
+        set(row.minSwitches, isOn);
+        SetVector(this->*row.min, limits.GetLimitMin());
+        limits.GetLimitMaxActive(isOn[0], isOn[1], isOn[2]);
+        set(row.maxSwitches, isOn);
+        SetVector(this->*row.max, limits.GetLimitMax());
+    }
+}
+
+} // namespace nyxsdk_cm_infra

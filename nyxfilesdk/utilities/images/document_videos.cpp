@@ -1,0 +1,74 @@
+#include "nyxfilesdk/documents/document.h"
+
+#include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/utilities/images/video.h"
+
+namespace nyxsdk_cm_infra
+{
+
+namespace
+{
+
+void EnsureVideo(KNyxObject& user, const KString& name, const KString& fileName,
+                 const KString& relativeFileName)
+{
+    if (user.GetSrcObject<KNyxVideo>())
+        return;
+    KNyxVideo* video = KNyxVideo::Create(user.GetNyxSdkManager(), name);
+    if (!video)
+        return;
+    // The names come first: a texture takes them over as soon as the video is connected.
+    video->SetFileName(fileName);
+    video->SetRelativeFileName(relativeFileName);
+    user.ConnectSrcObject(video);
+}
+
+void ConnectTextureVideo(KNyxTexture& texture)
+{
+    const KString fileName = texture.GetFileName();
+    const KString relativeFileName = texture.GetRelativeFileName();
+    KString name = texture.GetMediaName();
+    if (texture.IsAReferenceTo() || (fileName.IsEmpty() && relativeFileName.IsEmpty() && name.IsEmpty()))
+        return;
+    if (name.IsEmpty())
+        name = texture.GetNameWithoutNameSpacePrefix();
+    EnsureVideo(texture, name, fileName, relativeFileName);
+}
+
+/// The document's file, where its info tells; else the one that it was read from.
+KString GetDocumentFile(const KNyxDocumentInfo* info)
+{
+    if (!info)
+        return {};
+    const KString file = info->DocumentUrl.Get().ConvertToFileName();
+    return file.IsEmpty() ? info->SrcDocumentUrl.Get().ConvertToFileName() : file;
+}
+
+void ConnectLightVideo(KNyxNode& node, const KString& documentFile)
+{
+    const KNyxLight* light = node.GetLight();
+    if (!light || node.IsAReferenceTo() || light->IsAReferenceTo())
+        return;
+    const KString fileName = light->FileName.Get();
+    if (fileName.IsEmpty())
+        return;
+    KString relativeFileName;
+    if (!documentFile.IsEmpty() && !GetIsRelativePath(fileName))
+        relativeFileName = GetRelativeFilePath(documentFile, fileName);
+    EnsureVideo(node, ExtractFileName(fileName, true), fileName, relativeFileName);
+}
+
+} // namespace
+
+void KNyxDocument::ConnectVideos()
+{
+    ForEachMember<KNyxTexture>(ConnectTextureVideo);
+    const KString documentFile = GetDocumentFile(mDocumentInfo);
+    ForEachMember<KNyxNode>([&](KNyxNode& node) { ConnectLightVideo(node, documentFile); });
+}
+
+} // namespace nyxsdk_cm_infra

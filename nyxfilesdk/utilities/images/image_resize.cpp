@@ -1,0 +1,177 @@
+#include "nyxfilesdk/utilities/images/image.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <vector>
+
+namespace nyxsdk_cm_infra
+{
+
+namespace
+{
+
+/// The pixels of the old picture that make one of the new one.
+struct KContribution
+{
+    int first;
+    std::vector<double> weights; // with the sum 1
+};
+
+double GetKernel(KNyxImage::EScalingFilterMode mode, double distance, double support)
+{
+    distance = std::abs(distance);
+    if (distance > support)
+        return 0;
+    switch (mode) {
+    case KNyxImage::eBoxFilter:
+        return 1;
+    case KNyxImage::eTriangleFilter:
+        return support - distance;
+    default:
+        return std::exp(-distance * distance / 2) / std::sqrt(2 * std::numbers::pi);
+    }
+}
+
+std::vector<KContribution> GetContributions(int newSize, int oldSize, KNyxImage::EScalingFilterMode mode,
+                                            double filterWidth)
+{
+    constexpr double kSupports[] = {0.5, 1, 3};
+    const double support = filterWidth > 0 && std::isfinite(filterWidth) ? filterWidth
+                           : size_t(mode) < std::size(kSupports)         ? kSupports[mode]
+                                                                         : 1;
+    const double scale = double(newSize) / oldSize;
+    const double kernelScale = std::min(scale, 1.0);
+    const double width = support / kernelScale;
+
+    std::vector<KContribution> contributions(static_cast<size_t>(newSize));
+    for (int i = 0; i < newSize; ++i) {
+        const double centre = i / scale;
+        int first = int(std::max(std::floor(centre - width), 0.0));
+        int last = int(std::min(std::ceil(centre + width), double(oldSize - 1)));
+        if (last - first > 2 * std::ceil(width))
+            first < std::ceil(width) ? ++first : --last;
+
+        KContribution& contribution = contributions[size_t(i)];
+        double sum = 0;
+        for (int j = first; j <= last; ++j) {
+            contribution.weights.push_back(GetKernel(mode, (centre - j) * kernelScale, support) *
+                                           kernelScale);
+            sum += contribution.weights.back();
+        }
+        contribution.first = first;
+        for (double& weight : contribution.weights)
+            weight /= sum;
+        // A narrow filter may fall between two pixels.
+        if (!(sum > 0))
+            contribution = {std::min(int(std::lround(centre)), oldSize - 1), {1}};
+    }
+    return contributions;
+}
+
+/// Where a channel of a pixel lies: a line is a row when the width changes and a column when the height does.
+template <class Channel>
+struct KLines
+{
+    Channel* Get(int position, int line) const
+    {
+        return data + size_t(position) * pixelStep + size_t(line) * lineStep;
+    }
+
+    Channel* data;
+    size_t pixelStep, lineStep;
+};
+
+template <class Channel>
+void Resample(const KNyxImageData& source, const KNyxImageData& destination, bool isWidth,
+              const std::vector<KContribution>& contributions)
+{
+    const size_t channels = size_t(source.mFormat.ChannelNumber());
+    auto getLines = [&](const KNyxImageData& image) {
+        const size_t rowStep = size_t(image.mWidth) * channels;
+        return KLines<Channel>{reinterpret_cast<Channel*>(image.mData), isWidth ? channels : rowStep,
+                               isWidth ? rowStep : channels};
+    };
+    const KLines<Channel> from = getLines(source);
+    const KLines<Channel> to = getLines(destination);
+    const int lineCount = isWidth ? source.mHeight : source.mWidth;
+    // Either way the pixels are visited in the order in which they lie in memory.
+    const int linesAtOnce = isWidth ? 1 : lineCount;
+    const Channel opaque = std::is_floating_point_v<Channel> ? Channel(1) : Channel(-1);
+
+    for (int firstLine = 0; firstLine < lineCount; firstLine += linesAtOnce) {
+        for (int i = 0; i < int(contributions.size()); ++i) {
+            Channel* sums = to.Get(i, firstLine);
+            for (int line = 0; line < linesAtOnce; ++line) {
+                std::fill_n(sums + size_t(line) * to.lineStep, 3, Channel(0));
+                if (channels == 4)
+                    sums[size_t(line) * to.lineStep + 3] = opaque;
+            }
+            int position = contributions[size_t(i)].first;
+            for (double weight : contributions[size_t(i)].weights) {
+                const Channel* values = from.Get(position++, firstLine);
+                for (int line = 0; line < linesAtOnce; ++line) {
+                    Channel* sum = sums + size_t(line) * to.lineStep;
+                    const Channel* value = values + size_t(line) * from.lineStep;
+                    for (int channel = 0; channel < 3; ++channel)
+                        sum[channel] = Channel(sum[channel] + Channel(value[channel] * weight));
+                }
+            }
+        }
+    }
+}
+
+} // namespace
+
+bool KNyxImage::Resize(KNyxImage& destination, bool isWidth, int size, EScalingFilterMode mode,
+                       double filterWidth) const
+{
+    const int width = Width.Get();
+    const int height = Height.Get();
+    if (size < 1 || size == (isWidth ? width : height))
+        return false;
+    if (&destination == this) {
+        const KNyxObjectPtr<KNyxImage> copy(TypedClone(nullptr, eCloneCopy));
+        const bool isDone = copy && copy->Resize(destination, isWidth, size, mode, filterWidth);
+        if (!isDone && copy)
+            destination.Init(*copy);
+        return isDone;
+    }
+    return ReadPixels([&](const KNyxImageData& source) {
+        destination.Init(source.mFormat, isWidth ? size : width, isWidth ? height : size);
+        return destination.WritePixels([&](const KNyxImageData& target) {
+            if (target.mFormat != source.mFormat || target.mWidth != (isWidth ? size : width) ||
+                target.mHeight != (isWidth ? height : size))
+                return false;
+            const auto contributions = GetContributions(size, isWidth ? width : height, mode, filterWidth);
+            constexpr decltype(&Resample<uint8_t>) kLoops[] = {Resample<uint8_t>, Resample<uint16_t>,
+                                                               Resample<float>};
+            kLoops[source.mFormat.GetComponentEncoding()](source, target, isWidth, contributions);
+            return true;
+        });
+    });
+}
+
+bool KNyxImage::ResizeImageWidth(KNyxImage& destination, int width, EScalingFilterMode mode,
+                                 double filterWidth) const
+{
+    return Resize(destination, true, width, mode, filterWidth);
+}
+
+bool KNyxImage::ResizeImageHeight(KNyxImage& destination, int height, EScalingFilterMode mode,
+                                  double filterWidth) const
+{
+    return Resize(destination, false, height, mode, filterWidth);
+}
+
+bool KNyxImage::ResizeImageWidth(int width, EScalingFilterMode mode, double filterWidth)
+{
+    return Resize(*this, true, width, mode, filterWidth);
+}
+
+bool KNyxImage::ResizeImageHeight(int height, EScalingFilterMode mode, double filterWidth)
+{
+    return Resize(*this, false, height, mode, filterWidth);
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,139 @@
+#include "nyxfilesdk/utilities/images/video.h"
+
+#include "nyxfilesdk/objects/properties/property_table.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+
+namespace nyxsdk_cm_infra
+{
+
+NYX_REGISTER_CLASS(KNyxVideo)
+
+// clang-format off
+static constexpr KNyxPropertyRow kProperties[] = {
+    // member, name, type, default, flags, items
+    {PropertyMember<&KNyxVideo::FrameRate>,     "FrameRate",     &DTDouble},
+    {PropertyMember<&KNyxVideo::LastFrame>,     "LastFrame",     &DTInteger},
+    {PropertyMember<&KNyxVideo::Width>,         "Width",         &DTInteger},
+    {PropertyMember<&KNyxVideo::Height>,        "Height",        &DTInteger},
+    {PropertyMember<&KNyxVideo::Path>,          "Path",          &DTXRefUri},
+    {PropertyMember<&KNyxVideo::StartFrame>,    "StartFrame",    &DTInteger},
+    {PropertyMember<&KNyxVideo::StopFrame>,     "StopFrame",     &DTInteger},
+    {PropertyMember<&KNyxVideo::PlaySpeed>,     "PlaySpeed",     &DTDouble},
+    {PropertyMember<&KNyxVideo::Offset>,        "Offset",        &DTTime},
+    {PropertyMember<&KNyxVideo::InterlaceMode>, "InterlaceMode", &DTEnum, {}, eFlagNone, "None|Fields|HalfEven|HalfOdd|FullEven|FullOdd|FullEvenOdd"},
+    {PropertyMember<&KNyxVideo::FreeRunning>,   "FreeRunning",   &DTBool},
+    {PropertyMember<&KNyxVideo::Loop>,          "Loop",          &DTBool},
+    {PropertyMember<&KNyxVideo::AccessMode>,    "AccessMode",    &DTEnum, {}, eFlagNone, "Disk|Memory|DiskAsync"},
+};
+// clang-format on
+
+static constexpr const char* kErrors[] = {"Error"};
+KError KNyxVideo::smError(kErrors, std::size(kErrors));
+
+KNyxVideo::KNyxVideo(KNyxSdkManager& manager, const char* name)
+    : KNyxTakeNodeContainer(manager, name, &smError)
+{}
+
+bool KNyxVideo::ConstructProperties(bool forceSet)
+{
+    return KNyxTakeNodeContainer::ConstructProperties(forceSet) |
+           ConstructFromTable(*this, kProperties, forceSet);
+}
+
+void KNyxVideo::Construct(const KNyxObject* from)
+{
+    KNyxTakeNodeContainer::Construct(from);
+    if (const auto* video = KNyxCast<KNyxVideo>(from))
+        CopyFields(*video);
+}
+
+void KNyxVideo::Init()
+{
+    mUseMipMap = false;
+    mIsOriginalFormat = true;
+    mOriginalFileName = {};
+}
+
+void KNyxVideo::Reset()
+{
+    KNyxTakeNodeContainer::Reset();
+    Init();
+}
+
+KStringList KNyxVideo::GetTypeFlags() const
+{
+    KStringList flags;
+    flags.Add("Clip");
+    return flags;
+}
+
+KNyxVideo& KNyxVideo::operator=(const KNyxVideo& other)
+{
+    if (this != &other) {
+        KNyxTakeNodeContainer::operator=(other);
+        CopyPropertiesFrom(other);
+        CopyFields(other);
+    }
+    return *this;
+}
+
+void KNyxVideo::CopyFields(const KNyxVideo& other)
+{
+    mUseMipMap = other.mUseMipMap;
+    mIsOriginalFormat = other.mIsOriginalFormat;
+    mOriginalFileName = other.mOriginalFileName;
+    mRelativeFileName = other.mRelativeFileName;
+}
+
+KNyxObject* KNyxVideo::Clone(KNyxObject* container, ECloneType type) const
+{
+    return CloneObject(*this, container, type);
+}
+
+// ---- Files
+
+bool KNyxVideo::SetFileName(const char* name)
+{
+    const nyxURI uri(name);
+    if (KString::ViewOf(name).empty())
+        return false;
+    if (uri == GetURI())
+        return true;
+    Path.Set(uri);
+    if (auto* texture = GetDstObject<KNyxTexture>())
+        texture->SetFileName(name);
+    return true;
+}
+
+bool KNyxVideo::SetRelativeFileName(const char* name)
+{
+    const nyxURI uri(name);
+    if (KString::ViewOf(name).empty())
+        return false;
+    if (uri == mRelativeFileName)
+        return true;
+    mRelativeFileName = uri;
+    if (auto* texture = GetDstObject<KNyxTexture>())
+        texture->SetRelativeFileName(GetRelativeFileName());
+    return true;
+}
+
+bool KNyxVideo::ConnecNotify(const KNyxConnectEvent& event)
+{
+    const KNyxProperty& user = event.GetDst();
+    // The event also comes when the connection failed.
+    if (event.GetType() == eConnected && event.GetDirection() == eConnectEventSrc &&
+        event.GetSrc() == GetRootProperty() && user.IsRoot() && user.IsConnectedSrc(event.GetSrc())) {
+        if (auto* texture = KNyxCast<KNyxTexture>(user.GetNyxObject())) {
+            texture->SetFileName(GetFileName());
+            texture->SetRelativeFileName(GetRelativeFileName());
+            texture->SetMediaName(GetName());
+        } else if (auto* light = KNyxCast<KNyxLight>(user.GetNyxObject())) {
+            light->FileName.Set(GetFileName());
+        }
+    }
+    return KNyxTakeNodeContainer::ConnecNotify(event);
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,43 @@
+#include "nyxfilesdk/animation/stacks/anim_curve.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "tests/fileio/fields/memory_field_file.h"
+
+#include <gtest/gtest.h>
+
+using namespace nyxsdk_cm_infra;
+
+static KTime Seconds(int seconds) { return KTime(KTime::kTicksPerSecond * seconds); }
+
+TEST(AnimCurve, TakesKeysOfItsOwnKind)
+{
+    KNyxSdkManager* manager = KNyxSdkManager::Create();
+    auto* curve = KNyxAnimCurveKFCurve::Create(manager, "curve");
+    KTime start = 1, stop = 2;
+    EXPECT_EQ(curve->KeyAdd(0, KNyxAnimCurveKey()), -1);
+    EXPECT_FALSE(curve->KeySet(0, KNyxAnimCurveKey()));
+    EXPECT_EQ(curve->Evaluate(0), 0);
+
+    KNyxAnimCurveKFCurveKey key;
+    const KNyxAnimCurveKey& anyKey = key;
+    EXPECT_EQ(curve->KeyAdd(Seconds(2), anyKey), 0);
+    EXPECT_FALSE(curve->GetTimeInterval(start, stop)) << "one key spans no time";
+    EXPECT_EQ(stop, KTime(2));
+    EXPECT_EQ(curve->KeyGetTangeantMode(0), eTangentAuto);
+    EXPECT_EQ(curve->KeyGet(0).GetTime(), Seconds(2));
+
+    curve->KeySet(1, Seconds(3), 5, eInterpolationLinear);
+    EXPECT_TRUE(curve->GetTimeInterval(start, stop));
+    EXPECT_EQ(KTimeSpan(start, stop), KTimeSpan(Seconds(2), Seconds(3)));
+    curve->KeySetTime(0, Seconds(4));
+    EXPECT_EQ(curve->KeyGetTime(0), Seconds(4)) << "keys are not reordered";
+    curve->KeySetTime(0, Seconds(2));
+
+    auto* copy = KNyxAnimCurveKFCurve::Create(manager, "copy");
+    KMemoryFieldFile file(true, [&](KNyx& file) { curve->Store(&file); });
+    EXPECT_TRUE(copy->Retrieve(&file));
+    EXPECT_EQ(copy->KeyGetCount(), 2);
+    EXPECT_EQ(copy->KeyGetValue(1), 5);
+    KMemoryFieldFile empty(true, [](KNyx&) {});
+    EXPECT_FALSE(copy->Retrieve(&empty));
+    manager->Destroy();
+}
