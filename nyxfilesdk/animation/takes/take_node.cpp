@@ -3,6 +3,7 @@
 #include "nyxfilesdk/animation/channel_names.h"
 #include "nyxfilesdk/animation/curve_nodes/curve_node_walk.h"
 #include "nyxfilesdk/animation/curve_nodes/data_type.h"
+#include "nyxfilesdk/animation/curves/sample_times.h"
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/geometry/geometry.h"
 
@@ -37,19 +38,6 @@ void ShareTimeWarps(KFCurveNode* copy, const KFCurveNode* source)
         for (int i = 0; i < copy->GetCount(); ++i)
             ShareTimeWarps(copy->Get(i), source->Get(i));
     }
-}
-
-/// All times at which one of the curves has a key, in their order.
-std::vector<KTime> GetKeyTimes(KFCurve* const (&curves)[3])
-{
-    std::vector<KTime> times;
-    for (const KFCurve* curve : curves) {
-        for (int i = 0; i < curve->KeyGetCount(); ++i)
-            times.push_back(curve->KeyGetTime(i));
-    }
-    std::sort(times.begin(), times.end());
-    times.erase(std::unique(times.begin(), times.end()), times.end());
-    return times;
 }
 
 } // namespace
