@@ -215,6 +215,7 @@
 #include "nyxfilesdk/utilities/images/video.h"
 #include "nyxfilesdk/utilities/mesh_clean_up.h"
 #include "nyxfilesdk/utilities/processor.h"
+#include "nyxfilesdk/utilities/renaming/format_renaming.h"
 #include "nyxfilesdk/utilities/renaming/renaming_marks.h"
 #include "nyxfilesdk/utilities/renaming/renaming_strategy.h"
 #include "nyxfilesdk/utilities/renaming/scene_renamer.h"

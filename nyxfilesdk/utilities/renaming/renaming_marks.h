@@ -15,6 +15,8 @@ namespace nyxsdk_cm_infra
 class NYXSDK_API KNyxRenamingStrategyUtilities
 {
 public:
+    static constexpr const char* kDuplicateMark = "_ncl1_";
+
     /// Writes the bytes that are neither letters, digits nor allowed by their numbers. With alphaFirst a
     /// digit in front counts among them.
     static bool EncodeNonAlpha(KString& name, bool alphaFirst, const KString& allowed);
@@ -31,7 +33,6 @@ public:
 private:
     friend class KNyxRenamingStrategy;
 
-    static constexpr const char* kDuplicateMark = "_ncl1_";
     /// The length without a number in brackets at the end: 3 for "Arm(12)". The whole length without brackets
     /// there, npos when they hold something else.
     static size_t FindEndWithoutNumber(std::string_view name);
