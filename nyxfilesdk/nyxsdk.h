@@ -2,6 +2,10 @@
 
 // All that a host needs: every public header of the library.
 
+#if __cplusplus < 202002L
+#error "This library needs C++20: compile with -std=c++20"
+#else
+
 #include "nyxfilesdk/animation/channel_names.h"
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/animation/curve_nodes/data_type.h"
@@ -220,3 +224,5 @@
 #include "nyxfilesdk/utilities/renaming/renaming_strategy.h"
 #include "nyxfilesdk/utilities/renaming/scene_renamer.h"
 #include "nyxfilesdk/utilities/renaming/unique_names.h"
+
+#endif

@@ -40,7 +40,8 @@ constexpr KNyxPropertyRow kProperties[] = {
 
 bool KNyxDocumentInfo::ConstructProperties(bool forceSet)
 {
-    return KNyxObject::ConstructProperties(forceSet) | ConstructFromTable(*this, kProperties, forceSet);
+    KNyxObject::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
 }
 
 void KNyxDocumentInfo::Destruct(bool recursive, bool dependents)
@@ -87,7 +88,7 @@ KNyxDocumentInfo& KNyxDocumentInfo::operator=(const KNyxDocumentInfo& other)
 
 KNyxObject* KNyxDocumentInfo::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, true);
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
 }
 
 } // namespace nyxsdk_cm_infra

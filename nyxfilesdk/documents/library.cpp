@@ -106,7 +106,7 @@ void KNyxLibrary::Destruct(bool recursive, bool dependents)
 
 KNyxObject* KNyxLibrary::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, false, "");
+    return CloneObject(*this, container, type, EInstanceData::eNone, "");
 }
 
 void KNyxLibrary::SystemLibrary(bool system)

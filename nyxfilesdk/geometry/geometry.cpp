@@ -281,7 +281,7 @@ void KNyxGeometry::CopyShapes(const KNyxGeometry* source)
 
 KNyxObject* KNyxGeometry::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, true);
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
 }
 
 void KNyxGeometry::Destruct(bool recursive, bool dependents)

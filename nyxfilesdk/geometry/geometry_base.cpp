@@ -17,8 +17,8 @@ static constexpr KNyxPropertyRow kProperties[] = {
 
 bool KNyxGeometryBase::ConstructProperties(bool forceSet)
 {
-    return KNyxLayerContainer::ConstructProperties(forceSet) |
-           ConstructFromTable(*this, kProperties, forceSet);
+    KNyxLayerContainer::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
 }
 
 KNyxGeometryBase& KNyxGeometryBase::operator=(const KNyxGeometryBase& other)
@@ -35,7 +35,7 @@ KNyxGeometryBase& KNyxGeometryBase::operator=(const KNyxGeometryBase& other)
 
 KNyxObject* KNyxGeometryBase::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, true);
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
 }
 
 // Control points

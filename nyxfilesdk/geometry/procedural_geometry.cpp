@@ -7,7 +7,7 @@ NYX_REGISTER_CLASS(KNyxProceduralGeometry)
 
 KNyxObject* KNyxProceduralGeometry::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, true);
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
 }
 
 } // namespace nyxsdk_cm_infra

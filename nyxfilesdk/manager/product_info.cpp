@@ -53,16 +53,13 @@ KNyxProductInfo::KNyxProductInfo(_xmlNode* element, const KString& os, const KSt
     const KString show = XmlHelper::getStringProp(element, "show", "");
     mShow = show != "0" && !EqualNoCase(show, "false");
 
-    for (xmlNode* child = xmlFirstElementChild(element); child; child = xmlNextElementSibling(child)) {
+    for (xmlNode* child : KXmlChildren(element)) {
         for (const auto& [name, field] : kFields) {
             if (IsNamed(child, name))
                 this->*field = XmlHelper::getText(child);
         }
         if (IsNamed(child, "message_loc")) {
-            xmlNode* message = xmlFirstElementChild(child);
-            while (message && !IsNamed(message, language))
-                message = xmlNextElementSibling(message);
-            if (message)
+            if (const xmlNode* message = *KXmlChildren(child, language))
                 mMessages.push_back({language, XmlHelper::getText(message)});
         }
         // The message in English ends the entry.
@@ -78,14 +75,10 @@ void KNyxProductInfoBuilder::ReadList(_xmlNode* root, const KString& language)
 {
     if (!IsNamed(root, "nyxinfo"))
         return;
-    for (xmlNode* os = xmlFirstElementChild(root); os; os = xmlNextElementSibling(os)) {
-        if (!IsNamed(os, "os"))
-            continue;
+    for (xmlNode* os : KXmlChildren(root, "os")) {
         const KString name = XmlHelper::getStringProp(os, "name", "");
-        for (xmlNode* entry = xmlFirstElementChild(os); entry; entry = xmlNextElementSibling(entry)) {
-            if (IsNamed(entry, "nyxplugin"))
-                mProducts.Add(new KNyxProductInfo(entry, name, language));
-        }
+        for (xmlNode* entry : KXmlChildren(os, "nyxplugin"))
+            mProducts.Add(new KNyxProductInfo(entry, name, language));
     }
 }
 

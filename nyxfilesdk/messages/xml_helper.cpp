@@ -128,6 +128,20 @@ void XmlHelper::freeXmlDoc(_xmlNode* node)
 
 void XmlHelper::freeXmlDoc(_xmlDoc* document) { xmlFreeDoc(document); }
 
+KXmlChildren::KXmlChildren(const _xmlNode* parent, const char* name) : mName(name)
+{
+    GoTo(parent ? parent->children : nullptr);
+}
+
+void KXmlChildren::operator++() { GoTo(mElement->next); }
+
+void KXmlChildren::GoTo(_xmlNode* node)
+{
+    while (node && (node->type != XML_ELEMENT_NODE || (mName && !xmlStrEqual(node->name, ToXml(mName)))))
+        node = node->next;
+    mElement = node;
+}
+
 void XmlHelper::recurseRead(_xmlNode* node, bool (*callback)(_xmlNode*, void*), void* userData)
 {
     Walk(node, [=](const xmlNode* found) { return callback(const_cast<xmlNode*>(found), userData); });
@@ -135,8 +149,8 @@ void XmlHelper::recurseRead(_xmlNode* node, bool (*callback)(_xmlNode*, void*), 
 
 _xmlNode* XmlHelper::findFirstChild(_xmlNode* node, const char* name)
 {
-    for (xmlNode* child = node ? node->children : nullptr; child; child = child->next) {
-        if (child->type == XML_ELEMENT_NODE && isTag(child, name))
+    for (xmlNode* child : KXmlChildren(node)) {
+        if (isTag(child, name))
             return child;
     }
     return nullptr;

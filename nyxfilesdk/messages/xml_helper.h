@@ -69,6 +69,26 @@ public:
     static KString printXmlDoc(_xmlDoc* document);
 };
 
+/// The elements right below a node, which may be null, for a loop: all, or those of exactly that name.
+class NYXSDK_API KXmlChildren
+{
+public:
+    explicit KXmlChildren(const _xmlNode* parent, const char* name = nullptr);
+
+    KXmlChildren begin() const { return *this; }
+    std::nullptr_t end() const { return nullptr; }
+    bool operator==(std::nullptr_t) const { return !mElement; }
+    /// The first that is left; null when there is none.
+    _xmlNode* operator*() const { return mElement; }
+    void operator++();
+
+private:
+    void GoTo(_xmlNode* node);
+
+    _xmlNode* mElement = nullptr;
+    const char* mName;
+};
+
 /// Frees the document together with the pointer to its root element.
 struct KXmlDocFree
 {

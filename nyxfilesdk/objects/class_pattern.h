@@ -35,8 +35,8 @@ namespace nyxsdk_cm_infra
 //
 //     bool KNyxRemark::ConstructProperties(bool forceSet)
 //     {
-//         return KNyxObject::ConstructProperties(forceSet) | ConstructFromTable(*this, kProperties,
-//         forceSet);
+//         KNyxObject::ConstructProperties(forceSet); // first: this is the order of the properties in files
+//         return ConstructFromTable(*this, kProperties, forceSet);
 //     }
 //
 //     // An object keeps its own property handles, so a class that has some says what assignment copies.
@@ -58,6 +58,12 @@ namespace nyxsdk_cm_infra
 // of a class above this one. What Construct made, Destruct undoes before it calls the base's.
 
 class KNyxObject;
+
+/// What an instance gets of the data that its source keeps beside its properties.
+enum class EInstanceData {
+    eNone,
+    eAssigned // the source is assigned to it, as to a copy
+};
 
 /// What the macros below stand on. It reaches the protected constructors and assignments of the classes.
 class NYXSDK_API KNyxClassPattern
@@ -83,15 +89,15 @@ public:
     static KNyxObject* CastOrDestroy(KNyxPlug* plug, const kNyxClassId& classId);
 
     template <class T>
-    static T* Clone(const T& source, KNyxObject* container, typename T::ECloneType type, bool assignInstances,
-                    const char* copyName)
+    static T* Clone(const T& source, KNyxObject* container, typename T::ECloneType type,
+                    EInstanceData instanceData, const char* copyName)
     {
         T* clone = nullptr;
         if (type == T::eCloneInstance)
             clone = T::CreateForClone(source.GetNyxSdkManager(), source.GetName(), &source);
         else if (type == T::eCloneCopy)
             clone = T::Create(source.GetNyxSdkManager(), copyName ? copyName : source.GetName());
-        if (clone && (type == T::eCloneCopy || assignInstances))
+        if (clone && (type == T::eCloneCopy || instanceData == EInstanceData::eAssigned))
             *clone = source;
         ConnectTo(container, clone);
         return clone;
@@ -118,9 +124,9 @@ private:
 /// has the source's name, unless another one is given.
 template <class T>
 T* CloneObject(const T& source, KNyxObject* container, typename T::ECloneType type,
-               bool assignInstances = false, const char* copyName = nullptr)
+               EInstanceData instanceData = EInstanceData::eNone, const char* copyName = nullptr)
 {
-    return KNyxClassPattern::Clone(source, container, type, assignInstances, copyName);
+    return KNyxClassPattern::Clone(source, container, type, instanceData, copyName);
 }
 
 /// Makes a copy that joins the container, which may be null, before the source is assigned to it. This is for

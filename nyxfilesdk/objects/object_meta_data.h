@@ -15,7 +15,7 @@ public:
     /// Copies the names only; an instance also has the values.
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override
     {
-        return CloneObject(*this, container, type, true);
+        return CloneObject(*this, container, type, EInstanceData::eAssigned);
     }
     KString GetTypeName() const override { return "ObjectMetaData"; }
 };

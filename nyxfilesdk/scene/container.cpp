@@ -20,16 +20,6 @@ constexpr KNyxPropertyRow kProperties[] = {
 
 std::string_view ViewOf(const xmlChar* text) { return KString::ViewOf(reinterpret_cast<const char*>(text)); }
 
-/// Calls the function with each element of that name right below the node.
-template <class Function>
-void ForEachElement(xmlNode* node, std::string_view name, Function function)
-{
-    for (xmlNode* child = node->children; child; child = child->next) {
-        if (child->type == XML_ELEMENT_NODE && ViewOf(child->name) == name)
-            function(child);
-    }
-}
-
 bool SetText(KString& text, const char* value)
 {
     if (KString::ViewOf(value).empty())
@@ -57,14 +47,13 @@ void KNyxContainerTemplate::ParseTemplateFile()
     if (!root || ViewOf(root->name) != "templates")
         return;
     // Of several templates the last one counts that extends any.
-    ForEachElement(root.get(), "template", [this](xmlNode* element) {
+    for (xmlNode* element : KXmlChildren(root.get(), "template")) {
         KArrayTemplate<KString> names;
-        ForEachElement(element, "extends", [&](xmlNode* extends) {
+        for (xmlNode* extends : KXmlChildren(element, "extends"))
             names.Add(XmlHelper::getStringProp(extends, "template", nullptr));
-        });
         if (names.GetCount() > 0)
             mExtendTemplateNames = names;
-    });
+    }
 }
 
 void KNyxContainer::Construct(const KNyxObject* from)

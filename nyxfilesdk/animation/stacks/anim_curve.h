@@ -59,6 +59,7 @@ public:
     /// Does not reorder the keys.
     virtual void KeySetTime(int /*index*/, const KTime& /*time*/) {}
 
+    using KNyxObject::Evaluate;
     virtual float Evaluate(const KTime& time, int* last = nullptr) const = 0;
     virtual float EvaluateIndex(double index) const = 0;
     /// The times of the first and the last key. A curve with fewer than two keys has no interval.
@@ -106,6 +107,7 @@ public:
     bool KeySet(int index, const KNyxAnimCurveKey& key) override;
     KTime KeyGetTime(int index) const override { return mCurve.KeyGetTime(index); }
     void KeySetTime(int index, const KTime& time) override { mCurve.KeySetTime(index, time); }
+    using KNyxObject::Evaluate;
     float Evaluate(const KTime& time, int* last = nullptr) const override
     {
         return mCurve.Evaluate(time, last);

@@ -25,7 +25,8 @@ static constexpr KNyxPropertyRow kProperties[] = {
 
 bool KNyxAnimLayer::ConstructProperties(bool forceSet)
 {
-    return KNyxCollection::ConstructProperties(forceSet) | ConstructFromTable(*this, kProperties, forceSet);
+    KNyxCollection::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
 }
 
 KNyxAnimLayer& KNyxAnimLayer::operator=(const KNyxAnimLayer& other)

@@ -22,7 +22,8 @@ static constexpr KNyxPropertyRow kProperties[] = {
 
 bool KNyxAnimStack::ConstructProperties(bool forceSet)
 {
-    return KNyxCollection::ConstructProperties(forceSet) | ConstructFromTable(*this, kProperties, forceSet);
+    KNyxCollection::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
 }
 
 KNyxAnimStack& KNyxAnimStack::operator=(const KNyxAnimStack& other)

@@ -60,8 +60,8 @@ static constexpr KNyxPropertyRow kProperties[] = {
 
 bool KNyxBindingOperator::ConstructProperties(bool forceSet)
 {
-    return KNyxBindingTableBase::ConstructProperties(forceSet) |
-           ConstructFromTable(*this, kProperties, forceSet);
+    KNyxBindingTableBase::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
 }
 
 KNyxBindingOperator& KNyxBindingOperator::operator=(const KNyxBindingOperator& other)
@@ -73,7 +73,7 @@ KNyxBindingOperator& KNyxBindingOperator::operator=(const KNyxBindingOperator& o
 
 KNyxObject* KNyxBindingOperator::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, false, "");
+    return CloneObject(*this, container, type, EInstanceData::eNone, "");
 }
 
 bool KNyxBindingOperator::InstantiateFunction() const

@@ -108,6 +108,7 @@ public:
 protected:
     bool ConstructProperties(bool forceSet) override;
 
+    using KNyxObject::Evaluate;
     // As the functions of the same names do. False without a function.
     bool Evaluate(const KNyxObject* object, ENyxType* type, void** value) const;
     bool ReverseEvaluate(const KNyxObject* object, const void* result, void** value, ENyxType* type,

@@ -72,8 +72,8 @@ static constexpr KNyxPropertyRow kProperties[] = {
 
 bool KNyxBindingTable::ConstructProperties(bool forceSet)
 {
-    return KNyxBindingTableBase::ConstructProperties(forceSet) |
-           ConstructFromTable(*this, kProperties, forceSet);
+    KNyxBindingTableBase::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
 }
 
 KNyxBindingTable& KNyxBindingTable::operator=(const KNyxBindingTable& other)
@@ -85,7 +85,7 @@ KNyxBindingTable& KNyxBindingTable::operator=(const KNyxBindingTable& other)
 
 KNyxObject* KNyxBindingTable::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, false, "");
+    return CloneObject(*this, container, type, EInstanceData::eNone, "");
 }
 
 // Views

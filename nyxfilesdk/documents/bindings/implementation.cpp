@@ -56,7 +56,8 @@ static constexpr KNyxPropertyRow kProperties[] = {
 
 bool KNyxImplementation::ConstructProperties(bool forceSet)
 {
-    return KNyxObject::ConstructProperties(forceSet) | ConstructFromTable(*this, kProperties, forceSet);
+    KNyxObject::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
 }
 
 KNyxImplementation& KNyxImplementation::operator=(const KNyxImplementation& other)

@@ -170,15 +170,6 @@ KXmlRoot Parse(const KString& fileName)
 
 // The description
 
-template <class Function>
-void ForEachElement(_xmlNode* parent, Function function)
-{
-    for (_xmlNode* child = parent->children; child; child = child->next) {
-        if (child->type == XML_ELEMENT_NODE)
-            function(child);
-    }
-}
-
 void ReadPart(_xmlNode* element, KNyxImplementation& implementation)
 {
     auto is = [&](const char* tag) { return XmlHelper::isTag(element, tag); };
@@ -192,14 +183,17 @@ void ReadPart(_xmlNode* element, KNyxImplementation& implementation)
     } else if (is("root_bindings")) {
         implementation.RootBindingName.Set(name);
     } else if (is("constants")) {
-        ForEachElement(element, [&](_xmlNode* child) { ReadConstant(child, implementation); });
+        for (_xmlNode* child : KXmlChildren(element))
+            ReadConstant(child, implementation);
     } else if (is("bindings")) {
         if (KNyxBindingTable* table = implementation.AddNewTable(name, GetText(element, "target", "default")))
-            ForEachElement(element, [&](_xmlNode* child) { ReadTablePart(child, *table); });
+            for (_xmlNode* child : KXmlChildren(element))
+                ReadTablePart(child, *table);
     } else if (is("operator")) {
         if (KNyxBindingOperator* op =
                 implementation.AddNewBindingOperator(name, GetText(element, "function")))
-            ForEachElement(element, [&](_xmlNode* child) { ReadEntry(child, *op, true); });
+            for (_xmlNode* child : KXmlChildren(element))
+                ReadEntry(child, *op, true);
     }
 }
 
@@ -216,7 +210,8 @@ KNyxImplementation* LoadImplementation(const KString& fileName, const KNyxImplem
     if (!implementation)
         return nullptr;
     implementation->RenderName = name;
-    ForEachElement(root.get(), [&](_xmlNode* element) { ReadPart(element, *implementation); });
+    for (_xmlNode* element : KXmlChildren(root.get()))
+        ReadPart(element, *implementation);
     if (!filter.Match(implementation))
         return nullptr;
     object.ConnectSrcObject(implementation);

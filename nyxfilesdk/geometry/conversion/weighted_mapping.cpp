@@ -98,7 +98,7 @@ KNyxGeometryWeightedMap& KNyxGeometryWeightedMap::operator=(const KNyxGeometryWe
 
 KNyxObject* KNyxGeometryWeightedMap::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, true);
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
 }
 
 void KNyxGeometryWeightedMap::Destruct(bool recursive, bool dependents)

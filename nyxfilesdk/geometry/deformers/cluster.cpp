@@ -16,7 +16,8 @@ static constexpr KNyxPropertyRow kProperties[] = {
 
 bool KNyxCluster::ConstructProperties(bool forceSet)
 {
-    return KNyxSubDeformer::ConstructProperties(forceSet) | ConstructFromTable(*this, kProperties, forceSet);
+    KNyxSubDeformer::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
 }
 
 void KNyxCluster::SetLink(const KNyxNode* node)
@@ -115,7 +116,7 @@ KNyxCluster& KNyxCluster::operator=(const KNyxCluster& other)
 
 KNyxObject* KNyxCluster::Clone(KNyxObject* container, ECloneType type) const
 {
-    KNyxCluster* clone = CloneObject(*this, container, type, true);
+    KNyxCluster* clone = CloneObject(*this, container, type, EInstanceData::eAssigned);
     // An instance refers to the properties of the original, and so to its associate model.
     if (clone && type == eCloneInstance)
         clone->SrcModelReference.DisconnectAllSrc();

@@ -55,7 +55,8 @@ void KNyxCache::Construct(const KNyxObject* from)
 
 bool KNyxCache::ConstructProperties(bool forceSet)
 {
-    return KNyxObject::ConstructProperties(forceSet) | ConstructFromTable(*this, kCacheProperties, forceSet);
+    KNyxObject::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kCacheProperties, forceSet);
 }
 
 KNyxObject* KNyxCache::Clone(KNyxObject* container, ECloneType type) const
@@ -70,8 +71,8 @@ static constexpr KNyxPropertyRow kDeformerProperties[] = {
 
 bool KNyxVertexCacheDeformer::ConstructProperties(bool forceSet)
 {
-    return KNyxDeformer::ConstructProperties(forceSet) |
-           ConstructFromTable(*this, kDeformerProperties, forceSet);
+    KNyxDeformer::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kDeformerProperties, forceSet);
 }
 
 void KNyxVertexCacheDeformer::SetCache(KNyxCache* cache)

@@ -241,7 +241,7 @@ int KNyxLayerContainer::AM(KNyxSurfaceMaterial* material, int layer, KNyxNode* n
 
 KNyxObject* KNyxLayerContainer::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, true);
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
 }
 
 bool KNyxLayerContainer::ConnecNotify(const KNyxConnectEvent& event)

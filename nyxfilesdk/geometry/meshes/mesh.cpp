@@ -42,7 +42,7 @@ KNyxMesh& KNyxMesh::operator=(const KNyxMesh& other)
 
 KNyxObject* KNyxMesh::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, true);
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
 }
 
 void KNyxMesh::Destruct(bool recursive, bool dependents)

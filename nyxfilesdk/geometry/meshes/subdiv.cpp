@@ -60,7 +60,7 @@ KNyxSubdiv& KNyxSubdiv::operator=(const KNyxSubdiv& other)
 
 KNyxObject* KNyxSubdiv::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, true);
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
 }
 
 } // namespace nyxsdk_cm_infra

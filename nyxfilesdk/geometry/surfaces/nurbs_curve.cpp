@@ -67,7 +67,7 @@ KNyxNurbsCurve& KNyxNurbsCurve::operator=(const KNyxNurbsCurve& other)
 
 KNyxObject* KNyxNurbsCurve::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, true);
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
 }
 
 void KNyxNurbsCurve::Destruct(bool recursive, bool dependents)

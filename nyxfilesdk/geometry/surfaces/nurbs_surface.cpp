@@ -119,7 +119,7 @@ KNyxNurb& KNyxNurb::operator=(const KNyxNurb& other)
 
 KNyxObject* KNyxNurb::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, true);
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
 }
 
 void KNyxNurb::Destruct(bool recursive, bool dependents)
@@ -180,7 +180,7 @@ KNyxNurbsSurface& KNyxNurbsSurface::operator=(const KNyxNurbsSurface& other)
 
 KNyxObject* KNyxNurbsSurface::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, true);
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
 }
 
 void KNyxNurbsSurface::Destruct(bool recursive, bool dependents)

@@ -49,7 +49,7 @@ KNyxPatch& KNyxPatch::operator=(const KNyxPatch& other)
 
 KNyxObject* KNyxPatch::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, true);
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
 }
 
 void KNyxPatch::Destruct(bool recursive, bool dependents)

@@ -22,8 +22,8 @@ static constexpr KNyxPropertyRow kBoundaryProperties[] = {
 
 bool KNyxBoundary::ConstructProperties(bool forceSet)
 {
-    return KNyxGeometry::ConstructProperties(forceSet) |
-           ConstructFromTable(*this, kBoundaryProperties, forceSet);
+    KNyxGeometry::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kBoundaryProperties, forceSet);
 }
 
 void KNyxBoundary::AddCurve(KNyxNurbsCurve* curve)
@@ -64,7 +64,7 @@ KNyxBoundary& KNyxBoundary::operator=(const KNyxBoundary& other)
 
 KNyxObject* KNyxBoundary::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, true);
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
 }
 
 // Their shape
@@ -397,7 +397,7 @@ KNyxTrimNurbsSurface& KNyxTrimNurbsSurface::operator=(const KNyxTrimNurbsSurface
 
 KNyxObject* KNyxTrimNurbsSurface::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, true);
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
 }
 
 } // namespace nyxsdk_cm_infra

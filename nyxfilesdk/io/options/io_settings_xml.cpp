@@ -221,10 +221,8 @@ bool KNyxIOSettings::WriteXmlPropToRegistry(const KString& keyName, const KStrin
 /// Leaves out what there is no option for, with all below it.
 void KNyxIOSettings::ReadOptions(_xmlNode* element, const KNyxProperty& parent)
 {
-    for (xmlNode* node = element->children; node; node = node->next) {
-        KNyxProperty property;
-        if (node->type == XML_ELEMENT_NODE)
-            property = parent.Find(reinterpret_cast<const char*>(node->name));
+    for (xmlNode* node : KXmlChildren(element)) {
+        KNyxProperty property = parent.Find(reinterpret_cast<const char*>(node->name));
         if (!property.IsValid())
             continue;
         ReadLabel(node, property);

@@ -217,7 +217,7 @@ KNyxCamera& KNyxCamera::operator=(const KNyxCamera& other)
 
 KNyxObject* KNyxCamera::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, true);
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
 }
 
 void KNyxCamera::SetFormat(ECameraFormat format)

@@ -13,8 +13,8 @@ static constexpr KNyxPropertyRow kProperties[] = {
 
 bool KNyxCameraSwitcher::ConstructProperties(bool forceSet)
 {
-    return KNyxNodeAttribute::ConstructProperties(forceSet) |
-           ConstructFromTable(*this, kProperties, forceSet);
+    KNyxNodeAttribute::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
 }
 
 KNyxCameraSwitcher& KNyxCameraSwitcher::operator=(const KNyxCameraSwitcher& other)
@@ -26,7 +26,7 @@ KNyxCameraSwitcher& KNyxCameraSwitcher::operator=(const KNyxCameraSwitcher& othe
 
 KNyxObject* KNyxCameraSwitcher::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, true);
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
 }
 
 const char* KNyxCameraSwitcher::GetCameraName(unsigned int index) const

@@ -40,8 +40,8 @@ static constexpr KNyxPropertyRow kProperties[] = {
 bool KNyxLight::ConstructProperties(bool forceSet)
 {
     // The light's row for the colour replaces the flags and the default of the base's.
-    return KNyxNodeAttribute::ConstructProperties(forceSet) |
-           ConstructFromTable(*this, kProperties, forceSet);
+    KNyxNodeAttribute::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
 }
 
 void KNyxLight::Init() { ResetFromTable(*this, kProperties); }
@@ -54,7 +54,7 @@ KNyxLight& KNyxLight::operator=(const KNyxLight& other)
 
 KNyxObject* KNyxLight::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, true);
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
 }
 
 KNyxColor& KNyxLight::GetDefaultColor(KNyxColor& color) const

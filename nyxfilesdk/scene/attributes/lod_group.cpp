@@ -62,8 +62,8 @@ bool GetLevel(const KNyxProperty& levels, int index, T& value)
 
 bool KNyxLodGroup::ConstructProperties(bool forceSet)
 {
-    return KNyxNodeAttribute::ConstructProperties(forceSet) |
-           ConstructFromTable(*this, kProperties, forceSet);
+    KNyxNodeAttribute::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
 }
 
 KNyxLodGroup& KNyxLodGroup::operator=(const KNyxLodGroup& other)
@@ -78,7 +78,7 @@ KNyxLodGroup& KNyxLodGroup::operator=(const KNyxLodGroup& other)
 
 KNyxObject* KNyxLodGroup::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, true);
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
 }
 
 int KNyxLodGroup::GetNumThresholds() const { return CountLevels(Thresholds); }

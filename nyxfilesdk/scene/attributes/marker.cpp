@@ -44,8 +44,8 @@ constexpr KTypeProperty kTypeProperties[] = {
 
 bool KNyxMarker::ConstructProperties(bool forceSet)
 {
-    return KNyxNodeAttribute::ConstructProperties(forceSet) |
-           ConstructFromTable(*this, kProperties, forceSet);
+    KNyxNodeAttribute::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
 }
 
 void KNyxMarker::Construct(const KNyxObject* from)
@@ -71,7 +71,7 @@ KNyxMarker& KNyxMarker::operator=(const KNyxMarker& other)
 
 KNyxObject* KNyxMarker::Clone(KNyxObject* container, ECloneType type) const
 {
-    KNyxMarker* clone = CloneObject(*this, container, type, true);
+    KNyxMarker* clone = CloneObject(*this, container, type, EInstanceData::eAssigned);
     if (clone && type == eCloneCopy)
         clone->SetInitialName("");
     return clone;

@@ -15,8 +15,8 @@ static constexpr KNyxPropertyRow kProperties[] = {
 
 bool KNyxNodeAttribute::ConstructProperties(bool forceSet)
 {
-    return KNyxTakeNodeContainer::ConstructProperties(forceSet) |
-           ConstructFromTable(*this, kProperties, forceSet);
+    KNyxTakeNodeContainer::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
 }
 
 KNyxNodeAttribute& KNyxNodeAttribute::operator=(const KNyxNodeAttribute& other)
@@ -30,7 +30,7 @@ KNyxNodeAttribute& KNyxNodeAttribute::operator=(const KNyxNodeAttribute& other)
 
 KNyxObject* KNyxNodeAttribute::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, true);
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
 }
 
 void KNyxNodeAttribute::SetColor(const KNyxColor& color)

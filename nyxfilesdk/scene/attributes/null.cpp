@@ -16,8 +16,8 @@ static constexpr KNyxPropertyRow kProperties[] = {
 
 bool KNyxNull::ConstructProperties(bool forceSet)
 {
-    return KNyxNodeAttribute::ConstructProperties(forceSet) |
-           ConstructFromTable(*this, kProperties, forceSet);
+    KNyxNodeAttribute::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
 }
 
 void KNyxNull::Reset() { ResetFromTable(*this, kProperties); }
@@ -30,7 +30,7 @@ KNyxNull& KNyxNull::operator=(const KNyxNull& other)
 
 KNyxObject* KNyxNull::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, true);
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
 }
 
 } // namespace nyxsdk_cm_infra

@@ -18,8 +18,8 @@ static constexpr KNyxPropertyRow kProperties[] = {
 
 bool KNyxSkeleton::ConstructProperties(bool forceSet)
 {
-    return KNyxNodeAttribute::ConstructProperties(forceSet) |
-           ConstructFromTable(*this, kProperties, forceSet);
+    KNyxNodeAttribute::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
 }
 
 void KNyxSkeleton::Construct(const KNyxObject* from)
@@ -47,7 +47,7 @@ KNyxSkeleton& KNyxSkeleton::operator=(const KNyxSkeleton& other)
 
 KNyxObject* KNyxSkeleton::Clone(KNyxObject* container, ECloneType type) const
 {
-    KNyxSkeleton* clone = CloneObject(*this, container, type, true);
+    KNyxSkeleton* clone = CloneObject(*this, container, type, EInstanceData::eAssigned);
     if (clone)
         clone->SetInitialName("");
     return clone;

@@ -155,8 +155,8 @@ void KNyxNode::Construct(const KNyxObject* from)
 
 bool KNyxNode::ConstructProperties(bool forceSet)
 {
-    bool result = KNyxTakeNodeContainer::ConstructProperties(forceSet) |
-                  ConstructFromTable(*this, kProperties, forceSet);
+    KNyxTakeNodeContainer::ConstructProperties(forceSet);
+    const bool result = ConstructFromTable(*this, kProperties, forceSet);
     GetPropertyHandle().GetPage()->SetListener(this);
     const KNyxProperty* const kept[] = {&LclTranslation, &LclRotation, &LclScaling, &InheritType};
     for (const KNyxProperty* property : kept)

@@ -70,7 +70,7 @@ KNyxPose& KNyxPose::operator=(const KNyxPose& other)
 
 KNyxObject* KNyxPose::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, true);
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
 }
 
 void KNyxPose::Destruct(bool recursive, bool dependents)

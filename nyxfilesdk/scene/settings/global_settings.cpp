@@ -30,7 +30,8 @@ NYX_REGISTER_CLASS(KNyxGlobalSettings)
 
 bool KNyxGlobalSettings::ConstructProperties(bool forceSet)
 {
-    return KNyxObject::ConstructProperties(forceSet) | ConstructFromTable(*this, kProperties, forceSet);
+    KNyxObject::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
 }
 
 KNyxGlobalSettings& KNyxGlobalSettings::operator=(const KNyxGlobalSettings& other)

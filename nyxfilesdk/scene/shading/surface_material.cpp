@@ -17,8 +17,8 @@ bool KNyxSurfaceMaterial::ConstructProperties(bool forceSet)
         {PropertyMember<&KNyxSurfaceMaterial::mShadingModel>, sShadingModel, &DTString, sShadingModelDefault},
         {PropertyMember<&KNyxSurfaceMaterial::mMultiLayer>, sMultiLayer, &DTBool, sMultiLayerDefault},
     };
-    return KNyxShadingObject::ConstructProperties(forceSet) |
-           ConstructFromTable(*this, kProperties, forceSet);
+    KNyxShadingObject::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
 }
 
 bool KNyxSurfaceLambert::ConstructProperties(bool forceSet)
@@ -42,8 +42,8 @@ bool KNyxSurfaceLambert::ConstructProperties(bool forceSet)
         {nullptr,                                       sShadingModel,       &DTString,  "Lambert"},
     };
     // clang-format on
-    return KNyxSurfaceMaterial::ConstructProperties(forceSet) |
-           ConstructFromTable(*this, kProperties, forceSet);
+    KNyxSurfaceMaterial::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
 }
 
 bool KNyxSurfacePhong::ConstructProperties(bool forceSet)
@@ -59,8 +59,8 @@ bool KNyxSurfacePhong::ConstructProperties(bool forceSet)
         {nullptr,                                   sShadingModel,     &DTString, "Phong"},
     };
     // clang-format on
-    return KNyxSurfaceLambert::ConstructProperties(forceSet) |
-           ConstructFromTable(*this, kProperties, forceSet);
+    KNyxSurfaceLambert::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
 }
 
 KNyxSurfaceMaterial& KNyxSurfaceMaterial::operator=(const KNyxSurfaceMaterial& other)

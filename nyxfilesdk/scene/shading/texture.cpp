@@ -60,7 +60,8 @@ std::string_view GetBaseName(std::string_view name)
 
 bool KNyxTexture::ConstructProperties(bool forceSet)
 {
-    return KNyxShadingNode::ConstructProperties(forceSet) | ConstructFromTable(*this, kProperties, forceSet);
+    KNyxShadingNode::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
 }
 
 void KNyxTexture::Construct(const KNyxObject* from)

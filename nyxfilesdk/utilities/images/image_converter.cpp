@@ -81,7 +81,7 @@ KNyxImageConverter& KNyxImageConverter::operator=(const KNyxImageConverter& othe
 
 KNyxObject* KNyxImageConverter::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, true);
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
 }
 
 } // namespace nyxsdk_cm_infra

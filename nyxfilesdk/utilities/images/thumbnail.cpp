@@ -17,7 +17,8 @@ static constexpr KNyxPropertyRow kProperties[] = {
 
 bool KNyxThumbnail::ConstructProperties(bool forceSet)
 {
-    return KNyxObject::ConstructProperties(forceSet) | ConstructFromTable(*this, kProperties, forceSet);
+    KNyxObject::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
 }
 
 void KNyxThumbnail::Construct(const KNyxObject* from)

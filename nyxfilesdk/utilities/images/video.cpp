@@ -37,8 +37,8 @@ KNyxVideo::KNyxVideo(KNyxSdkManager& manager, const char* name)
 
 bool KNyxVideo::ConstructProperties(bool forceSet)
 {
-    return KNyxTakeNodeContainer::ConstructProperties(forceSet) |
-           ConstructFromTable(*this, kProperties, forceSet);
+    KNyxTakeNodeContainer::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
 }
 
 void KNyxVideo::Construct(const KNyxObject* from)
