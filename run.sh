@@ -9,9 +9,10 @@ root=$PWD
 
 # What the tools say stays out of the way of the result. CMake tells of its errors on standard error anyway.
 {
-    cmake --preset release >/dev/null
-    cmake --build --preset release --target nyxsdk
-    cmake --install build/release --prefix build/installed >/dev/null
+    cmake -S . -B build/library -G Ninja -DBUILD_TESTING=OFF -DCMAKE_BUILD_TYPE=Release \
+        -DCMAKE_CXX_FLAGS_RELEASE=-O2 >/dev/null
+    cmake --build build/library
+    cmake --install build/library --prefix build/installed >/dev/null
     cmake -S examples -B build/examples -G Ninja -DCMAKE_BUILD_TYPE=Release \
         -DCMAKE_PREFIX_PATH="$PWD/build/installed" >/dev/null
     cmake --build build/examples

@@ -38,6 +38,18 @@ run(c++ -std=c++20 house.cpp ${flags} -Wl,-rpath,${libraries} -o house)
 run(./house)
 expect(0 "^Read house.nyx: NYX 7.0 binary, a KNyxScene of [0-9]+ objects\nWrote " ${convert} house.nyx copy.nyx)
 
+# A project may also take the library in as a sub-folder, and needs no GoogleTest for that. Building the
+# library again would show nothing new: its own program is enough.
+file(WRITE ${stage}/parent/CMakeLists.txt "cmake_minimum_required(VERSION 3.25)
+project(parent CXX)
+include(CTest)
+add_subdirectory(\"${EXAMPLES}/..\" nyxsdk)
+add_executable(house house.cpp)
+target_link_libraries(house PRIVATE nyxsdk::nyxsdk)")
+file(COPY ${files}/house.cpp DESTINATION ${stage}/parent)
+run(${CMAKE_COMMAND} -S ${stage}/parent -B ${stage}/parent/build -G Ninja -DCMAKE_DISABLE_FIND_PACKAGE_GTest=ON)
+run(${CMAKE_COMMAND} --build ${stage}/parent/build --target CMakeFiles/house.dir/house.cpp.o)
+
 # The sample comes back whole.
 expect(0 "\n    board: KNyxMesh, 4 points, 4 UVs, skinned to bone, material wood with texture grain.ppm\n" ${sample})
 expect(0 "\n  bone, Lcl Translation Y: 0 at 0 s, 20 at 1 s, 0 at 2 s\n" ${sample} .)

@@ -1,5 +1,8 @@
 # Sourced by the other scripts: makes sure that the packages the library is built with, and $more_packages, are there.
-packages="g++ cmake ninja-build pkg-config ccache mold zlib1g-dev libxml2-dev libtiff-dev libminizip-dev libcurl4-openssl-dev libgtest-dev libgmock-dev libbenchmark-dev"
+packages="g++ cmake ninja-build pkg-config ccache mold zlib1g-dev libxml2-dev libtiff-dev libminizip-dev libcurl4-openssl-dev"
+
+# Without dpkg, CMake will say what is missing.
+command -v dpkg-query >/dev/null || return 0
 
 missing=
 for package in $packages ${more_packages:-}; do
