@@ -5,7 +5,7 @@
 #include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/nyx_version.h"
 #include "nyxfilesdk/io/options/io_options.h"
-#include "nyxfilesdk/nyxioplugins/native/nyx7_formats.h"
+#include "nyxfilesdk/nyxioplugins/native/native_formats.h"
 
 namespace nyxsdk_cm_infra
 {

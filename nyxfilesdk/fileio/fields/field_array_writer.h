@@ -59,4 +59,9 @@ void WriteFieldArray(KNyx& file, int count, const T* items, int size, int stride
     array.End();
 }
 
+/// Before version 7 there are no arrays: adds each element of the items as a value of its own. Bools and
+/// bytes become ints.
+template <class T>
+void WriteFieldValues(KNyx& file, const T* items, size_t count, int size, int stride);
+
 } // namespace nyxsdk_cm_infra

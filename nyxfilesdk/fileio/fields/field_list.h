@@ -110,6 +110,9 @@ public:
     char GetValueType() const;
     template <class Number>
     Number Read();
+    /// See ReadFieldValues.
+    template <class T>
+    void ReadRun(T* items, size_t count, int size, int width);
     const char* ReadText();
     /// Null for other values than texts and raw bytes.
     void* ReadRaw(int& size);

@@ -66,6 +66,55 @@ Number KNyxFieldList::Read()
                      : ParseFieldText<Number>(value.mData);
 }
 
+template <class T>
+void KNyxFieldList::ReadRun(T* items, size_t count, int size, int width)
+{
+    using Stored = std::conditional_t<sizeof(T) == 1, int, T>;
+    constexpr size_t kValueSize = 1 + sizeof(Stored);
+    T* item = items;
+    T* const end = items + count * size_t(width);
+    if (mIsBinary && mRecord) {
+        // As long as the values have the type that is wanted, nothing else needs a look.
+        const size_t available =
+            std::min(size_t(mRecord->mValues + mRecord->mValuesLength - mNextValue) / kValueSize,
+                     size_t(mRemainingCount));
+        const bool isSwapped = mIsSwapped;
+        const char* next = mNextValue;
+        for (size_t left = std::min(count, available / size_t(size)); left > 0; --left, item += width) {
+            bool isPlain = true;
+            for (int i = 0; i < size; ++i) {
+                const char* value = next + size_t(i) * kValueSize;
+                isPlain &= *value == KFieldType<Stored>::kCode;
+                item[i] = T(LoadNumber<Stored>(value + 1, isSwapped));
+                if constexpr (std::is_floating_point_v<T>)
+                    item[i] = FlushedTiny(item[i]);
+            }
+            if (!isPlain)
+                break;
+            for (int i = size; i < width; ++i)
+                item[i] = T();
+            next += size_t(size) * kValueSize;
+        }
+        mRemainingCount -= int(size_t(next - mNextValue) / kValueSize);
+        mNextValue = next;
+    }
+    for (; item < end; item += width) {
+        for (int i = 0; i < width; ++i)
+            item[i] = i < size ? T(Read<Stored>()) : T();
+    }
+}
+
+template <class T>
+void ReadFieldValues(KNyx& file, T* items, size_t count, int size, int width)
+{
+    if (KNyxFieldList* block = KNyxImpl::Of(file).mBlock)
+        block->ReadRun(items, count, size, width);
+}
+
+#define NYX_INSTANTIATE(T) template void ReadFieldValues(KNyx&, T*, size_t, int, int);
+NYX_FOR_EACH_ARRAY_TYPE(NYX_INSTANTIATE)
+#undef NYX_INSTANTIATE
+
 const char* KNyxFieldList::ReadText()
 {
     KValue value = TakeWholeValue();

@@ -117,9 +117,9 @@ void KFieldWriter::Patch(long position, const void* bytes, size_t count)
     mFile.mStream->SetPosition(end);
 }
 
-void KFieldWriter::CountValue(size_t size)
+void KFieldWriter::CountValue(size_t size, size_t count)
 {
-    ++mLevels.back().mValueCount;
+    mLevels.back().mValueCount += uint32_t(count);
     mLevels.back().mValuesLength += uint32_t(size);
     ++mNextValue;
 }
@@ -282,6 +282,51 @@ void KFieldWriter::Write(Number value)
     }
     PutTextValue(mText, mText.size());
 }
+
+template <class T>
+void KFieldWriter::WriteRun(const T* items, size_t count, size_t size, size_t stride)
+{
+    using Stored = std::conditional_t<sizeof(T) == 1, int, T>;
+    constexpr size_t kValueSize = 1 + sizeof(Stored);
+    if (count > 0 && !items && CanWriteValue())
+        mFile.SetError(KNyx::eInvalidData, "Write field error : NULL value");
+    auto forEachOfNext = [&](size_t itemCount, auto function) {
+        const char* item = reinterpret_cast<const char*>(items);
+        for (; itemCount > 0; --itemCount, item += stride) {
+            for (size_t i = 0; i < size; ++i)
+                function(Stored(reinterpret_cast<const T*>(item)[i]));
+        }
+        items = reinterpret_cast<const T*>(item);
+    };
+    const size_t step = std::max<size_t>(kFieldPieceSize / (size * kValueSize), 1);
+    for (size_t taken; count > 0 && CanWriteValue(); count -= taken) {
+        taken = std::min(count, step);
+        if (!mFile.mIsBinary) {
+            forEachOfNext(taken, [&](Stored value) { Write(value); });
+            continue;
+        }
+        const size_t length = taken * size * kValueSize;
+        char* const piece = GetPiece(length);
+        forEachOfNext(taken, [next = piece, isSwapped = mFile.mIsSwapped](Stored value) mutable {
+            *next = KFieldType<Stored>::kCode;
+            StoreNumber(next + 1, value, isSwapped);
+            next += kValueSize;
+        });
+        Put(piece, length);
+        CountValue(length, taken * size);
+    }
+}
+
+template <class T>
+void WriteFieldValues(KNyx& file, const T* items, size_t count, int size, int stride)
+{
+    KNyxImpl::Of(file).mRecords.WriteRun(items, count, size_t(size),
+                                         stride ? size_t(stride) : size_t(size) * sizeof(T));
+}
+
+#define NYX_INSTANTIATE(T) template void WriteFieldValues(KNyx&, const T*, size_t, int, int);
+NYX_FOR_EACH_ARRAY_TYPE(NYX_INSTANTIATE)
+#undef NYX_INSTANTIATE
 
 void KFieldWriter::Write(const char* text)
 {

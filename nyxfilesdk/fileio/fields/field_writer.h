@@ -40,6 +40,9 @@ public:
     template <class Number>
     requires std::is_arithmetic_v<Number>
     void Write(Number value);
+    /// See WriteFieldValues.
+    template <class T>
+    void WriteRun(const T* items, size_t count, size_t size, size_t stride);
     void Write(const char* text);
     /// Takes the bytes of the binary form as they are.
     void WriteStoredText(std::string_view text);
@@ -74,7 +77,7 @@ private:
     void Put(const void* bytes, size_t count);
     void Put(std::string_view text) { Put(text.data(), text.size()); }
     void Patch(long position, const void* bytes, size_t count);
-    void CountValue(size_t size);
+    void CountValue(size_t size, size_t count = 1);
     template <class Append>
     void PutBinaryText(Append append);
     /// Room to convert a value in, until the next one.

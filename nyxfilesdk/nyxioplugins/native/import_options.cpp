@@ -42,7 +42,7 @@ void ReadTake(KRecordReader& in, KNyxTakeInfo& take)
         KNyx file;
         file.Nyx7Support(true);
         if (file.ProjectOpenDirectReadOnly(in.GetFile().GetFullFilePath(fileName))) {
-            KRecordReader takeIn(file, in.GetManager(), nullptr, in.GetError());
+            KRecordReader takeIn(file, in.GetLayout(), in.GetManager(), nullptr, in.GetError());
             ReadTakeContent(takeIn, take);
             return;
         }

@@ -1,18 +1,13 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx7_writer.h"
 
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
-#include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/fileio/fields/field_header.h"
-#include "nyxfilesdk/fileio/path.h"
-#include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/io/options/io_settings.h"
-#include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
-#include "nyxfilesdk/nyxioplugins/native/nyx7_formats.h"
+#include "nyxfilesdk/nyxioplugins/native/native_formats.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/external_documents.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
-#include "nyxfilesdk/nyxioplugins/native/writing/temporary_members.h"
 #include "nyxfilesdk/scene/scene.h"
 
 #include <deque>
@@ -22,8 +17,6 @@ namespace nyxsdk_cm_infra
 {
 namespace
 {
-
-constexpr int kVersion = 7000;
 
 /// Names of properties whose files are never embedded.
 void SetSkippedProperties(KNyxIOSettings& settings)
@@ -37,16 +30,6 @@ void SetSkippedProperties(KNyxIOSettings& settings)
     for (const char* name : {"thumbnail", "DescAbsoluteURL", "DescRelativeURL"})
         KNyxProperty::Create(list, KString("#") + number++, DTString).Set(KString(name));
 }
-
-/// The settings ask for animation alone while this lives.
-struct KAnimationAlone
-{
-    ScopedIOSettings off{
-        {"Model", "Material", "Texture", "Shape", "Gobo", "Pivot", "Global_Settings", "EMBEDDED"},
-        false,
-        GetExportOptionPath("")};
-    ScopedIOSettings on{{"Animation"}, true, GetExportOptionPath("")};
-};
 
 void SetCompression(KNyx& file, KNyxIOSettings& settings)
 {
@@ -115,52 +98,6 @@ KNyxWriter* CreateWriterNyx7(KNyxSdkManager& manager, KNyxExporter& exporter, in
     return new KNyxWriterNyx7(manager, exporter, KNyxWriterNyx7::ESubFormat(subId), pluginId);
 }
 
-KNyxWriterNyx7::KNyxWriterNyx7(KNyxSdkManager& manager, KNyxExporter&, ESubFormat subFormat, int pluginId)
-    : KNyxWriter(manager, pluginId), mSubFormat(subFormat)
-{}
-
-KNyxWriterNyx7::~KNyxWriterNyx7() = default;
-
-bool KNyxWriterNyx7::Fail(EError error)
-{
-    mError.SetLastErrorID(error);
-    return false;
-}
-
-/// Takes over the error of the field file.
-bool KNyxWriterNyx7::FailAs(const KNyx& file)
-{
-    const KNyx::EError error = file.GetLastErrorID();
-    mError.SetLastError(error == KNyx::eFileCorrupted    ? eFileCorrupted
-                        : error == KNyx::eFileNotCreated ? eFileNotCreated
-                                                         : eUnidentifiedError,
-                        file.GetLastErrorString());
-    return false;
-}
-
-bool KNyxWriterNyx7::FileCreate(const char* name)
-{
-    if (!mFile)
-        mFile = std::make_unique<KNyx>();
-    mFile->Nyx7Support(true);
-    return mFile->ProjectCreateBesideOld(KFullPath(name), this, kVersion, mSubFormat != eText,
-                                         mSubFormat == eEncrypted) ||
-           FailAs(*mFile);
-}
-
-bool KNyxWriterNyx7::FileClose()
-{
-    if (!mFile)
-        return Fail(eFileNotOpened);
-    mFile = nullptr;
-    return true;
-}
-
-KNyxStreamOptions* KNyxWriterNyx7::CreateWriteOptions()
-{
-    return KNyxStreamOptionsNyxWriter::Create(&mManager, "");
-}
-
 KNyxStreamOptions* KNyxWriterNyx7::GetWriteOptions()
 {
     KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
@@ -170,87 +107,25 @@ KNyxStreamOptions* KNyxWriterNyx7::GetWriteOptions()
     return CreateWriteOptions();
 }
 
-bool KNyxWriterNyx7::PreprocessScene(KNyxScene& scene)
+void KNyxWriterNyx7::WriteHeader(KRecordWriter& out)
 {
-    scene.ConnectMaterials();
-    scene.ConnectTextures();
-    return true;
-}
-
-bool KNyxWriterNyx7::Write(KNyxDocument* document, KNyxStreamOptions* options)
-{
-    if (!document)
-        return Fail(eInvalidDocumentHandle);
-    if (mError.GetLastErrorID() != eNoError)
-        return false;
-    EmitDocumentEvent(*document, KNyxEventPreExport(document));
-    auto* scene = KNyxCast<KNyxScene>(document);
-    {
-        KTemporaryMembers members;
-        members.AddLooseObjects(*document);
-        if (scene)
-            PreprocessScene(*scene);
-        if (!WriteToFieldFile(document, options, nullptr))
-            return false;
-    }
-    if (scene)
-        PostprocessScene(*scene);
-    EmitDocumentEvent(*document, KNyxEventPostExport(document));
-    return true;
-}
-
-bool KNyxWriterNyx7::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file)
-{
-    if (!document)
-        return Fail(eInvalidDocumentHandle);
-    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
-    std::optional<KAnimationAlone> animationAlone;
-    if (dynamic_cast<KNyxStreamOptionsMotionWriter*>(options))
-        animationAlone.emplace();
-    else if (!dynamic_cast<KNyxStreamOptionsNyxWriter*>(options))
-        return Fail(eStreamOptionsNotSet);
-    const bool isOwnFile = !file;
-    if (isOwnFile && !(file = mFile.get()))
-        return Fail(eFileNotCreated);
-
-    SetCompression(*file, settings);
-    if (!WriteHeader(*file, *document))
-        return false;
-    document->ConnectVideos();
-    KRecordWriter out(*file, *document, mError);
-    WriteSections(out);
-    const bool isWritten = isOwnFile ? CompleteFile(*document) : file->GetLastErrorID() == KNyx::eNoError;
-    if (isWritten)
-        return true;
-    Fail(eOutOfDiskSpace);
-    if (file->GetLastErrorID() != KNyx::eNoSpaceLeft)
-        mError.SetLastErrorString(file->GetLastErrorString());
-    return false;
-}
-
-bool KNyxWriterNyx7::WriteHeader(KNyx& file, KNyxDocument& document)
-{
-    KRecordWriter out(file, document, mError);
+    KNyx& file = out.GetFile();
+    SetCompression(file, KNyxIOSettings::IOSettingsRef());
     KNyxFileHeaderInfo info;
-    info.mFileVersion = kVersion;
+    info.mFileVersion = 7000;
     if (file.ProjectWrite_BeginFileHeader()) {
         file.ProjectWrite_BeginExtendedHeader();
         file.ProjectWrite_WriteExtendedHeader(&info);
-        WriteSceneInfo(out, document.GetDocumentInfo());
+        WriteSceneInfo(out, out.GetDocument().GetDocumentInfo());
         file.ProjectWrite_EndExtendedHeader();
         file.ProjectWrite_EndFileHeader();
     }
-    return file.GetLastErrorID() == KNyx::eNoError || FailAs(file);
 }
 
-bool KNyxWriterNyx7::CompleteFile(KNyxDocument& document)
+void KNyxWriterNyx7::WriteContent(KRecordWriter& out)
 {
-    mFile->ProjectCloseSection();
-    if (auto* scene = KNyxCast<KNyxScene>(&document)) {
-        KRecordWriter out(*mFile, document, mError);
-        WriteSummary(out, *scene);
-    }
-    return mFile->ProjectReplaceOld();
+    WriteSections(out);
+    EndWithSummary(out);
 }
 
 } // namespace nyxsdk_cm_infra

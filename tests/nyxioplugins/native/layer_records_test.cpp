@@ -260,7 +260,7 @@ TEST_F(LayerRecords, AreReadAsOtherProgramsWriteThem)
     };
     WithFile(true, write, [&](KRecordReader& in) {
         KNyxMesh* mesh = KNyxMesh::Create(mManager, "mesh");
-        EXPECT_TRUE(FindObjectKind("Geometry", "Mesh")->body->read(in, *mesh));
+        EXPECT_TRUE(FindObjectKind("Geometry", "Mesh", eVersion7)->body->read(in, *mesh));
         ASSERT_EQ(mesh->GetLayerCount(), 2); // meshes always have one
         const KNyxLayer& layer = *mesh->GetLayer(1);
         ASSERT_EQ(layer.GetElements().GetCount(), 4);
@@ -290,7 +290,7 @@ TEST_F(LayerRecords, DontMakeAllColumnsAsLongAsADamagedOne)
     };
     WithFile(true, write, [&](KRecordReader& in) {
         KNyxMesh* mesh = KNyxMesh::Create(mManager, "mesh");
-        EXPECT_TRUE(FindObjectKind("Geometry", "Mesh")->body->read(in, *mesh));
+        EXPECT_TRUE(FindObjectKind("Geometry", "Mesh", eVersion7)->body->read(in, *mesh));
         ASSERT_TRUE(mesh->GetLayer(0)->GetUserData());
         EXPECT_EQ(mesh->GetLayer(0)->GetUserData()->GetArrayCount(0), 1);
     });
@@ -303,7 +303,7 @@ TEST_F(LayerRecords, FailWhileSomeoneWritesIntoAnArray)
     mesh->InitNormals(3);
     KNyxLockedArray<KNyxVector4> normals(*mesh->GetNormals());
     auto write = [&](KRecordWriter& out) {
-        FindObjectKind(KNyxMesh::ClassId)->body->write(out, *mesh);
+        FindObjectKind(KNyxMesh::ClassId, eVersion7)->body->write(out, *mesh);
         EXPECT_EQ(out.GetFile().GetLastErrorID(), KNyx::eInvalidData);
         out.GetFile().GetError().ClearLastError();
     };

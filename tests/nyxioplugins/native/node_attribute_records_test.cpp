@@ -97,7 +97,7 @@ protected:
         T* attribute = T::Create(mManager, "attribute");
         WithFile(false, write, [&](KRecordReader& in) {
             in.mHead.subtype = subtype;
-            EXPECT_TRUE(FindObjectKind("NodeAttribute", subtype)->body->read(in, *attribute));
+            EXPECT_TRUE(FindObjectKind("NodeAttribute", subtype, eVersion7)->body->read(in, *attribute));
         });
         return attribute;
     }

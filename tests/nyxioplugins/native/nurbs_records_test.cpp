@@ -194,7 +194,7 @@ TEST_F(NurbsRecords, LeaveAnErrorWhereTheyDontFitTogether)
         };
         WithFile(true, write, [&](KRecordReader& in) {
             KNyxNurbsCurve* curve = KNyxNurbsCurve::Create(mManager, "");
-            FindObjectKind("Geometry", "NurbsCurve")->body->read(in, *curve);
+            FindObjectKind("Geometry", "NurbsCurve", eVersion7)->body->read(in, *curve);
             EXPECT_STREQ(in.GetFile().GetLastErrorString(), row.error ? row.error : "");
             EXPECT_EQ(curve->GetControlPointsCount(), row.readPoints);
         });
@@ -226,7 +226,7 @@ TEST_F(NurbsRecords, KnowThatClosedOnceMeantPeriodic)
         };
         WithFile(true, write, [&](KRecordReader& in) {
             KNyxNurb* nurb = KNyxNurb::Create(mManager, "");
-            FindObjectKind("Geometry", "Nurb")->body->read(in, *nurb);
+            FindObjectKind("Geometry", "Nurb", eVersion7)->body->read(in, *nurb);
             EXPECT_EQ(nurb->GetNurbUType(), version == 100 ? KNyxNurb::ePeriodic : KNyxNurb::eClosed);
             EXPECT_EQ(nurb->GetNurbVType(), KNyxNurb::eOpen);
         });
@@ -248,7 +248,7 @@ TEST_F(NurbsRecords, DontMakeRoomForWhatTheFileLacks)
                                         std::pair("Nurb", 65536), std::pair("Patch", 65536)}) {
         size = damagedSize;
         WithFile(true, write, [&](KRecordReader& in) {
-            const KObjectKind* kind = FindObjectKind("Geometry", subtype);
+            const KObjectKind* kind = FindObjectKind("Geometry", subtype, eVersion7);
             auto* geometry =
                 KNyxCast<KNyxGeometry>(mManager->CreateClass(mManager->FindClass(kind->className), ""));
             ASSERT_TRUE(geometry);

@@ -39,7 +39,7 @@ protected:
     template <class T>
     T* ReadBack(T& object, bool isBinary = true)
     {
-        const KObjectKind* kind = FindObjectKind(object.GetRuntimeClassId());
+        const KObjectKind* kind = FindObjectKind(object.GetRuntimeClassId(), eVersion7);
         T* copy = T::Create(mManager, "copy");
         auto write = [&](KRecordWriter& out) { kind->body->write(out, object); };
         auto read = [&](KRecordReader& in) {
@@ -60,12 +60,12 @@ protected:
         KNyx file;
         file.Nyx7Support(true);
         EXPECT_TRUE(file.ProjectOpen(text.data(), text.size(), nullptr));
-        KRecordReader in(file, *mManager, mReadScene, mError);
+        KRecordReader in(file, eVersion7, *mManager, mReadScene, mError);
         in.mHead.subtype = subtype;
         T* object = T::Create(mManager, "object");
         auto scope = in.OpenBlock("Object");
         EXPECT_TRUE(scope);
-        const bool isWanted = FindObjectKind(type, subtype)->body->read(in, *object);
+        const bool isWanted = FindObjectKind(type, subtype, eVersion7)->body->read(in, *object);
         mNotices = in.GetNotices();
         return isWanted ? object : nullptr;
     }
@@ -78,7 +78,7 @@ protected:
         KNyxFileHeaderInfo info;
         info.mFileVersion = 7000;
         ASSERT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, isBinary, false, &info));
-        KRecordWriter out(file, *mScene, mError);
+        KRecordWriter out(file, eVersion7, *mScene, mError);
         write(out);
         void* bytes = nullptr;
         unsigned long size = 0;
@@ -88,7 +88,7 @@ protected:
         NyxSdkFree(bytes);
 
         ASSERT_TRUE(file.ProjectOpen(mBytes.data(), mBytes.size(), nullptr));
-        KRecordReader in(file, *mManager, mReadScene, mError);
+        KRecordReader in(file, eVersion7, *mManager, mReadScene, mError);
         read(in);
         file.ProjectClose();
     }

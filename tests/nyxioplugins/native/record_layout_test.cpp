@@ -58,7 +58,7 @@ protected:
     {
         auto write = [&](KRecordWriter& out) {
             auto block = out.OpenBlock("Object");
-            FindObjectKind(object->GetRuntimeClassId())->body->write(out, *object);
+            FindObjectKind(object->GetRuntimeClassId(), eVersion7)->body->write(out, *object);
         };
         WithFile(true, write, [&](KRecordReader& in) {
             auto block = in.OpenBlock("Object");

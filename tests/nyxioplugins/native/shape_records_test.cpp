@@ -112,7 +112,7 @@ TEST_F(ShapeRecords, ReadOldSkinsAndPassOverIndicesWithoutPoints)
     };
     WithFile(false, write, [&](KRecordReader& in) {
         KNyxMesh* mesh = KNyxMesh::Create(mManager, "mesh");
-        FindObjectKind("Geometry", "Mesh")->body->read(in, *mesh);
+        FindObjectKind("Geometry", "Mesh", eVersion7)->body->read(in, *mesh);
         ASSERT_EQ(mesh->GetShapeCount(), 1);
         EXPECT_EQ(mesh->GetShape(0)->GetControlPoints()[0][0], 1);
         EXPECT_EQ(mesh->GetShape(0)->GetControlPoints()[1][0], 5);

@@ -210,7 +210,7 @@ bool ReadBody(KRecordReader& in, const KObjectKind* kind, KNyxObject& object)
 void ReadObject(KRecordReader& in, const KString& type, const KPropertyTemplates& templates)
 {
     const KObjectHead& head = in.mHead;
-    const KObjectKind* kind = FindObjectKind(type, head.subtype);
+    const KObjectKind* kind = FindObjectKind(type, head.subtype, in.GetLayout());
     if (IsPassedOver(kind, *head.document) || (kind && !kind->className))
         return;
     if (kind && kind->flags & eElsePlain && !KNyxCast<KNyxScene>(head.document))

@@ -14,71 +14,71 @@ constexpr int kLast = KObjectKind::kLastPass;
 
 // clang-format off
 constexpr KObjectKind kObjectKinds[] = {
-    // type                 subtype                class                      passes        body                    option        flags
-    {"Geometry",            "Mesh",                "KNyxMesh",                1,     10,    &kMeshBody,             "Model"},
-    {"Geometry",            "Nurb",                "KNyxNurb",                1,     10,    &kNurbBody,             "Model"},
-    {"Geometry",            "NurbsSurface",        "KNyxNurbsSurface",        1,     10,    &kNurbsSurfaceBody,     "Model"},
-    {"Geometry",            "Patch",               "KNyxPatch",               1,     10,    &kPatchBody,            "Model"},
-    {"Geometry",            "NurbsCurve",          "KNyxNurbsCurve",          1,     10,    &kNurbsCurveBody,       "Model"},
-    {"Geometry",            "TrimNurbsSurface",    "KNyxTrimNurbsSurface",    1,     10,    &kTrimNurbsSurfaceBody, "Model"},
-    {"Geometry",            "Boundary",            "KNyxBoundary",            1,     10,    &kBoundaryBody,         "Model"},
-    {"Geometry",            "Subdiv",              "KNyxSubdiv",              1,     10,    nullptr,                "Model"},
-    {"NodeAttribute",       "Null",                "KNyxNull",                1,     10,    &kNullBody,             "Model"},
-    {"NodeAttribute",       "Marker",              "KNyxMarker",              1,     10,    &kMarkerBody,           "Model"},
-    {"NodeAttribute",       "OpticalMarker",       "KNyxMarker",              1,     10,    &kMarkerBody,           "Model"},
-    {"NodeAttribute",       "FKEffector",          "KNyxMarker",              1,     10,    &kMarkerBody,           "Model"},
-    {"NodeAttribute",       "IKEffector",          "KNyxMarker",              1,     10,    &kMarkerBody,           "Model"},
-    {"NodeAttribute",       "Root",                "KNyxSkeleton",            1,     10,    &kSkeletonBody,         "Model"},
-    {"NodeAttribute",       "Limb",                "KNyxSkeleton",            1,     10,    &kSkeletonBody,         "Model"},
-    {"NodeAttribute",       "LimbNode",            "KNyxSkeleton",            1,     10,    &kSkeletonBody,         "Model"},
-    {"NodeAttribute",       "Effector",            "KNyxSkeleton",            1,     10,    &kSkeletonBody,         "Model"},
-    {"NodeAttribute",       "Camera",              "KNyxCamera",              1,     10,    &kCameraBody,           "Model"},
-    {"NodeAttribute",       "CameraSwitcher",      "KNyxCameraSwitcher",      1,     10,    &kCameraSwitcherBody,   "Model"},
-    {"NodeAttribute",       "Light",               "KNyxLight",               1,     10,    &kLightBody,            "Model"},
-    {"NodeAttribute",       "Optical",             "KNyxOpticalReference",    1,     10,    nullptr,                "Model"},
-    {"NodeAttribute",       "LodGroup",            "KNyxLodGroup",            1,     10,    nullptr,                "Model"},
-    {nullptr,               nullptr,               "KNyxNodeAttribute",       1,     10,    nullptr,                "Model"}, // others
-    {nullptr,               nullptr,               "KNyxShape",               0,     0}, // stands in its geometry
-    {"GeometryWeightedMap", nullptr,               "KNyxGeometryWeightedMap", 2,     16,    &kWeightedMapBody,      "Model"},
-    {"Model",               nullptr,               "KNyxNode",                3,     11,    &kNodeBody},
-    {"GenericNode",         nullptr,               "KNyxGenericNode",         4,     17,    &kPlainBody},
-    {"Pose",                "BindPose",            "KNyxPose",                5,     18,    &kPoseBody,             nullptr,      eSceneOnly},
-    {"Pose",                "RestPose",            "KNyxPose",                5,     18,    &kPoseBody,             nullptr,      eSceneOnly},
-    {"Material",            nullptr,               "KNyxSurfaceMaterial",     6,     1,     &kMaterialBody},
-    {"Deformer",            "Skin",                "KNyxSkin",                7,     19,    &kSkinBody,             nullptr,      eSceneOnly},
-    {"Deformer",            "Cluster",             "KNyxCluster",             8,     20,    &kClusterBody,          nullptr,      eSceneOnly},
-    {"Deformer",            "VertexCacheDeformer", "KNyxVertexCacheDeformer", 9,     21,    &kPlainBody,            nullptr,      eSceneOnly},
-    {"Video",               nullptr,               "KNyxVideo",               10,    2,     &kVideoBody},
-    {"Texture",             nullptr,               "KNyxTexture",             11,    3,     &kTextureBody},
-    {"Cache",               nullptr,               "KNyxCache",               12,    22,    &kPlainBody,            nullptr,      eSceneOnly | eElsePlain},
-    {"Implementation",      nullptr,               "KNyxImplementation",      13,    4,     &kPlainBody},
-    {"BindingTable",        nullptr,               "KNyxBindingTable",        14,    5,     &kBindingTableBody},
-    {"BindingOperator",     nullptr,               "KNyxBindingOperator",     15,    6,     &kBindingTableBody},
-    {"LayeredTexture",      nullptr,               "KNyxLayeredTexture",      16,    7,     &kLayeredTextureBody},
-    {"Collection",          nullptr,               "KNyxCollection",          17,    8,     &kPlainBody,            nullptr,      eInOrder},
-    {"Thumbnail",           nullptr,               "KNyxThumbnail",           18,    9,     &kThumbnailBody},
-    {"Pose",                "CharacterPose",       "KNyxCharacterPose",       19,    23,    &kCharacterPoseBody,    "Character",  eSceneOnly | eInOrder},
-    {"ControlSetPlug",      "ControlSetPlug",      "KNyxControlSetPlug",      20,    24,    &kControlSetPlugBody,   "Character",  eSceneOnly | eElsePlain | eInOrder},
-    {"Constraint",          "Character",           "KNyxCharacter",           21,    25,    &kCharacterBody,        "Character",  eInOrder},
-    {"Constraint",          nullptr,               "KNyxConstraint",          21,    25,    &kConstraintBody,       "Constraint", eInOrder},
-    {"AnimationStack",      nullptr,               "KNyxAnimStack",           22,    12,    &kAnimStackBody},
-    {"AnimationLayer",      nullptr,               "KNyxAnimLayer",           23,    13},
-    {"AnimationCurveNode",  nullptr,               "KNyxAnimCurveNode",       24,    14},
-    {"AnimationCurve",      nullptr,               "KNyxAnimCurveKFCurve",    25,    15,    &kAnimCurveBody},
-    {"AnimationCurve",      nullptr,               "KNyxAnimCurve",           25,    15,    &kAnimCurveBody}, // of hosts
-    {"GlobalSettings",      nullptr,               "KNyxGlobalSettings",      26,    26,    &kGlobalSettingsBody,   nullptr,      eSceneOnly | eElsePlain | eInOrder | eNoHead},
-    {"ExposureControl",     nullptr,               "KNyxExposureControl",     kLast, kLast},
-    {"ObjectMetaData",      nullptr,               "KNyxObjectMetaData",      kLast, kLast},
-    {"Container",           "Container",           "KNyxContainer",           kLast, kLast},
-    {"Object",              "ContainerTemplate",   "KNyxContainerTemplate",   kLast, kLast},
-    {"Object",              "SceneEffect",         "KNyxSceneEffect",         kLast, kLast},
+    // type                 subtype                class                      passes        before 7      body                    option        flags
+    {"Geometry",            "Mesh",                "KNyxMesh",                1,     10,    3,     12,    &kMeshBody,             "Model",      eInModel},
+    {"Geometry",            "Nurb",                "KNyxNurb",                1,     10,    3,     12,    &kNurbBody,             "Model",      eInModel},
+    {"Geometry",            "NurbsSurface",        "KNyxNurbsSurface",        1,     10,    3,     12,    &kNurbsSurfaceBody,     "Model"},
+    {"Geometry",            "Patch",               "KNyxPatch",               1,     10,    3,     12,    &kPatchBody,            "Model",      eInModel},
+    {"Geometry",            "NurbsCurve",          "KNyxNurbsCurve",          1,     10,    3,     12,    &kNurbsCurveBody,       "Model"},
+    {"Geometry",            "TrimNurbsSurface",    "KNyxTrimNurbsSurface",    1,     10,    3,     12,    &kTrimNurbsSurfaceBody, "Model"},
+    {"Geometry",            "Boundary",            "KNyxBoundary",            1,     10,    3,     12,    &kBoundaryBody,         "Model"},
+    {"Geometry",            "Subdiv",              "KNyxSubdiv",              1,     10,    3,     12,    nullptr,                "Model"},
+    {"NodeAttribute",       "Null",                "KNyxNull",                1,     10,    3,     12,    &kNullBody,             "Model",      eInModel},
+    {"NodeAttribute",       "Marker",              "KNyxMarker",              1,     10,    3,     12,    &kMarkerBody,           "Model",      eInModel},
+    {"NodeAttribute",       "OpticalMarker",       "KNyxMarker",              1,     10,    3,     12,    &kMarkerBody,           "Model",      eInModel},
+    {"NodeAttribute",       "FKEffector",          "KNyxMarker",              1,     10,    3,     12,    &kMarkerBody,           "Model",      eInModel},
+    {"NodeAttribute",       "IKEffector",          "KNyxMarker",              1,     10,    3,     12,    &kMarkerBody,           "Model",      eInModel},
+    {"NodeAttribute",       "Root",                "KNyxSkeleton",            1,     10,    3,     12,    &kSkeletonBody,         "Model",      eInModel},
+    {"NodeAttribute",       "Limb",                "KNyxSkeleton",            1,     10,    3,     12,    &kSkeletonBody,         "Model",      eInModel},
+    {"NodeAttribute",       "LimbNode",            "KNyxSkeleton",            1,     10,    3,     12,    &kSkeletonBody,         "Model",      eInModel},
+    {"NodeAttribute",       "Effector",            "KNyxSkeleton",            1,     10,    3,     12,    &kSkeletonBody,         "Model",      eInModel},
+    {"NodeAttribute",       "Camera",              "KNyxCamera",              1,     10,    3,     12,    &kCameraBody,           "Model",      eInModel},
+    {"NodeAttribute",       "CameraSwitcher",      "KNyxCameraSwitcher",      1,     10,    3,     12,    &kCameraSwitcherBody,   "Model",      eInModel},
+    {"NodeAttribute",       "Light",               "KNyxLight",               1,     10,    3,     12,    &kLightBody,            "Model",      eInModel},
+    {"NodeAttribute",       "Optical",             "KNyxOpticalReference",    1,     10,    3,     12,    nullptr,                "Model",      eInModel},
+    {"NodeAttribute",       "LodGroup",            "KNyxLodGroup",            1,     10,    3,     12,    nullptr,                "Model",      eInModel},
+    {nullptr,               nullptr,               "KNyxNodeAttribute",       1,     10,    3,     12,    nullptr,                "Model"}, // others
+    {nullptr,               nullptr,               "KNyxShape",               0,     0,     0,     0}, // stands in its geometry
+    {"GeometryWeightedMap", nullptr,               "KNyxGeometryWeightedMap", 2,     16,    4,     13,    &kWeightedMapBody,      "Model"},
+    {"Model",               nullptr,               "KNyxNode",                3,     11,    2,     11,    &kNodeBody},
+    {"GenericNode",         nullptr,               "KNyxGenericNode",         4,     17,    6,     14,    &kPlainBody},
+    {"Pose",                "BindPose",            "KNyxPose",                5,     18,    9,     16,    &kPoseBody,             nullptr,      eSceneOnly},
+    {"Pose",                "RestPose",            "KNyxPose",                5,     18,    9,     16,    &kPoseBody,             nullptr,      eSceneOnly},
+    {"Material",            nullptr,               "KNyxSurfaceMaterial",     6,     1,     10,    3,     &kMaterialBody},
+    {"Deformer",            "Skin",                "KNyxSkin",                7,     19,    11,    17,    &kSkinBody,             nullptr,      eSceneOnly},
+    {"Deformer",            "Cluster",             "KNyxCluster",             8,     20,    12,    18,    &kClusterBody,          nullptr,      eSceneOnly},
+    {"Deformer",            "VertexCacheDeformer", "KNyxVertexCacheDeformer", 9,     21,    13,    19,    &kPlainBody,            nullptr,      eSceneOnly},
+    {"Video",               nullptr,               "KNyxVideo",               10,    2,     14,    4,     &kVideoBody},
+    {"Texture",             nullptr,               "KNyxTexture",             11,    3,     15,    5,     &kTextureBody},
+    {"Cache",               nullptr,               "KNyxCache",               12,    22,    16,    20,    &kPlainBody,            nullptr,      eSceneOnly | eElsePlain},
+    {"Implementation",      nullptr,               "KNyxImplementation",      13,    4,     17,    6,     &kPlainBody},
+    {"BindingTable",        nullptr,               "KNyxBindingTable",        14,    5,     18,    7,     &kBindingTableBody},
+    {"BindingOperator",     nullptr,               "KNyxBindingOperator",     15,    6,     19,    8,     &kBindingTableBody},
+    {"LayeredTexture",      nullptr,               "KNyxLayeredTexture",      16,    7,     15,    5,     &kLayeredTextureBody},
+    {"Collection",          nullptr,               "KNyxCollection",          17,    8,     20,    9,     &kPlainBody,            nullptr,      eInOrder},
+    {"Thumbnail",           nullptr,               "KNyxThumbnail",           18,    9,     21,    10,    &kThumbnailBody},
+    {"Pose",                "CharacterPose",       "KNyxCharacterPose",       19,    23,    22,    21,    &kCharacterPoseBody,    "Character",  eSceneOnly | eInOrder},
+    {"ControlSetPlug",      "ControlSetPlug",      "KNyxControlSetPlug",      20,    24,    23,    22,    &kControlSetPlugBody,   "Character",  eSceneOnly | eElsePlain | eInOrder},
+    {"Constraint",          "Character",           "KNyxCharacter",           21,    25,    24,    23,    &kCharacterBody,        "Character",  eInOrder},
+    {"Constraint",          nullptr,               "KNyxConstraint",          21,    25,    24,    23,    &kConstraintBody,       "Constraint", eInOrder},
+    {"AnimationStack",      nullptr,               "KNyxAnimStack",           22,    12,    26,    25,    &kAnimStackBody},
+    {"AnimationLayer",      nullptr,               "KNyxAnimLayer",           23,    13,    27,    26},
+    {"AnimationCurveNode",  nullptr,               "KNyxAnimCurveNode",       24,    14,    kLast, kLast},
+    {"AnimationCurve",      nullptr,               "KNyxAnimCurveKFCurve",    25,    15,    kLast, kLast, &kAnimCurveBody},
+    {"AnimationCurve",      nullptr,               "KNyxAnimCurve",           25,    15,    kLast, kLast, &kAnimCurveBody}, // of hosts
+    {"GlobalSettings",      nullptr,               "KNyxGlobalSettings",      26,    26,    25,    24,    &kGlobalSettingsBody,   nullptr,      eSceneOnly | eElsePlain | eInOrder | eNoHead},
+    {"ExposureControl",     nullptr,               "KNyxExposureControl",     kLast, kLast, kLast, kLast},
+    {"ObjectMetaData",      nullptr,               "KNyxObjectMetaData",      kLast, kLast, kLast, kLast},
+    {"Container",           "Container",           "KNyxContainer",           kLast, kLast, kLast, kLast},
+    {"Object",              "ContainerTemplate",   "KNyxContainerTemplate",   kLast, kLast, kLast, kLast},
+    {"Object",              "SceneEffect",         "KNyxSceneEffect",         kLast, kLast, kLast, kLast},
 
     // What the file has a section of its own for, and what is passed over
-    {"Document",            nullptr,               "KNyxDocument",            0,     0},
-    {nullptr,               nullptr,               "KNyxDocumentInfo",        0,     0},
-    {"SceneInfo",           nullptr,               nullptr,                   0,     0},
-    {"Pose",                nullptr,               nullptr,                   0,     0},
-    {"ControlSetPlug",      nullptr,               nullptr,                   0,     0},
+    {"Document",            nullptr,               "KNyxDocument",            0,     0,     0,     0},
+    {nullptr,               nullptr,               "KNyxDocumentInfo",        0,     0,     0,     0},
+    {"SceneInfo",           nullptr,               nullptr,                   0,     0,     0,     0},
+    {"Pose",                nullptr,               nullptr,                   0,     0,     0,     0},
+    {"ControlSetPlug",      nullptr,               nullptr,                   0,     0,     0,     0},
 };
 // clang-format on
 
@@ -109,14 +109,15 @@ KString GetSubtype(const KNyxObject& object, const KObjectKind* kind, const KRec
 void WriteHead(KRecordWriter& out, const KNyxObject& object, const KString& subtype)
 {
     out.Add(&object);
-    const KString prefix = object.GetNameSpacePrefix();
-    out.Add(prefix.IsEmpty() ? WithPrefix(object.GetName()) : prefix + object.GetName());
+    if (out.Is(eVersion7))
+        out.Add(out.GetStoredName(object));
     out.Add(subtype);
     if (const KString* originalName = out.FindOriginalName(out.GetOriginal(object))) {
         out.Add("ReferenceTo");
         out.Add(*originalName);
     }
-    if (const KNyxDocument* document = object.GetDocument(); document != &out.GetDocument()) {
+    if (const KNyxDocument* document = object.GetDocument();
+        document != &out.GetDocument() && out.Is(eVersion7)) {
         out.Add("Doc");
         out.Add(document);
     }
@@ -126,20 +127,20 @@ void WriteHead(KRecordWriter& out, const KNyxObject& object, const KString& subt
 
 std::span<const KObjectKind> GetObjectKinds() { return kObjectKinds; }
 
-const KObjectKind* FindObjectKind(const char* type, const char* subtype)
+const KObjectKind* FindObjectKind(const char* type, const char* subtype, ELayout layout)
 {
     for (const KObjectKind& kind : kObjectKinds) {
-        if (kind.type && Fits(kind.type, type) && Fits(kind.subtype, subtype))
+        if (kind.type && kind.layouts & layout && Fits(kind.type, type) && Fits(kind.subtype, subtype))
             return &kind;
     }
     return nullptr;
 }
 
-const KObjectKind* FindObjectKind(const kNyxClassId& classId)
+const KObjectKind* FindObjectKind(const kNyxClassId& classId, ELayout layout)
 {
     for (kNyxClassId ancestor = classId; ancestor.IsValid(); ancestor = ancestor.GetParent()) {
         for (const KObjectKind& kind : kObjectKinds) {
-            if (kind.className && Fits(kind.className, ancestor.GetName()))
+            if (kind.className && kind.layouts & layout && Fits(kind.className, ancestor.GetName()))
                 return &kind;
         }
     }

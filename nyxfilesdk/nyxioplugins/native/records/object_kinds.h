@@ -10,6 +10,7 @@ enum EKindFlag : unsigned {
     eElsePlain = 2, // with eSceneOnly: read there as an object with its properties and no more
     eInOrder = 4,   // written in the order of the members; all others in reverse
     eNoHead = 8,    // each scene has one; that of the written scene goes without a head
+    eInModel = 16,  // before version 7 it stands in the record of each node whose default attribute it is
 };
 
 /// A kind of object in files.
@@ -26,17 +27,20 @@ struct KObjectKind
     // Objects are written kind by kind, in this order; those of one number together. 0 stands for never.
     int scenePass;
     int documentPass; // in a document that is no scene
+    int scenePass6;   // the same before version 7
+    int documentPass6;
 
     const KRecordBody* body = nullptr; // null: the properties alone
     const char* option = nullptr;      // switches the kind off when a scene is written
     unsigned flags = 0;                // EKindFlag
+    unsigned layouts = kAllLayouts;    // in which the row holds
 };
 
 std::span<const KObjectKind> GetObjectKinds();
 /// For reading: the first row that fits. Null for none.
-const KObjectKind* FindObjectKind(const char* type, const char* subtype);
+const KObjectKind* FindObjectKind(const char* type, const char* subtype, ELayout layout);
 /// For writing: the row of the class or of its nearest ancestor that has one. Null for none.
-const KObjectKind* FindObjectKind(const kNyxClassId& classId);
+const KObjectKind* FindObjectKind(const kNyxClassId& classId, ELayout layout);
 
 /// The name of the records of a class of the kind, which may be null.
 const char* GetRecordName(const KObjectKind* kind, const kNyxClassId& classId);

@@ -276,11 +276,11 @@ KNyxProperty CreateProperty(KNyxObject& object, const KString& name, const KNyxD
     return KNyxProperty::Create(&object, name, type);
 }
 
-void ReadProperty(KRecordReader& in, KNyxObject& object)
+void ReadProperty(KRecordReader& in, KNyxObject& object, bool hasTypeName)
 {
     const KString name = in.Next<KString>();
     const KString formatName = in.Next<KString>();
-    const KString typeName = in.Next<KString>();
+    const KString typeName = hasTypeName ? in.Next<KString>() : KString();
     const KString letters = in.Next<KString>();
     const KNyxDataType& type = FindDataType(typeName, formatName);
     if (!type.Valid())
@@ -329,23 +329,45 @@ bool IsAsInBasis(KNyxPropertyPage& page, KNyxPropertyPage& basis, int id)
            KNyxProperty(KNyxPropertyHandle(&page, id)).CompareValue(KNyxPropertyHandle(&basis, id));
 }
 
-} // namespace
-
-void WriteProperties(KRecordWriter& out, KNyxObject& object)
+/// Calls the function for each property that needs a record.
+template <class Function>
+void ForEachToWrite(KRecordWriter& out, KNyxObject& object, Function function)
 {
     KNyxPropertyPage& page = *object.GetPropertyHandle().GetPage();
     KNyxPropertyPage* basis = FindBasis(out, object);
-    std::optional<KRecordScope> block;
     for (int id = 0; (id = page.GetMinimumPropertyId(id, false)) != -1;) {
-        if ((basis && IsAsInBasis(page, *basis, id)) || page.GetFlags(id) & eFlagNotSaved)
-            continue;
-        if (!block) {
-            out.GetFile().FieldWriteBegin("Properties70");
-            out.GetFile().FieldWriteBlockBegin();
-            block.emplace(out.GetFile(), false, KRecordScope::eRecordWithBlock);
-        }
-        WriteProperty(out, KNyxPropertyHandle(&page, id));
+        if (!(basis && IsAsInBasis(page, *basis, id)) && !(page.GetFlags(id) & eFlagNotSaved))
+            function(KNyxPropertyHandle(&page, id));
     }
+}
+
+/// Those of version 7 also tell the name of each data type.
+bool HasNewBlocks(const KRecordWriter& out) { return out.Is(eVersion7) || out.mTarget.hasTemplates; }
+
+const char* GetRecordName(ELayout layout) { return layout == eVersion7 ? "P" : "Property"; }
+
+} // namespace
+
+const char* GetPropertyBlockName(const KRecordWriter& out)
+{
+    return HasNewBlocks(out) ? "Properties70" : "Properties60";
+}
+
+void WriteProperties(KRecordWriter& out, KNyxObject& object)
+{
+    std::optional<KRecordScope> block;
+    auto openBlock = [&] {
+        out.GetFile().FieldWriteBegin(GetPropertyBlockName(out));
+        out.GetFile().FieldWriteBlockBegin();
+        block.emplace(out.GetFile(), false, KRecordScope::eRecordWithBlock);
+    };
+    if (!out.Is(eVersion7)) // which leaves an empty one out
+        openBlock();
+    ForEachToWrite(out, object, [&](const KNyxProperty& property) {
+        if (!block)
+            openBlock();
+        WriteProperty(out, property);
+    });
 }
 
 void WriteProperty(KRecordWriter& out, KNyxProperty property)
@@ -363,10 +385,11 @@ void WriteProperty(KRecordWriter& out, KNyxProperty property)
             letters += letter;
     }
 
-    out.GetFile().FieldWriteBegin("P");
+    out.GetFile().FieldWriteBegin(GetRecordName(out.GetLayout()));
     out.Add(out.GetName(property));
     out.Add(formatName);
-    out.Add(EqualNoCase(ownName, formatName) ? "" : ownName);
+    if (HasNewBlocks(out))
+        out.Add(EqualNoCase(ownName, formatName) ? "" : ownName);
     out.Add(letters);
     WriteValue(out, property);
     out.GetFile().FieldWriteEnd();
@@ -383,9 +406,10 @@ void WriteObjectFlags(KRecordWriter& out, const KNyxObject& object)
 
 void ReadProperties(KRecordReader& in, KNyxObject& object)
 {
-    if (auto block = in.OpenBlock("Properties70")) {
-        while (auto record = in.Open("P"))
-            ReadProperty(in, object);
+    const bool isNewBlock = in.Is(eVersion7) || in.GetFile().FieldGetInstanceCount("Properties70") > 0;
+    if (auto block = in.OpenBlock(isNewBlock ? "Properties70" : "Properties60")) {
+        while (auto record = in.Open(GetRecordName(in.GetLayout())))
+            ReadProperty(in, object, isNewBlock);
     }
 }
 

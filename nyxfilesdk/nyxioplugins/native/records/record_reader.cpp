@@ -4,6 +4,7 @@
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/base/time/time_value.h"
 #include "nyxfilesdk/io/error_table.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -13,9 +14,10 @@
 namespace nyxsdk_cm_infra
 {
 
-KRecordReader::KRecordReader(KNyx& file, KNyxSdkManager& manager, KNyxDocument* document, KError& error)
-    : mFile(file), mManager(manager), mDocument(document), mScene(KNyxCast<KNyxScene>(document)),
-      mError(error)
+KRecordReader::KRecordReader(KNyx& file, ELayout layout, KNyxSdkManager& manager, KNyxDocument* document,
+                             KError& error)
+    : mFile(file), mLayout(layout), mManager(manager), mDocument(document),
+      mScene(KNyxCast<KNyxScene>(document)), mError(error)
 {}
 
 KRecordScope KRecordReader::Open(const char* name)
@@ -93,6 +95,16 @@ void KRecordReader::CheckMemory()
             KMemoryReserve::Spend();
     }
     KMemoryReserve::Checkpoint();
+}
+
+long long KRecordReader::GetId(std::string_view storedName)
+{
+    if (storedName == kStoredRootName)
+        return 0;
+    if (storedName.empty())
+        return MakeId();
+    const auto found = mIds.find(storedName);
+    return found != mIds.end() ? found->second : mIds.emplace(storedName, MakeId()).first->second;
 }
 
 KNyxObject* KRecordReader::FindObject(long long id) const

@@ -5,6 +5,7 @@
 #include "nyxfilesdk/fileio/fields/field_array_reader.h"
 #include "nyxfilesdk/fileio/fields/field_value.h"
 #include "nyxfilesdk/math/matrix.h"
+#include "nyxfilesdk/nyxioplugins/native/records/layout.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_scope.h"
 #include "nyxfilesdk/objects/object.h"
 
@@ -15,6 +16,8 @@
 #include <functional>
 #include <optional>
 #include <span>
+#include <string>
+#include <unordered_map>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -36,9 +39,12 @@ class KRecordReader
 {
 public:
     /// The document may be null as long as only the header is read.
-    KRecordReader(KNyx& file, KNyxSdkManager& manager, KNyxDocument* document, KError& error);
+    KRecordReader(KNyx& file, ELayout layout, KNyxSdkManager& manager, KNyxDocument* document, KError& error);
 
     KNyx& GetFile() const { return mFile; }
+    ELayout GetLayout() const { return mLayout; }
+    /// Whether the layout is one of these.
+    bool Is(unsigned layouts) const { return mLayout & layouts; }
     KNyxSdkManager& GetManager() const { return mManager; }
     KNyxDocument* GetDocument() const { return mDocument; }
     /// The same, unless it is no scene.
@@ -121,8 +127,10 @@ public:
         mFile.FieldReadDn(components, 4);
         value = KNyxColor(components[0], components[1], components[2], components[3]);
     }
+    /// Before version 7 files have a name in its place.
+    long long NextId() { return Is(eVersion7) ? mFile.FieldReadLL() : GetId(mFile.FieldReadC()); }
     /// Null for an object that the file does not have.
-    void Next(KNyxObject*& object) { object = FindObject(mFile.FieldReadLL()); }
+    void Next(KNyxObject*& object) { object = FindObject(NextId()); }
     template <class Value>
     Value Next()
     {
@@ -150,6 +158,10 @@ public:
 
     // Objects by their ids. Of a scene, 0 is the root node.
 
+    /// The id that stands for a stored name, "Model::Arm", also ahead of its object.
+    long long GetId(std::string_view storedName);
+    /// One that no name leads to.
+    long long MakeId() { return ++mLastId; }
     void AddObject(long long id, KNyxObject& object) { mObjects[id] = &object; }
     void RemoveObject(long long id) { mObjects[id] = nullptr; }
     KNyxObject* FindObject(long long id) const;
@@ -176,12 +188,20 @@ private:
     /// Whether the next value is an array of any type.
     bool IsArrayNext() const;
 
+    struct KNameHash : std::hash<std::string_view>
+    {
+        using is_transparent = void;
+    };
+
     KNyx& mFile;
+    ELayout mLayout;
     KNyxSdkManager& mManager;
     KNyxDocument* mDocument;
     KNyxScene* mScene;
     KError& mError;
     KIdMap<KNyxObject> mObjects;
+    std::unordered_map<std::string, long long, KNameHash, std::equal_to<>> mIds; // by stored names
+    long long mLastId = 0;
     std::vector<std::function<void()>> mWorkAfterConnections;
     std::vector<std::byte> mNumbers; // of the last list
     int64_t mFillInAllowance = 32 << 20;
@@ -227,10 +247,7 @@ std::optional<std::span<Number>> KRecordReader::NextList(const KArrayRoom<Number
     Number* numbers = room.mMake ? room.mMake(count) : reinterpret_cast<Number*>(mNumbers.data());
     if (!numbers)
         return std::nullopt;
-    for (Number* item = numbers; item < numbers + total; item += room.mWidth) {
-        for (int i = 0; i < room.mWidth; ++i)
-            item[i] = i < room.mSize ? Next<Number>() : Number();
-    }
+    ReadFieldValues(mFile, numbers, size_t(count), room.mSize, room.mWidth);
     return std::span(numbers, total);
 }
 

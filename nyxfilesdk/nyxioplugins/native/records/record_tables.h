@@ -21,7 +21,7 @@ namespace nyxsdk_cm_infra
 //         {"Look",       Word<kLookWords, &KNyxRemark::SetLook, &KNyxRemark::GetLook>()},
 //         {"Size",       Property<&KNyxRemark::Size>(), eReadEarly},
 //         {"Points",     {WritePoints, ReadPoints}},
-//         {"OldColor",   {nullptr, ReadOldColor}},
+//         {"OldColor",   {nullptr, ReadOldColor}, 0, kBefore7},
 //     };
 //     // clang-format on
 //     const KRecordBody kRemarkBody = BodyOf<kRemarkFields>();
@@ -55,7 +55,8 @@ struct KField
 
     const char* name;
     KFieldAccess<T> access;
-    unsigned flags = 0;
+    unsigned flags = 0;             // EFieldFlag
+    unsigned layouts = kAllLayouts; // that have the record
 };
 
 // Helpers that make both functions of a row. They fit any class that has the members, or one below it.
@@ -277,6 +278,8 @@ void WriteFields(KRecordWriter& out, const KField<T> (&fields)[count], std::type
     if constexpr (std::is_base_of_v<KNyxObject, T>)
         original = KNyxCast<T>(out.GetOriginal(object));
     for (const KField<T>& field : fields) {
+        if (!out.Is(field.layouts))
+            continue;
         const bool isSame = original && field.flags & eUnlessSame && field.access.isSame(*original, object);
         if (field.access.write && !isSame)
             field.access.write(out, field.name, object);
@@ -288,7 +291,7 @@ void ReadFields(KRecordReader& in, const KField<T> (&fields)[count], std::type_i
 {
     for (unsigned turn : {unsigned(eReadEarly), 0u}) {
         for (const KField<T>& field : fields) {
-            if (field.access.read && (field.flags & eReadEarly) == turn)
+            if (field.access.read && (field.flags & eReadEarly) == turn && in.Is(field.layouts))
                 field.access.read(in, field.name, object);
         }
     }

@@ -1,18 +1,34 @@
 #include "nyxfilesdk/nyxioplugins/native/records/record_writer.h"
 
 #include "nyxfilesdk/base/time/time_value.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
 namespace nyxsdk_cm_infra
 {
 
-KRecordWriter::KRecordWriter(KNyx& file, KNyxDocument& document, KError& error)
-    : mFile(file), mDocument(document), mScene(KNyxCast<KNyxScene>(&document)),
+KRecordWriter::KRecordWriter(KNyx& file, ELayout layout, KNyxDocument& document, KError& error)
+    : mFile(file), mLayout(layout), mDocument(document), mScene(KNyxCast<KNyxScene>(&document)),
       mRootNode(mScene ? mScene->GetRootNode() : nullptr), mError(error)
 {}
 
 void KRecordWriter::Add(KTime value) { mFile.FieldWriteT(value); }
+
+void KRecordWriter::Add(const KNyxObject* object)
+{
+    if (Is(eVersion7))
+        mFile.FieldWriteLL(GetId(object));
+    else if (mNames)
+        Add(mNames->Get(object));
+    else
+        Add(object ? GetStoredName(*object) : KString());
+}
+
+KString KRecordWriter::GetStoredName(const KNyxObject& object) const
+{
+    return mNames ? mNames->Get(&object) : WithClassPrefix(object, object.GetName());
+}
 
 void KRecordWriter::PutHeadline(const char* text)
 {

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/fileio/fields/field_array_writer.h"
 #include "nyxfilesdk/fileio/fields/field_value.h"
 #include "nyxfilesdk/math/matrix.h"
+#include "nyxfilesdk/nyxioplugins/native/records/layout.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_scope.h"
 #include "nyxfilesdk/objects/object.h"
 
@@ -11,6 +12,7 @@
 #include <concepts>
 #include <functional>
 #include <map>
+#include <optional>
 #include <span>
 #include <unordered_map>
 #include <unordered_set>
@@ -19,15 +21,20 @@
 namespace nyxsdk_cm_infra
 {
 
+class KStoredNames;
+
 /// Writes records as typed values: out.Put("Step", 4, 4) writes what in.Get("Step", u, v) reads.
 /// It borrows a field file, works in the block that is open there, and leaves it as it found it.
 class KRecordWriter
 {
 public:
     /// Errors that don't concern the file itself go to the error record.
-    KRecordWriter(KNyx& file, KNyxDocument& document, KError& error);
+    KRecordWriter(KNyx& file, ELayout layout, KNyxDocument& document, KError& error);
 
     KNyx& GetFile() const { return mFile; }
+    ELayout GetLayout() const { return mLayout; }
+    /// Whether the layout is one of these.
+    bool Is(unsigned layouts) const { return mLayout & layouts; }
     /// What is being written; its members may lie in documents inside it.
     KNyxDocument& GetDocument() const { return mDocument; }
     /// The same, unless it is no scene.
@@ -52,14 +59,18 @@ public:
         return {mFile, false, KRecordScope::eRecordWithBlock};
     }
     /// A record with an array of count items of so many numbers each; none when it is empty. The stride, in
-    /// bytes, leads from one item to the next; 0 stands for items without gaps.
+    /// bytes, leads from one item to the next; 0 stands for items without gaps. Before version 7 each number
+    /// is a value of its own, and an empty list a record without values.
     template <class Number>
     void PutNumbers(const char* name, const Number* values, size_t count, int size = 1, int stride = 0)
     {
-        if (count == 0)
+        if (count == 0 && Is(eVersion7))
             return;
         mFile.FieldWriteBegin(name);
-        WriteFieldArray(mFile, int(std::min<size_t>(count, INT_MAX)), values, size, stride);
+        if (Is(eVersion7))
+            WriteFieldArray(mFile, int(std::min<size_t>(count, INT_MAX)), values, size, stride);
+        else
+            WriteFieldValues(mFile, values, count, size, stride);
         mFile.FieldWriteEnd();
     }
     /// The same for items that are not at hand as the file holds them. They are made some at a time, in their
@@ -106,8 +117,11 @@ public:
         for (double component : {value.mRed, value.mGreen, value.mBlue, value.mAlpha})
             Add(component);
     }
-    /// Refers to the object. Null stands for none.
-    void Add(const KNyxObject* object) { mFile.FieldWriteLL(GetId(object)); }
+    /// Refers to the object, by its id or its stored name. Null stands for none.
+    void Add(const KNyxObject* object);
+    /// With the prefix of its class. Before version 7 no other object has it, and it is empty for an object
+    /// that the file does not hold.
+    KString GetStoredName(const KNyxObject& object) const;
 
     /// Gives the next bytes, at most so many, and none at the end. They stay valid until the next call.
     using KByteSource = std::function<std::span<const char>(int maximum)>;
@@ -131,6 +145,9 @@ public:
     void Rename(const KNyxProperty& property, const KString& name);
     KString GetName(const KNyxProperty& property) const;
 
+    /// Before version 7. They are set ahead of the first record that names an object.
+    const KStoredNames* mNames = nullptr;
+    KExportTarget mTarget;
     /// The files of the pictures that are embedded so far, by what they are called in the records.
     std::unordered_map<KString, KString> mMediaSources;
 
@@ -138,6 +155,7 @@ private:
     long long GetId(const KNyxObject* object) const;
 
     KNyx& mFile;
+    ELayout mLayout;
     KNyxDocument& mDocument;
     KNyxScene* mScene;
     const KNyxObject* mRootNode;
@@ -152,17 +170,23 @@ template <class Number, class Make>
 void KRecordWriter::PutMadeNumbers(const char* name, int count, int size, Make make)
 {
     if (count == 0)
-        return;
+        return PutNumbers<Number>(name, nullptr, 0);
     const int step = std::min(count, int(kFieldPieceSize / sizeof(Number)) / size);
     std::vector<Number> numbers(size_t(step * size));
     mFile.FieldWriteBegin(name);
-    KFieldArrayWriter<Number> array(mFile, count, size);
+    std::optional<KFieldArrayWriter<Number>> array;
+    if (Is(eVersion7))
+        array.emplace(mFile, count, size);
     for (int first = 0, made; first < count; first += made) {
         made = std::min(step, count - first);
         make(first, std::span(numbers.data(), size_t(made * size)));
-        array.Add(numbers.data(), made);
+        if (array)
+            array->Add(numbers.data(), made);
+        else
+            WriteFieldValues(mFile, numbers.data(), size_t(made), size, 0);
     }
-    array.End();
+    if (array)
+        array->End();
     mFile.FieldWriteEnd();
 }
 

@@ -51,7 +51,7 @@ struct KObjectType
     int count = 0;
 };
 
-std::vector<KObjectType> GetTypes(std::span<const KClassCount> classes)
+std::vector<KObjectType> GetTypes(std::span<const KClassCount> classes, ELayout layout)
 {
     std::vector<KObjectType> types;
     std::unordered_map<std::string_view, size_t> places;
@@ -65,7 +65,7 @@ std::vector<KObjectType> GetTypes(std::span<const KClassCount> classes)
         find(classId.GetNyxFileTypeName(true), classId).count += count;
     // Readers pass over records of names that are not defined. Those of clusters are not named by their type.
     for (const auto& [classId, count] : classes) {
-        KObjectType& type = find(GetRecordName(FindObjectKind(classId), classId), {});
+        KObjectType& type = find(GetRecordName(FindObjectKind(classId, layout), classId), {});
         if (!type.classId.IsValid())
             type.count += count;
     }
@@ -106,7 +106,7 @@ void WriteDefinitions(KRecordWriter& out, const KDocumentContent& content)
     auto section = out.OpenBlock("Definitions");
     out.Put("Version", 100);
     out.Put("Count", total);
-    for (const KObjectType& type : GetTypes(classes)) {
+    for (const KObjectType& type : GetTypes(classes, out.GetLayout())) {
         auto block = out.OpenBlock("ObjectType", KString(type.name));
         out.Put("Count", type.count);
         if (HasTemplate(type.classId))

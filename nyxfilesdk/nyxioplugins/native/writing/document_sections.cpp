@@ -56,7 +56,7 @@ bool ServesAsOriginal(const KNyxObject& original, const KDocumentContent& conten
         return false;
     const KNyxDocument* document = content.FindDocument(&original);
     return !document || !(IsUnsaved(original) || IsRootNode(original, document) ||
-                          IsPassedOver(FindObjectKind(original.GetRuntimeClassId()), *document));
+                          IsPassedOver(FindObjectKind(original.GetRuntimeClassId(), eVersion7), *document));
 }
 
 std::vector<KReferencedDocument> FindOriginals(const KDocumentContent& content)

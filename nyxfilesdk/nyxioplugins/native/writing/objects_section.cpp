@@ -34,7 +34,7 @@ public:
         const kNyxClassId classId = object.GetRuntimeClassId();
         auto [found, isNew] = mTurns.try_emplace(classId.GetClassIdInfo());
         if (isNew) {
-            const KObjectKind* kind = FindObjectKind(classId);
+            const KObjectKind* kind = FindObjectKind(classId, eVersion7);
             found->second = {kind, kind ? GetPass(*kind) : KObjectKind::kLastPass};
         }
         return found->second;

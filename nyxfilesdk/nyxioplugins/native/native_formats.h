@@ -9,7 +9,7 @@ class KNyxReader;
 class KNyxSdkManager;
 class KNyxWriter;
 
-// How the registry of formats makes the reader and the writers of version 7 of the native format.
+// How the registry of formats makes the readers and the writers of the native format.
 
 KNyxReader* CreateReaderNyx7(KNyxSdkManager& manager, KNyxImporter& importer, int subId, int pluginId);
 /// Writes a binary file for subId 0, a text file for 1 and an encrypted one for 2. Null for others.

@@ -1,0 +1,167 @@
+#include "nyxfilesdk/nyxioplugins/native/native_writer.h"
+
+#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/fileio/fields/field_header.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/io/exporter.h"
+#include "nyxfilesdk/io/io_events.h"
+#include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/io/options/stream_options.h"
+#include "nyxfilesdk/nyxioplugins/native/export_options.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/temporary_members.h"
+#include "nyxfilesdk/scene/scene.h"
+
+#include <optional>
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+int GetFileVersion(ELayout layout) { return layout == eVersion7 ? 7000 : layout == eVersion6 ? 6100 : 5800; }
+
+/// The settings ask for animation alone while this lives.
+struct KAnimationAlone
+{
+    ScopedIOSettings off{
+        {"Model", "Material", "Texture", "Shape", "Gobo", "Pivot", "Global_Settings", "EMBEDDED"},
+        false,
+        GetExportOptionPath("")};
+    ScopedIOSettings on{{"Animation"}, true, GetExportOptionPath("")};
+};
+
+} // namespace
+
+KNativeWriter::KNativeWriter(KNyxSdkManager& manager, KNyxExporter* exporter, ELayout layout,
+                             ESubFormat subFormat, int pluginId)
+    : KNyxWriter(manager, pluginId), mSubFormat(subFormat), mExporter(exporter), mLayout(layout)
+{}
+
+KNativeWriter::~KNativeWriter() = default;
+
+bool KNativeWriter::Fail(EError error)
+{
+    mError.SetLastErrorID(error);
+    return false;
+}
+
+/// Takes over the error of the field file.
+bool KNativeWriter::FailAs(const KNyx& file)
+{
+    const KNyx::EError error = file.GetLastErrorID();
+    mError.SetLastError(error == KNyx::eFileCorrupted    ? eFileCorrupted
+                        : error == KNyx::eFileNotCreated ? eFileNotCreated
+                                                         : eUnidentifiedError,
+                        file.GetLastErrorString());
+    return false;
+}
+
+bool KNativeWriter::FileCreate(const char* name)
+{
+    if (!mFile)
+        mFile = std::make_unique<KNyx>();
+    mFile->Nyx7Support(mLayout == eVersion7);
+    return mFile->ProjectCreateBesideOld(KFullPath(name), this, GetFileVersion(mLayout), mSubFormat != eText,
+                                         mSubFormat == eEncrypted) ||
+           FailAs(*mFile);
+}
+
+bool KNativeWriter::FileClose()
+{
+    if (!mFile)
+        return Fail(eFileNotOpened);
+    mFile = nullptr;
+    return true;
+}
+
+KNyxStreamOptions* KNativeWriter::CreateWriteOptions()
+{
+    return KNyxStreamOptionsNyxWriter::Create(&mManager, "");
+}
+
+bool KNativeWriter::PreprocessScene(KNyxScene& scene)
+{
+    scene.ConnectMaterials();
+    scene.ConnectTextures();
+    return true;
+}
+
+bool KNativeWriter::Write(KNyxDocument* document, KNyxStreamOptions* options)
+{
+    if (!document)
+        return Fail(eInvalidDocumentHandle);
+    if (mError.GetLastErrorID() != eNoError)
+        return false;
+    EmitDocumentEvent(*document, KNyxEventPreExport(document));
+    auto* scene = KNyxCast<KNyxScene>(document);
+    const bool hasPlugins = scene && mLayout == eVersion6;
+    if (hasPlugins)
+        PluginsWriteBegin(*scene);
+    bool isWritten;
+    {
+        KTemporaryMembers members;
+        members.AddLooseObjects(*document);
+        if (scene)
+            PreprocessScene(*scene);
+        isWritten = WriteToFieldFile(document, options, nullptr);
+    }
+    if (!isWritten && mLayout == eVersion7)
+        return false;
+    if (hasPlugins)
+        PluginsWriteEnd(*scene);
+    if (scene)
+        PostprocessScene(*scene);
+    EmitDocumentEvent(*document, KNyxEventPostExport(document));
+    return isWritten;
+}
+
+bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file)
+{
+    if (!document)
+        return Fail(eInvalidDocumentHandle);
+    std::optional<KAnimationAlone> animationAlone;
+    if (dynamic_cast<KNyxStreamOptionsMotionWriter*>(options))
+        animationAlone.emplace();
+    else if (!dynamic_cast<KNyxStreamOptionsNyxWriter*>(options))
+        return Fail(eStreamOptionsNotSet);
+    const bool isOwnFile = !file;
+    if (isOwnFile && !(file = mFile.get()))
+        return Fail(eFileNotCreated);
+
+    KRecordWriter out(*file, mLayout, *document, mError);
+    WriteHeader(out);
+    if (file->GetLastErrorID() != KNyx::eNoError)
+        return FailAs(*file);
+    document->ConnectVideos();
+    WriteContent(out);
+    const bool isWritten = isOwnFile ? file->ProjectReplaceOld() : file->GetLastErrorID() == KNyx::eNoError;
+    if (isWritten)
+        return true;
+    Fail(eOutOfDiskSpace);
+    if (file->GetLastErrorID() != KNyx::eNoSpaceLeft)
+        mError.SetLastErrorString(file->GetLastErrorString());
+    return false;
+}
+
+void KNativeWriter::WriteHeader(KRecordWriter& out)
+{
+    if (&out.GetFile() != mFile.get())
+        return;
+    KNyxFileHeaderInfo ownInfo;
+    KNyxFileHeaderInfo* info = mExporter ? mExporter->GetFileHeaderInfo() : &ownInfo;
+    info->mFileVersion = GetFileVersion(mLayout);
+    info->mCreationTimeStampPresent = false;
+    mFile->ProjectWriteHeader(info);
+}
+
+void KNativeWriter::EndWithSummary(KRecordWriter& out)
+{
+    if (&out.GetFile() != mFile.get())
+        return;
+    mFile->ProjectCloseSection();
+    if (out.GetScene())
+        WriteSummary(out, *out.GetScene());
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "nyxfilesdk/base/containers/id_map.h"
+#include "nyxfilesdk/base/text/text.h"
+
+#include <deque>
+
+namespace nyxsdk_cm_infra
+{
+
+class KDocumentContent;
+class KNyxObject;
+class kNyxClassId;
+
+inline constexpr const char* kStoredRootName = "Model::Scene";
+
+/// Before version 7 files know their objects by name: the prefix of the class, the documents that the object
+/// lies in, its own name and, where needed, a mark: "Model::props::lamp_ncl1_2". No two of them differ in the
+/// prefix alone. The marks are in the file only; no object is renamed.
+class KStoredNames
+{
+public:
+    explicit KStoredNames(const KDocumentContent& content);
+
+    /// Empty for null and for an object that the file does not hold.
+    const KString& Get(const KNyxObject* object) const
+    {
+        const KString* name = mByObject.Find(uintptr_t(object));
+        return name ? *name : mNone;
+    }
+
+private:
+    std::deque<KString> mNames;
+    KIdMap<const KString> mByObject;
+    KString mNone;
+};
+
+/// The way back for a name of an object of the class: without the prefix and the marks.
+KString DecodeStoredName(const char* storedName, const kNyxClassId& classId);
+/// The name as heads have it. Readers drop what stands before its first "::".
+KString WithClassPrefix(const KNyxObject& object, const KString& name);
+
+} // namespace nyxsdk_cm_infra
