@@ -124,18 +124,25 @@ bool IsInConnectionForm(const KNyxLayerElementMaterial& element, const KNyxNode&
            std::ranges::mismatch(shown, GetConnected<KNyxSurfaceMaterial>(firstNode)).in1 == shown.end();
 }
 
+/// The element shows the materials of the first node. Its indices count among those of each node.
+void ShowNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
+{
+    element.GetDirectArray().Clear(); // fills itself anew: the node may have got more
+    int count = 0;
+    for (const KNyxNode* node : nodes)
+        count = std::max(count, node->GetMaterialCount());
+    ChangeIndices(element, [count](int index) { return index >= 0 && index < count ? index : -1; });
+}
+
 /// Only nodes without any material get those of the first one.
 void KeepNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
 {
-    element.GetDirectArray().Clear(); // fills itself anew: the node may have got more
+    ShowNodeMaterials(element, nodes);
     const KObjects<KNyxSurfaceMaterial> materials = GetValues(element);
-    int count = 0;
     for (KNyxNode* node : nodes) {
         if (node->GetMaterialCount() == 0)
             ConnectMissing(*node, materials);
-        count = std::max(count, node->GetMaterialCount());
     }
-    ChangeIndices(element, [count](int index) { return index >= 0 && index < count ? index : -1; });
 }
 
 /// A file has one set of indices for all nodes. So the element and all nodes take the order of the last node.
@@ -158,13 +165,23 @@ void ConnectOwnMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxN
         ConnectFirst<KNyxSurfaceMaterial>(*node, order);
 }
 
-/// Makes the node's materials, which the indices refer to, the element's own.
-void TakeOverMaterials(KNyxLayerElementMaterial& element, const KNyxNode& node)
+/// The node whose materials an element of the geometry shows, or null. If it has none, it gets another's.
+KNyxNode* PrepareFirstNode(const KObjects<KNyxNode>& nodes)
 {
-    const KObjects<KNyxSurfaceMaterial> materials = GetConnected<KNyxSurfaceMaterial>(node);
+    if (nodes.empty())
+        return nullptr;
+    for (size_t i = nodes.size() - 1; i > 0 && nodes[0]->GetMaterialCount() == 0; --i)
+        ConnectMissing(*nodes[0], GetConnected<KNyxSurfaceMaterial>(*nodes[i]));
+    return nodes[0];
+}
+
+/// Lets indices that count among the materials of the nodes lead into the element's direct array.
+void TakeOverMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
+{
+    if (!PrepareFirstNode(nodes))
+        return;
     element.SetReferenceMode(KNyxLayerElement::eIndexToDirect);
-    ChangeIndices(element, [&](int index) { return GetAt(materials, index) ? index : -1; });
-    SetValues(element, materials);
+    ShowNodeMaterials(element, nodes);
 }
 
 /// The same for textures, of which an element only has those that it uses.
@@ -241,10 +258,9 @@ void KNyxScene::ConnectTextures()
 void KNyxScene::ReindexMaterialConnections()
 {
     ForEachMember<KNyxGeometry>([](KNyxGeometry& geometry) {
-        const KNyxNode* node = geometry.GetNode();
-        ForEachMaterialElement(geometry, [node](KNyxLayerElementMaterial& element) {
-            if (node && element.GetReferenceMode() == KNyxLayerElement::eIndex)
-                TakeOverMaterials(element, *node);
+        ForEachMaterialElement(geometry, [&](KNyxLayerElementMaterial& element) {
+            if (element.GetReferenceMode() == KNyxLayerElement::eIndex)
+                TakeOverMaterials(element, GetNodes(geometry));
         });
     });
 }
@@ -252,11 +268,10 @@ void KNyxScene::ReindexMaterialConnections()
 void KNyxScene::BuildMaterialLayersDirectArray()
 {
     ForEachMember<KNyxGeometry>([](KNyxGeometry& geometry) {
-        const KNyxNode* node = geometry.GetNode();
-        ForEachMaterialElement(geometry, [node](KNyxLayerElementMaterial& element) {
-            if (node && element.UsesIndexArray())
-                TakeOverMaterials(element, *node);
-            else if (node)
+        ForEachMaterialElement(geometry, [&](KNyxLayerElementMaterial& element) {
+            if (element.UsesIndexArray())
+                TakeOverMaterials(element, GetNodes(geometry));
+            else if (const KNyxNode* node = PrepareFirstNode(GetNodes(geometry)))
                 FillUp(element, *node);
         });
     });

@@ -188,6 +188,23 @@ TEST_F(SceneFixups, TakeOverWhatReadersConnected)
     EXPECT_EQ(layer->GetEmissiveTextures()->GetDirectArray().GetCount(), 1);
 }
 
+TEST_F(SceneFixups, LeaveEachNodeOfASharedMeshItsMaterials)
+{
+    KNyxMesh* mesh = MakeMesh({mNode, mOther});
+    auto* materials =
+        MakeElement<KNyxLayerElementMaterial, KNyxSurfaceMaterial>(mesh, Element::eIndex, {}, {0, 1, 2});
+    mesh->GetLayer(0)->SetMaterials(materials);
+    mNode->AddMaterial(mA);
+    mOther->AddMaterial(mB);
+    mOther->AddMaterial(mC);
+    for (auto fixUp : {&KNyxScene::ReindexMaterialConnections, &KNyxScene::BuildMaterialLayersDirectArray,
+                       &KNyxScene::ConnectMaterials}) {
+        (mScene->*fixUp)();
+        EXPECT_STREQ(GetNames(*materials, mNode), "A--");
+        EXPECT_STREQ(GetNames(*materials, mOther), "BC-");
+    }
+}
+
 TEST_F(SceneFixups, CorrectTheScalingOfOldSkeletons)
 {
     KNyxNode* joint = Make("joint", mNode);
