@@ -34,6 +34,27 @@ bool IsFolder(int descriptor)
     return fstat(descriptor, &status) == 0 && S_ISDIR(status.st_mode);
 }
 
+bool RenameSystemFile(const std::string& from, const std::string& to, bool mayReplace)
+{
+    if (mayReplace)
+        return std::rename(from.c_str(), to.c_str()) == 0;
+    if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
+        return true;
+    // Some file systems cannot do it in one step.
+    struct stat status;
+    return (errno == EINVAL || errno == ENOSYS) && lstat(to.c_str(), &status) != 0 &&
+           std::rename(from.c_str(), to.c_str()) == 0;
+}
+
+/// A name in the folder whose last letters the system is to choose.
+std::string MakePattern(const char* folder, const char* prefix)
+{
+    std::string name = SystemName(folder);
+    if (!name.empty() && !name.ends_with('/'))
+        name += '/';
+    return name.append(KString::ViewOf(prefix)).append("XXXXXX");
+}
+
 /// Repeats a transfer until all is done, nothing more comes, or it fails.
 template <class Transfer>
 int64_t TransferAll(size_t count, Transfer transfer)
@@ -108,15 +129,15 @@ bool ReadFile(const char* name, std::string& content)
     return file.Read(content.data(), content.size(), 0) == int64_t(content.size());
 }
 
-KReplacementFile::KReplacementFile(const char* name, bool isPrivate) : mName(SystemName(name))
+KReplacementFile::KReplacementFile(const char* name, EReplaced replaced, bool isPrivate)
+    : mReplaced(replaced), mName(SystemName(name))
 {
-    // What a link points to is replaced, not the link.
-    if (char* target = realpath(mName.c_str(), nullptr)) {
+    if (char* target = replaced == eTarget ? realpath(mName.c_str(), nullptr) : nullptr) {
         mName = target;
         std::free(target);
     }
     struct stat old;
-    mIsNew = lstat(mName.c_str(), &old) != 0;
+    mIsNew = lstat(mName.c_str(), &old) != 0 || (replaced != eTarget && !S_ISREG(old.st_mode));
     if (!mIsNew && !S_ISREG(old.st_mode)) {
         mFile.Open(mName.c_str(), KDiskFile::eCreate);
         return;
@@ -160,7 +181,8 @@ bool KReplacementFile::Finish()
         return false;
     if (mTemporary.empty())
         return mFile.Close();
-    if ((!mIsNew && !mFile.Sync()) || !mFile.Close() || std::rename(mTemporary.c_str(), mName.c_str()) != 0)
+    if ((!mIsNew && !mFile.Sync()) || !mFile.Close() ||
+        !RenameSystemFile(mTemporary, mName, mReplaced != eNothing))
         return false;
     mTemporary.clear();
     return true;
@@ -203,6 +225,14 @@ bool GetStatus(const char* name, KFileStatus& status)
     return true;
 }
 
+bool IsLink(const char* name)
+{
+    std::string path = SystemName(name);
+    path.erase(path.find_last_not_of('/') + 1);
+    struct stat status;
+    return lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode);
+}
+
 bool IsWritable(const char* name) { return access(SystemName(name).c_str(), W_OK) == 0; }
 
 bool SetModified(const char* name, int64_t seconds)
@@ -215,16 +245,7 @@ bool RemoveFile(const char* name) { return unlink(SystemName(name).c_str()) == 0
 
 bool Rename(const char* name, const char* newName, bool mayReplace)
 {
-    std::string from = SystemName(name);
-    std::string to = SystemName(newName);
-    if (mayReplace)
-        return std::rename(from.c_str(), to.c_str()) == 0;
-    if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
-        return true;
-    // Some file systems cannot do it in one step.
-    struct stat status;
-    return (errno == EINVAL || errno == ENOSYS) && lstat(to.c_str(), &status) != 0 &&
-           std::rename(from.c_str(), to.c_str()) == 0;
+    return RenameSystemFile(SystemName(name), SystemName(newName), mayReplace);
 }
 
 bool MakeFolder(const char* name) { return mkdir(SystemName(name).c_str(), 0777) == 0; }
@@ -274,13 +295,16 @@ KString GetTemporaryFolder()
     return folder;
 }
 
+KString MakePrivateFolder(const char* folder, const char* prefix)
+{
+    std::string name = MakePattern(folder, prefix);
+    return mkdtemp(name.data()) ? KString(name + '/') : KString();
+}
+
 KString MakeTemporaryFile(const char* folder, const char* prefix, const char* extension)
 {
-    std::string name = SystemName(folder);
-    if (!name.empty() && !name.ends_with('/'))
-        name += '/';
     const std::string_view end = KString::ViewOf(extension);
-    name.append(KString::ViewOf(prefix)).append("XXXXXX").append(end);
+    std::string name = MakePattern(folder, prefix).append(end);
     int descriptor = mkstemps(name.data(), int(end.size()));
     if (descriptor < 0)
         return KString();

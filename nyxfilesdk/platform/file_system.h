@@ -64,8 +64,17 @@ bool ReadFile(const char* name, std::string& content);
 class KReplacementFile
 {
 public:
+    enum EReplaced {
+        eTarget, // what the name leads to, also through a link: for names that the host gives
+        eName,   // whatever has the name, a link itself
+        eNothing // the name must be free
+    };
+
+    KReplacementFile(const char* name, EReplaced replaced) : KReplacementFile(name, replaced, false) {}
     /// A new private file can be read by its owner alone; an old file keeps its rights.
-    explicit KReplacementFile(const char* name, bool isPrivate = false);
+    explicit KReplacementFile(const char* name, bool isPrivate = false)
+        : KReplacementFile(name, eTarget, isPrivate)
+    {}
     ~KReplacementFile();
     KReplacementFile(const KReplacementFile&) = delete;
     KReplacementFile& operator=(const KReplacementFile&) = delete;
@@ -78,6 +87,9 @@ public:
     bool Finish();
 
 private:
+    KReplacementFile(const char* name, EReplaced replaced, bool isPrivate);
+
+    EReplaced mReplaced;
     std::string mName;
     std::string mTemporary; // empty for what is no regular file: it is written directly
     bool mIsNew = true;     // there was no file of that name
@@ -103,6 +115,8 @@ struct KFileStatus
 
 /// Follows links. False when there is nothing of that name.
 bool GetStatus(const char* name, KFileStatus& status);
+/// Whether the name itself, without the separators at its end, is a symbolic link.
+bool IsLink(const char* name);
 /// Whether this process may write into the file or folder.
 bool IsWritable(const char* name);
 /// Sets the times of the last access and change, in seconds since 1970.
@@ -136,6 +150,9 @@ KString GetTemporaryFolder();
 /// Makes an empty file, which others cannot read. Its name begins with the prefix and ends in the extension,
 /// which has its dot. Returns the whole name, empty on failure.
 KString MakeTemporaryFile(const char* folder, const char* prefix, const char* extension = "");
+/// Makes a folder that only this user can enter, with a name that begins with the prefix and cannot be
+/// guessed. Returns the whole name with "/" at its end, empty on failure.
+KString MakePrivateFolder(const char* folder, const char* prefix);
 /// Where this user keeps documents; empty when that is nowhere.
 KString GetDocumentsFolder();
 /// The program that runs.

@@ -1,51 +1,40 @@
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
+#include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 
 namespace nyxsdk_cm_infra
 {
-namespace
-{
-
-/// A file that is there already stays until all of the new one is.
-bool WriteWholeFile(const KString& path, const void* bytes, size_t size)
-{
-    platform::KReplacementFile file(path);
-    return file.Write({static_cast<const char*>(bytes), size}) && file.Finish();
-}
-
-} // namespace
 
 /// Files of one name get folders with numbers: "a.png", "1/a.png", "2/a.png".
 KString KNyxImpl::GetUnusedEmbeddedName(const KString& folder, const KString& name)
 {
-    KString path = folder + name;
-    auto [first, isUnused] = mEmbeddedPaths.try_emplace(path.Buffer(), 0);
+    KString unused = name;
+    auto [first, isUnused] = mEmbeddedPaths.try_emplace((folder + name).Buffer(), 0);
     while (!isUnused) {
-        const KString numbered = folder + ++first->second + "/";
-        path = numbered + name;
-        isUnused = mEmbeddedPaths.try_emplace(path.Buffer(), 0).second;
-        if (isUnused)
-            KDir().Create(numbered);
+        unused = KString(++first->second) + "/" + name;
+        isUnused = mEmbeddedPaths.try_emplace((folder + unused).Buffer(), 0).second;
     }
-    return path;
+    return unused;
 }
 
-/// Writes the content into the folder or, when that is impossible, into the temporary one. A file that cannot
+/// Writes the content into the folder or, when that is impossible, into the private one. A file that cannot
 /// be overwritten is used as it is. Returns the file's path, or the empty text.
 KString KNyxImpl::ExtractEmbeddedFile(const KString& folder, const KString& name, const void* bytes,
                                       size_t size, bool& isCreated)
 {
-    // The name comes from the file and must not lead out of the folder.
-    if (name.IsEmpty() || name == "." || name == "..")
+    const auto extract = [&](const KString& place) {
+        if (place.IsEmpty())
+            return KString();
+        KMediaFile file(place, GetUnusedEmbeddedName(MakeFullPathNoClean(place, ""), name));
+        isCreated = file.Write({static_cast<const char*>(bytes), size}) && file.Finish();
+        const KString& path = file.GetPath();
+        return isCreated || (FileExist(path) && !platform::IsLink(path)) ? path : KString();
+    };
+    if (GetPathInFolder(".", name).IsEmpty())
         return {};
-    for (const KString& place : {folder, kGetTempPath()}) {
-        const KString path = GetUnusedEmbeddedName(MakeFullPathNoClean(place, ""), name);
-        isCreated = WriteWholeFile(path, bytes, size);
-        if (isCreated || FileExist(path))
-            return path;
-    }
-    return {};
+    const KString path = extract(folder);
+    return path.IsEmpty() ? extract(GetPrivateDirectory()) : path;
 }
 
 bool KNyx::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName,
@@ -61,10 +50,9 @@ bool KNyx::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName,
         if (const void* bytes = FieldReadR(&size)) {
             const bool hadError = mImpl->HasError();
             KString folder = embeddedMediaDirectory;
-            if (!folder.IsEmpty())
-                KDir().Create(folder);
-            else
-                folder = mImpl->mFileName.IsEmpty() ? kGetTempPath() : GetMediaDirectory(true);
+            if (folder.IsEmpty())
+                folder = mImpl->GetExtractionDirectory(mImpl->mFileName.IsEmpty() ? kGetTempPath()
+                                                                                  : GetMediaDirectory(true));
             path = mImpl->ExtractEmbeddedFile(folder, ExtractFileName(fileName, true), bytes, size_t(size),
                                               isCreated);
             if (!hadError) // a media folder that cannot be made is none: there are other places

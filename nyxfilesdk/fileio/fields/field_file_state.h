@@ -41,6 +41,7 @@ struct KFieldFileContent
     KString mFileName;         // without the folder
     KString mFullFileName;     // the file really opened
     KString mMediaDirectory;   // empty until it is made or found
+    KString mPrivateDirectory; // for media that have no other place; empty until it is made
     KString mPathResult;       // the text that the path functions return
 
     // Sections: where the records of each begin, and its version. The main section is the first.
@@ -121,6 +122,10 @@ struct KNyxImpl : KFieldFileContent
     // field_folders.cpp
     KString GetDirectory(bool create, const char* extension);
     KString MakeMediaDirectory(const char* projectFolder) const;
+    /// A folder of this file alone below the temporary one, made at the first call. Empty when that fails.
+    const KString& GetPrivateDirectory();
+    /// Where embedded files go: the media folder, but never the temporary one, which everybody shares.
+    KString GetExtractionDirectory(const KString& mediaDirectory);
 
     // embedded_file.cpp
     KString GetUnusedEmbeddedName(const KString& folder, const KString& name);

@@ -60,6 +60,22 @@ KString KNyxImpl::MakeMediaDirectory(const char* projectFolder) const
     return MakeFullPathNoClean(folder, "");
 }
 
+const KString& KNyxImpl::GetPrivateDirectory()
+{
+    if (mPrivateDirectory.IsEmpty()) {
+        KString folder = platform::MakePrivateFolder(kGetTempPath(), "nyx");
+        if (!folder.IsEmpty() && !mFileName.IsEmpty())
+            folder += ExtractFileName(mFileName, false) + ".qmd/";
+        mPrivateDirectory = folder;
+    }
+    return mPrivateDirectory;
+}
+
+KString KNyxImpl::GetExtractionDirectory(const KString& mediaDirectory)
+{
+    return mediaDirectory == kGetTempPath() ? GetPrivateDirectory() : mediaDirectory;
+}
+
 bool KNyx::ProjectCreateEmbeddedFolder(const KNyxXRefManager& manager, KString& folder)
 {
     KString media = mImpl->mMediaDirectory;

@@ -390,7 +390,7 @@ TEST(FieldProject, ExtractsEmbeddedFiles)
     EXPECT_TRUE(file.FieldReadEmbeddedFile(name, relativeName, (folder / "media").c_str()));
     EXPECT_STREQ(relativeName, "media\\a.png");
 
-    // Without a media folder the file goes into the temporary one, which is no error.
+    // Without a media folder the file goes into a private one, which is no error.
     std::filesystem::remove_all(folder / "scene.qmd");
     WriteText(folder / "scene.qmd", "in the way");
     ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
@@ -398,5 +398,8 @@ TEST(FieldProject, ExtractsEmbeddedFiles)
     ASSERT_TRUE(file.FieldReadBegin("Content", 2));
     EXPECT_TRUE(file.FieldReadEmbeddedFile(name, relativeName, nullptr));
     EXPECT_EQ(file.GetLastErrorID(), KNyx::eNoError);
-    EXPECT_TRUE(std::filesystem::remove(name.Buffer()));
+    const std::filesystem::path own = std::filesystem::path(name.Buffer()).parent_path().parent_path();
+    ASSERT_TRUE(own.filename().string().starts_with("nyx")) << name;
+    EXPECT_EQ(std::filesystem::status(own).permissions(), std::filesystem::perms::owner_all);
+    EXPECT_EQ(std::filesystem::remove_all(own), 3u);
 }

@@ -5,10 +5,11 @@
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
+#include "nyxfilesdk/fileio/fields/field_file_state.h"
+#include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
-#include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/images/video.h"
 
@@ -24,32 +25,11 @@ namespace
 /// Where the media of the file belong, whether there are any or not. Empty when there can be none.
 KString GetMediaFolder(KNyx& file)
 {
-    const KString folder = file.GetMediaDirectory(true);
-    return folder == kGetTempPath() ? MakeFullPath(folder, ChangeFileExtension(file.GetFilename(), ".qmd"))
-                                    : folder;
+    return KNyxImpl::Of(file).GetExtractionDirectory(file.GetMediaDirectory(true));
 }
 
-/// Where the file goes; empty for a name that leads out of the folder or to no file.
-KString GetPathInFolder(const KString& folder, const KString& name)
+bool ExtractContent(KRecordReader& in, KMediaFile& file)
 {
-    KString slashed = name;
-    slashed.ReplaceAll('\\', '/');
-    if (!GetIsRelativePath(slashed) || slashed.View().ends_with('/'))
-        return "";
-    KTokenWalker steps(slashed, "/");
-    std::string_view last;
-    for (std::string_view step; steps.Next(step); last = step) {
-        if (step == "..")
-            return "";
-    }
-    return last.empty() || last == "." ? KString() : MakeFullPath(folder, slashed);
-}
-
-/// A file that is there already stays until all of the new one is.
-bool ExtractContent(KRecordReader& in, const KString& path)
-{
-    KEnsureDirectoryExistance(path);
-    platform::KReplacementFile file(path);
     if (!in.NextBytes([&](std::span<const char> bytes) { return file.Write({bytes.data(), bytes.size()}); }))
         return false;
     if (file.Finish())
@@ -61,7 +41,7 @@ bool ExtractContent(KRecordReader& in, const KString& path)
 struct KEmbeddedFile
 {
     KString name;
-    KString path; // empty when the section has no content for it
+    KString path; // empty unless it was extracted
 };
 
 /// A property that names files, with "|" between them.
@@ -103,13 +83,18 @@ public:
         KEmbeddedFile& file = mFiles.emplace_back();
         in.Get("Filename", file.name);
         if (auto content = in.Open("Content")) {
-            file.path = GetPathInFolder(folder, file.name);
-            if (file.path.IsEmpty() || !ExtractContent(in, file.path))
+            KMediaFile media(folder, file.name);
+            const bool hasPlace = !media.GetName().IsEmpty();
+            if (hasPlace && ExtractContent(in, media)) {
+                file.path = KCleanPath(media.GetPath());
+                if (file.path != GetPathInFolder(folder, file.name))
+                    file.name = media.GetName();
+            } else {
                 in.AddNotice(KString("The embedded file \"") + file.name + "\" was not extracted");
+            }
             in.CheckFile("Content");
-            if (file.path.IsEmpty())
+            if (!hasPlace)
                 return; // those who use it keep what they have
-            mPaths.insert(file.path);
         }
         if (auto consumers = in.OpenBlock("Consumers"))
             ReadConsumers(in, file);
@@ -142,20 +127,18 @@ private:
         }
     }
 
-    /// Textures name the picture that the record of their video held. When a file of this section has taken
-    /// its place, that may be another picture of the same name.
-    void CorrectTextures(const KNyxVideo& video, const KString& path, KNyx& sceneFile) const
+    /// Textures still name what the record of their video told: the original, or another picture of its name.
+    static void CorrectTextures(const KNyxVideo& video, const KString& path, KNyx& sceneFile)
     {
+        if (path.IsEmpty())
+            return;
         for (int i = 0; auto* texture = video.GetDstObject<KNyxTexture>(i); ++i) {
-            if (!path.IsEmpty() && mPaths.contains(texture->GetFileName())) {
-                texture->SetFileName(path);
-                texture->SetRelativeFileName(sceneFile.GetRelativeFilePath(path));
-            }
+            texture->SetFileName(path);
+            texture->SetRelativeFileName(sceneFile.GetRelativeFilePath(path));
         }
     }
 
     std::deque<KEmbeddedFile> mFiles;
-    std::unordered_set<KString> mPaths;
     std::vector<KConsumer> mConsumers;
     std::map<std::pair<const KNyxObject*, int>, size_t> mPlaces; // of the consumers, by their properties
 };
@@ -188,7 +171,9 @@ void ReadEmbeddedFiles(KRecordReader& in)
 
 void HandOverMediaFolder(KRecordReader& in)
 {
-    const KString folder = GetMediaFolder(in.GetFile());
+    KString folder = in.GetFile().GetMediaDirectory(true);
+    if (folder == kGetTempPath())
+        folder = KNyxImpl::Of(in.GetFile()).mPrivateDirectory;
     if (folder.IsEmpty() || !KDirectoryExist(folder))
         return;
     if (KDir().IsEmpty(folder))

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
+#include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/fileio/streams/file.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
@@ -71,16 +72,32 @@ KString UnpackMedia(KNyx& file, KNyxSdkManager& manager, const KString& storedNa
     picture.SetOriginalFileName(originalName);
     if (!ReadFromTif(path, picture, false))
         return path;
-    KNyxImpl& state = KNyxImpl::Of(file);
-    KString tifPath = path;
-    if (!TestFileExtension(path, "tif") && !TestFileExtension(path, "tiff"))
-        tifPath = state.GetUnusedEmbeddedName(MakeFullPathNoClean(ExtractDirectoryFromFilePath(path), ""),
-                                              ExtractFileName(path, false) + ".tif");
+    // A converter writes wherever a name leads it, so it does that where no link can lie.
+    const KScratchFolder scratch;
+    if (scratch.GetPath().IsEmpty())
+        return path;
+    const KString oldName = ExtractFileName(path, true);
+    const bool isTif = TestFileExtension(path, "tif") || TestFileExtension(path, "tiff");
+    const KString tifPath = scratch.GetPath() + (isTif ? oldName : ChangeFileExtension(oldName, ".tif"));
     KString newPath = tifPath;
     if (!AskConverters(manager, KNyxImageConverter::eToPicture, newPath, picture)) {
         newPath = tifPath;
-        if (newPath != path && !WriteToTif(newPath, false, picture))
+        if (isTif || !WriteToTif(newPath, false, picture))
             return path;
+    }
+    KNyxImpl& state = KNyxImpl::Of(file);
+    if (newPath.View().starts_with(scratch.GetPath().View())) {
+        const bool isPrivate =
+            !state.mPrivateDirectory.IsEmpty() && path.View().starts_with(state.mPrivateDirectory.View());
+        const KString folder = isPrivate ? state.mPrivateDirectory : state.mMediaDirectory;
+        const KString place = path.Mid(folder.GetLen());
+        KString name = place.Left(place.GetLen() - oldName.GetLen()) + ExtractFileName(newPath, true);
+        if (name != place)
+            name = state.GetUnusedEmbeddedName(folder, name);
+        KMediaFile converted(folder, name);
+        if (!converted.CopyFrom(newPath))
+            return path;
+        newPath = converted.GetPath();
     }
     if (newPath != path)
         KFile::Remove(path);

@@ -1,0 +1,136 @@
+#include "nyxfilesdk/fileio/media_file.h"
+
+#include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/fileio/directory.h"
+#include "nyxfilesdk/fileio/path.h"
+
+#include <algorithm>
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+/// The folders of a name and then its file; none when it leads out of its folder or to no file.
+std::vector<KString> SplitName(KString name)
+{
+    name.ReplaceAll('\\', '/');
+    const std::string_view text = name.View();
+    if (!GetIsRelativePath(name) || text.ends_with('/') || text.ends_with("/.") ||
+        text.find('\0') != text.npos)
+        return {};
+    std::vector<KString> steps;
+    KTokenWalker walker(name, "/");
+    for (std::string_view step; walker.Next(step);) {
+        if (step == "..")
+            return {};
+        if (step != ".")
+            steps.emplace_back(step);
+    }
+    return steps;
+}
+
+/// The name itself if it will do, else the first of "a_1.png", "a_2.png" and so on.
+template <class IsTaken>
+KString FindFreeName(const KString& folder, const KString& name, IsTaken isTaken)
+{
+    const KString stem = ChangeFileExtension(name, "");
+    KString free = name;
+    for (int number = 1; isTaken(folder + free); ++number)
+        free = stem + "_" + number + name.Mid(stem.GetLen());
+    return free;
+}
+
+bool IsTaken(const char* path)
+{
+    platform::KFileStatus status;
+    return platform::GetStatus(path, status) || platform::IsLink(path);
+}
+
+/// Reads a regular file from its beginning to its end.
+class KBlockReader
+{
+public:
+    explicit KBlockReader(const char* name)
+    {
+        if (platform::GetStatus(name, mStatus) && mStatus.mIsFile &&
+            mFile.Open(name, platform::KDiskFile::eRead))
+            mBlock.resize(size_t(std::clamp<int64_t>(mStatus.mSize, 4 << 10, 1 << 20)));
+    }
+
+    /// Empty at the end, and after a failure.
+    std::string_view Next()
+    {
+        const int64_t count = IsGood() ? mFile.Read(mBlock.data(), mBlock.size(), mPosition) : -1;
+        if (count < 0) {
+            mFile.Close();
+            return {};
+        }
+        mPosition += count;
+        return {mBlock.data(), size_t(count)};
+    }
+    bool IsGood() const { return mFile.IsOpen(); }
+    int64_t GetSize() const { return mStatus.mSize; }
+
+private:
+    platform::KFileStatus mStatus;
+    platform::KDiskFile mFile;
+    std::vector<char> mBlock;
+    int64_t mPosition = 0;
+};
+
+} // namespace
+
+KString GetPathInFolder(const KString& folder, const KString& name)
+{
+    return SplitName(name).empty() ? KString() : MakeFullPath(folder, name);
+}
+
+KMediaFile::KMediaFile(const KString& folder, const KString& name, EOldFile oldFile)
+{
+    const std::vector<KString> steps = SplitName(name);
+    const KString top = MakeFullPathNoClean(folder, "");
+    if (steps.empty() || (!KDirectoryExist(top) && !KEnsureDirectoryExistance(top)))
+        return;
+    const bool keepsOld = oldFile == eKeep || (oldFile == eReplaceUnlessLinked && platform::IsLink(top));
+    for (size_t i = 0; i + 1 < steps.size(); ++i) {
+        mName += FindFreeName(top + mName, steps[i], platform::IsLink) + "/";
+        platform::MakeFolder(top + mName);
+    }
+    mName += keepsOld ? FindFreeName(top + mName, steps.back(), IsTaken) : steps.back();
+    mPath = top + mName;
+    using File = platform::KReplacementFile;
+    mFile.emplace(mPath, keepsOld ? File::eNothing : File::eName);
+}
+
+bool KMediaFile::CopyFrom(const char* source)
+{
+    KBlockReader input(source);
+    for (std::string_view block; !(block = input.Next()).empty();) {
+        if (!Write(block))
+            return false;
+    }
+    return input.IsGood() && Finish();
+}
+
+bool HaveSameContent(const char* file, const char* other)
+{
+    KBlockReader first(file), second(other);
+    if (first.GetSize() != second.GetSize())
+        return false;
+    for (std::string_view block; (block = first.Next()) == second.Next();) {
+        if (block.empty())
+            return first.IsGood() && second.IsGood();
+    }
+    return false;
+}
+
+KScratchFolder::KScratchFolder(const KString& parent) : mPath(platform::MakePrivateFolder(parent, "nyx")) {}
+
+KScratchFolder::~KScratchFolder()
+{
+    if (!mPath.IsEmpty())
+        KDirectoryRemove(mPath, true);
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "nyxfilesdk/platform/file_system.h"
+
+#include <optional>
+
+// Files whose names come from another file: embedded media, entries of archives, copies of pictures.
+
+namespace nyxsdk_cm_infra
+{
+
+/// Where a file of that name goes; empty for a name that leads out of the folder or to no file.
+KString GetPathInFolder(const KString& folder, const KString& name);
+
+/// A new file inside a folder, whatever its name says and whatever links lie in wait: a link in the file's
+/// place is itself replaced, and one in the place of a sub-folder is passed by ("maps_1/a.png"). Folders that
+/// are missing are made. A file that is there already stays until all of the new one is.
+class KMediaFile
+{
+public:
+    /// What becomes of a file that has the name. Where it is kept, the new one gets a free name: "a_1.png".
+    enum EOldFile {
+        eReplaceUnlessLinked, // for a folder that came with a file: as a link it may lead anywhere
+        eReplace,             // for a folder that the host has chosen
+        eKeep
+    };
+
+    /// With a name that GetPathInFolder refuses, all that follows fails.
+    KMediaFile(const KString& folder, const KString& name, EOldFile oldFile = eReplaceUnlessLinked);
+
+    bool Write(std::string_view bytes) { return mFile && mFile->Write(bytes); }
+    /// False when this or any write before has failed.
+    bool Finish() { return mFile && mFile->Finish(); }
+    /// Writes all of a regular file, which may be empty, and finishes.
+    bool CopyFrom(const char* source);
+
+    /// The name that the file gets, as seen from the folder and with "/". Empty when there is none.
+    const KString& GetName() const { return mName; }
+    const KString& GetPath() const { return mPath; }
+
+private:
+    KString mName;
+    KString mPath;
+    std::optional<platform::KReplacementFile> mFile;
+};
+
+/// Whether both are regular files with the same bytes.
+bool HaveSameContent(const char* file, const char* other);
+
+/// A new folder for this user alone, which is removed with all that it holds.
+class KScratchFolder
+{
+public:
+    explicit KScratchFolder(const KString& parent = platform::GetTemporaryFolder());
+    ~KScratchFolder();
+    KScratchFolder(const KScratchFolder&) = delete;
+    KScratchFolder& operator=(const KScratchFolder&) = delete;
+
+    /// Ends in "/". Empty when the folder could not be made.
+    const KString& GetPath() const { return mPath; }
+
+private:
+    KString mPath;
+};
+
+} // namespace nyxsdk_cm_infra
