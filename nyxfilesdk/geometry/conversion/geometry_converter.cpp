@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/animation/curves/curve.h"
 #include "nyxfilesdk/geometry/content.h"
+#include "nyxfilesdk/geometry/conversion/ear_clipping.h"
 #include "nyxfilesdk/geometry/conversion/weighted_mapping.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
@@ -65,21 +66,71 @@ void HandOver(KNyxGeometry& former, KNyxGeometry& geometry)
         map->ConnectSrcObject(&geometry);
 }
 
+/// Null without a mesh, or without its content.
+KNyxMesh* CopyMesh(KNyxSdkManager* manager, const KNyxMesh* mesh)
+{
+    if (!mesh)
+        return nullptr;
+    const KLoadedContent content(*mesh);
+    KNyxMesh* copy = mesh->ContentIsLoaded() ? KNyxMesh::Create(manager, "") : nullptr;
+    if (copy)
+        *copy = *mesh;
+    return copy;
+}
+
 } // namespace
 
 // Triangles
 
 KNyxMesh* KNyxGeometryConverter::TriangulateMesh(const KNyxMesh* mesh)
 {
-    if (!mesh)
+    KNyxMesh* triangles = CopyMesh(mManager, mesh);
+    if (!triangles)
         return nullptr;
-    const KLoadedContent content(*mesh);
-    KNyxMesh* triangles = mesh->ContentIsLoaded() ? KNyxMesh::Create(mManager, "") : nullptr;
-    if (triangles) {
-        *triangles = *mesh;
-        triangles->Triangulate();
-    }
+    std::vector<int> corners;
+    triangles->Triangulate([&](int polygon) {
+        int size = triangles->GetPolygonSize(polygon);
+        if (corners.size() != 3 * size_t(size - 2)) {
+            corners.resize(3 * size_t(size - 2));
+            KTriangulation(corners.data(), size);
+        }
+        return std::span<const int>(corners);
+    });
     return triangles;
+}
+
+KNyxMesh* KNyxGeometryConverter::TriangulateMesh2(const KNyxMesh* mesh, bool& status)
+{
+    KNyxMesh* triangles = CopyMesh(mManager, mesh);
+    if (!triangles) {
+        status = false;
+        return nullptr;
+    }
+    KEarClipper clipper;
+    triangles->Triangulate([&](int polygon) {
+        KNyxVector4 normal(0, 0, 0);
+        triangles->GetPolygonVertexNormal(polygon, 0, normal);
+        return clipper.Cut(*triangles, polygon, normal);
+    });
+    status = status && clipper.WereAllSound();
+    return triangles;
+}
+
+int KNyxGeometryConverter::TriangulatePolygon(KNyxMesh* mesh, const KNyxVector4* points, const int* vertices,
+                                              int* triangles, int start, const KNyxVector4& normal,
+                                              int material, int size, int /*polygon*/)
+{
+    if (size < 3)
+        return 0;
+    KEarClipper clipper;
+    const std::span<const int> corners = clipper.ClipEars(points, {vertices + start, size_t(size)}, normal);
+    for (size_t i = 0; i < corners.size(); ++i) {
+        if (i % 3 == 0)
+            mesh->BeginPolygon(material, -1, -1, false);
+        triangles[i] = vertices[start + corners[i]];
+        mesh->AddPolygon(triangles[i]);
+    }
+    return int(corners.size() / 3);
 }
 
 bool KNyxGeometryConverter::TriangulateInPlace(KNyxNode* node)

@@ -3,6 +3,8 @@
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/geometry/meshes/mesh_topology.h"
 
+#include <functional>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -236,13 +238,16 @@ private:
     std::vector<KLostEdge> MoveEdges(std::span<const int> corners);
     void FindLostEdges(std::vector<KLostEdge>& lostEdges);
 
-    /// Cuts all polygons into triangles.
-    void Triangulate();
+    /// Cuts all polygons into triangles. The function gives the corners of a polygon's triangles, three for
+    /// each; every triangle must be an ear of what those before it have left.
+    void Triangulate(const std::function<std::span<const int>(int polygon)>& listTriangles);
 
     struct KSplit;
     template <class Function>
     void ForEachSplitCorner(Function function) const;
     void Apply(const KSplit& split, ELayerElementType type);
+    /// Rearranges the points and gives the corners these new ones. Clusters and edges follow.
+    void MoveCorners(std::span<const int> vertices, std::span<const int> sources);
 
     bool HasEdge(int edge) const { return unsigned(edge) < unsigned(mEdges.GetCount()); }
     KMeshTopology& GetTopology() const;

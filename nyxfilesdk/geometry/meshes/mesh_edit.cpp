@@ -172,22 +172,6 @@ int KNyxMesh::RemoveBadPolygons()
 
 // Triangles
 
-/// Lists the corners of a polygon's triangles, three for each, zigzagging from the first side to the far end.
-static void ListTriangles(int size, std::vector<int>& corners)
-{
-    corners = {0, 1, 2};
-    int low = 2;
-    int high = size;
-    int end = 0; // of the last triangle, on the high side
-    while (low + 1 < high) {
-        corners.insert(corners.end(), {low, low + 1, end});
-        ++low;
-        if (low + 1 < high)
-            corners.insert(corners.end(), {end, low, high - 1});
-        end = --high;
-    }
-}
-
 /// How many values an element with this mapping has.
 static int CountParts(const KNyxMesh& mesh, Element::EMappingMode mapping)
 {
@@ -219,7 +203,7 @@ static void IndexMaterials(KNyxMesh& mesh)
     }
 }
 
-void KNyxMesh::Triangulate()
+void KNyxMesh::Triangulate(const std::function<std::span<const int>(int polygon)>& listTriangles)
 {
     IndexMaterials(*this);
     std::vector<int> flat; // polygons that hold no triangle
@@ -233,23 +217,30 @@ void KNyxMesh::Triangulate()
     std::vector<int> corners;                        // for each corner of a triangle
     std::vector<int> sides(GetPolygonVertexCount()); // the new places of the old sides
     std::vector<int> cuts;                           // the new sides between triangles, each once
-    std::vector<int> triangles;
+    std::vector<int> next; // by corner of the polygon: the next one of what is left of it
     polygons.reserve(GetPolygonVertexCount() - 2 * GetPolygonCount());
     corners.reserve(3 * polygons.capacity());
     for (int i = 0; i < GetPolygonCount(); ++i) {
         auto [first, size, group] = mPolygons[i];
-        if (i == 0 || size != mPolygons[i - 1].mSize)
-            ListTriangles(size, triangles);
-        int begin = int(corners.size());
+        next.resize(size_t(size));
+        std::iota(next.begin(), next.end(), 1);
+        next.back() = 0;
+        const std::span<const int> triangles = listTriangles(i);
+        std::pair<int, int> cut = {0, 1}; // the newest, as a side of what is left
         for (size_t j = 0; j < triangles.size(); ++j) {
-            int next = triangles[j % 3 == 2 ? j - 2 : j + 1];
-            if (next == (triangles[j] + 1 < size ? triangles[j] + 1 : 0))
-                sides[first + triangles[j]] = int(corners.size());
-            corners.push_back(first + triangles[j]);
+            int from = triangles[j];
+            int to = triangles[j % 3 == 2 ? j - 2 : j + 1];
+            if (to == (from + 1 < size ? from + 1 : 0)) {
+                sides[first + from] = int(corners.size());
+            } else if (to != next[from]) {
+                cuts.push_back(int(corners.size()));
+                cut = {to, from};
+            }
+            if (j % 3 == 2)
+                next[cut.first] = cut.second;
+            corners.push_back(first + from);
         }
         polygons.insert(polygons.end(), size - 2, i);
-        for (int j = 0; j < size - 3; ++j)
-            cuts.push_back(begin + 3 * j + (j == 0 ? 2 : 1));
     }
     RearrangeWithShapes(Element::eByPolygon, polygons);
     RearrangeWithShapes(Element::eByPolygonVertex, corners);

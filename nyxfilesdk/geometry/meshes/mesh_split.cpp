@@ -41,23 +41,34 @@ void RearrangePointsOf(KNyxGeometryBase& geometry, std::span<const int> sources)
     geometry.RearrangeElements(Element::eByControlPoint, sources);
 }
 
-/// New points get the weights of those that they were split from.
+/// Each point gets the weights of the former point sources[i].
 void SplitClusters(const KNyxMesh& mesh, std::span<const int> sources)
 {
     std::vector<int> next(sources.size(), -1); // new point of the same source
-    std::vector<int> first(sources.size(), -1);
+    std::vector<int> first(size_t(mesh.GetControlPointsCount()), -1);
     for (int i = int(sources.size()) - 1; i >= 0; --i) {
         int source = sources[i];
-        if (source >= 0 && source != i)
+        if (size_t(source) < first.size() && source != i)
             next[i] = std::exchange(first[source], i);
     }
+    std::vector<std::pair<int, double>> added;
     for (KNyxCluster* cluster : GetClusters(mesh)) {
-        for (int i = 0, count = cluster->GetControlPointIndicesCount(); i < count; ++i) {
-            size_t source = size_t(cluster->GetControlPointIndices()[i]);
-            double weight = cluster->GetControlPointWeights()[i];
+        int* points = cluster->GetControlPointIndices();
+        double* weights = cluster->GetControlPointWeights();
+        int keptCount = 0;
+        added.clear();
+        for (int i = 0; i < cluster->GetControlPointIndicesCount(); ++i) {
+            size_t source = size_t(points[i]);
             for (int point = source < first.size() ? first[source] : -1; point >= 0; point = next[point])
-                cluster->AddControlPointIndex(point, weight);
+                added.emplace_back(point, weights[i]);
+            if (source >= sources.size() ? source >= first.size() : sources[source] == points[i]) {
+                points[keptCount] = points[i];
+                weights[keptCount++] = weights[i];
+            }
         }
+        cluster->SetControlPointIWCount(keptCount);
+        for (auto [point, weight] : added)
+            cluster->AddControlPointIndex(point, weight);
     }
 }
 
@@ -209,15 +220,7 @@ void KNyxMesh::SplitPointsForHardEdge(const KSplitList& list, ELayerElementType 
 
 void KNyxMesh::Apply(const KSplit& split, ELayerElementType type)
 {
-    std::vector<int> edgeOfSide;
-    for (int side = 0; mEdges.GetCount() > 0 && side < GetPolygonVertexCount(); ++side)
-        edgeOfSide.push_back(GetTopology().GetEdgeOfSide(side));
-
-    mTopology.reset();
-    std::ranges::copy(split.vertices, mPolygonVertices.begin());
-    SplitClusters(*this, split.sources);
-    RearrangePoints(split.sources);
-
+    MoveCorners(split.vertices, split.sources);
     KNyxLayer& layer = *GetLayer(0);
     if (VariesByCorner(layer.GetNormals()))
         SetByControlPoint(*layer.GetNormals(), split.normals);
@@ -228,6 +231,18 @@ void KNyxMesh::Apply(const KSplit& split, ELayerElementType type)
     KNyxLayer* smoothed = GetLayer(0, Element::eSmoothing);
     if (smoothed && smoothed->GetSmoothing()->GetMappingMode() == Element::eByEdge)
         smoothed->GetSmoothing()->Destroy();
+}
+
+void KNyxMesh::MoveCorners(std::span<const int> vertices, std::span<const int> sources)
+{
+    std::vector<int> edgeOfSide;
+    for (int side = 0; mEdges.GetCount() > 0 && side < GetPolygonVertexCount(); ++side)
+        edgeOfSide.push_back(GetTopology().GetEdgeOfSide(side));
+
+    mTopology.reset();
+    std::ranges::copy(vertices, mPolygonVertices.begin());
+    SplitClusters(*this, sources);
+    RearrangePoints(sources);
 
     // Each side that has lost its edge gets one of its own.
     if (edgeOfSide.empty())
