@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/text/ascii.h"
 
+#include <cmath>
 #include <cstdint>
 
 namespace nyxsdk_cm_infra
@@ -44,6 +45,37 @@ bool IsTooLarge(std::string_view number)
     return exponent + int64_t(point) - int64_t(first) > 0;
 }
 
+/// Most numbers in files have no exponent and at most 15 digits. The digits and the power of ten are then
+/// both exact as doubles, and so their quotient is the nearest one. Returns 0 for all others.
+size_t ParsePlainDecimal(std::string_view text, double& value)
+{
+    static constexpr double kPowers[] = {1,   1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
+                                         1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
+    const char* next = text.data();
+    const char* const end = next + text.size();
+    while (next != end && *next == ' ')
+        ++next;
+    const bool isNegative = next != end && *next == '-';
+    next += isNegative;
+    uint64_t digits = 0;
+    auto takeDigits = [&] {
+        const char* const first = next;
+        for (; next != end && IsAsciiDigit(*next); ++next)
+            digits = digits * 10 + uint64_t(*next - '0');
+        return next - first;
+    };
+    const ptrdiff_t whole = takeDigits();
+    ptrdiff_t fraction = 0;
+    if (next != end && *next == '.') {
+        ++next;
+        fraction = takeDigits();
+    }
+    if (whole + fraction == 0 || whole + fraction > 15 || (next != end && ToAsciiLower(*next) == 'e'))
+        return 0;
+    value = std::copysign(double(int64_t(digits)) / kPowers[fraction], -int(isNegative));
+    return size_t(next - text.data());
+}
+
 template <class Float>
 size_t ParseFloat(std::string_view text, Float& value)
 {
@@ -76,7 +108,11 @@ size_t ParseInteger(std::string_view text, Integer& value, int base)
 
 } // namespace
 
-size_t ParseNumber(std::string_view text, double& value) { return ParseFloat(text, value); }
+size_t ParseNumber(std::string_view text, double& value)
+{
+    const size_t length = ParsePlainDecimal(text, value);
+    return length ? length : ParseFloat(text, value);
+}
 size_t ParseNumber(std::string_view text, float& value) { return ParseFloat(text, value); }
 size_t ParseNumber(std::string_view text, long long& value, int base)
 {

@@ -1,5 +1,7 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 
+#include "nyxfilesdk/geometry/layers/mapped_part.h"
+
 namespace nyxsdk_cm_infra
 {
 
@@ -73,13 +75,11 @@ bool KNyxMesh::CheckIfVertexNormalsCCW() const
 
 int KNyxMesh::FindValue(const KNyxLayerElement& element, int polygon, int corner) const
 {
-    int place = -1;
-    if (element.GetMappingMode() == Element::eByPolygonVertex && HasCorner(polygon, corner))
-        place = mPolygons[polygon].mIndex + corner;
-    else if (element.GetMappingMode() == Element::eByControlPoint)
-        place = GetPolygonVertex(polygon, corner);
-    else if (element.GetMappingMode() == Element::eByPolygon && HasPolygon(polygon))
-        place = polygon;
+    if (element.GetMappingMode() == Element::eAllSame)
+        return -1;
+    int place = GetMappedPart(element.GetMappingMode(), HasPolygon(polygon) ? polygon : -1,
+                              HasCorner(polygon, corner) ? mPolygons[polygon].mIndex + corner : -1,
+                              GetPolygonVertex(polygon, corner));
     if (place >= 0 && element.UsesIndexArray() && !element.GetIndexArray().GetAt(place, &place))
         return -1;
     return place;

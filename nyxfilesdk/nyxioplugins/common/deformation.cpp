@@ -1,0 +1,134 @@
+#include "nyxfilesdk/nyxioplugins/common/deformation.h"
+
+#include "nyxfilesdk/geometry/content.h"
+#include "nyxfilesdk/geometry/deformers/shape.h"
+#include "nyxfilesdk/geometry/deformers/skin.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+
+namespace nyxsdk_cm_infra
+{
+
+void ComputeShapeDeformation(const KNyxMesh& mesh, KNyxVector4* points)
+{
+    std::vector<KNyxVector4> base;
+    for (int i = 0; i < mesh.GetShapeCount(); ++i) {
+        const KNyxShape* shape = mesh.GetShape(i);
+        const double weight = mesh.GetDefaultShape(mesh.GetShapeName(i)) / 100;
+        if (!shape || weight == 0)
+            continue;
+        if (base.empty())
+            base.assign(points, points + mesh.GetControlPointsCount());
+        const KLoadedContent content(*shape);
+        const KNyxVector4* targets = shape->GetControlPoints();
+        const size_t count = std::min(base.size(), size_t(shape->GetControlPointsCount()));
+        for (size_t j = 0; j < count; ++j)
+            points[j] += (targets[j] - base[j]) * weight;
+    }
+}
+
+void ComputeLinkDeformation(const KNyxXMatrix& global, const KNyxMesh& mesh, KNyxVector4* points)
+{
+    const KSkinDeformation skin(global, mesh);
+    for (int i = 0, count = mesh.GetControlPointsCount(); i < count; ++i)
+        points[i] = skin.Move(i, points[i]);
+}
+
+KSkinDeformation::KSkinDeformation(const KNyxXMatrix& global, const KNyxMesh& mesh)
+{
+    if (mesh.GetDeformerCount(KNyxDeformer::eSkin) == 0)
+        return;
+    auto* skin = KNyxCast<KNyxSkin>(mesh.GetDeformer(0, KNyxDeformer::eSkin));
+    const int clusterCount = skin ? skin->GetClusterCount() : 0;
+    if (clusterCount == 0)
+        return;
+    mMode = skin->GetCluster(0)->GetLinkMode();
+    mInfluences.resize(size_t(mesh.GetControlPointsCount()));
+    if (mMode != KNyxCluster::eAdditive) {
+        for (KInfluence& influence : mInfluences)
+            MatrixScale(influence.matrix, 0);
+    }
+
+    for (int i = 0; i < clusterCount; ++i) {
+        KNyxCluster& cluster = *skin->GetCluster(i);
+        if (!cluster.GetLink())
+            continue;
+        KNyxXMatrix referenceThen, referenceNow = global, linkThen;
+        if (KNyxNode* model = mMode == KNyxCluster::eAdditive ? cluster.GetAssociateModel() : nullptr) {
+            cluster.GetTransformAssociateModelMatrix(referenceThen);
+            referenceNow = model->GetGlobalFromDefaultTake();
+        } else {
+            cluster.GetTransformMatrix(referenceThen);
+        }
+        cluster.GetTransformLinkMatrix(linkThen);
+        const KNyxXMatrix linkNow = cluster.GetLink()->GetGlobalFromDefaultTake();
+        Add(cluster, referenceNow.Inverse() * linkNow * linkThen.Inverse() * referenceThen);
+    }
+}
+
+void KSkinDeformation::Add(const KNyxCluster& cluster, const KNyxXMatrix& transform)
+{
+    const int* points = cluster.GetControlPointIndices();
+    const double* weights = cluster.GetControlPointWeights();
+    for (int i = 0, count = cluster.GetControlPointIndicesCount(); i < count; ++i) {
+        if (weights[i] == 0 || size_t(points[i]) >= mInfluences.size())
+            continue;
+        KInfluence& influence = mInfluences[size_t(points[i])];
+        KNyxXMatrix share = transform;
+        MatrixScale(share, weights[i]);
+        if (mMode == KNyxCluster::eAdditive) {
+            MatrixAddToDiagonal(share, 1 - weights[i]);
+            influence = {share * influence.matrix, 1};
+        } else {
+            MatrixAdd(influence.matrix, share);
+            influence.weight += weights[i];
+        }
+    }
+}
+
+KNyxVector4 KSkinDeformation::Move(int point, const KNyxVector4& position) const
+{
+    if (size_t(point) >= mInfluences.size() || mInfluences[size_t(point)].weight == 0)
+        return position;
+    const auto& [matrix, weight] = mInfluences[size_t(point)];
+    const KNyxVector4 moved = matrix.MultT(position);
+    return mMode == KNyxCluster::eNormalize ? moved / weight
+           : mMode == KNyxCluster::eTotal1  ? moved + position * (1 - weight)
+                                            : moved;
+}
+
+void MatrixScale(KNyxXMatrix& matrix, double factor)
+{
+    double* elements = matrix;
+    for (int i = 0; i < 16; ++i)
+        elements[i] *= factor;
+}
+
+void MatrixAddToDiagonal(KNyxXMatrix& matrix, double value)
+{
+    for (int i = 0; i < 4; ++i)
+        matrix[i][i] += value;
+}
+
+void MatrixAdd(KNyxXMatrix& destination, const KNyxXMatrix& source)
+{
+    double* sums = destination;
+    const double* added = source;
+    for (int i = 0; i < 16; ++i)
+        sums[i] += added[i];
+}
+
+KNyxXMatrix GetLocalPosition(const KNyxNode& node)
+{
+    return {node.LclTranslation.Get(), node.LclRotation.Get(), node.LclScaling.Get()};
+}
+
+KNyxXMatrix GetGlobalPosition(const KNyxNode& node)
+{
+    KNyxXMatrix global = GetLocalPosition(node);
+    for (const KNyxNode* above = node.GetParent(); above; above = above->GetParent())
+        global = GetLocalPosition(*above) * global;
+    return global;
+}
+
+} // namespace nyxsdk_cm_infra

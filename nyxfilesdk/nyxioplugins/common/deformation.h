@@ -1,0 +1,55 @@
+#pragma once
+
+#include "nyxfilesdk/geometry/deformers/cluster.h"
+
+#include <vector>
+
+// What shapes and a skin make of a mesh without animation, for formats that hold nothing but points. The
+// arrays have one entry for each control point.
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxMesh;
+
+/// Adds each shape at its default weight, which is a percentage.
+void ComputeShapeDeformation(const KNyxMesh& mesh, KNyxVector4* points);
+/// Applies the mesh's first skin. The matrix is the global one of the mesh's node.
+void ComputeLinkDeformation(const KNyxXMatrix& global, const KNyxMesh& mesh, KNyxVector4* points);
+
+/// How the first skin of a mesh moves each control point. The mode of its first cluster holds for all.
+class KSkinDeformation
+{
+public:
+    KSkinDeformation(const KNyxXMatrix& global, const KNyxMesh& mesh);
+
+    KNyxVector4 Move(int point, const KNyxVector4& position) const;
+    /// For a direction at the point. Its length may change.
+    KNyxVector4 Turn(int point, const KNyxVector4& direction) const
+    {
+        return Move(point, direction) - Move(point, {0, 0, 0});
+    }
+
+private:
+    struct KInfluence
+    {
+        KNyxXMatrix matrix;
+        double weight = 0;
+    };
+
+    void Add(const KNyxCluster& cluster, const KNyxXMatrix& transform);
+
+    KNyxCluster::ELinkMode mMode = KNyxCluster::eNormalize;
+    std::vector<KInfluence> mInfluences; // empty without a skin
+};
+
+// These work on all sixteen elements.
+void MatrixScale(KNyxXMatrix& matrix, double factor);
+void MatrixAddToDiagonal(KNyxXMatrix& matrix, double value);
+void MatrixAdd(KNyxXMatrix& destination, const KNyxXMatrix& source);
+
+// From translation, rotation and scaling alone: without pivots, rotation order and limits.
+KNyxXMatrix GetLocalPosition(const KNyxNode& node);
+KNyxXMatrix GetGlobalPosition(const KNyxNode& node);
+
+} // namespace nyxsdk_cm_infra

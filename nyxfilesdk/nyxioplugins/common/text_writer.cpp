@@ -1,0 +1,47 @@
+#include "nyxfilesdk/nyxioplugins/common/text_writer.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace nyxsdk_cm_infra
+{
+
+bool KTextWriter::Flush()
+{
+    const std::string_view text(mBuffer.get(), mNext);
+    mNext = mBuffer.get();
+    return IsGood() && mFile.Write(text);
+}
+
+KTextWriter& KTextWriter::operator<<(std::string_view text)
+{
+    while (!text.empty()) {
+        MakeRoom();
+        const size_t count = std::min(text.size(), size_t(mBuffer.get() + kSize - mNext));
+        mNext = std::copy_n(text.data(), count, mNext);
+        text.remove_prefix(count);
+    }
+    return *this;
+}
+
+KTextWriter& KTextWriter::operator<<(double number)
+{
+    // Below 1e13 the product is off by less than 0.001, so it rounds as the number itself does unless it lies
+    // that near to a half.
+    const double millionths = std::fabs(number) * 1e6;
+    const int64_t rounded = millionths < 1e13 ? int64_t(millionths + 0.5) : 0;
+    if (!(std::fabs(millionths - double(rounded)) < 0.498))
+        return *this << std::string_view(KNumberText(number));
+
+    MakeRoom();
+    char* next = mNext;
+    *next = '-';
+    next += std::signbit(number);
+    next = std::to_chars(next, next + 16, unsigned(rounded / 1'000'000)).ptr;
+    // The one in front keeps the zeros, and gives way to the point.
+    mNext = std::to_chars(next, next + 7, unsigned(rounded % 1'000'000) + 1'000'000).ptr;
+    *next = '.';
+    return *this;
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,79 @@
+#include "nyxfilesdk/nyxioplugins/common/deformation.h"
+
+#include "nyxfilesdk/geometry/deformers/shape.h"
+#include "nyxfilesdk/geometry/deformers/skin.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "tests/scene/scene_fixture.h"
+
+namespace
+{
+
+class Deformation : public SceneTest
+{
+protected:
+    KNyxMesh* MakeMesh()
+    {
+        KNyxMesh* mesh = KNyxMesh::Create(mManager, "");
+        mesh->InitControlPoints(2);
+        Make("mesh")->SetNodeAttribute(mesh);
+        return mesh;
+    }
+};
+
+TEST_F(Deformation, ShapesAddUpByTheirPercentages)
+{
+    KNyxMesh* mesh = MakeMesh();
+    for (auto [name, target] : {std::pair("x", KNyxVector4(2, 0, 0)), {"y", {0, 2, 0}}}) {
+        KNyxShape* shape = KNyxShape::Create(mManager, "");
+        shape->SetControlPointAt(target, 0); // and lacks the second point
+        mesh->AddShape(shape, name);
+    }
+    mesh->SetDefaultShape("x", 50);
+    mesh->SetDefaultShape("y", 100);
+    KNyxVector4 points[] = {{0, 0, 0}, {5, 5, 5}};
+    ComputeShapeDeformation(*mesh, points);
+    EXPECT_EQ(points[0], KNyxVector4(1, 2, 0));
+    EXPECT_EQ(points[1], KNyxVector4(5, 5, 5));
+}
+
+TEST_F(Deformation, TheFirstClusterDecidesHowWeightsCount)
+{
+    const std::pair<KNyxCluster::ELinkMode, KNyxVector4> cases[] = {{KNyxCluster::eNormalize, {3, 5, 1}},
+                                                                    {KNyxCluster::eTotal1, {2, 3, 1}},
+                                                                    {KNyxCluster::eAdditive, {2, 3, 1}}};
+    for (const auto& [mode, expected] : cases) {
+        KNyxMesh* mesh = MakeMesh();
+        KNyxSkin* skin = KNyxSkin::Create(mManager, "");
+        mesh->AddDeformer(skin);
+        for (const KNyxVector4& move : {KNyxVector4(4, 0, 0), KNyxVector4(0, 8, 0)}) {
+            // Bound with a rotation that its plain values don't show.
+            KNyxNode* bone = Make("bone");
+            bone->SetRotationActive(true);
+            bone->SetPreRotation(KNyxNode::eSourceSet, {0, 0, 90});
+            KNyxCluster* cluster = KNyxCluster::Create(mManager, "");
+            cluster->SetLink(bone);
+            cluster->SetTransformLinkMatrix({{0, 0, 0}, {0, 0, 90}, {1, 1, 1}});
+            cluster->AddControlPointIndex(0, 0.25);
+            cluster->AddControlPointIndex(7, 1);
+            skin->AddCluster(cluster);
+            bone->SetDefaultT(move);
+        }
+        skin->GetCluster(0)->SetLinkMode(mode);
+        KNyxVector4 points[] = {{1, 1, 1}, {5, 5, 5}};
+        ComputeLinkDeformation({}, *mesh, points);
+        EXPECT_EQ(points[0], expected) << mode;
+        EXPECT_EQ(points[1], KNyxVector4(5, 5, 5));
+    }
+}
+
+TEST_F(Deformation, PlainPositionsFollowTheParents)
+{
+    KNyxNode* parent = Make("parent");
+    parent->SetDefaultT({0, 10, 0});
+    parent->SetDefaultR({0, 0, 90});
+    KNyxNode* child = Make("child", parent);
+    child->SetDefaultT({1, 0, 0});
+    EXPECT_EQ(GetGlobalPosition(*child).GetT(), KNyxVector4(0, 11, 0));
+}
+
+} // namespace
