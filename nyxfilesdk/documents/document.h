@@ -125,6 +125,7 @@ protected:
 
 private:
     friend class KNyxDocumentInfo;
+    friend class KStackTakes;
 
     int MoveContent(int (KNyxObject::*move)());
 

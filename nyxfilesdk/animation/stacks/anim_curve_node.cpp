@@ -2,36 +2,16 @@
 
 #include "nyxfilesdk/animation/channel_names.h"
 #include "nyxfilesdk/animation/stacks/anim_curve.h"
+#include "nyxfilesdk/animation/stacks/anim_curve_node_walk.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/scene/scene.h"
 
 #include <algorithm>
-#include <unordered_set>
-#include <vector>
 
 namespace nyxsdk_cm_infra
 {
 
 NYX_REGISTER_CLASS(KNyxAnimCurveNode)
-
-/// Visits a node and those below it, depth first, until the function returns true. Nodes may be connected in
-/// a circle: each has one visit.
-template <class Function>
-static void WalkNodes(KNyxAnimCurveNode* start, Function function)
-{
-    std::vector<KNyxAnimCurveNode*> pending = {start};
-    std::unordered_set<KNyxAnimCurveNode*> seen;
-    while (!pending.empty()) {
-        KNyxAnimCurveNode* node = pending.back();
-        pending.pop_back();
-        if (!seen.insert(node).second)
-            continue;
-        if (function(*node))
-            return;
-        for (int i = node->GetSrcObjectCount<KNyxAnimCurveNode>() - 1; i >= 0; --i)
-            pending.push_back(node->GetSrcObject<KNyxAnimCurveNode>(i));
-    }
-}
 
 KNyxAnimCurveNode* KNyxAnimCurveNode::CreateTypedCurveNode(const KNyxProperty& property, KNyxScene* scene)
 {

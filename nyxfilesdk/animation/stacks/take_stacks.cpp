@@ -1,15 +1,19 @@
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
 
 #include "nyxfilesdk/animation/channel_names.h"
-#include "nyxfilesdk/animation/curve_nodes/curve_node.h"
+#include "nyxfilesdk/animation/curve_nodes/curve_node_walk.h"
 #include "nyxfilesdk/animation/stacks/anim_curve.h"
-#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
+#include "nyxfilesdk/animation/stacks/anim_curve_node_walk.h"
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
+#include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/scene/nodes/node_data.h"
 #include "nyxfilesdk/scene/scene.h"
 
+#include <array>
 #include <unordered_map>
 
 namespace nyxsdk_cm_infra
@@ -17,7 +21,121 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
+constexpr std::string_view kDefaultTake = "Default";
+
+// ---- The curves of one property in both forms
+
+/// By component; a single number has place 0.
+using KCurves = std::array<KFCurve*, 16>;
+
+int CountKeys(const KFCurve* curve) { return curve ? curve->KeyGetCount() : 0; }
 int CountKeys(const KFCurveNode* channel) { return channel ? channel->KeyGetCount(true) : 0; }
+bool HasKeys(const KCurves& curves) { return curves != KCurves{}; }
+
+bool HasKeys(KNyxAnimCurveNode& top)
+{
+    bool hasKeys = false;
+    WalkNodes(&top, [&](KNyxAnimCurveNode& node) {
+        for (int i = 0; auto* curve = node.GetSrcObject<KNyxAnimCurve>(i); ++i)
+            hasKeys |= curve->KeyGetCount() > 0;
+        return hasKeys;
+    });
+    return hasKeys;
+}
+
+std::span<const char* const> GetComponents(const KNyxProperty& property)
+{
+    return GetComponentNames(property.GetPropertyHandle().GetType());
+}
+
+KCurves GetCurves(const KFCurveNode& channel, const KNyxProperty& property)
+{
+    const auto components = GetComponents(property);
+    KCurves curves = {components.empty() ? channel.FCurveGet() : nullptr};
+    for (size_t i = 0; i < components.size(); ++i) {
+        const KFCurveNode* component = channel.FindRecursive(components[i]);
+        curves[i] = component ? component->FCurveGet() : nullptr;
+    }
+    return curves;
+}
+
+/// The curves with keys that a layer has for a property.
+struct KLayerCurves
+{
+    KLayerCurves(const KNyxAnimLayer& layer, const KNyxProperty& property)
+    {
+        const auto components = GetComponents(property);
+        for (int i = 0; auto* node = property.GetSrcObject<KNyxAnimCurveNode>(i); ++i) {
+            if (!layer.IsMember(node))
+                continue;
+            mFirstNode = mFirstNode ? mFirstNode : node;
+            Add(*node, components.empty() ? &mCurves[0] : nullptr, components);
+        }
+    }
+
+    void Add(const KNyxAnimCurveNode& node, KFCurve** place, std::span<const char* const> components)
+    {
+        for (int i = 0; KNyxObject* source = node.GetSrcObject(i); ++i) {
+            if (auto* curve = KNyxCast<KNyxAnimCurve>(source); curve && curve->KeyGetCount() > 0) {
+                auto* known = KNyxCast<KNyxAnimCurveKFCurve>(curve);
+                if (known && place && !*place)
+                    *place = &known->GetKFCurve();
+                else
+                    mHasOthers = true;
+            } else if (auto* below = KNyxCast<KNyxAnimCurveNode>(source)) {
+                const auto component = std::ranges::find(components, std::string_view(below->GetName()));
+                if (component != components.end())
+                    Add(*below, &mCurves[size_t(component - components.begin())], {});
+                else
+                    mHasOthers |= HasKeys(*below);
+            }
+        }
+    }
+
+    KCurves mCurves = {};
+    KNyxAnimCurveNode* mFirstNode = nullptr;
+    bool mHasOthers = false; // keys that have no place among the curves
+};
+
+bool AreEqual(const KFCurveKey& a, const KFCurveKey& b)
+{
+    if (a.GetTime() != b.GetTime() || a.GetValue() != b.GetValue() ||
+        a.GetInterpolation() != b.GetInterpolation())
+        return false;
+    if (!a.IsCubic())
+        return a.GetInterpolation() != eInterpolationConstant || a.GetConstantMode() == b.GetConstantMode();
+    auto isEqual = [&](EKFCurveDataIndex data) { return a.GetDataDouble(data) == b.GetDataDouble(data); };
+    return a.GetTangeantMode(true) == b.GetTangeantMode(true) &&
+           std::ranges::all_of(std::array{eDataRightSlope, eDataNextLeftSlope, eDataRightWeight,
+                                          eDataNextLeftWeight, eDataRightVelocity, eDataNextLeftVelocity},
+                               isEqual);
+}
+
+/// A curve of a take without keys is none in a stack, or one with its value as the only key.
+bool AreEqual(const KFCurve* inTake, const KFCurve* inStack)
+{
+    const int count = CountKeys(inStack);
+    if (CountKeys(inTake) == 0)
+        return count == 0 || (inTake && count == 1 && inStack->KeyGetValue(0) == inTake->GetValue());
+    if (count != inTake->KeyGetCount())
+        return false;
+    for (int i = 0; i < count; ++i) {
+        if (!AreEqual(inTake->KeyGet(i), inStack->KeyGet(i)))
+            return false;
+    }
+    auto getEnds = [](const KFCurve& curve) {
+        return std::array{curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount(),
+                          curve.GetPostExtrapolation(), curve.GetPostExtrapolationCount()};
+    };
+    return getEnds(*inTake) == getEnds(*inStack);
+}
+
+bool AreEqual(const KCurves& inTake, const KCurves& inStack)
+{
+    return std::ranges::equal(inTake, inStack, [](KFCurve* a, KFCurve* b) { return AreEqual(a, b); });
+}
+
+// ---- From a take into a layer
 
 bool HasTimeWarp(const KFCurveNode& channel)
 {
@@ -28,32 +146,42 @@ bool HasTimeWarp(const KFCurveNode& channel)
     return channel.TimeWarpGet();
 }
 
-// These return how many keys they have copied.
-
 /// Files leave out curves without keys, so a constant one gets a key.
-int CopyCurve(const KFCurve* source, KNyxAnimCurveNode& node)
+void CopyCurve(const KFCurve& source, KNyxAnimCurveNode& node)
 {
-    auto* curve =
-        KNyxCast<KNyxAnimCurveKFCurve>(node.CreateCurve(KNyxAnimCurveKFCurve::ClassId, node.GetName()));
-    if (!curve || !source)
-        return 0;
-    curve->CopyFrom(*source);
+    KNyxAnimCurveKFCurve* curve = KNyxAnimCurveKFCurve::Create(&node, "");
+    curve->CopyFrom(source);
     if (curve->KeyGetCount() == 0)
-        curve->KeySetValue(curve->KeyInsert(0), source->GetValue());
-    return source->KeyGetCount();
+        curve->KeySetValue(curve->KeyInsert(0), source.GetValue());
 }
 
+KNyxAnimCurveNode& FindOrCreateComponent(KNyxAnimCurveNode& node, const char* name)
+{
+    for (int i = 0; auto* component = node.GetSrcObject<KNyxAnimCurveNode>(i); ++i) {
+        if (std::string_view(component->GetName()) == name)
+            return *component;
+    }
+    return *KNyxAnimCurveNode::Create(&node, name);
+}
+
+/// Returns for how many of the channel's keys the layer stands now.
 int CopyChannel(const KFCurveNode& channel, KNyxProperty& property, KNyxAnimLayer& layer)
 {
-    KNyxAnimCurveNode* node = layer.CreateCurveNode(&property);
-    const auto components = GetComponentNames(property.GetPropertyHandle().GetType());
-    int count = components.empty() ? CopyCurve(channel.FCurveGet(), *node) : 0;
-    for (size_t i = 0; i < components.size(); ++i) {
-        const KFCurveNode* component = channel.FindRecursive(components[i]);
-        count += CopyCurve(component ? component->FCurveGet() : nullptr,
-                           *node->GetSrcObject<KNyxAnimCurveNode>(int(i)));
+    const KCurves curves = GetCurves(channel, property);
+    int count = 0;
+    for (const KFCurve* curve : curves)
+        count += CountKeys(curve);
+
+    const KLayerCurves own(layer, property);
+    if (HasKeys(own.mCurves) || own.mHasOthers)
+        return AreEqual(curves, own.mCurves) ? count : 0;
+    KNyxAnimCurveNode* node = own.mFirstNode ? own.mFirstNode : layer.CreateCurveNode(&property);
+    const auto components = GetComponents(property);
+    for (size_t i = 0; node && i < curves.size(); ++i) {
+        if (curves[i])
+            CopyCurve(*curves[i], components.empty() ? *node : FindOrCreateComponent(*node, components[i]));
     }
-    return count;
+    return node ? count : 0;
 }
 
 int CopyTake(const KNyxTakeNode& take, const KNyxObject& owner, KNyxAnimLayer& layer)
@@ -68,47 +196,108 @@ int CopyTake(const KNyxTakeNode& take, const KNyxObject& owner, KNyxAnimLayer& l
     return count;
 }
 
-/// Null when there is a stack of that name.
-KNyxAnimLayer* MakeLayer(KNyxScene& scene, const char* takeName)
+KNyxAnimLayer* FindOrCreateLayer(KNyxScene& scene, const char* takeName)
 {
-    if (scene.FindSrcObject(KNyxAnimStack::ClassId, takeName))
-        return nullptr;
-    KNyxAnimStack* stack = KNyxAnimStack::Create(&scene, takeName);
-    if (const KNyxTakeInfo* info = scene.GetTakeInfo(takeName)) {
-        stack->Reset(info);
-        stack->Description.Set(info->mDescription);
+    auto* stack = KNyxCast<KNyxAnimStack>(scene.FindSrcObject(KNyxAnimStack::ClassId, takeName));
+    if (!stack) {
+        stack = KNyxAnimStack::Create(&scene, takeName);
+        if (const KNyxTakeInfo* info = scene.GetTakeInfo(takeName)) {
+            stack->Reset(info);
+            stack->Description.Set(info->mDescription);
+        }
     }
-    return KNyxAnimLayer::Create(stack, "Base");
+    auto* layer = stack->GetSrcObject<KNyxAnimLayer>();
+    return layer ? layer : KNyxAnimLayer::Create(stack, "Base");
+}
+
+// ---- From a layer into a take
+
+/// Leaves the property's flags as they are.
+KFCurveNode* CreateChannel(KNyxProperty& property, const char* takeName)
+{
+    struct KKeptFlag
+    {
+        KNyxProperty& mProperty;
+        const bool mValue = mProperty.GetFlag(eFlagAnimated);
+        const KNyxInheritType mInheritType = mProperty.GetFlagInheritType(eFlagAnimated);
+        ~KKeptFlag()
+        {
+            if (!mValue)
+                mProperty.ModifyFlag(eFlagAnimated, false);
+            if (mProperty.GetFlagInheritType(eFlagAnimated) != mInheritType)
+                mProperty.SetFlagInheritType(eFlagAnimated, mInheritType);
+        }
+    } const flag{property};
+    return property.CreateKFCurveNode(takeName);
+}
+
+/// The names of the takes of the stacks, in their order.
+std::vector<KString> NameTakes(const std::vector<KNyxAnimStack*>& stacks)
+{
+    // By name: the last number that it got, 0 while its own stack is still to come.
+    std::unordered_map<KString, int> numbers = {{KString(kDefaultTake), 1}, {"", 1}};
+    for (const KNyxAnimStack* stack : stacks)
+        numbers.try_emplace(stack->GetName(), 0);
+    std::vector<KString> names;
+    for (const KNyxAnimStack* stack : stacks) {
+        KString name = stack->GetName();
+        for (int& number = numbers[name]; ++number > 1;) {
+            name = KString(stack->GetName()) + " " + number;
+            if (numbers.try_emplace(name, 1).second)
+                break;
+        }
+        names.push_back(name);
+    }
+    return names;
+}
+
+struct KKeySpan : KTimeSpan
+{
+    KKeySpan() : KTimeSpan(KTIME_PLUS_INFINITY, KTIME_MINUS_INFINITY) {}
+    bool HasKeys() const { return GetStart() <= GetStop(); }
+};
+
+KNyxTakeInfo MakeTakeInfo(const KString& name, const KNyxAnimStack& stack, const KKeySpan& keys)
+{
+    auto orKeys = [&](const KTimeSpan& span) -> KTimeSpan {
+        return span == KTimeSpan() && keys.HasKeys() ? keys : span;
+    };
+    KNyxTakeInfo info;
+    info.mName = info.mImportName = name;
+    info.mDescription = stack.Description.Get();
+    info.mLocalTimeSpan = orKeys(stack.GetLocalTimeSpan());
+    info.mReferenceTimeSpan = orKeys(stack.GetReferenceTimeSpan());
+    info.SetTakeThumbnail(stack.GetTakeThumbnail());
+    return info;
 }
 
 } // namespace
 
-KTakeStacks::KTakeStacks(KNyxScene& scene)
+int GetOrderOfAngles(const KNyxNode& node)
 {
-    const int firstNew = scene.GetMemberCount();
-    std::unordered_map<KString, KNyxAnimLayer*> layers;
-    for (int i = 0; i < firstNew; ++i) {
-        auto* container = KNyxCast<KNyxTakeNodeContainer>(scene.GetMember(i));
-        for (int j = 0; container && j < container->GetTakeNodeCount(); ++j) {
-            const KNyxTakeNode& take = *container->GetTakeNode(j);
-            const KFCurveNode* root = take.FindKFCurveNode();
-            const int keyCount = CountKeys(root);
-            if (keyCount == 0)
-                continue;
-            if (std::string_view(take.GetName()) == "Default") {
-                mHasDefaultKeys = true;
-                continue;
-            }
-            auto [layer, isNew] = layers.try_emplace(take.GetName());
-            if (isNew)
-                layer->second = MakeLayer(scene, take.GetName());
-            const int copied = layer->second ? CopyTake(take, *container, *layer->second) : 0;
-            if (copied < keyCount || HasTimeWarp(*root))
-                mIncompleteTakes.insert(take.GetName());
-        }
+    using KNyxNode_internal::KNyxNodeData;
+    const KQZTransform& transform = KNyxNodeData::GetTransform(node).mTransform;
+    const bool isUsed = transform.IsRotationActive() && !transform.GetRotationSpaceForLimitOnly();
+    return isUsed ? transform.GetRotationSpace().GetRotationOrder().GetOrder() : 0;
+}
+
+// ---- Takes as stacks
+
+// Both guards are complete before their work begins: when it fails, their destructors undo it.
+
+KTakeStacks::KTakeStacks(KNyxScene& scene) : KTakeStacks()
+{
+    auto ownNewMembers = [&, firstNew = scene.GetMemberCount()] {
+        for (int i = firstNew; KNyxObject* object = scene.GetMember(i); ++i)
+            mObjects.emplace_back(object);
+    };
+    try {
+        AddTakes(scene);
+    } catch (...) {
+        ownNewMembers();
+        throw;
     }
-    for (int i = firstNew; KNyxObject* object = scene.GetMember(i); ++i)
-        mObjects.emplace_back(object);
+    ownNewMembers();
 }
 
 KTakeStacks::~KTakeStacks()
@@ -116,6 +305,210 @@ KTakeStacks::~KTakeStacks()
     // The last one first: no list of members has to close a gap then.
     while (!mObjects.empty())
         mObjects.pop_back();
+}
+
+void KTakeStacks::AddTakes(KNyxScene& scene)
+{
+    std::unordered_map<KString, KNyxAnimLayer*> layers;
+    for (int i = 0, memberCount = scene.GetMemberCount(); i < memberCount; ++i) {
+        auto* container = KNyxCast<KNyxTakeNodeContainer>(scene.GetMember(i));
+        for (int j = 0; container && j < container->GetTakeNodeCount(); ++j) {
+            const KNyxTakeNode& take = *container->GetTakeNode(j);
+            const KFCurveNode* root = take.FindKFCurveNode();
+            const int keyCount = CountKeys(root);
+            if (keyCount == 0)
+                continue;
+            if (take.GetName() == kDefaultTake) {
+                mHasDefaultKeys = true;
+                continue;
+            }
+            KMemoryReserve::Checkpoint();
+            KNyxAnimLayer*& layer = layers[take.GetName()];
+            if (!layer)
+                layer = FindOrCreateLayer(scene, take.GetName());
+            if (CopyTake(take, *container, *layer) < keyCount || HasTimeWarp(*root))
+                mIncompleteTakes.insert(take.GetName());
+        }
+    }
+}
+
+// ---- Stacks as takes
+
+struct KStackTakes::KFormerCurrent
+{
+    KNyxWeakPointer<KNyxTakeNodeContainer> mObject;
+    int mIndex;
+};
+
+struct KStackTakes::KFormerTake
+{
+    KNyxWeakPointer<KNyxTakeNodeContainer> mObject;
+    size_t mIndex;
+    std::unique_ptr<KNyxTakeNode> mTake; // null where the object had none
+};
+
+/// The take of a stack, while it is filled.
+struct KStackTakes::KTake
+{
+    KString mName;
+    KKeySpan& mKeys;
+    /// The objects whose take is the guard's, each with the one that it had before, if any.
+    std::unordered_map<KNyxTakeNodeContainer*, const KNyxTakeNode*> mEdited = {};
+};
+
+KStackTakes::KStackTakes(KNyxScene* scene)
+    : mScene(*scene), mCurrentName(scene->mCurrentTakeName), mError(scene->mError)
+{
+    for (const auto& info : mScene.mTakeInfos)
+        mInfos.push_back(std::make_unique<KNyxTakeInfo>(*info));
+    mInfos.swap(mScene.mTakeInfos);
+}
+
+KStackTakes::KStackTakes(KNyxScene& scene) : KStackTakes(&scene)
+{
+    for (int i = 0; KNyxObject* member = mScene.GetMember(i); ++i) {
+        auto* object = KNyxCast<KNyxTakeNodeContainer>(member);
+        if (object && object->GetTakeNodeCount() > 1)
+            mCurrents.push_back({object, object->mCurrentTake});
+    }
+    AddStacks();
+}
+
+KStackTakes::~KStackTakes()
+{
+    for (; !mTakes.empty(); mTakes.pop_back()) {
+        auto& [object, index, take] = mTakes.back();
+        if (!object || index >= object->mTakes.size())
+            continue;
+        if (take)
+            object->mTakes[index] = std::move(take);
+        else
+            object->RemoveTakeNode(int(index));
+    }
+    for (; !mCurrents.empty(); mCurrents.pop_back()) {
+        if (const auto& [object, index] = mCurrents.back(); object)
+            object->mCurrentTake = index;
+    }
+    mScene.mCurrentTakeName = std::move(mCurrentName);
+    mScene.mError = std::move(mError);
+    mScene.mTakeInfos = std::move(mInfos);
+    RaiseEditStamp();
+}
+
+/// Gives the object a take that may be changed: an empty one, or a copy of the one that it has.
+KNyxTakeNode& KStackTakes::Edit(KNyxTakeNodeContainer& object, const char* takeName)
+{
+    RaiseEditStamp();
+    const int index = object.FindTake(takeName);
+    if (index < 0) {
+        mCurrents.push_back({&object, object.mCurrentTake});
+        mTakes.push_back({&object, object.mTakes.size(), nullptr});
+        return *object.mTakes.emplace_back(std::make_unique<KNyxTakeNode>(takeName));
+    }
+    std::unique_ptr<KNyxTakeNode>& place = object.mTakes[size_t(index)];
+    mTakes.push_back({&object, size_t(index), std::make_unique<KNyxTakeNode>(*place)});
+    place.swap(mTakes.back().mTake);
+    return *place;
+}
+
+void KStackTakes::AddStacks()
+{
+    const std::vector<KNyxAnimStack*> stacks = GetConnected<KNyxAnimStack>(mScene);
+    if (stacks.empty())
+        return;
+    std::unordered_map<KString, KKeySpan> keys; // by take
+    for (int i = 0; const auto* object = mScene.GetSrcObject<KNyxTakeNodeContainer>(i); ++i) {
+        for (const auto& take : object->mTakes) {
+            if (take->FindKFCurveNode()) {
+                KKeySpan& span = keys[take->GetName()];
+                take->GetAnimationInterval(span.GetStart(), span.GetStop());
+            }
+        }
+    }
+
+    const std::vector<KString> names = NameTakes(stacks);
+    KString current = mCurrentName;
+    if (!keys[current].HasKeys() && std::ranges::find(names, current) == names.end()) {
+        const auto named = std::ranges::find(stacks, current.View(), &KNyxAnimStack::GetName);
+        current = names[named == stacks.end() ? 0 : size_t(named - stacks.begin())];
+    }
+    for (size_t i = 0; i < stacks.size(); ++i) {
+        KTake take{names[i], keys[names[i]]};
+        if (KNyxNode* root = mScene.GetRootNode(); root && !root->FindTakeNode(take.mName))
+            Edit(*root, take.mName);
+        if (!AddLayers(take, *stacks[i]))
+            mIncompleteStacks.push_back(stacks[i]);
+        if (!mScene.GetTakeInfo(take.mName))
+            mScene.mTakeInfos.push_back(
+                std::make_unique<KNyxTakeInfo>(MakeTakeInfo(take.mName, *stacks[i], take.mKeys)));
+    }
+
+    // Objects with the default take alone stay with it.
+    mScene.mCurrentTakeName = current;
+    for (const KFormerCurrent& former : mCurrents)
+        former.mObject->mCurrentTake = std::max(former.mObject->FindTake(current), 0);
+    RaiseEditStamp();
+}
+
+// These two return whether the take holds all the keys.
+
+bool KStackTakes::AddLayers(KTake& take, KNyxAnimStack& stack)
+{
+    bool isWhole = true;
+    for (int i = 0; auto* layer = stack.GetSrcObject<KNyxAnimLayer>(i); ++i) {
+        for (int j = 0; auto* node = layer->GetSrcObject<KNyxAnimCurveNode>(j); ++j) {
+            KMemoryReserve::Checkpoint();
+            bool isUsed = false;
+            const KNyxProperty root = node->GetRootProperty();
+            for (int k = 0; i == 0 && k < root.GetDstCount(); ++k) {
+                KNyxProperty user = root.GetDst(k);
+                isUsed |= !user.IsRoot() || KNyxCast<KNyxAnimCurveNode>(user.GetNyxObject());
+                if (!user.IsRoot())
+                    isWhole &= AddProperty(take, user, *layer, *node);
+            }
+            isWhole = isWhole && (isUsed || !HasKeys(*node));
+        }
+    }
+    return isWhole;
+}
+
+bool KStackTakes::AddProperty(KTake& take, KNyxProperty& property, const KNyxAnimLayer& layer,
+                              const KNyxAnimCurveNode& node)
+{
+    const KLayerCurves source(layer, property);
+    if (source.mFirstNode != &node || !HasKeys(source.mCurves))
+        return !source.mHasOthers;
+    auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
+    if (!object || !property.GetFlag(eFlagAnimatable))
+        return false;
+
+    const auto edited = take.mEdited.find(object);
+    const bool isEdited = edited != take.mEdited.end();
+    const KNyxTakeNode* own = isEdited ? edited->second : object->FindTakeNode(take.mName);
+    if (const KFCurveNode* channel = own ? own->FindChannel(property) : nullptr; CountKeys(channel) > 0)
+        return !source.mHasOthers && AreEqual(GetCurves(*channel, property), source.mCurves);
+    if (!isEdited) {
+        Edit(*object, take.mName);
+        take.mEdited.emplace(object, own);
+    }
+
+    // What the take's own channel has without keys would change the curves of the stack.
+    KFCurveNode& channel = *CreateChannel(property, take.mName);
+    channel.LayerSet(nullptr, true);
+    channel.TimeWarpSet(nullptr);
+    if (auto* owner = KNyxCast<KNyxNode>(object); owner && property == owner->LclRotation) {
+        channel.SetRotationOrder(GetOrderOfAngles(*owner));
+        channel.SetUseQuaternion(owner->QuaternionInterpolate.Get());
+    }
+    bool isWhole = !source.mHasOthers;
+    const KCurves curves = GetCurves(channel, property);
+    for (size_t i = 0; i < curves.size(); ++i) {
+        if (source.mCurves[i] && curves[i])
+            curves[i]->CopyFrom(*source.mCurves[i]);
+        isWhole &= CountKeys(curves[i]) == CountKeys(source.mCurves[i]);
+    }
+    channel.GetAnimationInterval(take.mKeys.GetStart(), take.mKeys.GetStop());
+    return isWhole;
 }
 
 } // namespace nyxsdk_cm_infra

@@ -1,20 +1,36 @@
 #pragma once
 
+#include "nyxfilesdk/base/error_record.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 
 #include <deque>
+#include <memory>
 #include <set>
 #include <string>
+#include <vector>
+
+// Some files know takes alone, others stacks alone. For the time of a write these guards give a scene the
+// form that it lacks. A property that has keys in both forms keeps those of the form that is written.
 
 namespace nyxsdk_cm_infra
 {
 
+class KNyxAnimCurveNode;
+class KNyxAnimLayer;
+class KNyxAnimStack;
+class KNyxNode;
 class KNyxObject;
+class KNyxProperty;
 class KNyxScene;
+class KNyxTakeInfo;
+class KNyxTakeNode;
+class KNyxTakeNodeContainer;
 
-/// As long as it lives, the scene also has its takes as animation stacks, for files that know no takes: each
-/// take with keys, but for the default one, as a stack of its name with one layer. A stack of that name that
-/// was there before takes its place.
+/// The code of the order in which the node reads the angles of its local rotation.
+int GetOrderOfAngles(const KNyxNode& node);
+
+/// As long as it lives, the scene also has its takes as animation stacks: the keys of each take, but for the
+/// default one, are in the first layer of the stack of its name.
 class KTakeStacks
 {
 public:
@@ -24,13 +40,53 @@ public:
     /// Whether there are keys in the default take, which no stack holds.
     bool HasDefaultKeys() const { return mHasDefaultKeys; }
     /// The other takes that the stacks don't hold whole: those with time warps, with keys in layers or in
-    /// channels of no property, and those whose place a stack has taken.
+    /// channels of no property, or where the stack has others.
     const std::set<std::string>& GetIncompleteTakes() const { return mIncompleteTakes; }
 
 private:
+    KTakeStacks() = default;
+    void AddTakes(KNyxScene& scene);
+
     std::deque<KNyxObjectOwner<KNyxObject>> mObjects;
     bool mHasDefaultKeys = false;
     std::set<std::string> mIncompleteTakes;
+};
+
+/// As long as it lives, the scene also has its stacks as takes, with the keys of their first layers. Unless
+/// the scene's current take is one of them or has keys, the first one is current.
+///
+/// Meanwhile a writer may change the current takes and the information about takes: these come back too.
+class KStackTakes
+{
+public:
+    explicit KStackTakes(KNyxScene& scene);
+    ~KStackTakes();
+
+    /// The stacks with keys that no take holds: in a further layer, in a second curve of one channel, in a
+    /// host's own curve class, on an object without takes, or where the take has others.
+    const std::vector<KNyxAnimStack*>& GetIncompleteStacks() const { return mIncompleteStacks; }
+
+private:
+    struct KFormerCurrent;
+    struct KFormerTake;
+    struct KTake;
+
+    explicit KStackTakes(KNyxScene* scene);
+    void AddStacks();
+    bool AddLayers(KTake& take, KNyxAnimStack& stack);
+    bool AddProperty(KTake& take, KNyxProperty& property, const KNyxAnimLayer& layer,
+                     const KNyxAnimCurveNode& node);
+    KNyxTakeNode& Edit(KNyxTakeNodeContainer& object, const char* takeName);
+
+    KNyxScene& mScene;
+    std::vector<KNyxAnimStack*> mIncompleteStacks;
+
+    // What was there before
+    KString mCurrentName;
+    KError mError;
+    std::vector<std::unique_ptr<KNyxTakeInfo>> mInfos;
+    std::vector<KFormerCurrent> mCurrents;
+    std::vector<KFormerTake> mTakes;
 };
 
 } // namespace nyxsdk_cm_infra

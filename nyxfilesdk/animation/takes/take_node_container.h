@@ -48,6 +48,8 @@ public:
     KNyxTakeNode* GetTakeNode(int index) const;
     const char* GetTakeNodeName(int index) const;
     KNyxTakeNode* GetDefaultTakeNode() const { return GetTakeNode(0); }
+    /// Null when there is none. Without a name, the scene's current take counts.
+    KNyxTakeNode* FindTakeNode(const char* name) const;
 
     KNyxTakeNode* GetCurrentTakeNode() const { return GetTakeNode(mCurrentTake); }
     const char* GetCurrentTakeNodeName() const { return GetTakeNodeName(mCurrentTake); }
@@ -101,13 +103,12 @@ protected:
 
 private:
     friend class KNyxProperty;
+    friend class KStackTakes;
 
     bool Fail(const char* text) const;
     int FindTake(const char* name) const;
     /// The name of the scene's current take; null outside a scene.
     const char* GetSceneTakeName() const;
-    /// Null when there is none. Without a name, the scene's current take counts.
-    KNyxTakeNode* FindTakeNode(const char* name) const;
 
     std::vector<std::unique_ptr<KNyxTakeNode>> mTakes;
     std::vector<std::unique_ptr<KNyxDefaultTakeCallback>> mDefaultTakeCallbacks;

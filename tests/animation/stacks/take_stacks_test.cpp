@@ -2,14 +2,28 @@
 
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/animation/stacks/anim_curve.h"
+#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
+#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "tests/fault_injection.h"
+#include "tests/nyxioplugins/document_description.h"
 #include "tests/scene/scene_fixture.h"
 
 using TakeStacks = SceneTest;
+
+static KNyxAnimLayer* MakeStack(KNyxScene& scene, const char* name)
+{
+    return KNyxAnimLayer::Create(KNyxAnimStack::Create(&scene, name), "layer");
+}
+
+static void AddKey(KNyxProperty property, KNyxAnimLayer* layer, const char* channel, KTime time, float value)
+{
+    property.GetCurve<KNyxAnimCurveKFCurve>(layer, channel, true)->GetKFCurve().KeyAppendFast(time, value);
+}
 
 TEST_F(TakeStacks, HoldTheKeysOfTakesWhileTheyLive)
 {
@@ -77,6 +91,129 @@ TEST_F(TakeStacks, NameTheTakesThatTheyHoldInPart)
     keyed("stray")->GetParent()->FindOrCreate("No property", true)->KeyAdd(0, values);
     keyed("known");
     KNyxAnimStack::Create(scene, "known");
+    keyed("other");
+    AddKey(node->LclTranslation, MakeStack(*scene, "other"), "X", 0, 9);
     EXPECT_EQ(KTakeStacks(*scene).GetIncompleteTakes(),
-              (std::set<std::string>{"known", "layer", "stray", "warp"}));
+              (std::set<std::string>{"other", "layer", "stray", "warp"}));
+}
+
+class StackTakes : public SceneTest
+{
+protected:
+    std::vector<std::string> GetIncomplete()
+    {
+        const KStackTakes takes(*mScene);
+        std::vector<std::string> names;
+        for (const KNyxAnimStack* stack : takes.GetIncompleteStacks())
+            names.push_back(stack->GetName());
+        return names;
+    }
+
+    KNyxScene* mScene = KNyxScene::Create(mManager, "scene");
+    KNyxNode* mNode = Make("node", mScene->GetRootNode());
+};
+
+TEST_F(StackTakes, ShowTheMotionOfStacksWhileTheyLive)
+{
+    KNyxNode* still = Make("still", mScene->GetRootNode());
+    KNyxProperty weight = KNyxProperty::Create(mNode, "weight", DTDouble);
+    weight.ModifyFlag(eFlagAnimatable, true);
+    mNode->LclTranslation.Set({1, 2, 3});
+    mNode->SetRotationActive(true);
+    mNode->SetRotationOrder(KNyxNode::eSourceSet, eEulerZXY);
+    mNode->QuaternionInterpolate.Set(true);
+    KNyxAnimLayer* walk = MakeStack(*mScene, "walk");
+    AddKey(mNode->LclTranslation, walk, "Y", 10, 7);
+    AddKey(mNode->LclRotation, walk, "X", 30, 8);
+    AddKey(weight, walk, nullptr, 20, 4);
+    weight.ModifyFlag(eFlagAnimated, false);
+    AddKey(mNode->LclTranslation, MakeStack(*mScene, "walk"), "Y", 0, 11);
+    AddKey(mNode->LclTranslation, MakeStack(*mScene, "Default"), "Y", 0, 12);
+    mScene->SetCurrentTake("missing");
+
+    const KDescription before = Describe(*mScene);
+    {
+        const KStackTakes takes(*mScene);
+        EXPECT_TRUE(takes.GetIncompleteStacks().empty());
+        EXPECT_STREQ(mScene->GetCurrentTakeName(), "walk");
+        EXPECT_EQ(mNode->GetLocalTFromCurrentTake(10), KNyxVector4(1, 7, 3));
+        EXPECT_EQ(weight.GetKFCurve()->KeyGetValue(0), 4);
+        EXPECT_EQ(mNode->LclRotation.GetKFCurveNode()->GetRotationOrder(), 2 * eEulerZXY);
+        EXPECT_TRUE(mNode->LclRotation.GetKFCurveNode()->GetUseQuaternion());
+        EXPECT_EQ(mScene->GetTakeInfo("walk")->mLocalTimeSpan, KTimeSpan(10, 30));
+        EXPECT_EQ(still->GetTakeNodeCount(), 1);
+        for (auto [take, value] : {std::pair{"walk 2", 11}, {"Default 2", 12}}) {
+            mScene->SetCurrentTake(take);
+            EXPECT_EQ(mNode->GetLocalTFromCurrentTake(0)[1], value);
+        }
+    }
+    EXPECT_EQ(FindSurprises(before, Describe(*mScene)), "");
+    EXPECT_STREQ(mScene->GetCurrentTakeName(), "missing");
+    EXPECT_STREQ(mScene->GetLastErrorString(), "Not all nodes have a take node called missing");
+    EXPECT_EQ(mScene->GetTakeInfo("walk"), nullptr);
+    EXPECT_EQ(mNode->GetCurrentTakeNodeIndex(), 0);
+    EXPECT_FALSE(weight.GetFlag(eFlagAnimated));
+}
+
+TEST_F(StackTakes, FillACopyOfTheTakeOfTheirName)
+{
+    const double values[] = {1, 2, 3};
+    mNode->LclTranslation.GetKFCurveNode(true, "walk")->KeyAdd(0, values);
+    mNode->LclScaling.GetKFCurveNode(true, "run")->KeyAdd(0, values);
+    const KNyxTakeNode* own = mNode->FindTakeNode("walk");
+    KNyxAnimLayer* walk = MakeStack(*mScene, "walk");
+    AddKey(mNode->LclTranslation, walk, "X", 0, 5);
+    AddKey(mNode->LclRotation, walk, "X", 0, 6);
+    mScene->SetCurrentTake("run");
+    {
+        const KStackTakes takes(*mScene);
+        EXPECT_EQ(takes.GetIncompleteStacks().size(), 1u);
+        EXPECT_STREQ(mScene->GetCurrentTakeName(), "run");
+        mScene->SetCurrentTake("walk");
+        EXPECT_EQ(mNode->GetLocalTFromCurrentTake(0)[0], 1);
+        EXPECT_EQ(mNode->GetLocalRFromCurrentTake(0)[0], 6);
+    }
+    EXPECT_EQ(mNode->FindTakeNode("walk"), own);
+    EXPECT_EQ(own->FindChannel(mNode->LclRotation), nullptr);
+    EXPECT_STREQ(mNode->GetCurrentTakeNodeName(), "run");
+}
+
+TEST_F(StackTakes, NameTheStacksThatTheyHoldInPart)
+{
+    KNyxAnimLayer* base = MakeStack(*mScene, "layers");
+    AddKey(mNode->LclScaling, KNyxAnimLayer::Create(base->GetDstObject<KNyxAnimStack>(), "more"), "X", 0, 1);
+    KNyxAnimLayer* twice = MakeStack(*mScene, "twice");
+    AddKey(mNode->LclScaling, twice, "X", 0, 1);
+    KNyxAnimCurveKFCurve::Create(mNode->LclScaling.GetCurveNode(twice)->Find("X"), "")->KeyInsert(0);
+    KNyxProperty plain = KNyxProperty::Create(KNyxCollection::Create(mScene, "set"), "size", DTDouble);
+    plain.ModifyFlag(eFlagAnimatable, true);
+    AddKey(plain, MakeStack(*mScene, "no takes"), nullptr, 0, 1);
+
+    // What the other guard makes of a take is no loss.
+    mNode->LclTranslation.GetKFCurveNode(true, "equal")->Get(1)->FCurveGet()->KeyAppendFast(3, 4);
+    const KTakeStacks stacks(*mScene);
+    EXPECT_EQ(GetIncomplete(), (std::vector<std::string>{"layers", "twice", "no takes"}));
+    EXPECT_TRUE(KTakeStacks(*mScene).GetIncompleteTakes().empty());
+}
+
+TEST_F(StackTakes, LeaveTheSceneAsItWasWhenMemoryRunsOut)
+{
+    for (const char* name : {"walk", "run"})
+        AddKey(mNode->LclTranslation, MakeStack(*mScene, name), "X", 0, 5);
+    for (const char* name : {"walk", "jump", "fall"})
+        mNode->LclScaling.GetKFCurveNode(true, name)->Get(0)->FCurveGet()->KeyAppendFast(0, 2);
+    const KDescription before = Describe(*mScene);
+    int failures = 0;
+    for (long request = 0; request < 600; request += 20) {
+        try {
+            KMemoryReserve reserve;
+            KMemoryShortage shortage(request, 0, 1 << 20);
+            const KStackTakes takes(*mScene);
+            const KTakeStacks stacks(*mScene);
+        } catch (const std::bad_alloc&) {
+            ++failures;
+        }
+        ASSERT_EQ(FindSurprises(before, Describe(*mScene)), "") << request;
+    }
+    EXPECT_GT(failures, 2);
 }

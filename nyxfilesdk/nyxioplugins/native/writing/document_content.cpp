@@ -1,7 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
 
 #include "nyxfilesdk/documents/document.h"
-#include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -70,13 +69,6 @@ bool IsRootNode(const KNyxObject& object, const KNyxDocument* document)
 {
     const auto* scene = KNyxCast<KNyxScene>(document);
     return scene && scene->GetRootNode() == &object;
-}
-
-void WarnOfLoss(const KNyxObject& object, const char* reason)
-{
-    const KString name = object.GetNameWithNameSpacePrefix();
-    object.EmitMessage(
-        KNyxLogMsg::CreateWarningLogMsg("\"" + name + "\" won't come back whole from the file: " + reason));
 }
 
 } // namespace nyxsdk_cm_infra

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/base/containers/id_map.h"
+#include "nyxfilesdk/nyxioplugins/common/losses.h"
 
 #include <span>
 #include <vector>
@@ -56,7 +57,5 @@ bool LiesIn(const KNyxObject& object, const KNyxDocument& outer);
 bool IsUnsaved(const KNyxObject& object);
 /// The root node of a scene has no record: it comes with the scene.
 bool IsRootNode(const KNyxObject& object, const KNyxDocument* document);
-/// Logs that the object does not come back from the file, or not all of it, and why.
-void WarnOfLoss(const KNyxObject& object, const char* reason);
 
 } // namespace nyxsdk_cm_infra

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
+
+#include <unordered_set>
+#include <vector>
+
+namespace nyxsdk_cm_infra
+{
+
+/// Visits a node and those below it, depth first, until the function returns true. Nodes may be connected in
+/// a circle: each has one visit.
+template <class Function>
+void WalkNodes(KNyxAnimCurveNode* start, Function function)
+{
+    std::vector<KNyxAnimCurveNode*> pending = {start};
+    std::unordered_set<KNyxAnimCurveNode*> seen;
+    while (!pending.empty()) {
+        KNyxAnimCurveNode* node = pending.back();
+        pending.pop_back();
+        if (!seen.insert(node).second)
+            continue;
+        if (function(*node))
+            return;
+        for (int i = node->GetSrcObjectCount<KNyxAnimCurveNode>() - 1; i >= 0; --i)
+            pending.push_back(node->GetSrcObject<KNyxAnimCurveNode>(i));
+    }
+}
+
+} // namespace nyxsdk_cm_infra

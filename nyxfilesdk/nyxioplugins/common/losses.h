@@ -1,0 +1,14 @@
+#pragma once
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxObject;
+class KStackTakes;
+
+/// Logs that the object does not come back from the file, or not all of it, and why.
+void WarnOfLoss(const KNyxObject& object, const char* reason);
+/// For writers of takes: names each stack with keys that no take holds.
+void WarnOfIncompleteStacks(const KStackTakes& takes);
+
+} // namespace nyxsdk_cm_infra
