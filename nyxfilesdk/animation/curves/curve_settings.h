@@ -19,6 +19,8 @@ NYXSDK_API void KFCURVE_SetPlotPeriod(KTime period);
 /// What follows that baking: 1 removes gimbal flips, 2 unrolls rotations, other values do nothing.
 NYXSDK_API int KFCURVE_GetRotationFilterToApply();
 NYXSDK_API void KFCURVE_SetRotationFilterToApply(int filter);
+/// Applies that filter to the node of a rotation.
+NYXSDK_API void KFCURVE_ApplyRotationFilter(KFCurveNode* node, KTime start, KTime stop);
 
 // What an unroll filter starts with.
 NYXSDK_API double KFCURVE_GetRotationFilterUnrollQuality();

@@ -1,0 +1,77 @@
+#include "nyxfilesdk/animation/filters/key_edits.h"
+
+#include "nyxfilesdk/animation/curve_nodes/curve_node.h"
+
+namespace nyxsdk_cm_infra
+{
+
+KTime SnapToPeriod(KTime time, KTime period)
+{
+    const KTime below = time / period * period;
+    return below != time && below > 0 ? AddTimes(below, period) : time;
+}
+
+void NegateUserSlopes(KFCurve& curve, int index)
+{
+    auto negate = [&](int holder, EKFCurveDataIndex slope) {
+        curve.KeySetDataFloat(holder, slope, -curve.KeyGetDataFloat(holder, slope));
+    };
+    const KFCurveKey key = curve.KeyGet(index);
+    if (key.IsUser())
+        negate(index, eDataRightSlope);
+    if (index == 0)
+        return;
+    const KFCurveKey previous = curve.KeyGet(index - 1);
+    if (key.IsUser() ? previous.IsUser() || previous.IsAuto() : !key.IsCubic() && previous.IsUser())
+        negate(index - 1, eDataNextLeftSlope);
+}
+
+void FixSlopes(KFCurve& curve, int index, unsigned tangentMode)
+{
+    const float left = curve.KeyGetLeftDerivative(index), right = curve.KeyGetRightDerivative(index);
+    const bool hasNext = index + 1 < curve.KeyGetCount();
+    const KFCurveTangeantInfo nextLeft =
+        hasNext ? curve.KeyGetLeftDerivativeInfo(index + 1) : KFCurveTangeantInfo();
+    curve.KeySetInterpolation(index, eInterpolationCubic);
+    curve.KeySetTangeantMode(index, tangentMode);
+    curve.KeySetLeftDerivative(index, left);
+    curve.KeySetDataFloat(index, eDataRightSlope, right);
+    if (hasNext)
+        curve.KeySetDataFloat(index, eDataNextLeftSlope,
+                              curve.KeyGet(index + 1).IsAuto() ? nextLeft.mAuto : nextLeft.mDerivative);
+}
+
+void KeepKeys(KFCurve& curve, const std::vector<int>& indexes)
+{
+    const int count = int(indexes.size());
+    if (count == curve.KeyGetCount())
+        return;
+    KFCurve result;
+    result.CopyFrom(curve, false);
+    if (!result.InitBuffers(count))
+        return;
+    for (int index : indexes)
+        result.KeyAppend(curve.KeyGetTime(index), &curve, index);
+    // The left tangent of a key behind a gap stood in a record that is gone.
+    for (int i = 1; i < count; ++i) {
+        if (indexes[i - 1] == indexes[i] - 1 || !result.KeyGet(i - 1).IsCubic())
+            continue;
+        const float right = result.KeyGetDataFloat(i, eDataRightSlope);
+        result.KeySetLeftDerivativeInfo(i, curve.KeyGetLeftDerivativeInfo(indexes[i]));
+        result.KeySetDataFloat(i, eDataRightSlope, right);
+    }
+    curve.CopyFrom(result);
+}
+
+bool GetAxisCurves(const KFCurveNode& node, KFCurve** curves)
+{
+    for (const char* name : {"X", "Y", "Z"}) {
+        const KFCurveNode* channel = node.FindRecursive(name);
+        if (!channel || !channel->FCurveGet())
+            return false;
+        *curves++ = channel->FCurveGet();
+    }
+    return true;
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "nyxfilesdk/animation/curves/curve.h"
+
+#include <vector>
+
+// Steps that several filters share.
+
+namespace nyxsdk_cm_infra
+{
+
+class KFCurveNode;
+
+/// Moves a time up to the next multiple of the period. Times before the end of the first period stay.
+KTime SnapToPeriod(KTime time, KTime period);
+
+/// Negates the slopes that the user set on both sides of a key. Other tangents follow the values.
+void NegateUserSlopes(KFCurve& curve, int index);
+
+/// Gives a key cubic tangents of the user's, with the slopes that it has.
+void FixSlopes(KFCurve& curve, int index, unsigned tangentMode);
+
+/// Deletes all keys but those of these rising indexes, in one pass. They keep their tangents.
+void KeepKeys(KFCurve& curve, const std::vector<int>& indexes);
+
+/// The curves of the channels "X", "Y" and "Z". False when one is missing.
+bool GetAxisCurves(const KFCurveNode& node, KFCurve** curves);
+
+} // namespace nyxsdk_cm_infra

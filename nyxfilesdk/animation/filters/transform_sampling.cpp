@@ -1,0 +1,83 @@
+#include "nyxfilesdk/animation/filters/transform_sampling.h"
+
+namespace nyxsdk_cm_infra
+{
+
+namespace
+{
+
+/// Appends a key of the kind that the model has at its time. The slope is for tangents of the user's.
+void AppendKey(KFCurve& curve, const KFCurve& model, KTime time, double value, double slope)
+{
+    unsigned interpolation = eInterpolationCubic, mode = eTangentAuto;
+    if (model.KeyGetCount() > 0) {
+        const KFCurveKey key = model.KeyGet(std::max(model.Locate(time).mKey, 0));
+        interpolation = key.GetInterpolation();
+        if (interpolation == eInterpolationConstant)
+            mode = key.GetConstantMode();
+        else if (key.IsAuto() || key.IsUser() || key.IsTCB())
+            mode = key.GetTangeantMode();
+    }
+    const int index = curve.KeyGetCount();
+    curve.KeySet(index, time, float(value), interpolation, mode);
+    if (index > 0 && (mode & eTangentUser)) {
+        curve.KeySetRightDerivative(index - 1, float(slope));
+        curve.KeySetLeftDerivative(index, float(slope));
+    }
+}
+
+} // namespace
+
+bool KTransformSampler::GetKeySpan(KTime& start, KTime& stop) const
+{
+    start = KTIME_PLUS_INFINITY;
+    stop = KTIME_MINUS_INFINITY;
+    for (const KFCurve* curve : mCurves) {
+        if (const int count = curve->KeyGetCount(); count > 0) {
+            start = std::min(start, curve->KeyGetTime(0));
+            stop = std::max(stop, curve->KeyGetTime(count - 1));
+        }
+    }
+    return start <= stop;
+}
+
+bool KTransformSampler::Sample(const KSampleTimes& times,
+                               const std::function<KTransformValues(KTime)>& getValues) const
+{
+    KFCurve results[9];
+    for (int i = 0; i < 9; ++i) {
+        results[i].CopyFrom(*mCurves[i], false);
+        if (mIsChosen[i / 3] && !(times.Reserve(results[i]) && mCurves[i]->InitBuffers(times.GetCount())))
+            return false;
+    }
+    KTransformValues previous;
+    KgeRVector reference;
+    for (int sample = 0; sample < times.GetCount(); ++sample) {
+        KTransformValues values = getValues(times[sample]), closest = values;
+        mOrder.V2VRef(closest.mR, values.mR, reference);
+        if (std::isfinite(KgeVectorLength2(closest.mR)))
+            reference = closest.mR;
+        const double seconds = sample > 0 ? GetSecondsBetween(times[sample - 1], times[sample]) : 1;
+        for (int i = 0; i < 9; ++i) {
+            if (mIsChosen[i / 3])
+                AppendKey(results[i], *mCurves[i], times[sample], mIsContinuous ? closest[i] : values[i],
+                          (closest[i] - previous[i]) / seconds);
+        }
+        previous = closest;
+    }
+    for (int i = 0; i < 9; ++i) {
+        if (mIsChosen[i / 3])
+            mCurves[i]->CopyFrom(results[i]);
+    }
+    return true;
+}
+
+void KTransformSampler::SetDefaults(KTransformValues values) const
+{
+    for (int i = 0; i < 9; ++i) {
+        if (mIsChosen[i / 3])
+            mCurves[i]->SetValue(float(values[i]));
+    }
+}
+
+} // namespace nyxsdk_cm_infra
