@@ -105,6 +105,7 @@
 #include "nyxfilesdk/geometry/surfaces/nurbs_knots.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/patch.h"
+#include "nyxfilesdk/geometry/surfaces/surface_evaluator.h"
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/io/exporter.h"

@@ -168,6 +168,8 @@ public:
 
     // ---- Conversions of all nodes
 
+    /// Replaces NURBS surfaces by the older class.
+    void ConvertNurbsSurfaceToNurb();
     /// Computes the normals of meshes that have them by polygon vertex.
     void ConvertMeshNormals();
     /// Takes NURBS curves off their nodes.

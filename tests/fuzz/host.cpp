@@ -171,8 +171,12 @@ void Edit(KNyxScene& scene)
     KNyxAxisSystem::ZarnZUp.ConvertScene(&scene);
     KNyxSystemUnit::m.ConvertScene(&scene);
     KNyxGeometryConverter converter(scene.GetNyxSdkManager());
-    for (int i = 0; i < scene.GetNodeCount(); ++i)
+    for (int i = 0; i < scene.GetNodeCount(); ++i) {
+        bool status = true;
+        if (KNyxMesh* triangles = converter.TriangulateMesh2(scene.GetNode(i)->GetMesh(), status))
+            triangles->Destroy();
         converter.TriangulateInPlace(scene.GetNode(i));
+    }
     for (int i = 0; auto* mesh = scene.GetSrcObject<KNyxMesh>(i); ++i) {
         mesh->RemoveBadPolygons();
         mesh->SplitPoints();

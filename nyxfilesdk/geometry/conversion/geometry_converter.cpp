@@ -8,6 +8,7 @@
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/objects/clone_links.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -38,14 +39,26 @@ void ReplaceGeometry(KNyxNode& node, KNyxGeometry& former, KNyxGeometry& geometr
     CopyPropertyConnections(former, geometry);
 }
 
-/// Elements of a mesh that only show the materials of its first node have given these to their copies.
-void ForgetShownMaterials(const KNyxMesh& mesh, KNyxMesh& copy)
+/// Elements of a geometry that only show the materials of its first node have given these to their copies.
+void ForgetShownMaterials(const KNyxNode& node, const KNyxGeometry& geometry, KNyxGeometry& copy)
 {
-    const KLoadedContent content(mesh);
-    for (int i = 0; const KNyxLayer* layer = mesh.GetLayer(i); ++i) {
-        if (layer->GetMaterials() && !layer->GetMaterials()->WasGivenMaterials())
+    const KLoadedContent content(geometry);
+    for (int i = 0; node.GetMaterialCount() > 0 && i < geometry.GetLayerCount(); ++i) {
+        const KNyxLayerElementMaterial* materials = geometry.GetLayer(i)->GetMaterials();
+        if (materials && !materials->WasGivenMaterials())
             copy.GetLayer(i)->GetMaterials()->GetDirectArray().Clear();
     }
+}
+
+/// All but the first. A geometry has a take that its node lacks when nothing but shapes move in it.
+KArrayTemplate<KString> ListTakes(const KNyxNode& node, const KNyxGeometry& geometry)
+{
+    KArrayTemplate<KString> names;
+    for (const auto* owner : std::initializer_list<const KNyxTakeNodeContainer*>{&node, &geometry}) {
+        for (int take = 1; take < owner->GetTakeNodeCount(); ++take)
+            names.AddUnique(owner->GetTakeNodeName(take));
+    }
+    return names;
 }
 
 /// Gives a mesh with the same control points what would end with the former one. The deformers keep their
@@ -135,18 +148,87 @@ int KNyxGeometryConverter::TriangulatePolygon(KNyxMesh* mesh, const KNyxVector4*
 
 bool KNyxGeometryConverter::TriangulateInPlace(KNyxNode* node)
 {
-    auto* mesh = KNyxCast<KNyxMesh>(node ? node->GetGeometry() : nullptr);
-    KNyxMesh* triangles = TriangulateMesh(mesh);
+    KNyxGeometry* geometry = node ? node->GetGeometry() : nullptr;
+    const auto* mesh = KNyxCast<KNyxMesh>(geometry);
+    KNyxNurb* nurb = ConvertNurbsSurfaceToNurb(KNyxCast<KNyxNurbsSurface>(geometry));
+    KNyxMesh* triangles = mesh ? TriangulateMesh(mesh) : Tessellate(nurb ? nurb : geometry);
+    Discard(nurb);
     if (!triangles)
         return false;
-    if (node->GetMaterialCount() > 0)
-        ForgetShownMaterials(*mesh, *triangles);
-    ReplaceGeometry(*node, *mesh, *triangles);
-    if (!IsUsed(*mesh)) {
-        HandOver(*mesh, *triangles);
-        mesh->Destroy();
+    ForgetShownMaterials(*node, *geometry, *triangles);
+    ReplaceGeometry(*node, *geometry, *triangles);
+    if (!IsUsed(*geometry)) {
+        if (mesh)
+            HandOver(*geometry, *triangles);
+        geometry->Destroy();
     }
     return true;
+}
+
+// Geometries that stand for others
+
+bool KNyxGeometryConverter::PutInPlace(KNyxNode* node, KNyxGeometry* converted)
+{
+    if (!converted)
+        return false;
+    ForgetShownMaterials(*node, *node->GetGeometry(), *converted);
+    return CopyAnimationCurves(node, converted);
+}
+
+void KNyxGeometryConverter::Discard(KNyxGeometry* copy)
+{
+    if (!copy)
+        return;
+    while (copy->GetShapeCount() > 0)
+        copy->GetShape(copy->GetShapeCount() - 1)->Destroy();
+    copy->Destroy();
+}
+
+bool KNyxGeometryConverter::AddAlternateGeometry(KNyxNode* node, KNyxGeometry* source,
+                                                 KNyxGeometry* destination, KNyxWeightedMapping* mapping,
+                                                 bool convertAnimation)
+{
+    if (!node || !source || node->GetNodeAttributeIndex(source) < 0 || !node->AddNodeAttribute(destination))
+        return false;
+    if (!mapping)
+        return true;
+    KNyxGeometryWeightedMap* map = KNyxGeometryWeightedMap::Create(mManager, "");
+    map->SetValues(mapping);
+    return map->ConnectSrcObject(source) && map->ConnectDstObject(destination) &&
+           (!convertAnimation || ConvertGeometryAnimation(node, source, destination));
+}
+
+bool KNyxGeometryConverter::ConvertGeometryAnimation(KNyxNode* node, KNyxGeometry* source,
+                                                     KNyxGeometry* destination)
+{
+    if (!node || !source || !destination || node->GetNodeAttributeIndex(source) < 0 ||
+        node->GetNodeAttributeIndex(destination) < 0)
+        return false;
+    const KNyxGeometryWeightedMap* map = destination->GetSourceGeometryWeightedMap();
+    if (!map || map->GetSourceGeometry() != source || !map->GetValues())
+        return false;
+    ConvertShapesAndClusters(*source, *destination, *map->GetValues());
+    const KArrayTemplate<KString> takeNames = ListTakes(*node, *source);
+    for (int i = 0; i < source->GetShapeCount(); ++i) {
+        const char* name = source->GetShapeName(i);
+        destination->SetDefaultShape(name, source->GetDefaultShape(i));
+        for (const KString& takeName : takeNames) {
+            const KFCurve* curve = source->GetShapeChannel(i, false, takeName);
+            if (KFCurve* newCurve = curve ? destination->GetShapeChannel(name, true, takeName) : nullptr)
+                newCurve->CopyFrom(*curve);
+        }
+    }
+    CopyPropertyConnections(*source, *destination);
+    return true;
+}
+
+void KNyxGeometryConverter::ConvertShapesAndClusters(const KNyxGeometry& source, KNyxGeometry& destination,
+                                                     KNyxWeightedMapping mapping)
+{
+    const KLoadedContent content(destination);
+    mapping.Normalize(ESet::eDestination, false);
+    ConvertShapes(&source, &destination, &mapping);
+    ConvertClusters(&source, &destination, &mapping); // last: it drops the signs
 }
 
 // Shapes
@@ -188,13 +270,7 @@ bool KNyxGeometryConverter::CopyAnimationCurves(KNyxNode* node, KNyxGeometry* ne
     if (geometry == newGeometry)
         return true;
     ReplaceGeometry(*node, *geometry, *newGeometry);
-    // The geometry has a take that its node lacks when nothing but shapes move in it.
-    KArrayTemplate<KString> takeNames;
-    for (const auto* owner : std::initializer_list<const KNyxTakeNodeContainer*>{node, geometry}) {
-        for (int take = 1; take < owner->GetTakeNodeCount(); ++take)
-            takeNames.AddUnique(owner->GetTakeNodeName(take));
-    }
-    for (const KString& takeName : takeNames) {
+    for (const KString& takeName : ListTakes(*node, *geometry)) {
         for (int i = 0; i < geometry->GetShapeCount(); ++i) {
             KFCurve* newCurve = newGeometry->GetShapeChannel(i, true, takeName);
             if (!newCurve)

@@ -11,10 +11,12 @@ class KNyxGeometry;
 class KNyxMesh;
 class KNyxNode;
 class KNyxNurb;
+class KNyxNurbsGrid;
 class KNyxNurbsSurface;
 class KNyxPatch;
 class KNyxScene;
 class KNyxSdkManager;
+class KNYXSurfaceEvaluator;
 class KNyxWeightedMapping;
 
 /// Makes geometries from others, and takes along what belongs to them: layers, shapes, skins and animation.
@@ -38,6 +40,40 @@ public:
     /// Replaces the node's mesh, patch or NURBS, which is destroyed unless another node uses it. False, with
     /// the node as it was, for other attributes and for a surface that can't be sampled.
     bool TriangulateInPlace(KNyxNode* node);
+
+    // ---- Meshes from surfaces: two triangles for each cell of a grid of samples, with normals and texture
+    // coordinates. Null or false for a surface that can't be sampled.
+
+    KNyxMesh* TriangulatePatch(const KNyxPatch* patch);
+    KNyxMesh* TriangulateNurb(const KNyxNurb* nurb);
+    /// Adds a mesh of the node's patch or KNyxNurb, with its steps times the factor, as an alternate
+    /// geometry.
+    bool AddTriangulatedMeshGeometry(KNyxNode* node, int stepFactor);
+    /// Adds the destination to a node that has the source. A weighted map takes the mapping over, which may
+    /// be null, and joins the two.
+    bool AddAlternateGeometry(KNyxNode* node, KNyxGeometry* source, KNyxGeometry* destination,
+                              KNyxWeightedMapping* mapping, bool convertAnimation);
+    /// Carries skin, shapes and their animation along the weighted map that joins two geometries of the node.
+    bool ConvertGeometryAnimation(KNyxNode* node, KNyxGeometry* source, KNyxGeometry* destination);
+
+    // ---- NURBS from other surfaces. In place, the former geometry goes as with CopyAnimationCurves.
+
+    // Null for a patch with a Cardinal or quadratic direction.
+    KNyxNurb* ConvertPatchToNurb(const KNyxPatch* patch);
+    KNyxNurbsSurface* ConvertPatchToNurbsSurface(const KNyxPatch* patch);
+    // These exchange U and V, unless the surface flips its normals.
+    KNyxNurbsSurface* ConvertNurbToNurbsSurface(const KNyxNurb* nurb);
+    KNyxNurb* ConvertNurbsSurfaceToNurb(const KNyxNurbsSurface* surface);
+    bool ConvertPatchToNurbInPlace(KNyxNode* node);
+    bool ConvertPatchToNurbsSurfaceInPlace(KNyxNode* node);
+    bool ConvertNurbToNurbsSurfaceInPlace(KNyxNode* node);
+    bool ConvertNurbsSurfaceToNurbInPlace(KNyxNode* node);
+    /// Makes a copy with U and V exchanged: in its points and shapes, in the indices of its clusters, or in
+    /// both.
+    KNyxNurb* FlipNurb(const KNyxNurb* nurb, bool swapUV, bool swapLinks);
+    /// Curves on the surface follow the points. GetNode of the copy names the node of the surface, which
+    /// doesn't carry it.
+    KNyxNurbsSurface* FlipNurbsSurface(const KNyxNurbsSurface* surface, bool swapUV, bool swapLinks);
 
     // ---- Normals and smoothing. An index counts only the layers that have smoothing.
 
@@ -70,7 +106,26 @@ public:
     // ---- From one geometry to another. The mapping tells how the control points of the source, its source
     // side, make up those of the destination.
 
+    /// Fills a mapping that has the sizes of both, and carries skin and shapes over. The destination is a
+    /// mesh. Its points are projected along their normals onto a source of triangles; on a surface they are
+    /// found by their texture coordinates, which with rescaleUV run from 0 to 1 and else are the surface's
+    /// parameters.
+    bool ComputeGeometryControlPointsWeightedMapping(KNyxGeometry* source, KNyxGeometry* destination,
+                                                     KNyxWeightedMapping* mapping, bool rescaleUV = false);
+    // These only fill the mapping.
+    bool ComputeNurbToMeshControlPointsWeightedMapping(const KNyxNurbsGrid* source,
+                                                       const KNyxMesh* destination,
+                                                       KNyxWeightedMapping* mapping, bool rescaleUV = false,
+                                                       bool swapUV = false);
+    bool ComputePatchToMeshControlPointsWeightedMapping(const KNyxPatch* source, const KNyxMesh* destination,
+                                                        KNyxWeightedMapping* mapping, bool rescaleUV = false);
+    bool ComputeMeshToMeshControlPointsWeightedMapping(const KNyxMesh* source, const KNyxMesh* destination,
+                                                       KNyxWeightedMapping* mapping);
+
     void ConvertShapes(const KNyxGeometry* source, KNyxGeometry* destination, KNyxWeightedMapping* mapping);
+    /// Samples each shape with an evaluator that is set up for the source, which is left without buffers.
+    void ConvertShapes(const KNyxGeometry* source, KNyxGeometry* destination, KNYXSurfaceEvaluator* evaluator,
+                       int uCount, int vCount);
     /// Replaces the destination's skins by a copy of the source's first one, if it has any.
     void ConvertClusters(const KNyxGeometry* source, KNyxGeometry* destination, KNyxWeightedMapping* mapping);
     /// Adds a new cluster for each source cluster. The counts are those of the control points.
@@ -91,6 +146,18 @@ public:
     bool CopyAnimationCurves(KNyxNode* node, KNyxGeometry* newGeometry);
 
 private:
+    /// With a mapping to fill, shapes and skin are left to the caller. Null for anything but a patch or
+    /// KNyxNurb.
+    KNyxMesh* Tessellate(const KNyxGeometry* surface, int stepFactor = 1,
+                         KNyxWeightedMapping* keptMapping = nullptr);
+    /// Through a copy of the mapping in which the weights of each new point add up to 1.
+    void ConvertShapesAndClusters(const KNyxGeometry& source, KNyxGeometry& destination,
+                                  KNyxWeightedMapping mapping);
+    /// Replaces the node's geometry by one that was made from it. False for null.
+    bool PutInPlace(KNyxNode* node, KNyxGeometry* converted);
+    /// Destroys a copy that only served on the way, with its shapes. It may be null.
+    static void Discard(KNyxGeometry* copy);
+
     KNyxSdkManager* mManager;
 };
 

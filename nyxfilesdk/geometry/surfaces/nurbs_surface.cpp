@@ -1,5 +1,6 @@
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 
+#include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -24,24 +25,59 @@ void KNyxNurbsGrid::SetStep(int uStep, int vStep)
     mV.mStep = vStep;
 }
 
+/// How many parts of a geometry the element has values for.
+static int CountValues(const KNyxLayerElement& element)
+{
+    if (element.UsesIndexArray())
+        return element.GetIndexArray().GetCount();
+    const auto* userData = dynamic_cast<const KNyxLayerElementUserData*>(&element);
+    return userData ? userData->GetArrayCount(0) : element.GetDirectArray().GetCount();
+}
+
+/// Points and elements that don't fit the grid stay as they are, so that nothing is cut off.
+static void Transpose(KNyxGeometryBase& geometry, int uCount, int vCount)
+{
+    const KLoadedContent content(geometry);
+    const int count = geometry.GetControlPointsCount();
+    if (count != int64_t(uCount) * vCount)
+        return;
+    KNyxVector4* points = geometry.GetControlPoints();
+    const std::vector<KNyxVector4> former(points, points + count);
+    std::vector<int> sources(former.size());
+    for (int i = 0; i < count; ++i) {
+        sources[i] = i % vCount * uCount + i / vCount;
+        points[i] = former[sources[i]];
+    }
+    std::unordered_set<KNyxLayerElement*> done; // one may stand in several layers
+    for (int i = 0; const KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+        for (KNyxLayerElement* element : layer->GetElements()) {
+            if (element->GetMappingMode() == KNyxLayerElement::eByControlPoint &&
+                CountValues(*element) == count && done.insert(element).second)
+                element->Rearrange(sources);
+        }
+    }
+}
+
 void KNyxNurbsGrid::ExchangeUV()
 {
-    const auto transpose = [this](KNyxGeometryBase& geometry) {
-        const size_t uCount = size_t(mU.mCount);
-        const size_t vCount = size_t(mV.mCount);
-        if (size_t(geometry.GetControlPointsCount()) != uCount * vCount)
-            return;
-        KNyxVector4* points = geometry.GetControlPoints();
-        const std::vector<KNyxVector4> former(points, points + uCount * vCount);
-        for (size_t u = 0; u < uCount; ++u) {
-            for (size_t v = 0; v < vCount; ++v)
-                points[u * vCount + v] = former[v * uCount + u];
-        }
-    };
-    transpose(*this);
+    Transpose(*this, mU.mCount, mV.mCount);
     for (int i = 0; i < GetShapeCount(); ++i)
-        transpose(*GetShape(i));
+        Transpose(*GetShape(i), mU.mCount, mV.mCount);
     std::swap(mU, mV);
+}
+
+int KNyxNurbsGrid::GetExchangedIndex(int point) const
+{
+    bool isInGrid = point >= 0 && point < int64_t(mU.mCount) * mV.mCount;
+    return isInGrid ? point % mU.mCount * mV.mCount + point / mU.mCount : point;
+}
+
+void KNyxNurbsGrid::CopySurface(const KNyxNurbsGrid& other)
+{
+    KNyxGeometry::operator=(other);
+    CopyGrid(other);
+    for (ENurbType* form : {&mU.mForm, &mV.mForm})
+        *form = *form == ePeriodic || *form == eClosed ? *form : eOpen;
 }
 
 int KNyxNurbsGrid::GetUSpanCount() const

@@ -40,8 +40,13 @@ public:
     void SetSurfaceMode(ESurfaceMode mode) { mSurfaceMode = mode; }
     ESurfaceMode GetSurfaceMode() const { return mSurfaceMode; }
 
-    /// Exchanges both directions, for the control points and those of the shapes. Twice changes nothing.
+    /// Exchanges both directions: for the control points, those of the shapes, and what layers hold for each
+    /// point. Twice changes nothing.
     virtual void ExchangeUV();
+    /// The index that a control point has after that. One outside the grid stays.
+    int GetExchangedIndex(int point) const;
+    /// Copies all that both classes have.
+    void CopySurface(const KNyxNurbsGrid& other);
     // Requests to writers, which turn the surface over
     void SetApplyFlipUV(bool flip) { mApplyFlipUV = flip; }
     bool GetApplyFlipUV() const { return mApplyFlipUV; }

@@ -1,4 +1,5 @@
 #include "nyxfilesdk/geometry/content.h"
+#include "nyxfilesdk/geometry/conversion/geometry_converter.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -301,6 +302,12 @@ void KNyxScene::FixInheritType(KNyxNode* node)
             !joint->GetParent()->GetSkeleton())
             joint->SetTransformationInheritType(eRSrs);
     }
+}
+
+void KNyxScene::ConvertNurbsSurfaceToNurb()
+{
+    KNyxGeometryConverter converter(GetNyxSdkManager());
+    ForEachMember<KNyxNode>([&](KNyxNode& node) { converter.ConvertNurbsSurfaceToNurbInPlace(&node); });
 }
 
 void KNyxScene::ConvertMeshNormals()

@@ -131,10 +131,8 @@ void WritePoints(KRecordWriter& out, const char* name, KNyxCluster& cluster)
     const size_t count = size_t(cluster.GetControlPointIndicesCount());
     std::vector<int> points(cluster.GetControlPointIndices(), cluster.GetControlPointIndices() + count);
     if (const KNyxNurbsGrid* grid = FindTurnedGrid(cluster)) {
-        for (int& point : points) {
-            if (point >= 0 && point < int64_t(grid->GetUCount()) * grid->GetVCount())
-                point = point % grid->GetUCount() * grid->GetVCount() + point / grid->GetUCount();
-        }
+        for (int& point : points)
+            point = grid->GetExchangedIndex(point);
     }
     out.PutNumbers(name, points.data(), count);
     out.PutNumbers("Weights", cluster.GetControlPointWeights(), count);
