@@ -8,6 +8,7 @@
 
 #include "nyxfilesdk/animation/channel_names.h"
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
+#include "nyxfilesdk/animation/curve_nodes/curve_plot.h"
 #include "nyxfilesdk/animation/curve_nodes/data_type.h"
 #include "nyxfilesdk/animation/curves/curve.h"
 #include "nyxfilesdk/animation/curves/curve_callbacks.h"

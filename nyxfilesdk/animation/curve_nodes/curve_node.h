@@ -223,6 +223,8 @@ public:
     KFCurveNode* TimeWarpGet() const { return mTimeWarp; }
     /// Nodes share a time warp; the last one that lets go of it deletes it.
     void TimeWarpSet(KFCurveNode* node);
+    /// The time at which the node is evaluated.
+    KTime WarpTime(KTime time, bool candidate);
     int IncReferenceCount() { return ++mReferenceCount; }
     int DecReferenceCount() { return --mReferenceCount; }
     int GetReferenceCount() const { return mReferenceCount; }
@@ -236,6 +238,8 @@ public:
     int GetLayerID() const { return mLayerId; }
     void SetLayerID(int id) { mLayerId = id, RaiseEditStamp(); }
     int GetLayerType() const { return mLayerType; }
+    /// The layer type; that of a rotation only for a node that has just the channels of one.
+    int GetUsedLayerType() const;
     /// Also adds or deletes the fourth channel of a quaternion.
     void SetLayerType(int type, KFCurveNode* objectLayer);
     /// The values that change nothing in a layer.
@@ -263,6 +267,8 @@ public:
     /// How many values the functions below write at most, also for a layer. A child without curve and
     /// children keeps one place.
     int GetValueCount() const;
+    /// The count of values that GeneralEvaluate writes.
+    int GetShownCount() const;
     /// The bare curves: no time warp, no layers, no shortest way.
     double* Evaluate(double* values, KTime time, int* last = nullptr) const;
     /// What the node shows. Candidates count, and are stored, only when asked for.
@@ -463,9 +469,6 @@ private:
     KFCurveNode* UnlinkLayer();
     void DeleteLayer();
 
-    KTime WarpTime(KTime time, bool candidate);
-    int GetShownCount() const;
-    int GetUsedLayerType() const;
     /// Whether the node shows its four channels as three angles.
     bool IsQuaternion() const { return mLayerId == 0 && GetUsedLayerType() == eLayerQuaternion; }
     int GetTotalCount() const;

@@ -199,8 +199,9 @@ KgeQuaternion KRotationSegment::GetControlPoint(bool isStart, bool applyClamp) c
     return point;
 }
 
-/// Lets the values of a layer act on those of the layers before it.
-void Combine(int layerType, KQZRotationOrder order, double* values, const double* layer, int count)
+} // namespace
+
+void CombineLayerValues(int layerType, int rotationOrder, double* values, const double* layer, int count)
 {
     switch (layerType) {
     case KFCurveNode::eLayerUntyped:
@@ -213,6 +214,7 @@ void Combine(int layerType, KQZRotationOrder order, double* values, const double
             values[i] *= layer[i];
         break;
     case KFCurveNode::eLayerEuler: {
+        const KQZRotationOrder order(rotationOrder);
         KgeRMatrix rotation, layerRotation;
         order.V2M(rotation, values);
         order.V2M(layerRotation, layer);
@@ -228,8 +230,6 @@ void Combine(int layerType, KQZRotationOrder order, double* values, const double
     }
 }
 
-} // namespace
-
 // ---- Values
 
 int KFCurveNode::GetValueCount() const
@@ -244,7 +244,6 @@ int KFCurveNode::GetValueCount() const
     return most;
 }
 
-/// The count of values that GeneralEvaluate writes.
 int KFCurveNode::GetShownCount() const
 {
     if (IsQuaternion())
@@ -255,7 +254,6 @@ int KFCurveNode::GetShownCount() const
     return count;
 }
 
-/// The layer type; that of a rotation only for a node that has just the channels of one.
 int KFCurveNode::GetUsedLayerType() const
 {
     int channels = mLayerType == eLayerEuler ? 3 : mLayerType == eLayerQuaternion ? 4 : 0;
@@ -271,7 +269,6 @@ double* KFCurveNode::Evaluate(double* values, KTime time, int* last) const
                         [&](const KFCurve& curve, double& value) { value = curve.Evaluate(time, last); });
 }
 
-/// The time at which the node is evaluated.
 KTime KFCurveNode::WarpTime(KTime time, bool candidate)
 {
     // A warp that is under way already depends on itself.
@@ -345,7 +342,7 @@ void KFCurveNode::CombineWithLayers(double* values, KTime time, bool candidate)
     mLayer->GeneralEvaluate(layer, time, nullptr, candidate);
     // Where a node has a curve, layers act on that alone.
     int count = mCurve ? 1 : std::min(GetShownCount(), mLayer->GetShownCount());
-    Combine(GetUsedLayerType(), KQZRotationOrder(mRotationOrder), values, layer, count);
+    CombineLayerValues(GetUsedLayerType(), mRotationOrder, values, layer, count);
 }
 
 /// Whether the node is a rotation whose three angles have curves.

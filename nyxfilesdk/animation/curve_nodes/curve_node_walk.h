@@ -16,6 +16,9 @@ KDataType* GetTransformType(std::string_view letter);
 /// Whether a channel has neither a curve nor channels below it.
 inline bool IsEmptyChannel(const KFCurveNode& node) { return !node.FCurveGet() && node.GetCount() == 0; }
 
+/// Lets the values of a layer act on those of the layers before it.
+void CombineLayerValues(int layerType, int rotationOrder, double* values, const double* layer, int count);
+
 /// Room for the values of a node, and for a quaternion at least. It starts with those that change nothing.
 class KChannelValues
 {
@@ -27,6 +30,7 @@ public:
         node.GetZeroValues(*this);
     }
     operator double*() { return mMany.empty() ? mFew : mMany.data(); }
+    size_t GetSize() const { return std::max(std::size(mFew), mMany.size()); }
 
 private:
     double mFew[16] = {};

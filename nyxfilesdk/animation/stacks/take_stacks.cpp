@@ -1,6 +1,7 @@
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
 
 #include "nyxfilesdk/animation/channel_names.h"
+#include "nyxfilesdk/animation/curve_nodes/curve_baking.h"
 #include "nyxfilesdk/animation/curve_nodes/curve_node_walk.h"
 #include "nyxfilesdk/animation/stacks/anim_curve.h"
 #include "nyxfilesdk/animation/stacks/anim_curve_node_walk.h"
@@ -137,15 +138,6 @@ bool AreEqual(const KCurves& inTake, const KCurves& inStack)
 
 // ---- From a take into a layer
 
-bool HasTimeWarp(const KFCurveNode& channel)
-{
-    for (int i = 0; i < channel.GetCount(); ++i) {
-        if (HasTimeWarp(*channel.Get(i)))
-            return true;
-    }
-    return channel.TimeWarpGet();
-}
-
 /// Files leave out curves without keys, so a constant one gets a key.
 void CopyCurve(const KFCurve& source, KNyxAnimCurveNode& node)
 {
@@ -189,9 +181,14 @@ int CopyTake(const KNyxTakeNode& take, const KNyxObject& owner, KNyxAnimLayer& l
     int count = 0;
     for (KNyxProperty property = owner.GetFirstProperty(); property.IsValid();
          property = owner.GetNextProperty(property)) {
-        const KFCurveNode* channel = property.GetFlag(eFlagAnimatable) ? take.FindChannel(property) : nullptr;
-        if (CountKeys(channel) > 0)
+        KFCurveNode* channel = property.GetFlag(eFlagAnimatable) ? take.FindChannel(property) : nullptr;
+        if (CountKeys(channel) == 0)
+            continue;
+        if (!NeedsBaking(*channel))
             count += CopyChannel(*channel, property, layer);
+        else if (const auto baked = BakeChannel(*channel, GetOrderOfAngles(owner));
+                 CopyChannel(*baked, property, layer) == CountKeys(baked.get()))
+            count += CountKeys(channel);
     }
     return count;
 }
@@ -232,17 +229,20 @@ KFCurveNode* CreateChannel(KNyxProperty& property, const char* takeName)
 }
 
 /// The names of the takes of the stacks, in their order.
-std::vector<KString> NameTakes(const std::vector<KNyxAnimStack*>& stacks)
+std::vector<KString> NameTakes(const std::vector<KNyxAnimStack*>& stacks, const KString& unnamed)
 {
+    auto getName = [&](const KNyxAnimStack* stack) {
+        return *stack->GetName() ? KString(stack->GetName()) : unnamed;
+    };
     // By name: the last number that it got, 0 while its own stack is still to come.
-    std::unordered_map<KString, int> numbers = {{KString(kDefaultTake), 1}, {"", 1}};
+    std::unordered_map<KString, int> numbers = {{KString(kDefaultTake), 1}};
     for (const KNyxAnimStack* stack : stacks)
-        numbers.try_emplace(stack->GetName(), 0);
+        numbers.try_emplace(getName(stack), 0);
     std::vector<KString> names;
     for (const KNyxAnimStack* stack : stacks) {
-        KString name = stack->GetName();
+        KString name = getName(stack);
         for (int& number = numbers[name]; ++number > 1;) {
-            name = KString(stack->GetName()) + " " + number;
+            name = getName(stack) + " " + number;
             if (numbers.try_emplace(name, 1).second)
                 break;
         }
@@ -273,10 +273,13 @@ KNyxTakeInfo MakeTakeInfo(const KString& name, const KNyxAnimStack& stack, const
 
 } // namespace
 
-int GetOrderOfAngles(const KNyxNode& node)
+int GetOrderOfAngles(const KNyxObject& object)
 {
+    const auto* node = KNyxCast<KNyxNode>(&object);
+    if (!node)
+        return 0;
     using KNyxNode_internal::KNyxNodeData;
-    const KQZTransform& transform = KNyxNodeData::GetTransform(node).mTransform;
+    const KQZTransform& transform = KNyxNodeData::GetTransform(*node).mTransform;
     const bool isUsed = transform.IsRotationActive() && !transform.GetRotationSpaceForLimitOnly();
     return isUsed ? transform.GetRotationSpace().GetRotationOrder().GetOrder() : 0;
 }
@@ -326,7 +329,7 @@ void KTakeStacks::AddTakes(KNyxScene& scene)
             KNyxAnimLayer*& layer = layers[take.GetName()];
             if (!layer)
                 layer = FindOrCreateLayer(scene, take.GetName());
-            if (CopyTake(take, *container, *layer) < keyCount || HasTimeWarp(*root))
+            if (CopyTake(take, *container, *layer) < keyCount)
                 mIncompleteTakes.insert(take.GetName());
         }
     }
@@ -364,12 +367,16 @@ KStackTakes::KStackTakes(KNyxScene* scene)
     mInfos.swap(mScene.mTakeInfos);
 }
 
-KStackTakes::KStackTakes(KNyxScene& scene) : KStackTakes(&scene)
+KStackTakes::KStackTakes(KNyxScene& scene, ETakes takes) : KStackTakes(&scene)
 {
     for (int i = 0; KNyxObject* member = mScene.GetMember(i); ++i) {
         auto* object = KNyxCast<KNyxTakeNodeContainer>(member);
         if (object && object->GetTakeNodeCount() > 1)
             mCurrents.push_back({object, object->mCurrentTake});
+        if (object && takes == eBakeTakes)
+            BakeTakes(*object);
+        if (object && object->GetTakeNodeCount() > 1)
+            NameUnnamedTake(*object);
     }
     AddStacks();
 }
@@ -411,6 +418,34 @@ KNyxTakeNode& KStackTakes::Edit(KNyxTakeNodeContainer& object, const char* takeN
     return *place;
 }
 
+void KStackTakes::BakeTakes(KNyxTakeNodeContainer& object)
+{
+    for (const auto& take : object.mTakes) {
+        if (!take->FindKFCurveNode() || !NeedsBaking(*take->FindKFCurveNode()))
+            continue;
+        KMemoryReserve::Checkpoint();
+        BakeInPlace(*Edit(object, take->GetName()).GetKFCurveNode(), GetOrderOfAngles(object));
+    }
+}
+
+/// Hosts that never choose a current take have their keys in one without a name, which readers pass over.
+void KStackTakes::NameUnnamedTake(KNyxTakeNodeContainer& object)
+{
+    const KNyxTakeNode* take = object.FindTakeNode("");
+    if (!take || CountKeys(take->FindKFCurveNode()) == 0)
+        return;
+    KMemoryReserve::Checkpoint();
+    if (!std::exchange(mHasUnnamed, true)) {
+        for (int number = 2; mScene.FindTakeName(mUnnamed); ++number)
+            mUnnamed = KString("Unnamed ") + number;
+        if (KNyxTakeInfo* info = mScene.GetTakeInfo(""))
+            info->mName = mUnnamed;
+        if (mCurrentName.IsEmpty())
+            mScene.mCurrentTakeName = mUnnamed;
+    }
+    Edit(object, "").SetName(mUnnamed);
+}
+
 void KStackTakes::AddStacks()
 {
     const std::vector<KNyxAnimStack*> stacks = GetConnected<KNyxAnimStack>(mScene);
@@ -426,8 +461,8 @@ void KStackTakes::AddStacks()
         }
     }
 
-    const std::vector<KString> names = NameTakes(stacks);
-    KString current = mCurrentName;
+    const std::vector<KString> names = NameTakes(stacks, mUnnamed);
+    KString current = mScene.mCurrentTakeName;
     if (!keys[current].HasKeys() && std::ranges::find(names, current) == names.end()) {
         const auto named = std::ranges::find(stacks, current.View(), &KNyxAnimStack::GetName);
         current = names[named == stacks.end() ? 0 : size_t(named - stacks.begin())];

@@ -18,7 +18,6 @@ namespace nyxsdk_cm_infra
 class KNyxAnimCurveNode;
 class KNyxAnimLayer;
 class KNyxAnimStack;
-class KNyxNode;
 class KNyxObject;
 class KNyxProperty;
 class KNyxScene;
@@ -26,11 +25,11 @@ class KNyxTakeInfo;
 class KNyxTakeNode;
 class KNyxTakeNodeContainer;
 
-/// The code of the order in which the node reads the angles of its local rotation.
-int GetOrderOfAngles(const KNyxNode& node);
+/// The code of the order in which a node reads the angles of its local rotation; XYZ for other objects.
+int GetOrderOfAngles(const KNyxObject& object);
 
 /// As long as it lives, the scene also has its takes as animation stacks: the keys of each take, but for the
-/// default one, are in the first layer of the stack of its name.
+/// default one, are in the first layer of the stack of its name. Layers and time warps are baked.
 class KTakeStacks
 {
 public:
@@ -39,8 +38,8 @@ public:
 
     /// Whether there are keys in the default take, which no stack holds.
     bool HasDefaultKeys() const { return mHasDefaultKeys; }
-    /// The other takes that the stacks don't hold whole: those with time warps, with keys in layers or in
-    /// channels of no property, or where the stack has others.
+    /// The other takes that the stacks don't hold whole: those with keys in channels of no property, or
+    /// where the stack has others.
     const std::set<std::string>& GetIncompleteTakes() const { return mIncompleteTakes; }
 
 private:
@@ -59,7 +58,12 @@ private:
 class KStackTakes
 {
 public:
-    explicit KStackTakes(KNyxScene& scene);
+    enum ETakes {
+        eKeepTakes,
+        eBakeTakes, // for files without layers and time warps: the scene's own takes show plain curves
+    };
+
+    explicit KStackTakes(KNyxScene& scene, ETakes takes = eKeepTakes);
     ~KStackTakes();
 
     /// The stacks with keys that no take holds: in a further layer, in a second curve of one channel, in a
@@ -72,6 +76,8 @@ private:
     struct KTake;
 
     explicit KStackTakes(KNyxScene* scene);
+    void BakeTakes(KNyxTakeNodeContainer& object);
+    void NameUnnamedTake(KNyxTakeNodeContainer& object);
     void AddStacks();
     bool AddLayers(KTake& take, KNyxAnimStack& stack);
     bool AddProperty(KTake& take, KNyxProperty& property, const KNyxAnimLayer& layer,
@@ -80,6 +86,8 @@ private:
 
     KNyxScene& mScene;
     std::vector<KNyxAnimStack*> mIncompleteStacks;
+    KString mUnnamed = "Unnamed"; // stands for the empty name
+    bool mHasUnnamed = false;
 
     // What was there before
     KString mCurrentName;

@@ -93,8 +93,7 @@ TEST_F(TakeStacks, NameTheTakesThatTheyHoldInPart)
     KNyxAnimStack::Create(scene, "known");
     keyed("other");
     AddKey(node->LclTranslation, MakeStack(*scene, "other"), "X", 0, 9);
-    EXPECT_EQ(KTakeStacks(*scene).GetIncompleteTakes(),
-              (std::set<std::string>{"other", "layer", "stray", "warp"}));
+    EXPECT_EQ(KTakeStacks(*scene).GetIncompleteTakes(), (std::set<std::string>{"other", "stray"}));
 }
 
 class StackTakes : public SceneTest
@@ -178,6 +177,17 @@ TEST_F(StackTakes, FillACopyOfTheTakeOfTheirName)
     EXPECT_STREQ(mNode->GetCurrentTakeNodeName(), "run");
 }
 
+TEST_F(StackTakes, GiveTheTakeWithoutANameOne)
+{
+    mNode->LclTranslation.GetKFCurveNode(true)->Get(0)->FCurveGet()->KeyAppendFast(0, 4);
+    {
+        const KStackTakes takes(*mScene);
+        EXPECT_STREQ(mScene->GetCurrentTakeName(), "Unnamed");
+        EXPECT_EQ(mNode->LclTranslation.GetKFCurve("X")->KeyGetValue(0), 4);
+    }
+    EXPECT_STREQ(mNode->GetCurrentTakeNodeName(), "");
+}
+
 TEST_F(StackTakes, NameTheStacksThatTheyHoldInPart)
 {
     KNyxAnimLayer* base = MakeStack(*mScene, "layers");
@@ -194,6 +204,36 @@ TEST_F(StackTakes, NameTheStacksThatTheyHoldInPart)
     const KTakeStacks stacks(*mScene);
     EXPECT_EQ(GetIncomplete(), (std::vector<std::string>{"layers", "twice", "no takes"}));
     EXPECT_TRUE(KTakeStacks(*mScene).GetIncompleteTakes().empty());
+}
+
+TEST_F(StackTakes, BakeLayersAndTimeWarpsInBothDirections)
+{
+    constexpr KTime kSecond = KTime::kTicksPerSecond;
+    KFCurveNode* channel = mNode->LclTranslation.GetKFCurveNode(true, "walk");
+    channel->KeyAdd(kSecond * 2, std::array{4.0, 5.0, 6.0}.data());
+    channel->KeyAdd(0, std::array{1.0, 2.0, 3.0}.data());
+    channel->GetCorrectLayer(1, true)->KeyAdd(kSecond, std::array{10.0, 0.0, 0.0}.data());
+    channel->TimeWarpSet(KFCurveNodeCreate("Warp", nullptr, 0, 0));
+    channel->TimeWarpGet()->CreateFCurve();
+    channel->TimeWarpGet()->KeyAdd(0, std::array{0.0}.data());
+    channel->TimeWarpGet()->KeyAdd(kSecond, std::array{2.0}.data());
+    auto expectSame = [&](const KFCurve& baked) {
+        for (int frame = 0; frame <= 30; ++frame) {
+            double values[3];
+            channel->GeneralEvaluate(values, kSecond / 30 * frame);
+            EXPECT_FLOAT_EQ(baked.Evaluate(kSecond / 30 * frame), float(values[0])) << frame;
+        }
+    };
+    {
+        const KStackTakes takes(*mScene, KStackTakes::eBakeTakes);
+        EXPECT_EQ(mNode->LclTranslation.GetKFCurveNode(false, "walk")->LayerGet(), nullptr);
+        expectSame(*mNode->LclTranslation.GetKFCurve("X", "walk"));
+    }
+    ASSERT_EQ(mNode->LclTranslation.GetKFCurveNode(false, "walk"), channel);
+    const KTakeStacks stacks(*mScene);
+    EXPECT_TRUE(stacks.GetIncompleteTakes().empty());
+    auto* layer = mScene->GetSrcObject<KNyxAnimLayer>();
+    expectSame(mNode->LclTranslation.GetCurve<KNyxAnimCurveKFCurve>(layer, "X")->GetKFCurve());
 }
 
 TEST_F(StackTakes, LeaveTheSceneAsItWasWhenMemoryRunsOut)

@@ -289,9 +289,9 @@ TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
     KNyxNode* node = AddNode(mScene, "ball");
     node->LclTranslation.GetKFCurveNode(true, "Default");
     node->LclTranslation.GetKFCurve("Y", "Default")->KeyAdd(0);
-    node->LclTranslation.GetKFCurveNode(true, "layered")
-        ->GetCorrectLayer(1, true)
-        ->Get(0)
+    node->LclTranslation.GetKFCurveNode(true, "stray")
+        ->GetParent()
+        ->FindOrCreate("No property", true)
         ->FCurveGet()
         ->KeyAdd(0);
     mScene->GetRootNode()->LclScaling.Set({2, 2, 2});
