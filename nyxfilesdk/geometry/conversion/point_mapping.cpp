@@ -117,7 +117,7 @@ public:
     {
         KHit nearest;
         if (direction.SquareLength() > 0 && std::isfinite(origin.SquareLength() + direction.SquareLength()))
-            Search(1, mItems, origin, direction, nearest);
+            Search(1, mItems, {origin, direction, KNyxVector4(1, 1, 1) / direction}, nearest);
         return nearest;
     }
     const int* GetCorners(int triangle) const { return mMesh.GetPolygonVertices() + 3 * size_t(triangle); }
@@ -131,6 +131,12 @@ private:
         int triangle;
     };
 
+    struct KLine
+    {
+        KNyxVector4 origin, direction;
+        KNyxVector4 inverse; // of the direction
+    };
+
     struct KBox
     {
         void Add(const double* point, double margin = 0)
@@ -141,14 +147,15 @@ private:
             }
         }
         /// How far along the line it begins; infinite when the line misses it.
-        double GetDistance(const KNyxVector4& origin, const KNyxVector4& direction) const
+        double GetDistance(const KLine& line) const
         {
+            const auto& [origin, direction, inverse] = line;
             double begin = -kInfinity, end = kInfinity;
             for (int axis = 0; axis < 3; ++axis) {
                 const double a = low[axis] - origin[axis], b = high[axis] - origin[axis];
                 if (direction[axis] != 0) {
-                    begin = std::max(begin, (direction[axis] > 0 ? a : b) / direction[axis]);
-                    end = std::min(end, (direction[axis] > 0 ? b : a) / direction[axis]);
+                    begin = std::max(begin, (direction[axis] > 0 ? a : b) * inverse[axis]);
+                    end = std::min(end, (direction[axis] > 0 ? b : a) * inverse[axis]);
                 } else if (a > 0 || b < 0) {
                     return kInfinity;
                 }
@@ -178,8 +185,8 @@ private:
             return;
         }
         KBox middles;
-        for (const KItem& item : items)
-            middles.Add(item.middle);
+        for (size_t i = 0; i < items.size(); i += items.size() / 16 + 1) // a few tell the longest side
+            middles.Add(items[i].middle);
         const int axis =
             std::ranges::max({0, 1, 2}, {}, [&](int i) { return middles.high[i] - middles.low[i]; });
         const size_t half = items.size() / 2;
@@ -192,13 +199,12 @@ private:
         box.Add(mBoxes[2 * node + 1].high);
     }
 
-    void Search(size_t node, std::span<const KItem> items, const KNyxVector4& origin,
-                const KNyxVector4& direction, KHit& nearest) const
+    void Search(size_t node, std::span<const KItem> items, const KLine& line, KHit& nearest) const
     {
         if (items.size() <= kLeafSize) {
             for (const KItem& item : items) {
                 KHit hit{item.triangle};
-                if (IntersectRayTriangle(origin, direction, GetPoint(hit.triangle, 0),
+                if (IntersectRayTriangle(line.origin, line.direction, GetPoint(hit.triangle, 0),
                                          GetPoint(hit.triangle, 1), GetPoint(hit.triangle, 2), hit) &&
                     std::pair(hit.distance, hit.triangle) < std::pair(nearest.distance, nearest.triangle))
                     nearest = hit;
@@ -207,12 +213,12 @@ private:
         }
         const std::span<const KItem> halves[] = {items.first(items.size() / 2),
                                                  items.subspan(items.size() / 2)};
-        const double distances[] = {mBoxes[2 * node].GetDistance(origin, direction),
-                                    mBoxes[2 * node + 1].GetDistance(origin, direction)};
+        const double distances[] = {mBoxes[2 * node].GetDistance(line),
+                                    mBoxes[2 * node + 1].GetDistance(line)};
         const bool nearer = distances[1] < distances[0];
         for (bool child : {nearer, !nearer}) {
             if (distances[child] < kInfinity && distances[child] <= nearest.distance)
-                Search(2 * node + child, halves[child], origin, direction, nearest);
+                Search(2 * node + child, halves[child], line, nearest);
         }
     }
 
