@@ -173,6 +173,15 @@ void ScaleCurves(const KNyxProperty& property, double factor, int component)
     }
 }
 
+void UnshareCurves(const KNyxProperty& property)
+{
+    for (KNyxAnimCurveNode* node : GetOwn<KNyxAnimCurveNode>(property)) {
+        GetOwn<KNyxAnimCurveKFCurve>(node->GetRootProperty());
+        for (KNyxAnimCurveNode* below : GetOwn<KNyxAnimCurveNode>(node->GetRootProperty()))
+            GetOwn<KNyxAnimCurveKFCurve>(below->GetRootProperty());
+    }
+}
+
 void ExchangeCurves(const KNyxProperty& property, const int (&sources)[3])
 {
     if (std::ranges::is_sorted(sources))

@@ -15,4 +15,7 @@ void ScaleCurves(const KNyxProperty& property, double factor, int component = -1
 /// Gives each component of a vector the curves of the component that is named for it.
 void ExchangeCurves(const KNyxProperty& property, const int (&sources)[3]);
 
+/// Only makes those copies.
+void UnshareCurves(const KNyxProperty& property);
+
 } // namespace nyxsdk_cm_infra

@@ -1,9 +1,11 @@
 #include "nyxfilesdk/animation/filters/key_reducers.h"
 
-#include "nyxfilesdk/animation/curve_nodes/curve_node_walk.h"
+#include "nyxfilesdk/animation/curve_nodes/curve_node.h"
+#include "nyxfilesdk/animation/curve_nodes/curve_plot.h"
 #include "nyxfilesdk/animation/filters/curve_utilities.h"
 #include "nyxfilesdk/animation/filters/key_edits.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -12,16 +14,6 @@ namespace nyxsdk_cm_infra
 
 namespace
 {
-
-bool HasOnlyConstantKeys(const KFCurveNode& node)
-{
-    bool hasKeys = false, areConstant = true;
-    ForEachCurve(node, nullptr, false, [&](const KFCurve& curve) {
-        for (int i = 0; areConstant && i < curve.KeyGetCount(); ++i)
-            hasKeys = true, areConstant = curve.KeyGetInterpolation(i) & eInterpolationConstant;
-    });
-    return hasKeys && areConstant;
-}
 
 /// Writes the key that begins a segment from one key of the source to another, with their slopes.
 void SetSegment(KFCurve& curve, int index, const KFCurve& source, int from, int to, unsigned tangentMode)
@@ -145,7 +137,7 @@ double KFCurveFilterConstantKeyReducer::GetThreshold(const KFCurveNode& node) co
 
 bool KFCurveFilterConstantKeyReducer::Apply(KFCurveNode& node, bool recursive)
 {
-    if (node.GetUseQuaternion() || HasOnlyConstantKeys(node))
+    if (node.GetUseQuaternion() || KFCURVE_IsAllSameInterpolation(&node, eInterpolationConstant, false))
         return false;
     const double tolerance = std::exchange(mOptions.mValueTolerance, GetThreshold(node));
     KFCurveFilter::Apply(node, recursive);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/animation/stacks/anim_curve.h"
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 
 #include <unordered_set>
@@ -25,6 +26,18 @@ void WalkNodes(KNyxAnimCurveNode* start, Function function)
         for (int i = node->GetSrcObjectCount<KNyxAnimCurveNode>() - 1; i >= 0; --i)
             pending.push_back(node->GetSrcObject<KNyxAnimCurveNode>(i));
     }
+}
+
+/// Whether a curve of the node, or of one below it, has keys.
+inline bool HasKeys(KNyxAnimCurveNode& top)
+{
+    bool hasKeys = false;
+    WalkNodes(&top, [&](KNyxAnimCurveNode& node) {
+        for (int i = 0; auto* curve = node.GetSrcObject<KNyxAnimCurve>(i); ++i)
+            hasKeys |= curve->KeyGetCount() > 0;
+        return hasKeys;
+    });
+    return hasKeys;
 }
 
 } // namespace nyxsdk_cm_infra

@@ -33,17 +33,6 @@ int CountKeys(const KFCurve* curve) { return curve ? curve->KeyGetCount() : 0; }
 int CountKeys(const KFCurveNode* channel) { return channel ? channel->KeyGetCount(true) : 0; }
 bool HasKeys(const KCurves& curves) { return curves != KCurves{}; }
 
-bool HasKeys(KNyxAnimCurveNode& top)
-{
-    bool hasKeys = false;
-    WalkNodes(&top, [&](KNyxAnimCurveNode& node) {
-        for (int i = 0; auto* curve = node.GetSrcObject<KNyxAnimCurve>(i); ++i)
-            hasKeys |= curve->KeyGetCount() > 0;
-        return hasKeys;
-    });
-    return hasKeys;
-}
-
 std::span<const char* const> GetComponents(const KNyxProperty& property)
 {
     return GetComponentNames(property.GetPropertyHandle().GetType());

@@ -293,6 +293,18 @@ public:
     /// that its parent hands on.
     void SetRotationPivotAsCenterRecursive(const KNyxVector4& offset);
 
+    // Conversions from the other set to the target, for this node and all below it: of all takes, and of the
+    // first layer of each stack. Curves are sampled where they must be; a rate not above 0 changes nothing.
+    /// Shifts and turns the curves and moves the geometry's pivot. The properties stay.
+    void ConvertPivotAnimation(EPivotSet target, double frameRate, bool reduceKeys = true);
+    /// Changes curves, properties and points, so that the target shows what the other set did. A geometry
+    /// that other nodes use too is copied if need be.
+    void ConvertPivotAnimationRecursive(EPivotSet target, double frameRate, bool reduceKeys = true);
+    /// Leaves the same motion without any pivots. Unless the centres are kept, the rotation pivots become the
+    /// centres of their nodes.
+    void ResetPivotSetAndConvertAnimation(double frameRate = 30, bool reduceKeys = false,
+                                          bool keepCenters = true);
+
     // ---- Where the node is, by its takes: the default take has the values of the properties, the current
     // one those of its curves at a time. The results belong to the node; each is valid until the next call on
     // it.

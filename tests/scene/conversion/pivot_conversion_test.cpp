@@ -1,0 +1,181 @@
+#include "nyxfilesdk/animation/curve_nodes/curve_node.h"
+#include "nyxfilesdk/animation/stacks/anim_curve.h"
+#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
+#include "nyxfilesdk/animation/stacks/anim_layer.h"
+#include "nyxfilesdk/animation/stacks/anim_stack.h"
+#include "nyxfilesdk/animation/stacks/take_stacks.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "tests/scene/scene_fixture.h"
+
+namespace
+{
+
+constexpr auto kSource = KNyxNode::eSourceSet, kDestination = KNyxNode::eDestinationSet;
+constexpr int64_t kFrame = KTime::kTicksPerSecond / 30;
+
+void AddKeys(KFCurve& curve, float from, float to)
+{
+    curve.KeySet(0, KTime(), from);
+    curve.KeySet(1, 20 * kFrame, to);
+}
+
+void SetPivots(KNyxNode& node, KNyxNode::EPivotSet set, double n)
+{
+    node.SetPivotState(set, KNyxNode::ePivotsUsed);
+    node.SetRotationOffset(set, {n, 2, 3});
+    node.SetRotationPivot(set, {-2, n, 1});
+    node.SetScalingOffset(set, {0.5, 1, n});
+    node.SetScalingPivot(set, {3, -n, 2});
+    node.SetPreRotation(set, {10 * n, 20, 30});
+    node.SetPostRotation(set, {-15, 5 * n, 40});
+    node.SetGeometricTranslation(set, {n, 0, 1});
+    node.SetGeometricRotation(set, {0, 30 * n, 10});
+    node.SetGeometricScaling(set, {1, n, 2});
+    node.SetRotationOrder(set, ERotationOrder(int(n)));
+}
+
+/// A parent and a child with pivots that share a mesh, and a curve of their stack.
+class PivotConversion : public SceneTest
+{
+protected:
+    PivotConversion()
+    {
+        KNyxMesh* mesh = KNyxMesh::Create(mScene, "mesh");
+        mesh->InitControlPoints(1);
+        mesh->GetControlPoints()[0] = {1, 2, 3};
+        mesh->SetPivot(KNyxXMatrix({1, 0, 0}, {0, 0, 20}, {1, 1, 1}));
+        KNyxAnimLayer* layer = KNyxAnimLayer::Create(KNyxAnimStack::Create(mScene, "stack"), "base");
+        KNyxNode* parent = mScene->GetRootNode();
+        for (KNyxNode*& node : mNodes) {
+            parent->AddChild(node = KNyxNode::Create(mScene, "node"));
+            node->SetNodeAttribute(mesh);
+            node->LclTranslation.Set({1, 2, 3});
+            node->LclRotation.Set({10, 20, 30});
+            node->LclScaling.Set({2, 2, 2});
+            SetPivots(*node, kSource, node == mNodes[0] ? 2 : 4);
+            AddKeys(GetCurve(node->LclRotation, "walk", 1), 0, 300);
+            AddKeys(GetCurve(node->LclScaling, "walk", 0), 1, 3);
+            AddKeys(GetCurve(node->LclTranslation, "slide", 2), 0, 5);
+            AddKeys(GetCurve(node->LclRotation, "held", 0), 45, 45);
+            GetCurve(node->LclRotation, "posed", 2).SetValue(70);
+            parent = node;
+        }
+        mNodes[0]->SetRotationActive(true);
+        auto* curve = mNodes[0]->LclRotation.GetCurve<KNyxAnimCurveKFCurve>(layer, "Z", true);
+        AddKeys(curve->GetKFCurve(), -90, 200);
+        mNodes[1]->LclRotation.CreateCurveNode(layer)->Find("X")->ConnectSrcObject(curve);
+    }
+
+    static KFCurve& GetCurve(KNyxProperty& property, const char* take, int axis)
+    {
+        return *property.GetKFCurveNode(true, take)->Get(axis)->FCurveGet();
+    }
+
+    /// Where the point of each mesh is in each take and stack at each frame.
+    std::vector<KNyxVector4> GetPoints(KNyxNode::EPivotSet set)
+    {
+        std::vector<KNyxVector4> points;
+        const KStackTakes takes(*mScene);
+        for (const char* take : {"Default", "walk", "slide", "held", "posed", "stack"}) {
+            for (KNyxNode* node : mNodes)
+                node->SetCurrentTakeNode(take);
+            for (KNyxNode* node : mNodes) {
+                KNyxXMatrix pivot;
+                const KNyxXMatrix geometric(node->GetGeometricTranslation(set),
+                                            node->GetGeometricRotation(set), node->GetGeometricScaling(set));
+                const KNyxVector4 point = geometric.MultT(
+                    node->GetMesh()->GetPivot(pivot).MultT(node->GetMesh()->GetControlPoints()[0]));
+                for (int frame = 0; frame <= 20; ++frame)
+                    points.push_back(node->GetGlobalFromCurrentTake(frame * kFrame, set).MultT(point));
+            }
+        }
+        return points;
+    }
+
+    void ExpectPoints(KNyxNode::EPivotSet set, const std::vector<KNyxVector4>& expected)
+    {
+        const std::vector<KNyxVector4> points = GetPoints(set);
+        for (size_t i = 0; i < points.size(); ++i)
+            ASSERT_EQ(KgeVectorCompare(points[i], expected[i], 2e-3), 0)
+                << "take " << i / 42 << " sample " << i % 42;
+    }
+
+    void ExpectResetKeepsPoints(bool keepCenters)
+    {
+        const std::vector<KNyxVector4> points = GetPoints(kSource);
+        mNodes[0]->SetCurrentTakeNode("posed");
+        mScene->GetRootNode()->ResetPivotSetAndConvertAnimation(30, true, keepCenters);
+        for (KNyxNode* node : mNodes) {
+            EXPECT_EQ(node->RotationPivot.Get()[0], 0);
+            EXPECT_EQ(node->RotationOrder.Get(), eEulerXYZ);
+        }
+        ExpectPoints(kSource, points);
+    }
+
+    KNyxScene* mScene = KNyxScene::Create(mManager, "scene");
+    KNyxNode* mNodes[2] = {};
+};
+
+} // namespace
+
+TEST_F(PivotConversion, ResetKeepsEveryPoint)
+{
+    ExpectResetKeepsPoints(true);
+    EXPECT_NE(mNodes[0]->GetMesh(), mNodes[1]->GetMesh());
+    EXPECT_EQ(GetCurve(mNodes[0]->LclRotation, "held", 0).KeyGetCount(), 1);
+    EXPECT_EQ(GetCurve(mNodes[0]->LclTranslation, "slide", 2).KeyGetCount(), 2) << "needs no samples";
+}
+
+TEST_F(PivotConversion, ResetAroundTheRotationPivots)
+{
+    // Below an uneven scaling only this type moves a node's centre and its points alike.
+    mNodes[1]->SetTransformationInheritType(eRSrs);
+    ExpectResetKeepsPoints(false);
+}
+
+TEST_F(PivotConversion, ResetSamplesTheShortestWay)
+{
+    AddKeys(GetCurve(mNodes[1]->LclRotation, "walk", 0), 0, 100);
+    AddKeys(GetCurve(mNodes[1]->LclRotation, "walk", 2), 0, -80);
+    mNodes[1]->SetUseQuaternionForInterpolation(kSource, true);
+    mNodes[1]->UpdatePropertiesFromPivotsAndLimits();
+    mNodes[1]->UpdatePivotsAndLimitsFromProperties();
+    ExpectResetKeepsPoints(true);
+    EXPECT_FALSE(mNodes[1]->LclRotation.GetKFCurveNode(false, "walk")->GetUseQuaternion());
+}
+
+TEST_F(PivotConversion, ResetBakesLayersFirst)
+{
+    KFCurveNode* layer = mNodes[1]->LclRotation.GetKFCurveNode(false, "walk")->GetCorrectLayer(1, true);
+    layer->CreateFCurve();
+    AddKeys(*layer->Get(2)->FCurveGet(), 10, 60);
+    ExpectResetKeepsPoints(true);
+}
+
+TEST_F(PivotConversion, AnotherSetShowsTheSame)
+{
+    const std::vector<KNyxVector4> points = GetPoints(kSource);
+    for (KNyxNode* node : mNodes)
+        SetPivots(*node, kDestination, 3);
+    for (double rate : {0.0, -1.0, double(NAN)})
+        mNodes[0]->ResetPivotSetAndConvertAnimation(rate);
+    mNodes[0]->ConvertPivotAnimationRecursive(kDestination, 30, false);
+    ExpectPoints(kDestination, points);
+}
+
+TEST_F(PivotConversion, SimpleFormLeavesTheProperties)
+{
+    KNyxNode* node = Make("alone");
+    node->SetPivotState(kSource, KNyxNode::ePivotsUsed);
+    node->SetRotationOffset(kSource, {1, 0, 0});
+    node->SetPreRotation(kSource, {0, 0, 30});
+    KFCurve &x = GetCurve(node->LclTranslation, "walk", 0), &z = GetCurve(node->LclRotation, "walk", 2);
+    AddKeys(x, 0, 5);
+    AddKeys(z, 0, 170);
+    node->ConvertPivotAnimation(kDestination, 30, false);
+    EXPECT_EQ(x.KeyGetValue(1), 6);
+    EXPECT_EQ(x.GetValue(), 1);
+    EXPECT_NEAR(z.Evaluate(20 * kFrame), 200, 1e-4);
+    EXPECT_EQ(node->LclTranslation.Get()[0], 0);
+}
