@@ -24,8 +24,7 @@ bool IsPlainSegment(const KFCurve& curve, int index)
     const KFCurveKey key = curve.KeyGet(index), next = curve.KeyGet(index + 1);
     if (!key.IsCubic())
         return !next.IsCubic() && (index == 0 || !curve.KeyGet(index - 1).IsCubic());
-    return key.IsAuto() && next.IsAuto() && key.GetDataFloat(eDataNextLeftSlope) == 0 &&
-           !key.GetTangeantWeightMode() && !key.GetTangeantVelocityMode();
+    return LeadsToPlainKey(key) && next.IsAuto();
 }
 
 /// Gives the curve a key at each of the rising times. The result grows from left to right, so that a new key

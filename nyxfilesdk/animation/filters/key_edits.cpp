@@ -41,6 +41,12 @@ void FixSlopes(KFCurve& curve, int index, unsigned tangentMode)
                               curve.KeyGet(index + 1).IsAuto() ? nextLeft.mAuto : nextLeft.mDerivative);
 }
 
+bool LeadsToPlainKey(const KFCurveKey& key)
+{
+    return key.IsAuto() && key.GetDataFloat(eDataNextLeftSlope) == 0 && !key.GetTangeantWeightMode() &&
+           !key.GetTangeantVelocityMode();
+}
+
 void KeepKeys(KFCurve& curve, const std::vector<int>& indexes)
 {
     const int count = int(indexes.size());
@@ -54,7 +60,10 @@ void KeepKeys(KFCurve& curve, const std::vector<int>& indexes)
         result.KeyAppend(curve.KeyGetTime(index), &curve, index);
     // The left tangent of a key behind a gap stood in a record that is gone.
     for (int i = 1; i < count; ++i) {
-        if (indexes[i - 1] == indexes[i] - 1 || !result.KeyGet(i - 1).IsCubic())
+        if (indexes[i - 1] == indexes[i] - 1)
+            continue;
+        const KFCurveKey holder = result.KeyGet(i - 1);
+        if (!holder.IsCubic() || (LeadsToPlainKey(holder) && LeadsToPlainKey(curve.KeyGet(indexes[i] - 1))))
             continue;
         const float right = result.KeyGetDataFloat(i, eDataRightSlope);
         result.KeySetLeftDerivativeInfo(i, curve.KeyGetLeftDerivativeInfo(indexes[i]));
