@@ -48,10 +48,12 @@ private:
     std::future<void> mClock; // waits for the last tick when it ends
 };
 
-void Warn(const char* text)
+void Print(const char* text)
 {
-    std::fprintf(stderr, "%sWarning: %s\n", isatty(STDERR_FILENO) ? "\r\033[K" : "", text);
+    std::fprintf(stderr, "%s%s\n", isatty(STDERR_FILENO) ? "\r\033[K" : "", text);
 }
+
+void Warn(const char* text) { Print(KString("Warning: ") + text); }
 
 struct Warnings : KNyxMessageListener
 {
@@ -72,6 +74,22 @@ KString GetNotices(const KNyxIO& io)
     KString text;
     io.GetMessage(text);
     return text.View().ends_with('\n') ? text.Left(text.GetLen() - 1) : text;
+}
+
+/// Prints the details that readers and writers have left with the user notification since the last call.
+void PrintDetails(KNyxSdkManager* manager)
+{
+    KNyxUserNotification& notification = *manager->GetUserNotification();
+    for (int i = 0; i < notification.GetNbDetails(); ++i) {
+        AccumulatorEntry* entry = nullptr;
+        if (const int index = notification.GetDetail(i, entry); index >= 0) {
+            const KString text = entry->GetDetail(index)->UnPad(KString::eRight);
+            const bool hasKind = text.View().starts_with("Warning: ") || text.View().starts_with("ERROR: ");
+            Print(hasKind ? text : KString("Warning: ") + text);
+        }
+    }
+    notification.ClearAccumulator();
+    notification.InitAccumulator();
 }
 
 // Reading
@@ -153,6 +171,7 @@ KNyxDocument* Read(KNyxSdkManager* manager, const char* fileName, Source& source
     KNyxExternalDocRefListener references(*manager, KFullPath(fileName));
     references.Bind(*document, &KNyxExternalDocRefListener::HandleEvent);
     const bool isRead = importer->Import(document);
+    PrintDetails(manager);
     // Notices tell of what did not arrive, and so would be missing in the new file.
     const KString notices = GetNotices(*importer);
     if (!isRead || !notices.IsEmpty())
@@ -189,7 +208,9 @@ void Write(KNyxExporter* exporter, KNyxDocument* document, const char* fileName,
     settings.SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", source.hasMedia);
     settings.SetBoolProp("Export|AdvOptGrp|Nyx|COLLAPSE EXTERNALS", false);
 
-    if (!exporter->Initialize(fileName) || !exporter->Export(document))
+    const bool isWritten = exporter->Initialize(fileName) && exporter->Export(document);
+    PrintDetails(exporter->GetNyxSdkManager());
+    if (!isWritten)
         Fail(KString(fileName) + " can't be written: " + exporter->GetLastErrorString());
     if (exporter->GetLastErrorID() == KNyxExporter::eEmbeddedOutOfSpace)
         Warn("Some media are missing or too large, and were not embedded");
@@ -230,6 +251,7 @@ int main(int argc, char** argv)
     Warnings warnings;
     KNyxSdkManager* manager = KNyxSdkManager::Create();
     manager->GetMessageEmitter().AddListener(warnings);
+    KNyxUserNotification::Create(manager, "", "");
     int exitCode = 0;
     try {
         Convert(manager, argv[1], argv[2], argc > 3 ? argv[3] : "binary");

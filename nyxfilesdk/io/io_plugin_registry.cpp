@@ -5,6 +5,7 @@
 #include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/nyx_version.h"
 #include "nyxfilesdk/io/options/io_options.h"
+#include "nyxfilesdk/nyxioplugins/collada/reader.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
 
 namespace nyxsdk_cm_infra
@@ -22,6 +23,11 @@ KNyxReader* CreateReaderNyx(KNyxSdkManager& manager, KNyxImporter& importer, int
     KFile* stream = importer.GetFile();
     int version = !name.IsEmpty() ? GetNyxFileVersion(name) : stream ? GetNyxFileVersion(*stream) : 0;
     return version / 1000 == 7 ? CreateReaderNyx7(manager, importer, subId, pluginId) : nullptr;
+}
+
+KNyxReader* CreateReaderDae(KNyxSdkManager& manager, KNyxImporter&, int, int pluginId)
+{
+    return new KNyxReaderCollada(manager, pluginId);
 }
 
 // What reading and writing have in common. Formats are those of either side.
@@ -100,7 +106,7 @@ KNyxIOPluginRegistry::KNyxIOPluginRegistry()
         {"dxf", "Draftel DXF (*.dxf)",        nullptr,  nullptr,          AddDxfReaderOptions,    1,        false,  true},
         {"obj", "Ostra OBJ (*.obj)",          nullptr,  nullptr,          AddObjReaderOptions,    2,        false,  true},
         {"vts", "Vantor Studio VTS (*.vts)",  nullptr,  nullptr,          AddVtsReaderOptions,    3,        false,  true},
-        {"dae", "Collada DAE (*.dae)",        nullptr,  nullptr,          nullptr,                4,        false,  true},
+        {"dae", "Collada DAE (*.dae)",        nullptr,  CreateReaderDae,  nullptr,                4,        false,  true},
     };
     mWriters = {
         {"nyx", "NYX binary (*.nyx)",         kNyx6Versions, nullptr,          AddNativeWriterOptions,  0, true,  true},

@@ -19,6 +19,8 @@ NYX_REGISTER_CLASS(KNyxStreamOptionsvtsReader)
 NYX_REGISTER_CLASS(KNyxStreamOptionsvtsWriter)
 NYX_REGISTER_CLASS(KNyxStreamOptionsObjReader)
 NYX_REGISTER_CLASS(KNyxStreamOptionsObjWriter)
+NYX_REGISTER_CLASS(KNyxStreamOptionsColladaReader)
+NYX_REGISTER_CLASS(KNyxStreamOptionsColladaWriter)
 NYX_REGISTER_CLASS(KNyxStreamOptionsDxfReader)
 NYX_REGISTER_CLASS(KNyxStreamOptionsDxfWriter)
 
@@ -141,6 +143,19 @@ void KNyxStreamOptionsNyxWriter::Construct(const KNyxObject* from)
 {
     KNyxNativeStreamOptions::Construct(from);
     Reset();
+}
+
+// COLLADA
+
+void KNyxStreamOptionsColladaWriter::Reset()
+{
+    KNyxStreamOptions::Reset();
+    mTimeMode = KTime::ConvertFrameRateToTimeMode(30, 0.001);
+}
+
+void KNyxStreamOptionsColladaWriter::CopyMembersFrom(const KNyxStreamOptions& other)
+{
+    mTimeMode = static_cast<const KNyxStreamOptionsColladaWriter&>(other).mTimeMode;
 }
 
 // Motion formats

@@ -224,6 +224,25 @@ class NYXSDK_API KNyxStreamOptionsObjWriter : public KNyxStreamOptions
     NYX_OBJECT_CLASS(KNyxStreamOptionsObjWriter, KNyxStreamOptions)
 };
 
+class NYXSDK_API KNyxStreamOptionsColladaReader : public KNyxStreamOptions
+{
+    NYX_OBJECT_CLASS(KNyxStreamOptionsColladaReader, KNyxStreamOptions)
+};
+
+class NYXSDK_API KNyxStreamOptionsColladaWriter : public KNyxStreamOptions
+{
+    NYX_OBJECT_CLASS(KNyxStreamOptionsColladaWriter, KNyxStreamOptions)
+
+public:
+    /// Also sets the time mode to that of 30 frames a second.
+    void Reset() override;
+
+    KTime::ETimeMode mTimeMode = KTime::eDefaultMode;
+
+protected:
+    void CopyMembersFrom(const KNyxStreamOptions& other) override;
+};
+
 class NYXSDK_API KNyxStreamOptionsDxfReader : public KNyxStreamOptions
 {
     NYX_OBJECT_CLASS(KNyxStreamOptionsDxfReader, KNyxStreamOptions)

@@ -118,27 +118,6 @@ KNyxLayerElementMaterial* ReadMaterials(KNyxGeometry& geometry, int materialCoun
 
 // ---- Texture coordinates, which textures refer to by name
 
-void NameUVSets(KNyxGeometry& geometry)
-{
-    std::set<KString> names;
-    std::vector<KNyxLayerElementUV*> unnamed;
-    for (int i = 0; KNyxLayer* layer = geometry.GetLayer(i); ++i) {
-        for (ELayerElementType type : layer->GetUVSetChannels()) {
-            KNyxLayerElementUV* set = layer->GetUVs(type);
-            if (*set->GetName())
-                names.insert(set->GetName());
-            else
-                unnamed.push_back(set);
-        }
-    }
-    int number = 0;
-    for (KNyxLayerElementUV* set : unnamed) {
-        while (names.contains(KString("UVSet") + number))
-            ++number;
-        set->SetName(KString("UVSet") + number++);
-    }
-}
-
 /// Brings all into the places of the diffuse channel, and each set once.
 void CollectUVSets(KNyxGeometry& geometry)
 {
@@ -783,6 +762,27 @@ bool KTextureAssigner::Convert(const KNyxNode& node)
 }
 
 } // namespace
+
+void NameUVSets(KNyxGeometry& geometry)
+{
+    std::set<KString> names;
+    std::vector<KNyxLayerElementUV*> unnamed;
+    for (int i = 0; KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+        for (ELayerElementType type : layer->GetUVSetChannels()) {
+            KNyxLayerElementUV* set = layer->GetUVs(type);
+            if (*set->GetName())
+                names.insert(set->GetName());
+            else
+                unnamed.push_back(set);
+        }
+    }
+    int number = 0;
+    for (KNyxLayerElementUV* set : unnamed) {
+        while (names.contains(KString("UVSet") + number))
+            ++number;
+        set->SetName(KString("UVSet") + number++);
+    }
+}
 
 KNyxMaterialConverter::KNyxMaterialConverter(KNyxSdkManager& manager, KNyxSurfaceMaterial*)
     : mManager(manager)

@@ -5,6 +5,7 @@
 namespace nyxsdk_cm_infra
 {
 
+class KNyxGeometry;
 class KNyxScene;
 class KNyxSdkManager;
 class KNyxSurfaceMaterial;
@@ -27,5 +28,8 @@ public:
 private:
     KNyxSdkManager& mManager;
 };
+
+/// Textures refer to texture coordinates by name: this calls those without one "UVSet0" and so on.
+void NameUVSets(KNyxGeometry& geometry);
 
 } // namespace nyxsdk_cm_infra

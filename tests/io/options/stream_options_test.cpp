@@ -136,3 +136,14 @@ TEST_F(StreamOptions, EndASceneThatTheyOwn)
     EXPECT_EQ(owned.mDestroyCount, 1);
     options->SetASFScene(nullptr, true);
 }
+
+TEST_F(StreamOptions, OfTheColladaWriterCarryTheirTimeMode)
+{
+    auto* options = KNyxStreamOptionsColladaWriter::Create(mManager, "");
+    EXPECT_EQ(KTime::GetFrameRate(options->mTimeMode), 30);
+    options->mTimeMode = KTime::ConvertFrameRateToTimeMode(24, 0.001);
+    auto* copy = options->TypedClone(nullptr, KNyxObject::eCloneCopy);
+    EXPECT_EQ(KTime::GetFrameRate(copy->mTimeMode), 24);
+    copy->Reset();
+    EXPECT_EQ(KTime::GetFrameRate(copy->mTimeMode), 30);
+}

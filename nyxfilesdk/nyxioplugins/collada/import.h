@@ -1,0 +1,239 @@
+#pragma once
+
+#include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/nyxioplugins/collada/placement.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/scene.h"
+
+#include <deque>
+#include <optional>
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxCamera;
+class KNyxMesh;
+
+/// One read of a COLLADA file. Entries of libraries are read first, then nodes are built that instance them,
+/// and channels animate those. A step that returns false has reported why, and ends the read.
+class KColladaImport
+{
+public:
+    KColladaImport(KNyxScene& scene, const char* fileName);
+    /// Destroys what it has made and what has not joined the scene.
+    ~KColladaImport();
+
+    bool Read();
+
+private:
+    using Element = KColladaElement;
+    using Text = std::string_view;
+
+    // ---- What the entries of libraries become
+
+    struct KImage
+    {
+        KString fileName, relativeFileName;
+    };
+    struct KEffect
+    {
+        KNyxSurfaceMaterial* material;
+        std::vector<std::pair<const char*, KNyxTexture*>> textures; // with the names of their properties
+    };
+    /// Of a geometry, a camera or a light.
+    struct KAttribute
+    {
+        KNyxNodeAttribute* object = nullptr; // null for an ambient light
+        int waitingInstances = 0;            // the last one takes the object, the others a clone
+        std::vector<KNyxNodeAttribute*> instancesInScene;
+        std::unordered_map<Text, Text> parameters; // names by sid
+        bool hasGivenNormals = false;
+        std::vector<Text> symbols;                      // of a mesh's materials, by index
+        std::vector<KNyxSurfaceMaterial*> placeholders; // for symbols that an instance leaves unbound
+    };
+    struct KJoint
+    {
+        Text name;
+        KNyxXMatrix bindMatrix;
+        std::vector<int> points;
+        std::vector<double> weights;
+    };
+    struct KController
+    {
+        Text id;
+        Element sourceOwner = nullptr; // the skin or morph
+        bool isInScene = false;
+        // A skin
+        std::vector<KJoint> joints;
+        KNyxXMatrix bindShapeMatrix;
+        // A morph
+        std::vector<Text> targetIds;
+        Text weightSourceId;
+        std::vector<double> percents;
+        bool hasOffsets = false; // in place of positions
+    };
+
+    // ---- What visual scenes become
+
+    struct KNode
+    {
+        Element element;
+        KNyxNode* node;
+        size_t end = 0; // in the list of nodes, of those below it
+        KNyxVector4 turn{0, 0, 0};
+    };
+    struct KInstance
+    {
+        Element element;
+        Element nodeElement;
+        KAttribute* attribute = nullptr;
+        KController* controller = nullptr;
+        KController* skin = nullptr;
+        KController* morph = nullptr;
+        KNyxNode* node = nullptr;
+    };
+    /// The nodes of a visual scene, for one time that it is instanced.
+    struct KTree
+    {
+        bool joinsScene;
+        std::vector<KNode> nodes; // each before those below it
+        std::vector<KNyxNode*> topNodes;
+        std::vector<KInstance> instances;
+        std::vector<KNyxPose*> poses;
+        // For joints, made when the first is looked for.
+        std::unordered_map<Text, std::vector<size_t>> nodesById, nodesBySid;
+        std::unordered_map<Text, KNyxNode*> madeJoints;
+    };
+
+    // ---- What channels animate
+
+    struct KAnimatedNode
+    {
+        std::vector<const KNode*> nodes; // of one element
+        std::optional<KColladaChain> chain;
+        std::vector<std::pair<int, int>> members; // that have channels: places in the chain, and axes
+        std::optional<bool> followsChain;
+        KColladaPlacement placement; // before the turn; known with followsChain
+    };
+    struct KMorphed
+    {
+        KNyxMesh* mesh;
+        std::vector<int> shapes; // by target; -1 for one that was left out
+    };
+    struct KTarget;
+    struct KChannel;
+    struct KSampler;
+
+    // import.cpp
+    bool ImportMainStructure();
+    bool CheckColladaVersion(Text version);
+    void ImportAsset(Element asset);
+    bool FindLibraries(Element& scene);
+    bool AddLibrary(Element library);
+    bool ImportLibraries();
+    bool OpenSource(Element owner, Element input, KColladaSource::EKind kind, KColladaSource& source);
+
+    // import_materials.cpp
+    bool ImportImage(Element image);
+    bool ImportEffect(Element effect);
+    using KParameters = std::unordered_map<Text, Element>;
+    KNyxTexture* ImportTextures(Element parameter, const KParameters& parameters);
+    KNyxTexture* ImportTexture(Element texture, const KParameters& parameters);
+    void ImportTextureExtra(Element technique, KNyxTexture& texture);
+    bool ImportMaterial(Element material);
+    bool BindMaterials(const KInstance& instance, KNyxMesh* mesh);
+
+    // import_meshes.cpp
+    class KMeshImport;
+    bool ImportGeometry(Element geometry);
+
+    // import_cameras_lights.cpp
+    bool ImportCamera(Element camera);
+    void ImportProjection(Element projection, KNyxCamera& camera, KAttribute& entry);
+    bool ImportLight(Element light);
+
+    // import_controllers.cpp
+    bool ImportController(Element controller);
+    bool ImportSkinWeights(Element skin, KController& controller);
+    bool ImportSkinJoints(Element skin, KController& controller);
+    bool ImportMorphTargets(Element morph, KController& controller);
+    bool BindSkin(const KInstance& instance, KNyxMesh& mesh, KTree& tree);
+    KNyxNode* FindJoint(const KJoint& joint, const KInstance& instance, KTree& tree);
+    void ImportMorphShapes(const KInstance& instance, KNyxMesh& mesh, const KTree& tree);
+
+    // import_nodes.cpp
+    bool ImportScene(Element scene);
+    bool ImportVisualScene(Element visualScene, KTree& tree);
+    bool ImportNode(Element element, KNyxNode* parent, KTree& tree);
+    KColladaPlacement ImportNodeTransforms(Element node);
+    bool ResolveInstance(KInstance& instance);
+    KNyxNode* MakeNode(Text name, KNyxNode* parent, KTree& tree);
+    void AddDefaultAttribute(KNyxNode& node, Text type);
+    bool ImportNodeAttribute(const KInstance& instance, KTree& tree);
+
+    // import_animation.cpp
+    bool ImportAnimations();
+    void NoteAnimatedMembers(Element channel);
+    bool FollowsChain(KAnimatedNode& node);
+    bool ImportChannel(Element animation, Element element);
+    void FindCurves(const KTarget& target, KChannel& channel);
+    void FindTransformCurves(const KTarget& target, KAnimatedNode& node, int place, KChannel& channel);
+    void FindParameterCurves(const KTarget& target, const KAttribute& entry, Text name, KChannel& channel);
+    void FindShapeCurves(const KTarget& target, const std::vector<KMorphed>& meshes, KChannel& channel);
+    bool ReadSampler(Element animation, Element element, const KChannel& channel, KSampler& sampler);
+    void FillCurves(const KChannel& channel, const KSampler& sampler);
+
+    /// The read owns it until it joins the scene.
+    template <class T>
+    T* Keep(T* object)
+    {
+        if (!object)
+            throw std::bad_alloc();
+        mMade.push_back(object);
+        KMemoryReserve::Checkpoint();
+        return object;
+    }
+    template <class T>
+    T* Make(Text name = "")
+    {
+        return Keep(T::Create(&mManager, KString(name)));
+    }
+    /// What the first element of that name and id has become; null for none.
+    template <class Entry>
+    Entry* Find(std::unordered_map<Element, Entry>& entries, Text name, Text id)
+    {
+        const auto found = entries.find(mDocument.Find(name, id));
+        return found == entries.end() ? nullptr : &found->second;
+    }
+    bool FailSource(Element input) const
+    {
+        return mReport.Error("reading array in <source>: ", KColladaGetAttribute(input, "source"));
+    }
+
+    KNyxScene& mScene;
+    KNyxSdkManager& mManager;
+    KString mFileName;
+    KColladaReport mReport;
+    KColladaDocument mDocument;
+    std::deque<KNyxWeakPointer<KNyxObject>> mMade; // some end with others
+
+    KNyxObjectOwner<KNyxDocumentInfo> mInfo;
+    bool mIsOwnFile = false;                                 // written by this library
+    std::unordered_map<Text, std::vector<Element>> mEntries; // of all libraries, by their names
+
+    std::unordered_map<Element, KImage> mImages;
+    std::unordered_map<Element, KEffect> mEffects;
+    std::unordered_map<Element, KNyxSurfaceMaterial*> mMaterials;
+    std::unordered_map<Element, KAttribute> mNodeAttributes;
+    std::unordered_map<Element, KController> mControllers;
+
+    std::deque<KTree> mTrees;
+    std::unordered_map<Text, KNyxNode*> mFormerNodes; // of the scene, by name; made when it is first needed
+    std::unordered_set<const KNyxTexture*> mTexturesWithUVSet;
+
+    std::unordered_map<Text, KAnimatedNode> mAnimatedNodes;        // all in the scene, by id
+    std::unordered_map<Text, std::vector<KMorphed>> mMorphTargets; // by the id of the weights
+    std::optional<KTimeSpan> mAnimationTimeSpan;
+};
+
+} // namespace nyxsdk_cm_infra

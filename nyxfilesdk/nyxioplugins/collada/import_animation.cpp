@@ -1,0 +1,514 @@
+#include "nyxfilesdk/animation/curve_nodes/curve_node.h"
+#include "nyxfilesdk/animation/curves/curve.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/nyxioplugins/collada/import.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+
+// Channels become curves of the scene's current take.
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+using enum KColladaTransform::EKind;
+
+constexpr int kWhole = -1;   // in place of a component: the property is one number
+constexpr int kAll = -2;     // all three components
+constexpr int kUnknown = -3; // a member that the element does not have
+constexpr int kMatrixCurveCount = 9;
+
+constexpr const char* kUnknownChannel = "unknown animation channel: ";
+constexpr const char* kLost = ". This animation will be lost.";
+constexpr const char* kNoCurve = "could not find curve for target ";
+
+/// By the kinds of transform elements, which is also the order of a matrix's curves.
+constexpr std::pair<KVectorProperty KNyxNode::*, KNyxVector4 KColladaPlacement::*> kLocals[] = {
+    {&KNyxNode::LclTranslation, &KColladaPlacement::translation},
+    {&KNyxNode::LclRotation, &KColladaPlacement::rotation},
+    {&KNyxNode::LclScaling, &KColladaPlacement::scaling},
+};
+
+struct KParameterChannel
+{
+    std::string_view name;
+    KNyxNodeAttribute::EAttributeType type;
+    const char* property;
+    const char* propertyWithTwoAngles;
+    double factor;
+};
+
+// clang-format off
+constexpr KParameterChannel kParameterChannels[] = {
+    {"color",         KNyxNodeAttribute::eLight,  KNyxLight::sColor,     nullptr,        1},
+    {"intensity",     KNyxNodeAttribute::eLight,  KNyxLight::sIntensity, nullptr,        kColladaPercent},
+    {"falloff_angle", KNyxNodeAttribute::eLight,  KNyxLight::sConeAngle, nullptr,        1},
+    {"xfov",          KNyxNodeAttribute::eCamera, "FieldOfView",         "FieldOfViewX", 1},
+    {"yfov",          KNyxNodeAttribute::eCamera, "FieldOfView",         "FieldOfViewY", 1},
+};
+// clang-format on
+
+/// The place of a member among three letters.
+int FindComponent(std::string_view member, std::string_view letters)
+{
+    const size_t place = member.size() == 1 ? letters.find(member[0]) : letters.npos;
+    return member.empty() ? kAll : place == letters.npos ? kUnknown : int(place);
+}
+
+/// What a member of a transform element drives: an axis, all, or kWhole for a rotation about no axis.
+int FindComponent(const KColladaTransform& transform, std::string_view member)
+{
+    if (transform.kind == eRotate)
+        return member == "ANGLE" ? KColladaGetAxis(transform) : kUnknown;
+    return FindComponent(member, transform.kind == eMatrix4x4 ? "" : "XYZ");
+}
+
+/// The place of the element that a sid names; -1 when there is none that a node can follow.
+int FindAnimatable(const KColladaChain& chain, std::string_view sid)
+{
+    const int place = chain.Find(sid);
+    const KColladaTransform* found = place < 0 ? nullptr : &chain.transforms[size_t(place)];
+    return found && found->role == KColladaTransform::eLocal && found->kind != eLookAt ? place : -1;
+}
+
+/// The place among an element's values of what drives an axis.
+size_t GetValuePlace(const KColladaTransform& transform, int axis)
+{
+    return transform.kind == eRotate ? 3 : size_t(axis);
+}
+
+/// Calls the function with each channel and its animation, the outer ones first. When it returns false, the
+/// rest of that animation is left out; the result is false when that was the outermost.
+template <class Function>
+bool ForEachChannel(KColladaElement outermost, Function function)
+{
+    for (std::vector<KColladaElement> waiting{outermost}; !waiting.empty();) {
+        KColladaElement animation = waiting.back();
+        waiting.pop_back();
+        KXmlChildren channels(animation, "channel");
+        while (*channels && function(animation, *channels))
+            ++channels;
+        if (*channels && animation == outermost)
+            return false;
+        const auto first = ptrdiff_t(waiting.size());
+        for (KColladaElement inner : KXmlChildren(*channels ? nullptr : animation, "animation"))
+            waiting.push_back(inner);
+        std::reverse(waiting.begin() + first, waiting.end());
+    }
+    return true;
+}
+
+struct KKey
+{
+    KTime time;
+    size_t place; // in the sampler
+};
+
+/// By rising time. Of those with one time the last counts.
+std::vector<KKey> SortKeys(std::span<const double> seconds)
+{
+    std::vector<KKey> keys;
+    keys.reserve(seconds.size());
+    for (size_t i = seconds.size(); i-- > 0;) {
+        if (const double ticks = seconds[i] * double(KTime::kTicksPerSecond); std::abs(ticks) < 0x1p63)
+            keys.push_back({int64_t(ticks), i});
+    }
+    auto ticks = [](const KKey& key) { return key.time.Get(); };
+    std::ranges::stable_sort(keys, {}, ticks);
+    keys.erase(std::ranges::unique(keys, {}, ticks).begin(), keys.end());
+    return keys;
+}
+
+/// Nine values for each matrix. Angles are those nearest to the key before.
+std::vector<double> Decompose(std::span<const double> matrices, std::span<const KKey> keys)
+{
+    std::vector<double> values(matrices.size() / 16 * kMatrixCurveCount);
+    const double* angles = nullptr;
+    for (const KKey& key : keys) {
+        if (key.place >= matrices.size() / 16)
+            continue;
+        KColladaPlacement placement(KColladaToMatrix(matrices.subspan(16 * key.place).first<16>()));
+        if (angles)
+            ClosestEulerRotation(placement.rotation, KNyxVector4(placement.rotation), angles,
+                                 KgeRotationAxes(0));
+        double* value = &values[key.place * kMatrixCurveCount];
+        angles = value + 3;
+        for (const auto& local : kLocals)
+            value = std::copy_n(&(placement.*local.second)[0], 3, value);
+    }
+    return values;
+}
+
+unsigned ToInterpolation(std::string_view name, const KColladaReport& report)
+{
+    if (name == "LINEAR")
+        return eInterpolationLinear;
+    if (name == "STEP")
+        return eInterpolationConstant;
+    if (name != "BEZIER")
+        report.Warning("this interpolation type is not supported: ", name,
+                       " It will be interpreted as BEZIER.");
+    return eInterpolationCubic;
+}
+
+/// A file's tangent is what the value changes by over the weighted part of the segment. Null for none.
+void SetTangents(KFCurve& curve, int key, const double* in, const double* out)
+{
+    auto seconds = [&](int from) {
+        return GetSecondsBetween(curve.KeyGetTime(from), curve.KeyGetTime(from + 1));
+    };
+    if (in && key > 0)
+        curve.KeySetLeftDerivative(key,
+                                   float(*in / (seconds(key - 1) * curve.KeyGetLeftTangeantWeight(key))));
+    if (out && key + 1 < curve.KeyGetCount() && curve.KeyGetInterpolation(key) == eInterpolationCubic) {
+        const auto slope = float(*out / (seconds(key) * curve.KeyGetRightTangeantWeight(key)));
+        curve.KeySetRightDerivative(key, slope);
+        if (key > 0 && curve.KeyGetLeftDerivative(key) != slope)
+            curve.KeySetBreak(key, true);
+    }
+}
+
+} // namespace
+
+/// The parts of "Box/rotateY.ANGLE" or of "Box-weights(2)".
+struct KColladaImport::KTarget
+{
+    explicit KTarget(Element channel) : text(KColladaGetAttribute(channel, "target")), path(text)
+    {
+        if (const size_t slash = text.find('/'); slash != text.npos) {
+            const size_t point = text.find('.', slash);
+            id = text.substr(0, slash);
+            path = text.substr(0, point);
+            sid = path.substr(slash + 1);
+            member = point == text.npos ? "" : text.substr(point + 1);
+        } else if (const size_t bracket = text.find('('); bracket != text.npos) {
+            path = text.substr(0, bracket);
+            member = text.substr(bracket + 1, text.find(')', bracket) - bracket - 1);
+        } else if (text.find('.') == text.npos) {
+            id = text;
+        }
+    }
+    /// What messages end in.
+    KString GetSuffix() const { return text.empty() ? KString() : KString(": ") + text; }
+
+    Text text;
+    Text path; // without the member
+    Text id;   // empty for the weight of a shape
+    std::optional<Text> sid;
+    Text member;
+};
+
+/// Where the values of a channel go.
+struct KColladaImport::KChannel
+{
+    struct KCurve
+    {
+        size_t column; // among the values of a key
+        KNyxProperty property;
+        int component;
+        double offset = 0; // what other elements add to the same component
+    };
+
+    std::vector<KCurve> curves; // none when the channel is dropped
+    size_t columnCount = 1;
+    bool isMatrix = false;
+    double factor = 1;
+};
+
+struct KColladaImport::KSampler
+{
+    std::vector<double> seconds, values;
+    std::vector<double> inTangents, outTangents; // empty unless they fit the keys
+    std::vector<Text> interpolations;
+};
+
+bool KColladaImport::ImportAnimations()
+{
+    const std::vector<Element>& animations = mEntries["animation"];
+    for (const KTree& tree : mTrees) {
+        if (animations.empty() || !tree.joinsScene)
+            break;
+        for (const KNode& node : tree.nodes) {
+            std::vector<const KNode*>& nodes = mAnimatedNodes[KColladaGetAttribute(node.element, "id")].nodes;
+            if (nodes.empty() || nodes[0]->element == node.element)
+                nodes.push_back(&node);
+        }
+    }
+    for (Element animation : animations) {
+        ForEachChannel(animation, [this](Element, Element channel) {
+            NoteAnimatedMembers(channel);
+            return true;
+        });
+    }
+    return std::ranges::all_of(animations, [this](Element animation) {
+        return ForEachChannel(animation, std::bind_front(&KColladaImport::ImportChannel, this));
+    });
+}
+
+void KColladaImport::NoteAnimatedMembers(Element channel)
+{
+    KMemoryReserve::Checkpoint();
+    const KTarget target(channel);
+    const auto found = target.id.empty() ? mAnimatedNodes.end() : mAnimatedNodes.find(target.id);
+    if (found == mAnimatedNodes.end() || !target.sid)
+        return;
+    KAnimatedNode& node = found->second;
+    if (!node.chain)
+        node.chain.emplace(node.nodes[0]->element);
+    const int place = FindAnimatable(*node.chain, *target.sid);
+    const int component =
+        place < 0 ? kUnknown : FindComponent(node.chain->transforms[size_t(place)], target.member);
+    for (int axis = 0; axis < 3; ++axis) {
+        if (component == axis || component == kAll)
+            node.members.emplace_back(place, axis);
+    }
+}
+
+/// Whether curves on the node's properties move it as its channels move the chain. Tries other values.
+bool KColladaImport::FollowsChain(KAnimatedNode& node)
+{
+    if (node.followsChain)
+        return *node.followsChain;
+    const std::vector<KColladaTransform>& atRest = node.chain->transforms;
+    node.placement = KColladaPlacement(atRest);
+    if (atRest.size() == 1 && atRest[0].kind == eMatrix4x4)
+        return *(node.followsChain = true);
+
+    std::vector<KColladaTransform> chain = atRest;
+    KColladaPlacement moved = node.placement;
+    for (auto [place, axis] : node.members) {
+        KColladaTransform& transform = chain[size_t(place)];
+        if (transform.kind == eMatrix4x4) {
+            transform.values = KColladaFromMatrix({{place + 1.0, 2, 3}, {20, 30, 40}, {2, 3, 4}});
+            moved.Decompose(transform.GetMatrix());
+            continue;
+        }
+        const size_t value = GetValuePlace(transform, axis);
+        const double rest = atRest[size_t(place)].values[value];
+        const double change = 11 + 7 * axis + place % 13 + (transform.kind == eRotate ? 0 : std::abs(rest));
+        const auto local = kLocals[transform.kind].second;
+        transform.values[value] = rest + change;
+        (moved.*local)[axis] = (node.placement.*local)[axis] + change;
+    }
+    node.followsChain = KColladaIsSameMatrix(KColladaMultiply(atRest), node.placement.GetMatrix()) &&
+                        KColladaIsSameMatrix(KColladaMultiply(chain), moved.GetMatrix());
+    return *node.followsChain;
+}
+
+bool KColladaImport::ImportChannel(Element animation, Element element)
+{
+    KMemoryReserve::Checkpoint();
+    const KTarget target(element);
+    KChannel channel;
+    if (!target.id.empty())
+        FindCurves(target, channel);
+    else if (const auto morph = mMorphTargets.find(target.path); morph != mMorphTargets.end())
+        FindShapeCurves(target, morph->second, channel);
+    else
+        return mReport.Error("shape not found for animation", target.GetSuffix());
+    if (channel.curves.empty())
+        return true;
+
+    Element source = mDocument.FindSource(animation, element, "sampler");
+    KSampler sampler;
+    if (!source)
+        mReport.Warning(kNoCurve, target.text);
+    else if (ReadSampler(animation, source, channel, sampler))
+        FillCurves(channel, sampler);
+    else
+        return false;
+    return true;
+}
+
+void KColladaImport::FindCurves(const KTarget& target, KChannel& channel)
+{
+    const auto node = mAnimatedNodes.find(target.id);
+    bool isInScene = node != mAnimatedNodes.end();
+    if (isInScene && target.sid) {
+        if (const int place = FindAnimatable(*node->second.chain, *target.sid); place >= 0)
+            return FindTransformCurves(target, node->second, place, channel);
+    }
+    for (Text kind : {"camera", "light", "geometry"}) {
+        const KAttribute* entry = Find(mNodeAttributes, kind, target.id);
+        if (!entry || entry->instancesInScene.empty())
+            continue;
+        isInScene = true;
+        if (const auto name = entry->parameters.find(target.sid.value_or(""));
+            name != entry->parameters.end())
+            return FindParameterCurves(target, *entry, name->second, channel);
+    }
+    const KController* controller = Find(mControllers, "controller", target.id);
+    if (isInScene || (controller && controller->isInScene))
+        mReport.Warning(kUnknownChannel, target.path);
+    else
+        mReport.Warning("node channel not found for animation", target.GetSuffix());
+}
+
+void KColladaImport::FindTransformCurves(const KTarget& target, KAnimatedNode& node, int place,
+                                         KChannel& channel)
+{
+    const KColladaTransform& transform = node.chain->transforms[size_t(place)];
+    const int component = FindComponent(transform, target.member);
+    channel.isMatrix = transform.kind == eMatrix4x4;
+    if (component == kUnknown && channel.isMatrix)
+        return mReport.Warning(kUnknownChannel, target.path);
+    if (component == kUnknown)
+        mReport.Warning("unknown target in animation channel: ", target.member);
+    if (component == kUnknown || component == kWhole)
+        return mReport.Warning(kNoCurve, target.text);
+    if (!FollowsChain(node))
+        return mReport.Warning(kUnknownChannel, target.path, kLost);
+
+    channel.columnCount = channel.isMatrix ? kMatrixCurveCount : component == kAll ? 3 : 1;
+    for (size_t column = 0; column < channel.columnCount; ++column) {
+        const size_t kind = channel.isMatrix ? column / 3 : size_t(transform.kind);
+        const int axis = component == kAll ? int(column % 3) : component;
+        const auto [property, local] = kLocals[kind];
+        const double offset = channel.isMatrix ? 0
+                                               : (node.placement.*local)[axis] -
+                                                     transform.values[GetValuePlace(transform, axis)];
+        for (const KNode* made : node.nodes) {
+            const int ownAxis = kind == eScale ? KColladaGetTurnedAxis(made->turn, axis) : axis;
+            channel.curves.push_back({column, made->node->*property, ownAxis, offset});
+        }
+    }
+}
+
+void KColladaImport::FindParameterCurves(const KTarget& target, const KAttribute& entry, Text name,
+                                         KChannel& channel)
+{
+    const auto* row = std::ranges::find(kParameterChannels, name, &KParameterChannel::name);
+    if (row == std::end(kParameterChannels) || row->type != entry.object->GetAttributeType())
+        return mReport.Warning(kUnknownChannel, name, kLost);
+
+    const auto* camera = KNyxCast<KNyxCamera>(entry.object);
+    const bool hasTwoAngles = camera && camera->GetApertureMode() == KNyxCamera::eHorizontalAndVertical;
+    const int component = name == "color" ? FindComponent(target.member, "RGB") : kWhole;
+    const bool isAll = component == kAll || component == kUnknown;
+    channel.columnCount = isAll ? 3 : 1;
+    channel.factor = row->factor;
+    for (KNyxNodeAttribute* attribute : entry.instancesInScene) {
+        const KNyxProperty property =
+            attribute->FindProperty(hasTwoAngles ? row->propertyWithTwoAngles : row->property);
+        for (size_t column = 0; column < channel.columnCount; ++column)
+            channel.curves.push_back({column, property, isAll ? int(column) : component});
+    }
+}
+
+void KColladaImport::FindShapeCurves(const KTarget& target, const std::vector<KMorphed>& meshes,
+                                     KChannel& channel)
+{
+    if (meshes.empty())
+        return mReport.Warning("node channel not found for animation", target.GetSuffix());
+    channel.factor = kColladaPercent;
+    const int index = KColladaValues(KString(target.member).Buffer()).NextInt();
+    for (const auto& [mesh, shapes] : meshes) {
+        const int shape = size_t(index) < shapes.size() ? shapes[size_t(index)] : -1;
+        if (shape >= 0 && mesh->GetShapeChannel(shape, true)) {
+            channel.curves.push_back({0, mesh->FindProperty(mesh->GetShapeName(shape)), kWhole});
+        } else {
+            mReport.Warning("Could not get shape channel for shape ", index,
+                            ", node: ", mesh->GetNode()->GetName());
+            mReport.Warning(kNoCurve, target.text);
+        }
+    }
+}
+
+bool KColladaImport::ReadSampler(Element animation, Element element, const KChannel& channel,
+                                 KSampler& sampler)
+{
+    KColladaSource times, outputs, inTangents, outTangents, names;
+    const std::tuple<Text, KColladaSource*, KColladaSource::EKind> inputs[] = {
+        {"INPUT", &times, KColladaSource::eNumbers},
+        {"OUTPUT", &outputs, channel.isMatrix ? KColladaSource::eMatrices : KColladaSource::eNumbers},
+        {"IN_TANGENT", &inTangents, KColladaSource::eNumbers},
+        {"OUT_TANGENT", &outTangents, KColladaSource::eNumbers},
+        {"INTERPOLATION", &names, KColladaSource::eNames},
+    };
+    for (Element input : KXmlChildren(element, "input")) {
+        const Text semantic = KColladaGetAttribute(input, "semantic");
+        const auto* row =
+            std::ranges::find(inputs, semantic, [](const auto& known) { return get<0>(known); });
+        if (row == std::end(inputs))
+            mReport.Warning("unknown animation source: ", semantic);
+        else if (!OpenSource(animation, input, get<2>(*row), *get<1>(*row)))
+            return false;
+    }
+
+    const int64_t expected = times.GetCount() * int64_t(channel.isMatrix ? 1 : channel.columnCount);
+    auto fits = [&](const KColladaSource& source) {
+        return source.GetCount() == 0 || source.GetCount() == expected;
+    };
+    if (outputs.GetCount() != expected || !fits(inTangents) || !fits(outTangents) ||
+        !(fits(names) || names.GetCount() == times.GetCount()))
+        mReport.Warning("Number of outputs (", outputs.GetCount(), "), in tangents (", inTangents.GetCount(),
+                        "), out tangents (", outTangents.GetCount(), ")  or interpolation (",
+                        names.GetCount(), ") not the number expected (", expected, ").");
+
+    sampler.seconds = times.Read();
+    sampler.values = outputs.Read(channel.isMatrix ? 16 : 1);
+    sampler.interpolations = names.ReadNames();
+    if (fits(inTangents))
+        sampler.inTangents = inTangents.Read();
+    if (fits(outTangents))
+        sampler.outTangents = outTangents.Read();
+    for (std::vector<double>* numbers : {&sampler.values, &sampler.inTangents, &sampler.outTangents}) {
+        for (double& number : *numbers)
+            number *= channel.factor;
+    }
+    return true;
+}
+
+void KColladaImport::FillCurves(const KChannel& channel, const KSampler& sampler)
+{
+    const std::vector<KKey> allKeys = SortKeys(sampler.seconds);
+    const std::vector<double> decomposed =
+        channel.isMatrix ? Decompose(sampler.values, allKeys) : std::vector<double>();
+    const std::vector<double>& values = channel.isMatrix ? decomposed : sampler.values;
+    const std::vector<Text>& names = sampler.interpolations;
+    const bool hasTangents = !sampler.inTangents.empty() || !sampler.outTangents.empty();
+
+    for (auto [column, property, component, offset] : channel.curves) {
+        KMemoryReserve::Checkpoint();
+        auto valuePlace = [&, column = column](const KKey& key) {
+            return key.place * channel.columnCount + column;
+        };
+        std::vector<KKey> keys = allKeys;
+        std::erase_if(keys, [&](const KKey& key) { return valuePlace(key) >= values.size(); });
+        KFCurveNode* node = keys.empty() ? nullptr : property.GetKFCurveNode(true);
+        if (node && component != kWhole)
+            node = node->Get(component);
+        KFCurve* curve = node ? node->FCurveGet() : nullptr;
+        if (!curve)
+            continue;
+
+        const KFCurveModification modification(*curve);
+        curve->KeyClear();
+        if (!curve->InitBuffers(int(keys.size())))
+            throw std::bad_alloc();
+        for (int i = 0; const KKey& key : keys) {
+            const size_t name =
+                channel.isMatrix || names.size() == sampler.seconds.size() ? key.place : valuePlace(key);
+            const unsigned interpolation = names.empty()         ? eInterpolationLinear
+                                           : name < names.size() ? ToInterpolation(names[name], mReport)
+                                                                 : eInterpolationCubic;
+            // On a constant key the bit of automatic tangents would stand for the next key's value.
+            const unsigned mode = interpolation == eInterpolationConstant ? 0u
+                                  : hasTangents && !names.empty()         ? eTangentUser
+                                                                          : eTangentAuto;
+            curve->KeySet(i++, key.time, float(values[valuePlace(key)] + offset), interpolation, mode);
+        }
+        for (int i = 0; hasTangents && i < curve->KeyGetCount(); ++i) {
+            const size_t place = channel.isMatrix ? keys[size_t(i)].place : valuePlace(keys[size_t(i)]);
+            SetTangents(*curve, i, sampler.inTangents.empty() ? nullptr : &sampler.inTangents[place],
+                        sampler.outTangents.empty() ? nullptr : &sampler.outTangents[place]);
+        }
+
+        const KTimeSpan before = mAnimationTimeSpan.value_or(KTimeSpan(keys.front().time, keys.back().time));
+        mAnimationTimeSpan = {std::min(before.GetStart(), keys.front().time),
+                              std::max(before.GetStop(), keys.back().time)};
+    }
+}
+
+} // namespace nyxsdk_cm_infra

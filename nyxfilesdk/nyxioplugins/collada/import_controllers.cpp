@@ -1,0 +1,322 @@
+#include "nyxfilesdk/geometry/deformers/cluster.h"
+#include "nyxfilesdk/geometry/deformers/shape.h"
+#include "nyxfilesdk/geometry/deformers/skin.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/nyxioplugins/collada/import.h"
+#include "nyxfilesdk/scene/poses/pose.h"
+
+#include <algorithm>
+
+// Skins and morphs, and what they make of the meshes of their instances.
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+constexpr const char* kNothingFound = "Unable to find weight or bind matrices for controller";
+
+/// Null, with an error, when there is none.
+KColladaElement NeedChild(KColladaElement parent, const char* name, const KColladaReport& report)
+{
+    KColladaElement child = KColladaFindChildElement(parent, name);
+    if (!child)
+        report.Error("<", name, "> node not found in controller\n");
+    return child;
+}
+
+/// Whether each normal of the one stands for the same place as that of the other.
+bool HasNormalsAlike(const KNyxMesh& a, const KNyxMesh& b)
+{
+    const KNyxLayerElementNormal* first = a.GetLayer(0)->GetNormals();
+    const KNyxLayerElementNormal* second = b.GetLayer(0)->GetNormals();
+    if (!first || !second || first->GetMappingMode() != second->GetMappingMode())
+        return false;
+    auto corners = [](const KNyxMesh& mesh) {
+        return std::span(mesh.GetPolygonVertices(), size_t(mesh.GetPolygonVertexCount()));
+    };
+    return first->GetMappingMode() == KNyxLayerElement::eByControlPoint ||
+           std::ranges::equal(corners(a), corners(b));
+}
+
+} // namespace
+
+bool KColladaImport::ImportController(Element element)
+{
+    KController& controller = mControllers[element];
+    controller.id = KColladaGetAttribute(element, "id");
+    for (Element child : KXmlChildren(element)) {
+        const Text name = KColladaGetName(child);
+        if (name != "skin" && name != "morph") {
+            mReport.Warning("unknown structure in controller: <", name, ">");
+            continue;
+        }
+        if (name == "skin" ? !controller.joints.empty() : !controller.targetIds.empty())
+            return mReport.Error("more than one ", name, " defined for library ", controller.id);
+        controller.sourceOwner = child;
+        if (name == "skin" ? !ImportSkinWeights(child, controller) || !ImportSkinJoints(child, controller)
+                           : !ImportMorphTargets(child, controller))
+            return false;
+    }
+    return !KColladaGetAttribute(controller.sourceOwner, "source").empty() ||
+           mReport.Error("Controller is missing a source");
+}
+
+bool KColladaImport::ImportSkinWeights(Element skin, KController& controller)
+{
+    Element element = NeedChild(skin, "vertex_weights", mReport);
+    if (!element)
+        return false;
+    KColladaSource names, weightSource;
+    Element weightInput = nullptr;
+    size_t inputCount = 0, jointOffset = SIZE_MAX, weightOffset = SIZE_MAX;
+    for (Element input : KXmlChildren(element, "input")) {
+        const Text semantic = KColladaGetAttribute(input, "semantic");
+        if (semantic == "JOINT") {
+            KColladaSource numbers; // are no fault of the source, but name no joints
+            if (!names.Open(mDocument.FindSource(skin, input), KColladaSource::eNames) &&
+                !OpenSource(skin, input, KColladaSource::eNumbers, numbers))
+                return false;
+            jointOffset = size_t(KColladaGetInt(input, "offset"));
+        } else if (semantic == "WEIGHT") {
+            if (!OpenSource(skin, input, KColladaSource::eNumbers, weightSource))
+                return false;
+            weightOffset = size_t(KColladaGetInt(input, "offset"));
+            weightInput = input;
+        } else {
+            return mReport.Error(semantic, " not supported in <input>");
+        }
+        ++inputCount;
+    }
+    if (jointOffset >= inputCount || weightOffset >= inputCount)
+        return mReport.Error("Controller: could not find JOINT or WEIGHT");
+    if (names.GetCount() == 0 || weightSource.GetCount() == 0)
+        return mReport.Error("Unable to find weight or jointIds for controller");
+
+    controller.joints.resize(size_t(names.GetCount()));
+    const std::vector<double> weights = weightSource.Read();
+    KColladaValues counts(KColladaFindChildElement(element, "vcount"));
+    KColladaValues indices(KColladaFindChildElement(element, "v"));
+    std::vector<size_t> influence(inputCount);
+    for (int point = 0; !counts.AtEnd(); ++point) {
+        for (int left = counts.NextInt(); left > 0; --left) {
+            for (size_t& index : influence) {
+                if (indices.AtEnd())
+                    return FailSource(weightInput);
+                index = size_t(indices.NextInt());
+            }
+            if (influence[jointOffset] >= controller.joints.size())
+                continue;
+            if (influence[weightOffset] >= weights.size())
+                return FailSource(weightInput);
+            KJoint& joint = controller.joints[influence[jointOffset]];
+            joint.points.push_back(point);
+            joint.weights.push_back(weights[influence[weightOffset]]);
+        }
+    }
+    return true;
+}
+
+bool KColladaImport::ImportSkinJoints(Element skin, KController& controller)
+{
+    if (KColladaValues values(KColladaFindChildElement(skin, "bind_shape_matrix")); !values.AtEnd()) {
+        std::array<double, 16> numbers;
+        std::ranges::generate(numbers, [&] { return values.NextNumber(); });
+        controller.bindShapeMatrix = KColladaToMatrix(numbers);
+    }
+
+    Element element = NeedChild(skin, "joints", mReport);
+    if (!element)
+        return false;
+    KColladaSource names, matrices;
+    for (Element input : KXmlChildren(element, "input")) {
+        const Text semantic = KColladaGetAttribute(input, "semantic");
+        if (semantic != "JOINT" && semantic != "INV_BIND_MATRIX")
+            return mReport.Error(semantic, " not supported in <input>");
+        if (semantic == "JOINT" ? !OpenSource(skin, input, KColladaSource::eNames, names)
+                                : !OpenSource(skin, input, KColladaSource::eMatrices, matrices))
+            return false;
+    }
+    const int count = matrices.GetCount();
+    if (count == 0 || names.GetCount() == 0)
+        return mReport.Error(kNothingFound);
+    for (auto [what, found] :
+         {std::pair("joints ", names.GetCount()), {"links ", int(controller.joints.size())}}) {
+        if (found != count)
+            return mReport.Error("in controller, number of ", what, found,
+                                 " is different than number of bind pose matrices ", count);
+    }
+
+    const std::vector<double> numbers = matrices.Read(16);
+    for (size_t i = 0; Text name : names.ReadNames()) {
+        controller.joints[i].name = name;
+        controller.joints[i].bindMatrix =
+            KColladaToMatrix(std::span(numbers).subspan(16 * i).first<16>()).Inverse();
+        ++i;
+    }
+    return true;
+}
+
+bool KColladaImport::ImportMorphTargets(Element morph, KController& controller)
+{
+    const Text method = KColladaGetAttribute(morph, "method");
+    const bool isRelative = !method.empty() && method != "NORMALIZED";
+    if (isRelative && method != "RELATIVE")
+        mReport.Warning("Morph ", controller.id, " has method ", method,
+                        ", which is not supported. Morph will be read as RELATIVE.");
+
+    Element element = NeedChild(morph, "targets", mReport);
+    if (!element)
+        return false;
+    KColladaSource targets, weights;
+    for (Element input : KXmlChildren(element, "input")) {
+        const Text semantic = KColladaGetAttribute(input, "semantic");
+        if (semantic != "MORPH_TARGET" && semantic != "MORPH_WEIGHT")
+            return mReport.Error(semantic, " not supported in <input>");
+        if (semantic == "MORPH_TARGET" ? !OpenSource(morph, input, KColladaSource::eNames, targets)
+                                       : !OpenSource(morph, input, KColladaSource::eNumbers, weights))
+            return false;
+        if (semantic == "MORPH_WEIGHT")
+            controller.weightSourceId = KColladaGetReference(input, "source");
+    }
+    if (targets.GetCount() == 0 || weights.GetCount() == 0)
+        return mReport.Error(kNothingFound);
+    if (targets.GetCount() != weights.GetCount())
+        return mReport.Error("in controller, number of targets ", targets.GetCount(),
+                             " is different than number of weights ", weights.GetCount());
+
+    // Older files of this library call positions relative, and give weights in percent.
+    const bool isOld = isRelative && mIsOwnFile;
+    controller.hasOffsets = isRelative && !isOld;
+    controller.targetIds = targets.ReadNames();
+    controller.percents = weights.Read();
+    for (double& percent : controller.percents)
+        percent *= isOld ? 1 : kColladaPercent;
+    mMorphTargets.try_emplace(controller.weightSourceId);
+    return true;
+}
+
+bool KColladaImport::BindSkin(const KInstance& instance, KNyxMesh& mesh, KTree& tree)
+{
+    const KController& controller = *instance.skin;
+    auto* skin = Make<KNyxSkin>();
+    mesh.AddDeformer(skin);
+    auto* pose = Make<KNyxPose>(controller.id);
+    pose->SetIsBindPose(true);
+    tree.poses.push_back(pose);
+
+    for (const KJoint& joint : controller.joints) {
+        if (!joint.points.empty() && joint.points.back() >= mesh.GetControlPointsCount())
+            return FailSource(controller.sourceOwner);
+        KNyxNode* link = FindJoint(joint, instance, tree);
+        if (!link)
+            return false;
+
+        auto* cluster = Make<KNyxCluster>();
+        cluster->SetLinkMode(KNyxCluster::eNormalize);
+        cluster->SetLink(link);
+        cluster->SetTransformMatrix(controller.bindShapeMatrix);
+        cluster->SetTransformLinkMatrix(joint.bindMatrix);
+        cluster->SetControlPointIWCount(int(joint.points.size()));
+        if (size_t(cluster->GetControlPointIndicesCount()) != joint.points.size())
+            throw std::bad_alloc();
+        std::ranges::copy(joint.points, cluster->GetControlPointIndices());
+        std::ranges::copy(joint.weights, cluster->GetControlPointWeights());
+        skin->AddCluster(cluster);
+
+        KNyxXMatrix global;
+        pose->Add(link, cluster->GetTransformLinkMatrix(global), false, true);
+    }
+    pose->Add(instance.node, controller.bindShapeMatrix, false, true);
+    return true;
+}
+
+/// Makes one that is found nowhere. Null, with an error, when it is not clear which is meant.
+KNyxNode* KColladaImport::FindJoint(const KJoint& joint, const KInstance& instance, KTree& tree)
+{
+    if (tree.nodesById.empty()) {
+        for (size_t i = 0; i < tree.nodes.size(); ++i) {
+            tree.nodesById[KColladaGetAttribute(tree.nodes[i].element, "id")].push_back(i);
+            tree.nodesBySid[KColladaGetAttribute(tree.nodes[i].element, "sid")].push_back(i);
+        }
+    }
+    const std::vector<size_t>& withSid = tree.nodesBySid[joint.name];
+    for (Element skeleton : KXmlChildren(withSid.empty() ? nullptr : instance.element, "skeleton")) {
+        const Text url = KColladaValues(skeleton).NextWord();
+        const std::vector<size_t>& roots = tree.nodesById[url.substr(url.find('#') + 1)];
+        if (roots.empty())
+            continue;
+        const auto found = std::ranges::lower_bound(withSid, roots[0]);
+        if (found != withSid.end() && *found < tree.nodes[roots[0]].end)
+            return tree.nodes[*found].node;
+    }
+
+    const std::vector<size_t>& withId = tree.nodesById[joint.name];
+    if (std::ranges::count_if(withId, [&](size_t i) { return tree.nodes[i].node->GetSkeleton(); }) > 1) {
+        mReport.Error("link has two joints");
+        return nullptr;
+    }
+    if (!withId.empty() || !withSid.empty())
+        return tree.nodes[withId.empty() ? withSid[0] : withId[0]].node;
+
+    if (mFormerNodes.empty()) {
+        for (int i = 0; KNyxNode* node = mScene.GetNode(i); ++i)
+            mFormerNodes.try_emplace(node->GetName(), node);
+    }
+    if (const auto former = mFormerNodes.find(joint.name); former != mFormerNodes.end())
+        return former->second;
+
+    mReport.Warning("joint ", joint.name, " not found in pose ", instance.skin->id);
+    KNyxNode*& made = tree.madeJoints[joint.name];
+    if (!made) {
+        made = MakeNode(joint.name, nullptr, tree);
+        KColladaPlacement(joint.bindMatrix).ApplyTo(*made);
+        AddDefaultAttribute(*made, "JOINT");
+    }
+    return made;
+}
+
+void KColladaImport::ImportMorphShapes(const KInstance& instance, KNyxMesh& mesh, const KTree& tree)
+{
+    const KController& controller = *instance.morph;
+    const int count = mesh.GetControlPointsCount();
+    KMorphed morphed{&mesh, std::vector<int>(controller.targetIds.size(), -1)};
+    for (size_t i = 0; i < controller.targetIds.size(); ++i) {
+        const Text id = controller.targetIds[i];
+        auto leaveOut = [&](const char* reason) {
+            mReport.Error("could not add shape ", id, " to mesh ", instance.node->GetName(),
+                          ";\nError code is ", reason);
+        };
+        const KAttribute* entry = Find(mNodeAttributes, "geometry", id);
+        const auto* target = entry ? static_cast<const KNyxMesh*>(entry->object) : nullptr;
+        if (!target || target->GetControlPointsCount() != count) {
+            leaveOut(target ? "Another number of control points" : "Geometry not found");
+            continue;
+        }
+
+        auto* shape = Make<KNyxShape>();
+        morphed.shapes[i] = mesh.AddShape(shape, KString(id));
+        if (morphed.shapes[i] < 0) {
+            leaveOut(mesh.GetLastErrorString());
+            continue;
+        }
+        mesh.SetDefaultShape(morphed.shapes[i], controller.percents[i]);
+
+        KArrayTemplate<KNyxVector4> points;
+        if (!points.Prepare(count))
+            throw std::bad_alloc();
+        const KNyxVector4* given = target->GetControlPoints();
+        if (controller.hasOffsets)
+            std::transform(given, given + count, mesh.GetControlPoints(), points.begin(), std::plus());
+        else
+            std::copy_n(given, count, points.begin());
+        shape->TakeControlPoints(std::move(points));
+        // Normals that were computed from offsets mean nothing.
+        if (HasNormalsAlike(*target, mesh) && (entry->hasGivenNormals || !controller.hasOffsets))
+            shape->InitNormals(target);
+    }
+    if (tree.joinsScene)
+        mMorphTargets[controller.weightSourceId].push_back(std::move(morphed));
+}
+
+} // namespace nyxsdk_cm_infra

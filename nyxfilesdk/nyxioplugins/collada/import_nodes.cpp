@@ -1,0 +1,302 @@
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/nyxioplugins/collada/import.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/attributes/null.h"
+#include "nyxfilesdk/scene/attributes/skeleton.h"
+
+#include <algorithm>
+
+// Visual scenes, their nodes, and what these instance.
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+constexpr const char* kNoBoundingBoxes = "Bounding boxes are not supported";
+constexpr const char* kNoSkew = "transform is not supported by NYX: skew";
+
+bool IsNode(std::string_view name) { return name == "node" || name == "instance_node"; }
+
+bool IsInstance(std::string_view name)
+{
+    return KColladaIsOneOf(
+        name, {"instance_geometry", "instance_controller", "instance_camera", "instance_light", "instance"});
+}
+
+/// One of the views that modelling programs have in every scene.
+bool IsDefaultCamera(KColladaElement node)
+{
+    if (!KColladaIsOneOf(KColladaGetAttribute(node, "id"),
+                         {"persp", "top", "bottom", "left", "right", "side", "front", "back"}))
+        return false;
+    int count = 0;
+    for (KColladaElement child : KXmlChildren(node))
+        count += IsNode(KColladaGetName(child)) || IsInstance(KColladaGetName(child));
+    return count == 1 && KColladaFindChildElement(node, "instance_camera");
+}
+
+void ReadLookAt(KColladaElement lookAt, KNyxCamera& camera)
+{
+    KColladaValues values(lookAt);
+    KNyxVector4 eye, interest, up;
+    for (KNyxVector4* vector : {&eye, &interest, &up})
+        std::generate_n(&(*vector)[0], 3, [&] { return values.NextNumber(); });
+    up.Normalize();
+    camera.Position.Set({eye[0], eye[1], eye[2]});
+    camera.InterestPosition.Set({interest[0], interest[1], interest[2]});
+    camera.UpVector.Set({up[0], up[1], up[2]});
+    constexpr int kCameraInterest = 0;
+    camera.FocusSource.Set(kCameraInterest);
+    camera.FocusDistance.Set(eye.Distance(interest));
+}
+
+} // namespace
+
+bool KColladaImport::ImportScene(Element scene)
+{
+    std::vector<Element> shown;
+    for (Element child : KXmlChildren(scene)) {
+        const Text name = KColladaGetName(child);
+        if (name == "instance_visual_scene") {
+            shown.push_back(mDocument.Find("visual_scene", KColladaGetUrl(child)));
+            if (!shown.back())
+                return mReport.Error("Scene not found: ", KColladaGetAttribute(child, "url"));
+        } else if (name == "instance_physics_scene") {
+            mReport.Warning("structure ", name, " is not supported.");
+        } else if (name != "extra") {
+            return mReport.Error("structure ", name, " unknown");
+        }
+    }
+
+    // Those that are not shown are read for what they have to report.
+    auto read = [this](Element visualScene, bool joinsScene) {
+        mTrees.emplace_back().joinsScene = joinsScene;
+        return ImportVisualScene(visualScene, mTrees.back());
+    };
+    const std::unordered_set<Element> isShown(shown.begin(), shown.end());
+    if (!std::ranges::all_of(shown, [&](Element element) { return read(element, true); }) ||
+        !std::ranges::all_of(mEntries["visual_scene"], [&](Element element) {
+            return isShown.contains(element) || read(element, false);
+        }))
+        return false;
+    // Only now is it known which instance is the last of its kind, and where the joints are.
+    for (KTree& tree : mTrees) {
+        for (const KInstance& instance : tree.instances) {
+            if (!ImportNodeAttribute(instance, tree))
+                return false;
+        }
+    }
+
+    KNyxNode& root = *mScene.GetRootNode();
+    for (const KTree& tree : mTrees) {
+        if (!tree.joinsScene)
+            break;
+        root.SetTransformationInheritType(eRSrs);
+        for (KNyxNode* node : tree.topNodes) {
+            KMemoryReserve::Checkpoint();
+            root.AddChild(node);
+        }
+        for (KNyxPose* pose : tree.poses)
+            mScene.AddPose(pose);
+    }
+    return true;
+}
+
+bool KColladaImport::ImportVisualScene(Element visualScene, KTree& tree)
+{
+    for (Element child : KXmlChildren(visualScene)) {
+        const Text name = KColladaGetName(child);
+        if (name == "extra")
+            mReport.Warning("Extra node is not supported in node visual_scene");
+        else if (name == "boundingbox")
+            mReport.WarnOnce(kNoBoundingBoxes);
+        else if (!KColladaIsOneOf(name, {"node", "asset", "evaluate_scene"}))
+            return mReport.Error("structure ", name, " unknown");
+    }
+
+    // The children that are left of each node on the way down, with its place in the list.
+    constexpr size_t kTop = SIZE_MAX;
+    std::vector<std::pair<KXmlChildren, size_t>> path{{KXmlChildren(visualScene), kTop}};
+    while (!path.empty()) {
+        auto& [children, parent] = path.back();
+        Element child = *children;
+        if (!child) {
+            if (parent != kTop)
+                tree.nodes[parent].end = tree.nodes.size();
+            path.pop_back();
+            continue;
+        }
+        ++children;
+        if (!IsNode(KColladaGetName(child)))
+            continue;
+        if (IsDefaultCamera(child))
+            mReport.Warning("Camera ", KColladaGetAttribute(child, "id"), " will not be imported.");
+        else if (ImportNode(child, parent == kTop ? nullptr : tree.nodes[parent].node, tree))
+            path.emplace_back(KXmlChildren(child), tree.nodes.size() - 1);
+        else
+            return false;
+    }
+    return true;
+}
+
+/// Without the nodes below it.
+bool KColladaImport::ImportNode(Element element, KNyxNode* parent, KTree& tree)
+{
+    if (KColladaGetName(element) == "instance_node")
+        mReport.WarnOnce("structure instance_node is not supported.");
+    const size_t firstInstance = tree.instances.size();
+    bool hasChildren = false;
+    bool hasResolved = false;
+    for (Element child : KXmlChildren(element)) {
+        const Text name = KColladaGetName(child);
+        if (KColladaIsOneOf(name, {"translate", "rotate", "scale", "matrix", "lookat", "asset"}))
+            continue;
+        if (IsNode(name)) {
+            hasChildren = hasChildren || !IsDefaultCamera(child);
+        } else if (IsInstance(name)) {
+            KInstance instance{child, element};
+            if (!ResolveInstance(instance))
+                return false;
+            // Beside an instance that is there, one that is not does not end the read.
+            if (!instance.attribute) {
+                mReport.Error("Library not found: ", KColladaGetAttribute(child, "url"));
+                if (!hasResolved)
+                    return false;
+            } else if (instance.attribute->object) {
+                ++instance.attribute->waitingInstances;
+                tree.instances.push_back(instance);
+            }
+            hasResolved = true;
+        } else if (name == "perspective") {
+            mReport.Warning("<perspective> is not supported.");
+        } else if (name == "skew" || name == "boundingbox") {
+            mReport.WarnOnce(name == "skew" ? kNoSkew : kNoBoundingBoxes);
+        } else if (name == "extra") {
+            mReport.WarnOnce("Extra node is not supported in node");
+        } else {
+            return mReport.Error("structure ", name, " unknown\n");
+        }
+    }
+
+    KNode& node =
+        tree.nodes.emplace_back(KNode{element, MakeNode(KColladaGetAttribute(element, "id"), parent, tree)});
+    // A node holds one instance, and none whose turn would turn others too.
+    const std::span instances = std::span(tree.instances).subspan(firstInstance);
+    bool holdsInstance = false;
+    for (KInstance& instance : instances) {
+        const KNyxVector4 turn = KColladaGetTurn(instance.attribute->object);
+        const bool turnsOthers = turn.SquareLength() != 0 && (hasChildren || instances.size() > 1);
+        if (&instance == instances.data() && !turnsOthers) {
+            instance.node = node.node;
+            node.turn = turn;
+            holdsInstance = true;
+        } else {
+            instance.node = MakeNode(KColladaGetUrl(instance.element), node.node, tree);
+            KColladaPlacement placement;
+            placement.Turn(turn);
+            placement.ApplyTo(*instance.node);
+        }
+    }
+    if (!holdsInstance)
+        AddDefaultAttribute(*node.node, KColladaGetAttribute(element, "type"));
+
+    KColladaPlacement placement = ImportNodeTransforms(element);
+    placement.Turn(node.turn);
+    placement.ApplyTo(*node.node);
+    return true;
+}
+
+KColladaPlacement KColladaImport::ImportNodeTransforms(Element node)
+{
+    const KColladaChain chain(node);
+    const KNyxXMatrix product = KColladaMultiply(chain.transforms);
+    const KColladaPlacement bySids(chain.transforms);
+    if (KColladaIsSameMatrix(product, bySids.GetMatrix()))
+        return bySids;
+    const KColladaPlacement byProduct(product);
+    if (!KColladaIsSameMatrix(product, byProduct.GetMatrix(), 0.001))
+        mReport.WarnOnce(kNoSkew);
+    return byProduct;
+}
+
+/// Leaves the instance without an attribute when its url leads nowhere.
+bool KColladaImport::ResolveInstance(KInstance& instance)
+{
+    // The kind that the element names comes first.
+    const Text id = KColladaGetUrl(instance.element);
+    const Text name = KColladaGetName(instance.element);
+    for (Text kind : {name.substr(name.find('_') + 1), Text("geometry"), Text("camera"), Text("light"),
+                      Text("controller")}) {
+        instance.attribute = Find(mNodeAttributes, kind, id);
+        instance.controller = Find(mControllers, kind, id);
+        if (instance.attribute || instance.controller)
+            break;
+    }
+
+    // A controller may have another one between itself and its geometry.
+    KController* controller = instance.controller;
+    for (bool isFirst = true; controller; isFirst = false) {
+        if (!instance.skin && !controller->joints.empty())
+            instance.skin = controller;
+        if (!instance.morph && !controller->targetIds.empty())
+            instance.morph = controller;
+        Element owner = controller->sourceOwner;
+        const Text source = KColladaGetReference(owner, "source");
+        instance.attribute = Find(mNodeAttributes, "geometry", source);
+        controller = isFirst && !instance.attribute ? Find(mControllers, "controller", source) : nullptr;
+        if (!instance.attribute && !controller)
+            return mReport.Error("Library not found for controller target: ",
+                                 KColladaGetAttribute(owner, "source"));
+    }
+    return true;
+}
+
+KNyxNode* KColladaImport::MakeNode(Text name, KNyxNode* parent, KTree& tree)
+{
+    auto* node = Make<KNyxNode>(name);
+    node->SetTransformationInheritType(eRSrs);
+    if (parent)
+        parent->AddChild(node);
+    else
+        tree.topNodes.push_back(node);
+    return node;
+}
+
+void KColladaImport::AddDefaultAttribute(KNyxNode& node, Text type)
+{
+    if (type == "JOINT") {
+        auto* skeleton = Make<KNyxSkeleton>();
+        skeleton->SetSkeletonType(KNyxSkeleton::eLimbNode);
+        node.SetNodeAttribute(skeleton);
+    } else {
+        node.SetNodeAttribute(Make<KNyxNull>());
+    }
+}
+
+bool KColladaImport::ImportNodeAttribute(const KInstance& instance, KTree& tree)
+{
+    KMemoryReserve::Checkpoint();
+    KAttribute& entry = *instance.attribute;
+    KNyxNodeAttribute* attribute = entry.object;
+    if (--entry.waitingInstances > 0)
+        attribute = Keep(attribute->TypedClone(nullptr, KNyxObject::eCloneCopy));
+    instance.node->SetNodeAttribute(attribute);
+    if (tree.joinsScene) {
+        entry.instancesInScene.push_back(attribute);
+        if (instance.controller)
+            instance.controller->isInScene = true;
+    }
+
+    auto* camera = KNyxCast<KNyxCamera>(attribute);
+    if (Element lookAt = camera ? KColladaFindChildElement(instance.nodeElement, "lookat") : nullptr)
+        ReadLookAt(lookAt, *camera);
+    auto* mesh = KNyxCast<KNyxMesh>(attribute);
+    if (mesh)
+        instance.node->SetShadingMode(KNyxNode::eShadingU);
+    if (instance.morph)
+        ImportMorphShapes(instance, *mesh, tree);
+    return (!instance.skin || BindSkin(instance, *mesh, tree)) && BindMaterials(instance, mesh);
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "nyxfilesdk/nyxioplugins/collada/common.h"
+#include "nyxfilesdk/nyxioplugins/collada/document.h"
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxNode;
+
+/// The transform elements of a "node" element, without those that the library has no use for.
+struct KColladaChain
+{
+    explicit KColladaChain(KColladaElement node);
+
+    /// The place of the first with that sid; -1 for none.
+    int Find(std::string_view sid) const;
+
+    std::vector<KColladaTransform> transforms;
+    std::vector<std::string_view> sids;
+};
+
+/// 0 to 2 for a rotation about that axis, else -1.
+int KColladaGetAxis(const KColladaTransform& rotation, double sign = 1);
+
+/// What gives a node its local matrix.
+struct KColladaPlacement
+{
+    KColladaPlacement() = default;
+    /// Takes each element for what its sid says. The matrix is that of the chain when this has the usual
+    /// order.
+    explicit KColladaPlacement(std::span<const KColladaTransform> chain);
+    /// Without the shear.
+    explicit KColladaPlacement(const KNyxXMatrix& matrix);
+
+    /// Sets translation, rotation and scaling.
+    void Decompose(const KNyxXMatrix& matrix);
+    KNyxXMatrix GetMatrix() const;
+    /// Multiplies the matrix with the inverse of a turn from KColladaGetTurn.
+    void Turn(const KNyxVector4& turn);
+    void ApplyTo(KNyxNode& node) const;
+
+    KNyxVector4 translation{0, 0, 0}, rotation{0, 0, 0}, scaling{1, 1, 1};
+    KNyxVector4 preRotation{0, 0, 0}, postRotation{0, 0, 0};
+    KNyxVector4 rotationOffset{0, 0, 0}, rotationPivot{0, 0, 0}, scalingOffset{0, 0, 0},
+        scalingPivot{0, 0, 0};
+    ERotationOrder order = eEulerXYZ;
+    bool isRotationActive = false;
+};
+
+/// The axis of a turned node that lies along an axis of the file's node.
+int KColladaGetTurnedAxis(const KNyxVector4& turn, int axis);
+
+} // namespace nyxsdk_cm_infra

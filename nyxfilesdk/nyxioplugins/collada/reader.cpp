@@ -1,0 +1,60 @@
+#include "nyxfilesdk/nyxioplugins/collada/reader.h"
+
+#include "nyxfilesdk/fileio/streams/file.h"
+#include "nyxfilesdk/io/io_events.h"
+#include "nyxfilesdk/nyxioplugins/collada/import.h"
+#include "nyxfilesdk/utilities/renaming/scene_renamer.h"
+
+namespace nyxsdk_cm_infra
+{
+
+bool KNyxReaderCollada::FileOpen(const char* name)
+{
+    mFileName.Empty();
+    if (KFile file; !name || !file.Open(name, eFileRead))
+        return Fail(eFileNotOpened);
+    mFileName = name;
+    return true;
+}
+
+bool KNyxReaderCollada::FileClose()
+{
+    if (!IsFileOpen())
+        return Fail(eFileNotOpened);
+    mFileName.Empty();
+    return true;
+}
+
+bool KNyxReaderCollada::Read(KNyxDocument* document, KNyxStreamOptions*)
+{
+    if (!document)
+        return Fail(eInvalidDocumentHandle);
+    auto* scene = KNyxCast<KNyxScene>(document);
+    if (!scene)
+        return Fail(eDocumentNotSupported);
+    if (!scene->GetRootNode())
+        return Fail(eInvalidDocumentHandle);
+
+    EmitDocumentEvent(*scene, KNyxEventPreImport(scene));
+    if (!KColladaImport(*scene, mFileName).Read()) {
+        constexpr const char* kText = "Unable to parse xml/dae file\n";
+        mError.SetLastError(eFileCorrupted, kText);
+        AddNotificationError(kText);
+        return false;
+    }
+    KNyxSceneRenamer(scene).ResolveNameClashing(false, true, true, true, false, ":", ":", false, false);
+    EmitDocumentEvent(*scene, KNyxEventPostImport(scene));
+    return true;
+}
+
+void KNyxReaderCollada::AddNotificationError(KString message) { KColladaReport(mManager).Error(message); }
+
+void KNyxReaderCollada::AddNotificationWarning(KString message) { KColladaReport(mManager).Warning(message); }
+
+bool KNyxReaderCollada::Fail(EError error)
+{
+    mError.SetLastErrorID(error);
+    return false;
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "nyxfilesdk/io/reader.h"
+
+namespace nyxsdk_cm_infra
+{
+
+/// Reads COLLADA 1.4 files into scenes. What it leaves out, and why it fails, it tells the manager's user
+/// notification.
+class NYXSDK_API KNyxReaderCollada : public KNyxReader
+{
+public:
+    KNyxReaderCollada(KNyxSdkManager& manager, int pluginId) : KNyxReader(manager, pluginId) {}
+
+    using KNyxReader::FileOpen;
+    bool FileOpen(const char* name) override;
+    bool FileClose() override;
+    bool IsFileOpen() override { return !mFileName.IsEmpty(); }
+
+    /// The format has no options.
+    KNyxStreamOptions* GetReadOptions(bool) override { return nullptr; }
+    bool Read(KNyxDocument* document, KNyxStreamOptions* options) override;
+
+    // Each adds a detail to the notification's entry for reading and writing.
+    void AddNotificationError(KString message);
+    void AddNotificationWarning(KString message);
+
+private:
+    bool Fail(EError error);
+
+    KString mFileName; // empty while closed
+};
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,597 @@
+#include "nyxfilesdk/animation/curve_nodes/curve_node.h"
+#include "nyxfilesdk/animation/stacks/anim_curve.h"
+#include "nyxfilesdk/animation/takes/take_info.h"
+#include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/geometry/deformers/cluster.h"
+#include "nyxfilesdk/geometry/deformers/shape.h"
+#include "nyxfilesdk/geometry/deformers/skin.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/io/exporter.h"
+#include "nyxfilesdk/io/importer.h"
+#include "nyxfilesdk/io/io_plugin_registry.h"
+#include "nyxfilesdk/messages/user_notification.h"
+#include "nyxfilesdk/nyxioplugins/collada/placement.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/poses/pose.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/settings/global_settings.h"
+#include "nyxfilesdk/scene/shading/layered_texture.h"
+#include "tests/nyxioplugins/document_description.h"
+#include "tests/objects/manager_test.h"
+#include "tests/temporary_folder.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+#include <sstream>
+
+using namespace nyxsdk_cm_infra;
+using std::string;
+using testing::HasSubstr;
+
+namespace
+{
+
+constexpr const char* kPuppet = "tests/nyxioplugins/collada/puppet.dae";
+
+KTime Seconds(int seconds) { return seconds * KTime::kTicksPerSecond; }
+
+string Puppet(const string& from = "", const string& to = "")
+{
+    std::stringstream stream;
+    stream << std::ifstream(kPuppet).rdbuf();
+    string text = stream.str();
+    return text.replace(text.find(from), from.size(), to);
+}
+
+string Source(const string& id, const string& numbers, size_t count, int stride = 1)
+{
+    return "<source id='" + id + "'><float_array>" + numbers +
+           "</float_array><technique_common><accessor count='" + std::to_string(count) + "' stride='" +
+           std::to_string(stride) + "'/></technique_common></source>";
+}
+
+string File(const string& nodes, const string& libraries = "")
+{
+    return "<COLLADA version='1.4.1'><asset/><library_visual_scenes><visual_scene id='s'>" + nodes +
+           "</visual_scene></library_visual_scenes>" + libraries +
+           "<library_cameras><camera id='c'><optics><technique_common/></optics></camera></library_cameras>"
+           "<library_lights><light "
+           "id='l'><technique_common><spot/></technique_common></light></library_lights>"
+           "<scene><instance_visual_scene url='#s'/></scene></COLLADA>";
+}
+
+string MeshFile(const string& content)
+{
+    return File("<node id='n'><instance_geometry url='#g'/></node>",
+                "<library_geometries><geometry id='g'><mesh>" + content +
+                    "</mesh></geometry></library_geometries>");
+}
+
+/// One channel with keys at 0, 1, 2 and so on seconds.
+string Animation(const string& target, const string& values, int keys = 2, int stride = 1,
+                 const string& more = "", const string& moreInputs = "")
+{
+    string times;
+    for (int i = 0; i < keys; ++i)
+        times += std::to_string(i) + " ";
+    return "<library_animations><animation>" + Source("t", times, size_t(keys)) +
+           Source("v", values, size_t(keys), stride) + more +
+           "<sampler id='a'><input semantic='INPUT' source='#t'/><input semantic='OUTPUT' source='#v'/>" +
+           moreInputs + "</sampler><channel source='#a' target='" + target +
+           "'/></animation></library_animations>";
+}
+
+/// The numbers of the element's value at each corner.
+template <class Value>
+string Corners(const KNyxLayerElementTemplate<Value>* element, int numbers)
+{
+    std::ostringstream text;
+    const bool isIndexed = element->UsesIndexArray();
+    for (int i = 0;
+         i < (isIndexed ? element->GetIndexArray().GetCount() : element->GetDirectArray().GetCount()); ++i) {
+        const Value value =
+            element->GetDirectArray().GetAt(isIndexed ? element->GetIndexArray().GetAt(i) : i);
+        for (int j = 0; j < numbers; ++j)
+            text << (j ? "," : i ? " " : "") << reinterpret_cast<const double*>(&value)[j] + 0.0;
+    }
+    return text.str();
+}
+
+class ColladaReader : public ManagerTest
+{
+protected:
+    bool Import(const string& fileName, KNyxScene* scene)
+    {
+        KNyxObjectOwner<KNyxImporter> importer = KNyxImporter::Create(mManager, "");
+        int format = -1;
+        mManager->GetIOPluginRegistry()->DetectFileFormat(fileName.c_str(), format);
+        importer->SetFileFormat(format);
+        const bool isRead = importer->Initialize(fileName.c_str()) && importer->Import(scene);
+        mError = importer->GetLastErrorString();
+        return isRead;
+    }
+    /// Into a new scene.
+    bool Read(const string& text)
+    {
+        KNyxUserNotification::Destroy(mManager);
+        KNyxUserNotification::Create(mManager, "", "");
+        std::ofstream(mFolder / "in.dae") << text;
+        mScene = KNyxScene::Create(mManager, "");
+        return Import(mFolder / "in.dae", mScene);
+    }
+    string Details(int id = KNyxUserNotification::eReadWriteFile)
+    {
+        string text;
+        const AccumulatorEntry* entry = mManager->GetUserNotification()->GetEntry(id);
+        for (int i = 0; entry && i < entry->GetDetailsCount(); ++i)
+            text += string(entry->GetDetail(i)->Buffer()) + "\n";
+        return text;
+    }
+    KNyxNode* Node(const char* name) { return mScene->FindNodeByName(name); }
+    int CountObjects()
+    {
+        return KNyxGetManagerSrcCount<KNyxNode>(mManager) + KNyxGetManagerSrcCount<KNyxTexture>(mManager) +
+               KNyxGetManagerSrcCount<KNyxCluster>(mManager) +
+               KNyxGetManagerSrcCount<KNyxSurfaceMaterial>(mManager);
+    }
+
+    KTemporaryFolder mFolder;
+    KNyxScene* mScene = nullptr;
+    string mError;
+};
+
+} // namespace
+
+TEST(ColladaValues, ReadNumbersWhateverTheirForm)
+{
+    KColladaValues numbers(
+        " .5 5.\r\n-2.5e-1 1E+3 +1.5 abc 1.5abc 1.2.3 0.1 1e39 0e999 123456789012345678901234 ");
+    EXPECT_EQ(numbers.CountWords(), 12u);
+    for (float expected : {.5f, 5.f, -.25f, 1e3f, 1.5f, 0.f, 1.5f, 12.3f, .1f, INFINITY, 0.f, 1.23456789e23f})
+        EXPECT_EQ(numbers.NextNumber(), expected);
+    EXPECT_TRUE(numbers.AtEnd());
+
+    KColladaValues integers("12\r\n1.5 1-2 abc 5 Weight2 4294967297 \r\n");
+    for (int expected : {12, 15, -12, 5, 2, INT_MAX})
+        EXPECT_EQ(integers.NextInt(), expected);
+    EXPECT_TRUE(integers.AtEnd());
+}
+
+TEST_F(ColladaReader, ReadsSettingsCamerasAndLights)
+{
+    ASSERT_TRUE(Read(Puppet())) << Details();
+    EXPECT_EQ(Details(), "Warning: Material parameter not supported: reflective\n"
+                         "Warning: Camera top will not be imported.\n"
+                         "ERROR: could not add shape lost to mesh body;\nError code is Geometry not found\n"
+                         "Warning: joint tail not found in pose rig\n");
+    EXPECT_EQ(SourceNames(*mScene->GetRootNode()), "body decoy hip_bone statue eye lights tail");
+    EXPECT_EQ(mScene->GetSceneInfo()->mAuthor + mScene->GetSceneInfo()->mTitle, "AnnPuppet");
+    EXPECT_EQ(mScene->GetGlobalSettings().GetAxisSystem(), KNyxAxisSystem::ZarnZUp);
+    EXPECT_EQ(mScene->GetGlobalSettings().UnitScaleFactor.Get(), 50);
+    EXPECT_EQ(mScene->GetGlobalLightSettings().GetAmbientColor(), KNyxColor(0.5, 1, 0, 1));
+    EXPECT_EQ(mScene->GetTakeInfo("Take 001")->mLocalTimeSpan.GetStop(), Seconds(2));
+
+    KNyxCamera* camera = Node("eye")->GetCamera();
+    EXPECT_EQ(
+        KNyxVector4(camera->FieldOfViewX.Get(), camera->FieldOfViewY.Get(), camera->FocusDistance.Get()),
+        KNyxVector4(50, 30, 10));
+    EXPECT_EQ(camera->GetApertureWidth(), 1.41732);
+    EXPECT_TRUE(std::isfinite(camera->AspectHeight.Get()));
+    EXPECT_EQ(camera->FieldOfViewY.GetKFCurve()->Evaluate(Seconds(2)), 90);
+
+    ASSERT_EQ(Node("lights")->GetChildCount(), 2);
+    for (int i : {0, 1}) {
+        KNyxLight* light = Node("lights")->GetChild(i)->GetLight();
+        EXPECT_EQ(KNyxVector4(light->Color.Get()[0], light->ConeAngle.Get(), light->Intensity.Get()),
+                  KNyxVector4(2, 20, 150));
+        EXPECT_EQ(light->Intensity.GetKFCurve()->Evaluate(Seconds(1)), 50);
+        EXPECT_EQ(light->Color.GetKFCurveNode()->Get(0)->FCurveGet()->KeyGetCount(), 0);
+        EXPECT_EQ(light->Color.GetKFCurveNode()->Get(1)->FCurveGet()->KeyGetCount(), 2);
+    }
+}
+
+TEST_F(ColladaReader, GivesEachInstanceItsOwnMaterialsWithTheirTextures)
+{
+    ASSERT_TRUE(Read(Puppet()));
+    KNyxNode *body = Node("body"), *statue = Node("statue");
+    ASSERT_EQ(body->GetMaterialCount(), 2);
+    ASSERT_EQ(statue->GetMaterialCount(), 1);
+    EXPECT_EQ(body->GetMesh()->GetLayer(0)->GetMaterials()->GetIndexArray().GetAt(1), 1);
+    EXPECT_EQ(statue->GetMesh()->GetLayer(0)->GetMaterials()->GetIndexArray().GetAt(1), 0);
+    EXPECT_EQ(statue->GetMesh()->GetDeformerCount() + statue->GetMesh()->GetShapeCount(), 0);
+    EXPECT_EQ(mScene->GetMaterialCount(), 2);
+    EXPECT_EQ(mScene->GetTextureCount(), 4);
+
+    auto* skin = KNyxCast<KNyxSurfacePhong>(body->GetMaterial(0));
+    EXPECT_EQ(KNyxVector4(skin->GetSpecularColor().Get()), KNyxVector4(0.5, 0.25, 0));
+    EXPECT_EQ(KNyxVector4(skin->GetTransparentColor().Get()), KNyxVector4(1, 1, 1));
+    EXPECT_EQ(skin->GetTransparencyFactor().Get(), 0.75);
+    EXPECT_EQ(skin->GetReflectionFactor().Get(), 0);
+    auto* texture = skin->GetDiffuseColor().GetSrcObject<KNyxTexture>();
+    EXPECT_EQ(texture->GetFileName(), "C:\\old maps\\a.png");
+    EXPECT_EQ(texture->GetWrapModeU(), KNyxTexture::eClamp);
+    EXPECT_EQ(texture->UVSet.Get(), "UVSet0");
+    EXPECT_STREQ(body->GetMesh()->GetLayer(0)->GetUVs()->GetName(), "UVSet0");
+
+    KNyxSurfaceMaterial* cloth = statue->GetMaterial(0);
+    EXPECT_EQ(cloth->GetShadingModel().Get(), "blinn");
+    EXPECT_EQ(cloth->FindProperty("DiffuseColor").Get<KNyxSurfaceMaterial::KColorValue>()[0], 1);
+    auto* layers = cloth->FindProperty("EmissiveColor").GetSrcObject<KNyxLayeredTexture>();
+    EXPECT_EQ(layers->GetSrcObject<KNyxTexture>(1)->GetFileName(), "/maps/b.png");
+
+    std::ofstream(mFolder / "near.png") << "picture";
+    ASSERT_TRUE(Read(Puppet("file:///maps/b.png", "./near.png")));
+    EXPECT_EQ(mScene->GetTexture("rooted")->GetFileName(), (mFolder / "near.png").c_str());
+    EXPECT_EQ(mScene->GetTexture("rooted")->GetRelativeFileName(), "near.png");
+
+    ASSERT_TRUE(Read(Puppet("symbol=\"a\"", "symbol=\"z\"")));
+    EXPECT_EQ(Details(7), "Material named z not found for node body\n");
+    EXPECT_STREQ(Node("body")->GetMaterial(0)->GetName(), "a");
+}
+
+TEST_F(ColladaReader, BindsSkinsAndShapes)
+{
+    ASSERT_TRUE(Read(Puppet()));
+    KNyxMesh* mesh = Node("body")->GetMesh();
+    const std::vector<KNyxCluster*> clusters = GetClusters(*mesh);
+    ASSERT_EQ(clusters.size(), 3u);
+    for (size_t i = 0; const char* name : {"hip_bone", "knee", "tail"}) {
+        KNyxXMatrix matrix;
+        EXPECT_EQ(clusters[i]->GetLink(), Node(name));
+        EXPECT_EQ(clusters[i]->GetLinkMode(), KNyxCluster::eNormalize);
+        EXPECT_TRUE(clusters[i]->GetTransformLinkMatrix(matrix) == Node(name)->GetGlobalFromDefaultTake());
+        EXPECT_EQ(clusters[i]->GetTransformMatrix(matrix).GetT()[0], 7);
+        EXPECT_EQ(mScene->GetPose(0)->GetNode(int(i++)), Node(name));
+    }
+    ASSERT_EQ(clusters[0]->GetControlPointIndicesCount(), 2);
+    EXPECT_EQ(clusters[0]->GetControlPointIndices()[1], 2);
+    EXPECT_EQ(clusters[0]->GetControlPointWeights()[1], 0.25);
+
+    ASSERT_EQ(mesh->GetShapeCount(), 1);
+    EXPECT_EQ(mesh->GetShape(0)->GetControlPoints()[1], KNyxVector4(1, 0, 2));
+    EXPECT_EQ(mesh->GetDefaultShape("smile"), 50);
+    EXPECT_EQ(mesh->GetShapeChannel(0)->Evaluate(Seconds(2)), 100);
+    EXPECT_EQ(Node("knee")->GetGlobalFromCurrentTake(Seconds(2)).GetT(), KNyxVector4(-2, 0, 0));
+
+    // Positions: by the method, or in the older files of this library, which give percent.
+    for (auto [from, to, percent] :
+         {std::tuple("RELATIVE", "NORMALIZED", 50.0),
+          {"<author>", "<authoring_tool>NYX COLLADA exporter</authoring_tool><author>", 0.5}}) {
+        ASSERT_TRUE(Read(Puppet(from, to)));
+        EXPECT_EQ(Node("body")->GetMesh()->GetShape(0)->GetControlPoints()[1], KNyxVector4(0, 0, 2));
+        EXPECT_EQ(Node("body")->GetMesh()->GetDefaultShape(0), percent);
+    }
+
+    // A joint that the scene had before.
+    KNyxNode* tail = Node("tail");
+    ASSERT_TRUE(Import(kPuppet, mScene));
+    EXPECT_EQ(mScene->GetPose(1)->GetNode(2), tail);
+    EXPECT_NE(mScene->GetPose(1)->GetNode(1), mScene->GetPose(0)->GetNode(1));
+}
+
+TEST_F(ColladaReader, TwoReadsAreEqualAndLeaveNothingBehind)
+{
+    ASSERT_TRUE(Read(Puppet()));
+    KNyxScene* first = mScene;
+    const KDescription description = Describe(*first);
+    ASSERT_TRUE(Read(Puppet()));
+    first->Destroy();
+    EXPECT_EQ(FindSurprises(description, Describe(*mScene)), "");
+    mScene->Destroy();
+    EXPECT_EQ(CountObjects(), 0);
+
+    EXPECT_FALSE(Read(Puppet("#cloth", "#nothing")));
+    mScene->Destroy();
+    EXPECT_EQ(CountObjects(), 0);
+}
+
+TEST_F(ColladaReader, ANativeFileHoldsWhatWasRead)
+{
+    ASSERT_TRUE(Read(Puppet()));
+    KNyxObjectOwner<KNyxExporter> exporter = KNyxExporter::Create(mManager, "");
+    exporter->SetFileFormat(
+        mManager->GetIOPluginRegistry()->FindWriterIDByDescription("NYX 7.0 binary (*.nyx)"));
+    ASSERT_TRUE(exporter->Initialize((mFolder / "out.nyx").c_str()) && exporter->Export(mScene));
+    const KNyxXMatrix eye = Node("eye")->GetGlobalFromDefaultTake();
+    const int curveCount = 16; // nine of a matrix, an angle, a shape, a lens, two for each lamp
+
+    mScene = KNyxScene::Create(mManager, "");
+    ASSERT_TRUE(Import(mFolder / "out.nyx", mScene));
+    EXPECT_TRUE(Node("eye")->GetGlobalFromDefaultTake() == eye);
+    EXPECT_EQ(GetClusters(*Node("body")->GetMesh())[1]->GetLink(), Node("knee"));
+    EXPECT_EQ(Node("body")->GetMesh()->GetDefaultShape("smile"), 50);
+    EXPECT_TRUE(
+        mScene->GetMaterial("cloth")->FindProperty("EmissiveColor").GetSrcObject<KNyxLayeredTexture>());
+    int found = 0;
+    for (int i = 0; auto* curve = mScene->GetSrcObject<KNyxAnimCurve>(i); ++i)
+        found += curve->KeyGetCount() == 2;
+    EXPECT_EQ(found, curveCount);
+}
+
+TEST_F(ColladaReader, KeepsTheValuesOfPrimitivesApart)
+{
+    const string sources = Source("p", "0 0 0 1 0 <!-- --> 0 1 1<![CDATA[ 0]]> 0 1 0", 4, 3) +
+                           Source("n", "1 0 0", 1, 3) + Source("m", "0 1 0 0 2 0 0 3 0 0 4 0", 4, 3) +
+                           Source("u", "1 2 9 3 4 9", 2, 3) + Source("w", "5 6", 1, 2) +
+                           Source("k", "2 -1 0.5", 1, 3);
+    const string vertex = "<input semantic='VERTEX'/>";
+    const string primitives =
+        "<triangles>" + vertex +
+        "<input semantic='TEXCOORD' source='#w' offset='1'/><input semantic='TEXCOORD' source='#w' "
+        "offset='1'/>"
+        "<input semantic='NORMAL' source='#n' offset='1'/><p>0 0 1 0 2 -1 </p></triangles><lines/>"
+        "<polygons>" +
+        vertex +
+        "<input semantic='UV' source='#u' offset='1'/><input semantic='COLOR' source='#k' offset='2'/>"
+        "<p>3 1 0 2 0 -1</p><p> </p></polygons>";
+    const string points = "<vertices><input semantic='POSITION' source='#p'/>";
+    const string normals = "<input semantic='NORMAL' source='#m'/>";
+
+    ASSERT_TRUE(Read(MeshFile(sources + points + normals + "</vertices>" + primitives))) << Details();
+    EXPECT_EQ(Details(), "Warning: structure lines is not supported.\n");
+    KNyxMesh* mesh = Node("n")->GetMesh();
+    EXPECT_THAT(std::vector(mesh->GetPolygonVertices(), mesh->GetPolygonVertices() + 5),
+                testing::ElementsAre(3, 2, 0, 1, 2));
+    EXPECT_EQ(mesh->GetPolygonCount(), 2);
+    EXPECT_EQ(Corners(mesh->GetLayer(0)->GetNormals(), 3), "0,4,0 0,3,0 1,0,0 1,0,0 0,0,1");
+    EXPECT_EQ(Corners(mesh->GetLayer(0)->GetUVs(), 2), "3,4 1,2 5,6 5,6 0,0");
+    EXPECT_EQ(Corners(mesh->GetLayer(1)->GetUVs(), 2), "0,0 0,0 5,6 5,6 0,0");
+    EXPECT_EQ(Corners(mesh->GetLayer(0)->GetVertexColors(), 4), "1,0,0.5,1 1,1,1,1 1,1,1,1 1,1,1,1 1,1,1,1");
+
+    const string list =
+        "</vertices><polylist>" + vertex + "<vcount>3 0 3</vcount><p>0 1 2 0 2 3</p></polylist>";
+    for (auto [given, expected] :
+         {std::pair(normals, "0,1,0 0,2,0 0,3,0 0,4,0"), {"", "0,0,1 0,0,1 0,0,1 0,0,1"}}) {
+        ASSERT_TRUE(Read(MeshFile(sources + points + given + list)));
+        const KNyxLayerElementNormal* element = Node("n")->GetMesh()->GetLayer(0)->GetNormals();
+        EXPECT_EQ(Node("n")->GetMesh()->GetPolygonCount(), 2);
+        EXPECT_EQ(element->GetMappingMode(), KNyxLayerElement::eByControlPoint);
+        EXPECT_EQ(Corners(element, 3), expected);
+    }
+}
+
+TEST_F(ColladaReader, NodesStandWhereTheirElementsPutThem)
+{
+    const string x = "<rotate>1 0 0 10</rotate>", y = "<rotate>0 1 0 20</rotate>",
+                 z = "<rotate>0 0 1 30</rotate>";
+    const string move = "<translate>1 2 3</translate>", scale = "<scale>2 3 -4</scale>";
+    const string pivots =
+        move +
+        "<translate sid='rotatePivot'>4 5 6</translate>"
+        "<rotate sid='jointOrientY'>0 1 0 15</rotate>" +
+        x + z +
+        "<rotate sid='post-rotationX'>-1 0 0 5</rotate><rotate sid='post-rotationZ'>0 0 -1 25</rotate>"
+        "<translate sid='rotatePivotInverse'>-4 -5 -6</translate>"
+        "<translate sid='scalePivot'>1 0 2</translate>" +
+        scale + "<translate sid='scalePivotInverse'>-1 0 -2</translate>";
+    const KNyxVector4 none(0, 0, 0), one(1, 1, 1);
+    auto T = [&](double a, double b, double c) { return KNyxXMatrix({a, b, c}, none, one); };
+    auto R = [&](double a, double b, double c) { return KNyxXMatrix(none, {a, b, c}, one); };
+    const KNyxXMatrix X = R(10, 0, 0), Y = R(0, 20, 0), Z = R(0, 0, 30), M = T(1, 2, 3),
+                      S(none, none, {2, 3, -4});
+
+    struct Case
+    {
+        string chain;
+        KNyxXMatrix product;
+        ERotationOrder order = eEulerXYZ;
+    };
+    const Case cases[] = {
+        {move + z + y + x + scale, M * Z * Y * X * S},
+        {y + z + x, Y * Z * X, eEulerXZY},
+        {x + z + y, X * Z * Y, eEulerYZX},
+        {z + x + y, Z * X * Y, eEulerYXZ},
+        {y + x + z, Y * X * Z, eEulerZXY},
+        {x + y + z, X * Y * Z, eEulerZYX},
+        {pivots,
+         M * T(4, 5, 6) * R(0, 15, 0) * X * Z * R(5, 0, 25).Inverse() * T(-3, -5, -4) * S * T(-1, 0, -2),
+         eEulerYZX},
+        {"<rotate sid='post-rotationZ'>0 0 1 25</rotate><rotate sid='post-rotationX'>1 0 0 5</rotate>",
+         R(5, 0, 25).Inverse()},
+        {"<rotate sid='post-rotationY'>0 -1 0 30</rotate>", R(0, -30, 0)},
+        {"<rotate sid='post-rotationX'>-1 0 0 30</rotate>", R(-30, 0, 0)},
+        {move + move, M * M},
+        {z + move, Z * M},
+        {x + y + x, X * Y * X},
+        {"<rotate>0 0 -5 30</rotate><rotate>0 0 0 9</rotate>", Z.Inverse()},
+        {move + "<matrix>0 -2 0 5 2 0 0 6 0 0 2 7 0 0 0 1</matrix>" + x,
+         M * KNyxXMatrix({5, 6, 7}, {0, 0, 90}, {2, 2, 2}) * X},
+        {"<lookat>5 0 0 0 0 0 1 1 0</lookat>", T(5, 0, 0) * R(0, 90, 0)},
+    };
+    for (const auto& [chain, product, order] : cases) {
+        SCOPED_TRACE(chain);
+        ASSERT_TRUE(Read(File("<node id='n'>" + chain + "<instance_camera url='#c'/><node id='below'>" + y +
+                              "</node><node id='eye'>" + chain +
+                              "<instance_camera url='#c'/></node><node id='lamp'>" + chain +
+                              "<instance_light url='#l'/></node></node>")));
+        EXPECT_EQ(Details(), "");
+        auto global = [&](const char* name) { return KNyxXMatrix(Node(name)->GetGlobalFromDefaultTake()); };
+        EXPECT_TRUE(KColladaIsSameMatrix(global("n"), product));
+        EXPECT_TRUE(KColladaIsSameMatrix(global("below"), product * Y));
+        EXPECT_EQ(Node("n")->RotationOrder.Get(), order);
+        // +X of a camera and -Y of a light lie along -Z.
+        EXPECT_TRUE(KColladaIsSameMatrix(global("c"), product * R(0, 90, 0)));
+        EXPECT_TRUE(KColladaIsSameMatrix(global("eye"), product * product * R(0, 90, 0)));
+        EXPECT_TRUE(KColladaIsSameMatrix(global("lamp"), product * product * R(90, 0, 0)));
+    }
+
+    ASSERT_TRUE(Read(File("<node id='left'>" + scale + z + "</node>")));
+    EXPECT_EQ(Details(), "Warning: transform is not supported by NYX: skew\n");
+    EXPECT_TRUE(Node("left"));
+}
+
+TEST_F(ColladaReader, AnimatesNodesOnlyAsTheirChainsMove)
+{
+    const string turn = "<rotate sid='r'>0 0 1 0</rotate>", move = "<translate sid='t'>0 0 0</translate>";
+    const string matrix = "<matrix sid='m'>1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1</matrix>";
+    struct Case
+    {
+        string chain, target, values;
+        int stride;
+        string warning;
+        KNyxVector4 point{1, 0, 0}; // where (1, 0, 0) is after a second
+    };
+    const Case cases[] = {
+        {move + turn, "n/t", "0 0 0 1 2 3", 3, "", {2, 2, 3}},
+        {move + turn, "n/r.ANGLE", "0 90", 1, "", {0, 1, 0}},
+        {"<translate sid='origin'>0 5 0</translate>" + move, "n/t.Y", "0 1", 1, "", {1, 6, 0}},
+        {"<scale sid='s'>1 1 1</scale><instance_camera url='#c'/>", "n/s.Z", "1 3", 1, "", {0, 0, -3}},
+        {matrix,
+         "n/m",
+         "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 0 -2 0 0 2 0 0 0 0 0 2 4 0 0 0 1",
+         16,
+         "",
+         {0, 2, 4}},
+        {matrix + "<translate>0 0 0</translate>", "n/m.X", "0 1", 1, "unknown animation channel: n/m"},
+        {turn + "<translate>1 0 0</translate>",
+         "n/r.ANGLE",
+         "0 90",
+         1,
+         "unknown animation channel: n/r. This animation will be lost.",
+         {2, 0, 0}},
+        {move, "n/t.W", "0 1", 1,
+         "unknown target in animation channel: W\nWarning: could not find curve for target n/t.W"},
+        {move, "n/r.ANGLE", "0 1", 1, "unknown animation channel: n/r"},
+        {move, "o/t.X", "0 1", 1, "node channel not found for animation: o/t.X"},
+        {move,
+         "n/t",
+         "0 1",
+         1,
+         "Number of outputs (2), in tangents (0), out tangents (0)  or interpolation (0) not the number "
+         "expected (6).",
+         {1, 1, 0}},
+    };
+    for (const auto& [chain, target, values, stride, warning, point] : cases) {
+        SCOPED_TRACE(chain + target);
+        ASSERT_TRUE(Read(File("<node id='n'>" + chain + "</node>", Animation(target, values, 2, stride))));
+        EXPECT_EQ(Details(), warning.empty() ? "" : "Warning: " + warning + "\n");
+        EXPECT_EQ(Node("n")->GetGlobalFromCurrentTake(Seconds(1)).MultT({1, 0, 0}), point);
+    }
+
+    // Three quarter turns.
+    ASSERT_TRUE(Read(File("<node id='n'>" + matrix + "</node>",
+                          Animation("n/m",
+                                    "0 -1 0 0 1 0 0 0 0 0 1 0 0 0 0 1 -1 0 0 0 0 -1 0 0 0 0 1 0 0 0 0 1 "
+                                    "0 1 0 0 -1 0 0 0 0 0 1 0 0 0 0 1",
+                                    3, 16))));
+    EXPECT_EQ(Node("n")->GetLocalRFromCurrentTake(Seconds(2)), KNyxVector4(0, 0, 270));
+}
+
+TEST_F(ColladaReader, ReadsInterpolationsAndTangentsThatFitTheKeys)
+{
+    auto read = [&](const string& tangents) {
+        EXPECT_TRUE(Read(File(
+            "<node id='n'><translate sid='t'>0 0 0</translate></node>",
+            Animation(
+                "n/t.X", "0 1 2 3", 4, 1,
+                tangents +
+                    "<source id='k'><Name_array count='4'>BEZIER BEZIER STEP LINEAR</Name_array></source>",
+                "<input semantic='IN_TANGENT' source='#i'/><input semantic='OUT_TANGENT' source='#o'/>"
+                "<input semantic='INTERPOLATION' source='#k'/>"))));
+        return Node("n")->LclTranslation.GetKFCurve("X");
+    };
+    KFCurve* curve = read(Source("i", "0 1 0 0", 4) + Source("o", "2 3 0 0", 4));
+    EXPECT_NEAR(curve->KeyGetRightDerivative(0), 6, 1e-5);
+    EXPECT_NEAR(curve->KeyGetLeftDerivative(1), 3, 1e-5);
+    EXPECT_NEAR(curve->KeyGetRightDerivative(1), 9, 1e-5);
+    EXPECT_TRUE(curve->KeyGetBreak(1));
+    EXPECT_EQ(curve->Evaluate(Seconds(3) - 1000), 2);
+
+    curve = read(Source("i", "0 9 0 9 0 9 0 9", 4, 2) + Source("o", "0 9 0 9 0 9 0 9", 4, 2));
+    EXPECT_THAT(Details(), HasSubstr("in tangents (8)"));
+    EXPECT_TRUE(curve->KeyGet(1).IsAuto());
+}
+
+TEST_F(ColladaReader, NamesWhatItLeavesOut)
+{
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"1.4.1", "1.3.1", "Old Collada format (1.3.1)."},
+        {"1.4.1", "1.5.0", "Collada format 1.5.0 newer than"},
+        {"Z_UP", " Z_UP", "Unrecognized up_axis value:  Z_UP"},
+        {"0.5", "0", "too small or invalid: 0. Using 1 instead."},
+        {"</COLLADA>", "<extra/></COLLADA>", "unknown structure in the main structure: <extra>"},
+        {"<scene>", "<library_nodes/><scene>", "library type not supported: library_nodes"},
+        {"<scene>", "<library type='LIGHT'/><scene>", "structure library is deprecated in Collada 1.4."},
+        {"<node id=\"prop\">", "<asset><unit/></asset><evaluate_scene/><node><asset/>",
+         "structure unit is not supported."},
+        {"<node id=\"prop\">", "<node><instance_node url='#x'/>",
+         "structure instance_node is not supported."},
+        {"<color>1 0 0 1</color>", "<param ref='x'/>", "structure param is not supported."},
+        {"url=\"#rough\"/>", "url='#rough'><setparam/></instance_effect>",
+         "structure setparam is not supported."},
+        {"texture=\"rooted\"", "texture='x'", "ERROR: Image not found: x"},
+        {"semantic=\"NORMAL\"", "semantic='TEXTANGENT'", "Unknown property for polygons: TEXTANGENT"},
+        {"<falloff_angle>", "<falloff_exponent/><falloff_angle>", "not supported by NYX: <falloff_exponent>"},
+        {"Weight1", "0", "Could not get shape channel for shape 0, node: body"},
+        {"source=\"#move\"", "source='#x'", "could not find curve for target knee/matrix"},
+    };
+    for (auto [from, to, detail] : cases) {
+        EXPECT_TRUE(Read(Puppet(from, to))) << to;
+        EXPECT_THAT(Details(), HasSubstr(detail));
+    }
+}
+
+TEST_F(ColladaReader, RefusesDamagedFilesWithADetail)
+{
+    string entities = "<!DOCTYPE COLLADA [<!ENTITY e0 'aaaaaaaaaa'>";
+    for (char i = '1'; i <= '9'; ++i) {
+        entities += string("<!ENTITY e") + i + " '";
+        for (int j = 0; j < 20; ++j)
+            entities += string("&e") + char(i - 1) + ";";
+        entities += "'>";
+    }
+    const string source = "ERROR: reading array in <source>: ";
+    const std::tuple<string, string, string> cases[] = {
+        {"</scene>\n</COLLADA>", "", ""},
+        {"<COLLADA", entities + "]><COLLADA a='&e9;'", ""},
+        {"1.4.1", "1", "Bad syntax for version number (1)"},
+        {"<asset>", "<scene/><asset>", "<asset> node not found, at node: <scene>"},
+        {"</COLLADA>", "<library_lights/></COLLADA>", "extra structure at the end"},
+        {"url=\"#stage\"", "url='stage'", "Scene not found: stage"},
+        {"<node id=\"prop\">", "<node><wobble/>", "structure wobble unknown\n"},
+        {"url=\"#rig\"", "url='#x'", "Library not found: #x"},
+        {"morph source=\"#shape\"", "morph source='#rig'", "Library not found for controller target: #rig"},
+        {"<node id=\"decoy\"", "<node id='knee' type='JOINT'", "link has two joints"},
+        {"url=\"#rough\"", "url='#x'", "Effect not found: #x"},
+        {"accessor count=\"4\"", "accessor count='2000000000'", source + "#points"},
+        {"accessor count=\"2\" stride=\"2\"", "accessor count='2'", source + "#uvs"},
+        {"0 0 2 0 3 0", "0 0 2 0 4 0", source + "#vertices"},
+        {"0 0 2 0 3 0", "0 0 2 0 3 1", source + "#normals"},
+        {"0 0 2 0 3 0", "0 0 2 0 3", source + "#vertices"},
+        {"#normals\" offset=\"1", "#normals\" offset=\"2000000000", source + "#vertices"},
+        {" set=\"0\"", " set='256'", source + "#uvs"},
+        {"source=\"#uvs\"", "source='#x'", "source \"#x\" not found as <source> for <input>"},
+        {"1 0 2 1</vcount>", "1 0 2000000000</vcount>", source + "#weights"},
+        {"1 0 2 1</vcount>", "1 0 0 0 2</vcount>", source + "#face"},
+        {"<v>0 0", "<v>0 3", source + "#weights"},
+        {"face.weights(", "x(", "shape not found for animation: x(Weight1)"},
+        {"0 90<", "0<", source + "#angle"},
+    };
+    for (const auto& [from, to, detail] : cases) {
+        EXPECT_FALSE(Read(Puppet(from, to))) << to;
+        EXPECT_THAT(Details(), HasSubstr(detail));
+        EXPECT_THAT(Details(), HasSubstr("ERROR: Unable to parse xml/dae file\n"));
+    }
+}
+
+TEST_F(ColladaReader, ReadsDeepTreesAndLongArrays)
+{
+    constexpr int kDepth = 100'000;
+    string opened, closed, animations;
+    for (int i = 0; i < kDepth; ++i) {
+        opened += "<node id='n" + std::to_string(i) + "'>";
+        closed += "</node>";
+        animations += "<animation>";
+    }
+    for (int i = 0; i < kDepth; ++i)
+        animations += "</animation>";
+    ASSERT_TRUE(Read(File(opened + closed, "<library_animations>" + animations + "</library_animations>")));
+    EXPECT_EQ(mScene->GetRootNode()->GetChildCount(true), kDepth);
+
+    ASSERT_TRUE(Read(MeshFile(Source("p", "1 2" + string(20'000'000, ' ') + "3", 1, 3) +
+                              "<vertices><input semantic='POSITION' source='#p'/></vertices>")));
+    EXPECT_EQ(Node("n")->GetMesh()->GetControlPoints()[0], KNyxVector4(1, 2, 3));
+}
