@@ -174,7 +174,10 @@ KNyxDocument* Read(KNyxSdkManager* manager, const char* fileName, Source& source
     PrintDetails(manager);
     // Notices tell of what did not arrive, and so would be missing in the new file.
     const KString notices = GetNotices(*importer);
-    if (!isRead || !notices.IsEmpty())
+    // Files of other programs often hold what no scene can, or name a library that did not come with them.
+    if (isRead && !notices.IsEmpty() && !importer->IsNYX())
+        Warn(notices);
+    else if (!isRead || !notices.IsEmpty())
         Fail(failure + (isRead ? "parts would be lost" : importer->GetLastErrorString()) +
              (notices.IsEmpty() ? "" : "\n") + notices);
     return document;

@@ -7,6 +7,7 @@
 #include "nyxfilesdk/io/options/io_options.h"
 #include "nyxfilesdk/nyxioplugins/collada/reader.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
+#include "nyxfilesdk/nyxioplugins/obj/obj_formats.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -104,7 +105,7 @@ KNyxIOPluginRegistry::KNyxIOPluginRegistry()
         // extension, description,            versions, create,           options,                first id, native, genuine
         {"nyx", "NYX (*.nyx)",                nullptr,  CreateReaderNyx,  AddNativeReaderOptions, 0,        true,   true},
         {"dxf", "Draftel DXF (*.dxf)",        nullptr,  nullptr,          AddDxfReaderOptions,    1,        false,  true},
-        {"obj", "Ostra OBJ (*.obj)",          nullptr,  nullptr,          AddObjReaderOptions,    2,        false,  true},
+        {"obj", "Ostra OBJ (*.obj)",          nullptr,  CreateReaderObj,  AddObjReaderOptions,    2,        false,  true},
         {"vts", "Vantor Studio VTS (*.vts)",  nullptr,  nullptr,          AddVtsReaderOptions,    3,        false,  true},
         {"dae", "Collada DAE (*.dae)",        nullptr,  CreateReaderDae,  nullptr,                4,        false,  true},
     };
@@ -117,7 +118,7 @@ KNyxIOPluginRegistry::KNyxIOPluginRegistry()
         {"nyx", "NYX 7.0 encrypted (*.nyx)",  kNyx7Versions, CreateWriterNyx7, AddNativeWriterOptions,  3, true,  true},
         {"dxf", "Draftel DXF (*.dxf)",        nullptr,       nullptr,          AddDxfWriterOptions,     6, false, true},
         {"vts", "Vantor Studio VTS (*.vts)",  nullptr,       nullptr,          AddVtsWriterOptions,     7, false, true},
-        {"obj", "Ostra OBJ (*.obj)",          nullptr,       nullptr,          AddObjWriterOptions,     8, false, true},
+        {"obj", "Ostra OBJ (*.obj)",          nullptr,       CreateWriterObj,  AddObjWriterOptions,     8, false, true},
         {"dae", "Collada DAE (*.dae)",        nullptr,       nullptr,          AddColladaWriterOptions, 9, false, true},
     };
     // clang-format on

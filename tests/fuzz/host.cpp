@@ -195,6 +195,9 @@ void Edit(KNyxScene& scene)
 std::string Import(KNyxDocument& document, const std::string& path)
 {
     KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(document.GetNyxSdkManager(), ""));
+    if (path.ends_with(".obj"))
+        importer->SetFileFormat(
+            document.GetNyxSdkManager()->GetIOPluginRegistry()->FindReaderIDByExtension("obj"));
     importer->ParseForGlobalSettings(true);
     importer->ParseForStatistics(true);
     if (importer->Initialize(path.c_str())) {
@@ -239,6 +242,29 @@ std::string ImportAndUse(std::string_view bytes, size_t wayNumber)
             fault = Import(way.readsOver ? *document : *create(), folder / "out.nyx");
     }
     document->Destroy();
+    manager->Destroy();
+    return fault;
+}
+
+std::string ImportObjAndUse(std::string_view bytes)
+{
+    const KTemporaryFolder folder;
+    const size_t start = bytes.find('\f') + 1;
+    std::ofstream(folder / "a.mtl", std::ios::binary) << bytes.substr(0, start);
+    std::ofstream(folder / "in.obj", std::ios::binary) << bytes.substr(start);
+
+    KNyxSdkManager* manager = KNyxSdkManager::Create();
+    KNyxScene* scene = KNyxScene::Create(manager, "");
+    const bool isRead = Import(*scene, folder / "in.obj").empty();
+    LookAtAll(*scene);
+    std::string fault;
+    for (const auto& [name, format] :
+         {std::pair("out.obj", "Ostra OBJ (*.obj)"), {"out.nyx", "NYX 7.0 binary (*.nyx)"}}) {
+        if (isRead && fault.empty())
+            fault = Export(*scene, folder / name, {true, format, false, false, false})
+                        ? Import(*KNyxScene::Create(manager, ""), folder / name)
+                        : "The export failed";
+    }
     manager->Destroy();
     return fault;
 }

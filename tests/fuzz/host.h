@@ -9,3 +9,5 @@ constexpr size_t kHostWayCount = 5;
 /// Imports a file of these bytes, uses what it gets as a program would, writes that and reads it again. The
 /// file may be refused. Returns what went wrong besides, or the empty text.
 std::string ImportAndUse(std::string_view bytes, size_t way);
+/// The same for an OBJ file. What stands before the first form feed is the material library "a.mtl".
+std::string ImportObjAndUse(std::string_view bytes);

@@ -798,4 +798,12 @@ bool KNyxMaterialConverter::AssignTexturesToLayerElements(KNyxScene& scene)
     return KTextureAssigner().Convert(scene);
 }
 
+std::vector<KNyxTexture*> GetTexturesOf(const KNyxProperty& property)
+{
+    std::vector<KNyxTexture*> textures;
+    for (const KInput& input : GetInputs(property))
+        textures.push_back(input.texture);
+    return textures;
+}
+
 } // namespace nyxsdk_cm_infra

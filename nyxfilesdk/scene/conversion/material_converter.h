@@ -2,13 +2,17 @@
 
 #include "nyxfilesdk/base/api.h"
 
+#include <vector>
+
 namespace nyxsdk_cm_infra
 {
 
 class KNyxGeometry;
+class KNyxProperty;
 class KNyxScene;
 class KNyxSdkManager;
 class KNyxSurfaceMaterial;
+class KNyxTexture;
 
 /// Moves the textures of a scene between the properties of its materials, where programs want them, and the
 /// layers of its geometries, where many file formats have them. Both functions go on after a node that can't
@@ -31,5 +35,8 @@ private:
 
 /// Textures refer to texture coordinates by name: this calls those without one "UVSet0" and so on.
 void NameUVSets(KNyxGeometry& geometry);
+
+/// The textures that feed a property of a material, from the bottom up, with layered ones taken apart.
+std::vector<KNyxTexture*> GetTexturesOf(const KNyxProperty& property);
 
 } // namespace nyxsdk_cm_infra

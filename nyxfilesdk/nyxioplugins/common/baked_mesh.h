@@ -1,0 +1,84 @@
+#pragma once
+
+#include "nyxfilesdk/geometry/layers/layer_element.h"
+#include "nyxfilesdk/math/matrix.h"
+
+#include <set>
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxNode;
+
+/// A node's mesh or surface as the formats want it that hold nothing but polygons: in its final place, and
+/// with each corner's values at hand. All indices lie in their lists, or are -1 where that is said.
+struct KBakedMesh
+{
+    struct KCorner
+    {
+        int point;
+        int normal, uv; // or -1
+    };
+    /// What polygons look like. Any of it may be null.
+    struct KLook
+    {
+        KNyxSurfaceMaterial* material = nullptr;
+        KNyxTexture* textures[2] = {}; // the first two diffuse ones, from the bottom up
+    };
+    struct KPolygon
+    {
+        size_t firstCorner;
+        int size; // at least 3
+        int look;
+    };
+
+    std::span<const KCorner> GetCorners(const KPolygon& polygon) const
+    {
+        return {corners.data() + polygon.firstCorner, size_t(polygon.size)};
+    }
+
+    std::vector<KNyxVector4> points;  // one for each control point
+    std::vector<KNyxVector4> normals; // of length 1 or 0
+    std::vector<KNyxVector2> uvs;     // the sets that are used, whole and one after the other
+    std::vector<KCorner> corners;
+    std::vector<KPolygon> polygons;
+    std::vector<KLook> looks; // in the order of their first polygons
+
+    bool hasNormalsByPoint = false;    // else there is one for each corner that the mesh had
+    bool hasTexturesByPolygon = false; // as they are mapped, even if all polygons have the same
+    KNyxLayerElement::EMappingMode uvMapping = KNyxLayerElement::eNoMapping; // of the first set in the list
+};
+
+/// Bakes the nodes of a scene for one file, and changes nothing in the scene.
+///
+/// Textures are those of the geometry's layers if it has any there, else those on the diffuse colour of the
+/// materials. The coordinates are the set that a polygon's first texture names, else the first set.
+class KMeshBaker
+{
+public:
+    enum EDeformation { eUndeformed, eDeformed };
+    static constexpr int kAnyCornerCount = INT_MAX;
+
+    /// Polygons with more corners than the most are cut into triangles. The message gets a line for what is
+    /// left out.
+    KMeshBaker(EDeformation deformation, int mostCorners, KString& message)
+        : mDeformation(deformation), mMostCorners(mostCorners), mMessage(message)
+    {}
+
+    /// The points pass through shapes, the geometry's pivot, the node's geometric transform, the skin and
+    /// then the matrix. False when the node has nothing that gives polygons.
+    bool Bake(KNyxNode& node, KNyxXMatrix matrix, KBakedMesh& baked);
+    /// Whether the node has a mesh or surface with any material or diffuse texture.
+    static bool HasLook(const KNyxNode& node);
+
+private:
+    /// Tells each kind once. Returns false.
+    bool LeaveOut(const char* kind);
+
+    EDeformation mDeformation;
+    int mMostCorners;
+    KString& mMessage;
+    std::set<std::string_view> mKindsLeftOut;
+};
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,65 @@
+#include "nyxfilesdk/nyxioplugins/common/picture_copies.h"
+
+#include "nyxfilesdk/fileio/media_file.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+
+namespace nyxsdk_cm_infra
+{
+
+KString KPictureCopies::Add(const KNyxTexture& texture)
+{
+    KString source = texture.GetFileName();
+    if (source.IsEmpty())
+        source = texture.GetRelativeFileName();
+    const auto [copy, isNew] = mCopies.try_emplace(source);
+    if (isNew)
+        copy->second = Copy(source);
+    return copy->second;
+}
+
+KString KPictureCopies::Copy(const KString& source)
+{
+    KString wanted = ExtractFileName(source, true);
+    wanted.ReplaceAll('\n', '_');
+    wanted.ReplaceAll('\r', '_');
+    if (GetPathInFolder(mFolder, wanted).IsEmpty())
+        return {};
+    platform::KFileStatus status;
+    const bool isFound = platform::GetStatus(source, status) && status.mIsFile;
+
+    for (int number = 0;; ++number) {
+        const KString name = MakeName(wanted, number), path = MakeFullPathNoClean(mFolder, name);
+        const bool isThere = platform::GetStatus(path, status) || platform::IsLink(path);
+        // A file of the very name of a picture that is lost is most likely that picture.
+        const bool isSame = isThere && (isFound ? HaveSameContent(source, path)
+                                                : number == 0 && !mTakenNames.contains(name.Lower()));
+        if (!isSame && (isThere || mTakenNames.contains(name.Lower())))
+            continue;
+        Reserve(name);
+        if (!isSame && !isFound)
+            mMessage += KString("Unable to locate texture file \"") + source + "\".\n";
+        else if (!isSame && !KMediaFile(mFolder, name, KMediaFile::eKeep).CopyFrom(source))
+            mMessage += KString("Error writing texture file \"") + path + "\".\n";
+        return name;
+    }
+}
+
+KString KPictureCopies::MakeName(const KString& name, int number) const
+{
+    constexpr size_t kShortName = 12, kShortStem = 8;
+    std::string_view stem = name, extension;
+    if (const size_t dot = stem.rfind('.'); dot != stem.npos && dot > 0) {
+        extension = stem.substr(dot);
+        stem = stem.substr(0, dot);
+    }
+    const KString digits = number > 0 ? KString(number) : KString();
+    if (mNames == eShortNames && name.GetLen() + digits.GetLen() > kShortName) {
+        extension = extension.substr(0, kShortName - std::max<size_t>(digits.GetLen(), 1));
+        const size_t room = std::min(kShortStem, kShortName - extension.size());
+        stem = stem.substr(0, room - std::min(room, digits.GetLen()));
+    }
+    return KString(stem) + digits + extension;
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "nyxfilesdk/base/text/text.h"
+
+#include <unordered_map>
+#include <unordered_set>
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxTexture;
+
+/// Copies the pictures of textures beside a file that names them without a folder. Nothing there is
+/// overwritten: where a name is taken by another picture, or by a file with other content, its stem ends in
+/// the first number that will do.
+class KPictureCopies
+{
+public:
+    enum ENames {
+        eAnyLength,
+        eShortNames, // at most 12 characters; the stem of a name that had more, at most 8
+    };
+
+    /// The message gets a line for each picture that is missing or can't be copied.
+    KPictureCopies(const KString& folder, ENames names, KString& message)
+        : mFolder(folder), mNames(names), mMessage(message)
+    {}
+
+    /// Keeps a name free for a file that is still being written.
+    void Reserve(const KString& name) { mTakenNames.insert(name.Lower()); }
+    /// Returns the name of the copy, also when that failed. Empty for a texture that names no file.
+    KString Add(const KNyxTexture& texture);
+
+private:
+    KString Copy(const KString& source);
+    /// Number 0 stands for none.
+    KString MakeName(const KString& name, int number) const;
+
+    KString mFolder;
+    ENames mNames;
+    KString& mMessage;
+    std::unordered_map<KString, KString> mCopies; // by source
+    std::unordered_set<KString> mTakenNames;      // in lower case
+};
+
+} // namespace nyxsdk_cm_infra

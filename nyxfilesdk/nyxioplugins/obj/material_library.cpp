@@ -1,0 +1,171 @@
+#include "nyxfilesdk/nyxioplugins/obj/material_library.h"
+
+#include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/nyxioplugins/common/line_reader.h"
+#include "nyxfilesdk/nyxioplugins/obj/obj_text.h"
+
+#include <cmath>
+
+namespace nyxsdk_cm_infra
+{
+
+KObjMaterials::~KObjMaterials()
+{
+    for (KDefinition& definition : mDefinitions) {
+        if (definition.material && definition.material->GetDstObjectCount() == 0)
+            definition.material->Destroy();
+    }
+}
+
+bool KObjMaterials::OpenLibrary(std::string_view names)
+{
+    if (names.empty() || Open(names))
+        return !names.empty();
+    bool areAllOpen = true;
+    for (std::string_view name; !(name = TakeWord(names)).empty();)
+        areAllOpen &= Open(name);
+    return areAllOpen;
+}
+
+bool KObjMaterials::Open(std::string_view name)
+{
+    const KString path(name);
+    return Read(MakeFullPathNoClean(mFolder, path)) || Read(path);
+}
+
+bool KObjMaterials::Read(const KString& path)
+{
+    platform::KFileStatus status;
+    KLineReader lines;
+    if (!platform::GetStatus(path, status) || !status.mIsFile || !lines.Open(path))
+        return false;
+    if (!mLibraries.insert({status.mDevice, status.mIndex}).second)
+        return true;
+
+    const KString folder = ExtractDirectoryFromFilePath(KFullPath(path));
+    KDefinition* definition = nullptr;
+    for (std::string_view line; lines.Next(line);) {
+        const std::string_view keyword = TakeWord(line);
+        line = Trimmed(line);
+        if (keyword == "newmtl") {
+            KMemoryReserve::Checkpoint();
+            const int number = int(mDefinitions.size());
+            definition = &mDefinitions.emplace_back();
+            definition->folder = folder;
+            mWholeNames.Add(line, number);
+            mFirstWords.Add(TakeWord(line), number);
+        } else if (definition) {
+            definition->Read(keyword, line);
+        }
+    }
+    return !lines.HasFailed();
+}
+
+void KObjMaterials::KDefinition::Read(std::string_view keyword, std::string_view rest)
+{
+    double numbers[3] = {};
+    const size_t count = ParseNumbers(rest, numbers);
+    if (count == 3 && (keyword == "Ka" || keyword == "Kd" || keyword == "Ks")) {
+        (keyword == "Ka"   ? ambient
+         : keyword == "Kd" ? diffuse
+                           : specular) = {numbers[0], numbers[1], numbers[2]};
+    } else if (keyword == "illum") {
+        ParseNumber(rest, illumination);
+    } else if (count > 0 && keyword == "Ns") {
+        shininess = numbers[0];
+    } else if (count > 0 && keyword == "d") {
+        opacity = dissolve = numbers[0];
+    } else if (count > 0 && keyword == "Tr") {
+        // Some programs mean the same by both lines, others the opposite.
+        const bool isOpposite = dissolve && std::fabs(*dissolve + numbers[0] - 1) < 1e-4;
+        opacity = isOpposite ? *dissolve : numbers[0];
+    } else if (keyword == "map_Kd" && !rest.empty()) {
+        const bool hasOptions = rest.starts_with('-');
+        picture = hasOptions ? rest.substr(rest.find_last_of(" \t") + 1) : rest;
+    }
+}
+
+void KObjMaterials::KNames::Add(std::string_view name, int number)
+{
+    exact.try_emplace(KString(name), number);
+    folded.try_emplace(KString(name).Lower(), number);
+}
+
+int KObjMaterials::KNames::Find(std::string_view name) const
+{
+    if (const auto found = exact.find(KString(name)); found != exact.end())
+        return found->second;
+    const auto found = folded.find(KString(name).Lower());
+    return found != folded.end() ? found->second : -1;
+}
+
+int KObjMaterials::Find(std::string_view name)
+{
+    int number = mWholeNames.Find(name);
+    if (number < 0) {
+        std::string_view rest = name;
+        name = TakeWord(rest);
+        number = mWholeNames.Find(name);
+    }
+    if (number < 0)
+        number = mFirstWords.Find(name);
+    if (number >= 0) {
+        KDefinition& definition = mDefinitions[size_t(number)];
+        if (definition.name.IsEmpty())
+            definition.name = name;
+        mHasFoundTexture |= !definition.picture.IsEmpty();
+    }
+    return number;
+}
+
+KNyxSurfaceMaterial* KObjMaterials::GetMaterial(int number)
+{
+    KDefinition& definition = mDefinitions[size_t(number)];
+    if (definition.material)
+        return definition.material;
+    KMemoryReserve::Checkpoint();
+    KNyxSurfacePhong* phong =
+        definition.illumination > 1 ? KNyxSurfacePhong::Create(&mManager, definition.name) : nullptr;
+    KNyxSurfaceLambert* material = phong ? phong : KNyxSurfaceLambert::Create(&mManager, definition.name);
+    if (!material)
+        return nullptr;
+
+    auto set = [](auto color, auto factor, const std::optional<KColor>& value, double share = 1) {
+        if (value) {
+            color.Set(*value);
+            factor.Set(share);
+        }
+    };
+    set(material->GetAmbientColor(), material->GetAmbientFactor(), definition.ambient);
+    set(material->GetDiffuseColor(), material->GetDiffuseFactor(), definition.diffuse);
+    if (definition.opacity)
+        set(material->GetTransparentColor(), material->GetTransparencyFactor(), KColor{1, 1, 1},
+            1 - *definition.opacity);
+    if (phong)
+        set(phong->GetSpecularColor(), phong->GetSpecularFactor(), definition.specular);
+    if (phong && definition.shininess)
+        phong->GetShininess().Set(*definition.shininess);
+    definition.material = material;
+    return material;
+}
+
+KNyxTexture* KObjMaterials::GetTexture(int number, ETextureFor user)
+{
+    KDefinition& definition = mDefinitions[size_t(number)];
+    KNyxWeakPointer<KNyxTexture>& texture = definition.textures[user];
+    if (texture || definition.picture.IsEmpty())
+        return texture;
+    texture = KNyxTexture::Create(&mManager, definition.name);
+    if (!texture)
+        return nullptr;
+    const KString path = MakeFullPath(definition.folder, definition.picture);
+    platform::KFileStatus status;
+    texture->SetFileName(platform::GetStatus(path, status) && status.mIsFile ? path : definition.picture);
+    texture->SetRelativeFileName(definition.picture);
+    if (user == eSurface)
+        texture->SetSwapUV(true);
+    return texture;
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,76 @@
+#pragma once
+
+#include "nyxfilesdk/objects/weak_pointer.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+
+#include <deque>
+#include <optional>
+#include <set>
+#include <unordered_map>
+
+namespace nyxsdk_cm_infra
+{
+
+/// The materials of all libraries (MTL files) that an OBJ file names. Objects are made when they are first
+/// asked for; those that nothing uses in the end are destroyed with this.
+class KObjMaterials
+{
+public:
+    KObjMaterials(KNyxSdkManager& manager, const KString& objFolder) : mManager(manager), mFolder(objFolder)
+    {}
+    ~KObjMaterials();
+
+    /// Reads what a "mtllib" line names: one file, else one for each word. False when any is missing.
+    bool OpenLibrary(std::string_view names);
+    bool HasLibrary() const { return !mLibraries.empty(); }
+
+    /// The number of the material that a "usemtl" line names; -1 for none.
+    int Find(std::string_view name);
+    /// Whether any material that was found has a texture.
+    bool HasFoundTexture() const { return mHasFoundTexture; }
+
+    KNyxSurfaceMaterial* GetMaterial(int number);
+    /// Surfaces have their directions exchanged, and so get a texture of their own that exchanges them too.
+    enum ETextureFor { eMesh, eSurface };
+    /// Null for a material without one.
+    KNyxTexture* GetTexture(int number, ETextureFor user);
+
+private:
+    using KColor = KNyxSurfaceMaterial::KColorValue;
+
+    struct KDefinition
+    {
+        void Read(std::string_view keyword, std::string_view rest);
+
+        KString name; // by which it was first found
+        std::optional<KColor> ambient, diffuse, specular;
+        std::optional<double> shininess, opacity, dissolve; // the last is what "d" said
+        int illumination = 2;
+        KString picture, folder;
+
+        KNyxWeakPointer<KNyxSurfaceMaterial> material;
+        KNyxWeakPointer<KNyxTexture> textures[2];
+    };
+
+    /// Numbers by name. The first of equal names counts, and the exact name before one in another case.
+    struct KNames
+    {
+        void Add(std::string_view name, int number);
+        int Find(std::string_view name) const;
+
+        std::unordered_map<KString, int> exact, folded;
+    };
+
+    bool Open(std::string_view name);
+    bool Read(const KString& path);
+
+    KNyxSdkManager& mManager;
+    KString mFolder;
+    std::set<std::pair<uint64_t, uint64_t>> mLibraries; // by device and index
+    std::deque<KDefinition> mDefinitions;
+    KNames mWholeNames, mFirstWords;
+    bool mHasFoundTexture = false;
+};
+
+} // namespace nyxsdk_cm_infra

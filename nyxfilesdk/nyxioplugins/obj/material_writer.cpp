@@ -1,0 +1,111 @@
+#include "nyxfilesdk/nyxioplugins/obj/material_writer.h"
+
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+
+#include <optional>
+
+namespace nyxsdk_cm_infra
+{
+
+namespace
+{
+
+using Material = KNyxSurfaceMaterial;
+
+constexpr const char* kDefaultName = "default";
+
+KString GetLibraryName(const KString& objPath)
+{
+    KString name = ExtractFileName(objPath, true).Lower();
+    name.ReplaceAll('\n', '_');
+    name.ReplaceAll('\r', '_');
+    return (name.View().ends_with(".obj") ? name.Left(name.GetLen() - 4) : name) + ".mtl";
+}
+
+template <class T>
+std::optional<T> FindValue(const Material& material, const char* name)
+{
+    const KNyxProperty property = material.FindProperty(name);
+    T value{};
+    return property.IsValid() && property.Get(&value, GetValueType<T>()) ? std::optional(value)
+                                                                         : std::nullopt;
+}
+
+} // namespace
+
+KString MakeObjWord(const char* name)
+{
+    KString word(name);
+    std::replace_if(
+        word.Buffer(), word.Buffer() + word.GetLen(), [](char c) { return IsAsciiSpace(c) || c == '\\'; },
+        '_');
+    return word;
+}
+
+KObjMaterialWriter::KObjMaterialWriter(const KString& objPath, KString& message)
+    : mFileName(GetLibraryName(objPath)),
+      mOut(MakeFullPathNoClean(ExtractDirectoryFromFilePath(objPath), mFileName)),
+      mPictures(ExtractDirectoryFromFilePath(objPath), KPictureCopies::eAnyLength, message)
+{
+    mPictures.Reserve(ExtractFileName(objPath, true));
+    mPictures.Reserve(mFileName);
+    mNames.Add(kDefaultName);
+    mOut << "# \n# Corvalent material file\n# Created with Morvane NYX\n# \n";
+}
+
+const KString& KObjMaterialWriter::Use(const Material* material, const KNyxTexture* texture)
+{
+    KString& name = mPairs[{material, texture}];
+    if (!name.IsEmpty())
+        return name;
+    name = MakeObjWord(material && *material->GetName() ? material->GetName() : kDefaultName);
+    if (mNames.Find(name, KUniqueNames::eExactCase))
+        name = mNames.AddNumbered(name, "", KUniqueNames::eExactCase);
+    mNames.Add(name);
+
+    mOut << "\nnewmtl " << name << '\n';
+    if (texture && texture->GetTextureUse() == KNyxTexture::eStandard) {
+        if (const KString picture = mPictures.Add(*texture); !picture.IsEmpty())
+            mOut << "map_Kd " << picture << '\n';
+    }
+    if (material)
+        WriteValues(*material);
+    else
+        mOut << "illum 2\n";
+    return name;
+}
+
+void KObjMaterialWriter::WriteValues(const Material& material)
+{
+    const bool isPhong = KNyxCast<KNyxSurfacePhong>(&material);
+    const bool isMatte = !isPhong && KNyxCast<KNyxSurfaceLambert>(&material);
+    auto writeColor = [&](const char* keyword, const char* colorName, const char* factorName) {
+        if (const auto color = FindValue<Material::KColorValue>(material, colorName)) {
+            const double factor = FindValue<double>(material, factorName).value_or(1);
+            mOut << keyword;
+            for (int i = 0; i < 3; ++i)
+                mOut << ' ' << (*color)[i] * factor;
+            mOut << '\n';
+        }
+    };
+    writeColor("Ka", Material::sAmbient, Material::sAmbientFactor);
+    writeColor("Kd", Material::sDiffuse, Material::sDiffuseFactor);
+    if (!isMatte)
+        writeColor("Ks", Material::sSpecular, Material::sSpecularFactor);
+    mOut << (isMatte ? "illum 1\n" : "illum 2\n");
+    if (const auto shininess = FindValue<double>(material, Material::sShininess); shininess && !isMatte)
+        mOut << "Ns " << (isPhong ? *shininess : *shininess * 100) << '\n';
+
+    const auto color = FindValue<Material::KColorValue>(material, Material::sTransparentColor);
+    const auto factor = FindValue<double>(material, Material::sTransparencyFactor);
+    if (color || factor) {
+        const double opacity =
+            1 - (color ? ((*color)[0] + (*color)[1] + (*color)[2]) / 3 : 1) * factor.value_or(1);
+        // Other programs take "Tr" for the opposite, and prefer "d".
+        mOut << "Tr " << opacity << "\nd " << opacity << '\n';
+    }
+}
+
+} // namespace nyxsdk_cm_infra

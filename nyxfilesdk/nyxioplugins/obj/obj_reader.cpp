@@ -1,0 +1,110 @@
+#include "nyxfilesdk/nyxioplugins/obj/obj_reader.h"
+
+#include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/base/text/name.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/io/io_events.h"
+#include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/nyxioplugins/obj/material_library.h"
+#include "nyxfilesdk/nyxioplugins/obj/obj_formats.h"
+#include "nyxfilesdk/nyxioplugins/obj/obj_geometry.h"
+#include "nyxfilesdk/nyxioplugins/obj/obj_parser.h"
+#include "nyxfilesdk/scene/conversion/material_converter.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/scene.h"
+
+namespace nyxsdk_cm_infra
+{
+
+KNyxReader* CreateReaderObj(KNyxSdkManager& manager, KNyxImporter&, int, int pluginId)
+{
+    return new KNyxReaderObj(manager, pluginId);
+}
+
+bool KNyxReaderObj::FileOpen(const char* name)
+{
+    FileClose();
+    if (!name || !mLines.Open(name))
+        return Fail(eFileNotOpened);
+    mFileName = KFullPath(name);
+    return true;
+}
+
+bool KNyxReaderObj::FileClose()
+{
+    mFileName.Empty();
+    return mLines.Close();
+}
+
+bool KNyxReaderObj::Read(KNyxDocument* document, KNyxStreamOptions*)
+{
+    auto* scene = KNyxCast<KNyxScene>(document);
+    if (!scene)
+        return Fail(document ? eDocumentNotSupported : eInvalidDocumentHandle);
+    if (!IsFileOpen())
+        return Fail(eFileNotOpened);
+    mError.ClearLastError();
+    ClearMessage();
+    EmitDocumentEvent(*scene, KNyxEventPreImport(scene));
+    if (!LoadScene(*scene))
+        return false;
+    EmitDocumentEvent(*scene, KNyxEventPostImport(scene));
+    return true;
+}
+
+bool KNyxReaderObj::LoadScene(KNyxScene& scene)
+{
+    KNyxNode* const root = scene.GetRootNode();
+    if (!root)
+        return Fail(eUnidentifiedError);
+    KNumberRenamingStrategy names;
+    auto takeName = [&](const std::string& group) {
+        KName name(group.c_str());
+        names.Rename(name);
+        return KString(name.GetCurrentName());
+    };
+    auto addNode = [&](KNyxNode* parent, const KString& name) {
+        KMemoryReserve::Checkpoint();
+        KNyxNode* node = parent ? KNyxNode::Create(&mManager, name) : nullptr;
+        if (node)
+            parent->AddChild(node);
+        return node;
+    };
+
+    KObjContent content;
+    KObjMaterials materials(mManager, ExtractDirectoryFromFilePath(mFileName));
+    bool areAllMade = true;
+    auto addSurface = [&](const KObjSurf* surface, const std::string& group) {
+        const KString name = takeName(group);
+        if (surface) {
+            KNyxNode* node = addNode(root, name);
+            areAllMade &= node && surface->Build(content, materials, *node);
+        }
+    };
+    mLines.Rewind();
+    if (!ParseObj(mLines, content, materials, addSurface, mMessage))
+        return Fail(eFileCorrupted);
+
+    const bool hasReferenceNode =
+        KNyxIOSettings::IOSettingsRef().GetBoolProp("Import|AdvOptGrp|FileFormat|Obj|ReferenceNode", true);
+    KNyxNode* parent = hasReferenceNode ? addNode(root, ExtractFileName(mFileName, false) + "_root") : root;
+    KObjMeshBuilder builder(content, materials);
+    for (auto& [group, mesh] : content.groups) {
+        KNyxNode* node = addNode(parent, takeName(group));
+        areAllMade &= node && builder.Build(mesh, *node);
+        if (node && materials.HasFoundTexture())
+            node->SetShadingMode(KNyxNode::eShadingU);
+    }
+    if (!areAllMade)
+        return Fail(eUnidentifiedError);
+    KNyxMaterialConverter(mManager).ConnectTexturesToMaterials(scene);
+    return true;
+}
+
+bool KNyxReaderObj::Fail(EError error)
+{
+    mError.SetLastErrorID(error);
+    return false;
+}
+
+} // namespace nyxsdk_cm_infra

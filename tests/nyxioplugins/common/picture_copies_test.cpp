@@ -1,0 +1,43 @@
+#include "nyxfilesdk/nyxioplugins/common/picture_copies.h"
+
+#include "nyxfilesdk/scene/shading/texture.h"
+#include "tests/scene/scene_fixture.h"
+#include "tests/temporary_folder.h"
+
+#include <fstream>
+
+namespace
+{
+
+class PictureCopies : public SceneTest
+{};
+
+TEST_F(PictureCopies, NamesAreShortUniqueAndNeverThoseOfOtherFiles)
+{
+    const KTemporaryFolder from, to;
+    std::filesystem::create_symlink(from / "victim", to / "link.png");
+    KString message;
+    KPictureCopies copies((to / "").c_str(), KPictureCopies::eShortNames, message);
+    copies.Reserve("OUT.vts");
+    const std::pair<const char*, const char*> cases[] = {{"ninechars.tg", "ninechars.tg"},
+                                                         {"long.picture.png", "long.pic.png"},
+                                                         {"long.picnic.png", "long.pi1.png"},
+                                                         {"LONG.PIC.PNG", "LONG.PI2.PNG"},
+                                                         {"long.picture.png", "long.pic.png"},
+                                                         {"a_long_one.tiff", "a_long_.tiff"},
+                                                         {"link.png", "link1.png"},
+                                                         {"out.vts", "out1.vts"}};
+    for (const auto& [source, name] : cases) {
+        std::ofstream(from / source) << source;
+        KNyxTexture* texture = KNyxTexture::Create(mManager, "");
+        texture->SetFileName((from / source).c_str());
+        EXPECT_STREQ(copies.Add(*texture), name);
+        std::string content;
+        std::ifstream(to / name) >> content;
+        EXPECT_EQ(content, source);
+    }
+    EXPECT_STREQ(message, "");
+    EXPECT_FALSE(std::filesystem::exists(from / "victim"));
+}
+
+} // namespace
