@@ -20,7 +20,7 @@ namespace platform
 {
 class KReplacementFile;
 }
-namespace vts
+namespace vtsftk
 {
 class KListIndex;
 }
@@ -240,7 +240,7 @@ struct databasevts
     chunklistvts* matlist = nullptr;
     chunklistvts* nodelist = nullptr; // an object node with an instance name is "name.instance"
 
-    vts::KListIndex* indices[3] = {}; // the toolkit's own
+    vtsftk::KListIndex* indices[3] = {}; // the toolkit's own
 };
 
 enum dbtypevts : int32_t { UNKNOWN_DB, M3D_DB, CMAGIC_DB, MLIB_DB };
