@@ -1,4 +1,5 @@
-// Converts a file: convert IN OUT [binary|ascii|encrypted]. The extensions say which formats are meant.
+// Converts a file: convert IN OUT [binary|ascii|encrypted][6]. The extensions say which formats are meant.
+// Native files are of version 7, unless the form ends with 6.
 
 #include <nyxsdk.h>
 
@@ -143,7 +144,11 @@ void InspectNative(const char* fileName, Source& source)
     });
     source.hasMedia = file.FieldGetInstanceCount("Embedding") > 0;
     ForEachBlock(file, "Objects", [&] {
-        ForEachBlock(file, "Video", [&] { source.hasMedia |= file.FieldGetInstanceCount("Content") > 0; });
+        for (const char* type : {"Video", "Container", "BindingTable"})
+            ForEachBlock(file, type, [&] {
+                source.hasMedia |=
+                    file.FieldGetInstanceCount("Content") + file.FieldGetInstanceCount("File") > 0;
+            });
     });
 }
 
@@ -188,13 +193,18 @@ KNyxDocument* Read(KNyxSdkManager* manager, const char* fileName, Source& source
 /// Takes the first format that has a writer, the name's extension and, if it has forms, the form.
 void ChooseFormat(KNyxExporter* exporter, const char* fileName, const KString& form)
 {
-    if (form != "binary" && form != "ascii" && form != "encrypted")
-        Fail("There is no form \"" + form + "\", only binary, ascii and encrypted");
+    const bool isVersion6 = form.View().ends_with('6');
+    const KString word = form.Left(form.GetLen() - isVersion6);
+    if (word != "binary" && word != "ascii" && word != "encrypted")
+        Fail("There is no form \"" + form +
+             "\", only binary, ascii and encrypted, each also with a 6 behind it");
+    const KString description = (isVersion6 ? "NYX " : "NYX 7.0 ") + word;
     KNyxSdkManager* manager = exporter->GetNyxSdkManager();
     const KNyxIOPluginRegistry& registry = *manager->GetIOPluginRegistry();
     for (int id = 0; id < registry.GetWriterFormatCount(); ++id) {
         if (TestFileExtension(fileName, registry.GetWriterFormatExtension(id)) &&
-            (!registry.WriterIsNYX(id) || std::strstr(registry.GetWriterFormatDescription(id), form)) &&
+            (!registry.WriterIsNYX(id) ||
+             std::strstr(registry.GetWriterFormatDescription(id), description)) &&
             std::unique_ptr<KNyxWriter>(registry.CreateWriter(*manager, *exporter, id))) {
             exporter->SetFileFormat(id);
             return;
@@ -248,7 +258,7 @@ void Convert(KNyxSdkManager* manager, const char* in, const char* out, const cha
 int main(int argc, char** argv)
 {
     if (argc < 3 || argc > 4) {
-        std::fprintf(stderr, "Usage: convert IN OUT [binary|ascii|encrypted]\n");
+        std::fprintf(stderr, "Usage: convert IN OUT [binary|ascii|encrypted][6]\n");
         return 1;
     }
     Warnings warnings;

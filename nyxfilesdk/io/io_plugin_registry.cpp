@@ -23,6 +23,8 @@ KNyxReader* CreateReaderNyx(KNyxSdkManager& manager, KNyxImporter& importer, int
     const KString name = importer.GetFileName();
     KFile* stream = importer.GetFile();
     int version = !name.IsEmpty() ? GetNyxFileVersion(name) : stream ? GetNyxFileVersion(*stream) : 0;
+    if (version / 1000 == 6)
+        return CreateReaderNyx6(manager, importer, subId, pluginId);
     return version / 1000 == 7 ? CreateReaderNyx7(manager, importer, subId, pluginId) : nullptr;
 }
 
@@ -110,9 +112,9 @@ KNyxIOPluginRegistry::KNyxIOPluginRegistry()
         {"dae", "Collada DAE (*.dae)",        nullptr,  CreateReaderDae,  nullptr,                4,        false,  true},
     };
     mWriters = {
-        {"nyx", "NYX binary (*.nyx)",         kNyx6Versions, nullptr,          AddNativeWriterOptions,  0, true,  true},
-        {"nyx", "NYX ascii (*.nyx)",          kNyx6Versions, nullptr,          AddNativeWriterOptions,  0, true,  true},
-        {"nyx", "NYX encrypted (*.nyx)",      kNyx6Versions, nullptr,          AddNativeWriterOptions,  0, true,  true},
+        {"nyx", "NYX binary (*.nyx)",         kNyx6Versions, CreateWriterNyx6, AddNativeWriterOptions,  0, true,  true},
+        {"nyx", "NYX ascii (*.nyx)",          kNyx6Versions, CreateWriterNyx6, AddNativeWriterOptions,  0, true,  true},
+        {"nyx", "NYX encrypted (*.nyx)",      kNyx6Versions, CreateWriterNyx6, AddNativeWriterOptions,  0, true,  true},
         {"nyx", "NYX 7.0 binary (*.nyx)",     kNyx7Versions, CreateWriterNyx7, AddNativeWriterOptions,  3, true,  true},
         {"nyx", "NYX 7.0 ascii (*.nyx)",      kNyx7Versions, CreateWriterNyx7, AddNativeWriterOptions,  3, true,  true},
         {"nyx", "NYX 7.0 encrypted (*.nyx)",  kNyx7Versions, CreateWriterNyx7, AddNativeWriterOptions,  3, true,  true},

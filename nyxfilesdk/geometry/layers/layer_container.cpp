@@ -50,9 +50,9 @@ KNyxLayer* KNyxLayerContainer::GetOrCreateLayer(int index)
     return GetLayer(index);
 }
 
-void KNyxLayerContainer::ClearLayers()
+void KNyxLayerContainer::RemoveLayersFrom(int index)
 {
-    while (mLayers.GetCount() > 0)
+    while (mLayers.GetCount() > std::max(index, 0))
         delete mLayers.RemoveLast();
 }
 

@@ -21,7 +21,9 @@ public:
     int GetLayerCount() const { return mLayers.GetCount(); }
     KNyxLayer* GetLayer(int index);
     const KNyxLayer* GetLayer(int index) const;
-    void ClearLayers();
+    void ClearLayers() { RemoveLayersFrom(0); }
+    /// Ends that layer and all behind it, with their elements.
+    void RemoveLayersFrom(int index);
     /// Copies the layers alone.
     KNyxLayerContainer& operator=(const KNyxLayerContainer& other);
 

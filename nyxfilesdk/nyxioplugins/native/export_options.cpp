@@ -17,6 +17,18 @@ bool IsEmbeddingOn()
     return KNyxIOSettings::IOSettingsRef().GetBoolProp(GetExportOptionPath("EMBEDDED"), false);
 }
 
+KSet2<KString> GetSkippedProperties()
+{
+    KSet2<KString> names;
+    const KNyxProperty list =
+        KNyxIOSettings::IOSettingsRef().GetProperty(GetExportOptionPath("Embedded_Skipped_Properties"));
+    for (KNyxProperty item = list; item.IsValid(); item = list.GetNextDescendent(item)) {
+        if (const KString name = item.Get<KString>(); !name.IsEmpty())
+            names.Insert(name);
+    }
+    return names;
+}
+
 KString GetExportPassword()
 {
     return IsExportOptionOn("Password_Enable")

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/base/containers/ordered_map.h"
 #include "nyxfilesdk/base/text/text.h"
 
 namespace nyxsdk_cm_infra
@@ -11,6 +12,8 @@ KString GetExportOptionPath(const char* name);
 /// True when the settings lack the switch.
 bool IsExportOptionOn(const char* name);
 bool IsEmbeddingOn();
+/// The names of properties whose files are not embedded.
+KSet2<KString> GetSkippedProperties();
 /// The password to protect files with; empty for none.
 KString GetExportPassword();
 

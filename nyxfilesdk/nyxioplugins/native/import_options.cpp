@@ -1,10 +1,12 @@
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 
 #include "nyxfilesdk/animation/takes/take_info.h"
+#include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -87,9 +89,11 @@ bool ReadSummary(KRecordReader& in, KNyxStreamOptionsNyxReader& options)
     SetOption("Template", in.GetFile().FieldReadB("Template"));
     SetOption("Password_Enable", in.GetFile().FieldReadB("PasswordProtection"));
     if (auto counts = in.OpenBlock("ContentCount")) {
-        for (const char* name : {"Model", "Device", "Character", "Actor", "Constraint", "Media"})
+        for (const char* name : KSummary::kCounted)
             SetCount(name, in.GetFile().FieldReadI(name));
     }
+    if (!in.Is(eVersion7) && in.GetFile().FieldReadI("Version", 100) > 100)
+        options.SetDocumentInfo(ReadSceneInfo(in));
     ReadTakes(in, options);
     return true;
 }
@@ -108,25 +112,46 @@ bool FindSummary(KRecordReader& in, KNyxStreamOptionsNyxReader& options)
     return isFound;
 }
 
-void ParseOpenSection(KRecordReader& in, KNyxStreamOptionsNyxReader& options)
+void CountModels(KRecordReader& in, KSummary& summary)
+{
+    // Before version 7 they may stand among the objects.
+    const bool hasObjects = !in.Is(eVersion7) && in.GetFile().FieldGetInstanceCount("Objects") > 0;
+    auto section = in.OpenBlock(hasObjects ? "Objects" : "");
+    summary.counts[0] = in.GetFile().FieldGetInstanceCount("Model");
+    summary.counts[1] = in.GetFile().FieldGetInstanceCount("Device");
+    for (KString name; !summary.isTemplate && in.Get("Model", name);)
+        summary.isTemplate = std::string_view(KNyxObject::RemovePrefix(name)) == "~nyxexport~";
+}
+
+KSummary ParseOpenSection(KRecordReader& in, KNyxStreamOptionsNyxReader& options)
 {
     KNyx& file = in.GetFile();
     file.FieldReadResetPosition();
-    // What the file before this one has left.
-    SetOption("Template", false);
-    for (const char* name : {"Character", "Actor", "Constraint", "Media"})
-        SetCount(name, 0);
-    SetOption("Password_Enable", file.IsPasswordProtected());
-    for (const char* name : {"Model", "Device"})
-        SetCount(name, file.FieldGetInstanceCount(name));
-    for (KString name; in.Get("Model", name);) {
-        if (std::string_view(KNyxObject::RemovePrefix(name)) == "~nyxexport~") {
-            SetOption("Template", true);
-            break;
-        }
-    }
+    KSummary summary;
+    summary.hasPassword = file.IsPasswordProtected();
+    CountModels(in, summary);
+    SetOption("Template", summary.isTemplate);
+    SetOption("Password_Enable", summary.hasPassword);
+    for (size_t i = 0; i < std::size(summary.counts); ++i)
+        SetCount(KSummary::kCounted[i], summary.counts[i]);
     ReadTakes(in, options);
     file.FieldReadResetPosition();
+    return summary;
+}
+
+/// So that the next one who opens the file finds it at once. A file that takes none is no error.
+void AppendSummary(KRecordReader& in, KSummary summary, const KNyxStreamOptionsNyxReader& options)
+{
+    const KNyxObjectPtr<KNyxDocument> none(KNyxDocument::Create(&in.GetManager(), ""));
+    if (!none)
+        return;
+    summary.currentTake =
+        KNyxIOSettings::IOSettingsRef().GetStringProp(GetImportOptionPath("Current_Take_Name"), "");
+    for (int i = 0; i < options.GetTakeInfoCount(); ++i)
+        summary.takes.push_back(options.GetTakeInfo(i));
+    KRecordWriter out(in.GetFile(), in.GetLayout(), *none, in.GetError());
+    WriteSummary(out, summary);
+    in.GetFile().GetError().ClearLastError();
 }
 
 } // namespace
@@ -150,9 +175,12 @@ bool FillReadOptions(KRecordReader& in, KNyxStreamOptionsNyxReader& options, boo
         in.GetError().SetLastErrorID(KNyxReaderErrors::eFileCorrupted);
         return false;
     }
-    ParseOpenSection(in, options);
-    if (!wasOpen)
-        file.ProjectCloseSection();
+    const KSummary summary = ParseOpenSection(in, options);
+    if (wasOpen)
+        return true;
+    file.ProjectCloseSection();
+    if (!in.Is(eVersion7) && file.GetLastErrorID() == KNyx::eNoError && !in.IsDamaged())
+        AppendSummary(in, summary, options);
     return true;
 }
 

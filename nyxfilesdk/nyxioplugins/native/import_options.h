@@ -15,7 +15,8 @@ bool IsImportOptionOn(const char* name);
 
 /// Finds out what a file holds without reading it: its takes go into the options; counts, the current take
 /// and whether it has a password go into the settings. The summary of the file tells all this. Without one
-/// the answer is false, unless the main section, or the one that is open, may be parsed instead.
+/// the answer is false, unless the main section, or the one that is open, may be parsed instead. Before
+/// version 7 a file whose main section was parsed gets a summary then.
 bool FillReadOptions(KRecordReader& in, KNyxStreamOptionsNyxReader& options, bool mayParse);
 
 } // namespace nyxsdk_cm_infra

@@ -1,16 +1,68 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx7_reader.h"
 
+#include "nyxfilesdk/animation/stacks/anim_stack.h"
+#include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
+#include "nyxfilesdk/nyxioplugins/native/reading/embedding_reader.h"
+#include "nyxfilesdk/nyxioplugins/native/reading/scene_completion.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/section_reader.h"
+#include "nyxfilesdk/scene/scene.h"
 
 namespace nyxsdk_cm_infra
 {
+namespace
+{
+
+/// The name may be that of a take or of a stack that holds its animation.
+void SetCurrentTake(KNyxScene& scene, const KString& name)
+{
+    const bool isKnown = scene.GetTakeInfo(name) || scene.FindSrcObject(KNyxAnimStack::ClassId, name);
+    scene.SetCurrentTake(isKnown ? name : KString());
+}
+
+} // namespace
 
 KNyxReader* CreateReaderNyx7(KNyxSdkManager& manager, KNyxImporter& importer, int, int pluginId)
 {
     return new KNyxReaderNyx7(manager, importer, pluginId);
 }
 
-bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader&) { return ReadSections(in); }
+bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader&)
+{
+    // Before the references: other files that are loaded for them leave their own there.
+    const KString currentTake =
+        KNyxIOSettings::IOSettingsRef().GetStringProp(GetImportOptionPath("Current_Take_Name"), "");
+    KNyxScene* scene = in.GetScene();
+
+    KInnerDocuments innerDocuments(*in.GetDocument());
+    if (!ReadDocuments(in, innerDocuments))
+        in.ReportDamage("Documents");
+    if (in.IsDamaged())
+        return false;
+    KReadReferences references;
+    references.Read(in);
+    ReadObjects(in, ReadDefinitions(in), references);
+    if (scene)
+        ReadSettings(in, *scene);
+    ReadConnections(in);
+    innerDocuments.TakeBackHostsObjects();
+    in.DoWorkAfterConnections();
+    ReadEmbeddedFiles(in);
+
+    KMemoryReserve::Checkpoint();
+    if (scene) {
+        TakeOverProducerCameras(*scene);
+        ReadSwitcher(in, *scene);
+        CompleteScene(*scene);
+        if (IsImportOptionOn("Animation"))
+            SetCurrentTake(*scene, currentTake);
+    }
+    StripDocumentNames(*in.GetDocument());
+    if (!in.IsDamaged())
+        innerDocuments.clear();
+    return !in.IsDamaged();
+}
 
 } // namespace nyxsdk_cm_infra

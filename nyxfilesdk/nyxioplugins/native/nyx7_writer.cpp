@@ -38,15 +38,6 @@ void SetCompression(KNyx& file, KNyxIOSettings& settings)
     file.CompressLevel(settings.GetIntProp(GetExportOptionPath("Compress_Level"), 1));
 }
 
-/// In the records that programs of version 5 know.
-void WriteVersion5Settings(KRecordWriter& out, KNyxScene& scene)
-{
-    for (const KString& line : {KString("Version 5 settings"), KString('-', 66), KString()})
-        out.GetFile().WriteComments(line);
-    auto section = out.OpenBlock("Version5");
-    WriteSceneSettings(out, scene);
-}
-
 /// The document if it is a scene, and all scenes inside it.
 std::vector<KNyxScene*> FindScenes(KNyxDocument& document)
 {
@@ -85,8 +76,7 @@ void WriteSections(KRecordWriter& out)
         out.GetFile().WritePassword(password);
     WriteConnections(out, content);
     WriteEmbeddedFiles(out);
-    if (out.GetScene() && IsExportOptionOn("Global_Settings"))
-        WriteVersion5Settings(out, *out.GetScene());
+    WriteVersion5Settings(out);
 }
 
 } // namespace

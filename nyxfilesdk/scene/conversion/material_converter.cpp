@@ -1,14 +1,17 @@
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 
+#include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/objects/clone_links.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/scene/conversion/textures_in_layers.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
 #include "nyxfilesdk/scene/shading/texture_channels.h"
 
 #include <array>
+#include <deque>
 #include <map>
 #include <set>
 #include <unordered_set>
@@ -699,7 +702,10 @@ void KTextureLayers::Finish(const KPolygonIndices& materials)
 class KTextureAssigner
 {
 public:
+    /// Leaves the materials as they are.
     bool Convert(KNyxScene& scene);
+    /// The channels of materials whose textures only the layers need to have.
+    std::vector<KNyxProperty> ListMovedChannels() const;
 
 private:
     bool Convert(const KNyxNode& node);
@@ -718,13 +724,17 @@ bool KTextureAssigner::Convert(KNyxScene& scene)
         if (node->GetGeometry())
             isGood &= Convert(*node);
     }
-    for (const auto& [material, channel] : mPlaced) {
-        KNyxProperty property = FindChannel(*material, channel);
-        if (!mStillUsed.contains(material))
-            property.DisconnectSrcObject(GetTexture(property));
-    }
-    scene.BuildMaterialLayersDirectArray();
     return isGood;
+}
+
+std::vector<KNyxProperty> KTextureAssigner::ListMovedChannels() const
+{
+    std::vector<KNyxProperty> channels;
+    for (const auto& [material, channel] : mPlaced) {
+        if (!mStillUsed.contains(material))
+            channels.push_back(FindChannel(*material, channel));
+    }
+    return channels;
 }
 
 bool KTextureAssigner::Convert(const KNyxNode& node)
@@ -795,7 +805,92 @@ bool KNyxMaterialConverter::ConnectTexturesToMaterials(KNyxScene& scene)
 
 bool KNyxMaterialConverter::AssignTexturesToLayerElements(KNyxScene& scene)
 {
-    return KTextureAssigner().Convert(scene);
+    KTextureAssigner assigner;
+    const bool isGood = assigner.Convert(scene);
+    for (KNyxProperty& property : assigner.ListMovedChannels())
+        property.DisconnectSrcObject(GetTexture(property));
+    scene.BuildMaterialLayersDirectArray();
+    return isGood;
+}
+
+/// Undoes itself.
+struct KTexturesInLayers::KChanges
+{
+    using KUVSets = std::array<KNyxLayerElementUV*, kChannelCount>;
+
+    ~KChanges()
+    {
+        for (const auto& [geometry, layers] : uvSets)
+            Restore(*geometry, layers);
+        for (const auto& [node, count] : textureCounts) {
+            for (int i = node->GetSrcObjectCount<KNyxTexture>(); i > count; --i)
+                node->DisconnectSrcObject(node->GetSrcObject<KNyxTexture>(i - 1));
+        }
+    }
+
+    void Remember(KNyxGeometry& geometry)
+    {
+        std::vector<KUVSets> layers(size_t(geometry.GetLayerCount()));
+        for (size_t i = 0; i < layers.size(); ++i) {
+            for (int channel = 0; channel < kChannelCount; ++channel)
+                layers[i][size_t(channel)] = geometry.GetLayer(int(i))->GetUVs(GetType(channel));
+        }
+        uvSets.emplace_back(&geometry, std::move(layers));
+        for (int i = 0; KNyxNode* node = geometry.GetDstObject<KNyxNode>(i); ++i)
+            textureCounts.emplace_back(node, node->GetSrcObjectCount<KNyxTexture>());
+    }
+
+    static void Restore(KNyxGeometry& geometry, const std::vector<KUVSets>& layers)
+    {
+        ForEachChannel(geometry, [&](KNyxLayer& layer, int channel) {
+            if (KNyxLayerElementTexture* textures = layer.GetTextures(GetType(channel)))
+                textures->Destroy();
+            KNyxLayerElementUV* set = layer.GetUVs(GetType(channel));
+            auto hasSet = [&](const KUVSets& sets) { return std::ranges::find(sets, set) != sets.end(); };
+            layer.SetUVs(nullptr, GetType(channel));
+            if (set && std::ranges::none_of(layers, hasSet))
+                set->Destroy();
+        });
+        geometry.RemoveLayersFrom(int(layers.size()));
+        for (size_t i = 0; i < layers.size(); ++i) {
+            for (int channel = 0; channel < kChannelCount; ++channel)
+                geometry.GetLayer(int(i))->SetUVs(layers[i][size_t(channel)], GetType(channel));
+        }
+    }
+
+    std::deque<KLoadedContent> contents;
+    std::vector<std::pair<KNyxGeometry*, std::vector<KUVSets>>> uvSets; // by layer
+    std::vector<std::pair<KNyxNode*, int>> textureCounts;
+    std::set<std::pair<const KNyxObject*, int>> movedChannels; // materials with the ids of properties
+};
+
+KTexturesInLayers::KTexturesInLayers(KNyxScene& scene) : mChanges(std::make_unique<KChanges>())
+{
+    KArrayTemplate<KNyxNode*> nodes;
+    scene.FillNodeArray(nodes);
+    std::unordered_set<const KNyxGeometry*> known;
+    for (KNyxNode* node : nodes) {
+        KNyxGeometry* geometry = node->GetGeometry();
+        if (!geometry || !known.insert(geometry).second)
+            continue;
+        mChanges->contents.emplace_back(*geometry);
+        if (!HasTextures(*geometry))
+            mChanges->Remember(*geometry);
+    }
+    KTextureAssigner assigner;
+    assigner.Convert(scene);
+    for (const KNyxProperty& property : assigner.ListMovedChannels())
+        mChanges->movedChannels.emplace(property.GetNyxObject(), property.GetPropertyHandle().GetId());
+    scene.ConnectTextures();
+}
+
+KTexturesInLayers::~KTexturesInLayers() = default;
+
+bool KTexturesInLayers::HasMoved(const KNyxProperty& property, const KNyxObject& source) const
+{
+    return mChanges->movedChannels.contains(
+               {property.GetNyxObject(), property.GetPropertyHandle().GetId()}) &&
+           GetTexture(property) == &source;
 }
 
 std::vector<KNyxTexture*> GetTexturesOf(const KNyxProperty& property)

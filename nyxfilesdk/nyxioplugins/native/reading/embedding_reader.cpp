@@ -161,7 +161,11 @@ void ReadEmbeddedFiles(KRecordReader& in)
     while (auto block = in.OpenBlock("File"))
         files.ReadFile(in, folder);
     files.ChangeConsumers(in.GetFile());
+    SetEmbeddedUrl(in, folder);
+}
 
+void SetEmbeddedUrl(KRecordReader& in, const KString& folder)
+{
     KNyxDocument& document = *in.GetDocument();
     if (!document.GetDocumentInfo())
         document.SetDocumentInfo(KNyxDocumentInfo::Create(&in.GetManager(), ""));

@@ -21,6 +21,7 @@ constexpr KClassName kOlderTypes[] = {
     {"ZUVGeometry", "HLVRProceduralGeometryDefinition"},
     {"KNyxEnvironment", "HLVREnvironmentDefinition"},
     {"KNyxSwatchScene", "HLVRSwatchSceneDefinition"},
+    {"KNyxSceneEffect", "HLVRSceneEffectDefinition"},
 };
 
 /// Classes that make these objects when a host has registered them.

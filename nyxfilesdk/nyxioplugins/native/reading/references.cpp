@@ -77,8 +77,8 @@ void KReadReferences::ReadSection(KRecordReader& in)
         reference.isExternal = kind == "External";
         if (reference.isExternal)
             in.Get("Object", reference.objectName);
-        else
-            in.Get("Object", reference.id, reference.objectName);
+        else if (auto object = in.Open("Object"))
+            reference.id = in.NextId();
         reference.path = ReadDocumentPath(in).GetText();
         paths.insert(reference.path);
     }

@@ -4,11 +4,17 @@
 #include "nyxfilesdk/animation/stacks/anim_curve.h"
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
+#include "nyxfilesdk/fileio/fields/field_file.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/camera_switcher.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/shading/texture.h"
 
 #include <algorithm>
 #include <map>
@@ -137,7 +143,57 @@ void TakeOverProducerCamera(KNyxGlobalCameraSettings& settings, KNyxNode& node)
         camera->Destroy();
 }
 
+// Older files
+
+/// Indices stay places among the materials of each node that shares the geometry.
+void ReindexMaterials(KNyxScene& scene)
+{
+    scene.ReindexMaterialConnections();
+    for (int i = 0; auto* geometry = scene.GetSrcObject<KNyxGeometry>(i); ++i) {
+        for (int j = 0; KNyxLayer* layer = geometry->GetLayer(j); ++j) {
+            if (KNyxLayerElementMaterial* element = layer->GetMaterials();
+                element && element->UsesIndexArray())
+                element->GetDirectArray().Clear(); // fills itself
+        }
+    }
+}
+
+void ConnectCameraBackgroundTextures(KNyxScene& scene)
+{
+    for (int i = 0; auto* camera = scene.GetSrcObject<KNyxCamera>(i); ++i) {
+        auto* texture = camera->GetSrcObject<KNyxTexture>();
+        if (texture && !camera->BackgroundTexture.GetSrcObject<KNyxTexture>()) {
+            camera->DisconnectSrcObject(texture);
+            camera->BackgroundTexture.ConnectSrcObject(texture);
+        }
+    }
+}
+
 } // namespace
+
+void ResolveMediaFileNames(KNyxDocument& document, KNyx& file)
+{
+    std::unordered_map<KString, KString> files; // by the names of their media
+    for (int i = 0; auto* texture = document.GetSrcObject<KNyxTexture>(i); ++i) {
+        const KString path = *texture->GetFileName() ? KCleanPath(texture->GetFileName()) : KString();
+        if (path != texture->GetFileName())
+            texture->SetFileName(path);
+        if (!path.IsEmpty() && !*texture->GetRelativeFileName())
+            texture->SetRelativeFileName(file.GetRelativeFilePath(path));
+        files.try_emplace(texture->GetMediaName(), path);
+    }
+    files.erase("");
+    if (files.empty() || !document.Is(KNyxScene::ClassId))
+        return;
+    for (int i = 0; auto* camera = document.GetSrcObject<KNyxCamera>(i); ++i) {
+        if (const auto found = files.find(camera->GetBackgroundMediaName()); found != files.end())
+            camera->SetBackgroundFileName(found->second);
+    }
+    for (int i = 0; auto* light = document.GetSrcObject<KNyxLight>(i); ++i) {
+        if (const auto found = files.find(light->FileName.Get()); found != files.end())
+            light->FileName.Set(found->second);
+    }
+}
 
 void TakeOverProducerCameras(KNyxScene& scene)
 {
@@ -166,6 +222,14 @@ void CompleteScene(KNyxScene& scene)
     scene.BuildTextureLayersDirectArray();
     scene.FixInheritType(scene.GetRootNode());
     RenumberCameras(scene);
+}
+
+void CompleteOlderScene(KNyxScene& scene)
+{
+    ReindexMaterials(scene);
+    CompleteScene(scene);
+    ConnectCameraBackgroundTextures(scene);
+    KNyxMaterialConverter(*scene.GetNyxSdkManager()).ConnectTexturesToMaterials(scene);
 }
 
 void StripDocumentNames(KNyxDocument& outermost)

@@ -3,16 +3,22 @@
 namespace nyxsdk_cm_infra
 {
 
+class KNyx;
 class KNyxDocument;
 class KNyxScene;
 
 // What a reader puts right when all objects are read and connected, in this order.
 
+/// Before version 7: tidies the file names of textures, and gives them to the lights and cameras that name
+/// the same medium.
+void ResolveMediaFileNames(KNyxDocument& document, KNyx& file);
 /// Files hold the producer cameras and the switcher as nodes. The settings of the scene take over the values
 /// of the cameras, whose nodes go, and the switcher itself.
 void TakeOverProducerCameras(KNyxScene& scene);
 /// Textures of layers, the scaling of older nodes, the numbers of switched cameras.
 void CompleteScene(KNyxScene& scene);
+/// The same with what version 6 has in other places: materials, textures in layers, backgrounds of cameras.
+void CompleteOlderScene(KNyxScene& scene);
 /// Documents in others store their objects with their own names in front.
 void StripDocumentNames(KNyxDocument& outermost);
 

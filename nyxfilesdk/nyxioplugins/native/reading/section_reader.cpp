@@ -1,19 +1,17 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/section_reader.h"
 
-#include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/document_info.h"
-#include "nyxfilesdk/io/error_table.h"
-#include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/geometry/deformers/shape.h"
+#include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
-#include "nyxfilesdk/nyxioplugins/native/reading/embedding_reader.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/object_creation.h"
-#include "nyxfilesdk/nyxioplugins/native/reading/property_templates.h"
-#include "nyxfilesdk/nyxioplugins/native/reading/references.h"
-#include "nyxfilesdk/nyxioplugins/native/reading/scene_completion.h"
+#include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/scene/attributes/camera_switcher.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -46,68 +44,7 @@ void ReadDocument(KRecordReader& in, long long id, KNyxDocument& document)
         document.SetDocumentInfo(info);
 }
 
-/// The documents that were made for a file. Those that a failure has left in no other one end with this.
-struct KInnerDocuments : std::vector<KNyxWeakPointer<KNyxDocument>>
-{
-    explicit KInnerDocuments(KNyxDocument& read) : mRead(read), mHome(read.GetDocument()) {}
-    ~KInnerDocuments()
-    {
-        TakeBackHostsObjects();
-        for (KNyxDocument* document : *this) {
-            if (document && document->IsARootDocument())
-                document->Destroy();
-        }
-    }
-
-    /// Connections draw objects into documents. The one that is read and its root node must not end with
-    /// those.
-    void TakeBackHostsObjects()
-    {
-        mRead.SetDocument(mHome);
-        const auto* scene = KNyxCast<KNyxScene>(&mRead);
-        if (KNyxNode* root = scene ? scene->GetRootNode() : nullptr) {
-            root->DisconnectAllDstObject(KNyxNode::ClassId);
-            root->SetDocument(&mRead);
-        }
-    }
-
-    KNyxDocument& mRead;
-    const KNyxWeakPointer<KNyxDocument> mHome;
-};
-
-/// The first record describes the document that is read; the others, which are made, lie in it.
-bool ReadDocuments(KRecordReader& in, KInnerDocuments& innerDocuments)
-{
-    auto section = in.OpenBlock("Documents");
-    if (!section)
-        return true;
-    if (in.GetFile().FieldReadI("Count") < 1)
-        return false;
-    KNyxSdkManager& manager = in.GetManager();
-    long long id = 0;
-    KString name, type;
-    for (bool isFirst = true; auto block = in.OpenBlock("Document", id, name, type); isFirst = false) {
-        KNyxDocument* document = in.GetDocument();
-        if (!isFirst) {
-            const kNyxClassId classId = FindOrRegisterClass(manager, type, "");
-            document = KNyxCastOrDestroy<KNyxDocument>(manager.CreateClass(classId, name));
-            innerDocuments.emplace_back(document);
-        }
-        if (!document)
-            return false;
-        document->SetInitialName(name);
-        ReadDocument(in, id, *document);
-    }
-    return true;
-}
-
 // "Definitions"
-
-struct KDefinitions
-{
-    std::vector<KString> types; // in the order of reading; records of other types are passed over
-    KPropertyTemplates templates;
-};
 
 /// What others refer to while they are read comes first, what refers to many others last.
 void OrderTypes(std::vector<KString>& types)
@@ -123,42 +60,27 @@ void OrderTypes(std::vector<KString>& types)
     std::ranges::stable_sort(types, {}, getTurn);
 }
 
-KDefinitions ReadDefinitions(KRecordReader& in)
-{
-    KDefinitions definitions;
-    std::unordered_set<KString> known;
-    if (auto section = in.OpenBlock("Definitions")) {
-        while (auto record = in.Open("ObjectType")) {
-            const KString type = in.Next<KString>();
-            if (!known.insert(type).second)
-                continue;
-            definitions.types.push_back(type);
-            if (auto block = in.OpenBlock()) {
-                for (KString className; auto properties = in.OpenBlock("PropertyTemplate", className);)
-                    definitions.templates.Read(in, className);
-            }
-            in.CheckFile("ObjectType");
-        }
-    }
-    OrderTypes(definitions.types);
-    return definitions;
-}
-
 // "Objects"
 
 /// The id, "Prefix::Name" and the subtype; then perhaps "ReferenceTo" with a name, and "Doc" with an id.
-KObjectHead ReadHead(KRecordReader& in, const KReadReferences& references)
+/// Before version 7 there is no id, and the name is left as it is stored.
+KObjectHead ReadHead(KRecordReader& in)
 {
     KObjectHead head;
-    in.Next(head.id);
-    head.name = KNyxObject::StripPrefix(in.Next<KString>());
+    if (in.Is(eVersion7)) {
+        in.Next(head.id);
+        head.name = KNyxObject::StripPrefix(in.Next<KString>());
+    } else {
+        in.Next(head.name);
+        head.id = in.GetId(head.name);
+    }
     in.Next(head.subtype);
     KString word = in.Next<KString>();
     if (word == "ReferenceTo")
-        head.original = references.Find(in, in.Next<KString>());
+        head.original = in.mReferences->Find(in, in.Next<KString>());
     if (!word.IsEmpty() && word != "Doc")
         in.Next(word);
-    if (word == "Doc")
+    if (word == "Doc" && in.Is(eVersion7))
         head.document = KNyxCast<KNyxDocument>(in.Next<KNyxObject*>());
     if (!head.document)
         head.document = in.GetDocument();
@@ -184,6 +106,13 @@ KNyxObject* FindPartOfScene(const KRecordReader& in, const KObjectKind* kind)
 bool FreeId(KRecordReader& in, const KString& type)
 {
     KObjectHead& head = in.mHead;
+    if (!in.Is(eVersion7)) {
+        // The first object of a name keeps it.
+        const bool isTaken = in.FindObject(head.id);
+        if (isTaken)
+            head.id = in.MakeId();
+        return !isTaken || type != "Material";
+    }
     if (head.id == 0)
         return type != "NodeAttribute"; // is that of the root node
     KNyxObject* former = in.FindObject(head.id);
@@ -196,23 +125,16 @@ bool FreeId(KRecordReader& in, const KString& type)
     return !former || type != "Material";
 }
 
-/// False when the object is not wanted.
-bool ReadBody(KRecordReader& in, const KObjectKind* kind, KNyxObject& object)
-{
-    if (kind && kind->body && object.Is(in.GetManager().FindClass(kind->className)))
-        return kind->body->read(in, object);
-    ReadProperties(in, object);
-    ReadObjectFlags(in, object);
-    return true;
-}
-
 /// The record's head is read and its block is open.
-void ReadObject(KRecordReader& in, const KString& type, const KPropertyTemplates& templates)
+void ReadObject(KRecordReader& in, const KString& type)
 {
-    const KObjectHead& head = in.mHead;
+    KObjectHead& head = in.mHead;
     const KObjectKind* kind = FindObjectKind(type, head.subtype, in.GetLayout());
     if (IsPassedOver(kind, *head.document) || (kind && !kind->className))
         return;
+    if (!in.Is(eVersion7))
+        head.name =
+            DecodeStoredName(head.name, kind ? in.GetManager().FindClass(kind->className) : kNyxClassId());
     if (kind && kind->flags & eElsePlain && !KNyxCast<KNyxScene>(head.document))
         kind = nullptr;
     if (KNyxObject* part = FindPartOfScene(in, kind)) {
@@ -224,7 +146,7 @@ void ReadObject(KRecordReader& in, const KString& type, const KPropertyTemplates
     if (!object)
         return;
     KNyxObjectPtr<KNyxObject> owner(object != head.original ? object : nullptr);
-    templates.ApplyTo(*object);
+    in.mTemplates->ApplyTo(*object);
     if (ReadBody(in, kind, *object)) {
         in.AddObject(head.id, *object);
         head.document->ConnectSrcObject(object);
@@ -233,32 +155,173 @@ void ReadObject(KRecordReader& in, const KString& type, const KPropertyTemplates
     }
 }
 
-void ReadObjects(KRecordReader& in, const KDefinitions& definitions, const KReadReferences& references)
-{
-    auto section = in.OpenBlock("Objects");
-    if (!section)
-        return;
-    for (const KString& type : definitions.types) {
-        while (auto record = in.Open(type)) {
-            in.CheckMemory();
-            in.mHead = ReadHead(in, references);
-            if (auto block = in.OpenBlock())
-                ReadObject(in, type, definitions.templates);
-            in.CheckFile(type);
-        }
-    }
-    in.mHead = {};
-}
-
 // "Connections"
 
 /// O stands for an object, D for a document, P for a property of an object, and E for the document that is
 /// read. Invalid for what is not there.
 KNyxProperty ReadEnd(KRecordReader& in, char letter)
 {
+    if (letter == 'E' && !in.Is(eVersion7))
+        in.Next<KString>(); // its name
     const KNyxObject* object = letter == 'E' ? in.GetDocument() : in.Next<KNyxObject*>();
     const KNyxProperty root = KNyxProperty::GetRootOf(object);
     return letter == 'P' ? root.FindHierarchical(in.Next<KString>()) : root;
+}
+
+/// Before version 7 a node also stands for the attribute inside it. Invalid when it has none.
+KNyxProperty RedirectToAttribute(const KNyxProperty& source, const KNyxProperty& destination)
+{
+    const auto* node = KNyxCast<KNyxNode>(destination.GetNyxObject());
+    if (!node || !source.IsValid())
+        return destination;
+    const KNyxObject* attribute = node->GetNodeAttribute();
+    const bool isMeant = BelongsToAttribute(*source.GetNyxObject(), attribute ? *attribute : *node);
+    return isMeant ? KNyxProperty::GetRootOf(node->GetSrcObject<KNyxNodeAttribute>()) : destination;
+}
+
+/// The same in a file before version 7.
+KNyxProperty ReadOlderDestination(KRecordReader& in, std::string_view kind, const KNyxProperty& source)
+{
+    const KNyxProperty root = KNyxProperty::GetRootOf(in.Next<KNyxObject*>());
+    if (kind[1] != 'P')
+        return kind[0] == 'O' ? RedirectToAttribute(source, root) : root;
+    const KString name = in.Next<KString>();
+    const KNyxProperty property = root.FindHierarchical(name);
+    if (property.IsValid() || kind != "OP" || name != "Background Texture")
+        return property;
+    const KNyxProperty owner = RedirectToAttribute(source, root);
+    const KNyxProperty background = owner.FindHierarchical(name);
+    return background.IsValid() ? background : owner;
+}
+
+/// Moves a member of the document that is read into a document inside it, and nothing that is connected to
+/// it.
+void MoveInto(KNyxDocument& read, KNyxObject& object, KNyxDocument& inner)
+{
+    const auto* document = KNyxCast<KNyxDocument>(&object);
+    if (object.GetDocument() != &read || IsRootNode(object, &read) || !LiesIn(inner, read) ||
+        (document && (document == &inner || LiesIn(inner, *document))))
+        return;
+    KNyxPropertyHandle root = object.GetPropertyHandle();
+    KNyxPropertyHandle(inner.GetPropertyHandle()).ConnectSrc(root, 0);
+    KMemoryReserve::Checkpoint(); // without memory it may not have joined
+    KNyxPropertyHandle(read.GetPropertyHandle()).DisconnectSrc(root);
+    // No record can name these.
+    if (const auto* geometry = KNyxCast<KNyxGeometry>(&object)) {
+        for (int i = 0; auto* shape = geometry->GetSrcObject<KNyxShape>(i); ++i)
+            MoveInto(read, *shape, inner);
+    }
+    const auto* node = KNyxCast<KNyxNode>(&object);
+    if (KNyxObject* attribute = node ? node->GetNodeAttribute() : nullptr;
+        attribute && !*attribute->GetName())
+        MoveInto(read, *attribute, inner);
+}
+
+} // namespace
+
+KInnerDocuments::KInnerDocuments(KNyxDocument& read) : mRead(read), mHome(read.GetDocument()) {}
+
+KInnerDocuments::~KInnerDocuments()
+{
+    TakeBackHostsObjects();
+    for (KNyxDocument* document : *this) {
+        if (document && document->IsARootDocument())
+            document->Destroy();
+    }
+}
+
+void KInnerDocuments::TakeBackHostsObjects()
+{
+    mRead.SetDocument(mHome);
+    const auto* scene = KNyxCast<KNyxScene>(&mRead);
+    if (KNyxNode* root = scene ? scene->GetRootNode() : nullptr) {
+        root->DisconnectAllDstObject(KNyxNode::ClassId);
+        root->SetDocument(&mRead);
+    }
+}
+
+bool ReadDocuments(KRecordReader& in, KInnerDocuments& innerDocuments)
+{
+    auto section = in.OpenBlock("Documents");
+    if (!section)
+        return true;
+    if (in.GetFile().FieldReadI("Count") < 1)
+        return false;
+    KNyxSdkManager& manager = in.GetManager();
+    long long id = 0;
+    KString name, type;
+    for (bool isFirst = true; auto block = in.OpenBlock("Document", id, name, type); isFirst = false) {
+        KNyxDocument* document = in.GetDocument();
+        if (!isFirst) {
+            const kNyxClassId classId = FindOrRegisterClass(manager, type, "");
+            document = KNyxCastOrDestroy<KNyxDocument>(manager.CreateClass(classId, name));
+            innerDocuments.emplace_back(document);
+        }
+        if (!document)
+            return false;
+        document->SetInitialName(name);
+        ReadDocument(in, id, *document);
+    }
+    return true;
+}
+
+void ReadDocumentName(KRecordReader& in)
+{
+    KString name;
+    if (auto section = in.OpenBlock("Document"))
+        in.Get("Name", name);
+    in.GetDocument()->SetInitialName(name);
+}
+
+KDefinitions ReadDefinitions(KRecordReader& in)
+{
+    KDefinitions definitions;
+    std::unordered_set<KString> known;
+    if (auto section = in.OpenBlock("Definitions")) {
+        while (auto record = in.Open("ObjectType")) {
+            const KString type = in.Next<KString>();
+            if (!known.insert(type).second)
+                continue;
+            definitions.types.push_back(type);
+            if (auto block = in.OpenBlock()) {
+                for (KString className; auto properties = in.OpenBlock("PropertyTemplate", className);)
+                    definitions.templates.Read(in, className);
+            }
+            in.CheckFile("ObjectType");
+        }
+    }
+    OrderTypes(definitions.types);
+    return definitions;
+}
+
+void ReadObjects(KRecordReader& in, const KDefinitions& definitions, const KReadReferences& references,
+                 const std::function<void()>& readPlugin)
+{
+    auto section = in.OpenBlock("Objects");
+    if (!section)
+        return;
+    in.mReferences = &references;
+    in.mTemplates = &definitions.templates;
+    for (const KString& type : definitions.types) {
+        const bool isPlugin = readPlugin && type == "PluginParameters";
+        const bool isInfo = !in.Is(eVersion7) && type == "SceneInfo";
+        while (auto record = in.Open(type)) {
+            in.CheckMemory();
+            in.mHead = ReadHead(in);
+            if (auto block = in.OpenBlock()) {
+                if (isPlugin)
+                    readPlugin();
+                else if (!isInfo)
+                    ReadObject(in, type);
+                else if (KNyxDocumentInfo* info = ReadOpenSceneInfo(in, in.mHead.subtype))
+                    in.GetDocument()->SetDocumentInfo(info);
+            }
+            in.CheckFile(type);
+        }
+    }
+    in.mHead = {};
+    in.mReferences = nullptr;
+    in.mTemplates = nullptr;
 }
 
 /// A record says by two letters what its source and its destination are, and then names them.
@@ -268,27 +331,39 @@ void ReadConnections(KRecordReader& in)
     auto section = in.OpenBlock("Connections");
     if (!section)
         return;
-    while (auto record = in.Open("C")) {
+    const bool isVersion7 = in.Is(eVersion7);
+    std::vector<std::pair<KNyxWeakPointer<KNyxObject>, KNyxWeakPointer<KNyxDocument>>> moves;
+    while (auto record = in.Open(isVersion7 ? "C" : "Connect")) {
         KMemoryReserve::Checkpoint();
         const KString kind = in.Next<KString>();
         if (std::ranges::find(kKinds, kind.View()) == std::end(kKinds))
             continue;
         const KNyxProperty source = ReadEnd(in, kind[0]);
-        KNyxProperty destination = ReadEnd(in, kind[1]);
-        if (source.IsValid() && destination.IsValid() && !destination.IsConnectedSrc(source))
+        KNyxProperty destination = isVersion7 ? ReadEnd(in, kind[1]) : ReadOlderDestination(in, kind, source);
+        if (!source.IsValid() || !destination.IsValid())
+            continue;
+        auto* inner =
+            !isVersion7 && kind == "OD" ? KNyxCast<KNyxDocument>(destination.GetNyxObject()) : nullptr;
+        if (inner)
+            moves.emplace_back(source.GetNyxObject(), inner);
+        else if (!destination.IsConnectedSrc(source))
             destination.ConnectSrc(source);
+    }
+    // Last: what is connected to an object follows it into its document.
+    for (const auto& [object, inner] : moves) {
+        if (object && inner)
+            MoveInto(*in.GetDocument(), *object, *inner);
     }
 }
 
-// What only scenes have
-
 void ReadSettings(KRecordReader& in, KNyxScene& scene)
 {
+    if (!IsImportOptionOn("Global_Settings"))
+        return;
     if (auto section = in.OpenBlock("Version5"))
         ReadSceneSettings(in, scene);
 }
 
-/// Older files tell in a section of its own which cameras the scene switches between.
 void ReadSwitcher(KRecordReader& in, KNyxScene& scene)
 {
     KNyxCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
@@ -296,51 +371,6 @@ void ReadSwitcher(KRecordReader& in, KNyxScene& scene)
         return;
     if (auto section = in.OpenBlock("Switcher"))
         kCameraSwitcherBody.read(in, *switcher);
-}
-
-/// The name may be that of a take or of a stack that holds its animation.
-void SetCurrentTake(KNyxScene& scene, const KString& name)
-{
-    const bool isKnown = scene.GetTakeInfo(name) || scene.FindSrcObject(KNyxAnimStack::ClassId, name);
-    scene.SetCurrentTake(isKnown ? name : KString());
-}
-
-} // namespace
-
-bool ReadSections(KRecordReader& in)
-{
-    // Before the references: other files that are loaded for them leave their own there.
-    const KString currentTake =
-        KNyxIOSettings::IOSettingsRef().GetStringProp(GetImportOptionPath("Current_Take_Name"), "");
-    KNyxScene* scene = in.GetScene();
-
-    KInnerDocuments innerDocuments(*in.GetDocument());
-    if (!ReadDocuments(in, innerDocuments))
-        in.ReportDamage("Documents");
-    if (in.IsDamaged())
-        return false;
-    KReadReferences references;
-    references.Read(in);
-    ReadObjects(in, ReadDefinitions(in), references);
-    if (scene && IsImportOptionOn("Global_Settings"))
-        ReadSettings(in, *scene);
-    ReadConnections(in);
-    innerDocuments.TakeBackHostsObjects();
-    in.DoWorkAfterConnections();
-    ReadEmbeddedFiles(in);
-
-    KMemoryReserve::Checkpoint();
-    if (scene) {
-        TakeOverProducerCameras(*scene);
-        ReadSwitcher(in, *scene);
-        CompleteScene(*scene);
-        if (IsImportOptionOn("Animation"))
-            SetCurrentTake(*scene, currentTake);
-    }
-    StripDocumentNames(*in.GetDocument());
-    if (!in.IsDamaged())
-        innerDocuments.clear();
-    return !in.IsDamaged();
 }
 
 } // namespace nyxsdk_cm_infra

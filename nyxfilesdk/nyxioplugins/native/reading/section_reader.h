@@ -1,13 +1,49 @@
 #pragma once
 
+#include "nyxfilesdk/nyxioplugins/native/reading/property_templates.h"
+#include "nyxfilesdk/nyxioplugins/native/reading/references.h"
+
 namespace nyxsdk_cm_infra
 {
 
-class KRecordReader;
+// The sections of a native file, which fill the reader's document. What the file lacks changes nothing. After
+// damage the document has all that could be read.
 
-/// Reads the open section of a native file of version 7 into the reader's document: documents, references,
-/// definitions, objects, settings, connections and embedded files. What the file lacks changes nothing. False
-/// for a damaged file; the document then has all that could be read.
-bool ReadSections(KRecordReader& in);
+/// The documents that were made for a file. Those that a failure has left in no other one end with this.
+struct KInnerDocuments : std::vector<KNyxWeakPointer<KNyxDocument>>
+{
+    explicit KInnerDocuments(KNyxDocument& read);
+    ~KInnerDocuments();
+
+    /// Connections draw objects into documents. The one that is read and its root node must not end with
+    /// those.
+    void TakeBackHostsObjects();
+
+    KNyxDocument& mRead;
+    const KNyxWeakPointer<KNyxDocument> mHome;
+};
+
+/// The first record describes the document that is read; the others, which are made, lie in it.
+bool ReadDocuments(KRecordReader& in, KInnerDocuments& innerDocuments);
+/// What version 6 has in its place. Without it the name is empty.
+void ReadDocumentName(KRecordReader& in);
+
+struct KDefinitions
+{
+    std::vector<KString> types; // in the order of reading; records of other types are passed over
+    KPropertyTemplates templates;
+};
+
+KDefinitions ReadDefinitions(KRecordReader& in);
+
+/// The function reads the open block with the parameters of the plug-in that the head names.
+void ReadObjects(KRecordReader& in, const KDefinitions& definitions, const KReadReferences& references,
+                 const std::function<void()>& readPlugin = {});
+void ReadConnections(KRecordReader& in);
+
+/// Light, time line and default camera, if they are wanted.
+void ReadSettings(KRecordReader& in, KNyxScene& scene);
+/// Older files tell in a section of its own which cameras the scene switches between.
+void ReadSwitcher(KRecordReader& in, KNyxScene& scene);
 
 } // namespace nyxsdk_cm_infra

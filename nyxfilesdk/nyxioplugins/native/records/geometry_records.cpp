@@ -1,8 +1,11 @@
 #include "nyxfilesdk/nyxioplugins/native/records/geometry_records.h"
+#include "nyxfilesdk/geometry/conversion/geometry_converter.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/geometry/meshes/subdiv.h"
 #include "nyxfilesdk/geometry/surfaces/patch.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 
-// Meshes and patches, and control points of all geometries.
+// Meshes, subdivisions and patches, and control points of all geometries.
 
 namespace nyxsdk_cm_infra
 {
@@ -66,6 +69,8 @@ void ReadVertices(KRecordReader& in, const char* name, KNyxMesh& mesh)
 /// The control points of all corners, that of a polygon's last one as its complement.
 void WritePolygons(KRecordWriter& out, const char* name, KNyxMesh& mesh)
 {
+    if (mesh.GetPolygonVertexCount() == 0)
+        return;
     const int* vertices = mesh.GetPolygonVertices();
     std::span<const KNyxPolygonRecord> polygons = mesh.GetPolygons(); // those that have not ended yet
     out.PutMadeNumbers<int>(name, mesh.GetPolygonVertexCount(), 1, [&](int first, std::span<int> corners) {
@@ -93,7 +98,15 @@ void ReadPolygons(KRecordReader& in, const char* name, KNyxMesh& mesh)
 
 void WriteEdges(KRecordWriter& out, const char* name, KNyxMesh& mesh)
 {
-    out.PutNumbers(name, mesh.GetMeshEdges().data(), mesh.GetMeshEdges().size());
+    std::span<const int> edges = mesh.GetMeshEdges();
+    // Old smoothing is told by edges, also for a mesh that lists none.
+    KArrayTemplate<int> made, flags;
+    for (int i = 0; out.mTarget.hasOldSmoothing && edges.empty() && i < mesh.GetLayerCount(); ++i) {
+        if (KNyxGeometryConverter::ListEdgeSmoothing(mesh, i, made, flags))
+            edges = {made.begin(), made.end()};
+    }
+    if (!edges.empty())
+        out.PutNumbers(name, edges.data(), edges.size());
 }
 
 void ReadEdges(KRecordReader& in, const char* name, KNyxMesh& mesh)
@@ -103,12 +116,67 @@ void ReadEdges(KRecordReader& in, const char* name, KNyxMesh& mesh)
     mesh.TakeMeshEdges(std::move(edges));
 }
 
+void WriteSmoothness(KRecordWriter& out, const char* name, KNyxMesh& mesh)
+{
+    constexpr int kFirstWithPreview = 2;
+    if (mesh.GetMeshSmoothness() >= kFirstWithPreview) {
+        out.Put(name, mesh.GetMeshSmoothness());
+        out.Put("PreviewDivisionLevels", mesh.GetMeshPreviewDivisionLevels());
+    }
+}
+
+void ReadSmoothness(KRecordReader& in, const char* name, KNyxMesh& mesh)
+{
+    if (KNyxMesh::MeshSmoothness smoothness; in.Get(name, smoothness))
+        mesh.SetMeshSmoothness(smoothness);
+    if (int levels; in.Get("PreviewDivisionLevels", levels))
+        mesh.SetMeshPreviewDivisionLevels(levels);
+}
+
 constexpr KField<KNyxMesh> kMeshFields[] = {
+    {"Smoothness", {WriteSmoothness, ReadSmoothness}, 0, eVersion6},
     {"Vertices", {WriteVertices, ReadVertices}},
     {"PolygonVertexIndex", {WritePolygons, ReadPolygons}},
     {"Edges", {WriteEdges, ReadEdges}},
     {"Layer", Layers()},
 };
+
+// Subdivisions
+
+/// The base mesh and the finest one are attributes of the same node.
+void ConnectLevelMeshes(KNyxSubdiv& subdiv)
+{
+    const KNyxNode* node = subdiv.GetNode();
+    const int count = node ? node->GetSrcObjectCount<KNyxMesh>() : 0;
+    if (count > 0)
+        subdiv.SetBaseMesh(node->GetSrcObject<KNyxMesh>(0));
+    if (count > 1)
+        subdiv.SetFinestMesh(node->GetSrcObject<KNyxMesh>(count - 1));
+}
+
+void ReadLevels(KRecordReader& in, const char* name, KNyxSubdiv& subdiv)
+{
+    int count = 0;
+    in.Get(name, count);
+    if (!in.MayFillIn(count * int64_t(sizeof(KNyxWeakPointer<KNyxMesh>))))
+        return in.ReportDamage(name);
+    subdiv.InitSubdivLevel(count, KNyxSubdiv::SubdivScheme(0), KNyxSubdiv::TessPattern(3));
+    in.AfterConnections([&in, id = in.mHead.id] {
+        if (auto* read = KNyxCast<KNyxSubdiv>(in.FindObject(id)))
+            ConnectLevelMeshes(*read);
+    });
+}
+
+// clang-format off
+constexpr KField<KNyxSubdiv> kSubdivFields[] = {
+    {kProperties,       Properties()},
+    {"GeometryVersion", Constant<100>(),                                                               0, eVersion6},
+    {"LevelCount",      Values<nullptr, &KNyxSubdiv::GetLevelCount>(),                                 0, eVersion6},
+    {"LevelCount",      {nullptr, ReadLevels},                                                         0, eVersion6},
+    {"CurrentLevel",    ValueOr<0, &KNyxSubdiv::SetCurrentLevel, &KNyxSubdiv::GetCurrentLevel>(),      0, eVersion6},
+    {"Smoothness",      Values<&KNyxSubdiv::SetDisplaySmoothness, &KNyxSubdiv::GetDisplaySmoothness>(), 0, eVersion6},
+};
+// clang-format on
 
 // Patches
 
@@ -162,6 +230,7 @@ constexpr KField<KNyxPatch> kPatchFields[] = {
 } // namespace
 
 constinit const KRecordBody kMeshBody = GeometryBody<kMeshFields>();
+constinit const KRecordBody kSubdivBody = BodyOf<kSubdivFields>();
 constinit const KRecordBody kPatchBody = GeometryBody<kPatchFields>();
 
 } // namespace nyxsdk_cm_infra

@@ -1,3 +1,4 @@
+#include "nyxfilesdk/geometry/conversion/geometry_converter.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/geometry_records.h"
@@ -253,17 +254,39 @@ void WriteColumns(KRecordWriter& out, const KNyxLayerElementUserData& element)
     }
 }
 
+/// The node whose textures the indices of the geometry count. Null for none.
+const KNyxNode* FindNode(const KRecordWriter& out, const KNyxGeometry& geometry)
+{
+    return out.mInside.node ? out.mInside.node : geometry.GetNode();
+}
+
+/// Older programs know smoothing as a flag for each edge.
+void WriteOldSmoothing(KRecordWriter& out, const char* name, const Element& element, const KNyxMesh& mesh,
+                       int number)
+{
+    KArrayTemplate<int> edges, flags;
+    if (!KNyxGeometryConverter::ListEdgeSmoothing(mesh, number, edges, flags)) {
+        for (int value : KNyxLockedArray<const int>(element.GetDirectArray()))
+            flags.Add(value != 0);
+    }
+    out.PutNumbers(name, flags.GetArray(), size_t(flags.GetCount()));
+}
+
 void WriteElement(KRecordWriter& out, const KElementKind& kind, int number, const Element& element,
                   const KNyxGeometry& geometry)
 {
+    const bool isOldSmoothing = kind.type == Element::eSmoothing && out.mTarget.hasOldSmoothing;
     auto block = out.OpenBlock(kind.record, number);
-    out.Put("Version", kind.version);
+    out.Put("Version", isOldSmoothing ? 101 : kind.version);
     out.Put("Name", WithPrefix(element.GetName()));
-    out.Put("MappingInformationType", GetWord(kMappings, element.GetMappingMode()));
+    out.Put("MappingInformationType",
+            GetWord(kMappings, isOldSmoothing ? Element::eByEdge : element.GetMappingMode()));
     out.Put("ReferenceInformationType", GetWord(kReferences, element.GetReferenceMode()));
+    if (isOldSmoothing)
+        return WriteOldSmoothing(out, kind.values, element, static_cast<const KNyxMesh&>(geometry), number);
     if (kind.IsTexture())
         return WriteTextures(out, kind.indices, static_cast<const KNyxLayerElementTexture&>(element),
-                             *geometry.GetNode());
+                             *FindNode(out, geometry));
     if (kind.type == Element::eUserData)
         WriteColumns(out, static_cast<const KNyxLayerElementUserData&>(element));
     if (kind.IsVector())
@@ -278,7 +301,8 @@ void WriteElement(KRecordWriter& out, const KElementKind& kind, int number, cons
         const int first = indices.GetFirst();
         return out.PutNumbers(kind.indices, &first, 1);
     }
-    WriteValues(out, kind.indices, indices);
+    if (indices.GetCount() > 0 || !kind.IsVector())
+        WriteValues(out, kind.indices, indices);
 }
 
 bool IsWritten(const KElementKind& kind, const Element& element, const KNyxGeometry& geometry)
@@ -551,6 +575,24 @@ void ReadEntry(KRecordReader& in, const KReadElements& elements, KNyxGeometry& g
         kind->elementClass.putInto(layer, element, kind->type);
 }
 
+/// Older programs list the recent kinds in no layer. Element n belongs to layer n then.
+void PlaceUnlisted(const KReadElements& elements, KNyxGeometry& geometry)
+{
+    for (size_t i = 0; i < kKinds.size(); ++i) {
+        const KElementKind& kind = kKinds[i];
+        if (kind.place < kFirstRecentPlace || elements[i].empty())
+            continue;
+        std::unordered_set<const Element*> listed;
+        for (int j = 0; const KNyxLayer* layer = geometry.GetLayer(j); ++j)
+            listed.insert(layer->GetLayerElementOfType(kind.type));
+        for (const auto [number, element] : elements[i]) {
+            KNyxLayer* layer = geometry.GetLayer(number);
+            if (layer && !layer->GetLayerElementOfType(kind.type) && !listed.contains(element))
+                kind.elementClass.putInto(*layer, element, kind.type);
+        }
+    }
+}
+
 } // namespace
 
 void ReadLayers(KRecordReader& in, KNyxGeometry& geometry)
@@ -567,6 +609,8 @@ void ReadLayers(KRecordReader& in, KNyxGeometry& geometry)
                 ReadEntry(in, elements, geometry, *layer);
         }
     }
+    if (!in.Is(eVersion7))
+        PlaceUnlisted(elements, geometry);
 }
 
 } // namespace nyxsdk_cm_infra

@@ -5,6 +5,9 @@
 namespace nyxsdk_cm_infra
 {
 
+class KNyxNode;
+class KNyxNodeAttribute;
+
 /// How the records of a generation of files are laid out. It belongs to a block, not to the file: scenes of
 /// version 5 also lie inside newer files.
 enum ELayout : unsigned {
@@ -19,6 +22,14 @@ constexpr unsigned kVersion5 = eEarly5 | eLater5;
 constexpr unsigned kBefore7 = kVersion5 | eVersion6;
 constexpr unsigned kSince6 = eVersion6 | eVersion7;
 constexpr unsigned kAllLayouts = kBefore7 | eVersion7;
+
+/// Before version 7 the record of a node also holds those of its attribute, and one block has the properties
+/// of both.
+struct KInsideAttribute
+{
+    KNyxNode* node = nullptr;
+    KNyxNodeAttribute* attribute = nullptr;
+};
 
 /// What the programs that a file of version 6 is meant for can't read, or expect.
 struct KExportTarget

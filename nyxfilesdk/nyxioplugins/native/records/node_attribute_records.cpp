@@ -34,7 +34,7 @@ void WriteTypeFlags(KRecordWriter& out, const char* name, T& attribute)
 template <class T>
 void WriteNodeTypeFlags(KRecordWriter& out, const char* name, T& attribute)
 {
-    if (const KNyxNode* node = attribute.GetNode())
+    if (const KNyxNode* node = out.mInside.node ? out.mInside.node : attribute.GetNode())
         PutTypeFlags(out, name, node->GetTypeFlags());
 }
 

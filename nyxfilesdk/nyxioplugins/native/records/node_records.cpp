@@ -1,5 +1,7 @@
 #include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
+#include "nyxfilesdk/scene/attributes/node_attribute.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
 namespace nyxsdk_cm_infra
@@ -24,16 +26,21 @@ void WriteNodeProperties(KRecordWriter& out, const char*, KNyxNode& node)
     // "Hidden" switches it off as well, unless the properties say otherwise.
     if (!node.GetVisibility() && node.Show.Get() && !out.GetOriginal(node))
         node.Show.Set(true, false);
-    WriteProperties(out, node);
+    WriteProperties(out, node, FindInsideAttribute(out, node));
     WriteObjectFlags(out, node);
 }
 
-void ReadNodeProperties(KRecordReader& in, const char*, KNyxNode& node)
+void ReadOwnProperties(KRecordReader& in, const char*, KNyxNode& node)
 {
-    ReadProperties(in, node);
+    if (in.Is(eVersion7))
+        ReadProperties(in, node);
+    else
+        ReadInsideAttribute(in, node);
     ReadObjectFlags(in, node);
     node.UpdatePivotsAndLimitsFromProperties();
 }
+
+void WriteAttribute(KRecordWriter& out, const char*, KNyxNode& node) { WriteInsideAttribute(out, node); }
 
 void WriteHidden(KRecordWriter& out, const char* name, KNyxNode& node)
 {
@@ -106,7 +113,7 @@ constexpr KFieldAccess<KNyxNode> TargetVector()
 constexpr KField<KNyxNode> kNodeFields[] = {
     {"Version",            Constant<kNodeVersion>()},
     {"Version",            {nullptr, ReadNodeVersion}},
-    {kProperties,          {WriteNodeProperties, ReadNodeProperties}},
+    {kProperties,          {WriteNodeProperties, ReadOwnProperties}},
     {"MultiLayer",         ValueOr<true, &KNyxNode::SetMultiLayer, &KNyxNode::GetMultiLayer>()},
     {"MultiTake",          ValueOr<KNyxNode::eMultiTakeOff, &KNyxNode::SetMultiTakeMode, &KNyxNode::GetMultiTakeMode>()},
     {"Hidden",             {WriteHidden, ReadHidden}, eReadEarly},
@@ -114,6 +121,7 @@ constexpr KField<KNyxNode> kNodeFields[] = {
     {"Culling",            {WriteCulling, ReadCulling}},
     {"PostTargetRotation", TargetVector<&KNyxNode::SetPostTargetRotation, &KNyxNode::GetPostTargetRotation>()},
     {"UpTargetRotation",   TargetVector<&KNyxNode::SetTargetUpVector, &KNyxNode::GetTargetUpVector>()},
+    {"NodeAttributeName",  {WriteAttribute}, 0, kBefore7}, // is read with the properties
 };
 // clang-format on
 

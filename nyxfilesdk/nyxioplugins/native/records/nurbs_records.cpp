@@ -80,10 +80,13 @@ struct KVectorHelper
     {
         using Number = std::remove_pointer_t<std::invoke_result_t<decltype(Get), T&>>;
         const std::span<const Number> numbers = in.GetNumbers<Number>(name);
-        if (!Expect(in, numbers.size() == size_t(std::invoke(GetCount, geometry)), Fault))
+        const size_t count = size_t(std::invoke(GetCount, geometry));
+        const bool mayHaveMore =
+            std::is_same_v<T, KNyxNurb> && std::is_same_v<Number, double> && in.Is(eVersion6);
+        if (!Expect(in, numbers.size() == count || (mayHaveMore && numbers.size() > count), Fault))
             return;
         if (Number* vector = std::invoke(Get, geometry)) // none without a grid
-            std::ranges::copy(numbers, vector);
+            std::ranges::copy(numbers.first(count), vector);
     }
     template <class T>
     static bool IsSame(T&, T&)
@@ -123,7 +126,8 @@ void ReadGrid(KRecordReader& in, const char* name, T& grid)
         for (int i = 0; i < 2; ++i) {
             forms[i] = ReadForm(in, kSurfaceForms, words[i], kSurfaceForm);
             // The first version of the older class called periodic surfaces closed.
-            if (std::is_same_v<T, KNyxNurb> && version <= 100 && forms[i] == KNurbsKnots::eClosed)
+            if (std::is_same_v<T, KNyxNurb> && version <= 100 && !in.Is(eVersion6) &&
+                forms[i] == KNurbsKnots::eClosed)
                 forms[i] = KNurbsKnots::ePeriodic;
         }
     }
@@ -269,7 +273,7 @@ constexpr KField<KNyxBoundary> kBoundaryFields[] = {
     {"Layer",           Layers()},
     {"Type",            Values<nullptr, &KNyxBoundary::GetTypeName>()},
     {"BoundaryVersion", Constant<100>()},
-    {kProperties,       Properties()}, // once more
+    {kProperties,       Properties(), 0, eVersion7}, // once more
 };
 // clang-format on
 

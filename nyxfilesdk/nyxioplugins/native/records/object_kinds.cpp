@@ -1,6 +1,9 @@
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
+#include "nyxfilesdk/scene/attributes/node_attribute.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
 #include <cstring>
@@ -22,7 +25,7 @@ constexpr KObjectKind kObjectKinds[] = {
     {"Geometry",            "NurbsCurve",          "KNyxNurbsCurve",          1,     10,    3,     12,    &kNurbsCurveBody,       "Model"},
     {"Geometry",            "TrimNurbsSurface",    "KNyxTrimNurbsSurface",    1,     10,    3,     12,    &kTrimNurbsSurfaceBody, "Model"},
     {"Geometry",            "Boundary",            "KNyxBoundary",            1,     10,    3,     12,    &kBoundaryBody,         "Model"},
-    {"Geometry",            "Subdiv",              "KNyxSubdiv",              1,     10,    3,     12,    nullptr,                "Model"},
+    {"Geometry",            "Subdiv",              "KNyxSubdiv",              1,     10,    3,     12,    &kSubdivBody,           "Model"},
     {"NodeAttribute",       "Null",                "KNyxNull",                1,     10,    3,     12,    &kNullBody,             "Model",      eInModel},
     {"NodeAttribute",       "Marker",              "KNyxMarker",              1,     10,    3,     12,    &kMarkerBody,           "Model",      eInModel},
     {"NodeAttribute",       "OpticalMarker",       "KNyxMarker",              1,     10,    3,     12,    &kMarkerBody,           "Model",      eInModel},
@@ -50,7 +53,7 @@ constexpr KObjectKind kObjectKinds[] = {
     {"Deformer",            "VertexCacheDeformer", "KNyxVertexCacheDeformer", 9,     21,    13,    19,    &kPlainBody,            nullptr,      eSceneOnly},
     {"Video",               nullptr,               "KNyxVideo",               10,    2,     14,    4,     &kVideoBody},
     {"Texture",             nullptr,               "KNyxTexture",             11,    3,     15,    5,     &kTextureBody},
-    {"Cache",               nullptr,               "KNyxCache",               12,    22,    16,    20,    &kPlainBody,            nullptr,      eSceneOnly | eElsePlain},
+    {"Cache",               nullptr,               "KNyxCache",               12,    22,    16,    20,    &kCacheBody,            nullptr,      eSceneOnly | eElsePlain},
     {"Implementation",      nullptr,               "KNyxImplementation",      13,    4,     17,    6,     &kPlainBody},
     {"BindingTable",        nullptr,               "KNyxBindingTable",        14,    5,     18,    7,     &kBindingTableBody},
     {"BindingOperator",     nullptr,               "KNyxBindingOperator",     15,    6,     19,    8,     &kBindingTableBody},
@@ -64,14 +67,18 @@ constexpr KObjectKind kObjectKinds[] = {
     {"AnimationStack",      nullptr,               "KNyxAnimStack",           22,    12,    26,    25,    &kAnimStackBody},
     {"AnimationLayer",      nullptr,               "KNyxAnimLayer",           23,    13,    27,    26},
     {"AnimationCurveNode",  nullptr,               "KNyxAnimCurveNode",       24,    14,    kLast, kLast},
-    {"AnimationCurve",      nullptr,               "KNyxAnimCurveKFCurve",    25,    15,    kLast, kLast, &kAnimCurveBody},
-    {"AnimationCurve",      nullptr,               "KNyxAnimCurve",           25,    15,    kLast, kLast, &kAnimCurveBody}, // of hosts
+    {"AnimationCurve",      nullptr,               "KNyxAnimCurveKFCurve",    25,    15,    0,     0,     &kAnimCurveBody,        nullptr,      0,        eVersion7},
+    {"AnimationCurve",      nullptr,               "KNyxAnimCurve",           25,    15,    0,     0,     &kAnimCurveBody,        nullptr,      0,        eVersion7}, // of hosts
+    {"AnimationCurve",      nullptr,               "KNyxAnimCurveKFCurve",    25,    15,    kLast, kLast}, // takes hold their keys
+    {"AnimationCurve",      nullptr,               "KNyxAnimCurve",           25,    15,    kLast, kLast},
     {"GlobalSettings",      nullptr,               "KNyxGlobalSettings",      26,    26,    25,    24,    &kGlobalSettingsBody,   nullptr,      eSceneOnly | eElsePlain | eInOrder | eNoHead},
     {"ExposureControl",     nullptr,               "KNyxExposureControl",     kLast, kLast, kLast, kLast},
     {"ObjectMetaData",      nullptr,               "KNyxObjectMetaData",      kLast, kLast, kLast, kLast},
-    {"Container",           "Container",           "KNyxContainer",           kLast, kLast, kLast, kLast},
+    {"Container",           nullptr,               "KNyxContainer",           0,     0,     7,     15,    &kContainerBody,        nullptr,      0,        kBefore7},
+    {"Container",           "Container",           "KNyxContainer",           kLast, kLast, 0,     0},
     {"Object",              "ContainerTemplate",   "KNyxContainerTemplate",   kLast, kLast, kLast, kLast},
     {"Object",              "SceneEffect",         "KNyxSceneEffect",         kLast, kLast, kLast, kLast},
+    {"Document",            nullptr,               "KNyxDocument",            0,     0,     1,     1,     &kDocumentBody,         nullptr,      0,        kBefore7},
 
     // What the file has a section of its own for, and what is passed over
     {"Document",            nullptr,               "KNyxDocument",            0,     0,     0,     0},
@@ -93,16 +100,6 @@ const KRecordBody* FindBody(const KNyxObject& object, const KObjectKind* kind)
     const bool isOfKind = kind && (object.GetRuntimeClassId() == object.GetClassId() ||
                                    object.Is(object.GetNyxSdkManager()->FindClass(kind->className)));
     return isOfKind ? kind->body : nullptr;
-}
-
-KString GetSubtype(const KNyxObject& object, const KObjectKind* kind, const KRecordBody* body)
-{
-    if (!kind || kind->type)
-        return body && body->getSubtype ? KString(body->getSubtype(object)) : object.GetTypeName();
-    // A class that a reader has made for an unknown subtype keeps that.
-    const kNyxClassId classId = object.GetRuntimeClassId();
-    const KString subtype = object.IsRuntimePlug() ? classId.GetNyxFileSubTypeName() : "";
-    return subtype.IsEmpty() ? KString(classId.GetName()) : subtype;
 }
 
 /// Its name, what it is, and where it belongs if that is not the written document itself.
@@ -153,6 +150,17 @@ const char* GetRecordName(const KObjectKind* kind, const kNyxClassId& classId)
     return kind && kind->type && kind->scenePass != kLast ? kind->type : classId.GetNyxFileTypeName(true);
 }
 
+KString GetSubtype(const KNyxObject& object, const KObjectKind* kind)
+{
+    const KRecordBody* body = FindBody(object, kind);
+    if (!kind || kind->type)
+        return body && body->getSubtype ? KString(body->getSubtype(object)) : object.GetTypeName();
+    // A class that a reader has made for an unknown subtype keeps that.
+    const kNyxClassId classId = object.GetRuntimeClassId();
+    const KString subtype = object.IsRuntimePlug() ? classId.GetNyxFileSubTypeName() : "";
+    return subtype.IsEmpty() ? KString(classId.GetName()) : subtype;
+}
+
 bool IsPassedOver(const KObjectKind* kind, const KNyxDocument& document)
 {
     return kind && (kind->flags & (eSceneOnly | eElsePlain)) == eSceneOnly &&
@@ -165,17 +173,38 @@ void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind
     if (body && body->isWorthRecord && !body->isWorthRecord(object))
         return;
     KNyx& file = out.GetFile();
-    file.FieldWriteBegin(GetRecordName(kind, object.GetRuntimeClassId()));
-    if (!kind || !(kind->flags & eNoHead) || object.GetDocument() != out.GetScene())
-        WriteHead(out, object, GetSubtype(object, kind, body));
+    const char* recordName = GetRecordName(kind, object.GetRuntimeClassId());
+    out.BeginObject(object, recordName);
+    file.FieldWriteBegin(recordName);
+    if (!kind || !(kind->flags & eNoHead) || object.GetDocument() != out.GetScene()) {
+        // Before version 7 a model tells by its subtype what attribute it holds.
+        const auto* node = out.Is(eVersion7) ? nullptr : KNyxCast<KNyxNode>(&object);
+        const KNyxObject* attribute = node ? node->GetNodeAttribute() : nullptr;
+        WriteHead(out, object,
+                  attribute ? GetSubtype(*attribute, out.FindKind(*attribute)) : GetSubtype(object, kind));
+    }
     file.FieldWriteBlockBegin();
     KRecordScope block(file, false, KRecordScope::eRecordWithBlock);
-    if (body) {
-        body->write(out, object);
-    } else {
-        WriteProperties(out, object);
-        WriteObjectFlags(out, object);
-    }
+    WriteBody(out, object, kind);
+    if (!out.Is(eVersion7) && object.Is(KNyxNodeAttribute::ClassId))
+        WriteAttributeNames(out, object);
+}
+
+void WriteBody(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind)
+{
+    if (const KRecordBody* body = FindBody(object, kind))
+        return body->write(out, object);
+    WriteProperties(out, object);
+    WriteObjectFlags(out, object);
+}
+
+bool ReadBody(KRecordReader& in, const KObjectKind* kind, KNyxObject& object)
+{
+    if (kind && kind->body && object.Is(in.GetManager().FindClass(kind->className)))
+        return kind->body->read(in, object);
+    ReadProperties(in, object);
+    ReadObjectFlags(in, object);
+    return true;
 }
 
 } // namespace nyxsdk_cm_infra

@@ -8,7 +8,7 @@ namespace nyxsdk_cm_infra
 enum EKindFlag : unsigned {
     eSceneOnly = 1, // passed over while a document is read that is no scene
     eElsePlain = 2, // with eSceneOnly: read there as an object with its properties and no more
-    eInOrder = 4,   // written in the order of the members; all others in reverse
+    eInOrder = 4,   // written in the order of the members; version 7 has all others in reverse
     eNoHead = 8,    // each scene has one; that of the written scene goes without a head
     eInModel = 16,  // before version 7 it stands in the record of each node whose default attribute it is
 };
@@ -44,18 +44,24 @@ const KObjectKind* FindObjectKind(const kNyxClassId& classId, ELayout layout);
 
 /// The name of the records of a class of the kind, which may be null.
 const char* GetRecordName(const KObjectKind* kind, const kNyxClassId& classId);
+/// The second text in the head of its record. The kind may be null.
+KString GetSubtype(const KNyxObject& object, const KObjectKind* kind);
 /// Whether readers leave out objects of the kind, which may be null, in such a document.
 bool IsPassedOver(const KObjectKind* kind, const KNyxDocument& document);
 
 /// Writes the object's record. The kind may be null.
 void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind);
+/// What its block holds.
+void WriteBody(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind);
+/// False when the object is not wanted.
+bool ReadBody(KRecordReader& in, const KObjectKind* kind, KNyxObject& object);
 
 // What the records of each kind hold.
 
 // node_attribute_records.cpp
 extern const KRecordBody kNullBody, kMarkerBody, kSkeletonBody, kCameraBody, kCameraSwitcherBody, kLightBody;
 // geometry_records.cpp
-extern const KRecordBody kMeshBody, kPatchBody;
+extern const KRecordBody kMeshBody, kPatchBody, kSubdivBody;
 // nurbs_records.cpp
 extern const KRecordBody kNurbBody, kNurbsSurfaceBody, kNurbsCurveBody, kTrimNurbsSurfaceBody, kBoundaryBody;
 // shading_records.cpp
@@ -71,7 +77,7 @@ extern const KRecordBody kNodeBody;
 extern const KRecordBody kPoseBody, kCharacterPoseBody;
 // animation_records.cpp
 extern const KRecordBody kAnimStackBody, kAnimCurveBody;
-// plain_records.cpp: a version and the properties
-extern const KRecordBody kPlainBody, kGlobalSettingsBody;
+// plain_records.cpp: a version, the properties and little more
+extern const KRecordBody kPlainBody, kGlobalSettingsBody, kDocumentBody, kCacheBody, kContainerBody;
 
 } // namespace nyxsdk_cm_infra

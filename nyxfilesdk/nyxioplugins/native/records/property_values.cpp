@@ -3,11 +3,16 @@
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/base/time/time_value.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
 #include "nyxfilesdk/objects/values/date_time.h"
 #include "nyxfilesdk/objects/values/uri.h"
+#include "nyxfilesdk/scene/attributes/marker.h"
+#include "nyxfilesdk/scene/attributes/node_attribute.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <limits>
 #include <optional>
 
@@ -233,6 +238,20 @@ void WriteValue(KRecordWriter& out, KNyxProperty& property)
     });
 }
 
+/// Whether setting the value would change nothing. Older files hold all values, most of them as in the class.
+template <class T>
+bool IsInherited(const KNyxProperty& property, const T& value)
+{
+    if constexpr (std::is_trivially_destructible_v<T>) {
+        const KNyxPropertyHandle& handle = property.GetPropertyHandle();
+        const KNyxPropertyPage* holder = nullptr;
+        const KNyxPropertyValue* current = handle.GetPage()->FindPropertyValue(handle.GetId(), &holder);
+        return current && holder != handle.GetPage() && current->GetType() == handle.GetType() &&
+               std::memcmp(current->GetData(), &value, sizeof value) == 0;
+    }
+    return false;
+}
+
 void ReadValue(KRecordReader& in, KNyxProperty& property)
 {
     const ENyxType type = property.GetPropertyHandle().GetType();
@@ -248,17 +267,10 @@ void ReadValue(KRecordReader& in, KNyxProperty& property)
         }
         // An enumeration takes a value only when it has its item.
         if constexpr (!std::is_same_v<T, KNyxReferenceValue>) {
-            if (isGiven)
+            if (isGiven && (in.Is(eVersion7) || !IsInherited(property, value)))
                 property.Set(value);
         }
     });
-}
-
-/// The type's own name, or the one that the format has for such values.
-const KNyxDataType& FindDataType(const KString& name, const KString& formatName)
-{
-    const KNyxDataType& type = KNyxSdkManager::GetNyxDataTypeFromName(name.IsEmpty() ? formatName : name);
-    return type.Valid() ? type : FormatPropertyTypeToNyxDataType(formatName);
 }
 
 /// Creates a property under the one that the first parts of its name tell. The separators behind those are
@@ -276,28 +288,138 @@ KNyxProperty CreateProperty(KNyxObject& object, const KString& name, const KNyxD
     return KNyxProperty::Create(&object, name, type);
 }
 
-void ReadProperty(KRecordReader& in, KNyxObject& object, bool hasTypeName)
-{
-    const KString name = in.Next<KString>();
-    const KString formatName = in.Next<KString>();
-    const KString typeName = hasTypeName ? in.Next<KString>() : KString();
-    const KString letters = in.Next<KString>();
-    const KNyxDataType& type = FindDataType(typeName, formatName);
-    if (!type.Valid())
-        return;
-    KNyxProperty property = object.FindPropertyHierarchical(name);
-    if (!property.IsValid())
-        property = CreateProperty(object, name, type);
-    if (!property.IsValid())
-        return;
+const char* GetRecordName(ELayout layout) { return layout == eVersion7 ? "P" : "Property"; }
 
-    for (auto [flag, letter] : kFlagLetters) {
-        const bool isSet = letters.Find(letter) >= 0;
-        if (property.GetFlag(flag) != isSet)
-            property.ModifyFlag(flag, isSet);
+/// In the block of a model it marks the properties of the attribute.
+constexpr char kAttributeLetter = 'N';
+
+/// Reads the open block of properties into an object and, for a model, into its attribute.
+class KBlockReader
+{
+public:
+    /// Of a model without an attribute of its own, the attribute's records are passed over.
+    KBlockReader(KRecordReader& in, KNyxObject& object, KNyxObject* attribute, bool hasTypeNames)
+        : mIn(in), mObject(object), mAttribute(attribute), mHasTypeNames(hasTypeNames)
+    {}
+
+    void Read(bool takesAttributeRecords)
+    {
+        const char* recordName = GetRecordName(mIn.GetLayout());
+        std::vector<int> unclear;
+        for (int place = 0; auto record = mIn.Open(recordName); ++place) {
+            if (!ReadHead())
+                continue;
+            const bool isOfAttribute = Has(kAttributeLetter) && !mIn.Is(eVersion7);
+            if (isOfAttribute && mAttribute)
+                mToldNames.push_back(mName);
+            if (isOfAttribute && !takesAttributeRecords)
+                continue;
+            KNyxObject& owner = isOfAttribute && mAttribute ? *mAttribute : mObject;
+            const KNyxProperty property = Find(owner);
+            if (!property.IsValid() && mAttribute && !isOfAttribute && !Has('U') &&
+                Find(*mAttribute).IsValid())
+                unclear.push_back(place);
+            else
+                ReadInto(owner, property);
+        }
+        if (!mAttribute)
+            return;
+        // Other programs put properties of the attribute among those of the node.
+        std::ranges::sort(mToldNames);
+        for (int place : unclear) {
+            mIn.GetFile().FieldReadBegin(recordName, place);
+            ReadHead();
+            KNyxObject& owner = IsTold(mName) ? mObject : *mAttribute;
+            ReadInto(owner, Find(owner));
+            mIn.GetFile().FieldReadEnd();
+        }
+        if (takesAttributeRecords)
+            HandOverValues();
     }
-    if (type.GetType() != eUndefined && type != DTAction)
-        ReadValue(in, property);
+
+private:
+    /// False for a record of an unknown type.
+    bool ReadHead()
+    {
+        KNyx& file = mIn.GetFile();
+        mName = file.FieldReadC();
+        mType = &mIn.FindDataType(file.FieldReadC());
+        if (const char* ownName = mHasTypeNames ? file.FieldReadC() : ""; *ownName) {
+            if (const KNyxDataType& own = KNyxSdkManager::GetNyxDataTypeFromName(ownName); own.Valid())
+                mType = &own;
+        }
+        mLetters = file.FieldReadC();
+        return mType->Valid();
+    }
+
+    bool Has(char letter) const { return mLetters.find(letter) != mLetters.npos; }
+    bool IsTold(std::string_view name) const
+    {
+        return std::ranges::binary_search(mToldNames, name, std::less<>());
+    }
+
+    /// Records mostly stand in the order of the properties.
+    KNyxProperty Find(KNyxObject& owner)
+    {
+        KNyxPropertyPage* page = owner.GetPropertyHandle().GetPage();
+        const int next = page->GetMinimumPropertyId(&owner == mLastOwner ? mLastId : 0, false);
+        const bool isNext = next != -1 && mName == page->GetName(next) && page->GetParent(next) == 0;
+        const KNyxProperty property = isNext ? KNyxProperty(KNyxPropertyHandle(page, next))
+                                             : owner.FindPropertyHierarchical(mName.c_str());
+        if (isNext || property.IsValid()) {
+            mLastOwner = &owner;
+            mLastId = property.GetPropertyHandle().GetId();
+        }
+        return property;
+    }
+
+    void ReadInto(KNyxObject& owner, KNyxProperty property)
+    {
+        if (!property.IsValid())
+            property = CreateProperty(owner, mName.c_str(), *mType);
+        if (!property.IsValid())
+            return;
+        const eNyxPropertyFlags flags = property.GetPropertyHandle().GetFlags();
+        for (auto [flag, letter] : kFlagLetters) {
+            if (const bool isSet = Has(letter); bool(flags & flag) != isSet)
+                property.ModifyFlag(flag, isSet);
+        }
+        if (mType->GetType() != eUndefined && *mType != DTAction)
+            ReadValue(mIn, property);
+    }
+
+    /// What the node was given also holds for a property of that name that the attribute has no record for.
+    void HandOverValues()
+    {
+        KNyxPropertyPage* page = mObject.GetPropertyHandle().GetPage();
+        for (int id = page->GetNextWithOwnValue(0); id != -1; id = page->GetNextWithOwnValue(id)) {
+            const KNyxProperty given = KNyxPropertyHandle(page, id);
+            KNyxProperty same = mAttribute->FindProperty(given.GetName());
+            if (same.IsValid() && same.GetPropertyDataType() == given.GetPropertyDataType() &&
+                !given.GetFlag(eFlagUserDefined) && !IsTold(given.GetName()))
+                same.CopyValue(given);
+        }
+    }
+
+    KRecordReader& mIn;
+    KNyxObject& mObject;
+    KNyxObject* mAttribute;
+    bool mHasTypeNames;
+    std::vector<std::string> mToldNames; // of the attribute's records
+    const KNyxObject* mLastOwner = nullptr;
+    int mLastId = 0;
+
+    // Of the open record
+    std::string mName;
+    const KNyxDataType* mType = nullptr;
+    std::string mLetters;
+};
+
+void ReadBlock(KRecordReader& in, KNyxObject& object, KNyxObject* attribute, bool takesAttributeRecords)
+{
+    const bool isNewBlock = in.Is(eVersion7) || in.GetFile().FieldGetInstanceCount("Properties70") > 0;
+    if (auto block = in.OpenBlock(isNewBlock ? "Properties70" : "Properties60"))
+        KBlockReader(in, object, attribute, isNewBlock).Read(takesAttributeRecords);
 }
 
 /// The properties that a reader begins the object with: those of its original or of its class. Null when the
@@ -306,6 +428,9 @@ KNyxPropertyPage* FindBasis(KRecordWriter& out, const KNyxObject& object)
 {
     if (const KNyxObject* original = out.GetOriginal(object))
         return original->GetPropertyHandle().GetPage();
+    // New markers don't have the colour of their class. Only version 7 lets them see to that themselves.
+    if (!out.Is(eVersion7) && object.Is(KNyxMarker::ClassId))
+        return nullptr;
     KNyxPropertyPage* page = out.HasTemplate(object) ? object.GetPropertyHandle().GetPage() : nullptr;
     while (page && page->GetDataPtr())
         page = page->GetInstanceOf();
@@ -329,22 +454,46 @@ bool IsAsInBasis(KNyxPropertyPage& page, KNyxPropertyPage& basis, int id)
            KNyxProperty(KNyxPropertyHandle(&page, id)).CompareValue(KNyxPropertyHandle(&basis, id));
 }
 
+bool IsUnknownTo(const KExportTarget& target, const KNyxProperty& property)
+{
+    return target.leftOutTypes >> property.GetPropertyHandle().GetType() & 1 ||
+           (target.leavesOutCompounds &&
+            KString::ViewOf(property.GetPropertyDataType().GetName()) == "Compound");
+}
+
 /// Calls the function for each property that needs a record.
 template <class Function>
 void ForEachToWrite(KRecordWriter& out, KNyxObject& object, Function function)
 {
     KNyxPropertyPage& page = *object.GetPropertyHandle().GetPage();
     KNyxPropertyPage* basis = FindBasis(out, object);
+    const bool isLimited = out.mTarget.leftOutTypes && out.GetScene() && LiesIn(object, out.GetDocument());
     for (int id = 0; (id = page.GetMinimumPropertyId(id, false)) != -1;) {
-        if (!(basis && IsAsInBasis(page, *basis, id)) && !(page.GetFlags(id) & eFlagNotSaved))
-            function(KNyxPropertyHandle(&page, id));
+        if ((basis && IsAsInBasis(page, *basis, id)) || page.GetFlags(id) & eFlagNotSaved)
+            continue;
+        if (const KNyxProperty property = KNyxPropertyHandle(&page, id);
+            !isLimited || !IsUnknownTo(out.mTarget, property))
+            function(property);
     }
 }
 
 /// Those of version 7 also tell the name of each data type.
 bool HasNewBlocks(const KRecordWriter& out) { return out.Is(eVersion7) || out.mTarget.hasTemplates; }
 
-const char* GetRecordName(ELayout layout) { return layout == eVersion7 ? "P" : "Property"; }
+/// Those of a class are worked out once.
+const KPropertyTexts& GetTexts(KRecordWriter& out, const KNyxProperty& property, KPropertyTexts& room)
+{
+    const KNyxPropertyHandle& handle = property.GetPropertyHandle();
+    const KNyxPropertyPage* holder = nullptr;
+    const auto info = uintptr_t(handle.GetPage()->FindPropertyInfo(handle.GetId(), &holder));
+    if (const KPropertyTexts* known = out.mClassTexts.Find(info))
+        return *known;
+    const KNyxDataType type = property.GetPropertyDataType();
+    room = {out.GetName(property), type.GetName(), NyxDataTypeToFormatPropertyType(type)};
+    if (holder && !holder->GetDataPtr())
+        out.mClassTexts[info] = &out.mKeptTexts.emplace_back(room);
+    return room;
+}
 
 } // namespace
 
@@ -353,8 +502,10 @@ const char* GetPropertyBlockName(const KRecordWriter& out)
     return HasNewBlocks(out) ? "Properties70" : "Properties60";
 }
 
-void WriteProperties(KRecordWriter& out, KNyxObject& object)
+void WriteProperties(KRecordWriter& out, KNyxObject& object, KNyxObject* attribute)
 {
+    if (&object == out.mInside.attribute)
+        return;
     std::optional<KRecordScope> block;
     auto openBlock = [&] {
         out.GetFile().FieldWriteBegin(GetPropertyBlockName(out));
@@ -368,35 +519,42 @@ void WriteProperties(KRecordWriter& out, KNyxObject& object)
             openBlock();
         WriteProperty(out, property);
     });
+    if (attribute)
+        ForEachToWrite(out, *attribute,
+                       [&](const KNyxProperty& property) { WriteProperty(out, property, eOfAttribute); });
 }
 
-void WriteProperty(KRecordWriter& out, KNyxProperty property)
+void WriteProperty(KRecordWriter& out, KNyxProperty property, EPropertyOwner owner)
 {
     const eNyxPropertyFlags flags = property.GetPropertyHandle().GetFlags();
     if (!property.IsValid() || flags & eFlagNotSaved)
         return;
-    const KNyxDataType type = property.GetPropertyDataType();
-    const char* ownName = type.GetName();
-    const char* formatName = flags & eFlagAnimatable ? ownName : NyxDataTypeToFormatPropertyType(type);
-    KString letters;
+    KPropertyTexts room;
+    const KPropertyTexts& texts = GetTexts(out, property, room);
+    const char* formatName = flags & eFlagAnimatable ? texts.typeName : texts.formatName;
+    std::string letters;
     for (auto [flag, letter] : kFlagLetters) {
         const bool isMeant = flag != eFlagAnimated || flags & eFlagAnimatable;
         if (flags & flag && isMeant)
             letters += letter;
     }
+    if (owner == eOfAttribute)
+        letters += kAttributeLetter;
 
     out.GetFile().FieldWriteBegin(GetRecordName(out.GetLayout()));
-    out.Add(out.GetName(property));
+    out.Add(texts.name);
     out.Add(formatName);
     if (HasNewBlocks(out))
-        out.Add(EqualNoCase(ownName, formatName) ? "" : ownName);
-    out.Add(letters);
+        out.Add(EqualNoCase(texts.typeName, formatName) ? "" : texts.typeName);
+    out.Add(letters.c_str());
     WriteValue(out, property);
     out.GetFile().FieldWriteEnd();
 }
 
 void WriteObjectFlags(KRecordWriter& out, const KNyxObject& object)
 {
+    if (&object == out.mInside.attribute)
+        return;
     const unsigned flags = object.GetObjectFlags() & kSavedObjectFlags;
     // An object without flags must not take those of the one that it was made from.
     const KNyxObject* original = object.GetReferenceTo();
@@ -406,17 +564,21 @@ void WriteObjectFlags(KRecordWriter& out, const KNyxObject& object)
 
 void ReadProperties(KRecordReader& in, KNyxObject& object)
 {
-    const bool isNewBlock = in.Is(eVersion7) || in.GetFile().FieldGetInstanceCount("Properties70") > 0;
-    if (auto block = in.OpenBlock(isNewBlock ? "Properties70" : "Properties60")) {
-        while (auto record = in.Open(GetRecordName(in.GetLayout())))
-            ReadProperty(in, object, isNewBlock);
-    }
+    if (&object == in.mInside.attribute)
+        ReadBlock(in, *in.mInside.node, &object, true);
+    else
+        ReadBlock(in, object, nullptr, true);
+}
+
+void ReadNodeProperties(KRecordReader& in, KNyxNode& node, KNyxObject* sharedAttribute)
+{
+    ReadBlock(in, node, sharedAttribute, false);
 }
 
 void ReadObjectFlags(KRecordReader& in, KNyxObject& object)
 {
     unsigned flags = 0;
-    if (in.Get("ObjectFlags", flags))
+    if (&object != in.mInside.attribute && in.Get("ObjectFlags", flags))
         object.SetObjectFlags((object.GetObjectFlags() & ~kSavedObjectFlags) | flags);
 }
 

@@ -10,14 +10,19 @@ namespace nyxsdk_cm_infra
 // flags and its value, and the flags of the object.
 
 const char* GetPropertyBlockName(const KRecordWriter& out);
-/// Leaves out what the object shares with the one that it was made from or with its class.
-void WriteProperties(KRecordWriter& out, KNyxObject& object);
+/// Leaves out what the object shares with the one that it was made from or with its class. The block of a
+/// model also gets those of the attribute inside it, which writes none itself.
+void WriteProperties(KRecordWriter& out, KNyxObject& object, KNyxObject* attribute = nullptr);
+enum EPropertyOwner { eOfObject, eOfAttribute };
 /// One record of such a block; none for a property that is not saved.
-void WriteProperty(KRecordWriter& out, KNyxProperty property);
+void WriteProperty(KRecordWriter& out, KNyxProperty property, EPropertyOwner owner = eOfObject);
 void WriteObjectFlags(KRecordWriter& out, const KNyxObject& object);
 
-/// Properties that the object does not have are created.
+/// Properties that the object does not have are created. An attribute inside a model reads the block for its
+/// node too.
 void ReadProperties(KRecordReader& in, KNyxObject& object);
+/// The block of a model without the records of its attribute, which was read before or is null.
+void ReadNodeProperties(KRecordReader& in, KNyxNode& node, KNyxObject* sharedAttribute);
 void ReadObjectFlags(KRecordReader& in, KNyxObject& object);
 
 } // namespace nyxsdk_cm_infra

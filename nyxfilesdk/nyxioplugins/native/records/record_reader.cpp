@@ -4,6 +4,7 @@
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/base/time/time_value.h"
 #include "nyxfilesdk/io/error_table.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -95,6 +96,19 @@ void KRecordReader::CheckMemory()
             KMemoryReserve::Spend();
     }
     KMemoryReserve::Checkpoint();
+}
+
+const KNyxDataType& KRecordReader::FindDataType(std::string_view name)
+{
+    if (const auto found = mDataTypes.find(name); found != mDataTypes.end())
+        return *found->second;
+    const KString text(name);
+    const KNyxDataType* type = &KNyxSdkManager::GetNyxDataTypeFromName(text);
+    if (!type->Valid())
+        type = &FormatPropertyTypeToNyxDataType(text);
+    if (type->Valid())
+        mDataTypes.emplace(name, type);
+    return *type;
 }
 
 long long KRecordReader::GetId(std::string_view storedName)

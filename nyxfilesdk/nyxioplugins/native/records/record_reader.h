@@ -23,6 +23,9 @@
 namespace nyxsdk_cm_infra
 {
 
+class KPropertyTemplates;
+class KReadReferences;
+
 /// What stands before the block of an object's record.
 struct KObjectHead
 {
@@ -155,6 +158,14 @@ public:
 
     /// The head of the object that is being read.
     KObjectHead mHead;
+    /// While the records of an attribute are read inside those of a node.
+    KInsideAttribute mInside;
+    // What objects are made from. Null in a file without.
+    const KReadReferences* mReferences = nullptr;
+    const KPropertyTemplates* mTemplates = nullptr;
+
+    /// The data type of that name, else the one that the format calls so. Invalid for neither.
+    const KNyxDataType& FindDataType(std::string_view name);
 
     // Objects by their ids. Of a scene, 0 is the root node.
 
@@ -202,6 +213,7 @@ private:
     KIdMap<KNyxObject> mObjects;
     std::unordered_map<std::string, long long, KNameHash, std::equal_to<>> mIds; // by stored names
     long long mLastId = 0;
+    std::unordered_map<std::string, const KNyxDataType*, KNameHash, std::equal_to<>> mDataTypes;
     std::vector<std::function<void()>> mWorkAfterConnections;
     std::vector<std::byte> mNumbers; // of the last list
     int64_t mFillInAllowance = 32 << 20;

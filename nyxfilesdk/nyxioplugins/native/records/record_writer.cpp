@@ -1,6 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/native/records/record_writer.h"
 
 #include "nyxfilesdk/base/time/time_value.h"
+#include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -28,6 +29,13 @@ void KRecordWriter::Add(const KNyxObject* object)
 KString KRecordWriter::GetStoredName(const KNyxObject& object) const
 {
     return mNames ? mNames->Get(&object) : WithClassPrefix(object, object.GetName());
+}
+
+void KRecordWriter::PutContent(const KString& path)
+{
+    mFile.FieldWriteBegin("Content");
+    mFile.FieldWriteEmbeddedFile(path, path);
+    mFile.FieldWriteEnd();
 }
 
 void KRecordWriter::PutHeadline(const char* text)
@@ -58,10 +66,25 @@ long long KRecordWriter::GetId(const KNyxObject* object) const
     return object == mRootNode ? 0 : (long long)(reinterpret_cast<intptr_t>(object));
 }
 
+void KRecordWriter::NameOriginal(const KNyxObject& original, const KString& name, bool isInternal)
+{
+    mOriginals[&original] = {name, isInternal};
+}
+
+void KRecordWriter::BeginObject(const KNyxObject& object, const char* recordName)
+{
+    mRecordName = recordName;
+    if (auto found = mOriginals.find(&object); found != mOriginals.end())
+        found->second.recordName = recordName;
+}
+
 const KString* KRecordWriter::FindOriginalName(const KNyxObject* original) const
 {
-    auto found = mOriginalNames.find(original);
-    return found != mOriginalNames.end() ? &found->second : nullptr;
+    auto found = mOriginals.find(original);
+    if (found == mOriginals.end())
+        return nullptr;
+    const auto& [name, isInternal, recordName] = found->second;
+    return Is(eVersion7) || !isInternal || KString::ViewOf(recordName) == mRecordName ? &name : nullptr;
 }
 
 KNyxObject* KRecordWriter::GetOriginal(const KNyxObject& object) const
@@ -77,6 +100,15 @@ bool KRecordWriter::HasTemplate(const KNyxObject& object)
     auto [found, isNew] = mClassTemplates.try_emplace(classId.GetClassIdInfo());
     if (isNew)
         found->second = mTemplates.contains(classId.GetNyxFileTypeName(true));
+    return found->second;
+}
+
+const KObjectKind* KRecordWriter::FindKind(const KNyxObject& object)
+{
+    const kNyxClassId classId = object.GetRuntimeClassId();
+    auto [found, isNew] = mKinds.try_emplace(classId.GetClassIdInfo());
+    if (isNew)
+        found->second = FindObjectKind(classId, mLayout);
     return found->second;
 }
 

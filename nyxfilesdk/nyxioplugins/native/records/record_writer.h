@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/base/containers/id_map.h"
 #include "nyxfilesdk/base/error_record.h"
 #include "nyxfilesdk/fileio/fields/field_array_writer.h"
 #include "nyxfilesdk/fileio/fields/field_value.h"
@@ -10,6 +11,7 @@
 
 #include <climits>
 #include <concepts>
+#include <deque>
 #include <functional>
 #include <map>
 #include <optional>
@@ -22,6 +24,14 @@ namespace nyxsdk_cm_infra
 {
 
 class KStoredNames;
+struct KObjectKind;
+
+struct KPropertyTexts
+{
+    KString name;
+    const char* typeName;
+    const char* formatName; // of such values in the format
+};
 
 /// Writes records as typed values: out.Put("Step", 4, 4) writes what in.Get("Step", u, v) reads.
 /// It borrows a field file, works in the block that is open there, and leaves it as it found it.
@@ -81,6 +91,8 @@ public:
     {
         PutNumbers(name, static_cast<const double*>(matrix), 16);
     }
+    /// A record "Content" with the bytes of the file, unless they were written before or can't be read.
+    void PutContent(const KString& path);
     /// Four lines of comment, in text files.
     void PutHeadline(const char* text);
 
@@ -130,7 +142,10 @@ public:
 
     // Objects made from another one leave out what is equal there, when the file says which one it is.
 
-    void NameOriginal(const KNyxObject& original, const KString& name) { mOriginalNames[&original] = name; }
+    void NameOriginal(const KNyxObject& original, const KString& name, bool isInternal);
+    /// The object stands in the record that begins. Before version 7 an original in the file counts only
+    /// behind its own record, and only for records of the same name.
+    void BeginObject(const KNyxObject& object, const char* recordName);
     /// Null for an original that has no name in the file.
     const KString* FindOriginalName(const KNyxObject* original) const;
     /// What the object was made from; null when it has to be written in full.
@@ -141,6 +156,9 @@ public:
     void AddTemplate(const KString& type) { mTemplates.insert(type); }
     bool HasTemplate(const KNyxObject& object);
 
+    /// As FindObjectKind, but each class is looked up once.
+    const KObjectKind* FindKind(const KNyxObject& object);
+
     /// From now on the property has another name in the file than in its object.
     void Rename(const KNyxProperty& property, const KString& name);
     KString GetName(const KNyxProperty& property) const;
@@ -148,10 +166,22 @@ public:
     /// Before version 7. They are set ahead of the first record that names an object.
     const KStoredNames* mNames = nullptr;
     KExportTarget mTarget;
+    /// While the records of an attribute are written inside those of a node.
+    KInsideAttribute mInside;
+    /// What the records of the properties of classes begin with, by their descriptions.
+    KIdMap<const KPropertyTexts> mClassTexts;
+    std::deque<KPropertyTexts> mKeptTexts;
     /// The files of the pictures that are embedded so far, by what they are called in the records.
     std::unordered_map<KString, KString> mMediaSources;
 
 private:
+    struct KOriginal
+    {
+        KString name;
+        bool isInternal;
+        const char* recordName = nullptr; // once it is written
+    };
+
     long long GetId(const KNyxObject* object) const;
 
     KNyx& mFile;
@@ -160,7 +190,9 @@ private:
     KNyxScene* mScene;
     const KNyxObject* mRootNode;
     KError& mError;
-    std::unordered_map<const KNyxObject*, KString> mOriginalNames;
+    std::unordered_map<const KNyxObject*, KOriginal> mOriginals;
+    const char* mRecordName = "";
+    std::unordered_map<const KNyxClassIdInfo*, const KObjectKind*> mKinds;
     std::unordered_set<KString> mTemplates;                           // by the names of their types
     std::unordered_map<const KNyxClassIdInfo*, bool> mClassTemplates; // which classes have one
     std::map<std::pair<const KNyxPropertyPage*, int>, KString> mPropertyNames;

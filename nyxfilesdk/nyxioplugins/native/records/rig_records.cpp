@@ -82,7 +82,8 @@ void ReadMapping(KRecordReader& in, const char* name, KNyxGeometryWeightedMap& m
 /// Only those that a host has added make a block.
 void WriteMapProperties(KRecordWriter& out, const char*, KNyxGeometryWeightedMap& map)
 {
-    WriteProperties(out, map);
+    if (map.GetFirstProperty().IsValid())
+        WriteProperties(out, map);
 }
 
 constexpr KField<KNyxGeometryWeightedMap> kWeightedMapFields[] = {
@@ -198,24 +199,45 @@ constexpr KField<KNyxCluster> kClusterFields[] = {
 
 constexpr int kOlderParentVersion = 101;
 
-/// Older files keep the offsets of the first source of a parent constraint apart.
+struct KOffsets
+{
+    KNyxProperty rotation, translation;
+};
+
+/// Version 6 also keeps those of one source of a parent constraint apart: the first that it has any of.
+KOffsets FindFirstOffsets(const KNyxConstraint& constraint)
+{
+    KNyxProperty rotation = constraint.GetFirstProperty();
+    while (rotation.IsValid() && !KString::ViewOf(rotation.GetName()).ends_with(".Offset R"))
+        rotation = constraint.GetNextProperty(rotation);
+    if (!rotation.IsValid())
+        return {};
+    return {rotation,
+            constraint.FindProperty(KString(rotation.GetName()).Left(strlen(rotation.GetName()) - 1) + "T")};
+}
+
+void WriteOlderOffset(KRecordWriter& out, const char* name, KNyxConstraint& constraint)
+{
+    if (out.Is(eVersion7) || constraint.GetConstraintType() != KNyxConstraint::eParent ||
+        !constraint.GetConstraintSource(0))
+        return;
+    using KVector = nyxVectorTemplate3<double>;
+    const auto [rotation, translation] = FindFirstOffsets(constraint);
+    out.Put("Version", kOlderParentVersion);
+    out.Put(name, rotation.Get<KVector>(), translation.Get<KVector>(), KVector());
+}
+
 void ReadOlderOffset(KRecordReader& in, const char* name, KNyxConstraint& constraint)
 {
     int version = 0;
     if (constraint.GetConstraintType() != KNyxConstraint::eParent || !in.Get("Version", version) ||
         version != kOlderParentVersion)
         return;
-    constexpr std::string_view kEnding = ".Offset R";
-    KNyxProperty rotation = constraint.GetFirstProperty();
-    while (rotation.IsValid() && !KString::ViewOf(rotation.GetName()).ends_with(kEnding))
-        rotation = constraint.GetNextProperty(rotation);
-    if (!rotation.IsValid())
-        return;
     nyxVectorTemplate3<double> rotationOffset, translationOffset;
     in.Get(name, rotationOffset, translationOffset);
-    rotation.Set(rotationOffset);
-    const KString translationName = KString(rotation.GetName()).Left(strlen(rotation.GetName()) - 1) + "T";
-    KNyxProperty translation = constraint.FindProperty(translationName);
+    auto [rotation, translation] = FindFirstOffsets(constraint);
+    if (rotation.IsValid())
+        rotation.Set(rotationOffset);
     if (translation.IsValid())
         translation.Set(translationOffset);
 }
@@ -234,7 +256,7 @@ constexpr KField<KNyxConstraint> kConstraintFields[] = {
     {"Type", Values<nullptr, &KNyxConstraint::GetTypeName>()},
     {"MultiLayer", Constant<0>()},
     {kProperties, Properties()},
-    {"Offset", {nullptr, ReadOlderOffset}},
+    {"Offset", {WriteOlderOffset, ReadOlderOffset}},
 };
 
 constexpr KRecordBody MakeConstraintBody()

@@ -117,9 +117,13 @@ KNyxDocumentInfo* ReadSceneInfo(KRecordReader& in)
 {
     auto block = in.OpenBlock("SceneInfo");
     KString type;
-    if (!block || !in.Get("Type", type) || !EqualNoCase(type, "UserData"))
-        return nullptr;
-    KNyxDocumentInfo* info = KNyxDocumentInfo::Create(&in.GetManager(), "");
+    return block && in.Get("Type", type) ? ReadOpenSceneInfo(in, type) : nullptr;
+}
+
+KNyxDocumentInfo* ReadOpenSceneInfo(KRecordReader& in, const KString& type)
+{
+    KNyxDocumentInfo* info =
+        EqualNoCase(type, "UserData") ? KNyxDocumentInfo::Create(&in.GetManager(), "") : nullptr;
     if (!info)
         return nullptr;
     info->SetSceneThumbnail(ReadThumbnail(in));

@@ -14,6 +14,8 @@ class KNyxThumbnail;
 void WriteSceneInfo(KRecordWriter& out, KNyxDocumentInfo* info);
 /// The caller owns it. Null when there is none.
 KNyxDocumentInfo* ReadSceneInfo(KRecordReader& in);
+/// The same from the open block of such a record.
+KNyxDocumentInfo* ReadOpenSceneInfo(KRecordReader& in, const KString& type);
 
 void WriteThumbnail(KRecordWriter& out, KNyxThumbnail* thumbnail);
 /// Null without a picture.

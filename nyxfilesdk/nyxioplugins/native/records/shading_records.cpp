@@ -7,6 +7,7 @@
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/utilities/images/video.h"
@@ -29,9 +30,19 @@ constexpr KWord kAlphaWords[] = {{KNyxTexture::eNoAlpha, "None"},
                                  {KNyxTexture::eRGBIntensity, "RGB_Intensity"},
                                  {KNyxTexture::eBlack, "Alpha_Black"}};
 
-void SetNameWithPrefix(KNyxTexture& texture, const KString& name)
+void WriteTextureName(KRecordWriter& out, const char* name, KNyxTexture& texture)
 {
-    texture.SetInitialName(KNyxObject::StripPrefix(name));
+    const KNyxObject* original = out.GetOriginal(texture);
+    if (const KString stored = out.GetStoredName(texture);
+        !original || out.GetStoredName(*original) != stored)
+        out.Put(name, stored);
+}
+
+void ReadTextureName(KRecordReader& in, const char* name, KNyxTexture& texture)
+{
+    if (KString stored; in.Get(name, stored))
+        texture.SetInitialName(in.Is(eVersion7) ? KNyxObject::StripPrefix(stored)
+                                                : DecodeStoredName(stored, KNyxTexture::ClassId));
 }
 
 void SetMedia(KNyxTexture& texture, const KString& name)
@@ -60,7 +71,7 @@ void ReadTextureProperties(KRecordReader& in, const char* name, T& texture)
 constexpr KField<KNyxTexture> kTextureFields[] = {
     {"Type",                 Values<nullptr, &KNyxTexture::GetTextureType>(), eUnlessSame},
     {"Version",              Constant<202>()},
-    {"TextureName",          Values<SetNameWithPrefix, &KNyxTexture::GetNameWithNameSpacePrefix>(), eUnlessSame},
+    {"TextureName",          {WriteTextureName, ReadTextureName}},
     {kProperties,            {KPropertiesHelper::Write, ReadTextureProperties}},
     {"Media",                Values<SetMedia, GetMedia>(), eUnlessSame},
     {"FileName",             Values<&KNyxTexture::SetFileName, &KNyxTexture::GetFileName>(), eUnlessSame},
@@ -319,12 +330,15 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
         return;
     }
     KNyx& file = out.GetFile();
-    const KString name = FindFile(video);
+    const bool isRelativeAlone =
+        !out.Is(eVersion7) && video.GetFileName().IsEmpty() && !video.GetRelativeFileName().IsEmpty();
+    const KString name =
+        isRelativeAlone ? KString(file.GetFullFilePath(video.GetRelativeFileName())) : FindFile(video);
     const bool isEmbedded = file.IsBinary() && !name.IsEmpty() && IsEmbeddingOn();
     std::optional<KPackedMedia> media;
     if (isEmbedded)
         media.emplace(*video.GetNyxSdkManager(), name, out.mMediaSources);
-    const KString storedName = isEmbedded ? media->mName : video.GetFileName();
+    const KString storedName = isEmbedded ? media->mName : isRelativeAlone ? name : video.GetFileName();
     // A relative name may be all that is known.
     if (!name.IsEmpty())
         video.SetRelativeFileName(file.GetRelativeFilePath(name));
@@ -426,8 +440,71 @@ void ReadEntries(KRecordReader& in, const char* name, KNyxBindingTableBase& tabl
     }
 }
 
+/// Version 6 also tells where the description of the shader lies as seen from the file.
+void WriteTableProperties(KRecordWriter& out, const char* name, KNyxBindingTableBase& base)
+{
+    auto* table = out.Is(eVersion6) ? KNyxCast<KNyxBindingTable>(&base) : nullptr;
+    const nyxURI relative = table ? table->DescRelativeURL.Get() : nyxURI();
+    const KString absolute = table ? table->DescAbsoluteURL.Get().ConvertToFileName() : KString();
+    const bool isCompleted = !absolute.IsEmpty() && relative.ConvertToFileName().IsEmpty();
+    if (isCompleted)
+        table->DescRelativeURL.Set(nyxURI(out.GetFile().GetRelativeFilePath(absolute)));
+    KPropertiesHelper::Write(out, name, base);
+    if (isCompleted)
+        table->DescRelativeURL.Set(relative);
+}
+
+void WriteDescriptions(KRecordWriter& out, const char* name, KNyxBindingTableBase& base)
+{
+    KNyx& file = out.GetFile();
+    const auto* table = KNyxCast<KNyxBindingTable>(&base);
+    if (!table || !file.IsBinary() || !IsEmbeddingOn())
+        return;
+    const KSet2<KString> skipped = GetSkippedProperties();
+    if (skipped.Find(table->sDescAbsoluteURL) || skipped.Find(table->sDescRelativeURL))
+        return;
+    const bool hasAbsolute = KNyxXRefManager::GetUrlCount(table->DescAbsoluteURL) > 0;
+    for (const KString& url :
+         KNyxXRefManager::GetUrls(hasAbsolute ? table->DescAbsoluteURL : table->DescRelativeURL)) {
+        auto block = out.OpenBlock(name);
+        if (KString path;
+            table->GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(url, table->GetDocument(), path)) {
+            out.Put("Filename", path);
+            out.Put("RelativeFilename", KString(file.GetRelativeFilePath(path)));
+            out.PutContent(path);
+        }
+    }
+}
+
+void ReadDescriptions(KRecordReader& in, const char* name, KNyxBindingTableBase& base)
+{
+    auto* table = KNyxCast<KNyxBindingTable>(&base);
+    if (!table)
+        return;
+    KString paths, relativePaths;
+    while (auto block = in.OpenBlock(name)) {
+        KString path, relativePath;
+        in.Get("Filename", path);
+        in.Get("RelativeFilename", relativePath);
+        if (auto content = in.Open("Content");
+            content && in.GetFile().FieldReadEmbeddedFile(path, relativePath, "")) {
+            const char* separator = paths.IsEmpty() ? "" : "|";
+            (paths += separator) += path;
+            (relativePaths += separator) += relativePath;
+        }
+    }
+    if (!paths.IsEmpty()) {
+        table->DescAbsoluteURL.Set(nyxURI(paths));
+        table->DescRelativeURL.Set(nyxURI(relativePaths));
+    }
+}
+
 constexpr KField<KNyxBindingTableBase> kBindingTableFields[] = {
-    {"Version", Constant<100>()}, {kProperties, Properties()}, {"Entry", {WriteEntries, ReadEntries}}};
+    {"Version", Constant<100>()},
+    {kProperties, {WriteTableProperties, KPropertiesHelper::Read}},
+    {"Entry", {WriteEntries, ReadEntries}},
+    {"File", {WriteDescriptions, ReadDescriptions}, 0, eVersion6},
+};
 
 } // namespace
 

@@ -4,7 +4,10 @@
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/geometry_records.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 
 #include <optional>
 
@@ -227,6 +230,18 @@ bool IsImportOptionOn(const char* name)
                                                        true);
 }
 
+/// Clusters inside of a geometry name their nodes, with or without the prefix.
+void ConnectNamedNodes(KRecordReader& in, KNyxCluster& cluster)
+{
+    auto findNode = [&](const KString& name) {
+        return name.IsEmpty()
+                   ? nullptr
+                   : KNyxCast<KNyxNode>(in.FindObject(in.GetId(KNyxSdkManager::PrefixName("Model::", name))));
+    };
+    cluster.SetLink(findNode(cluster.mLinkName));
+    cluster.SetAssociateModel(findNode(cluster.mAssociateModelName));
+}
+
 /// A trimmed surface has those of the surface.
 bool HasOwnShapes(const KNyxGeometry& geometry)
 {
@@ -288,6 +303,11 @@ void ReadLinks(KRecordReader& in, KNyxGeometry& geometry)
         in.Next(cluster->mLinkName);
         if (auto block = in.OpenBlock())
             kClusterBody.read(in, *cluster);
+        if (!in.Is(eVersion7))
+            in.AfterConnections([&in, read = KNyxWeakPointer<KNyxCluster>(cluster)] {
+                if (read)
+                    ConnectNamedNodes(in, *read);
+            });
     }
 }
 

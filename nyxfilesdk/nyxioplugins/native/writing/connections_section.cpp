@@ -1,8 +1,13 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
+#include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/characters/control_set_plug.h"
+#include "nyxfilesdk/scene/constraints/constraint.h"
+#include "nyxfilesdk/scene/conversion/textures_in_layers.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
 namespace nyxsdk_cm_infra
@@ -15,7 +20,9 @@ namespace
 class KConnectionWriter
 {
 public:
-    KConnectionWriter(KRecordWriter& out, const KDocumentContent& content) : mOut(out), mContent(content) {}
+    KConnectionWriter(KRecordWriter& out, const KDocumentContent& content, const KTexturesInLayers* textures)
+        : mOut(out), mContent(content), mTextures(textures)
+    {}
 
     /// Everything that is connected into the object and into its properties.
     void WriteInto(KNyxObject& object, const KNyxDocument* document)
@@ -23,20 +30,40 @@ public:
         // The sources of a document are its members, which say so in their heads.
         if (!object.GetClassId().Is(KNyxClassKind::eDocument))
             WriteObjectsInto(object, document);
-        else if (&object != &mOut.GetDocument())
-            mOut.Put("C", "OO", &object, document);
+        else if (&object != &mOut.GetDocument() && mOut.Is(eVersion7))
+            Put("OO", &object, document);
 
         KNyxPropertyPage& page = *object.GetPropertyHandle().GetPage();
         for (int id = page.GetNextConnected(0); id != -1; id = page.GetNextConnected(id))
             WriteIntoProperty(object, KNyxPropertyHandle(&page, id));
         ForEachSource(object.GetRootProperty(), eProperties,
                       [&](KNyxObject& owner, const KNyxProperty& source) {
-                          mOut.Put("C", "PO", &owner, mOut.GetName(source), &object);
+                          Put("PO", &owner, mOut.GetName(source), &object);
                       });
+    }
+
+    /// None when the file has no name for one of the objects.
+    template <class... Ends>
+    void Put(const char* kind, const Ends&... ends)
+    {
+        if (mOut.Is(eVersion7))
+            mOut.Put("C", kind, ends...);
+        else if ((HasName(ends) && ...))
+            mOut.Put("Connect", kind, ends...);
     }
 
 private:
     enum ESources { eProperties, eObjects };
+
+    bool HasName(const KNyxObject* object) const { return !mOut.mNames->Get(object).IsEmpty(); }
+    bool HasName(const KString&) const { return true; }
+
+    /// Before version 7 the node stands for the attribute inside it, where readers know that it does.
+    const KNyxObject* GetDestination(const KNyxObject& source, const KNyxObject& object)
+    {
+        const KNyxNode* node = BelongsToAttribute(source, object) ? FindHoldingNode(mOut, object) : nullptr;
+        return node ? node : &object;
+    }
 
     template <class Function>
     static void ForEachSource(const KNyxProperty& destination, ESources which, Function function)
@@ -50,17 +77,20 @@ private:
 
     void WriteObjectsInto(KNyxObject& object, const KNyxDocument* document)
     {
-        const bool skipsAttributes = !mWithAttributes && object.Is(KNyxNode::ClassId);
+        const auto* node = KNyxCast<KNyxNode>(&object);
+        const bool skipsAttributes = !mWithAttributes && node;
+        const KNyxObject* inside = node ? FindInsideAttribute(mOut, *node) : nullptr;
         ForEachSource(object.GetRootProperty(), eObjects, [&](KNyxObject& source, const KNyxProperty&) {
-            if (&source == &object || (skipsAttributes && source.Is(KNyxNodeAttribute::ClassId)))
+            if (&source == &object || &source == inside ||
+                (skipsAttributes && source.Is(KNyxNodeAttribute::ClassId)))
                 return;
             const KNyxDocument* home = mContent.FindDocument(&source);
             if (!home)
                 return WarnIfOutside(source);
-            mOut.Put("C", "OO", &source, &object);
+            Put("OO", &source, GetDestination(source, object));
             // An object joins the document of what it is connected to, so it has to be sent back.
-            if (home != document)
-                mOut.Put("C", "OO", &source, home);
+            if (home != document && mOut.Is(eVersion7))
+                Put("OO", &source, home);
         });
     }
 
@@ -70,13 +100,17 @@ private:
             return;
         const KString name = mOut.GetName(property);
         ForEachSource(property, eProperties, [&](KNyxObject& owner, const KNyxProperty& source) {
-            mOut.Put("C", "PP", &owner, mOut.GetName(source), &object, name);
+            Put("PP", &owner, mOut.GetName(source), &object, name);
         });
         ForEachSource(property, eObjects, [&](KNyxObject& source, const KNyxProperty&) {
+            if (&source == &mOut.GetDocument() && mOut.Is(eVersion7))
+                return Put("EP", &object, name);
             if (&source == &mOut.GetDocument())
-                return mOut.Put("C", "EP", &object, name);
+                return Put("EP", source.GetNameWithNameSpacePrefix(), &object, name);
+            if (mTextures && mTextures->HasMoved(property, source))
+                return;
             WarnIfOutside(source);
-            mOut.Put("C", "OP", &source, &object, name);
+            Put("OP", &source, &object, name);
         });
     }
 
@@ -88,17 +122,49 @@ private:
 
     KRecordWriter& mOut;
     const KDocumentContent& mContent;
+    const KTexturesInLayers* mTextures;
     const bool mWithAttributes = IsExportOptionOn("Model");
     std::unordered_set<const KNyxObject*> mOutside;
 };
 
+/// Version 6 connects into control sets and constraints last, and only into those that are written.
+void WriteVersion6Connections(KConnectionWriter& connections, KRecordWriter& out,
+                              const KDocumentContent& content)
+{
+    std::vector<KDocumentContent::KMember> plugs, constraints;
+    for (const KDocumentContent::KMember& member : content.GetMembers()) {
+        KMemoryReserve::Checkpoint();
+        if (IsUnsaved(*member.object))
+            continue;
+        if (member.object->Is(KNyxControlSetPlug::ClassId))
+            plugs.push_back(member);
+        else if (member.object->Is(KNyxConstraint::ClassId))
+            constraints.push_back(member);
+        else
+            connections.WriteInto(*member.object, member.document);
+    }
+    plugs.insert(plugs.end(), constraints.begin(), constraints.end());
+    for (const auto [member, document] : plugs) {
+        KMemoryReserve::Checkpoint();
+        const KObjectKind* kind = out.FindKind(*member);
+        if (!out.GetScene() || !kind || !kind->option || IsExportOptionOn(kind->option))
+            connections.WriteInto(*member, document);
+    }
+    for (const auto [member, document] : content.GetMembers()) {
+        if (document != &out.GetDocument())
+            connections.Put("OD", member, document);
+    }
+}
+
 } // namespace
 
-void WriteConnections(KRecordWriter& out, const KDocumentContent& content)
+void WriteConnections(KRecordWriter& out, const KDocumentContent& content, const KTexturesInLayers* textures)
 {
     out.PutHeadline("Object connections");
     auto section = out.OpenBlock("Connections");
-    KConnectionWriter connections(out, content);
+    KConnectionWriter connections(out, content, textures);
+    if (!out.Is(eVersion7))
+        return WriteVersion6Connections(connections, out, content);
     for (const auto [member, document] : content.GetMembers()) {
         KMemoryReserve::Checkpoint();
         if (!IsUnsaved(*member))
@@ -107,7 +173,7 @@ void WriteConnections(KRecordWriter& out, const KDocumentContent& content)
     connections.WriteInto(out.GetDocument(), nullptr);
     for (const auto& [node, changedCamera] : content.GetProducers()) {
         if (changedCamera)
-            out.Put("C", "OO", changedCamera, node);
+            connections.Put("OO", changedCamera, node);
     }
 }
 

@@ -1,4 +1,7 @@
+#include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
@@ -19,7 +22,7 @@ struct KClassCount
 };
 
 /// In the order in which they are met.
-std::vector<KClassCount> CountClasses(const KDocumentContent& content)
+std::vector<KClassCount> CountClasses(KRecordWriter& out, const KDocumentContent& content)
 {
     std::vector<KClassCount> classes;
     std::unordered_map<const KNyxClassIdInfo*, size_t> places;
@@ -30,16 +33,23 @@ std::vector<KClassCount> CountClasses(const KDocumentContent& content)
             classes.push_back({classId});
         ++classes[place->second].count;
     };
+    const bool isVersion7 = out.Is(eVersion7);
+    const KNyxDocumentInfo* info = isVersion7 ? nullptr : out.GetDocument().GetDocumentInfo();
+    if (info)
+        count(*info);
     for (const auto [member, document] : content.GetMembers()) {
-        if (!IsUnsaved(*member) && !member->GetClassId().Is(KNyxClassKind::eDocument) &&
-            !IsRootNode(*member, document))
+        const bool isElsewhere =
+            isVersion7
+                ? member->GetClassId().Is(KNyxClassKind::eDocument) || IsRootNode(*member, document)
+                : member == info || IsRootNode(*member, &out.GetDocument()) || FindHoldingNode(out, *member);
+        if (!IsUnsaved(*member) && !isElsewhere)
             count(*member);
     }
     for (const auto& [node, changedCamera] : content.GetProducers()) {
-        if (changedCamera) {
+        if (changedCamera && isVersion7)
             count(*changedCamera);
+        if (changedCamera || !isVersion7)
             count(*node);
-        }
     }
     return classes;
 }
@@ -72,6 +82,22 @@ std::vector<KObjectType> GetTypes(std::span<const KClassCount> classes, ELayout 
     return types;
 }
 
+/// Programs of version 6 read the objects in the order of their types.
+void OrderTypes(std::vector<KObjectType>& types)
+{
+    auto move = [&](std::string_view name, size_t place) {
+        if (auto found = std::ranges::find(types, name, &KObjectType::name); found != types.end()) {
+            const KObjectType type = *found;
+            types.erase(found);
+            types.insert(types.begin() + ptrdiff_t(std::min(place, types.size())), type);
+        }
+    };
+    for (size_t place = 0; const char* name : {"Model", "Material", "Texture", "Video"})
+        move(name, place++);
+    for (const char* name : {"Constraint", "TimelineX", "TimelineXTrack", "Clip", "Folder"})
+        move(name, types.size());
+}
+
 bool HasTemplate(const kNyxClassId& classId)
 {
     return classId.IsValid() && !classId.Is(KNyxDocumentInfo::ClassId) &&
@@ -87,18 +113,38 @@ void WriteTemplate(KRecordWriter& out, const kNyxClassId& classId)
     if (!property.IsValid())
         return;
     auto block = out.OpenBlock("PropertyTemplate", classId.GetName());
-    auto properties = out.OpenBlock(kProperties);
+    auto properties = out.OpenBlock(GetPropertyBlockName(out));
     for (; property.IsValid(); property = defaults.GetNextDescendent(property))
-        WriteProperty(out, property);
+        WriteProperty(out, property,
+                      !out.Is(eVersion7) && classId.Is(KNyxNodeAttribute::ClassId) ? eOfAttribute
+                                                                                   : eOfObject);
     out.AddTemplate(classId.GetNyxFileTypeName(true));
+}
+
+/// Attributes inside models have no type of their own.
+void WriteAttributeTemplates(KRecordWriter& out, const KDocumentContent& content)
+{
+    std::unordered_set<const KNyxClassIdInfo*> written;
+    for (const KDocumentContent::KMember& member : content.GetMembers()) {
+        const kNyxClassId classId = member.object->GetRuntimeClassId();
+        if (FindHoldingNode(out, *member.object) && written.insert(classId.GetClassIdInfo()).second)
+            WriteTemplate(out, classId);
+    }
 }
 
 } // namespace
 
 void WriteDefinitions(KRecordWriter& out, const KDocumentContent& content)
 {
-    const std::vector<KClassCount> classes = CountClasses(content);
-    int total = 0;
+    const std::vector<KClassCount> classes = CountClasses(out, content);
+    std::vector<KObjectType> types = GetTypes(classes, out.GetLayout());
+    const bool isVersion7 = out.Is(eVersion7);
+    if (!isVersion7)
+        OrderTypes(types);
+    const int pluginCount = isVersion7 ? 0 : out.GetDocument().GetNyxSdkManager()->GetPluginCount();
+    if (pluginCount > 0)
+        types.push_back({"PluginParameters", {}, pluginCount});
+    int total = pluginCount > 0; // they count as one
     for (const KClassCount& next : classes)
         total += next.count;
 
@@ -106,11 +152,13 @@ void WriteDefinitions(KRecordWriter& out, const KDocumentContent& content)
     auto section = out.OpenBlock("Definitions");
     out.Put("Version", 100);
     out.Put("Count", total);
-    for (const KObjectType& type : GetTypes(classes, out.GetLayout())) {
+    for (const KObjectType& type : types) {
         auto block = out.OpenBlock("ObjectType", KString(type.name));
         out.Put("Count", type.count);
-        if (HasTemplate(type.classId))
+        if (HasTemplate(type.classId) && (isVersion7 || out.mTarget.hasTemplates))
             WriteTemplate(out, type.classId);
+        if (out.mTarget.hasTemplates && type.name == "Model")
+            WriteAttributeTemplates(out, content);
     }
 }
 

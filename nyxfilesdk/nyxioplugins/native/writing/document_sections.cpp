@@ -34,8 +34,19 @@ void WriteDocument(KRecordWriter& out, KNyxDocument& document)
 
 using KPath = KArrayTemplate<KNyxDocument*>;
 
+/// Before version 7 the record of each document holds that of the next.
+void WriteNestedPath(KRecordWriter& out, const KPath& path, int first)
+{
+    if (first < path.GetCount() && out.GetFile().GetLastErrorID() == KNyx::eNoError) {
+        auto block = out.OpenBlock("Document", path[first]->GetNameOnly());
+        WriteNestedPath(out, path, first + 1);
+    }
+}
+
 void WritePath(KRecordWriter& out, const KPath& path)
 {
+    if (!out.Is(eVersion7))
+        return WriteNestedPath(out, path, 0);
     out.GetFile().FieldWriteBegin("DocumentPath");
     for (int i = 0; i < path.GetCount(); ++i)
         out.Add(path[i]->GetNameOnly());
@@ -50,23 +61,24 @@ struct KReferencedDocument
 };
 
 /// Whether a reader will find the object with its values. What is made from any other is written in full.
-bool ServesAsOriginal(const KNyxObject& original, const KDocumentContent& content)
+bool ServesAsOriginal(KRecordWriter& out, const KNyxObject& original, const KDocumentContent& content)
 {
     if (!original.GetDocument() || original.GetClassId().Is(KNyxClassKind::eDocument))
         return false;
     const KNyxDocument* document = content.FindDocument(&original);
-    return !document || !(IsUnsaved(original) || IsRootNode(original, document) ||
-                          IsPassedOver(FindObjectKind(original.GetRuntimeClassId(), eVersion7), *document));
+    return !document ||
+           !(IsUnsaved(original) || IsRootNode(original, document) ||
+             IsPassedOver(out.FindKind(original), out.Is(eVersion7) ? *document : out.GetDocument()));
 }
 
-std::vector<KReferencedDocument> FindOriginals(const KDocumentContent& content)
+std::vector<KReferencedDocument> FindOriginals(KRecordWriter& out, const KDocumentContent& content)
 {
     std::vector<KReferencedDocument> documents;
     std::unordered_map<const KNyxDocument*, size_t> places;
     std::unordered_set<const KNyxObject*> known;
     for (const KDocumentContent::KMember& member : content.GetMembers()) {
         const KNyxObject* original = member.object->GetReferenceTo();
-        if (!original || !known.insert(original).second || !ServesAsOriginal(*original, content))
+        if (!original || !known.insert(original).second || !ServesAsOriginal(out, *original, content))
             continue;
         auto [place, isNew] = places.try_emplace(original->GetDocument(), documents.size());
         if (isNew)
@@ -93,11 +105,15 @@ void WriteFilePath(KRecordWriter& out, KNyxDocument& document)
 void WriteReference(KRecordWriter& out, const KNyxObject& original, const KPath& path, const KString& name)
 {
     const bool isInternal = path.Find(&out.GetDocument()) >= 0;
+    out.NameOriginal(original, name, isInternal);
     auto block = out.OpenBlock("Reference", name, isInternal ? "Internal" : "External");
-    if (isInternal)
-        out.Put("Object", &original, original.GetNameWithNameSpacePrefix());
+    const KString fullName = original.GetNameWithNameSpacePrefix();
+    if (!out.Is(eVersion7))
+        auto empty = out.OpenBlock("Object", isInternal ? out.GetStoredName(original) : fullName);
+    else if (isInternal)
+        out.Put("Object", &original, fullName);
     else
-        out.Put("Object", original.GetNameWithNameSpacePrefix());
+        out.Put("Object", fullName);
     WritePath(out, path);
 }
 
@@ -112,11 +128,18 @@ void WriteDocuments(KRecordWriter& out, const KDocumentContent& content)
         WriteDocument(out, *document);
 }
 
+void WriteDocumentName(KRecordWriter& out)
+{
+    out.PutHeadline("Document Description");
+    auto section = out.OpenBlock("Document");
+    out.Put("Name", out.GetDocument().GetName());
+}
+
 void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
 {
     out.PutHeadline("Document References");
     auto section = out.OpenBlock("References");
-    const std::vector<KReferencedDocument> referenced = FindOriginals(content);
+    const std::vector<KReferencedDocument> referenced = FindOriginals(out, content);
     for (const auto& [document, originals] : referenced)
         WriteFilePath(out, *document);
     int number = 0;
@@ -125,7 +148,6 @@ void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
         document->GetDocumentPathToRootDocument(path, true);
         for (const KNyxObject* original : originals) {
             const KString name = KString("Reference_") + ++number;
-            out.NameOriginal(*original, name);
             WriteReference(out, *original, path, name);
         }
     }

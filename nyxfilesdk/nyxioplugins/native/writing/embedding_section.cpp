@@ -20,19 +20,6 @@ namespace
 
 constexpr int kPieceSize = 512 << 10;
 
-/// Properties whose files are not wanted, by their names in the settings.
-KSet2<KString> GetSkippedProperties()
-{
-    KSet2<KString> names;
-    const KNyxProperty list =
-        KNyxIOSettings::IOSettingsRef().GetProperty(GetExportOptionPath("Embedded_Skipped_Properties"));
-    for (KNyxProperty item = list; item.IsValid(); item = list.GetNextDescendent(item)) {
-        if (const KString name = item.Get<KString>(); !name.IsEmpty())
-            names.Insert(name);
-    }
-    return names;
-}
-
 /// Where the file is to lie in the media folder: where its URL has it, but never above the folder.
 KString GetMediaName(const KString& url, const KString& folder, const KString& path)
 {

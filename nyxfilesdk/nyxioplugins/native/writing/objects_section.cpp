@@ -1,6 +1,8 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
+#include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
+#include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -16,6 +18,11 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
+// Before version 7: the passes of what is no member, or no kind of its own.
+constexpr int kPluginPass = 2; // ahead of the objects of that pass
+constexpr int kProducerPass = 5;
+constexpr int kInfoPassOfScene = 8, kInfoPassOfDocument = 2;
+
 /// How objects of a class are written into this file.
 struct KTurn
 {
@@ -27,14 +34,14 @@ struct KTurn
 class KTurns
 {
 public:
-    explicit KTurns(bool isScene) : mIsScene(isScene) {}
+    explicit KTurns(KRecordWriter& out) : mOut(out) {}
 
     KTurn Find(const KNyxObject& object)
     {
         const kNyxClassId classId = object.GetRuntimeClassId();
         auto [found, isNew] = mTurns.try_emplace(classId.GetClassIdInfo());
         if (isNew) {
-            const KObjectKind* kind = FindObjectKind(classId, eVersion7);
+            const KObjectKind* kind = mOut.FindKind(object);
             found->second = {kind, kind ? GetPass(*kind) : KObjectKind::kLastPass};
         }
         return found->second;
@@ -43,12 +50,15 @@ public:
 private:
     int GetPass(const KObjectKind& kind) const
     {
-        if (!mIsScene)
-            return kind.documentPass;
-        return !kind.option || IsExportOptionOn(kind.option) ? kind.scenePass : 0;
+        const bool isVersion7 = mOut.Is(eVersion7);
+        if (!mOut.GetScene())
+            return isVersion7 ? kind.documentPass : kind.documentPass6;
+        if (kind.option && !IsExportOptionOn(kind.option))
+            return 0;
+        return isVersion7 ? kind.scenePass : kind.scenePass6;
     }
 
-    bool mIsScene;
+    KRecordWriter& mOut;
     std::unordered_map<const KNyxClassIdInfo*, KTurn> mTurns;
 };
 
@@ -68,9 +78,18 @@ int GetInstanceDepth(const KNyxObject& object)
     return depth;
 }
 
-bool HasRecord(const KNyxObject& object, const KTurn& turn, const KNyxDocument& document)
+/// A model also waits for the original of its attribute.
+int GetInstanceDepth(KRecordWriter& out, const KNyxObject& object)
 {
-    if (turn.pass == 0 || IsRootNode(object, &document))
+    const auto* node = KNyxCast<KNyxNode>(&object);
+    const KNyxObject* attribute = node ? FindInsideAttribute(out, *node) : nullptr;
+    return std::max(GetInstanceDepth(object), attribute ? GetInstanceDepth(*attribute) : 0);
+}
+
+/// The document is the one that readers make the object in.
+bool HasRecord(KRecordWriter& out, const KNyxObject& object, const KTurn& turn, const KNyxDocument& document)
+{
+    if (turn.pass == 0 || IsRootNode(object, &document) || FindHoldingNode(out, object))
         return false;
     // Readers take all global settings in a scene for the one that it uses.
     if (turn.kind && turn.kind->flags & eNoHead) {
@@ -80,33 +99,39 @@ bool HasRecord(const KNyxObject& object, const KTurn& turn, const KNyxDocument& 
     return turn.pass != KObjectKind::kLastPass || !IsUnsaved(object);
 }
 
-std::vector<KWrittenObject> OrderObjects(const KDocumentContent& content, bool isScene)
+std::vector<KWrittenObject> OrderObjects(KRecordWriter& out, const KDocumentContent& content)
 {
+    const bool isVersion7 = out.Is(eVersion7);
     std::vector<KWrittenObject> objects;
     objects.reserve(content.GetMembers().size());
-    KTurns turns(isScene);
+    KTurns turns(out);
     ptrdiff_t place = 0;
-    for (const auto [member, document] : content.GetMembers()) {
+    for (const auto [member, home] : content.GetMembers()) {
+        // Before version 7 objects move into the documents inside only after they are read.
+        const KNyxDocument* document = isVersion7 ? home : &out.GetDocument();
         const KTurn turn = turns.Find(*member);
         if (IsRootNode(*member, document) &&
             member->GetPropertyHandle().GetPage()->GetNextWithOwnValue(0) != -1)
             WarnOfLoss(*member, "files don't hold the properties of a root node");
-        if (!HasRecord(*member, turn, *document))
+        if (!HasRecord(out, *member, turn, *document))
             continue;
         if (IsPassedOver(turn.kind, *document))
             WarnOfLoss(*member, "it is only read as a member of a scene");
-        const bool isInOrder = turn.kind && turn.kind->flags & eInOrder;
+        if (!isVersion7 && member->GetClassId().Is(KNyxClassKind::eScene))
+            WarnOfLoss(*member, "a scene inside another document is read as a plain document");
+        const bool isInOrder = !isVersion7 || (turn.kind && turn.kind->flags & eInOrder);
         ++place;
         objects.push_back(
-            {member, turn.kind, {turn.pass, GetInstanceDepth(*member), isInOrder ? place : -place}});
+            {member, turn.kind, {turn.pass, GetInstanceDepth(out, *member), isInOrder ? place : -place}});
     }
     auto addLast = [&](KNyxObject* object) {
         if (const KTurn turn = object ? turns.Find(*object) : KTurn(); turn.pass != 0)
-            objects.push_back({object, turn.kind, {turn.pass, INT_MAX, ++place}});
+            objects.push_back(
+                {object, turn.kind, {isVersion7 ? turn.pass : kProducerPass, INT_MAX, ++place}});
     };
     for (const auto& [node, changedCamera] : content.GetProducers()) {
         addLast(node);
-        addLast(changedCamera);
+        addLast(isVersion7 ? changedCamera : nullptr);
     }
     std::ranges::sort(objects, {}, &KWrittenObject::order);
     return objects;
@@ -114,14 +139,26 @@ std::vector<KWrittenObject> OrderObjects(const KDocumentContent& content, bool i
 
 } // namespace
 
-void WriteObjects(KRecordWriter& out, const KDocumentContent& content)
+void WriteObjects(KRecordWriter& out, const KDocumentContent& content,
+                  const std::function<void()>& writePlugins)
 {
     out.PutHeadline("Object properties");
     auto section = out.OpenBlock("Objects");
-    for (const KWrittenObject& next : OrderObjects(content, out.GetScene())) {
-        KMemoryReserve::Checkpoint();
-        WriteObject(out, *next.object, next.kind);
+    const std::vector<KWrittenObject> objects = OrderObjects(out, content);
+    auto writeAheadOf = [&, next = objects.begin()](int pass) mutable {
+        for (; next != objects.end() && std::get<0>(next->order) < pass; ++next) {
+            KMemoryReserve::Checkpoint();
+            WriteObject(out, *next->object, next->kind);
+        }
+    };
+    if (!out.Is(eVersion7)) {
+        writeAheadOf(kPluginPass);
+        if (writePlugins)
+            writePlugins();
+        writeAheadOf(out.GetScene() ? kInfoPassOfScene : kInfoPassOfDocument);
+        WriteSceneInfo(out, out.GetDocument().GetDocumentInfo());
     }
+    writeAheadOf(INT_MAX);
 }
 
 } // namespace nyxsdk_cm_infra

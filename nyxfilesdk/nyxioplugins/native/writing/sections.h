@@ -6,19 +6,46 @@
 namespace nyxsdk_cm_infra
 {
 
-// The sections of a file of version 7, in their order. Failures are those of the field file.
+class KNyxDocumentInfo;
+class KNyxTakeInfo;
+class KTexturesInLayers;
+
+// The sections of files of versions 6 and 7, in their order. Failures are those of the field file.
 
 /// The document and all documents inside it.
 void WriteDocuments(KRecordWriter& out, const KDocumentContent& content);
+/// What version 6 has in its place.
+void WriteDocumentName(KRecordWriter& out);
 /// The originals that objects here were made from. From now on these leave out what is equal there.
 void WriteReferences(KRecordWriter& out, const KDocumentContent& content);
 /// The types of the objects with the values that their classes have. From now on objects leave those out.
 void WriteDefinitions(KRecordWriter& out, const KDocumentContent& content);
-void WriteObjects(KRecordWriter& out, const KDocumentContent& content);
-void WriteConnections(KRecordWriter& out, const KDocumentContent& content);
+/// The function adds the parameters of plug-ins, behind the documents.
+void WriteObjects(KRecordWriter& out, const KDocumentContent& content,
+                  const std::function<void()>& writePlugins = {});
+/// Without those of materials to the textures that have moved into layers.
+void WriteConnections(KRecordWriter& out, const KDocumentContent& content,
+                      const KTexturesInLayers* textures = nullptr);
 /// The files that properties refer to, if they are wanted. What is too large leaves an error in the writer.
 void WriteEmbeddedFiles(KRecordWriter& out);
-/// What can be read without reading the scene. It is a section apart, after the others.
+/// Light, time line and default camera of a scene, if they are wanted: in the records of version 5.
+void WriteVersion5Settings(KRecordWriter& out);
+
+/// What can be read without reading the scene.
+struct KSummary
+{
+    static constexpr const char* kCounted[] = {"Model", "Device",     "Character",
+                                               "Actor", "Constraint", "Media"};
+
+    bool isTemplate = false;
+    bool hasPassword = false;
+    int counts[std::size(kCounted)] = {};
+    KNyxDocumentInfo* sceneInfo = nullptr;
+    KString currentTake;
+    std::vector<const KNyxTakeInfo*> takes;
+};
+/// It is a section apart, after the others, in files that can have one.
+void WriteSummary(KRecordWriter& out, const KSummary& summary);
 void WriteSummary(KRecordWriter& out, KNyxScene& scene);
 
 } // namespace nyxsdk_cm_infra

@@ -16,6 +16,7 @@
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/images/video.h"
+#include "nyxfilesdk/utilities/renaming/format_renaming.h"
 #include "nyxfilesdk/utilities/renaming/renaming_marks.h"
 #include "nyxfilesdk/utilities/renaming/unique_names.h"
 
@@ -27,7 +28,7 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-constexpr std::string_view kMark = "_ncl1_";
+constexpr std::string_view kMark = KNyxRenamingStrategyUtilities::kDuplicateMark;
 /// No count begins with 0. This one says that all before it is the name, whatever looks like a mark there.
 constexpr std::string_view kLastMark = "_ncl1_0";
 
@@ -52,10 +53,13 @@ KString TakeMarksOff(std::string_view name, bool hasAllMarks)
         std::ranges::all_of(name.substr(last + kMark.size()), IsAsciiDigit))
         return KString(name.substr(0, last));
     KString result(name);
-    if (hasAllMarks || last != name.npos)
+    if (hasAllMarks && name.find_first_of("_(") != name.npos) {
+        KName decoded(result);
+        KNyxRenamingStrategyNyx6().DecodeString(decoded);
+        return decoded.GetCurrentName();
+    }
+    if (last != name.npos)
         KNyxRenamingStrategyUtilities::DecodeDuplicate(result);
-    if (hasAllMarks)
-        KNyxRenamingStrategyUtilities::DecodeCaseInsensitive(result);
     return result;
 }
 

@@ -23,31 +23,35 @@ bool IsTemplate(const KNyxScene& scene)
     return false;
 }
 
-void WriteContentCount(KRecordWriter& out, const KNyxScene& scene)
-{
-    auto block = out.OpenBlock("ContentCount");
-    const KNyxNode* root = scene.GetRootNode();
-    out.Put("Version", "100");
-    out.Put("Model", root ? root->GetChildCount(true) : 0);
-    out.Put("Device", 0);
-    out.Put("Character", scene.GetSrcObjectCount<KNyxCharacter>());
-    out.Put("Actor", 0);
-    out.Put("Constraint", scene.GetSrcObjectCount<KNyxConstraint>());
-    out.Put("Media", 0);
-}
-
 /// Those that the scene knows more of than the name, and that are selected.
-void WriteTakes(KRecordWriter& out, const KNyxScene& scene)
+std::vector<const KNyxTakeInfo*> ListTakes(const KNyxScene& scene)
 {
-    auto block = out.OpenBlock("Takes");
-    out.Put("Version", 101);
-    out.Put("Current", scene.GetCurrentTakeName());
+    std::vector<const KNyxTakeInfo*> takes;
     KArrayTemplate<KString*> names;
     scene.FillTakeNameArray(names);
     for (const KString* name : names) {
-        const KNyxTakeInfo* info = *name == "Default" ? nullptr : scene.GetTakeInfo(*name);
-        if (!info || !info->mSelect)
-            continue;
+        if (const KNyxTakeInfo* info = *name == "Default" ? nullptr : scene.GetTakeInfo(*name);
+            info && info->mSelect)
+            takes.push_back(info);
+    }
+    names.DeleteAndClear();
+    return takes;
+}
+
+void WriteContentCount(KRecordWriter& out, const KSummary& summary)
+{
+    auto block = out.OpenBlock("ContentCount");
+    out.Put("Version", "100");
+    for (size_t i = 0; i < std::size(summary.counts); ++i)
+        out.Put(KSummary::kCounted[i], summary.counts[i]);
+}
+
+void WriteTakeList(KRecordWriter& out, const KSummary& summary)
+{
+    auto block = out.OpenBlock("Takes");
+    out.Put("Version", 101);
+    out.Put("Current", summary.currentTake);
+    for (const KNyxTakeInfo* info : summary.takes) {
         auto take = out.OpenBlock("Take", info->mName);
         if (!info->mDescription.IsEmpty())
             out.Put("Comments", info->mDescription);
@@ -55,27 +59,52 @@ void WriteTakes(KRecordWriter& out, const KNyxScene& scene)
         out.Put("ReferenceTime", info->mReferenceTimeSpan.GetStart(), info->mReferenceTimeSpan.GetStop());
         WriteThumbnail(out, info->GetTakeThumbnail());
     }
-    names.DeleteAndClear();
 }
 
 } // namespace
 
-void WriteSummary(KRecordWriter& out, KNyxScene& scene)
+void WriteVersion5Settings(KRecordWriter& out)
+{
+    if (!out.GetScene() || !IsExportOptionOn("Global_Settings"))
+        return;
+    for (const KString& line : {KString("Version 5 settings"), KString('-', 66), KString()})
+        out.GetFile().WriteComments(line);
+    auto section = out.OpenBlock("Version5");
+    WriteSceneSettings(out, *out.GetScene());
+}
+
+void WriteSummary(KRecordWriter& out, const KSummary& summary)
 {
     // Text files have one section only.
     if (!out.GetFile().ProjectCreateExtensionSection(false))
         return;
     {
         auto block = out.OpenBlock("Summary");
-        const bool isTemplate = IsTemplate(scene);
-        KNyxIOSettings::IOSettingsRef().SetBoolProp(GetExportOptionPath("Template"), isTemplate);
         out.Put("Version", 101);
-        out.Put("Template", isTemplate);
-        out.Put("PasswordProtection", !GetExportPassword().IsEmpty());
-        WriteContentCount(out, scene);
-        WriteTakes(out, scene);
+        out.Put("Template", summary.isTemplate);
+        out.Put("PasswordProtection", summary.hasPassword);
+        WriteContentCount(out, summary);
+        WriteSceneInfo(out, summary.sceneInfo);
+        WriteTakeList(out, summary);
     }
     out.GetFile().ProjectCloseSection();
+}
+
+void WriteSummary(KRecordWriter& out, KNyxScene& scene)
+{
+    if (!out.GetFile().IsBinary())
+        return;
+    const KNyxNode* root = scene.GetRootNode();
+    const KSummary summary = {
+        IsTemplate(scene),
+        !GetExportPassword().IsEmpty(),
+        {root ? root->GetChildCount(true) : 0, 0, scene.GetSrcObjectCount<KNyxCharacter>(), 0,
+         scene.GetSrcObjectCount<KNyxConstraint>(), 0},
+        out.Is(eVersion7) ? nullptr : scene.GetDocumentInfo(), // which has it in the header
+        scene.GetCurrentTakeName(),
+        ListTakes(scene)};
+    KNyxIOSettings::IOSettingsRef().SetBoolProp(GetExportOptionPath("Template"), summary.isTemplate);
+    WriteSummary(out, summary);
 }
 
 } // namespace nyxsdk_cm_infra

@@ -1,0 +1,66 @@
+#include "nyxfilesdk/nyxioplugins/native/nyx6_reader.h"
+
+#include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/nyxioplugins/native/import_options.h"
+#include "nyxfilesdk/nyxioplugins/native/native_formats.h"
+#include "nyxfilesdk/nyxioplugins/native/reading/embedding_reader.h"
+#include "nyxfilesdk/nyxioplugins/native/reading/scene_completion.h"
+#include "nyxfilesdk/nyxioplugins/native/reading/section_reader.h"
+#include "nyxfilesdk/nyxioplugins/native/records/property_values.h"
+#include "nyxfilesdk/scene/scene.h"
+
+namespace nyxsdk_cm_infra
+{
+
+KNyxReader* CreateReaderNyx6(KNyxSdkManager& manager, KNyxImporter& importer, int, int pluginId)
+{
+    return new KNyxReaderNyx6(manager, importer, pluginId);
+}
+
+void KNyxReaderNyx6::PluginReadParameters(KNyxObject& parameters)
+{
+    if (mIn) {
+        ReadProperties(*mIn, parameters);
+        ReadObjectFlags(*mIn, parameters);
+    }
+}
+
+bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader&)
+{
+    KNyxDocument& document = *in.GetDocument();
+    KNyxScene* scene = in.GetScene();
+    if (scene)
+        PluginsReadBegin(*scene);
+
+    KInnerDocuments innerDocuments(document);
+    ReadDocumentName(in);
+    KReadReferences references;
+    references.Read(in);
+    ReadObjects(in, ReadDefinitions(in), references, [&] {
+        mIn = &in;
+        PluginsRead(in.mHead.name, in.mHead.subtype);
+        mIn = nullptr;
+    });
+    if (IsImportOptionOn("Texture"))
+        ResolveMediaFileNames(document, in.GetFile());
+    if (scene)
+        ReadSettings(in, *scene);
+    ReadConnections(in);
+    innerDocuments.TakeBackHostsObjects();
+    in.DoWorkAfterConnections();
+
+    KMemoryReserve::Checkpoint();
+    if (scene) {
+        TakeOverProducerCameras(*scene);
+        ReadSwitcher(in, *scene);
+        CompleteOlderScene(*scene);
+    }
+    if (const KString folder = in.GetFile().GetMediaDirectory(false); !folder.IsEmpty())
+        SetEmbeddedUrl(in, folder);
+    StripDocumentNames(document);
+    if (scene)
+        PluginsReadEnd(*scene);
+    return !in.IsDamaged();
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,89 @@
+#include "nyxfilesdk/nyxioplugins/native/nyx6_writer.h"
+
+#include "nyxfilesdk/nyxioplugins/native/export_options.h"
+#include "nyxfilesdk/nyxioplugins/native/native_formats.h"
+#include "nyxfilesdk/nyxioplugins/native/records/property_values.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
+#include "nyxfilesdk/scene/conversion/textures_in_layers.h"
+#include "nyxfilesdk/scene/scene.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+constexpr uint32_t kSizedNumbers = (2u << eHalfFloat) - (1u << eByte);
+constexpr uint32_t kRecentTypes =
+    kSizedNumbers | 1u << eVector2 | 1u << eBlob | 1u << eDistance | 1u << eDateTime;
+
+// clang-format off
+constexpr KExportTarget kTargets[] = {
+    // identifier      left out       compounds  textures in layers  old smoothing  templates
+    {"NYX60_QZ60",     kRecentTypes,  true,      true,               true},
+    {"NYX200508_QZ70", kRecentTypes,  true,      true,               true},
+    {"NYX200602_QZ75", kRecentTypes,  true,      true,               true},
+    {"NYX200608",      kRecentTypes,  true,      true,               true},
+    {"NYX200611",      kRecentTypes,  true,      true,               true},
+    {"NYX200900",      kSizedNumbers, false,     true},
+    {"NYX201000",      0,             false,     true},
+    {"NYX200900v7",    0,             false,     false,              false,         true},
+};
+// clang-format on
+
+KExportTarget FindTarget(std::string_view identifier)
+{
+    const auto found = std::ranges::find(kTargets, identifier, &KExportTarget::identifier);
+    return found != std::end(kTargets) ? *found : KExportTarget();
+}
+
+} // namespace
+
+KNyxWriter* CreateWriterNyx6(KNyxSdkManager& manager, KNyxExporter& exporter, int subId, int pluginId)
+{
+    if (subId < KNativeWriter::eBinary || subId > KNativeWriter::eEncrypted)
+        return nullptr;
+    return new KNyxWriterNyx6(manager, exporter, KNativeWriter::ESubFormat(subId), pluginId);
+}
+
+void KNyxWriterNyx6::PluginWriteParameters(KNyxObject& parameters)
+{
+    if (mOut) {
+        WriteProperties(*mOut, parameters);
+        WriteObjectFlags(*mOut, parameters);
+    }
+}
+
+void KNyxWriterNyx6::WriteContent(KRecordWriter& out)
+{
+    // What the scene gains for the time of the write.
+    KNyxScene* scene = out.GetScene();
+    out.mTarget = FindTarget(mExportVersion);
+    std::optional<KTexturesInLayers> textures;
+    if (scene && out.mTarget.hasTexturesInLayers)
+        textures.emplace(*scene);
+
+    const KDocumentContent content(out.GetDocument());
+    const KStoredNames names(content);
+    out.mNames = &names;
+    WriteDocumentName(out);
+    WriteReferences(out, content);
+    WriteDefinitions(out, content);
+    WriteObjects(out, content, [&] {
+        mOut = &out;
+        if (scene)
+            PluginsWrite(out.GetFile());
+        mOut = nullptr;
+    });
+    if (const KString password = GetExportPassword(); !password.IsEmpty())
+        out.GetFile().WritePassword(password);
+    WriteConnections(out, content, textures ? &*textures : nullptr);
+    WriteVersion5Settings(out);
+    EndWithSummary(out);
+    out.mNames = nullptr;
+}
+
+} // namespace nyxsdk_cm_infra
