@@ -262,6 +262,17 @@ KNyxTakeInfo MakeTakeInfo(const KString& name, const KNyxAnimStack& stack, const
 
 } // namespace
 
+bool HasKeys(const KNyxAnimStack& stack)
+{
+    for (int i = 0; const auto* layer = stack.GetSrcObject<KNyxAnimLayer>(i); ++i) {
+        for (int j = 0; auto* node = layer->GetSrcObject<KNyxAnimCurveNode>(j); ++j) {
+            if (HasKeys(*node))
+                return true;
+        }
+    }
+    return false;
+}
+
 int GetOrderOfAngles(const KNyxObject& object)
 {
     const auto* node = KNyxCast<KNyxNode>(&object);

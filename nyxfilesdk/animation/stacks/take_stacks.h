@@ -25,6 +25,8 @@ class KNyxTakeInfo;
 class KNyxTakeNode;
 class KNyxTakeNodeContainer;
 
+/// Whether any curve in any layer has keys.
+bool HasKeys(const KNyxAnimStack& stack);
 /// The code of the order in which a node reads the angles of its local rotation; XYZ for other objects.
 int GetOrderOfAngles(const KNyxObject& object);
 

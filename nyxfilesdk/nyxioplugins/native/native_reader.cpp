@@ -229,8 +229,9 @@ bool KNativeReader::Read(KNyxDocument* document, KNyxStreamOptions* options, KNy
     HandOverMediaFolder(in);
     file->ProjectSetXRefManager(formerProjects);
     mMessage = in.GetNotices();
+    // The file of a take that can't be opened has left its own error.
     if (!isRead)
-        return Fail(eFileCorrupted);
+        return in.IsDamaged() || mError.GetLastErrorID() == eNoError ? Fail(eFileCorrupted) : false;
     EmitDocumentEvent(*document, KNyxEventPostImport(document));
     return true;
 }

@@ -1,12 +1,15 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx6_reader.h"
 
 #include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/embedding_reader.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/scene_completion.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/section_reader.h"
 #include "nyxfilesdk/nyxioplugins/native/records/property_values.h"
+#include "nyxfilesdk/nyxioplugins/native/records/take_records.h"
 #include "nyxfilesdk/scene/scene.h"
 
 namespace nyxsdk_cm_infra
@@ -25,8 +28,11 @@ void KNyxReaderNyx6::PluginReadParameters(KNyxObject& parameters)
     }
 }
 
-bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader&)
+bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& options)
 {
+    // Before the references: other files that are loaded for them leave their own there.
+    KString currentTake =
+        KNyxIOSettings::IOSettingsRef().GetStringProp(GetImportOptionPath("Current_Take_Name"), "");
     KNyxDocument& document = *in.GetDocument();
     KNyxScene* scene = in.GetScene();
     if (scene)
@@ -48,19 +54,23 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader&)
     ReadConnections(in);
     innerDocuments.TakeBackHostsObjects();
     in.DoWorkAfterConnections();
+    const bool hasTakes = IsImportOptionOn("Animation") && options.GetTakeInfoCount() > 0;
+    const bool areTakesRead = !hasTakes || ReadTakes(in, options, currentTake);
 
     KMemoryReserve::Checkpoint();
     if (scene) {
         TakeOverProducerCameras(*scene);
         ReadSwitcher(in, *scene);
         CompleteOlderScene(*scene);
+        if (hasTakes)
+            scene->SetCurrentTake(scene->GetTakeInfo(currentTake) ? currentTake : KString());
     }
     if (const KString folder = in.GetFile().GetMediaDirectory(false); !folder.IsEmpty())
         SetEmbeddedUrl(in, folder);
     StripDocumentNames(document);
     if (scene)
         PluginsReadEnd(*scene);
-    return !in.IsDamaged();
+    return areTakesRead && !in.IsDamaged();
 }
 
 } // namespace nyxsdk_cm_infra

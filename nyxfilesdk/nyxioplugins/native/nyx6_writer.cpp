@@ -1,8 +1,10 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx6_writer.h"
 
+#include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
 #include "nyxfilesdk/nyxioplugins/native/records/property_values.h"
+#include "nyxfilesdk/nyxioplugins/native/records/take_records.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/scene/conversion/textures_in_layers.h"
@@ -62,6 +64,9 @@ void KNyxWriterNyx6::WriteContent(KRecordWriter& out)
     // What the scene gains for the time of the write.
     KNyxScene* scene = out.GetScene();
     out.mTarget = FindTarget(mExportVersion);
+    std::optional<KStackTakes> takes;
+    if (scene)
+        WarnOfIncompleteStacks(takes.emplace(*scene));
     std::optional<KTexturesInLayers> textures;
     if (scene && out.mTarget.hasTexturesInLayers)
         textures.emplace(*scene);
@@ -81,6 +86,7 @@ void KNyxWriterNyx6::WriteContent(KRecordWriter& out)
     if (const KString password = GetExportPassword(); !password.IsEmpty())
         out.GetFile().WritePassword(password);
     WriteConnections(out, content, textures ? &*textures : nullptr);
+    WriteTakes(out);
     WriteVersion5Settings(out);
     EndWithSummary(out);
     out.mNames = nullptr;

@@ -1,0 +1,676 @@
+#include "nyxfilesdk/nyxioplugins/native/records/take_records.h"
+
+#include "nyxfilesdk/animation/channel_names.h"
+#include "nyxfilesdk/animation/curve_nodes/curve_baking.h"
+#include "nyxfilesdk/animation/curves/curve_settings.h"
+#include "nyxfilesdk/animation/filters/key_reducers.h"
+#include "nyxfilesdk/animation/stacks/anim_stack.h"
+#include "nyxfilesdk/animation/stacks/take_stacks.h"
+#include "nyxfilesdk/animation/takes/take_info.h"
+#include "nyxfilesdk/animation/takes/take_node.h"
+#include "nyxfilesdk/base/containers/sorted_pairs.h"
+#include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/io/error_table.h"
+#include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/io/options/stream_options.h"
+#include "nyxfilesdk/nyxioplugins/common/losses.h"
+#include "nyxfilesdk/nyxioplugins/native/import_options.h"
+#include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
+#include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
+#include "nyxfilesdk/scene/constraints/constraint.h"
+#include "nyxfilesdk/scene/generic_node.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+
+#include <deque>
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+constexpr std::string_view kDefaultTake = "Default";
+constexpr const char* kLocalTransform[] = {"Lcl Translation", "Lcl Rotation", "Lcl Scaling"};
+
+/// Channels name their time warps by the numbers of this set while it lives.
+struct KTimeWarpNumbers
+{
+    explicit KTimeWarpNumbers(KSet* set) { KFCurve_SetTWSet(set); }
+    ~KTimeWarpNumbers() { KFCurve_SetTWSet(nullptr); }
+};
+
+/// The name of the property for "T", "R" and "S"; null for any other.
+const char* FindLocalTransform(std::string_view channelName)
+{
+    const auto found = std::ranges::find(kLocalTransform, channelName, PropertyNameToChannelName);
+    return found != std::end(kLocalTransform) ? *found : nullptr;
+}
+
+/// Channels also go by the names of properties that lie in others.
+KNyxProperty FindOwnProperty(const KNyxObject& object, const char* name)
+{
+    KNyxProperty property = object.FindProperty(name);
+    if (property.IsValid())
+        return property;
+    property = object.GetFirstProperty();
+    while (property.IsValid() && KString::ViewOf(property.GetName()) != name)
+        property = object.GetNextProperty(property);
+    return property;
+}
+
+KNyxTakeNodeContainer* GetDefaultAttribute(const KNyxObject& object)
+{
+    const auto* node = KNyxCast<KNyxNode>(&object);
+    return node ? node->GetNodeAttribute() : nullptr;
+}
+
+// ---- Writing
+
+/// The objects of a take stand in groups.
+struct KGroup
+{
+    const char* record; // null: that of each object's kind
+    const kNyxClassId* classId;
+    const char* title;
+};
+
+// clang-format off
+constexpr KGroup kGroups[] = {
+    {"Model",       &KNyxNode::ClassId,              "Models animation"},
+    {"GenericNode", &KNyxGenericNode::ClassId,       "Generic nodes animation"},
+    {"Texture",     &KNyxTexture::ClassId,           "Textures animation"},
+    {"Material",    &KNyxSurfaceMaterial::ClassId,   "Materials animation"},
+    {"Constraint",  &KNyxConstraint::ClassId,        "Constraints animation"},
+    {nullptr,       &KNyxTakeNodeContainer::ClassId, nullptr},
+};
+// clang-format on
+
+/// The roots of the channels that go into the record of an object; each may be null.
+struct KAnimatedObject
+{
+    const KNyxObject* object;
+    const KFCurveNode* own;
+    const KFCurveNode* ofAttribute;
+};
+
+struct KTake
+{
+    /// Notes the time warps of a tree, and returns whether it has keys.
+    bool Survey(const KFCurveNode* channel)
+    {
+        bool hasKeys = false;
+        for (; channel; channel = channel->LayerGet()) {
+            if (KFCurveNode* warp = channel->TimeWarpGet(); warp && knownWarps.insert(warp).second)
+                warps.push_back(warp);
+            hasKeys |= channel->FCurveGet() && channel->FCurveGet()->KeyGetCount() > 0;
+            for (int i = 0; i < channel->GetCount(); ++i)
+                hasKeys |= Survey(channel->Get(i));
+        }
+        return hasKeys;
+    }
+
+    KString name;
+    std::vector<KAnimatedObject> groups[std::size(kGroups)] = {};
+    std::unordered_set<const KFCurveNode*> inModels = {}; // the roots of attributes that need no record
+    std::vector<KFCurveNode*> warps = {};
+    std::unordered_set<const KFCurveNode*> knownWarps = {};
+};
+
+const KFCurveNode* FindRoot(const KNyxTakeNodeContainer* object, const char* takeName)
+{
+    const KNyxTakeNode* take = object ? object->FindTakeNode(takeName) : nullptr;
+    return take ? take->FindKFCurveNode() : nullptr;
+}
+
+/// Whether readers would take one of the attribute's channels for the node's.
+bool HidesChannel(const KNyxObject& node, const KFCurveNode& attributeRoot)
+{
+    for (int i = 0; i < attributeRoot.GetCount(); ++i) {
+        if (FindOwnProperty(node, attributeRoot.Get(i)->GetName()).IsValid())
+            return true;
+    }
+    return false;
+}
+
+/// The takes of a document in the order in which they come up, found in one walk through its members.
+class KTakeList : public std::deque<KTake>
+{
+public:
+    explicit KTakeList(const KNyxDocument& document) : mDocument(document)
+    {
+        document.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
+            if (const auto* object = KNyxCast<KNyxTakeNodeContainer>(&member))
+                Add(*object);
+            else if (auto* stack = KNyxCast<KNyxAnimStack>(&member))
+                CheckStack(*stack);
+        });
+        if (mHasDefaultKeys)
+            WarnOfLoss(document, "files don't hold the keys of the default take");
+    }
+
+private:
+    void CheckStack(KNyxAnimStack& stack) const
+    {
+        if (!(KNyxCast<KNyxScene>(&mDocument) && mDocument.IsMember(&stack)) && HasKeys(stack))
+            WarnOfLoss(stack, "only the stacks of the written scene become takes");
+    }
+
+    void Add(const KNyxTakeNodeContainer& object)
+    {
+        const KNyxTakeNodeContainer* attribute = GetDefaultAttribute(object);
+        for (int i = 0; i < object.GetTakeNodeCount(); ++i) {
+            const KNyxTakeNode& take = *object.GetTakeNode(i);
+            const KFCurveNode* root = take.FindKFCurveNode();
+            if (take.GetName() == kDefaultTake)
+                mHasDefaultKeys |= root && root->KeyGetCount(true) > 0;
+            else
+                Add(take.GetName(), {&object, root, FindRoot(attribute, take.GetName())});
+        }
+        for (int i = 1; attribute && i < attribute->GetTakeNodeCount(); ++i) {
+            const KNyxTakeNode& take = *attribute->GetTakeNode(i);
+            if (!object.FindTakeNode(take.GetName()))
+                Add(take.GetName(), {&object, nullptr, take.FindKFCurveNode()});
+        }
+    }
+
+    void Add(const char* takeName, KAnimatedObject animated)
+    {
+        auto known = mByName.find(takeName);
+        if (known == mByName.end()) {
+            KTake& take = emplace_back(KTake{takeName});
+            known = mByName.emplace(take.name.View(), &take).first;
+        }
+        KTake& take = *known->second;
+        if (animated.ofAttribute && HidesChannel(*animated.object, *animated.ofAttribute))
+            animated.ofAttribute = nullptr;
+        const bool hasOwnKeys = take.Survey(animated.own);
+        if (!take.Survey(animated.ofAttribute) && !hasOwnKeys)
+            return;
+        if (animated.ofAttribute)
+            take.inModels.insert(animated.ofAttribute);
+        size_t group = 0;
+        while (!animated.object->Is(*kGroups[group].classId))
+            ++group;
+        take.groups[group].push_back(animated);
+    }
+
+    const KNyxDocument& mDocument;
+    std::unordered_map<std::string_view, KTake*> mByName;
+    bool mHasDefaultKeys = false;
+};
+
+void WriteChannel(KRecordWriter& out, KFCurveNode& channel, const char* record = "Channel")
+{
+    channel.NyxStore(&out.GetFile(), false, true, true, record, true, out.Is(eEarly5));
+}
+
+/// What a node that holds the channels of properties has itself.
+void WriteLayersAndTimeWarp(KRecordWriter& out, const KFCurveNode& group)
+{
+    if (int number; KFCurve_FindNickNumberFromTW(number, group.TimeWarpGet()))
+        out.Put("TimeWarpID", number);
+    if (group.LayerGet())
+        WriteChannel(out, *group.LayerGet(), "LayerChannel");
+}
+
+/// The local transform, then the others in the order of their properties.
+void WriteChannels(KRecordWriter& out, const KNyxObject& owner, const KFCurveNode& root)
+{
+    KFCurveNode* transform[std::size(kLocalTransform)] = {};
+    const KFCurveNode* group = nullptr;
+    std::vector<std::pair<int, KFCurveNode*>> others;
+    auto sort = [&](KFCurveNode& channel) {
+        const auto part = std::ranges::find(kLocalTransform, std::string_view(channel.GetTypeName()));
+        const char* letter = channel.GetParent() == group ? FindLocalTransform(channel.GetName()) : nullptr;
+        if (letter || part != std::end(kLocalTransform))
+            transform[(letter ? std::ranges::find(kLocalTransform, letter) : part) - kLocalTransform] =
+                &channel;
+        else if (const KNyxProperty property = FindChannelProperty(owner, channel.GetName());
+                 property.IsValid())
+            others.emplace_back(property.GetPropertyHandle().GetId(), &channel);
+        else if (channel.KeyGetCount(true) > 0)
+            WarnOfLoss(owner, "a channel with keys belongs to no property");
+    };
+    for (int i = 0; KFCurveNode* channel = root.Get(i); ++i) {
+        if (group || !IsTransformGroup(*channel)) {
+            sort(*channel);
+            continue;
+        }
+        group = channel;
+        for (int j = 0; j < group->GetCount(); ++j)
+            sort(*group->Get(j));
+    }
+
+    if (std::ranges::any_of(transform, std::identity())) {
+        auto block = out.OpenBlock("Channel", "Transform");
+        for (KFCurveNode* channel : transform) {
+            if (channel)
+                WriteChannel(out, *channel);
+        }
+        if (group)
+            WriteLayersAndTimeWarp(out, *group);
+    }
+    std::ranges::stable_sort(others, {}, &std::pair<int, KFCurveNode*>::first);
+    for (auto [id, channel] : others)
+        WriteChannel(out, *channel);
+}
+
+void WriteObjects(KRecordWriter& out, const KTake& take)
+{
+    for (size_t i = 0; i < std::size(kGroups); ++i) {
+        const KGroup& group = kGroups[i];
+        if (group.title) {
+            for (const KString& line : {KString(), KString(group.title), KString('-', 52)})
+                out.GetFile().WriteComments(line);
+            if (group.classId == &KNyxSurfaceMaterial::ClassId)
+                out.GetFile().WriteComments("");
+        }
+        for (const auto& [object, own, ofAttribute] : take.groups[i]) {
+            if (!group.record && take.inModels.contains(own))
+                continue;
+            KMemoryReserve::Checkpoint();
+            const kNyxClassId classId = object->GetRuntimeClassId();
+            auto block =
+                out.OpenBlock(group.record ? group.record
+                                           : GetRecordName(FindObjectKind(classId, out.GetLayout()), classId),
+                              object);
+            out.Put("Version", 1.1);
+            if (own) {
+                WriteChannels(out, *object, *own);
+                WriteLayersAndTimeWarp(out, *own);
+            }
+            if (ofAttribute)
+                WriteChannels(out, *GetDefaultAttribute(*object), *ofAttribute);
+        }
+    }
+}
+
+/// That of the keys of a scene's models, else the first second.
+KTimeSpan FindSpan(const KRecordWriter& out, const KTake& take)
+{
+    KTime start = KTIME_PLUS_INFINITY, stop = KTIME_MINUS_INFINITY;
+    for (const KAnimatedObject& model : take.groups[0]) {
+        for (const KFCurveNode* root : {model.own, model.ofAttribute}) {
+            if (root && out.GetScene())
+                root->GetAnimationInterval(start, stop);
+        }
+    }
+    return start <= stop ? KTimeSpan(start, stop) : KTimeSpan(0, KTime::kTicksPerSecond);
+}
+
+void WriteTakeInfo(KRecordWriter& out, const KNyxTakeInfo& info)
+{
+    std::string fileName = std::string(info.mName.View()) + ".tak";
+    std::ranges::replace_if(
+        fileName, [](char letter) { return letter == ' ' || letter == '\t'; }, '_');
+    out.Put("FileName", fileName.c_str());
+    out.Put("LocalTime", info.mLocalTimeSpan.GetStart(), info.mLocalTimeSpan.GetStop());
+    out.Put("ReferenceTime", info.mReferenceTimeSpan.GetStart(), info.mReferenceTimeSpan.GetStop());
+    if (!info.mDescription.IsEmpty())
+        out.Put("Comments", info.mDescription);
+    WriteThumbnail(out, info.GetTakeThumbnail());
+    if (info.mLayers.GetCount() == 0)
+        return;
+    auto block = out.OpenBlock("LayerNames");
+    out.Put("Version", 100);
+    for (const KNyxTakeInfoLayer* layer : info.mLayers)
+        out.Put("LN", layer->mId, layer->mName);
+    out.Put("CurrentLayer", info.mCurrentLayer);
+}
+
+/// Numbers them from 1 on.
+void WriteTimeWarps(KRecordWriter& out, const KTake& take, KSet& numbers)
+{
+    if (take.warps.empty())
+        return;
+    auto block = out.OpenBlock("TimeWarps");
+    out.Put("Version", 100);
+    for (KFCurveNode* warp : take.warps) {
+        const int number = numbers.GetCount() + 1;
+        if (!numbers.Add(uint64_t(number), reinterpret_cast<uint64_t>(warp)))
+            throw std::bad_alloc();
+        auto record = out.OpenBlock("TW", number);
+        warp->NyxStore(&out.GetFile(), false, false, false, "Channel", false, out.Is(eEarly5));
+    }
+}
+
+void WriteTake(KRecordWriter& out, const KTake& take)
+{
+    const KNyxTakeInfo* known = out.GetDocument().GetTakeInfo(take.name);
+    KNyxTakeInfo info = known ? *known : KNyxTakeInfo();
+    if (!info.mSelect)
+        return;
+    info.mName = take.name;
+    if (info.mLocalTimeSpan == KTimeSpan() || info.mReferenceTimeSpan == KTimeSpan()) {
+        const KTimeSpan keys = FindSpan(out, take);
+        for (KTimeSpan* span : {&info.mLocalTimeSpan, &info.mReferenceTimeSpan})
+            *span = *span == KTimeSpan() ? keys : *span;
+    }
+    // Readers go by the summary, which lists the takes that the scene knows of.
+    const bool isListed = out.GetScene() && out.GetScene()->SetTakeInfo(info);
+    if (!isListed && !std::ranges::all_of(take.groups, &std::vector<KAnimatedObject>::empty))
+        WarnOfLoss(out.GetDocument(), "the take \"" + take.name + "\" is not one of a scene");
+
+    auto block = out.OpenBlock("Take", take.name);
+    WriteTakeInfo(out, info);
+    KSet numbers;
+    WriteTimeWarps(out, take, numbers);
+    const KTimeWarpNumbers inUse(&numbers);
+    WriteObjects(out, take);
+}
+
+// ---- Reading
+
+/// The time warps of a take while it is read. Those that no channel holds in the end go, also from the set.
+class KTimeWarps
+{
+public:
+    explicit KTimeWarps(KSet& set) : mSet(set) {}
+    ~KTimeWarps()
+    {
+        for (KFCurveNode* warp : mWarps) {
+            if (warp->DecReferenceCount() > 0)
+                continue;
+            mSet.RemoveItem(reinterpret_cast<uint64_t>(warp));
+            delete warp;
+        }
+    }
+
+    void Read(KRecordReader& in)
+    {
+        auto section = in.OpenBlock("TimeWarps");
+        for (int number; section;) {
+            auto block = in.OpenBlock("TW", number);
+            if (!block)
+                break;
+            in.CheckMemory();
+            std::unique_ptr<KFCurveNode> warp(KFCurveNodeCreate(&in.GetFile(), false, false));
+            if (!warp)
+                continue;
+            mWarps.push_back(warp.get());
+            warp->IncReferenceCount();
+            mSet.Add(uint64_t(number), reinterpret_cast<uint64_t>(warp.release()));
+        }
+    }
+
+    /// They lead from moved times to moved times.
+    void Shift(KFCurveFilterTimeShiftAndScale& filter)
+    {
+        for (KFCurveNode* warp : mWarps) {
+            filter.Apply(*warp);
+            if (warp->FCurveGet())
+                warp->FCurveGet()->KeyMoveOf(false, 0, float(filter.GetShift().GetSecondDouble()));
+        }
+    }
+
+private:
+    KSet& mSet;
+    std::vector<KFCurveNode*> mWarps;
+};
+
+void ReadLayerNames(KRecordReader& in, KNyxTakeInfo& info)
+{
+    auto block = in.OpenBlock("LayerNames");
+    if (!block)
+        return;
+    for (KNyxTakeInfoLayer layer; in.Get("LN", layer.mId, layer.mName);)
+        info.mLayers.Add(new KNyxTakeInfoLayer(layer));
+    info.mCurrentLayer = in.GetFile().FieldReadI("CurrentLayer", -1);
+}
+
+/// Fills the channel from the open record.
+void ReadCurves(KRecordReader& in, KFCurveNode& channel)
+{
+    KNyx* file = &in.GetFile();
+    if (channel.GetCount() == 0) {
+        channel.NyxInternalRetrieve(file);
+    } else if (auto block = in.OpenBlock()) {
+        // Ahead of the components: the type of the layer may add one.
+        channel.NyxTimeWarpNameRetrieve(file);
+        channel.NyxLayerAndTimeWarpRetrieve(file);
+        for (int place = 0; auto record = in.Open("Channel"); ++place) {
+            const int named = channel.Find(file->FieldReadC());
+            if (KFCurveNode* component = channel.Get(named >= 0 ? named : place))
+                component->NyxInternalRetrieve(file);
+        }
+    }
+}
+
+void ReadLayersAndTimeWarp(KRecordReader& in, KFCurveNode* group)
+{
+    KNyx& file = in.GetFile();
+    if (group && file.FieldGetInstanceCount("TimeWarpID") + file.FieldGetInstanceCount("LayerChannel") > 0)
+        group->NyxLayerAndTimeWarpRetrieve(&file);
+}
+
+/// Leaves plain curves, without the keys that they don't need.
+void MergeLayersAndTimeWarps(KFCurveNode& root, int order)
+{
+    BakeInPlace(root, order, [order](KFCurveNode& channel) {
+        if (channel.GetLayerType() == KFCurveNode::eLayerEuler) {
+            channel.SetRotationOrder(order);
+            KFCURVE_ApplyRotationFilter(&channel, KTIME_MINUS_INFINITY, KTIME_PLUS_INFINITY);
+        }
+        // Without a key, a pose that is held would not be saved again.
+        KFCurveFilterConstantKeyReducer reducer;
+        reducer.SetKeepOneKey(true);
+        if (KFCURVE_GetUseConstantKeyReducer())
+            reducer.Apply(channel);
+    });
+}
+
+/// Reads one take into the scene.
+class KTakeReader
+{
+public:
+    /// The content is the reader of the block that holds the curves, which may lie in a file of its own.
+    KTakeReader(KRecordReader& in, KRecordReader& content, const KNyxTakeInfo& info)
+        : mIn(in), mContent(content), mInfo(info)
+    {
+        if (!mInfo.mImportName.IsEmpty())
+            mInfo.mName = mInfo.mImportName;
+    }
+
+    void Read()
+    {
+        KNyxScene& scene = *mIn.GetScene();
+        mInfo.SetTakeThumbnail(ReadThumbnail(mIn));
+        ReadLayerNames(mContent, mInfo);
+        KSet* numbers = scene.AddTakeTimeWarpSet(mInfo.mName);
+        KTimeWarps warps(*numbers);
+        warps.Read(mContent);
+        // The scene knows only of takes that some object has.
+        AddTake(scene.GetRootNode());
+
+        const KTimeWarpNumbers inUse(numbers);
+        for (int i = 0; i < mContent.GetFile().FieldGetCount(); ++i) {
+            const KString record = mContent.GetFile().FieldGetName(i);
+            for (KString name; auto block = mContent.OpenBlock(record, name);) {
+                if (auto* object = KNyxCast<KNyxTakeNodeContainer>(mIn.FindObject(mIn.GetId(name.View()))))
+                    ReadObject(*object);
+                mContent.CheckFile("Take");
+            }
+        }
+        Shift(warps);
+        scene.SetTakeInfo(mInfo);
+    }
+
+private:
+    KNyxTakeNode* AddTake(KNyxTakeNodeContainer* object)
+    {
+        if (!object)
+            return nullptr;
+        KNyxTakeNode* take = object->FindTakeNode(mInfo.mName);
+        return mTakes.emplace_back(take ? take : object->CreateTakeNode(mInfo.mName));
+    }
+
+    void ReadObject(KNyxTakeNodeContainer& object)
+    {
+        mIn.CheckMemory();
+        const KNyxTakeNode* own = AddTake(&object);
+        const KNyxTakeNode* ofAttribute = AddTake(GetDefaultAttribute(object));
+        while (auto record = mContent.Open("Channel")) {
+            const KString name = mContent.Next<KString>();
+            if (name != "Transform" || !ReadTransform(object))
+                ReadChannel(FindChannelProperty(object, name));
+        }
+        ReadLayersAndTimeWarp(mContent, own->FindKFCurveNode());
+        for (const KNyxTakeNode* take : {own, ofAttribute}) {
+            if (mMerges && take && take->FindKFCurveNode())
+                MergeLayersAndTimeWarps(*take->FindKFCurveNode(), GetOrderOfAngles(object));
+        }
+    }
+
+    /// False for the channel of a property that is called "Transform".
+    bool ReadTransform(KNyxTakeNodeContainer& object)
+    {
+        auto block = mContent.OpenBlock();
+        if (!block)
+            return true;
+        KFCurveNode* group = nullptr;
+        while (auto record = mContent.Open("Channel")) {
+            const KString name = mContent.Next<KString>();
+            const char* local = FindLocalTransform(name.View());
+            if (!local && FindChannelProperty(object, "Transform").IsValid())
+                continue;
+            KFCurveNode* channel = ReadChannel(FindChannelProperty(object, local ? local : name.Buffer()));
+            if (!channel || !local)
+                continue;
+            group = channel->GetParent();
+            const auto* node = name == "R" ? KNyxCast<KNyxNode>(&object) : nullptr;
+            if (node && node->QuaternionInterpolate.Get()) {
+                channel->SetUseQuaternion(true);
+                channel->SetRotationOrder(channel->LayerGet() ? 0 : GetOrderOfAngles(*node));
+            }
+        }
+        ReadLayersAndTimeWarp(mContent, group);
+        return group;
+    }
+
+    KFCurveNode* ReadChannel(KNyxProperty property)
+    {
+        KFCurveNode* channel = property.IsValid() ? property.GetKFCurveNode(true, mInfo.mName) : nullptr;
+        if (channel)
+            ReadCurves(mContent, *channel);
+        return channel;
+    }
+
+    /// By the offset that the host has asked for, or so that the first key comes to lie there.
+    void Shift(KTimeWarps& warps)
+    {
+        constexpr int kRelative = 1;
+        if ((mInfo.mMode == kRelative && mInfo.mTime == 0) || mInfo.mName.View() == kDefaultTake)
+            return;
+        std::ranges::sort(mTakes);
+        mTakes.erase(std::unique(mTakes.begin(), mTakes.end()), mTakes.end());
+        KTime start = KTIME_PLUS_INFINITY, stop = KTIME_MINUS_INFINITY;
+        for (const KNyxTakeNode* take : mTakes)
+            take->GetAnimationInterval(start, stop);
+        if (start > stop)
+            return;
+
+        KFCurveFilterTimeShiftAndScale filter;
+        start = std::max(start, KTime(KTIME_MINUS_INFINITY));
+        filter.SetShift(mInfo.mMode == kRelative ? mInfo.mTime : AddTimes(mInfo.mTime, KTime() - start));
+        for (const KNyxTakeNode* take : mTakes) {
+            if (take->FindKFCurveNode())
+                filter.Apply(*take->FindKFCurveNode());
+        }
+        warps.Shift(filter);
+        KTimeSpan& span = mInfo.mLocalTimeSpan;
+        span.Set(AddTimes(span.GetStart(), filter.GetShift()), AddTimes(span.GetStop(), filter.GetShift()));
+    }
+
+    KRecordReader& mIn;
+    KRecordReader& mContent;
+    KNyxTakeInfo mInfo;
+    const bool mMerges =
+        KNyxIOSettings::IOSettingsRef().GetBoolProp(GetImportOptionPath("Merge_Layer_and_Timewarp"), false);
+    std::vector<KNyxTakeNode*> mTakes; // of the objects; some more than once
+};
+
+/// The open block holds the take, unless it names a file that is there.
+bool ReadTake(KRecordReader& in, const KNyxTakeInfo& info)
+{
+    if (KString fileName; in.Get("FileName", fileName)) {
+        KNyx file;
+        if (file.ProjectOpenDirectReadOnly(in.GetFile().GetFullFilePath(fileName))) {
+            KRecordReader content(file, in.GetLayout(), in.GetManager(), nullptr, in.GetError());
+            KTakeReader(in, content, info).Read();
+            if (content.IsDamaged())
+                in.ReportDamage("Take");
+            return true;
+        }
+        if (!in.GetFile().IsEmbedded()) {
+            const KNyx::EError error = file.GetLastErrorID();
+            in.GetError().SetLastError(error == KNyx::eFileCorrupted   ? KNyxReaderErrors::eFileCorrupted
+                                       : error == KNyx::eFileNotOpened ? KNyxReaderErrors::eFileNotOpened
+                                                                       : KNyxReaderErrors::eFieldFileError,
+                                       file.GetLastErrorString());
+            return false;
+        }
+    }
+    KTakeReader(in, in, info).Read();
+    return true;
+}
+
+} // namespace
+
+KNyxProperty FindChannelProperty(const KNyxObject& object, const KString& channelName)
+{
+    KNyxProperty property = object.FindProperty(channelName);
+    const KNyxObject* attribute = property.IsValid() ? nullptr : GetDefaultAttribute(object);
+    if (attribute)
+        property = attribute->FindProperty(channelName);
+    for (const KNyxObject* owner : {&object, attribute}) {
+        if (owner && !property.IsValid())
+            property = FindOwnProperty(*owner, channelName);
+    }
+    if (property.IsValid())
+        return property;
+    if (const char* local = FindLocalTransform(channelName.View()))
+        return object.FindProperty(local);
+
+    // Older files have a remark behind the name: "Smile (Shape)".
+    std::string_view name = channelName.View().substr(0, channelName.View().find('('));
+    if (name.size() == channelName.View().size())
+        return property;
+    return FindChannelProperty(object, KString(name.substr(0, name.find_last_not_of(' ') + 1)));
+}
+
+void WriteTakes(KRecordWriter& out)
+{
+    for (const KString& line : {KString("Takes and animation section"), KString('-', 52), KString()})
+        out.GetFile().WriteComments(line);
+    auto section = out.OpenBlock("Takes");
+    out.Put("Current", out.GetDocument().GetCurrentTakeName());
+    for (const KTake& take : KTakeList(out.GetDocument()))
+        WriteTake(out, take);
+}
+
+bool ReadTakes(KRecordReader& in, const KNyxStreamOptionsNyxReader& options, KString& currentTake)
+{
+    if (!in.GetScene())
+        return true;
+    std::unordered_map<KString, const KNyxTakeInfo*> infos;
+    for (int i = 0; i < options.GetTakeInfoCount(); ++i)
+        infos.try_emplace(options.GetTakeInfo(i)->mName, options.GetTakeInfo(i));
+
+    bool isRead = true;
+    if (auto section = in.OpenBlock("Takes")) {
+        for (KString name; auto block = in.OpenBlock("Take", name);) {
+            const auto info = infos.find(name);
+            if (!name.IsEmpty() && info != infos.end() && info->second->mSelect)
+                isRead &= ReadTake(in, *info->second);
+        }
+    }
+    in.CheckFile("Takes");
+    const auto current = infos.find(currentTake);
+    if (current != infos.end() && !in.GetScene()->GetTakeInfo(currentTake))
+        currentTake = current->second->mImportName;
+    return isRead;
+}
+
+} // namespace nyxsdk_cm_infra
