@@ -1,18 +1,18 @@
 #!/usr/bin/env bash
 # fuzz.sh TARGET [SECONDS [OPTION...]]: installs what fuzzing needs, builds, makes seeds and runs one fuzzer
 # until it finds something; with "-fork=8 -ignore_crashes=1" it runs eight and goes on.
-# Targets: binary, ascii, encrypted (the whole import of that form), obj and field_file. Options go to libFuzzer.
+# Targets: binary, ascii, encrypted (the whole import of that form), obj, vts_toolkit and field_file. Options go to libFuzzer.
 # The corpus and what is found stay in build/fuzz/work. "build/fuzz/fuzz_import FILE" repeats a finding; when
 # it is mended, it goes as a small file into tests/fuzz/findings.
 set -euo pipefail
 cd "$(dirname "$0")/.."
-target=${1:?binary, ascii, encrypted, obj or field_file}
+target=${1:?binary, ascii, encrypted, obj, vts_toolkit or field_file}
 seconds=${2:-600}
 more_packages="clang-19 libclang-rt-19-dev llvm-19"
 . scripts/packages.sh
 
 cmake --preset fuzz >/dev/null
-cmake --build --preset fuzz --target fuzz_import fuzz_field_file fuzz_obj fuzz_seeds
+cmake --build --preset fuzz --target fuzz_import fuzz_field_file fuzz_obj fuzz_vts_toolkit fuzz_seeds
 
 work=build/fuzz/work
 TMPDIR=$(mktemp -d -p /dev/shm)
@@ -26,6 +26,9 @@ grep -rohE '"[A-Za-z][A-Za-z0-9_ |:.-]{0,40}"' nyxfilesdk/{nyxioplugins,manager,
 program=fuzz_import seeds=seeds/$target
 if [ "$target" = field_file ]; then
     program=fuzz_field_file seeds=seeds
+elif [ "$target" = vts_toolkit ]; then
+    program=fuzz_vts_toolkit # its mutator makes the first input
+    mkdir -p $work/$seeds
 elif [ "$target" = obj ]; then
     program=fuzz_obj
     cp -r tests/fuzz/obj $work/seeds

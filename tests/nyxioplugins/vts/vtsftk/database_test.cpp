@@ -1,5 +1,6 @@
 #include "tests/fault_injection.h"
 #include "tests/nyxioplugins/vts/vtsftk/toolkit_fixture.h"
+#include "tests/nyxioplugins/vts/vtsftk/toolkit_host.h"
 
 using namespace vts_bytes;
 using testing::ElementsAre;
@@ -227,4 +228,37 @@ TEST_F(VtsToolkit, DeletesAndCopies)
     EXPECT_THAT(
         (std::vector{GetMeshCountvts(source), GetSpotlightCountvts(source), GetOmnilightCountvts(source)}),
         ElementsAre(1, 1, 0));
+}
+
+TEST_F(VtsToolkit, ReportsMemoryThatRunsOut)
+{
+    const string scene = WholeScene();
+    std::FILE* dumps = std::fopen("/dev/null", "w");
+    for (long request = 0;; request += 13) {
+        Store(scene);
+        bool isDone, hasRunOut;
+        {
+            const KMemoryShortage shortage(request, 0, 0);
+            isDone = KVtsToolkitHost(dumps).Run(mPath.c_str());
+            hasRunOut = shortage.HasBegun();
+        }
+        ASSERT_NE(isDone, hasRunOut) << request;
+        ASSERT_EQ(Stored() == scene, hasRunOut) << request;
+        if (isDone)
+            break;
+    }
+    std::fclose(dumps);
+}
+
+TEST_F(VtsToolkit, NumbersAsManyNodesAsFit)
+{
+    string nodes;
+    for (int i = 0; i < 65535; ++i)
+        nodes += Node(OBJECT_NODE_TAG, i, "Link", i - 1);
+    const string scene = Scene("", nodes);
+    databasevts* db = Load(scene);
+    EXPECT_TRUE(Save(db) == scene);
+    AddTargetNodevts("", 0, 0, nullptr, nullptr, "More", 0, 0, 1, Find(db->topchunk, KFDATA));
+    EXPECT_TRUE(Save(db) == scene);
+    EXPECT_EQ(TakeFirstError(), ERR_INVALID_DATA);
 }

@@ -178,3 +178,59 @@ TEST_F(VtsToolkit, GetsPutsAndCopiesSettings)
                 background->gradcolor3.g == 0);
     EXPECT_STREQ(background->bitmapname, "sky.png");
 }
+
+TEST_F(VtsToolkit, PutsAndGetsEveryView)
+{
+    for (int type = NO_VIEW; type <= CODE18_VIEW; ++type) {
+        const viewportvts view = {viewtypevts(type), 1, 2, 800, 4, {1, 2, 3}, 2, {4, 5, 6}, 4, 7, 8, "Cam"};
+        databasevts *source = Create(), *db = Create();
+        PutViewportvts(source, &view);
+        CopyViewportvts(db, source);
+        db = Reload(db);
+        KOwned<viewportvts, ReleaseViewportvts> layout;
+        GetViewportvts(db, layout.Address());
+        ASSERT_TRUE(layout);
+        EXPECT_TRUE(layout->type == type && layout->width == 800);
+
+        viewportvts standard = {.width = 800};
+        ReadDefaultViewvts(Find(db->topchunk, MDATA), &standard);
+        for (const viewportvts& read : {*layout, standard}) {
+            if (type == CAMERA_VIEW)
+                EXPECT_STREQ(read.cameraname, "Cam");
+            else if (type == USER_VIEW)
+                EXPECT_TRUE(read.userzoom == 4 && read.usercenter.x == 4 && read.verang == 8);
+            else if (type >= TOP_VIEW && type <= BACK_VIEW) {
+                EXPECT_TRUE(read.type == type && read.orthozoom == 2 && read.orthocenter.z == 3) << type;
+            }
+        }
+    }
+}
+
+TEST_F(VtsToolkit, HandsOutAndStoresExtendedData)
+{
+    databasevts* db = Load(WholeScene());
+    const auto contentsOf = [&](const char* application) {
+        xdatablobvts* blob = nullptr;
+        GetObjectXDataByAppNamevts(db, "Box", application, &blob);
+        const KMemoryPtr<xdatablobvts> owner(blob);
+        const KMemoryPtr<char> bytes(blob ? static_cast<char*>(blob->bytes) : nullptr);
+        return blob ? Chunk(XDATA_ENTRY, string(bytes.get(), blob->length)) : "none";
+    };
+    EXPECT_EQ(contentsOf("Two"), Extended("Two", Chunk(0x1234, "foreign") + Chunk(XDATA_SHORT, Words(1))));
+    EXPECT_EQ(contentsOf("two"), "none");
+
+    for (const char* application : {"Two", "Three"}) {
+        KOwned<chunkvts, ReleaseChunkvts> entry;
+        InitChunkAsvts(entry.Address(), XDATA_ENTRY);
+        static_cast<namedatavts*>(InitChunkDatavts(NewChildChunkvts(XDATA_APPNAME, entry)))->name =
+            DuplicateStringvts(application);
+        PutXDataEntryvts(FindNamedObjectByIndexvts(db, N_TRI_OBJECT, 0), application, entry);
+        EXPECT_EQ(contentsOf(application), Extended(application, ""));
+    }
+    db = Reload(db);
+    EXPECT_EQ(Names([](databasevts* db, namelistvts** list) { GetXDataAppNamesvts(db->topchunk, list); }, db),
+              "One Two Three");
+    KOwned<chunkvts, ReleaseChunkvts> section;
+    GetNodeXDatavts(db, "Box.A", OBJECT_NODE_TAG, section.Address());
+    EXPECT_EQ(CountXDataEntriesvts(section), 2u);
+}
