@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include <cstdlib>
+#include <fstream>
 
 /// Registers a subject and its yardstick; the table shows how many times the yardstick's time the subject
 /// takes. Both are callables that take a benchmark::State&.
@@ -30,6 +31,28 @@ void Measure(benchmark::State& state, Prepare prepare, Work work)
         state.ResumeTiming();
         work();
     }
+}
+
+/// "VmRSS:" is what the process holds, "VmHWM:" the most since the last reset.
+inline double GetProcessMegabytes(std::string_view figure)
+{
+    std::ifstream status("/proc/self/status");
+    double kilobytes = 0;
+    for (std::string word; status >> word;) {
+        if (word == figure)
+            status >> kilobytes;
+    }
+    return kilobytes * 1024 / 1e6;
+}
+
+/// The most memory that the process holds during the work, beyond what it held before.
+template <class Work>
+double MeasurePeakMegabytes(Work work)
+{
+    std::ofstream("/proc/self/clear_refs") << "5"; // the reset
+    const double before = GetProcessMegabytes("VmRSS:");
+    work();
+    return GetProcessMegabytes("VmHWM:") - before;
 }
 
 inline void Require(bool isTrue)

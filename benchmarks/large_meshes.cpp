@@ -189,18 +189,6 @@ auto Import(KForm form, EContent content = ePlain)
 
 // Memory
 
-/// "VmRSS:" is what the process holds, "VmHWM:" the most since the last reset.
-double GetProcessMegabytes(std::string_view figure)
-{
-    std::ifstream status("/proc/self/status");
-    double kilobytes = 0;
-    for (std::string word; status >> word;) {
-        if (word == figure)
-            status >> kilobytes;
-    }
-    return kilobytes * 1024 / 1e6;
-}
-
 auto PeakOfImport(KForm form)
 {
     return [=](benchmark::State& state) {
@@ -208,10 +196,7 @@ auto PeakOfImport(KForm form)
         scene.Export();
         for (auto _ : state) {
             scene.Clear();
-            std::ofstream("/proc/self/clear_refs") << "5"; // the reset
-            const double before = GetProcessMegabytes("VmRSS:");
-            scene.Import();
-            state.counters["figure"] = GetProcessMegabytes("VmHWM:") - before;
+            state.counters["figure"] = MeasurePeakMegabytes([&] { scene.Import(); });
         }
     };
 }

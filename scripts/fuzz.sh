@@ -1,18 +1,19 @@
 #!/usr/bin/env bash
 # fuzz.sh TARGET [SECONDS [OPTION...]]: installs what fuzzing needs, builds, makes seeds and runs one fuzzer
 # until it finds something; with "-fork=8 -ignore_crashes=1" it runs eight and goes on.
-# Targets: binary, ascii, encrypted (the whole import of that form), obj, vts_toolkit and field_file. Options go to libFuzzer.
+# Targets: binary, ascii, encrypted (the whole import of that form), collada, obj, vts_toolkit and field_file.
+# Options go to libFuzzer.
 # The corpus and what is found stay in build/fuzz/work. "build/fuzz/fuzz_import FILE" repeats a finding; when
 # it is mended, it goes as a small file into tests/fuzz/findings.
 set -euo pipefail
 cd "$(dirname "$0")/.."
-target=${1:?binary, ascii, encrypted, obj, vts_toolkit or field_file}
+target=${1:?binary, ascii, encrypted, collada, obj, vts_toolkit or field_file}
 seconds=${2:-600}
 more_packages="clang-19 libclang-rt-19-dev llvm-19"
 . scripts/packages.sh
 
 cmake --preset fuzz >/dev/null
-cmake --build --preset fuzz --target fuzz_import fuzz_field_file fuzz_obj fuzz_vts_toolkit fuzz_seeds
+cmake --build --preset fuzz --target fuzz_import fuzz_field_file fuzz_collada fuzz_obj fuzz_vts_toolkit fuzz_seeds
 
 work=build/fuzz/work
 TMPDIR=$(mktemp -d -p /dev/shm)
@@ -32,6 +33,10 @@ elif [ "$target" = vts_toolkit ]; then
 elif [ "$target" = obj ]; then
     program=fuzz_obj
     cp -r tests/fuzz/obj $work/seeds
+elif [ "$target" = collada ]; then
+    program=fuzz_collada
+    mkdir -p $work/$seeds
+    cp tests/nyxioplugins/collada/*.dae $work/$seeds
 fi
 cp build/fuzz/$program "$TMPDIR/fuzzer"
 cd $work

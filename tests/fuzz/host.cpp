@@ -195,9 +195,9 @@ void Edit(KNyxScene& scene)
 std::string Import(KNyxDocument& document, const std::string& path)
 {
     KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(document.GetNyxSdkManager(), ""));
-    if (path.ends_with(".obj"))
-        importer->SetFileFormat(
-            document.GetNyxSdkManager()->GetIOPluginRegistry()->FindReaderIDByExtension("obj"));
+    if (int format = 0;
+        document.GetNyxSdkManager()->GetIOPluginRegistry()->DetectFileFormat(path.c_str(), format))
+        importer->SetFileFormat(format);
     importer->ParseForGlobalSettings(true);
     importer->ParseForStatistics(true);
     if (importer->Initialize(path.c_str())) {
@@ -223,7 +223,8 @@ std::string ImportAndUse(std::string_view bytes, size_t wayNumber)
 {
     const KWay& way = kWays[wayNumber];
     const KTemporaryFolder folder; // takes the embedded media, too
-    std::ofstream(folder / "in.nyx", std::ios::binary) << bytes;
+    const std::string in = folder / (bytes.starts_with('<') ? "in.dae" : "in.nyx");
+    std::ofstream(in, std::ios::binary) << bytes;
 
     KNyxSdkManager* manager = KNyxSdkManager::Create();
     KNyxIOSettings::IOSettingsRef().SetStringProp("Import|AdvOptGrp|FileFormat|Nyx|Password", "secret");
@@ -231,7 +232,7 @@ std::string ImportAndUse(std::string_view bytes, size_t wayNumber)
         return way.isScene ? KNyxScene::Create(manager, "") : KNyxDocument::Create(manager, "");
     };
     KNyxDocument* document = create();
-    const bool isRead = Import(*document, folder / "in.nyx").empty();
+    const bool isRead = Import(*document, in).empty();
     LookAtAll(*document); // must be usable after a failure, too
 
     std::string fault = IsInPlace(*document) ? "" : "The document or its root node lies in something else";

@@ -1,4 +1,5 @@
-// Imports any bytes as a native file. mutator.cc makes inputs that get far.
+// Imports any bytes as a native file, or as COLLADA when they begin with "<". mutator.cc makes native inputs
+// that get far.
 
 #include "tests/fuzz/host.h"
 

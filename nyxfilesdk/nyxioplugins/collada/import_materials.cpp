@@ -130,7 +130,7 @@ bool KColladaImport::ImportEffect(Element effect)
 
     Element technique = KColladaFindChildElement(profile, "technique");
     KParameters parameters;
-    for (Element scope : {technique, profile}) {
+    for (Element scope : {technique, profile, effect}) {
         for (Element parameter : KXmlChildren(scope, "newparam"))
             parameters.try_emplace(KColladaGetAttribute(parameter, "sid"), parameter);
     }

@@ -99,6 +99,15 @@ bool HasRecord(KRecordWriter& out, const KNyxObject& object, const KTurn& turn, 
     return turn.pass != KObjectKind::kLastPass || !IsUnsaved(object);
 }
 
+/// How a root node inherits does not count: there is nothing above it.
+bool HasOwnValues(const KNyxNode& root)
+{
+    const KNyxPropertyPage& page = *root.GetPropertyHandle().GetPage();
+    const int first = page.GetNextWithOwnValue(0);
+    return (first == root.InheritType.GetPropertyHandle().GetId() ? page.GetNextWithOwnValue(first)
+                                                                  : first) != -1;
+}
+
 std::vector<KWrittenObject> OrderObjects(KRecordWriter& out, const KDocumentContent& content)
 {
     const bool isVersion7 = out.Is(eVersion7);
@@ -110,8 +119,7 @@ std::vector<KWrittenObject> OrderObjects(KRecordWriter& out, const KDocumentCont
         // Before version 7 objects move into the documents inside only after they are read.
         const KNyxDocument* document = isVersion7 ? home : &out.GetDocument();
         const KTurn turn = turns.Find(*member);
-        if (IsRootNode(*member, document) &&
-            member->GetPropertyHandle().GetPage()->GetNextWithOwnValue(0) != -1)
+        if (IsRootNode(*member, document) && HasOwnValues(static_cast<const KNyxNode&>(*member)))
             WarnOfLoss(*member, "files don't hold the properties of a root node");
         if (!HasRecord(out, *member, turn, *document))
             continue;
