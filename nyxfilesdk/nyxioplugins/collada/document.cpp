@@ -1,6 +1,8 @@
 #include "nyxfilesdk/nyxioplugins/collada/document.h"
 
+#include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/nyxioplugins/collada/common.h"
+#include "nyxfilesdk/platform/memory.h"
 
 #include <libxml/parser.h>
 
@@ -63,12 +65,64 @@ KColladaElement FindArray(KColladaElement source, std::string_view name)
     return nullptr;
 }
 
+void Stop(xmlParserCtxt& parser)
+{
+    parser.wellFormed = 0;
+    xmlStopParser(&parser);
+}
+
 /// A few entities within each other stand for more text than any memory holds.
 void RefuseEntity(void* context, const xmlChar*, int, const xmlChar*, const xmlChar*, xmlChar*)
 {
-    auto* parser = static_cast<xmlParserCtxt*>(context);
-    parser->wellFormed = 0;
-    xmlStopParser(parser);
+    Stop(*static_cast<xmlParserCtxt*>(context));
+}
+
+/// The text that the parser has made last.
+struct KOpenText
+{
+    /// False, with the text as it was, when there is no memory.
+    bool SetCapacity(size_t size)
+    {
+        void* content = xmlRealloc(node->content, size);
+        if (content) {
+            node->content = static_cast<xmlChar*>(content);
+            capacity = size;
+        }
+        return content;
+    }
+    /// Moving a long text costs more than reading it: it gets room for the whole file until it has ended.
+    bool Grow(size_t size)
+    {
+        constexpr size_t kLong = 1 << 20;
+        if (size < kLong || size > fileSize || !SetCapacity(fileSize))
+            return SetCapacity(std::max(size, 2 * capacity));
+        platform::AnnounceFilling(node->content, capacity);
+        return true;
+    }
+
+    size_t fileSize;
+    xmlNode* node = nullptr;
+    size_t length = 0, capacity = 0;
+};
+
+/// Arrays arrive in many small pieces, which the parser's own handler is slow to join.
+void AppendText(void* context, const xmlChar* piece, int length)
+{
+    auto& parser = *static_cast<xmlParserCtxt*>(context);
+    auto& text = *static_cast<KOpenText*>(parser._private);
+    if (!parser.node)
+        return;
+    if (!text.node || parser.node->last != text.node) {
+        if (text.capacity > text.length + 1)
+            text.SetCapacity(text.length + 1);
+        text = {text.fileSize, xmlAddChild(parser.node, xmlNewDocText(parser.myDoc, nullptr))};
+    }
+    const size_t end = text.length + size_t(length);
+    if (!text.node || (end >= text.capacity && !text.Grow(end + 1)))
+        return Stop(parser);
+    std::memcpy(text.node->content + text.length, piece, size_t(length));
+    text.node->content[end] = 0;
+    text.length = end;
 }
 
 } // namespace
@@ -120,18 +174,18 @@ KColladaValues::KColladaValues(KColladaElement element)
 
 size_t KColladaValues::CountWords() const
 {
-    // Each word has one last character. Small sums let the compiler look at many characters at once.
-    size_t count = 0;
-    const char* at = mAt;
-    for (size_t left = std::strlen(at); left > 0;) {
-        const size_t length = std::min<size_t>(left, 256);
+    // Each word has one last character. Blocks of a fixed size let the compiler look at many at once.
+    auto countEnds = [](const char* at, size_t length) {
         uint8_t ends = 0;
         for (size_t i = 0; i < length; ++i)
-            ends = uint8_t(ends + (IsEndOfWord(at[i + 1]) > IsEndOfWord(at[i])));
-        count += ends;
-        at += length;
-        left -= length;
-    }
+            ends = uint8_t(ends + (IsEndOfWord(at[i + 1]) & !IsEndOfWord(at[i])));
+        return ends;
+    };
+    constexpr size_t kBlock = 128;
+    const size_t length = std::strlen(mAt);
+    size_t count = countEnds(mAt, length % kBlock);
+    for (size_t i = length % kBlock; i < length; i += kBlock)
+        count += countEnds(mAt + i, kBlock);
     return count;
 }
 
@@ -276,6 +330,9 @@ bool KColladaDocument::Parse(const char* fileName)
                                                                               xmlFreeParserCtxt);
     if (!parser)
         return false;
+    KOpenText text{size_t(GetFileSize(fileName))};
+    parser->_private = &text;
+    parser->sax->characters = AppendText;
     parser->sax->entityDecl = RefuseEntity;
     // Without these and sections of CDATA, the text of an element is in one piece.
     parser->sax->comment = nullptr;

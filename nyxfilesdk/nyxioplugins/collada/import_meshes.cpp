@@ -37,12 +37,14 @@ constexpr KVarying kVaryings[] = {
 };
 // clang-format on
 
-/// Appends that many elements, and returns the first of them.
+/// Appends that many elements to be filled in, and returns the first of them.
 template <class T>
 T* Append(KNyxLayerElementArray& array, int count)
 {
     const int64_t before = array.GetCount();
-    if (before + count <= INT_MAX)
+    if (before == 0)
+        array.GetImplementation()->Prepare(count);
+    else if (before + count <= INT_MAX)
         array.AddMultiple(count);
     if (array.GetCount() != before + count)
         throw std::bad_alloc();
@@ -120,6 +122,7 @@ private:
         KInput vertex{nullptr};
         std::vector<KInput> inputs{};
         size_t stride = 1;
+        size_t wordCount = 0; // of all its lists
         int polygonCount = 0;
     };
 
@@ -231,10 +234,11 @@ bool KColladaImport::KMeshImport::ImportMeshPolygons()
             for (Element child : KXmlChildren(element)) {
                 const Text name = KColladaGetName(child);
                 if (name == "p")
-                    room += KColladaValues(child).CountWords() / primitive.stride;
+                    primitive.wordCount += KColladaValues(child).CountWords();
                 else if (name == "ph")
                     mReport.WarnOnce("structure ph is not supported.");
             }
+            room += primitive.wordCount / primitive.stride;
         }
     }
     if (room > INT_MAX || !mVertices.Prepare(int(room)))
@@ -365,7 +369,7 @@ bool KColladaImport::KMeshImport::ReadPolygons(KPrimitive& primitive)
     for (Element list : KXmlChildren(primitive.element, "p")) {
         KColladaValues values(list), sizes = allSizes;
         if (mCorner.size() < primitive.stride && !values.AtEnd()) {
-            if (values.CountWords() < primitive.stride)
+            if (primitive.stride > primitive.wordCount)
                 return mImport.FailSource(primitive.vertex.element);
             mCorner.resize(primitive.stride);
         }
@@ -459,7 +463,9 @@ void KColladaImport::KMeshImport::SetMaterials()
         const auto [place, isNew] = places.try_emplace(symbol, int(mEntry.symbols.size()));
         if (isNew)
             mEntry.symbols.push_back(symbol);
-        if (!isAllSame)
+        if (isAllSame)
+            *indices = 0;
+        else
             indices = std::fill_n(indices, primitive.polygonCount, place->second);
     }
 }
