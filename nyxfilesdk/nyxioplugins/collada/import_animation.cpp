@@ -110,13 +110,13 @@ std::vector<KKey> SortKeys(std::span<const double> seconds)
 {
     std::vector<KKey> keys;
     keys.reserve(seconds.size());
-    for (size_t i = seconds.size(); i-- > 0;) {
+    for (size_t i = 0; i < seconds.size(); ++i) {
         if (const double ticks = seconds[i] * double(KTime::kTicksPerSecond); std::abs(ticks) < 0x1p63)
             keys.push_back({int64_t(ticks), i});
     }
-    auto ticks = [](const KKey& key) { return key.time.Get(); };
-    std::ranges::stable_sort(keys, {}, ticks);
-    keys.erase(std::ranges::unique(keys, {}, ticks).begin(), keys.end());
+    std::ranges::sort(keys, {}, [](const KKey& key) { return std::pair(key.time.Get(), ~key.place); });
+    keys.erase(std::ranges::unique(keys, {}, [](const KKey& key) { return key.time.Get(); }).begin(),
+               keys.end());
     return keys;
 }
 

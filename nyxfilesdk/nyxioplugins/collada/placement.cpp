@@ -30,7 +30,7 @@ void InvertOldPostRotation(KColladaChain& chain)
     for (auto end = chain.transforms.begin(); end != chain.transforms.end();) {
         const auto begin = std::find_if(end, chain.transforms.end(), isOld);
         end = std::find_if_not(begin, chain.transforms.end(), isOld);
-        std::ranges::stable_sort(begin, end, {}, [](const auto& t) { return KColladaGetAxis(t); });
+        std::ranges::sort(begin, end, {}, [](const auto& t) { return KColladaGetAxis(t); });
         std::for_each(begin, end, [](auto& t) { KgeVectorNegate(t.values.data(), t.values.data()); });
     }
 }
