@@ -79,9 +79,11 @@ bool KNyxRootNodeUtility::RemoveAllNyxRoots(KNyxScene* scene)
             exact.ConvertPlaces(*nyxRoot);
         else if (KNyxSceneConversion guessed{GetSourceAxes(matrix, axes), axes})
             guessed.ConvertPlaces(*nyxRoot);
-        if (KNyxSceneConversion conversion{GetSourceUnit(matrix, unit), unit,
-                                           KNyxSystemUnit::DefaultConversionOptions})
+        const KNyxSystemUnit sourceUnit = GetSourceUnit(matrix, unit);
+        if (KNyxSceneConversion conversion{sourceUnit, unit, KNyxSystemUnit::DefaultConversionOptions}) {
+            conversion.ScaleRrsNodes(*nyxRoot, unit.GetConversionFactorTo(sourceUnit));
             conversion.ConvertPlaces(*nyxRoot);
+        }
         for (int i = nyxRoot->GetChildCount() - 1; i >= 0; --i)
             root->AddChild(nyxRoot->GetChild(i));
         nyxRoot->Destroy();

@@ -70,6 +70,25 @@ void ScaleVector(const KNyxProperty& property, double factor)
     SetAlone(property, value);
 }
 
+/// Before a node gives up a rotation space that served its limits alone. They would hold for other angles
+/// then, and are switched off; the node stays as they have turned it.
+void DropRotationLimits(KNyxNode& node)
+{
+    const auto isZero = [](const KNyxVector4& v) { return v[0] == 0 && v[1] == 0 && v[2] == 0; };
+    if (!node.GetLimits().GetRotationLimitActive() ||
+        (node.RotationOrder.Get() == eEulerXYZ && isZero(node.GetPreRotation(kSet)) &&
+         isZero(node.GetPostRotation(kSet))))
+        return;
+    const KNyxVector4 limited = node.GetLocalRFromDefaultTake(true);
+    KNyxXMatrix given, shown;
+    given.SetR(KNyxVector4(node.LclRotation.Get()));
+    shown.SetR(limited);
+    if (KgeAMatrixCompare(given, shown, 1e-9) != 0)
+        SetAlone(node.LclRotation, KVector(limited[0], limited[1], limited[2]));
+    node.GetLimits().mRotationLimits.SetLimitMinActive(false, false, false);
+    node.GetLimits().mRotationLimits.SetLimitMaxActive(false, false, false);
+}
+
 } // namespace
 
 KNyxSceneConversion::KNyxSceneConversion(const KNyxAxisSystem& source, const KNyxAxisSystem& target)
@@ -118,6 +137,8 @@ void KNyxSceneConversion::ConvertScene(KNyxScene& scene, KNyxNode* nyxRoot) cons
             nyxRoot->SetDefaultR(ConvertMatrix(KNyxXMatrix()).GetR());
         else
             nyxRoot->LclScaling.Set(KVector(mScale * mMultiplier));
+        if (mOptions.mConvertRrsDescendants)
+            ScaleRrsNodes(*nyxRoot, mScale * mMultiplier);
     } else if (root) {
         for (int i = 0; KNyxNode* child = root->GetChild(i); ++i)
             ScaleVector(child->LclScaling, mMultiplier);
@@ -180,6 +201,7 @@ void KNyxSceneConversion::ConvertRotation(KNyxNode& node) const
 {
     // What had no effect before must not get one now.
     if (!node.GetLimits().GetRotationLimitActive() || node.GetUseRotationSpaceForLimitOnly(kSet)) {
+        DropRotationLimits(node);
         node.SetRotationOrder(kSet, eEulerXYZ);
         node.SetPreRotation(kSet, {0, 0, 0});
         node.SetPostRotation(kSet, {0, 0, 0});
@@ -282,6 +304,15 @@ void KNyxSceneConversion::ConvertRrsDescendants(KNyxNode& parent,
         node->SetScalingOffset(kSet, offset);
         node->SetScalingPivot(kSet, pivot);
     }
+}
+
+void KNyxSceneConversion::ScaleRrsNodes(KNyxNode& nyxRoot, double factor) const
+{
+    KNyxSceneConversion scaling = *this;
+    scaling.mScale = factor;
+    KArrayTemplate<KNyxNode*> scaled;
+    scaled.Add(&nyxRoot);
+    scaling.ConvertRrsDescendants(nyxRoot, scaled);
 }
 
 // What nodes carry

@@ -32,6 +32,8 @@ public:
     void ConvertScene(KNyxScene& scene, KNyxNode* nyxRoot) const;
     /// What places the children of a node. It takes along all that is below them.
     void ConvertPlaces(KNyxNode& parent) const;
+    /// For the nodes below a Nyx root that don't take over its scaling, when it gets or loses one.
+    void ScaleRrsNodes(KNyxNode& nyxRoot, double factor) const;
     /// What the nodes below keep in the coordinates of the scene.
     void ConvertContents(KNyxNode& top) const;
 

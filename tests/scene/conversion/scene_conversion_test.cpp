@@ -327,3 +327,47 @@ TEST_F(SceneConversion, RemovesTheRootsOfAllTurns)
         ExpectMoved(before, KNyxXMatrix());
     }
 }
+
+TEST_F(SceneConversion, ScalesWhatDoesNotTakeOverTheScalingOfARoot)
+{
+    KNyxNode* hips = MakeFull("hips", mRoot, 1);
+    KNyxNode* knee = MakeFull("knee", hips, 2);
+    hips->InheritType.Set(eRrs);
+    knee->InheritType.Set(eRrs);
+    MakeFull("foot", knee, 1);
+    const auto before = GetPlaces();
+    KNyxXMatrix toMetres;
+    toMetres.SetS({0.01, 0.01, 0.01});
+    EXPECT_TRUE(KNyxRootNodeUtility::InsertNyxRoot(mScene, Axes::ZarnYUp, Unit::m));
+    ExpectMoved(before, toMetres);
+    EXPECT_TRUE(KNyxRootNodeUtility::RemoveAllNyxRoots(mScene));
+    ExpectMoved(before, toMetres);
+}
+
+TEST_F(SceneConversion, KeepsThePoseWhereLimitsLoseTheirSpace)
+{
+    const struct
+    {
+        double preRotation, rotation;
+        bool isActive, keepsLimit;
+    } cases[] = {{30, 60, true, false}, {30, 100, true, false}, {30, 60, false, true}, {0, 60, true, true}};
+    for (const auto& c : cases) {
+        KNyxNode* node = Make("node", mRoot);
+        node->LclRotation.Set({0, 0, c.rotation});
+        node->SetPreRotation(kSet, {0, 0, c.preRotation});
+        node->SetUseRotationSpaceForLimitOnly(kSet, true);
+        node->SetRotationActive(c.isActive);
+        node->GetLimits().mRotationLimits.SetLimitMax({0, 0, 45});
+        node->GetLimits().mRotationLimits.SetLimitMaxActive(false, false, true);
+    }
+    const auto before = GetPlaces();
+    Axes::ZarnZUp.ConvertScene(mScene);
+    KNyxXMatrix turn;
+    turn.SetR({90, 0, 0});
+    ExpectMoved(before, turn);
+    for (int i = 0; i < int(std::size(cases)); ++i) {
+        bool x, y, z;
+        mRoot->GetChild(i)->GetLimits().mRotationLimits.GetLimitMaxActive(x, y, z);
+        EXPECT_EQ(z, cases[i].keepsLimit) << i;
+    }
+}
