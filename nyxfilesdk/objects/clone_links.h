@@ -135,7 +135,8 @@ void RedirectClone(KNyxObject& original, KNyxObject& clone, const KFindClone& fi
 /// skin. Destroys the copies of those sources that the links will bring.
 void DropCopiedSources(const KNyxObject& original, KNyxObject& clone,
                        const std::function<bool(KNyxObject&)>& isReplaced);
-/// After that: restores what counts the sources by their places, such as a node's default attribute.
-void CompleteClone(KNyxObject& original, KNyxObject& clone);
+/// After that: restores what counts the sources by their places, such as a node's default attribute, and
+/// gives a control set the clones of its nodes.
+void CompleteClone(KNyxObject& original, KNyxObject& clone, const KFindClone& findClone);
 
 } // namespace nyxsdk_cm_infra

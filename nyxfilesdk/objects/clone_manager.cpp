@@ -28,6 +28,18 @@ KNyxObject* FindClone(const KNyxCloneManager::CloneSet& set, KNyxObject* object)
     return record ? record->GetValue().mObjectClone : nullptr;
 }
 
+/// A clone may be made with the destinations of its original, as a constraint is. Where those are cloned too,
+/// their clones take it as their source instead.
+void LeaveClonedDestinations(KNyxProperty property, const KNyxCloneManager::CloneSet& set)
+{
+    for (const KNyxProperty& destination : ListLinks(eDstEnd, property, {})) {
+        const auto* record = set.Find(destination.GetNyxObject());
+        if (record && record->GetValue().mObjectClone &&
+            record->GetValue().mSrcPolicy & KNyxCloneManager::sConnectToClone)
+            property.DisconnectDst(destination);
+    }
+}
+
 } // namespace
 
 bool KNyxCloneManager::Clone(CloneSet& set, KNyxObject* container) const
@@ -67,7 +79,9 @@ bool KNyxCloneManager::CloneConnections(const CloneSet::RecordType* record, cons
     });
     const bool result =
         ClonePropertyConnections(original.GetRootProperty(), clone.GetRootProperty(), element, set);
-    CompleteClone(original, clone);
+    CompleteClone(original, clone, [&](KNyxObject* object) {
+        return element.mSrcPolicy & sConnectToClone ? FindClone(set, object) : nullptr;
+    });
     return result;
 }
 
@@ -89,10 +103,14 @@ bool KNyxCloneManager::ClonePropertyConnections(const KNyxProperty& source, cons
             hasAllClones &= !record || endClone;
             if (!endClone)
                 return {{}, bool(element.mSrcPolicy & sConnectToOriginal)};
-            // Only objects have counterparts; a property is connected itself.
-            return end.IsRoot() ? KCloneSource{endClone->GetRootProperty(), false} : KCloneSource{{}, true};
+            const KNyxProperty counterpart =
+                end.IsRoot() ? endClone->GetRootProperty()
+                             : endClone->FindPropertyHierarchical(end.GetHierarchicalName());
+            return {counterpart, !counterpart.IsValid()};
         };
         result = CloneSources(source, clone, {}, getCloneSource) && hasAllClones;
+        if (!clone.IsRoot())
+            LeaveClonedDestinations(clone, set);
         if (element.mExternalDstPolicy & sConnectToOriginal) {
             result &= CloneDestinations(
                 source, clone, [&](const KNyxProperty& end) { return !set.Find(end.GetNyxObject()); });

@@ -59,7 +59,8 @@ struct KGraphCloner
             for (KNyxProperty property = entry.original->GetRootProperty(); property.IsValid();
                  property = GetNext(property), counterpart = GetNext(counterpart))
                 Link(property, counterpart, entry.hasClonedSources);
-            CompleteClone(*entry.original, *entry.clone);
+            CompleteClone(*entry.original, *entry.clone,
+                          [&](KNyxObject* object) { return FindClone(object); });
         }
     }
 

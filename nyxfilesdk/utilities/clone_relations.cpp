@@ -5,6 +5,7 @@
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/objects/clone_links.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
+#include "nyxfilesdk/scene/characters/character.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/poses/pose.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
@@ -132,8 +133,14 @@ void RedirectClone(KNyxObject& original, KNyxObject& clone, const KFindClone& fi
                                          [&](auto& from, auto& to) { Redirect(from, to, findClone); });
 }
 
-void CompleteClone(KNyxObject& original, KNyxObject& clone)
+void CompleteClone(KNyxObject& original, KNyxObject& clone, const KFindClone& findClone)
 {
+    CallAs<KNyxCharacter>(original, clone, [&](KNyxCharacter& from, KNyxCharacter& to) {
+        to.GetControlSet().CopyContent(from.GetControlSet(), [&](KNyxNode* node) {
+            auto* nodeClone = KNyxCast<KNyxNode>(findClone(node));
+            return nodeClone ? nodeClone : node;
+        });
+    });
     CallAs<KNyxNode, KNyxTrimNurbsSurface, KNyxLayeredTexture>(
         original, clone, [](auto& from, auto& to) { Complete(from, to); });
 }

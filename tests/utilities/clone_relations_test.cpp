@@ -99,3 +99,26 @@ TEST_P(DeepCopy, OfOneObjectTakesAlongWhatItDependsOn)
     EXPECT_EQ(mode, KNyxTexture::eModulate);
     EXPECT_EQ(FindSurprises(before, Describe(*mScene)), "");
 }
+
+TEST_P(DeepCopy, TiesConstraintsAndControlSetsToTheClones)
+{
+    KNyxNode* driver = KNyxNode::Create(mScene->GetRootNode(), "driver");
+    KNyxNode* driven = KNyxNode::Create(mScene->GetRootNode(), "driven");
+    auto* constraint = KNyxConstraintPosition::Create(mScene, "follow");
+    constraint->AddConstraintSource(driver, 50);
+    constraint->SetConstrainedObject(driven);
+    KNyxCharacter* character = KNyxCharacter::Create(mScene, "hero");
+    character->GetControlSet().SetEffector(EEffectorNodeId(0), {driver});
+
+    CopyMembers();
+    const auto* copy = mCopy->GetSrcObject<KNyxConstraintPosition>();
+    for (auto [each, scene] :
+         {std::pair<const KNyxConstraintPosition*, KNyxScene*>(constraint, mScene), {copy, mCopy}}) {
+        EXPECT_EQ(each->ConstrainedObject.GetDstObjectCount(), 1);
+        EXPECT_EQ(each->ConstrainedObject.GetDstObject(), scene->FindNodeByName("driven"));
+        EXPECT_EQ(each->Sources.GetSrcObject(), scene->FindNodeByName("driver"));
+        KNyxEffector effector;
+        scene->GetSrcObject<KNyxCharacter>()->GetControlSet().GetEffector(EEffectorNodeId(0), &effector);
+        EXPECT_EQ(effector.mNode, scene->FindNodeByName("driver"));
+    }
+}

@@ -132,6 +132,24 @@ void KNyxControlSet::FromPlug(KNyxControlSetPlug* plug)
     }
 }
 
+bool KNyxControlSet::IsHeldBy(const KNyxControlSetPlug* plug) const
+{
+    bool isHeld = !plug || (plug->ControlSetType.Get() == mType && plug->UseAxis.Get() == mUseAxis);
+    for (int id = 0; id < eCharacterNodeCount; ++id)
+        isHeld &= mLinks[id].mNode == (plug ? plug->mNodes[id].GetSrcObject<KNyxNode>() : nullptr);
+    for (int id = 0; id < eEffectorCount; ++id) {
+        int place = 0;
+        const auto next = [&] {
+            return plug ? plug->mEffectors[id].GetSrcObject<KNyxNode>(place++) : nullptr;
+        };
+        isHeld &= !mEffectors[id].mNode || mEffectors[id].mNode == next();
+        for (const KNyxNode* node : mEffectorsAux[id])
+            isHeld &= !node || node == next();
+        isHeld &= !next();
+    }
+    return isHeld;
+}
+
 void KNyxControlSet::ToPlug(KNyxControlSetPlug* plug) const
 {
     if (!plug)

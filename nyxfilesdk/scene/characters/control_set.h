@@ -77,6 +77,8 @@ public:
 
     /// Copies what the other one holds.
     KNyxControlSet& operator=(const KNyxControlSet& other);
+    /// The same with other nodes.
+    void CopyContent(const KNyxControlSet& other, const KGetNode& getNode);
     /// Empties all slots and switches the locks off.
     void Reset();
 
@@ -86,6 +88,8 @@ public:
     /// Also for readers, when they have connected a character's plug before the plug's own nodes.
     void FromPlug(KNyxControlSetPlug* plug);
     void ToPlug(KNyxControlSetPlug* plug) const;
+    /// Whether the plug has all that ToPlug would give it. For null: whether the set has no nodes.
+    bool IsHeldBy(const KNyxControlSetPlug* plug) const;
 
 private:
     friend class KNyxCharacter;
@@ -94,8 +98,6 @@ private:
     explicit KNyxControlSet(KNyxCharacter& character) : mCharacter(character) {}
     KNyxControlSet(const KNyxControlSet&) = delete;
     ~KNyxControlSet() = default;
-
-    void CopyContent(const KNyxControlSet& other, const KGetNode& getNode);
 
     KNyxCharacter& mCharacter;
     EType mType = eNode;

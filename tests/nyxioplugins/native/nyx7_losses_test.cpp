@@ -15,6 +15,8 @@
 #include "nyxfilesdk/messages/log_output.h"
 #include "nyxfilesdk/objects/object_meta_data.h"
 #include "nyxfilesdk/scene/characters/character.h"
+#include "nyxfilesdk/scene/characters/control_set_plug.h"
+#include "nyxfilesdk/scene/constraints/constraint_channel.h"
 #include "nyxfilesdk/scene/generic_node.h"
 #include "nyxfilesdk/scene/settings/global_settings.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
@@ -295,6 +297,18 @@ TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
         ->FCurveGet()
         ->KeyAdd(0);
     mScene->GetRootNode()->LclScaling.Set({2, 2, 2});
+    // Of control sets without a plug, with one that is up to date, and with one that is not, two are lost.
+    for (int steps : {0, 1, 2}) {
+        KNyxCharacter* character = KNyxCharacter::Create(mScene, "hero");
+        character->GetControlSet().SetEffector(EEffectorNodeId(0), {node});
+        if (steps > 0) {
+            KNyxControlSetPlug* plug = KNyxControlSetPlug::Create(mScene, "plug");
+            character->GetControlSet().ToPlug(plug);
+            character->ConnectSrcObject(plug);
+        }
+        if (steps > 1)
+            character->GetControlSet().SetEffector(EEffectorNodeId(1), {node});
+    }
 
     int count = 0;
     KNyxLogCallback listener;
@@ -302,5 +316,19 @@ TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
     mManager->GetMessageEmitter().AddListener(listener);
     Export(mScene);
     mManager->GetMessageEmitter().RemoveListener(listener);
-    EXPECT_EQ(count, 5);
+    EXPECT_EQ(count, 7);
+}
+
+TEST_P(Nyx7Losses, KeepsTheAnimatedWeightOfARenamedSource)
+{
+    KNyxNode* source = AddNode(mScene, "n");
+    auto* constraint = KNyxConstraintPosition::Create(mScene, "follow");
+    constraint->AddConstraintSource(source, 50);
+    KNyxAnimLayer* layer = KNyxAnimLayer::Create(KNyxAnimStack::Create(mScene, "take"), "base");
+    constraint->FindProperty("n.Weight").GetCurve<KNyxAnimCurveKFCurve>(layer, nullptr, true)->KeyInsert(0);
+    source->SetName("z");
+
+    KNyxScene* scene = ThereAndBack();
+    KNyxProperty weight = scene->GetSrcObject<KNyxConstraintPosition>()->FindProperty("z.Weight");
+    EXPECT_TRUE(weight.GetCurve<KNyxAnimCurveKFCurve>(scene->GetSrcObject<KNyxAnimLayer>()));
 }

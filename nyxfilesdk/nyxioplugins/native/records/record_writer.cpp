@@ -28,7 +28,11 @@ void KRecordWriter::Add(const KNyxObject* object)
 
 KString KRecordWriter::GetStoredName(const KNyxObject& object) const
 {
-    return mNames ? mNames->Get(&object) : WithClassPrefix(object, object.GetName());
+    if (mNames)
+        return mNames->Get(&object);
+    const auto renamed = mObjectNames.find(&object);
+    return WithClassPrefix(object,
+                           renamed != mObjectNames.end() ? renamed->second.Buffer() : object.GetName());
 }
 
 void KRecordWriter::PutContent(const KString& path)

@@ -162,6 +162,8 @@ public:
     /// From now on the property has another name in the file than in its object.
     void Rename(const KNyxProperty& property, const KString& name);
     KString GetName(const KNyxProperty& property) const;
+    /// The same for an object, in version 7.
+    void Rename(const KNyxObject& object, const KString& name) { mObjectNames[&object] = name; }
 
     /// Before version 7. They are set ahead of the first record that names an object.
     const KStoredNames* mNames = nullptr;
@@ -184,6 +186,7 @@ private:
 
     long long GetId(const KNyxObject* object) const;
 
+    std::unordered_map<const KNyxObject*, KString> mObjectNames;
     KNyx& mFile;
     ELayout mLayout;
     KNyxDocument& mDocument;
