@@ -89,6 +89,7 @@ KNyxTexture& KNyxTexture::operator=(const KNyxTexture& other)
 
 void KNyxTexture::CopyFields(const KNyxTexture& other)
 {
+    mHasOwnFileName |= GetFileName() != other.GetFileName();
     mFileName = other.mFileName;
     mRelativeFileName = other.mRelativeFileName;
     mMediaName = other.mMediaName;
@@ -165,6 +166,20 @@ void KNyxTexture::SetTextureUse(ETextureUse use) { TextureTypeUse.Set(Translate(
 KNyxTexture::ETextureUse KNyxTexture::GetTextureUse() const
 {
     return ETextureUse(Translate(kUseItems, TextureTypeUse.Get(), 0));
+}
+
+bool KNyxTexture::SetFileName(const char* name)
+{
+    const KString former = GetFileName();
+    const bool isStored = StoreName(mFileName, name);
+    mHasOwnFileName |= GetFileName() != former;
+    return isStored;
+}
+
+void KNyxTexture::FollowVideo(const char* fileName)
+{
+    if (StoreName(mFileName, fileName))
+        mHasOwnFileName = false;
 }
 
 } // namespace nyxsdk_cm_infra

@@ -52,7 +52,11 @@ public:
 
     // ---- Files. Without a name the first two change nothing and return false.
 
-    bool SetFileName(const char* name) { return StoreName(mFileName, name); }
+    bool SetFileName(const char* name);
+    /// The name comes from the texture's video, which so goes on to decide.
+    void FollowVideo(const char* fileName);
+    /// Whether it was given another name since.
+    bool HasOwnFileName() const { return mHasOwnFileName; }
     KString GetFileName() const { return mFileName.ConvertToFileName(); }
     const nyxURI& GetURI() const { return mFileName; }
     bool SetRelativeFileName(const char* name) { return StoreName(mRelativeFileName, name); }
@@ -154,6 +158,7 @@ private:
     void CopyFields(const KNyxTexture& other);
 
     nyxURI mFileName;
+    bool mHasOwnFileName = false;
     nyxURI mRelativeFileName;
     nyxURI mMediaName;
     KSettings mSettings;

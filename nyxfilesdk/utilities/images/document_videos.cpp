@@ -27,8 +27,39 @@ void EnsureVideo(KNyxObject& user, const KString& name, const KString& fileName,
     user.ConnectSrcObject(video);
 }
 
+bool ServesOnly(const KNyxVideo& video, const KNyxTexture& texture)
+{
+    for (int i = 0; const KNyxObject* user = video.GetDstObject(i); ++i) {
+        if (user != &texture && !KNyxCast<KNyxCollection>(user))
+            return false;
+    }
+    return !video.IsAReferenceTo() && video.GetReferencedByCount() == 0;
+}
+
+/// In a file the name of the video wins. So a new name goes to the video, or the texture leaves that.
+void HandOnNewName(KNyxTexture& texture)
+{
+    KNyxVideo* video = texture.GetSrcObject<KNyxVideo>();
+    if (!video || !texture.HasOwnFileName() || texture.IsAReferenceTo())
+        return;
+    const KString fileName = texture.GetFileName();
+    texture.FollowVideo(fileName);
+    if (fileName == video->GetFileName())
+        return;
+    if (texture.GetRelativeFileName() == video->GetRelativeFileName()) // it leads to the former picture
+        texture.SetRelativeFileName(fileName);
+    if (ServesOnly(*video, texture)) {
+        video->Path.Set(nyxURI(fileName), false); // the names may differ in case alone
+        video->SetRelativeFileName(texture.GetRelativeFileName());
+    } else {
+        texture.DisconnectSrcObject(video);
+        texture.SetMediaName("");
+    }
+}
+
 void ConnectTextureVideo(KNyxTexture& texture)
 {
+    HandOnNewName(texture);
     const KString fileName = texture.GetFileName();
     const KString relativeFileName = texture.GetRelativeFileName();
     KString name = texture.GetMediaName();

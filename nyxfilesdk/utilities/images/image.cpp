@@ -224,12 +224,14 @@ bool KNyxImage::PopulateSaveSettings(KNyxObject* settings, const char* fileName)
 
 bool KNyxImage::Load(const char* fileName)
 {
+    mFileError.Empty();
     const KString name = fileName ? KString(fileName) : GetUrl();
     return !name.IsEmpty() && ReadTiff(name);
 }
 
-bool KNyxImage::Save(const char* fileName)
+bool KNyxImage::Save(const char* fileName) const
 {
+    mFileError.Empty();
     const KString name = fileName ? KString(fileName) : GetUrl();
     return !name.IsEmpty() && WriteTiff(name);
 }

@@ -58,7 +58,10 @@ public:
     bool Load(const char* fileName) override;
     bool PopulateSaveSettings(KNyxObject* settings, const char* fileName) override;
     /// False for pictures of floats. A file that can't be written whole stays as it was.
-    bool Save(const char* fileName) override;
+    virtual bool Save(const char* fileName) const;
+    bool Save(const char* fileName) override { return std::as_const(*this).Save(fileName); }
+    /// What was wrong with the file of the last Load or Save; empty when there is nothing to tell.
+    const char* GetLastErrorString() const { return mFileError; }
 
     /// Copies the name and the picture.
     KNyxImage& operator=(const KNyxImage& other);
@@ -70,6 +73,8 @@ protected:
     KNyxImageData Describe(const void* pixels) const;
 
 private:
+    mutable KString mFileError;
+
     // The first pixel, null without pixels. Each lock with pixels is followed by its release.
     virtual const void* LockRead() const { return nullptr; }
     virtual void UnlockRead() const {}

@@ -99,23 +99,24 @@ void Resample(const KNyxImageData& source, const KNyxImageData& destination, boo
     const int linesAtOnce = isWidth ? 1 : lineCount;
     const Channel opaque = std::is_floating_point_v<Channel> ? Channel(1) : Channel(-1);
 
+    std::vector<double> sums(3 * size_t(linesAtOnce));
     for (int firstLine = 0; firstLine < lineCount; firstLine += linesAtOnce) {
         for (int i = 0; i < int(contributions.size()); ++i) {
-            Channel* sums = to.Get(i, firstLine);
-            for (int line = 0; line < linesAtOnce; ++line) {
-                std::fill_n(sums + size_t(line) * to.lineStep, 3, Channel(0));
-                if (channels == 4)
-                    sums[size_t(line) * to.lineStep + 3] = opaque;
-            }
+            std::ranges::fill(sums, std::is_floating_point_v<Channel> ? 0 : 0.5); // so that they are rounded
             int position = contributions[size_t(i)].first;
             for (double weight : contributions[size_t(i)].weights) {
                 const Channel* values = from.Get(position++, firstLine);
-                for (int line = 0; line < linesAtOnce; ++line) {
-                    Channel* sum = sums + size_t(line) * to.lineStep;
-                    const Channel* value = values + size_t(line) * from.lineStep;
-                    for (int channel = 0; channel < 3; ++channel)
-                        sum[channel] = Channel(sum[channel] + Channel(value[channel] * weight));
+                for (size_t line = 0; line < size_t(linesAtOnce); ++line) {
+                    for (size_t channel = 0; channel < 3; ++channel)
+                        sums[3 * line + channel] += values[line * from.lineStep + channel] * weight;
                 }
+            }
+            for (int line = 0; line < linesAtOnce; ++line) {
+                Channel* pixel = to.Get(i, firstLine + line);
+                for (size_t channel = 0; channel < 3; ++channel)
+                    pixel[channel] = Channel(sums[3 * size_t(line) + channel]);
+                if (channels == 4)
+                    pixel[3] = opaque;
             }
         }
     }

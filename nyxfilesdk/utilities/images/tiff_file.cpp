@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/fileio/streams/file.h"
+#include "nyxfilesdk/fileio/streams/printed_text.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/utilities/images/image.h"
 #include "nyxfilesdk/utilities/images/image_converter.h"
@@ -20,11 +21,30 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
+/// The most bytes of pixels that one byte of the file can stand for.
+uint64_t GetBestRatio(int compression)
+{
+    switch (compression) {
+    case COMPRESSION_NONE:
+        return 1;
+    case COMPRESSION_PACKBITS:
+        return 64;
+    case COMPRESSION_DEFLATE:
+    case COMPRESSION_ADOBE_DEFLATE:
+        return 1032;
+    case COMPRESSION_LZW:
+        return 4096;
+    default:
+        return 65536;
+    }
+}
+
 /// An open TIFF file.
 class KTiffFile
 {
 public:
-    KTiffFile() = default;
+    /// The text gets the first error.
+    explicit KTiffFile(KString* error = nullptr) : mError(error) {}
     ~KTiffFile() { Close(); }
     KTiffFile(const KTiffFile&) = delete;
     KTiffFile& operator=(const KTiffFile&) = delete;
@@ -33,6 +53,30 @@ public:
     {
         // "m": a file that is mapped into memory ends the process when another one cuts it.
         return mFile.Open(name, platform::KDiskFile::eRead) && Open(name, "rm");
+    }
+    /// Whether the bytes of each strip or tile can give its pixels: to be asked before memory is taken for
+    /// them.
+    bool CanHoldPixels() const
+    {
+        const uint64_t fileSize = uint64_t(std::max<int64_t>(mFile.GetSize(), 0));
+        const uint64_t ratio = GetBestRatio(Get<uint16_t>(TIFFTAG_COMPRESSION, COMPRESSION_NONE));
+        const uint32_t height = Get<uint32_t>(TIFFTAG_IMAGELENGTH, 0);
+        const uint32_t rowsPerStrip = std::max(Get<uint32_t>(TIFFTAG_ROWSPERSTRIP, height), 1u);
+        const bool isTiled = TIFFIsTiled(mTiff);
+        const uint32_t count = isTiled ? TIFFNumberOfTiles(mTiff) : TIFFNumberOfStrips(mTiff);
+        uint32_t row = 0;
+        for (uint32_t i = 0; i < count; ++i) {
+            const uint32_t rows = std::min(rowsPerStrip, height - row);
+            row = row + rows < height ? row + rows : 0; // each plane begins anew
+            const uint64_t size = isTiled ? TIFFTileSize64(mTiff) : TIFFVStripSize64(mTiff, rows);
+            const uint64_t rest = fileSize - std::min(TIFFGetStrileOffset(mTiff, i), fileSize);
+            const uint64_t stored = std::min(TIFFGetStrileByteCount(mTiff, i), rest);
+            if (size == 0 || stored == 0 || size / ratio > stored) {
+                TIFFErrorExtR(mTiff, "", "The file is too short for its picture");
+                return false;
+            }
+        }
+        return count > 0 || height == 0;
     }
     /// The file takes the place of the old one in Finish.
     bool OpenToWrite(const KString& name)
@@ -61,7 +105,14 @@ public:
 private:
     bool Open(const KString& name, const char* mode)
     {
-        mTiff = TIFFClientOpen(name, mode, this, Read, Write, Seek, CloseNothing, GetSize, nullptr, nullptr);
+        TIFFOpenOptions* options = TIFFOpenOptionsAlloc();
+        if (!options)
+            return false;
+        TIFFOpenOptionsSetErrorHandlerExtR(options, Report, mError);
+        TIFFOpenOptionsSetWarningHandlerExtR(options, Report, nullptr);
+        mTiff = TIFFClientOpenExt(name, mode, this, Read, Write, Seek, CloseNothing, GetSize, nullptr,
+                                  nullptr, options);
+        TIFFOpenOptionsFree(options);
         return mTiff;
     }
     void Close()
@@ -71,6 +122,13 @@ private:
     }
 
     // What the TIFF library calls.
+    __attribute__((format(printf, 4, 0))) static int Report(TIFF*, void* text, const char*,
+                                                            const char* format, va_list arguments)
+    {
+        if (auto* error = static_cast<KString*>(text); error && error->IsEmpty())
+            *error = KPrintedText(format, arguments).Buffer();
+        return 1; // or else it is printed
+    }
     static tmsize_t Read(thandle_t handle, void* buffer, tmsize_t count)
     {
         auto* self = static_cast<KTiffFile*>(handle);
@@ -98,6 +156,7 @@ private:
     }
     static int CloseNothing(thandle_t) { return 0; }
 
+    KString* mError;
     platform::KDiskFile mFile;
     std::optional<platform::KReplacementFile> mNewFile;
     int64_t mPosition = 0;
@@ -139,7 +198,7 @@ bool WriteRow(TIFF* tiff, const unsigned char* row, int y)
 {
     if (TIFFWriteScanline(tiff, const_cast<unsigned char*>(row), uint32_t(y), 0) >= 0)
         return true;
-    TIFFError("WriteFile", "failure in WriteScanline\n");
+    TIFFErrorExtR(tiff, "WriteFile", "failure in WriteScanline\n");
     return false;
 }
 
@@ -160,7 +219,7 @@ void ExpandRow(const unsigned char* groups, unsigned char* pixels, int width)
 
 bool KNyxImage::ReadTiff(const KString& fileName)
 {
-    KTiffFile file;
+    KTiffFile file(&mFileError);
     if (!file.OpenToRead(fileName))
         return false;
     const uint32_t width = file.Get<uint32_t>(TIFFTAG_IMAGEWIDTH, 0);
@@ -169,16 +228,21 @@ bool KNyxImage::ReadTiff(const KString& fileName)
         return false;
 
     const KNyxImagePixelFormat format; // 8-bit RGBA, which is what the TIFF library gives
-    Init(format, int(width), int(height));
-    const bool isRead = WritePixels([&](const KNyxImageData& pixels) {
-        return pixels.mFormat == format && pixels.mWidth == int(width) && pixels.mHeight == int(height) &&
-               TIFFReadRGBAImageOriented(file, width, height, reinterpret_cast<uint32_t*>(pixels.mData),
-                                         ORIENTATION_TOPLEFT, true);
-    });
+    const bool isSound = file.CanHoldPixels();
+    if (isSound)
+        Init(format, int(width), int(height));
+    const bool isRead =
+        isSound && WritePixels([&](const KNyxImageData& pixels) {
+            return pixels.mFormat == format && pixels.mWidth == int(width) && pixels.mHeight == int(height) &&
+                   TIFFReadRGBAImageOriented(file, width, height, reinterpret_cast<uint32_t*>(pixels.mData),
+                                             ORIENTATION_TOPLEFT, true);
+        });
     if (!isRead) {
         // A damaged file may have asked for much memory: it is let go with the next lock.
         Init(format, 0, 0);
         LockRead();
+    } else {
+        mFileError.Empty();
     }
     return isRead;
 }
@@ -193,7 +257,7 @@ bool KNyxImage::WriteTiff(const KString& fileName) const
                                                             : KNyxImagePixelFormat::eRGB);
         const size_t rowSize = size_t(format.PixelSize()) * size_t(pixels.mWidth);
         KMemoryPtr<unsigned char> row(static_cast<unsigned char*>(NyxSdkMalloc(rowSize)));
-        KTiffFile file;
+        KTiffFile file(&mFileError);
         if (!row || !file.OpenToWrite(fileName))
             return false;
         SetFields(file, {pixels.mWidth, pixels.mHeight, format.ChannelNumber(), 8 * format.ChannelSize(),
@@ -227,7 +291,7 @@ static bool ReadRows(const KTiffFile& file, ImageConverterBuffer& buffer)
     uint16_t subsampling[2] = {1, 1};
     if (isYCbCr && !TIFFGetField(file, TIFFTAG_YCBCRSUBSAMPLING, &subsampling[0], &subsampling[1]))
         TIFFSetField(file, TIFFTAG_YCBCRSUBSAMPLING, 1, 1);
-    if (subsampling[0] > 2 || subsampling[1] != 1)
+    if (subsampling[0] > 2 || subsampling[1] != 1 || !file.CanHoldPixels())
         return false;
 
     buffer.Init(int(width), int(height), true,

@@ -102,7 +102,7 @@ bool KNyxVideo::SetFileName(const char* name)
         return true;
     Path.Set(uri);
     if (auto* texture = GetDstObject<KNyxTexture>())
-        texture->SetFileName(name);
+        texture->FollowVideo(name);
     return true;
 }
 
@@ -126,7 +126,7 @@ bool KNyxVideo::ConnecNotify(const KNyxConnectEvent& event)
     if (event.GetType() == eConnected && event.GetDirection() == eConnectEventSrc &&
         event.GetSrc() == GetRootProperty() && user.IsRoot() && user.IsConnectedSrc(event.GetSrc())) {
         if (auto* texture = KNyxCast<KNyxTexture>(user.GetNyxObject())) {
-            texture->SetFileName(GetFileName());
+            texture->FollowVideo(GetFileName());
             texture->SetRelativeFileName(GetRelativeFileName());
             texture->SetMediaName(GetName());
         } else if (auto* light = KNyxCast<KNyxLight>(user.GetNyxObject())) {

@@ -111,10 +111,11 @@ TEST_F(ImageTest, ChangesItsWidthAndHeight)
         double filterWidth;
         Bytes source, result; // the first channel of each pixel
     } cases[] = {
-        {Image::eBoxFilter, 0, {200, 101}, {200, 150, 101, 101}},
-        {Image::eBoxFilter, 0, {255, 255}, {255, 254, 255, 255}},
+        {Image::eBoxFilter, 0, {200, 101}, {200, 151, 101, 101}},
+        {Image::eBoxFilter, 0, {255, 255}, {255, 255, 255, 255}},
+        {Image::eGaussianFilter, 0, Bytes(4096, 255), Bytes(8, 255)},
         {Image::eBoxFilter, 0, {10, 20}, {10, 10, 20, 20, 20}},
-        {Image::eTriangleFilter, 0, {90, 30, 0, 60}, {70, 22}},
+        {Image::eTriangleFilter, 0, {90, 30, 0, 61}, {70, 23}},
         {Image::eBoxFilter, 0.01, {10, 20, 30, 40}, {10, 20, 40}},
         {Image::eBoxFilter, NAN, {10, 20}, {10, 10, 20, 20, 20}},
         {Image::eGaussianFilter, -3, {50}, {50, 50, 50}},

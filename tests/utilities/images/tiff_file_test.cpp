@@ -236,3 +236,25 @@ TEST_F(TiffFileTest, WritesBuffersOfConverters)
     EXPECT_FALSE(IsCompressedTif(other));
     EXPECT_FALSE(WriteToTif(other, true, ImageConverterBuffer()));
 }
+
+TEST_F(TiffFileTest, RefusesAtOnceWhatItsBytesCannotGive)
+{
+    const std::string name = Write({.width = 20000, .height = 20000, .rowsPerStrip = 20000}, 30, Count(30));
+    KNyxRawImage* image = KNyxRawImage::Create(mManager, "image");
+    ImageConverterBuffer buffer;
+    TIFFSetErrorHandler(mErrorHandler);
+    TIFFSetWarningHandler(mWarningHandler);
+    testing::internal::CaptureStderr();
+    {
+        const KMemoryShortage largeRequests(KMemoryShortage::kNever, 16 << 20, 16 << 20);
+        EXPECT_FALSE(image->Load(name.c_str()));
+        EXPECT_FALSE(ReadFromTif(name.c_str(), buffer, false));
+        EXPECT_EQ(largeRequests.GetRequestCount(), 0);
+    }
+    EXPECT_STREQ(image->GetLastErrorString(), "The file is too short for its picture");
+    std::ofstream(name) << "no picture at all";
+    EXPECT_FALSE(image->Load(name.c_str()));
+    EXPECT_TRUE(KString::ViewOf(image->GetLastErrorString()).starts_with("Not a TIFF"));
+    EXPECT_FALSE(std::as_const(*image).Save(name.c_str()));
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+}

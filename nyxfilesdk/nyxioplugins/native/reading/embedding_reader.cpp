@@ -133,7 +133,7 @@ private:
         if (path.IsEmpty())
             return;
         for (int i = 0; auto* texture = video.GetDstObject<KNyxTexture>(i); ++i) {
-            texture->SetFileName(path);
+            texture->FollowVideo(path);
             texture->SetRelativeFileName(sceneFile.GetRelativeFilePath(path));
         }
     }

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/bindings/binding_table.h"
 #include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
@@ -321,6 +322,15 @@ KString FindFile(const KNyxVideo& video)
     return isFound ? path : name;
 }
 
+/// After a project was moved, only the relative name still leads to the picture.
+KString FindMovedFile(KNyx& sceneFile, const KString& name, const KString& relativeName)
+{
+    if (GetIsRelativePath(name) || relativeName.IsEmpty() || FileExist(name))
+        return name;
+    const KString moved = KFullPath(sceneFile.GetFullFilePath(relativeName));
+    return FileExist(moved) ? moved : name;
+}
+
 void WriteVideo(KRecordWriter& out, KNyxObject& object)
 {
     auto& video = static_cast<KNyxVideo&>(object);
@@ -406,6 +416,8 @@ bool ReadVideo(KRecordReader& in, KNyxObject& object)
                 UnpackMedia(in.GetFile(), in.GetManager(), video.GetFileName(), extractedName, originalName);
         if (name != extractedName)
             relativeName.Empty();
+    } else {
+        name = FindMovedFile(in.GetFile(), name, relativeName);
     }
     video.ImageTextureSetMipMap(useMipMap);
     video.SetOriginalFormat(isOriginalFormat);
