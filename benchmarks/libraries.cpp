@@ -1,6 +1,7 @@
 #include "benchmarks/bench.h"
 
 #include "nyxfilesdk/animation/takes/take_node_container.h"
+#include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/scene/shading/texture.h"
@@ -86,7 +87,26 @@ void AddTextures(benchmark::State& state)
     });
 }
 
+template <bool isFiltered>
+void ListTextures(benchmark::State& state)
+{
+    KNyxSdkManager* manager = KNyxSdkManager::Create();
+    KNyxLibrary* library = KNyxLibrary::Create(manager, "library");
+    KNyxImplementation* shader = KNyxImplementation::Create(manager, "shader");
+    shader->RenderAPI.Set("DirectX");
+    for (int i = 0; i < 10000; ++i)
+        KNyxTexture::Create(library, "texture")->AddImplementation(shader);
+    const KNyxImplementationFilter filter(isFiltered ? "DirectX" : "*");
+    Measure(state, [&] {
+        KNyxTexture::Create(library, "edit")->Destroy();
+        for (int i = 0; i < library->GetShadingObjectCount(filter); ++i)
+            Require(library->GetShadingObject(i, filter));
+    });
+    manager->Destroy();
+}
+
 } // namespace
 
+NYX_BENCHMARK(FilteredTextures, ListTextures<true>, ListTextures<false>);
 NYX_BENCHMARK(TakeNames, ListTakes, ListNames);
 NYX_BENCHMARK(LibraryImport, ImportTextures, AddTextures);

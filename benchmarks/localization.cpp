@@ -95,7 +95,21 @@ void FindInMap(benchmark::State& state)
     });
 }
 
+template <bool isSorted>
+void AddTexts(benchmark::State& state)
+{
+    constexpr int kFirst = 1000000; // all have as many digits
+    Measure(state, [] {
+        const std::unique_ptr<KNyxLocalization> table(KNyxLocalization::Create("fra"));
+        for (int i = 0; i < 2 * kCount; ++i)
+            table->AddLocalizedMessage(GetId(kFirst + (isSorted ? i : i * 7919 % (2 * kCount))).c_str(),
+                                       "Text", "Texte");
+        Require(table->GetLocalizedMessageByIndex(0, nullptr, nullptr, nullptr));
+    });
+}
+
 } // namespace
 
+NYX_BENCHMARK(UnsortedTexts, AddTexts<false>, AddTexts<true>);
 NYX_BENCHMARK(ReadXLIFF, ReadAndFindTexts, ParseAlone);
 NYX_BENCHMARK(Localize, LocalizeThroughThreeManagers, FindInMap);

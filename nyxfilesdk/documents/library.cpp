@@ -1,5 +1,6 @@
 #include "nyxfilesdk/documents/library.h"
 
+#include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/documents/bindings/binding_table.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/xref_manager.h"
@@ -14,6 +15,8 @@
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/clone_object.h"
+
+#include <typeinfo>
 
 namespace nyxsdk_cm_infra
 {
@@ -48,26 +51,9 @@ bool Admits(const KNyxImplementationFilter& filter, const KNyxObject& object)
     return isAdmitted;
 }
 
-int CountMembers(const KNyxLibrary& library, const KNyxCriteria& kind, const KNyxImplementationFilter& filter)
+KNyxObject* GetAt(const std::vector<KNyxObject*>& objects, int index)
 {
-    if (AdmitsAll(filter))
-        return library.GetMemberCount(kind);
-    int count = 0;
-    for (int i = 0; const KNyxObject* member = library.GetMember(kind, i); ++i)
-        count += Admits(filter, *member);
-    return count;
-}
-
-KNyxObject* GetMember(const KNyxLibrary& library, const KNyxCriteria& kind,
-                      const KNyxImplementationFilter& filter, int index)
-{
-    if (AdmitsAll(filter))
-        return library.GetMember(kind, index);
-    for (int i = 0; KNyxObject* member = library.GetMember(kind, i); ++i) {
-        if (Admits(filter, *member) && index-- == 0)
-            return member;
-    }
-    return nullptr;
+    return size_t(index) < objects.size() ? objects[size_t(index)] : nullptr;
 }
 
 /// Objects of this class alone, without those below it.
@@ -82,6 +68,27 @@ KNyxCriteria IsExactly(const kNyxClassId& classId)
 } // namespace
 
 KNyxLibrary::~KNyxLibrary() = default;
+
+const std::vector<KNyxObject*>& KNyxLibrary::KAdmitted::Get(const KNyxLibrary& library,
+                                                            const KNyxCriteria& kind,
+                                                            const KNyxImplementationFilter& filter)
+{
+    const std::array texts{filter.mShadingAPI, filter.mShadingAPIVersion, filter.mShadingLanguage,
+                           filter.mShadingLanguageVersion};
+    const bool isPlain =
+        typeid(filter) == typeid(KNyxImplementationFilter); // a host's own may go by anything
+    if (isPlain && mEditStamp == GetEditStamp() && mFilter == texts)
+        return mMembers;
+    mEditStamp = 0;
+    mMembers.clear();
+    for (int i = 0; KNyxObject* member = library.GetMember(kind, i); ++i) {
+        if (Admits(filter, *member))
+            mMembers.push_back(member);
+    }
+    mFilter = texts;
+    mEditStamp = isPlain ? GetEditStamp() : 0;
+    return mMembers;
+}
 
 KNyxLibrary& KNyxLibrary::operator=(const KNyxLibrary& other)
 {
@@ -124,12 +131,15 @@ bool KNyxLibrary::IsSystemLibrary() const
 
 int KNyxLibrary::GetSubLibraryCount(const KNyxImplementationFilter& filter) const
 {
-    return CountMembers(*this, ClassId, filter);
+    return AdmitsAll(filter) ? GetMemberCount(ClassId)
+                             : int(mSubLibraries.Get(*this, ClassId, filter).size());
 }
 
 KNyxLibrary* KNyxLibrary::GetSubLibrary(int index, const KNyxImplementationFilter& filter) const
 {
-    return static_cast<KNyxLibrary*>(nyxsdk_cm_infra::GetMember(*this, ClassId, filter, index));
+    return static_cast<KNyxLibrary*>(AdmitsAll(filter)
+                                         ? GetMember(ClassId, index)
+                                         : GetAt(mSubLibraries.Get(*this, ClassId, filter), index));
 }
 
 bool KNyxLibrary::AddShadingObject(KNyxObject* object)
@@ -142,12 +152,14 @@ KNyxObject* KNyxLibrary::GetShadingObject(int index) const { return GetMember(Ge
 
 int KNyxLibrary::GetShadingObjectCount(const KNyxImplementationFilter& filter) const
 {
-    return CountMembers(*this, GetShadingObjects(), filter);
+    return AdmitsAll(filter) ? GetShadingObjectCount()
+                             : int(mShadingObjects.Get(*this, GetShadingObjects(), filter).size());
 }
 
 KNyxObject* KNyxLibrary::GetShadingObject(int index, const KNyxImplementationFilter& filter) const
 {
-    return nyxsdk_cm_infra::GetMember(*this, GetShadingObjects(), filter, index);
+    return AdmitsAll(filter) ? GetShadingObject(index)
+                             : GetAt(mShadingObjects.Get(*this, GetShadingObjects(), filter), index);
 }
 
 // Assets

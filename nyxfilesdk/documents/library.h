@@ -3,6 +3,9 @@
 #include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/documents/document.h"
 
+#include <array>
+#include <vector>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -69,6 +72,19 @@ protected:
     void Destruct(bool recursive, bool dependents) override;
 
 private:
+    /// The members that a filter admits, kept for loops that ask for one after the other.
+    struct KAdmitted
+    {
+        const std::vector<KNyxObject*>& Get(const KNyxLibrary& library, const KNyxCriteria& kind,
+                                            const KNyxImplementationFilter& filter);
+
+        std::vector<KNyxObject*> mMembers;
+        std::array<KString, 4> mFilter;
+        uint64_t mEditStamp = 0;
+    };
+
+    mutable KAdmitted mSubLibraries;
+    mutable KAdmitted mShadingObjects;
     mutable std::unique_ptr<KNyxLocalizationManager> mLocalizationManager;
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <memory_resource>
+#include <mutex>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -18,7 +19,9 @@ public:
     struct KText
     {
         std::string_view mText; // its bytes follow here
-        const char* mTarget;    // when the text is an id
+        // When the text is an id
+        const char* mTarget = nullptr;
+        const KText* mSource = nullptr;
     };
 
     /// Null when there is none.
@@ -61,7 +64,7 @@ KTextPool::KText& KTextPool::Add(std::string_view text)
         void* memory = mMemory.allocate(sizeof(KText) + text.size() + 1, alignof(KText));
         char* copy = static_cast<char*>(memory) + sizeof(KText);
         copy[text.copy(copy, text.size())] = 0;
-        slot = {new (memory) KText{{copy, text.size()}, nullptr}, hash};
+        slot = {new (memory) KText{{copy, text.size()}}, hash};
         ++mCount;
     }
     return *slot.mText;
@@ -85,14 +88,26 @@ void KTextPool::Grow()
 
 struct KNyxLocalization::KImpl
 {
-    struct KEntry
+    using KEntry = const KTextPool::KText*;
+
+    /// Entries are put in the order of their ids only when someone asks for that.
+    KEntry GetEntry(size_t index)
     {
-        std::string_view mId, mSource, mTarget;
-    };
+        const std::lock_guard lock(mMutex);
+        if (mSortedCount < mEntries.size()) {
+            const auto added = mEntries.begin() + ptrdiff_t(mSortedCount);
+            std::ranges::sort(added, mEntries.end(), {}, &KTextPool::KText::mText);
+            std::ranges::inplace_merge(mEntries, added, {}, &KTextPool::KText::mText);
+            mSortedCount = mEntries.size();
+        }
+        return mEntries[index];
+    }
 
     KString mLocaleName;
     KTextPool mTexts;
-    std::vector<KEntry> mEntries; // by their ids
+    std::vector<KEntry> mEntries;
+    size_t mSortedCount = 0;
+    std::mutex mMutex; // those who only read may be many
 };
 
 KNyxLocalization* KNyxLocalization::Create(const char* locale) { return new KNyxLocalization(locale); }
@@ -113,18 +128,11 @@ void KNyxLocalization::AddLocalizedMessage(const char* id, const char* source, c
         return;
     KTextPool& texts = mImpl->mTexts;
     KTextPool::KText& storedId = texts.Add(key);
-    const KImpl::KEntry entry{storedId.mText, texts.Add(sourceText).mText, texts.Add(target).mText};
-
-    // Files hold their entries in order: then this appends.
-    std::vector<KImpl::KEntry>& entries = mImpl->mEntries;
-    auto place = entries.end();
-    if (!entries.empty() && entries.back().mId >= entry.mId)
-        place = std::ranges::lower_bound(entries, entry.mId, {}, &KImpl::KEntry::mId);
-    if (storedId.mTarget)
-        *place = entry;
-    else
-        entries.insert(place, entry);
-    storedId.mTarget = entry.mTarget.data();
+    const char* storedTarget = texts.Add(target).mText.data();
+    storedId.mSource = &texts.Add(sourceText);
+    if (!storedId.mTarget)
+        mImpl->mEntries.push_back(&storedId);
+    storedId.mTarget = storedTarget;
 }
 
 const char* KNyxLocalization::FindMessage(std::string_view id) const
@@ -144,11 +152,11 @@ bool KNyxLocalization::GetLocalizedMessageByIndex(int index, KString* id, KStrin
 {
     if (index < 0 || index >= GetLocalizedCount())
         return false;
-    const KImpl::KEntry& entry = mImpl->mEntries[size_t(index)];
+    const KTextPool::KText& entry = *mImpl->GetEntry(size_t(index));
     if (id)
-        *id = entry.mId;
+        *id = entry.mText;
     if (source)
-        *source = entry.mSource;
+        *source = entry.mSource->mText;
     if (target)
         *target = entry.mTarget;
     return true;

@@ -73,6 +73,10 @@ TEST_F(Library, ListsMembersByTheirImplementations)
     EXPECT_EQ(mLibrary->GetShadingObjectCount(other), 0);
     light->ConnectSrcObject(implementation);
     EXPECT_EQ(mLibrary->GetShadingObject(0, directX), light);
+    light->Destroy();
+    EXPECT_EQ(mLibrary->GetShadingObject(0, directX), texture);
+    mLibrary->RemoveShadingObject(texture);
+    EXPECT_EQ(mLibrary->GetShadingObject(0, directX), nullptr);
 }
 
 TEST_F(Library, TakesAssetsOverFromAnother)
