@@ -64,6 +64,7 @@
 #include "nyxfilesdk/base/time/date_time.h"
 #include "nyxfilesdk/base/time/local_time.h"
 #include "nyxfilesdk/base/time/time_value.h"
+#include "nyxfilesdk/documents/bindings/binding_functions.h"
 #include "nyxfilesdk/documents/bindings/binding_operator.h"
 #include "nyxfilesdk/documents/bindings/binding_table.h"
 #include "nyxfilesdk/documents/bindings/implementation.h"

@@ -42,7 +42,7 @@ knyxmp::KNyxMutex KNyxEventBase::smMutex;
 int KNyxEventBase::GetStaticTypeId(const char* name)
 {
     knyxmp::KNyxMutexHelper lock(smMutex);
-    static std::map<std::string, int, std::less<>> ids;
+    static auto& ids = *new std::map<std::string, int, std::less<>>;
     auto [entry, isNew] = ids.try_emplace(std::string(KString::ViewOf(name)), 0);
     if (isNew)
         entry->second = int(ids.size()) + 1; // the first class is number 2

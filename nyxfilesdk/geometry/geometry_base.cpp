@@ -91,8 +91,9 @@ void KNyxGeometryBase::SetControlPointAt(const KNyxVector4& point, const KNyxVec
 {
     if (!FindVectors(KNyxLayerElement::eNormals))
         return;
+    const KNyxVector4 copy = normal; // it may be one of the points
     SetControlPointAt(point, index);
-    SetControlPointNormalAt(normal, index, search);
+    SetControlPointNormalAt(copy, index, search);
 }
 
 void KNyxGeometryBase::SetControlPointNormalAt(const KNyxVector4& normal, int index, bool search)
@@ -100,7 +101,7 @@ void KNyxGeometryBase::SetControlPointNormalAt(const KNyxVector4& normal, int in
     KVectorElement* normals = FindVectors(KNyxLayerElement::eNormals);
     if (!normals || index < 0 || index == INT_MAX)
         return;
-    auto setAt = [index](auto& array, const auto& value) {
+    auto setAt = [index](auto& array, auto value) { // a copy: it may be one of the array
         if (index >= array.GetCount())
             array.SetCount(index + 1);
         array.SetAt(index, value);

@@ -299,12 +299,12 @@ bool KNyxImporter::UpdateImportOptions(KNyxStreamOptions*) { return false; }
 
 // Reading
 
-bool KNyxImporter::Import(KNyxDocument* document, KNyxStreamOptions* options, IPathResolver*)
+bool KNyxImporter::Import(KNyxDocument* document, KNyxStreamOptions* options, IPathResolver* resolver)
 {
-    return Run([&] { return Read(document, options); });
+    return Run([&] { return Read(document, options, resolver); });
 }
 
-bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options)
+bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPathResolver* resolver)
 {
     if (!mState->file->reader && !FileOpen(nullptr))
         return false;
@@ -333,7 +333,7 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options)
     KNyxReader& reader = *file.reader;
     const bool isRead = reader.Read(document, options);
     if (document) {
-        TakeMediaFolder(*document);
+        TakeMediaFolder(*document, resolver);
         if (isRead)
             CompleteDocumentInfo(*document);
         if (KNyxDocumentInfo* info = document->GetDocumentInfo())
@@ -344,13 +344,16 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options)
 }
 
 /// Readers leave the folder of the file's media as a property of the document.
-void KNyxImporter::TakeMediaFolder(KNyxDocument& document)
+void KNyxImporter::TakeMediaFolder(KNyxDocument& document, IPathResolver* resolver)
 {
     KNyxProperty folder = document.FindProperty("nyx_qmd");
     if (!folder.IsValid())
         return;
-    GetNyxSdkManager()->GetXRefManager().AddXRefProject("QMDPath", folder.Get<KString>());
+    const KString path = folder.Get<KString>();
     folder.Destroy();
+    GetNyxSdkManager()->GetXRefManager().AddXRefProject("QMDPath", path);
+    if (resolver)
+        resolver->AddSearchPath(path);
 }
 
 void KNyxImporter::CompleteDocumentInfo(KNyxDocument& document)

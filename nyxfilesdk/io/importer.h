@@ -6,8 +6,14 @@
 
 namespace halvoran::platform::core
 {
-class IPathResolver;
-}
+/// Finds files for a host, and so is told where the media of an imported file are.
+class NYXSDK_API IPathResolver
+{
+public:
+    virtual ~IPathResolver() = default;
+    virtual void AddSearchPath(const nyxsdk_cm_infra::KString& folder) = 0;
+};
+} // namespace halvoran::platform::core
 
 namespace nyxsdk_cm_infra
 {
@@ -80,7 +86,7 @@ public:
 
     // Reading. A document that is a scene is cleared first.
 
-    /// The resolver is not called: the manager's external references know where the media are.
+    /// The resolver and the manager's external references learn the folder of the file's media.
     bool Import(KNyxDocument* document, KNyxStreamOptions* options = nullptr,
                 IPathResolver* resolver = nullptr);
     /// Reads from the open block of a file that the caller has open.
@@ -114,8 +120,8 @@ private:
     auto Run(Work work);
     bool FillOptionsInfo();
     KNyxStreamOptions* ReadOptions(EStreamOptionsGeneration generation);
-    bool Read(KNyxDocument* document, KNyxStreamOptions* options);
-    void TakeMediaFolder(KNyxDocument& document);
+    bool Read(KNyxDocument* document, KNyxStreamOptions* options, IPathResolver* resolver);
+    void TakeMediaFolder(KNyxDocument& document, IPathResolver* resolver);
     void CompleteDocumentInfo(KNyxDocument& document);
 
     std::unique_ptr<KState> mState;

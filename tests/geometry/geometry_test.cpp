@@ -76,6 +76,14 @@ TEST_F(GeometryTest, KeepsControlPointsWithTheirNormals)
     EXPECT_EQ(other->GetNormals()->GetCount(), 8);
 }
 
+TEST_F(GeometryTest, TakesANormalFromItsOwnArrays)
+{
+    mGeometry->SetControlPointAt(Point(3), 0);
+    mGeometry->InitNormals();
+    mGeometry->SetControlPointAt(Point(1), mGeometry->GetControlPoints()[0], 1000);
+    EXPECT_EQ(mGeometry->GetNormals()->GetAt(1000), Point(3));
+}
+
 TEST_F(GeometryTest, FindsTheBoxAroundItsPoints)
 {
     mGeometry->ComputeBBox();

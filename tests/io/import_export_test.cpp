@@ -95,11 +95,17 @@ TEST_F(ImportExport, ReadsADocument)
     EXPECT_EQ(mImporter->GetTakeInfo(1), nullptr);
     EXPECT_EQ(mImporter->GetSceneInfo()->mTitle, "Title");
 
+    struct KResolver : KNyxImporter::IPathResolver
+    {
+        void AddSearchPath(const KString& folder) override { mFolders += folder + ";"; }
+        KString mFolders;
+    } resolver;
     mImporter->GetTakeInfo(0)->mName = "Walk"; // as a host may
     for (const char* take : {"Walk", "Run"}) {
         // New options bring the takes of the file back.
         KNyxStreamOptions* options = KString("Run") == take ? mImporter->GetImportOptions() : nullptr;
-        ASSERT_TRUE(mImporter->Import(mDocument, options));
+        ASSERT_TRUE(mImporter->Import(mDocument, options, options ? nullptr : &resolver));
+        EXPECT_STREQ(resolver.mFolders, "media;");
         EXPECT_STREQ(mDocument->GetName(), "House");
         EXPECT_EQ(GetMessage(mImporter), take);
         EXPECT_FALSE(mDocument->FindProperty("nyx_qmd").IsValid());

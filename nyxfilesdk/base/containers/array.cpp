@@ -74,7 +74,7 @@ void KBaseArrayFree(char* buffer) { NyxSdkFree(buffer); }
 
 KMemoryAllocator* KBaseArrayGetAlloc()
 {
-    static KMemoryAllocator allocator("KBaseArray");
+    static auto& allocator = *new KMemoryAllocator("KBaseArray");
     return &allocator;
 }
 

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/base/threads/thread.h"
 
 #include "nyxfilesdk/base/threads/start_up.h"
+#include "nyxfilesdk/base/threads/thread_own.h"
 #include "nyxfilesdk/platform/process.h"
 #include "nyxfilesdk/platform/thread.h"
 
@@ -81,11 +82,7 @@ struct KMpThread::KCurrent
         }
     }
 
-    static std::shared_ptr<KState>& Get()
-    {
-        static thread_local KCurrent current;
-        return current.mState;
-    }
+    static std::shared_ptr<KState>& Get() { return GetThreadOwn<KCurrent>().mState; }
 
     std::shared_ptr<KState> mState;
 };
@@ -239,8 +236,12 @@ KMpThread* kMpSelf()
         if (state->mSelf)
             return state->mSelf;
     }
-    static thread_local KMpThread own;
-    return &own;
+    struct KOwn
+    {
+        KOwn() {}
+        KMpThread thread;
+    };
+    return &GetThreadOwn<KOwn>().thread;
 }
 
 bool kMpKillProcess(int process)

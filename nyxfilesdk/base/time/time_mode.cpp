@@ -393,7 +393,7 @@ KTime::ETimeMode KTime_GetTimeModeFromOldValue(int oldValue)
     return KTime::eFrames30;
 }
 
-KTime::ETimeMode KTime_FindTimeModeByName(const char* text)
+static KTime::ETimeMode KTime_FindTimeModeByName(const char* text)
 {
     std::string_view name = KString::ViewOf(text);
     for (const KTimeModeObject& row : gModes) {

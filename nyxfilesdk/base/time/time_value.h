@@ -193,7 +193,6 @@ NYXSDK_API int KTime_GetOldTimeModeCorrespondance(KTime::ETimeMode mode);
 NYXSDK_API KTime::ETimeMode KTime_GetTimeModeFromOldValue(int oldValue);
 /// The mode with this rate text or name. Any other text is read as the custom rate and gives the custom mode.
 NYXSDK_API KTime::ETimeMode KTime_GetTimeModeFromFrameRate(const char* text);
-KTime::ETimeMode KTime_FindTimeModeByName(const char* text);
 
 /// Writes the names offered under the protocol, joined by "~"; 128 bytes hold them.
 NYXSDK_API void KTime_GetControlStringList(char* buffer, KTime::ETimeProtocol protocol);

@@ -1,4 +1,5 @@
-#include "nyxfilesdk/documents/bindings/binding_operator.h"
+#include "nyxfilesdk/documents/bindings/binding_functions.h"
+
 #include "nyxfilesdk/math/matrix.h"
 #include "nyxfilesdk/objects/values/string_symbol.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -6,11 +7,14 @@
 #include "nyxfilesdk/scene/settings/global_settings.h"
 
 #include <cmath>
-#include <tuple>
 
 namespace nyxsdk_cm_infra
 {
 namespace
+{
+
+/// What the public classes of the same names do.
+namespace bodies
 {
 
 using KNumbers = nyxVectorTemplate3<double>;
@@ -102,18 +106,12 @@ protected:
 
 class KNyxAssignBOF : public KFunction
 {
-public:
-    static constexpr const char* FunctionName = "AssignOp";
-
 protected:
     bool Evaluate(const KCall& call) const override { return call.Pass("X"); }
 };
 
 class KNyxConditionalBOF : public KFunction
 {
-public:
-    static constexpr const char* FunctionName = "ConditionalOperator";
-
 protected:
     bool Evaluate(const KCall& call) const override
     {
@@ -130,9 +128,6 @@ protected:
 
 class KNyxSwitchBOF : public KFunction
 {
-public:
-    static constexpr const char* FunctionName = "SwitchOperator";
-
 protected:
     bool Evaluate(const KCall& call) const override
     {
@@ -207,14 +202,12 @@ private:
 class KNyxExplicitColorAccessorBOF : public KExplicitAccessor<KFourNumbers>
 {
 public:
-    static constexpr const char* FunctionName = "ExplicitColorAccessorOperator";
     KNyxExplicitColorAccessorBOF() : KExplicitAccessor("color", {1.0}) {}
 };
 
 class KNyxExplicitFloatAccessorBOF : public KExplicitAccessor<float>
 {
 public:
-    static constexpr const char* FunctionName = "ExplicitFloatAccessorOperator";
     KNyxExplicitFloatAccessorBOF() : KExplicitAccessor("float", 0) {}
 };
 
@@ -232,35 +225,16 @@ protected:
     }
 };
 
-class KNyxAddBOF : public KFloatFunction<[](float x, float y) { return x + y; }>
-{
-public:
-    static constexpr const char* FunctionName = "AddOp";
-};
+using KNyxAddBOF = KFloatFunction<[](float x, float y) { return x + y; }>;
 
-class KNyxSubstractBOF : public KFloatFunction<[](float x, float y) { return x - y; }>
-{
-public:
-    static constexpr const char* FunctionName = "SubstractOp";
-};
+using KNyxSubstractBOF = KFloatFunction<[](float x, float y) { return x - y; }>;
 
-class KNyxMultiplyBOF : public KFloatFunction<[](float x, float y) { return x * y; }>
-{
-public:
-    static constexpr const char* FunctionName = "MultiplyOp";
-};
+using KNyxMultiplyBOF = KFloatFunction<[](float x, float y) { return x * y; }>;
 
-class KNyxPowerBOF : public KFloatFunction<[](float x, float y) { return std::exp(std::log(x) * y); }>
-{
-public:
-    static constexpr const char* FunctionName = "PowerOp";
-};
+using KNyxPowerBOF = KFloatFunction<[](float x, float y) { return std::exp(std::log(x) * y); }>;
 
 class KNyxOneOverXBOF : public KFunction
 {
-public:
-    static constexpr const char* FunctionName = "OneOverXOp";
-
 protected:
     bool Evaluate(const KCall& call) const override
     {
@@ -307,17 +281,9 @@ protected:
     }
 };
 
-class KNyxMultiplyDistBOF : public KDistanceFunction<[](double x, double y) { return x * y; }, 1.0f>
-{
-public:
-    static constexpr const char* FunctionName = "MultiplyDistOp";
-};
+using KNyxMultiplyDistBOF = KDistanceFunction<[](double x, double y) { return x * y; }, 1.0f>;
 
-class KNyxAddDistBOF : public KDistanceFunction<[](double x, double y) { return x + y; }, 0.0f>
-{
-public:
-    static constexpr const char* FunctionName = "AddDistOp";
-};
+using KNyxAddDistBOF = KDistanceFunction<[](double x, double y) { return x + y; }, 0.0f>;
 
 float Scale(float x, double factor) { return float(x * factor); }
 KNumbers Scale(const KNumbers& x, double factor) { return {x[0] * factor, x[1] * factor, x[2] * factor}; }
@@ -337,25 +303,14 @@ protected:
     }
 };
 
-class KNyxDegreeToRadian : public KRadianFunction<float>
-{
-public:
-    static constexpr const char* FunctionName = "DegreeToRadian";
-};
+using KNyxDegreeToRadian = KRadianFunction<float>;
 
-class KNyxVectorDegreeToVectorRadian : public KRadianFunction<KNumbers>
-{
-public:
-    static constexpr const char* FunctionName = "VectorDegreeToVectorRadian";
-};
+using KNyxVectorDegreeToVectorRadian = KRadianFunction<KNumbers>;
 
 // Vectors and matrices
 
 class KNyxFloatToVectorBOF : public KFunction
 {
-public:
-    static constexpr const char* FunctionName = "FloatToVector";
-
 protected:
     bool Evaluate(const KCall& call) const override
     {
@@ -366,9 +321,6 @@ protected:
 
 class KNyxTRSToMatrixBOF : public KFunction
 {
-public:
-    static constexpr const char* FunctionName = "TRSToMatrix";
-
 protected:
     bool Evaluate(const KCall& call) const override
     {
@@ -381,9 +333,6 @@ protected:
 
 class KNyxSphericalToCartesianBOF : public KFunction
 {
-public:
-    static constexpr const char* FunctionName = "SphericalToCartesian";
-
 protected:
     bool Evaluate(const KCall& call) const override
     {
@@ -411,9 +360,6 @@ protected:
 
 class KNyxIsYup : public KFunction
 {
-public:
-    static constexpr const char* FunctionName = "IsSceneYUp";
-
 protected:
     bool Evaluate(const KCall& call) const override
     {
@@ -433,9 +379,6 @@ const KNyxXMatrix* FindNodePlace(const KCall& call, const char* input)
 
 class KNyxNodePositionBOF : public KFunction
 {
-public:
-    static constexpr const char* FunctionName = "NodePosition";
-
 protected:
     bool Evaluate(const KCall& call) const override
     {
@@ -447,9 +390,6 @@ protected:
 /// Where a light on the node shines: down its Y axis.
 class KNyxNodeDirectionBOF : public KFunction
 {
-public:
-    static constexpr const char* FunctionName = "NodeDirection";
-
 protected:
     bool Evaluate(const KCall& call) const override
     {
@@ -464,9 +404,6 @@ protected:
 
 class KNyxSymbolIDBOF : public KFunction
 {
-public:
-    static constexpr const char* FunctionName = "SymbolIDOp";
-
 protected:
     bool Evaluate(const KCall& call) const override
     {
@@ -488,9 +425,6 @@ private:
 
 class KNyxSpotDistributionChooserBOF : public KFunction
 {
-public:
-    static constexpr const char* FunctionName = "SpotDistributionChooser";
-
 protected:
     bool Evaluate(const KCall& call) const override
     {
@@ -501,9 +435,6 @@ protected:
 
 class KNyxRoundCornersRadiusSpiderBOF : public KFunction
 {
-public:
-    static constexpr const char* FunctionName = "RoundCornerRadiusSpiderBOF";
-
 protected:
     bool Evaluate(const KCall& call) const override
     {
@@ -518,9 +449,6 @@ constexpr int kLinearLight = 5;
 
 class KNyxLinearLightBOF : public KFunction
 {
-public:
-    static constexpr const char* FunctionName = "LinearLightBOF";
-
 protected:
     bool Evaluate(const KCall& call) const override
     {
@@ -532,9 +460,6 @@ protected:
 
 class KNyxLightAreaTypeBOF : public KFunction
 {
-public:
-    static constexpr const char* FunctionName = "LightAreaTypeBOF";
-
 protected:
     bool Evaluate(const KCall& call) const override
     {
@@ -544,29 +469,38 @@ protected:
     }
 };
 
-// All of them
+} // namespace bodies
 
-using KRegistry = KNyxBindingOperator::FunctionRegistry;
+const KNyxBindingOperator::Function& AsFunction(const KNyxBindingOperator::Function& body) { return body; }
 
-template <class... Functions>
 void ForEachCreator(void (*change)(const KNyxBindingOperator::FunctionCreatorBase&))
 {
-    static const std::tuple<KNyxBindingOperator::FunctionCreator<Functions>...> creators;
-    std::apply([&](const auto&... creator) { (change(creator), ...); }, creators);
+#define CHANGE(Class, name)                                                                                  \
+    static const KNyxBindingOperator::FunctionCreator<Class> creatorOf##Class;                               \
+    change(creatorOf##Class);
+    NYX_BINDING_FUNCTIONS(CHANGE)
 }
-
-constexpr auto* ForEachFunction =
-    ForEachCreator<KNyxAssignBOF, KNyxConditionalBOF, KNyxExplicitColorAccessorBOF,
-                   KNyxExplicitFloatAccessorBOF, KNyxSwitchBOF, KNyxTRSToMatrixBOF, KNyxAddBOF,
-                   KNyxSubstractBOF, KNyxMultiplyBOF, KNyxMultiplyDistBOF, KNyxFloatToVectorBOF,
-                   KNyxAddDistBOF, KNyxOneOverXBOF, KNyxPowerBOF, KNyxDegreeToRadian,
-                   KNyxVectorDegreeToVectorRadian, KNyxSphericalToCartesianBOF, KNyxIsYup, KNyxSymbolIDBOF,
-                   KNyxSpotDistributionChooserBOF, KNyxNodePositionBOF, KNyxNodeDirectionBOF,
-                   KNyxRoundCornersRadiusSpiderBOF, KNyxLinearLightBOF, KNyxLightAreaTypeBOF>;
 
 } // namespace
 
-void KNyxBindingOperator::RegisterFunctions() { ForEachFunction(KRegistry::RegisterFunctionCreator); }
-void KNyxBindingOperator::UnregisterFunctions() { ForEachFunction(KRegistry::UnregisterFunctionCreator); }
+#define DEFINE(Class, name)                                                                                  \
+    bool Class::Evaluate(const KNyxBindingOperator* op, const KNyxObject* object, ENyxType* type,            \
+                         void** value) const                                                                 \
+    {                                                                                                        \
+        return AsFunction(bodies::Class()).Evaluate(op, object, type, value);                                \
+    }                                                                                                        \
+    bool Class::ReverseEvaluate(const KNyxBindingOperator* op, const KNyxObject* target, const void* result, \
+                                void** value, ENyxType* type, bool setObject, int index) const               \
+    {                                                                                                        \
+        return AsFunction(bodies::Class())                                                                   \
+            .ReverseEvaluate(op, target, result, value, type, setObject, index);                             \
+    }
+NYX_BINDING_FUNCTIONS(DEFINE)
+
+void KNyxBindingOperator::RegisterFunctions() { ForEachCreator(FunctionRegistry::RegisterFunctionCreator); }
+void KNyxBindingOperator::UnregisterFunctions()
+{
+    ForEachCreator(FunctionRegistry::UnregisterFunctionCreator);
+}
 
 } // namespace nyxsdk_cm_infra

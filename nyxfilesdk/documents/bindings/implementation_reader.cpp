@@ -224,15 +224,15 @@ KNyxImplementation* LoadImplementation(const KString& fileName, const KNyxImplem
 const KNyxImplementationFilter* FindFilter(const char* target)
 {
     using Filter = KNyxImplementationFilter;
-    static const std::pair<std::string_view, Filter> filters[] = {
+    static const auto& filters = *new std::vector<std::pair<std::string_view, Filter>>{
         {"ImplementationHLSL", Filter("DirectX", "*", "HLSL")},
         {"ImplementationCGFX", Filter("*", "*", "CGFX")},
         {"ImplementationMentalRay", Filter("MentalRay", "*", "MentalRaySL")},
         {"ImplementationPreview", Filter("PreviewColorAPI")},
         {"ImplementationGeneric", Filter("Tessane")},
     };
-    const auto* found = std::find_if(std::begin(filters), std::end(filters),
-                                     [&](const auto& row) { return row.first == KString::ViewOf(target); });
+    const auto found = std::find_if(std::begin(filters), std::end(filters),
+                                    [&](const auto& row) { return row.first == KString::ViewOf(target); });
     return found != std::end(filters) ? &found->second : nullptr;
 }
 

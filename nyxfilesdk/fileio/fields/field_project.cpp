@@ -1,4 +1,5 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/base/threads/thread_own.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "nyxfilesdk/fileio/fields/field_header.h"
@@ -219,8 +220,7 @@ bool KNyx::ProjectCreateDirect(const char* name, KNyxWriter* writer, bool isBina
 
 const char* KNyx::GetTmpProjectName(const char* name)
 {
-    thread_local KString result;
-    return result = ChangeFileExtension(WithExtension(name), ".tmp");
+    return GetThreadOwn<KString, KNyx>() = ChangeFileExtension(WithExtension(name), ".tmp");
 }
 
 bool KNyx::SwapFromTmpProject(const char* name, KString* errorText)

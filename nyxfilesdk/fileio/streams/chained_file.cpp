@@ -150,7 +150,7 @@ void KChainedFile::ClearError()
 
 const KString& KChainedFile::GetFullFileName() const
 {
-    static const KString none;
+    static const auto& none = *new KString;
     return mBelow ? mBelow->GetFullFileName() : mFile ? mFile->GetFullFileName() : none;
 }
 

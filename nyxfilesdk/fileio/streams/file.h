@@ -36,7 +36,7 @@ public:
     /// Reads a line with its end, at most size - 1 bytes. Null at the end of the file.
     virtual char* ReadString(char* buffer, int size);
     /// Writes as printf, at most 16,383 bytes.
-    void Format(const char* format, ...) __attribute__((format(printf, 2, 3)));
+    virtual void Format(const char* format, ...) __attribute__((format(printf, 2, 3)));
 
     // Each returns the number too. When the file ends before, it returns 0 and changes nothing.
     int ReadInt32(int* value, bool swap = false);
@@ -59,8 +59,8 @@ public:
     virtual void ClearError();
 
     /// The name as given to Open.
-    const KString& GetFullFileName() const { return mFullFileName; }
-    kFileMode GetFileMode() const { return mMode; }
+    virtual const KString& GetFullFileName() const { return mFullFileName; }
+    virtual kFileMode GetFileMode() const { return mMode; }
     /// The bytes of a file in memory; null for one on disk.
     virtual void* GetMemoryFileInfo(unsigned long& size) const;
 

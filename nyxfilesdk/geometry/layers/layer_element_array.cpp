@@ -63,6 +63,9 @@ int Storage::InsertAt(int index, const void* item)
 {
     int count = GetArrayCount();
     index = std::min(index, count);
+    std::string copy; // of an item of this array, which is about to move
+    if (count > 0 && uintptr_t(item) - uintptr_t(GetAt(0)) < size_t(count) * size_t(mTypeSize))
+        item = copy.assign(static_cast<const char*>(item), size_t(mTypeSize)).data();
     if (index < 0 || !OpenGap(index, 1, mTypeSize))
         return -1;
     std::memcpy(GetAt(index), item, mTypeSize);

@@ -13,7 +13,7 @@ constexpr const char* kRootName = "IOSRoot";
 
 KNyxWeakPointer<KNyxIOSettings>& GetSharedSettings()
 {
-    static KNyxWeakPointer<KNyxIOSettings> settings;
+    static auto& settings = *new KNyxWeakPointer<KNyxIOSettings>;
     return settings;
 }
 

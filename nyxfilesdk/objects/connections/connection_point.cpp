@@ -650,7 +650,7 @@ void KNyxConnectionPoint::EndChange() { ConnectNotify(eEndChange, this, -1, null
 
 KMemoryAllocator* GetConnectionPointAllocator()
 {
-    static KMemoryAllocator allocator("KNyxConnectionPoint");
+    static auto& allocator = *new KMemoryAllocator("KNyxConnectionPoint");
     return &allocator;
 }
 

@@ -182,7 +182,7 @@ KNyxCriteria::KNyxCriteria(const kNyxClassId& classId) : KNyxCriteria(classId.Ge
 
 const KNyxCriteria& kNyxClassId::MakeObjects() const
 {
-    static const KNyxCriteria noObjects = Take(KNyxQueryClassId::Create(kNyxClassId()));
+    static const auto& noObjects = *new KNyxCriteria(Take(KNyxQueryClassId::Create(kNyxClassId())));
     if (!mInfo)
         return noObjects;
     mInfo->mObjects = Take(KNyxQueryClassId::Create(*this));
@@ -191,7 +191,7 @@ const KNyxCriteria& kNyxClassId::MakeObjects() const
 
 KNyxCriteria KNyxCriteria::ForProperty()
 {
-    static const KNyxCriteria properties = Take(KNyxQueryProperty::Create());
+    static const auto& properties = *new KNyxCriteria(Take(KNyxQueryProperty::Create()));
     return properties;
 }
 

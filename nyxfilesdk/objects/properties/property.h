@@ -424,4 +424,11 @@ private:
     KNyxPropertyHandle mHandle;
 };
 
+/// The value as a T: a default one where there is no such conversion.
+template <KNyxValue T>
+T KNyxPropertyGet(const KNyxProperty& property)
+{
+    return property.Get<T>();
+}
+
 } // namespace nyxsdk_cm_infra

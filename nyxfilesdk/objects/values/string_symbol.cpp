@@ -68,7 +68,7 @@ KNyxStringSymbol& KNyxStringSymbol::operator=(const char* text)
 
 uint32_t KNyxSymbol::LookupId(const char* name, const char* realm)
 {
-    static std::map<std::pair<std::string, std::string>, uint32_t> ids;
+    static auto& ids = *new std::map<std::pair<std::string, std::string>, uint32_t>;
     std::pair key(std::string(KString::ViewOf(name)), std::string(KString::ViewOf(realm)));
     return ids.emplace(std::move(key), uint32_t(ids.size() + 1)).first->second;
 }

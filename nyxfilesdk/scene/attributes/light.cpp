@@ -1,5 +1,6 @@
 #include "nyxfilesdk/scene/attributes/light.h"
 
+#include "nyxfilesdk/base/threads/thread_own.h"
 #include "nyxfilesdk/objects/properties/property_table.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 
@@ -85,7 +86,7 @@ bool KNyxLight::SetFileName(const char* name)
 
 const char* KNyxLight::GetFileName() const
 {
-    thread_local KString name;
+    KString& name = GetThreadOwn<KString, KNyxLight>();
     name = FileName.Get();
     return name.IsEmpty() ? nullptr : name.Buffer();
 }

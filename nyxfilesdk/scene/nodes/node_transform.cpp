@@ -1,5 +1,6 @@
 #include "nyxfilesdk/animation/curve_nodes/curve_node_walk.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
+#include "nyxfilesdk/base/threads/thread_own.h"
 #include "nyxfilesdk/math/transform.h"
 #include "nyxfilesdk/scene/nodes/node_data.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
@@ -261,7 +262,7 @@ const KGlobalTransform& EvaluateGlobal(KNyxNode& node, const KSource& source)
         return EvaluateBelow(node, *global, source, stamp);
 
     // What is read on the way may call for other evaluations: each uses the end of the list.
-    static thread_local std::vector<KNyxNode*> path;
+    auto& path = GetThreadOwn<std::vector<KNyxNode*>, KSource>();
     const size_t begin = path.size();
     for (path.push_back(&node); parent && !global; parent = parent->GetParent()) {
         global = FindGlobal(*parent, source, stamp);

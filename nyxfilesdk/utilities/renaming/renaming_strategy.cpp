@@ -1,5 +1,6 @@
 #include "nyxfilesdk/utilities/renaming/renaming_strategy.h"
 
+#include "nyxfilesdk/base/threads/thread_own.h"
 #include "nyxfilesdk/objects/object.h"
 #include "nyxfilesdk/utilities/renaming/renaming_marks.h"
 
@@ -114,8 +115,7 @@ KString& KNyxRenamingStrategy::ReplaceNonAlphaNum(KString& name, const char* rep
 
 const char* KNyxRenamingStrategy::NoPrefixName(const char* name)
 {
-    thread_local KString result;
-    return result = KNyxObject::StripPrefix(name);
+    return GetThreadOwn<KString, KNyxRenamingStrategy>() = KNyxObject::StripPrefix(name);
 }
 
 } // namespace nyxsdk_cm_infra

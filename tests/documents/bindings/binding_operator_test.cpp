@@ -1,5 +1,6 @@
 #include "nyxfilesdk/documents/bindings/binding_operator.h"
 
+#include "nyxfilesdk/documents/bindings/binding_functions.h"
 #include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/objects/values/string_symbol.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -392,4 +393,14 @@ TEST_F(BindingOperator, HostsAddTheirOwnFunctions)
     EXPECT_EQ(Evaluate("Answer"), "nothing");
     Registry::UnregisterFunctionCreator(second);
     EXPECT_EQ(Registry::FindCreator("Answer"), nullptr);
+}
+
+TEST_F(BindingOperator, HasFunctionsThatHostsCanMakeThemselves)
+{
+    EXPECT_EQ(KNyxPropertyGet<float>(SetInput("X", 4.0)), 4);
+    ENyxType type = eUndefined;
+    void* value = nullptr;
+    ASSERT_TRUE(KNyxOneOverXBOF().Evaluate(mOperator, mObject, &type, &value));
+    EXPECT_EQ(*static_cast<float*>(value), 0.25f);
+    nyxDestroy(type, value);
 }

@@ -200,3 +200,18 @@ TEST(File, RenamesWithoutReplacing)
     EXPECT_EQ(KFile::Remove(a), -1);
     EXPECT_EQ(KFile::Remove(KString((folder / "").c_str())), -1);
 }
+
+TEST(File, OfAHostTellsItsOwnNameAndMode)
+{
+    struct KOwn : KFile
+    {
+        const KString& GetFullFileName() const override { return mName; }
+        kFileMode GetFileMode() const override { return eFileWrite; }
+        void Format(const char* format, ...) override { mName = format; }
+        KString mName;
+    } own;
+    KFile& file = own;
+    file.Format("own.nyx");
+    EXPECT_STREQ(file.GetFullFileName(), "own.nyx");
+    EXPECT_EQ(file.GetFileMode(), eFileWrite);
+}

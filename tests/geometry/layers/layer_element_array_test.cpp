@@ -196,3 +196,13 @@ TEST(LayerElementArray, CopiesAndComparesInOnePiece)
     EXPECT_EQ(wrong.GetCount(), 0);
     EXPECT_EQ(a.GetStatus(), eWrongType);
 }
+
+TEST(LayerElementArray, TakesOneOfItsOwnEntries)
+{
+    KNyxLayerElementArrayTemplate<int> array(GetValueType<int>());
+    array.Add(1);
+    array.Add(2);
+    const int* entries = KNyxLockedArray<const int>(array).data();
+    array.InsertAt(0, entries + 1, GetValueType<int>());
+    EXPECT_EQ(array.GetAt(0), 2);
+}

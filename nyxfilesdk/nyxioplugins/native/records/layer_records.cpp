@@ -352,7 +352,7 @@ std::vector<KNumbered> WriteElements(KRecordWriter& out, const KNyxLayerContaine
 /// All kinds, in the order in which layers list their elements.
 const std::vector<const KElementKind*>& GetLayerOrder()
 {
-    static const auto kinds = [] {
+    static const auto& kinds = *new auto([] {
         std::vector<const KElementKind*> order;
         for (const KElementKind& kind : kKinds)
             order.push_back(&kind);
@@ -363,7 +363,7 @@ const std::vector<const KElementKind*>& GetLayerOrder()
         order.insert(std::ranges::find(order, FindKind("LayerElementBumpUV")),
                      FindKind("LayerElementNormalMapUV"));
         return order;
-    }();
+    }());
     return kinds;
 }
 
