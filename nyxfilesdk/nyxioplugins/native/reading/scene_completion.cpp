@@ -177,7 +177,7 @@ void ResolveMediaFileNames(KNyxDocument& document, KNyx& file)
     for (int i = 0; auto* texture = document.GetSrcObject<KNyxTexture>(i); ++i) {
         const KString path = *texture->GetFileName() ? KCleanPath(texture->GetFileName()) : KString();
         if (path != texture->GetFileName())
-            texture->SetFileName(path);
+            texture->FollowVideo(path);
         if (!path.IsEmpty() && !*texture->GetRelativeFileName())
             texture->SetRelativeFileName(file.GetRelativeFilePath(path));
         files.try_emplace(texture->GetMediaName(), path);
