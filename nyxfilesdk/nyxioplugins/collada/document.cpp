@@ -178,7 +178,7 @@ size_t KColladaValues::CountWords() const
     auto countEnds = [](const char* at, size_t length) {
         uint8_t ends = 0;
         for (size_t i = 0; i < length; ++i)
-            ends = uint8_t(ends + (IsEndOfWord(at[i + 1]) & !IsEndOfWord(at[i])));
+            ends = uint8_t(ends + (int(IsEndOfWord(at[i + 1])) & int(!IsEndOfWord(at[i]))));
         return ends;
     };
     constexpr size_t kBlock = 128;
