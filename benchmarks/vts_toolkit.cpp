@@ -50,11 +50,14 @@ public:
     {
         Load();
         materialvts material, *materialAddress = &material;
+        std::vector<meshvts*> meshes(mMeshCount);
         for (int i = 0; i < mMeshCount; ++i) {
-            GetMeshByIndexvts(mDatabase, i, &mMesh);
+            GetMeshByIndexvts(mDatabase, i, &meshes[i]);
             GetMaterialByIndexvts(mDatabase, i, &materialAddress);
             GetObjectMotionByIndexvts(mDatabase, i, &mNode);
         }
+        for (meshvts*& mesh : meshes)
+            ReleaseMeshvts(&mesh);
         Close();
     }
 
@@ -127,18 +130,28 @@ void MeasureFile(benchmark::State& state)
     state.counters["MB"] = double(std::filesystem::file_size(file.mPath)) / 1e6;
 }
 
-template <bool kWrites>
-void TransferLargeFile(benchmark::State& state)
+/// Into new memory, as the meshes go.
+void ReadLargeFile(benchmark::State& state)
 {
     KSceneFile file(kLargeMeshes, kMostElements);
     file.PutAndSave();
-    std::vector<char> bytes(std::filesystem::file_size(file.mPath));
+    const size_t size = std::filesystem::file_size(file.mPath);
     Measure(state, [&] {
-        if (kWrites)
-            std::remove(file.mPath.c_str());
-        std::FILE* stream = std::fopen(file.mPath.c_str(), kWrites ? "wb" : "rb");
-        Require((kWrites ? std::fwrite(bytes.data(), bytes.size(), 1, stream)
-                         : std::fread(bytes.data(), bytes.size(), 1, stream)) == 1);
+        std::FILE* stream = std::fopen(file.mPath.c_str(), "rb");
+        Require(std::fread(std::make_unique_for_overwrite<char[]>(size).get(), size, 1, stream) == 1);
+        std::fclose(stream);
+    });
+}
+
+void WriteLargeFile(benchmark::State& state)
+{
+    KSceneFile file(kLargeMeshes, kMostElements);
+    file.PutAndSave();
+    const std::vector<char> bytes(std::filesystem::file_size(file.mPath));
+    Measure(state, [&] {
+        std::remove(file.mPath.c_str());
+        std::FILE* stream = std::fopen(file.mPath.c_str(), "wb");
+        Require(std::fwrite(bytes.data(), bytes.size(), 1, stream) == 1);
         std::fclose(stream);
     });
 }
@@ -157,7 +170,7 @@ void CarrySmallMeshes(benchmark::State& state)
 
 } // namespace
 
-NYX_BENCHMARK(VtsLoadAndGetLargeMeshes, WithLargeFile<&KSceneFile::LoadAndGet>, TransferLargeFile<false>);
-NYX_BENCHMARK(VtsPutAndSaveLargeMeshes, WithLargeFile<&KSceneFile::PutAndSave>, TransferLargeFile<true>);
+NYX_BENCHMARK(VtsLoadAndGetLargeMeshes, WithLargeFile<&KSceneFile::LoadAndGet>, ReadLargeFile);
+NYX_BENCHMARK(VtsPutAndSaveLargeMeshes, WithLargeFile<&KSceneFile::PutAndSave>, WriteLargeFile);
 NYX_BENCHMARK(VtsPeakMemoryOfLoadAndSave, MeasurePeak, MeasureFile);
 NYX_BENCHMARK(VtsManySmallMeshes, (CarrySmallMeshes<30000, 1>), (CarrySmallMeshes<3000, 10>));
