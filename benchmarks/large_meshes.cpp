@@ -104,7 +104,7 @@ struct KForm
     int format; // in the registry
     bool isCompressed = false;
 };
-constexpr KForm kBinary{3}, kCompressed{3, true}, kText{4}, kEnciphered{5};
+constexpr KForm kBinary{3}, kCompressed{3, true}, kText{4}, kEnciphered{5}, kBinary6{0};
 
 class KMeshScene
 {
@@ -342,6 +342,31 @@ void Read(benchmark::State& state)
         });
 }
 
+/// As many bytes as version 6 has, where each number has a code in front.
+template <bool isRead>
+void MoveCodedBytes(benchmark::State& state)
+{
+    const KTemporaryFolder folder;
+    const std::vector<char> bytes(kPointCount * (3 * (1 + sizeof(double)) + 6 * (1 + sizeof(int))), 'I');
+    auto write = [&] {
+        std::FILE* file = std::fopen((folder / "mesh").c_str(), "wb");
+        KBytes::Write<char>(file, bytes);
+        std::fclose(file);
+    };
+    if (!isRead)
+        return MeasureFastest(
+            state, [&] { std::filesystem::remove(folder / "mesh"); }, write);
+    write();
+    KNewMemory memory;
+    MeasureFastest(
+        state, [&] { memory.Clear(); },
+        [&] {
+            std::FILE* file = std::fopen((folder / "mesh").c_str(), "rb");
+            KBytes::Read(file, memory.GetLike<char>(bytes));
+            std::fclose(file);
+        });
+}
+
 // zlib alone, without a file.
 
 /// Returns the size.
@@ -400,4 +425,7 @@ NYX_BENCHMARK(LargeMeshEncipheredRead_cipher,     Import(kEnciphered),       Rea
 NYX_BENCHMARK(LargeMeshPeakMB_meshArrays,         PeakOfImport(kBinary),     ArraysOfMesh);
 NYX_BENCHMARK(LargeMeshDeflatedPeakMB_meshArrays, PeakOfImport(kCompressed), ArraysOfMesh);
 NYX_BENCHMARK(LargeMeshTextPeakMB_meshArrays,     PeakOfImport(kText),       ArraysOfMesh);
+NYX_BENCHMARK(LargeMesh6Write_fwrite,             Export(kBinary6),          MoveCodedBytes<false>);
+NYX_BENCHMARK(LargeMesh6Read_fread,               Import(kBinary6),          MoveCodedBytes<true>);
+NYX_BENCHMARK(LargeMesh6PeakMB_meshArrays,        PeakOfImport(kBinary6),    ArraysOfMesh);
 // clang-format on

@@ -18,6 +18,7 @@ struct KWay
     bool embedsMedia;
     bool edits;
     bool readsOver; // what it has written, into the same scene
+    const char* version = "";
 };
 
 // clang-format off
@@ -27,6 +28,10 @@ constexpr KWay kWays[kHostWayCount] = {
     {true,  "NYX 7.0 encrypted (*.nyx)", false, true,  true},
     {true,  "NYX 7.0 ascii (*.nyx)",     true,  true,  false},
     {false, "NYX 7.0 binary (*.nyx)",    false, false, false},
+    {true,  "NYX binary (*.nyx)",        true,  false, false},
+    {true,  "NYX ascii (*.nyx)",         false, true,  true,  "NYX200900v7"},
+    {true,  "NYX encrypted (*.nyx)",     true,  true,  false, "NYX200611"},
+    {false, "NYX binary (*.nyx)",        false, false, false},
 };
 // clang-format on
 
@@ -213,6 +218,7 @@ bool Export(KNyxDocument& document, const std::string& path, const KWay& way)
     KNyxSdkManager* manager = document.GetNyxSdkManager();
     KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", way.embedsMedia);
     KNyxObjectPtr<KNyxExporter> exporter(KNyxExporter::Create(manager, ""));
+    exporter->SetFileExportVersion(way.version, {});
     exporter->SetFileFormat(manager->GetIOPluginRegistry()->FindWriterIDByDescription(way.format));
     return exporter->Initialize(path.c_str()) && exporter->Export(&document);
 }

@@ -4,7 +4,7 @@
 #include <string_view>
 
 /// How many ways a host has to treat a file: what it reads it into, and how it writes it again.
-constexpr size_t kHostWayCount = 5;
+constexpr size_t kHostWayCount = 9;
 
 /// Imports a file of these bytes, uses what it gets as a program would, writes that and reads it again. The
 /// file may be refused. Returns what went wrong besides, or the empty text.

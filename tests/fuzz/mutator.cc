@@ -103,21 +103,27 @@ private:
         return places.empty() ? nullptr : Pick(places).record;
     }
 
+    const char* GetConnectionName() const { return mTree.version < 7000 ? "Connect" : "C"; }
+
     KTreeValue PickId()
     {
         const KTreeRecord* section = PickNamed(IsOneOf(8) ? "Documents" : "Objects");
         const bool isRoot = !section || section->children.empty() || IsOneOf(12);
         const KTreeRecord* record = isRoot ? nullptr : &Pick(section->children);
+        if (mTree.version < 7000)
+            return record && !record->values.empty() ? record->values[0] : KTreeValue::Text("Model::Scene");
         const bool hasId = record && !record->values.empty() && !record->values[0].numbers.empty();
         return KTreeValue::Number('L', hasId ? record->values[0].numbers[0] : 0);
     }
 
     KTreeValue PickPropertyName()
     {
-        const KTreeRecord* record = IsOneOf(4) ? nullptr : PickNamed(IsOneOf(3) ? "C" : "P");
+        const char* property = mTree.version < 7000 ? "Property" : "P";
+        const KTreeRecord* record =
+            IsOneOf(4) ? nullptr : PickNamed(IsOneOf(3) ? GetConnectionName() : property);
         if (!record || record->values.empty())
             return KTreeValue::Text(Pick(gWords));
-        return record->name == "P" ? record->values.front() : record->values.back();
+        return record->name == property ? record->values.front() : record->values.back();
     }
 
     KTreeValue MakeValue()
@@ -243,9 +249,9 @@ private:
     void Connect()
     {
         const std::string kind = Pick(kConnections);
-        KTreeRecord connection = {"C", {KTreeValue::Text(kind)}};
+        KTreeRecord connection = {GetConnectionName(), {KTreeValue::Text(kind)}};
         for (char end : kind) {
-            if (end != 'E')
+            if (end != 'E' || mTree.version < 7000)
                 connection.values.push_back(PickId());
             if (end == 'P')
                 connection.values.push_back(PickPropertyName());
@@ -262,7 +268,7 @@ private:
         if (objects.empty())
             return;
         std::vector<KTreeValue>& head = Pick(objects).values;
-        head.resize(3);
+        head.resize(mTree.version < 7000 ? 2 : 3);
         if (IsOneOf(2)) {
             head.insert(head.end(), {KTreeValue::Text("Doc"), id});
             return;

@@ -187,6 +187,7 @@ std::optional<KRecordTree> KRecordTree::Read(std::string_view bytes)
         return {};
     KRecordTree tree;
     tree.form = file.IsEncrypted() ? eEncrypted : file.IsBinary() ? eBinary : eText;
+    tree.version = file.GetFileVersionNumber();
     tree.parts.children.push_back(std::move(header.part));
     for (int i = 0; i <= file.ProjectGetExtensionSectionCount() && file.ProjectOpenSection(i); ++i) {
         tree.parts.children.push_back(ReadPart(file));
@@ -202,12 +203,12 @@ std::string KRecordTree::Write(int compressedSize) const
     const std::string path = folder / "tree.nyx";
     KNyx file;
     file.Nyx7Support(true);
-    file.ProjectCreateEmpty(path.c_str(), nullptr, 7000, form != eText, form == eEncrypted);
+    file.ProjectCreateEmpty(path.c_str(), nullptr, version, form != eText, form == eEncrypted);
     file.CompressArrays(true);
     file.CompressMinimumSize(compressedSize);
     file.ProjectWrite_BeginFileHeader();
     file.ProjectWrite_BeginExtendedHeader();
-    file.FieldWriteI("NYXVersion", 7000);
+    file.FieldWriteI("NYXVersion", version);
     file.FieldWriteI("EncryptionType", form == eEncrypted);
     WriteBlock(file, parts.children[0]);
     file.ProjectWrite_EndExtendedHeader();

@@ -44,5 +44,6 @@ struct KRecordTree
     KTreeRecord& GetMainSection() { return parts.children[1]; }
 
     EForm form = eBinary;
+    int version = 7000;
     KTreeRecord parts; // the header, then the sections
 };

@@ -19,38 +19,46 @@ namespace
 {
 
 constexpr const char* kForms[] = {"binary", "ascii", "encrypted"};
-using KIds = std::set<long double>;
+using KIds = std::set<std::string>; // names before version 7
 
-long double GetId(const KTreeRecord& object)
+std::string GetId(const KTreeValue& value)
 {
-    return object.values.empty() || object.values[0].numbers.empty() ? -1 : object.values[0].numbers[0];
+    return value.numbers.empty() ? value.text : std::to_string(value.numbers[0]);
+}
+std::string GetId(const KTreeRecord& object)
+{
+    return object.values.empty() ? "none" : GetId(object.values[0]);
 }
 
-KIds GetEnds(const KTreeRecord& connection)
+KIds GetEnds(const KTreeRecord& connection, const KIds& objects)
 {
     KIds ends;
-    for (const KTreeValue& value : connection.values)
-        ends.insert(value.numbers.begin(), value.numbers.end());
+    for (const KTreeValue& value : connection.values) {
+        if (objects.contains(GetId(value)))
+            ends.insert(GetId(value));
+    }
     return ends;
 }
 
 /// The tree with one object and a few that are connected with it, and nothing that the readers can do
 /// without.
-KRecordTree CutOut(KRecordTree tree, long double id)
+KRecordTree CutOut(KRecordTree tree, const std::string& id)
 {
     tree.parts.children.resize(2);
     tree.parts.children[0].children.clear();
     KTreeRecord& main = tree.GetMainSection();
     std::erase_if(main.children, [](const KTreeRecord& section) { return section.name == "Version5"; });
-    KIds kept = {0, id};
+    KIds objects, kept = {id};
+    for (const KTreeRecord& object : main.Need("Objects").children)
+        objects.insert(GetId(object));
     for (const KTreeRecord& connection : main.Need("Connections").children) {
-        if (KIds ends = GetEnds(connection); ends.contains(id) && kept.size() < 6)
+        if (KIds ends = GetEnds(connection, objects); ends.contains(id) && kept.size() < 5)
             kept.merge(ends);
     }
     std::erase_if(main.Need("Objects").children,
                   [&](const KTreeRecord& object) { return !kept.contains(GetId(object)); });
     std::erase_if(main.Need("Connections").children, [&](const KTreeRecord& connection) {
-        return !std::ranges::includes(kept, GetEnds(connection));
+        return !std::ranges::includes(kept, GetEnds(connection, objects));
     });
     for (KTreeRecord& type : main.Need("Definitions").children)
         type = {type.name, type.values};
@@ -80,7 +88,8 @@ void StoreWithPieces(const std::string& path, const std::filesystem::path& folde
         Store(CutOut(*tree, GetId(objects[i])), folder);
 }
 
-void StoreScenePart(const KScenePart& part, const std::filesystem::path& folder)
+void StoreScenePart(const KScenePart& part, const char* format, const char* version,
+                    const std::filesystem::path& folder)
 {
     const KTemporaryFolder scratch;
     const std::string path = scratch / "part.nyx";
@@ -89,8 +98,8 @@ void StoreScenePart(const KScenePart& part, const std::filesystem::path& folder)
     part.add(*scene, scratch / "");
     KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", true);
     KNyxExporter* exporter = KNyxExporter::Create(manager, "");
-    exporter->SetFileFormat(
-        manager->GetIOPluginRegistry()->FindWriterIDByDescription("NYX 7.0 binary (*.nyx)"));
+    exporter->SetFileFormat(manager->GetIOPluginRegistry()->FindWriterIDByDescription(format));
+    exporter->SetFileExportVersion(version, {});
     if (!exporter->Initialize(path.c_str()) || !exporter->Export(scene))
         throw std::runtime_error(exporter->GetLastErrorString());
     manager->Destroy();
@@ -120,8 +129,11 @@ void StoreClass(KNyxSdkManager& manager, const kNyxClassId& classId, const std::
 
 int main(int count, char** arguments)
 {
-    for (const KScenePart& part : GetSceneParts())
-        StoreScenePart(part, arguments[1]);
+    for (const KScenePart& part : GetSceneParts()) {
+        StoreScenePart(part, "NYX 7.0 binary (*.nyx)", "", arguments[1]);
+        for (const char* version : {"NYX200611", "NYX200900v7"})
+            StoreScenePart(part, "NYX binary (*.nyx)", version, arguments[1]);
+    }
     for (int i = 2; i < count; ++i)
         StoreWithPieces(arguments[i], arguments[1]);
     KNyxSdkManager* manager = KNyxSdkManager::Create();

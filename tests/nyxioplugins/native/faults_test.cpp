@@ -19,8 +19,6 @@ namespace fs = std::filesystem;
 namespace
 {
 
-constexpr int kText = 4;
-
 std::string ReadFile(const fs::path& path)
 {
     std::stringstream bytes;
@@ -160,7 +158,7 @@ protected:
 
     std::optional<std::string> mFormerTemporaryFolder;
 };
-INSTANTIATE_TEST_SUITE_P(Forms, Faults, testing::ValuesIn(kNyx7Formats));
+INSTANTIATE_TEST_SUITE_P(Forms, Faults, testing::Range(0, 6));
 
 TEST_P(Faults, AFileThatIsCutOffGivesAnErrorOrAllOfTheScene)
 {
@@ -171,10 +169,9 @@ TEST_P(Faults, AFileThatIsCutOffGivesAnErrorOrAllOfTheScene)
     const KDescription whole = Describe(*scene);
     // A text may well end before the sections that not all have.
     const std::regex betweenSections("\\}\\s*(;[^\\n]*\\s*)*$");
-    const size_t lastNeeded =
-        GetParam() == kText ? bytes.find("\n}", bytes.find("\nConnections:")) : bytes.npos;
+    const size_t lastNeeded = IsText() ? bytes.find("\n}", bytes.find("\nConnections:")) : bytes.npos;
 
-    const std::set<long> lengths = Sample(long(bytes.size()), GetParam() == kText ? 600 : 150);
+    const std::set<long> lengths = Sample(long(bytes.size()), IsText() ? 600 : 150);
     for (size_t length : std::vector<size_t>(lengths.rbegin(), lengths.rend())) {
         fs::resize_file(mPath, length);
         fs::remove_all(mFolder / "scene.qmd"); // to replace files takes much longer
@@ -230,7 +227,9 @@ TEST_P(Faults, AFullDiskLeavesTheMediaOfTheLastImport)
     for (size_t room : {0, 999}) {
         const KResult result = TryImport(scene, [&] { return KFullDisk(room); });
         EXPECT_TRUE(result.isDone);
-        EXPECT_NE(result.text.find("\"notes.txt\" was not extracted"), result.text.npos) << result.text;
+        // Version 6 embeds videos alone.
+        EXPECT_TRUE(IsVersion6() || result.text.find("\"notes.txt\" was not extracted") != result.text.npos)
+            << result.text;
         EXPECT_EQ(FindChangedFiles(files), "");
         EXPECT_EQ(FindSurprises(whole, Describe(*scene)), "");
     }
@@ -284,14 +283,15 @@ TEST_P(Faults, MissingRightsChangeNothing)
     setRights(all, all);
     ASSERT_TRUE(result.isDone) << result.text;
     KString notes;
+    const KNyxVideo* video = scene->GetSrcObject<KNyxVideo>();
     EXPECT_TRUE(mManager->GetXRefManager().GetResolvedUrl(
-        scene->GetSrcObject<KNyxVideo>()->FindProperty("notes"), 0, notes));
-    EXPECT_TRUE(notes.View().starts_with(mFolder / "temporary")) << notes;
+        IsVersion6() ? KNyxProperty(video->Path) : video->FindProperty("notes"), 0, notes));
+    EXPECT_TRUE((IsVersion6() && IsText()) || notes.View().starts_with(mFolder / "temporary")) << notes;
 
     // A video that can't be read is missed, in the forms that hold videos in their records.
     fs::permissions(mFolder / "film.mov", none);
     result = TryExport(asUser);
-    EXPECT_TRUE(result.isDone && (GetParam() == kText || result.error == KNyxIO::eEmbeddedOutOfSpace));
+    EXPECT_TRUE(result.isDone && (IsText() || result.error == KNyxIO::eEmbeddedOutOfSpace));
 }
 
 void Faults::RunOutOfMemory(size_t sizeToCount, long tries)

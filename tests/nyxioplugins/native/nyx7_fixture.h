@@ -12,6 +12,7 @@
 using namespace nyxsdk_cm_infra;
 
 /// Binary, text and encrypted, by their numbers in the registry.
+constexpr int kNyx6Formats[] = {0, 1, 2};
 constexpr int kNyx7Formats[] = {3, 4, 5};
 
 /// Tests that export a scene and import it again, in each form:
@@ -21,10 +22,14 @@ class Nyx7Test : public testing::TestWithParam<int>
 protected:
     ~Nyx7Test() override { mManager->Destroy(); }
 
+    bool IsVersion6() const { return mFormat < 3; }
+    bool IsText() const { return mFormat % 3 == 1; }
+
     void Export(KNyxDocument* document)
     {
         KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
-        exporter->SetFileFormat(GetParam());
+        exporter->SetFileFormat(mFormat);
+        exporter->SetFileExportVersion(mExportVersion, {});
         exporter->Initialize(mPath.c_str());
         EXPECT_TRUE(exporter->Export(document)) << exporter->GetLastErrorString();
         exporter->Destroy();
@@ -66,6 +71,8 @@ protected:
         }
     }
 
+    int mFormat = GetParam();
+    KString mExportVersion;
     KTemporaryFolder mFolder;
     std::string mPath = mFolder / "scene.nyx";
     KNyxSdkManager* mManager = KNyxSdkManager::Create();

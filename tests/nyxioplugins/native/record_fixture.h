@@ -39,7 +39,7 @@ protected:
     template <class T>
     T* ReadBack(T& object, bool isBinary = true)
     {
-        const KObjectKind* kind = FindObjectKind(object.GetRuntimeClassId(), eVersion7);
+        const KObjectKind* kind = FindObjectKind(object.GetRuntimeClassId(), mLayout);
         T* copy = T::Create(mManager, "copy");
         auto write = [&](KRecordWriter& out) { kind->body->write(out, object); };
         auto read = [&](KRecordReader& in) {
@@ -60,12 +60,12 @@ protected:
         KNyx file;
         file.Nyx7Support(true);
         EXPECT_TRUE(file.ProjectOpen(text.data(), text.size(), nullptr));
-        KRecordReader in(file, eVersion7, *mManager, mReadScene, mError);
+        KRecordReader in(file, mLayout, *mManager, mReadScene, mError);
         in.mHead.subtype = subtype;
         T* object = T::Create(mManager, "object");
         auto scope = in.OpenBlock("Object");
         EXPECT_TRUE(scope);
-        const bool isWanted = FindObjectKind(type, subtype, eVersion7)->body->read(in, *object);
+        const bool isWanted = FindObjectKind(type, subtype, mLayout)->body->read(in, *object);
         mNotices = in.GetNotices();
         return isWanted ? object : nullptr;
     }
@@ -76,9 +76,9 @@ protected:
         KNyx file;
         file.Nyx7Support(true);
         KNyxFileHeaderInfo info;
-        info.mFileVersion = 7000;
+        info.mFileVersion = mLayout == eVersion7 ? 7000 : 6100;
         ASSERT_TRUE(file.ProjectCreate(nullptr, 0, nullptr, isBinary, false, &info));
-        KRecordWriter out(file, eVersion7, *mScene, mError);
+        KRecordWriter out(file, mLayout, *mScene, mError);
         write(out);
         void* bytes = nullptr;
         unsigned long size = 0;
@@ -88,7 +88,7 @@ protected:
         NyxSdkFree(bytes);
 
         ASSERT_TRUE(file.ProjectOpen(mBytes.data(), mBytes.size(), nullptr));
-        KRecordReader in(file, eVersion7, *mManager, mReadScene, mError);
+        KRecordReader in(file, mLayout, *mManager, mReadScene, mError);
         read(in);
         file.ProjectClose();
     }
@@ -96,6 +96,7 @@ protected:
     KNyxSdkManager* mManager = KNyxSdkManager::Create();
     KNyxScene* mScene = KNyxScene::Create(mManager, "scene");
     KNyxScene* mReadScene = KNyxScene::Create(mManager, "read");
+    ELayout mLayout = eVersion7;
     KError mError;
     std::vector<char> mBytes; // of the last file
     KString mNotices;         // of the last text

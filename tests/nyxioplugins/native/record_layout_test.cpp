@@ -4,6 +4,7 @@
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/geometry/meshes/subdiv.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/patch.h"
@@ -11,6 +12,7 @@
 #include "nyxfilesdk/scene/attributes/camera_switcher.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/characters/character.h"
+#include "nyxfilesdk/scene/constraints/constraint_parent.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/poses/pose.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
@@ -31,7 +33,7 @@ protected:
         std::map<size_t, std::string> records; // by their places in the file
         for (int i = 0; i < file.FieldGetCount(); ++i) {
             const std::string name = file.FieldGetName(i);
-            if (name == kProperties || name == "ObjectFlags" || !file.FieldReadBegin(name.c_str()))
+            if (name.starts_with("Properties") || name == "ObjectFlags" || !file.FieldReadBegin(name.c_str()))
                 continue;
             const size_t place = Find(name, begin);
             std::string& text = records[place] = name + ":";
@@ -58,7 +60,7 @@ protected:
     {
         auto write = [&](KRecordWriter& out) {
             auto block = out.OpenBlock("Object");
-            FindObjectKind(object->GetRuntimeClassId(), eVersion7)->body->write(out, *object);
+            FindObjectKind(object->GetRuntimeClassId(), mLayout)->body->write(out, *object);
         };
         WithFile(true, write, [&](KRecordReader& in) {
             auto block = in.OpenBlock("Object");
@@ -170,4 +172,32 @@ TEST_F(RecordLayout, OfShading)
     KNyxBindingTable* table = KNyxBindingTable::Create(mScene, "");
     table->AddNewEntry();
     Expect(table, "Version:I Entry:SSSS");
+}
+
+TEST_F(RecordLayout, OfVersion6)
+{
+    mLayout = eVersion6;
+    const std::string model = "Version:I MultiLayer:I MultiTake:I Shading:C Culling:S";
+    Expect(KNyxNode::Create(mScene, ""), model + " TypeFlags:S");
+    Expect(MakeOnNode<KNyxLight>()->GetNode(), model + " TypeFlags:S GeometryVersion:I NodeAttributeName:S");
+    Expect(MakeOnNode<KNyxNurbsCurve>()->GetNode(), model);
+    KNyxMesh* mesh = MakeOnNode<KNyxMesh>();
+    mesh->InitControlPoints(1);
+    mesh->SetMeshSmoothness(KNyxMesh::MeshSmoothness(2));
+    Expect(mesh->GetNode(),
+           model +
+               " Smoothness:I PreviewDivisionLevels:I Vertices:DDD GeometryVersion:I NodeAttributeName:S");
+    Expect(KNyxSubdiv::Create(mScene, ""), "GeometryVersion:I LevelCount:I CurrentLevel:I Smoothness:I");
+
+    const std::string matrix(16, 'D');
+    Expect(KNyxCluster::Create(mScene, ""),
+           "Version:I Mode:S UserData:SS Indexes: Weights: Transform:" + matrix + " TransformLink:" + matrix);
+    KNyxPose* pose = KNyxPose::Create(mScene, "");
+    pose->SetIsBindPose(true);
+    pose->Add(mesh->GetNode(), KNyxMatrix());
+    Expect(pose, "Type:S Version:I NbPoseNodes:I PoseNode:{Node:S Matrix:" + matrix + "}");
+    KNyxConstraintParent* parent = KNyxConstraintParent::Create(mScene, "");
+    Expect(parent, "Type:S MultiLayer:I");
+    parent->AddConstraintSource(mesh->GetNode(), 100);
+    Expect(parent, "Type:S MultiLayer:I Version:I Offset:DDDDDDDDD");
 }

@@ -25,15 +25,25 @@ const KLosses kOfEachSave = {
     {"what is used twice learns of its users in the order of the members",   "order of users"},
     {"the matrices of clusters are stored as seen from their links",         "matrices: .* ~> "},
 };
-const KLosses kOfFirstSave = {
-    {"a document knows its file",                                            "^Scene whole \\| info \\| property (Src)?DocumentUrl"},
+const KKnownLoss kKnowsItsFile =
+    {"a document knows its file",                                            "^Scene whole \\| info \\| property (Src)?DocumentUrl"};
+const KLosses kOfVersion7 = {
     {"takes come back as stacks",                                            "take \"jump\".*=> none"},
     {"what the scene needs of other documents comes back in copies of them", "^(Document (Externals|shop) .*|Scene whole \\| source <Document Externals>): none =>"},
 };
-const KLosses kOfText = {
-    {"numbers have 15 digits",                                               " ~> "},
-    {"there is no summary, which names the current take",                    "current take"},
+const KLosses kOfVersion6 = {
+    {"the scene's own properties",                                           "^Scene whole \\| property budget"},
+    {"a node's attribute is its first source",                               "^Node .* \\| order of sources"},
+    {"textures move from layers to materials",                               "^(Mesh layered \\| layer|Node layered \\| source <Texture|Texture decal \\| property UVSet)|^SurfaceLambert (front|back) .*: none =>"},
+    {"the scene inside is a plain document",                                 "(Scene|Document) room|^GlobalSettings GlobalSettings #1"},
+    {"what is not animatable has the format's type for its values",          "property (endless|vector|vector4|ramp|Original_\\w+) \\| value"},
 };
+const KKnownLoss kKeysInTakes =
+    {"keys go from stacks to takes",                                         "^AnimCurveKFCurve .* \\| keys|take \"walk\".*: none =>"};
+const KKnownLoss kOfText =
+    {"numbers have 15 digits",                                               " ~> "};
+const KKnownLoss kOfTextIn7 =
+    {"there is no summary, which names the current take",                    "current take"};
 // clang-format on
 
 } // namespace
@@ -41,22 +51,50 @@ const KLosses kOfText = {
 class WholeScene : public Nyx7Test
 {
 protected:
-    WholeScene() { mScene = MakeWholeScene(*mManager, mFolder / "."); }
+    WholeScene()
+    {
+        mScene = MakeWholeScene(*mManager, mFolder / ".");
+        if (IsVersion6())
+            AddNullsAndNames();
+    }
+
+    /// Version 6 gives these, and the description would know nothing again that has a new name.
+    void AddNullsAndNames()
+    {
+        mScene->ForEachHeld<KNyxDocument>([&](KNyxObject& object) {
+            auto* node = KNyxCast<KNyxNode>(&object);
+            if (node && node != mScene->GetRootNode() && !node->GetNodeAttribute()) {
+                node->AddNodeAttribute(KNyxNull::Create(node->GetDocument(), ""));
+                node->SetDefaultNodeAttributeIndex(0);
+            }
+            for (int i = 0; node && i < node->GetNodeAttributeCount(); ++i) {
+                if (!*node->GetNodeAttributeByIndex(i)->GetName())
+                    node->GetNodeAttributeByIndex(i)->SetInitialName(node->GetName());
+            }
+        });
+    }
 
     /// What differs after a way through the file. What comes back is the scene from then on.
     std::string Send(const KLosses& losses)
     {
-        const KDescription before = (KTakeStacks(*mScene), Describe(*mScene));
+        const KDescription before =
+            IsVersion6() ? Describe(*mScene) : (KTakeStacks(*mScene), Describe(*mScene));
         mScene = ThereAndBack();
         return FindSurprises(before, Describe(*mScene), losses);
     }
 
     KLosses GetLossesOfFirstSave() const
     {
-        return kOfEachSave + kOfFirstSave + (GetParam() == 4 ? kOfText : KLosses());
+        KLosses losses = kOfEachSave + KLosses{kKnowsItsFile} +
+                         (IsVersion6() ? kOfVersion6 + KLosses{kKeysInTakes} : kOfVersion7);
+        if (IsText())
+            losses.push_back(kOfText);
+        if (IsText() && !IsVersion6())
+            losses.push_back(kOfTextIn7);
+        return losses;
     }
 };
-INSTANTIATE_TEST_SUITE_P(Forms, WholeScene, testing::ValuesIn(kNyx7Formats));
+INSTANTIATE_TEST_SUITE_P(Forms, WholeScene, testing::Range(0, 6));
 
 TEST_P(WholeScene, ComesBackTheSameTwice)
 {
@@ -77,19 +115,28 @@ TEST_P(WholeScene, IsWrittenWholeWhileItsContentIsStoredAway)
     ASSERT_EQ(node->GetMesh()->ContentUnload(), 1);
 
     node = ThereAndBack()->FindNodeByName("layered");
-    EXPECT_EQ(node->GetSrcObjectCount<KNyxTexture>(), 1);
+    const KNyxProperty diffuse = node->GetMaterial(0)->FindProperty("DiffuseColor");
+    EXPECT_EQ(
+        IsVersion6() ? diffuse.GetSrcObjectCount<KNyxTexture>() : node->GetSrcObjectCount<KNyxTexture>(), 1);
     EXPECT_EQ(node->GetMesh()->GetLayer(0)->GetMaterials()->GetIndexArray().GetCount(), 2);
 }
 
 TEST_P(WholeScene, StaysAsItIsWhenItIsWritten)
 {
     const KDescription before = Describe(*mScene);
-    Export(mScene);
-    EXPECT_EQ(FindSurprises(before, Describe(*mScene), {kOfFirstSave[0]}), "");
+    for (const char* version : {"", "NYX201000", "NYX200900", "NYX200611", "NYX200900v7"}) {
+        mExportVersion = version;
+        Export(mScene);
+        EXPECT_EQ(FindSurprises(before, Describe(*mScene), {kKnowsItsFile}), "") << version;
+        if (!IsVersion6())
+            break;
+    }
 }
 
 TEST_P(WholeScene, CarriesItsMediaFromFileToFile)
 {
+    if (IsVersion6() && IsText())
+        return; // holds none
     KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", true);
     auto readFile = [&](const KNyxProperty& url) {
         KString path;
@@ -113,9 +160,10 @@ TEST_P(WholeScene, CarriesItsMediaFromFileToFile)
         ASSERT_TRUE(mIsRead) << mError;
         const auto* wood = mScene->GetTexture("wood");
         EXPECT_EQ(readFile(wood->GetSrcObject<KNyxVideo>()->Path), "the bytes of wood.png");
-        EXPECT_EQ(readFile(mScene->GetMaterial("custom")->FindProperty("ramp")), "the bytes of ramp.txt");
+        EXPECT_EQ(readFile(mScene->GetMaterial("custom")->FindProperty("ramp")),
+                  IsVersion6() ? "" : "the bytes of ramp.txt");
         // In text files videos hold no pictures of their own.
-        EXPECT_TRUE(GetParam() == 4 || FileExist(wood->GetFileName())) << wood->GetFileName();
+        EXPECT_TRUE(IsText() || FileExist(wood->GetFileName())) << wood->GetFileName();
     }
 }
 
@@ -130,8 +178,8 @@ TEST_P(WholeScene, LosesOnlyWhatFilesHaveNoPlaceFor)
     node->LclScaling.GetCurve<KNyxAnimCurveKFCurve>(mScene->GetSrcObject<KNyxAnimLayer>(), "X", true);
     mScene->GetRootNode()->LclTranslation.Set({1, 2, 3});
     KNyxMesh* mesh = mScene->FindNodeByName("face")->GetMesh();
-    mesh->SetMeshSmoothness(KNyxMesh::MeshSmoothness(1));
-    mScene->GetSrcObject<KNyxSubdiv>()->InitSubdivLevel(1, {}, {});
+    mesh->SetMeshSmoothness(KNyxMesh::MeshSmoothness(2));
+    mScene->GetSrcObject<KNyxSubdiv>()->InitSubdivLevel(1, {}, KNyxSubdiv::TessPattern(3));
     mScene->GetSrcObject<KNyxSubdiv>()->SetBaseMesh(mesh);
     mScene->CreateCharacterPose("crouch");
     KLosses losses = {
@@ -140,17 +188,45 @@ TEST_P(WholeScene, LosesOnlyWhatFilesHaveNoPlaceFor)
         {"limits, but for animatable properties of the user", "property size \\| limits"},
         {"items, but for properties of the user", "property kind \\| items"},
         {"distances are floats", "property reach"},
-        {"curves without keys", "AnimCurveKFCurve .*walker.Lcl Scaling.* => none"},
         {"the root node has no record", "^Node RootNode \\| property Lcl Translation"},
-        {"the smoothness of meshes", "smoothness"},
-        {"the levels of subdivisions", "^Subdiv .* levels"},
         {"character poses need the records of version 5", "CharacterPose crouch"},
     };
-    if (GetParam() == 4) {
+    if (IsVersion6()) {
+        mScene->GetSrcObject<KNyxSubdiv>()->GetNode()->AddNodeAttribute(mesh);
+    } else {
+        losses.push_back({"curves without keys", "AnimCurveKFCurve .*walker.Lcl Scaling.* => none"});
+        losses.push_back({"the smoothness of meshes", "smoothness"});
+        losses.push_back({"the levels of subdivisions", "^Subdiv .* levels"});
+    }
+    if (IsText()) {
         KNyxProperty::Create(node, "markup", DTString).Set(KString("&quot;"));
         losses.push_back({"texts can't hold their own escapes", "property markup"});
     }
     EXPECT_EQ(Send(GetLossesOfFirstSave() + losses), "");
+}
+
+using WholeSceneIn6 = WholeScene;
+INSTANTIATE_TEST_SUITE_P(Forms, WholeSceneIn6, testing::ValuesIn(kNyx6Formats));
+
+TEST_P(WholeSceneIn6, ComesFromVersion7AndGoesBackWithTheSameMotion)
+{
+    const int older = std::exchange(mFormat, mFormat + 3);
+    mScene = ThereAndBack();
+    const KDescription before = Describe(*mScene);
+    for (int format : {older, mFormat}) {
+        mFormat = format;
+        mScene = ThereAndBack();
+    }
+    KLosses ofWayBack = {
+        {"a take holds one layer of a stack", "<AnimLayer limp>.* => none"},
+        {"a take has a curve for each component",
+         "<AnimCurveNode [XY] in <AnimCurveNode R in <AnimLayer base>.*: none =>"},
+        {"the root of the scene inside has become a bare node",
+         "Node RootNode #1|^Node  \\| |^Null  |<Null (>| in <Node >)"},
+    };
+    if (IsText())
+        ofWayBack.push_back(kOfText);
+    EXPECT_EQ(FindSurprises(before, Describe(*mScene), kOfEachSave + kOfVersion6 + ofWayBack), "");
 }
 
 using WholeSceneOnce = WholeScene;

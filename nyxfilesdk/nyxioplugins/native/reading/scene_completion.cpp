@@ -14,6 +14,7 @@
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 
 #include <algorithm>
@@ -158,6 +159,19 @@ void ReindexMaterials(KNyxScene& scene)
     }
 }
 
+/// Copies take the places of materials that get textures. Nobody else knows of these, or would end them.
+void MoveTexturesToMaterials(KNyxScene& scene)
+{
+    std::vector<KNyxWeakPointer<KNyxObject>> materials;
+    for (int i = 0; auto* material = scene.GetSrcObject<KNyxSurfaceMaterial>(i); ++i)
+        materials.emplace_back(material);
+    KNyxMaterialConverter(*scene.GetNyxSdkManager()).ConnectTexturesToMaterials(scene);
+    for (KNyxObject* material : materials) {
+        if (material && !material->GetDocument())
+            material->Destroy();
+    }
+}
+
 void ConnectCameraBackgroundTextures(KNyxScene& scene)
 {
     for (int i = 0; auto* camera = scene.GetSrcObject<KNyxCamera>(i); ++i) {
@@ -229,7 +243,7 @@ void CompleteOlderScene(KNyxScene& scene)
     ReindexMaterials(scene);
     CompleteScene(scene);
     ConnectCameraBackgroundTextures(scene);
-    KNyxMaterialConverter(*scene.GetNyxSdkManager()).ConnectTexturesToMaterials(scene);
+    MoveTexturesToMaterials(scene);
 }
 
 void StripDocumentNames(KNyxDocument& outermost)

@@ -490,6 +490,10 @@ const KPropertyTexts& GetTexts(KRecordWriter& out, const KNyxProperty& property,
         return *known;
     const KNyxDataType type = property.GetPropertyDataType();
     room = {out.GetName(property), type.GetName(), NyxDataTypeToFormatPropertyType(type)};
+    // Readers make a "Vector3D" of the type of that name. Told by its values alone it would be a colour next
+    // time.
+    if (!HasNewBlocks(out) && FormatPropertyTypeToNyxDataType(room.typeName).Valid())
+        room.formatName = room.typeName;
     if (holder && !holder->GetDataPtr())
         out.mClassTexts[info] = &out.mKeptTexts.emplace_back(room);
     return room;

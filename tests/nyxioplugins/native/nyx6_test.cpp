@@ -1,0 +1,390 @@
+#include "nyxfilesdk/fileio/fields/field_file.h"
+#include "nyxfilesdk/nyxsdk.h"
+#include "tests/manager/plugin_library.h"
+#include "tests/nyxioplugins/native/nyx7_fixture.h"
+
+#include <fstream>
+#include <sstream>
+
+namespace fs = std::filesystem;
+using KVector = nyxVectorTemplate3<double>;
+
+class Nyx6 : public Nyx7Test
+{
+protected:
+    KNyxNode* AddNode(const char* name, KNyxNodeAttribute* attribute = nullptr)
+    {
+        KNyxNode* node = KNyxNode::Create(mScene, name);
+        mScene->GetRootNode()->AddChild(node);
+        node->SetNodeAttribute(attribute);
+        return node;
+    }
+
+    /// Two triangles with one material.
+    KNyxMesh* MakeMesh(const char* name)
+    {
+        KNyxMesh* mesh = KNyxMesh::Create(mScene, name);
+        mesh->InitControlPoints(4);
+        mesh->SetPolygons(std::vector{0, 1, ~2, 2, 1, ~3});
+        auto* materials = KNyxLayerElementMaterial::Create(mesh, "");
+        materials->SetMappingMode(KNyxLayerElement::eAllSame);
+        materials->SetReferenceMode(KNyxLayerElement::eIndexToDirect);
+        materials->GetIndexArray().Add(0);
+        mesh->GetLayer(mesh->GetLayerCount() > 0 ? 0 : mesh->CreateLayer())->SetMaterials(materials);
+        return mesh;
+    }
+
+    static std::string ReadFile(const std::string& path)
+    {
+        return (std::ostringstream() << std::ifstream(path, std::ios::binary).rdbuf()).str();
+    }
+
+    /// A file as another program may have written it. Each of these types is defined.
+    KNyxScene* ImportText(const std::string& objects, const std::string& connections = "")
+    {
+        std::ofstream file(mPath);
+        file << "; NYX 6.1.0 project file\nNYXHeaderExtension: { NYXVersion: 6100 }\nDefinitions: {\n";
+        for (const char* type : {"Model", "Material", "Texture", "Pose", "Deformer", "Document", "Geometry"})
+            file << "ObjectType: \"" << type << "\"\n";
+        file << "}\nObjects: {\n"
+             << objects << "\n}\nConnections: {\n"
+             << connections << "\n}\n"
+             << std::flush;
+        return Import();
+    }
+};
+INSTANTIATE_TEST_SUITE_P(Forms, Nyx6, testing::ValuesIn(kNyx6Formats));
+class Nyx6Text : public Nyx6
+{};
+INSTANTIATE_TEST_SUITE_P(Form, Nyx6Text, testing::Values(1));
+class Nyx6Once : public Nyx6
+{};
+INSTANTIATE_TEST_SUITE_P(Binary, Nyx6Once, testing::Values(0));
+
+TEST_P(Nyx6, BringsBackEveryName)
+{
+    const char* names[] = {"Chair", "Chair", "Chair(2)", "Chair_ncl1_1", "Chair_ncl2_lu1", "_ncl1_1",
+                           "Scene", "",      "",         "a::b"};
+    for (const char* name : names) {
+        KNyxNode* node = AddNode(name, KNyxLight::Create(mScene, name));
+        node->ConnectSrcObject(KNyxGenericNode::Create(mScene, name));
+    }
+    KNyxNode* root = ThereAndBack()->GetRootNode();
+    ASSERT_EQ(root->GetChildCount(), int(std::size(names)));
+    for (int i = 0; const char* name : names) {
+        KNyxNode* node = root->GetChild(i++);
+        EXPECT_STREQ(node->GetName(), name);
+        EXPECT_STREQ(node->GetLight()->GetName(), name);
+        ASSERT_EQ(node->GetSrcObjectCount<KNyxGenericNode>(), 1);
+        EXPECT_STREQ(node->GetSrcObject<KNyxGenericNode>()->GetName(), name);
+    }
+}
+
+TEST_P(Nyx6, KeepsAllAttributesOfANodeAndSharesThem)
+{
+    KNyxLight* light = KNyxLight::Create(mScene, "");
+    light->Color.Set({1, 0, 0});
+    KNyxNode* lamp = AddNode("lamp", KNyxCamera::Create(mScene, "lens"));
+    lamp->AddNodeAttribute(light);
+    lamp->SetDefaultNodeAttributeIndex(1);
+    KNyxProperty::Create(lamp, "Color", DTColor3).Set(KVector(0, 1, 0));
+    KNyxMesh* mesh = MakeMesh("shared");
+    for (const char* name : {"red", "blue"})
+        AddNode(name, mesh)->AddMaterial(KNyxSurfacePhong::Create(mScene, name));
+    AddNode("bare");
+
+    for (int save = 0; save < 2; ++save)
+        mScene = ThereAndBack();
+    lamp = mScene->FindNodeByName("lamp");
+    ASSERT_TRUE(lamp->GetNodeAttributeCount() == 2 && lamp->GetNodeAttribute() == lamp->GetLight());
+    EXPECT_STREQ(lamp->GetLight()->GetName(), "lamp");
+    EXPECT_EQ(lamp->GetLight()->Color.Get(), KVector(1, 0, 0));
+    EXPECT_EQ(lamp->FindProperty("Color").Get<KVector>(), KVector(0, 1, 0));
+    EXPECT_EQ(mScene->GetSrcObjectCount<KNyxMesh>(), 1);
+    for (const char* name : {"red", "blue"}) {
+        KNyxNode* node = mScene->FindNodeByName(name);
+        ASSERT_TRUE(node->GetMesh() && node->GetMaterialCount() == 1);
+        EXPECT_STREQ(node->GetMaterial(0)->GetName(), name);
+    }
+    EXPECT_TRUE(KNyxCast<KNyxNull>(mScene->FindNodeByName("bare")->GetNodeAttribute()));
+}
+
+TEST_P(Nyx6Once, GivesInstancesTheirValuesWhereverTheirOriginalsStand)
+{
+    KNyxNode *late = AddNode("late"), *plain = AddNode("plain");
+    KNyxLight *inside = KNyxLight::Create(mScene, "inside"), *alone = KNyxLight::Create(mScene, "alone");
+    inside->Intensity.Set(7);
+    alone->Intensity.Set(9);
+    late->SetNodeAttribute(inside->TypedClone(mScene));
+    plain->SetNodeAttribute(alone->TypedClone(mScene));
+    AddNode("first", inside);
+    // It must wait for its light, and its own instance does not wait for it.
+    KNyxNode* deep = AddNode("deep", late->GetLight()->TypedClone(mScene));
+    deep->LclScaling.Set({2, 2, 2});
+    deep->TypedClone(mScene)->SetName("copy");
+
+    KNyxScene* scene = ThereAndBack();
+    EXPECT_EQ(scene->FindNodeByName("late")->GetLight()->GetReferenceTo(),
+              scene->FindNodeByName("first")->GetLight());
+    EXPECT_EQ(scene->FindNodeByName("deep")->GetLight()->Intensity.Get(), 7);
+    EXPECT_EQ(scene->FindNodeByName("plain")->GetLight()->Intensity.Get(), 9);
+    EXPECT_EQ(KNyxCast<KNyxNode>(scene->FindSrcObject(KNyxNode::ClassId, "copy"))->LclScaling.Get()[0], 2);
+}
+
+TEST_P(Nyx6Text, WritesWhatTheTargetKnows)
+{
+    KNyxMesh* mesh = MakeMesh("");
+    auto* smoothing = KNyxLayerElementSmoothing::Create(mesh, "");
+    smoothing->SetMappingMode(KNyxLayerElement::eByPolygon);
+    for (int groups : {1, 2})
+        smoothing->GetDirectArray().Add(groups);
+    mesh->GetLayer(0)->SetSmoothing(smoothing);
+    KNyxNode* node = AddNode("wall", mesh);
+    KNyxProperty::Create(node, "short", DTShort);
+    KNyxProperty::Create(node, "blob", DTBlob);
+    KNyxProperty::Create(node, "group", DTCompound);
+    KNyxSurfacePhong* material = KNyxSurfacePhong::Create(mScene, "paint");
+    material->GetDiffuseColor().ConnectSrcObject(KNyxTexture::Create(mScene, "bricks"));
+    node->AddMaterial(material);
+
+    const char* texts[] = {
+        "\"short\"",      "\"blob\"", "\"group\"",        "TextureId: 0", "\"OP\", \"Texture::bricks\"",
+        "Smoothing: 1,2", "Edges:",   "PropertyTemplate", "Properties60"};
+    const std::pair<const char*, const char*> cases[] = {
+        {"", "111011001"},          {"NYX201000", "111101001"},  {"NYX200900", "011101001"},
+        {"NYX200611", "000100101"}, {"NYX60_QZ60", "000100101"}, {"NYX200900v7", "111011010"}};
+    for (auto [version, expected] : cases) {
+        SCOPED_TRACE(mExportVersion = version);
+        KNyxNode* read = ThereAndBack()->FindNodeByName("wall");
+        std::string found;
+        for (const std::string file = ReadFile(mPath); const char* text : texts)
+            found += file.find(text) != file.npos ? '1' : '0';
+        EXPECT_EQ(found, expected);
+        EXPECT_TRUE(read->GetMaterial(0)->FindProperty("DiffuseColor").GetSrcObject<KNyxTexture>());
+        const auto& values = read->GetMesh()->GetLayer(0)->GetSmoothing()->GetDirectArray();
+        EXPECT_EQ(values.GetCount(), expected[6] == '1' ? 5 : 2);
+        EXPECT_TRUE(mesh->GetMeshEdgeCount() == 0 && !mesh->GetLayer(0)->GetDiffuseTextures());
+    }
+}
+
+TEST_P(Nyx6Text, HasItsSectionsInOrder)
+{
+    KNyxNode* node = AddNode("wall", MakeMesh(""));
+    node->GetMesh()->AddDeformer(KNyxSkin::Create(mScene, ""));
+    KNyxNode::Create(KNyxDocument::Create(mScene, "props"), "lamp");
+    Export(mScene);
+    const std::string file = ReadFile(mPath);
+    size_t place = 0;
+    for (const char* text :
+         {"; NYX 6.1.0", "\nDocument:  {\n    Name: \"scene\"",
+          "\nReferences:", "ObjectType: \"Model\" {\n        Count: 2",
+          "\nObjects:", "Model: \"Model::wall\", \"Mesh\" {\n        Version: 232\n        Properties60:",
+          "Property: \"Lcl Translation\", \"Lcl Translation\", \"A+\",0,0,0",
+          "Property: \"Color\", \"ColorRGB\", \"N\",0.8,0.8,0.8", "PolygonVertexIndex: 0,1,-3,2,1,-4\n",
+          "NodeAttributeName: \"Geometry::wall_ncl1_1\"", "SceneInfo: \"SceneInfo::GlobalInfo\"",
+          "GlobalSettings:  {", "Connect: \"OO\", \"Model::wall\", \"Model::Scene\"",
+          "Connect: \"OO\", \"Deformer::Skin wall\", \"Model::wall\"",
+          "Connect: \"OD\", \"Model::props::lamp\"", "\nTakes:", "\nVersion5:"}) {
+        const size_t found = file.find(text, place);
+        EXPECT_NE(found, file.npos) << text;
+        place = found != file.npos ? found : place;
+    }
+}
+
+TEST_P(Nyx6Text, ReadsWhatOtherProgramsWrite)
+{
+    KNyxScene* scene = ImportText(R"x(
+        Model: "Model::Chair(2)", "" {
+            Properties60: {
+                Property: "Color", "ColorRGB", "", 0,0,1
+            }
+            Vertices: 0,0,0, 1,0,0, 0,1,0, 9
+            PolygonVertexIndex: 0,1,-3
+            LayerElementMaterial: 0 {
+                MappingInformationType: "AllSame"
+                ReferenceInformationType: "Index"
+                Materials: 0
+            }
+            LayerElementTangent: 0 {
+                Tangents: 1,0,0
+            }
+            Layer: 0 {
+                LayerElement: {
+                    Type: "LayerElementMaterial"
+                }
+            }
+            Link: "bone" {
+                Indexes: 2
+                Weights: 0.5
+            }
+        }
+        Model: "Model::bone", "LimbNode" {
+            Size: 0.5
+        }
+        Model: "Model::bone", "Null" {
+        }
+        Model: "Model::eye", "Camera" {
+        }
+        Model: "Model::Producer Top", "Camera" {
+            Properties60: {
+                Property: "Position", "Vector", "N", 1,1,1
+            }
+            Position: 0,77,0
+        }
+        Material: "Material::old_ncl1_3", "" {
+            Version: 101
+            Properties60: {
+                Property: "Opacity", "double", "", 0.25
+            }
+        }
+        Texture: "Texture::sky", "" {
+            FileName: "/a/../sky.png"
+        }
+        Pose: "Pose::rest", "RestPose" {
+            NbPoseNodes: 1
+            PoseNode: {
+                Node: "Model::Scene"
+            }
+        })x",
+                                  R"x(
+        Connect: "OO", "Model::Chair(2)", "Model::Scene"
+        Connect: "OO", "Model::bone", "Model::Scene"
+        Connect: "OO", "Model::eye", "Model::Scene"
+        Connect: "OO", "Material::old_ncl1_3", "Model::Chair(2)"
+        Connect: "OP", "Texture::sky", "Model::eye", "Background Texture"
+        Connect: "OO", "Model::nobody", "Model::Scene")x");
+    ASSERT_TRUE(mIsRead) << mError;
+    ASSERT_EQ(scene->GetRootNode()->GetChildCount(), 3);
+    KNyxNode *chair = scene->GetRootNode()->GetChild(0), *bone = scene->GetRootNode()->GetChild(1);
+    EXPECT_STREQ(chair->GetName(), "Chair");
+    KNyxMesh* mesh = chair->GetMesh();
+    ASSERT_TRUE(mesh && mesh->GetControlPointsCount() == 3 && mesh->GetPolygonCount() == 1);
+    EXPECT_TRUE(mesh->Color.Get() == KVector(0, 0, 1) && !chair->FindProperty("Color").IsValid());
+    EXPECT_TRUE(mesh->GetLayer(0)->GetTangents());
+    EXPECT_EQ(mesh->GetLayer(0)->GetMaterials()->GetReferenceMode(), KNyxLayerElement::eIndexToDirect);
+    EXPECT_EQ(mesh->GetSrcObject<KNyxSkin>()->GetCluster(0)->GetLink(), bone);
+    EXPECT_EQ(bone->GetSkeleton()->Size.Get(), 50);
+    EXPECT_STREQ(chair->GetMaterial(0)->GetName(), "old");
+    EXPECT_EQ(KNyxCast<KNyxSurfacePhong>(chair->GetMaterial(0))->GetTransparencyFactor().Get(), 0.75);
+    const auto* sky =
+        scene->FindNodeByName("eye")->GetCamera()->BackgroundTexture.GetSrcObject<KNyxTexture>();
+    ASSERT_TRUE(sky);
+    EXPECT_STREQ(sky->GetFileName(), "/sky.png");
+    EXPECT_EQ(scene->GetPose(0)->GetNode(0), scene->GetRootNode());
+    EXPECT_EQ(scene->GetGlobalCameraSettings().GetCameraProducerTop()->Position.Get()[1], 77);
+}
+
+TEST_P(Nyx6Text, TakesNoHarmFromAbsurdRecords)
+{
+    KNyxScene* scene = ImportText(R"x(
+        Document: "a", "" {
+        }
+        Document: "b", "" {
+        }
+        Geometry: "Geometry::levels", "Subdiv" {
+            LevelCount: 2000000000
+        })x",
+                                  R"x(
+        Connect: "OD", "a", "b"
+        Connect: "OD", "b", "a"
+        Connect: "OD", "b", "b"
+        Connect: "OD", "Model::Scene", "a")x");
+    EXPECT_FALSE(mIsRead);
+    EXPECT_EQ(scene->GetSrcObject<KNyxSubdiv>()->GetLevelCount(), 0);
+    EXPECT_EQ(scene->GetRootNode()->GetDocument(), scene);
+    ASSERT_EQ(scene->GetSrcObjectCount<KNyxDocument>(), 1);
+    EXPECT_STREQ(scene->GetSrcObject<KNyxDocument>()->GetSrcObject<KNyxDocument>()->GetName(), "a");
+}
+
+TEST_P(Nyx6Once, EmbedsTemplatesAndDescriptionsAndFindsCaches)
+{
+    KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", true);
+    fs::create_directories(mFolder / "old/base");
+    fs::create_directories(mFolder / "old/rooms");
+    std::ofstream(mFolder / "old/rooms/hall.template")
+        << "<templates><template><extends template='base.room'/></template></templates>";
+    std::ofstream(mFolder / "old/base/room.template") << "room";
+    std::ofstream(mFolder / "old/glow.fx") << "glow";
+    std::ofstream(mFolder / "points.pc2") << "points";
+    KNyxContainer* container = KNyxContainer::Create(mScene, "hall");
+    container->TemplateName.Set("rooms.hall");
+    container->TemplatePath.Set((mFolder / "old/rooms/hall.template").c_str());
+    KNyxBindingTable* table = KNyxBindingTable::Create(mScene, "table");
+    table->DescAbsoluteURL.Set(nyxURI((mFolder / "old/glow.fx").c_str()));
+    KNyxCache* cache = KNyxCache::Create(mScene, "cache");
+    cache->CacheFileName.Set("points.pc2");
+    cache->CacheAbsoluteFileName.Set("/nowhere/points.pc2");
+    Export(mScene);
+    EXPECT_EQ(table->DescRelativeURL.Get().GetNumberOfURIs(), 0);
+    fs::remove_all(mFolder / "old");
+
+    KNyxScene* scene = Import();
+    EXPECT_EQ(scene->GetSrcObject<KNyxContainer>()->TemplatePath.Get().View(),
+              mFolder / "scene.qmd/templates/rooms/hall.template");
+    EXPECT_EQ(ReadFile(mFolder / "scene.qmd/templates/base/room.template"), "room");
+    EXPECT_EQ(
+        ReadFile(scene->GetSrcObject<KNyxBindingTable>()->DescAbsoluteURL.Get().ConvertToFileName().Buffer()),
+        "glow");
+    EXPECT_EQ(scene->GetSrcObject<KNyxCache>()->CacheAbsoluteFileName.Get().View(), mFolder / "points.pc2");
+}
+
+TEST_P(Nyx6Once, IsTheDefaultAndTellsWhatItHoldsAheadOfTheImport)
+{
+    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    AddNode("wall");
+    mScene->GetGlobalSettings().SetSystemUnit(KNyxSystemUnit::m);
+    mScene->GetSceneInfo()->mTitle = "House";
+    settings.SetBoolProp("Export|AdvOptGrp|Nyx|Password_Enable", true);
+    settings.SetStringProp("Export|AdvOptGrp|Nyx|Password", "secret");
+    KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
+    exporter->Initialize(mPath.c_str());
+    exporter->SetDefaultRenderResolution("eye", "custom", 640, 480);
+    ASSERT_TRUE(exporter->Export(mScene));
+
+    KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+    importer->ParseForGlobalSettings(true);
+    ASSERT_TRUE(importer->Initialize(mPath.c_str()));
+    int version[3];
+    importer->GetFileVersion(version[0], version[1], version[2]);
+    EXPECT_EQ(version[0] * 10 + version[1], 61);
+    KNyxAxisSystem axes = KNyxAxisSystem::ZarnYUp;
+    KNyxSystemUnit unit = KNyxSystemUnit::cm;
+    importer->GetAxisInfo(&axes, &unit);
+    EXPECT_EQ(unit, KNyxSystemUnit::m);
+    EXPECT_EQ(importer->GetFileHeaderInfo()->mDefaultRenderResolution.mResolutionW, 640);
+    EXPECT_STREQ(importer->GetSceneInfo()->mTitle, "House");
+    KNyxScene* scene = KNyxScene::Create(mManager, "");
+    EXPECT_FALSE(importer->Import(scene));
+    EXPECT_EQ(importer->GetLastErrorID(), KNyxImporter::ePasswordError);
+    settings.SetStringProp("Import|AdvOptGrp|FileFormat|Nyx|Password", "secret");
+    EXPECT_TRUE(importer->Import(scene) && scene->FindNodeByName("wall"));
+}
+
+TEST_P(Nyx6Once, GivesAFileWithoutASummaryOne)
+{
+    KNyxDocument* document = KNyxDocument::Create(mManager, "no scene");
+    KNyxNode::Create(document, "~nyxexport~");
+    Export(document);
+    const size_t size = ReadFile(mPath).size();
+    Import();
+    const std::string completed = ReadFile(mPath);
+    EXPECT_GT(completed.size(), size);
+
+    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    settings.SetIntProp("Import|AdvOptGrp|FileFormat|Nyx|Model_Count", 0);
+    EXPECT_EQ(Import()->GetSrcObjectCount<KNyxNode>(), 2);
+    EXPECT_EQ(settings.GetIntProp("Import|AdvOptGrp|FileFormat|Nyx|Model_Count", 0), 1);
+    EXPECT_TRUE(settings.GetBoolProp("Import|AdvOptGrp|FileFormat|Nyx|Template", false));
+    EXPECT_EQ(ReadFile(mPath), completed);
+}
+
+TEST_P(Nyx6Once, CarriesTheParametersOfPlugins)
+{
+    gTestPluginLog = {};
+    ASSERT_TRUE(mManager->LoadPlugin(GetTestLibrary().c_str())); // has two
+    gTestPluginLog.mCalls.clear();
+    ThereAndBack();
+    EXPECT_EQ(gTestPluginLog.mCalls,
+              "KNyxEventPreExport KNyxEventPreExport writing writing written written "
+              "reading reading 1.0 2.0 read read KNyxEventPostImport KNyxEventPostImport ");
+}
