@@ -6,6 +6,7 @@
 #include "nyxfilesdk/io/nyx_version.h"
 #include "nyxfilesdk/io/options/io_options.h"
 #include "nyxfilesdk/nyxioplugins/collada/reader.h"
+#include "nyxfilesdk/nyxioplugins/collada/writer.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
 #include "nyxfilesdk/nyxioplugins/obj/obj_formats.h"
 
@@ -31,6 +32,11 @@ KNyxReader* CreateReaderNyx(KNyxSdkManager& manager, KNyxImporter& importer, int
 KNyxReader* CreateReaderDae(KNyxSdkManager& manager, KNyxImporter&, int, int pluginId)
 {
     return new KNyxReaderCollada(manager, pluginId);
+}
+
+KNyxWriter* CreateWriterDae(KNyxSdkManager& manager, KNyxExporter&, int, int pluginId)
+{
+    return new KNyxWriterCollada(manager, pluginId);
 }
 
 // What reading and writing have in common. Formats are those of either side.
@@ -121,7 +127,7 @@ KNyxIOPluginRegistry::KNyxIOPluginRegistry()
         {"dxf", "Draftel DXF (*.dxf)",        nullptr,       nullptr,          AddDxfWriterOptions,     6, false, true},
         {"vts", "Vantor Studio VTS (*.vts)",  nullptr,       nullptr,          AddVtsWriterOptions,     7, false, true},
         {"obj", "Ostra OBJ (*.obj)",          nullptr,       CreateWriterObj,  AddObjWriterOptions,     8, false, true},
-        {"dae", "Collada DAE (*.dae)",        nullptr,       nullptr,          AddColladaWriterOptions, 9, false, true},
+        {"dae", "Collada DAE (*.dae)",        nullptr,       CreateWriterDae,  AddColladaWriterOptions, 9, false, true},
     };
     // clang-format on
 }

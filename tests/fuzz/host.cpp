@@ -245,7 +245,13 @@ std::string ImportAndUse(std::string_view bytes, size_t wayNumber)
     if (isRead && fault.empty()) {
         if (way.edits)
             Edit(*static_cast<KNyxScene*>(document));
-        if (Export(*document, folder / "out.nyx", way))
+        // Keys may lie years apart: a sample a day keeps the file small.
+        KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+        settings.SetDoubleProp("Export|AdvOptGrp|Collada|FrameRate", 1e-5);
+        settings.SetBoolProp("Export|AdvOptGrp|Collada|SingleMatrix", way.embedsMedia);
+        if (Export(*document, folder / "out.dae", {true, "Collada DAE (*.dae)", false, false, false}))
+            fault = Import(*create(), folder / "out.dae");
+        if (fault.empty() && Export(*document, folder / "out.nyx", way))
             fault = Import(way.readsOver ? *document : *create(), folder / "out.nyx");
     }
     document->Destroy();

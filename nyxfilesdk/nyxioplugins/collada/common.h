@@ -24,6 +24,8 @@ inline constexpr const char* kColladaOwnProfile = "ZARN";
 inline constexpr double kColladaCentimetresPerInch = 2.54f;
 /// Intensities and weights of shapes are 1 in a file where they are this in a scene.
 inline constexpr double kColladaPercent = 100;
+/// The elements, by KNyxLight::ELightType.
+inline constexpr std::string_view kColladaLightTypes[] = {"point", "directional", "spot"};
 
 // ---- Reports
 

@@ -54,8 +54,6 @@ constexpr KCameraParameter kOwnParameters[] = {
     {"horizontal_aperture", [](KLens& lens, double value) { lens.camera.SetApertureWidth(ToInches(value)); }},
     {"lens_squeeze",        [](KLens& lens, double value) { lens.camera.SetSqueezeRatio(value); }},
 };
-
-constexpr std::string_view kLightTypes[] = {"point", "directional", "spot"}; // by ELightType
 // clang-format on
 
 /// Calls the function with the name and the values of each child, and keeps the names by their sids.
@@ -149,10 +147,10 @@ bool KColladaImport::ImportLight(Element element)
     };
 
     for (Element kind : KXmlChildren(KColladaFindChildElement(element, "technique_common"))) {
-        const Text* type = std::ranges::find(kLightTypes, KColladaGetName(kind));
-        if (type != std::end(kLightTypes)) {
+        const Text* type = std::ranges::find(kColladaLightTypes, KColladaGetName(kind));
+        if (type != std::end(kColladaLightTypes)) {
             light = Make<KNyxLight>();
-            light->SetLightType(KNyxLight::ELightType(type - kLightTypes));
+            light->SetLightType(KNyxLight::ELightType(type - kColladaLightTypes));
         } else if (KColladaGetName(kind) == "ambient") {
             light = nullptr;
         } else {

@@ -3,15 +3,11 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/conversion/ear_clipping.h"
-#include "nyxfilesdk/geometry/conversion/geometry_converter.h"
-#include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
-#include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
-#include "nyxfilesdk/geometry/surfaces/patch.h"
 #include "nyxfilesdk/nyxioplugins/common/corner_entries.h"
 #include "nyxfilesdk/nyxioplugins/common/deformation.h"
+#include "nyxfilesdk/nyxioplugins/common/scratch_geometries.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
-#include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/platform/memory.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -44,41 +40,6 @@ bool GivesPolygons(Attribute::EAttributeType type)
 {
     return type == Attribute::eMesh || type == Attribute::eNurb || type == Attribute::eNurbsSurface ||
            type == Attribute::ePatch;
-}
-
-/// Geometries that were made for one node. They end with their skins and shapes.
-class KScratchGeometries
-{
-public:
-    template <class T>
-    T* Keep(T* geometry)
-    {
-        if (!geometry)
-            return nullptr;
-        mObjects.emplace_back(geometry);
-        for (int i = 0; i < geometry->GetShapeCount(); ++i)
-            mObjects.emplace_back(geometry->GetShape(i));
-        for (KNyxDeformer* deformer : GetConnected<KNyxDeformer>(*geometry))
-            mObjects.emplace_back(deformer);
-        for (KNyxCluster* cluster : GetClusters(*geometry))
-            mObjects.emplace_back(cluster);
-        return geometry;
-    }
-
-private:
-    std::deque<KNyxObjectOwner<KNyxObject>> mObjects;
-};
-
-/// Null for a surface that can't be sampled.
-const KNyxMesh* GetMesh(KNyxGeometry& geometry, KScratchGeometries& scratch)
-{
-    KNyxGeometryConverter converter(geometry.GetNyxSdkManager());
-    if (auto* patch = KNyxCast<KNyxPatch>(&geometry))
-        return scratch.Keep(converter.TriangulatePatch(patch));
-    KNyxNurb* nurb = KNyxCast<KNyxNurb>(&geometry);
-    if (auto* surface = KNyxCast<KNyxNurbsSurface>(&geometry))
-        nurb = scratch.Keep(converter.ConvertNurbsSurfaceToNurb(surface));
-    return nurb ? scratch.Keep(converter.TriangulateNurb(nurb)) : KNyxCast<KNyxMesh>(&geometry);
 }
 
 // ---- Points and normals
@@ -389,7 +350,7 @@ bool KMeshBaker::Bake(KNyxNode& node, KNyxXMatrix matrix, KBakedMesh& baked)
                             : "geometry of other kinds");
     const KLoadedContent content(*geometry);
     KScratchGeometries scratch;
-    const KNyxMesh* mesh = GetMesh(*geometry, scratch);
+    const KNyxMesh* mesh = scratch.GetMesh(*geometry);
     if (!mesh)
         return LeaveOut("surfaces that can't be sampled");
 

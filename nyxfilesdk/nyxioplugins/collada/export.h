@@ -1,0 +1,218 @@
+#pragma once
+
+#include "nyxfilesdk/animation/stacks/take_stacks.h"
+#include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/nyxioplugins/collada/common.h"
+#include "nyxfilesdk/nyxioplugins/collada/output.h"
+#include "nyxfilesdk/nyxioplugins/common/scratch_geometries.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/utilities/renaming/renaming_strategy.h"
+
+#include <deque>
+#include <map>
+#include <optional>
+
+namespace nyxsdk_cm_infra
+{
+
+class KFCurve;
+class KNyxCluster;
+class KNyxTexture;
+
+/// The curve of a property, or of its X, Y or Z, in the scene's current take. Null unless it has keys.
+const KFCurve* KColladaFindKeys(KNyxProperty property, int axis = -1);
+
+/// One write of a scene. It first plans: lists what the file will hold and gives out the ids. Then it writes
+/// one library after the other. The steps of each subject are in its export_*.cpp.
+class KColladaExport
+{
+public:
+    KColladaExport(KNyxScene& scene, KNyxSdkManager& manager, KTextWriter& file);
+    /// Whether the file could take it all is for the caller to ask.
+    bool Run();
+    const KString& GetFailure() const { return mFailure; }
+
+private:
+    using Chain = std::vector<std::pair<const char*, KColladaTransform>>; // with their sids
+
+    struct KImage
+    {
+        const KNyxTexture* texture;
+        KString name = {};
+    };
+
+    struct KMaterial
+    {
+        struct KTexture
+        {
+            const KImage* image;
+            int channel;
+            int layer;
+        };
+
+        const KNyxSurfaceMaterial* material; // null for one that is made for its only texture
+        std::vector<KTexture> textures = {};
+        KString id = {};
+    };
+
+    struct KJoint
+    {
+        const KNyxCluster* cluster;
+        size_t node;
+    };
+
+    /// What a node instances. Nodes that share a mesh have one each.
+    struct KGeometry
+    {
+        KNyxGeometry* source; // of the scene
+        const KNyxMesh* mesh; // the same, or made from it
+        /// One for each list of polygons: the made ones, then those of the node.
+        std::vector<const KMaterial*> materials = {};
+        int madeCount = 0;
+        std::vector<int> madeByTexture = {}; // for the diffuse textures of layer 0: a made one's place, or -1
+        std::vector<KJoint> joints = {};
+        KString skinId = {};
+        std::vector<KString> targetNames = {};
+    };
+
+    /// From the first key to the last one.
+    struct KInterval
+    {
+        KTime start = INT64_MAX, stop = -INT64_MAX;
+
+        bool IsEmpty() const { return start > stop; }
+        void Add(const KInterval& other)
+        {
+            *this = {std::min(start, other.start), std::max(stop, other.stop)};
+        }
+        /// Of X, Y and Z.
+        void AddKeys(const KNyxProperty& property);
+    };
+
+    struct KNode
+    {
+        /// What the local matrix comes from.
+        enum EFrame { eOwnValues, eBothGlobals, eGlobal };
+
+        KNyxNode* node;
+        size_t parent;
+        KString id;
+        size_t end = 0;      // of the nodes below it, which follow it in the list
+        bool isLink = false; // of a skin
+        bool carriesOthers = false;
+        std::optional<KGeometry> geometry = {};
+
+        EFrame frame = eOwnValues;
+        bool scalesOthers = false;  // it or one above it is scaled at some time
+        KInterval scalingKeys = {}; // its own and those above
+        KInterval keys = {};        // that it is sampled over
+        bool moves = false;
+        bool hasMatrix = false; // in place of a chain
+
+        bool IsSkinned() const { return geometry && !geometry->joints.empty(); }
+        bool HasTransform() const { return !IsSkinned() || carriesOthers; }
+    };
+
+    class KSampleTimes;
+    class KMeshWriter;
+
+    // export.cpp
+    void ReadOptions();
+    bool Plan();
+    void ListNodes();
+    bool PlanAttribute(KNode& node);
+    void WarnOfOtherTakes();
+    void GiveOutIds();
+    KString TakeId(const char* name);
+    void ExportAsset();
+    /// Calls the function for all nodes but the root, until the file fails.
+    template <class Function>
+    void ForEachNode(Function function)
+    {
+        for (size_t i = 1; i < mNodes.size() && mFile.IsGood(); ++i) {
+            KMemoryReserve::Checkpoint();
+            std::invoke(function, this, mNodes[i]);
+        }
+    }
+    bool Fail(const auto&... parts) { return mReport.Error(mFailure = KColladaReport::Join(parts...)); }
+
+    // export_materials.cpp
+    bool PlanMaterials(KNode& node);
+    KMaterial& AddMaterial(const KNyxSurfaceMaterial& material, const KNyxMesh& mesh);
+    bool PlanLayerTextures(KNode& node, int layer, int channel, const KNyxLayerElement* materials);
+    const KImage& AddImage(const KNyxTexture& texture);
+    void AddTextureToEffect(KMaterial& material, const KNyxTexture& texture, int channel, int layer);
+    void NameMaterials();
+    void ExportImages();
+    void ExportMaterials();
+    void ExportEffect(const KMaterial& material);
+    void ExportTexture(const KMaterial::KTexture& texture);
+
+    // export_meshes.cpp
+    bool PlanGeometry(KNode& node);
+    void ExportGeometry(const KNode& node);
+    void ExportMorphTargets(const KNode& node);
+
+    // export_controllers.cpp
+    void PlanSkin(KNode& node);
+    void ExportSkin(const KNode& node);
+    void ExportMorph(const KNode& node);
+
+    // export_cameras_lights.cpp
+    static bool HasKnownLight(const KNyxNode& node);
+    void ExportCamera(const KNode& node);
+    void ExportLight(const KNode& node);
+    void ExportSceneAmbient();
+
+    // export_nodes.cpp
+    static KNyxXMatrix GetGeometricMatrix(const KNyxNode& node);
+    /// The part of a camera's or light's turn that goes into the node's own transform.
+    static KNyxVector4 GetOwnTurn(const KNode& node);
+    // Without a time these go by the values of the properties.
+    KNyxXMatrix GetLocalMatrix(const KNode& node, std::optional<KTime> time) const;
+    static Chain MakeChain(const KNode& node, std::optional<KTime> time);
+    bool IsChainRight(const KNode& node, std::optional<KTime> time) const;
+    void ExportVisualScene();
+    void BeginNode(const KNode& node);
+    void EndNode(const KNode& node);
+    void ExportTransform(const KNode& node);
+    void ExportPivot(const KNyxNode& node, const KNyxVector4& turn);
+    void ExportNodeAttribute(const KNode& node);
+
+    // export_animation.cpp
+    bool PlanMotion();
+    void InheritMotion(KNode& node);
+    bool ChainFollowsMotion(const KNode& node) const;
+    void ExportNodeAnimation(const KNode& node);
+    void ExportSamples(const KNode& node);
+    void WarnOfTangentWeights(const KNode& node);
+    void ExportCurveAnimation(const KFCurve& curve, const KString& stem, const char* member,
+                              const KString& target, double divisor);
+    void ExportSampler(const KString& id, std::initializer_list<std::pair<const char*, KString>> inputs,
+                       const KString& target);
+
+    KNyxScene& mScene;
+    KTextWriter& mFile;
+    KColladaOutput mOut;
+    KColladaReport mReport;
+    KString mFailure;
+    KStackTakes mTakes;
+    KScratchGeometries mScratch;
+
+    bool mTriangulate = true;
+    bool mSingleMatrix = true;
+    uint64_t mSamplingPeriod = 0; // in ticks
+
+    KNyxRenamingStrategy mIds{KNyxRenamingStrategy::eToNYX};
+    std::vector<KNode> mNodes; // in the order of the tree, from the root on
+    std::unordered_map<const KNyxNode*, size_t> mNodePlaces;
+    std::deque<KMaterial> mMaterials;
+    std::unordered_map<const KNyxSurfaceMaterial*, KMaterial*> mMaterialsByObject;
+    std::map<std::pair<const KNyxTexture*, int>, KMaterial*> mMadeMaterials; // by texture and channel
+    std::deque<KImage> mImages;
+    std::unordered_map<const KNyxTexture*, const KImage*> mImagesByTexture;
+};
+
+} // namespace nyxsdk_cm_infra

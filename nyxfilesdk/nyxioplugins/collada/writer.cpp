@@ -1,0 +1,61 @@
+#include "nyxfilesdk/nyxioplugins/collada/writer.h"
+
+#include "nyxfilesdk/fileio/directory.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/io/io_events.h"
+#include "nyxfilesdk/nyxioplugins/collada/export.h"
+
+namespace nyxsdk_cm_infra
+{
+
+KNyxWriterCollada::KNyxWriterCollada(KNyxSdkManager& manager, int pluginId) : KNyxWriter(manager, pluginId) {}
+KNyxWriterCollada::~KNyxWriterCollada() = default;
+
+bool KNyxWriterCollada::FileCreate(const char* name)
+{
+    if (IsFileOpen())
+        FileClose();
+    const KString path = KFullPath(name);
+    KEnsureDirectoryExistance(path);
+    mFile = std::make_unique<KTextWriter>(path);
+    if (!mFile->IsGood())
+        mFile.reset();
+    return mFile || Fail(eFileNotOpened);
+}
+
+bool KNyxWriterCollada::FileClose()
+{
+    mFile.reset();
+    return true;
+}
+
+bool KNyxWriterCollada::Write(KNyxDocument* document, KNyxStreamOptions*)
+{
+    auto* scene = KNyxCast<KNyxScene>(document);
+    if (!scene)
+        return Fail(document ? eUnsupportedDocumentType : eInvalidDocumentHandle);
+    if (!mFile)
+        return Fail(eFileNotOpened);
+    EmitDocumentEvent(*scene, KNyxEventPreExport(scene));
+    PreprocessScene(*scene);
+    if (KColladaExport work(*scene, mManager, *mFile); !work.Run()) {
+        mError.SetLastError(eUnidentifiedError, work.GetFailure());
+        return false;
+    }
+    KMemoryReserve::Checkpoint();
+    if (!mFile->Finish())
+        return Fail(eOutOfDiskSpace);
+    EmitDocumentEvent(*scene, KNyxEventPostExport(scene));
+    return true;
+}
+
+void KNyxWriterCollada::AddNotificationError(KString message) { KColladaReport(mManager).Error(message); }
+void KNyxWriterCollada::AddNotificationWarning(KString message) { KColladaReport(mManager).Warning(message); }
+
+bool KNyxWriterCollada::Fail(EError error)
+{
+    mError.SetLastErrorID(error);
+    return false;
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "nyxfilesdk/io/writer.h"
+
+#include <memory>
+
+namespace nyxsdk_cm_infra
+{
+
+class KTextWriter;
+
+/// Writes scenes as COLLADA 1.4 files, with the animation of the current take. The scene stays as it is, and
+/// so does an old file until the new one is whole. What the file lacks, and why a write fails, goes to the
+/// manager's user notification.
+class NYXSDK_API KNyxWriterCollada : public KNyxWriter
+{
+public:
+    KNyxWriterCollada(KNyxSdkManager& manager, int pluginId);
+    ~KNyxWriterCollada() override;
+
+    bool FileCreate(const char* name) override;
+    bool FileClose() override;
+    bool IsFileOpen() override { return mFile != nullptr; }
+
+    /// The options stand in the settings, under "Export|AdvOptGrp|Collada".
+    KNyxStreamOptions* GetWriteOptions() override { return nullptr; }
+    bool Write(KNyxDocument* document, KNyxStreamOptions* options) override;
+    bool PreprocessScene(KNyxScene&) override { return true; }
+    bool PostprocessScene(KNyxScene&) override { return false; }
+
+    // Each adds a detail to the notification's entry for reading and writing.
+    void AddNotificationError(KString message);
+    void AddNotificationWarning(KString message);
+
+private:
+    bool Fail(EError error);
+
+    std::unique_ptr<KTextWriter> mFile;
+};
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,28 @@
+"""Holds a file against the COLLADA 1.4.1 schema and loads it with an independent reader. Says what is wrong."""
+import io
+import sys
+
+import collada
+import collada.schema
+from lxml import etree
+
+NS = {"c": "http://www.collada.org/2005/11/COLLADASchema"}
+tree = etree.parse(sys.argv[1])
+
+# The schema has no place for these textures.
+for element in tree.xpath("//c:texture[position() > 1] | //c:lambert/c:specular", namespaces=NS):
+    element.getparent().remove(element)
+collada.schema.ColladaValidator().COLLADA_SCHEMA_1_4_1_INSTANCE.assertValid(tree)
+
+ids = set(tree.xpath("//@id"))
+for url in tree.xpath("//@url | //@source | //c:instance_material/@target | //c:skeleton/text()", namespaces=NS):
+    assert url[1:] in ids, url
+for target in tree.xpath("//c:channel/@target", namespaces=NS):
+    name, _, sid = target.partition("(")[0].partition(".")[0].partition("/")
+    assert name in ids and (not sid or tree.xpath("//*[@id=$a]//*[@sid=$b]", a=name, b=sid)), target
+
+# The reader knows no skin on a morph.
+for skin in tree.xpath("//c:skin", namespaces=NS):
+    skin.set("source", skin.get("source").removesuffix("-morph"))
+document = collada.Collada(io.BytesIO(etree.tostring(tree)))
+assert len(document.geometries) == len(tree.xpath("//c:geometry", namespaces=NS))

@@ -1,0 +1,494 @@
+#include "nyxfilesdk/animation/curve_nodes/curve_node.h"
+#include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/geometry/deformers/cluster.h"
+#include "nyxfilesdk/geometry/deformers/shape.h"
+#include "nyxfilesdk/geometry/deformers/skin.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/io/exporter.h"
+#include "nyxfilesdk/io/importer.h"
+#include "nyxfilesdk/io/io_plugin_registry.h"
+#include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/messages/user_notification.h"
+#include "nyxfilesdk/nyxioplugins/collada/common.h"
+#include "nyxfilesdk/nyxioplugins/collada/writer.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+#include "tests/fault_injection.h"
+#include "tests/nyxioplugins/document_description.h"
+#include "tests/nyxioplugins/native/whole_scene.h"
+#include "tests/objects/manager_test.h"
+#include "tests/temporary_folder.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+#include <sstream>
+
+using namespace nyxsdk_cm_infra;
+using std::string;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace
+{
+
+using Element = KNyxLayerElement;
+constexpr auto kSource = KNyxNode::eSourceSet;
+constexpr int64_t kSecond = KTime::kTicksPerSecond;
+
+/// A key for each second.
+KFCurve& Animate(KNyxProperty property, const char* axis, std::initializer_list<float> values,
+                 unsigned interpolation = eInterpolationLinear)
+{
+    property.GetKFCurveNode(true);
+    KFCurve& curve = *property.GetKFCurve(axis);
+    for (int64_t second = 0; const float value : values) {
+        const KTime time = second++ * kSecond;
+        curve.KeySet(curve.KeyAdd(time), time, value, interpolation);
+    }
+    return curve;
+}
+
+template <class T, class Value>
+T* Fill(T* element, Element::EMappingMode mapping, std::initializer_list<Value> values,
+        std::initializer_list<int> indices = {})
+{
+    element->SetMappingMode(mapping);
+    element->SetReferenceMode(indices.size() ? Element::eIndexToDirect : Element::eDirect);
+    for (const Value& value : values)
+        element->GetDirectArray().Add(value);
+    for (const int index : indices)
+        element->GetIndexArray().Add(index);
+    return element;
+}
+
+class ColladaWriter : public ManagerTest
+{
+protected:
+    ColladaWriter()
+    {
+        mScene->CreateTake("walk");
+        mScene->SetCurrentTake("walk");
+        KNyxUserNotification::Create(mManager, "", "");
+    }
+    ~ColladaWriter() override { KNyxUserNotification::Destroy(mManager); }
+
+    static void SetOption(const string& name, bool on)
+    {
+        KNyxIOSettings::IOSettingsRef().SetBoolProp(("Export|AdvOptGrp|Collada|" + name).c_str(), on);
+    }
+    KNyxNode* Add(const char* name, KNyxNode* parent = nullptr, KNyxNodeAttribute* attribute = nullptr)
+    {
+        KNyxNode* node = KNyxNode::Create(mScene, name);
+        (parent ? parent : mScene->GetRootNode())->AddChild(node);
+        if (attribute)
+            node->SetNodeAttribute(attribute);
+        return node;
+    }
+    /// A triangle and a quadrangle, with two empty layers.
+    KNyxMesh* AddMesh(const char* name)
+    {
+        KNyxMesh* mesh = KNyxMesh::Create(mScene, name);
+        Add(name, nullptr, mesh);
+        mesh->InitControlPoints(5);
+        for (int i = 0; i < 5; ++i)
+            mesh->GetControlPoints()[i].Set(i, i * i, 0);
+        mesh->SetPolygons(std::array{0, 1, ~2, 2, 1, 3, ~4});
+        while (mesh->GetLayerCount() < 2)
+            mesh->CreateLayer();
+        return mesh;
+    }
+    KNyxTexture* MakeTexture(const char* name, const char* file)
+    {
+        KNyxTexture* texture = KNyxTexture::Create(mScene, name);
+        texture->SetFileName(file);
+        return texture;
+    }
+
+    bool Export(const char* format = "Collada DAE (*.dae)", const char* name = "a.dae")
+    {
+        KNyxObjectOwner<KNyxExporter> exporter = KNyxExporter::Create(mManager, "");
+        exporter->SetFileFormat(mManager->GetIOPluginRegistry()->FindWriterIDByDescription(format));
+        const bool isWritten = exporter->Initialize((mFolder / name).c_str()) && exporter->Export(mScene);
+        mError = exporter->GetLastErrorString();
+        return isWritten;
+    }
+    KNyxScene* Import(const char* name = "a.dae")
+    {
+        KNyxObjectOwner<KNyxImporter> importer = KNyxImporter::Create(mManager, "");
+        int format = -1;
+        mManager->GetIOPluginRegistry()->DetectFileFormat((mFolder / name).c_str(), format);
+        importer->SetFileFormat(format);
+        KNyxScene* scene = KNyxScene::Create(mManager, "");
+        EXPECT_TRUE(importer->Initialize((mFolder / name).c_str()) && importer->Import(scene)) << Details();
+        return scene;
+    }
+    /// Without the dates.
+    string Text()
+    {
+        std::ifstream file(mFolder / "a.dae");
+        string text;
+        for (string line; std::getline(file, line);)
+            text += line.find("<created>") == line.npos && line.find("<modified>") == line.npos ? line + "\n"
+                                                                                                : "";
+        return text;
+    }
+    /// Also without line breaks and indents, and with single quotes.
+    string Flat()
+    {
+        std::istringstream lines(Text());
+        string text;
+        for (string line; std::getline(lines >> std::ws, line);)
+            text += (text.empty() || text.back() == '>' || line[0] == '<' ? "" : " ") + line;
+        std::ranges::replace(text, '"', '\'');
+        return text;
+    }
+    void ExpectInFile(std::initializer_list<const char*> parts)
+    {
+        for (const string text = Flat(); const char* part : parts)
+            EXPECT_THAT(text, HasSubstr(part));
+    }
+    string Details()
+    {
+        string text;
+        const auto* entry = mManager->GetUserNotification()->GetEntry(KNyxUserNotification::eReadWriteFile);
+        for (int i = 0; entry && i < entry->GetDetailsCount(); ++i)
+            text += string(entry->GetDetail(i)->Buffer()) + "\n";
+        return text;
+    }
+    bool OthersTakeIt()
+    {
+        const string command =
+            "/usr/bin/python3 tests/nyxioplugins/collada/check_file.py " + mFolder / "a.dae";
+        return std::system(command.c_str()) == 0;
+    }
+
+    KTemporaryFolder mFolder;
+    KNyxScene* mScene = KNyxScene::Create(mManager, "");
+    string mError;
+};
+
+TEST_F(ColladaWriter, WritesAnEmptySceneAndEscapesTexts)
+{
+    mScene->SetDocumentInfo(KNyxDocumentInfo::Create(mManager, ""));
+    mScene->GetSceneInfo()->mTitle = "a<b & \1c";
+    mScene->GetGlobalLightSettings().SetAmbientColor({0, 0, 0, 1});
+    ASSERT_TRUE(Export());
+    EXPECT_EQ(Text(), R"(<?xml version="1.0" encoding="utf-8"?>
+<COLLADA xmlns="http://www.collada.org/2005/11/COLLADASchema" version="1.4.0">
+  <asset>
+    <contributor>
+      <author/>
+      <authoring_tool>NYX COLLADA exporter</authoring_tool>
+      <comments/>
+    </contributor>
+    <keywords/>
+    <revision/>
+    <subject/>
+    <title>a&lt;b &amp; c</title>
+    <unit meter="0.010000"/>
+    <up_axis>Y_UP</up_axis>
+  </asset>
+  <scene/>
+</COLLADA>
+)");
+}
+
+TEST_F(ColladaWriter, WritesAWholeSceneThatOthersTakeAndLeavesItAsItWas)
+{
+    mScene = MakeWholeScene(*mManager, mFolder / "");
+    const KDescription before = Describe(*mScene);
+    auto countObjects = [this] {
+        return KNyxGetManagerSrcCount<KNyxNode>(mManager) + KNyxGetManagerSrcCount<KNyxCluster>(mManager) +
+               KNyxGetManagerSrcCount<KNyxSurfaceMaterial>(mManager);
+    };
+    const int objectCount = countObjects();
+    for (const bool on : {true, false}) {
+        SetOption("SingleMatrix", on);
+        SetOption("Triangulate", on);
+        ASSERT_TRUE(Export()) << mError;
+        EXPECT_TRUE(OthersTakeIt());
+        const string first = Text();
+        ASSERT_TRUE(Export());
+        EXPECT_TRUE(Text() == first);
+    }
+    EXPECT_EQ(FindSurprises(before, Describe(*mScene), {{"each export notes its file", "DocumentUrl"}}), "");
+    EXPECT_EQ(countObjects(), objectCount);
+    Import();
+}
+
+TEST_F(ColladaWriter, GivesEachNodeItsPlaceAtEachFrame)
+{
+    std::vector<string> names;
+    auto add = [&](const string& name, KNyxNode* parent = nullptr, KNyxNodeAttribute* attribute = nullptr) {
+        KNyxNode* node = Add(names.emplace_back(name).c_str(), parent, attribute);
+        node->SetDefaultT({1, 2, 3});
+        node->SetDefaultR({10, 0, 30});
+        Animate(node->LclRotation, "Y", {0, 50}, eInterpolationCubic);
+        return node;
+    };
+    for (int order = eEulerXYZ; order <= eEulerZYX; ++order) {
+        KNyxNode* node = add("order" + std::to_string(order));
+        node->SetRotationActive(true);
+        node->SetRotationOrder(kSource, ERotationOrder(order));
+        node->SetPreRotation(kSource, {5, 15, 25});
+        node->SetPostRotation(kSource, {35, 45, 55});
+        node->SetRotationPivot(kSource, {1, 0, 0});
+        node->SetScalingOffset(kSource, {0, 2, 0});
+        node->SetDefaultS({1, 2, 3});
+    }
+    add("inactive")->SetPreRotation(kSource, {5, 15, 25});
+    KNyxNode* limited = add("limited");
+    Animate(limited->LclTranslation, "X", {1, 9});
+    limited->TranslationActive.Set(true);
+    limited->TranslationMax.Set({4, 0, 0});
+    limited->TranslationMaxX.Set(true);
+    limited->UpdatePivotsAndLimitsFromProperties();
+    KNyxNode* growing = add("growing");
+    for (const char* axis : {"X", "Y", "Z"})
+        Animate(growing->LclScaling, axis, {1, 3});
+    Add(names.emplace_back("unscaled").c_str(), growing)->SetTransformationInheritType(eRrs);
+    KNyxNode* camera = add("camera", nullptr, KNyxCamera::Create(mScene, ""));
+    camera->SetRotationActive(true);
+    camera->SetPostRotation(kSource, {10, 20, 30});
+    KNyxLight* spot = KNyxLight::Create(mScene, "");
+    spot->SetLightType(KNyxLight::eSpot);
+    add("spot", nullptr, spot);
+    add("carried", add("carrier", nullptr, KNyxCamera::Create(mScene, "")));
+    KNyxNode* offset = add("offset");
+    offset->SetGeometricRotation(kSource, {10, 20, 30});
+    offset->SetGeometricTranslation(kSource, {1, 0, 0});
+    offset->UpdatePropertiesFromPivotsAndLimits();
+
+    auto expectSame = [&](KNyxScene& expected) {
+        ASSERT_TRUE(Export());
+        KNyxNode& read = *Import()->GetRootNode();
+        for (int64_t frame = 0; frame <= 30; frame += 5) {
+            const KTime time = frame * kSecond / 30;
+            auto place = [&](KNyxNode& root, const string& name) {
+                return root.FindChild(name.c_str())->GetGlobalFromCurrentTake(time);
+            };
+            KNyxNode& root = *expected.GetRootNode();
+            for (const string& name : names)
+                EXPECT_TRUE(KColladaIsSameMatrix(place(root, name), place(read, name), 1e-4))
+                    << name << frame;
+            EXPECT_TRUE(KColladaIsSameMatrix(place(root, "carrier"), place(read, "carrier_Pivot"), 1e-4));
+            EXPECT_TRUE(
+                KColladaIsSameMatrix(place(root, "offset") * KNyxXMatrix({1, 0, 0}, {10, 20, 30}, {1, 1, 1}),
+                                     place(read, "offset_Pivot"), 1e-4));
+        }
+    };
+    expectSame(*mScene);
+    SetOption("SingleMatrix", false);
+    expectSame(*mScene);
+    ExpectInFile({"'order3/rotateY.ANGLE'", "'camera/rotateY.ANGLE'", "'spot/rotateY.ANGLE'",
+                  "'limited/matrix'", "'unscaled/matrix'",
+                  "<rotate sid='post-rotationX'>-1 0 0 35.000000</rotate>",
+                  "<rotate>0 1 0 -90.000000</rotate><instance_camera url='#carrier-lib'/>"});
+
+    // With stacks alone, and a root that is turned.
+    for (int i = 0; KNyxNode* node = mScene->GetRootNode()->GetChild(i); ++i)
+        node->UpdatePropertiesFromPivotsAndLimits();
+    ASSERT_TRUE(Export("NYX 7.0 binary (*.nyx)", "a.nyx"));
+    KNyxScene* withTakes = std::exchange(mScene, Import("a.nyx"));
+    for (KNyxScene* scene : {withTakes, mScene})
+        scene->GetRootNode()->SetDefaultR({-90, 0, 0});
+    expectSame(*withTakes);
+}
+
+TEST_F(ColladaWriter, CleansNamesAndKeepsAllIdsApart)
+{
+    for (const char* name : {"a b", "a_b", "1st", "", "ns:x"})
+        Add(name)->SetDefaultT({NAN, -INFINITY, 0});
+    AddMesh("skin")->GetNode()->AddMaterial(KNyxSurfacePhong::Create(mScene, "skin"));
+    SetOption("SingleMatrix", false);
+    ASSERT_TRUE(Export());
+    ExpectInFile({"id='a_b'", "id='a_b_ncl1_1'", "id='_1st'", "id='_'", "id='ns_x'",
+                  "<material id='skin_ncl1_1'", "<polygons material='skin_ncl1_1' count='3'>", "NaN"});
+    EXPECT_TRUE(OthersTakeIt());
+}
+
+TEST_F(ColladaWriter, WritesEachPolygonOnceAndEachElementByItsOwnModes)
+{
+    KNyxMesh* mesh = AddMesh("m");
+    mesh->SetPolygons(std::array{0, 1, ~2, 2, 1, 3, ~4, 0, 1, ~9, 4, 3, ~2});
+    for (const char* name : {"red", "blue"})
+        mesh->GetNode()->AddMaterial(KNyxSurfaceLambert::Create(mScene, name));
+    KNyxLayer &first = *mesh->GetLayer(0), &second = *mesh->GetLayer(1);
+    first.SetMaterials(Fill(KNyxLayerElementMaterial::Create(mesh, ""), Element::eByPolygon,
+                            std::initializer_list<KNyxSurfaceMaterial*>(), {1, 0, 0, 7}));
+    first.SetNormals(Fill(KNyxLayerElementNormal::Create(mesh, ""), Element::eByControlPoint,
+                          {KNyxVector4(0, 0, 1), KNyxVector4(1, 0, 0)}, {1, 0, 1, 0, 1}));
+    first.SetUVs(Fill(KNyxLayerElementUV::Create(mesh, ""), Element::eByPolygonVertex, {KNyxVector2(0, 0)}));
+    second.SetVertexColors(
+        Fill(KNyxLayerElementVertexColor::Create(mesh, ""), Element::eAllSame, {KNyxColor(1, 0.5, 0, 1)}));
+    Add("twin", nullptr, mesh)->AddMaterial(KNyxSurfaceLambert::Create(mScene, "green"));
+    ASSERT_TRUE(Export());
+    ExpectInFile(
+        {"<polygons material='red' count='2'>"
+         "<input semantic='VERTEX' offset='0' source='#m-lib-Vertex'/>"
+         "<input semantic='NORMAL' offset='1' source='#m-lib-Normal0'/>"
+         "<input semantic='COLOR' offset='2' set='1' source='#m-lib-VertexColors1'/>"
+         "<p>2 1 0 1 0 0 3 0 0</p><p>3 0 0 4 1 0 2 1 0</p></polygons><polygons material='blue' count='1'>",
+         "<p>0 1 0 1 0 0 2 1 0</p></polygons><polygons count='1'>", "<polygons material='green' count='2'>"});
+    EXPECT_THAT(Text(), HasSubstr("count=\"4\">\n1.000000 0.500000 0.000000 1.000000\n</float_array>\n"));
+    EXPECT_THAT(Details(), HasSubstr("Warning: layer element type not supported for UVs: 2\n"));
+    EXPECT_THAT(Details(), HasSubstr("Could not export 1 polygon(s)"));
+}
+
+TEST_F(ColladaWriter, PutsTexturesIntoTheEffectsOfTheirMaterials)
+{
+    KNyxMesh* mesh = AddMesh("m");
+    KNyxSurfacePhong* material = KNyxSurfacePhong::Create(mScene, "wood");
+    mesh->GetNode()->AddMaterial(material);
+    material->GetAmbientColor().Set({0.8, 0.4, 0.2});
+    material->GetAmbientFactor().Set(0.5);
+    material->GetDiffuseColor().ConnectSrcObject(MakeTexture("grain", "/a b/c.png"));
+    material->GetBump().ConnectSrcObject(MakeTexture("dents", "d.png"));
+    KNyxTexture* shine = MakeTexture("shine", "maps/c.png");
+    shine->UseMaterial.Set(true);
+    KNyxLayer& layer = *mesh->GetLayer(0);
+    layer.SetMaterials(Fill(KNyxLayerElementMaterial::Create(mesh, ""), Element::eAllSame,
+                            std::initializer_list<KNyxSurfaceMaterial*>(), {0}));
+    layer.SetSpecularTextures(Fill(KNyxLayerElementTexture::Create(mesh, ""), Element::eAllSame, {shine}));
+    layer.SetDiffuseTextures(Fill(KNyxLayerElementTexture::Create(mesh, ""), Element::eByPolygon,
+                                  {MakeTexture("label", "C:\\c.png")}, {0, -1}));
+    mesh->GetLayer(1)->SetUVs(
+        Fill(KNyxLayerElementUV::Create(mesh, "map"), Element::eAllSame, {KNyxVector2()}));
+    ASSERT_TRUE(Export());
+    ExpectInFile({">file:///a%20b/c.png<", ">file:///C:/c.png<", ">./maps/c.png<",
+                  "<color sid='ambient'>0.400000  0.200000 0.100000 1.000000</color></ambient>"
+                  "<diffuse><texture texture='grain-image' texcoord='CHANNEL1'>",
+                  "<specular><texture texture='shine-image' texcoord='CHANNEL0'>",
+                  "<transparent opaque='RGB_ZERO'>", "<polygons material='label-diffuse-Material' count='1'>",
+                  "<polygons material='wood' count='2'>"});
+    EXPECT_EQ(Details(), "Warning: Could not export texture dents.\n");
+    EXPECT_TRUE(OthersTakeIt());
+    const KNyxSurfaceMaterial* read = Import()->GetRootNode()->FindChild("m")->GetMaterial(1);
+    EXPECT_STREQ(read->FindProperty("DiffuseColor").GetSrcObject<KNyxTexture>()->GetFileName(), "/a b/c.png");
+}
+
+TEST_F(ColladaWriter, CarriesSkinsAndShapes)
+{
+    KNyxMesh* mesh = AddMesh("body");
+    mesh->GetNode()->SetDefaultT({5, 0, 0});
+    Add("hat", mesh->GetNode());
+    KNyxNode* hip = Add("hip");
+    const std::pair<KNyxNode*, int> links[] = {
+        {KNyxNode::Create(mScene, "stray"), 0}, {Add("knee", hip), 3}, {hip, 1}};
+    for (const auto& [link, point] : links) {
+        KNyxCluster* cluster = KNyxCluster::Create(mScene, "");
+        cluster->SetLinkMode(KNyxCluster::eNormalize);
+        cluster->SetLink(link);
+        cluster->SetTransformLinkMatrix({{0, double(point), 0}, {0, 0, 0}, {1, 1, 1}});
+        cluster->AddControlPointIndex(point, 0.5);
+        cluster->AddControlPointIndex(4, 0.25);
+        KNyxSkin* skin = KNyxSkin::Create(mScene, "");
+        skin->AddCluster(cluster);
+        mesh->AddDeformer(skin);
+    }
+    for (KNyxMesh* morphed : {mesh, AddMesh("face")}) {
+        KNyxShape* shape = KNyxShape::Create(mScene, "");
+        shape->InitControlPoints(1);
+        shape->GetControlPoints()[0].Set(0, 0, morphed == mesh ? 7 : 8);
+        morphed->SetDefaultShape(morphed->AddShape(shape, "Smile"), 50);
+        Animate(morphed->FindProperty("Smile"), nullptr, {20, 80});
+    }
+    ASSERT_TRUE(Export());
+    ExpectInFile({"<vcount>0 1 0 1 2</vcount><v>1 1 0 2 0 3 1 4</v>", "target='body-lib-morph-weights(0)'",
+                  "<node id='body-Skin' name='body-Skin'><instance_controller url='#bodyController'>"
+                  "<skeleton>#hip</skeleton></instance_controller>"});
+    EXPECT_EQ(Details(), "Warning: Not able to export all links for mesh body\n");
+    EXPECT_TRUE(OthersTakeIt());
+
+    KNyxNode& root = *Import()->GetRootNode();
+    EXPECT_EQ(root.FindChild("hat")->GetGlobalFromDefaultTake().GetT()[0], 5);
+    const KNyxCluster& knee = *GetClusters(*root.FindChild("body_Skin")->GetMesh()).at(0);
+    KNyxXMatrix matrix;
+    EXPECT_STREQ(knee.GetLink()->GetName(), "knee");
+    EXPECT_EQ(knee.GetTransformLinkMatrix(matrix).GetT()[1], 3);
+    KNyxMesh& face = *root.FindChild("face")->GetMesh();
+    EXPECT_EQ(face.GetShape(0)->GetControlPoints()[0][2], 8);
+    EXPECT_EQ(face.GetShape(0)->GetControlPoints()[4][1], 16);
+    EXPECT_EQ(face.GetDefaultShape(0), 50);
+    EXPECT_FLOAT_EQ(face.GetShapeChannel(0)->Evaluate(kSecond), 80);
+}
+
+TEST_F(ColladaWriter, CarriesCamerasLightsAndTheirCurves)
+{
+    KNyxCamera* camera = KNyxCamera::Create(mScene, "");
+    Animate(Add("eye", nullptr, camera)->Visibility, nullptr, {0});
+    camera->SetApertureMode(KNyxCamera::eFocalLength);
+    camera->FilmHeight.Set(1);
+    Animate(camera->FocalLength, nullptr, {35, 70}, eInterpolationConstant);
+    KNyxLight* light = KNyxLight::Create(mScene, "");
+    Add("bulb", nullptr, light)->SetTarget(camera->GetNode());
+    Animate(light->ConeAngle, nullptr, {10, 20});
+    KFCurve& intensity = Animate(light->Intensity, nullptr, {150, 50, 200}, eInterpolationCubic);
+    mScene->GetGlobalLightSettings().SetAmbientColor({0.5, 0, 0, 1});
+    mScene->CreateTake("run");
+    mScene->SetCurrentTake("run");
+    Animate(light->Intensity, nullptr, {1});
+    mScene->SetCurrentTake("walk");
+    ASSERT_TRUE(Export());
+    ExpectInFile({"target='eye/visibility'", "<vertical_aperture>2.539990<", ">STEP STEP<",
+                  ">1.500000 0.500000 2.000000<", "<light id='SceneAmbient-lib' name='SceneAmbientMesh'>"});
+    EXPECT_THAT(Text(), Not(HasSubstr("/angle")));
+    for (const char* warning :
+         {"Camera Focal Length converted to Field Of View", "lose its target", "Take run"})
+        EXPECT_THAT(Details(), HasSubstr(warning));
+    EXPECT_TRUE(OthersTakeIt());
+
+    KNyxNode& root = *Import()->GetRootNode();
+    EXPECT_NEAR(root.FindChild("eye")->GetCamera()->FieldOfView.GetKFCurve()->Evaluate(kSecond),
+                camera->ComputeFieldOfView(70), 1e-4);
+    EXPECT_NEAR(root.FindChild("bulb")->GetLight()->Intensity.GetKFCurve()->Evaluate(kSecond * 4 / 3),
+                intensity.Evaluate(kSecond * 4 / 3), 1e-2);
+}
+
+TEST_F(ColladaWriter, SamplesUpToTheLastKeyButNotWithoutEnd)
+{
+    KFCurve& curve = Animate(Add("slow")->LclTranslation, "X", {0, 1});
+    KNyxIOSettings::IOSettingsRef().SetDoubleProp("Export|AdvOptGrp|Collada|FrameRate", 2.5);
+    ASSERT_TRUE(Export());
+    ExpectInFile({">0.000000 0.400000 0.800000 1.000000<"});
+    KNyxIOSettings::IOSettingsRef().SetDoubleProp("Export|AdvOptGrp|Collada|FrameRate", 0);
+    ASSERT_TRUE(Export());
+    curve.KeySetTime(1, 400'000 * kSecond);
+    EXPECT_FALSE(Export());
+    EXPECT_THAT(mError, HasSubstr("node slow"));
+    ExpectInFile({"input-array' count='31'"});
+}
+
+TEST_F(ColladaWriter, KeepsTheOldFileWhenTheSurroundingsFail)
+{
+    mScene = MakeWholeScene(*mManager, mFolder / "");
+    ASSERT_TRUE(Export());
+    const string whole = Text();
+    {
+        const KFullDisk disk(1000);
+        EXPECT_FALSE(Export());
+    }
+    EXPECT_EQ(mError, "Out of disk space");
+    for (long request = 0, isDone = false; !isDone; request += 1 + request / 2) {
+        bool isWritten;
+        {
+            const KMemoryShortage shortage(request, 256, 8 << 10);
+            isWritten = Export();
+            isDone = !shortage.HasBegun();
+        }
+        EXPECT_TRUE(isWritten || mError == "Out of memory") << request << mError;
+        ASSERT_TRUE(Text() == whole) << request;
+    }
+
+    KNyxWriterCollada writer(*mManager, 0);
+    EXPECT_FALSE(writer.FileCreate((mFolder / "a.dae/b.dae").c_str()));
+    EXPECT_EQ(writer.GetLastErrorID(), KNyxWriter::eFileNotOpened);
+    EXPECT_FALSE(writer.Write(KNyxDocument::Create(mManager, ""), nullptr));
+    EXPECT_EQ(writer.GetLastErrorID(), KNyxWriter::eUnsupportedDocumentType);
+}
+
+} // namespace
