@@ -149,6 +149,7 @@
 #include "nyxfilesdk/messages/xml_writer.h"
 #include "nyxfilesdk/nyxioplugins/collada/reader.h"
 #include "nyxfilesdk/nyxioplugins/collada/writer.h"
+#include "nyxfilesdk/nyxioplugins/native/nyx5_writer.h"
 #include "nyxfilesdk/nyxioplugins/vts/vtsftk/vtsftk.h"
 #include "nyxfilesdk/objects/class_id.h"
 #include "nyxfilesdk/objects/class_pattern.h"

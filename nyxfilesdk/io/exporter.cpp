@@ -8,6 +8,7 @@
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/io/out_of_memory.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/nyx5_writer.h"
 
 #include <cmath>
 
@@ -218,15 +219,26 @@ void KNyxExporter::ReleaseExportOptions(KNyxStreamOptions* options)
 
 KNyxStreamOptions* KNyxExporter::GetExportOptions(KNyx* fieldFile)
 {
-    Fail(fieldFile ? eUnidentifiedError : eFileNotCreated);
-    return nullptr;
+    return Run([&] {
+        KNyxWriterNyx writer(*GetNyxSdkManager(), this, mState->format);
+        KNyxStreamOptions* options = fieldFile ? writer.GetWriteOptions(fieldFile) : nullptr;
+        if (!options)
+            Fail(fieldFile ? eUnidentifiedError : eFileNotCreated);
+        return options;
+    });
 }
 
-bool KNyxExporter::Export(KNyxDocument*, KNyxStreamOptions* options, KNyx* fieldFile)
+bool KNyxExporter::Export(KNyxDocument* document, KNyxStreamOptions* options, KNyx* fieldFile)
 {
     if (!options || !fieldFile)
         return Fail(!options ? eStreamOptionsNotSet : eFileNotCreated);
-    return Fail(eOutOfDiskSpace, "There is no writer for version 5 of the native format");
+    return Run([&] {
+        KNyxWriterNyx writer(*GetNyxSdkManager(), this, mState->format);
+        const bool isWritten = writer.Write(document, options, fieldFile);
+        writer.GetMessage(mMessage);
+        return isWritten ||
+               Fail(eOutOfDiskSpace, *writer.GetLastErrorString() ? writer.GetLastErrorString() : nullptr);
+    });
 }
 
 } // namespace nyxsdk_cm_infra

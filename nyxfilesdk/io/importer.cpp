@@ -14,6 +14,8 @@
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/io/out_of_memory.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/nyx5_reader.h"
+#include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/settings/axis_system.h"
 #include "nyxfilesdk/scene/statistics.h"
 
@@ -285,8 +287,13 @@ KNyxStreamOptions* KNyxImporter::ReadOptions(EStreamOptionsGeneration generation
 
 KNyxStreamOptions* KNyxImporter::GetImportOptions(KNyx* fieldFile)
 {
-    Fail(fieldFile ? eUnidentifiedError : eFileNotCreated);
-    return nullptr;
+    return Run([&] {
+        KNyxReaderNyx reader(*GetNyxSdkManager(), *this, mState->format);
+        KNyxStreamOptions* options = fieldFile ? reader.GetReadOptions(fieldFile, true) : nullptr;
+        if (!options)
+            Fail(fieldFile ? eUnidentifiedError : eFileNotCreated);
+        return options;
+    });
 }
 
 void KNyxImporter::ReleaseImportOptions(KNyxStreamOptions* options)
@@ -295,7 +302,14 @@ void KNyxImporter::ReleaseImportOptions(KNyxStreamOptions* options)
         options->Destroy();
 }
 
-bool KNyxImporter::UpdateImportOptions(KNyxStreamOptions*) { return false; }
+bool KNyxImporter::UpdateImportOptions(KNyxStreamOptions* options)
+{
+    return Run([&] {
+        auto* reader = dynamic_cast<KNyxReaderNyx*>(mState->file->reader.get());
+        const auto* native = dynamic_cast<KNyxStreamOptionsNyxReader*>(options);
+        return reader && native && reader->RewriteSummary(*native);
+    });
+}
 
 // Reading
 
@@ -372,9 +386,19 @@ void KNyxImporter::CompleteDocumentInfo(KNyxDocument& document)
         info->DocumentUrl.Set(nyxURI(mFileName));
 }
 
-bool KNyxImporter::Import(KNyxDocument*, KNyxStreamOptions* options, KNyx* fieldFile)
+bool KNyxImporter::Import(KNyxDocument* document, KNyxStreamOptions* options, KNyx* fieldFile)
 {
-    return Fail(!options ? eStreamOptionsNotSet : !fieldFile ? eFileNotCreated : eUnidentifiedError);
+    if (!options || !fieldFile)
+        return Fail(!options ? eStreamOptionsNotSet : eFileNotCreated);
+    if (!KNyxCast<KNyxScene>(document))
+        return Fail(eUnidentifiedError);
+    return Run([&] {
+        KNyxReaderNyx reader(*GetNyxSdkManager(), *this, mState->format);
+        const bool isRead = reader.Read(document, options, fieldFile);
+        TakeMediaFolder(*document, nullptr);
+        reader.GetMessage(mMessage);
+        return isRead || Fail(eUnidentifiedError);
+    });
 }
 
 } // namespace nyxsdk_cm_infra

@@ -24,6 +24,8 @@ KNyxReader* CreateReaderNyx(KNyxSdkManager& manager, KNyxImporter& importer, int
     const KString name = importer.GetFileName();
     KFile* stream = importer.GetFile();
     int version = !name.IsEmpty() ? GetNyxFileVersion(name) : stream ? GetNyxFileVersion(*stream) : 0;
+    if (version >= 1000 && version < 6000)
+        return CreateReaderNyx5(manager, importer, subId, pluginId);
     if (version / 1000 == 6)
         return CreateReaderNyx6(manager, importer, subId, pluginId);
     return version / 1000 == 7 ? CreateReaderNyx7(manager, importer, subId, pluginId) : nullptr;

@@ -4,6 +4,7 @@
 #include "tests/nyxioplugins/document_description.h"
 
 #include "nyxfilesdk/nyxsdk.h"
+#include "nyxfilesdk/scene/nodes/node_walk.h"
 
 #include <charconv>
 #include <regex>
@@ -190,11 +191,11 @@ private:
              property = object.GetNextProperty(property))
             DescribeProperty(property);
         DescribeAs<KNyxDocument, KNyxScene, KNyxDocumentInfo, KNyxThumbnail, KNyxTakeNodeContainer, KNyxNode,
-                   KNyxPose, KNyxMarker, KNyxSkeleton, KNyxCameraSwitcher, KNyxGeometryBase, KNyxGeometry,
-                   KNyxMesh, KNyxPatch, KNyxNurb, KNyxNurbsSurface, KNyxNurbsCurve, KNyxTrimNurbsSurface,
-                   KNyxSkin, KNyxCluster, KNyxGeometryWeightedMap, KNyxSubdiv, KNyxTexture,
-                   KNyxLayeredTexture, KNyxVideo, KNyxBindingTableBase, KNyxCharacter, KNyxAnimStack,
-                   KNyxAnimCurveKFCurve>(object);
+                   KNyxPose, KNyxCharacterPose, KNyxMarker, KNyxSkeleton, KNyxCameraSwitcher,
+                   KNyxGeometryBase, KNyxGeometry, KNyxMesh, KNyxPatch, KNyxNurb, KNyxNurbsSurface,
+                   KNyxNurbsCurve, KNyxTrimNurbsSurface, KNyxSkin, KNyxCluster, KNyxGeometryWeightedMap,
+                   KNyxSubdiv, KNyxTexture, KNyxLayeredTexture, KNyxVideo, KNyxBindingTableBase,
+                   KNyxCharacter, KNyxAnimStack, KNyxAnimCurveKFCurve>(object);
         std::swap(mSubject, subject);
     }
 
@@ -335,6 +336,24 @@ private:
         Put("nodes", ListOf(pose.GetCount(), [&](int i) {
                 return Text(pose.GetNode(i), pose.GetMatrix(i), pose.IsLocalMatrix(i));
             }));
+    }
+
+    /// What it keeps in a scene of its own, by names.
+    void DescribeOwn(KNyxCharacterPose& pose)
+    {
+        auto nameOf = [](const KNyxNode* node) { return node ? node->GetName() : "none"; };
+        for (KNyxNodeWalk walk(*pose.GetRootNode()); KNyxNode* node = walk.Next();)
+            Put("node " + Text(node->GetName()), nameOf(node->GetParent()), node->GetTypeName().Buffer(),
+                node->LclTranslation.Get(), node->LclRotation.Get(), node->LclScaling.Get());
+        const KNyxControlSet& controls = pose.GetCharacter()->GetControlSet();
+        for (int id = 0; id < eCharacterNodeCount; ++id) {
+            if (KNyxCharacterLink link; pose.GetCharacter()->GetCharacterLink(ECharacterNodeId(id), &link))
+                Put("link " + Text(id), nameOf(link.mNode), link.mTranslationOffset, link.mRotationOffset);
+            if (KNyxControlSetLink link; controls.GetControlSetLink(ECharacterNodeId(id), &link))
+                Put("control " + Text(id), nameOf(link.mNode), controls.GetType());
+            if (KNyxEffector effector; controls.GetEffector(EEffectorNodeId(id), &effector))
+                Put("effector " + Text(id), nameOf(effector.mNode), effector.mShow, effector.mTActive);
+        }
     }
 
     void DescribeOwn(KNyxMarker& marker) { Put("kind", marker.GetType()); }

@@ -7,6 +7,7 @@
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -98,18 +99,19 @@ bool ReadSummary(KRecordReader& in, KNyxStreamOptionsNyxReader& options)
     return true;
 }
 
-/// The last one counts. The main section never has one.
-bool FindSummary(KRecordReader& in, KNyxStreamOptionsNyxReader& options)
+/// The last one counts. Gives its section, or 0: the main section never has one.
+int FindSummary(KRecordReader& in, KNyxStreamOptionsNyxReader& options)
 {
     KNyx& file = in.GetFile();
-    bool isFound = false;
-    for (int section = file.ProjectGetExtensionSectionCount(); section > 0 && !isFound; --section) {
+    for (int section = file.ProjectGetExtensionSectionCount(); section > 0; --section) {
         if (file.ProjectOpenSection(section)) {
-            isFound = ReadSummary(in, options);
+            const bool isFound = ReadSummary(in, options);
             file.ProjectCloseSection();
+            if (isFound)
+                return section;
         }
     }
-    return isFound;
+    return 0;
 }
 
 void CountModels(KRecordReader& in, KSummary& summary)
@@ -123,6 +125,26 @@ void CountModels(KRecordReader& in, KSummary& summary)
         summary.isTemplate = std::string_view(KNyxObject::RemovePrefix(name)) == "~nyxexport~";
 }
 
+/// What version 5 has at its top level.
+void ParseEarlySections(KRecordReader& in, KSummary& summary, KNyxStreamOptionsNyxReader& options)
+{
+    KNyx& file = in.GetFile();
+    summary.counts[2] = file.FieldGetInstanceCount("CHARACTER");
+    summary.counts[3] = file.FieldGetInstanceCount("ACTOR");
+    if (auto section = in.OpenBlock("Constraints")) {
+        while (auto group = in.OpenBlock("Group"))
+            summary.counts[4] += file.FieldGetInstanceCount("Constraint");
+    }
+    if (auto section = in.OpenBlock("Media")) {
+        if (auto videos = in.OpenBlock("Video")) {
+            while (auto video = in.OpenBlock("Video"))
+                summary.counts[5] += std::string_view(file.FieldReadC("Type")) == "Clip";
+        }
+    }
+    if (auto section = in.OpenBlock("SceneGenericPersistence"))
+        options.SetDocumentInfo(summary.sceneInfo = ReadSceneInfo(in));
+}
+
 KSummary ParseOpenSection(KRecordReader& in, KNyxStreamOptionsNyxReader& options)
 {
     KNyx& file = in.GetFile();
@@ -130,6 +152,8 @@ KSummary ParseOpenSection(KRecordReader& in, KNyxStreamOptionsNyxReader& options
     KSummary summary;
     summary.hasPassword = file.IsPasswordProtected();
     CountModels(in, summary);
+    if (in.Is(kVersion5))
+        ParseEarlySections(in, summary, options);
     SetOption("Template", summary.isTemplate);
     SetOption("Password_Enable", summary.hasPassword);
     for (size_t i = 0; i < std::size(summary.counts); ++i)
@@ -140,18 +164,20 @@ KSummary ParseOpenSection(KRecordReader& in, KNyxStreamOptionsNyxReader& options
 }
 
 /// So that the next one who opens the file finds it at once. A file that takes none is no error.
-void AppendSummary(KRecordReader& in, KSummary summary, const KNyxStreamOptionsNyxReader& options)
+bool AppendSummary(KRecordReader& in, KSummary summary, const KNyxStreamOptionsNyxReader& options,
+                   bool replacesLastSection = false)
 {
     const KNyxObjectPtr<KNyxDocument> none(KNyxDocument::Create(&in.GetManager(), ""));
     if (!none)
-        return;
+        return false;
     summary.currentTake =
         KNyxIOSettings::IOSettingsRef().GetStringProp(GetImportOptionPath("Current_Take_Name"), "");
     for (int i = 0; i < options.GetTakeInfoCount(); ++i)
         summary.takes.push_back(options.GetTakeInfo(i));
     KRecordWriter out(in.GetFile(), in.GetLayout(), *none, in.GetError());
-    WriteSummary(out, summary);
+    const bool isWritten = WriteSummary(out, summary, replacesLastSection);
     in.GetFile().GetError().ClearLastError();
+    return isWritten;
 }
 
 } // namespace
@@ -182,6 +208,25 @@ bool FillReadOptions(KRecordReader& in, KNyxStreamOptionsNyxReader& options, boo
     if (!in.Is(eVersion7) && file.GetLastErrorID() == KNyx::eNoError && !in.IsDamaged())
         AppendSummary(in, summary, options);
     return true;
+}
+
+bool ReplaceSummary(KRecordReader& in, const KNyxStreamOptionsNyxReader& options)
+{
+    const KNyxObjectOwner<KNyxStreamOptionsNyxReader> stored(
+        KNyxStreamOptionsNyxReader::Create(&in.GetManager(), ""));
+    const int section = stored ? FindSummary(in, *stored) : 0;
+    if (section == 0)
+        return false;
+    for (int i = 0; i < std::min(stored->GetTakeInfoCount(), options.GetTakeInfoCount()); ++i)
+        *stored->GetTakeInfo(i) = *options.GetTakeInfo(i);
+    const KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    KSummary summary;
+    summary.isTemplate = settings.GetBoolProp(GetImportOptionPath("Template"), false);
+    summary.hasPassword = settings.GetBoolProp(GetImportOptionPath("Password_Enable"), false);
+    for (size_t i = 0; i < std::size(summary.counts); ++i)
+        summary.counts[i] = settings.GetIntProp(GetImportOptionPath(KSummary::kCounted[i]) + "_Count", 0);
+    summary.sceneInfo = options.GetDocumentInfo();
+    return AppendSummary(in, summary, *stored, section == in.GetFile().ProjectGetExtensionSectionCount());
 }
 
 } // namespace nyxsdk_cm_infra

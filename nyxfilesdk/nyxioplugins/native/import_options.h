@@ -18,5 +18,8 @@ bool IsImportOptionOn(const char* name);
 /// the answer is false, unless the main section, or the one that is open, may be parsed instead. Before
 /// version 7 a file whose main section was parsed gets a summary then.
 bool FillReadOptions(KRecordReader& in, KNyxStreamOptionsNyxReader& options, bool mayParse);
+/// Gives the summary of a file without an open section the scene information and the takes of the options, as
+/// far as it has takes. False when there is none, or the file takes no new one.
+bool ReplaceSummary(KRecordReader& in, const KNyxStreamOptionsNyxReader& options);
 
 } // namespace nyxsdk_cm_infra

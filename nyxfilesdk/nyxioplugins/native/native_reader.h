@@ -47,6 +47,10 @@ protected:
     /// Reads the open block into the reader's document. False for a damaged one.
     virtual bool ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& options) = 0;
 
+    /// Null while none is open.
+    KNyx* GetOwnFile() const { return mFile.get(); }
+    bool Fail(EError error);
+
 private:
     class KStatistics : public KNyxStatistics
     {
@@ -58,7 +62,6 @@ private:
         }
     };
 
-    bool Fail(EError error);
     void ReadOpenSettings();
     void ReadOpenStatistics();
     bool OpenForReading(KNyx& file);

@@ -62,6 +62,7 @@ bool KNativeWriter::FileCreate(const char* name)
     if (!mFile)
         mFile = std::make_unique<KNyx>();
     mFile->Nyx7Support(mLayout == eVersion7);
+    mFile->SetIsBeforeVersion6(mLayout == eEarly5);
     return mFile->ProjectCreateBesideOld(KFullPath(name), this, GetFileVersion(mLayout), mSubFormat != eText,
                                          mSubFormat == eEncrypted) ||
            FailAs(*mFile);

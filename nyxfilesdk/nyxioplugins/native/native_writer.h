@@ -12,7 +12,7 @@ class KRecordWriter;
 
 /// What the writers of all versions of the native format do around their sections: the options, the events,
 /// the header, the summary. The new file takes the place of an older one of that name when it is complete.
-class KNativeWriter : public KNyxWriter
+class NYXSDK_API KNativeWriter : public KNyxWriter
 {
 public:
     enum ESubFormat { eBinary, eText, eEncrypted };
@@ -44,11 +44,11 @@ protected:
     virtual void WriteContent(KRecordWriter& out) = 0;
     /// Closes the main section and adds the summary of a scene. Does nothing to a field file of the caller.
     void EndWithSummary(KRecordWriter& out);
+    bool Fail(EError error);
 
     ESubFormat mSubFormat;
 
 private:
-    bool Fail(EError error);
     bool FailAs(const KNyx& file);
 
     std::unique_ptr<KNyx> mFile;

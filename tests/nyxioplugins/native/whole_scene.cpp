@@ -540,6 +540,30 @@ void AddCharacter(KNyxScene& scene, const std::string&)
     character->SetInput(eCharacterInputControlSet, plug);
 }
 
+void AddCharacterPose(KNyxScene& scene, const std::string&)
+{
+    const KNyxCharacterPose& pose = *scene.GetCharacterPose(scene.CreateCharacterPose("crouch"));
+    auto add = [](KNyxNode* parent, const char* name, double value) {
+        KNyxNode* node = KNyxNode::Create(parent->GetDocument(), name);
+        node->SetNodeAttribute(KNyxSkeleton::Create(parent->GetDocument(), ""));
+        node->LclTranslation.Set({value, 2, 3});
+        node->LclRotation.Set({10, value, 30});
+        node->LclScaling.Set({1, 2, value});
+        parent->AddChild(node);
+        return node;
+    };
+    KNyxCharacterLink link;
+    link.mNode = add(pose.GetRootNode(), "hips", 0.1);
+    link.mRotationOffset = {4, 5, 6};
+    pose.GetCharacter()->SetCharacterLink(eCharacterHips, link);
+    link.mNode = add(link.mNode, "thigh", 7);
+    pose.GetCharacter()->SetCharacterLink(ECharacterNodeId(1), link);
+    KNyxControlSet& controls = pose.GetCharacter()->GetControlSet();
+    controls.SetType(KNyxControlSet::eFkIk);
+    controls.SetControlSetLink(eCharacterHips, {add(pose.GetRootNode(), "handle", 8), ""});
+    controls.SetEffector(EEffectorNodeId(1), {add(link.mNode, "effector", 9), false, true});
+}
+
 /// One key of each kind.
 void SetKeys(KFCurve& curve)
 {
@@ -681,6 +705,7 @@ constexpr KScenePart kParts[] = {
     {"character", AddCharacter},   {"stacks", AddStacks},
     {"takes", AddTakes},           {"documents", AddDocuments},
     {"externals", AddExternals},   {"settings", AddSettings},
+    {"pose", AddCharacterPose},
 };
 
 } // namespace

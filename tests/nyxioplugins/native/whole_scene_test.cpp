@@ -181,7 +181,6 @@ TEST_P(WholeScene, LosesOnlyWhatFilesHaveNoPlaceFor)
     mesh->SetMeshSmoothness(KNyxMesh::MeshSmoothness(2));
     mScene->GetSrcObject<KNyxSubdiv>()->InitSubdivLevel(1, {}, KNyxSubdiv::TessPattern(3));
     mScene->GetSrcObject<KNyxSubdiv>()->SetBaseMesh(mesh);
-    mScene->CreateCharacterPose("crouch");
     KLosses losses = {
         {"labels", "property size \\| label"},
         {"flags for the screen", "property size \\| flags"},
@@ -189,7 +188,6 @@ TEST_P(WholeScene, LosesOnlyWhatFilesHaveNoPlaceFor)
         {"items, but for properties of the user", "property kind \\| items"},
         {"distances are floats", "property reach"},
         {"the root node has no record", "^Node RootNode \\| property Lcl Translation"},
-        {"character poses need the records of version 5", "CharacterPose crouch"},
     };
     if (IsVersion6()) {
         mScene->GetSrcObject<KNyxSubdiv>()->GetNode()->AddNodeAttribute(mesh);
@@ -234,7 +232,6 @@ INSTANTIATE_TEST_SUITE_P(Binary, WholeSceneOnce, testing::Values(3));
 
 TEST_P(WholeSceneOnce, HoldsEveryKindOfObject)
 {
-    mScene->CreateCharacterPose("left out of files");
     for (const KObjectKind& kind : GetObjectKinds()) {
         bool isThere = kind.scenePass == 0;
         mScene->ForEachHeld<KNyxDocument>([&](const KNyxObject& object) {

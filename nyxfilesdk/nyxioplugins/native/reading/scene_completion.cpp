@@ -47,6 +47,20 @@ public:
         }
     }
 
+    /// For the names that no attribute has.
+    template <class FindNode>
+    void AddNodes(const KNyxCameraSwitcher& switcher, const KArrayTemplate<KNyxNode*>& cameras,
+                  FindNode findNode)
+    {
+        std::map<const KNyxObject*, int> numbers;
+        for (const KNyxNode* camera : cameras)
+            numbers.emplace(camera, int(numbers.size()) + 1);
+        for (unsigned i = 0; i < mSceneNumbers.size(); ++i) {
+            if (mSceneNumbers[i] == 0)
+                mSceneNumbers[i] = numbers.emplace(findNode(switcher.GetCameraName(i)), 0).first->second;
+        }
+    }
+
     /// Any other value, and the number of a camera that the scene lacks, stays.
     double ToScene(double value) const
     {
@@ -96,40 +110,7 @@ void RenumberLayers(KNyxCameraSwitcher& switcher, const KCameraNumbers& numbers)
         numbers.ReplaceKeys(*curve);
 }
 
-/// From now on the values of the switcher and its list of names follow the scene.
-void RenumberCameras(KNyxScene& scene)
-{
-    KNyxCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
-    if (!switcher || !switcher->GetNode() || switcher->GetCameraNameCount() == 0)
-        return;
-    KArrayTemplate<KNyxNode*> cameras;
-    scene.FillNodeArrayRecursive(cameras, KNyxCamera::ClassId, scene.GetRootNode());
-    std::vector<KString> names;
-    for (const KNyxNode* camera : cameras) {
-        const KNyxNodeAttribute* attribute = camera->GetNodeAttribute();
-        names.push_back(attribute ? attribute->GetName() : "");
-    }
-    const KCameraNumbers numbers(*switcher, names);
-    const int index = int(numbers.ToScene(switcher->CameraIndex.Get()));
-    RenumberTakes(*switcher, numbers);
-    RenumberLayers(*switcher, numbers);
-    switcher->CameraIndex.Set(index);
-    switcher->ClearCameraNames();
-    for (const KString& name : names)
-        switcher->AddCameraName(name);
-}
-
 // Producer cameras
-
-/// Clearing the scene has removed its own.
-void CreateProducerCameras(KNyxGlobalCameraSettings& settings)
-{
-    const KString defaultCamera = settings.GetDefaultCamera();
-    const auto viewingMode = settings.GetDefaultViewingMode();
-    settings.CreateProducerCameras();
-    settings.SetDefaultCamera(defaultCamera);
-    settings.SetDefaultViewingMode(viewingMode);
-}
 
 void TakeOverProducerCamera(KNyxGlobalCameraSettings& settings, KNyxNode& node)
 {
@@ -229,6 +210,39 @@ void TakeOverProducerCameras(KNyxScene& scene)
         else if (switcher && (!former || former->GetNode() != node))
             settings.SetCameraSwitcher(switcher); // destroys the former one with its node
     }
+}
+
+void RenumberCameras(KNyxScene& scene, const std::function<const KNyxObject*(const char*)>& findNode)
+{
+    KNyxCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
+    if (!switcher || !switcher->GetNode() || switcher->GetCameraNameCount() == 0)
+        return;
+    KArrayTemplate<KNyxNode*> cameras;
+    scene.FillNodeArrayRecursive(cameras, KNyxCamera::ClassId, scene.GetRootNode());
+    std::vector<KString> names;
+    for (const KNyxNode* camera : cameras) {
+        const KNyxNodeAttribute* attribute = camera->GetNodeAttribute();
+        names.push_back(attribute ? attribute->GetName() : "");
+    }
+    KCameraNumbers numbers(*switcher, names);
+    if (findNode)
+        numbers.AddNodes(*switcher, cameras, findNode);
+    const int index = int(numbers.ToScene(switcher->CameraIndex.Get()));
+    RenumberTakes(*switcher, numbers);
+    RenumberLayers(*switcher, numbers);
+    switcher->CameraIndex.Set(index);
+    switcher->ClearCameraNames();
+    for (const KString& name : names)
+        switcher->AddCameraName(name);
+}
+
+void CreateProducerCameras(KNyxGlobalCameraSettings& settings)
+{
+    const KString defaultCamera = settings.GetDefaultCamera();
+    const auto viewingMode = settings.GetDefaultViewingMode();
+    settings.CreateProducerCameras();
+    settings.SetDefaultCamera(defaultCamera);
+    settings.SetDefaultViewingMode(viewingMode);
 }
 
 void CompleteScene(KNyxScene& scene)

@@ -1,10 +1,14 @@
 #pragma once
 
+#include <functional>
+
 namespace nyxsdk_cm_infra
 {
 
 class KNyx;
 class KNyxDocument;
+class KNyxGlobalCameraSettings;
+class KNyxObject;
 class KNyxScene;
 
 // What a reader puts right when all objects are read and connected, in this order.
@@ -12,9 +16,14 @@ class KNyxScene;
 /// Before version 7: tidies the file names of textures, and gives them to the lights and cameras that name
 /// the same medium.
 void ResolveMediaFileNames(KNyxDocument& document, KNyx& file);
+/// With the switcher. Clearing the scene has removed its own.
+void CreateProducerCameras(KNyxGlobalCameraSettings& settings);
 /// Files hold the producer cameras and the switcher as nodes. The settings of the scene take over the values
 /// of the cameras, whose nodes go, and the switcher itself.
 void TakeOverProducerCameras(KNyxScene& scene);
+/// From now on the values of the switcher and its list of names follow the scene. A name is that of a camera
+/// or, with the function, leads to its node, which may have ended.
+void RenumberCameras(KNyxScene& scene, const std::function<const KNyxObject*(const char*)>& findNode = {});
 /// Textures of layers, the scaling of older nodes, the numbers of switched cameras.
 void CompleteScene(KNyxScene& scene);
 /// The same with what version 6 has in other places: materials, textures in layers, backgrounds of cameras.

@@ -1,3 +1,5 @@
+#include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/nyxioplugins/native/records/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
 #include "nyxfilesdk/scene/characters/character.h"
@@ -78,17 +80,42 @@ void ReadRotationSpace(KRecordReader& in, KNyxCharacterLink& link)
     link.mRotationLimits.SetLimitMax(max);
 }
 
-/// Links to nodes that are not in the file stay out of it.
-bool IsWritten(const KRecordWriter& out, const KNyxCharacterLink& link)
+// Links: those of characters and, in the early layout of version 5, of their control sets.
+
+bool IsInFile(const KRecordWriter& out, const KNyxNode* node)
 {
-    return !link.mTemplateName.IsEmpty() || (link.mNode && LiesIn(*link.mNode, out.GetDocument()));
+    return node && LiesIn(*node, out.GetDocument());
 }
 
-void WriteLink(KRecordWriter& out, KNyxCharacterLink& link)
+/// Links to nodes that are not in the file stay out of it.
+template <class Link>
+bool IsWritten(const KRecordWriter& out, const Link& link)
 {
-    if (!link.mTemplateName.IsEmpty())
-        out.Put("NAME", link.mTemplateName);
-    for (const KOffset& row : kOffsets) {
+    return !link.mTemplateName.IsEmpty() || IsInFile(out, link.mNode);
+}
+
+/// Null for none.
+KNyxNode* GetModel(KRecordReader& in)
+{
+    KString name;
+    return in.Get("MODEL", name) ? KNyxCast<KNyxNode>(in.FindObject(in.GetNodeId(name))) : nullptr;
+}
+
+KNyxCharacterLink& GetLink(KNyxCharacter& character, ECharacterNodeId id)
+{
+    return *character.EditCharacterLink(id);
+}
+
+KNyxControlSetLink GetLink(const KNyxControlSet& set, ECharacterNodeId id)
+{
+    KNyxControlSetLink link;
+    set.GetControlSetLink(id, &link);
+    return link;
+}
+
+void WriteOffsets(KRecordWriter& out, KNyxCharacterLink& link)
+{
+    for (const KOffset& row : std::span(kOffsets).first(out.Is(eEarly5) ? 3 : 4)) {
         KNyxVector4& offset = link.*row.offset;
         if (const KNyxProperty& property = link.mProperties.*row.property; property.IsValid()) {
             const auto value = property.Get<nyxVectorTemplate3<double>>();
@@ -97,12 +124,35 @@ void WriteLink(KRecordWriter& out, KNyxCharacterLink& link)
         for (int i = 0; i < 3; ++i)
             out.Put(KString(row.name) + "XYZ"[i], offset[i]);
     }
-    if (link.mHasRotationSpace)
+}
+
+/// The oldest readers need offsets for all the parts that they know, twice.
+void WriteLink(KRecordWriter& out, KNyxCharacterLink& link, bool isForced)
+{
+    KNyxCharacterLink none;
+    const bool isSet = IsWritten(out, link);
+    if (isSet && link.mNode && out.Is(eEarly5))
+        out.Put("MODEL", IsInFile(out, link.mNode) ? out.GetStoredName(*link.mNode)
+                                                   : link.mNode->GetNameWithNameSpacePrefix());
+    if (!link.mTemplateName.IsEmpty())
+        out.Put("NAME", link.mTemplateName);
+    for (int count = isForced ? 2 : isSet; count > 0; --count)
+        WriteOffsets(out, isSet ? link : none);
+    if (isSet && link.mHasRotationSpace && !out.Is(eEarly5))
         WriteRotationSpace(out, link);
 }
 
-void ReadLink(KRecordReader& in, KNyxCharacterLink& link)
+void WriteLink(KRecordWriter& out, const KNyxControlSetLink& link, bool)
 {
+    if (IsInFile(out, link.mNode))
+        out.Put("MODEL", link.mNode);
+    if (!link.mTemplateName.IsEmpty())
+        out.Put("NAME", link.mTemplateName);
+}
+
+void ReadLink(KRecordReader& in, KNyxCharacter& character, ECharacterNodeId id)
+{
+    KNyxCharacterLink& link = GetLink(character, id);
     KString name;
     if (in.Get("NAME", name) && !name.IsEmpty()) {
         link.mTemplateName = name;
@@ -119,40 +169,49 @@ void ReadLink(KRecordReader& in, KNyxCharacterLink& link)
             property.Set(nyxVectorTemplate3<double>(offset[0], offset[1], offset[2]));
     }
     ReadRotationSpace(in, link);
+    if (KNyxNode* node = in.Is(eEarly5) ? GetModel(in) : nullptr) {
+        KNyxCharacterLink linked = link;
+        linked.mNode = node;
+        character.SetCharacterLink(id, linked);
+    }
 }
 
-template <ECharacterNodeId id>
-constexpr KFieldAccess<KNyxCharacter> Link()
+void ReadLink(KRecordReader& in, KNyxControlSet& set, ECharacterNodeId id)
 {
-    return {[](KRecordWriter& out, const char* name, KNyxCharacter& character) {
+    if (const KNyxControlSetLink link = {GetModel(in), in.GetFile().FieldReadC("NAME")}; link.IsSet())
+        set.SetControlSetLink(id, link);
+}
+
+template <ECharacterNodeId id, class T = KNyxCharacter>
+constexpr KFieldAccess<T> Link()
+{
+    return {[](KRecordWriter& out, const char* name, T& owner) {
                 auto block = out.OpenBlock(name);
-                KNyxCharacterLink& link = *character.EditCharacterLink(id);
-                if (IsWritten(out, link))
-                    WriteLink(out, link);
+                WriteLink(out, GetLink(owner, id), out.Is(eEarly5));
             },
-            [](KRecordReader& in, const char* name, KNyxCharacter& character) {
+            [](KRecordReader& in, const char* name, T& owner) {
                 if (auto block = in.OpenBlock(name))
-                    ReadLink(in, *character.EditCharacterLink(id));
+                    ReadLink(in, owner, id);
             }};
 }
 
-KNyxCharacterLink& GetLink(KNyxCharacter& character, ECharacterGroupId group, int index)
-{
-    return *character.EditCharacterLink(KNyxCharacter::GetCharacterGroupElementByIndex(group, index));
-}
-
-void WriteGroup(KRecordWriter& out, KNyxCharacter& character, ECharacterGroupId group)
+template <class T>
+void WriteGroup(KRecordWriter& out, T& owner, ECharacterGroupId group)
 {
     for (int i = 0; i < KNyxCharacter::GetCharacterGroupCount(group); ++i) {
-        if (KNyxCharacterLink& link = GetLink(character, group, i); IsWritten(out, link)) {
+        auto&& link = GetLink(owner, KNyxCharacter::GetCharacterGroupElementByIndex(group, i));
+        const bool isForced =
+            out.Is(eEarly5) && KNyxCharacter::GetCharacterGroupVersionByIndex(group, i) <= 4000;
+        if (isForced || IsWritten(out, link)) {
             auto block = out.OpenBlock("LINK", KNyxCharacter::GetCharacterGroupNameByIndex(group, i));
-            WriteLink(out, link);
+            WriteLink(out, link, isForced);
         }
     }
 }
 
 /// Links without names stand in the order of the group; those with one may be of an earlier group as well.
-void ReadGroup(KRecordReader& in, KNyxCharacter& character, ECharacterGroupId group)
+template <class T>
+void ReadGroup(KRecordReader& in, T& owner, ECharacterGroupId group)
 {
     for (int place = 0; auto record = in.Open("LINK"); ++place) {
         ECharacterGroupId foundGroup = group;
@@ -161,23 +220,197 @@ void ReadGroup(KRecordReader& in, KNyxCharacter& character, ECharacterGroupId gr
         if (!name.IsEmpty() && !KNyxCharacter::FindCharacterGroupIndexByName(name, true, foundGroup, index))
             continue;
         if (auto block = in.OpenBlock(); block && index < KNyxCharacter::GetCharacterGroupCount(foundGroup))
-            ReadLink(in, GetLink(character, foundGroup, index));
+            ReadLink(in, owner, KNyxCharacter::GetCharacterGroupElementByIndex(foundGroup, index));
     }
 }
 
-/// The others, earlier ones, have no block of their own.
-template <ECharacterGroupId group, ECharacterGroupId... others>
-constexpr KFieldAccess<KNyxCharacter> Group()
+template <ECharacterGroupId group, class T = KNyxCharacter>
+constexpr KFieldAccess<T> Group()
 {
-    return {[](KRecordWriter& out, const char* name, KNyxCharacter& character) {
+    return {[](KRecordWriter& out, const char* name, T& owner) {
                 auto block = out.OpenBlock(name);
-                for (ECharacterGroupId next : {group, others...})
-                    WriteGroup(out, character, next);
+                WriteGroup(out, owner, group);
+                // That earlier group has a block of its own in the early layout alone.
+                if (group == eCharacterGroupRightFoot && !out.Is(eEarly5))
+                    WriteGroup(out, owner, eCharacterGroupGameModeParent);
             },
-            [](KRecordReader& in, const char* name, KNyxCharacter& character) {
+            [](KRecordReader& in, const char* name, T& owner) {
                 if (auto block = in.OpenBlock(name))
-                    ReadGroup(in, character, group);
+                    ReadGroup(in, owner, group);
             }};
+}
+
+// Control sets inside their characters
+
+using KControls = KNyxControlSet;
+
+// clang-format off
+constexpr KField<KNyxEffector> kEffectorFields[] = {
+    {"SHOW",              Member<&KNyxEffector::mShow>()},
+    {"TACTIVE",           Member<&KNyxEffector::mTActive>()},
+    {"RACTIVE",           Member<&KNyxEffector::mRActive>()},
+    {"CANDIDATE_TACTIVE", Member<&KNyxEffector::mCandidateTActive>()},
+    {"CANDIDATE_RACTIVE", Member<&KNyxEffector::mCandidateRActive>()},
+};
+// clang-format on
+
+template <bool isAuxiliary>
+void WriteEffectors(KRecordWriter& out, const char* name, KControls& set)
+{
+    auto section = out.OpenBlock(name);
+    for (int i = 0; i < eEffectorCount; ++i) {
+        const auto id = EEffectorNodeId(i);
+        KNyxEffector effector;
+        isAuxiliary ? set.GetEffectorAux(id, &effector.mNode, eFirstEffectorSet)
+                    : set.GetEffector(id, &effector);
+        if (!IsInFile(out, effector.mNode))
+            continue;
+        auto block = out.OpenBlock("LINK");
+        out.Put("NAME", KControls::GetEffectorNodeName(id));
+        out.Put("MODEL", effector.mNode);
+        if (!isAuxiliary)
+            WriteFields(out, kEffectorFields, effector);
+    }
+}
+
+template <bool isAuxiliary>
+void ReadEffectors(KRecordReader& in, const char* name, KControls& set)
+{
+    auto section = in.OpenBlock(name);
+    if (!section)
+        return;
+    while (auto block = in.OpenBlock("LINK")) {
+        const EEffectorNodeId id = KControls::GetEffectorNodeId(in.GetFile().FieldReadC("NAME"));
+        KNyxEffector effector;
+        set.GetEffector(id, &effector);
+        effector.mNode = GetModel(in);
+        ReadFields(in, kEffectorFields, effector);
+        if (effector.mNode)
+            isAuxiliary ? set.SetEffectorAux(id, effector.mNode, eFirstEffectorSet)
+                        : set.SetEffector(id, effector);
+    }
+}
+
+// clang-format off
+constexpr KField<KControls> kControlSetFields[] = {
+    {"TYPE",          Values<&KControls::SetType, &KControls::GetType>()},
+    {"LOCK_XFORM",    Values<&KControls::SetLockTransform, &KControls::GetLockTransform>()},
+    {"LOCK_PICK",     Values<&KControls::SetLock3DPick, &KControls::GetLock3DPick>()},
+    {"REFERENCE",     Link<eCharacterReference, KControls>()},
+    {"BASE",          Group<eCharacterGroupBase, KControls>()},
+    {"AUXILIARY",     Group<eCharacterGroupAuxiliary, KControls>()},
+    {"SPINE",         Group<eCharacterGroupSpine, KControls>()},
+    {"NECK",          Group<eCharacterGroupNeck, KControls>()},
+    {"ROLL",          Group<eCharacterGroupRoll, KControls>()},
+    {"SPECIAL",       Group<eCharacterGroupSpecial, KControls>()},
+    {"LEFTHAND",      Group<eCharacterGroupLeftHand, KControls>()},
+    {"RIGHTHAND",     Group<eCharacterGroupRightHand, KControls>()},
+    {"LEFTFOOT",      Group<eCharacterGroupLeftFoot, KControls>()},
+    {"RIGHTFOOT",     Group<eCharacterGroupRightFoot, KControls>()},
+    {"EFFECTOR",      {WriteEffectors<false>, ReadEffectors<false>}},
+    {"EFFECTOR_AUX1", {WriteEffectors<true>, ReadEffectors<true>}},
+};
+// clang-format on
+
+void WriteControlSet(KRecordWriter& out, const char* name, KNyxCharacter& character)
+{
+    Block<kControlSetFields>().write(out, name, character.GetControlSet());
+}
+
+void ReadControlSet(KRecordReader& in, const char* name, KNyxCharacter& character)
+{
+    const bool hasOlderName = in.GetFile().FieldGetInstanceCount("CONTROLSET") > 0;
+    Block<kControlSetFields>().read(in, hasOlderName ? "CONTROLSET" : name, character.GetControlSet());
+}
+
+// The settings of the solver, by its own names
+
+struct KSolverSetting
+{
+    /// Finds the properties that the names have been set to.
+    void Find(const KNyxCharacter& character)
+    {
+        value = valueName ? character.FindProperty(valueName) : KNyxProperty();
+        mode = modeName ? character.FindProperty(modeName) : KNyxProperty();
+        type = value.IsValid() ? value.GetPropertyHandle().GetType() : eUndefined;
+    }
+    double GetMin() const { return value.HasMinLimit() ? value.GetMinLimit() : 0; }
+    double GetMax() const { return value.HasMaxLimit() ? value.GetMaxLimit() : 0; }
+
+    const char *valueName = nullptr, *modeName = nullptr;
+    kCharacterPropertyUnit unit = {};
+    int component = 0;
+    KNyxProperty value, mode;
+    ENyxType type = eUndefined;
+};
+
+void WriteFilterSet(KRecordWriter& out, const char* name, KNyxCharacter& character)
+{
+    auto section = out.OpenBlock(name);
+    for (int i = 0; i < KNyxCharacter::GetPropertyInfoCount(); ++i) {
+        KSolverSetting s;
+        const char* solverName = nullptr;
+        KNyxCharacter::GetPropertyInfo(s.valueName, s.modeName, s.unit, s.component, solverName, i);
+        s.Find(character);
+        auto block = out.OpenBlock("PARAM");
+        out.Put("NAME", solverName);
+        out.Put("MODE", s.mode.Get<int>());
+        out.Put("MIN", s.GetMin());
+        out.Put("MAX", s.GetMax());
+        out.Put("VALUE0", s.type == eVector   ? s.value.Get<nyxVectorTemplate3<double>>()[s.component]
+                          : s.type == eEnum   ? s.value.Get<int>()
+                          : s.type == eNumber ? s.value.Get<double>()
+                                              : 0);
+    }
+}
+
+void ReadFilterSet(KRecordReader& in, const char* name, KNyxCharacter& character)
+{
+    auto section = in.OpenBlock(name);
+    if (!section)
+        return;
+    KNyx& file = in.GetFile();
+    while (auto block = in.OpenBlock("PARAM")) {
+        KSolverSetting s;
+        KNyxCharacter::GetKNyxCharacterPropertyFromQKBProperty(s.valueName, s.modeName, s.unit, s.component,
+                                                               file.FieldReadC("NAME"));
+        s.Find(character);
+        const double value = file.FieldReadD("VALUE0", file.FieldReadD("VALUE"));
+        if (s.type == eVector) {
+            auto vector = s.value.Get<nyxVectorTemplate3<double>>();
+            vector[s.component] = value;
+            s.value.Set(vector);
+        } else if (s.type == eNumber) {
+            s.value.Set(value);
+        } else if (s.type == eEnum && std::abs(value) <= INT_MAX) {
+            s.value.Set(int(value));
+        }
+        if (const double min = file.FieldReadD("MIN"), max = file.FieldReadD("MAX");
+            min != s.GetMin() || max != s.GetMax())
+            s.value.SetLimits(min, max);
+        const int mode = file.FieldReadI("MODE");
+        if (s.mode.IsValid())
+            s.mode.GetPropertyHandle().GetType() == eBool ? s.mode.Set(mode == 1) : s.mode.Set(mode);
+    }
+}
+
+// Characters
+
+void WriteNameAndInput(KRecordWriter& out, const char* name, KNyxCharacter& character)
+{
+    out.Put("CHARACTERIZE", 1);
+    out.Put("LOCK_XFORM", 0);
+    out.Put("LOCK_PICK", 0);
+    out.Put(name, &character);
+    const ECharacterInputType type = character.GetInputType();
+    out.Put("INPUTOUTPUTTYPE", type);
+    if (type == eCharacterInputActor)
+        return;
+    int index = type == eCharacterInputCharacter ? out.GetScene()->GetCharacterCount() - 1 : -1;
+    while (index >= 0 && out.GetScene()->GetCharacter(index) != character.GetInputObject())
+        --index;
+    out.Put("ACTORINDEX", -1);
+    out.Put("CHARACTERINDEX", index);
 }
 
 /// A property that is not among the others in files. It is off without its record.
@@ -201,12 +434,13 @@ void ReadControlSetLater(KRecordReader& in, const char*, KNyxCharacter&)
 
 // clang-format off
 constexpr KField<KNyxCharacter> kCharacterFields[] = {
-    {"Type",            Values<nullptr, &KNyxCharacter::GetTypeName>()},
-    {"MultiLayer",      Constant<0>()},
+    {"Type",            Values<nullptr, &KNyxCharacter::GetTypeName>(), 0, kSince6},
+    {"MultiLayer",      Constant<0>(), 0, kSince6},
     {kProperties,       Properties()},
-    {"CHARACTERIZE",    Switch<&KNyxCharacter::Characterize>()},
-    {"LOCK_XFORM",      Switch<&KNyxCharacter::LockXForm>()},
-    {"LOCK_PICK",       Switch<&KNyxCharacter::LockPick>()},
+    {"CHARACTERIZE",    Switch<&KNyxCharacter::Characterize>(), 0, kSince6},
+    {"LOCK_XFORM",      Switch<&KNyxCharacter::LockXForm>(), 0, kSince6},
+    {"LOCK_PICK",       Switch<&KNyxCharacter::LockPick>(), 0, kSince6},
+    {"CONSTRAINT",      {WriteNameAndInput}, 0, eEarly5},
     {"REFERENCE",       Link<eCharacterReference>()},
     {"LEFT_FLOOR",      Link<eCharacterLeftFloorContact>()},
     {"RIGHT_FLOOR",     Link<eCharacterRightFloorContact>()},
@@ -221,9 +455,12 @@ constexpr KField<KNyxCharacter> kCharacterFields[] = {
     {"LEFTHAND",        Group<eCharacterGroupLeftHand>()},
     {"RIGHTHAND",       Group<eCharacterGroupRightHand>()},
     {"LEFTFOOT",        Group<eCharacterGroupLeftFoot>()},
-    {"RIGHTFOOT",       Group<eCharacterGroupRightFoot, eCharacterGroupGameModeParent>()},
+    {"RIGHTFOOT",       Group<eCharacterGroupRightFoot>()},
     {"PROPS",           Group<eCharacterGroupProps>()},
-    {"ControlSet",      {nullptr, ReadControlSetLater}},
+    {"FILTERSET",       {WriteFilterSet, ReadFilterSet}, 0, eEarly5},
+    {"GAMEMODEPARENT",  Group<eCharacterGroupGameModeParent>(), 0, eEarly5},
+    {"QZ_CONTROLSET",   {WriteControlSet, ReadControlSet}, 0, eEarly5},
+    {"ControlSet",      {nullptr, ReadControlSetLater}, 0, eLater5 | kSince6},
 };
 // clang-format on
 
@@ -237,5 +474,64 @@ constexpr KField<KNyxControlSetPlug> kControlSetPlugFields[] = {
 
 constinit const KRecordBody kCharacterBody = BodyOf<kCharacterFields>();
 constinit const KRecordBody kControlSetPlugBody = BodyOf<kControlSetPlugFields>();
+
+void WriteEarlyCharacters(KRecordWriter& out)
+{
+    for (int i = 0; KNyxCharacter* character = out.GetScene()->GetCharacter(i); ++i) {
+        auto block = out.OpenBlock("CHARACTER");
+        WriteFields(out, kCharacterFields, *character);
+    }
+}
+
+void ReadEarlyCharacters(KRecordReader& in)
+{
+    KNyx& file = in.GetFile();
+    KNyxScene& scene = *in.GetScene();
+    std::vector<std::pair<KNyxCharacter*, int>> driven; // by the character of that index
+    for (int unnamedCount = 0; auto block = in.OpenBlock("CHARACTER");) {
+        in.CheckMemory();
+        KString name = "Character";
+        if (!in.Get("CONSTRAINT", name) && unnamedCount++ > 0)
+            name += unnamedCount - 1;
+        auto* character =
+            KNyxCast<KNyxCharacter>(CreateEarlyObject(in, KNyxCharacter::ClassId, name, in.MakeId()));
+        if (!character)
+            continue;
+        ReadFields(in, kCharacterFields, *character);
+        KNyxControlSetPlug* plug = nullptr;
+        if (const KNyxControlSet& set = character->GetControlSet(); set.GetType() != KNyxControlSet::eNode) {
+            plug = KNyxControlSetPlug::Create(&scene, in.mHead.name + "_Ctrl");
+            KMemoryReserve::Checkpoint();
+            set.ToPlug(plug);
+        }
+        const int input = file.FieldReadI("INPUTOUTPUTTYPE", eCharacterNoInput);
+        if (input == eCharacterInputCharacter)
+            driven.emplace_back(character, file.FieldReadI("CHARACTERINDEX", -1));
+        else if (input == eCharacterInputControlSet && plug)
+            character->SetInput(eCharacterInputControlSet, plug);
+        in.CheckFile("CHARACTER");
+    }
+    in.mHead = {};
+    for (auto [character, index] : driven) {
+        if (KNyxCharacter* input = scene.GetCharacter(index))
+            character->SetInput(eCharacterInputCharacter, input);
+    }
+}
+
+void WriteEarlyConstraints(KRecordWriter& out)
+{
+    if (out.GetScene()->GetCharacterCount() == 0)
+        return;
+    auto section = out.OpenBlock("Constraints");
+    out.Put("Version", 4.0);
+    auto group = out.OpenBlock("Group", "Constraint Group");
+    for (int i = 0; const KNyxCharacter* character = out.GetScene()->GetCharacter(i); ++i) {
+        auto block = out.OpenBlock("Constraint", character);
+        out.Put("Type", "Character");
+        out.Put("MultiLayer", 1);
+        out.Put("Flags", "Active");
+        out.Put("Description", "Character");
+    }
+}
 
 } // namespace nyxsdk_cm_infra

@@ -20,16 +20,6 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-/// Null for a subtype whose attributes are objects of their own.
-const KObjectKind* FindInsideKind(const char* subtype, ELayout layout)
-{
-    for (const char* type : {"NodeAttribute", "Geometry"}) {
-        if (const KObjectKind* kind = FindObjectKind(type, subtype, layout); kind && kind->flags & eInModel)
-            return kind;
-    }
-    return nullptr;
-}
-
 /// What is kept when the settings ask for no models.
 bool IsAlwaysWritten(const KNyxNodeAttribute& attribute)
 {
@@ -84,6 +74,15 @@ KNyxNodeAttribute* ReadNewAttribute(KRecordReader& in, KNyxNode& node, const KOb
 }
 
 } // namespace
+
+const KObjectKind* FindInsideKind(const char* subtype, ELayout layout)
+{
+    for (const char* type : {"NodeAttribute", "Geometry"}) {
+        if (const KObjectKind* kind = FindObjectKind(type, subtype, layout); kind && kind->flags & eInModel)
+            return kind;
+    }
+    return nullptr;
+}
 
 KNyxNodeAttribute* FindInsideAttribute(KRecordWriter& out, const KNyxNode& node)
 {

@@ -8,6 +8,8 @@ namespace nyxsdk_cm_infra
 // Before version 7 the record of a node holds its default attribute, if the kind of that allows it. One that
 // several nodes share stands in each of them, and is read once.
 
+/// Null for a subtype whose attributes are objects of their own.
+const KObjectKind* FindInsideKind(const char* subtype, ELayout layout);
 /// Null for a node whose record holds none.
 KNyxNodeAttribute* FindInsideAttribute(KRecordWriter& out, const KNyxNode& node);
 /// The first node of the file that holds the object. Null for one that has a record of its own.

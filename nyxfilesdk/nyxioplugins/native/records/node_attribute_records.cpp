@@ -1,3 +1,4 @@
+#include "nyxfilesdk/nyxioplugins/native/records/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/camera_switcher.h"
@@ -55,22 +56,17 @@ constexpr KAccessMaker<KOnNodeHelper<Helper>> OnNode(KAccessMaker<Helper>)
     return {};
 }
 
-/// The block in which older files keep what are properties today.
-template <const auto& Fields, class T>
-void ReadOldProperties(KRecordReader& in, const char* name, T& attribute)
-{
-    if (auto block = in.OpenBlock(name))
-        ReadFields(in, Fields, attribute);
-}
-
 // Nulls
 
-constexpr KField<KNyxNull> kOldNullFields[] = {{"Size", Property<&KNyxNull::Size>()}};
+// Older files keep in a block "Properties" what are properties today.
+constexpr KField<KNyxNull> kOldNullFields[] = {{"Version", Constant<100>()},
+                                               {"Size", Property<&KNyxNull::Size>()}};
 
 constexpr KField<KNyxNull> kNullFields[] = {
     {kProperties, Properties()},
     {"TypeFlags", {WriteTypeFlags}},
-    {"Properties", {nullptr, ReadOldProperties<kOldNullFields>}, eReadEarly},
+    {"Properties", {nullptr, Block<kOldNullFields>().read}, eReadEarly},
+    {"Properties", {Block<kOldNullFields>().write}, 0, eEarly5},
 };
 
 // Markers
@@ -80,18 +76,41 @@ constexpr KWord kMarkerTypes[] = {{KNyxMarker::eStandard, "Marker"},
                                   {KNyxMarker::eEffectorFK, "FKEffector"},
                                   {KNyxMarker::eEffectorIK, "IKEffector"}};
 
+nyxVectorTemplate3<double> GetClampedColor(const KNyxMarker& marker)
+{
+    auto color = marker.Color.Get();
+    for (int i = 0; i < 3; ++i)
+        color[i] = std::clamp(color[i], 0.0, 1.0);
+    return color;
+}
+
 constexpr KField<KNyxMarker> kOldMarkerFields[] = {
-    {"Look", Property<&KNyxMarker::Look>()},           {"Size", Property<&KNyxMarker::Size>()},
-    {"Color", Property<&KNyxMarker::Color>()},         {"IKPivot", Property<&KNyxMarker::IKPivot>()},
+    {"Version", Constant<100>()},
+    {"Look", Property<&KNyxMarker::Look>()},
+    {"Size", Property<&KNyxMarker::Size>()},
+    {"Color",
+     Values<[](KNyxMarker& marker, const auto& color) { marker.Color.Set(color); }, GetClampedColor>()},
+    {"IKPivot", ReadOnly(Property<&KNyxMarker::IKPivot>())},
     {"ShowLabel", Property<&KNyxMarker::ShowLabel>()},
 };
+
+void WriteEarlyMarker(KRecordWriter& out, const char* name, KNyxMarker& marker)
+{
+    Block<kOldMarkerFields>().write(out, name, marker);
+    if (marker.GetType() == KNyxMarker::eEffectorIK) {
+        if (!HasKeys(marker, "IK Reach Translation"))
+            out.Put("IKReachTranslation", marker.GetDefaultIKReachTranslation());
+        if (!HasKeys(marker, "IK Reach Rotation"))
+            out.Put("IKReachRotation", marker.GetDefaultIKReachRotation());
+    }
+    const auto color = GetClampedColor(marker);
+    WriteChannel(out, "Color", {&color[0], 3});
+}
 
 /// Each component of the colour stands in a channel of its own inside that of the colour.
 void ReadColorChannel(KRecordReader& in, KNyxMarker& marker)
 {
-    auto color = marker.Color.Get();
-    for (int i = 0; !in.mHead.original && i < 3; ++i)
-        color[i] = std::clamp(color[i], 0.0, 1.0);
+    auto color = in.mHead.original ? marker.Color.Get() : GetClampedColor(marker);
     KString name;
     while (auto channel = in.OpenBlock("Channel", name)) {
         if (std::string_view(KNyxObject::StripPrefix(name)) != "Color")
@@ -113,7 +132,7 @@ void ReadOldMarker(KRecordReader& in, const char* name, KNyxMarker& marker)
     marker.SetType(KNyxMarker::EType(FindWord(kMarkerTypes, in.mHead.subtype)));
     if (auto block = in.OpenBlock(name))
         ReadFields(in, kOldMarkerFields, marker);
-    else
+    else if (in.Is(kSince6)) // before, it is one of the channels of the model
         ReadColorChannel(in, marker);
 }
 
@@ -130,6 +149,7 @@ constexpr KField<KNyxMarker> kMarkerFields[] = {
     {kProperties,          {WriteMarkerProperties, KPropertiesHelper::Read}},
     {"TypeFlags",          {WriteNodeTypeFlags}},
     {"Properties",         {nullptr, ReadOldMarker}, eReadEarly},
+    {"Properties",         {WriteEarlyMarker}, 0, eEarly5},
     {"IKReachTranslation", ReadOnly(Values<&KNyxMarker::SetDefaultIKReachTranslation, &KNyxMarker::GetDefaultIKReachTranslation>()), eReadEarly},
     {"IKReachRotation",    ReadOnly(Values<&KNyxMarker::SetDefaultIKReachRotation, &KNyxMarker::GetDefaultIKReachRotation>()), eReadEarly},
 };
@@ -152,11 +172,24 @@ constexpr KField<KNyxSkeleton> kOldJointFields[] = {
     {"Color", Values<SetLimbColor, [](const KNyxSkeleton& joint) { return joint.Color.Get(); }>()},
 };
 
+void WriteEarlyJoint(KRecordWriter& out, const char* name, KNyxSkeleton& joint)
+{
+    const auto type = joint.GetSkeletonType();
+    if (type == KNyxSkeleton::eLimb)
+        out.Put("LimbLength", joint.GetLimbLength());
+    auto block = out.OpenBlock(name);
+    out.Put("Version", 100);
+    if (type == KNyxSkeleton::eLimb || type == KNyxSkeleton::eLimbNode)
+        WriteFields(out, kOldJointFields, joint);
+    else
+        out.Put("Size", joint.Size.Get());
+}
+
 void ReadOldJoint(KRecordReader& in, const char* name, KNyxSkeleton& joint)
 {
     const auto type = KNyxSkeleton::ESkeletonType(FindWord(kSkeletonTypes, in.mHead.subtype));
     joint.SetSkeletonType(type);
-    if (type == KNyxSkeleton::eEffector)
+    if (type == KNyxSkeleton::eEffector && !in.Is(eEarly5))
         return;
     double size = 0;
     if (auto block = in.OpenBlock(name))
@@ -169,6 +202,7 @@ constexpr KField<KNyxSkeleton> kSkeletonFields[] = {
     {kProperties, Properties()},
     {"TypeFlags", {WriteNodeTypeFlags}},
     {"Properties", {nullptr, ReadOldJoint}, eReadEarly},
+    {"Properties", {WriteEarlyJoint}, 0, eEarly5},
     {"LimbLength", ReadOnly(Values<&KNyxSkeleton::SetLimbLength, &KNyxSkeleton::GetLimbLength>()),
      eReadEarly},
 };
@@ -220,11 +254,15 @@ void ReadCameraNames(KRecordReader& in, const char* name, KNyxCameraSwitcher& sw
 // clang-format off
 constexpr KField<KNyxCameraSwitcher> kCameraSwitcherFields[] = {
     {kProperties,       Properties()},
-    {"Version",         Constant<101>()},
-    {"Name",            Values<nullptr, [](const auto&) { return "Model::Camera Switcher"; }>()},
+    {"AnimationMode",   Values<nullptr, [](const auto&) { return "Global"; }>(), 0, eEarly5},
+    {"Version",         Constant<100>(), 0, eEarly5},
+    {"Version",         Constant<101>(), 0, kSince6},
+    {"Name",            Values<nullptr, [](const auto&) { return "Camera Switcher"; }>(), 0, eEarly5},
+    {"Name",            Values<nullptr, [](const auto&) { return "Model::Camera Switcher"; }>(), 0, kSince6},
     {"CameraId",        ValueOr<0, &KNyxCameraSwitcher::SetDefaultCameraIndex, &KNyxCameraSwitcher::GetDefaultCameraIndex>(), eReadEarly},
     {"CameraName",      Constant<100>()},
-    {"CameraIndexName", {WriteCameraNames, ReadCameraNames}},
+    {"CameraIndexName", {WriteCameraNames}, 0, kSince6},
+    {"CameraIndexName", {nullptr, ReadCameraNames}},
 };
 
 // Lights
@@ -245,10 +283,20 @@ void ReadOldLight(KRecordReader& in, const char* name, KNyxLight& light)
         ReadFields(in, kOldLightFields, light);
 }
 
+void WriteEarlyLight(KRecordWriter& out, const char* name, KNyxLight& light)
+{
+    out.Put("GeometryVersion", 123);
+    out.Put(name, 202);
+    out.Put("LightType", light.LightType.Get());
+    out.Put("CastLight", light.CastLight.Get());
+    WriteFields(out, kOldLightFields, light);
+}
+
 constexpr KField<KNyxLight> kLightFields[] = {
     {kProperties, Properties()},
     {"TypeFlags", {WriteTypeFlags}},
-    {"GeometryVersion", Constant<124>()},
+    {"GeometryVersion", Constant<124>(), 0, kSince6},
+    {"LightTypeVersion", {WriteEarlyLight}, 0, eEarly5},
     {"LightTypeVersion", {nullptr, ReadOldLight}, eReadEarly},
     {"LightType", ReadOnly(Property<&KNyxLight::LightType>()), eReadEarly},
     {"CastLight", ReadOnly(Property<&KNyxLight::CastLight>()), eReadEarly},

@@ -1,8 +1,12 @@
 #include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/nyxioplugins/native/records/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/scene/attributes/node_attribute.h"
 #include "nyxfilesdk/scene/nodes/node.h"
+
+#include <algorithm>
+#include <cmath>
 
 namespace nyxsdk_cm_infra
 {
@@ -10,6 +14,7 @@ namespace
 {
 
 constexpr int kNodeVersion = 232;
+constexpr int kEarlyNodeVersion = 194;
 
 /// Older nodes may inherit scaling in another way.
 void ReadNodeVersion(KRecordReader& in, const char* name, KNyxNode& node)
@@ -109,24 +114,98 @@ constexpr KFieldAccess<KNyxNode> TargetVector()
             }};
 }
 
+// Version 5
+
+/// Only with a target, and unless it is about nothing.
+template <auto Get>
+void WriteEarlyTargetVector(KRecordWriter& out, const char* name, KNyxNode& node)
+{
+    const KNyxVector4& vector = (node.*Get)();
+    if (node.GetTarget() && std::max({std::abs(vector[0]), std::abs(vector[1]), std::abs(vector[2])}) > 1e-6)
+        out.Put(name, vector[0], vector[1], vector[2]);
+}
+
+template <auto Set, auto Get>
+constexpr KFieldAccess<KNyxNode> EarlyTargetVector()
+{
+    return {WriteEarlyTargetVector<Get>, TargetVector<Set, Get>().read};
+}
+
+template <auto Set, auto Get>
+constexpr KFieldAccess<KNyxNode> Target()
+{
+    return {[](KRecordWriter& out, const char* name, KNyxNode& node) {
+                if (const KNyxNode* target = (node.*Get)())
+                    out.Put(name, target);
+            },
+            [](KRecordReader& in, const char* name, KNyxNode& node) {
+                if (KString target; in.Get(name, target))
+                    in.AfterConnections([&in, &node, id = in.GetNodeId(target)] {
+                        (node.*Set)(KNyxCast<KNyxNode>(in.FindObject(id)));
+                    });
+            }};
+}
+
+void WriteBareProperties(KRecordWriter& out, const char*, KNyxNode& node)
+{
+    if (!out.mHasPropertyBlocks)
+        return;
+    node.UpdatePropertiesFromPivotsAndLimits();
+    WriteProperties(out, node, FindInsideAttribute(out, node));
+}
+
+/// The attribute has taken its own block of that name. Early models have one when they lie in a host's file.
+void ReadBareProperties(KRecordReader& in, const char*, KNyxNode& node)
+{
+    const int index = node.GetDefaultNodeAttributeIndex();
+    if (!ReadBareValues(in, node, node.GetNodeAttribute()))
+        return;
+    node.DefaultAttributeIndex.Set(index);
+    node.UpdatePivotsAndLimitsFromProperties();
+}
+
 // clang-format off
 constexpr KField<KNyxNode> kNodeFields[] = {
-    {"Version",            Constant<kNodeVersion>()},
+    {"Version",            Constant<kNodeVersion>(), 0, kSince6},
+    {"Version",            Constant<kEarlyNodeVersion>(), 0, kVersion5},
     {"Version",            {nullptr, ReadNodeVersion}},
-    {kProperties,          {WriteNodeProperties, ReadOwnProperties}},
+    {kProperties,          {WriteNodeProperties, ReadOwnProperties}, 0, kSince6},
+    {"Type",               {nullptr, ReadEarlyAttribute}, 0, kVersion5},
     {"MultiLayer",         ValueOr<true, &KNyxNode::SetMultiLayer, &KNyxNode::GetMultiLayer>()},
     {"MultiTake",          ValueOr<KNyxNode::eMultiTakeOff, &KNyxNode::SetMultiTakeMode, &KNyxNode::GetMultiTakeMode>()},
     {"Hidden",             {WriteHidden, ReadHidden}, eReadEarly},
     {"Shading",            {WriteShading, ReadShading}},
     {"Culling",            {WriteCulling, ReadCulling}},
-    {"PostTargetRotation", TargetVector<&KNyxNode::SetPostTargetRotation, &KNyxNode::GetPostTargetRotation>()},
-    {"UpTargetRotation",   TargetVector<&KNyxNode::SetTargetUpVector, &KNyxNode::GetTargetUpVector>()},
-    {"NodeAttributeName",  {WriteAttribute}, 0, kBefore7}, // is read with the properties
+    {"PostTargetRotation", TargetVector<&KNyxNode::SetPostTargetRotation, &KNyxNode::GetPostTargetRotation>(), 0, kSince6},
+    {"UpTargetRotation",   TargetVector<&KNyxNode::SetTargetUpVector, &KNyxNode::GetTargetUpVector>(), 0, kSince6},
+    {"NodeAttributeName",  {WriteAttribute}, 0, eVersion6}, // is read with the properties
+    {"Limits",             {WriteLimits, ReadLimits}, 0, eEarly5},
+    {"LookAtModel",        Target<&KNyxNode::SetTarget, &KNyxNode::GetTarget>(), 0, eEarly5},
+    {"PostTargetRotation", EarlyTargetVector<&KNyxNode::SetPostTargetRotation, &KNyxNode::GetPostTargetRotation>(), 0, kVersion5},
+    {"UpTargetRotation",   EarlyTargetVector<&KNyxNode::SetTargetUpVector, &KNyxNode::GetTargetUpVector>(), 0, kVersion5},
+    {"UpVectorModel",      Target<&KNyxNode::SetTargetUp, &KNyxNode::GetTargetUp>(), 0, eEarly5},
+    {"Animated",           {WriteAnimatedProperties}, 0, eEarly5},
+    {"Type",               {WriteEarlyAttribute}, 0, eEarly5},
+    {"Properties",         {WriteBareProperties, ReadBareProperties}, 0, kVersion5},
+    {"Channel",            {nullptr, ReadChannels}, 0, kVersion5}, // the switcher is written without
 };
 // clang-format on
 
 } // namespace
 
 constinit const KRecordBody kNodeBody = BodyOf<kNodeFields>();
+
+void WriteProducerNode(KRecordWriter& out, KNyxNode& node)
+{
+    out.Put("Version", kEarlyNodeVersion);
+    out.Put("MultiLayer", node.GetMultiLayer());
+    out.Put("MultiTake", node.GetMultiTakeMode());
+    out.Put("Hidden", "True");
+    out.Put("Shading", 'W');
+    WriteCulling(out, "Culling", node);
+    WriteLimits(out, "Limits", node);
+    WriteBareProperties(out, nullptr, node);
+    WriteAnimatedProperties(out, nullptr, node);
+}
 
 } // namespace nyxsdk_cm_infra

@@ -35,11 +35,12 @@ constexpr KObjectKind kObjectKinds[] = {
     {"NodeAttribute",       "Limb",                "KNyxSkeleton",            1,     10,    3,     12,    &kSkeletonBody,         "Model",      eInModel},
     {"NodeAttribute",       "LimbNode",            "KNyxSkeleton",            1,     10,    3,     12,    &kSkeletonBody,         "Model",      eInModel},
     {"NodeAttribute",       "Effector",            "KNyxSkeleton",            1,     10,    3,     12,    &kSkeletonBody,         "Model",      eInModel},
+    {"NodeAttribute",       "Camera",              "KNyxCamera",              0,     0,     3,     12,    &kEarlyCameraBody,      "Model",      eInModel, kVersion5},
     {"NodeAttribute",       "Camera",              "KNyxCamera",              1,     10,    3,     12,    &kCameraBody,           "Model",      eInModel},
     {"NodeAttribute",       "CameraSwitcher",      "KNyxCameraSwitcher",      1,     10,    3,     12,    &kCameraSwitcherBody,   "Model",      eInModel},
     {"NodeAttribute",       "Light",               "KNyxLight",               1,     10,    3,     12,    &kLightBody,            "Model",      eInModel},
     {"NodeAttribute",       "Optical",             "KNyxOpticalReference",    1,     10,    3,     12,    nullptr,                "Model",      eInModel},
-    {"NodeAttribute",       "LodGroup",            "KNyxLodGroup",            1,     10,    3,     12,    nullptr,                "Model",      eInModel},
+    {"NodeAttribute",       "LodGroup",            "KNyxLodGroup",            1,     10,    3,     12,    nullptr,                "Model",      eInModel, kSince6},
     {nullptr,               nullptr,               "KNyxNodeAttribute",       1,     10,    3,     12,    nullptr,                "Model"}, // others
     {nullptr,               nullptr,               "KNyxShape",               0,     0,     0,     0}, // stands in its geometry
     {"GeometryWeightedMap", nullptr,               "KNyxGeometryWeightedMap", 2,     16,    4,     13,    &kWeightedMapBody,      "Model"},

@@ -60,6 +60,8 @@ bool ReadBody(KRecordReader& in, const KObjectKind* kind, KNyxObject& object);
 
 // node_attribute_records.cpp
 extern const KRecordBody kNullBody, kMarkerBody, kSkeletonBody, kCameraBody, kCameraSwitcherBody, kLightBody;
+// early_camera_records.cpp
+extern const KRecordBody kEarlyCameraBody;
 // geometry_records.cpp
 extern const KRecordBody kMeshBody, kPatchBody, kSubdivBody;
 // nurbs_records.cpp

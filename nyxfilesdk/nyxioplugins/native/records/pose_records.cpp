@@ -1,7 +1,17 @@
+#include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/export_options.h"
+#include "nyxfilesdk/nyxioplugins/native/import_options.h"
+#include "nyxfilesdk/nyxioplugins/native/records/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
+#include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
+#include "nyxfilesdk/scene/characters/character.h"
 #include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/poses/character_pose.h"
 #include "nyxfilesdk/scene/poses/pose.h"
+#include "nyxfilesdk/scene/scene.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -31,7 +41,10 @@ void ReadPoseNodes(KRecordReader& in, const char* name, KNyxPose& pose)
         KNyxObject* node = nullptr;
         KNyxMatrix matrix;
         bool isLocal = false;
-        in.Get("Node", node);
+        if (in.Is(kVersion5))
+            node = in.FindObject(in.GetNodeId(in.GetFile().FieldReadC("Node")));
+        else
+            in.Get("Node", node);
         in.GetMatrix("Matrix", matrix);
         if (pose.IsRestPose())
             in.Get("Local", isLocal);
@@ -41,31 +54,124 @@ void ReadPoseNodes(KRecordReader& in, const char* name, KNyxPose& pose)
 
 constexpr KField<KNyxPose> kPoseFields[] = {
     {"Type", Values<nullptr, &KNyxPose::GetTypeName>()},
-    {"Version", Constant<100>()},
+    {"Version", Constant<100>(), 0, kSince6},
     {kProperties, Properties()},
     {"NbPoseNodes", Values<nullptr, &KNyxPose::GetCount>()},
     {"PoseNode", {WritePoseNodes, ReadPoseNodes}},
 };
 
-/// They hold a scene in the form of version 5, which nothing here writes or reads. Without it they are
-/// nothing.
-constexpr KRecordBody MakeCharacterPoseBody()
+// Character poses: in all files their scenes are of version 5, with nodes and the character alone.
+
+constexpr int kMaximumDepth = 32; // of poses in the scenes of poses
+
+KNyxScene* GetPoseScene(const KNyxObject& pose)
 {
-    KRecordBody body = {};
-    body.isWorthRecord = [](KNyxObject& pose) {
-        WarnOfLoss(pose, "character poses can't be written yet");
-        return false;
-    };
-    body.read = [](KRecordReader& in, KNyxObject& pose) {
+    const KNyxNode* root = static_cast<const KNyxCharacterPose&>(pose).GetRootNode();
+    return root ? KNyxCast<KNyxScene>(root->GetDocument()) : nullptr;
+}
+
+/// Null, with a warning, for one that the file can't hold here.
+KNyxScene* FindSceneToWrite(const KRecordWriter& out, const KNyxObject& pose)
+{
+    KNyxScene* scene = GetPoseScene(pose);
+    int depth = 0;
+    for (const KRecordWriter* writer = &out; scene && writer; writer = writer->mOuter) {
+        if (writer->GetScene() == scene || ++depth > kMaximumDepth)
+            scene = nullptr;
+    }
+    if (!scene)
+        WarnOfLoss(pose, "its scene has no root, holds the pose itself or lies in too many others");
+    return scene;
+}
+
+/// Readers drop a pose without it.
+void WritePoseScene(KRecordWriter& out, KNyxObject& pose)
+{
+    KNyxScene* scene = FindSceneToWrite(out, pose);
+    if (!scene)
+        return;
+    const ScopedIOSettings off({"Model", "Material", "Texture", "Shape", "Gobo", "Pivot", "Animation",
+                                "Global_Settings", "EMBEDDED"},
+                               false, GetExportOptionPath(""));
+    auto block = out.OpenBlock("PoseScene");
+    KRecordWriter inner(out.GetFile(), eEarly5, *scene, out.GetError());
+    inner.mOuter = &out;
+    WriteVersion5Scene(inner);
+}
+
+bool ReadPoseScene(KRecordReader& in, KNyxObject& pose)
+{
+    auto block = in.OpenBlock("PoseScene");
+    KNyxScene* scene = GetPoseScene(pose);
+    if (!block || !scene || in.GetDepth() >= kMaximumDepth) {
         in.AddNotice(KString("The character pose \"") + pose.GetName() + "\" was not read");
         return false;
-    };
-    return body;
+    }
+    const ScopedIOSettings off(
+        {"Model", "Material", "Texture", "Shape", "Gobo", "Pivot", "Animation", "Global_Settings"}, false,
+        GetImportOptionPath(""));
+    scene->Clear();
+    KRecordReader inner(in, in.GetFile().FieldGetInstanceCount("Definitions") > 0 ? eLater5 : eEarly5,
+                        *scene);
+    ReadVersion5Scene(inner, nullptr);
+    if (scene->GetCharacterCount() == 0)
+        scene->CreateCharacter("PoseCharacter");
+    return true;
+}
+
+/// The open block describes it.
+void ReadEarlyPose(KRecordReader& in, const KString& name)
+{
+    in.mHead.subtype = in.GetFile().FieldReadC("Type");
+    const KObjectKind* kind = FindObjectKind("Pose", in.mHead.subtype, in.GetLayout());
+    if (!kind->className || (kind->option && !IsImportOptionOn(kind->option)))
+        return;
+    const long long id = in.MakeId();
+    KNyxObject* pose = CreateEarlyObject(in, in.GetManager().FindClass(kind->className), name, id);
+    if (pose && !ReadBody(in, kind, *pose)) {
+        in.RemoveObject(id);
+        pose->Destroy();
+    }
 }
 
 } // namespace
 
 constinit const KRecordBody kPoseBody = BodyOf<kPoseFields>();
-constinit const KRecordBody kCharacterPoseBody = MakeCharacterPoseBody();
+constinit const KRecordBody kCharacterPoseBody = {WritePoseScene, ReadPoseScene};
+
+void WriteGenericPersistence(KRecordWriter& out)
+{
+    KNyxScene& scene = *out.GetScene();
+    const int characterPoseCount = IsExportOptionOn("Character") ? scene.GetCharacterPoseCount() : 0;
+    if (characterPoseCount == 0 && scene.GetPoseCount() == 0 && !scene.GetSceneInfo())
+        return;
+    auto section = out.OpenBlock("SceneGenericPersistence");
+    for (int i = 0; i < characterPoseCount; ++i) {
+        KNyxObject* pose = scene.GetCharacterPose(i);
+        auto block = out.OpenBlock("Pose", pose);
+        out.Put("Type", "CharacterPose");
+        WritePoseScene(out, *pose);
+    }
+    for (int i = 0; KNyxPose* pose = scene.GetPose(i); ++i) {
+        auto block = out.OpenBlock("Pose", pose);
+        WriteFields(out, kPoseFields, *pose);
+    }
+    WriteSceneInfo(out, scene.GetSceneInfo());
+}
+
+void ReadGenericPersistence(KRecordReader& in)
+{
+    auto section = in.OpenBlock("SceneGenericPersistence");
+    if (!section)
+        return;
+    for (KString name; auto block = in.OpenBlock("Pose", name);) {
+        in.CheckMemory();
+        ReadEarlyPose(in, name);
+        in.CheckFile("Pose");
+    }
+    in.mHead = {};
+    if (KNyxDocumentInfo* info = ReadSceneInfo(in))
+        in.GetScene()->SetSceneInfo(info);
+}
 
 } // namespace nyxsdk_cm_infra

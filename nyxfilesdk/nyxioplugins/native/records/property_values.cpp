@@ -499,6 +499,44 @@ const KPropertyTexts& GetTexts(KRecordWriter& out, const KNyxProperty& property,
     return room;
 }
 
+// Version 5 has a record of each property's name with the bare value, if that is not animatable.
+
+constexpr int kBareValuesVersion = 100;
+
+bool HasBareValue(ENyxType type)
+{
+    constexpr ENyxType kTypes[] = {eBool,   eInteger, eFloat,   eNumber, eVector,  eVector4,
+                                   eMatrix, eEnum,    eKString, eTime,   eDistance};
+    return std::ranges::find(kTypes, type) != std::end(kTypes);
+}
+
+/// Those of the object, then those of the attribute of a node, that can have a record of their name.
+template <class Function>
+void ForEachBareValue(KNyxObject& object, KNyxObject* attribute, Function function)
+{
+    for (KNyxObject* owner : {&object, attribute}) {
+        for (KNyxProperty property = owner ? owner->GetFirstProperty() : KNyxProperty(); property.IsValid();
+             property = owner->GetNextProperty(property)) {
+            const std::string_view name = property.GetName();
+            if (!property.GetFlag(eFlagAnimatable) && name.size() - 1 < UCHAR_MAX &&
+                name.find_first_of("\"\r\n") == name.npos)
+                function(property, property.GetPropertyHandle().GetType());
+        }
+    }
+}
+
+void WriteBareValues(KRecordWriter& out, KNyxObject& object, KNyxObject* attribute)
+{
+    auto block = out.OpenBlock("Properties");
+    out.Put("Version", kBareValuesVersion);
+    ForEachBareValue(object, attribute, [&](const KNyxProperty& property, ENyxType type) {
+        out.GetFile().FieldWriteBegin(property.GetName());
+        if (HasBareValue(type))
+            WithValueType(type, [&]<class T>(std::type_identity<T>) { Write(out, property.Get<T>()); });
+        out.GetFile().FieldWriteEnd();
+    });
+}
+
 } // namespace
 
 const char* GetPropertyBlockName(const KRecordWriter& out)
@@ -510,6 +548,11 @@ void WriteProperties(KRecordWriter& out, KNyxObject& object, KNyxObject* attribu
 {
     if (&object == out.mInside.attribute)
         return;
+    if (out.Is(kVersion5)) {
+        if (out.mHasPropertyBlocks && object.Is(KNyxNode::ClassId))
+            WriteBareValues(out, object, attribute);
+        return;
+    }
     std::optional<KRecordScope> block;
     auto openBlock = [&] {
         out.GetFile().FieldWriteBegin(GetPropertyBlockName(out));
@@ -557,7 +600,7 @@ void WriteProperty(KRecordWriter& out, KNyxProperty property, EPropertyOwner own
 
 void WriteObjectFlags(KRecordWriter& out, const KNyxObject& object)
 {
-    if (&object == out.mInside.attribute)
+    if (&object == out.mInside.attribute || out.Is(kVersion5))
         return;
     const unsigned flags = object.GetObjectFlags() & kSavedObjectFlags;
     // An object without flags must not take those of the one that it was made from.
@@ -568,7 +611,10 @@ void WriteObjectFlags(KRecordWriter& out, const KNyxObject& object)
 
 void ReadProperties(KRecordReader& in, KNyxObject& object)
 {
-    if (&object == in.mInside.attribute)
+    if (in.Is(kVersion5)) {
+        if (in.Is(eLater5) && &object != in.mInside.attribute)
+            ReadBareValues(in, object, nullptr);
+    } else if (&object == in.mInside.attribute)
         ReadBlock(in, *in.mInside.node, &object, true);
     else
         ReadBlock(in, object, nullptr, true);
@@ -577,6 +623,18 @@ void ReadProperties(KRecordReader& in, KNyxObject& object)
 void ReadNodeProperties(KRecordReader& in, KNyxNode& node, KNyxObject* sharedAttribute)
 {
     ReadBlock(in, node, sharedAttribute, false);
+}
+
+bool ReadBareValues(KRecordReader& in, KNyxObject& object, KNyxObject* attribute)
+{
+    auto block = in.OpenBlock("Properties");
+    if (!block || in.GetFile().FieldReadI("Version") < kBareValuesVersion)
+        return false;
+    ForEachBareValue(object, attribute, [&](KNyxProperty& property, ENyxType type) {
+        if (auto record = in.Open(property.GetName()); record && HasBareValue(type))
+            ReadValue(in, property);
+    });
+    return true;
 }
 
 void ReadObjectFlags(KRecordReader& in, KNyxObject& object)

@@ -23,6 +23,8 @@ void WriteObjectFlags(KRecordWriter& out, const KNyxObject& object);
 void ReadProperties(KRecordReader& in, KNyxObject& object);
 /// The block of a model without the records of its attribute, which was read before or is null.
 void ReadNodeProperties(KRecordReader& in, KNyxNode& node, KNyxObject* sharedAttribute);
+/// The block that version 5 has in its place. The attribute may be null. False when there is none.
+bool ReadBareValues(KRecordReader& in, KNyxObject& object, KNyxObject* attribute);
 void ReadObjectFlags(KRecordReader& in, KNyxObject& object);
 
 } // namespace nyxsdk_cm_infra

@@ -21,6 +21,13 @@ KRecordReader::KRecordReader(KNyx& file, ELayout layout, KNyxSdkManager& manager
       mScene(KNyxCast<KNyxScene>(document)), mError(error)
 {}
 
+KRecordReader::KRecordReader(KRecordReader& outer, ELayout layout, KNyxScene& scene)
+    : KRecordReader(outer.mFile, layout, outer.mManager, &scene, outer.mError)
+{
+    mOutermost = outer.mOutermost;
+    mDepth = outer.mDepth + 1;
+}
+
 KRecordScope KRecordReader::Open(const char* name)
 {
     return {mFile, true, mFile.FieldReadBegin(name) ? KRecordScope::eRecord : KRecordScope::eNothing};
@@ -79,14 +86,16 @@ bool KRecordReader::NextBytes(const KByteSink& sink)
 
 bool KRecordReader::MayFillIn(int64_t size)
 {
-    if (size > mFillInAllowance)
+    if (size > mOutermost->mFillInAllowance)
         return false;
-    mFillInAllowance -= std::max<int64_t>(size, 0);
+    mOutermost->mFillInAllowance -= std::max<int64_t>(size, 0);
     return true;
 }
 
 void KRecordReader::CheckMemory()
 {
+    if (mOutermost != this)
+        return mOutermost->CheckMemory();
     constexpr std::chrono::milliseconds kInterval(20); // too short to fill much, and long beside the question
     if (const auto now = std::chrono::steady_clock::now(); now - mLastMemoryCheck > kInterval) {
         mLastMemoryCheck = now;
@@ -123,7 +132,7 @@ long long KRecordReader::GetId(std::string_view storedName)
 
 KNyxObject* KRecordReader::FindObject(long long id) const
 {
-    if (id == 0 && mScene)
+    if (id == 0 && mScene && !(Is(eEarly5) && mObjects.Find(0))) // there a model may have its name
         return mScene->GetRootNode();
     return mObjects.Find(id);
 }
@@ -134,11 +143,11 @@ void KRecordReader::DoWorkAfterConnections()
         work();
 }
 
-void KRecordReader::AddNotice(const KString& text) { (mNotices += text) += '\n'; }
+void KRecordReader::AddNotice(const KString& text) { (mOutermost->mNotices += text) += '\n'; }
 
 void KRecordReader::ReportDamage(const char* record)
 {
-    mIsDamaged = true;
+    mOutermost->mIsDamaged = true;
     const KString owner = mHead.name.IsEmpty() ? KString() : KString(" of \"") + mHead.name + "\"";
     AddNotice(KString("The record ") + record + owner + " is damaged");
 }

@@ -43,6 +43,10 @@ class KRecordReader
 public:
     /// The document may be null as long as only the header is read.
     KRecordReader(KNyx& file, ELayout layout, KNyxSdkManager& manager, KNyxDocument* document, KError& error);
+    /// For a scene inside the open block. It shares allowance, notices and damage with the outer reader.
+    KRecordReader(KRecordReader& outer, ELayout layout, KNyxScene& scene);
+    /// How many scenes lie around this one.
+    int GetDepth() const { return mDepth; }
 
     KNyx& GetFile() const { return mFile; }
     ELayout GetLayout() const { return mLayout; }
@@ -171,6 +175,11 @@ public:
 
     /// The id that stands for a stored name, "Model::Arm", also ahead of its object.
     long long GetId(std::string_view storedName);
+    /// That of a node, with or without its prefix.
+    long long GetNodeId(const char* name)
+    {
+        return GetId(KString("Model::") + KNyxObject::StripPrefix(name));
+    }
     /// One that no name leads to.
     long long MakeId() { return ++mLastId; }
     void AddObject(long long id, KNyxObject& object) { mObjects[id] = &object; }
@@ -184,12 +193,12 @@ public:
     // What the user should know of the read: a line for each thing that is missing.
 
     void AddNotice(const KString& text);
-    const KString& GetNotices() const { return mNotices; }
+    const KString& GetNotices() const { return mOutermost->mNotices; }
     /// The read goes on, and fails in the end.
     void ReportDamage(const char* record);
     /// Blames this record for the damage that the field file has met since the last check.
     void CheckFile(const char* record);
-    bool IsDamaged() const { return mIsDamaged; }
+    bool IsDamaged() const { return mOutermost->mIsDamaged; }
 
 private:
     template <class Number>
@@ -210,6 +219,8 @@ private:
     KNyxDocument* mDocument;
     KNyxScene* mScene;
     KError& mError;
+    KRecordReader* mOutermost = this;
+    int mDepth = 0;
     KIdMap<KNyxObject> mObjects;
     std::unordered_map<std::string, long long, KNameHash, std::equal_to<>> mIds; // by stored names
     long long mLastId = 0;

@@ -297,6 +297,20 @@ void ReadFields(KRecordReader& in, const KField<T> (&fields)[count], std::type_i
     }
 }
 
+/// A record whose block has a table of its own.
+template <const auto& Fields, class T = typename std::remove_cvref_t<decltype(Fields[0])>::KOwner>
+constexpr KFieldAccess<T> Block()
+{
+    return {[](KRecordWriter& out, const char* name, T& object) {
+                auto block = out.OpenBlock(name);
+                WriteFields(out, Fields, object);
+            },
+            [](KRecordReader& in, const char* name, T& object) {
+                if (auto block = in.OpenBlock(name))
+                    ReadFields(in, Fields, object);
+            }};
+}
+
 /// What the block of an object's record holds.
 struct KRecordBody
 {

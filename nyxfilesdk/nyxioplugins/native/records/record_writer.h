@@ -168,6 +168,12 @@ public:
     /// Before version 7. They are set ahead of the first record that names an object.
     const KStoredNames* mNames = nullptr;
     KExportTarget mTarget;
+    /// Of version 5: whether its models have blocks with their properties.
+    bool mHasPropertyBlocks = false;
+    /// Of the scene of a pose: the writer of the pose.
+    const KRecordWriter* mOuter = nullptr;
+    /// The videos that version 5 has written, for the summary.
+    int mMediaCount = 0;
     /// While the records of an attribute are written inside those of a node.
     KInsideAttribute mInside;
     /// What the records of the properties of classes begin with, by their descriptions.

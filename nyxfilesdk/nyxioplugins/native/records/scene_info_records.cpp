@@ -101,7 +101,8 @@ void WriteSceneInfo(KRecordWriter& out, KNyxDocumentInfo* info)
 {
     if (!info)
         return;
-    auto block = out.OpenBlock("SceneInfo", "SceneInfo::GlobalInfo", "UserData");
+    auto block = out.Is(kVersion5) ? out.OpenBlock("SceneInfo", "SceneInfo::GlobalInfo")
+                                   : out.OpenBlock("SceneInfo", "SceneInfo::GlobalInfo", "UserData");
     out.Put("Type", "UserData");
     out.Put("Version", 100);
     WriteThumbnail(out, info->GetSceneThumbnail());

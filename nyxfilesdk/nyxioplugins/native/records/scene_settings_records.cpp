@@ -1,4 +1,6 @@
+#include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/base/time/time_value.h"
+#include "nyxfilesdk/nyxioplugins/native/records/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_tables.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -63,6 +65,20 @@ void ReadShadowPlanes(KRecordReader& in, const char* name, KLight& light)
 
 const char* GetFrameRate(KTimes& times) { return KTime_GetGlobalFrameRateString(times.GetTimeMode()); }
 
+int GetOldTimeMode(KTimes& times) { return KTime_GetOldTimeModeCorrespondance(times.GetTimeMode()); }
+
+/// A positive number, or the name of a mode.
+bool IsFrameRate(const KString& text)
+{
+    double rate = 0;
+    ParseNumber(text, rate);
+    for (int mode = 1; !(rate > 0) && mode < KTime::eCustom; ++mode) {
+        if (text == KTime_GetTimeModeName(mode))
+            return true;
+    }
+    return rate > 0;
+}
+
 /// Older files have the number of a mode instead of a rate.
 void ReadTimeMode(KRecordReader& in, const char* name, KTimes& times)
 {
@@ -70,8 +86,9 @@ void ReadTimeMode(KRecordReader& in, const char* name, KTimes& times)
     int oldMode = 6;
     in.Get(name, frameRate);
     in.Get("TimeMode", oldMode);
-    times.SetTimeMode(frameRate == "0.0" ? KTime_GetTimeModeFromOldValue(oldMode)
-                                         : KTime_GetTimeModeFromFrameRate(frameRate));
+    const bool isRate = in.Is(kVersion5) ? IsFrameRate(frameRate) : frameRate != "0.0";
+    times.SetTimeMode(!isRate ? KTime_GetTimeModeFromOldValue(oldMode)
+                              : KTime_GetTimeModeFromFrameRate(frameRate));
 }
 
 void WriteMarkers(KRecordWriter& out, const char* name, KTimes& times)
@@ -154,13 +171,16 @@ constexpr KField<KLight> kShadowFields[] = {
 };
 
 constexpr KField<KTimes> kTimeFields[] = {
+    {"Camera",             {[](KRecordWriter& out, const char*, KTimes&) { WriteProducerCameras(out); },
+                            [](KRecordReader& in, const char*, KTimes&) { ReadProducerCameras(in); }}, 0, eEarly5},
+    {"TimeMode",           Values<nullptr, GetOldTimeMode>(), 0, eEarly5},
     {"FrameRate",          Values<nullptr, GetFrameRate>()},
     {"FrameRate",          {nullptr, ReadTimeMode}},
     {"TimeFormat",         ValueOr<KTime::eFrameCount, &KTimes::SetTimeProtocol, &KTimes::GetTimeProtocol>()},
     {"SnapOnFrames",       ValueOr<KTimes::eNoSnap, &KTimes::SetSnapOnFrameMode, &KTimes::GetSnapOnFrameMode>()},
     {"ReferenceTimeIndex", Values<nullptr, &KTimes::GetCurrentTimeMarker>()},
     {"TimeMarker",         {WriteMarkers, ReadMarkers}},
-    {"TimeLineStartTime",  {WriteTimeline, ReadTimeline}},
+    {"TimeLineStartTime",  {WriteTimeline, ReadTimeline}, 0, kSince6},
 };
 
 constexpr KField<KCameras> kCameraFields[] = {
@@ -197,8 +217,11 @@ void WriteSceneSettings(KRecordWriter& out, KNyxScene& scene)
         out.GetFile().WriteComments(KString('-', 52));
         WriteFields(out, kShadowFields, light);
     }
-    WriteBlock(out, "Settings", kTimeFields, scene.GetGlobalTimeSettings());
+    if (!out.Is(eEarly5))
+        WriteBlock(out, "Settings", kTimeFields, scene.GetGlobalTimeSettings());
     WriteBlock(out, "RendererSetting", kCameraFields, scene.GetGlobalCameraSettings());
+    if (out.Is(eEarly5))
+        WriteBlock(out, "Settings", kTimeFields, scene.GetGlobalTimeSettings());
 }
 
 void ReadSceneSettings(KRecordReader& in, KNyxScene& scene)

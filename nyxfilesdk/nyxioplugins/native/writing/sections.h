@@ -45,7 +45,7 @@ struct KSummary
     std::vector<const KNyxTakeInfo*> takes;
 };
 /// It is a section apart, after the others, in files that can have one.
-void WriteSummary(KRecordWriter& out, const KSummary& summary);
+bool WriteSummary(KRecordWriter& out, const KSummary& summary, bool replacesLastSection = false);
 void WriteSummary(KRecordWriter& out, KNyxScene& scene);
 
 } // namespace nyxsdk_cm_infra

@@ -97,7 +97,7 @@ KString MakeUnique(KUniqueNames& taken, const KString& name, bool hasAllMarks, b
 
 } // namespace
 
-KStoredNames::KStoredNames(const KDocumentContent& content)
+KStoredNames::KStoredNames(const KDocumentContent& content, ELayout layout)
 {
     KNyxDocument* const written = content.GetDocuments().front();
     std::unordered_map<const KNyxDocument*, KString> paths = {{written, ""}};
@@ -130,8 +130,9 @@ KStoredNames::KStoredNames(const KDocumentContent& content)
     for (size_t turn = 0; turn < turns.size(); ++turn) {
         for (int number = 0; const auto [object, document] : turns[turn]) {
             KMemoryReserve::Checkpoint();
-            const KString name = MakeUnique(taken, paths[document] + GetName(*object, number++),
-                                            turn != kOtherClasses, !object->GetNameSpacePrefix().IsEmpty());
+            const KString name =
+                MakeUnique(taken, paths[document] + GetName(*object, number++), turn != kOtherClasses,
+                           layout == eVersion6 && !object->GetNameSpacePrefix().IsEmpty());
             mByObject[uintptr_t(object)] = &mNames.emplace_back(WithClassPrefix(*object, name));
         }
     }

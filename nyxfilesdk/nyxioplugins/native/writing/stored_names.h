@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/containers/id_map.h"
 #include "nyxfilesdk/base/text/text.h"
+#include "nyxfilesdk/nyxioplugins/native/records/layout.h"
 
 #include <deque>
 
@@ -20,7 +21,8 @@ inline constexpr const char* kStoredRootName = "Model::Scene";
 class KStoredNames
 {
 public:
-    explicit KStoredNames(const KDocumentContent& content);
+    /// In version 5 no name is empty: it would end a list.
+    explicit KStoredNames(const KDocumentContent& content, ELayout layout = eVersion6);
 
     /// Empty for null and for an object that the file does not hold.
     const KString& Get(const KNyxObject* object) const

@@ -73,11 +73,11 @@ void WriteVersion5Settings(KRecordWriter& out)
     WriteSceneSettings(out, *out.GetScene());
 }
 
-void WriteSummary(KRecordWriter& out, const KSummary& summary)
+bool WriteSummary(KRecordWriter& out, const KSummary& summary, bool replacesLastSection)
 {
     // Text files have one section only.
-    if (!out.GetFile().ProjectCreateExtensionSection(false))
-        return;
+    if (!out.GetFile().ProjectCreateExtensionSection(replacesLastSection))
+        return false;
     {
         auto block = out.OpenBlock("Summary");
         out.Put("Version", 101);
@@ -88,6 +88,7 @@ void WriteSummary(KRecordWriter& out, const KSummary& summary)
         WriteTakeList(out, summary);
     }
     out.GetFile().ProjectCloseSection();
+    return out.GetFile().GetLastErrorID() == KNyx::eNoError;
 }
 
 void WriteSummary(KRecordWriter& out, KNyxScene& scene)
@@ -97,9 +98,10 @@ void WriteSummary(KRecordWriter& out, KNyxScene& scene)
     const KNyxNode* root = scene.GetRootNode();
     const KSummary summary = {
         IsTemplate(scene),
-        !GetExportPassword().IsEmpty(),
+        out.GetFile().IsPasswordProtected(),
         {root ? root->GetChildCount(true) : 0, 0, scene.GetSrcObjectCount<KNyxCharacter>(), 0,
-         scene.GetSrcObjectCount<KNyxConstraint>(), 0},
+         out.Is(kVersion5) ? scene.GetCharacterCount() : scene.GetSrcObjectCount<KNyxConstraint>(),
+         out.mMediaCount},
         out.Is(eVersion7) ? nullptr : scene.GetDocumentInfo(), // which has it in the header
         scene.GetCurrentTakeName(),
         ListTakes(scene)};

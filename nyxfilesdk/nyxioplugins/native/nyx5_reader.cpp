@@ -1,0 +1,99 @@
+#include "nyxfilesdk/nyxioplugins/native/nyx5_reader.h"
+
+#include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/nyxioplugins/native/import_options.h"
+#include "nyxfilesdk/nyxioplugins/native/native_formats.h"
+#include "nyxfilesdk/nyxioplugins/native/reading/scene_completion.h"
+#include "nyxfilesdk/nyxioplugins/native/reading/section_reader.h"
+#include "nyxfilesdk/nyxioplugins/native/records/early_records.h"
+#include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/scene.h"
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+void ReadEarlySections(KRecordReader& in, KNyxScene& scene)
+{
+    ReadEarlyModels(in);
+    CreateSwitcher(in);
+    in.DoWorkAfterConnections();
+    ConnectNamedBackgrounds(scene);
+    if (IsImportOptionOn("Character"))
+        ReadEarlyCharacters(in);
+    ReadGenericPersistence(in);
+    if (IsImportOptionOn("Global_Settings"))
+        ReadSceneSettings(in, scene);
+}
+
+void ReadLaterSections(KRecordReader& in, KNyxScene& scene)
+{
+    KInnerDocuments innerDocuments(scene);
+    ReadObjects(in, ReadDefinitions(in), KReadReferences());
+    CreateSwitcher(in);
+    ReadGenericPersistence(in);
+    ReadSettings(in, scene);
+    ReadConnections(in);
+    innerDocuments.TakeBackHostsObjects();
+    in.DoWorkAfterConnections();
+}
+
+} // namespace
+
+void ReadVersion5Scene(KRecordReader& in, const KNyxStreamOptionsNyxReader*)
+{
+    KNyxScene& scene = *in.GetScene();
+    in.Is(eEarly5) ? ReadEarlySections(in, scene) : ReadLaterSections(in, scene);
+
+    // From here on objects end that the reader still knows.
+    KMemoryReserve::Checkpoint();
+    TakeOverProducerCameras(scene);
+    ReadSwitcher(in, scene);
+    RenumberCameras(scene,
+                    [&](const char* name) { return in.FindObject(in.GetNodeId(KString("::") + name)); });
+    CompleteOlderScene(scene);
+}
+
+KNyxReader* CreateReaderNyx5(KNyxSdkManager& manager, KNyxImporter& importer, int, int pluginId)
+{
+    return new KNyxReaderNyx(manager, importer, pluginId);
+}
+
+ELayout KNyxReaderNyx::GetLayout(KNyx& file) const
+{
+    auto has = [&](const char* name) {
+        return file.ProjectGetCurrentSection() >= 0 && file.FieldGetInstanceCount(name) > 0;
+    };
+    if (&file != GetOwnFile())
+        return !file.IsBeforeVersion6() && (has("Definitions") || has("Objects")) ? eLater5 : eEarly5;
+    const int version = file.ProjectGetSectionVersion(0);
+    return version > 5800 || (version == 5800 && has("Definitions")) ? eLater5 : eEarly5;
+}
+
+bool KNyxReaderNyx::Read(KNyxDocument* document, KNyxStreamOptions* options)
+{
+    if (document && !document->Is(KNyxScene::ClassId))
+        return Fail(eDocumentNotSupported);
+    return KNativeReader::Read(document, options);
+}
+
+bool KNyxReaderNyx::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& options)
+{
+    if (!in.GetScene())
+        return false;
+    ReadVersion5Scene(in, &options);
+    return !in.IsDamaged();
+}
+
+bool KNyxReaderNyx::RewriteSummary(const KNyxStreamOptionsNyxReader& options)
+{
+    KNyx* file = GetOwnFile();
+    if (!file || file->ProjectGetCurrentSection() >= 0)
+        return false;
+    KRecordReader in(*file, GetLayout(*file), mManager, nullptr, mError);
+    return ReplaceSummary(in, options);
+}
+
+} // namespace nyxsdk_cm_infra

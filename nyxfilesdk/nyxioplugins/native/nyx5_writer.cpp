@@ -1,0 +1,95 @@
+#include "nyxfilesdk/nyxioplugins/native/nyx5_writer.h"
+
+#include "nyxfilesdk/io/options/stream_options.h"
+#include "nyxfilesdk/nyxioplugins/native/export_options.h"
+#include "nyxfilesdk/nyxioplugins/native/records/early_records.h"
+#include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/temporary_members.h"
+#include "nyxfilesdk/scene/conversion/textures_in_layers.h"
+#include "nyxfilesdk/scene/scene.h"
+
+#include <optional>
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+constexpr const char* kOldestTarget = "NYX53_QZ55";
+
+} // namespace
+
+void WriteVersion5Scene(KRecordWriter& out)
+{
+    // What the scene gains for the time of the write.
+    KNyxScene& scene = *out.GetScene();
+    KTemporaryMembers members;
+    members.AddLooseObjects(scene);
+    std::optional<KTexturesInLayers> textures;
+    if (IsExportOptionOn("Texture"))
+        textures.emplace(scene);
+
+    const KStoredNames names(KDocumentContent(scene), eEarly5);
+    out.mNames = &names;
+    WriteSwitcherSection(out);
+    WriteEarlyModels(out);
+    if (const KString password = GetExportPassword(); !password.IsEmpty())
+        out.GetFile().WritePassword(password); // which a block inside a file doesn't take
+    if (IsExportOptionOn("Character"))
+        WriteEarlyCharacters(out);
+    WriteGenericPersistence(out);
+    if (IsExportOptionOn("Character"))
+        WriteEarlyConstraints(out);
+    if (IsExportOptionOn("Global_Settings"))
+        WriteSceneSettings(out, scene);
+    out.mNames = nullptr;
+}
+
+KNyxWriterNyx::KNyxWriterNyx(KNyxSdkManager& manager, KNyxExporter* exporter, int pluginId)
+    : KNativeWriter(manager, exporter, eEarly5, eBinary, pluginId)
+{}
+
+KNyxWriterNyx::~KNyxWriterNyx() = default;
+
+void KNyxWriterNyx::SetFileMode(int mode)
+{
+    mSubFormat = mode == eModeBinary ? eBinary : mode == eModeEncrypted ? eEncrypted : eText;
+}
+
+bool KNyxWriterNyx::Write(KNyxDocument* document, KNyxStreamOptions* options)
+{
+    if (document && !document->Is(KNyxScene::ClassId))
+        return Fail(eUnsupportedDocumentType);
+    return KNativeWriter::Write(document, options);
+}
+
+bool KNyxWriterNyx::Write(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file)
+{
+    return WriteToFieldFile(document, options, file);
+}
+
+bool KNyxWriterNyx::PreprocessScene(KNyxScene&) { return false; }
+
+bool KNyxWriterNyx::PostprocessScene(KNyxScene&) { return mExportVersion == kOldestTarget; }
+
+bool KNyxWriterNyx::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file)
+{
+    if (!KNyxCast<KNyxScene>(document))
+        return false;
+    // Here options for motion switch nothing off.
+    const KNyxObjectOwner<KNyxStreamOptions> plain(
+        dynamic_cast<KNyxStreamOptionsMotionWriter*>(options) ? CreateWriteOptions() : nullptr);
+    return KNativeWriter::WriteToFieldFile(document, plain ? static_cast<KNyxStreamOptions*>(plain) : options,
+                                           file);
+}
+
+void KNyxWriterNyx::WriteContent(KRecordWriter& out)
+{
+    out.mHasPropertyBlocks = !out.GetFile().IsBeforeVersion6();
+    WriteVersion5Scene(out);
+    EndWithSummary(out);
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "nyxfilesdk/nyxioplugins/native/native_writer.h"
+
+namespace nyxsdk_cm_infra
+{
+
+/// Writes a scene in the early layout of version 5. No format of the registry leads here: exporters use it
+/// for a field file that the host holds open, and hosts themselves for a file of its own.
+class NYXSDK_API KNyxWriterNyx : public KNativeWriter
+{
+public:
+    /// The header of a file comes from the exporter, which may be null.
+    KNyxWriterNyx(KNyxSdkManager& manager, KNyxExporter* exporter, int pluginId);
+    ~KNyxWriterNyx() override;
+
+    enum EFileMode : int { eModeText, eModeBinary, eModeEncrypted };
+    /// For the next file. At first it is binary.
+    void SetFileMode(int mode);
+
+    using KNativeWriter::GetWriteOptions;
+    KNyxStreamOptions* GetWriteOptions(KNyx*) { return GetWriteOptions(); }
+    bool Write(KNyxDocument* document, KNyxStreamOptions* options) override;
+    /// Into the open block of the file, without header and summary, or for null into the writer's own. Unless
+    /// the file is marked with SetIsBeforeVersion6, models have blocks with their properties.
+    bool Write(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file);
+
+    bool PreprocessScene(KNyxScene& scene) override;
+    bool PostprocessScene(KNyxScene& scene) override;
+
+private:
+    bool WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file) override;
+    void WriteContent(KRecordWriter& out) override;
+};
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,669 @@
+#include "nyxfilesdk/animation/channel_names.h"
+#include "nyxfilesdk/animation/curve_nodes/curve_node.h"
+#include "nyxfilesdk/animation/takes/take_node.h"
+#include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/geometry/geometry.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/common/losses.h"
+#include "nyxfilesdk/nyxioplugins/native/export_options.h"
+#include "nyxfilesdk/nyxioplugins/native/import_options.h"
+#include "nyxfilesdk/nyxioplugins/native/reading/object_creation.h"
+#include "nyxfilesdk/nyxioplugins/native/records/early_records.h"
+#include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
+#include "nyxfilesdk/nyxioplugins/native/records/take_records.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
+#include "nyxfilesdk/scene/attributes/camera_switcher.h"
+#include "nyxfilesdk/scene/attributes/marker.h"
+#include "nyxfilesdk/scene/attributes/null.h"
+#include "nyxfilesdk/scene/constraints/constraint.h"
+#include "nyxfilesdk/scene/conversion/limits_utilities.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/nodes/node_data.h"
+#include "nyxfilesdk/scene/nodes/node_walk.h"
+#include "nyxfilesdk/scene/scene.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+using KLimits = KNyxLimitsUtilities;
+using KVector = nyxVectorTemplate3<double>;
+using enum KNyxNodeAttribute::EAttributeType;
+
+template <class Function>
+void ForEachProperty(const KNyxObject& object, eNyxPropertyFlags anyOfFlags, Function function)
+{
+    KNyxPropertyPage& page = *object.GetPropertyHandle().GetPage();
+    for (int id = 0; (id = page.GetMinimumPropertyId(id, false)) != -1;) {
+        if (page.GetFlags(id) & anyOfFlags)
+            function(KNyxProperty(KNyxPropertyHandle(&page, id)));
+    }
+}
+
+// Limits and pivots
+
+constexpr KLimits::ELimitType kLimitTypes[] = {KLimits::eT, KLimits::eR, KLimits::eS};
+
+/// "TAuto" or, with an axis, "TXMin".
+KString GetLimitName(KLimits::ELimitType type, const char* name, int axis = -1)
+{
+    KString text("TRS"[type], 1);
+    return (axis < 0 ? text : text + "XYZ"[axis]) + name;
+}
+
+double GetNeutralValue(KLimits::ELimitType type) { return type == KLimits::eS ? 1 : 0; }
+
+void PutLimit(KRecordWriter& out, KLimits::ELimitType type, const char* name, const KNyxVector4& value)
+{
+    for (int axis = 0; axis < 3; ++axis) {
+        if (value[axis] != GetNeutralValue(type))
+            out.Put(GetLimitName(type, name, axis), value[axis]);
+    }
+}
+
+KNyxVector4 GetLimit(KRecordReader& in, KLimits::ELimitType type, const char* name)
+{
+    KNyxVector4 value(0, 0, 0);
+    for (int axis = 0; axis < 3; ++axis)
+        value[axis] = in.GetFile().FieldReadD(GetLimitName(type, name, axis), GetNeutralValue(type));
+    return value;
+}
+
+/// Whether the open block says no more than that, as a new node does.
+bool AreAllAutomatic(KNyx& file)
+{
+    auto isAutomatic = [&](const char* name) { return file.FieldReadI(name) != 0; };
+    const bool isSo =
+        file.FieldGetCount() == 3 && isAutomatic("TAuto") && isAutomatic("RAuto") && isAutomatic("SAuto");
+    file.FieldReadResetPosition();
+    return isSo;
+}
+
+struct KPivotRow
+{
+    const char* name; // null for one that is never read
+    const KNyxVector4& (KNyxNode::*get)(KNyxNode::EPivotSet) const;
+    void (KNyxNode::*set)(KNyxNode::EPivotSet, const KNyxVector4&);
+};
+constexpr KPivotRow kPivotRows[] = {
+    {"TranslationOffset", &KNyxNode::GetRotationOffset, &KNyxNode::SetRotationOffset},
+    {"RotationPivot", &KNyxNode::GetRotationPivot, &KNyxNode::SetRotationPivot},
+    {"PreRotation", &KNyxNode::GetPreRotation, &KNyxNode::SetPreRotation},
+    {"PostRotation", &KNyxNode::GetPostRotation, &KNyxNode::SetPostRotation},
+    {"ScalingPivot", &KNyxNode::GetScalingPivot, &KNyxNode::SetScalingPivot},
+    {nullptr, &KNyxNode::GetScalingOffset, nullptr},
+};
+
+void ReadPivotSet(KRecordReader& in, const char* name, KNyxNode& node, KNyxNode::EPivotSet set)
+{
+    auto block = in.OpenBlock(name);
+    if (!block)
+        return;
+    if (in.GetFile().FieldReadI("PivotEnabled"))
+        node.SetPivotState(set, KNyxNode::ePivotsUsed);
+    for (const KPivotRow& row : kPivotRows) {
+        if (KNyxVector4 vector = (node.*row.get)(set);
+            row.name && in.Get(row.name, vector[0], vector[1], vector[2]))
+            (node.*row.set)(set, vector);
+    }
+}
+
+/// Whether more than its translation, rotation and scaling places the node or its attribute.
+bool HasPivots(const KNyxNode& node)
+{
+    constexpr auto kSet = KNyxNode::eSourceSet;
+    auto differs = [](const KNyxVector4& v, double value) {
+        return v[0] != value || v[1] != value || v[2] != value;
+    };
+    ERotationOrder order;
+    node.GetRotationOrder(kSet, order);
+    return order != eEulerXYZ || differs(node.GetGeometricTranslation(kSet), 0) ||
+           differs(node.GetGeometricRotation(kSet), 0) || differs(node.GetGeometricScaling(kSet), 1) ||
+           std::ranges::any_of(kPivotRows, [&](auto& row) { return differs((node.*row.get)(kSet), 0); });
+}
+
+// Properties of the user. Readers put the type behind the name: "Mass (Number)".
+
+KString GetTypeSuffix(const char* typeName) { return KString(" (") + typeName + ")"; }
+
+KString RemovePropertyTypeSuffix(const KNyxProperty& property)
+{
+    const KString name = property.GetName();
+    for (const char* typeName :
+         {"Bool", "Number", "Color", "Integer", "Vector", property.GetPropertyDataType().GetName()}) {
+        if (const KString suffix = GetTypeSuffix(typeName); name.View().ends_with(suffix.View()))
+            return name.Left(name.GetLen() - suffix.GetLen());
+    }
+    return name;
+}
+
+KString GetUserPropertyName(const KString& name, const char* typeName)
+{
+    return EqualNoCase(typeName, "Vector") ? name : name + GetTypeSuffix(typeName);
+}
+
+void WriteUserProperty(KRecordWriter& out, const KNyxProperty& property)
+{
+    auto block = out.OpenBlock("UserProperty");
+    out.Put("Name", RemovePropertyTypeSuffix(property));
+    out.Put("Type", property.GetPropertyDataType().GetName());
+    out.Put("Label", property.GetLabel());
+    if (property.HasMinLimit() && property.GetMinLimit() > -HUGE_VAL)
+        out.Put("Min", property.GetMinLimit());
+    if (property.HasMaxLimit() && property.GetMaxLimit() < HUGE_VAL)
+        out.Put("Max", property.GetMaxLimit());
+}
+
+void ReadUserValue(KRecordReader& in, KNyxProperty& property, const KNyxDataType& type)
+{
+    KVector vector;
+    if (type == DTColor3 || type == DTColor4) {
+        auto clamp = [&](int i) { return std::clamp(vector[i], 0.0, 1.0); };
+        if (in.Get("Value", vector))
+            property.Set(nyxVectorTemplate4<double>(clamp(0), clamp(1), clamp(2), 1));
+    } else if (const ENyxType valueType = type.GetType(); valueType == eVector || valueType == eVector4) {
+        if (in.Get("Value", vector))
+            property.Set(vector);
+    } else if (valueType == eBool) {
+        property.Set(in.GetFile().FieldReadB("Value"));
+    } else if (valueType == eInteger) {
+        property.Set(in.GetFile().FieldReadI("Value"));
+    } else if (valueType == eFloat || valueType == eNumber) {
+        property.Set(in.GetFile().FieldReadD("Value"));
+    }
+}
+
+void ReadUserProperties(KRecordReader& in, KNyxNode& node)
+{
+    while (auto block = in.OpenBlock("UserProperty")) {
+        KMemoryReserve::Checkpoint();
+        KString name = "UserProp", typeName, label;
+        in.Get("Name", name);
+        in.Get("Type", typeName);
+        in.Get("Label", label);
+        const KNyxDataType& type = in.FindDataType(typeName);
+        KNyxProperty property = KNyxProperty::Create(&node, GetUserPropertyName(name, typeName), type, label);
+        if (!property.IsValid())
+            continue;
+        property.ModifyFlag(eFlagUserDefined, true);
+        property.ModifyFlag(eFlagAnimatable, true);
+        ReadUserValue(in, property, type);
+        property.SetMinLimit(in.GetFile().FieldReadD("Min", -HUGE_VAL));
+        property.SetMaxLimit(in.GetFile().FieldReadD("Max", HUGE_VAL));
+    }
+}
+
+// What is animated
+
+struct KAnimatedRow
+{
+    KNyxNodeAttribute::EAttributeType owner; // any for eUnidentified
+    const char* property;
+    const char* member;
+};
+// clang-format off
+constexpr KAnimatedRow kAnimatedRows[] = {
+    {eUnidentified,   "Visibility",           "mVisibilityProperty"},
+    {eLight,          "Color",                "mLightColor"},
+    {eLight,          "Intensity",            "mIntensity"},
+    {eLight,          "Cone angle",           "mConeAngle"},
+    {eLight,          "Fog",                  "mFog"},
+    {eCameraSwitcher, "Camera Index",         "mCameraIndexProperty"},
+    {eCamera,         "Roll",                 "mRollProperty"},
+    {eCamera,         "FieldOfView",          "mApertureProperty"},
+    {eCamera,         "FieldOfViewX",         "mFieldOfViewXProperty"},
+    {eCamera,         "FieldOfViewY",         "mFieldOfViewYProperty"},
+    {eCamera,         "OpticalCenterX",       "mOpticalCenterXProperty"},
+    {eCamera,         "OpticalCenterY",       "mOpticalCenterYProperty"},
+    {eCamera,         "TurnTable",            "mTurnTableProperty"},
+    {eCamera,         "BackgroundColor",      "mBackColorProperty"},
+    {eMarker,         "Occlusion",            "Occlusion"},
+    {eMarker,         "IK Reach Translation", "IK Reach Translation"},
+    {eMarker,         "IK Reach Rotation",    "IK Reach Rotation"},
+};
+// clang-format on
+
+// Channels
+
+/// Empty for a value that no curves can hold.
+std::span<double> GetComponents(const KNyxProperty& property, std::array<double, 16>& room)
+{
+    const ENyxType type = property.GetPropertyHandle().GetType();
+    const size_t count = GetComponentNames(type).size();
+    const bool isNumber = type != eKString && type != eTime;
+    const bool isGiven =
+        count ? property.Get(room.data(), type) : isNumber && property.Get(room.data(), eNumber);
+    return std::span(room).first(isGiven ? std::max<size_t>(count, 1) : 0);
+}
+
+void WritePropertyChannel(KRecordWriter& out, const char* name, const KNyxProperty& property)
+{
+    std::array<double, 16> room;
+    if (const std::span<double> components = GetComponents(property, room); !components.empty())
+        WriteChannel(out, name, components);
+}
+
+/// From the properties: the default take has no channels for most of them.
+void WriteChannels(KRecordWriter& out, const KNyxNode& node)
+{
+    {
+        auto transform = out.OpenBlock("Channel", "Transform");
+        for (const KNyxProperty& property : {node.LclTranslation, node.LclRotation, node.LclScaling})
+            WritePropertyChannel(out, PropertyNameToChannelName(property.GetName()), property);
+    }
+    std::vector<KString> names;
+    ForEachProperty(node, eNyxPropertyFlags(eFlagAnimatable | eFlagUserDefined),
+                    [&](const KNyxProperty& property) {
+                        const KSpecialChannel* special = FindSpecialChannel(property.GetName());
+                        if (special && special->mIsTransform)
+                            return;
+                        names.push_back(property.GetFlag(eFlagUserDefined)
+                                            ? GetUserPropertyName(RemovePropertyTypeSuffix(property),
+                                                                  property.GetPropertyDataType().GetName())
+                                            : KString(property.GetName()));
+                        WritePropertyChannel(out, names.back(), property);
+                    });
+    const KNyxNodeAttribute* attribute = FindInsideAttribute(out, node);
+    if (!attribute || (node.GetGeometry() && !IsExportOptionOn("Model")))
+        return;
+    ForEachProperty(*attribute, eFlagAnimatable, [&](const KNyxProperty& property) {
+        const bool isWritten = node.GetMarker() && property == attribute->Color;
+        if (!isWritten && std::ranges::find(names, KString(property.GetName())) == names.end())
+            WritePropertyChannel(out, property.GetName(), property);
+    });
+}
+
+/// From the open block of its channel.
+void ReadPropertyChannel(KRecordReader& in, KNyxProperty property)
+{
+    std::array<double, 16> room;
+    const std::span<double> components = GetComponents(property, room);
+    const ENyxType type = property.GetPropertyHandle().GetType();
+    const std::span<const char* const> names = GetComponentNames(type);
+    if (names.empty()) {
+        if (!components.empty() && in.Get("Default", room[0]))
+            property.Set(room[0]);
+        return;
+    }
+    for (KString name; auto block = in.OpenBlock("Channel", name);) {
+        const auto found = std::ranges::find(names, name.View());
+        if (const size_t index = size_t(found - names.begin()); index < components.size())
+            in.Get("Default", components[index]);
+    }
+    if (!components.empty())
+        property.Set(room.data(), type);
+}
+
+/// Of the open record.
+void ReadChannel(KRecordReader& in, KNyxNode& node, const KString& name)
+{
+    const KNyxProperty property = FindChannelProperty(node, name);
+    if (!property.IsValid()) {
+        if (KFCurveNode* channel = node.GetDefaultTakeNode()->GetKFCurveNode()->FindOrCreate(name, false))
+            channel->NyxInternalRetrieve(&in.GetFile(), true, true);
+    } else if (auto block = in.OpenBlock(); block && (property != node.Visibility || node.GetVisibility())) {
+        ReadPropertyChannel(in, property);
+    }
+}
+
+// The hierarchy
+
+void WriteChildren(KRecordWriter& out, const KNyxNode& node)
+{
+    if (node.GetChildCount() == 0)
+        return;
+    out.GetFile().FieldWriteBegin("Children");
+    for (int i = 0; const KNyxNode* child = node.GetChild(i); ++i)
+        out.Add(child);
+    out.GetFile().FieldWriteEnd();
+}
+
+/// Connects the nodes as their lists of children say.
+class KHierarchy
+{
+public:
+    /// With the list in the open block, if there is one.
+    void Add(KRecordReader& in, KNyxNode& node, bool hasBlock)
+    {
+        KModel& model = mModels.emplace_back(&node);
+        auto record = in.Open(hasBlock ? "Children" : "");
+        while (record) {
+            const KString name = in.Next<KString>();
+            if (!*KNyxObject::StripPrefix(name))
+                break;
+            model.childIds.push_back(in.GetNodeId(name));
+        }
+    }
+
+    void Connect(const KRecordReader& in, KNyxNode& root)
+    {
+        std::ranges::stable_sort(mModels, {},
+                                 [](const KModel& model) { return KString::ViewOf(model.node->GetName()); });
+        FindParents(in);
+        BreakCycles();
+        // From the root down: a node without children is soon known to close no cycle.
+        std::vector<const KModel*> connected;
+        auto connect = [&](KNyxNode& parent, const KModel& child) {
+            KMemoryReserve::Checkpoint();
+            parent.AddChild(child.node);
+            connected.push_back(&child);
+        };
+        for (const KModel& model : mModels) {
+            if (!model.parent)
+                connect(root, model);
+        }
+        for (size_t i = 0; i < connected.size(); ++i) {
+            const KModel* parent = connected[i];
+            for (const auto& [child, claim] : parent->claims) {
+                if (child->parent == parent && child->claim == claim)
+                    connect(*parent->node, *child);
+            }
+        }
+    }
+
+private:
+    struct KModel
+    {
+        explicit KModel(KNyxNode* node) : node(node) {}
+
+        KNyxNode* node;
+        std::vector<long long> childIds;
+        std::vector<std::pair<KModel*, size_t>> claims; // to its children, numbered through all models
+        KModel* parent = nullptr;
+        size_t claim = 0; // the last one counts
+        const KModel* reachedFrom = nullptr;
+    };
+
+    void FindParents(const KRecordReader& in)
+    {
+        KIdMap<KModel> byNode;
+        byNode.Reserve(mModels.size());
+        for (KModel& model : mModels)
+            byNode[uintptr_t(model.node)] = &model;
+        size_t claim = 0;
+        for (KModel& model : mModels) {
+            for (long long id : model.childIds) {
+                if (KModel* child = byNode.Find(uintptr_t(KNyxCast<KNyxNode>(in.FindObject(id))))) {
+                    child->parent = &model;
+                    model.claims.emplace_back(child, child->claim = ++claim);
+                }
+            }
+        }
+    }
+
+    /// The child that would close one goes to the root.
+    void BreakCycles()
+    {
+        for (KModel& start : mModels) {
+            KModel* model = &start;
+            for (; model && !model->reachedFrom; model = model->parent)
+                model->reachedFrom = &start;
+            if (!model || model->reachedFrom != &start)
+                continue;
+            KModel* last = model;
+            for (KModel* other = model->parent; other != model; other = other->parent)
+                last = other->claim > last->claim ? other : last;
+            last->parent = nullptr;
+        }
+    }
+
+    std::vector<KModel> mModels;
+};
+
+/// Of each reason the first object tells.
+void WarnOfLosses(KRecordWriter& out, const std::vector<KNyxNode*>& written)
+{
+    auto warnOfFirst = [](const auto& objects, const char* reason, auto isLost) {
+        if (const auto found = std::ranges::find_if(objects, isLost); found != objects.end())
+            WarnOfLoss(**found, reason);
+    };
+    warnOfFirst(written, "version 5 has no attributes of its kind", [&](const KNyxNode* node) {
+        return node->GetNodeAttribute() && !FindInsideAttribute(out, *node);
+    });
+    warnOfFirst(written, "version 5 has one attribute for each node",
+                [](const KNyxNode* node) { return node->GetNodeAttributeCount() > 1; });
+    warnOfFirst(written, "version 5 has no pivots and no orders of rotation",
+                [&](const KNyxNode* node) { return !out.mHasPropertyBlocks && HasPivots(*node); });
+
+    KNyxScene& scene = *out.GetScene();
+    const KNyxNodeAttribute* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
+    std::vector<const KNyxObject*> members;
+    for (int i = 0; const KNyxObject* member = scene.GetMember(i); ++i)
+        members.push_back(member);
+    warnOfFirst(members, "version 5 has only the nodes below the root", [&](const KNyxObject* member) {
+        const auto* node = KNyxCast<KNyxNode>(member);
+        return node && !node->GetParent() && node != scene.GetRootNode() &&
+               !(switcher && switcher->GetNode() == node);
+    });
+    warnOfFirst(members, "version 5 has no constraints", [](const KNyxObject* member) {
+        const auto* constraint = KNyxCast<KNyxConstraint>(member);
+        return constraint && constraint->GetConstraintType() != KNyxConstraint::eCharacter;
+    });
+}
+
+} // namespace
+
+void WriteEarlyModels(KRecordWriter& out)
+{
+    KNyxNode* root = out.GetScene()->GetRootNode();
+    if (!root)
+        return;
+    std::vector<KNyxNode*> written;
+    KNyxNodeWalk walk(*root);
+    for (walk.Next(); KNyxNode* node = walk.Next();) {
+        written.push_back(node);
+        KMemoryReserve::Checkpoint();
+        auto block = out.OpenBlock("Model", node);
+        kNodeBody.write(out, *node);
+        WriteChannels(out, *node);
+        WriteChildren(out, *node);
+    }
+    WarnOfLosses(out, written);
+}
+
+void ReadEarlyModels(KRecordReader& in)
+{
+    KHierarchy hierarchy;
+    while (auto record = in.Open("Model")) {
+        in.CheckMemory();
+        const KString name = in.Next<KString>();
+        // The first model of a name keeps it, also against the root.
+        const long long id = in.GetNodeId(name);
+        const KNyxObject* former = in.FindObject(id);
+        const bool isTaken = former && former != in.GetScene()->GetRootNode();
+        if (auto* node = KNyxCast<KNyxNode>(
+                CreateEarlyObject(in, KNyxNode::ClassId, name, isTaken ? in.MakeId() : id))) {
+            auto block = in.OpenBlock();
+            if (block)
+                kNodeBody.read(in, *node);
+            hierarchy.Add(in, *node, bool(block));
+        }
+        in.CheckFile("Model");
+    }
+    in.mHead = {};
+    hierarchy.Connect(in, *in.GetScene()->GetRootNode());
+}
+
+KNyxObject* CreateEarlyObject(KRecordReader& in, const kNyxClassId& classId, const KString& storedName,
+                              long long id)
+{
+    in.mHead = {id, DecodeStoredName(storedName, classId), in.mHead.subtype, nullptr, in.GetDocument()};
+    KNyxObjectPtr<KNyxObject> object(
+        KNyxCast<KNyxObject>(in.GetManager().CreateClass(classId, in.mHead.name)));
+    if (!object)
+        return nullptr;
+    in.GetDocument()->ConnectSrcObject(object.get());
+    KMemoryReserve::Checkpoint(); // without memory it may not have joined
+    in.AddObject(id, *object);
+    return object.release();
+}
+
+void WriteLimits(KRecordWriter& out, const char* name, KNyxNode& node)
+{
+    // Asked for its limits, a node would get some of its own.
+    const KLimits limits(
+        const_cast<KNyxNodeLimits*>(&KNyxNode_internal::KNyxNodeData::GetTransform(node).mLimits));
+    auto block = out.OpenBlock(name);
+    std::vector<KLimits::ELimitType> active;
+    for (KLimits::ELimitType type : kLimitTypes) {
+        out.Put(GetLimitName(type, "Auto"), limits.GetAuto(type));
+        if (!limits.GetAuto(type))
+            active.push_back(type);
+    }
+    for (KLimits::ELimitType type : active)
+        out.Put(GetLimitName(type, "Enable"), limits.GetEnable(type));
+    for (auto [valueName, get] : {std::pair("Default", &KLimits::GetDefault),
+                                  std::pair("Min", &KLimits::GetMin), std::pair("Max", &KLimits::GetMax)}) {
+        for (KLimits::ELimitType type : active)
+            PutLimit(out, type, valueName, (limits.*get)(type));
+    }
+    if (limits.GetAuto(KLimits::eR))
+        return;
+    if (limits.GetRotationType() == KLimits::eSpherical) {
+        out.Put("RType", limits.GetRotationType());
+        out.Put("RClampType", limits.GetRotationClampType());
+    }
+    PutLimit(out, KLimits::eR, "Axis", limits.GetRotationAxis());
+}
+
+void ReadLimits(KRecordReader& in, const char* name, KNyxNode& node)
+{
+    KNyx& file = in.GetFile();
+    if (auto block = in.OpenBlock(name); block && !AreAllAutomatic(file)) {
+        KLimits limits(&node.GetLimits());
+        for (KLimits::ELimitType type : kLimitTypes) {
+            limits.SetAuto(type, file.FieldReadI(GetLimitName(type, "Auto"), 1));
+            limits.SetEnable(type, file.FieldReadI(GetLimitName(type, "Enable")));
+            limits.SetDefault(type, GetLimit(in, type, "Default"));
+        }
+        limits.SetRotationType(file.FieldReadI("RType", 1) ? KLimits::eEuler : KLimits::eSpherical);
+        limits.SetRotationAxis(GetLimit(in, KLimits::eR, "Axis"));
+    }
+    if (auto block = in.OpenBlock("Pivots"); block && IsImportOptionOn("Pivot")) {
+        ReadPivotSet(in, "Package", node, KNyxNode::eSourceSet);
+        ReadPivotSet(in, "File", node, KNyxNode::eDestinationSet);
+    }
+    node.UpdatePropertiesFromPivotsAndLimits();
+}
+
+void WriteAnimatedProperties(KRecordWriter& out, const char*, KNyxNode& node)
+{
+    std::vector<std::array<KString, 2>> names = {{"mTranslationProperty", "Lcl Translation"},
+                                                 {"mRotationProperty", "Lcl Rotation"},
+                                                 {"mScalingProperty", "Lcl Scaling"}};
+    const KNyxNodeAttribute* attribute = node.GetNodeAttribute();
+    for (const KAnimatedRow& row : kAnimatedRows) {
+        const bool isOfAttribute = attribute && attribute->GetAttributeType() == row.owner;
+        if ((row.owner == eUnidentified && HasKeys(node, row.property)) ||
+            (isOfAttribute && row.owner != eUnidentified &&
+             (HasKeys(*attribute, row.property) || HasKeys(node, row.property))))
+            names.push_back({row.member, row.property});
+    }
+    std::vector<KNyxProperty> ofUser;
+    ForEachProperty(node, eFlagUserDefined, [&](const KNyxProperty& property) {
+        ofUser.push_back(property);
+        names.emplace_back().fill(RemovePropertyTypeSuffix(property));
+    });
+    for (size_t column = 0; const char* list : {"AnimatedProperty", "Animated"}) {
+        out.GetFile().FieldWriteBegin(list);
+        for (const std::array<KString, 2>& entry : names)
+            out.Add(entry[column]);
+        out.GetFile().FieldWriteEnd();
+        ++column;
+    }
+    for (const KNyxProperty& property : ofUser)
+        WriteUserProperty(out, property);
+}
+
+bool HasKeys(const KNyxTakeNodeContainer& object, const char* channelName)
+{
+    for (int i = 1; i < object.GetTakeNodeCount(); ++i) {
+        const KFCurveNode* root = object.GetTakeNode(i)->FindKFCurveNode();
+        const KFCurveNode* channel = root ? root->FindRecursive(channelName) : nullptr;
+        if (channel && channel->KeyGetCount() > 0)
+            return true;
+    }
+    return false;
+}
+
+void WriteEarlyAttribute(KRecordWriter& out, const char* name, KNyxNode& node)
+{
+    KNyxNodeAttribute* attribute = FindInsideAttribute(out, node);
+    if (!attribute || (node.GetGeometry() && !IsExportOptionOn("Model"))) {
+        out.Put(name, "Null");
+        out.Put("TypeFlags", "Null");
+        auto block = out.OpenBlock("Properties");
+        out.Put("Version", 100);
+        out.Put("Size", KNyxNull::sDefaultSize);
+        return;
+    }
+    const KObjectKind* kind = out.FindKind(*attribute);
+    // A mesh has none, and the section of the switcher needs none.
+    const auto type = attribute->GetAttributeType();
+    if (type != eMesh && (type != eCameraSwitcher || node.GetParent()))
+        out.Put(name, GetSubtype(*attribute, kind));
+    if (type == eOpticalReference)
+        out.Put("TypeFlags", "Marker");
+    out.mInside = {&node, attribute};
+    WriteBody(out, *attribute, kind);
+    out.mInside = {};
+}
+
+void ReadEarlyAttribute(KRecordReader& in, const char* name, KNyxNode& node)
+{
+    KObjectHead head = {in.MakeId(), "", "Mesh", nullptr, in.mHead.document};
+    const bool isMesh = !in.Get(name, head.subtype);
+    const KObjectKind* kind = FindInsideKind(head.subtype, in.GetLayout());
+    if (!kind || (!isMesh && head.subtype == "Mesh"))
+        return;
+    std::swap(in.mHead, head);
+    KNyxObjectPtr<KNyxObject> owner(CreateObject(in, kind->type, kind));
+    if (auto* attribute = KNyxCast<KNyxNodeAttribute>(owner.get())) {
+        node.SetNodeAttribute(attribute);
+        in.mHead.document->ConnectSrcObject(attribute);
+        KMemoryReserve::Checkpoint(); // without memory it may not have joined
+        in.AddObject(in.mHead.id, *owner.release());
+        in.mHead.name = head.name; // for notices
+        in.mInside = {&node, attribute};
+        ReadBody(in, kind, *attribute);
+        in.mInside = {};
+    }
+    std::swap(in.mHead, head);
+    if (in.Is(eEarly5))
+        ReadUserProperties(in, node);
+}
+
+void WriteChannel(KRecordWriter& out, const char* name, std::span<const double> components)
+{
+    auto channel = out.OpenBlock("Channel", name);
+    if (components.size() == 1)
+        return out.Put("Default", components[0]);
+    const std::span<const char* const> names =
+        GetComponentNames(components.size() == 16 ? eMatrix : eVector4);
+    for (size_t i = 0; i < components.size(); ++i)
+        WriteChannel(out, names[i], components.subspan(i, 1));
+}
+
+void ReadChannels(KRecordReader& in, const char* name, KNyxNode& node)
+{
+    while (auto record = in.Open(name)) {
+        KMemoryReserve::Checkpoint();
+        const KString channelName = in.Next<KString>();
+        if (channelName != "Transform") {
+            ReadChannel(in, node, channelName);
+        } else if (auto block = in.OpenBlock()) {
+            while (auto inner = in.Open(name))
+                ReadChannel(in, node, in.Next<KString>());
+        }
+    }
+    if (KNyxGeometry* geometry = in.Is(eEarly5) ? node.GetGeometry() : nullptr)
+        geometry->CleanShapeChannels("Default");
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,77 @@
+#pragma once
+
+#include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxStreamOptionsNyxReader;
+class KNyxTakeNodeContainer;
+
+// What only version 5 has, most of it only in its early layout, where objects stand at the top level or
+// inside their models and know each other by name.
+
+// The sections of a scene in the open block: nyx5_writer.cpp and nyx5_reader.cpp
+
+void WriteVersion5Scene(KRecordWriter& out);
+/// In both layouts, into a cleared scene. Without options no takes are read.
+void ReadVersion5Scene(KRecordReader& in, const KNyxStreamOptionsNyxReader* options);
+
+// early_model_records.cpp
+
+/// A record for each node below the root of the scene.
+void WriteEarlyModels(KRecordWriter& out);
+/// Leaves them connected to their parents.
+void ReadEarlyModels(KRecordReader& in);
+/// A new member of the scene, which gets the id and the reader's head. Null without memory.
+KNyxObject* CreateEarlyObject(KRecordReader& in, const kNyxClassId& classId, const KString& storedName,
+                              long long id);
+
+// Rows of a model.
+
+void WriteLimits(KRecordWriter& out, const char* name, KNyxNode& node);
+/// With the pivots.
+void ReadLimits(KRecordReader& in, const char* name, KNyxNode& node);
+/// The lists of what is animated, and the properties of the user.
+void WriteAnimatedProperties(KRecordWriter& out, const char*, KNyxNode& node);
+/// In any take but the default one.
+bool HasKeys(const KNyxTakeNodeContainer& object, const char* channelName);
+void WriteEarlyAttribute(KRecordWriter& out, const char* name, KNyxNode& node);
+/// With the properties of the user.
+void ReadEarlyAttribute(KRecordReader& in, const char* name, KNyxNode& node);
+/// The value of an animatable property, as a curve without keys has it.
+void WriteChannel(KRecordWriter& out, const char* name, std::span<const double> components);
+/// Such values go to the properties of the node and its attribute.
+void ReadChannels(KRecordReader& in, const char* name, KNyxNode& node);
+
+// node_records.cpp
+
+/// What the block of a producer camera has of its node.
+void WriteProducerNode(KRecordWriter& out, KNyxNode& node);
+
+// early_camera_records.cpp
+
+/// The oldest cameras name the textures behind them in place of a file.
+void ConnectNamedBackgrounds(KNyxScene& scene);
+/// The cameras that the scene switches between, and its switcher.
+void WriteSwitcherSection(KRecordWriter& out);
+/// A cleared scene has no switcher. It gets one, which takes can name, when the file tells of one.
+void CreateSwitcher(KRecordReader& in);
+void WriteProducerCameras(KRecordWriter& out);
+/// They are made for a file that has any.
+void ReadProducerCameras(KRecordReader& in);
+
+// character_records.cpp
+
+void WriteEarlyCharacters(KRecordWriter& out);
+void ReadEarlyCharacters(KRecordReader& in);
+/// The characters once more, as the only constraints that the layout knows.
+void WriteEarlyConstraints(KRecordWriter& out);
+
+// pose_records.cpp
+
+/// Poses of all kinds and the information about the scene.
+void WriteGenericPersistence(KRecordWriter& out);
+void ReadGenericPersistence(KRecordReader& in);
+
+} // namespace nyxsdk_cm_infra
