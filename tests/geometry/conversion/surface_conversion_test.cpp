@@ -72,7 +72,7 @@ protected:
     KNyxNode* mNode = KNyxNode::Create(mManager, "node");
 };
 
-TEST_F(SurfaceConversionTest, ACylinderKeepsItsRadius)
+TEST_P(SurfaceConversionTest, ACylinderKeepsItsRadius)
 {
     for (KNyxGeometry* cylinder :
          std::initializer_list<KNyxGeometry*>{MakeCylinder<KNyxNurb>(), MakeCylinder<KNyxNurbsSurface>()}) {
@@ -92,7 +92,7 @@ TEST_F(SurfaceConversionTest, ACylinderKeepsItsRadius)
     }
 }
 
-TEST_F(SurfaceConversionTest, APatchAndItsNurbsLieOnOneSurface)
+TEST_P(SurfaceConversionTest, APatchAndItsNurbsLieOnOneSurface)
 {
     for (auto [type, uCount, samples] :
          {std::tuple{KNyxPatch::eBezier, 6, 6}, {KNyxPatch::eBSpline, 5, 2}, {KNyxPatch::eLinear, 3, 2}}) {
@@ -108,7 +108,7 @@ TEST_F(SurfaceConversionTest, APatchAndItsNurbsLieOnOneSurface)
     EXPECT_FALSE(mConverter.ConvertPatchToNurbsSurface(MakePatch(KNyxPatch::eCardinal, 4, 4)));
 }
 
-TEST_F(SurfaceConversionTest, StitchesSeamsAndMendsPoles)
+TEST_P(SurfaceConversionTest, StitchesSeamsAndMendsPoles)
 {
     KNyxPatch* patch = MakePatch(KNyxPatch::eLinear, 5, 5);
     patch->SetStep(1, 1);
@@ -124,7 +124,7 @@ TEST_F(SurfaceConversionTest, StitchesSeamsAndMendsPoles)
     EXPECT_EQ(mesh->GetNormals()->GetAt(3), mesh->GetNormals()->GetAt(0));
 }
 
-TEST_F(SurfaceConversionTest, ComputesBasisFunctionsOfAnyOrder)
+TEST_P(SurfaceConversionTest, ComputesBasisFunctionsOfAnyOrder)
 {
     const double knots[] = {0, 0, 0, 0, 1, 2, 3, 3, 3, 3};
     for (int i = 0; double expected : {1. / 8, 19. / 32, 25. / 96, 1. / 48, 0.})
@@ -146,7 +146,7 @@ TEST_F(SurfaceConversionTest, ComputesBasisFunctionsOfAnyOrder)
     ExpectSamePoints(mNode->GetMesh(), mNode->GetMesh()->GetShape(0));
 }
 
-TEST_F(SurfaceConversionTest, RefusesWhatCannotBeSampled)
+TEST_P(SurfaceConversionTest, RefusesWhatCannotBeSampled)
 {
     void (*const damages[])(KNyxNurbsSurface&) = {
         [](auto& s) { s.SetOrder(1, 2); },
@@ -175,7 +175,7 @@ TEST_F(SurfaceConversionTest, RefusesWhatCannotBeSampled)
     }
 }
 
-TEST_F(SurfaceConversionTest, AShapeThatEqualsItsSurfaceEqualsTheMesh)
+TEST_P(SurfaceConversionTest, AShapeThatEqualsItsSurfaceEqualsTheMesh)
 {
     for (KNyxGeometry* surface :
          std::initializer_list<KNyxGeometry*>{MakeCylinder<KNyxNurb>(), MakePatch(KNyxPatch::eCardinal, 5, 4),
@@ -209,7 +209,7 @@ TEST_F(SurfaceConversionTest, AShapeThatEqualsItsSurfaceEqualsTheMesh)
     }
 }
 
-TEST_F(SurfaceConversionTest, FlipsPointsAndLinksApart)
+TEST_P(SurfaceConversionTest, FlipsPointsAndLinksApart)
 {
     KNyxNurb* nurb = MakeCylinder<KNyxNurb>();
     AddEqualShape(*nurb);
@@ -279,7 +279,7 @@ TEST_P(SurfaceConversionTest, ASurfaceFromAFileLosesNothingOnItsWayToAMesh)
     EXPECT_EQ(mScene->GetSrcObjectCount<KNyxSkin>(), 1);
 }
 
-TEST_F(SurfaceConversionTest, ProjectsOntoTheNearestTriangle)
+TEST_P(SurfaceConversionTest, ProjectsOntoTheNearestTriangle)
 {
     // Two tiny sheets, one above the other. The far one comes first.
     KNyxPatch* patch = MakePatch(KNyxPatch::eLinear, 2, 2);
