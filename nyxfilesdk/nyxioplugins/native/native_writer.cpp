@@ -160,9 +160,10 @@ void KNativeWriter::EndWithSummary(KRecordWriter& out)
 {
     if (&out.GetFile() != mFile.get())
         return;
+    const bool hasPassword = mFile->IsPasswordProtected(); // of the section
     mFile->ProjectCloseSection();
     if (out.GetScene())
-        WriteSummary(out, *out.GetScene());
+        WriteSummary(out, *out.GetScene(), hasPassword);
 }
 
 } // namespace nyxsdk_cm_infra

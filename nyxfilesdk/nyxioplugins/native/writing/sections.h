@@ -46,6 +46,6 @@ struct KSummary
 };
 /// It is a section apart, after the others, in files that can have one.
 bool WriteSummary(KRecordWriter& out, const KSummary& summary, bool replacesLastSection = false);
-void WriteSummary(KRecordWriter& out, KNyxScene& scene);
+void WriteSummary(KRecordWriter& out, KNyxScene& scene, bool hasPassword);
 
 } // namespace nyxsdk_cm_infra

@@ -91,14 +91,14 @@ bool WriteSummary(KRecordWriter& out, const KSummary& summary, bool replacesLast
     return out.GetFile().GetLastErrorID() == KNyx::eNoError;
 }
 
-void WriteSummary(KRecordWriter& out, KNyxScene& scene)
+void WriteSummary(KRecordWriter& out, KNyxScene& scene, bool hasPassword)
 {
     if (!out.GetFile().IsBinary())
         return;
     const KNyxNode* root = scene.GetRootNode();
     const KSummary summary = {
         IsTemplate(scene),
-        out.GetFile().IsPasswordProtected(),
+        hasPassword,
         {root ? root->GetChildCount(true) : 0, 0, scene.GetSrcObjectCount<KNyxCharacter>(), 0,
          out.Is(kVersion5) ? scene.GetCharacterCount() : scene.GetSrcObjectCount<KNyxConstraint>(),
          out.mMediaCount},
