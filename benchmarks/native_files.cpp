@@ -17,6 +17,7 @@
 #include <cmath>
 #include <fstream>
 #include <map>
+#include <variant>
 #include <vector>
 
 #include <malloc.h>
@@ -31,7 +32,7 @@ namespace
 
 constexpr int kNodeCount = 100'000;
 constexpr int kKeyCount = 10;
-constexpr int kBinary = 3, kText = 4; // formats in the registry
+constexpr int kBinary6 = 0, kBinary = 3, kText = 4; // formats in the registry
 
 KTime GetKeyTime(int key) { return key * KTime::kTicksPerSecond; }
 float GetKeyValue(int node, int key) { return 100 * std::sin(float(node + key)); }
@@ -95,6 +96,7 @@ struct KCase
 struct KFigures
 {
     double make, write, read, destroy; // milliseconds
+    double madeMemory;                 // megabytes
     double memory, fileSize;           // megabytes: of the scenes that were read, of their files
 };
 
@@ -112,7 +114,9 @@ KFigures GoWholeWay(const KCase& way)
         return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
     };
     KFigures figures{};
+    const double memoryAtFirst = GetHeapMegabytes();
     figures.make = time([&](auto& scene, auto) { scene = MakeScene(manager, nodeCount, way.animation); });
+    figures.madeMemory = GetHeapMegabytes() - memoryAtFirst;
     figures.write = time([&](auto scene, auto path) { Export(scene, path, way.format); });
     const double memoryBefore = GetHeapMegabytes();
     figures.read = time([&](auto& scene, auto path) { scene = Import(manager, path); });
@@ -314,6 +318,91 @@ void FieldRead(benchmark::State& state)
     });
 }
 
+/// A record as the field file gives it.
+struct KRecord
+{
+    /// The next one of the name.
+    KRecord(KNyx& file, std::string recordName) : name(std::move(recordName))
+    {
+        Require(file.FieldReadBegin(name.c_str()));
+        while (file.FieldReadGetRemain() > 0) {
+            switch (file.FieldReadGetType()) {
+            // clang-format off
+            case 'C': values.emplace_back(file.FieldReadCH()); break;
+            case 'I': values.emplace_back(file.FieldReadI()); break;
+            case 'L': values.emplace_back(file.FieldReadLL()); break;
+            case 'S': values.emplace_back(KString(file.FieldReadC())); break;
+            default:  values.emplace_back(file.FieldReadD()); // clang-format on
+            }
+        }
+        if (file.FieldReadBlockBegin()) {
+            for (int i = 0; i < file.FieldGetCount(); ++i) {
+                for (int count = file.FieldGetInstanceCount(file.FieldGetName(i)); count > 0; --count)
+                    block.emplace_back(file, file.FieldGetName(i));
+            }
+            file.FieldReadBlockEnd();
+        }
+        file.FieldReadEnd();
+    }
+
+    void Visit(auto& steps) const
+    {
+        steps.Begin(name.c_str());
+        for (const auto& value : values)
+            std::visit([&](const auto& held) { steps.Value(held); }, value);
+        if (!block.empty()) {
+            steps.BeginBlock();
+            for (const KRecord& record : block)
+                record.Visit(steps);
+            steps.EndBlock();
+        }
+        steps.End();
+    }
+
+    std::string name;
+    std::vector<std::variant<char, int, long long, double, KString>> values;
+    std::vector<KRecord> block;
+};
+
+/// The records that version 6 has for a hundredth of the nodes, a hundred times.
+template <bool isRead>
+void FieldsOfVersion6(benchmark::State& state)
+{
+    const KTemporaryFolder folder;
+    const std::string path = folder / "scene.nyx";
+    KNyxSdkManager* manager = KNyxSdkManager::Create();
+    Export(MakeScene(manager, kNodeCount / 100, eInTakes), path, kBinary6);
+    manager->Destroy();
+    KNyx file;
+    Require(file.ProjectOpen(path.c_str(), nullptr));
+    const KRecord sections[] = {{file, "Objects"}, {file, "Connections"}, {file, "Takes"}};
+    file.ProjectClose();
+
+    auto visit = [&](auto& steps) {
+        for (int i = 0; i < 100; ++i) {
+            for (const KRecord& section : sections)
+                section.Visit(steps);
+        }
+        Require(steps.file.ProjectClose());
+    };
+    auto write = [&] {
+        KFieldWrites writes;
+        KNyxFileHeaderInfo info;
+        info.mFileVersion = 6100;
+        Require(writes.file.ProjectCreate(path.c_str(), nullptr, true, false, &info));
+        visit(writes);
+    };
+    if (!isRead)
+        return Measure(
+            state, [&] { std::filesystem::remove(path); }, write);
+    write();
+    Measure(state, [&] {
+        KFieldReads reads;
+        Require(reads.file.ProjectOpen(path.c_str(), nullptr));
+        visit(reads);
+    });
+}
+
 /// In memory.
 template <bool isParsed>
 void ConvertNumbers(benchmark::State& state)
@@ -329,7 +418,7 @@ void ConvertNumbers(benchmark::State& state)
 }
 
 constexpr KCase kStacks{eInStacks}, kTenStacks{eInStacks, kBinary, 10}, kStacksAsText{eInStacks, kText};
-constexpr KCase kTakes{eInTakes}, kTenTakes{eInTakes, kBinary, 10};
+constexpr KCase kTakes{eInTakes}, kTenTakes{eInTakes, kBinary, 10}, kTakes6{eInTakes, kBinary6};
 
 } // namespace
 
@@ -347,6 +436,9 @@ NYX_BENCHMARK(ManyNodesDestroy_tenScenes,      Show(kStacks, &KFigures::destroy)
 NYX_BENCHMARK(ManyNodesInTakesWrite_inStacks,  Show(kTakes, &KFigures::write),        Show(kStacks, &KFigures::write));
 NYX_BENCHMARK(ManyNodesInTakesWrite_tenScenes, Show(kTakes, &KFigures::write),        Show(kTenTakes, &KFigures::write));
 NYX_BENCHMARK(ManyNodesInTakesRead_tenScenes,  Show(kTakes, &KFigures::read),         Show(kTenTakes, &KFigures::read));
+NYX_BENCHMARK(ManyNodes6Write_FieldWrite,      Show(kTakes6, &KFigures::write),       FieldsOfVersion6<false>);
+NYX_BENCHMARK(ManyNodes6Read_FieldRead,        Show(kTakes6, &KFigures::read),        FieldsOfVersion6<true>);
+NYX_BENCHMARK(ManyNodes6MB_made,               Show(kTakes6, &KFigures::memory),      Show(kTakes6, &KFigures::madeMemory));
 NYX_BENCHMARK(ManyNodesTextWrite_FieldWrite,   Show(kStacksAsText, &KFigures::write), FieldWrite<kText>);
 NYX_BENCHMARK(ManyNodesTextRead_FieldRead,     Show(kStacksAsText, &KFigures::read),  FieldRead<kText>);
 NYX_BENCHMARK(ManyNodesTextWrite_toChars,      Show(kStacksAsText, &KFigures::write), ConvertNumbers<false>);

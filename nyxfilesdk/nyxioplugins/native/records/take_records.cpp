@@ -340,7 +340,7 @@ void WriteTake(KRecordWriter& out, const KTake& take)
 {
     const KNyxTakeInfo* known = out.GetDocument().GetTakeInfo(take.name);
     KNyxTakeInfo info = known ? *known : KNyxTakeInfo();
-    if (!info.mSelect)
+    if (!info.mSelect || take.name.IsEmpty())
         return;
     info.mName = take.name;
     if (info.mLocalTimeSpan == KTimeSpan() || info.mReferenceTimeSpan == KTimeSpan()) {
