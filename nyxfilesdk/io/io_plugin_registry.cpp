@@ -7,6 +7,7 @@
 #include "nyxfilesdk/io/options/io_options.h"
 #include "nyxfilesdk/nyxioplugins/collada/reader.h"
 #include "nyxfilesdk/nyxioplugins/collada/writer.h"
+#include "nyxfilesdk/nyxioplugins/dxf/dxf_formats.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
 #include "nyxfilesdk/nyxioplugins/obj/obj_formats.h"
 
@@ -114,7 +115,7 @@ KNyxIOPluginRegistry::KNyxIOPluginRegistry()
     mReaders = {
         // extension, description,            versions, create,           options,                first id, native, genuine
         {"nyx", "NYX (*.nyx)",                nullptr,  CreateReaderNyx,  AddNativeReaderOptions, 0,        true,   true},
-        {"dxf", "Draftel DXF (*.dxf)",        nullptr,  nullptr,          AddDxfReaderOptions,    1,        false,  true},
+        {"dxf", "Draftel DXF (*.dxf)",        nullptr,  CreateReaderDxf,  AddDxfReaderOptions,    1,        false,  true},
         {"obj", "Ostra OBJ (*.obj)",          nullptr,  CreateReaderObj,  AddObjReaderOptions,    2,        false,  true},
         {"vts", "Vantor Studio VTS (*.vts)",  nullptr,  nullptr,          AddVtsReaderOptions,    3,        false,  true},
         {"dae", "Collada DAE (*.dae)",        nullptr,  CreateReaderDae,  nullptr,                4,        false,  true},
@@ -126,7 +127,7 @@ KNyxIOPluginRegistry::KNyxIOPluginRegistry()
         {"nyx", "NYX 7.0 binary (*.nyx)",     kNyx7Versions, CreateWriterNyx7, AddNativeWriterOptions,  3, true,  true},
         {"nyx", "NYX 7.0 ascii (*.nyx)",      kNyx7Versions, CreateWriterNyx7, AddNativeWriterOptions,  3, true,  true},
         {"nyx", "NYX 7.0 encrypted (*.nyx)",  kNyx7Versions, CreateWriterNyx7, AddNativeWriterOptions,  3, true,  true},
-        {"dxf", "Draftel DXF (*.dxf)",        nullptr,       nullptr,          AddDxfWriterOptions,     6, false, true},
+        {"dxf", "Draftel DXF (*.dxf)",        nullptr,       CreateWriterDxf,  AddDxfWriterOptions,     6, false, true},
         {"vts", "Vantor Studio VTS (*.vts)",  nullptr,       nullptr,          AddVtsWriterOptions,     7, false, true},
         {"obj", "Ostra OBJ (*.obj)",          nullptr,       CreateWriterObj,  AddObjWriterOptions,     8, false, true},
         {"dae", "Collada DAE (*.dae)",        nullptr,       CreateWriterDae,  AddColladaWriterOptions, 9, false, true},

@@ -259,25 +259,42 @@ std::string ImportAndUse(std::string_view bytes, size_t wayNumber)
     return fault;
 }
 
+/// Imports a file of the folder, and writes it in its own format and the native one.
+static std::string ConvertAndUse(const KTemporaryFolder& folder, const char* input, const char* output,
+                                 const char* ownFormat)
+{
+    KNyxSdkManager* manager = KNyxSdkManager::Create();
+    KNyxScene* scene = KNyxScene::Create(manager, "");
+    const bool isRead = Import(*scene, folder / input).empty();
+    LookAtAll(*scene);
+    std::string fault;
+    for (const auto& [name, format] : {std::pair(output, ownFormat), {"out.nyx", "NYX 7.0 binary (*.nyx)"}}) {
+        if (isRead && fault.empty())
+            fault = Export(*scene, folder / name, {true, format, false, false, false})
+                        ? Import(*KNyxScene::Create(manager, ""), folder / name)
+                        : "The export failed";
+    }
+    manager->Destroy();
+    return fault;
+}
+
 std::string ImportObjAndUse(std::string_view bytes)
 {
     const KTemporaryFolder folder;
     const size_t start = bytes.find('\f') + 1;
     std::ofstream(folder / "a.mtl", std::ios::binary) << bytes.substr(0, start);
     std::ofstream(folder / "in.obj", std::ios::binary) << bytes.substr(start);
+    return ConvertAndUse(folder, "in.obj", "out.obj", "Ostra OBJ (*.obj)");
+}
 
-    KNyxSdkManager* manager = KNyxSdkManager::Create();
-    KNyxScene* scene = KNyxScene::Create(manager, "");
-    const bool isRead = Import(*scene, folder / "in.obj").empty();
-    LookAtAll(*scene);
-    std::string fault;
-    for (const auto& [name, format] :
-         {std::pair("out.obj", "Ostra OBJ (*.obj)"), {"out.nyx", "NYX 7.0 binary (*.nyx)"}}) {
-        if (isRead && fault.empty())
-            fault = Export(*scene, folder / name, {true, format, false, false, false})
-                        ? Import(*KNyxScene::Create(manager, ""), folder / name)
-                        : "The export failed";
-    }
+std::string ImportDxfAndUse(std::string_view bytes)
+{
+    const KTemporaryFolder folder;
+    std::ofstream(folder / "in.dxf", std::ios::binary) << bytes;
+    KNyxSdkManager* manager = KNyxSdkManager::Create(); // keeps the settings
+    KNyxIOSettings::IOSettingsRef().SetEnumProp("Import|AdvOptGrp|Dxf|ObjectDerivation",
+                                                int(bytes.size() % 3));
+    const std::string fault = ConvertAndUse(folder, "in.dxf", "out.dxf", "Draftel DXF (*.dxf)");
     manager->Destroy();
     return fault;
 }

@@ -11,3 +11,5 @@ constexpr size_t kHostWayCount = 9;
 std::string ImportAndUse(std::string_view bytes, size_t way);
 /// The same for an OBJ file. What stands before the first form feed is the material library "a.mtl".
 std::string ImportObjAndUse(std::string_view bytes);
+/// The same for a DXF file, whose size chooses what becomes a node.
+std::string ImportDxfAndUse(std::string_view bytes);

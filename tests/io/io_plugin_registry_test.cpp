@@ -65,7 +65,7 @@ TEST_F(IOPluginRegistry, TakesFormatsOfHosts)
     std::unique_ptr<KNyxReader> reader(registry.CreateReader(*mManager, *importer, 6));
     EXPECT_EQ(static_cast<host_format::Reader&>(*reader).mSubId, 1);
     EXPECT_FALSE(reader->IsGenuine());
-    for (int missing : {-1, 1, 99})
+    for (int missing : {-1, 99})
         EXPECT_EQ(registry.CreateReader(*mManager, *importer, missing), nullptr);
 
     registry.RegisterReader(GetTestLibrary().c_str(), id, count);

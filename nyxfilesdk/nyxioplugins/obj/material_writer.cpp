@@ -1,10 +1,8 @@
 #include "nyxfilesdk/nyxioplugins/obj/material_writer.h"
 
 #include "nyxfilesdk/fileio/path.h"
-#include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/nyxioplugins/common/material_values.h"
 #include "nyxfilesdk/scene/shading/texture.h"
-
-#include <optional>
 
 namespace nyxsdk_cm_infra
 {
@@ -22,15 +20,6 @@ KString GetLibraryName(const KString& objPath)
     name.ReplaceAll('\n', '_');
     name.ReplaceAll('\r', '_');
     return (name.View().ends_with(".obj") ? name.Left(name.GetLen() - 4) : name) + ".mtl";
-}
-
-template <class T>
-std::optional<T> FindValue(const Material& material, const char* name)
-{
-    const KNyxProperty property = material.FindProperty(name);
-    T value{};
-    return property.IsValid() && property.Get(&value, GetValueType<T>()) ? std::optional(value)
-                                                                         : std::nullopt;
 }
 
 } // namespace

@@ -49,20 +49,22 @@ protected:
     {
         mScene = KNyxScene::Create(mManager, "");
         const KNyxObjectOwner<KNyxImporter> importer = KNyxImporter::Create(mManager, "");
-        importer->SetFileFormat(name.ends_with(".nyx") ? 0 : Registry().FindReaderIDByExtension("obj"));
+        importer->SetFileFormat(name.ends_with(".nyx") ? 0 : Registry().FindReaderIDByExtension(mExtension));
         return Note(importer->Initialize((mFolder / name).c_str()) && importer->Import(mScene), *importer);
     }
     bool Export(const std::string& name)
     {
         const KNyxObjectOwner<KNyxExporter> exporter = KNyxExporter::Create(mManager, "");
-        exporter->SetFileFormat(Registry().FindWriterIDByDescription(
-            name.ends_with(".nyx") ? "NYX 7.0 binary (*.nyx)" : "Ostra OBJ (*.obj)"));
+        exporter->SetFileFormat(name.ends_with(".nyx")
+                                    ? Registry().FindWriterIDByDescription("NYX 7.0 binary (*.nyx)")
+                                    : Registry().FindWriterIDByExtension(mExtension));
         return Note(exporter->Initialize((mFolder / name).c_str()) && exporter->Export(mScene), *exporter);
     }
     bool Read(const std::string& text)
     {
-        Put("in.obj", text);
-        return Import("in.obj");
+        const std::string name = std::string("in.") + mExtension;
+        Put(name, text);
+        return Import(name);
     }
 
     KNyxNode* Node(const char* name = "default") const
@@ -75,6 +77,7 @@ protected:
         return material->FindProperty(KNyxSurfaceMaterial::sDiffuse).GetSrcObject<KNyxTexture>();
     }
 
+    const char* mExtension = "obj"; // of the format of all files but native ones
     const KTemporaryFolder mFolder;
     KNyxScene* mScene = KNyxScene::Create(mManager, "");
     std::string mMessage, mError; // of the last import or export

@@ -1,0 +1,28 @@
+#pragma once
+
+namespace nyxsdk_cm_infra::dxf
+{
+
+/// The first line of a pair: what the value on the second one means.
+enum EGroupCode : int {
+    eType = 0,
+    eName = 2,
+    eLineType = 6,
+    eLayer = 8,
+    eX = 10, // each followed by those of further corners
+    eY = 20,
+    eZ = 30,
+    eScaleX = 41, // followed by Y and Z
+    eRotation = 50,
+    eColor = 62,
+    eHasVertices = 66,
+    eFlags = 70,
+    eFirstCorner = 71, // of a face in a polyface mesh, followed by the others
+    ePointCount = 71,  // of the mesh itself
+    eFaceCount = 72,
+};
+
+// The flags of a polyface mesh, and of its two kinds of "VERTEX".
+constexpr int kPolyface = 64, kFaceVertex = 128, kPointVertex = 192;
+
+} // namespace nyxsdk_cm_infra::dxf

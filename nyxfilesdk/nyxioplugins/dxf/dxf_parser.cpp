@@ -1,0 +1,381 @@
+#include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/base/text/number_text.h"
+#include "nyxfilesdk/base/text/text.h"
+#include "nyxfilesdk/nyxioplugins/common/line_reader.h"
+#include "nyxfilesdk/nyxioplugins/dxf/dxf_drawing.h"
+#include "nyxfilesdk/nyxioplugins/dxf/dxf_groups.h"
+
+#include <climits>
+#include <span>
+
+namespace nyxsdk_cm_infra
+{
+
+namespace
+{
+
+using namespace dxf;
+
+KNyxVector4 ToScene(const double (&p)[3]) { return {p[0], p[2], 0 - p[1], 1}; }
+
+/// Leaves out one of two equal neighbours among four corners. Returns the count of corners that remain; 0
+/// when they make no face.
+int ReduceCorners(KNyxVector4 (&corners)[4], int count)
+{
+    for (int i : {2, 3, 0, 1}) {
+        if (count == 4 && corners[i] == corners[(i + 1) % 4]) {
+            const int repeat = std::min(i + 1, 3);
+            std::copy(corners + repeat + 1, corners + count--, corners + repeat);
+        }
+    }
+    for (int i = 1; i < count; ++i) {
+        if (std::find(corners, corners + i, corners[i]) != corners + i)
+            return 0;
+    }
+    return count;
+}
+
+/// A file is a row of records, each a pair of code 0 with its type, followed by its groups. Every Read
+/// function begins at such a pair, and ends at the first one that is not its own.
+class KParser
+{
+public:
+    KParser(KLineReader& lines, KDxfDrawing& drawing) : mLines(lines), mDrawing(drawing) {}
+    bool Parse(KString& message);
+
+private:
+    enum EState { eGood, eAtEnd, eDamaged };
+
+    /// What all entities with faces have.
+    struct KStyle
+    {
+        KDxfLayer* layer = nullptr;
+        int color = 0;
+    };
+
+    /// Goes to the next pair. False when that begins a record, and when there is none.
+    bool NextGroup();
+    void SkipRecord()
+    {
+        while (NextGroup()) {
+        }
+    }
+    bool IsAt(std::string_view type) const { return mState == eGood && mValue == type; }
+    bool IsInSection() const
+    {
+        return mState == eGood && !IsAt("ENDSEC") && !IsAt("SECTION") && !IsAt("EOF");
+    }
+    template <class Number>
+    void Take(Number& number) const
+    {
+        ParseNumber(mValue, number);
+    }
+    void TakeCoordinate(double (&point)[3]) const
+    {
+        if (mCode == eX || mCode == eY || mCode == eZ)
+            Take(point[mCode / eX - 1]);
+    }
+    void TakeStyle(KStyle& style);
+
+    /// Whether the file held its entities whole, or has none.
+    bool ReadSections();
+    void ReadTables();
+    void ReadBlocks();
+    void ReadEntities(KDxfBlock& block);
+    void ReadInsert(KDxfBlock& block);
+    void Read3DFace(KDxfBlock& block);
+    void ReadPolyline(KDxfBlock& block);
+    void ReadVertex(KDxfShape& shape, const KStyle& style);
+
+    bool Is(KDxfDrawing::EDerivation derivation, const KDxfBlock& block) const
+    {
+        return (&block == &mDrawing.main ? mDrawing.derivation : KDxfDrawing::eByBlock) == derivation;
+    }
+    /// Prepares the place of an entity, which stays empty until GetShape is called.
+    void BeginEntity(KDxfBlock& block, bool isFace);
+    KDxfShape& GetShape(KDxfBlock& block, const KStyle& style);
+    static KDxfShape::KFace MakeFace(const KStyle& style)
+    {
+        return {{}, 0, style.color, style.color == 0 ? style.layer : nullptr};
+    }
+
+    KLineReader& mLines;
+    KDxfDrawing& mDrawing;
+    EState mState = eGood;
+    int mCode = eType;
+    std::string_view mValue;
+
+    std::string mLayerName;                   // the last one that an entity named
+    KDxfLayer* mLayer = &mDrawing.layers[""]; // of that name
+    KDxfLayer* const mNoLayer = mLayer;
+    KDxfLayer* mCarriedLayer = mLayer; // for an entity that names none, where that goes by the one before
+    int64_t mDroppedFaces = 0, mFirstDroppedLine = 0;
+};
+
+bool KParser::NextGroup()
+{
+    std::string_view line;
+    if (mState != eGood)
+        return false;
+    if (mLines.Next(line) && (line.empty() || !ParseNumber(line, mCode)))
+        mState = eDamaged;
+    else if (!mLines.Next(line))
+        mState = mLines.HasFailed() ? eDamaged : eAtEnd;
+    mValue = Trimmed(line);
+    return mState == eGood && mCode != eType;
+}
+
+void KParser::TakeStyle(KStyle& style)
+{
+    if (mCode == eColor)
+        Take(style.color);
+    if (mCode != eLayer)
+        return;
+    if (mValue != mLayerName)
+        mLayer = &mDrawing.layers[mLayerName.assign(mValue)];
+    style.layer = mLayer;
+}
+
+bool KParser::Parse(KString& message)
+{
+    const bool isWhole = ReadSections() && mState != eDamaged;
+    if (mDroppedFaces > 0)
+        message += KString("Left out: ") + KNumberText(mDroppedFaces).Buffer() +
+                   " face(s) with a corner that is no vertex, the first in the polyline at line " +
+                   KNumberText(mFirstDroppedLine).Buffer() + "\n";
+    if (!isWhole || mState == eAtEnd)
+        message += KString(mState == eDamaged ? "No text of a drawing at line "
+                                              : "The drawing is cut off at line ") +
+                   KNumberText(mLines.GetLineNumber()).Buffer() + "\n";
+    return isWhole;
+}
+
+bool KParser::ReadSections()
+{
+    bool hasEntities = false, hasBlocks = false;
+    for (SkipRecord(); mState == eGood && !IsAt("EOF");) {
+        const bool isSection = IsAt("SECTION");
+        if (!NextGroup())
+            continue;
+        const std::string name(isSection && mCode == eName ? mValue : "");
+        SkipRecord();
+        if (name == "TABLES" && !hasEntities) {
+            ReadTables();
+        } else if (name == "BLOCKS") {
+            ReadBlocks();
+            hasBlocks = true;
+        } else if (name == "ENTITIES" && !hasEntities) {
+            ReadEntities(mDrawing.main);
+            hasEntities = IsAt("ENDSEC") || IsAt("ENDBLK");
+            if (!hasEntities)
+                return false;
+        }
+        // Behind the entities only blocks matter.
+        if (hasEntities && (hasBlocks || mDrawing.main.inserts.empty()))
+            break;
+    }
+    return hasEntities || mState == eGood;
+}
+
+void KParser::ReadTables()
+{
+    bool isLayerTable = false;
+    std::string name; // an entry that lacks one of these has that of the entry before it
+    int color = 0;
+    while (IsInSection()) {
+        const bool isTable = IsAt("TABLE"), isLayer = isLayerTable && IsAt("LAYER");
+        isLayerTable &= !isTable && !IsAt("ENDTAB");
+        while (NextGroup()) {
+            if (isTable && mCode == eName)
+                isLayerTable = mValue == "LAYER";
+            else if (isLayer && mCode == eName)
+                name = mValue;
+            else if (isLayer && mCode == eColor)
+                Take(color);
+        }
+        if (isLayer && !name.empty() && !mDrawing.layers[name].color)
+            mDrawing.layers[name].color = std::max(color, -INT_MAX);
+        KMemoryReserve::Checkpoint();
+    }
+}
+
+void KParser::ReadBlocks()
+{
+    while (IsInSection()) {
+        if (!IsAt("BLOCK")) {
+            SkipRecord();
+            continue;
+        }
+        std::string name;
+        double base[3] = {};
+        while (NextGroup()) {
+            if (mCode == eName && name.empty())
+                name = mValue;
+            TakeCoordinate(base);
+        }
+        KDxfBlock block;
+        block.base = ToScene(base);
+        ReadEntities(block);
+        if (mState == eGood && !name.empty())
+            mDrawing.blocks.try_emplace(name, std::move(block));
+        KMemoryReserve::Checkpoint();
+    }
+}
+
+void KParser::ReadEntities(KDxfBlock& block)
+{
+    while (IsInSection() && !IsAt("ENDBLK") && !(IsAt("BLOCK") && &block != &mDrawing.main)) {
+        KMemoryReserve::Checkpoint();
+        if (IsAt("3DFACE"))
+            Read3DFace(block);
+        else if (IsAt("POLYLINE"))
+            ReadPolyline(block);
+        else if (IsAt("INSERT"))
+            ReadInsert(block);
+        else
+            SkipRecord();
+    }
+    block.givesNode = block.shape || !block.inserts.empty();
+}
+
+void KParser::ReadInsert(KDxfBlock& block)
+{
+    KDxfInsert& insert = block.inserts.emplace_back();
+    double point[3] = {}, scale[3] = {1, 1, 1};
+    while (NextGroup()) {
+        if (mCode == eName)
+            insert.blockName = mValue;
+        else if (mCode >= eScaleX && mCode < eScaleX + 3)
+            Take(scale[mCode - eScaleX]);
+        else if (mCode == eRotation)
+            Take(insert.degrees);
+        TakeCoordinate(point);
+    }
+    insert.point = ToScene(point);
+    insert.scale = {scale[0], scale[2], scale[1]};
+}
+
+void KParser::BeginEntity(KDxfBlock& block, bool isFace)
+{
+    if (Is(KDxfDrawing::eByEntity, block))
+        mDrawing.entities.push_back({isFace, block.inserts.size(), {}});
+    else if (Is(KDxfDrawing::eByBlock, block) && !block.shape)
+        block.shape.emplace();
+}
+
+KDxfShape& KParser::GetShape(KDxfBlock& block, const KStyle& style)
+{
+    if (Is(KDxfDrawing::eByBlock, block))
+        return *block.shape;
+    if (Is(KDxfDrawing::eByEntity, block))
+        return mDrawing.entities.back().shape.emplace();
+    if (!style.layer->shape) {
+        style.layer->shape.emplace();
+        style.layer->name = style.layer == mLayer ? mLayerName : "";
+    }
+    return *style.layer->shape;
+}
+
+void KParser::Read3DFace(KDxfBlock& block)
+{
+    BeginEntity(block, true);
+    const bool carriesLayer = !Is(KDxfDrawing::eByBlock, block);
+    KStyle style{carriesLayer ? mCarriedLayer : mNoLayer};
+    double values[4][3] = {};
+    int count = 3;
+    while (NextGroup()) {
+        if (const int corner = mCode % 10; mCode >= eX && mCode < eZ + 4 && corner < 4) {
+            Take(values[corner][mCode / eX - 1]);
+            count = std::max(count, corner + 1);
+        } else {
+            TakeStyle(style);
+        }
+    }
+    if (carriesLayer)
+        mCarriedLayer = style.layer;
+
+    KNyxVector4 corners[4];
+    std::ranges::transform(values, corners, ToScene);
+    count = ReduceCorners(corners, count);
+    if (count == 0)
+        return;
+    KDxfShape& shape = GetShape(block, style);
+    KDxfShape::KFace face = MakeFace(style);
+    const bool welds = mDrawing.welds && !Is(KDxfDrawing::eByEntity, block);
+    while (count-- > 0) {
+        face.corners[face.size++] =
+            welds ? shape.welder.Weld(shape.points, corners[count]) : int(shape.points.size());
+        if (!welds)
+            shape.points.push_back(corners[count]);
+    }
+    shape.faces.push_back(face);
+}
+
+void KParser::ReadPolyline(KDxfBlock& block)
+{
+    BeginEntity(block, false);
+    const int64_t line = mLines.GetLineNumber();
+    const bool carriesLayer = Is(KDxfDrawing::eByLayer, block);
+    KStyle style{carriesLayer ? mCarriedLayer : mNoLayer};
+    while (NextGroup())
+        TakeStyle(style);
+    if (carriesLayer)
+        mCarriedLayer = style.layer;
+    if (!IsAt("VERTEX") && Is(KDxfDrawing::eByEntity, block))
+        return;
+
+    KDxfShape& shape = GetShape(block, style);
+    const size_t firstPoint = shape.points.size(), firstFace = shape.faces.size();
+    while (IsAt("VERTEX"))
+        ReadVertex(shape, style);
+
+    // A face may come before its vertices, so only now is it known which of them there are.
+    const int pointCount = int(shape.points.size() - firstPoint);
+    size_t kept = firstFace;
+    for (KDxfShape::KFace face : std::span(shape.faces).subspan(firstFace)) {
+        if (std::ranges::max(face.corners) < pointCount) {
+            for (int& corner : face.corners)
+                corner += int(firstPoint);
+            shape.faces[kept++] = face;
+        } else if (mDroppedFaces++ == 0) {
+            mFirstDroppedLine = line;
+        }
+    }
+    shape.faces.resize(kept);
+}
+
+void KParser::ReadVertex(KDxfShape& shape, const KStyle& style)
+{
+    KDxfShape::KFace face = MakeFace(style);
+    double point[3] = {};
+    int flags = 0, corners[4] = {};
+    while (NextGroup()) {
+        if (mCode == eColor) {
+            Take(face.color);
+            face.layer = nullptr;
+        } else if (mCode == eFlags) {
+            Take(flags);
+        } else if (mCode >= eFirstCorner && mCode < eFirstCorner + 4) {
+            Take(corners[mCode - eFirstCorner]);
+        }
+        TakeCoordinate(point);
+    }
+    if (flags == kPointVertex)
+        shape.points.push_back(ToScene(point));
+    const auto [a, b, c, d] = corners;
+    if (flags != kFaceVertex || !a || !b || !c || (!d && (a == b || b == c || a == c)))
+        return;
+    // Corners count from 1; the sign tells whether the edge shows.
+    for (int i = d ? 3 : 2; i >= 0; --i)
+        face.corners[face.size++] = corners[i] < 0 ? ~corners[i] : corners[i] - 1;
+    shape.faces.push_back(face);
+}
+
+} // namespace
+
+bool ParseDxf(KLineReader& lines, KDxfDrawing& drawing, KString& message)
+{
+    return KParser(lines, drawing).Parse(message);
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,261 @@
+#include "nyxfilesdk/nyxioplugins/dxf/dxf_reader.h"
+
+#include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/base/text/name.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/io/io_events.h"
+#include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/nyxioplugins/dxf/dxf_colors.h"
+#include "nyxfilesdk/nyxioplugins/dxf/dxf_drawing.h"
+#include "nyxfilesdk/nyxioplugins/dxf/dxf_formats.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
+
+namespace nyxsdk_cm_infra
+{
+
+namespace
+{
+
+template <class T>
+T& Create(KNyxSdkManager& manager, const KString& name)
+{
+    KMemoryReserve::Checkpoint();
+    T* object = T::Create(&manager, name);
+    if (!object)
+        throw std::bad_alloc();
+    return *object;
+}
+
+template <class T>
+KArrayTemplate<T> MakeArray(size_t count)
+{
+    KArrayTemplate<T> array;
+    if (count > size_t(INT_MAX) || !array.Prepare(int(count)))
+        throw std::bad_alloc();
+    return array;
+}
+
+int GetColor(const KDxfShape::KFace& face)
+{
+    return face.layer ? std::abs(face.layer->color.value_or(0)) : face.color;
+}
+
+/// The base point of the block lands on the point of the insert.
+void Place(KNyxNode& node, const KDxfInsert& insert)
+{
+    auto set = [](auto& property, const KNyxVector4& value, double usual) {
+        if (value[0] != usual || value[1] != usual || value[2] != usual)
+            property.Set({value[0], value[1], value[2]});
+    };
+    const KNyxVector4 rotation(0, insert.degrees, 0);
+    const KNyxVector4 base = KNyxXMatrix({0, 0, 0}, rotation, insert.scale).MultT(insert.block->base);
+    set(node.LclScaling, insert.scale, 1);
+    set(node.LclRotation, rotation, 0);
+    set(node.LclTranslation, insert.point - base, 0);
+    node.SetTransformationInheritType(eRSrs);
+}
+
+/// Makes the nodes, meshes and materials of one drawing.
+class KBuilder
+{
+public:
+    explicit KBuilder(KNyxSdkManager& manager) : mManager(manager) {}
+
+    KNyxNode& AddNode(KNyxNode& parent, const KString& name);
+    void AddDrawing(KNyxNode& parent, const KDxfDrawing& drawing);
+
+private:
+    KString TakeName(const char* wanted);
+    void AddInstance(KNyxNode& parent, const KDxfInsert& insert);
+    /// The mesh gets materials when a face has a colour above 0, up to the highest that counts.
+    void AddMesh(KNyxNode& node, const KDxfShape& shape, int highestColor = INT_MAX);
+    KNyxSurfaceLambert* GetMaterial(int color);
+
+    KNyxSdkManager& mManager;
+    KNumberRenamingStrategy mNames;
+    KNyxSurfaceLambert* mMaterials[kDxfPaletteSize] = {};
+    int mMaterialCount = 0;
+};
+
+KNyxNode& KBuilder::AddNode(KNyxNode& parent, const KString& name)
+{
+    KNyxNode& node = Create<KNyxNode>(mManager, name);
+    parent.AddChild(&node);
+    return node;
+}
+
+KString KBuilder::TakeName(const char* wanted)
+{
+    KName name(wanted);
+    mNames.Rename(name);
+    return name.GetCurrentName();
+}
+
+void KBuilder::AddDrawing(KNyxNode& parent, const KDxfDrawing& drawing)
+{
+    size_t nextInsert = 0;
+    auto addInstances = [&](size_t end) {
+        for (; nextInsert < end; ++nextInsert) {
+            if (const KDxfInsert& insert = drawing.main.inserts[nextInsert]; insert.block)
+                AddInstance(parent, insert);
+        }
+    };
+    for (const KDxfEntity& entity : drawing.entities) {
+        addInstances(entity.insertsBefore);
+        const KString name = TakeName(entity.isFace ? "3DFACE" : "POLYLINE");
+        if (entity.shape)
+            AddMesh(AddNode(parent, name), *entity.shape, entity.isFace ? kDxfPaletteSize - 1 : INT_MAX);
+    }
+    addInstances(drawing.main.inserts.size());
+    if (drawing.main.shape)
+        AddMesh(AddNode(parent, "ENTITIES"), *drawing.main.shape);
+    for (const auto& [key, layer] : drawing.layers) {
+        if (!layer.shape)
+            continue;
+        KNyxNode& node = AddNode(parent, TakeName(layer.name.c_str()));
+        AddMesh(node, *layer.shape);
+        if (layer.color.value_or(0) < 0)
+            node.SetVisibility(false);
+    }
+}
+
+void KBuilder::AddInstance(KNyxNode& parent, const KDxfInsert& insert)
+{
+    struct KInstance
+    {
+        KNyxNode& node;
+        const KDxfBlock& block;
+        size_t nextInsert = 0;
+    };
+    std::vector<KInstance> open;
+    auto begin = [&](KNyxNode& above, const KDxfInsert& next) {
+        open.push_back({AddNode(above, TakeName(next.blockName.c_str())), *next.block});
+        Place(open.back().node, next);
+    };
+    for (begin(parent, insert); !open.empty();) {
+        auto& [node, block, nextInsert] = open.back();
+        if (nextInsert < block.inserts.size()) {
+            begin(node, block.inserts[nextInsert++]);
+            continue;
+        }
+        if (block.shape)
+            AddMesh(node, *block.shape);
+        open.pop_back();
+    }
+}
+
+void KBuilder::AddMesh(KNyxNode& node, const KDxfShape& shape, int highestColor)
+{
+    KNyxMesh& mesh = Create<KNyxMesh>(mManager, "");
+    node.SetNodeAttribute(&mesh);
+    auto points = MakeArray<KNyxVector4>(shape.points.size());
+    std::ranges::copy(shape.points, points.begin());
+    mesh.TakeControlPoints(std::move(points));
+
+    size_t cornerCount = 0;
+    bool hasColors = false;
+    for (const KDxfShape::KFace& face : shape.faces) {
+        cornerCount += size_t(face.size);
+        hasColors |= GetColor(face) > 0 && GetColor(face) <= highestColor;
+    }
+    auto corners = MakeArray<int>(cornerCount);
+    for (int* next = corners.begin(); const KDxfShape::KFace& face : shape.faces) {
+        next = std::copy_n(face.corners, face.size, next);
+        next[-1] = ~next[-1];
+    }
+    if (!mesh.TakePolygons(std::move(corners)))
+        throw std::bad_alloc();
+    if (!hasColors)
+        return;
+
+    mesh.InitMaterialIndices(KNyxLayerElement::eByPolygon);
+    const KNyxLockedArray<int> indices(mesh.GetLayer(0)->GetMaterials()->GetIndexArray());
+    if (indices.size() != shape.faces.size())
+        throw std::bad_alloc();
+    std::optional<int> places[kDxfPaletteSize]; // among the node's materials
+    for (size_t i = 0; i < indices.size(); ++i) {
+        const int color = GetColor(shape.faces[i]);
+        if (IsInDxfPalette(color) && !places[color])
+            places[color] = node.AddMaterial(GetMaterial(color));
+        indices[i] = IsInDxfPalette(color) ? *places[color] : -1;
+    }
+}
+
+KNyxSurfaceLambert* KBuilder::GetMaterial(int color)
+{
+    KNyxSurfaceLambert*& material = mMaterials[color];
+    if (!material) {
+        material = &Create<KNyxSurfaceLambert>(mManager, KString("Material") + mMaterialCount++);
+        KDxfColor diffuse(0, 0, 0);
+        TranslateColor(color, diffuse);
+        material->GetDiffuseColor().Set(diffuse);
+    }
+    return material;
+}
+
+} // namespace
+
+KNyxReader* CreateReaderDxf(KNyxSdkManager& manager, KNyxImporter&, int, int pluginId)
+{
+    return new KNyxReaderDxf(manager, pluginId);
+}
+
+bool KNyxReaderDxf::FileOpen(const char* name)
+{
+    FileClose();
+    return (name && mLines.Open(name)) || Fail(eFileNotOpened);
+}
+
+bool KNyxReaderDxf::Read(KNyxDocument* document, KNyxStreamOptions*)
+{
+    auto* scene = KNyxCast<KNyxScene>(document);
+    if (!scene)
+        return Fail(document ? eDocumentNotSupported : eInvalidDocumentHandle);
+    if (!IsFileOpen())
+        return Fail(eFileNotOpened);
+    mError.ClearLastError();
+    ClearMessage();
+    EmitDocumentEvent(*scene, KNyxEventPreImport(scene));
+    if (!LoadScene(*scene))
+        return false;
+    EmitDocumentEvent(*scene, KNyxEventPostImport(scene));
+    return true;
+}
+
+bool KNyxReaderDxf::LoadScene(KNyxScene& scene)
+{
+    const KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    const int derivation = settings.GetEnumProp("Import|AdvOptGrp|Dxf|ObjectDerivation", 0);
+    KNyxNode* parent = scene.GetRootNode();
+    if (!parent || derivation < KDxfDrawing::eByLayer || derivation > KDxfDrawing::eByBlock)
+        return Fail(eUnidentifiedError);
+    KBuilder builder(mManager);
+    if (settings.GetBoolProp("Import|AdvOptGrp|Dxf|ReferenceNode", true)) {
+        parent = &builder.AddNode(*parent, "Nyx_Root");
+        parent->LclRotation.Set({90, 0, 0}); // back into the axes of the drawing
+    }
+
+    KDxfDrawing drawing;
+    drawing.derivation = KDxfDrawing::EDerivation(derivation);
+    drawing.welds = settings.GetBoolProp("Import|AdvOptGrp|Dxf|WeldVertices", true);
+    mLines.Rewind();
+    if (!ParseDxf(mLines, drawing, mMessage))
+        return Fail(eFileCorrupted);
+    // A few blocks that insert each other can ask for any number of nodes.
+    if (LinkDxfBlocks(drawing, mMessage) > double(platform::GetAvailableMemory())) {
+        mError.SetLastError(eUnidentifiedError, "Out of memory");
+        return false;
+    }
+    builder.AddDrawing(*parent, drawing);
+    return true;
+}
+
+bool KNyxReaderDxf::Fail(EError error)
+{
+    mError.SetLastErrorID(error);
+    return false;
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,284 @@
+#include "nyxfilesdk/nyxioplugins/dxf/dxf_writer.h"
+
+#include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/geometry/content.h"
+#include "nyxfilesdk/io/io_events.h"
+#include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/nyxioplugins/common/baked_mesh.h"
+#include "nyxfilesdk/nyxioplugins/common/corner_entries.h"
+#include "nyxfilesdk/nyxioplugins/common/material_values.h"
+#include "nyxfilesdk/nyxioplugins/common/scratch_geometries.h"
+#include "nyxfilesdk/nyxioplugins/dxf/dxf_colors.h"
+#include "nyxfilesdk/nyxioplugins/dxf/dxf_formats.h"
+#include "nyxfilesdk/nyxioplugins/dxf/dxf_groups.h"
+#include "nyxfilesdk/utilities/renaming/kept_names.h"
+#include "nyxfilesdk/utilities/renaming/unique_names.h"
+
+namespace nyxsdk_cm_infra
+{
+
+namespace
+{
+
+using namespace dxf;
+using Element = KNyxLayerElement;
+using Material = KNyxSurfaceMaterial;
+
+// clang-format off
+constexpr const char* kHeader =
+    "999\nMorvane Dxf writer for NYX\n"
+    "  0\nSECTION\n  2\nHEADER\n"
+    "  9\n$DRAFVER\n  1\nAC1008\n"
+    "  9\n$UCSORG\n 10\n0.0\n 20\n0.0\n 30\n0.0\n"
+    "  9\n$UCSXDIR\n 10\n1.0\n 20\n0.0\n 30\n0.0\n"
+    "  9\n$TILEMODE\n 70\n   1\n"
+    "  9\n$UCSYDIR\n 10\n0.0\n 20\n1.0\n 30\n0.0\n"
+    "  0\nENDSEC\n";
+constexpr const char* kLineTypes =
+    "  0\nTABLE\n  2\nLTYPE\n 70\n   1\n"
+    "  0\nLTYPE\n  2\nCONTINUOUS\n 70\n   64\n  3\nSolid line\n 72\n   65\n 73\n   0\n 40\n0.0\n"
+    "  0\nENDTAB\n";
+// clang-format on
+constexpr std::string_view kOrigin = " 10\n0.0\n 20\n0.0\n 30\n0.0\n";
+constexpr int kNoColor = 0;
+
+int GetColor(const Material* material)
+{
+    if (!material)
+        return kNoColor;
+    KDxfColor color = FindValue<KDxfColor>(*material, Material::sDiffuse).value_or(KDxfColor(0, 0, 0));
+    const double factor = FindValue<double>(*material, Material::sDiffuseFactor).value_or(1);
+    for (int i = 0; i < 3; ++i)
+        color[i] *= factor;
+    return GetACIFromColor(color);
+}
+
+/// Null for none.
+const Element* GetMaterialElement(const KNyxGeometry& geometry)
+{
+    const KNyxLayer* layer = geometry.GetLayer(0);
+    return layer ? layer->GetMaterials() : nullptr;
+}
+
+/// That of the material which the geometry names for all its polygons, else that of the node's last one.
+int GetNodeColor(const KNyxNode& node, const KNyxGeometry& geometry)
+{
+    const Element* element = GetMaterialElement(geometry);
+    const Material* material = nullptr;
+    if (element && element->GetMappingMode() == Element::eAllSame && element->UsesIndexArray()) {
+        const KNyxLockedArray<const int> indices(element->GetIndexArray());
+        material = indices.size() > 0 ? node.GetMaterial(indices[0]) : nullptr;
+    }
+    return GetColor(material ? material : node.GetMaterial(node.GetMaterialCount() - 1));
+}
+
+class KDrawingWriter
+{
+public:
+    KDrawingWriter(KTextWriter& out, KMeshBaker& baker) : mOut(out), mBaker(baker) {}
+    void Write(KNyxNode& root);
+
+private:
+    struct KLayer
+    {
+        KString name;
+        int color;
+    };
+
+    void WriteLayerTable(KNyxNode& root);
+    KString MakeLayerName(const KNyxNode& node);
+    void WritePolyfaceMesh(KNyxNode& node, const KLayer& layer, const KBakedMesh& mesh);
+    void BeginRecord(std::string_view type, const KLayer& layer, int color);
+
+    void WriteCode(int code) { mOut << (code < 10 ? std::string_view("  ") : " ") << code << '\n'; }
+    template <class Value>
+    void WritePair(int code, const Value& value)
+    {
+        WriteCode(code);
+        if constexpr (std::is_integral_v<Value>)
+            mOut << std::string_view("   ");
+        mOut << value << '\n';
+    }
+
+    KTextWriter& mOut;
+    KMeshBaker& mBaker;
+    KUniqueNames mNames;
+    std::unordered_map<const KNyxNode*, KLayer> mLayers;
+};
+
+void KDrawingWriter::Write(KNyxNode& root)
+{
+    mOut << kHeader << "  0\nSECTION\n  2\nTABLES\n";
+    if (root.GetChildCount() > 0) {
+        mOut << kLineTypes;
+        WriteLayerTable(root);
+    }
+    mOut << "  0\nENDSEC\n  0\nSECTION\n  2\nBLOCKS\n  0\nENDSEC\n  0\nSECTION\n  2\nENTITIES\n";
+    KBakedMesh mesh;
+    for (KNyxNodeWalk walk(root); KNyxNode* node = mOut.IsGood() ? walk.Next() : nullptr;) {
+        if (node != &root && node->GetNodeAttribute() &&
+            mBaker.Bake(*node, node->GetGlobalFromDefaultTake(), mesh))
+            WritePolyfaceMesh(*node, mLayers[node], mesh);
+    }
+    mOut << "  0\nENDSEC\n  0\nEOF\n";
+}
+
+void KDrawingWriter::WriteLayerTable(KNyxNode& root)
+{
+    mOut << "  0\nTABLE\n  2\nLAYER\n";
+    WritePair(eFlags, root.GetChildCount(true));
+    for (KNyxNodeWalk walk(root); KNyxNode* node = walk.Next();) {
+        KMemoryReserve::Checkpoint();
+        auto* geometry = KNyxCast<KNyxGeometry>(node->GetNodeAttribute());
+        if (!geometry || node == &root)
+            continue;
+        const KLoadedContent content(*geometry);
+        if (!KScratchGeometries().GetMesh(*geometry))
+            continue;
+        const KLayer& layer = mLayers[node] = {MakeLayerName(*node), GetNodeColor(*node, *geometry)};
+        WritePair(eType, "LAYER");
+        WritePair(eName, layer.name);
+        WritePair(eFlags, 0);
+        WritePair(eColor, node->GetVisibility() ? layer.color : -layer.color);
+        WritePair(eLineType, "CONTINUOUS");
+    }
+    WritePair(eType, "ENDTAB");
+}
+
+/// Renaming leaves the colons of namespaces, and does not reach the objects of other documents. Other
+/// programs refuse a drawing with such a name, with an empty one, or with one layer twice.
+KString KDrawingWriter::MakeLayerName(const KNyxNode& node)
+{
+    KString name = *node.GetName() ? node.GetName() : "0";
+    auto isRefused = [](char c) {
+        return IsAsciiSpace(c) || std::string_view("<>/\\\":;?*|,=`").find(c) != std::string_view::npos;
+    };
+    std::replace_if(name.Buffer(), name.Buffer() + name.GetLen(), isRefused, '_');
+    if (mNames.Find(name, KUniqueNames::eAnyCase))
+        return mNames.AddNumbered(name, "_", KUniqueNames::eAnyCase);
+    mNames.Add(name);
+    return name;
+}
+
+void KDrawingWriter::BeginRecord(std::string_view type, const KLayer& layer, int color)
+{
+    WritePair(eType, type);
+    WritePair(eLayer, layer.name);
+    if (color != kNoColor)
+        WritePair(eColor, color);
+}
+
+void KDrawingWriter::WritePolyfaceMesh(KNyxNode& node, const KLayer& layer, const KBakedMesh& mesh)
+{
+    BeginRecord("POLYLINE", layer, layer.color);
+    WritePair(eHasVertices, 1);
+    mOut << kOrigin;
+    WritePair(eFlags, kPolyface);
+    WritePair(ePointCount, mesh.points.size());
+    WritePair(eFaceCount, mesh.polygons.size());
+
+    KNyxGeometry& geometry = *KNyxCast<KNyxGeometry>(node.GetNodeAttribute());
+    const KLoadedContent content(geometry);
+    const Element* element = GetMaterialElement(geometry);
+    const auto mapping = element ? element->GetMappingMode() : Element::eNoMapping;
+    const bool hasIndices = element && element->UsesIndexArray();
+
+    std::optional<KCornerEntries> pointMaterials;
+    std::vector<int> colors;
+    if (const KNyxMesh* own = node.GetMesh(); own && hasIndices && mapping == Element::eByControlPoint) {
+        for (int i = 0; const Material* material = node.GetMaterial(i); ++i)
+            colors.push_back(GetColor(material));
+        pointMaterials.emplace(*own, *element, int(colors.size()));
+    }
+    for (int i = 0; const KNyxVector4& point : mesh.points) {
+        const int material = pointMaterials ? pointMaterials->FindForPart(i++) : -1;
+        BeginRecord("VERTEX", layer, material >= 0 ? colors[size_t(material)] : kNoColor);
+        WritePair(eX, point[0]);
+        WritePair(eY, 0 - point[2]);
+        WritePair(eZ, point[1]);
+        WritePair(eFlags, kPointVertex);
+    }
+
+    colors.clear();
+    for (const KBakedMesh::KLook& look : mesh.looks)
+        colors.push_back(mapping != Element::eByPolygon ? layer.color
+                         : hasIndices                   ? GetColor(look.material)
+                                                        : kNoColor);
+    for (const KBakedMesh::KPolygon& polygon : mesh.polygons) {
+        BeginRecord("VERTEX", layer, colors[size_t(polygon.look)]);
+        mOut << kOrigin;
+        WritePair(eFlags, kFaceVertex);
+        const auto corners = mesh.GetCorners(polygon);
+        for (int i = 0; i < polygon.size; ++i)
+            WritePair(eFirstCorner + i, corners.rbegin()[i].point + 1);
+    }
+    WritePair(eType, "SEQEND");
+}
+
+} // namespace
+
+KNyxWriter* CreateWriterDxf(KNyxSdkManager& manager, KNyxExporter&, int, int pluginId)
+{
+    return new KNyxWriterDxf(manager, pluginId);
+}
+
+bool KNyxWriterDxf::FileCreate(const char* name)
+{
+    if (name && mOut.emplace(name).IsGood())
+        return true;
+    FileClose();
+    return Fail(eFileNotOpened);
+}
+
+bool KNyxWriterDxf::FileClose()
+{
+    mOut.reset();
+    return true;
+}
+
+bool KNyxWriterDxf::Write(KNyxDocument* document, KNyxStreamOptions*)
+{
+    auto* scene = KNyxCast<KNyxScene>(document);
+    if (!scene)
+        return Fail(document ? eUnsupportedDocumentType : eInvalidDocumentHandle);
+    if (!IsFileOpen())
+        return Fail(eFileNotOpened);
+    EmitDocumentEvent(*scene, KNyxEventPreExport(scene));
+    if (!WriteScene(*scene))
+        return false;
+    PostprocessScene(*scene);
+    EmitDocumentEvent(*scene, KNyxEventPostExport(scene));
+    return true;
+}
+
+bool KNyxWriterDxf::PreprocessScene(KNyxScene& scene)
+{
+    constexpr auto kLettersAndDigits = KNyxSceneRenamer::ERenamingMode(1);
+    KNyxSceneRenamer(&scene).RenameFor(kLettersAndDigits);
+    return true;
+}
+
+bool KNyxWriterDxf::WriteScene(KNyxScene& scene)
+{
+    if (!scene.GetRootNode())
+        return Fail(eUnidentifiedError);
+    const KKeptNames names(scene);
+    PreprocessScene(scene);
+
+    const KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    const bool deforms = settings.GetBoolProp("Export|AdvOptGrp|Dxf|Deformation", true);
+    const bool triangulates = settings.GetBoolProp("Export|AdvOptGrp|Dxf|Triangulate", true);
+    KMeshBaker baker(deforms ? KMeshBaker::eDeformed : KMeshBaker::eUndeformed, triangulates ? 3 : 4,
+                     mMessage);
+    KDrawingWriter(*mOut, baker).Write(*scene.GetRootNode());
+    KMemoryReserve::Checkpoint(); // the old file does not give way to one that lacks something
+    return mOut->Finish() || Fail(eOutOfDiskSpace);
+}
+
+bool KNyxWriterDxf::Fail(EError error)
+{
+    mError.SetLastErrorID(error);
+    return false;
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,338 @@
+#include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
+#include "nyxfilesdk/nyxioplugins/dxf/dxf_colors.h"
+#include "nyxfilesdk/nyxioplugins/dxf/welder.h"
+#include "tests/fault_injection.h"
+#include "tests/nyxioplugins/document_description.h"
+#include "tests/nyxioplugins/native/whole_scene.h"
+#include "tests/nyxioplugins/obj/obj_fixture.h"
+
+#include <cmath>
+#include <random>
+
+using std::string;
+using testing::HasSubstr;
+
+namespace
+{
+
+const string kTriangle = "0 3DFACE 11 1 22 1 ";
+const string kVertices = "0 VERTEX 70 192 0 VERTEX 10 1 70 192 0 VERTEX 20 1 70 192 ";
+
+class Dxf : public ObjTest
+{
+protected:
+    Dxf() { mExtension = "dxf"; }
+    ~Dxf() override { Derive(0); }
+
+    static void Derive(int mode)
+    {
+        KNyxIOSettings::IOSettingsRef().SetEnumProp("Import|AdvOptGrp|Dxf|ObjectDerivation", mode);
+    }
+    static string Section(const string& name, const string& pairs)
+    {
+        return "0 SECTION 2 " + name + " " + pairs + "0 ENDSEC ";
+    }
+    /// Each word is a line; "~" stands for a blank.
+    bool ReadWords(string words)
+    {
+        std::ranges::replace(words, ' ', '\n');
+        std::ranges::replace(words, '~', ' ');
+        return Read(words);
+    }
+    string WrittenWords() const
+    {
+        std::istringstream text(Get("out.dxf"));
+        string words;
+        for (string word; text >> word;)
+            words += word + " ";
+        return words;
+    }
+
+    /// Each node with its count of points, its polygons with their materials, and its children.
+    string Tree(const KNyxNode* parent = nullptr) const
+    {
+        std::ostringstream text;
+        for (int i = 0; KNyxNode* node = (parent ? parent : Node("Nyx_Root"))->GetChild(i); ++i) {
+            text << (i ? " " : "") << node->GetName() << (node->GetVisibility() ? "" : "!");
+            if (KNyxMesh* mesh = node->GetMesh()) {
+                text << ":" << mesh->GetControlPointsCount();
+                for (int p = 0; p < mesh->GetPolygonCount(); ++p) {
+                    text << "/";
+                    for (int corner = 0; corner < mesh->GetPolygonSize(p); ++corner)
+                        text << mesh->GetPolygonVertex(p, corner);
+                    if (const auto* materials = mesh->GetLayer(0)->GetMaterials())
+                        text << "c" << ColorOf(node->GetMaterial(materials->GetIndexArray().GetAt(p)));
+                }
+            }
+            if (node->GetChildCount() > 0)
+                text << "(" << Tree(node) << ")";
+        }
+        return text.str();
+    }
+    static int ColorOf(KNyxSurfaceMaterial* material)
+    {
+        return material ? GetACIFromColor(KNyxCast<KNyxSurfaceLambert>(material)->GetDiffuseColor().Get())
+                        : 0;
+    }
+
+    /// A concave pentagon and a quad, on a node with a red and a blue material.
+    KNyxMesh* AddMesh(const char* name)
+    {
+        auto* mesh = KNyxMesh::Create(mManager, "");
+        mesh->InitControlPoints(5);
+        std::ranges::copy(std::vector<KNyxVector4>{{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {2, 1, 0}, {0, 4, 0}},
+                          mesh->GetControlPoints());
+        mesh->SetPolygons(std::vector{0, 1, 2, 3, ~4, 0, 1, 2, ~4});
+        KNyxNode* node = Make(name, mScene->GetRootNode());
+        node->SetNodeAttribute(mesh);
+        for (const KDxfColor& color : {KDxfColor(2, 0, 0), KDxfColor(0, 0, 2)}) {
+            auto* material = KNyxSurfaceLambert::Create(mScene, "");
+            material->GetDiffuseColor().Set(color);
+            material->GetDiffuseFactor().Set(0.5);
+            node->AddMaterial(material);
+        }
+        return mesh;
+    }
+};
+
+TEST(DxfColors, IndicesAndColorsAgree)
+{
+    const std::map<int, int> named = {{10, 1}, {50, 2}, {90, 3}, {130, 4}, {170, 5}, {210, 6}, {255, 7}};
+    for (int index = 1; index < 256; ++index) {
+        KDxfColor color(0, 0, 0);
+        TranslateColor(index, color);
+        EXPECT_EQ(GetACIFromColor(color), named.contains(index) ? named.at(index) : index);
+    }
+    const std::pair<int, KDxfColor> exact[] = {
+        {11, {1, 0.5, 0.5}}, {12, {0.65, 0, 0}}, {240, {1, 0, 0.25}}, {0, {9, 9, 9}}, {256, {9, 9, 9}}};
+    for (const auto& [index, expected] : exact) {
+        KDxfColor color(9, 9, 9);
+        TranslateColor(index, color);
+        EXPECT_TRUE(color == expected) << index;
+    }
+    const std::pair<int, KDxfColor> near[] = {
+        {250, {0, 0, 0}}, {251, {0.4, 0.4, 0.4}}, {34, {0.5, 0.25, 0}}, {255, {1, 0.9, 0.95}}};
+    for (const auto& [index, color] : near)
+        EXPECT_EQ(GetACIFromColor(color), index);
+}
+
+TEST(DxfWelder, FindsWhatASearchFromTheStartFinds)
+{
+    std::mt19937 random(1);
+    const double places[] = {0, 0.5 / 65536, -1.5 / 65536, 1e12, -1e300, 1.7e308, NAN, INFINITY};
+    auto value = [&] { return places[random() % (random() % 4 ? 2 : 8)] + (int(random() % 9) - 4) * 4e-7; };
+    std::vector<KNyxVector4> points;
+    KWelder welder;
+    for (int i = 0; i < 3000; ++i) {
+        const KNyxVector4 point(value(), value(), value());
+        const auto first = std::find(points.begin(), points.end(), point) - points.begin();
+        if (i % 5 == 0)
+            points.push_back(point);
+        else
+            ASSERT_EQ(welder.Weld(points, point), first);
+    }
+}
+
+TEST_F(Dxf, EntitiesBecomeFaces)
+{
+    const string face = "0 VERTEX 70 128 71 1 72 -2 73 3 ";
+    const string cases[][2] = {
+        {"0 3DFACE 10 5 11 1 22 1 ", ":3/012"},
+        {"0 3DFACE 11 1 12 1 22 1 23 1 " + kTriangle, ":4/0123/023"},
+        {"0 3DFACE 12 1 23 1 0 3DFACE 11 1 22 1 13 0 0 3DFACE 11 1 22 1 23 1 ", ":3/012/012/012"},
+        {"0 3DFACE 11 1 23 1 0 3DFACE 11 1 0 LINE 8 a 11 1 ", ""},
+        {"0 3DFACE 8 ~Chair~B 11 1 22 1 0 3DFACE 8 chair~a~ 11 1 22 1 " + kTriangle + "8 CHAIR~b ",
+         "chair a:3/012 Chair B:3/012/012"},
+        {kTriangle + "8 off " + kTriangle + kTriangle + "62 256 " + kTriangle + "8 next " + kTriangle + "8  ",
+         ":3/012 next:3/012c3 off!:3/012c3/012c3/012c0"},
+        {"0 POLYLINE 8 next " + face + kVertices + face + "62 0 0 SEQEND 0 POLYLINE 62 1 " + kVertices +
+             face + kTriangle,
+         "next:6/210c3/210c0/543c1/210c3"},
+        {"0 POLYLINE " + kVertices + face + "74 1 " + face + "72 1 " + face + "73 0 ", ":3/0210"},
+        {"0 POLYLINE 8 a " + kTriangle + "8 b 999 " + string(5000, 'x') + " ", "a:0 b:3/012"},
+    };
+    const string tables =
+        Section("HEADER", "1 EOF ") +
+        Section("TABLES", "0 TABLE 2 LAYER 0 LAYER 2 OFF 62 -3 0 LAYER 2 next 62 3 0 ENDTAB ");
+    for (const auto& [entities, tree] : cases) {
+        ASSERT_TRUE(ReadWords(tables + Section("ENTITIES", entities))) << tree;
+        EXPECT_EQ(Tree() + mMessage, tree);
+    }
+
+    ASSERT_TRUE(ReadWords(Section("ENTITIES", "0 POLYLINE " + kVertices + face + "74 -2147483648 " + face +
+                                                  "73 4 0 POLYLINE " + kVertices)));
+    EXPECT_EQ(Tree(), ":6");
+    EXPECT_THAT(mMessage, HasSubstr("2 face(s)"));
+}
+
+TEST_F(Dxf, OptionsChooseTheNodes)
+{
+    const string file =
+        Section("ENTITIES", kTriangle + "8 b 62 1 0 INSERT 2 b 0 3DFACE 0 INSERT 2 B 0 INSERT 2 empty " +
+                                kTriangle + "62 256 0 POLYLINE 0 POLYLINE " + kVertices) +
+        Section("BLOCKS", "0 BLOCK 2 b 0 INSERT 2 c 0 INSERT 2 c 0 ENDBLK 0 BLOCK 2 empty 0 ENDBLK "
+                          "0 BLOCK 2 c " +
+                              kTriangle + "62 2 0 ENDBLK ");
+    const string instance = "b(c:3/012c2 c1:3/012c2)";
+    const string trees[] = {instance + " b1:6/012c1/012c0",
+                            "3DFACE:3/012c1 " + instance + " 3DFACE2:3/012 POLYLINE1:3",
+                            instance + " ENTITIES:6/012c1/012c0"};
+    for (int mode = 0; mode < 3; ++mode) {
+        Derive(mode);
+        ASSERT_TRUE(ReadWords(file));
+        EXPECT_EQ(Tree(), trees[mode]);
+    }
+    EXPECT_NE(Mesh("c"), Mesh("c1"));
+    EXPECT_STREQ(Node("c1")->GetMaterial(0)->GetName(), "Material0");
+    EXPECT_EQ(mScene->GetSrcObjectCount<KNyxSurfaceMaterial>(), 2);
+
+    TurnOff("Import|AdvOptGrp|Dxf|WeldVertices");
+    TurnOff("Import|AdvOptGrp|Dxf|ReferenceNode");
+    ASSERT_TRUE(ReadWords(file));
+    EXPECT_EQ(Tree(mScene->GetRootNode()), instance + " ENTITIES:9/012c1/345c0");
+}
+
+TEST_F(Dxf, InsertsLandWhereTheDrawingHasThem)
+{
+    ASSERT_TRUE(
+        ReadWords(Section("BLOCKS", "0 BLOCK 2 outer 10 1 0 INSERT 2 inner 10 1 20 2 50 90 41 2 0 ENDBLK "
+                                    "0 BLOCK 2 inner 10 1 30 1 0 3DFACE 11 1 12 3 22 1 32 2 0 ENDBLK ") +
+                  Section("ENTITIES", "0 INSERT 2 outer 10 10 20 20 30 30 41 -2 42 3 43 4 ")));
+    // From the base (2, 1, 1), stretched (4, 1, 1), turned (-1, 4, 1), in the outer block (0, 6, 1).
+    EXPECT_EQ(Node("inner")->GetGlobalFromDefaultTake().MultT(Mesh("inner")->GetControlPoints()[0]),
+              KNyxVector4(12, 38, 34));
+}
+
+TEST_F(Dxf, BlocksCannotRunAway)
+{
+    auto readChain = [&](int count, int inserts, int last) {
+        string blocks;
+        for (int i = 0; i < count; ++i) {
+            blocks += "0 BLOCK 2 b" + std::to_string(i) + " ";
+            for (int j = 0; j < inserts; ++j)
+                blocks += "0 INSERT 2 b" + std::to_string(i + 1 < count ? i + 1 : last) + " ";
+            blocks += "0 ENDBLK ";
+        }
+        return ReadWords(Section("BLOCKS", blocks) + Section("ENTITIES", "0 INSERT 2 b0 "));
+    };
+    ASSERT_TRUE(readChain(3, 1, 1));
+    EXPECT_EQ(Tree(), "b0(b1(b2))");
+    EXPECT_THAT(mMessage, HasSubstr("\"b1\""));
+    EXPECT_FALSE(readChain(50, 2, -1));
+    EXPECT_EQ(mError, "Out of memory");
+    ASSERT_TRUE(readChain(20000, 1, -1));
+    EXPECT_EQ(mScene->GetRootNode()->GetChildCount(true), 20001);
+}
+
+TEST_F(Dxf, DamagedFilesAreRefused)
+{
+    string whole;
+    ASSERT_TRUE(platform::ReadFile("tests/fuzz/dxf/all.dxf", whole));
+    for (size_t size = 0; size <= whole.size(); ++size) {
+        const bool hasEntities = size >= whole.rfind("ENDSEC") + 6;
+        ASSERT_EQ(Read(whole.substr(0, size)), hasEntities) << size;
+        EXPECT_TRUE(hasEntities || mError == "File is corrupted") << size << mError;
+    }
+    EXPECT_FALSE(ReadWords(Section("ENTITIES", "x 3DFACE ")));
+    EXPECT_THAT(mMessage, HasSubstr("line 5"));
+    EXPECT_FALSE(Read(string("0\nSECTION\n2\n\0\n0\nEOF", 19)));
+    EXPECT_TRUE(ReadWords("0 EOF"));
+    EXPECT_TRUE(
+        ReadWords(Section("ENTITIES", "0 INSERT 2 b ") + "0 SECTION 2 BLOCKS 0 BLOCK 2 b " + kTriangle));
+    EXPECT_EQ(Tree(), "");
+    EXPECT_THAT(mMessage, HasSubstr("cut off"));
+}
+
+TEST_F(Dxf, MaterialsGiveTheColorsOfRecords)
+{
+    ASSERT_TRUE(Export("out.dxf"));
+    EXPECT_THAT(WrittenWords(), HasSubstr("2 TABLES 0 ENDSEC"));
+    TurnOff("Export|AdvOptGrp|Dxf|Triangulate");
+    KNyxMesh* mesh = AddMesh("a");
+    Node("a")->SetVisibility(false);
+    const std::tuple<Element::EMappingMode, std::vector<int>, string> cases[] = {
+        {Element::eAllSame, {0}, "-1 1 . . . . . 1 1 1 1"},
+        {Element::eAllSame, {7}, "-5 5 . . . . . 5 5 5 5"},
+        {Element::eByPolygon, {0, 2}, "-5 5 . . . . . 1 1 1 ."},
+        {Element::eByControlPoint, {0, 1, -1, 0}, "-5 5 1 5 . 1 . 5 5 5 5"}};
+    for (const auto& [mapping, indices, colors] : cases) {
+        mesh->InitMaterialIndices(mapping);
+        auto& array = mesh->GetLayer(0)->GetMaterials()->GetIndexArray();
+        array.Clear();
+        for (int index : indices)
+            array.Add(index);
+        ASSERT_TRUE(Export("out.dxf"));
+        std::istringstream words(WrittenWords().substr(WrittenWords().find("0 LAYER")));
+        string found;
+        for (string code, value; words >> code >> value;) {
+            if (value == "a")
+                found += " .";
+            else if (code == "62")
+                found.replace(found.size() - 1, 1, value);
+        }
+        EXPECT_EQ(found.substr(1), colors);
+    }
+    EXPECT_THAT(Get("out.dxf"), HasSubstr(" 70\n   64\n 71\n   5\n 72\n   4\n"));
+    EXPECT_THAT(WrittenWords(), HasSubstr("70 128 71 5 72 3 73 2 74 1 0 SEQEND 0 ENDSEC 0 EOF"));
+}
+
+TEST_F(Dxf, AnotherReaderFindsTheSameTriangles)
+{
+    AddMesh("n:a b")->SetPolygons(std::vector{0, 1, ~3});
+    Node("n:a b")->LclTranslation.Set({1, 2, 3});
+    AddMesh("n_a_b")->SetPolygons(std::vector{0, 1, ~2, 0, ~1});
+    Make("curve", Node("n_a_b"))->SetNodeAttribute(KNyxNurbsCurve::Create(mManager, ""));
+    TurnOff("Import|AdvOptGrp|Dxf|ReferenceNode");
+    ASSERT_TRUE(Export("first.dxf"));
+    EXPECT_THAT(mMessage, HasSubstr("Not written: curves"));
+    ASSERT_TRUE(Import("first.dxf") && Export("a.nyx") && Import("a.nyx") && Export("second.dxf"));
+    for (const char* name : {"first.dxf", "second.dxf"}) {
+        const string command = "/usr/bin/python3 tests/nyxioplugins/dxf/check_file.py " + mFolder / name +
+                               " >" + mFolder / "faces";
+        ASSERT_EQ(std::system(command.c_str()), 0);
+        EXPECT_EQ(Get("faces"), "n_a_b 5 3,-3,3 5,-3,2 1,-3,2\nn_a_b_1 5 4,0,4 4,0,0 0,0,0\n");
+    }
+}
+
+TEST_F(Dxf, AWriteChangesNothingAndGivesTheSameTwice)
+{
+    mScene = MakeWholeScene(*mManager, mFolder / ".");
+    const KDescription before = Describe(*mScene);
+    ASSERT_TRUE(Export("out.dxf"));
+    const string first = Get("out.dxf");
+    {
+        const KFullDisk disk(100);
+        EXPECT_FALSE(Export("out.dxf"));
+    }
+    EXPECT_EQ(mError, "Out of disk space");
+    EXPECT_TRUE(Get("out.dxf") == first);
+    ASSERT_TRUE(Export("out.dxf"));
+    EXPECT_TRUE(Get("out.dxf") == first);
+    TurnOff("Export|AdvOptGrp|Dxf|Deformation");
+    ASSERT_TRUE(Export("plain.dxf"));
+    EXPECT_FALSE(Get("plain.dxf") == first);
+    EXPECT_EQ(FindSurprises(before, Describe(*mScene), {{"each export notes its file", "DocumentUrl"}}), "");
+    EXPECT_TRUE(Import("out.dxf"));
+    EXPECT_EQ(mMessage, "");
+}
+
+TEST_F(Dxf, MemoryMayRunOutOnTheWayInAndOut)
+{
+    string faces;
+    for (int i = 0; i < 2100; ++i)
+        faces += kTriangle + "62 1 30 " + std::to_string(i) + " ";
+    ASSERT_TRUE(ReadWords(Section("ENTITIES", faces)) && Export("out.dxf"));
+    const string whole = Get("out.dxf");
+    for (long request = 0, isDone = false; !isDone; ++request) {
+        bool isGood;
+        {
+            const KMemoryShortage shortage(request, 8 << 10, 8 << 10);
+            isGood = Import("in.dxf") && Export("out.dxf");
+            isDone = !shortage.HasBegun();
+        }
+        EXPECT_TRUE(isGood || mError == "Out of memory") << request << mError;
+        ASSERT_TRUE(Get("out.dxf") == whole) << request;
+    }
+}
+
+} // namespace
