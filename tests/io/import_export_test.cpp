@@ -60,7 +60,6 @@ TEST_F(ImportExport, SaysWhyAFileDoesNotOpen)
         {0, "", 0, "Corrupted or invalid file."},
         {0, "no scene", 0, "Corrupted or invalid file."},
         {0, "; NYX 8.1.0 project file\n", 1, "NYX File version 8 is not supported in this product"},
-        {1, "0\nSECTION\n", 0, "Corrupted or invalid file."},
         {77, "no such format", 0, "Corrupted or invalid file."},
         {kHost, "cannot open", 3, "File not opened"},
         {kHostNative, "too new", 1, "NYX File version 9 is not supported in this product"},

@@ -3,7 +3,6 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/base/text/name.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
-#include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_colors.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_drawing.h"
@@ -202,28 +201,6 @@ KNyxReader* CreateReaderDxf(KNyxSdkManager& manager, KNyxImporter&, int, int plu
     return new KNyxReaderDxf(manager, pluginId);
 }
 
-bool KNyxReaderDxf::FileOpen(const char* name)
-{
-    FileClose();
-    return (name && mLines.Open(name)) || Fail(eFileNotOpened);
-}
-
-bool KNyxReaderDxf::Read(KNyxDocument* document, KNyxStreamOptions*)
-{
-    auto* scene = KNyxCast<KNyxScene>(document);
-    if (!scene)
-        return Fail(document ? eDocumentNotSupported : eInvalidDocumentHandle);
-    if (!IsFileOpen())
-        return Fail(eFileNotOpened);
-    mError.ClearLastError();
-    ClearMessage();
-    EmitDocumentEvent(*scene, KNyxEventPreImport(scene));
-    if (!LoadScene(*scene))
-        return false;
-    EmitDocumentEvent(*scene, KNyxEventPostImport(scene));
-    return true;
-}
-
 bool KNyxReaderDxf::LoadScene(KNyxScene& scene)
 {
     const KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
@@ -250,12 +227,6 @@ bool KNyxReaderDxf::LoadScene(KNyxScene& scene)
     }
     builder.AddDrawing(*parent, drawing);
     return true;
-}
-
-bool KNyxReaderDxf::Fail(EError error)
-{
-    mError.SetLastErrorID(error);
-    return false;
 }
 
 } // namespace nyxsdk_cm_infra

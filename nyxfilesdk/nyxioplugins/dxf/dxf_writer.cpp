@@ -2,7 +2,6 @@
 
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/geometry/content.h"
-#include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/common/baked_mesh.h"
 #include "nyxfilesdk/nyxioplugins/common/corner_entries.h"
@@ -11,7 +10,8 @@
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_colors.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_formats.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_groups.h"
-#include "nyxfilesdk/utilities/renaming/kept_names.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/utilities/renaming/unique_names.h"
 
 namespace nyxsdk_cm_infra
@@ -222,63 +222,16 @@ KNyxWriter* CreateWriterDxf(KNyxSdkManager& manager, KNyxExporter&, int, int plu
     return new KNyxWriterDxf(manager, pluginId);
 }
 
-bool KNyxWriterDxf::FileCreate(const char* name)
+bool KNyxWriterDxf::WriteNodes(KNyxNode& root)
 {
-    if (name && mOut.emplace(name).IsGood())
-        return true;
-    FileClose();
-    return Fail(eFileNotOpened);
-}
-
-bool KNyxWriterDxf::FileClose()
-{
-    mOut.reset();
-    return true;
-}
-
-bool KNyxWriterDxf::Write(KNyxDocument* document, KNyxStreamOptions*)
-{
-    auto* scene = KNyxCast<KNyxScene>(document);
-    if (!scene)
-        return Fail(document ? eUnsupportedDocumentType : eInvalidDocumentHandle);
-    if (!IsFileOpen())
-        return Fail(eFileNotOpened);
-    EmitDocumentEvent(*scene, KNyxEventPreExport(scene));
-    if (!WriteScene(*scene))
-        return false;
-    PostprocessScene(*scene);
-    EmitDocumentEvent(*scene, KNyxEventPostExport(scene));
-    return true;
-}
-
-bool KNyxWriterDxf::PreprocessScene(KNyxScene& scene)
-{
-    constexpr auto kLettersAndDigits = KNyxSceneRenamer::ERenamingMode(1);
-    KNyxSceneRenamer(&scene).RenameFor(kLettersAndDigits);
-    return true;
-}
-
-bool KNyxWriterDxf::WriteScene(KNyxScene& scene)
-{
-    if (!scene.GetRootNode())
-        return Fail(eUnidentifiedError);
-    const KKeptNames names(scene);
-    PreprocessScene(scene);
-
     const KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
     const bool deforms = settings.GetBoolProp("Export|AdvOptGrp|Dxf|Deformation", true);
     const bool triangulates = settings.GetBoolProp("Export|AdvOptGrp|Dxf|Triangulate", true);
     KMeshBaker baker(deforms ? KMeshBaker::eDeformed : KMeshBaker::eUndeformed, triangulates ? 3 : 4,
                      mMessage);
-    KDrawingWriter(*mOut, baker).Write(*scene.GetRootNode());
+    KDrawingWriter(*mOut, baker).Write(root);
     KMemoryReserve::Checkpoint(); // the old file does not give way to one that lacks something
     return mOut->Finish() || Fail(eOutOfDiskSpace);
-}
-
-bool KNyxWriterDxf::Fail(EError error)
-{
-    mError.SetLastErrorID(error);
-    return false;
 }
 
 } // namespace nyxsdk_cm_infra

@@ -3,7 +3,6 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/base/text/name.h"
 #include "nyxfilesdk/fileio/path.h"
-#include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/obj/material_library.h"
 #include "nyxfilesdk/nyxioplugins/obj/obj_formats.h"
@@ -19,37 +18,6 @@ namespace nyxsdk_cm_infra
 KNyxReader* CreateReaderObj(KNyxSdkManager& manager, KNyxImporter&, int, int pluginId)
 {
     return new KNyxReaderObj(manager, pluginId);
-}
-
-bool KNyxReaderObj::FileOpen(const char* name)
-{
-    FileClose();
-    if (!name || !mLines.Open(name))
-        return Fail(eFileNotOpened);
-    mFileName = KFullPath(name);
-    return true;
-}
-
-bool KNyxReaderObj::FileClose()
-{
-    mFileName.Empty();
-    return mLines.Close();
-}
-
-bool KNyxReaderObj::Read(KNyxDocument* document, KNyxStreamOptions*)
-{
-    auto* scene = KNyxCast<KNyxScene>(document);
-    if (!scene)
-        return Fail(document ? eDocumentNotSupported : eInvalidDocumentHandle);
-    if (!IsFileOpen())
-        return Fail(eFileNotOpened);
-    mError.ClearLastError();
-    ClearMessage();
-    EmitDocumentEvent(*scene, KNyxEventPreImport(scene));
-    if (!LoadScene(*scene))
-        return false;
-    EmitDocumentEvent(*scene, KNyxEventPostImport(scene));
-    return true;
 }
 
 bool KNyxReaderObj::LoadScene(KNyxScene& scene)
@@ -99,12 +67,6 @@ bool KNyxReaderObj::LoadScene(KNyxScene& scene)
         return Fail(eUnidentifiedError);
     KNyxMaterialConverter(mManager).ConnectTexturesToMaterials(scene);
     return true;
-}
-
-bool KNyxReaderObj::Fail(EError error)
-{
-    mError.SetLastErrorID(error);
-    return false;
 }
 
 } // namespace nyxsdk_cm_infra

@@ -1,15 +1,14 @@
 #include "nyxfilesdk/nyxioplugins/obj/obj_writer.h"
 
 #include "nyxfilesdk/base/memory/memory_reserve.h"
-#include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
-#include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/common/baked_mesh.h"
 #include "nyxfilesdk/nyxioplugins/obj/material_writer.h"
 #include "nyxfilesdk/nyxioplugins/obj/obj_formats.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/shading/texture.h"
-#include "nyxfilesdk/utilities/renaming/kept_names.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -156,60 +155,12 @@ KNyxWriter* CreateWriterObj(KNyxSdkManager& manager, KNyxExporter&, int, int plu
     return new KNyxWriterObj(manager, pluginId);
 }
 
-bool KNyxWriterObj::FileCreate(const char* name)
+bool KNyxWriterObj::WriteNodes(KNyxNode& root)
 {
-    FileClose();
-    const KString path = KFullPath(name);
-    KEnsureDirectoryExistance(path);
-    if (!mOut.emplace(path).IsGood()) {
-        FileClose();
-        return Fail(eFileNotOpened);
-    }
-    mFileName = path;
-    return true;
-}
-
-bool KNyxWriterObj::FileClose()
-{
-    mOut.reset();
-    mFileName.Empty();
-    return true;
-}
-
-bool KNyxWriterObj::Write(KNyxDocument* document, KNyxStreamOptions*)
-{
-    auto* scene = KNyxCast<KNyxScene>(document);
-    if (!scene)
-        return Fail(document ? eUnsupportedDocumentType : eInvalidDocumentHandle);
-    if (!IsFileOpen())
-        return Fail(eFileNotOpened);
-    EmitDocumentEvent(*scene, KNyxEventPreExport(scene));
-    if (!WriteScene(*scene))
-        return false;
-    PostprocessScene(*scene);
-    EmitDocumentEvent(*scene, KNyxEventPostExport(scene));
-    return true;
-}
-
-bool KNyxWriterObj::PreprocessScene(KNyxScene& scene)
-{
-    constexpr auto kLettersAndDigits = KNyxSceneRenamer::ERenamingMode(1);
-    KNyxSceneRenamer(&scene).RenameFor(kLettersAndDigits);
-    return true;
-}
-
-bool KNyxWriterObj::WriteScene(KNyxScene& scene)
-{
-    KNyxNode* const root = scene.GetRootNode();
-    if (!root)
-        return Fail(eUnidentifiedError);
-    const KKeptNames names(scene);
-    PreprocessScene(scene);
-
     KTextWriter& out = *mOut;
     out << "# \n# Corvalent OBJ file\n# Created with Morvane NYX\n# \n";
     std::optional<KObjMaterialWriter> materials;
-    if (HasAnyLook(*root)) {
+    if (HasAnyLook(root)) {
         if (!materials.emplace(mFileName, mMessage).GetFile().IsGood()) {
             mMessage += KString("Unable to create material library \"") + materials->GetFileName() + "\".\n";
             return Fail(eFileNotCreated);
@@ -224,7 +175,7 @@ bool KNyxWriterObj::WriteScene(KNyxScene& scene)
                      triangulates ? 3 : KMeshBaker::kAnyCornerCount, mMessage);
     KGroupWriter groups(out, materials ? &*materials : nullptr);
     KBakedMesh mesh;
-    for (KNyxNodeWalk walk(*root); KNyxNode* node = out.IsGood() ? walk.Next() : nullptr;) {
+    for (KNyxNodeWalk walk(root); KNyxNode* node = out.IsGood() ? walk.Next() : nullptr;) {
         if (node->GetNodeAttribute() && baker.Bake(*node, node->GetGlobalFromDefaultTake(), mesh))
             groups.Write(node->GetName(), mesh);
     }
@@ -233,12 +184,6 @@ bool KNyxWriterObj::WriteScene(KNyxScene& scene)
     KMemoryReserve::Checkpoint();
     return (out.Flush() && (!materials || materials->GetFile().Finish()) && out.Finish()) ||
            Fail(eOutOfDiskSpace);
-}
-
-bool KNyxWriterObj::Fail(EError error)
-{
-    mError.SetLastErrorID(error);
-    return false;
 }
 
 } // namespace nyxsdk_cm_infra

@@ -1,0 +1,106 @@
+#include "nyxfilesdk/nyxioplugins/common/text_formats.h"
+
+#include "nyxfilesdk/fileio/directory.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/io/io_events.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/utilities/renaming/kept_names.h"
+
+namespace nyxsdk_cm_infra
+{
+
+bool KTextFormatReader::FileOpen(const char* name)
+{
+    FileClose();
+    if (!name || !mLines.Open(name))
+        return Fail(eFileNotOpened);
+    mFileName = KFullPath(name);
+    return true;
+}
+
+bool KTextFormatReader::FileClose()
+{
+    mFileName.Empty();
+    return mLines.Close();
+}
+
+bool KTextFormatReader::Read(KNyxDocument* document, KNyxStreamOptions*)
+{
+    auto* scene = KNyxCast<KNyxScene>(document);
+    if (!scene)
+        return Fail(document ? eDocumentNotSupported : eInvalidDocumentHandle);
+    if (!IsFileOpen())
+        return Fail(eFileNotOpened);
+    mError.ClearLastError();
+    ClearMessage();
+    EmitDocumentEvent(*scene, KNyxEventPreImport(scene));
+    if (!LoadScene(*scene))
+        return false;
+    EmitDocumentEvent(*scene, KNyxEventPostImport(scene));
+    return true;
+}
+
+bool KTextFormatReader::Fail(EError error)
+{
+    mError.SetLastErrorID(error);
+    return false;
+}
+
+bool KTextFormatWriter::FileCreate(const char* name)
+{
+    FileClose();
+    const KString path = KFullPath(name);
+    KEnsureDirectoryExistance(path);
+    if (!mOut.emplace(path).IsGood()) {
+        FileClose();
+        return Fail(eFileNotOpened);
+    }
+    mFileName = path;
+    return true;
+}
+
+bool KTextFormatWriter::FileClose()
+{
+    mOut.reset();
+    mFileName.Empty();
+    return true;
+}
+
+bool KTextFormatWriter::Write(KNyxDocument* document, KNyxStreamOptions*)
+{
+    auto* scene = KNyxCast<KNyxScene>(document);
+    if (!scene)
+        return Fail(document ? eUnsupportedDocumentType : eInvalidDocumentHandle);
+    if (!IsFileOpen())
+        return Fail(eFileNotOpened);
+    EmitDocumentEvent(*scene, KNyxEventPreExport(scene));
+    if (!WriteScene(*scene))
+        return false;
+    PostprocessScene(*scene);
+    EmitDocumentEvent(*scene, KNyxEventPostExport(scene));
+    return true;
+}
+
+bool KTextFormatWriter::PreprocessScene(KNyxScene& scene)
+{
+    constexpr auto kLettersAndDigits = KNyxSceneRenamer::ERenamingMode(1);
+    KNyxSceneRenamer(&scene).RenameFor(kLettersAndDigits);
+    return true;
+}
+
+bool KTextFormatWriter::WriteScene(KNyxScene& scene)
+{
+    if (!scene.GetRootNode())
+        return Fail(eUnidentifiedError);
+    const KKeptNames names(scene);
+    PreprocessScene(scene);
+    return WriteNodes(*scene.GetRootNode());
+}
+
+bool KTextFormatWriter::Fail(EError error)
+{
+    mError.SetLastErrorID(error);
+    return false;
+}
+
+} // namespace nyxsdk_cm_infra
