@@ -134,7 +134,8 @@ bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
     WriteHeader(out);
     if (file->GetLastErrorID() != KNyx::eNoError)
         return FailAs(*file);
-    document->ConnectVideos();
+    if (mLayout != eEarly5) // which lists its media itself
+        document->ConnectVideos();
     WriteContent(out);
     const bool isWritten = isOwnFile ? file->ProjectReplaceOld() : file->GetLastErrorID() == KNyx::eNoError;
     if (isWritten)

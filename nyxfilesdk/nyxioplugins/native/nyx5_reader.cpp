@@ -1,12 +1,15 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx5_reader.h"
 
 #include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/scene_completion.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/section_reader.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
+#include "nyxfilesdk/nyxioplugins/native/records/take_records.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
@@ -21,6 +24,10 @@ void ReadEarlySections(KRecordReader& in, KNyxScene& scene)
     CreateSwitcher(in);
     in.DoWorkAfterConnections();
     ConnectNamedBackgrounds(scene);
+    if (IsImportOptionOn("Gobo"))
+        ReadGobos(in);
+    if (IsImportOptionOn("Texture"))
+        ReadEarlyMedia(in);
     if (IsImportOptionOn("Character"))
         ReadEarlyCharacters(in);
     ReadGenericPersistence(in);
@@ -33,6 +40,10 @@ void ReadLaterSections(KRecordReader& in, KNyxScene& scene)
     KInnerDocuments innerDocuments(scene);
     ReadObjects(in, ReadDefinitions(in), KReadReferences());
     CreateSwitcher(in);
+    if (IsImportOptionOn("Gobo"))
+        ReadGobos(in);
+    if (IsImportOptionOn("Character"))
+        ReadEarlyCharacters(in);
     ReadGenericPersistence(in);
     ReadSettings(in, scene);
     ReadConnections(in);
@@ -42,10 +53,14 @@ void ReadLaterSections(KRecordReader& in, KNyxScene& scene)
 
 } // namespace
 
-void ReadVersion5Scene(KRecordReader& in, const KNyxStreamOptionsNyxReader*)
+bool ReadVersion5Scene(KRecordReader& in, const KNyxStreamOptionsNyxReader* options)
 {
     KNyxScene& scene = *in.GetScene();
     in.Is(eEarly5) ? ReadEarlySections(in, scene) : ReadLaterSections(in, scene);
+    KString currentTake =
+        KNyxIOSettings::IOSettingsRef().GetStringProp(GetImportOptionPath("Current_Take_Name"), "");
+    const bool hasTakes = options && options->GetTakeInfoCount() > 0 && IsImportOptionOn("Animation");
+    const bool areTakesRead = !hasTakes || ReadTakes(in, *options, currentTake);
 
     // From here on objects end that the reader still knows.
     KMemoryReserve::Checkpoint();
@@ -54,6 +69,9 @@ void ReadVersion5Scene(KRecordReader& in, const KNyxStreamOptionsNyxReader*)
     RenumberCameras(scene,
                     [&](const char* name) { return in.FindObject(in.GetNodeId(KString("::") + name)); });
     CompleteOlderScene(scene);
+    if (hasTakes)
+        scene.SetCurrentTake(scene.GetTakeInfo(currentTake) ? currentTake : KString());
+    return areTakesRead;
 }
 
 KNyxReader* CreateReaderNyx5(KNyxSdkManager& manager, KNyxImporter& importer, int, int pluginId)
@@ -83,8 +101,7 @@ bool KNyxReaderNyx::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& o
 {
     if (!in.GetScene())
         return false;
-    ReadVersion5Scene(in, &options);
-    return !in.IsDamaged();
+    return ReadVersion5Scene(in, &options) && !in.IsDamaged();
 }
 
 bool KNyxReaderNyx::RewriteSummary(const KNyxStreamOptionsNyxReader& options)

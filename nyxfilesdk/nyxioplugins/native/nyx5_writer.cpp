@@ -1,9 +1,11 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx5_writer.h"
 
+#include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
+#include "nyxfilesdk/nyxioplugins/native/records/take_records.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/temporary_members.h"
@@ -33,10 +35,16 @@ void WriteVersion5Scene(KRecordWriter& out)
 
     const KStoredNames names(KDocumentContent(scene), eEarly5);
     out.mNames = &names;
+    if (IsExportOptionOn("Texture"))
+        WriteEarlyMedia(out);
     WriteSwitcherSection(out);
     WriteEarlyModels(out);
     if (const KString password = GetExportPassword(); !password.IsEmpty())
         out.GetFile().WritePassword(password); // which a block inside a file doesn't take
+    if (IsExportOptionOn("Animation"))
+        WriteTakes(out);
+    if (IsExportOptionOn("Gobo"))
+        WriteGobos(out);
     if (IsExportOptionOn("Character"))
         WriteEarlyCharacters(out);
     WriteGenericPersistence(out);
@@ -88,6 +96,9 @@ bool KNyxWriterNyx::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
 void KNyxWriterNyx::WriteContent(KRecordWriter& out)
 {
     out.mHasPropertyBlocks = !out.GetFile().IsBeforeVersion6();
+    std::optional<KStackTakes> takes;
+    if (IsExportOptionOn("Animation"))
+        WarnOfIncompleteStacks(takes.emplace(*out.GetScene()));
     WriteVersion5Scene(out);
     EndWithSummary(out);
 }

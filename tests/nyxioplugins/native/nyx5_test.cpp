@@ -188,6 +188,248 @@ TEST_P(Nyx5, ShowsTheSameCameraThoughTheirOrderChanges)
     EXPECT_EQ(ThroughOwnFile()->GetGlobalCameraSettings().GetCameraSwitcher()->GetDefaultCameraIndex(), 2);
 }
 
+TEST_P(Nyx5, KeepsClosedSurfacesAndChannelsOfNoProperty)
+{
+    KNyxNurb* nurb = KNyxNurb::Create(mScene, "");
+    nurb->SetOrder(2, 2);
+    nurb->InitControlPoints(2, KNurbsKnots::eClosed, 2, KNurbsKnots::eOpen);
+    std::fill_n(nurb->GetControlPoints(), 4, KNyxVector4(1, 2, 3, 0.5));
+    nurb->GetUKnotVector()[4] = 9;
+    auto* material = KNyxSurfacePhong::Create(mScene, "gloss");
+    material->GetDiffuseColor().ConnectSrcObject(KNyxTexture::Create(mScene, "wood"));
+    AddNode("tube", nullptr, nurb)->AddMaterial(material);
+    KNyxLayerElementMaterial* element = KNyxLayerElementMaterial::Create(nurb, "");
+    element->SetMappingMode(KNyxLayerElement::eAllSame);
+    element->SetReferenceMode(KNyxLayerElement::eIndexToDirect);
+    element->GetIndexArray().Add(0);
+    nurb->GetLayer(nurb->CreateLayer())->SetMaterials(element);
+    KFCurve* curve =
+        material->CreateTakeNode("walk")->GetKFCurveNode()->FindOrCreate("Shininess", true)->FCurveGet();
+    curve->KeySetValue(curve->KeyAdd(0), 0.5);
+
+    const KNyxNode* node = ThroughOwnFile()->FindNodeByName("tube");
+    EXPECT_EQ(curve->KeyGetValue(0), 0.5);
+    EXPECT_EQ(node->GetNurb()->GetNurbUType(), KNurbsKnots::eClosed);
+    EXPECT_EQ(node->GetNurb()->GetUKnotVector()[4], 9);
+    material = KNyxCast<KNyxSurfacePhong>(node->GetMaterial(0));
+    EXPECT_TRUE(material->GetDiffuseColor().GetSrcObject<KNyxTexture>());
+    EXPECT_EQ(material->FindTakeNode("walk")->GetKFCurveNode()->Get(0)->FCurveGet()->KeyGetValue(0), 50);
+}
+
+TEST_P(Nyx5, KeepsMeshesWithTheirShadingAndMedia)
+{
+    const std::string picture = mFolder / "wood.png";
+    std::ofstream(picture) << "grain";
+    auto* wood = KNyxTexture::Create(mScene, "wood");
+    wood->SetFileName(picture.c_str());
+    wood->SetCropping(1, 2, 3, 4);
+    auto *plain = KNyxSurfaceLambert::Create(mScene, "paint"),
+         *painted = KNyxSurfaceLambert::Create(mScene, "paint");
+    painted->GetDiffuseColor().ConnectSrcObject(wood);
+    painted->GetAmbientFactor().Set(0.5);
+    KNyxMesh* mesh = KNyxMesh::Create(mScene, "");
+    mesh->InitControlPoints(4);
+    for (std::vector<int> polygon : {std::vector{0, 1, 2}, {}, {2, 3, 0}}) {
+        mesh->BeginPolygon();
+        for (int point : polygon)
+            mesh->AddPolygon(point);
+        mesh->EndPolygon();
+    }
+    for (const char* name : {"a", "b"}) {
+        KNyxNode* node = AddNode(name, nullptr, mesh);
+        node->AddMaterial(plain);
+        node->AddMaterial(painted);
+    }
+    mesh->InitMaterialIndices(KNyxLayerElement::eByPolygon);
+    mesh->GetLayer(0)->GetMaterials()->GetIndexArray().SetAt(2, 1);
+    mesh->InitNormals(2);
+    KNyxLayerElementNormal* normals = mesh->GetLayer(0)->GetNormals();
+    normals->GetDirectArray().SetAt(1, KNyxVector4(0, 0, 1));
+    normals->SetReferenceMode(KNyxLayerElement::eIndexToDirect);
+    for (int index : {0, 0, 0, 0, 1, 0})
+        normals->GetIndexArray().Add(index);
+    auto* light = KNyxLight::Create(mScene, "");
+    light->FileName.Set("wood"); // the name of a medium
+    light->SetGroundProjection(false);
+    AddNode("lamp", nullptr, light);
+
+    KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", true);
+    WriteOwnFile(KNyxWriterNyx::eModeBinary);
+    EXPECT_EQ(wood->GetMediaName(), "");
+    std::filesystem::remove(picture);
+    KNyxScene* scene = Import();
+    ASSERT_EQ(scene->GetMaterialCount(), 2);
+    ASSERT_EQ(scene->GetTextureCount(), 1);
+    const KNyxNode* node = scene->FindNodeByName("b");
+    const KNyxLayer* layer = node->GetMesh()->GetLayer(0);
+    auto getMaterial = [&](int polygon) {
+        return KNyxCast<KNyxSurfacePhong>(
+            node->GetMaterial(layer->GetMaterials()->GetIndexArray().GetAt(polygon)));
+    };
+    EXPECT_EQ(getMaterial(0)->GetDiffuseColor().GetSrcObjectCount(), 0);
+    EXPECT_EQ(getMaterial(1)->GetAmbientColor().Get(), KVector(0.1, 0.1, 0.1));
+    wood = getMaterial(1)->GetDiffuseColor().GetSrcObject<KNyxTexture>();
+    ASSERT_TRUE(wood);
+    EXPECT_EQ(wood->GetCroppingTop(), 2);
+    EXPECT_TRUE(FileExist(wood->GetFileName()));
+    EXPECT_EQ(layer->GetNormals()->GetDirectArray().GetAt(4)[2], 1);
+    light = scene->FindNodeByName("lamp")->GetLight();
+    EXPECT_EQ(light->FileName.Get(), wood->GetFileName());
+    EXPECT_FALSE(light->GetGroundProjection());
+}
+
+TEST_P(Nyx5, ReadsOldGeometryAndItsTakesAndWritesThemAgain)
+{
+    mScene = ReadText(R"text(
+Model: "bone" { Type: "Null"
+    UserProperty: {
+        Name: "Mass"
+        Type: "Number"
+    }
+}
+Model: "skin" {
+    Material: "red" { Alpha: 0.75 }
+    Texture: "t0" { TextureAlpha: 1.5 }
+    Texture: "t1" { Texture_Mapping_Type: "Box" }
+    Link: "bone" { Indexes: 1 }
+    Shape: "a(1)" {
+        Indexes: 2
+        Vertices: 0,1,0
+    }
+    GeometryLayer: { LayerTextureInfo: {
+        TextureMode: 6
+        TextureIdCount: 2000000000
+        TextureId: 1,2000000000
+        UVMode: 4
+        UVCount: 2000000000
+        UV: 0,0,1,1
+        UVId: 1,7
+    } }
+    Vertices: 0,0,0,1,0,0,1,1,0,0,1,0
+    PolygonVertexIndex: 0,1,-3,2,3,0
+    PolygonGroup: 3,4
+    MaterialAssignation: "AllSame"
+    VertexColorInfo: {
+        MappingInformationType: "ByVertice"
+        Colors: 1,0,0,1
+        ColorIndex: 0,0,0,0
+    }
+}
+Takes: {
+    Current: "walk"
+    Take: "walk" {
+        Model: "bone" { Channel: "Mass (Number)" { Default: 0
+            KeyVer: 4005
+            KeyCount: 1
+            Key: 0,7,L } }
+        Model: "Model::skin" { Channel: "Shape 01 (Shape)" { Default: 0
+            KeyVer: 4005
+            KeyCount: 1
+            Key: 0,50,L } }
+        Texture: "t1" { Channel: "Alpha" { Default: 0
+            KeyVer: 4005
+            KeyCount: 1
+            Key: 0,0.5,L } }
+    }
+})text");
+    for (int round = 0; round < 2; ++round, mScene = ThroughOwnFile()) {
+        SCOPED_TRACE(round);
+        KNyxNode* bone = mScene->FindNodeByName("bone");
+        KNyxMesh* mesh = mScene->FindNodeByName("skin")->GetMesh();
+        EXPECT_EQ(mesh->GetPolygonGroup(1), 4);
+        EXPECT_EQ(mesh->GetLayer(0)->GetVertexColors()->GetIndexArray().GetCount(), 4);
+        EXPECT_EQ(mesh->GetShape(0)->GetControlPoints()[2][1], 2);
+        EXPECT_EQ(mesh->GetSrcObject<KNyxSkin>()->GetCluster(0)->GetLink(), bone);
+        const auto* layered =
+            mesh->GetNode()->GetMaterial(0)->FindProperty("DiffuseColor").GetSrcObject<KNyxLayeredTexture>();
+        ASSERT_TRUE(layered);
+        KNyxTexture* top = layered->GetSrcObject<KNyxTexture>(1);
+        EXPECT_EQ(top->GetMappingType(), KNyxTexture::eBox);
+        EXPECT_STREQ(mScene->GetCurrentTakeName(), "walk");
+        for (KNyxProperty property : {bone->FindProperty("Mass (Number)"), mesh->FindProperty("a(1)"),
+                                      KNyxProperty(top->TextureAlpha)}) {
+            const KFCurveNode* channel = property.GetKFCurveNode(false, "walk");
+            EXPECT_TRUE(channel && channel->KeyGetCount() == 1) << property.GetName();
+        }
+    }
+}
+
+TEST_P(Nyx5, ReadsTheLaterLayout)
+{
+    KNyxScene* scene = ReadText(R"text(
+Definitions: {
+    ObjectType: "Model"
+    ObjectType: "Material"
+    ObjectType: "Texture"
+    ObjectType: "Deformer"
+    ObjectType: "Constraint"
+    ObjectType: "Collection"
+}
+Objects: {
+    Model: "Model::bone", "Limb" { Type: "LimbNode" }
+    Model: "Model::skin", "Mesh" {
+        Vertices: 0,0,0,1,0,0,1,1,0
+        PolygonVertexIndex: 0,1,-3
+        LayerElementNormal: 5 { MappingInformationType: "ByEdge" }
+        LayerElementSmoothing: 0 { MappingInformationType: "ByPolygon" }
+        LayerElementMaterial: 0 {
+            MappingInformationType: "AllSame"
+            ReferenceInformationType: "IndexToDirect"
+            Materials: 0
+        }
+        LayerElementTexture: 0 {
+            MappingInformationType: "AllSame"
+            ReferenceInformationType: "IndexToDirect"
+            TextureId: 0
+        }
+        Layer: 0 {
+            LayerElement: { Type: "LayerElementNormal" }
+            LayerElement: { Type: "LayerElementSmoothing" }
+            LayerElement: { Type: "LayerElementMaterial" }
+            LayerElement: { Type: "LayerElementTexture" }
+        }
+    }
+    Material: "Material::red", "" { ShadingModel: "Lambert" }
+    Texture: "Texture::wood", "" { FileName: "wood.png" }
+    Deformer: "Deformer::s", "Skin" { MultiLayer: 1 }
+    Deformer: "SubDeformer::c", "Cluster" { Mode: "total1" }
+    Deformer: "Deformer::v", "VertexCacheDeformer" { Version: 100 }
+    Constraint: "Constraint::aim", "Aim" { Version: 100 }
+    Constraint: "Constraint::other", "aim" { Version: 100 }
+    Collection: "Collection::set", "" { Version: 100 }
+}
+Connections: {
+    Connect: "OO", "Model::skin", "Model::Scene"
+    Connect: "OO", "Model::bone", "Model::skin"
+    Connect: "OD", "Model::bone", "Model::Scene"
+    Connect: "OO", "Material::red", "Model::skin"
+    Connect: "OO", "Texture::wood", "Model::skin"
+    Connect: "OO", "Deformer::s", "Model::skin"
+    Connect: "OO", "SubDeformer::c", "Deformer::s"
+    Connect: "OO", "Model::bone", "SubDeformer::c"
+}
+Takes: { Take: "walk" { Model: "Model::bone" { Channel: "Visibility" { Default: 0
+    KeyVer: 4005
+    KeyCount: 1
+    Key: 0,1,L } } } })text",
+                                "5.9.0");
+    ASSERT_EQ(Tree(scene->GetRootNode()), "skin(bone)");
+    KNyxNode *node = scene->FindNodeByName("skin"), *bone = node->GetChild(0);
+    const KNyxLayer* layer = node->GetMesh()->GetLayer(0);
+    EXPECT_EQ(layer->GetNormals()->GetMappingMode(), KNyxLayerElement::eNoMapping);
+    EXPECT_FALSE(layer->GetSmoothing());
+    const auto* material = KNyxCast<KNyxSurfacePhong>(node->GetMaterial(0));
+    EXPECT_EQ(material->GetShadingModel().Get(), "lambert");
+    EXPECT_EQ(material->GetDiffuseColor().GetSrcObject<KNyxTexture>()->GetFileName(), "wood.png");
+    KNyxSkin* skin = node->GetMesh()->GetSrcObject<KNyxSkin>();
+    EXPECT_TRUE(skin->GetMultiLayer());
+    EXPECT_EQ(skin->GetCluster(0)->GetLink(), bone);
+    EXPECT_EQ(scene->GetSrcObjectCount<KNyxDeformer>(), 1);
+    EXPECT_EQ(scene->GetSrcObjectCount<KNyxConstraint>(), 1);
+    EXPECT_EQ(scene->GetSrcObjectCount<KNyxCollection>(), 0);
+    EXPECT_EQ(bone->Visibility.GetKFCurveNode(false, "walk")->KeyGetCount(), 1);
+}
+
 TEST_P(Nyx5, AppendsItsSummaryOnceAndUpdatesIt)
 {
     KNyx file;

@@ -178,8 +178,12 @@ void ResolveMediaFileNames(KNyxDocument& document, KNyx& file)
         files.try_emplace(texture->GetMediaName(), path);
     }
     files.erase("");
-    if (files.empty() || !document.Is(KNyxScene::ClassId))
-        return;
+    if (!files.empty() && document.Is(KNyxScene::ClassId))
+        GiveMediaToCamerasAndLights(document, files);
+}
+
+void GiveMediaToCamerasAndLights(KNyxDocument& document, const std::unordered_map<KString, KString>& files)
+{
     for (int i = 0; auto* camera = document.GetSrcObject<KNyxCamera>(i); ++i) {
         if (const auto found = files.find(camera->GetBackgroundMediaName()); found != files.end())
             camera->SetBackgroundFileName(found->second);

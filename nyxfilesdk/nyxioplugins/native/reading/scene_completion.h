@@ -1,6 +1,9 @@
 #pragma once
 
+#include "nyxfilesdk/base/text/text.h"
+
 #include <functional>
+#include <unordered_map>
 
 namespace nyxsdk_cm_infra
 {
@@ -16,6 +19,8 @@ class KNyxScene;
 /// Before version 7: tidies the file names of textures, and gives them to the lights and cameras that name
 /// the same medium.
 void ResolveMediaFileNames(KNyxDocument& document, KNyx& file);
+/// Its last step. The files go by the names of their media.
+void GiveMediaToCamerasAndLights(KNyxDocument& document, const std::unordered_map<KString, KString>& files);
 /// With the switcher. Clearing the scene has removed its own.
 void CreateProducerCameras(KNyxGlobalCameraSettings& settings);
 /// Files hold the producer cameras and the switcher as nodes. The settings of the scene take over the values

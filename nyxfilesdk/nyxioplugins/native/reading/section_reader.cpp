@@ -125,12 +125,27 @@ bool FreeId(KRecordReader& in, const KString& type)
     return !former || type != "Material";
 }
 
+/// Version 5 passes over all other records.
+bool IsInVersion5(const KString& type, const KString& subtype)
+{
+    auto isOneOf = [](const KString& text, std::initializer_list<std::string_view> texts) {
+        return std::ranges::find(texts, text.View()) != texts.end();
+    };
+    if (type == "Deformer")
+        return isOneOf(subtype, {"Skin", "Cluster"});
+    if (type == "Constraint")
+        return isOneOf(subtype, {"Position From Positions", "Rotation From Rotations", "Scale From Scales",
+                                 "Parent-Child", "Single Chain IK", "Aim", "Character"});
+    return isOneOf(type, {"Model", "Material", "Texture", "Video", "Pose", "GenericNode", "ControlSetPlug"});
+}
+
 /// The record's head is read and its block is open.
 void ReadObject(KRecordReader& in, const KString& type)
 {
     KObjectHead& head = in.mHead;
     const KObjectKind* kind = FindObjectKind(type, head.subtype, in.GetLayout());
-    if (IsPassedOver(kind, *head.document) || (kind && !kind->className))
+    if (IsPassedOver(kind, *head.document) || (kind && !kind->className) ||
+        (in.Is(kVersion5) && !IsInVersion5(type, head.subtype)))
         return;
     if (!in.Is(eVersion7))
         head.name =
@@ -313,7 +328,8 @@ void ReadObjects(KRecordReader& in, const KDefinitions& definitions, const KRead
                     readPlugin();
                 else if (!isInfo)
                     ReadObject(in, type);
-                else if (KNyxDocumentInfo* info = ReadOpenSceneInfo(in, in.mHead.subtype))
+                else if (KNyxDocumentInfo* info = ReadOpenSceneInfo(in, in.mHead.subtype);
+                         info || in.Is(kVersion5))
                     in.GetDocument()->SetDocumentInfo(info);
             }
             in.CheckFile(type);
@@ -327,7 +343,8 @@ void ReadObjects(KRecordReader& in, const KDefinitions& definitions, const KRead
 /// A record says by two letters what its source and its destination are, and then names them.
 void ReadConnections(KRecordReader& in)
 {
-    constexpr std::string_view kKinds[] = {"OO", "OD", "PO", "OP", "PP", "EP"};
+    constexpr std::string_view kKinds[] = {"OO", "PO", "OP", "OD", "PP", "EP"};
+    const auto kinds = std::span(kKinds).first(in.Is(kVersion5) ? 3 : std::size(kKinds));
     auto section = in.OpenBlock("Connections");
     if (!section)
         return;
@@ -336,7 +353,7 @@ void ReadConnections(KRecordReader& in)
     while (auto record = in.Open(isVersion7 ? "C" : "Connect")) {
         KMemoryReserve::Checkpoint();
         const KString kind = in.Next<KString>();
-        if (std::ranges::find(kKinds, kind.View()) == std::end(kKinds))
+        if (std::ranges::find(kinds, kind.View()) == kinds.end())
             continue;
         const KNyxProperty source = ReadEnd(in, kind[0]);
         KNyxProperty destination = isVersion7 ? ReadEnd(in, kind[1]) : ReadOlderDestination(in, kind, source);

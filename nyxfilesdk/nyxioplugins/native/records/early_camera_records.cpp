@@ -72,7 +72,10 @@ void SetApertureSize(C& camera, double width, double height)
 
 void WriteMedia(KRecordWriter& out, const char* name, C& camera)
 {
-    if (const char* media = camera.GetBackgroundMediaName())
+    const auto listed = out.mMediaNames.find(&camera);
+    const char* media =
+        listed != out.mMediaNames.end() ? listed->second.Buffer() : camera.GetBackgroundMediaName();
+    if (!KString::ViewOf(media).empty())
         out.Put(name, media);
 }
 

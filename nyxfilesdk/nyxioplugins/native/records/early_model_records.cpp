@@ -263,10 +263,7 @@ void WriteChannels(KRecordWriter& out, const KNyxNode& node)
                         const KSpecialChannel* special = FindSpecialChannel(property.GetName());
                         if (special && special->mIsTransform)
                             return;
-                        names.push_back(property.GetFlag(eFlagUserDefined)
-                                            ? GetUserPropertyName(RemovePropertyTypeSuffix(property),
-                                                                  property.GetPropertyDataType().GetName())
-                                            : KString(property.GetName()));
+                        names.push_back(GetEarlyChannelName(property));
                         WritePropertyChannel(out, names.back(), property);
                     });
     const KNyxNodeAttribute* attribute = FindInsideAttribute(out, node);
@@ -648,6 +645,13 @@ void WriteChannel(KRecordWriter& out, const char* name, std::span<const double> 
         GetComponentNames(components.size() == 16 ? eMatrix : eVector4);
     for (size_t i = 0; i < components.size(); ++i)
         WriteChannel(out, names[i], components.subspan(i, 1));
+}
+
+KString GetEarlyChannelName(const KNyxProperty& property)
+{
+    if (!property.GetFlag(eFlagUserDefined))
+        return property.GetName();
+    return GetUserPropertyName(RemovePropertyTypeSuffix(property), property.GetPropertyDataType().GetName());
 }
 
 void ReadChannels(KRecordReader& in, const char* name, KNyxNode& node)

@@ -6,7 +6,9 @@ namespace nyxsdk_cm_infra
 {
 
 class KNyxStreamOptionsNyxReader;
+class KNyxSurfaceMaterial;
 class KNyxTakeNodeContainer;
+class KNyxTexture;
 
 // What only version 5 has, most of it only in its early layout, where objects stand at the top level or
 // inside their models and know each other by name.
@@ -14,8 +16,9 @@ class KNyxTakeNodeContainer;
 // The sections of a scene in the open block: nyx5_writer.cpp and nyx5_reader.cpp
 
 void WriteVersion5Scene(KRecordWriter& out);
-/// In both layouts, into a cleared scene. Without options no takes are read.
-void ReadVersion5Scene(KRecordReader& in, const KNyxStreamOptionsNyxReader* options);
+/// In both layouts, into a cleared scene. Without options no takes are read. False when the file of one can't
+/// be opened.
+bool ReadVersion5Scene(KRecordReader& in, const KNyxStreamOptionsNyxReader* options);
 
 // early_model_records.cpp
 
@@ -41,6 +44,8 @@ void WriteEarlyAttribute(KRecordWriter& out, const char* name, KNyxNode& node);
 void ReadEarlyAttribute(KRecordReader& in, const char* name, KNyxNode& node);
 /// The value of an animatable property, as a curve without keys has it.
 void WriteChannel(KRecordWriter& out, const char* name, std::span<const double> components);
+/// What the channel of a node's property is called: as readers will call the property.
+KString GetEarlyChannelName(const KNyxProperty& property);
 /// Such values go to the properties of the node and its attribute.
 void ReadChannels(KRecordReader& in, const char* name, KNyxNode& node);
 
@@ -60,6 +65,20 @@ void CreateSwitcher(KRecordReader& in);
 void WriteProducerCameras(KRecordWriter& out);
 /// They are made for a file that has any.
 void ReadProducerCameras(KRecordReader& in);
+
+// early_media_records.cpp
+
+void WriteEarlyMaterial(KRecordWriter& out, KNyxSurfaceMaterial& material);
+void WriteEarlyTexture(KRecordWriter& out, KNyxTexture& texture);
+/// From the open record, as a member of the scene. What several geometries tell alike is made once.
+KNyxObject* ReadEarlyMaterial(KRecordReader& in);
+KNyxObject* ReadEarlyTexture(KRecordReader& in);
+/// Ahead of the models, whose textures and cameras go by the names that it gives.
+void WriteEarlyMedia(KRecordWriter& out);
+/// After the gobos: textures, cameras and lights that name a medium get its file.
+void ReadEarlyMedia(KRecordReader& in);
+void WriteGobos(KRecordWriter& out);
+void ReadGobos(KRecordReader& in);
 
 // character_records.cpp
 

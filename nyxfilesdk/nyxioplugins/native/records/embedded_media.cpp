@@ -1,11 +1,16 @@
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 
+#include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/fileio/streams/file.h"
+#include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/export_options.h"
+#include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
+#include "nyxfilesdk/nyxioplugins/native/records/record_writer.h"
 #include "nyxfilesdk/utilities/images/image_converter.h"
 #include "nyxfilesdk/utilities/images/tiff_file.h"
 
@@ -104,6 +109,55 @@ KString UnpackMedia(KNyx& file, KNyxSdkManager& manager, const KString& storedNa
     state.mEmbeddedFiles[storedName.Buffer()] = newPath.Buffer();
     state.mEmbeddedPaths.try_emplace(newPath.Buffer(), 0);
     return newPath;
+}
+
+std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KString& path)
+{
+    if (!out.GetFile().IsBinary() || path.IsEmpty() || !IsEmbeddingOn())
+        return std::nullopt;
+    return std::make_optional<KPackedMedia>(*out.GetDocument().GetNyxSdkManager(), path, out.mMediaSources);
+}
+
+void WriteMediaFile(KRecordWriter& out, const std::optional<KPackedMedia>& media, KString name,
+                    KString relativeName)
+{
+    KNyx& file = out.GetFile();
+    if (media) {
+        name = media->mName;
+        relativeName = file.GetRelativeFilePath(name);
+    }
+    bool hasContent = media && !media->mContentFile.IsEmpty();
+    if (hasContent) {
+        out.Put("Version", 101);
+        out.Put("OriginalFormat", media->mIsOriginalFormat);
+        out.Put("OriginalFilename", media->mOriginalName);
+    }
+    out.Put("Filename", name);
+    out.Put("RelativeFilename", relativeName);
+    if (hasContent) {
+        file.FieldWriteBegin("Content");
+        hasContent = file.FieldWriteEmbeddedFile(media->mContentFile, relativeName);
+        file.FieldWriteEnd();
+    }
+    if (media && !hasContent)
+        out.GetError().SetLastErrorID(KNyxWriterErrors::eEmbeddedOutOfSpace);
+}
+
+bool ReadMediaContent(KRecordReader& in, KString& name, KString& relativeName, bool isOriginalFormat,
+                      const KString& originalName)
+{
+    auto content = in.Open("Content");
+    const KString storedName = name;
+    // What is not made now was unpacked for another video, or is a file of the user's.
+    bool isCreated = false;
+    if (!content || !in.GetFile().FieldReadEmbeddedFile(name, relativeName, "", &isCreated))
+        return false;
+    const KString extractedName = name;
+    if (isCreated && !isOriginalFormat)
+        name = UnpackMedia(in.GetFile(), in.GetManager(), storedName, extractedName, originalName);
+    if (name != extractedName)
+        relativeName.Empty();
+    return true;
 }
 
 } // namespace nyxsdk_cm_infra

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/text/text.h"
 
+#include <optional>
 #include <unordered_map>
 
 namespace nyxsdk_cm_infra
@@ -9,6 +10,8 @@ namespace nyxsdk_cm_infra
 
 class KNyx;
 class KNyxSdkManager;
+class KRecordReader;
+class KRecordWriter;
 
 /// A picture as scene files hold it: as it is, or turned into TIFF by an image converter of the host.
 struct KPackedMedia
@@ -39,5 +42,16 @@ private:
 /// the scene file has and which the stored name leads to from now on.
 KString UnpackMedia(KNyx& file, KNyxSdkManager& manager, const KString& storedName, const KString& path,
                     const KString& originalName);
+
+// The records of a video that tell its file.
+
+/// Nothing, unless the file is to hold the picture.
+std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KString& path);
+/// The names count for a picture that is not packed. One that can't be embedded leaves an error.
+void WriteMediaFile(KRecordWriter& out, const std::optional<KPackedMedia>& media, KString name,
+                    KString relativeName);
+/// Extracts and unpacks it, and gives the names of the new file. False without content.
+bool ReadMediaContent(KRecordReader& in, KString& name, KString& relativeName, bool isOriginalFormat,
+                      const KString& originalName);
 
 } // namespace nyxsdk_cm_infra

@@ -135,9 +135,11 @@ void ReadSmoothness(KRecordReader& in, const char* name, KNyxMesh& mesh)
 
 constexpr KField<KNyxMesh> kMeshFields[] = {
     {"Smoothness", {WriteSmoothness, ReadSmoothness}, 0, eVersion6},
+    {"GeometryVersion", Constant<123>(), 0, eEarly5},
     {"Vertices", {WriteVertices, ReadVertices}},
+    {"Normals", {WriteEarlyShading}, 0, eEarly5},
     {"PolygonVertexIndex", {WritePolygons, ReadPolygons}},
-    {"Edges", {WriteEdges, ReadEdges}},
+    {"Edges", {WriteEdges, ReadEdges}, 0, kSince6},
     {"Layer", Layers()},
 };
 

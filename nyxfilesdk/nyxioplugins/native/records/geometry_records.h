@@ -10,6 +10,8 @@
 namespace nyxsdk_cm_infra
 {
 
+class KNyxMesh;
+
 // What the records of all geometries have.
 
 /// An array with x, y and z of all control points and, for rational geometry, their weights. The pivot is
@@ -34,6 +36,11 @@ inline KNyxXMatrix GetPivotRotation(const KNyxGeometry& geometry)
     return KNyxXMatrix({}, geometry.GetPivot(pivot).GetR(), {1, 1, 1});
 }
 
+/// An array of an element, with so many numbers of each value.
+void WriteElementValues(KRecordWriter& out, const char* name, const KNyxLayerElementArray& array,
+                        int size = 1);
+/// Fills the array of a new element, and returns its count. The components that files don't hold are 0.
+int ReadElementValues(KRecordReader& in, const char* name, KNyxLayerElementArray& array, int size = 1);
 /// The layers with their elements.
 void WriteLayers(KRecordWriter& out, KNyxGeometry& geometry);
 void ReadLayers(KRecordReader& in, KNyxGeometry& geometry);
@@ -44,18 +51,31 @@ void ReadShapes(KRecordReader& in, KNyxGeometry& geometry);
 /// Older files tell a skin inside of the geometry.
 void ReadLinks(KRecordReader& in, KNyxGeometry& geometry);
 
+// What the early layout has in place of layers, for a geometry inside its model.
+
+/// Its first records: materials, textures, links, shapes and further layers.
+void WriteEarlyGeometry(KRecordWriter& out, KNyxGeometry& geometry);
+/// Those behind the points of a mesh: its normals, and where its materials and textures lie.
+void WriteEarlyShading(KRecordWriter& out, const char*, KNyxMesh& mesh);
+/// Its last records.
+void WriteEarlyLayers(KRecordWriter& out, KNyxGeometry& geometry);
+/// All of these but links and shapes.
+void ReadEarlyLayers(KRecordReader& in, KNyxGeometry& geometry);
+
 struct KLayersHelper
 {
     template <class T>
     static void Write(KRecordWriter& out, const char*, T& geometry)
     {
+        if (out.Is(eEarly5))
+            return WriteEarlyLayers(out, geometry);
         WriteLayers(out, geometry);
         WriteShapes(out, geometry);
     }
     template <class T>
     static void Read(KRecordReader& in, const char*, T& geometry)
     {
-        ReadLayers(in, geometry);
+        in.Is(eEarly5) ? ReadEarlyLayers(in, geometry) : ReadLayers(in, geometry);
         ReadLinks(in, geometry);
         ReadShapes(in, geometry);
     }
@@ -82,8 +102,11 @@ constexpr KRecordBody GeometryBody()
                 if (!out.GetScene() && !IsExportOptionOn("Model"))
                     return out.Put("TypeFlags", "Null");
                 const KLoadedContent content(geometry);
-                if (HasContent(geometry))
-                    WriteFields(out, Fields, geometry);
+                if (!HasContent(geometry))
+                    return;
+                if (out.Is(eEarly5))
+                    WriteEarlyGeometry(out, geometry);
+                WriteFields(out, Fields, geometry);
             },
             [](KRecordReader& in, KNyxObject& object) {
                 T& geometry = static_cast<T&>(object);

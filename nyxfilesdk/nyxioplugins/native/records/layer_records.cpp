@@ -74,6 +74,11 @@ struct KElementKind
     constexpr bool IsUV() const { return elementClass.create == kUVs.create; }
     /// Their indices refer to what the node has. Only these are stored for all geometries, not just meshes.
     constexpr bool IsOfNode() const { return IsTexture() || type == Element::eMaterials; }
+    /// Version 5 has the first six places, and of the texture channels only the diffuse one.
+    constexpr bool IsInVersion5() const
+    {
+        return IsTexture() || IsUV() ? type == Element::eDiffuseTextures : place <= 6;
+    }
 };
 
 constexpr unsigned kDirect = 1 << Element::eDirect;
@@ -172,25 +177,6 @@ void WithValueType(const KNyxLayerElementArray& array, Function function)
     }
 }
 
-void WriteValues(KRecordWriter& out, const char* name, const KNyxLayerElementArray& array, int size = 1)
-{
-    WithValueType(array, [&]<class T>(std::type_identity<T>) {
-        KNyxLockedArray<const T> values(array);
-        // The file refuses the null of an array that someone is writing into. So nothing is lost unnoticed.
-        const size_t count = values.empty() && array.GetCount() != 0 ? 1 : values.size();
-        out.PutNumbers(name, reinterpret_cast<const KNumberOf<T>*>(values.data()), count, size, sizeof(T));
-    });
-}
-
-/// Fills the array of a new element, and returns its count. The components that files don't hold are 0.
-int ReadValues(KRecordReader& in, const char* name, KNyxLayerElementArray& array, int size = 1)
-{
-    WithValueType(array, [&]<class T>(std::type_identity<T>) {
-        in.GetNumbers<KNumberOf<T>>(name, *array.GetImplementation(), size);
-    });
-    return array.GetCount();
-}
-
 /// Older files hold smoothing as flags.
 void ReadFlags(KRecordReader& in, const char* name, KNyxLayerElementArray& array)
 {
@@ -225,7 +211,7 @@ void WriteTextures(KRecordWriter& out, const char* name, const KNyxLayerElementT
     out.Put("BlendMode", GetWord(kBlendModes, element.GetBlendMode()));
     out.Put("TextureAlpha", element.GetAlpha());
     if (!element.UsesDirectArray())
-        return WriteValues(out, name, element.GetIndexArray());
+        return WriteElementValues(out, name, element.GetIndexArray());
     const std::vector<int> textures = FindNodeTextures(element, node);
     out.PutNumbers(name, textures.data(), textures.size());
 }
@@ -234,12 +220,12 @@ void WriteVectors(KRecordWriter& out, const char* name, const KNyxLayerElementAr
                   const KNyxXMatrix& rotation)
 {
     if (rotation == KNyxXMatrix())
-        return WriteValues(out, name, array, 3);
+        return WriteElementValues(out, name, array, 3);
     KNyxLayerElementArrayTemplate<KNyxVector4> turned;
     turned.CopyFrom(array);
     for (KNyxVector4& vector : KNyxLockedArray<KNyxVector4>(turned))
         vector = rotation.MultT(vector);
-    WriteValues(out, name, turned, 3);
+    WriteElementValues(out, name, turned, 3);
 }
 
 void WriteColumns(KRecordWriter& out, const KNyxLayerElementUserData& element)
@@ -250,7 +236,7 @@ void WriteColumns(KRecordWriter& out, const KNyxLayerElementUserData& element)
         out.Put("UserDataType", KString(element.GetDataType(i).GetName()));
         out.Put("UserDataName", KString(element.GetDataName(i)));
         if (const KNyxLayerElementArray* column = element.GetDirectArrayVoid(i))
-            WriteValues(out, "UserData", *column);
+            WriteElementValues(out, "UserData", *column);
     }
 }
 
@@ -292,7 +278,7 @@ void WriteElement(KRecordWriter& out, const KElementKind& kind, int number, cons
     if (kind.IsVector())
         WriteVectors(out, kind.values, element.GetDirectArray(), GetPivotRotation(geometry));
     else if (kind.values)
-        WriteValues(out, kind.values, element.GetDirectArray(), kind.size);
+        WriteElementValues(out, kind.values, element.GetDirectArray(), kind.size);
     if (!(kind.indexed >> element.GetReferenceMode() & 1))
         return;
     const KNyxLayerElementArrayTemplate<int>& indices = element.GetIndexArray();
@@ -302,7 +288,7 @@ void WriteElement(KRecordWriter& out, const KElementKind& kind, int number, cons
         return out.PutNumbers(kind.indices, &first, 1);
     }
     if (indices.GetCount() > 0 || !kind.IsVector())
-        WriteValues(out, kind.indices, indices);
+        WriteElementValues(out, kind.indices, indices);
 }
 
 bool IsWritten(const KElementKind& kind, const Element& element, const KNyxGeometry& geometry)
@@ -419,6 +405,24 @@ KNyxObjectPtr<KNyxLayerContainer> CopyWithoutEmptyPolygons(const KNyxGeometry& g
 
 } // namespace
 
+void WriteElementValues(KRecordWriter& out, const char* name, const KNyxLayerElementArray& array, int size)
+{
+    WithValueType(array, [&]<class T>(std::type_identity<T>) {
+        KNyxLockedArray<const T> values(array);
+        // The file refuses the null of an array that someone is writing into. So nothing is lost unnoticed.
+        const size_t count = values.empty() && array.GetCount() != 0 ? 1 : values.size();
+        out.PutNumbers(name, reinterpret_cast<const KNumberOf<T>*>(values.data()), count, size, sizeof(T));
+    });
+}
+
+int ReadElementValues(KRecordReader& in, const char* name, KNyxLayerElementArray& array, int size)
+{
+    WithValueType(array, [&]<class T>(std::type_identity<T>) {
+        in.GetNumbers<KNumberOf<T>>(name, *array.GetImplementation(), size);
+    });
+    return array.GetCount();
+}
+
 void WriteLayers(KRecordWriter& out, KNyxGeometry& geometry)
 {
     out.Put("GeometryVersion", 124);
@@ -457,7 +461,8 @@ void ReadElement(KRecordReader& in, const KElementKind& kind, Element& element)
         element.SetName(KNyxObject::StripPrefix(name));
     in.Get("MappingInformationType", mapping);
     in.Get("ReferenceInformationType", reference);
-    element.SetMappingMode(Element::EMappingMode(FindWord(kMappings, mapping)));
+    const auto mode = Element::EMappingMode(FindWord(kMappings, mapping));
+    element.SetMappingMode(mode == Element::eByEdge && in.Is(kVersion5) ? Element::eNoMapping : mode);
     if (kind.written != kDirect)
         element.SetReferenceMode(Element::EReferenceMode(FindWord(kReferences, reference)));
     if (kind.IsTexture()) {
@@ -472,9 +477,9 @@ void ReadElement(KRecordReader& in, const KElementKind& kind, Element& element)
     if (kind.type == Element::eSmoothing && version < kind.version)
         ReadFlags(in, kind.values, element.GetDirectArray());
     else if (kind.values)
-        ReadValues(in, kind.values, element.GetDirectArray(), kind.size);
+        ReadElementValues(in, kind.values, element.GetDirectArray(), kind.size);
     if (kind.indexed >> element.GetReferenceMode() & 1)
-        ReadValues(in, kind.indices, element.GetIndexArray());
+        ReadElementValues(in, kind.indices, element.GetIndexArray());
 }
 
 /// Null when a column has values that elements can't hold.
@@ -506,7 +511,7 @@ Element* ReadUserData(KRecordReader& in, const KElementKind& kind, KNyxGeometry&
     int shortest = INT_MAX;
     int64_t total = 0;
     for (int i = 0; auto column = in.OpenBlock("UserDataArray"); ++i) {
-        count = ReadValues(in, "UserData", *element->GetDirectArrayVoid(i));
+        count = ReadElementValues(in, "UserData", *element->GetDirectArrayVoid(i));
         shortest = std::min(shortest, count);
         total += count;
     }
@@ -540,10 +545,10 @@ std::vector<KReadElement> ReadElements(KRecordReader& in, const KElementKind& ki
         }
         elements.push_back(read);
     }
-    // Other programs may have put the same number everywhere. Then the places count.
+    // Other programs may have put the same number everywhere. Then the places count, as they do in version 5.
     std::vector<KReadElement> sorted = elements;
     std::ranges::sort(sorted, {}, &KReadElement::number);
-    if (std::ranges::adjacent_find(sorted, {}, &KReadElement::number) == sorted.end())
+    if (in.Is(kSince6) && std::ranges::adjacent_find(sorted, {}, &KReadElement::number) == sorted.end())
         return sorted;
     for (size_t i = 0; i < elements.size(); ++i)
         elements[i].number = int(i);
@@ -560,7 +565,7 @@ void ReadEntry(KRecordReader& in, const KReadElements& elements, KNyxGeometry& g
     in.Get("Type", record);
     in.Get("TypedIndex", number);
     const KElementKind* kind = FindKind(record.View());
-    if (!kind)
+    if (!kind || (in.Is(kVersion5) && !kind->IsInVersion5()))
         return;
     const std::vector<KReadElement>& ofKind = elements[size_t(kind - kKinds.data())];
     auto found = std::ranges::lower_bound(ofKind, number, {}, &KReadElement::number);
@@ -598,8 +603,10 @@ void PlaceUnlisted(const KReadElements& elements, KNyxGeometry& geometry)
 void ReadLayers(KRecordReader& in, KNyxGeometry& geometry)
 {
     KReadElements elements;
-    for (size_t i = 0; i < kKinds.size(); ++i)
-        elements[i] = ReadElements(in, kKinds[i], geometry);
+    for (size_t i = 0; i < kKinds.size(); ++i) {
+        if (in.Is(kSince6) || kKinds[i].IsInVersion5())
+            elements[i] = ReadElements(in, kKinds[i], geometry);
+    }
     int index = 0;
     while (auto block = in.OpenBlock("Layer", index)) {
         while (auto entry = in.OpenBlock("LayerElement")) {

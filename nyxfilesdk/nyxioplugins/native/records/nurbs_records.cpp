@@ -143,9 +143,17 @@ void ReadGrid(KRecordReader& in, const char* name, T& grid)
         ReadWeightedPoints(in, grid, numbers);
 }
 
+/// The early layout has the first one, unless that has no word for the form.
+void WriteNurbVersion(KRecordWriter& out, const char* name, KNyxNurb& nurb)
+{
+    const bool isClosed =
+        nurb.GetNurbUType() == KNurbsKnots::eClosed || nurb.GetNurbVType() == KNurbsKnots::eClosed;
+    out.Put(name, out.Is(eEarly5) && !isClosed ? 100 : 200);
+}
+
 // clang-format off
 constexpr KField<KNyxNurb> kNurbFields[] = {
-    {"NurbVersion",    Constant<200>()},
+    {"NurbVersion",    {WriteNurbVersion}},
     {"SurfaceDisplay", Values<SetDisplay<KNyxNurb>, &KNyxNurb::GetSurfaceMode, &KNyxNurb::GetUStep, &KNyxNurb::GetVStep>()},
     {"NurbOrder",      Values<nullptr, &KNyxNurb::GetUOrder, &KNyxNurb::GetVOrder>()},
     {"Dimensions",     Values<nullptr, &KNyxNurb::GetUCount, &KNyxNurb::GetVCount>()},

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/native/records/record_writer.h"
 
 #include "nyxfilesdk/base/time/time_value.h"
+#include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -40,6 +41,12 @@ void KRecordWriter::PutContent(const KString& path)
     mFile.FieldWriteBegin("Content");
     mFile.FieldWriteEmbeddedFile(path, path);
     mFile.FieldWriteEnd();
+}
+
+void KRecordWriter::WarnOnce(const KNyxObject& object, const char* reason)
+{
+    if (mLossReasons.insert(reason).second)
+        WarnOfLoss(object, reason);
 }
 
 void KRecordWriter::PutHeadline(const char* text)

@@ -93,6 +93,8 @@ public:
     }
     /// A record "Content" with the bytes of the file, unless they were written before or can't be read.
     void PutContent(const KString& path);
+    /// Of the objects that lose something for this reason, the first one tells.
+    void WarnOnce(const KNyxObject& object, const char* reason);
     /// Four lines of comment, in text files.
     void PutHeadline(const char* text);
 
@@ -174,6 +176,8 @@ public:
     const KRecordWriter* mOuter = nullptr;
     /// The videos that version 5 has written, for the summary.
     int mMediaCount = 0;
+    /// What it calls the pictures of textures and cameras.
+    std::unordered_map<const KNyxObject*, KString> mMediaNames;
     /// While the records of an attribute are written inside those of a node.
     KInsideAttribute mInside;
     /// What the records of the properties of classes begin with, by their descriptions.
@@ -201,6 +205,7 @@ private:
     KError& mError;
     std::unordered_map<const KNyxObject*, KOriginal> mOriginals;
     const char* mRecordName = "";
+    std::unordered_set<std::string_view> mLossReasons;
     std::unordered_map<const KNyxClassIdInfo*, const KObjectKind*> mKinds;
     std::unordered_set<KString> mTemplates;                           // by the names of their types
     std::unordered_map<const KNyxClassIdInfo*, bool> mClassTemplates; // which classes have one

@@ -6,6 +6,7 @@
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/scene/constraints/constraint.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 
 #include <algorithm>
 #include <cmath>
@@ -96,6 +97,7 @@ constexpr KField<KNyxGeometryWeightedMap> kWeightedMapFields[] = {
 
 constexpr KField<KNyxSkin> kSkinFields[] = {
     {"Version", Constant<100>()},
+    {"MultiLayer", ValueOr<false, &KNyxSkin::SetMultiLayer, &KNyxSkin::GetMultiLayer>(), 0, eLater5},
     {kProperties, Properties()},
     {"Link_DeformAcuracy", Values<&KNyxSkin::SetDeformAccuracy, &KNyxSkin::GetDeformAccuracy>()},
 };
@@ -163,7 +165,11 @@ void WriteMatrices(KRecordWriter& out, const char* name, KNyxCluster& cluster)
     out.PutMatrix(name, fromLink * cluster.GetTransformMatrix(matrix));
     out.PutMatrix("TransformLink", link);
     if (cluster.GetAssociateModel()) {
-        auto block = out.OpenBlock("AssociateModel");
+        auto block =
+            out.Is(eEarly5)
+                ? out.OpenBlock("AssociateModel",
+                                KNyxObject::StripPrefix(out.GetStoredName(*cluster.GetAssociateModel())))
+                : out.OpenBlock("AssociateModel");
         out.PutMatrix("Transform", fromLink * cluster.GetTransformAssociateModelMatrix(matrix));
     }
     if (cluster.IsTransformParentSet())
@@ -187,7 +193,8 @@ void ReadMatrices(KRecordReader& in, const char* name, KNyxCluster& cluster)
 }
 
 constexpr KField<KNyxCluster> kClusterFields[] = {
-    {"Version", Constant<100>()},
+    {"Version", Constant<100>(), 0, kSince6},
+    {"MultiLayer", ValueOr<false, &KNyxCluster::SetMultiLayer, &KNyxCluster::GetMultiLayer>(), 0, eLater5},
     {kProperties, Properties()},
     {"Mode", {WriteLinkMode, ReadLinkMode}},
     {"UserData", Values<&KNyxCluster::SetUserData, &KNyxCluster::GetUserDataID, GetUserData>()},

@@ -3,7 +3,6 @@
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
-#include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
@@ -61,27 +60,82 @@ void SetCropping(KNyxTexture& texture, int left, int right, int top, int bottom)
     texture.SetCropping(left, top, right, bottom);
 }
 
-template <class T>
-void ReadTextureProperties(KRecordReader& in, const char* name, T& texture)
+template <class Texture>
+void ReadTextureProperties(KRecordReader& in, const char* name, Texture& texture)
 {
     KPropertiesHelper::Read(in, name, texture);
     texture.UpdateMappingFromProperty();
 }
 
+// The early layout has records in place of the properties.
+
+using T = KNyxTexture;
+constexpr unsigned kNotEarly = kAllLayouts & ~eEarly5;
+
+constexpr KWord kMappingWords[] = {{T::eNoMapping, "None"},
+                                   {T::ePlanar, "Planar"},
+                                   {T::eSpherical, "Spherical"},
+                                   {T::eCylindrical, "Cylindrical"},
+                                   {T::eBox, "Box"},
+                                   {T::eFace, "Face"},
+                                   {T::eUV, "UV"},
+                                   {T::eEnvironment, "Environment"}};
+constexpr KWord kNormalWords[] = {
+    {T::ePlanarNormalX, "X"}, {T::ePlanarNormalY, "Y"}, {T::ePlanarNormalZ, "Z"}};
+constexpr KWord kUseWords[] = {{T::eStandard, "Standard"},
+                               {T::eShadowMap, "ShadowMap"},
+                               {T::eLightMap, "LightMap"},
+                               {T::eSphericalReflectionMap, "SphericalReflexionMap"},
+                               {T::eSphereReflectionMap, "SphereReflexionMap"},
+                               {T::eBumpNormalMap, "BumpNormalMap"}};
+
+void WriteMediaName(KRecordWriter& out, const char* name, T& texture)
+{
+    const auto listed = out.mMediaNames.find(&texture);
+    out.Put(name, WithPrefix(listed != out.mMediaNames.end() ? listed->second : texture.GetMediaName()));
+}
+
+void WriteMappingType(KRecordWriter& out, const char* name, T& texture)
+{
+    const auto type = texture.GetMappingType();
+    out.Put(name, GetWord(kMappingWords, size_t(type) < std::size(kMappingWords) ? type : T::eUV));
+}
+
+void ReadMappingType(KRecordReader& in, const char* name, T& texture)
+{
+    texture.SetMappingType(T::EMappingType(FindWord(kMappingWords, in.GetFile().FieldReadC(name))));
+}
+
+void SetAlpha(T& texture, double alpha) { texture.SetDefaultAlpha(std::clamp(alpha, 0.0, 1.0)); }
+
 // clang-format off
-constexpr KField<KNyxTexture> kTextureFields[] = {
-    {"Type",                 Values<nullptr, &KNyxTexture::GetTextureType>(), eUnlessSame},
+constexpr KField<T> kTextureFields[] = {
+    {"Type",                 Values<nullptr, &T::GetTextureType>(), eUnlessSame},
     {"Version",              Constant<202>()},
-    {"TextureName",          {WriteTextureName, ReadTextureName}},
-    {kProperties,            {KPropertiesHelper::Write, ReadTextureProperties}},
-    {"Media",                Values<SetMedia, GetMedia>(), eUnlessSame},
-    {"FileName",             Values<&KNyxTexture::SetFileName, &KNyxTexture::GetFileName>(), eUnlessSame},
-    {"RelativeFilename",     Values<&KNyxTexture::SetRelativeFileName, &KNyxTexture::GetRelativeFileName>(), eUnlessSame},
-    {"ModelUVTranslation",   Values<&KNyxTexture::SetUVTranslation, &KNyxTexture::GetUVTranslation>(), eUnlessSame},
-    {"ModelUVScaling",       Values<&KNyxTexture::SetUVScaling, &KNyxTexture::GetUVScaling>(), eUnlessSame},
-    {"Texture_Alpha_Source", Word<kAlphaWords, &KNyxTexture::SetAlphaSource, &KNyxTexture::GetAlphaSource>(), eUnlessSame},
-    {"Cropping",             Values<SetCropping, &KNyxTexture::GetCroppingLeft, &KNyxTexture::GetCroppingRight,
-                                    &KNyxTexture::GetCroppingTop, &KNyxTexture::GetCroppingBottom>(), eUnlessSame},
+    {"TextureName",          {WriteTextureName, ReadTextureName}, 0, kNotEarly},
+    {"TextureName",          {WriteTextureName}, 0, eEarly5},
+    {kProperties,            {KPropertiesHelper::Write, ReadTextureProperties}, 0, kNotEarly},
+    {"Media",                Values<SetMedia, GetMedia>(), eUnlessSame, kNotEarly},
+    {"Media",                {WriteMediaName, KValuesHelper<SetMedia, GetMedia>::Read}, 0, eEarly5},
+    {"FileName",             Values<&T::SetFileName, &T::GetFileName>(), eUnlessSame, kNotEarly},
+    {"RelativeFilename",     Values<&T::SetRelativeFileName, &T::GetRelativeFileName>(), eUnlessSame, kNotEarly},
+    {"Translation",          Values<&T::SetTranslation, &T::GetTranslationU, &T::GetTranslationV>(), 0, eEarly5},
+    {"Scaling",              Values<&T::SetScale, &T::GetScaleU, &T::GetScaleV>(), 0, eEarly5},
+    {"ModelUVTranslation",   Values<&T::SetUVTranslation, &T::GetUVTranslation>(), eUnlessSame},
+    {"ModelUVScaling",       Values<&T::SetUVScaling, &T::GetUVScaling>(), eUnlessSame},
+    {"Rotation",             Property<&T::Rotation>(), 0, eEarly5},
+    {"TextureAlpha",         Values<SetAlpha, &T::GetDefaultAlpha>(), 0, eEarly5},
+    {"Texture_Alpha_Source", Word<kAlphaWords, &T::SetAlphaSource, &T::GetAlphaSource>(), eUnlessSame},
+    {"Cropping",             Values<SetCropping, &T::GetCroppingLeft, &T::GetCroppingRight,
+                                    &T::GetCroppingTop, &T::GetCroppingBottom>(), eUnlessSame},
+    {"Texture_Mapping_Type", {WriteMappingType, ReadMappingType}, 0, eEarly5},
+    {"Texture_Planar_Mapping_Normal", Word<kNormalWords, &T::SetPlanarMappingNormal, &T::GetPlanarMappingNormal>(), 0, eEarly5},
+    {"SwapUV",               Property<&T::UVSwap>(), 0, eEarly5},
+    {"MaterialMode",         ValueOr<T::eUseMaterial, &T::SetMaterialUse, &T::GetMaterialUse>(), 0, eEarly5},
+    {"TextureUse",           Word<kUseWords, &T::SetTextureUse, &T::GetTextureUse>(), 0, eEarly5},
+    {"WrapU",                Property<&T::WrapModeU>(), 0, eEarly5},
+    {"WrapV",                Property<&T::WrapModeV>(), 0, eEarly5},
+    {"BlendMode",            ValueOr<T::eTranslucent, &T::SetBlendMode, &T::GetBlendMode>(), 0, eEarly5},
 };
 // clang-format on
 
@@ -244,10 +298,12 @@ KString GetShadingModel(const KNyxSurfaceMaterial& material)
 }
 
 /// The class was found by the shading model, which is in the head since then.
-void ReadShadingModel(KRecordReader& in, const char*, KNyxSurfaceMaterial& material)
+void ReadShadingModel(KRecordReader& in, const char* name, KNyxSurfaceMaterial& material)
 {
     KStringProperty shadingModel = material.GetShadingModel();
-    if (!in.mHead.original && !EqualNoCase(shadingModel.Get(), in.mHead.subtype))
+    if (in.Is(kVersion5))
+        shadingModel.Set(KString(in.GetFile().FieldReadC(name, "phong")).Lower());
+    else if (!in.mHead.original && !EqualNoCase(shadingModel.Get(), in.mHead.subtype))
         shadingModel.Set(in.mHead.subtype);
 }
 
@@ -279,6 +335,8 @@ kNyxClassId FindModelClass(const KString& model)
 /// The subtype, or an own record, names the shading model.
 kNyxClassId FindMaterialClass(KRecordReader& in)
 {
+    if (in.Is(kVersion5))
+        return KNyxSurfacePhong::ClassId; // whatever it says
     if (const auto* original = KNyxCast<KNyxSurfaceMaterial>(in.mHead.original))
         return original->GetRuntimeClassId();
     KString& model = in.mHead.subtype;
@@ -344,11 +402,8 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
         !out.Is(eVersion7) && video.GetFileName().IsEmpty() && !video.GetRelativeFileName().IsEmpty();
     const KString name =
         isRelativeAlone ? KString(file.GetFullFilePath(video.GetRelativeFileName())) : FindFile(video);
-    const bool isEmbedded = file.IsBinary() && !name.IsEmpty() && IsEmbeddingOn();
-    std::optional<KPackedMedia> media;
-    if (isEmbedded)
-        media.emplace(*video.GetNyxSdkManager(), name, out.mMediaSources);
-    const KString storedName = isEmbedded ? media->mName : isRelativeAlone ? name : video.GetFileName();
+    const std::optional<KPackedMedia> media = PackMedia(out, name);
+    const KString storedName = media ? media->mName : isRelativeAlone ? name : video.GetFileName();
     // A relative name may be all that is known.
     if (!name.IsEmpty())
         video.SetRelativeFileName(file.GetRelativeFilePath(name));
@@ -366,24 +421,7 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
     }
     WriteObjectFlags(out, video);
     out.Put("UseMipMap", video.ImageTextureGetMipMap());
-    const bool hasContent = isEmbedded && !media->mContentFile.IsEmpty();
-    if (hasContent) {
-        out.Put("Version", 101);
-        out.Put("OriginalFormat", media->mIsOriginalFormat);
-        out.Put("OriginalFilename", media->mOriginalName);
-    }
-    out.Put("Filename", storedName);
-    const KString relativeName =
-        isEmbedded ? KString(file.GetRelativeFilePath(storedName)) : video.GetRelativeFileName();
-    out.Put("RelativeFilename", relativeName);
-    bool isWritten = hasContent;
-    if (hasContent) {
-        file.FieldWriteBegin("Content");
-        isWritten = file.FieldWriteEmbeddedFile(media->mContentFile, relativeName);
-        file.FieldWriteEnd();
-    }
-    if (isEmbedded && !isWritten)
-        out.GetError().SetLastErrorID(KNyxWriterErrors::eEmbeddedOutOfSpace);
+    WriteMediaFile(out, media, storedName, video.GetRelativeFileName());
 }
 
 bool ReadVideo(KRecordReader& in, KNyxObject& object)
@@ -406,19 +444,10 @@ bool ReadVideo(KRecordReader& in, KNyxObject& object)
     }
     in.Get("RelativeFilename", relativeName);
     KString name = video.GetFileName();
-    if (auto content = in.Open("Content")) {
-        // What is not made now was unpacked for another video, or is a file of the user's.
-        bool isCreated = false;
-        in.GetFile().FieldReadEmbeddedFile(name, relativeName, "", &isCreated);
-        const KString extractedName = name;
-        if (isCreated && !isOriginalFormat)
-            name =
-                UnpackMedia(in.GetFile(), in.GetManager(), video.GetFileName(), extractedName, originalName);
-        if (name != extractedName)
-            relativeName.Empty();
-    } else {
+    const bool hasContent = in.GetFile().FieldGetInstanceCount("Content") > 0;
+    ReadMediaContent(in, name, relativeName, isOriginalFormat, originalName);
+    if (!hasContent)
         name = FindMovedFile(in.GetFile(), name, relativeName);
-    }
     video.ImageTextureSetMipMap(useMipMap);
     video.SetOriginalFormat(isOriginalFormat);
     video.SetOriginalFilename(originalName);

@@ -155,13 +155,14 @@ void WriteShape(KRecordWriter& out, const KShapeBase& base, KNyxShape& shape, co
         addOffset(pivot, isChanged ? &base.geometry.GetControlPoints()[point] : nullptr,
                   isChanged ? &shape.GetControlPoints()[point] : nullptr);
     out.PutNumbers("Vertices", offsets.data(), offsets.size());
-    if (!base.normals)
+    if (!base.normals && !(out.Is(eEarly5) && base.geometry.Is(KNyxMesh::ClassId)))
         return;
 
     offsets.clear();
     const KNyxXMatrix rotation = GetPivotRotation(base.geometry);
     for (int point : points)
-        addOffset(rotation, base.normals->Find(point), normals ? normals->Find(point) : nullptr);
+        addOffset(rotation, normals ? base.normals->Find(point) : nullptr,
+                  normals ? normals->Find(point) : nullptr);
     out.PutNumbers("Normals", offsets.data(), offsets.size());
 }
 

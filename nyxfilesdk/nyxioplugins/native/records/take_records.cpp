@@ -10,16 +10,20 @@
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/base/containers/sorted_pairs.h"
 #include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
+#include "nyxfilesdk/nyxioplugins/native/records/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
+#include "nyxfilesdk/scene/attributes/camera_switcher.h"
 #include "nyxfilesdk/scene/constraints/constraint.h"
 #include "nyxfilesdk/scene/generic_node.h"
 #include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
@@ -66,6 +70,32 @@ KNyxTakeNodeContainer* GetDefaultAttribute(const KNyxObject& object)
     return node ? node->GetNodeAttribute() : nullptr;
 }
 
+/// -1 for none.
+template <class Function>
+int FindShapeIndex(const KNyxGeometry& geometry, Function isMeant)
+{
+    int index = geometry.GetShapeCount() - 1;
+    while (index >= 0 && !isMeant(index))
+        --index;
+    return index;
+}
+
+/// "Smile (Shape)" or, by its number, "Shape 02 (Shape)".
+KNyxProperty FindShapeWeight(const KNyxObject& object, const KString& channelName)
+{
+    const auto* geometry =
+        KNyxCast<KNyxGeometry>(object.Is(KNyxNode::ClassId) ? GetDefaultAttribute(object) : &object);
+    if (!geometry)
+        return {};
+    int index = FindShapeIndex(*geometry, [&](int i) {
+        return KNyxGeometry::CreateShapeChannelName(KString(geometry->GetShapeName(i))) == channelName;
+    });
+    if (index < 0)
+        index = FindShapeIndex(*geometry,
+                               [&](int i) { return KNyxGeometry::CreateShapeChannelName(i) == channelName; });
+    return index < 0 ? KNyxProperty() : geometry->FindProperty(geometry->GetShapeName(index));
+}
+
 // ---- Writing
 
 /// The objects of a take stand in groups.
@@ -74,16 +104,17 @@ struct KGroup
     const char* record; // null: that of each object's kind
     const kNyxClassId* classId;
     const char* title;
+    unsigned layouts = kAllLayouts; // that write it
 };
 
 // clang-format off
 constexpr KGroup kGroups[] = {
     {"Model",       &KNyxNode::ClassId,              "Models animation"},
-    {"GenericNode", &KNyxGenericNode::ClassId,       "Generic nodes animation"},
+    {"GenericNode", &KNyxGenericNode::ClassId,       "Generic nodes animation", eVersion6},
     {"Texture",     &KNyxTexture::ClassId,           "Textures animation"},
     {"Material",    &KNyxSurfaceMaterial::ClassId,   "Materials animation"},
-    {"Constraint",  &KNyxConstraint::ClassId,        "Constraints animation"},
-    {nullptr,       &KNyxTakeNodeContainer::ClassId, nullptr},
+    {"Constraint",  &KNyxConstraint::ClassId,        "Constraints animation", eVersion6},
+    {nullptr,       &KNyxTakeNodeContainer::ClassId, nullptr, eVersion6},
 };
 // clang-format on
 
@@ -138,19 +169,37 @@ bool HidesChannel(const KNyxObject& node, const KFCurveNode& attributeRoot)
 class KTakeList : public std::deque<KTake>
 {
 public:
-    explicit KTakeList(const KNyxDocument& document) : mDocument(document)
+    explicit KTakeList(KRecordWriter& out) : mOut(out), mDocument(out.GetDocument())
     {
-        document.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
-            if (const auto* object = KNyxCast<KNyxTakeNodeContainer>(&member))
+        if (out.Is(eEarly5))
+            AddEarlyModels(*out.GetScene());
+        mDocument.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
+            if (const auto* object = KNyxCast<KNyxTakeNodeContainer>(&member);
+                object && !mEarlyModels.contains(object))
                 Add(*object);
             else if (auto* stack = KNyxCast<KNyxAnimStack>(&member))
                 CheckStack(*stack);
         });
         if (mHasDefaultKeys)
-            WarnOfLoss(document, "files don't hold the keys of the default take");
+            WarnOfLoss(mDocument, "files don't hold the keys of the default take");
     }
 
 private:
+    /// The switcher, then the hierarchy.
+    void AddEarlyModels(KNyxScene& scene)
+    {
+        auto add = [&](const KNyxNode* node) {
+            if (node && node != scene.GetRootNode() && mEarlyModels.insert(node).second)
+                Add(*node);
+        };
+        if (const KNyxNodeAttribute* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher())
+            add(switcher->GetNode());
+        if (!scene.GetRootNode())
+            return;
+        for (KNyxNodeWalk walk(*scene.GetRootNode()); const KNyxNode* node = walk.Next();)
+            add(node);
+    }
+
     void CheckStack(KNyxAnimStack& stack) const
     {
         if (!(KNyxCast<KNyxScene>(&mDocument) && mDocument.IsMember(&stack)) && HasKeys(stack))
@@ -186,18 +235,25 @@ private:
         if (animated.ofAttribute && HidesChannel(*animated.object, *animated.ofAttribute))
             animated.ofAttribute = nullptr;
         const bool hasOwnKeys = take.Survey(animated.own);
-        if (!take.Survey(animated.ofAttribute) && !hasOwnKeys)
+        const bool hasKeys = take.Survey(animated.ofAttribute) || hasOwnKeys;
+        if (!hasKeys && !mOut.Is(eEarly5))
             return;
         if (animated.ofAttribute)
             take.inModels.insert(animated.ofAttribute);
         size_t group = 0;
         while (!animated.object->Is(*kGroups[group].classId))
             ++group;
-        take.groups[group].push_back(animated);
+        if (!mOut.Is(eEarly5) ||
+            (group == 0 ? mEarlyModels.contains(animated.object) : mOut.Is(kGroups[group].layouts)))
+            take.groups[group].push_back(animated);
+        else if (hasKeys && !take.inModels.contains(animated.own))
+            mOut.WarnOnce(*animated.object, "version 5 has only the keys of models, textures and materials");
     }
 
+    KRecordWriter& mOut;
     const KNyxDocument& mDocument;
     std::unordered_map<std::string_view, KTake*> mByName;
+    std::unordered_set<const KNyxObject*> mEarlyModels;
     bool mHasDefaultKeys = false;
 };
 
@@ -215,6 +271,40 @@ void WriteLayersAndTimeWarp(KRecordWriter& out, const KFCurveNode& group)
         WriteChannel(out, *group.LayerGet(), "LayerChannel");
 }
 
+/// The early layout has names of its own for some channels, and shininess in hundredths.
+void WriteEarlyChannel(KRecordWriter& out, const KNyxObject& owner, KFCurveNode& channel)
+{
+    KString name = channel.GetName();
+    const bool isScaled = name == "Shininess" && owner.Is(KNyxSurfaceMaterial::ClassId);
+    const auto* geometry = KNyxCast<KNyxGeometry>(&owner);
+    if (const KNyxProperty property = FindChannelProperty(owner, name); property.IsValid()) {
+        if (owner.Is(KNyxNode::ClassId) && property.GetFlag(eFlagUserDefined))
+            name = GetEarlyChannelName(property);
+        else if (const auto* texture = KNyxCast<KNyxTexture>(&owner);
+                 texture && property == texture->TextureAlpha)
+            name = "Alpha";
+        else if (geometry &&
+                 FindShapeIndex(*geometry, [&](int i) { return name == geometry->GetShapeName(i); }) >= 0)
+            name = KNyxGeometry::CreateShapeChannelName(name);
+    }
+    if (!isScaled && name == channel.GetName())
+        return WriteChannel(out, channel);
+
+    auto block = out.OpenBlock("Channel", name);
+    if (const KFCurve* own = channel.FCurveGet()) {
+        KFCurve curve;
+        curve.CopyFrom(*own);
+        if (isScaled)
+            curve.KeyScaleValueAndTangeant(false, 100);
+        curve.NyxStore(&out.GetFile(), false, true, true);
+    }
+    for (int i = 0; i < channel.GetCount(); ++i)
+        WriteChannel(out, *channel.Get(i));
+    if (channel.GetLayerType() != KFCurveNode::eLayerUntyped)
+        out.Put("LayerType", channel.GetLayerType());
+    WriteLayersAndTimeWarp(out, channel);
+}
+
 /// The local transform, then the others in the order of their properties.
 void WriteChannels(KRecordWriter& out, const KNyxObject& owner, const KFCurveNode& root)
 {
@@ -230,6 +320,8 @@ void WriteChannels(KRecordWriter& out, const KNyxObject& owner, const KFCurveNod
         else if (const KNyxProperty property = FindChannelProperty(owner, channel.GetName());
                  property.IsValid())
             others.emplace_back(property.GetPropertyHandle().GetId(), &channel);
+        else if (out.Is(eEarly5))
+            others.emplace_back(INT_MAX, &channel);
         else if (channel.KeyGetCount(true) > 0)
             WarnOfLoss(owner, "a channel with keys belongs to no property");
     };
@@ -254,14 +346,19 @@ void WriteChannels(KRecordWriter& out, const KNyxObject& owner, const KFCurveNod
     }
     std::ranges::stable_sort(others, {}, &std::pair<int, KFCurveNode*>::first);
     for (auto [id, channel] : others)
-        WriteChannel(out, *channel);
+        out.Is(eEarly5) ? WriteEarlyChannel(out, owner, *channel) : WriteChannel(out, *channel);
 }
 
 void WriteObjects(KRecordWriter& out, const KTake& take)
 {
     for (size_t i = 0; i < std::size(kGroups); ++i) {
         const KGroup& group = kGroups[i];
-        if (group.title) {
+        if (!out.Is(group.layouts))
+            continue;
+        if (out.Is(eEarly5)) {
+            for (const KString& line : {KString(group.title), KString('-', 52), KString()})
+                out.GetFile().WriteComments(line);
+        } else if (group.title) {
             for (const KString& line : {KString(), KString(group.title), KString('-', 52)})
                 out.GetFile().WriteComments(line);
             if (group.classId == &KNyxSurfaceMaterial::ClassId)
@@ -488,7 +585,7 @@ public:
         for (int i = 0; i < mContent.GetFile().FieldGetCount(); ++i) {
             const KString record = mContent.GetFile().FieldGetName(i);
             for (KString name; auto block = mContent.OpenBlock(record, name);) {
-                if (auto* object = KNyxCast<KNyxTakeNodeContainer>(mIn.FindObject(mIn.GetId(name.View()))))
+                if (auto* object = KNyxCast<KNyxTakeNodeContainer>(FindObject(record, name)))
                     ReadObject(*object);
                 mContent.CheckFile("Take");
             }
@@ -498,6 +595,24 @@ public:
     }
 
 private:
+    /// In version 5 the record tells the kind, and a name needs no prefix.
+    KNyxObject* FindObject(const KString& record, const KString& name)
+    {
+        if (mIn.Is(kSince6))
+            return mIn.FindObject(mIn.GetId(name.View()));
+        const KString bare = KNyxObject::StripPrefix(name);
+        for (const KString& stored : {record + "::" + bare, bare, name}) {
+            for (const KGroup& group : kGroups) {
+                KNyxObject* object = group.record && record == group.record
+                                         ? mIn.FindObject(mIn.GetId(stored.View()))
+                                         : nullptr;
+                if (object && object->Is(*group.classId))
+                    return object;
+            }
+        }
+        return nullptr;
+    }
+
     KNyxTakeNode* AddTake(KNyxTakeNodeContainer* object)
     {
         if (!object)
@@ -509,12 +624,17 @@ private:
     void ReadObject(KNyxTakeNodeContainer& object)
     {
         mIn.CheckMemory();
-        const KNyxTakeNode* own = AddTake(&object);
-        const KNyxTakeNode* ofAttribute = AddTake(GetDefaultAttribute(object));
+        KNyxTakeNode* own = AddTake(&object);
+        KNyxTakeNode* ofAttribute = AddTake(GetDefaultAttribute(object));
         while (auto record = mContent.Open("Channel")) {
             const KString name = mContent.Next<KString>();
-            if (name != "Transform" || !ReadTransform(object))
-                ReadChannel(FindChannelProperty(object, name));
+            if (name == "Transform" && ReadTransform(object))
+                continue;
+            if (ReadChannel(FindChannelProperty(object, name)) || mIn.Is(kSince6) || name == "Transform")
+                continue;
+            // Materials of version 5 have channels that no property follows.
+            if (KFCurveNode* channel = own->GetKFCurveNode()->FindOrCreate(name, false))
+                channel->NyxInternalRetrieve(&mContent.GetFile(), false, true);
         }
         ReadLayersAndTimeWarp(mContent, own->FindKFCurveNode());
         for (const KNyxTakeNode* take : {own, ofAttribute}) {
@@ -632,10 +752,14 @@ KNyxProperty FindChannelProperty(const KNyxObject& object, const KString& channe
         return property;
     if (const char* local = FindLocalTransform(channelName.View()))
         return object.FindProperty(local);
+    if (const auto* texture = KNyxCast<KNyxTexture>(&object); texture && channelName == "Alpha")
+        return texture->TextureAlpha;
 
     // Older files have a remark behind the name: "Smile (Shape)".
     std::string_view name = channelName.View().substr(0, channelName.View().find('('));
     if (name.size() == channelName.View().size())
+        return property;
+    if (property = FindShapeWeight(object, channelName); property.IsValid())
         return property;
     return FindChannelProperty(object, KString(name.substr(0, name.find_last_not_of(' ') + 1)));
 }
@@ -646,7 +770,7 @@ void WriteTakes(KRecordWriter& out)
         out.GetFile().WriteComments(line);
     auto section = out.OpenBlock("Takes");
     out.Put("Current", out.GetDocument().GetCurrentTakeName());
-    for (const KTake& take : KTakeList(out.GetDocument()))
+    for (const KTake& take : KTakeList(out))
         WriteTake(out, take);
 }
 
