@@ -167,6 +167,8 @@ bool KNyxFieldList::ParseValues(KPieceReader& reader, uint32_t length, KNyxField
         length = kHeadSize;
     }
     char* values = Allocate(length);
+    if (length >= kLargeValue)
+        platform::AnnounceFilling(values, length);
     record.mValues = values;
     record.mValuesLength = length;
     return reader.Read(values, length) && AreValuesSound(record);
@@ -180,6 +182,12 @@ bool KNyxFieldList::AreValuesSound(const KNyxFieldInstance& record) const
         uint64_t size = GetStoredValueSize(rest, mIsSwapped);
         if (size == 0)
             return false;
+        // Older files hold long runs of numbers of one type.
+        const char code = rest[0];
+        if (code == 'D' || code == 'I') {
+            for (; rest.size() > size && rest[size] == code && i + 1 < record.mValueCount; ++i)
+                rest.remove_prefix(size);
+        }
         rest.remove_prefix(size_t(std::min<uint64_t>(size, rest.size())));
     }
     return true;

@@ -291,9 +291,12 @@ void KFieldWriter::WriteRun(const T* items, size_t count, size_t size, size_t st
     if (count > 0 && !items && CanWriteValue())
         mFile.SetError(KNyx::eInvalidData, "Write field error : NULL value");
     auto forEachOfNext = [&](size_t itemCount, auto function) {
+        // Items without gaps are one long one.
+        const bool isDense = stride == size * sizeof(T);
+        const size_t length = isDense ? itemCount * size : size, step = isDense ? itemCount * stride : stride;
         const char* item = reinterpret_cast<const char*>(items);
-        for (; itemCount > 0; --itemCount, item += stride) {
-            for (size_t i = 0; i < size; ++i)
+        for (size_t left = isDense ? 1 : itemCount; left > 0; --left, item += step) {
+            for (size_t i = 0; i < length; ++i)
                 function(Stored(reinterpret_cast<const T*>(item)[i]));
         }
         items = reinterpret_cast<const T*>(item);

@@ -117,6 +117,7 @@ TEST_P(Nyx6Once, GivesInstancesTheirValuesWhereverTheirOriginalsStand)
     alone->Intensity.Set(9);
     late->SetNodeAttribute(inside->TypedClone(mScene));
     plain->SetNodeAttribute(alone->TypedClone(mScene));
+    KNyxProperty::Create(late, "Intensity", DTDouble).Set(1.0); // not that of its light
     AddNode("first", inside);
     // It must wait for its light, and its own instance does not wait for it.
     KNyxNode* deep = AddNode("deep", late->GetLight()->TypedClone(mScene));

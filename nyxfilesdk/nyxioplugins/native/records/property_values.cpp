@@ -461,15 +461,18 @@ bool IsUnknownTo(const KExportTarget& target, const KNyxProperty& property)
             KString::ViewOf(property.GetPropertyDataType().GetName()) == "Compound");
 }
 
-/// Calls the function for each property that needs a record.
+/// Calls the function for each property that needs a record. An attribute also needs one where the node that
+/// it stands in has a property of the same name, which would be taken for its own.
 template <class Function>
-void ForEachToWrite(KRecordWriter& out, KNyxObject& object, Function function)
+void ForEachToWrite(KRecordWriter& out, KNyxObject& object, const KNyxObject* model, Function function)
 {
     KNyxPropertyPage& page = *object.GetPropertyHandle().GetPage();
     KNyxPropertyPage* basis = FindBasis(out, object);
     const bool isLimited = out.mTarget.leftOutTypes && out.GetScene() && LiesIn(object, out.GetDocument());
     for (int id = 0; (id = page.GetMinimumPropertyId(id, false)) != -1;) {
-        if ((basis && IsAsInBasis(page, *basis, id)) || page.GetFlags(id) & eFlagNotSaved)
+        const bool isKnown = basis && IsAsInBasis(page, *basis, id) &&
+                             !(model && model->FindProperty(page.GetName(id)).IsValid());
+        if (isKnown || page.GetFlags(id) & eFlagNotSaved)
             continue;
         if (const KNyxProperty property = KNyxPropertyHandle(&page, id);
             !isLimited || !IsUnknownTo(out.mTarget, property))
@@ -561,13 +564,13 @@ void WriteProperties(KRecordWriter& out, KNyxObject& object, KNyxObject* attribu
     };
     if (!out.Is(eVersion7)) // which leaves an empty one out
         openBlock();
-    ForEachToWrite(out, object, [&](const KNyxProperty& property) {
+    ForEachToWrite(out, object, nullptr, [&](const KNyxProperty& property) {
         if (!block)
             openBlock();
         WriteProperty(out, property);
     });
     if (attribute)
-        ForEachToWrite(out, *attribute,
+        ForEachToWrite(out, *attribute, &object,
                        [&](const KNyxProperty& property) { WriteProperty(out, property, eOfAttribute); });
 }
 
