@@ -83,11 +83,19 @@ void StoreWithPieces(const std::string& path, const std::filesystem::path& folde
     if (!tree)
         return;
     Store(*tree, folder);
+    // The early layout has each model on its own.
+    const std::vector<KTreeRecord> sections = tree->GetMainSection().children;
+    for (size_t i = 0; tree->version < 6000 && i < sections.size(); ++i) {
+        KRecordTree piece = *tree;
+        piece.GetMainSection().children = {sections[i]};
+        Store(piece, folder);
+    }
     const std::vector<KTreeRecord> objects = tree->GetMainSection().Need("Objects").children;
     for (size_t i = 0; objects.size() > 4 && i < objects.size(); ++i)
         Store(CutOut(*tree, GetId(objects[i])), folder);
 }
 
+/// Without a format in version 5.
 void StoreScenePart(const KScenePart& part, const char* format, const char* version,
                     const std::filesystem::path& folder)
 {
@@ -98,10 +106,16 @@ void StoreScenePart(const KScenePart& part, const char* format, const char* vers
     part.add(*scene, scratch / "");
     KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", true);
     KNyxExporter* exporter = KNyxExporter::Create(manager, "");
-    exporter->SetFileFormat(manager->GetIOPluginRegistry()->FindWriterIDByDescription(format));
+    if (format)
+        exporter->SetFileFormat(manager->GetIOPluginRegistry()->FindWriterIDByDescription(format));
     exporter->SetFileExportVersion(version, {});
-    if (!exporter->Initialize(path.c_str()) || !exporter->Export(scene))
+    if (!format) {
+        KNyxWriterNyx writer(*manager, exporter, 0);
+        if (!writer.FileCreate(path.c_str()) || !writer.Write(scene, writer.GetWriteOptions()))
+            throw std::runtime_error(writer.GetLastErrorString());
+    } else if (!exporter->Initialize(path.c_str()) || !exporter->Export(scene)) {
         throw std::runtime_error(exporter->GetLastErrorString());
+    }
     manager->Destroy();
     StoreWithPieces(path, folder);
 }
@@ -131,6 +145,7 @@ int main(int count, char** arguments)
 {
     for (const KScenePart& part : GetSceneParts()) {
         StoreScenePart(part, "NYX 7.0 binary (*.nyx)", "", arguments[1]);
+        StoreScenePart(part, nullptr, "", arguments[1]);
         for (const char* version : {"NYX200611", "NYX200900v7"})
             StoreScenePart(part, "NYX binary (*.nyx)", version, arguments[1]);
     }

@@ -341,6 +341,8 @@ private:
     /// What it keeps in a scene of its own, by names.
     void DescribeOwn(KNyxCharacterPose& pose)
     {
+        if (!pose.GetRootNode() || !pose.GetCharacter()) // after a read that ended in it
+            return;
         auto nameOf = [](const KNyxNode* node) { return node ? node->GetName() : "none"; };
         for (KNyxNodeWalk walk(*pose.GetRootNode()); KNyxNode* node = walk.Next();)
             Put("node " + Text(node->GetName()), nameOf(node->GetParent()), node->GetTypeName().Buffer(),

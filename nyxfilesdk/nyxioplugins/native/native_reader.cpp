@@ -41,14 +41,14 @@ private:
     KError& mError;
 };
 
-/// A text has no length and no footer. But what a program wrote, which says when that was, has connections
-/// and ends with a whole block.
+/// A text has no length and no footer. But what a program wrote, which says when that was, ends with a
+/// whole block and, from version 6 on, has connections.
 bool IsTextCutOff(KNyx& file, ELayout layout)
 {
     const KNyxFieldList::EEnding ending = KNyxImpl::Of(file).mMainList->GetEnding();
     auto has = [&](const char* name) { return file.FieldGetInstanceCount(name) > 0; };
-    if (has("CreationTime") && layout & kSince6)
-        return !has("Connections") || ending != KNyxFieldList::eEndsAfterBlock;
+    if (has("CreationTime"))
+        return (layout & kSince6 && !has("Connections")) || ending != KNyxFieldList::eEndsAfterBlock;
     if (file.FieldGetCount() <= 1) // it may end in its header
         return has("NYXHeaderExtension") || ending != KNyxFieldList::eEndsAfterBlock;
     return ending == KNyxFieldList::eEndsInsideBlock;

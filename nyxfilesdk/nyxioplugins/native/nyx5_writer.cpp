@@ -2,10 +2,12 @@
 
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/io/options/stream_options.h"
+#include "nyxfilesdk/io/out_of_memory.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/take_records.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/converted_nodes.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/temporary_members.h"
@@ -20,6 +22,7 @@ namespace
 {
 
 constexpr const char* kOldestTarget = "NYX53_QZ55";
+constexpr double kUsualFrameRate = 30;
 
 } // namespace
 
@@ -66,21 +69,47 @@ void KNyxWriterNyx::SetFileMode(int mode)
     mSubFormat = mode == eModeBinary ? eBinary : mode == eModeEncrypted ? eEncrypted : eText;
 }
 
+template <class Work>
+bool KNyxWriterNyx::Run(Work work)
+{
+    return RunWithMemoryReserve(
+        mError,
+        [this] {
+            mConvertsNodes = false;
+            if (IsFileOpen())
+                FileClose();
+        },
+        work);
+}
+
+bool KNyxWriterNyx::FileCreate(const char* name)
+{
+    return Run([&] { return KNativeWriter::FileCreate(name); });
+}
+
 bool KNyxWriterNyx::Write(KNyxDocument* document, KNyxStreamOptions* options)
 {
     if (document && !document->Is(KNyxScene::ClassId))
         return Fail(eUnsupportedDocumentType);
-    return KNativeWriter::Write(document, options);
+    return Run([&] { return KNativeWriter::Write(document, options); });
 }
 
 bool KNyxWriterNyx::Write(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file)
 {
-    return WriteToFieldFile(document, options, file);
+    return Run([&] { return WriteToFieldFile(document, options, file); });
 }
 
-bool KNyxWriterNyx::PreprocessScene(KNyxScene&) { return false; }
+bool KNyxWriterNyx::PreprocessScene(KNyxScene&)
+{
+    mConvertsNodes = mExportVersion == kOldestTarget;
+    return false;
+}
 
-bool KNyxWriterNyx::PostprocessScene(KNyxScene&) { return mExportVersion == kOldestTarget; }
+bool KNyxWriterNyx::PostprocessScene(KNyxScene&)
+{
+    mConvertsNodes = false;
+    return mExportVersion == kOldestTarget;
+}
 
 bool KNyxWriterNyx::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file)
 {
@@ -99,6 +128,10 @@ void KNyxWriterNyx::WriteContent(KRecordWriter& out)
     std::optional<KStackTakes> takes;
     if (IsExportOptionOn("Animation"))
         WarnOfIncompleteStacks(takes.emplace(*out.GetScene()));
+    WarnOfEarlyLosses(out, mConvertsNodes);
+    KConvertedNodes converted; // from their takes: stacks have become such before
+    if (mConvertsNodes)
+        converted.Convert(*out.GetScene(), mResamplingRate > 0 ? mResamplingRate : kUsualFrameRate);
     WriteVersion5Scene(out);
     EndWithSummary(out);
 }

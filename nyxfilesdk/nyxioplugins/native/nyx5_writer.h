@@ -20,17 +20,26 @@ public:
 
     using KNativeWriter::GetWriteOptions;
     KNyxStreamOptions* GetWriteOptions(KNyx*) { return GetWriteOptions(); }
+    bool FileCreate(const char* name) override;
     bool Write(KNyxDocument* document, KNyxStreamOptions* options) override;
     /// Into the open block of the file, without header and summary, or for null into the writer's own. Unless
     /// the file is marked with SetIsBeforeVersion6, models have blocks with their properties.
     bool Write(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file);
 
+    /// Between these two, for the export version "NYX53_QZ55", the file gets pivots baked into the motion and
+    /// NURBS of the older class. The scene stays as it is.
     bool PreprocessScene(KNyxScene& scene) override;
     bool PostprocessScene(KNyxScene& scene) override;
 
 private:
     bool WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file) override;
     void WriteContent(KRecordWriter& out) override;
+
+    /// Hosts call the writer without an exporter, which would see to a lack of memory.
+    template <class Work>
+    bool Run(Work work);
+
+    bool mConvertsNodes = false;
 };
 
 } // namespace nyxsdk_cm_infra

@@ -86,6 +86,8 @@ protected:
         video->SetRelativeFileName("film.mov");
         KNyxProperty::Create(video, "notes", DTXRefUri).Set(KString((mFolder / "notes.txt").c_str()));
         mScene->GetGlobalLightSettings().SetFogEnable(true);
+        KNyxNode* root = mScene->GetCharacterPose(mScene->CreateCharacterPose("pose"))->GetRootNode();
+        root->AddChild(KNyxNode::Create(root->GetDocument(), "hips"));
     }
 
     template <class IO, class Run>
@@ -102,6 +104,20 @@ protected:
     template <class Fault>
     KResult TryExport(Fault fault)
     {
+        if (IsVersion5()) {
+            KNyxWriterNyx writer(*mManager, nullptr, 0);
+            const KNyxObjectPtr<KNyxStreamOptions> options(writer.GetWriteOptions());
+            const bool isDone = [&] {
+                [[maybe_unused]] const auto lasting = fault();
+                return WriteVersion5(writer, mScene, options.get());
+            }();
+            const auto error = writer.GetLastErrorID();
+            return {isDone,
+                    error == KNyxWriterErrors::eOutOfDiskSpace       ? KNyxIOErrors::eOutOfDiskSpace
+                    : error == KNyxWriterErrors::eEmbeddedOutOfSpace ? KNyxIOErrors::eEmbeddedOutOfSpace
+                                                               : KNyxIOErrors::FromWriterCreate(error),
+                    writer.GetLastErrorString()};
+        }
         return Try<KNyxExporter>([&](KNyxExporter& exporter) {
             exporter.SetFileFormat(GetParam());
             [[maybe_unused]] const auto lasting = fault();
@@ -159,6 +175,7 @@ protected:
     std::optional<std::string> mFormerTemporaryFolder;
 };
 INSTANTIATE_TEST_SUITE_P(Forms, Faults, testing::Range(0, 6));
+INSTANTIATE_TEST_SUITE_P(Version5, Faults, testing::ValuesIn(kNyx5Formats));
 
 TEST_P(Faults, AFileThatIsCutOffGivesAnErrorOrAllOfTheScene)
 {
@@ -169,7 +186,8 @@ TEST_P(Faults, AFileThatIsCutOffGivesAnErrorOrAllOfTheScene)
     const KDescription whole = Describe(*scene);
     // A text may well end before the sections that not all have.
     const std::regex betweenSections("\\}\\s*(;[^\\n]*\\s*)*$");
-    const size_t lastNeeded = IsText() ? bytes.find("\n}", bytes.find("\nConnections:")) : bytes.npos;
+    const size_t lastNeeded =
+        IsText() ? bytes.find("\n}", IsVersion5() ? 0 : bytes.find("\nConnections:")) : bytes.npos;
 
     const std::set<long> lengths = Sample(long(bytes.size()), IsText() ? 600 : 150);
     for (size_t length : std::vector<size_t>(lengths.rbegin(), lengths.rend())) {
@@ -227,8 +245,8 @@ TEST_P(Faults, AFullDiskLeavesTheMediaOfTheLastImport)
     for (size_t room : {0, 999}) {
         const KResult result = TryImport(scene, [&] { return KFullDisk(room); });
         EXPECT_TRUE(result.isDone);
-        // Version 6 embeds videos alone.
-        EXPECT_TRUE(IsVersion6() || result.text.find("\"notes.txt\" was not extracted") != result.text.npos)
+        // Older versions embed videos alone.
+        EXPECT_TRUE(mFormat < 3 || result.text.find("\"notes.txt\" was not extracted") != result.text.npos)
             << result.text;
         EXPECT_EQ(FindChangedFiles(files), "");
         EXPECT_EQ(FindSurprises(whole, Describe(*scene)), "");
@@ -282,6 +300,8 @@ TEST_P(Faults, MissingRightsChangeNothing)
     result = TryImport(scene, asUser);
     setRights(all, all);
     ASSERT_TRUE(result.isDone) << result.text;
+    if (IsVersion5()) // has no videos of their own
+        return;
     KString notes;
     const KNyxVideo* video = scene->GetSrcObject<KNyxVideo>();
     EXPECT_TRUE(mManager->GetXRefManager().GetResolvedUrl(

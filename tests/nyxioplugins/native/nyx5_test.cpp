@@ -15,46 +15,6 @@ using KVector = nyxVectorTemplate3<double>;
 class Nyx5 : public Nyx7Test
 {
 protected:
-    void WriteOwnFile(int mode, const char* target = "")
-    {
-        KNyxWriterNyx writer(*mManager, nullptr, 0);
-        writer.SetFileMode(mode);
-        writer.SetFileExportVersion(target);
-        const KNyxObjectPtr<KNyxStreamOptions> options(writer.GetWriteOptions());
-        ASSERT_TRUE(writer.FileCreate(mPath.c_str()) && writer.Write(mScene, options.get()))
-            << writer.GetLastErrorString();
-    }
-
-    KNyxScene* ThroughOwnFile(int mode = KNyxWriterNyx::eModeBinary)
-    {
-        WriteOwnFile(mode);
-        KNyxScene* scene = Import();
-        EXPECT_TRUE(mIsRead) << mError;
-        return scene;
-    }
-
-    /// As a block in a file of the host.
-    KNyxScene* ThroughBlock(bool isBinary, bool isMarked)
-    {
-        KNyx file;
-        EXPECT_TRUE(file.ProjectCreate(mPath.c_str(), nullptr, isBinary, false));
-        file.SetIsBeforeVersion6(isMarked);
-        KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
-        file.FieldWriteObjectBegin("Block", "of the host");
-        EXPECT_TRUE(exporter->Export(mScene, exporter->GetExportOptions(&file), &file))
-            << exporter->GetLastErrorString();
-        file.FieldWriteObjectEnd();
-        file.ProjectClose();
-
-        EXPECT_TRUE(file.ProjectOpen(mPath.c_str(), nullptr) && file.FieldReadBegin("Block") &&
-                    file.FieldReadBlockBegin());
-        KNyxImporter* importer = KNyxImporter::Create(mManager, "");
-        KNyxScene* scene = KNyxScene::Create(mManager, mScene->GetName());
-        EXPECT_TRUE(importer->Import(scene, importer->GetImportOptions(&file), &file));
-        EXPECT_EQ(file.IsBeforeVersion6(), isMarked);
-        return scene;
-    }
-
     KNyxScene* ReadText(const std::string& records, const char* version = "5.0.0")
     {
         std::ofstream(mPath) << "; NYX " << version << " project file\n" << records << "\n";
@@ -84,7 +44,7 @@ protected:
 
 } // namespace
 
-INSTANTIATE_TEST_SUITE_P(Once, Nyx5, testing::Values(0));
+INSTANTIATE_TEST_SUITE_P(Once, Nyx5, testing::Values(kNyx5Formats[0]));
 
 TEST_P(Nyx5, KeepsNodesWhoseNamesAreTheSameOrNone)
 {
@@ -95,8 +55,9 @@ TEST_P(Nyx5, KeepsNodesWhoseNamesAreTheSameOrNone)
     mass.ModifyFlag(eFlagUserDefined, true);
     mass.Set(7.5);
     mass.SetMaxLimit(9);
-    for (int mode : {0, 1, 2}) { // and what came back goes there again
-        mScene = ThroughOwnFile(mode);
+    for (int format : kNyx5Formats) { // and what came back goes there again
+        mFormat = format;
+        mScene = ThereAndBack();
         EXPECT_EQ(Tree(mScene->GetRootNode()), "Scene(twin) z(twin((Chair(2))))");
         EXPECT_STREQ(mScene->FindNodeByName("Chair(2)")->GetTarget()->GetParent()->GetName(), "Scene");
         twin = mScene->FindNodeByName("z")->GetChild(0);
@@ -185,7 +146,7 @@ TEST_P(Nyx5, ShowsTheSameCameraThoughTheirOrderChanges)
         AddNode("camera", AddNode(parent), KNyxCamera::Create(mScene, ""));
     mScene->GetGlobalCameraSettings().CreateProducerCameras();
     mScene->GetGlobalCameraSettings().GetCameraSwitcher()->SetDefaultCameraIndex(1);
-    EXPECT_EQ(ThroughOwnFile()->GetGlobalCameraSettings().GetCameraSwitcher()->GetDefaultCameraIndex(), 2);
+    EXPECT_EQ(ThereAndBack()->GetGlobalCameraSettings().GetCameraSwitcher()->GetDefaultCameraIndex(), 2);
 }
 
 TEST_P(Nyx5, KeepsClosedSurfacesAndChannelsOfNoProperty)
@@ -207,7 +168,7 @@ TEST_P(Nyx5, KeepsClosedSurfacesAndChannelsOfNoProperty)
         material->CreateTakeNode("walk")->GetKFCurveNode()->FindOrCreate("Shininess", true)->FCurveGet();
     curve->KeySetValue(curve->KeyAdd(0), 0.5);
 
-    const KNyxNode* node = ThroughOwnFile()->FindNodeByName("tube");
+    const KNyxNode* node = ThereAndBack()->FindNodeByName("tube");
     EXPECT_EQ(curve->KeyGetValue(0), 0.5);
     EXPECT_EQ(node->GetNurb()->GetNurbUType(), KNurbsKnots::eClosed);
     EXPECT_EQ(node->GetNurb()->GetUKnotVector()[4], 9);
@@ -254,7 +215,7 @@ TEST_P(Nyx5, KeepsMeshesWithTheirShadingAndMedia)
     AddNode("lamp", nullptr, light);
 
     KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", true);
-    WriteOwnFile(KNyxWriterNyx::eModeBinary);
+    Export(mScene);
     EXPECT_EQ(wood->GetMediaName(), "");
     std::filesystem::remove(picture);
     KNyxScene* scene = Import();
@@ -332,7 +293,7 @@ Takes: {
             Key: 0,0.5,L } }
     }
 })text");
-    for (int round = 0; round < 2; ++round, mScene = ThroughOwnFile()) {
+    for (int round = 0; round < 2; ++round, mScene = ThereAndBack()) {
         SCOPED_TRACE(round);
         KNyxNode* bone = mScene->FindNodeByName("bone");
         KNyxMesh* mesh = mScene->FindNodeByName("skin")->GetMesh();
@@ -469,7 +430,7 @@ TEST_P(Nyx5, AsksForThePassword)
     KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
     settings.SetBoolProp("Export|AdvOptGrp|Nyx|Password_Enable", true);
     settings.SetStringProp("Export|AdvOptGrp|Nyx|Password", "open");
-    WriteOwnFile(KNyxWriterNyx::eModeBinary);
+    Export(mScene);
     EXPECT_EQ(Import()->GetRootNode()->GetChildCount(), 0);
     EXPECT_FALSE(mIsRead);
     settings.SetStringProp("Import|AdvOptGrp|FileFormat|Nyx|Password", "open");
@@ -481,7 +442,7 @@ TEST_P(Nyx5, EndsWithPosesInPosesAndLongChains)
     KNyxCharacterPose* pose = mScene->GetCharacterPose(mScene->CreateCharacterPose("own"));
     mScene = KNyxCast<KNyxScene>(pose->GetRootNode()->GetDocument());
     mScene->ConnectSrcObject(pose);
-    EXPECT_EQ(ThroughOwnFile()->GetCharacterPoseCount(), 0);
+    EXPECT_EQ(ThereAndBack()->GetCharacterPoseCount(), 0);
     mScene->DisconnectSrcObject(pose);
 
     std::string text;
@@ -489,7 +450,7 @@ TEST_P(Nyx5, EndsWithPosesInPosesAndLongChains)
         text += "SceneGenericPersistence: {\nPose: \"p\" {\nType: \"CharacterPose\"\nPoseScene: {\n";
     EXPECT_EQ(ReadText(text + std::string(15000, '}'))->GetCharacterPoseCount(), 1);
 
-    constexpr int kLength = 20'000;
+    constexpr int kLength = 100'000;
     std::ostringstream chain;
     for (int i = kLength; i > 0; --i)
         chain << "Model: \"" << i << "\" {\nType: \"\"\nChildren: \"" << i + 1 << "\"\n}\n";
@@ -501,9 +462,41 @@ TEST_P(Nyx5, EndsWithPosesInPosesAndLongChains)
 TEST_P(Nyx5, GoesIntoAFileOfTheHostWithPivotsOrWithout)
 {
     AddNode("arm")->SetRotationPivot(KNyxNode::eSourceSet, {1, 2, 3});
-    for (bool isBinary : {true, false}) {
-        for (bool isMarked : {true, false})
-            EXPECT_EQ(ThroughBlock(isBinary, isMarked)->FindNodeByName("arm")->RotationPivot.Get()[1],
-                      isMarked ? 0 : 2);
+    for (bool isMarked : {true, false})
+        EXPECT_EQ(ThroughBlock(isMarked)->FindNodeByName("arm")->RotationPivot.Get()[1], isMarked ? 0 : 2);
+}
+
+TEST_P(Nyx5, BakesPivotsForTheOldestProgramsAndLeavesTheScene)
+{
+    mScene = MakeWholeScene(*mManager, mFolder / ".");
+    KNyxNode* face = mScene->FindNodeByName("face");
+    face->SetGeometricTranslation(KNyxNode::eSourceSet, {0, 0, 5});
+    for (const char* name : {"face", "walker", "jumper"}) {
+        KNyxNode* node = mScene->FindNodeByName(name);
+        node->SetRotationPivot(KNyxNode::eSourceSet, {1, 2, 3});
+        node->UpdatePropertiesFromPivotsAndLimits();
+        node->LclRotation.Set({0, 90, 0});
     }
+    AddNode("surface", nullptr, mScene->GetSrcObject<KNyxNurbsSurface>());
+    const KDescription before = Describe(*mScene);
+    mExportVersion = "NYX53_QZ55";
+    const int meshCount = KNyxMesh::ClassId.GetInstanceRef(),
+              clusterCount = KNyxCluster::ClassId.GetInstanceRef();
+    Export(mScene);
+    EXPECT_EQ(FindSurprises(before, Describe(*mScene)), "");
+    EXPECT_EQ(KNyxMesh::ClassId.GetInstanceRef(), meshCount);
+    EXPECT_EQ(KNyxCluster::ClassId.GetInstanceRef(), clusterCount);
+
+    KNyxScene* scene = Import();
+    KNyxNode* read = scene->FindNodeByName("face");
+    EXPECT_LT(read->GetGlobalFromDefaultTake().GetT().Distance(face->GetGlobalFromDefaultTake().GetT()),
+              1e-9);
+    EXPECT_NEAR(read->GetMesh()->GetControlPoints()[0][2], face->GetMesh()->GetControlPoints()[0][2] + 5,
+                1e-9);
+    auto getPlace = [](KNyxScene* in) {
+        in->SetCurrentTake("jump");
+        return in->FindNodeByName("jumper")->GetGlobalFromCurrentTake(KTime(1000)).GetT();
+    };
+    EXPECT_LT(getPlace(scene).Distance(getPlace(mScene)), 1e-5);
+    EXPECT_TRUE(scene->FindNodeByName("surface")->GetNurb());
 }

@@ -1,8 +1,11 @@
 #pragma once
 
+#include "nyxfilesdk/fileio/fields/field_file.h"
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/importer.h"
+#include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/nyx5_writer.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "tests/temporary_folder.h"
@@ -14,6 +17,8 @@ using namespace nyxsdk_cm_infra;
 /// Binary, text and encrypted, by their numbers in the registry.
 constexpr int kNyx6Formats[] = {0, 1, 2};
 constexpr int kNyx7Formats[] = {3, 4, 5};
+/// The registry has none for version 5: these stand for the files of its writer.
+constexpr int kNyx5Formats[] = {-3, -2, -1};
 
 /// Tests that export a scene and import it again, in each form:
 ///     INSTANTIATE_TEST_SUITE_P(Forms, MySuite, testing::ValuesIn(kNyx7Formats));
@@ -22,11 +27,27 @@ class Nyx7Test : public testing::TestWithParam<int>
 protected:
     ~Nyx7Test() override { mManager->Destroy(); }
 
-    bool IsVersion6() const { return mFormat < 3; }
-    bool IsText() const { return mFormat % 3 == 1; }
+    bool IsVersion6() const { return mFormat >= 0 && mFormat < 3; }
+    bool IsVersion5() const { return mFormat < 0; }
+    bool IsText() const { return (mFormat + 3) % 3 == 1; }
+
+    bool WriteVersion5(KNyxWriterNyx& writer, KNyxDocument* document, KNyxStreamOptions* options)
+    {
+        writer.SetFileMode(IsText()        ? writer.eModeText
+                           : mFormat == -1 ? writer.eModeEncrypted
+                                           : writer.eModeBinary);
+        writer.SetFileExportVersion(mExportVersion);
+        return writer.FileCreate(mPath.c_str()) && writer.Write(document, options);
+    }
 
     void Export(KNyxDocument* document)
     {
+        if (IsVersion5()) {
+            KNyxWriterNyx writer(*mManager, nullptr, 0);
+            const KNyxObjectPtr<KNyxStreamOptions> options(writer.GetWriteOptions());
+            EXPECT_TRUE(WriteVersion5(writer, document, options.get())) << writer.GetLastErrorString();
+            return;
+        }
         KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
         exporter->SetFileFormat(mFormat);
         exporter->SetFileExportVersion(mExportVersion, {});
@@ -53,6 +74,28 @@ protected:
         Export(mScene);
         KNyxScene* scene = Import();
         EXPECT_TRUE(mIsRead) << mError;
+        return scene;
+    }
+
+    /// The same as a scene of version 5 in a file of the host.
+    KNyxScene* ThroughBlock(bool isMarked)
+    {
+        KNyx file;
+        EXPECT_TRUE(file.ProjectCreate(mPath.c_str(), nullptr, !IsText(), false));
+        file.SetIsBeforeVersion6(isMarked);
+        KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
+        file.FieldWriteObjectBegin("Block", "of the host");
+        EXPECT_TRUE(exporter->Export(mScene, exporter->GetExportOptions(&file), &file))
+            << exporter->GetLastErrorString();
+        file.FieldWriteObjectEnd();
+        file.ProjectClose();
+
+        EXPECT_TRUE(file.ProjectOpen(mPath.c_str(), nullptr) && file.FieldReadBegin("Block") &&
+                    file.FieldReadBlockBegin());
+        KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+        KNyxScene* scene = KNyxScene::Create(mManager, mScene->GetName());
+        EXPECT_TRUE(importer->Import(scene, importer->GetImportOptions(&file), &file));
+        EXPECT_EQ(file.IsBeforeVersion6(), isMarked);
         return scene;
     }
 

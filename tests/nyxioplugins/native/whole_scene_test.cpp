@@ -44,6 +44,32 @@ const KKnownLoss kOfText =
     {"numbers have 15 digits",                                               " ~> "};
 const KKnownLoss kOfTextIn7 =
     {"there is no summary, which names the current take",                    "current take"};
+
+#define NOT_IN_5 "(Anim\\w+|Binding\\w+|Boundary|Cache|Collection|Constraint\\w+|Container\\w*|Document|ExposureControl|GenericNode|" \
+    "GeometryWeightedMap|Implementation|LayeredTexture|Library|LodGroup|Nurbs\\w+|ObjectMetaData|ProceduralGeometry|SceneEffect|" \
+    "Subdiv|SurfaceMaterial|Thumbnail|TrimNurbsSurface|VertexCacheDeformer|Video) "
+#define OUTSIDE "(Scene room|GlobalSettings GlobalSettings #1|Node RootNode #1|\\w+ (chair|lens|in no hierarchy))"
+#define UNUSED "(Surface\\w+ (red|blue|dull|shiny)|Texture (cloth|dirt|grain|placed|wood))"
+const KLosses kOfVersion5 = {
+    {"kinds that it does not have",                 "^" NOT_IN_5 "|source <" NOT_IN_5},
+    {"nulls take the place of such attributes",     "^(Node|Null) (curve|levels|on surface|procedural|subdivided|trimmed) |source <Null (curve|levels|on surface|procedural|subdivided|trimmed)>"},
+    {"what is not below the root",                  "^" OUTSIDE " \\||(source|instance of:) <" OUTSIDE ">"},
+    {"each node has one attribute of its own",      "^(Node null|Null null|OpticalReference optical) \\||source <(Null null|OpticalReference optical)>"},
+    {"materials and textures of no geometry",       "^" UNUSED "|source <" UNUSED},
+    {"all materials have highlights",               "Surface\\w+ (front|back)"},
+    {"layers have few kinds, without names",        "^Mesh layered \\| (edges|layer)|^Texture decal \\| property UVSet|^Node layered \\| source <Texture"},
+    {"the order of connections",                    "order of (sources|users)"},
+    {"keys go from stacks to takes",                "take \"walk\".*: none =>"},
+    {"the older keys have no clamped tangents",     "^Node jumper \\| take \"jump\" Transform T Y"},
+    {"axes, units, the time line, own properties",  "^GlobalSettings GlobalSettings \\| property|^Scene whole \\| (time:|property budget|info \\| (property|thumbnail))"},
+    {"the switcher learns its cameras",             "^CameraSwitcher .* \\| cameras"},
+    {"locks, axes and spaces of a character",       "^Character hero \\| (controls|link 0|property Lock)|UseAxis"},
+    {"the accuracy of skins",                       "^Skin skin \\| accuracy"},
+    {"the matrices of clusters are rounded",        "^Cluster .* matrices: .* ~> "},
+};
+const KKnownLoss kWithTheMark =
+    {"properties without a record of their own",    "^(Camera (camera|eye)|Light light|Marker marker .|Mesh layered|Node arm|Null shares its null|Skeleton joint .) \\| "
+                                                    "(pivots|property (?!Lcl|Visibility|Position|FieldOfView|Focal|NearPlane|Intensity|Size))"};
 // clang-format on
 
 } // namespace
@@ -272,5 +298,43 @@ TEST_P(WholeSceneOnce, ShowsEachChangeInItsDescription)
         const std::string surprises = FindSurprises(before, after);
         EXPECT_NE(surprises.find(expected), surprises.npos) << expected << " is not in\n" << surprises;
         before = std::move(after);
+    }
+}
+
+class WholeSceneIn5 : public Nyx7Test
+{
+protected:
+    /// Every node comes back with an attribute. Attributes, deformers and plugs lose their names, by which
+    /// the description knows them.
+    static KNyxScene* Name(KNyxScene* scene)
+    {
+        scene->SetInitialName("whole");
+        for (int i = 1; KNyxNode* node = scene->GetNode(i); ++i) {
+            if (!node->GetNodeAttribute())
+                node->SetNodeAttribute(KNyxNull::Create(scene, ""));
+            node->GetNodeAttribute()->SetInitialName(node->GetName());
+        }
+        for (int i = 0; auto* cluster = scene->GetSrcObject<KNyxCluster>(i); ++i)
+            cluster->SetInitialName(cluster->GetLink()->GetName());
+        scene->GetSrcObject<KNyxSkin>()->SetInitialName("skin");
+        scene->GetControlSetPlug(0)->SetInitialName("controls");
+        return scene;
+    }
+};
+INSTANTIATE_TEST_SUITE_P(Forms, WholeSceneIn5, testing::Values(kNyx5Formats[0], kNyx5Formats[1]));
+
+TEST_P(WholeSceneIn5, ComesBackWithAndWithoutTheMark)
+{
+    mScene = Name(MakeWholeScene(*mManager, mFolder / "."));
+    for (bool isMarked : {true, false}) {
+        const KDescription before = Describe(*mScene);
+        KNyxScene* scene = Name(ThroughBlock(isMarked));
+        EXPECT_EQ(FindSurprises(before, Describe(*mScene)), "");
+        KLosses losses = kOfVersion5;
+        if (isMarked)
+            losses.push_back(kWithTheMark);
+        if (IsText())
+            losses.push_back(kOfText);
+        EXPECT_EQ(FindSurprises(before, Describe(*scene), losses), "") << isMarked;
     }
 }

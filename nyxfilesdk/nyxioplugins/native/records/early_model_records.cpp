@@ -114,20 +114,6 @@ void ReadPivotSet(KRecordReader& in, const char* name, KNyxNode& node, KNyxNode:
     }
 }
 
-/// Whether more than its translation, rotation and scaling places the node or its attribute.
-bool HasPivots(const KNyxNode& node)
-{
-    constexpr auto kSet = KNyxNode::eSourceSet;
-    auto differs = [](const KNyxVector4& v, double value) {
-        return v[0] != value || v[1] != value || v[2] != value;
-    };
-    ERotationOrder order;
-    node.GetRotationOrder(kSet, order);
-    return order != eEulerXYZ || differs(node.GetGeometricTranslation(kSet), 0) ||
-           differs(node.GetGeometricRotation(kSet), 0) || differs(node.GetGeometricScaling(kSet), 1) ||
-           std::ranges::any_of(kPivotRows, [&](auto& row) { return differs((node.*row.get)(kSet), 0); });
-}
-
 // Properties of the user. Readers put the type behind the name: "Mass (Number)".
 
 KString GetTypeSuffix(const char* typeName) { return KString(" (") + typeName + ")"; }
@@ -413,22 +399,59 @@ private:
     std::vector<KModel> mModels;
 };
 
-/// Of each reason the first object tells.
-void WarnOfLosses(KRecordWriter& out, const std::vector<KNyxNode*>& written)
+} // namespace
+
+void WriteEarlyModels(KRecordWriter& out)
 {
+    KNyxNode* root = out.GetScene()->GetRootNode();
+    if (!root)
+        return;
+    KNyxNodeWalk walk(*root);
+    for (walk.Next(); KNyxNode* node = walk.Next();) {
+        KMemoryReserve::Checkpoint();
+        auto block = out.OpenBlock("Model", node);
+        kNodeBody.write(out, *node);
+        WriteChannels(out, *node);
+        WriteChildren(out, *node);
+    }
+}
+
+bool HasPivots(const KNyxNode& node, KNyxNode::EPivotSet set)
+{
+    auto differs = [](const KNyxVector4& v, double value) {
+        return v[0] != value || v[1] != value || v[2] != value;
+    };
+    ERotationOrder order;
+    node.GetRotationOrder(set, order);
+    return order != eEulerXYZ || differs(node.GetGeometricTranslation(set), 0) ||
+           differs(node.GetGeometricRotation(set), 0) || differs(node.GetGeometricScaling(set), 1) ||
+           std::ranges::any_of(kPivotRows, [&](auto& row) { return differs((node.*row.get)(set), 0); });
+}
+
+void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted)
+{
+    KNyxScene& scene = *out.GetScene();
+    if (!scene.GetRootNode())
+        return;
+    std::vector<const KNyxNode*> written;
+    KNyxNodeWalk walk(*scene.GetRootNode());
+    for (walk.Next(); const KNyxNode* node = walk.Next();)
+        written.push_back(node);
     auto warnOfFirst = [](const auto& objects, const char* reason, auto isLost) {
         if (const auto found = std::ranges::find_if(objects, isLost); found != objects.end())
             WarnOfLoss(**found, reason);
     };
     warnOfFirst(written, "version 5 has no attributes of its kind", [&](const KNyxNode* node) {
-        return node->GetNodeAttribute() && !FindInsideAttribute(out, *node);
+        const KNyxNodeAttribute* attribute = node->GetNodeAttribute();
+        return attribute && !FindInsideAttribute(out, *node) &&
+               !(isConverted && attribute->GetAttributeType() == eNurbsSurface);
     });
     warnOfFirst(written, "version 5 has one attribute for each node",
                 [](const KNyxNode* node) { return node->GetNodeAttributeCount() > 1; });
-    warnOfFirst(written, "version 5 has no pivots and no orders of rotation",
-                [&](const KNyxNode* node) { return !out.mHasPropertyBlocks && HasPivots(*node); });
+    warnOfFirst(written, "version 5 has no pivots and no orders of rotation", [&](const KNyxNode* node) {
+        return !out.mHasPropertyBlocks && !isConverted && HasPivots(*node, KNyxNode::eSourceSet);
+    });
 
-    KNyxScene& scene = *out.GetScene();
     const KNyxNodeAttribute* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
     std::vector<const KNyxObject*> members;
     for (int i = 0; const KNyxObject* member = scene.GetMember(i); ++i)
@@ -442,26 +465,6 @@ void WarnOfLosses(KRecordWriter& out, const std::vector<KNyxNode*>& written)
         const auto* constraint = KNyxCast<KNyxConstraint>(member);
         return constraint && constraint->GetConstraintType() != KNyxConstraint::eCharacter;
     });
-}
-
-} // namespace
-
-void WriteEarlyModels(KRecordWriter& out)
-{
-    KNyxNode* root = out.GetScene()->GetRootNode();
-    if (!root)
-        return;
-    std::vector<KNyxNode*> written;
-    KNyxNodeWalk walk(*root);
-    for (walk.Next(); KNyxNode* node = walk.Next();) {
-        written.push_back(node);
-        KMemoryReserve::Checkpoint();
-        auto block = out.OpenBlock("Model", node);
-        kNodeBody.write(out, *node);
-        WriteChannels(out, *node);
-        WriteChildren(out, *node);
-    }
-    WarnOfLosses(out, written);
 }
 
 void ReadEarlyModels(KRecordReader& in)

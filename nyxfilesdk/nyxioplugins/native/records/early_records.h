@@ -1,6 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -24,6 +25,10 @@ bool ReadVersion5Scene(KRecordReader& in, const KNyxStreamOptionsNyxReader* opti
 
 /// A record for each node below the root of the scene.
 void WriteEarlyModels(KRecordWriter& out);
+/// Whether the set has any that place the node or its attribute, or an order of rotation.
+bool HasPivots(const KNyxNode& node, KNyxNode::EPivotSet set);
+/// Of what the layout has no place for, the first object for each reason. Converted nodes lose less.
+void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted = false);
 /// Leaves them connected to their parents.
 void ReadEarlyModels(KRecordReader& in);
 /// A new member of the scene, which gets the id and the reader's head. Null without memory.

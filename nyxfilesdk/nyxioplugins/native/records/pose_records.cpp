@@ -96,6 +96,7 @@ void WritePoseScene(KRecordWriter& out, KNyxObject& pose)
     auto block = out.OpenBlock("PoseScene");
     KRecordWriter inner(out.GetFile(), eEarly5, *scene, out.GetError());
     inner.mOuter = &out;
+    WarnOfEarlyLosses(inner);
     WriteVersion5Scene(inner);
 }
 

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "nyxfilesdk/objects/weak_pointer.h"
+
+#include <deque>
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxNode;
+class KNyxNodeAttribute;
+class KNyxScene;
+
+/// As long as it lives, the nodes of a scene are as the oldest programs need them: their values, takes and
+/// geometries show without the source pivots what they showed with them, and NURBS surfaces are of the older
+/// class. What is converted are copies, which take the places of the originals for that time.
+class KConvertedNodes
+{
+public:
+    /// Curves are sampled at the rate where they must be.
+    void Convert(KNyxScene& scene, double frameRate);
+
+private:
+    /// A converted copy of a node, outside the scene.
+    class KTwin
+    {
+    public:
+        explicit KTwin(KNyxNode& node) : mNode(node) {}
+        KTwin(const KTwin&) = delete;
+        KTwin& operator=(const KTwin&) = delete;
+        ~KTwin();
+
+        void TakeOver(double frameRate);
+
+    private:
+        void ExchangeMotion();
+
+        KNyxNode& mNode;
+        KNyxWeakPointer<KNyxNode> mCopy;
+        bool mIsExchanged = false;
+        KNyxNodeAttribute* mGeometry = nullptr; // the node's default attribute, behind its own
+        int mDefaultIndex = 0;                  // of before
+    };
+
+    std::deque<KTwin> mTwins;
+};
+
+} // namespace nyxsdk_cm_infra
