@@ -6,6 +6,7 @@
 #include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/nyx5_writer.h"
 #include "nyxfilesdk/platform/memory.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -105,6 +106,7 @@ struct KForm
     bool isCompressed = false;
 };
 constexpr KForm kBinary{3}, kCompressed{3, true}, kText{4}, kEnciphered{5}, kBinary6{0};
+constexpr KForm kBinary5{-1}; // which has no format there
 
 class KMeshScene
 {
@@ -128,6 +130,11 @@ public:
     void RemoveFile() { std::filesystem::remove(mPath); }
     void Export()
     {
+        if (mForm.format == kBinary5.format) {
+            KNyxWriterNyx writer(*mManager, nullptr, 0);
+            return Require(writer.FileCreate(mPath.c_str()) &&
+                           writer.Write(mScene, writer.GetWriteOptions()));
+        }
         KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|Compress_Arrays",
                                                     mForm.isCompressed);
         KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
@@ -428,4 +435,6 @@ NYX_BENCHMARK(LargeMeshTextPeakMB_meshArrays,     PeakOfImport(kText),       Arr
 NYX_BENCHMARK(LargeMesh6Write_fwrite,             Export(kBinary6),          MoveCodedBytes<false>);
 NYX_BENCHMARK(LargeMesh6Read_fread,               Import(kBinary6),          MoveCodedBytes<true>);
 NYX_BENCHMARK(LargeMesh6PeakMB_meshArrays,        PeakOfImport(kBinary6),    ArraysOfMesh);
+NYX_BENCHMARK(LargeMesh5Read_version6,            Import(kBinary5),          Import(kBinary6));
+NYX_BENCHMARK(LargeMesh5PeakMB_version6,          PeakOfImport(kBinary5),    PeakOfImport(kBinary6));
 // clang-format on

@@ -352,6 +352,7 @@ Objects: {
     }
     Material: "Material::red", "" { ShadingModel: "Lambert" }
     Texture: "Texture::wood", "" { FileName: "wood.png" }
+    Texture: "Texture::wood", "" { FileName: "wood.png" }
     Deformer: "Deformer::s", "Skin" { MultiLayer: 1 }
     Deformer: "SubDeformer::c", "Cluster" { Mode: "total1" }
     Deformer: "Deformer::v", "VertexCacheDeformer" { Version: 100 }
@@ -385,6 +386,7 @@ Takes: { Take: "walk" { Model: "Model::bone" { Channel: "Visibility" { Default: 
     KNyxSkin* skin = node->GetMesh()->GetSrcObject<KNyxSkin>();
     EXPECT_TRUE(skin->GetMultiLayer());
     EXPECT_EQ(skin->GetCluster(0)->GetLink(), bone);
+    EXPECT_EQ(scene->GetTextureCount(), 1);
     EXPECT_EQ(scene->GetSrcObjectCount<KNyxDeformer>(), 1);
     EXPECT_EQ(scene->GetSrcObjectCount<KNyxConstraint>(), 1);
     EXPECT_EQ(scene->GetSrcObjectCount<KNyxCollection>(), 0);

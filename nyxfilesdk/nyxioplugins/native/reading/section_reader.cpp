@@ -157,12 +157,15 @@ void ReadObject(KRecordReader& in, const KString& type)
         return;
     }
 
+    // Version 5 may tell a texture twice.
+    const auto* twin = in.Is(kVersion5) ? KNyxCast<KNyxTexture>(in.FindObject(head.id)) : nullptr;
     KNyxObject* object = FreeId(in, type) ? CreateObject(in, type, kind) : nullptr;
     if (!object)
         return;
     KNyxObjectPtr<KNyxObject> owner(object != head.original ? object : nullptr);
     in.mTemplates->ApplyTo(*object);
-    if (ReadBody(in, kind, *object)) {
+    const auto* texture = twin ? KNyxCast<KNyxTexture>(object) : nullptr;
+    if (ReadBody(in, kind, *object) && !(texture && *texture == *twin)) {
         in.AddObject(head.id, *object);
         head.document->ConnectSrcObject(object);
         KMemoryReserve::Checkpoint(); // without memory it may not have joined

@@ -222,7 +222,8 @@ void WriteLinks(KRecordWriter& out, KNyxGeometry& geometry)
         out.WarnOnce(geometry, "version 5 has no other deformers than one skin");
 }
 
-void WarnOfLostElements(KRecordWriter& out, const KNyxGeometry& geometry)
+void WarnOfLostElements(KRecordWriter& out, const KNyxGeometry& geometry,
+                        std::span<const KTexturedLayer> further)
 {
     const bool isMesh = geometry.Is(KNyxMesh::ClassId);
     bool isLost = false;
@@ -234,7 +235,8 @@ void WarnOfLostElements(KRecordWriter& out, const KNyxGeometry& geometry)
             isLost |= geometry.GetLayerCount(type) > int(type == Element::eMaterials || (isMesh && isOfMesh));
     }
     for (int i = isMesh; const KNyxLayer* layer = geometry.GetLayer(i); ++i)
-        isLost |= layer->GetUVs() && !layer->GetTextures(kDiffuse);
+        isLost |=
+            layer->GetUVs() && std::ranges::find(further, layer, &KTexturedLayer::layer) == further.end();
     if (isLost)
         out.WarnOnce(geometry,
                      "version 5 has only diffuse textures, their coordinates, and one set of normals, "
@@ -458,8 +460,9 @@ void ReadPolygonGroups(KRecordReader& in, KNyxMesh& mesh)
 {
     const std::span<const int> groups = in.GetNumbers<int>("PolygonGroup");
     const bool fits = !groups.empty() && std::ssize(groups) == mesh.GetPolygonCount();
-    for (int i = 0; i < mesh.GetPolygonCount(); ++i)
-        mesh.SetPolygonGroup(i, fits ? groups[size_t(i)] : 0);
+    // Without a call for each of millions of polygons.
+    for (size_t i = 0; const KNyxPolygonRecord& polygon : mesh.GetPolygons())
+        const_cast<int&>(polygon.mGroup) = fits ? groups[i++] : 0;
     if (!fits)
         return;
     auto& element = MakeElement<KNyxLayerElementPolygonGroup>(mesh, eByPolygon, eIndex);
@@ -559,7 +562,7 @@ void WriteEarlyGeometry(KRecordWriter& out, KNyxGeometry& geometry)
         out.Put("LayerIndex", int(i - first));
         WriteLayerTextureInfo(out, geometry, list.layers[i]);
     }
-    WarnOfLostElements(out, geometry);
+    WarnOfLostElements(out, geometry, std::span(list.layers).subspan(std::min(first, list.layers.size())));
 }
 
 void WriteEarlyShading(KRecordWriter& out, const char*, KNyxMesh& mesh)
