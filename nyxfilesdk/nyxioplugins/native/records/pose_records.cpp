@@ -3,7 +3,7 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
-#include "nyxfilesdk/nyxioplugins/native/records/early_records.h"
+#include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
@@ -125,7 +125,7 @@ void ReadEarlyPose(KRecordReader& in, const KString& name)
 {
     in.mHead.subtype = in.GetFile().FieldReadC("Type");
     const KObjectKind* kind = FindObjectKind("Pose", in.mHead.subtype, in.GetLayout());
-    if (!kind->className || (kind->option && !IsImportOptionOn(kind->option)))
+    if (!kind || !kind->className || (kind->option && !IsImportOptionOn(kind->option)))
         return;
     const long long id = in.MakeId();
     KNyxObject* pose = CreateEarlyObject(in, in.GetManager().FindClass(kind->className), name, id);
