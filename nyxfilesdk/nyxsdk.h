@@ -32,6 +32,8 @@
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/animation/takes/take_node_container.h"
 #include "nyxfilesdk/animation/transform_algebra.h"
+#include "nyxfilesdk/assets/asset_reader.h"
+#include "nyxfilesdk/assets/asset_writer.h"
 #include "nyxfilesdk/base/api.h"
 #include "nyxfilesdk/base/byte_order.h"
 #include "nyxfilesdk/base/containers/array.h"
@@ -177,6 +179,7 @@
 #include "nyxfilesdk/objects/values/value_convert.h"
 #include "nyxfilesdk/objects/values/value_types.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
+#include "nyxfilesdk/objects/weak_property.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/camera_switcher.h"
 #include "nyxfilesdk/scene/attributes/light.h"
@@ -237,5 +240,7 @@
 #include "nyxfilesdk/utilities/renaming/renaming_strategy.h"
 #include "nyxfilesdk/utilities/renaming/scene_renamer.h"
 #include "nyxfilesdk/utilities/renaming/unique_names.h"
+#include "nyxfilesdk/utilities/shader_dependency.h"
+#include "nyxfilesdk/utilities/xref_copy.h"
 
 #endif

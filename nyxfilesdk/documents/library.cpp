@@ -4,6 +4,7 @@
 #include "nyxfilesdk/documents/bindings/binding_table.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager_impl.h"
 #include "nyxfilesdk/messages/localization.h"
@@ -15,8 +16,10 @@
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/clone_object.h"
+#include "nyxfilesdk/utilities/xref_copy.h"
 
 #include <typeinfo>
+#include <unordered_set>
 
 namespace nyxsdk_cm_infra
 {
@@ -63,6 +66,24 @@ KNyxCriteria IsExactly(const kNyxClassId& classId)
     const KNyxCriteria criteria(query);
     query->Unref();
     return criteria;
+}
+
+/// The assets and all that they depend on, each once.
+std::vector<KNyxObject*> WithDependents(std::vector<KNyxObject*> objects)
+{
+    const KNyxCriteria filter = KNyxLibrary::GetAssetDependentsFilter();
+    std::unordered_set<KNyxObject*> known(objects.begin(), objects.end());
+    for (size_t next = 0; next < objects.size(); ++next) {
+        const KNyxObject& object = *objects[next];
+        for (KNyxProperty p = object.GetRootProperty(); p.IsValid();
+             p = p.IsRoot() ? object.GetFirstProperty() : object.GetNextProperty(p)) {
+            for (int i = 0; KNyxObject* source = p.GetSrcObject(filter, i); ++i) {
+                if (known.insert(source).second)
+                    objects.push_back(source);
+            }
+        }
+    }
+    return objects;
 }
 
 } // namespace
@@ -183,6 +204,18 @@ bool KNyxLibrary::ImportAssets(KNyxLibrary* source, const KNyxCriteria& criteria
     std::vector<KNyxObject*> assets;
     for (int i = 0; KNyxObject* asset = source->GetMember(criteria, i); ++i)
         assets.push_back(asset);
+    // All files are copied before the first asset moves: afterwards its URLs lead nowhere.
+    const KString file =
+        GetDocumentInfo() ? GetDocumentInfo()->SrcDocumentUrl.Get().ConvertToFileName() : KString();
+    if (!assets.empty() && !file.IsEmpty()) {
+        if (const KNyxObjectOwner copier(KNyxProcessorXRefCopyUserLibrary::Create(GetNyxSdkManager(), ""));
+            copier) {
+            copier->OutputDirectory.Set(ChangeFileExtension(file, ".qmd"));
+            copier->CopyExternalAssets.Set(false);
+            KDir().Create(copier->OutputDirectory.Get());
+            copier->AddFilesOf(WithDependents(assets));
+        }
+    }
     for (KNyxObject* asset : assets) {
         AddMember(asset); // what it depends on follows it
         // This library itself may lie in the source. It can't join itself, and so has to stay there.

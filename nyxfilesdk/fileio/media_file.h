@@ -12,6 +12,19 @@ namespace nyxsdk_cm_infra
 /// Where a file of that name goes; empty for a name that leads out of the folder or to no file.
 KString GetPathInFolder(const KString& folder, const KString& name);
 
+/// The name itself if it is free, else the first of "0000/a.png", "0001/a.png" and so on.
+template <class IsTaken>
+KString MakeUniqueMediaName(const KString& name, IsTaken isTaken)
+{
+    KString result = name;
+    for (int number = 0; isTaken(result); ++number) {
+        char folder[16];
+        std::snprintf(folder, sizeof folder, "%04d/", number);
+        result = folder + name;
+    }
+    return result;
+}
+
 /// A new file inside a folder, whatever its name says and whatever links lie in wait: a link in the file's
 /// place is itself replaced, and one in the place of a sub-folder is passed by ("maps_1/a.png"). Folders that
 /// are missing are made. A file that is there already stays until all of the new one is.

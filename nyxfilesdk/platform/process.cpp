@@ -24,6 +24,8 @@ uint64_t GetProcessorMask()
 
 int GetProcessorCount() { return int(sysconf(_SC_NPROCESSORS_ONLN)); }
 
+int GetProcessId() { return int(getpid()); }
+
 KString GetHostName()
 {
     utsname system;

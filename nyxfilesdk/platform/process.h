@@ -13,6 +13,7 @@ uint64_t GetProcessorMask();
 /// The processors of the machine.
 int GetProcessorCount();
 
+int GetProcessId();
 KString GetHostName();
 /// The first two numbers of the system's version; zeros when it has none.
 void GetSystemVersion(int& major, int& minor);

@@ -36,4 +36,16 @@ KString GetExportPassword()
                : KString();
 }
 
+void SetSkippedProperties(KNyxIOSettings& settings)
+{
+    KNyxProperty list = settings.GetProperty(GetExportOptionPath("Embedded_Skipped_Properties"));
+    if (!list.IsValid())
+        return;
+    for (KNyxProperty item = list.GetFirstDescendent(); item.IsValid(); item = list.GetNextDescendent(item))
+        item.Set(KString());
+    int number = 0;
+    for (const char* name : {"thumbnail", "DescAbsoluteURL", "DescRelativeURL"})
+        KNyxProperty::Create(list, KString("#") + number++, DTString).Set(KString(name));
+}
+
 } // namespace nyxsdk_cm_infra

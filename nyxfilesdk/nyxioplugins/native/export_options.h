@@ -6,11 +6,14 @@
 namespace nyxsdk_cm_infra
 {
 
+class KNyxIOSettings;
 // The IO settings that native files are written with, by their names in the group of the format.
 
 KString GetExportOptionPath(const char* name);
 /// True when the settings lack the switch.
 bool IsExportOptionOn(const char* name);
+/// Sets the names of the properties whose files are never embedded.
+void SetSkippedProperties(KNyxIOSettings& settings);
 bool IsEmbeddingOn();
 /// The names of properties whose files are not embedded.
 KSet2<KString> GetSkippedProperties();

@@ -18,19 +18,6 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-/// Names of properties whose files are never embedded.
-void SetSkippedProperties(KNyxIOSettings& settings)
-{
-    KNyxProperty list = settings.GetProperty(GetExportOptionPath("Embedded_Skipped_Properties"));
-    if (!list.IsValid())
-        return;
-    for (KNyxProperty item = list.GetFirstDescendent(); item.IsValid(); item = list.GetNextDescendent(item))
-        item.Set(KString());
-    int number = 0;
-    for (const char* name : {"thumbnail", "DescAbsoluteURL", "DescRelativeURL"})
-        KNyxProperty::Create(list, KString("#") + number++, DTString).Set(KString(name));
-}
-
 void SetCompression(KNyx& file, KNyxIOSettings& settings)
 {
     file.CompressArrays(IsExportOptionOn("Compress_Arrays"));

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/fileio/streams/file.h"
 #include "nyxfilesdk/io/error_table.h"
@@ -11,7 +12,6 @@
 
 #include <algorithm>
 #include <climits>
-#include <cstdio>
 
 namespace nyxsdk_cm_infra
 {
@@ -38,12 +38,8 @@ KString GetMediaName(const KString& url, const KString& folder, const KString& p
 
 KString MakeUnique(KUniqueNames& names, const KString& name)
 {
-    KString result = name;
-    for (int number = 0; names.Find(result, KUniqueNames::eAnyCase); ++number) {
-        char folder[16];
-        std::snprintf(folder, sizeof folder, "%04d/", number);
-        result = folder + name;
-    }
+    const KString result = MakeUniqueMediaName(
+        name, [&](const KString& tried) { return bool(names.Find(tried, KUniqueNames::eAnyCase)); });
     names.Add(result);
     return result;
 }

@@ -1,0 +1,163 @@
+#include "nyxfilesdk/assets/asset_writer.h"
+
+#include "nyxfilesdk/assets/package.h"
+#include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/fileio/directory.h"
+#include "nyxfilesdk/fileio/media_file.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/io/exporter.h"
+#include "nyxfilesdk/io/io_plugin_registry.h"
+#include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/io/options/stream_options.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/messages/log_message.h"
+#include "nyxfilesdk/nyxioplugins/native/export_options.h"
+#include "nyxfilesdk/utilities/xref_copy.h"
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+constexpr auto kRenameNothing = KNyxSceneRenamer::ERenamingMode(5);
+
+class KNyxMissingUrlHandlerAsset : public KNyxProcessorXRefCopy::KNyxMissingUrlHandler
+{
+    void MissingUrl(KString& url, KNyxProperty& property) override
+    {
+        const std::string_view name = property.GetName();
+        const bool isDescription = name == "DescAbsoluteURL" || name == "DescRelativeURL";
+        if (url.IsEmpty() || name == "swatch" || (isDescription && url.Find(".mi") >= 0))
+            return;
+        if (KNyxLogMsg* message = KNyxLogMsg::CreateWarningLogMsg(
+                "{object}.{property}: File \"{file}\" not found, couldn't copy to asset library.")) {
+            message->Add("object", property.GetNyxObject()->GetName())
+                .Add("property", property.GetHierarchicalName().Buffer())
+                .Add("file", url.Buffer());
+            property.GetNyxObject()->EmitMessage(message);
+        }
+    }
+};
+
+/// An export gives a document the name of its file. This brings the former one back.
+class KKeptFileName
+{
+public:
+    explicit KKeptFileName(const KNyxDocument& document) : mInfo(document.GetDocumentInfo())
+    {
+        if (mInfo) {
+            mUrl = mInfo->DocumentUrl.Get();
+            mSourceUrl = mInfo->SrcDocumentUrl.Get();
+        }
+    }
+    ~KKeptFileName()
+    {
+        if (mInfo) {
+            mInfo->DocumentUrl.Set(mUrl);
+            mInfo->SrcDocumentUrl.Set(mSourceUrl);
+        }
+    }
+
+private:
+    KNyxWeakPointer<KNyxDocumentInfo> mInfo;
+    nyxURI mUrl;
+    nyxURI mSourceUrl;
+};
+
+} // namespace
+
+bool KNyxAssetWriter::ExportLibrary(KNyxLibrary& library, const KString& fileName,
+                                    KNyxProcessorXRefCopy* copier)
+{
+    const KNyxObjectOwner exporter(KNyxExporter::Create(mManager, ""));
+    if (!exporter)
+        return false;
+    if (!exporter->Initialize(fileName)) {
+        mError = exporter->GetError();
+        return false;
+    }
+
+    const KNyxIOPluginRegistry& registry = *mManager->GetIOPluginRegistry();
+    const size_t dot = fileName.View().rfind('.');
+    const bool goesByDescription = dot == std::string_view::npos || fileName.View().ends_with(".nyx");
+    const KString description =
+        KString(mUseNyx6Format ? "NYX " : "NYX 7.0 ") + (mUseASCIIFormat ? "ascii" : "binary") + " (*.nyx)";
+    const int format = goesByDescription ? registry.FindWriterIDByDescription(description)
+                                         : registry.FindWriterIDByExtension(fileName.Mid(dot + 1).Lower());
+    exporter->SetFileFormat(format < 0 ? registry.GetNativeWriterFormat() : format);
+    exporter->SetFileExportVersion("NYX200900v7", kRenameNothing);
+
+    // These come first, since to ask for the options sets "EMBEDDED" too.
+    const ScopedIOSettings on(
+        {"Material", "Texture", "EMBEDDED", "Shape", "Gobo", "Embed_Asset_Lib", "Embed_Asset_Extern"}, true,
+        GetExportOptionPath(""));
+    const ScopedIOSettings off({"Animation", "Global_Settings"}, false, GetExportOptionPath(""));
+    const KNyxObjectOwner options(exporter->GetExportOptions());
+    KNyxIOSettings::IOSettingsRef().SetBoolProp(GetExportOptionPath("EMBEDDED"), true);
+    if (auto* dataOptions = KNyxCast<KNyxStreamOptionsQELDataWriter>(options)) {
+        dataOptions->SetReadOnly(true);
+        if (library.IsSystemLibrary() && fileName.Find("assetlibrary_base.hlvrlib") >= 0)
+            dataOptions->SetSystemLib(true);
+    }
+    if (goesByDescription && mUseNyx6Format)
+        SetSkippedProperties(KNyxIOSettings::IOSettingsRef());
+
+    KNyxMissingUrlHandlerAsset reporter;
+    if (copier) {
+        copier->OutputDirectory.Set(ChangeFileExtension(KFullPath(fileName), ".qmd"));
+        copier->TrackUpdatedProperties.Set(true);
+        copier->mMissingUrlHandler = mReportMissingAssets ? &reporter : nullptr;
+        copier->ProcessCollection(&library);
+        copier->mMissingUrlHandler = nullptr;
+    }
+    const bool isWritten = exporter->Export(&library, options);
+    mError = exporter->GetError();
+    return isWritten;
+}
+
+bool KNyxAssetWriter::WriteReferenceLibrary(KNyxLibrary& library, const char* fileName)
+{
+    return ExportLibrary(library, fileName, nullptr);
+}
+
+bool KNyxAssetWriter::WriteStandaloneLibrary(KNyxLibrary& library, const char* fileName)
+{
+    KNyxObjectOwner<KNyxProcessorXRefCopy> copier;
+    if (library.IsSystemLibrary()) {
+        copier.Reset(KNyxProcessorXRefCopy::Create(mManager, ""));
+    } else if (auto* forUser = KNyxProcessorXRefCopyUserLibrary::Create(mManager, "")) {
+        forUser->CopyExternalAssets.Set(false);
+        copier.Reset(forUser);
+    }
+    if (!copier)
+        return false;
+    copier->ForceCopy.Set(false);
+    KNyxProcessorXRefCopy::KNyxAutoRevertPropertyChanges revert(copier);
+    if (!ExportLibrary(library, fileName, copier))
+        return false;
+    revert.mProcessor = nullptr;
+    return true;
+}
+
+bool KNyxAssetWriter::WritePackagedReferenceLibrary(KNyxLibrary& library, const char* archiveName)
+{
+    const KScratchFolder scratch;
+    const KNyxObjectOwner copier(KNyxProcessorXRefCopyUserLibrary::Create(mManager, ""));
+    if (scratch.GetPath().IsEmpty() || !copier)
+        return false;
+    copier->CopyAbsoluteUrlAssets.Set(true);
+    const KString fileName = GetTempName(scratch.GetPath(), "wvt") + ".nyx";
+    const KKeptFileName keptName(library);
+    const KNyxProcessorXRefCopy::KNyxAutoRevertPropertyChanges revert(copier);
+    return ExportLibrary(library, fileName, copier) && PackageReferenceLibrary(fileName, archiveName);
+}
+
+bool KNyxAssetWriter::PackageReferenceLibrary(const char* libraryFileName, const char* archiveName)
+{
+    const bool hasExtension = !ExtractFileExtension(archiveName).IsEmpty();
+    mError = WritePackage(libraryFileName, KString(archiveName) + (hasExtension ? "" : ".nyz"));
+    return mError.GetLastErrorID() < 0;
+}
+
+} // namespace nyxsdk_cm_infra

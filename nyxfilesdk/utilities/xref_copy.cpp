@@ -1,0 +1,355 @@
+#include "nyxfilesdk/utilities/xref_copy.h"
+
+#include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/directory.h"
+#include "nyxfilesdk/fileio/media_file.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/messages/log_message.h"
+#include "nyxfilesdk/objects/properties/property_table.h"
+#include "nyxfilesdk/objects/values/uri.h"
+
+#include <set>
+
+namespace nyxsdk_cm_infra
+{
+
+NYX_REGISTER_CLASS(KNyxProcessorXRefCopy)
+NYX_REGISTER_CLASS(KNyxProcessorXRefCopyUserLibrary)
+
+namespace
+{
+
+using Copier = KNyxProcessorXRefCopy;
+using UserCopier = KNyxProcessorXRefCopyUserLibrary;
+
+// clang-format off
+constexpr KNyxPropertyRow kProperties[] = {
+    {PropertyMember<&Copier::OutputDirectory>,        "OutputDirectory",        &DTString, ""},
+    {PropertyMember<&Copier::UpdateProperties>,       "UpdateProperties",       &DTBool,   true},
+    {PropertyMember<&Copier::TrackUpdatedProperties>, "TrackUpdatedProperties", &DTBool,   false},
+    {PropertyMember<&Copier::ForceCopy>,              "ForceCopy",              &DTBool,   true},
+    {PropertyMember<&Copier::CopyFileTimes>,          "CopyFileTimes",          &DTBool,   true},
+};
+constexpr KNyxPropertyRow kUserProperties[] = {
+    {PropertyMember<&UserCopier::CopyAllAssets>,         "CopyAllAssets",         &DTBool, false},
+    {PropertyMember<&UserCopier::CopyExternalAssets>,    "CopyExternalAssets",    &DTBool, true},
+    {PropertyMember<&UserCopier::CopyAbsoluteUrlAssets>, "CopyAbsoluteUrlAssets", &DTBool, false},
+};
+// clang-format on
+
+constexpr int kLastVariant = 10;
+
+/// The same for all names of one file; zeros when there is none.
+using KFileId = std::pair<uint64_t, uint64_t>;
+
+KFileId GetFileId(const char* path)
+{
+    platform::KFileStatus status;
+    return platform::GetStatus(path, status) ? KFileId(status.mDevice, status.mIndex) : KFileId();
+}
+
+KString WithSlashes(KString path)
+{
+    path.ReplaceAll('\\', '/');
+    return path;
+}
+
+KString GetKey(const KString& path) { return WithSlashes(path).Lower(); }
+
+bool IsSystemLibrary(KNyxDocument* document)
+{
+    const KNyxLibrary* library = KNyxCast<KNyxLibrary>(document);
+    return library && library->IsSystemLibrary();
+}
+
+} // namespace
+
+/// What is found out once in a walk.
+struct KNyxProcessorXRefCopy::KWalk
+{
+    using KUrl = std::pair<const KNyxDocument*, KString>;
+    struct KSource
+    {
+        KString path; // empty when the URL leads nowhere
+        KString copy;
+    };
+
+    KSource& Resolve(const KNyxObject& owner, const KString& url)
+    {
+        const auto [place, isNew] = sources.try_emplace({owner.GetDocument(), url});
+        KString path;
+        if (isNew &&
+            owner.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(url, place->first.first, path)) {
+            place->second.path = KFullPath(path);
+            named.insert(GetFileId(path));
+        }
+        return place->second;
+    }
+
+    std::map<KUrl, KSource> sources;
+    std::map<KUrl, bool> isNearDocument;
+    std::map<KFileId, KString> copies; // by their sources
+    std::set<KFileId> named;           // by any URL
+    bool keepsAllFiles = false;
+};
+
+KNyxProcessorXRefCopy& KNyxProcessorXRefCopy::operator=(const KNyxProcessorXRefCopy& other)
+{
+    if (this != &other) {
+        KNyxObject::operator=(other);
+        CopyPropertiesFrom(other);
+    }
+    return *this;
+}
+
+bool KNyxProcessorXRefCopy::ConstructProperties(bool forceSet)
+{
+    KNyxProcessor::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kProperties, forceSet);
+}
+
+KNyxObject* KNyxProcessorXRefCopy::Clone(KNyxObject* container, ECloneType type) const
+{
+    return CloneObject(*this, container, type);
+}
+
+bool KNyxProcessorXRefCopy::internal_ProcessCollectionBegin(KNyxCollection* collection)
+{
+    const KString folder = OutputDirectory.Get();
+    platform::MakeFolder(folder);
+    if (!KDirectoryExist(folder))
+        return false;
+    mWalk = std::make_shared<KWalk>();
+    for (int i = 0; const KNyxObject* member = collection->GetMember(i); ++i)
+        NoteFilesOf(*member);
+    return true;
+}
+
+bool KNyxProcessorXRefCopy::internal_ProcessCollectionEnd(KNyxCollection*)
+{
+    mWalk.reset();
+    return true;
+}
+
+void KNyxProcessorXRefCopy::AddFilesOf(std::span<KNyxObject* const> objects)
+{
+    mWalk = std::make_shared<KWalk>();
+    mWalk->keepsAllFiles = true;
+    for (const KNyxObject* object : objects)
+        NoteFilesOf(*object);
+    for (KNyxObject* object : objects)
+        internal_ProcessObject(object);
+    mWalk.reset();
+}
+
+/// Comes before the first copy, which might else replace one of these files, or be taken for it.
+void KNyxProcessorXRefCopy::NoteFilesOf(const KNyxObject& object)
+{
+    for (KNyxProperty p = object.GetFirstProperty(); p.IsValid(); p = object.GetNextProperty(p)) {
+        if (p.GetPropertyDataType() == DTXRefUri) {
+            for (const KString& url : KNyxXRefManager::GetUrls(p))
+                mWalk->Resolve(object, url);
+        }
+    }
+}
+
+bool KNyxProcessorXRefCopy::internal_ProcessObject(KNyxObject* object)
+{
+    if (!object)
+        return true;
+    for (KNyxProperty p = object->GetFirstProperty(); p.IsValid(); p = object->GetNextProperty(p)) {
+        if (ValidPropertyForXRefCopy(object, p))
+            ProcessPathProperty(p);
+    }
+    return true;
+}
+
+bool KNyxProcessorXRefCopy::ValidPropertyForXRefCopy(KNyxObject*, KNyxProperty& property) const
+{
+    return property.GetPropertyDataType() == DTXRefUri &&
+           !property.Get<nyxURI>().ConvertToFileName().IsEmpty();
+}
+
+bool KNyxProcessorXRefCopy::ProcessPathProperty(KNyxProperty& property)
+{
+    KNyxObject* owner = property.IsValid() ? property.GetNyxObject() : nullptr;
+    if (!owner)
+        return true;
+    KWalk alone;
+    KWalk& walk = mWalk ? *mWalk : alone;
+    const KString oldValue = property.Get<KString>();
+    KString newValue;
+    const char* separator = "";
+    for (KString url : KNyxXRefManager::GetUrls(property)) {
+        KWalk::KSource& source = walk.Resolve(*owner, url);
+        if (!source.path.IsEmpty() && source.copy.IsEmpty())
+            source.copy = Gather(walk, property, url, source.path);
+        if (source.path.IsEmpty() && mMissingUrlHandler)
+            mMissingUrlHandler->MissingUrl(url, property);
+        (newValue += std::exchange(separator, "|")) += source.copy.IsEmpty() ? url : source.copy;
+    }
+    if (!UpdateProperties.Get())
+        return true;
+    if (TrackUpdatedProperties.Get()) {
+        KSet2<KNyxPropertyUpdate>& records = mUpdatedProperties[owner];
+        if (!records.Empty() && !records.Minimum()->GetValue().mProperty.Get().IsValid())
+            records.Clear(); // they are of an object that had this address before
+        records.Insert({property, oldValue});
+    }
+    property.Set(newValue);
+    return true;
+}
+
+KString KNyxProcessorXRefCopy::Gather(KWalk& walk, const KNyxProperty& property, const KString& url,
+                                      const KString& source)
+{
+    const KString folder = OutputDirectory.Get();
+    const KString wanted = GetPathInFolder(folder, url).IsEmpty() ? ExtractFileName(url, true) : url;
+    const KFileId id = GetFileId(source);
+    if (GetFileId(MakeFullPath(folder, wanted)) == id)
+        return wanted;
+    KString& copy = walk.copies[id];
+    if (copy.IsEmpty()) {
+        const KString name =
+            MakeUniqueMediaName(wanted, [&](const KString& tried) { return IsTaken(walk, tried, source); });
+        copy = GetFileId(MakeFullPath(folder, name)) == id ? name : Copy(property, name, source);
+        CopyVariants(walk, property, name, source);
+    }
+    return copy;
+}
+
+bool KNyxProcessorXRefCopy::IsTaken(const KWalk& walk, const KString& name, const KString& source) const
+{
+    const KString target = MakeFullPath(OutputDirectory.Get(), name);
+    const KFileId id = GetFileId(target);
+    if (const auto made = mSources.find(GetKey(target)); made != mSources.end())
+        return GetFileId(made->second) != GetFileId(source) && id != GetFileId(source);
+    if (id == KFileId() || id == GetFileId(source))
+        return false;
+    return walk.named.contains(id) || (walk.keepsAllFiles && !HaveSameContent(target, source));
+}
+
+KString KNyxProcessorXRefCopy::Copy(const KNyxProperty& property, const KString& name, const KString& source)
+{
+    const KString folder = KFullPath(OutputDirectory.Get());
+    KMediaFile file(folder, name, KMediaFile::eReplace);
+    if (!file.CopyFrom(source)) {
+        if (KNyxLogMsg* message = KNyxLogMsg::CreateErrorLogMsg(
+                "{object}.{property}: Unable to copy copy \"{source}\" to \"{dest}\".")) {
+            message->Add("object", property.GetNyxObject()->GetName())
+                .Add("property", property.GetHierarchicalName().Buffer())
+                .Add("source", source.Buffer())
+                .Add("dest", MakeFullPath(folder, name).Buffer());
+            EmitMessage(message);
+        }
+        return KString();
+    }
+    if (CopyFileTimes.Get())
+        SetFileLastDate(file.GetPath(), GetFileLastDate(source));
+    mSources[GetKey(MakeFullPath(OutputDirectory.Get(), file.GetName()))] = source;
+    return file.GetName() == WithSlashes(name) ? name : file.GetName();
+}
+
+/// With "maps/2/a.png" come "maps/3/a.png" and so on.
+void KNyxProcessorXRefCopy::CopyVariants(KWalk& walk, const KNyxProperty& property, const KString& name,
+                                         const KString& source)
+{
+    const KString to = "/" + WithSlashes(name), from = WithSlashes(source);
+    for (int first = 1; first < kLastVariant; ++first) {
+        const KString marker = KString("/") + first + "/";
+        const size_t place = to.View().rfind(marker.View());
+        if (place == std::string_view::npos)
+            continue;
+        if (!from.View().ends_with(to.View().substr(place)))
+            return;
+        const KString rest = to.Mid(place + marker.GetLen());
+        const KString parent = from.Left(from.GetLen() - rest.GetLen() - marker.GetLen());
+        for (int number = first + 1; number <= kLastVariant; ++number) {
+            const KString tail = KString("/") + number + "/" + rest;
+            const KString variant = parent + tail, variantName = KString(to.Left(place) + tail).Mid(1);
+            const KString target = MakeFullPath(OutputDirectory.Get(), variantName);
+            const KFileId id = GetFileId(variant);
+            if (id != KFileId() && id != GetFileId(target) && !walk.copies.contains(id) &&
+                !IsTaken(walk, variantName, variant) && ShouldCopyFile(target, variant))
+                walk.copies[id] = KCleanPath(Copy(property, variantName, variant));
+        }
+        return;
+    }
+}
+
+bool KNyxProcessorXRefCopy::ShouldCopyFile(const KString& target, const KString& source) const
+{
+    platform::KFileStatus to, from;
+    return ForceCopy.Get() || !platform::GetStatus(target, to) || !platform::GetStatus(source, from) ||
+           to.mModified != from.mModified || to.mSize != from.mSize;
+}
+
+bool KNyxProcessorXRefCopy::IsNearDocument(const KString& url, const KNyxDocument* document) const
+{
+    KWalk alone;
+    const auto [answer, isNew] = (mWalk ? *mWalk : alone).isNearDocument.try_emplace({document, url});
+    if (KString path; isNew)
+        answer->second = KNyxXRefManager().GetResolvedUrl(url, document, path);
+    return answer->second;
+}
+
+void KNyxProcessorXRefCopy::RevertPropertyChanges()
+{
+    for (const auto& object : mUpdatedProperties) {
+        for (const auto& record : object.GetValue())
+            record.GetValue().mProperty.Get().Set(record.GetValue().mOldValue);
+    }
+}
+
+// For libraries of users
+
+UserCopier& KNyxProcessorXRefCopyUserLibrary::operator=(const KNyxProcessorXRefCopyUserLibrary& other)
+{
+    KNyxProcessorXRefCopy::operator=(other);
+    return *this;
+}
+
+bool KNyxProcessorXRefCopyUserLibrary::ConstructProperties(bool forceSet)
+{
+    KNyxProcessorXRefCopy::ConstructProperties(forceSet);
+    return ConstructFromTable(*this, kUserProperties, forceSet);
+}
+
+KNyxObject* KNyxProcessorXRefCopyUserLibrary::Clone(KNyxObject* container, ECloneType type) const
+{
+    return CloneObject(*this, container, type);
+}
+
+bool KNyxProcessorXRefCopyUserLibrary::ValidPropertyForXRefCopy(KNyxObject* object,
+                                                                KNyxProperty& property) const
+{
+    if (!KNyxProcessorXRefCopy::ValidPropertyForXRefCopy(object, property))
+        return false;
+    KNyxDocument* document = object ? object->GetDocument() : nullptr;
+    return CopyAllAssets.Get() ||
+           std::ranges::any_of(KNyxXRefManager::GetUrls(property), [&](const KString& url) {
+               if (!GetIsRelativePath(url))
+                   return CopyAbsoluteUrlAssets.Get();
+               if (!CopyExternalAssets.Get())
+                   return IsNearDocument(url, document);
+               return !IsSystemLibrary(document) && !ComesFromSystemLibrary(object, property, url);
+           });
+}
+
+bool KNyxProcessorXRefCopyUserLibrary::ComesFromSystemLibrary(const KNyxObject* object,
+                                                              const KNyxProperty& property,
+                                                              const KString& url) const
+{
+    while (object && (object = object->GetReferenceTo())) {
+        const KNyxProperty original = object->FindPropertyHierarchical(property.GetHierarchicalName());
+        if (!original.IsValid() || !(original.GetPropertyDataType() == property.GetPropertyDataType()))
+            return false;
+        if (IsSystemLibrary(object->GetDocument()) && IsNearDocument(url, object->GetDocument()))
+            return true;
+    }
+    return false;
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,190 @@
+#include "nyxfilesdk/assets/asset_reader.h"
+#include "nyxfilesdk/assets/asset_writer.h"
+#include "nyxfilesdk/documents/bindings/binding_table.h"
+#include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/platform/file_system.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/utilities/shader_dependency.h"
+#include "nyxfilesdk/utilities/xref_copy.h"
+#include "tests/objects/manager_test.h"
+#include "tests/temporary_folder.h"
+
+#include <fstream>
+
+using namespace nyxsdk_cm_infra;
+namespace fs = std::filesystem;
+
+namespace
+{
+
+class MediaCopies : public ManagerTest
+{
+protected:
+    KString Path(const std::string& name) const { return (mFolder / name).c_str(); }
+    KString Put(const std::string& name, const std::string& content) const
+    {
+        fs::create_directories(fs::path(mFolder / name).parent_path());
+        std::ofstream(mFolder / name) << content;
+        return Path(name);
+    }
+    static std::string Read(const KString& path)
+    {
+        std::string content;
+        return platform::ReadFile(path, content) ? content : "?";
+    }
+    KNyxLibrary* MakeLibrary(const char* file)
+    {
+        KNyxLibrary* library = KNyxLibrary::Create(mManager, "");
+        library->GetDocumentInfo()->DocumentUrl.Set(nyxURI(Path(file)));
+        library->GetDocumentInfo()->SrcDocumentUrl.Set(nyxURI(Path(file)));
+        return library;
+    }
+    static KNyxProperty AddAsset(KNyxLibrary* library, const KString& urls)
+    {
+        KNyxProperty map =
+            KNyxProperty::Create(KNyxObjectMetaData::Create(library, "asset"), "map", DTXRefUri);
+        map.Set(urls);
+        return map;
+    }
+    /// What the files of the property hold.
+    std::string Contents(const KNyxProperty& property) const
+    {
+        std::string contents;
+        for (int i = 0; i < KNyxXRefManager::GetUrlCount(property); ++i) {
+            KString path;
+            contents += mManager->GetXRefManager().GetResolvedUrl(property, i, path) ? Read(path) : "?";
+        }
+        return contents;
+    }
+    bool RunPython(const std::string& code) const
+    {
+        Put("run.py", "import os, zipfile\nos.chdir(os.path.dirname(__file__))\n" + code);
+        return std::system("python3 " + Path("run.py")) == 0;
+    }
+
+    KTemporaryFolder mFolder;
+};
+
+TEST_F(MediaCopies, EqualNamesStayApartAndVariantsFollow)
+{
+    KNyxLibrary* library = MakeLibrary("in/lib.nyx");
+    Put("in/maps/2/m.png", "2"), Put("in/maps/1/m.png", "1"), Put("in/maps/10/m.png", "X"), Put("up.png", "");
+    const KNyxProperty map = AddAsset(library, Put("a/wood.png", "a") + "|" + Put("b/wood.png", "b") +
+                                                   "|maps/2/m.png|../up.png|no.png");
+    const KString before = map.Get<KString>();
+    AddAsset(library, Put("out/wood.png", "old"));
+    auto* copier = KNyxProcessorXRefCopy::Create(mManager, "");
+    copier->OutputDirectory.Set(Path("out"));
+    copier->TrackUpdatedProperties.Set(true);
+    ASSERT_TRUE(copier->ProcessCollection(library));
+
+    const std::pair<const char*, const char*> files[] = {
+        {"wood.png", "old"},   {"0000/wood.png", "a"}, {"0001/wood.png", "b"}, {"maps/1/m.png", "?"},
+        {"maps/2/m.png", "2"}, {"maps/10/m.png", "X"}, {"up.png", ""}};
+    for (auto [name, content] : files)
+        EXPECT_EQ(Read(Path("out/") + name), content) << name;
+    EXPECT_STREQ(KNyxXRefManager::GetUrl(map, 1), "0001\\wood.png");
+    EXPECT_STREQ(KNyxXRefManager::GetUrl(map, 4), "no.png");
+    library->GetMember(1)->Destroy();
+    copier->RevertPropertyChanges();
+    EXPECT_STREQ(map.Get<KString>(), before);
+}
+
+TEST_F(MediaCopies, ImportedAssetsBringTheirFiles)
+{
+    Put("from/a.png", "a"), Put("from/b.png", "b"), Put("to/lib.qmd/a.png", "own");
+    KNyxLibrary* source = MakeLibrary("from/lib.nyx");
+    const KNyxProperty map = AddAsset(source, "a.png|b.png");
+    ASSERT_TRUE(MakeLibrary("to/lib.nyx")->ImportAssets(source));
+    fs::remove_all(mFolder / "from");
+    EXPECT_EQ(Contents(map), "ab");
+    EXPECT_EQ(Read(Path("to/lib.qmd/a.png")), "own");
+}
+
+TEST_F(MediaCopies, ShadersEndInOneFolder)
+{
+    const KString shader = Put("s/a.fx", "// #include \"none.h\"\n#include \"x/c.h\"\n#include <c.h>\n");
+    Put("s/x/c.h", "#include <a.fx>"), Put("s/c.h", "top"), Put("work/mine", "");
+    auto* table = KNyxBindingTable::Create(mManager, "");
+    KNyxProperty urls = table->FindProperty("DescAbsoluteURL");
+    for (const KString& folder : {Path("work/"), KString()}) {
+        urls.Set(shader);
+        auto* processor = KNyxProcessorShaderDependency::Create(mManager, "");
+        processor->RootProcessPath.Set(folder);
+        ASSERT_TRUE(processor->ProcessObject(table));
+        const KString root = processor->RootProcessPath.Get();
+        EXPECT_EQ(Read(root + "a.fx"), "// #include \"none.h\"\n#include \"c.h\"\n#include \"c1.h\"\n");
+        EXPECT_EQ(Read(root + "c.h") + Read(root + "c1.h"), "#include \"a.fx\"top");
+        EXPECT_EQ(KNyxXRefManager::GetUrlCount(urls), 3);
+        processor->Destroy();
+        EXPECT_EQ(Read(root + "a.fx"), "?");
+        EXPECT_EQ(fs::exists(root.Buffer()), !folder.IsEmpty());
+    }
+}
+
+TEST_F(MediaCopies, APackageIsReadWithoutTheOriginals)
+{
+    KNyxLibrary* library = MakeLibrary("in/lib.nyx");
+    Put("in/x/y/n.png", "n");
+    const KNyxProperty map = AddAsset(library, "x/y/n.png|" + Put("in/far/n.png", "f"));
+    const KString before = map.Get<KString>();
+    KNyxTexture::Create(library, "texture")->SetFileName(Put("in/t/n.png", "t"));
+    KNyxAssetWriter writer(*mManager);
+    // The first write makes the texture's video.
+    for (const char* name : {"first", "second"}) {
+        ASSERT_TRUE(writer.WritePackagedReferenceLibrary(*library, Path(name)))
+            << writer.GetLastErrorString();
+        EXPECT_STREQ(map.Get<KString>(), before);
+        EXPECT_EQ(Contents(map), "nf");
+        EXPECT_EQ(Read(library->GetSrcObject<KNyxTexture>()->GetFileName()), "t");
+    }
+    EXPECT_TRUE(KNyxIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Nyx|Animation", false));
+    EXPECT_TRUE(RunPython("assert zipfile.ZipFile('second.nyz').testzip() is None"));
+    fs::remove_all(mFolder / "in");
+
+    KNyxAssetReader reader(*mManager);
+    for (auto [archive, file] :
+         {std::pair{"first.nyz", "1/a.nyx"}, {"second.nyz", "2/a.nyx"}, {"first.nyz", "3/a.lib"}}) {
+        ASSERT_TRUE(reader.ReadPackagedLibrary(Path(archive), Path(file)))
+            << file << reader.GetLastErrorString();
+        EXPECT_EQ(Contents(reader.GetLibrary()->FindSrcObject("asset")->FindProperty("map")), "nf") << file;
+        EXPECT_EQ(Read(reader.GetLibrary()->GetSrcObject<KNyxTexture>()->GetFileName()), "t") << file;
+    }
+    const std::string archive = Read(Path("first.nyz"));
+    EXPECT_FALSE(writer.PackageReferenceLibrary(Path("none.nyx"), Path("first")));
+    EXPECT_EQ(writer.GetLastErrorID(), 1);
+    EXPECT_EQ(Read(Path("first.nyz")), archive);
+}
+
+TEST_F(MediaCopies, ArchivesFromOutsideDoNoHarm)
+{
+    ASSERT_TRUE(KNyxAssetWriter(*mManager).WriteReferenceLibrary(*MakeLibrary("l.nyx"), Path("l.nyx")));
+    ASSERT_TRUE(RunPython(R"(
+def pack(name, entries, library=open('l.nyx', 'rb').read(), method=0):
+    with zipfile.ZipFile(name, 'w') as z:
+        z.writestr('l.nyx', library)
+        for entry in entries: z.writestr(entry, 'content', method)
+    return open(name, 'rb').read()
+good = pack('good', ['L.QMD/', 'l.qmd/a/b/c', 'l.qmd/../out', 'l.qmd\\..\\..\\out', 'l.qmd//out', 'out'])
+open('cut', 'wb').write(good[:-30])
+open('checksum', 'wb').write(good.replace(b'content', b'contenT'))
+pack('stranger', ['other/a'])
+pack('method', ['l.qmd/a'], method=zipfile.ZIP_BZIP2)
+pack('no library', ['l.qmd/a'], 'text')
+)"));
+    Put("to/a.nyx", "old"), Put("to/a.qmd/old", "old");
+    KNyxAssetReader reader(*mManager);
+    for (auto [archive, error] :
+         {std::pair{"cut", 0}, {"stranger", 1}, {"checksum", 4}, {"method", 4}, {"no library", -1}}) {
+        EXPECT_FALSE(reader.ReadPackagedLibrary(Path(archive), Path("to/a.nyx"))) << archive;
+        EXPECT_EQ(reader.GetLastErrorID(), error) << archive;
+        EXPECT_EQ(Read(Path("to/a.nyx")) + Read(Path("to/a.qmd/old")), "oldold") << archive;
+    }
+    ASSERT_TRUE(reader.ReadPackagedLibrary(Path("good"), Path("to/a.nyx")));
+    EXPECT_EQ(Read(Path("to/a.qmd/a/b/c")), "content");
+    EXPECT_EQ(std::distance(fs::recursive_directory_iterator(mFolder / "to"), {}), 5);
+    EXPECT_FALSE(fs::exists(mFolder / "out"));
+}
+
+} // namespace
