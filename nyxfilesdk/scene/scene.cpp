@@ -1,6 +1,7 @@
 #include "nyxfilesdk/scene/scene.h"
 
 #include "nyxfilesdk/animation/takes/take_info.h"
+#include "nyxfilesdk/assets/asset_interfaces.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/geometry/meshes/subdiv.h"
@@ -117,7 +118,10 @@ void KNyxScene::Destruct(bool recursive, bool dependents)
     if (kNyxClassId processors = GetNyxSdkManager()->FindClass("KNYXSceneProcessor"); processors.IsValid())
         DestroyMembers(processors, false);
     for (const auto& [id, object] : std::exchange(mAssetInstances, {})) {
-        if (object)
+        if (auto* asset =
+                dynamic_cast<halvoran::platform::assets::IAssetInstance*>(static_cast<KNyxObject*>(object)))
+            asset->Release();
+        else if (object)
             object->Destroy();
     }
     KNyxDocument::Destruct(recursive, dependents);

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/native_writer.h"
 
+#include "nyxfilesdk/assets/asset_context.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/fileio/fields/field_header.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -105,6 +106,11 @@ bool KNativeWriter::Write(KNyxDocument* document, KNyxStreamOptions* options)
         members.AddLooseObjects(*document);
         if (scene)
             PreprocessScene(*scene);
+        KNyx7AssetContext assetContext(mManager);
+        if (mLayout == eVersion7 && !assetContext.ExportAssetReferences(*document)) {
+            mError.SetLastError(eInvalidDocumentHandle, "The asset library failed");
+            return false;
+        }
         isWritten = WriteToFieldFile(document, options, nullptr);
     }
     if (!isWritten && mLayout == eVersion7)

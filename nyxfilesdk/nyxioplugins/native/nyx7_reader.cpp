@@ -50,6 +50,7 @@ bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader&)
     innerDocuments.TakeBackHostsObjects();
     in.DoWorkAfterConnections();
     ReadEmbeddedFiles(in);
+    ReadEmbeddedAssets(in);
 
     KMemoryReserve::Checkpoint();
     if (scene) {

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/embedding_reader.h"
 
+#include "nyxfilesdk/assets/asset_context.h"
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/document_info.h"
@@ -9,6 +10,7 @@
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/error_table.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/images/video.h"
@@ -162,6 +164,14 @@ void ReadEmbeddedFiles(KRecordReader& in)
         files.ReadFile(in, folder);
     files.ChangeConsumers(in.GetFile());
     SetEmbeddedUrl(in, folder);
+}
+
+void ReadEmbeddedAssets(KRecordReader& in)
+{
+    if (KNyxSdkManager::GetHLVRAssetLibraryManager() &&
+        !KNyx7AssetContext(in.GetManager())
+             .ImportAssetReferences(*in.GetDocument(), GetMediaFolder(in.GetFile())))
+        in.AddNotice("Not all assets could be loaded from the embedded library");
 }
 
 void SetEmbeddedUrl(KRecordReader& in, const KString& folder)

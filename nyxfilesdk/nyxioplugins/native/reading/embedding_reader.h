@@ -9,6 +9,8 @@ class KString;
 /// Writes the files of the section "Embedding" into the media folder of the file, and points the properties
 /// that use them there. What can't be written leaves an error, and the read goes on.
 void ReadEmbeddedFiles(KRecordReader& in);
+/// Puts objects in the places of the proxies of assets, when the host has an asset library.
+void ReadEmbeddedAssets(KRecordReader& in);
 
 /// The information of the document tells where its media were put.
 void SetEmbeddedUrl(KRecordReader& in, const KString& folder);

@@ -1,0 +1,383 @@
+#include "nyxfilesdk/assets/asset_context.h"
+
+#include "nyxfilesdk/fileio/media_file.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/fileio/streams/memory_file.h"
+#include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/objects/connections/connection_point.h"
+#include "nyxfilesdk/objects/properties/property_records.h"
+#include "nyxfilesdk/scene/scene.h"
+
+#include <climits>
+#include <ranges>
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+using namespace assets;
+
+constexpr const char* kIdProperty = "HLVRAssetReferenceID";
+
+// clang-format off
+/// The forms of the references object. The first that a file has is read; the second is never written.
+constexpr struct KForm { const char* object; const char* blob; } kForms[] = {
+    {"HLVRAssetReferencesVersion3.0", "HLVRAssetReferencesBlobVersion3.0"},
+    {"HLVRAssetReferencesCurrent",    "HLVRAssetReferencesBlobCurrent"},
+    {"HLVRAssetReferences",           "HLVRAssetReferencesBlob"},
+};
+// clang-format on
+
+IAssetLibraryManager* GetLibraries()
+{
+    return static_cast<IAssetLibraryManager*>(KNyxSdkManager::GetHLVRAssetLibraryManager());
+}
+
+/// Makes the paths of a library relative to its search folders.
+class KNyx7AssetPathSerializer : public IAssetSerializer::IPathSerializer
+{
+public:
+    explicit KNyx7AssetPathSerializer(IAssetLibraryManager& libraries) : mLibraries(libraries) {}
+
+    void SerializePath(const KString& input, KString& output) override
+    {
+        const KString path = output = input;
+        KString root, resolved, folder;
+        if (!GetIsRelativePath(path)) {
+            mLibraries.GetRootFolder(root);
+            if (!path.View().starts_with(root.View()))
+                return;
+        }
+        const IAssetSearchPaths* folders = mLibraries.GetSearchPaths();
+        if (!folders || !folders->Resolve(path, resolved))
+            return;
+        for (int i = 0; i < folders->GetCount(); ++i) {
+            if (!folders->GetFolder(i, folder))
+                continue;
+            const KString relative = GetRelativeFilePath(folder + "/", resolved);
+            if (GetIsRelativePath(relative) && (output = relative).GetLen() == path.GetLen())
+                return;
+        }
+    }
+
+private:
+    IAssetLibraryManager& mLibraries;
+};
+
+/// Empty after a failure.
+nyxBlob Serialize(IAssetLibraryExport& library, IAssetLibraryManager& libraries)
+{
+    KMemoryFile stream;
+    KNyx7AssetPathSerializer paths(libraries);
+    if (!stream.Open(nullptr, 0, true) || !library.Serialize(stream, paths))
+        return {};
+    unsigned long size = 0;
+    const void* bytes = stream.GetMemoryFileInfo(size);
+    return size <= INT_MAX ? nyxBlob(bytes, int(size)) : nyxBlob();
+}
+
+/// What in a document has to do with assets, found in one walk.
+struct KAssetObjects
+{
+    explicit KAssetObjects(const KNyxDocument& document)
+    {
+        std::set<KNyxObject*> known;
+        std::multimap<const KForm*, KNyxObject*> byForm;
+        document.ForEachHeld<KNyxDocument>([&](KNyxObject& object) {
+            const bool isProxy = object.FindProperty(kIdProperty).IsValid();
+            if ((isProxy || object.FindProperty("BaseSchema").IsValid()) && known.insert(&object).second)
+                (isProxy ? proxies : withSchema).push_back(&object);
+            const std::string_view name = object.GetName();
+            for (const KForm& form : kForms) {
+                if (name == form.object && object.GetDocument() == &document)
+                    byForm.emplace(&form, &object);
+            }
+        });
+        for (const auto& [form, object] : byForm)
+            references.push_back(object);
+    }
+
+    std::vector<KNyxObject*> withSchema;
+    std::vector<KNyxObject*> proxies;
+    std::vector<KNyxObject*> references; // the preferred form first
+};
+
+/// Where the property's own links end; null when it never had one. Nobody is told of changes made here.
+KNyxConnectionPoint* GetPoint(const KNyxProperty& property)
+{
+    const KNyxPropertyHandle& handle = property.GetPropertyHandle();
+    const KNyxPropertyPage* holder = nullptr;
+    KNyxPropertyConnect* connect = handle.GetPage()->FindPropertyConnect(handle.GetId(), &holder);
+    return connect && holder == handle.GetPage() ? connect->GetConnectionPoint() : nullptr;
+}
+
+/// The properties of the object, with its root, that have links of their own.
+std::vector<KNyxProperty> GetLinkedProperties(const KNyxObject& object)
+{
+    std::vector<KNyxProperty> properties;
+    KNyxPropertyPage* page = object.GetPropertyHandle().GetPage();
+    for (int id = 0; id != -1; id = page->GetNextConnected(id)) {
+        if (const KNyxProperty property(KNyxPropertyHandle(page, id)); GetPoint(property))
+            properties.push_back(property);
+    }
+    return properties;
+}
+
+/// The object's property at the same place as another object's. What is missing is made like that one.
+KNyxProperty GetCounterpart(KNyxObject& object, const KNyxProperty& property)
+{
+    std::vector<KNyxProperty> way;
+    for (KNyxProperty step = property; step.IsValid() && !step.IsRoot(); step = step.GetParent())
+        way.push_back(step);
+    KNyxProperty result = object.GetRootProperty();
+    for (const KNyxProperty& step : way | std::views::reverse) {
+        const KNyxProperty found = result.Find(step.GetName());
+        result = found.IsValid() ? found : KNyxProperty::Create(result, step);
+    }
+    return result;
+}
+
+/// Moves the source's last link in the destination's list. A place below 0 changes nothing.
+void MoveTo(const KNyxProperty& source, const KNyxProperty& destination, int place)
+{
+    KNyxConnectionPoint* point = GetPoint(destination);
+    const int index = point && place >= 0 ? point->FindSrc(GetPoint(source)) : -1;
+    if (index >= 0 && index != place)
+        point->MoveSrcAt(index, place);
+}
+
+/// The object is told of its new links, so that a light learns its node.
+void TakePlaceOfProxy(KNyxObject& object, KNyxObject& proxy)
+{
+    for (const KNyxProperty& property : GetLinkedProperties(proxy)) {
+        KNyxConnectionPoint* point = GetPoint(property);
+        while (point->GetDstCount() > 0) {
+            KNyxProperty own = GetCounterpart(object, property), destination = property.GetDst(0);
+            // It may have followed a user into the document already.
+            const bool isMember = destination.IsRoot() &&
+                                  KNyxCast<KNyxDocument>(destination.GetNyxObject()) &&
+                                  own.IsConnectedDst(destination);
+            if (isMember || own.ConnectDst(destination, point->GetDstType(0)))
+                MoveTo(own, destination, GetPoint(destination)->FindSrc(point));
+            if (!point->DisconnectDstAt(0))
+                break;
+        }
+        for (int i = 0; i < point->GetSrcCount(); ++i)
+            GetCounterpart(object, property).ConnectSrc(property.GetSrc(i), point->GetSrcType(i));
+        point->DisconnectAllSrc();
+    }
+    proxy.Destroy();
+}
+
+/// What the host's asset library throws becomes a failure. Lack of memory is the importer's or exporter's.
+template <class Work>
+bool Attempt(Work work)
+{
+    try {
+        return work();
+    } catch (const std::bad_alloc&) {
+        throw;
+    } catch (...) {
+        return false;
+    }
+}
+
+} // namespace
+
+// Out
+
+bool KNyx7AssetContext::ExportAssetReferences(KNyxDocument& document)
+{
+    return Attempt([&] {
+        if (IAssetLibraryManager* libraries = GetLibraries())
+            Export(document, *libraries);
+        return true;
+    });
+}
+
+KNyxObject* KNyx7AssetContext::MakeObject(const KString& name, const char* property, const KNyxDataType& type,
+                                          const auto& value)
+{
+    KNyxObject*& object = mTemporaryObjects.emplace_back();
+    if (!(object = KNyxObject::Create(&mManager, name)))
+        throw std::bad_alloc();
+    KNyxProperty::Create(object, property, type).Set(value);
+    return object;
+}
+
+void KNyx7AssetContext::Export(KNyxDocument& document, IAssetLibraryManager& libraries)
+{
+    const KAssetObjects found(document);
+    // The image that was read is the only copy of the assets of these proxies.
+    if (!found.proxies.empty() && !found.references.empty())
+        return;
+    ExportOptions options = {
+        {KNyxIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Nyx|Embed_Asset_Extern", false)}};
+    const KReleased<IAssetLibraryExport> library(libraries.CreateExportLibrary(options));
+    if (!library)
+        return;
+    std::vector<KNyxObject*> leaving = found.references;
+    KProxies proxies;
+    for (KNyxObject* outdated : leaving)
+        proxies[outdated] = nullptr;
+    for (KNyxObject* object : found.withSchema) {
+        IAssetInstance* asset = mConverter.GetAssetForObject(*object, libraries);
+        if (KString id; asset && library->AddAsset(asset, id)) {
+            leaving.push_back(object);
+            proxies[object] =
+                MakeObject(KString("ProxyObject_") + object->GetName(), kIdProperty, DTString, id);
+        }
+    }
+
+    const nyxBlob image = Serialize(*library, libraries);
+    if (image.Size() == 0)
+        return;
+    nyxBlob olderImage;
+    if (!document.FindProperty("OOP").IsValid()) {
+        options.mBytes[2] = 1;
+        library->SetOptions(options);
+        olderImage = Serialize(*library, libraries);
+    }
+
+    Swap(leaving, proxies);
+    for (const auto& [form, blob] : {std::pair(kForms[0], image), std::pair(kForms[2], olderImage)}) {
+        if (blob.Size() == 0)
+            continue;
+        KNyxObject* references = MakeObject(form.object, form.blob, DTBlob, blob);
+        references->SetNameSpace("HLVRAsset");
+        AddLink({references->GetRootProperty(), document.GetRootProperty()});
+        AddLink({references->GetRootProperty(), document.FindProperty("SourceObject")});
+    }
+}
+
+void KNyx7AssetContext::Swap(const std::vector<KNyxObject*>& leaving, const KProxies& proxies)
+{
+    auto leaves = [&](const KNyxProperty& end) { return proxies.contains(end.GetNyxObject()); };
+    auto inFile = [&](const KNyxProperty& end) {
+        const auto proxy = proxies.find(end.GetNyxObject());
+        return proxy == proxies.end() ? end
+               : proxy->second        ? GetCounterpart(*proxy->second, end)
+                                      : KNyxProperty();
+    };
+    for (KNyxObject* object : leaving) {
+        for (const KNyxProperty& property : GetLinkedProperties(*object)) {
+            KNyxConnectionPoint* point = GetPoint(property);
+            for (int i = point->GetDstCount(); i-- > 0;) {
+                if (leaves(property.GetDst(i)))
+                    continue;
+                mRemovedLinks.push_back({property, property.GetDst(i), i, point->GetDst(i)->FindSrc(point),
+                                         point->GetDstType(i)});
+                if (!point->DisconnectDstAt(i))
+                    mRemovedLinks.pop_back();
+            }
+        }
+    }
+    for (const KLink& link : mRemovedLinks | std::views::reverse)
+        AddLink({inFile(link.source), link.destination, -1, link.placeAtDestination, link.type});
+    // Assets hold the assets on their properties. All other sources go into the proxy.
+    for (KNyxObject* object : leaving) {
+        for (const KNyxProperty& property : GetLinkedProperties(*object)) {
+            for (int i = 0; i < property.GetSrcCount(); ++i) {
+                const KNyxProperty source = property.GetSrc(i);
+                if (property.IsRoot() || !source.IsRoot() || !leaves(source))
+                    AddLink({inFile(source), inFile(property), -1, -1, GetPoint(property)->GetSrcType(i)});
+            }
+        }
+    }
+}
+
+void KNyx7AssetContext::AddLink(const KLink& link)
+{
+    if (!link.source.IsValid() || !link.destination.IsValid())
+        return;
+    mAddedLinks.push_back(link);
+    if (KNyxPropertyHandle(link.destination.GetPropertyHandle())
+            .ConnectSrc(link.source.GetPropertyHandle(), link.type))
+        MoveTo(link.source, link.destination, link.placeAtDestination);
+}
+
+void KNyx7AssetContext::RestoreAssetReferences()
+{
+    for (; !mAddedLinks.empty(); mAddedLinks.pop_back()) {
+        const KLink& link = mAddedLinks.back();
+        KNyxPropertyHandle(link.destination.GetPropertyHandle())
+            .DisconnectSrc(link.source.GetPropertyHandle());
+    }
+    for (const KLink& link : mRemovedLinks | std::views::reverse) {
+        KNyxConnectionPoint::ConnectAt(GetPoint(link.source), link.placeAtSource, GetPoint(link.destination),
+                                       -1, link.type);
+        MoveTo(link.source, link.destination, link.placeAtDestination);
+    }
+    mRemovedLinks.clear();
+    for (KNyxObject* object : std::exchange(mTemporaryObjects, {})) {
+        if (object)
+            object->Destroy();
+    }
+}
+
+// In
+
+bool KNyx7AssetContext::ImportAssetReferences(KNyxDocument& document, const KString& baseFolder)
+{
+    IAssetLibraryManager* libraries = GetLibraries();
+    if (!libraries || !KNyxSdkManager::GetHLVRAssetLibraryRequest())
+        return true;
+    const KAssetObjects found(document);
+    KNyxProperty image;
+    for (const KForm& form : kForms) {
+        if (!image.IsValid() && !found.references.empty())
+            image = found.references[0]->FindProperty(form.blob);
+    }
+    if (image.Get<nyxBlob>().Size() == 0)
+        return found.proxies.empty();
+
+    const bool isWhole =
+        Attempt([&] { return Import(found.proxies, *libraries, image.Get<nyxBlob>(), baseFolder); });
+    for (KNyxObject* object : mConverter.GetObjectsMade()) {
+        if (auto* scene = KNyxCast<KNyxScene>(&document))
+            scene->AddAssetInstances(object);
+        if (!object->GetDocument())
+            document.AddMember(object);
+    }
+    if (isWhole) {
+        for (KNyxObject* references : found.references)
+            references->Destroy();
+    }
+    return isWhole;
+}
+
+bool KNyx7AssetContext::Import(const std::vector<KNyxObject*>& proxies, IAssetLibraryManager& libraries,
+                               const nyxBlob& image, const KString& baseFolder)
+{
+    const KScratchFolder scratch;
+    if (scratch.GetPath().IsEmpty())
+        return false;
+    KMediaFile file(scratch.GetPath(), "HLVRAssets_0.hlvrlib");
+    KFile stream;
+    if (!file.Write({static_cast<const char*>(image.Access()), size_t(image.Size())}) || !file.Finish() ||
+        !stream.Open(file.GetPath(), "rb+"))
+        return false;
+    auto close = [&](IAssetLibraryHandle* open) { libraries.CloseLibraryFile(open); };
+    std::unique_ptr<IAssetLibraryHandle, decltype(close)> handle(nullptr, close);
+    const KReleased<IAssetLibraryImport> library(libraries.CreateImportLibrary());
+    if (!library || !library->Load(stream, KNyxSdkManager::GetHLVRAssetLibraryRequest()))
+        return false;
+    handle.reset(libraries.OpenLibraryFile(file.GetPath()));
+
+    bool isWhole = true;
+    for (KNyxObject* proxy : proxies) {
+        IAssetInstance* asset =
+            mConverter.Hold(library->FindAsset(proxy->FindProperty(kIdProperty).Get<KString>()));
+        if (asset && handle)
+            mConverter.ResolveAssetUris(*asset, *handle, baseFolder);
+        if (KNyxObject* object = asset ? mConverter.CreateObjectFromAsset(*asset, mManager) : nullptr)
+            TakePlaceOfProxy(*object, *proxy);
+        else
+            isWhole = false;
+    }
+    return isWhole;
+}
+
+} // namespace nyxsdk_cm_infra
