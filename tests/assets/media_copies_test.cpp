@@ -7,6 +7,7 @@
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/shader_dependency.h"
 #include "nyxfilesdk/utilities/xref_copy.h"
+#include "tests/fault_injection.h"
 #include "tests/objects/manager_test.h"
 #include "tests/temporary_folder.h"
 
@@ -155,6 +156,31 @@ TEST_F(MediaCopies, APackageIsReadWithoutTheOriginals)
     EXPECT_FALSE(writer.PackageReferenceLibrary(Path("none.nyx"), Path("first")));
     EXPECT_EQ(writer.GetLastErrorID(), 1);
     EXPECT_EQ(Read(Path("first.nyz")), archive);
+}
+
+TEST_F(MediaCopies, AFullDiskLeavesWhatWasThere)
+{
+    KNyxLibrary* library = MakeLibrary("in/lib.nyx");
+    const std::string picture(100'000, 'p');
+    Put("in/p.png", picture);
+    AddAsset(library, "p.png");
+    KNyxAssetWriter writer(*mManager);
+    writer.UseNyx6Format(true);
+    ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("a.nyx")));
+    ASSERT_TRUE(writer.PackageReferenceLibrary(Path("a.nyx"), Path("a")));
+    const std::string archive = Read(Path("a.nyz"));
+    KNyxAssetReader reader(*mManager);
+    {
+        const KFullDisk full(archive.size() - 10);
+        EXPECT_FALSE(writer.PackageReferenceLibrary(Path("a.nyx"), Path("a")));
+    }
+    {
+        const KFullDisk full(picture.size() - 10);
+        EXPECT_FALSE(reader.ReadPackagedLibrary(Path("a.nyz"), Path("a.nyx")));
+    }
+    EXPECT_EQ(writer.GetLastErrorID(), 3);
+    EXPECT_EQ(reader.GetLastErrorID(), 5);
+    EXPECT_TRUE(Read(Path("a.nyz")) == archive && Read(Path("a.qmd/p.png")) == picture);
 }
 
 TEST_F(MediaCopies, ArchivesFromOutsideDoNoHarm)

@@ -2,7 +2,13 @@
 #include "nyxfilesdk/assets/asset_reader.h"
 #include "nyxfilesdk/assets/asset_writer.h"
 #include "nyxfilesdk/fileio/media_file.h"
+#include "nyxfilesdk/io/exporter.h"
+#include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
+#include "tests/assets/memory_library.h"
 
 #include <zlib.h>
 
@@ -67,7 +73,36 @@ void CopyWithChecksum(benchmark::State& state)
     });
 }
 
+/// 100,000 nodes share 1,000 materials that are assets.
+template <bool kHasLibrary>
+void WriteScene(benchmark::State& state)
+{
+    const KScratchFolder folder;
+    KNyxSdkManager* manager = KNyxSdkManager::Create();
+    KNyxScene* scene = KNyxScene::Create(manager, "");
+    for (int i = 0; i < 1000; ++i) {
+        auto* material = KNyxSurfaceMaterial::Create(scene, KString("m") + i);
+        KNyxProperty::Create(material, "BaseSchema", DTString).Set(KString("materialappearance"));
+        for (int j = 0; j < 100; ++j) {
+            KNyxNode* node = KNyxNode::Create(scene, KString("n") + (100 * i + j));
+            scene->GetRootNode()->AddChild(node);
+            node->AddMaterial(material);
+        }
+    }
+    memory_library::Library library;
+    memory_library::IAssetLibraryManager* installed = kHasLibrary ? &library : nullptr;
+    KNyxSdkManager::SetHLVRAssetLibraryManager(installed);
+    KNyxExporter* exporter = KNyxExporter::Create(manager, "");
+    exporter->SetFileFormat(
+        manager->GetIOPluginRegistry()->FindWriterIDByDescription("NYX 7.0 binary (*.nyx)"));
+    Measure(state,
+            [&] { Require(exporter->Initialize(folder.GetPath() + "a.nyx") && exporter->Export(scene)); });
+    KNyxSdkManager::SetHLVRAssetLibraryManager(nullptr);
+    manager->Destroy();
+}
+
 } // namespace
 
 NYX_BENCHMARK(PackLibrary, Pack, CopyWithChecksum);
 NYX_BENCHMARK(UnpackLibrary, Unpack, CopyWithChecksum);
+NYX_BENCHMARK(WriteSceneWithAssets, WriteScene<true>, WriteScene<false>);
