@@ -6,7 +6,8 @@
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
-#include "nyxfilesdk/manager/sdk_manager_impl.h"
+#include "nyxfilesdk/io/widgets/ui_definition.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/localization.h"
 #include "nyxfilesdk/messages/localization_manager.h"
 #include "nyxfilesdk/objects/clone_manager.h"
@@ -192,7 +193,7 @@ KNyxCriteria KNyxLibrary::GetAssetCriteriaFilter()
 
 KNyxCriteria KNyxLibrary::GetAssetDependentsFilter()
 {
-    return KNyxCriteria(KNyxObject::ClassId) && !KNyxCriteria(FindRegisteredClass("KNyxUIObject")) &&
+    return KNyxCriteria(KNyxObject::ClassId) && !KNyxCriteria(KNyxUIObject::ClassId) &&
            !KNyxCriteria(KNyxImplementation::ClassId) && !KNyxCriteria(KNyxBindingTable::ClassId) &&
            !KNyxCriteria(KNyxSwatchScene::ClassId);
 }

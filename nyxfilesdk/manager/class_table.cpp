@@ -247,8 +247,10 @@ bool KNyxSdkManager::ClassRelease()
     return true;
 }
 
-kNyxClassId FindRegisteredClass(const char* className) { return Find(gClasses, KString::ViewOf(className)); }
-kNyxClassId KNyxSdkManager::FindClass(const char* className) const { return FindRegisteredClass(className); }
+kNyxClassId KNyxSdkManager::FindClass(const char* className) const
+{
+    return Find(gClasses, KString::ViewOf(className));
+}
 
 kNyxClassId KNyxSdkManager::FindNyxFileClass(const char* fileTypeName, const char* fileSubTypeName) const
 {

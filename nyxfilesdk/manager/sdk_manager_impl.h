@@ -20,9 +20,6 @@ class KNyxLoadingStrategy;
 /// Classes by their type and subtype in files.
 using KNyxFileTypeIndex = std::map<std::pair<std::string_view, std::string_view>, kNyxClassId>;
 
-/// The class of that name, for code that has no manager at hand; invalid when there is none.
-kNyxClassId FindRegisteredClass(const char* className);
-
 /// What a manager holds.
 struct KNyxSdkManagerImpl
 {

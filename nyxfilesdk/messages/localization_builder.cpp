@@ -1,7 +1,7 @@
 #include "nyxfilesdk/messages/localization_builder.h"
 
+#include "nyxfilesdk/io/widgets/widget_tools.h"
 #include "nyxfilesdk/manager/plugin.h"
-#include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/localization.h"
 
 #include <deque>
@@ -44,8 +44,8 @@ constexpr KTextProperty kObjectTexts[] = {
 
 } // namespace
 
-KNyxLocalizationBuilder::KNyxLocalizationBuilder(KNyxSdkManager& manager, KNyxLocalization* table)
-    : mManager(manager), mTable(table ? table : KNyxLocalization::Create("eng"))
+KNyxLocalizationBuilder::KNyxLocalizationBuilder(KNyxSdkManager&, KNyxLocalization* table)
+    : mTable(table ? table : KNyxLocalization::Create("eng"))
 {}
 
 KNyxLocalizationBuilder::~KNyxLocalizationBuilder() = default;
@@ -97,14 +97,12 @@ void KNyxLocalizationBuilder::Read(KNyxObject* start, bool isRoot)
 
 void KNyxLocalizationBuilder::AddObject(const KNyxObject& object)
 {
-    const bool isUI = object.GetClassId().Is(mManager.FindClass("KNyxUIObject"));
+    const bool isUI = object.Is(KNyxUIObject::ClassId);
     KString id;
-    if (isUI) {
-        const KNyxProperty labelId = object.FindProperty("labelid");
-        id = (labelId.IsValid() ? labelId : object.FindProperty("id")).Get<KString>();
-    } else if (!(object.GetObjectFlags() & kHasInternalName)) {
+    if (isUI)
+        id = GetTextKey(static_cast<const KNyxUIObject&>(object));
+    else if (!(object.GetObjectFlags() & kHasInternalName))
         AddName(object);
-    }
 
     for (const auto& [name, suffix, isList] :
          isUI ? std::span<const KTextProperty>(kUITexts) : kObjectTexts) {

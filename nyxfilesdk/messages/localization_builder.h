@@ -44,7 +44,6 @@ private:
     /// The suffix goes with the id: without one, each text is its own id.
     void AddText(const KString& source, const KString& id = KString(), const char* suffix = "");
 
-    KNyxSdkManager& mManager;
     std::unique_ptr<KNyxLocalization> mTable;
     std::unordered_set<unsigned long long> mKnownObjects; // by their unique ids
 };

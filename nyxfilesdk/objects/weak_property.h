@@ -13,11 +13,17 @@ public:
     KNyxWeakProperty() = default;
     KNyxWeakProperty(const KNyxProperty& property) : mProperty(property), mOwner(property.GetNyxObject()) {}
 
-    KNyxProperty Get() const { return mOwner ? mProperty : KNyxProperty(); }
+    KNyxProperty& Get() const
+    {
+        if (!mOwner)
+            mProperty = KNyxProperty();
+        return mProperty;
+    }
+    KNyxObject* GetOwner() const { return mOwner; }
     operator KNyxProperty() const { return Get(); }
 
 private:
-    KNyxProperty mProperty;
+    mutable KNyxProperty mProperty;
     KNyxWeakPointer<KNyxObject> mOwner;
 };
 

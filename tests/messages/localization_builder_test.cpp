@@ -1,5 +1,6 @@
-#include "nyxfilesdk/messages/localization.h"
 #include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/io/widgets/ui_definition.h"
+#include "nyxfilesdk/messages/localization.h"
 #include "nyxfilesdk/messages/localization_builder.h"
 
 #include "tests/objects/manager_test.h"
@@ -10,27 +11,10 @@ using namespace nyxsdk_cm_infra;
 namespace
 {
 
-/// An object of a class for user interfaces.
-class Widget : public KNyxObject
-{
-public:
-    static inline kNyxClassId ClassId;
-    kNyxClassId GetClassId() const override { return ClassId; }
-
-protected:
-    using KNyxObject::KNyxObject;
-    friend class nyxsdk_cm_infra::KNyxClassPattern;
-};
-
 class LocalizationBuilder : public ManagerTest
 {
 protected:
-    KNyxObject* MakeWidget()
-    {
-        Widget::ClassId = mManager->FindClass("KNyxUIObject");
-        mManager->OverrideNyxClass<Widget>(Widget::ClassId);
-        return static_cast<KNyxObject*>(mManager->CreateClass(Widget::ClassId, "widget"));
-    }
+    KNyxObject* MakeWidget() { return KNyxUIObject::Create(mManager, "widget"); }
     static void SetText(KNyxObject* object, const char* name, const char* text)
     {
         KNyxProperty::Create(object, name, DTString).Set(KString(text));

@@ -1,0 +1,119 @@
+#include "nyxfilesdk/io/widgets/ui_node.h"
+
+#include "nyxfilesdk/io/widgets/ui_dependency.h"
+#include "nyxfilesdk/io/widgets/widget_tools.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+
+namespace nyxsdk_cm_infra
+{
+
+namespace
+{
+
+/// Each node in a chain of dependencies updates the next from within its own update, and a file may hold a
+/// chain longer than the stack. The values that decide further on have not changed.
+constexpr int kLongestChain = 1000;
+thread_local int gChainLength = 0;
+
+/// Marks a node as updating, also when a host's view throws.
+class KUpdateScope
+{
+public:
+    explicit KUpdateScope(bool& isUpdating) : mIsUpdating(isUpdating)
+    {
+        mIsUpdating = true;
+        ++gChainLength;
+    }
+    ~KUpdateScope()
+    {
+        mIsUpdating = false;
+        --gChainLength;
+    }
+
+private:
+    bool& mIsUpdating;
+};
+
+} // namespace
+
+KString KNyxLocalizer::Translate(const KString& text) const { return mManager.Localize(text); }
+
+KNyxUIView::~KNyxUIView() = default;
+
+KString KNyxUIView::GetName() const { return mNode ? mNode->RetreiveAttribute("id") : KString(); }
+
+KString KNyxUIView::GetText(const char* attribute) const
+{
+    const KNyxUIObject* widget = mNode ? mNode->GetUIDefinition() : nullptr;
+    if (!widget)
+        return {};
+    KString key = GetTextKey(*widget);
+    if (std::string_view(attribute) != "label")
+        key = key + ":" + attribute;
+    return widget->Localize(key, GetAttribute(*widget, attribute));
+}
+
+KNyxUINode::~KNyxUINode()
+{
+    ClearDependencies();
+    AdoptView(nullptr);
+}
+
+void KNyxUINode::SetProperty(KNyxProperty property)
+{
+    if (mProperty.GetOwner())
+        Unbind(mBinding);
+    mProperty = property;
+    KNyxObject* owner = property.IsValid() ? mProperty.GetOwner() : nullptr;
+    mBinding = owner ? Bind(*owner, &KNyxUINode::OnPropertyChanged) : nullptr;
+}
+
+KString KNyxUINode::RetreiveAttribute(const char* name) const
+{
+    return mDefinition ? GetAttribute(*mDefinition, name) : KString();
+}
+
+void KNyxUINode::AdoptView(KNyxUIView* view)
+{
+    KNyxUIView* former = std::exchange(mView, view);
+    if (former && former != view)
+        former->Destroy();
+}
+
+void KNyxUINode::RegisterDependency(KNyxDependency* dependency)
+{
+    if (dependency)
+        mDependencies.push_back(dependency);
+}
+
+void KNyxUINode::UpdateDependencies()
+{
+    if (mIsUpdating || gChainLength == kLongestChain)
+        return;
+    const KUpdateScope scope(mIsUpdating);
+    for (size_t i = 0; i < mDependencies.size(); ++i) // views may register more
+        mDependencies[i]->Apply();
+}
+
+void KNyxUINode::ClearDependencies()
+{
+    for (KNyxDependency* dependency : std::exchange(mDependencies, {}))
+        dependency->Destroy();
+}
+
+void KNyxUINode::OnPropertyChanged(const KNyxObjectPropertyChanged* event)
+{
+    if (!mView || event->mProp != GetProperty())
+        return;
+    UpdateDependencies();
+    if (mView)
+        mView->UpdateProperty();
+}
+
+void KNyxUINode::ExecuteScript(const char* attribute)
+{
+    if (HasAttribute(attribute))
+        Emit(KNyxScriptEvent(RetreiveAttribute(attribute), this));
+}
+
+} // namespace nyxsdk_cm_infra
