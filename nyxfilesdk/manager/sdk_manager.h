@@ -23,6 +23,7 @@ class KNyxLocalizationManager;
 class KNyxMessageEmitter;
 class KNyxNode;
 class KNyxPlugin;
+class KNyxPreviewManager;
 class KNyxSurfaceMaterial;
 class KNyxTexture;
 class KNyxUserNotification;
@@ -149,6 +150,8 @@ public:
 
     /// Finds the files that scenes refer to.
     KNyxXRefManager& GetXRefManager();
+    /// Keeps the factories of previews, and the previews that they have made.
+    KNyxPreviewManager& GetPreviewManager();
 
     // The manager's own libraries; the first one holds the others. Null after a host has destroyed one.
 
