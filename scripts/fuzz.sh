@@ -1,19 +1,19 @@
 #!/usr/bin/env bash
 # fuzz.sh TARGET [SECONDS [OPTION...]]: installs what fuzzing needs, builds, makes seeds and runs one fuzzer
 # until it finds something; with "-fork=8 -ignore_crashes=1" it runs eight and goes on.
-# Targets: binary, ascii, encrypted (the whole import of that form), collada, dxf, obj, package, vts_toolkit and field_file.
+# Targets: binary, ascii, encrypted (the whole import of that form), collada, dxf, obj, package, vts, vts_toolkit and field_file.
 # Options go to libFuzzer.
 # The corpus and what is found stay in build/fuzz/work. "build/fuzz/fuzz_import FILE" repeats a finding; when
 # it is mended, it goes as a small file into tests/fuzz/findings.
 set -euo pipefail
 cd "$(dirname "$0")/.."
-target=${1:?binary, ascii, encrypted, collada, dxf, obj, package, vts_toolkit or field_file}
+target=${1:?binary, ascii, encrypted, collada, dxf, obj, package, vts, vts_toolkit or field_file}
 seconds=${2:-600}
 more_packages="clang-19 libclang-rt-19-dev llvm-19"
 . scripts/packages.sh
 
 cmake --preset fuzz >/dev/null
-cmake --build --preset fuzz --target fuzz_import fuzz_field_file fuzz_collada fuzz_dxf fuzz_obj fuzz_package fuzz_vts_toolkit fuzz_seeds
+cmake --build --preset fuzz --target fuzz_import fuzz_field_file fuzz_collada fuzz_dxf fuzz_obj fuzz_package fuzz_vts fuzz_vts_toolkit fuzz_seeds
 
 work=build/fuzz/work
 TMPDIR=$(mktemp -d -p /dev/shm)
@@ -30,7 +30,7 @@ if [ "$target" = field_file ]; then
 elif [ "$target" = vts_toolkit ]; then
     program=fuzz_vts_toolkit # its mutator makes the first input
     mkdir -p $work/$seeds
-elif [ "$target" = obj ] || [ "$target" = package ] || [ "$target" = dxf ]; then
+elif [ "$target" = obj ] || [ "$target" = package ] || [ "$target" = dxf ] || [ "$target" = vts ]; then
     program=fuzz_$target
     cp -r tests/fuzz/"$target" $work/seeds
 elif [ "$target" = collada ]; then

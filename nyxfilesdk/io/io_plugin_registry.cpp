@@ -10,6 +10,8 @@
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_formats.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
 #include "nyxfilesdk/nyxioplugins/obj/obj_formats.h"
+#include "nyxfilesdk/nyxioplugins/vts/vts_reader.h"
+#include "nyxfilesdk/nyxioplugins/vts/vts_writer.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -40,6 +42,16 @@ KNyxReader* CreateReaderDae(KNyxSdkManager& manager, KNyxImporter&, int, int plu
 KNyxWriter* CreateWriterDae(KNyxSdkManager& manager, KNyxExporter&, int, int pluginId)
 {
     return new KNyxWriterCollada(manager, pluginId);
+}
+
+KNyxReader* CreateReaderVts(KNyxSdkManager& manager, KNyxImporter&, int, int pluginId)
+{
+    return new KNyxReaderVTS(manager, pluginId);
+}
+
+KNyxWriter* CreateWriterVts(KNyxSdkManager& manager, KNyxExporter&, int, int pluginId)
+{
+    return new KNyxWriterVTS(manager, pluginId);
 }
 
 // What reading and writing have in common. Formats are those of either side.
@@ -117,7 +129,7 @@ KNyxIOPluginRegistry::KNyxIOPluginRegistry()
         {"nyx", "NYX (*.nyx)",                nullptr,  CreateReaderNyx,  AddNativeReaderOptions, 0,        true,   true},
         {"dxf", "Draftel DXF (*.dxf)",        nullptr,  CreateReaderDxf,  AddDxfReaderOptions,    1,        false,  true},
         {"obj", "Ostra OBJ (*.obj)",          nullptr,  CreateReaderObj,  AddObjReaderOptions,    2,        false,  true},
-        {"vts", "Vantor Studio VTS (*.vts)",  nullptr,  nullptr,          AddVtsReaderOptions,    3,        false,  true},
+        {"vts", "Vantor Studio VTS (*.vts)",  nullptr,  CreateReaderVts,  AddVtsReaderOptions,    3,        false,  true},
         {"dae", "Collada DAE (*.dae)",        nullptr,  CreateReaderDae,  nullptr,                4,        false,  true},
     };
     mWriters = {
@@ -128,7 +140,7 @@ KNyxIOPluginRegistry::KNyxIOPluginRegistry()
         {"nyx", "NYX 7.0 ascii (*.nyx)",      kNyx7Versions, CreateWriterNyx7, AddNativeWriterOptions,  3, true,  true},
         {"nyx", "NYX 7.0 encrypted (*.nyx)",  kNyx7Versions, CreateWriterNyx7, AddNativeWriterOptions,  3, true,  true},
         {"dxf", "Draftel DXF (*.dxf)",        nullptr,       CreateWriterDxf,  AddDxfWriterOptions,     6, false, true},
-        {"vts", "Vantor Studio VTS (*.vts)",  nullptr,       nullptr,          AddVtsWriterOptions,     7, false, true},
+        {"vts", "Vantor Studio VTS (*.vts)",  nullptr,       CreateWriterVts,  AddVtsWriterOptions,     7, false, true},
         {"obj", "Ostra OBJ (*.obj)",          nullptr,       CreateWriterObj,  AddObjWriterOptions,     8, false, true},
         {"dae", "Collada DAE (*.dae)",        nullptr,       CreateWriterDae,  AddColladaWriterOptions, 9, false, true},
     };

@@ -298,3 +298,21 @@ std::string ImportDxfAndUse(std::string_view bytes)
     manager->Destroy();
     return fault;
 }
+
+std::string ImportVtsAndUse(std::string_view bytes)
+{
+    const KTemporaryFolder folder;
+    std::ofstream(folder / "in.vts", std::ios::binary) << bytes;
+    KNyxSdkManager* manager = KNyxSdkManager::Create();
+    KNyxScene* scene = KNyxScene::Create(manager, "");
+    const bool isRead = Import(*scene, folder / "in.vts").empty();
+    LookAtAll(*scene);
+    KTime start, stop;
+    scene->GetRootNode()->GetAnimationInterval(start, stop);
+    std::string fault;
+    if (isRead && stop.GetFrame(true) < 300 &&
+        Export(*scene, folder / "out.vts", {true, "Vantor Studio VTS (*.vts)", false, false, false}))
+        fault = Import(*KNyxScene::Create(manager, ""), folder / "out.vts");
+    manager->Destroy();
+    return fault;
+}

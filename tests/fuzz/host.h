@@ -13,3 +13,5 @@ std::string ImportAndUse(std::string_view bytes, size_t way);
 std::string ImportObjAndUse(std::string_view bytes);
 /// The same for a DXF file, whose size chooses what becomes a node.
 std::string ImportDxfAndUse(std::string_view bytes);
+/// The same for a VTS file, which is written again only when it has few frames.
+std::string ImportVtsAndUse(std::string_view bytes);

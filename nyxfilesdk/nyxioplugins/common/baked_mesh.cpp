@@ -34,14 +34,6 @@ void Reserve(std::vector<T>& list, size_t count)
     platform::AnnounceFilling(list.data(), count * sizeof(T));
 }
 
-// ---- Surfaces
-
-bool GivesPolygons(Attribute::EAttributeType type)
-{
-    return type == Attribute::eMesh || type == Attribute::eNurb || type == Attribute::eNurbsSurface ||
-           type == Attribute::ePatch;
-}
-
 // ---- Points and normals
 
 /// The way of points and normals from a geometry into a file.
@@ -138,10 +130,17 @@ public:
         if (element && element->GetMappingMode() != Element::eAllSame)
             return;
         const int entry = element ? mEntries->FindForPart(0) : -1;
+        mIsNamedForAll = entry >= 0;
         mForAll = entry >= 0 ? mObjects[size_t(entry)] : mObjects.back();
         mEntries.reset();
     }
 
+    /// The first one holds wherever none is named.
+    void PreferFirst()
+    {
+        if (!mObjects.empty() && !mIsNamedForAll)
+            mForAll = mObjects.front();
+    }
     bool IsByPolygon() const { return mEntries.has_value(); }
     T* Find(int polygon, int firstVertex) const
     {
@@ -153,6 +152,7 @@ private:
     std::vector<T*> mObjects;
     std::optional<KCornerEntries> mEntries;
     T* mForAll = nullptr;
+    bool mIsNamedForAll = false;
 };
 
 template <class T>
@@ -181,6 +181,7 @@ public:
     };
 
     KLooks(const KNyxMesh& mesh, const KNyxNode& node, KBakedMesh& baked);
+    void PreferFirstMaterial() { mMaterials->PreferFirst(); }
     /// The number of a polygon's look.
     int Add(int polygon, int firstVertex);
     /// Null for none.
@@ -342,7 +343,7 @@ bool KMeshBaker::Bake(KNyxNode& node, KNyxXMatrix matrix, KBakedMesh& baked)
     KNyxGeometry* geometry = KNyxCast<KNyxGeometry>(node.GetNodeAttribute());
     if (!geometry)
         return false;
-    if (const auto type = geometry->GetAttributeType(); !GivesPolygons(type))
+    if (const auto type = geometry->GetAttributeType(); !GivesPolygons(*geometry))
         return LeaveOut(type == Attribute::eTrimNurbsSurface ? "trimmed surfaces"
                         : type == Attribute::eSubdiv         ? "subdivision surfaces"
                         : type == Attribute::eNurbsCurve || type == Attribute::eBoundary
@@ -372,16 +373,25 @@ bool KMeshBaker::Bake(KNyxNode& node, KNyxXMatrix matrix, KBakedMesh& baked)
 
     const KNormals normals(*mesh, placement, baked);
     KLooks looks(*mesh, node, baked);
+    if (mPrefersFirstMaterial)
+        looks.PreferFirstMaterial();
     if (const int leftOut = AddPolygons(*mesh, mMostCorners, normals, looks, baked))
         mMessage += KString("Not written: ") + leftOut + " polygon(s) of \"" + node.GetName() +
                     "\" with fewer than three corners or a missing point\n";
     return true;
 }
 
+bool KMeshBaker::GivesPolygons(const KNyxGeometry& geometry)
+{
+    const Attribute::EAttributeType type = geometry.GetAttributeType();
+    return type == Attribute::eMesh || type == Attribute::eNurb || type == Attribute::eNurbsSurface ||
+           type == Attribute::ePatch;
+}
+
 bool KMeshBaker::HasLook(const KNyxNode& node)
 {
     const KNyxGeometry* geometry = KNyxCast<KNyxGeometry>(node.GetNodeAttribute());
-    if (!geometry || !GivesPolygons(geometry->GetAttributeType()))
+    if (!geometry || !GivesPolygons(*geometry))
         return false;
     if (node.GetMaterialCount() > 0)
         return true;

@@ -8,6 +8,7 @@
 namespace nyxsdk_cm_infra
 {
 
+class KNyxGeometry;
 class KNyxNode;
 
 /// A node's mesh or surface as the formats want it that hold nothing but polygons: in its final place, and
@@ -65,9 +66,13 @@ public:
         : mDeformation(deformation), mMostCorners(mostCorners), mMessage(message)
     {}
 
+    /// Polygons that name no material get the first one of their node.
+    void PreferFirstMaterial() { mPrefersFirstMaterial = true; }
     /// The points pass through shapes, the geometry's pivot, the node's geometric transform, the skin and
     /// then the matrix. False when the node has nothing that gives polygons.
     bool Bake(KNyxNode& node, KNyxXMatrix matrix, KBakedMesh& baked);
+    /// Whether it is a mesh, or a surface that can be sampled.
+    static bool GivesPolygons(const KNyxGeometry& geometry);
     /// Whether the node has a mesh or surface with any material or diffuse texture.
     static bool HasLook(const KNyxNode& node);
 
@@ -77,6 +82,7 @@ private:
 
     EDeformation mDeformation;
     int mMostCorners;
+    bool mPrefersFirstMaterial = false;
     KString& mMessage;
     std::set<std::string_view> mKindsLeftOut;
 };

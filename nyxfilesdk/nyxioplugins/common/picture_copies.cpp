@@ -9,9 +9,12 @@ namespace nyxsdk_cm_infra
 
 KString KPictureCopies::Add(const KNyxTexture& texture)
 {
-    KString source = texture.GetFileName();
-    if (source.IsEmpty())
-        source = texture.GetRelativeFileName();
+    const KString source = texture.GetFileName();
+    return Add(source.IsEmpty() ? texture.GetRelativeFileName() : source);
+}
+
+KString KPictureCopies::Add(const KString& source)
+{
     const auto [copy, isNew] = mCopies.try_emplace(source);
     if (isNew)
         copy->second = Copy(source);

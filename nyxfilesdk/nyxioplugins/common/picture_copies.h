@@ -30,6 +30,7 @@ public:
     void Reserve(const KString& name) { mTakenNames.insert(name.Lower()); }
     /// Returns the name of the copy, also when that failed. Empty for a texture that names no file.
     KString Add(const KNyxTexture& texture);
+    KString Add(const KString& source);
 
 private:
     KString Copy(const KString& source);

@@ -1,0 +1,101 @@
+#pragma once
+
+#include "nyxfilesdk/nyxioplugins/common/baked_mesh.h"
+#include "nyxfilesdk/nyxioplugins/common/picture_copies.h"
+#include "nyxfilesdk/nyxioplugins/vts/vts_common.h"
+#include "nyxfilesdk/nyxioplugins/vts/vts_renaming.h"
+#include "nyxfilesdk/nyxioplugins/vts/vts_writer.h"
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxSurfaceMaterial;
+
+namespace vts
+{
+
+/// What the file has for a node.
+struct KNodePlan
+{
+    enum EKind { eNothing, eMesh, eOmnilight, eSpotlight, eCamera };
+
+    EKind kind = eNothing;
+    bool hasDummy = false; // in place of an object, or beside one that can't hand its transform on
+    KString name;
+    KString reference; // by which children name it; empty for none
+    int64_t frameCount = 1;
+};
+
+/// All that the steps of one export hand on to each other.
+struct KExport
+{
+    struct KOptions
+    {
+        bool texture = true, material = true, animation = true, mesh = true, light = true, camera = true;
+        bool ambientLight = true, referenceNode = false, rescaling = true, uvByPolygon = false;
+    };
+
+    KExport(const KString& folder, KString& message)
+        : folder(folder), message(message), pictures(folder, KPictureCopies::eShortNames, message)
+    {}
+
+    /// The name that an object of the scene has in the file.
+    KString TakeName(const char* name, const char* ifEmpty, int limit);
+    /// Of a node that is not in the scene, it is made up.
+    KNodePlan GetPlan(KNyxNode& node) const;
+    KString GetParentReference(const KNyxNode& node) const;
+    /// The first reason counts.
+    void Refuse(const KString& reason) { refusal = refusal.IsEmpty() ? reason : refusal; }
+    bool IsGood() const { return refusal.IsEmpty() && !errorpendingvts; }
+
+    KString folder;
+    KString& message;
+    KPictureCopies pictures;
+    KOptions options;
+    KNyxScene* scene = nullptr;
+    KRecord<databasevts> database;
+    double scaleFactor = 1;
+    uint32_t length = 0; // in frames
+    int meshCount = 0;
+    KRenamingStrategyVTS names;
+    std::unordered_map<const KNyxNode*, KNodePlan> plans;
+    std::unordered_map<const KNyxSurfaceMaterial*, KString> plainMaterials; // those written without maps
+    KString refusal;
+
+    KNotice changedNames{"Names that had to change"};
+    KNotice inheritTypes{"Nodes of inherit type \"Rrs\" inherit their parents' scaling"};
+    KNotice lostPolygons{"Meshes with polygons left out for fewer than three corners or a missing point"};
+    KNotice directionalLights{"Not written: directional lights"};
+    KNotice dummyGeometries{"Geometry written as a dummy"};
+    KNotice deformers{"Not written: skins and shapes"};
+    KNotice lostTextures{"Not written: textures that have no place"};
+    KNotice earlyKeys{"Not written: keys before time 0"};
+    KNotice otherTakes{"Not written: other takes"};
+    KNotice incompleteStacks{"Stacks that are written in part at most"};
+};
+
+/// Fills a record's field, and cuts what is too long.
+template <size_t kSize>
+void CopyName(char (&field)[kSize], std::string_view name)
+{
+    field[name.copy(field, kSize - 1)] = 0;
+}
+
+/// A material with its maps, and the numbers that go into its name.
+struct KLook : KBakedMesh::KLook
+{
+    std::array<int, 3> numbers;
+};
+
+KRecord<materialvts> ConvertMaterial(KExport& state, KLook look);
+/// Puts the mesh's materials into the database. The matrix is the node's local one.
+KRecord<meshvts> ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix matrix, const char* name);
+
+/// Whether the local transform is ever more than a translation.
+bool IsTurnedOrScaled(const KExport& state, KNyxNode& node);
+/// At frame 0.
+KNyxXMatrix GetLocalMatrix(const KExport& state, KNyxNode& node);
+
+} // namespace vts
+
+} // namespace nyxsdk_cm_infra

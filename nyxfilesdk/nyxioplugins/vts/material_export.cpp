@@ -1,0 +1,172 @@
+#include "nyxfilesdk/fileio/media_file.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/nyxioplugins/vts/export.h"
+#include "nyxfilesdk/scene/conversion/material_converter.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/scene/shading/texture_channels.h"
+
+namespace nyxsdk_cm_infra
+{
+
+using namespace vts;
+
+namespace
+{
+
+using Material = KNyxSurfaceMaterial;
+
+constexpr size_t kLongestMapName = 12, kLongestStem = 8;
+
+void SetColors(materialvts& record, const Material& material)
+{
+    const auto color = [&](const char* name) -> std::optional<KNyxVector4> {
+        const KNyxProperty property = material.FindProperty(name, false);
+        nyxVectorTemplate3<double> value;
+        return property.IsValid() && property.Get(&value, GetValueType<decltype(value)>())
+                   ? std::optional(KNyxVector4(value))
+                   : std::nullopt;
+    };
+    const auto number = [&](const char* name) {
+        const KNyxProperty property = material.FindProperty(name, false);
+        return property.IsValid() ? std::optional(property.Get<double>()) : std::nullopt;
+    };
+    const auto scaled = [&](const char* name, const char* factor) {
+        return ToColor(color(name).value_or(KNyxVector4(0, 0, 0)) * number(factor).value_or(1));
+    };
+    const auto share = [&](const char* name, const char* factorName) {
+        const auto c = color(name);
+        const auto factor = number(factorName);
+        return float(c ? ((*c)[0] + (*c)[1] + (*c)[2]) / 3 * factor.value_or(1) : factor.value_or(0));
+    };
+    record.ambient = scaled(Material::sAmbient, Material::sAmbientFactor);
+    record.diffuse = scaled(Material::sDiffuse, Material::sDiffuseFactor);
+    record.specular = ToColor(color(Material::sSpecular).value_or(KNyxVector4(0, 0, 0)));
+    record.shin2pct = float(number(Material::sSpecularFactor).value_or(0) * 0.75);
+    if (const double exponent = number(Material::sShininess).value_or(1); exponent > 1)
+        record.shininess = float(std::min(std::log2(exponent) / 10, 1.0));
+    record.transparency = share(Material::sTransparentColor, Material::sTransparencyFactor);
+    record.selfilpct = share(Material::sEmissive, Material::sEmissiveFactor);
+}
+
+/// A file has places for the first two textures of the diffuse colour.
+void NoteOtherTextures(KExport& state, const Material& material)
+{
+    for (const auto type : kMaterialTextureOrder) {
+        const char* name = GetTextureChannel(KNyxLayerElement::ELayerElementType(type)).materialProperty;
+        const std::vector<KNyxTexture*> textures = GetTexturesOf(material.FindProperty(name));
+        for (size_t i = KString::ViewOf(name) == Material::sDiffuse ? 2 : 0; i < textures.size(); ++i)
+            state.lostTextures.Add(textures[i]->GetName());
+    }
+}
+
+void SetMap(KExport& state, texturemapvts& map, const KNyxTexture& texture, const KString& copy,
+            const char* material)
+{
+    CopyName(map.name, copy.View());
+    const KString path = texture.GetFileName(), name = ExtractFileName(path, true);
+    if (name.GetLen() > kLongestMapName)
+        state.message += KString("Texture filename: \"") + name +
+                         "\" is too long.\nTexture filename changed to: \"" + copy + "\" in material \"" +
+                         material + "\" by \"" + path + "\" in order to function properly.\n\n";
+
+    const auto finite = [](double value) { return std::isfinite(float(value)) ? float(value) : 0; };
+    const auto [su, sv] = std::pair(texture.GetScaleU(), texture.GetScaleV());
+    const double u = (0.5 - texture.GetTranslationU()) / su, v = (0.5 - texture.GetTranslationV()) / sv;
+    const double angle = texture.GetRotationW() != 0 ? -texture.GetRotationW() : 0;
+    double cosine;
+    const double sine = SinCosDeg(angle, cosine);
+    map.uoffset = finite((angle != 0 ? u * cosine - v * sine : u) - 0.5);
+    map.voffset = finite(0.5 - (angle != 0 ? u * sine + v * cosine : v));
+    map.ang = float(angle);
+    map.uscale = float(su);
+    map.vscale = float(sv);
+    map.tiling = texture.GetWrapModeU() == KNyxTexture::eRepeat ? eTile : eDecal;
+}
+
+} // namespace
+
+KRecord<materialvts> vts::ConvertMaterial(KExport& state, KLook look)
+{
+    auto& [first, second] = look.textures;
+    KString copies[2];
+    for (int i : {1, 0}) {
+        KNyxTexture*& texture = look.textures[i];
+        if (texture && texture->GetMappingType() == KNyxTexture::eUV &&
+            texture->GetTextureUse() == KNyxTexture::eStandard)
+            copies[i] = state.pictures.Add(*texture);
+        if (!texture || !copies[i].IsEmpty())
+            continue;
+        state.lostTextures.Add(texture->GetName());
+        texture = i == 0 ? second : nullptr;
+        copies[i] = copies[1];
+    }
+
+    KRecord<materialvts> record;
+    InitMaterialvts(record.Out());
+    if (!record)
+        return record;
+    record->twoside = true;
+    if (look.material)
+        SetColors(*record, *look.material);
+    else
+        record->ambient = record->diffuse = {0.588f, 0.588f, 0.588f};
+
+    constexpr int kLimit = KRenamingStrategyVTS::kMaterialLimit;
+    KString generated;
+    KString& name = first ? generated : state.plainMaterials[look.material];
+    if (name.IsEmpty() && look.material && state.options.texture)
+        NoteOtherTextures(state, *look.material);
+    if (first) {
+        const auto [m, t1, t2] = look.numbers;
+        name = KString(state.meshCount) + ".Mat" + m +
+               (second ? KString("T") + t1 + "T" + t2 : KString("Tex") + t1);
+        state.names.RenameWithLimit(&name, kLimit);
+    } else if (name.IsEmpty()) {
+        name = state.TakeName(look.material ? look.material->GetName() : "Default", "Material", kLimit);
+    }
+    CopyName(record->name, name.View());
+
+    if (first) {
+        SetMap(state, record->texmap, *first, copies[0], name);
+        record->texmap.percent = 1;
+    }
+    if (second) {
+        SetMap(state, record->tex2map, *second, copies[1], name);
+        record->tex2map.percent =
+            float(second->GetDefaultAlpha() / (second->GetBlendMode() == KNyxTexture::eAdditive ? 2 : 1));
+    }
+    return record;
+}
+
+materialvts* KNyxWriterVTS::ConvMaterialNYtoVTS(KNyxMesh* mesh, int material, int firstTexture,
+                                                int secondTexture)
+{
+    if (!mesh)
+        return nullptr;
+    const auto texture = [&](int index) { return mesh->GT(index, 0, KNyxMesh::kDiffuse); };
+    const KLook look = {{mesh->GetNode() ? mesh->GetNode()->GetMaterial(material) : nullptr,
+                         {texture(firstTexture), texture(secondTexture)}},
+                        {material, firstTexture, secondTexture}};
+    return ConvertMaterial(*mExport, look).Take();
+}
+
+bool KNyxWriterVTS::CopyTextureFile(const char* path)
+{
+    const KString name = path && mFile ? mExport->pictures.Add(KString(path)) : KString();
+    platform::KFileStatus status;
+    return !name.IsEmpty() && platform::GetStatus(MakeFullPathNoClean(mExport->folder, name), status);
+}
+
+void KNyxWriterVTS::ShortenTextureFileName(KString* name)
+{
+    if (!name || name->GetLen() <= kLongestMapName)
+        return;
+    const std::string_view text = name->View();
+    const size_t dot = std::min(text.find('.'), text.size());
+    *name = KString(text.substr(0, std::min(dot, kLongestStem))) + text.substr(dot);
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,307 @@
+#include "nyxfilesdk/geometry/content.h"
+#include "nyxfilesdk/geometry/deformers/deformer.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/nyxioplugins/common/corner_entries.h"
+#include "nyxfilesdk/nyxioplugins/vts/export.h"
+#include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+
+#include <map>
+#include <ranges>
+
+namespace nyxsdk_cm_infra
+{
+
+using namespace vts;
+
+namespace
+{
+
+using Element = KNyxLayerElement;
+
+constexpr size_t kMostParts = 65535;
+constexpr uint16_t kAllEdgesVisible = 7;
+
+/// The points of a record: the control points, then their doubles.
+struct KVertices
+{
+    struct KVertex
+    {
+        int point;
+        textvertvts uv = {};
+        bool isUsed = false;
+        int next = 0; // the next double of the same control point; 0 for none
+    };
+
+    explicit KVertices(size_t count)
+    {
+        list.reserve(count);
+        for (int i = 0; i < int(count); ++i)
+            list.push_back({i});
+    }
+
+    /// Without doubling, the last coordinates of a point hold.
+    int Add(int point, textvertvts uv, bool mayDouble)
+    {
+        int index = point;
+        while (mayDouble && list[size_t(index)].isUsed && !AreSame(list[size_t(index)].uv, uv)) {
+            if (!list[size_t(index)].next) {
+                list[size_t(index)].next = int(list.size());
+                list.push_back({point});
+            }
+            index = list[size_t(index)].next;
+        }
+        list[size_t(index)].uv = uv;
+        list[size_t(index)].isUsed = true;
+        return index;
+    }
+    static bool AreSame(textvertvts a, textvertvts b)
+    {
+        return (a.u == b.u && a.v == b.v) || !std::memcmp(&a, &b, sizeof a);
+    }
+
+    std::vector<KVertex> list;
+};
+
+std::vector<facevts> MakeFaces(const KExport& state, const KBakedMesh& baked, bool hasUVs,
+                               KVertices& vertices)
+{
+    const bool mayDouble = state.options.uvByPolygon;
+    std::vector<char> swaps;
+    for (const KBakedMesh::KLook& look : baked.looks)
+        swaps.push_back(mayDouble && baked.uvMapping == Element::eByPolygonVertex &&
+                        baked.hasTexturesByPolygon && look.textures[0] && look.textures[0]->GetSwapUV());
+    std::vector<facevts> faces;
+    faces.reserve(baked.polygons.size());
+    for (const KBakedMesh::KPolygon& polygon : baked.polygons) {
+        const auto add = [&](size_t i) {
+            const KBakedMesh::KCorner& corner = baked.corners[polygon.firstCorner + i];
+            if (!hasUVs)
+                return uint16_t(corner.point);
+            const KNyxVector2 uv = corner.uv < 0 ? KNyxVector2(0, 0) : baked.uvs[size_t(corner.uv)];
+            const int swap = swaps[size_t(polygon.look)];
+            return uint16_t(vertices.Add(corner.point, {float(uv[swap]), float(uv[1 - swap])}, mayDouble));
+        };
+        faces.push_back({add(0), add(1), add(2), kAllEdgesVisible});
+        if (vertices.list.size() > kMostParts)
+            break;
+    }
+    return faces;
+}
+
+/// For a mesh with one coordinate for all: the picture covers its extent in x and y.
+void ProjectUVs(const KBakedMesh& baked, const KNyxXMatrix& matrix, meshvts& record)
+{
+    for (int axis : {0, 1}) {
+        const auto [low, high] = std::ranges::minmax(
+            baked.points | std::views::transform([=](const KNyxVector4& p) { return p[axis]; }));
+        for (size_t i = 0; high > low && i < baked.points.size(); ++i)
+            (axis ? record.textarray[i].v : record.textarray[i].u) =
+                float((matrix.MultT(baked.points[i])[axis] - low) / (high - low));
+    }
+}
+
+/// Smooth faces share group 1. Flat ones get a group each while there are any, and then none.
+void SetSmoothing(const KBakedMesh& baked, meshvts& record)
+{
+    uint32_t group = 1;
+    for (size_t face = 0; face < baked.polygons.size(); ++face) {
+        const auto corners = baked.GetCorners(baked.polygons[face]);
+        double a[3], b[3], normal[3];
+        KgeVectorSub(a, baked.points[size_t(corners[2].point)], baked.points[size_t(corners[1].point)]);
+        KgeVectorSub(b, baked.points[size_t(corners[0].point)], baked.points[size_t(corners[1].point)]);
+        KgeVectorCross(normal, a, b);
+        KgeVectorNormalize(normal, normal);
+        const bool isFlat = std::ranges::all_of(corners, [&](const KBakedMesh::KCorner& corner) {
+            return corner.normal >= 0 &&
+                   !KgeVectorCompare(baked.normals[size_t(corner.normal)], normal, 1e-6);
+        });
+        record.smootharray[face] = isFlat ? group <<= 2 : 1;
+    }
+}
+
+void SetMatrix(const KNyxXMatrix& matrix, meshvts& record)
+{
+    const KNyxVector4 rows[] = {matrix.GetRow(0), -matrix.GetRow(2), matrix.GetRow(1), matrix.GetRow(3)};
+    for (int i = 0; i < 4; ++i) {
+        const auto [x, y, z] = ToFile(rows[i]);
+        std::ranges::copy(std::array{x, y, z}, record.locmatrix + 3 * i);
+    }
+}
+
+void AddGroups(KExport& state, const KNyxNode& node, const KBakedMesh& baked, bool hasTextures,
+               meshvts& record)
+{
+    struct KGroup
+    {
+        KLook look;
+        std::vector<uint16_t> faces = {};
+    };
+    constexpr int kNoTexture = INT_MAX;
+    std::unordered_map<const void*, int> numbers;
+    for (KNyxSurfaceMaterial* material : GetConnected<KNyxSurfaceMaterial>(node))
+        numbers.emplace(material, int(numbers.size()));
+    int textureCount = 0;
+    const auto number = [&](const void* object, int& count) {
+        const auto [place, isNew] = numbers.try_emplace(object, count);
+        count += isNew;
+        return place->second;
+    };
+
+    std::map<std::array<int, 3>, KGroup> groups;
+    std::vector<KGroup*> groupsOfLooks;
+    int materialCount = int(numbers.size());
+    bool hasLook = false;
+    for (const KBakedMesh::KLook& given : baked.looks) {
+        KLook look = {hasTextures ? given : KBakedMesh::KLook{given.material},
+                      {number(given.material, materialCount)}};
+        for (size_t i : {0u, 1u})
+            look.numbers[i + 1] = look.textures[i] ? number(look.textures[i], textureCount) : kNoTexture;
+        hasLook |= given.material || given.textures[0];
+        groupsOfLooks.push_back(&groups.try_emplace(look.numbers, KGroup{look}).first->second);
+    }
+    if (!hasLook)
+        return;
+    for (size_t face = 0; face < baked.polygons.size(); ++face)
+        groupsOfLooks[size_t(baked.polygons[face].look)]->faces.push_back(uint16_t(face));
+
+    record.nmats = uint16_t(groups.size());
+    InitMeshArraysvts(&record, MESH_MAT_ARRAY);
+    uint16_t index = 0;
+    for (const KGroup& group : groups | std::views::values) {
+        InitMeshMatGroupvts(&record, index, uint16_t(group.faces.size()));
+        const KRecord<materialvts> material = ConvertMaterial(state, group.look);
+        if (errorpendingvts)
+            return;
+        objmatvts& entry = record.matarray[index++];
+        entry.nfaces = uint16_t(group.faces.size());
+        std::ranges::copy(group.faces, entry.facelist);
+        CopyName(entry.name, material->name);
+        if (state.database)
+            PutMaterialvts(state.database, material);
+    }
+}
+
+} // namespace
+
+KRecord<meshvts> vts::ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix matrix, const char* name)
+{
+    KRecord<meshvts> record;
+    KBakedMesh baked;
+    KString losses;
+    KMeshBaker baker(KMeshBaker::eUndeformed, 3, losses);
+    baker.PreferFirstMaterial();
+    if (!baker.Bake(node, {}, baked)) {
+        state.dummyGeometries.Add(node.GetName());
+        return record;
+    }
+    if (!losses.IsEmpty())
+        state.lostPolygons.Add(node.GetName());
+    const KNyxGeometry& geometry = *node.GetGeometry();
+    if (geometry.GetShapeCount() > 0 || geometry.GetDeformerCount(KNyxDeformer::eSkin) > 0)
+        state.deformers.Add(node.GetName());
+    if (baked.polygons.empty())
+        return record;
+
+    const bool hasTextures = state.options.texture && geometry.GetAttributeType() == KNyxNodeAttribute::eMesh;
+    for (const KBakedMesh::KLook& look : baked.looks) {
+        if (state.options.texture && !hasTextures && look.textures[0])
+            state.lostTextures.Add(look.textures[0]->GetName());
+    }
+    const bool isProjected = hasTextures && baked.uvMapping == Element::eAllSame;
+    KVertices vertices(baked.points.size());
+    std::vector<facevts> faces;
+    if (baked.polygons.size() <= kMostParts)
+        faces = MakeFaces(state, baked, hasTextures && !isProjected && !baked.uvs.empty(), vertices);
+    if (std::max(baked.polygons.size(), vertices.list.size()) > kMostParts) {
+        state.Refuse(KString("The mesh of \"") + node.GetName() +
+                     "\" has more than 65,535 points or triangles");
+        return record;
+    }
+
+    ++state.meshCount;
+    InitMeshvts(record.Out(), uint16_t(vertices.list.size()), uint16_t(faces.size()), UINT16_MAX);
+    if (errorpendingvts)
+        return KRecord<meshvts>();
+    CopyName(record->name, KString::ViewOf(name));
+    record->isfast = 1;
+    if (!(std::fabs(KgeRMatrixDeterminant(matrix)) >= 1e-6)) // no reader could bring the points back
+        matrix.SetIdentity();
+    SetMatrix(matrix, *record);
+    for (size_t i = 0; i < vertices.list.size(); ++i) {
+        record->vertexarray[i] = ToFile(matrix.MultT(baked.points[size_t(vertices.list[i].point)]));
+        record->textarray[i] = vertices.list[i].uv;
+    }
+    if (isProjected)
+        ProjectUVs(baked, matrix, *record);
+    std::ranges::copy(faces, record->facearray);
+    SetSmoothing(baked, *record);
+    if (state.options.material)
+        AddGroups(state, node, baked, hasTextures, *record);
+    return record;
+}
+
+meshvts* KNyxWriterVTS::ConvMeshNYtoVTS(KNyxMesh* mesh, KNyxVector4 t, KNyxVector4 r, KNyxVector4 s,
+                                        const char* name)
+{
+    if (!mesh)
+        return nullptr;
+    KNyxNode* const node = mesh->GetNode();
+    if (node && node->GetNodeAttribute() == mesh)
+        return ConvertMesh(*mExport, *node, {t, r, s}, name).Take();
+
+    const KNyxObjectOwner<KNyxNode> carrier = KNyxNode::Create(&mManager, name);
+    carrier->SetNodeAttribute(mesh);
+    for (int i = 0; node && i < node->GetMaterialCount(); ++i)
+        carrier->AddMaterial(node->GetMaterial(i));
+    KRecord<meshvts> record = ConvertMesh(*mExport, *carrier, {t, r, s}, name);
+    carrier->RemoveNodeAttribute(mesh);
+    carrier->RemoveAllMaterials();
+    return record.Take();
+}
+
+KNyxMesh* KNyxWriterVTS::VertexToPoint(KNyxMesh* mesh)
+{
+    auto* copy = mesh ? KNyxCast<KNyxMesh>(mesh->Clone(mesh->GetNode(), KNyxObject::eCloneCopy)) : nullptr;
+    if (!copy)
+        return nullptr;
+    const int count = mesh->GetPolygonVertexCount();
+    const std::span<const int> points(mesh->GetPolygonVertices(), size_t(count));
+    std::vector<int> corners;
+    std::vector<KNyxVector2> uvs(points.size());
+    const KNyxLayer* layer = mesh->GetLayer(0);
+    const KNyxLayerElementUV* set = layer ? layer->GetUVs() : nullptr;
+    const KNyxLayerElementTexture* textures = layer ? layer->GetDiffuseTextures() : nullptr;
+    for (int polygon = 0; polygon < mesh->GetPolygonCount(); ++polygon) {
+        const KNyxTexture* texture = nullptr;
+        if (textures && textures->GetMappingMode() == Element::eByPolygon)
+            texture = mesh->GT(textures->UsesIndexArray() ? textures->GetIndexArray().GetAt(polygon) : 0, 0,
+                               KNyxMesh::kDiffuse);
+        for (int left = mesh->GetPolygonSize(polygon); left > 0; --left) {
+            const int corner = int(corners.size());
+            corners.push_back(left > 1 ? corner : ~corner);
+            KNyxVector2& uv = uvs[size_t(corner)];
+            if (set)
+                uv = set->GetDirectArray().GetAt(KCornerEntries(*mesh, *set).Find(polygon, corner));
+            if (texture && texture->GetSwapUV())
+                std::swap(uv[0], uv[1]);
+        }
+    }
+    copy->RearrangeElements(Element::eByControlPoint, points);
+    copy->SetPolygons(corners);
+    copy->InitControlPoints(count);
+    for (int i = 0; i < copy->GetControlPointsCount(); ++i) {
+        if (unsigned(points[size_t(i)]) < unsigned(mesh->GetControlPointsCount()))
+            copy->GetControlPoints()[i] = mesh->GetControlPoints()[points[size_t(i)]];
+    }
+    copy->InitTextureUVIndices(Element::eByControlPoint);
+    copy->InitTextureUV(0);
+    for (const KNyxVector2& uv : uvs)
+        copy->AddTextureUV(uv);
+    return copy;
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,323 @@
+#include "nyxfilesdk/animation/curves/curve.h"
+#include "nyxfilesdk/nyxioplugins/vts/export.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/nodes/node_data.h"
+
+namespace nyxsdk_cm_infra
+{
+
+using namespace vts;
+
+namespace
+{
+
+constexpr double kTiny = 1e-5;
+constexpr double kTargetDistance = 10; // of a node that has no target
+
+/// A number over time.
+struct KChannel
+{
+    KChannel(const KFCurve* curve = nullptr, double constant = 0)
+        : curve(curve && curve->KeyGetCount() > 0 ? curve : nullptr), constant(constant)
+    {}
+    KChannel(const KExport& state, KNumberProperty& property)
+        : KChannel(state.options.animation ? property.GetKFCurve() : nullptr, property.Get())
+    {}
+    double operator()(KTime time) { return curve ? curve->Evaluate(time, &lastKey) : constant; }
+
+    const KFCurve* curve;
+    double constant;
+    int lastKey = 0;
+};
+
+struct KChannels
+{
+    KChannels(KChannel x, KChannel y, KChannel z) : channels{x, y, z} {}
+    KChannels(const KExport& state, KVectorProperty& property)
+    {
+        for (int i = 0; i < 3; ++i)
+            channels[i] = {state.options.animation ? property.GetKFCurve(kAxes[i]) : nullptr,
+                           property.Get()[i]};
+    }
+    KNyxVector4 operator()(KTime time) { return {channels[0](time), channels[1](time), channels[2](time)}; }
+    bool HasKeys() const { return channels[0].curve || channels[1].curve || channels[2].curve; }
+
+    KChannel channels[3];
+};
+
+/// A node's local transform, with its pivots, offsets and further rotations worked in.
+struct KSample
+{
+    KNyxVector4 translation;
+    KNyxXMatrix rotation;
+    KNyxVector4 scaling;
+};
+
+struct KSampler
+{
+    KSampler(const KExport& state, KNyxNode& node)
+        : node(node), t(state, node.LclTranslation), r(state, node.LclRotation), s(state, node.LclScaling)
+    {}
+
+    KSample operator()(KTime time)
+    {
+        KSample sample{t(time), {}, s(time)};
+        KgeRMatrix rotation;
+        KNyxNode_internal::KNyxNodeData::GetTransform(node).mTransform.DoF2LRM(rotation, KgeRVector(r(time)));
+        KgeMatrixSetR(sample.rotation, rotation);
+        constexpr auto kSet = KNyxNode::eSourceSet;
+        const KNyxVector4 &turnAbout = node.GetRotationPivot(kSet), &scaleAbout = node.GetScalingPivot(kSet);
+        KNyxVector4 origin = node.GetScalingOffset(kSet) + scaleAbout - turnAbout;
+        for (int i = 0; i < 3; ++i)
+            origin[i] -= sample.scaling[i] * scaleAbout[i];
+        sample.translation += node.GetRotationOffset(kSet) + turnAbout + sample.rotation.MultT(origin);
+        return sample;
+    }
+
+    const KNyxNode& node;
+    KChannels t, r, s;
+};
+
+/// The loop of all tracks: sets the headers, and calls the function with each frame and its time.
+template <class Function>
+bool ForEachFrame(uint32_t count, std::initializer_list<keyheadervts*> tracks, Function function)
+{
+    for (uint32_t frame = 0; frame < count; ++frame) {
+        for (keyheadervts* keys : tracks)
+            keys[frame] = {frame, eHasTension | eHasContinuity | eHasBias, 0, 0, 0, 0, 0};
+        function(frame, GetFrameTime(int(frame)));
+    }
+    return true;
+}
+
+pointvts ToScaleKey(const KNyxVector4& s)
+{
+    const bool isNothing = std::fabs(s[0]) < kTiny && std::fabs(s[1]) < kTiny && std::fabs(s[2]) < kTiny;
+    return isNothing ? pointvts{1, 1, 1} : pointvts{float(s[0]), float(s[2]), float(s[1])};
+}
+
+/// Turns rotations into the steps between them.
+class KRotationSteps
+{
+public:
+    kfrotkeyvts operator()(const KNyxXMatrix& rotation)
+    {
+        KNyxXMatrix step;
+        KgeRMatrixTranspose(step, std::exchange(mLast, rotation));
+        double q[4];
+        KgeMatrixToQuaternion(q, rotation * step);
+        KgeQuaternionScale(q, q, q[3] < 0 ? -1 : 1); // the short way
+        const double sine = KgeVectorLength(q);
+        if (sine < 1e-12)
+            return {0, -1, 0, 0};
+        const pointvts axis = ToFile({q[0] / sine, q[1] / sine, q[2] / sine});
+        return {float(-2 * std::atan2(sine, q[3])), axis.x, axis.y, axis.z};
+    }
+
+private:
+    KNyxXMatrix mLast;
+};
+
+/// The horizontal angle, whatever the camera's mode goes by.
+auto SampleFieldOfView(const KExport& state, KNyxCamera& camera)
+{
+    const auto mode = camera.GetApertureMode();
+    KChannel channel(state, mode == KNyxCamera::eHorizontalAndVertical ? camera.FieldOfViewX
+                            : mode == KNyxCamera::eFocalLength         ? camera.FocalLength
+                                                                       : camera.FieldOfView);
+    const double aspect = camera.FilmWidth.Get() / camera.FilmHeight.Get() * camera.FilmSqueezeRatio.Get();
+    return [=, &camera](KTime time) mutable {
+        const double value = channel(time);
+        if (mode == KNyxCamera::eHorizontal || mode == KNyxCamera::eHorizontalAndVertical)
+            return value;
+        return mode == KNyxCamera::eFocalLength
+                   ? camera.ComputeFieldOfView(value)
+                   : 2 * std::atan(std::tan(value * kDegToRad / 2) * aspect) * kRadToDeg;
+    };
+}
+
+uint32_t CountFrames(const KExport& state, KNyxNode& node)
+{
+    return state.options.animation ? uint32_t(state.GetPlan(node).frameCount) : 1;
+}
+
+uint32_t CountTargetFrames(const KExport& state, KNyxNode& node)
+{
+    return node.GetTarget() ? uint32_t(state.GetPlan(*node.GetTarget()).frameCount)
+                            : CountFrames(state, node);
+}
+
+/// False for a record that could not be made.
+template <class Motion>
+bool SetNames(const KExport& state, KNyxNode& node, const KRecord<Motion>& motion)
+{
+    if (!motion || errorpendingvts)
+        return false;
+    CopyName(motion->name, state.GetPlan(node).name.View());
+    CopyName(motion->parent, state.GetParentReference(node).View());
+    return true;
+}
+
+/// The positions of a node without a target are left to the caller.
+template <class Motion>
+void SetTarget(const KExport& state, KNyxNode& node, Motion& motion)
+{
+    KNyxNode& target = node.GetTarget() ? *node.GetTarget() : node;
+    CopyName(motion.tparent, state.GetParentReference(target).View());
+    KSampler sample(state, target);
+    ForEachFrame(motion.ntposkeys, {motion.tposkeys}, [&](uint32_t i, KTime time) {
+        if (node.GetTarget())
+            motion.tpositions[i] = ToFile(sample(time).translation);
+    });
+}
+
+} // namespace
+
+bool vts::IsTurnedOrScaled(const KExport& state, KNyxNode& node)
+{
+    KSampler sampler(state, node);
+    const KSample first = sampler(0);
+    return sampler.r.HasKeys() || sampler.s.HasKeys() ||
+           KgeAMatrixCompare(first.rotation, KNyxXMatrix(), 1e-9) ||
+           KgeVectorCompare(first.scaling, KNyxVector4(1, 1, 1), 1e-9);
+}
+
+KNyxXMatrix vts::GetLocalMatrix(const KExport& state, KNyxNode& node)
+{
+    auto [translation, matrix, scaling] = KSampler(state, node)(0);
+    KgeMatrixScaleRows(matrix, matrix, scaling);
+    matrix.SetT(translation);
+    return matrix;
+}
+
+kfmeshvts* KNyxWriterVTS::ConvMeshNodeNYtoVTS(KNyxNode* node)
+{
+    if (!node)
+        return nullptr;
+    const uint32_t count = CountFrames(*mExport, *node);
+    KRecord<kfmeshvts> m;
+    InitObjectMotionvts(m.Out(), count, count, count);
+    if (!SetNames(*mExport, *node, m))
+        return nullptr;
+    KSampler sampler(*mExport, *node);
+    KRotationSteps step;
+    ForEachFrame(count, {m->poskeys, m->rotkeys, m->sclkeys}, [&](uint32_t i, KTime time) {
+        const KSample sample = sampler(time);
+        m->positions[i] = ToFile(sample.translation);
+        m->rotations[i] = step(sample.rotation);
+        m->scales[i] = ToScaleKey(sample.scaling);
+    });
+    return m.Take();
+}
+
+kfomnivts* KNyxWriterVTS::ConvOmnilightNodeNYtoVTS(KNyxNode* node)
+{
+    if (!node || !node->GetLight())
+        return nullptr;
+    const uint32_t count = CountFrames(*mExport, *node);
+    KRecord<kfomnivts> m;
+    InitOmnilightMotionvts(m.Out(), count, count);
+    if (!SetNames(*mExport, *node, m))
+        return nullptr;
+    KSampler sampler(*mExport, *node);
+    KChannels color(*mExport, node->GetLight()->Color);
+    ForEachFrame(count, {m->poskeys, m->colkeys}, [&](uint32_t i, KTime time) {
+        m->positions[i] = ToFile(sampler(time).translation);
+        m->colors[i] = ToColor(color(time));
+    });
+    return m.Take();
+}
+
+kfspotvts* KNyxWriterVTS::ConvSpotlightNodeNYtoVTS(KNyxNode* node)
+{
+    if (!node || !node->GetLight())
+        return nullptr;
+    const uint32_t count = CountFrames(*mExport, *node);
+    KRecord<kfspotvts> m;
+    InitSpotlightMotionvts(m.Out(), count, count, count, count, 1, CountTargetFrames(*mExport, *node));
+    if (!SetNames(*mExport, *node, m))
+        return nullptr;
+    SetTarget(*mExport, *node, *m);
+    CreateVTSScalarDataFromTCB(m->rollkeys, m->rolls, nullptr, 1);
+    KSampler sampler(*mExport, *node);
+    KChannels color(*mExport, node->GetLight()->Color);
+    KChannel cone(*mExport, node->GetLight()->ConeAngle);
+    const bool isFree = !node->GetTarget();
+    ForEachFrame(count, {m->poskeys, m->colkeys, m->hotkeys, m->fallkeys}, [&](uint32_t i, KTime time) {
+        const KSample sample = sampler(time);
+        m->positions[i] = ToFile(sample.translation);
+        m->colors[i] = ToColor(color(time));
+        m->hotspots[i] = m->falloffs[i] = float(cone(time));
+        if (isFree)
+            m->tpositions[i] = ToFile(sample.translation - sample.rotation.GetRow(1) * kTargetDistance);
+    });
+    return m.Take();
+}
+
+kfcameravts* KNyxWriterVTS::ConvCameraNodeNYtoVTS(KNyxNode* node)
+{
+    if (!node || !node->GetCamera())
+        return nullptr;
+    const uint32_t count = CountFrames(*mExport, *node);
+    KRecord<kfcameravts> m;
+    InitCameraMotionvts(m.Out(), count, count, count, CountTargetFrames(*mExport, *node));
+    if (!SetNames(*mExport, *node, m))
+        return nullptr;
+    SetTarget(*mExport, *node, *m);
+    KSampler sampler(*mExport, *node);
+    auto fieldOfView = SampleFieldOfView(*mExport, *node->GetCamera());
+    KChannel roll(*mExport, node->GetCamera()->Roll);
+    const bool isFree = !node->GetTarget();
+    ForEachFrame(count, {m->poskeys, m->fovkeys, m->rollkeys}, [&](uint32_t i, KTime time) {
+        const KSample sample = sampler(time);
+        const double bank = isFree ? Atan2Deg(sample.rotation.Get(2, 1), sample.rotation.Get(1, 1)) : 0;
+        m->positions[i] = ToFile(sample.translation);
+        m->fovs[i] = float(fieldOfView(time));
+        m->rolls[i] = float(bank + roll(time));
+        if (isFree)
+            m->tpositions[i] = ToFile(sample.translation + sample.rotation.GetRow(0) * kTargetDistance);
+    });
+    return m.Take();
+}
+
+bool KNyxWriterVTS::CreateVTSTransDataFromTCB(keyheadervts* keys, pointvts* values, KFCurve* x, KFCurve* y,
+                                              KFCurve* z, uint32_t count)
+{
+    KChannels t(x, y, z);
+    return ForEachFrame(count, {keys}, [&](uint32_t i, KTime time) { values[i] = ToFile(t(time)); });
+}
+
+bool KNyxWriterVTS::CreateVTSRotDataFromTCB(keyheadervts* keys, kfrotkeyvts* values, KFCurve* x, KFCurve* y,
+                                            KFCurve* z, uint32_t count)
+{
+    KChannels r(x, y, z);
+    KRotationSteps step;
+    return ForEachFrame(count, {keys}, [&](uint32_t i, KTime time) {
+        values[i] = step(KNyxXMatrix({0, 0, 0}, r(time), {1, 1, 1}));
+    });
+}
+
+bool KNyxWriterVTS::CreateVTSScaleDataFromTCB(keyheadervts* keys, pointvts* values, KFCurve* x, KFCurve* y,
+                                              KFCurve* z, uint32_t count)
+{
+    KChannels s(x, y, z);
+    return ForEachFrame(count, {keys}, [&](uint32_t i, KTime time) { values[i] = ToScaleKey(s(time)); });
+}
+
+bool KNyxWriterVTS::CreateVTSColorDataFromTCB(keyheadervts* keys, fcolorvts* values, KFCurve* r, KFCurve* g,
+                                              KFCurve* b, uint32_t count)
+{
+    KChannels color(r, g, b);
+    return ForEachFrame(count, {keys}, [&](uint32_t i, KTime time) { values[i] = ToColor(color(time)); });
+}
+
+bool KNyxWriterVTS::CreateVTSScalarDataFromTCB(keyheadervts* keys, float* values, KFCurve* curve,
+                                               uint32_t count)
+{
+    KChannel channel(curve);
+    return ForEachFrame(count, {keys}, [&](uint32_t i, KTime time) { values[i] = float(channel(time)); });
+}
+
+} // namespace nyxsdk_cm_infra

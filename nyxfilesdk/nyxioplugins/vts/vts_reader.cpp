@@ -1,0 +1,448 @@
+#include "nyxfilesdk/animation/takes/take_info.h"
+#include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/vts/import.h"
+#include "nyxfilesdk/nyxioplugins/vts/vtsftk/support.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/attributes/marker.h"
+#include "nyxfilesdk/scene/conversion/material_converter.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
+
+namespace nyxsdk_cm_infra
+{
+
+using namespace vts;
+
+namespace
+{
+
+constexpr const char* kTakeName = "Take 001";
+constexpr int kFramesOfStillScene = 150;
+
+KImport::KOptions ReadOptions()
+{
+    const auto isOn = [](const char* name) {
+        return KNyxIOSettings::IOSettingsRef().GetBoolProp(
+            KString("Import|AdvOptGrp|FileFormat|Pelmo_vts|") + name, true);
+    };
+    return {isOn("Texture"),     isOn("Material"),      isOn("Animation"), isOn("Mesh"),
+            isOn("Light"),       isOn("Camera"),        isOn("Filter"),    isOn("AmbientLight"),
+            isOn("Smoothgroup"), isOn("ReferenceNode"), isOn("Rescaling")};
+}
+
+void ReadSettings(KImport& import)
+{
+    KRecord<meshsetvts> settings;
+    KRecord<backgroundvts> background;
+    InitMeshSetvts(settings.Out());
+    GetMeshSetvts(import.database, settings.Out());
+    GetBackgroundvts(import.database, background.Out());
+    import.scaleFactor = import.options.rescaling ? kCentimetresPerInch : 1;
+    if (settings && settings->masterscale > 0)
+        import.scaleFactor *= settings->masterscale;
+    if (settings && import.options.ambientLight)
+        import.ambientColor = settings->ambientlight;
+    if (background)
+        import.backgroundColor = background->solidcolor;
+}
+
+/// Without a chunk it has no keys.
+KImport::KNode& AddNode(KImport& import, uint32_t kind, chunkvts* chunk)
+{
+    KMemoryReserve::Checkpoint();
+    const bool hasTarget = chunk && (kind == SPOTLIGHT_NODE_TAG || kind == CAMERA_NODE_TAG);
+    chunkvts* target = hasTarget ? GetTargetNodevts(import.database, chunk) : nullptr;
+    KImport::KNode& node = import.nodes.emplace_back(KImport::KNode{kind, chunk, target});
+    const auto fill = [&]<class Record>(KRecord<Record>& record, auto read, auto... targets) {
+        chunk ? read(chunk, targets..., record.Out()) : void(vtsftk::InitRecord(record.Out()));
+        if (record)
+            node.name = record->name;
+    };
+    if (kind == OBJECT_NODE_TAG)
+        fill(node.mesh, ReadObjectMotionvts);
+    else if (kind == LIGHT_NODE_TAG)
+        fill(node.omni, ReadOmnilightMotionvts);
+    else if (kind == SPOTLIGHT_NODE_TAG)
+        fill(node.spot, ReadSpotlightMotionvts, target);
+    else
+        fill(node.camera, ReadCameraMotionvts, target);
+    return node;
+}
+
+void ReadNodes(KImport& import, uint32_t kind)
+{
+    const uint32_t count = GetNodeCountByTagvts(import.database, kind);
+    for (uint32_t i = 0; i < count && !errorpendingvts; ++i)
+        AddNode(import, kind, FindNodeByIndexvts(import.database, i, kind));
+}
+
+void SetBackground(KNyxGlobalCameraSettings& s, const fcolorvts& color)
+{
+    for (KNyxCamera* camera :
+         {s.GetCameraProducerBack(), s.GetCameraProducerBottom(), s.GetCameraProducerFront(),
+          s.GetCameraProducerLeft(), s.GetCameraProducerPerspective(), s.GetCameraProducerRight(),
+          s.GetCameraProducerTop()}) {
+        if (camera)
+            camera->BackgroundColor.Set(ToTriple(ToScene(color)));
+    }
+}
+
+void SetTakeInfo(KNyxScene& scene)
+{
+    KTime start = KTIME_PLUS_INFINITY, stop = KTIME_MINUS_INFINITY;
+    scene.GetRootNode()->GetAnimationInterval(start, stop);
+    KNyxTakeInfo take;
+    take.mName = kTakeName;
+    take.mLocalTimeSpan =
+        start <= stop ? KTimeSpan(start, stop) : KTimeSpan(0, GetFrameTime(kFramesOfStillScene));
+    take.mReferenceTimeSpan = take.mLocalTimeSpan;
+    scene.SetTakeInfo(take);
+}
+
+/// The first node's pivot goes into the points; a further node makes up for the difference.
+void FitMesh(KImport& import, const KImport::KNode& entry, KNyxMesh& mesh)
+{
+    const KNyxVector4 pivot = ToScene(entry.mesh->pivot) * import.GetLengthFactor();
+    if (!entry.object->pivot) {
+        entry.object->pivot = pivot;
+        if (KgeVectorLength2(pivot) != 0) {
+            for (KNyxVector4& point :
+                 std::span(mesh.GetControlPoints(), size_t(mesh.GetControlPointsCount())))
+                KgeVectorSub(point, point, pivot);
+        }
+    } else if (const KNyxVector4 offset = *entry.object->pivot - pivot; KgeVectorLength2(offset) != 0) {
+        entry.node->GeometricTranslation.Set(ToTriple(offset));
+        entry.node->SetGeometricTranslation(KNyxNode::eSourceSet, offset);
+    }
+    for (KNyxSurfaceMaterial* material : import.materialsOfMeshes[&mesh])
+        entry.node->AddMaterial(material);
+    if (mesh.GTC(0, KNyxMesh::kDiffuse) > 0)
+        entry.node->SetShadingMode(KNyxNode::eShadingT);
+}
+
+bool ImportHierarchy(KImport& import, KNyxScene& scene, uint32_t kind)
+{
+    KNyxNode* const top = import.referenceNode ? import.referenceNode : scene.GetRootNode();
+    const auto place = [&](KNyxNode* node, chunkvts* chunk) {
+        const auto parent =
+            import.nodesOfChunks.find(chunk ? GetParentNodevts(import.database, chunk) : nullptr);
+        if (parent == import.nodesOfChunks.end() || !parent->second->AddChild(node)) // refuses a circle
+            top->AddChild(node);
+    };
+    for (const KImport::KNode& entry : import.nodes) {
+        if (entry.kind != kind)
+            continue;
+        KMemoryReserve::Checkpoint();
+        place(entry.node, entry.chunk);
+        if (!entry.target)
+            continue;
+        place(entry.target, entry.targetChunk);
+        entry.node->SetTarget(entry.target);
+        if (kind == SPOTLIGHT_NODE_TAG)
+            entry.node->SetPostTargetRotation({0, 0, 90, 1});
+    }
+    return true;
+}
+
+} // namespace
+
+KNyxReaderVTS::KNyxReaderVTS(KNyxSdkManager& manager, int pluginId)
+    : KNyxReader(manager, pluginId), mImport(std::make_unique<KImport>())
+{}
+
+KNyxReaderVTS::~KNyxReaderVTS() { KNyxReaderVTS::FileClose(); }
+
+bool KNyxReaderVTS::FileOpen(const char* name)
+{
+    FileClose();
+    ClearErrorsvts();
+    mFile = OpenOwnFilevts(name, "rb");
+    if (!mFile)
+        return Fail(eFileNotOpened);
+
+    uint32_t tag = 0, length = 0;
+    SetCurrentFilevts(mFile);
+    ReadHeadervts(&tag, &length);
+    SetFilePositionvts(0);
+    if (errorpendingvts || (tag != M3DMAGIC && tag != CMAGIC && tag != MLIBMAGIC)) {
+        FileClose();
+        return Fail(eFileCorrupted);
+    }
+    return true;
+}
+
+bool KNyxReaderVTS::FileClose()
+{
+    mImport->database.Reset();
+    CloseFilevts(std::exchange(mFile, nullptr));
+    return true;
+}
+
+bool KNyxReaderVTS::Read(KNyxDocument* document, KNyxStreamOptions*)
+{
+    auto* scene = KNyxCast<KNyxScene>(document);
+    if (!scene)
+        return Fail(document ? eDocumentNotSupported : eInvalidDocumentHandle);
+    if (!mFile)
+        return Fail(eFileNotOpened);
+    ClearErrorsvts();
+    mError.ClearLastError();
+    ClearMessage();
+    mImport = std::make_unique<KImport>();
+
+    const std::unique_ptr<KNyxReaderVTS, decltype([](KNyxReaderVTS* reader) { reader->CleanupRead(); })>
+        cleanup(this);
+    const bool isRead = ReadScene(*scene);
+    const KImport& import = *mImport;
+    for (const KNotice* notice :
+         {&import.damagedMeshes, &import.morphTracks, &import.hideTracks, &import.wideTurns})
+        mMessage += notice->GetLine();
+    if (errorpendingvts)
+        return Fail(eFileCorrupted, errorlistvts[0].text);
+    if (!import.damagedMeshes.IsEmpty())
+        return Fail(eFileCorrupted);
+    return isRead || Fail(eUnidentifiedError);
+}
+
+bool KNyxReaderVTS::ReadScene(KNyxScene& scene)
+{
+    KImport& import = *mImport;
+    import.options = ReadOptions();
+    import.folder = ExtractDirectoryFromFilePath(KFullPath(mFile->filename));
+    InitDatabasevts(import.database.Out());
+    LoadDatabasevts(mFile, import.database);
+    if (errorpendingvts)
+        return false;
+    ReadSettings(import);
+    ReadNodes(import, OBJECT_NODE_TAG);
+    if (import.options.light) {
+        ReadNodes(import, LIGHT_NODE_TAG);
+        ReadNodes(import, SPOTLIGHT_NODE_TAG);
+    }
+    if (import.options.camera)
+        ReadNodes(import, CAMERA_NODE_TAG);
+    if (errorpendingvts || !ImportScene(scene))
+        return false;
+    KNyxMaterialConverter(mManager).ConnectTexturesToMaterials(scene);
+    return true;
+}
+
+bool KNyxReaderVTS::ImportScene(KNyxScene& scene)
+{
+    KImport& import = *mImport;
+    if (!scene.GetRootNode())
+        return false;
+    import.scene = &scene;
+    scene.SetCurrentTake(kTakeName);
+    const auto [r, g, b] = import.ambientColor;
+    scene.GetGlobalLightSettings().SetAmbientColor(KNyxColor(r, g, b, 1));
+    SetBackground(scene.GetGlobalCameraSettings(), import.backgroundColor);
+    if ((import.options.material && !ImportMaterials()) || !ImportAllObjects() ||
+        !CreateVTSNodeToKModelLookup())
+        return false;
+
+    if (import.options.referenceNode) {
+        import.referenceNode = KNyxNode::Create(&mManager, kReferenceNodeName);
+        scene.GetRootNode()->AddChild(import.referenceNode);
+        import.referenceNode->LclScaling.Set({import.scaleFactor, import.scaleFactor, import.scaleFactor});
+    }
+    if (!ImportMeshHierarchy(scene) || !ImportOmnilightHierarchy(scene) || !ImportSpotlightHierarchy(scene) ||
+        !ImportCameraHierarchy(scene) || !ImportMeshAnim() || !ImportOmnilightAnim() ||
+        !ImportSpotlightAnim() || !ImportCameraAnim())
+        return false;
+    SetTakeInfo(scene);
+    return true;
+}
+
+bool KNyxReaderVTS::ImportAllObjects()
+{
+    KImport& import = *mImport;
+    databasevts* const db = import.database;
+    if (!db)
+        return true;
+    std::map<KImport::KKey, std::vector<KImport::KNode*>> nodesByName;
+    for (KImport::KNode& node : import.nodes)
+        nodesByName[{node.kind, node.name}].push_back(&node);
+
+    // An object goes to the nodes of its name that have none yet, or else to a default node.
+    bool hasDefaultNode = false;
+    const auto add = [&](uint32_t kind, const char* name, KNyxNodeAttribute* attribute) -> KImport::KObject& {
+        KImport::KObject& object = import.objects.emplace_back(KImport::KObject{kind, name, attribute});
+        if (kind == SPOTLIGHT_NODE_TAG || kind == CAMERA_NODE_TAG)
+            object.targetMarker = KNyxMarker::Create(&mManager, "");
+        auto nodes = std::exchange(nodesByName[{kind, name}], {});
+        hasDefaultNode = nodes.empty();
+        if (hasDefaultNode)
+            nodes.emplace_back(&AddNode(import, kind, nullptr))->name = name;
+        for (KImport::KNode* node : nodes)
+            node->object = &object;
+        return object;
+    };
+    const auto forEach = [&]<class Record>(auto getCount, void (*get)(databasevts*, uint32_t, Record**),
+                                           auto use) {
+        for (uint32_t i = 0, count = getCount(db); i < count && !errorpendingvts; ++i) {
+            KMemoryReserve::Checkpoint();
+            KRecord<Record> record;
+            get(db, i, record.Out());
+            if (record && !errorpendingvts)
+                use(record);
+        }
+    };
+
+    forEach(GetMeshCountvts, GetMeshByIndexvts, [&](KRecord<meshvts>& record) {
+        KNyxMesh* mesh = import.options.mesh ? KNyxMesh::Create(&mManager, "") : nullptr;
+        add(OBJECT_NODE_TAG, record->name, mesh);
+        if (hasDefaultNode) // nothing would bring the points back; a singular matrix counts as the identity
+            std::ranges::fill(record->locmatrix, 0.0f);
+        ConvertMeshVTStoNY(record, mesh);
+    });
+    const auto addLight = [&](KRecord<lightvts>& record) {
+        KNyxLight* light = KNyxLight::Create(&mManager, "");
+        record->spot ? ConvertSpotlightVTStoNY(record, light) : ConvertOmnilightVTStoNY(record, light);
+        KImport::KObject& object =
+            add(record->spot ? SPOTLIGHT_NODE_TAG : LIGHT_NODE_TAG, record->name, light);
+        *object.light.Out() = record.Take();
+    };
+    if (import.options.light) {
+        forEach(GetOmnilightCountvts, GetOmnilightByIndexvts, addLight);
+        forEach(GetSpotlightCountvts, GetSpotlightByIndexvts, addLight);
+    }
+    if (import.options.camera) {
+        forEach(GetCameraCountvts, GetCameraByIndexvts, [&](KRecord<cameravts>& record) {
+            KNyxCamera* camera = KNyxCamera::Create(&mManager, "");
+            ConvertCameraVTStoNY(record, camera);
+            KImport::KObject& object = add(CAMERA_NODE_TAG, record->name, camera);
+            *object.camera.Out() = record.Take();
+        });
+    }
+    return !errorpendingvts;
+}
+
+bool KNyxReaderVTS::ConvertOmnilightVTStoNY(lightvts*, KNyxLight* light)
+{
+    if (light)
+        light->LightType.Set(KNyxLight::ePoint);
+    return true;
+}
+
+bool KNyxReaderVTS::ConvertSpotlightVTStoNY(lightvts* record, KNyxLight* light)
+{
+    if (!record || !light)
+        return true;
+    light->LightType.Set(KNyxLight::eSpot);
+    if (record->spot && record->spot->useprojector)
+        light->FileName.Set(KString(vtsftk::TextOf(record->spot->projector)));
+    return true;
+}
+
+bool KNyxReaderVTS::ConvertCameraVTStoNY(cameravts* record, KNyxCamera* camera)
+{
+    if (!record || !camera)
+        return true;
+    camera->SetNearPlane(record->nearrange * mImport->scaleFactor);
+    camera->SetFarPlane(record->farrange * mImport->scaleFactor * 10);
+    if (const double focalLength = 2400.0 / record->fov; std::isfinite(focalLength))
+        camera->FocalLength.Set(focalLength);
+    camera->ApertureMode.Set(KNyxCamera::eHorizontal);
+    camera->BackgroundColor.Set(ToTriple(ToScene(mImport->backgroundColor)));
+    return true;
+}
+
+bool KNyxReaderVTS::CreateVTSNodeToKModelLookup()
+{
+    KImport& import = *mImport;
+    const auto create = [&](const KString& name, chunkvts* chunk, KNyxNodeAttribute* attribute) {
+        KNyxNode* node = KNyxNode::Create(&mManager, name);
+        if (attribute)
+            node->SetNodeAttribute(attribute);
+        if (chunk)
+            import.nodesOfChunks.emplace(chunk, node);
+        return node;
+    };
+    for (KImport::KNode& entry : import.nodes) {
+        KMemoryReserve::Checkpoint();
+        const KImport::KObject* object = entry.object;
+        const bool isInstance = entry.mesh && entry.mesh->instance[0];
+        entry.node = create(isInstance ? entry.name + "." + entry.mesh->instance : entry.name, entry.chunk,
+                            object ? object->attribute : nullptr);
+        if (entry.spot || entry.camera)
+            entry.target =
+                create(entry.name + ".Target", entry.targetChunk, object ? object->targetMarker : nullptr);
+        if (KNyxMesh* mesh = entry.node->GetMesh())
+            FitMesh(import, entry, *mesh);
+    }
+    return true;
+}
+
+bool KNyxReaderVTS::ImportMeshHierarchy(KNyxScene& scene)
+{
+    return ImportHierarchy(*mImport, scene, OBJECT_NODE_TAG);
+}
+
+bool KNyxReaderVTS::ImportOmnilightHierarchy(KNyxScene& scene)
+{
+    return ImportHierarchy(*mImport, scene, LIGHT_NODE_TAG);
+}
+
+bool KNyxReaderVTS::ImportSpotlightHierarchy(KNyxScene& scene)
+{
+    return ImportHierarchy(*mImport, scene, SPOTLIGHT_NODE_TAG);
+}
+
+bool KNyxReaderVTS::ImportCameraHierarchy(KNyxScene& scene)
+{
+    return ImportHierarchy(*mImport, scene, CAMERA_NODE_TAG);
+}
+
+bool KNyxReaderVTS::UniteWithParent(KNyxNode* node, const KString& parentName)
+{
+    const KNyxNode* const kind = nullptr;
+    for (int i = 0; i < mManager.GetSrcObjectCount(kind); ++i) {
+        if (KNyxNode* parent = mManager.GetSrcObject(kind, i); parentName == parent->GetName())
+            return parent->AddChild(node);
+    }
+    return false;
+}
+
+bool KNyxReaderVTS::CleanupRead()
+{
+    // What a failed read has not brought into the scene
+    KImport& import = *mImport;
+    const auto discard = [](KNyxObject* object) {
+        if (object && !object->GetScene())
+            object->Destroy();
+    };
+    for (const KImport::KObject& object : import.objects) {
+        discard(object.attribute);
+        discard(object.targetMarker);
+    }
+    for (const KImport::KNode& entry : import.nodes) {
+        discard(entry.node);
+        discard(entry.target);
+    }
+    import.nodes.clear();
+    import.objects.clear();
+    import.materials.clear();
+    import.materialsOfMeshes.clear();
+    import.nodesOfChunks.clear();
+    import.scene = nullptr;
+    import.referenceNode = nullptr;
+    FileClose();
+    return !errorpendingvts;
+}
+
+bool KNyxReaderVTS::Fail(EError error, const char* detail)
+{
+    mError.SetLastErrorID(error);
+    if (detail)
+        mError.SetLastErrorString(KString(mError.GetLastErrorString()) + ": " + detail);
+    return false;
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,514 @@
+#include "nyxfilesdk/animation/stacks/anim_stack.h"
+#include "nyxfilesdk/animation/stacks/take_stacks.h"
+#include "nyxfilesdk/animation/takes/take_node.h"
+#include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/fileio/directory.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/nyxioplugins/vts/export.h"
+
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/nyxioplugins/common/deformation.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/conversion/material_converter.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/nodes/node_walk.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/utilities/renaming/renaming_strategy.h"
+#include "nyxfilesdk/utilities/renaming/scene_renamer.h"
+
+#include <ranges>
+#include <set>
+
+namespace nyxsdk_cm_infra
+{
+
+using namespace vts;
+
+namespace
+{
+
+using Attribute = KNyxNodeAttribute;
+
+constexpr const char* kDummyName = "$$$DUMMY";
+constexpr std::string_view kDummyPrefix = "$$$DUMMY.";
+constexpr double kInchesPerCentimetre = 1 / kCentimetresPerInch;
+constexpr int64_t kMostNodes = 65535, kMostBytes = UINT32_MAX;
+constexpr uint32_t kLengthOfStillScene = 100;
+
+KExport::KOptions ReadOptions()
+{
+    const auto isOn = [](const char* name) {
+        return KNyxIOSettings::IOSettingsRef().GetBoolProp(
+            KString("Export|AdvOptGrp|FileFormat|Pelmo_vts|") + name, true);
+    };
+    return {isOn("Texture"),   isOn("Material"),   isOn("Animation"),    isOn("Mesh"),
+            isOn("Light"),     isOn("Camera"),     isOn("AmbientLight"), isOn("ReferenceNode"),
+            isOn("Rescaling"), isOn("TexuvbyPoly")};
+}
+
+// ---- The plan
+
+/// The interval of the node and its attribute, without those below it. It holds time 0.
+KTimeSpan GetOwnInterval(KNyxNode& node)
+{
+    KTime start, stop;
+    node.KNyxTakeNodeContainer::GetAnimationInterval(start, stop);
+    if (Attribute* attribute = node.GetNodeAttribute())
+        attribute->GetAnimationInterval(start, stop);
+    return {start, stop};
+}
+
+int64_t CountFrames(KTime stop) { return stop.GetFrame(true, KTime::eFrames30) + 1; }
+
+/// Such a node, as the reader makes it, becomes the file's master scale.
+bool IsReferenceNode(const KExport& state, KNyxNode& node)
+{
+    KNyxNode* root = state.scene->GetRootNode();
+    if (KString::ViewOf(node.GetName()) != kReferenceNodeName || node.GetParent() != root ||
+        root->GetChildCount() != 1)
+        return false;
+    const auto isStill = [](KNyxNode& n) {
+        return !n.GetNodeAttribute() && GetOwnInterval(n) == KTimeSpan(0, 0);
+    };
+    const double scale = node.LclScaling.Get()[0];
+    return scale > 0 && isStill(node) && isStill(*root) && GetLocalMatrix(state, *root) == KNyxXMatrix() &&
+           GetLocalMatrix(state, node) == KNyxXMatrix({0, 0, 0}, {0, 0, 0}, {scale, scale, scale});
+}
+
+void ChooseKind(KExport& state, KNyxNode& node, KNodePlan& plan)
+{
+    const KExport::KOptions& options = state.options;
+    const auto choose = [&](bool isOn, KNodePlan::EKind kind) {
+        plan.kind = isOn ? kind : KNodePlan::eNothing;
+        plan.hasDummy = node.GetChildCount() > 0 &&
+                        (!isOn || (kind != KNodePlan::eMesh && IsTurnedOrScaled(state, node)));
+    };
+    const KNyxGeometry* geometry = node.GetGeometry();
+    if (geometry && KMeshBaker::GivesPolygons(*geometry)) {
+        choose(options.mesh, KNodePlan::eMesh);
+    } else if (const KNyxLight* light = node.GetLight()) {
+        const bool isSpot = light->GetLightType() == KNyxLight::eSpot;
+        const bool hasPlace = isSpot || light->GetLightType() == KNyxLight::ePoint;
+        choose(options.light && hasPlace, isSpot ? KNodePlan::eSpotlight : KNodePlan::eOmnilight);
+        if (options.light && !hasPlace)
+            state.directionalLights.Add(node.GetName());
+    } else if (node.GetCamera()) {
+        choose(options.camera, KNodePlan::eCamera);
+    } else {
+        plan.hasDummy = node.GetParent() || options.referenceNode;
+        if (geometry)
+            state.dummyGeometries.Add(node.GetName());
+    }
+}
+
+/// Returns the nodes in the order of the walk.
+std::vector<KNyxNode*> PlanNodes(KExport& state, KNyxNode& root)
+{
+    std::vector<KNyxNode*> nodes;
+    bool hasKeys = false;
+    for (KNyxNodeWalk walk(root); KNyxNode* node = walk.Next();) {
+        KMemoryReserve::Checkpoint();
+        nodes.push_back(node);
+        KNodePlan& plan = state.plans[node];
+        const KTimeSpan interval = GetOwnInterval(*node);
+        plan.frameCount = CountFrames(interval.GetStop());
+        hasKeys |= interval != KTimeSpan(0, 0);
+        if (state.options.animation && interval.GetStart() < KTime(0))
+            state.earlyKeys.Add(node->GetName());
+        if (IsReferenceNode(state, *node)) {
+            state.scaleFactor = node->LclScaling.Get()[0] * kInchesPerCentimetre;
+            plan.reference = state.plans[&root].reference;
+            continue;
+        }
+        ChooseKind(state, *node, plan);
+        if (plan.kind == KNodePlan::eNothing && !plan.hasDummy)
+            continue;
+        plan.name = state.TakeName(node->GetName(), "Node", KRenamingStrategyVTS::kNodeLimit);
+        plan.reference = plan.hasDummy ? KString(kDummyPrefix) + plan.name : plan.name;
+        if (node->InheritType.Get() == eRrs)
+            state.inheritTypes.Add(node->GetName());
+    }
+    // A node has keys as long as any below it.
+    for (const KNyxNode* node : nodes | std::views::reverse) {
+        if (const auto parent = state.plans.find(node->GetParent()); parent != state.plans.end())
+            parent->second.frameCount = std::max(parent->second.frameCount, state.plans[node].frameCount);
+    }
+    state.length = hasKeys ? uint32_t(state.plans[&root].frameCount - 1) : kLengthOfStillScene;
+    return nodes;
+}
+
+void CheckSize(KExport& state, const std::vector<KNyxNode*>& nodes)
+{
+    constexpr int64_t kScalar = 22, kTriple = 30, kTurn = 34; // the bytes of a key
+    constexpr int64_t kBytesPerFrame[] = {0, 2 * kTriple + kTurn, 2 * kTriple, 2 * kTriple + 2 * kScalar,
+                                          kTriple + 2 * kScalar}; // by kind
+    int64_t nodeCount = 0, byteCount = 0;
+    for (KNyxNode* node : nodes) {
+        const KNodePlan& plan = state.plans[node];
+        const int64_t frames = state.options.animation ? plan.frameCount : 1;
+        nodeCount += (plan.kind != KNodePlan::eNothing) + plan.hasDummy;
+        byteCount += frames * (kBytesPerFrame[plan.kind] + plan.hasDummy * kBytesPerFrame[KNodePlan::eMesh]);
+        if (plan.kind == KNodePlan::eSpotlight || plan.kind == KNodePlan::eCamera) {
+            ++nodeCount;
+            byteCount +=
+                kTriple * (node->GetTarget() ? state.GetPlan(*node->GetTarget()).frameCount : frames);
+        }
+        if (nodeCount > kMostNodes)
+            return state.Refuse("The scene has more than 65,535 nodes");
+        if (byteCount > kMostBytes)
+            return state.Refuse("The keys would make the file larger than 4 GiB");
+    }
+}
+
+void NoteOtherTakes(KExport& state, const std::vector<KNyxNode*>& nodes)
+{
+    std::set<KString> names;
+    const auto add = [&](const KNyxTakeNodeContainer* object) {
+        for (int i = 0; object && i < object->GetTakeNodeCount(); ++i) {
+            KTime start, stop;
+            const char* name = object->GetTakeNodeName(i);
+            if (KString::ViewOf(name) != KString::ViewOf(state.scene->GetCurrentTakeName()) &&
+                object->GetTakeNode(i)->GetAnimationInterval(start, stop))
+                names.insert(name);
+        }
+    };
+    for (const KNyxNode* node : nodes) {
+        add(node);
+        add(node->GetNodeAttribute());
+    }
+    for (const KString& name : names)
+        state.otherTakes.Add(name);
+}
+
+// ---- Records
+
+void SetLight(lightvts& record, const KNyxLight& light, const KNyxVector4& t, const char* name)
+{
+    CopyName(record.name, KString::ViewOf(name));
+    record.pos = ToFile(t);
+    record.color = ToColor(light.Color.Get());
+    record.multiplier = float(light.Intensity.Get() / 100);
+}
+
+/// The record of an object takes the values of its first keys.
+void PutObject(KNyxWriterVTS& writer, KExport& state, KNyxNode& node, const KNodePlan& plan)
+{
+    databasevts* const db = state.database;
+    if (plan.kind == KNodePlan::eMesh) {
+        if (const KRecord<meshvts> mesh = ConvertMesh(state, node, GetLocalMatrix(state, node), plan.name))
+            PutMeshvts(db, mesh);
+        if (const KRecord motion{writer.ConvMeshNodeNYtoVTS(&node)})
+            PutObjectMotionvts(db, motion);
+    } else if (plan.kind == KNodePlan::eOmnilight) {
+        const KRecord motion(writer.ConvOmnilightNodeNYtoVTS(&node));
+        const KRecord light(writer.ConvOmnilightNYtoVTS(node.GetLight(), {}, plan.name));
+        if (!motion || !light)
+            return;
+        light->pos = motion->positions[0];
+        light->color = motion->colors[0];
+        PutOmnilightvts(db, light);
+        PutOmnilightMotionvts(db, motion);
+    } else if (plan.kind == KNodePlan::eSpotlight) {
+        const KRecord motion(writer.ConvSpotlightNodeNYtoVTS(&node));
+        const KRecord light(writer.ConvSpotlightNYtoVTS(node.GetLight(), {}, {}, plan.name));
+        if (!motion || !light)
+            return;
+        light->pos = motion->positions[0];
+        light->color = motion->colors[0];
+        light->spot->target = motion->tpositions[0];
+        light->spot->hotspot = motion->hotspots[0];
+        light->spot->falloff = motion->falloffs[0];
+        PutSpotlightvts(db, light);
+        PutSpotlightMotionvts(db, motion);
+    } else if (plan.kind == KNodePlan::eCamera) {
+        const KRecord motion(writer.ConvCameraNodeNYtoVTS(&node));
+        const KRecord camera(writer.ConvCameraNYtoVTS(node.GetCamera(), {}, plan.name));
+        if (!motion || !camera)
+            return;
+        camera->pos = motion->positions[0];
+        camera->target = motion->tpositions[0];
+        camera->fov = motion->fovs[0];
+        camera->roll = motion->rolls[0];
+        PutCameravts(db, camera);
+        PutCameraMotionvts(db, motion);
+    }
+}
+
+void PutDummy(KNyxWriterVTS& writer, KExport& state, KNyxNode& node, const KNodePlan& plan)
+{
+    if (const KRecord motion{writer.ConvMeshNodeNYtoVTS(&node)}) {
+        CopyName(motion->name, kDummyName);
+        CopyName(motion->instance, plan.name.View());
+        motion->boundmin = {-0.5f, -0.5f, -0.5f};
+        motion->boundmax = {0.5f, 0.5f, 0.5f};
+        PutObjectMotionvts(state.database, motion);
+    }
+}
+
+void PutSettings(KExport& state)
+{
+    const KNyxColor ambient = state.scene->GetGlobalLightSettings().GetAmbientColor();
+    const auto clamp = [&](double value) {
+        return state.options.ambientLight ? float(std::clamp(value, 0.0, 1.0)) : 0;
+    };
+    const meshsetvts settings = {
+        .masterscale = state.options.rescaling ? float(state.scaleFactor) : 1,
+        .raybias = 3,
+        .shadowmapsize = 500,
+        .ambientlight = {clamp(ambient.mRed), clamp(ambient.mGreen), clamp(ambient.mBlue)}};
+    PutMeshSetvts(state.database, &settings);
+    const kfsetsvts keyframer = {{state.length, 0}, {}};
+    PutKfSetsvts(state.database, &keyframer);
+}
+
+} // namespace
+
+KString KExport::TakeName(const char* name, const char* ifEmpty, int limit)
+{
+    std::string_view given = KString::ViewOf(name);
+    if (given.starts_with(kDummyPrefix))
+        given.remove_prefix(kDummyPrefix.size());
+    KNyxRenamingStrategy characters(KNyxRenamingStrategy::eToNYX); // has seen no name, so it marks no clash
+    characters.SetInNameSpaceSymbol(":");
+    characters.SetOutNameSpaceSymbol(":");
+    characters.SetReplaceNonAlphaNum(true);
+    characters.SetFirstNotNum(false);
+    KName plain(given.empty() ? ifEmpty : given.data());
+    characters.Rename(plain);
+    KString result = plain.GetCurrentName();
+    names.RenameWithLimit(&result, limit);
+    if (result.View() != given)
+        changedNames.Add(name);
+    return result;
+}
+
+KNodePlan KExport::GetPlan(KNyxNode& node) const
+{
+    if (const auto plan = plans.find(&node); plan != plans.end())
+        return plan->second;
+    KTime start, stop;
+    node.GetAnimationInterval(start, stop);
+    return {KNodePlan::eNothing, false, node.GetName(), {}, std::min<int64_t>(CountFrames(stop), INT_MAX)};
+}
+
+KString KExport::GetParentReference(const KNyxNode& node) const
+{
+    const KNyxNode* parent = node.GetParent();
+    if (const auto plan = plans.find(parent); plan != plans.end())
+        return plan->second.reference;
+    if (!parent || scene)
+        return {};
+    const KNyxGeometry* geometry = parent->GetGeometry();
+    const bool isObject =
+        parent->GetLight() || parent->GetCamera() || (geometry && KMeshBaker::GivesPolygons(*geometry));
+    return KString(isObject ? "" : kDummyPrefix) +
+           KString(parent->GetName()).View().substr(0, KRenamingStrategyVTS::kNodeLimit);
+}
+
+KNyxWriterVTS::KNyxWriterVTS(KNyxSdkManager& manager, int pluginId)
+    : KNyxWriter(manager, pluginId), mExport(std::make_unique<KExport>("", mMessage))
+{}
+
+KNyxWriterVTS::~KNyxWriterVTS() { KNyxWriterVTS::FileClose(); }
+
+bool KNyxWriterVTS::FileCreate(const char* name)
+{
+    FileClose();
+    ClearErrorsvts();
+    if (!name)
+        return Fail(eFileNotCreated);
+    const KString path = KFullPath(name);
+    KEnsureDirectoryExistance(path);
+    mExport = std::make_unique<KExport>(ExtractDirectoryFromFilePath(path), mMessage);
+    mExport->pictures.Reserve(ExtractFileName(path, true));
+    mFile = OpenOwnFilevts(path, "wb");
+    return mFile || Fail(eFileNotCreated);
+}
+
+bool KNyxWriterVTS::FileClose()
+{
+    mExport->database.Reset();
+    mExport->scene = nullptr;
+    mExport->plans.clear();
+    mExport->plainMaterials.clear();
+    if (mFile)
+        mFile->hasfailed = true; // only CleanupWrite lets it replace the old file
+    CloseFilevts(std::exchange(mFile, nullptr));
+    return true;
+}
+
+bool KNyxWriterVTS::Write(KNyxDocument* document, KNyxStreamOptions*)
+{
+    auto* scene = KNyxCast<KNyxScene>(document);
+    if (!scene)
+        return Fail(document ? eUnsupportedDocumentType : eInvalidDocumentHandle);
+    if (!mFile)
+        return Fail(eFileNotOpened);
+    ClearErrorsvts();
+    mError.ClearLastError();
+    const std::unique_ptr<KNyxWriterVTS, decltype([](KNyxWriterVTS* writer) { writer->FileClose(); })> closer(
+        this);
+    if (!WriteScene(*scene))
+        return false;
+    const KExport& s = *mExport;
+    for (const KNotice* notice :
+         {&s.changedNames, &s.inheritTypes, &s.lostPolygons, &s.directionalLights, &s.dummyGeometries,
+          &s.deformers, &s.lostTextures, &s.earlyKeys, &s.otherTakes, &s.incompleteStacks})
+        mMessage += notice->GetLine();
+    KMemoryReserve::Checkpoint(); // no old file gives way to one that lacks something
+    return CleanupWrite();
+}
+
+bool KNyxWriterVTS::WriteScene(KNyxScene& scene)
+{
+    KExport& state = *mExport;
+    state.scene = &scene;
+    const KStackTakes takes(scene, KStackTakes::eBakeTakes);
+    if (!InitWrite())
+        return false;
+    for (const KNyxAnimStack* stack : takes.GetIncompleteStacks())
+        state.incompleteStacks.Add(stack->GetName());
+    ExportNyxNode(scene.GetRootNode());
+    PutSettings(state);
+    return Check();
+}
+
+bool KNyxWriterVTS::InitWrite()
+{
+    KExport& state = *mExport;
+    if (!state.scene || !state.scene->GetRootNode())
+        return Fail(eInvalidDocumentHandle);
+    state.options = ReadOptions();
+    state.scaleFactor = kInchesPerCentimetre;
+    InitDatabasevts(state.database.Out());
+    CreateNewDatabasevts(state.database);
+    const std::vector<KNyxNode*> nodes = PlanNodes(state, *state.scene->GetRootNode());
+    CheckSize(state, nodes);
+    if (state.options.animation)
+        NoteOtherTakes(state, nodes);
+    return Check();
+}
+
+void KNyxWriterVTS::ExportNyxNode(KNyxNode* first)
+{
+    KExport& state = *mExport;
+    if (!first || !state.database)
+        return;
+    for (KNyxNodeWalk walk(*first); KNyxNode* node = state.IsGood() ? walk.Next() : nullptr;) {
+        KMemoryReserve::Checkpoint();
+        const KNodePlan plan = state.GetPlan(*node);
+        PutObject(*this, state, *node, plan);
+        if (plan.hasDummy)
+            PutDummy(*this, state, *node, plan);
+    }
+}
+
+bool KNyxWriterVTS::CleanupWrite()
+{
+    WriteDatabasevts(mFile, mExport->database);
+    if (!errorpendingvts)
+        CloseFilevts(std::exchange(mFile, nullptr));
+    FileClose();
+    return Check();
+}
+
+bool KNyxWriterVTS::PreprocessScene(KNyxScene& scene)
+{
+    KNyxSceneRenamer(&scene).ResolveNameClashing(false, false, false, true, false, ":", ":", true, false);
+    KNyxMaterialConverter(mManager).AssignTexturesToLayerElements(scene);
+    return true;
+}
+
+bool KNyxWriterVTS::Check()
+{
+    if (!mExport->refusal.IsEmpty())
+        return Fail(eUnidentifiedError, mExport->refusal);
+    if (!errorpendingvts)
+        return true;
+    const auto [code, text] = errorlistvts[0];
+    return code == ERR_WRITING_FILE || code == ERR_CLOSING_FILE ? Fail(eOutOfDiskSpace)
+                                                                : Fail(eUnidentifiedError, text);
+}
+
+bool KNyxWriterVTS::Fail(EError error, const char* detail)
+{
+    mError.SetLastErrorID(error);
+    if (detail)
+        mError.SetLastErrorString(detail);
+    return false;
+}
+
+lightvts* KNyxWriterVTS::ConvOmnilightNYtoVTS(KNyxLight* light, KNyxVector4 t, const char* name)
+{
+    KRecord<lightvts> record;
+    InitLightvts(record.Out());
+    if (!light || !record)
+        return nullptr;
+    SetLight(*record, *light, t, name);
+    return record.Take();
+}
+
+lightvts* KNyxWriterVTS::ConvSpotlightNYtoVTS(KNyxLight* light, KNyxVector4 t, KNyxVector4, const char* name)
+{
+    KRecord<lightvts> record;
+    InitSpotlightvts(record.Out());
+    if (!light || !record || !record->spot)
+        return nullptr;
+    SetLight(*record, *light, t, name);
+    record->spot->hotspot = float(light->ConeAngle.Get());
+    return record.Take();
+}
+
+cameravts* KNyxWriterVTS::ConvCameraNYtoVTS(KNyxCamera* camera, KNyxVector4 t, const char* name)
+{
+    KRecord<cameravts> record;
+    InitCameravts(record.Out());
+    if (!camera || !record)
+        return nullptr;
+    CopyName(record->name, KString::ViewOf(name));
+    record->pos = ToFile(t);
+    const backgroundvts background = {.solidcolor = ToColor(camera->BackgroundColor.Get())};
+    if (mExport->database)
+        PutBackgroundvts(mExport->database, &background);
+    return record.Take();
+}
+
+void KNyxWriterVTS::ConvTNYtoVTS(double* out, KNyxVector4 t) { KgeVectorSet(out, t[0], -t[2], t[1]); }
+void KNyxWriterVTS::ConvSNYtoVTS(double* out, KNyxVector4 s) { KgeVectorSet(out, s[0], s[2], s[1]); }
+
+void KNyxWriterVTS::ConvRNYtoVTS(double* out, KNyxVector4 r)
+{
+    double q[4];
+    KgeEulerXYZToQuaternion(q, r[0], r[1], r[2]);
+    KgeVectorSet(q, q[0], -q[2], q[1]);
+    KgeQuaternionToEulerXYZ(out, q);
+}
+
+void KNyxWriterVTS::ComputeShapeDeformation(KNyxNode*, KNyxMesh* mesh, KNyxVector4* points)
+{
+    nyxsdk_cm_infra::ComputeShapeDeformation(*mesh, points);
+}
+
+void KNyxWriterVTS::ComputeLinkDeformation(KNyxXMatrix& global, KNyxMesh* mesh, KNyxVector4* points)
+{
+    nyxsdk_cm_infra::ComputeLinkDeformation(global, *mesh, points);
+}
+
+void KNyxWriterVTS::MatrixScale(KNyxXMatrix& m, double factor) { nyxsdk_cm_infra::MatrixScale(m, factor); }
+void KNyxWriterVTS::MatrixAddToDiagonal(KNyxXMatrix& m, double d)
+{
+    nyxsdk_cm_infra::MatrixAddToDiagonal(m, d);
+}
+void KNyxWriterVTS::MatrixAdd(KNyxXMatrix& a, KNyxXMatrix& b) { nyxsdk_cm_infra::MatrixAdd(a, b); }
+KNyxXMatrix KNyxWriterVTS::GetLocalPosition(KNyxNode* node)
+{
+    return nyxsdk_cm_infra::GetLocalPosition(*node);
+}
+KNyxXMatrix KNyxWriterVTS::GetGlobalPosition(KNyxNode* node)
+{
+    return nyxsdk_cm_infra::GetGlobalPosition(*node);
+}
+
+} // namespace nyxsdk_cm_infra
