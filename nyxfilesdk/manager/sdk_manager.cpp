@@ -12,6 +12,7 @@
 #include "nyxfilesdk/messages/user_notification.h"
 #include "nyxfilesdk/objects/values/string_symbol.h"
 #include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/utilities/previews/preview_manager.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -44,6 +45,7 @@ KNyxSdkManager::KNyxSdkManager() : mMember(std::make_unique<KNyxSdkManagerImpl>(
         KNyxTypesInit(this);
     }
     KTime_GetGlobalTimeModeObject();
+    mMember->mPreviewManager = std::make_unique<KNyxPreviewManager>(*this);
     mMember->mXRefManager = std::make_unique<KNyxXRefManager>();
     mMember->mIOPluginRegistry = std::make_unique<KNyxIOPluginRegistry>();
     if (!KNyxIOSettings::IsIOSettingsAllocated()) {
@@ -246,6 +248,7 @@ const KNyxDataType& KNyxSdkManager::GetNyxDataTypeFromName(const char* name) { r
 int KNyxSdkManager::GetNyxDataTypeCount() { return nyxsdk_cm_infra::GetNyxDataTypeCount(); }
 const KNyxDataType& KNyxSdkManager::GetNyxDataType(int index) { return GetNyxDataTypeAt(index); }
 
+KNyxPreviewManager& KNyxSdkManager::GetPreviewManager() { return *mMember->mPreviewManager; }
 KNyxXRefManager& KNyxSdkManager::GetXRefManager() { return *mMember->mXRefManager; }
 KNyxLibrary* KNyxSdkManager::GetRootLibrary() const { return mMember->mRootLibrary; }
 KNyxLibrary* KNyxSdkManager::GetSystemLibraries() const { return mMember->mSystemLibraries; }

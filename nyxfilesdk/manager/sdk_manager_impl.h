@@ -28,6 +28,7 @@ struct KNyxSdkManagerImpl
     KNyxObjectList& GetList(KNyxClassKind kind) { return mObjects[int(kind)]; }
 
     KNyxFileTypeIndex mFileTypes;
+    std::unique_ptr<KNyxPreviewManager> mPreviewManager;
     std::unique_ptr<KNyxXRefManager> mXRefManager;
     KNyxWeakPointer<KNyxLibrary> mRootLibrary, mSystemLibraries, mUserLibraries;
     /// By KNyxClassKind. Only scenes stand in three lists: among all objects, the documents and the scenes.
