@@ -70,10 +70,11 @@ void SetInterest(KNyxCamera& camera, const KgVector& interest)
 void Aim(KNyxCamera& camera)
 {
     KNyxNode& node = *camera.GetNode();
-    const KViewAxes axes(Read(camera.InterestPosition) - Read(node.LclTranslation), GetSceneUp(camera));
-    const KgVector rows[] = {axes.forward, axes.up, axes.right, {}};
+    const auto [f, r, u] =
+        KViewAxes(Read(camera.InterestPosition) - Read(node.LclTranslation), GetSceneUp(camera));
+    const double frame[16] = {f.x, f.y, f.z, 0, u.x, u.y, u.z, 0, r.x, r.y, r.z, 0, 0, 0, 0, 1};
     KgVector angles;
-    KgeMatrixToEulerXYZ(angles, rows[0]);
+    KgeMatrixToEulerXYZ(angles, frame);
     Write(node.LclRotation, angles);
 }
 
