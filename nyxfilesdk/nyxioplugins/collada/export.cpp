@@ -1,7 +1,5 @@
 #include "nyxfilesdk/nyxioplugins/collada/export.h"
 
-#include "nyxfilesdk/animation/stacks/anim_stack.h"
-#include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
@@ -84,6 +82,8 @@ bool KColladaExport::Run()
     if (hasNodes)
         mOut.Open("instance_visual_scene").Set("url", '#', mNodes[0].id).Close();
     mOut.Close(2);
+    if (mFailure.IsEmpty() && mFile.IsGood())
+        WarnOfLosses();
     return mFailure.IsEmpty();
 }
 
@@ -113,7 +113,6 @@ bool KColladaExport::Plan()
     for (size_t i = 0; KNode & node : mNodes)
         node.carriesOthers = node.end > ++i || node.isLink;
     GiveOutIds();
-    WarnOfOtherTakes();
     return PlanMotion();
 }
 
@@ -169,25 +168,6 @@ bool KColladaExport::PlanAttribute(KNode& node)
         return true;
     default:
         return leaveOut("Unknown geometry. ");
-    }
-}
-
-void KColladaExport::WarnOfOtherTakes()
-{
-    for (const KNyxAnimStack* stack : mTakes.GetIncompleteStacks())
-        mReport.Warning("Not all keys of animation stack ", stack->GetName(), " can be exported.");
-    auto check = [this](const KNyxTakeNodeContainer* object) {
-        const KNyxTakeNode* current = object ? object->FindTakeNode(nullptr) : nullptr;
-        for (int i = 0; object && i < object->GetTakeNodeCount(); ++i) {
-            const KNyxTakeNode* take = object->GetTakeNode(i);
-            if (KInterval keys; take != current && take->GetAnimationInterval(keys.start, keys.stop))
-                mReport.WarnOnce("Only the current take is exported. Take ", take->GetName(),
-                                 " will be lost.");
-        }
-    };
-    for (const KNode& node : mNodes) {
-        check(node.node);
-        check(node.node->GetNodeAttribute());
     }
 }
 

@@ -50,6 +50,7 @@ private:
             const KImage* image;
             int channel;
             int layer;
+            int blendMode; // a KNyxTexture::EBlendMode
         };
 
         const KNyxSurfaceMaterial* material; // null for one that is made for its only texture
@@ -123,7 +124,6 @@ private:
     bool Plan();
     void ListNodes();
     bool PlanAttribute(KNode& node);
-    void WarnOfOtherTakes();
     void GiveOutIds();
     KString TakeId(const char* name);
     void ExportAsset();
@@ -143,7 +143,8 @@ private:
     KMaterial& AddMaterial(const KNyxSurfaceMaterial& material, const KNyxMesh& mesh);
     bool PlanLayerTextures(KNode& node, int layer, int channel, const KNyxLayerElement* materials);
     const KImage& AddImage(const KNyxTexture& texture);
-    void AddTextureToEffect(KMaterial& material, const KNyxTexture& texture, int channel, int layer);
+    void AddTextureToEffect(KMaterial& material, const KNyxTexture& texture, int channel, int layer,
+                            int blendMode);
     void NameMaterials();
     void ExportImages();
     void ExportMaterials();
@@ -187,11 +188,24 @@ private:
     bool ChainFollowsMotion(const KNode& node) const;
     void ExportNodeAnimation(const KNode& node);
     void ExportSamples(const KNode& node);
-    void WarnOfTangentWeights(const KNode& node);
     void ExportCurveAnimation(const KFCurve& curve, const KString& stem, const char* member,
                               const KString& target, double divisor);
     void ExportSampler(const KString& id, std::initializer_list<std::pair<const char*, KString>> inputs,
                        const KString& target);
+
+    // export_losses.cpp
+    /// Warns once for each kind of loss.
+    void Lose(const KString& what, const KNyxObject& object);
+    /// When all is written.
+    void WarnOfLosses();
+    void WarnOfMembers();
+    /// Of the user's properties and, given a new object of the class, of those that differ from its own.
+    void WarnOfProperties(const KNyxObject& object, const KNyxObject& named,
+                          const KNyxObject* fresh = nullptr, std::span<const std::string_view> written = {});
+    void WarnOfKeys(const KNyxTakeNodeContainer& object, const KNyxObject& named);
+    /// For a curve that is written key by key.
+    void WarnOfKeyShapes(const KFCurve& curve, const KNyxNode& node);
+    void WarnOfLayers(const KNode& node);
 
     KNyxScene& mScene;
     KTextWriter& mFile;
@@ -213,6 +227,7 @@ private:
     std::map<std::pair<const KNyxTexture*, int>, KMaterial*> mMadeMaterials; // by texture and channel
     std::deque<KImage> mImages;
     std::unordered_map<const KNyxTexture*, const KImage*> mImagesByTexture;
+    std::unordered_set<const KFCurve*> mWrittenCurves; // key by key or in samples
 };
 
 } // namespace nyxsdk_cm_infra

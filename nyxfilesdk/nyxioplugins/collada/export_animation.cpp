@@ -79,17 +79,6 @@ double GetRightReach(const KFCurve& curve, int key)
            GetSecondsBetween(curve.KeyGetTime(key), curve.KeyGetTime(key + 1));
 }
 
-bool HasTangentWeights(const KFCurve& curve)
-{
-    auto isOwn = [](float weight) { return std::abs(weight - 1 / 3.0) > 1e-3; };
-    for (int key = 0; key + 1 < curve.KeyGetCount(); ++key) {
-        if (curve.KeyGetInterpolation(key) == eInterpolationCubic &&
-            (isOwn(curve.KeyGetRightTangeantWeight(key)) || isOwn(curve.KeyGetLeftTangeantWeight(key + 1))))
-            return true;
-    }
-    return false;
-}
-
 void ConvertFocalLengthCurve(KFCurve& angles, const KFCurve& lengths, const KNyxCamera& camera)
 {
     const int count = lengths.KeyGetCount();
@@ -198,6 +187,11 @@ void KColladaExport::InheritMotion(KNode& node)
         own = node.scalingKeys;
         own.AddKeys(object.LclTranslation);
         own.AddKeys(object.LclRotation);
+        // These all go into the file in some form; a skin says where its mesh is.
+        for (const KChannel& channel : kChannels) {
+            if (channel.need == eChain)
+                mWrittenCurves.insert(KColladaFindKeys(object.FindProperty(channel.property), channel.axis));
+        }
     }
     const KNyxVector4 scaling = object.GetLocalSFromDefaultTake(true);
     node.scalesOthers = !node.scalingKeys.IsEmpty() || scaling[0] != 1 || scaling[1] != 1 || scaling[2] != 1;
@@ -263,8 +257,8 @@ void KColladaExport::ExportNodeAnimation(const KNode& node)
         const KFCurve* curve = KColladaFindKeys(owner.FindProperty(property), axis);
         if (!curve)
             continue;
-        if (HasTangentWeights(*curve))
-            WarnOfTangentWeights(node);
+        mWrittenCurves.insert(curve);
+        WarnOfKeyShapes(*curve, *node.node);
         std::optional<KFCurve> converted;
         if (need == eFocalLength) {
             ConvertFocalLengthCurve(converted.emplace(), *curve, *camera);
@@ -279,19 +273,13 @@ void KColladaExport::ExportNodeAnimation(const KNode& node)
         const KFCurve* curve = node.geometry->source->GetShapeChannel(node.geometry->mesh->GetShapeName(i));
         if (!curve || curve->KeyGetCount() == 0)
             continue;
-        if (HasTangentWeights(*curve))
-            WarnOfTangentWeights(node);
+        mWrittenCurves.insert(curve);
+        WarnOfKeyShapes(*curve, *node.node);
         const KString weights = node.id + "-lib-morph-weights";
         ExportCurveAnimation(*curve, weights, KString("Weight") + i, weights + "(" + i + ")",
                              kColladaPercent);
     }
     mOut.Close();
-}
-
-void KColladaExport::WarnOfTangentWeights(const KNode& node)
-{
-    mReport.WarnOnce("Tangent weights not supported by COLLADA. Node ", node.node->GetName(),
-                     " will lose them.");
 }
 
 void KColladaExport::ExportSamples(const KNode& node)

@@ -85,17 +85,22 @@ void KColladaExport::ExportSkin(const KNode& node)
 
     mOut.Open("controller").Set("id", geometry.skinId);
     mOut.Open("skin").Set("source", '#', node.id, geometry.targetNames.empty() ? "-lib" : "-lib-morph");
-    KNyxXMatrix matrix;
-    joints[0].cluster->GetTransformMatrix(matrix);
+    // A skin has one matrix for its mesh. What a cluster's own differs by goes into its joint's.
+    KNyxXMatrix shape;
+    if (KgeRMatrixDeterminant(joints[0].cluster->GetTransformMatrix(shape)) == 0)
+        shape.SetIdentity();
     mOut.Open("bind_shape_matrix")
-            .Numbers(KColladaFromMatrix(matrix * GetGeometricMatrix(*node.node)))
+            .Numbers(KColladaFromMatrix(shape * GetGeometricMatrix(*node.node)))
             .Content()
         << '\n';
     mOut.Close();
     mOut.Source(names, KColladaOutput::eNames, joints.size(),
                 [&](size_t i) { return mNodes[joints[i].node].id.View(); });
     mOut.Source(matrices, KColladaOutput::eMatrices, joints.size(), [&](size_t i) {
-        return KColladaFromMatrix(joints[i].cluster->GetTransformLinkMatrix(matrix).Inverse());
+        KNyxXMatrix link, own;
+        const KNyxXMatrix inverse = joints[i].cluster->GetTransformLinkMatrix(link).Inverse();
+        const bool isAlike = KColladaIsSameMatrix(joints[i].cluster->GetTransformMatrix(own), shape, 0);
+        return KColladaFromMatrix(isAlike ? inverse : inverse * own * shape.Inverse());
     });
     // No point uses the first weight.
     mOut.Source(weights, KColladaOutput::eNumbers, influences.all.size() + 1,

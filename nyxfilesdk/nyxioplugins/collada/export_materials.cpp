@@ -2,7 +2,7 @@
 #include "nyxfilesdk/nyxioplugins/common/corner_entries.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
-#include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/scene/shading/layered_texture.h"
 #include "nyxfilesdk/scene/shading/texture_channels.h"
 
 #include <set>
@@ -32,6 +32,21 @@ const char* GetTextureChannelName(int channel)
 std::vector<KNyxTexture*> GetChannelTextures(const KNyxSurfaceMaterial& material, int channel)
 {
     return GetTexturesOf(material.FindProperty(GetTextureChannel(channel).materialProperty));
+}
+
+/// In a layered texture, the mode that this gives it.
+KNyxTexture::EBlendMode GetBlendMode(const KNyxTexture& texture, const KNyxSurfaceMaterial& material,
+                                     int channel)
+{
+    KNyxTexture::EBlendMode mode = texture.GetBlendMode();
+    const auto* layered =
+        material.FindProperty(GetTextureChannel(channel).materialProperty).GetSrcObject<KNyxLayeredTexture>();
+    for (int i = 0; const KNyxTexture* layer = layered ? layered->GetSrcObject<KNyxTexture>(i) : nullptr;
+         ++i) {
+        if (layer == &texture)
+            layered->GetTextureBlendMode(i, mode);
+    }
+    return mode;
 }
 
 /// That of the coordinates which the texture names, else of the first ones.
@@ -151,8 +166,10 @@ bool KColladaExport::PlanMaterials(KNode& node)
     KGeometry& geometry = *node.geometry;
     const KNyxMesh& mesh = *geometry.mesh;
     std::vector<KNyxSurfaceMaterial*> own = GetConnected<KNyxSurfaceMaterial>(*node.node);
-    if (own.size() > 1 && !(mesh.GetLayer(0) && mesh.GetLayer(0)->GetMaterials()))
+    if (own.size() > 1 && !(mesh.GetLayer(0) && mesh.GetLayer(0)->GetMaterials())) {
+        Lose("materials that no polygons have", *own[1]);
         own.resize(1);
+    }
     for (const KNyxSurfaceMaterial* material : own)
         geometry.materials.push_back(&AddMaterial(*material, mesh));
 
@@ -178,9 +195,10 @@ KColladaExport::KMaterial& KColladaExport::AddMaterial(const KNyxSurfaceMaterial
     for (const KTextureChannel& channel : kTextureChannels) {
         for (const KNyxTexture* texture : GetChannelTextures(material, channel.layerElementType)) {
             if (GetTextureChannelName(channel.layerElementType))
-                AddTextureToEffect(*entry, *texture, channel.layerElementType, FindUVLayer(*texture, mesh));
+                AddTextureToEffect(*entry, *texture, channel.layerElementType, FindUVLayer(*texture, mesh),
+                                   GetBlendMode(*texture, material, channel.layerElementType));
             else
-                mReport.Warning("Could not export texture ", texture->GetName(), ".");
+                mReport.WarnOnce("Could not export texture ", texture->GetName(), ".");
         }
     }
     return *entry;
@@ -229,15 +247,23 @@ bool KColladaExport::PlanLayerTextures(KNode& node, int layer, int channel, cons
         if (!texture || connected.contains(texture))
             continue;
         AddImage(*texture);
+        // The file has the texture's own mode. At the bottom there is nothing to blend with.
+        const int mode = element->GetBlendMode();
+        if (element->GetAlpha() != 1 ||
+            (mode != texture->GetBlendMode() && (layer > 0 || mode != KNyxLayerElementTexture::eTranslucent)))
+            Lose("blending of texture layers", *node.node);
         if (texture->UseMaterial.Get() && materials) {
             waiting.push_back(int(i));
             continue;
         }
         KMaterial*& made = mMadeMaterials[{texture, channel}];
         if (!made)
-            AddTextureToEffect(*(made = &mMaterials.emplace_back()), *texture, channel, layer);
-        if (!dividesPolygons)
+            AddTextureToEffect(*(made = &mMaterials.emplace_back()), *texture, channel, layer,
+                               texture->GetBlendMode());
+        if (!dividesPolygons) {
+            Lose("the polygons of a texture without a material", *texture);
             continue;
+        }
         const auto madeEnd = geometry.materials.begin() + geometry.madeCount;
         geometry.madeByTexture[i] =
             int(std::find(geometry.materials.begin(), madeEnd, made) - geometry.materials.begin());
@@ -267,7 +293,7 @@ bool KColladaExport::PlanLayerTextures(KNode& node, int layer, int channel, cons
         for (const int i : texture < 0 ? std::ranges::subrange(waiting.begin(), waiting.end())
                                        : std::ranges::equal_range(waiting, texture))
             AddTextureToEffect(AddMaterial(*own[size_t(material)], mesh), *textures[size_t(i)], channel,
-                               layer);
+                               layer, textures[size_t(i)]->GetBlendMode());
     }
     return true;
 }
@@ -281,12 +307,14 @@ const KColladaExport::KImage& KColladaExport::AddImage(const KNyxTexture& textur
 }
 
 void KColladaExport::AddTextureToEffect(KMaterial& material, const KNyxTexture& texture, int channel,
-                                        int layer)
+                                        int layer, int blendMode)
 {
     const KImage* image = &AddImage(texture);
+    if (blendMode > KNyxTexture::eAdditive)
+        Lose("modulation by textures, which becomes addition", texture);
     if (std::ranges::none_of(material.textures,
                              [&](const auto& has) { return has.image == image && has.channel == channel; }))
-        material.textures.push_back({image, channel, layer});
+        material.textures.push_back({image, channel, layer, blendMode});
 }
 
 void KColladaExport::NameMaterials()
@@ -378,9 +406,7 @@ void KColladaExport::ExportTexture(const KMaterial::KTexture& use)
             .Set("sid", name, use.layer)
             .Text(mode == KNyxTexture::eClamp ? "FALSE" : "TRUE")
             .Close();
-    mOut.Open("blend_mode")
-        .Text(texture.GetBlendMode() == KNyxTexture::eTranslucent ? "NONE" : "ADD")
-        .Close(4);
+    mOut.Open("blend_mode").Text(use.blendMode == KNyxTexture::eTranslucent ? "NONE" : "ADD").Close(4);
 }
 
 } // namespace nyxsdk_cm_infra

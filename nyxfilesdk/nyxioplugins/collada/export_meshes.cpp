@@ -270,8 +270,7 @@ void KColladaExport::ExportGeometry(const KNode& node)
     const KLoadedContent content(mesh);
     if (!mesh.ContentIsLoaded())
         return void(Fail("Could not get mesh for node ", node.id));
-    for (int i = mesh.GetLayerCount(Element::ePolygonGroups); i > 0; --i)
-        mReport.Warning("Polygon groups are not supported (node ", node.id, ")");
+    WarnOfLayers(node);
     KMeshWriter writer(*node.geometry, mOut, mTriangulate);
     if (writer.GetLeftOutCount() > 0)
         mReport.Warning("Could not export ", writer.GetLeftOutCount(),

@@ -141,6 +141,7 @@ private:
     KNyxTexture* ImportTexture(Element texture, const KParameters& parameters);
     void ImportTextureExtra(Element technique, KNyxTexture& texture);
     bool ImportMaterial(Element material);
+    void BindUVSets(const KNyxSurfaceMaterial& material, KNyxMesh& mesh);
     bool BindMaterials(const KInstance& instance, KNyxMesh* mesh);
 
     // import_meshes.cpp
@@ -229,7 +230,7 @@ private:
 
     std::deque<KTree> mTrees;
     std::unordered_map<Text, KNyxNode*> mFormerNodes; // of the scene, by name; made when it is first needed
-    std::unordered_set<const KNyxTexture*> mTexturesWithUVSet;
+    std::unordered_map<const KNyxTexture*, int> mUVLayers; // of the textures that have no UV set yet
 
     std::unordered_map<Text, KAnimatedNode> mAnimatedNodes;        // all in the scene, by id
     std::unordered_map<Text, std::vector<KMorphed>> mMorphTargets; // by the id of the weights

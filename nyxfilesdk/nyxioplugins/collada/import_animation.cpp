@@ -121,14 +121,15 @@ std::vector<KKey> SortKeys(std::span<const double> seconds)
 }
 
 /// Nine values for each matrix. Angles are those nearest to the key before.
-std::vector<double> Decompose(std::span<const double> matrices, std::span<const KKey> keys)
+std::vector<double> Decompose(std::span<const double> matrices, std::span<const KKey> keys,
+                              KColladaReport& report)
 {
     std::vector<double> values(matrices.size() / 16 * kMatrixCurveCount);
     const double* angles = nullptr;
     for (const KKey& key : keys) {
         if (key.place >= matrices.size() / 16)
             continue;
-        KColladaPlacement placement(KColladaToMatrix(matrices.subspan(16 * key.place).first<16>()));
+        KColladaPlacement placement(KColladaToMatrix(matrices.subspan(16 * key.place).first<16>()), report);
         if (angles)
             ClosestEulerRotation(placement.rotation, KNyxVector4(placement.rotation), angles,
                                  KgeRotationAxes(0));
@@ -464,7 +465,7 @@ void KColladaImport::FillCurves(const KChannel& channel, const KSampler& sampler
 {
     const std::vector<KKey> allKeys = SortKeys(sampler.seconds);
     const std::vector<double> decomposed =
-        channel.isMatrix ? Decompose(sampler.values, allKeys) : std::vector<double>();
+        channel.isMatrix ? Decompose(sampler.values, allKeys, mReport) : std::vector<double>();
     const std::vector<double>& values = channel.isMatrix ? decomposed : sampler.values;
     const std::vector<Text>& names = sampler.interpolations;
     const bool hasTangents = !sampler.inTangents.empty() || !sampler.outTangents.empty();

@@ -91,21 +91,14 @@ void ReportUnknownSymbol(KNyxSdkManager& manager, std::string_view symbol, const
     }
 }
 
-/// Those of layered textures too.
-std::vector<KNyxTexture*> GetTextures(const KNyxSurfaceMaterial& material)
+/// Says where a sampler does not simply repeat its image.
+void WarnOfWrapping(KColladaElement sampler, KColladaReport& report)
 {
-    std::vector<KNyxTexture*> textures;
-    for (const Parameter& parameter : kColladaEffectParameters) {
-        auto* top = parameter.IsColor()
-                        ? material.FindProperty(parameter.property).GetSrcObject<KNyxTexture>()
-                        : nullptr;
-        if (!top)
-            continue;
-        textures.push_back(top);
-        for (int i = 0; auto* layer = top->GetSrcObject<KNyxTexture>(i); ++i)
-            textures.push_back(layer);
+    for (const char* name : {"wrap_s", "wrap_t"}) {
+        if (!KColladaIsOneOf(KColladaValues(KColladaFindChildElement(sampler, name)).NextWord(),
+                             {"", "WRAP"}))
+            report.WarnOnce("this texture parameter not supported: ", name);
     }
-    return textures;
 }
 
 } // namespace
@@ -208,18 +201,16 @@ KNyxTexture* KColladaImport::ImportTexture(Element texture, const KParameters& p
     const Text name = KColladaGetAttribute(texture, "texture");
     KString imageId(name);
     if (const auto sampler = parameters.find(name); sampler != parameters.end()) {
-        Element source =
-            KColladaFindChildElement(KColladaFindChildElement(sampler->second, "sampler2D"), "source");
-        if (!source)
-            return nullptr;
-        const auto surface = parameters.find(Trimmed(XmlHelper::getText(source)));
-        if (surface != parameters.end()) {
-            Element image =
-                KColladaFindChildElement(KColladaFindChildElement(surface->second, "surface"), "init_from");
-            if (!image)
-                return nullptr;
+        Element sampler2D = KColladaFindChildElement(sampler->second, "sampler2D");
+        WarnOfWrapping(sampler2D, mReport);
+        const auto surface =
+            parameters.find(KColladaValues(KColladaFindChildElement(sampler2D, "source")).NextWord());
+        Element image =
+            surface == parameters.end()
+                ? nullptr
+                : KColladaFindChildElement(KColladaFindChildElement(surface->second, "surface"), "init_from");
+        if (image)
             imageId = Trimmed(XmlHelper::getText(image));
-        }
     }
     // Effects may hold images of their own.
     Element image = mDocument.Find("image", imageId);
@@ -231,6 +222,8 @@ KNyxTexture* KColladaImport::ImportTexture(Element texture, const KParameters& p
     auto* result = Make<KNyxTexture>(name);
     result->SetFileName(mImages[image].fileName);
     result->SetRelativeFileName(mImages[image].relativeFileName);
+    // Files of this library name the layer of the coordinates.
+    mUVLayers[result] = mIsOwnFile ? KColladaGetInt(texture, "texcoord") : 0;
     if (Element own = KColladaFindTechnique(KColladaFindChildElement(texture, "extra"), kColladaOwnProfile))
         ImportTextureExtra(own, *result);
     return result;
@@ -277,6 +270,23 @@ bool KColladaImport::ImportMaterial(Element material)
     return true;
 }
 
+/// The first mesh that has coordinates gives a texture its set.
+void KColladaImport::BindUVSets(const KNyxSurfaceMaterial& material, KNyxMesh& mesh)
+{
+    const KNyxLayer* first = mesh.GetLayer(0, KNyxLayerElement::eUVs);
+    for (const Parameter& parameter : kColladaEffectParameters) {
+        if (!first || !parameter.IsColor())
+            continue;
+        for (KNyxTexture* texture : GetTexturesOf(material.FindProperty(parameter.property))) {
+            NameUVSets(mesh);
+            if (const auto waiting = mUVLayers.extract(texture)) {
+                const KNyxLayer* named = mesh.GetLayer(waiting.mapped());
+                texture->UVSet.Set((named && named->GetUVs() ? named : first)->GetUVs()->GetName());
+            }
+        }
+    }
+}
+
 bool KColladaImport::BindMaterials(const KInstance& instance, KNyxMesh* mesh)
 {
     KAttribute& entry = *instance.attribute;
@@ -293,6 +303,11 @@ bool KColladaImport::BindMaterials(const KInstance& instance, KNyxMesh* mesh)
         for (Element element : KXmlChildren(technique, "instance_material")) {
             const Text symbol = KColladaGetAttribute(element, "symbol");
             const Text id = KColladaGetReference(element, "target");
+            for (Element input : KXmlChildren(mesh ? element : nullptr, "bind_vertex_input")) {
+                if (mesh->GetLayerCount(KNyxLayerElement::eUVs) > 1 &&
+                    KColladaGetInt(input, "input_set") != mesh->GetLayerIndex(0, KNyxLayerElement::eUVs))
+                    mReport.WarnOnce("structure bind_vertex_input is not supported.");
+            }
             if (!bound.contains(symbol))
                 ReportUnknownSymbol(mManager, symbol, *instance.node);
             else if (KNyxSurfaceMaterial** material = Find(mMaterials, "material", id))
@@ -315,14 +330,7 @@ bool KColladaImport::BindMaterials(const KInstance& instance, KNyxMesh* mesh)
         material = material ? material : entry.placeholders[i];
         indices.push_back(places.try_emplace(material, int(places.size())).first->second);
         instance.node->AddMaterial(material);
-
-        // The first mesh that has coordinates gives a texture its set.
-        const KNyxLayer* layer = mesh->GetLayer(0, KNyxLayerElement::eUVs);
-        for (KNyxTexture* texture : layer ? GetTextures(*material) : std::vector<KNyxTexture*>()) {
-            NameUVSets(*mesh);
-            if (mTexturesWithUVSet.insert(texture).second)
-                texture->UVSet.Set(layer->GetUVs()->GetName());
-        }
+        BindUVSets(*material, *mesh);
     }
     if (places.size() < indices.size()) {
         for (int& index : KNyxLockedArray<int>(mesh->GetLayer(0)->GetMaterials()->GetIndexArray()))

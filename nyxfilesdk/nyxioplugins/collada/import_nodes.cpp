@@ -14,7 +14,6 @@ namespace
 {
 
 constexpr const char* kNoBoundingBoxes = "Bounding boxes are not supported";
-constexpr const char* kNoSkew = "transform is not supported by NYX: skew";
 
 bool IsNode(std::string_view name) { return name == "node" || name == "instance_node"; }
 
@@ -171,7 +170,7 @@ bool KColladaImport::ImportNode(Element element, KNyxNode* parent, KTree& tree)
         } else if (name == "perspective") {
             mReport.Warning("<perspective> is not supported.");
         } else if (name == "skew" || name == "boundingbox") {
-            mReport.WarnOnce(name == "skew" ? kNoSkew : kNoBoundingBoxes);
+            mReport.WarnOnce(name == "skew" ? kColladaNoSkew : kNoBoundingBoxes);
         } else if (name == "extra") {
             mReport.WarnOnce("Extra node is not supported in node");
         } else {
@@ -212,12 +211,7 @@ KColladaPlacement KColladaImport::ImportNodeTransforms(Element node)
     const KColladaChain chain(node);
     const KNyxXMatrix product = KColladaMultiply(chain.transforms);
     const KColladaPlacement bySids(chain.transforms);
-    if (KColladaIsSameMatrix(product, bySids.GetMatrix()))
-        return bySids;
-    const KColladaPlacement byProduct(product);
-    if (!KColladaIsSameMatrix(product, byProduct.GetMatrix(), 0.001))
-        mReport.WarnOnce(kNoSkew);
-    return byProduct;
+    return KColladaIsSameMatrix(product, bySids.GetMatrix()) ? bySids : KColladaPlacement(product, mReport);
 }
 
 /// Leaves the instance without an attribute when its url leads nowhere.

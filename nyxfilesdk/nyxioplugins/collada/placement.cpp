@@ -149,6 +149,13 @@ KColladaPlacement::KColladaPlacement(const KNyxXMatrix& matrix) : isRotationActi
     Decompose(matrix);
 }
 
+KColladaPlacement::KColladaPlacement(const KNyxXMatrix& matrix, KColladaReport& report)
+    : KColladaPlacement(matrix)
+{
+    if (!KColladaIsSameMatrix(matrix, GetMatrix(), 0.001))
+        report.WarnOnce(kColladaNoSkew);
+}
+
 void KColladaPlacement::Decompose(const KNyxXMatrix& matrix)
 {
     translation = matrix.GetT();

@@ -8,6 +8,8 @@ namespace nyxsdk_cm_infra
 
 class KNyxNode;
 
+inline constexpr const char* kColladaNoSkew = "transform is not supported by NYX: skew";
+
 /// The transform elements of a "node" element, without those that the library has no use for.
 struct KColladaChain
 {
@@ -32,6 +34,8 @@ struct KColladaPlacement
     explicit KColladaPlacement(std::span<const KColladaTransform> chain);
     /// Without the shear.
     explicit KColladaPlacement(const KNyxXMatrix& matrix);
+    /// The same, with a warning for a shear that shows.
+    KColladaPlacement(const KNyxXMatrix& matrix, KColladaReport& report);
 
     /// Sets translation, rotation and scaling.
     void Decompose(const KNyxXMatrix& matrix);

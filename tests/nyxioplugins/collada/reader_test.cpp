@@ -446,6 +446,8 @@ TEST_F(ColladaReader, AnimatesNodesOnlyAsTheirChainsMove)
          16,
          "",
          {0, 2, 4}},
+        {matrix, "n/m", "1 1 0 0 0 1 0 0 0 0 1 0 0 0 0 1 1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1", 16,
+         "transform is not supported by NYX: skew"},
         {matrix + "<translate>0 0 0</translate>", "n/m.X", "0 1", 1, "unknown animation channel: n/m"},
         {turn + "<translate>1 0 0</translate>",
          "n/r.ANGLE",
@@ -526,6 +528,8 @@ TEST_F(ColladaReader, NamesWhatItLeavesOut)
         {"texture=\"rooted\"", "texture='x'", "ERROR: Image not found: x"},
         {"semantic=\"NORMAL\"", "semantic='TEXTANGENT'", "Unknown property for polygons: TEXTANGENT"},
         {"<falloff_angle>", "<falloff_exponent/><falloff_angle>", "not supported by NYX: <falloff_exponent>"},
+        {"</sampler2D>", "<wrap_t>MIRROR</wrap_t></sampler2D>", "texture parameter not supported: wrap_t"},
+        {"<sampler2D>", "<sampler2D><source/>", "ERROR: Image not found: "},
         {"Weight1", "0", "Could not get shape channel for shape 0, node: body"},
         {"source=\"#move\"", "source='#x'", "could not find curve for target knee/matrix"},
     };

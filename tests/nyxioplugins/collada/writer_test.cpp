@@ -14,8 +14,9 @@
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/poses/pose.h"
 #include "nyxfilesdk/scene/scene.h"
-#include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/scene/shading/layered_texture.h"
 #include "tests/fault_injection.h"
 #include "tests/nyxioplugins/document_description.h"
 #include "tests/nyxioplugins/native/whole_scene.h"
@@ -371,6 +372,88 @@ TEST_F(ColladaWriter, PutsTexturesIntoTheEffectsOfTheirMaterials)
     EXPECT_STREQ(read->FindProperty("DiffuseColor").GetSrcObject<KNyxTexture>()->GetFileName(), "/a b/c.png");
 }
 
+TEST_F(ColladaWriter, LayersOfTexturesComeBackWithTheirModesAndCoordinates)
+{
+    KNyxMesh* mesh = AddMesh("m");
+    KNyxSurfacePhong* material = KNyxSurfacePhong::Create(mScene, "wood");
+    mesh->GetNode()->AddMaterial(material);
+    KNyxLayeredTexture* layered = KNyxLayeredTexture::Create(mScene, "");
+    material->GetDiffuseColor().ConnectSrcObject(layered);
+    for (int i = 0; const char* name : {"grain", "dirt"}) {
+        KNyxTexture* texture = MakeTexture(name, "a.png");
+        texture->UVSet.Set(name);
+        layered->ConnectSrcObject(texture);
+        mesh->GetLayer(i++)->SetUVs(
+            Fill(KNyxLayerElementUV::Create(mesh, name), Element::eAllSame, {KNyxVector2()}));
+    }
+    for (int round = 0; round < 2; ++round) {
+        ASSERT_TRUE(Export());
+        ExpectInFile({"texcoord='CHANNEL0'", "texcoord='CHANNEL1'"});
+        EXPECT_THAT(Text(), Not(HasSubstr("ADD")));
+        mScene = Import();
+    }
+    EXPECT_EQ(Details(), "");
+}
+
+TEST_F(ColladaWriter, NamesWhatTheFileHasNoPlaceFor)
+{
+    KNyxMesh* mesh = AddMesh("m");
+    KNyxNode* node = mesh->GetNode();
+    KNyxSurfacePhong* material = KNyxSurfacePhong::Create(mScene, "wood");
+    node->AddMaterial(material);
+    KNyxTexture* texture = MakeTexture("grain", "a.png");
+    material->GetDiffuseColor().ConnectSrcObject(texture);
+    KNyxLight* light = KNyxLight::Create(mScene, "");
+    Add("bulb", nullptr, light);
+    KNyxCamera* camera = KNyxCamera::Create(mScene, "");
+    Add("eye", nullptr, camera);
+    KFCurve& moves = Animate(node->LclTranslation, "X", {0, 1});
+    KFCurve& dims = Animate(light->Intensity, nullptr, {0, 1}, eInterpolationConstant);
+    dims.KeySetConstantMode(0, 0);
+    light->Fog.Set(light->Fog.Get());
+    material->GetDiffuseColor().ModifyFlag(eFlagAnimatable, true);
+    KNyxLayer& layer = *mesh->GetLayer(0);
+
+    const std::pair<const char*, std::function<void()>> cases[] = {
+        {"extrapolation of curves (first found on m)",
+         [&] { moves.SetPostExtrapolation(eExtrapolationRepetition); }},
+        {"steps to the next key's value", [&] { dims.KeySetConstantMode(0, eConstantNext); }},
+        {"keys of DiffuseColor",
+         [&] {
+             Animate(material->GetDiffuseColor(), "X", {0, 1});
+         }},
+        {"keys of Roll",
+         [&] {
+             Animate(camera->Roll, nullptr, {0, 1});
+         }},
+        {"keys of Visibility",
+         [&] {
+             Animate(mScene->GetRootNode()->Visibility, nullptr, {0, 1});
+         }},
+        {"visibility without keys", [&] { node->Visibility.Set(0); }},
+        {"property Fog", [&] { light->Fog.Set(3); }},
+        {"property Scaling", [&] { texture->SetScale(2, 2); }},
+        {"property mass",
+         [&] { KNyxProperty::Create(node, "mass", DTDouble).ModifyFlag(eFlagUserDefined, true); }},
+        {"modulation", [&] { texture->SetBlendMode(KNyxTexture::eModulate); }},
+        {"UV sets outside", [&] { layer.CreateLayerElementOfType(Element::eEmissiveTextures, true); }},
+        {"smoothing", [&] { layer.CreateLayerElementOfType(Element::eSmoothing); }},
+        {"materials that no polygons have", [&] { node->AddMaterial(KNyxSurfacePhong::Create(mScene, "")); }},
+        {"texture spare", [&] { MakeTexture("spare", "b.png"); }},
+        {"class KNyxPose", [&] { KNyxPose::Create(mScene, "rest"); }},
+        {"attribute of the root",
+         [&] { mScene->GetRootNode()->SetNodeAttribute(KNyxLight::Create(mScene, "")); }},
+    };
+    ASSERT_TRUE(Export());
+    EXPECT_EQ(Details(), "");
+    for (const auto& [warning, change] : cases) {
+        EXPECT_THAT(Details(), Not(HasSubstr(warning)));
+        change();
+        ASSERT_TRUE(Export());
+        EXPECT_THAT(Details(), HasSubstr(warning));
+    }
+}
+
 TEST_F(ColladaWriter, CarriesSkinsAndShapes)
 {
     KNyxMesh* mesh = AddMesh("body");
@@ -384,6 +467,7 @@ TEST_F(ColladaWriter, CarriesSkinsAndShapes)
         cluster->SetLinkMode(KNyxCluster::eNormalize);
         cluster->SetLink(link);
         cluster->SetTransformLinkMatrix({{0, double(point), 0}, {0, 0, 0}, {1, 1, 1}});
+        cluster->SetTransformMatrix({{0, 0, double(point)}, {0, 0, 0}, {1, 1, 1}});
         cluster->AddControlPointIndex(point, 0.5);
         cluster->AddControlPointIndex(4, 0.25);
         KNyxSkin* skin = KNyxSkin::Create(mScene, "");
@@ -401,7 +485,8 @@ TEST_F(ColladaWriter, CarriesSkinsAndShapes)
     ExpectInFile({"<vcount>0 1 0 1 2</vcount><v>1 1 0 2 0 3 1 4</v>", "target='body-lib-morph-weights(0)'",
                   "<node id='body-Skin' name='body-Skin'><instance_controller url='#bodyController'>"
                   "<skeleton>#hip</skeleton></instance_controller>"});
-    EXPECT_EQ(Details(), "Warning: Not able to export all links for mesh body\n");
+    EXPECT_EQ(Details(), "Warning: Not able to export all links for mesh body\n"
+                         "Warning: Not exported: nodes outside the scene's tree (first found on stray).\n");
     EXPECT_TRUE(OthersTakeIt());
 
     KNyxNode& root = *Import()->GetRootNode();
@@ -410,6 +495,11 @@ TEST_F(ColladaWriter, CarriesSkinsAndShapes)
     KNyxXMatrix matrix;
     EXPECT_STREQ(knee.GetLink()->GetName(), "knee");
     EXPECT_EQ(knee.GetTransformLinkMatrix(matrix).GetT()[1], 3);
+    // The hip was bound to the mesh at another place than the knee.
+    const KNyxCluster& readHip = *GetClusters(*root.FindChild("body_Skin")->GetMesh()).at(1);
+    KNyxXMatrix shape;
+    EXPECT_EQ((readHip.GetTransformLinkMatrix(matrix).Inverse() * readHip.GetTransformMatrix(shape)).GetT(),
+              KNyxVector4(0, -1, 1));
     KNyxMesh& face = *root.FindChild("face")->GetMesh();
     EXPECT_EQ(face.GetShape(0)->GetControlPoints()[0][2], 8);
     EXPECT_EQ(face.GetShape(0)->GetControlPoints()[4][1], 16);
