@@ -290,8 +290,9 @@ bool KColladaExport::PlanLayerTextures(KNode& node, int layer, int channel, cons
         pairs = {{-1, 0}};
     }
     for (const auto& [texture, material] : pairs) {
-        for (const int i : texture < 0 ? std::ranges::subrange(waiting.begin(), waiting.end())
-                                       : std::ranges::equal_range(waiting, texture))
+        const auto [begin, end] = texture < 0 ? std::pair(waiting.begin(), waiting.end())
+                                              : std::equal_range(waiting.begin(), waiting.end(), texture);
+        for (const int i : std::span(begin, end))
             AddTextureToEffect(AddMaterial(*own[size_t(material)], mesh), *textures[size_t(i)], channel,
                                layer, textures[size_t(i)]->GetBlendMode());
     }
