@@ -115,8 +115,8 @@ std::vector<KKey> SortKeys(std::span<const double> seconds)
             keys.push_back({int64_t(ticks), i});
     }
     std::ranges::sort(keys, {}, [](const KKey& key) { return std::pair(key.time.Get(), ~key.place); });
-    keys.erase(std::ranges::unique(keys, {}, [](const KKey& key) { return key.time.Get(); }).begin(),
-               keys.end());
+    auto isSameTime = [](const KKey& a, const KKey& b) { return a.time == b.time; };
+    keys.erase(std::unique(keys.begin(), keys.end(), isSameTime), keys.end());
     return keys;
 }
 
