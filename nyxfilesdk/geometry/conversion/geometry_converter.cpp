@@ -236,6 +236,9 @@ void KNyxGeometryConverter::ConvertShapesAndClusters(const KNyxGeometry& source,
 void KNyxGeometryConverter::ConvertShapes(const KNyxGeometry* source, KNyxGeometry* destination,
                                           KNyxWeightedMapping* mapping)
 {
+    if (source->GetShapeCount() == 0)
+        return;
+    const KLoadedContent sourceContent(*source), destinationContent(*destination);
     int pointCount = destination->GetControlPointsCount();
     for (int i = 0; i < source->GetShapeCount(); ++i) {
         const KNyxShape* shape = source->GetShape(i);
@@ -248,12 +251,15 @@ void KNyxGeometryConverter::ConvertShapes(const KNyxGeometry* source, KNyxGeomet
         for (KNyxVector4& normal : KNyxLockedArray<KNyxVector4>(*newShape->GetNormals()))
             normal[3] = 1;
 
-        const KNyxVector4* points = shape->GetControlPoints();
         KNyxVector4* newPoints = newShape->GetControlPoints();
-        for (int j = 0; j < pointCount; ++j) {
+        for (int j = 0; j < newShape->GetControlPointsCount(); ++j) {
             for (const auto& relation : mapping->GetRelations(ESet::eDestination, j)) {
-                if (relation.mIndex >= 0 && relation.mIndex < shape->GetControlPointsCount())
-                    newPoints[j] += points[relation.mIndex] * relation.mWeight;
+                // Points that a shape lacks don't move.
+                const KNyxGeometryBase* from = shape;
+                if (relation.mIndex >= shape->GetControlPointsCount())
+                    from = source;
+                if (relation.mIndex >= 0 && relation.mIndex < from->GetControlPointsCount())
+                    newPoints[j] += from->GetControlPoints()[relation.mIndex] * relation.mWeight;
             }
             newPoints[j][3] = 1;
         }
@@ -297,7 +303,7 @@ void KNyxGeometryConverter::ConvertClusters(const KNyxGeometry* source, KNyxGeom
     const KNyxSkin* skin = source->GetSrcObject<KNyxSkin>();
     KNyxSkin* newSkin = skin ? skin->TypedClone(nullptr, KNyxSkin::eCloneWithoutClusters) : nullptr;
     if (newSkin) {
-        const KLoadedContent content(*source);
+        const KLoadedContent content(*source), destinationContent(*destination);
         KArrayTemplate<KNyxCluster*> clusters;
         KArrayTemplate<KNyxCluster*> newClusters;
         for (KNyxCluster* cluster : GetConnected<KNyxCluster>(*skin))

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/surface_evaluator.h"
+#include "nyxfilesdk/math/geometry.h"
 
 #include <bit>
 #include <numeric>
@@ -78,15 +79,17 @@ bool IntersectRayTriangle(const KNyxVector4& origin, const KNyxVector4& directio
                           const KNyxVector4& b, const KNyxVector4& c, KHit& hit)
 {
     constexpr double kSlack = 1e-9;
-    const KNyxVector4 e1 = b - a, e2 = c - a, s = origin - a;
-    const KNyxVector4 p = direction.CrossProduct(e2), q = s.CrossProduct(e1);
-    const double determinant = e1.DotProduct(p);
-    const double u = s.DotProduct(p) / determinant;
-    const double v = direction.DotProduct(q) / determinant;
+    auto subtract = [](const double* to, const double* from) {
+        return KgVector(to[0] - from[0], to[1] - from[1], to[2] - from[2]);
+    };
+    const KgVector e1 = subtract(b, a), e2 = subtract(c, a), s = subtract(origin, a);
+    const KgVector d(direction[0], direction[1], direction[2]), p = d * e2, q = s * e1;
+    const double determinant = e1 ^ p;
+    const double u = (s ^ p) / determinant, v = (d ^ q) / determinant;
     if (!(u >= -kSlack && v >= -kSlack && u + v <= 1 + kSlack) ||
-        !(std::abs(determinant) >= 1e-6 * e1.Length() * e2.Length() * direction.Length()))
+        !(std::abs(determinant) >= 1e-6 * e1.Length() * e2.Length() * d.Length()))
         return false;
-    hit = {hit.triangle, std::abs(e2.DotProduct(q) / determinant), {1 - u - v, u, v}};
+    hit = {hit.triangle, std::abs((e2 ^ q) / determinant), {1 - u - v, u, v}};
     return true;
 }
 
@@ -108,16 +111,26 @@ public:
             const KNyxVector4 sum = GetPoint(i, 0) + GetPoint(i, 1) + GetPoint(i, 2);
             mItems.push_back({{sum[0], sum[1], sum[2]}, i});
         }
-        mBoxes.resize(2 * std::bit_ceil(mItems.size() / kLeafSize + 1));
+        mNodes.resize(2 * std::bit_ceil(mItems.size() / kLeafSize + 1));
         Build(1, mItems);
     }
 
     /// The nearest hit to either side of the origin; of equal ones that of the first triangle.
-    KHit Project(const KNyxVector4& origin, const KNyxVector4& direction) const
+    KHit Project(const KNyxVector4& origin, const KNyxVector4& direction)
     {
         KHit nearest;
-        if (direction.SquareLength() > 0 && std::isfinite(origin.SquareLength() + direction.SquareLength()))
-            Search(1, mItems, {origin, direction, KNyxVector4(1, 1, 1) / direction}, nearest);
+        if (!(direction.SquareLength() > 0 &&
+              std::isfinite(origin.SquareLength() + direction.SquareLength())))
+            return nearest;
+        // From the leaf of the last hit upwards: the next point mostly lies beside the last one.
+        const KLine line{origin, direction, KNyxVector4(1, 1, 1) / direction};
+        const size_t start = mLastLeaf;
+        Search(start, line, nearest);
+        for (size_t node = start; node > 1; node /= 2) {
+            if (const double distance = mNodes[node ^ 1].box.GetDistance(line);
+                distance < kInfinity && distance <= nearest.distance)
+                Search(node ^ 1, line, nearest);
+        }
         return nearest;
     }
     const int* GetCorners(int triangle) const { return mMesh.GetPolygonVertices() + 3 * size_t(triangle); }
@@ -167,6 +180,12 @@ private:
         double high[3] = {-kInfinity, -kInfinity, -kInfinity};
     };
 
+    struct KNode
+    {
+        KBox box;
+        std::span<const KItem> items;
+    };
+
     const KNyxVector4& GetPoint(int triangle, int corner) const
     {
         return mMesh.GetControlPoints()[GetCorners(triangle)[corner]];
@@ -174,7 +193,8 @@ private:
 
     void Build(size_t node, std::span<KItem> items)
     {
-        KBox& box = mBoxes[node];
+        KBox& box = mNodes[node].box;
+        mNodes[node].items = items;
         if (items.size() <= kLeafSize) {
             for (const KItem& item : items) {
                 auto at = [&](int corner) -> auto& { return GetPoint(item.triangle, corner); };
@@ -194,37 +214,36 @@ private:
                                  [=](const KItem& item) { return item.middle[axis]; });
         Build(2 * node, items.first(half));
         Build(2 * node + 1, items.subspan(half));
-        box = mBoxes[2 * node];
-        box.Add(mBoxes[2 * node + 1].low);
-        box.Add(mBoxes[2 * node + 1].high);
+        box = mNodes[2 * node].box;
+        box.Add(mNodes[2 * node + 1].box.low);
+        box.Add(mNodes[2 * node + 1].box.high);
     }
 
-    void Search(size_t node, std::span<const KItem> items, const KLine& line, KHit& nearest) const
+    void Search(size_t node, const KLine& line, KHit& nearest)
     {
-        if (items.size() <= kLeafSize) {
+        if (const std::span<const KItem> items = mNodes[node].items; items.size() <= kLeafSize) {
             for (const KItem& item : items) {
                 KHit hit{item.triangle};
                 if (IntersectRayTriangle(line.origin, line.direction, GetPoint(hit.triangle, 0),
                                          GetPoint(hit.triangle, 1), GetPoint(hit.triangle, 2), hit) &&
                     std::pair(hit.distance, hit.triangle) < std::pair(nearest.distance, nearest.triangle))
-                    nearest = hit;
+                    nearest = hit, mLastLeaf = node;
             }
             return;
         }
-        const std::span<const KItem> halves[] = {items.first(items.size() / 2),
-                                                 items.subspan(items.size() / 2)};
-        const double distances[] = {mBoxes[2 * node].GetDistance(line),
-                                    mBoxes[2 * node + 1].GetDistance(line)};
+        const double distances[] = {mNodes[2 * node].box.GetDistance(line),
+                                    mNodes[2 * node + 1].box.GetDistance(line)};
         const bool nearer = distances[1] < distances[0];
         for (bool child : {nearer, !nearer}) {
             if (distances[child] < kInfinity && distances[child] <= nearest.distance)
-                Search(2 * node + child, halves[child], line, nearest);
+                Search(2 * node + child, line, nearest);
         }
     }
 
     const KNyxMesh& mMesh;
     std::vector<KItem> mItems;
-    std::vector<KBox> mBoxes;
+    std::vector<KNode> mNodes;
+    size_t mLastLeaf = 1;
 };
 
 /// Gives each unmapped point the relations of the mapped ones that it shares a polygon with.
@@ -369,7 +388,7 @@ bool KNyxGeometryConverter::ComputeMeshToMeshControlPointsWeightedMapping(const 
         std::iota(places.begin(), places.end(), 0);
     }
 
-    const KTriangleTree tree(*source);
+    KTriangleTree tree(*source);
     std::vector<bool> isUnmapped(places.size());
     for (int point = 0; point < count; ++point) {
         const size_t place = size_t(places[point]);

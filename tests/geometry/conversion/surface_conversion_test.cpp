@@ -8,6 +8,7 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/surface_evaluator.h"
+#include "nyxfilesdk/io/peripheral.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
@@ -195,6 +196,7 @@ TEST_P(SurfaceConversionTest, AShapeThatEqualsItsSurfaceEqualsTheMesh)
 
         // The same through the texture coordinates, for all that a NURBS can express
         mesh->ClearShape();
+        surface->GetShape(0)->SetControlPointCount(3);
         KNyxWeightedMapping mapping(surface->GetControlPointsCount(), mesh->GetControlPointsCount());
         const auto* patch = KNyxCast<KNyxPatch>(surface);
         const bool isMapped =
@@ -203,7 +205,6 @@ TEST_P(SurfaceConversionTest, AShapeThatEqualsItsSurfaceEqualsTheMesh)
         if (isMapped)
             ExpectSamePoints(mesh, mesh->GetShape(0));
 
-        surface->GetShape(0)->SetControlPointCount(3);
         ASSERT_TRUE(mConverter.TriangulateInPlace(node));
         ExpectSamePoints(node->GetMesh(), node->GetMesh()->GetShape(0));
     }
@@ -270,6 +271,9 @@ TEST_P(SurfaceConversionTest, ASurfaceFromAFileLosesNothingOnItsWayToAMesh)
     check(KNyxNodeAttribute::eNurbsSurface);
     mScene->ConvertNurbsSurfaceToNurb();
     check(KNyxNodeAttribute::eNurb);
+    ASSERT_TRUE(mConverter.AddTriangulatedMeshGeometry(node, 1));
+    EXPECT_EQ(node->GetMaterialCount(), 1);
+    node->GetMesh()->Destroy();
     mConverter.ConvertNurbToNurbsSurfaceInPlace(node);
     check(KNyxNodeAttribute::eNurbsSurface);
     mConverter.TriangulateInPlace(node);
@@ -277,6 +281,26 @@ TEST_P(SurfaceConversionTest, ASurfaceFromAFileLosesNothingOnItsWayToAMesh)
     node = saveAndRead();
     check(KNyxNodeAttribute::eMesh);
     EXPECT_EQ(mScene->GetSrcObjectCount<KNyxSkin>(), 1);
+}
+
+TEST_P(SurfaceConversionTest, ConvertsSurfacesThatAreStoredAway)
+{
+    TempFilePeripheral peripheral;
+    auto* scene = KNyxScene::Create(mManager, "");
+    scene->SetPeripheral(&peripheral);
+    scene->GetRootNode()->AddChild(mNode);
+    KNyxPatch* patch = MakePatch(KNyxPatch::eBSpline, 5, 6);
+    mNode->SetNodeAttribute(patch);
+    AddEqualShape(*patch);
+    const KNyxMesh* expected = mConverter.TriangulatePatch(patch);
+    for (auto convert : {&Converter::ConvertPatchToNurbInPlace, &Converter::ConvertNurbToNurbsSurfaceInPlace,
+                         &Converter::TriangulateInPlace}) {
+        ASSERT_GT(scene->UnloadContent(), 0);
+        ASSERT_TRUE((mConverter.*convert)(mNode));
+    }
+    ExpectSamePoints(mNode->GetMesh(), expected);
+    ExpectSamePoints(mNode->GetMesh()->GetShape(0), expected);
+    scene->Destroy();
 }
 
 TEST_P(SurfaceConversionTest, ProjectsOntoTheNearestTriangle)
