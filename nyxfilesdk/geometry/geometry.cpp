@@ -1,8 +1,11 @@
 #include "nyxfilesdk/geometry/geometry.h"
 
+#include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/conversion/weighted_mapping.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/scene/nodes/node.h"
+
+#include <unordered_set>
 
 namespace nyxsdk_cm_infra
 {
@@ -171,28 +174,51 @@ void KNyxGeometry::CopyPivot(const KNyxGeometry* source)
         SetPivot(pivot);
 }
 
+/// The vectors keep their lengths. The axes are what becomes of x, y and z.
+static void TurnVectors(KNyxLayerElementArrayTemplate<KNyxVector4>& array,
+                        const std::array<KNyxVector4, 3>& axes)
+{
+    for (KNyxVector4& vector : KNyxLockedArray<KNyxVector4>(array)) {
+        const KNyxVector4 turned = axes[0] * vector[0] + axes[1] * vector[1] + axes[2] * vector[2];
+        if (const double scale = vector.Length() / turned.Length(); std::isfinite(scale))
+            vector = {turned[0] * scale, turned[1] * scale, turned[2] * scale, vector[3]};
+    }
+}
+
+static void Transform(KNyxGeometryBase& geometry, int pointCount, const KNyxXMatrix& matrix)
+{
+    const KLoadedContent content(geometry);
+    KNyxVector4* points = geometry.GetControlPoints();
+    for (int i = 0, count = std::min(pointCount, geometry.GetControlPointsCount()); points && i < count;
+         ++i) {
+        const KNyxVector4 point = matrix.MultT(points[i]);
+        points[i] = {point[0], point[1], point[2], points[i][3]};
+    }
+
+    // Normals stay at right angles to the surface, and on their side of it.
+    const KNyxVector4 x = matrix.GetRow(0), y = matrix.GetRow(1), z = matrix.GetRow(2);
+    const double side = x.CrossProduct(y).DotProduct(z) < 0 ? -1 : 1;
+    const std::array normals = {y.CrossProduct(z) * side, z.CrossProduct(x) * side, x.CrossProduct(y) * side};
+    std::unordered_set<KNyxLayerElement*> done; // one may stand in several layers
+    auto turn = [&](auto* element, const std::array<KNyxVector4, 3>& axes) {
+        if (element && done.insert(element).second)
+            TurnVectors(element->GetDirectArray(), axes);
+    };
+    for (int i = 0; KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+        turn(layer->GetNormals(), normals);
+        turn(layer->GetTangents(), {x, y, z});
+        turn(layer->GetBinormals(), {x, y, z});
+    }
+}
+
 void KNyxGeometry::ApplyPivot()
 {
     if (!mPivot)
         return;
-    auto transform = [](KNyxVector4* points, int count, const KNyxXMatrix& matrix) {
-        for (int i = 0; points && i < count; ++i) {
-            KNyxVector4 point = matrix.MultT(points[i]);
-            point[3] = points[i][3];
-            points[i] = point;
-        }
-    };
-    int count = GetControlPointsCount();
-    transform(GetControlPoints(), count, *mPivot);
-    for (int i = 0; i < GetShapeCount(); ++i) {
-        KNyxShape* shape = GetShape(i);
-        transform(shape->GetControlPoints(), std::min(count, shape->GetControlPointsCount()), *mPivot);
-    }
-    if (KVectorArray* normals = GetNormals()) {
-        KNyxXMatrix rotation({}, mPivot->GetR(), {1, 1, 1});
-        KNyxLockedArray<KNyxVector4> vectors(*normals);
-        transform(vectors.data(), int(vectors.size()), rotation);
-    }
+    const KLoadedContent content(*this);
+    Transform(*this, GetControlPointsCount(), *mPivot);
+    for (int i = 0; i < GetShapeCount(); ++i)
+        Transform(*GetShape(i), GetControlPointsCount(), *mPivot);
 }
 
 // Weighted maps

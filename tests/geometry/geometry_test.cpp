@@ -216,6 +216,17 @@ TEST_F(GeometryTest, AppliesItsPivotToPointsShapesAndNormals)
     EXPECT_EQ(mGeometry->GetNormals()->GetAt(0), KNyxVector4(0, 1, 0));
     KNyxXMatrix pivot;
     EXPECT_EQ(other->GetPivot(pivot), KNyxXMatrix());
+
+    // A stretch with a mirror keeps normals at right angles to tangents.
+    shape->InitNormals();
+    shape->GetNormals()->SetAt(0, {3, 4, 0});
+    auto* tangents = KNyxLayerElementTangent::Create(mGeometry, "");
+    mGeometry->GetLayer(0)->SetTangents(tangents);
+    tangents->GetDirectArray().Add({4, -3, 0});
+    mGeometry->SetPivot(KNyxXMatrix({}, {}, {-9, 16, 1}));
+    mGeometry->ApplyPivot();
+    EXPECT_EQ(shape->GetNormals()->GetAt(0), KNyxVector4(-4, 3, 0));
+    EXPECT_EQ(tangents->GetDirectArray().GetAt(0), KNyxVector4(-3, -4, 0));
 }
 
 TEST_F(GeometryTest, ClonesAllThatBelongsToIt)

@@ -11,7 +11,9 @@
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/document.h"
-#include "nyxfilesdk/geometry/geometry.h"
+#include "nyxfilesdk/geometry/content.h"
+#include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
+#include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/nodes/node_data.h"
@@ -46,6 +48,12 @@ KTime GetPeriod(double frameRate)
     return period;
 }
 
+void Warn(const KNyxNode& node, const char* reason)
+{
+    node.EmitMessage(KNyxLogMsg::CreateWarningLogMsg("\"" + node.GetNameWithNameSpacePrefix() +
+                                                     "\" moves differently with its new pivots: " + reason));
+}
+
 /// One of a node's pivot sets as conversions see it: one that is not in use gives its order alone.
 struct KPivots
 {
@@ -69,21 +77,24 @@ struct KPivots
         mTransform.SetPostRM({});
     }
 
-    bool UsesSpace() const
+    /// Limits hold in the rotation space also where the angles don't.
+    bool UsesSpace(bool forLimits = false) const
     {
-        return mTransform.IsRotationActive() && !mTransform.GetRotationSpaceForLimitOnly();
+        return mTransform.IsRotationActive() && (forLimits || !mTransform.GetRotationSpaceForLimitOnly());
     }
-    int GetOrder() const
+    int GetOrder(bool forLimits = false) const
     {
-        return UsesSpace() ? mTransform.GetRotationSpace().GetRotationOrder().GetOrder() : 0;
+        return UsesSpace(forLimits) ? mTransform.GetRotationSpace().GetRotationOrder().GetOrder() : 0;
     }
-    bool ReadsAnglesAs(const KPivots& other) const
+    bool ReadsAnglesAs(const KPivots& other, bool forLimits = false) const
     {
         auto isEqual = [&](KgeRMatrix KPivots::*rotation) {
-            return KgeAMatrixCompare(UsesSpace() ? this->*rotation : KgeRMatrix(),
-                                     other.UsesSpace() ? other.*rotation : KgeRMatrix(), kTolerance) == 0;
+            return KgeAMatrixCompare(UsesSpace(forLimits) ? this->*rotation : KgeRMatrix(),
+                                     other.UsesSpace(forLimits) ? other.*rotation : KgeRMatrix(),
+                                     kTolerance) == 0;
         };
-        return GetOrder() == other.GetOrder() && isEqual(&KPivots::mPre) && isEqual(&KPivots::mPost);
+        return GetOrder(forLimits) == other.GetOrder(forLimits) && isEqual(&KPivots::mPre) &&
+               isEqual(&KPivots::mPost);
     }
 
     KQZTransform mTransform;
@@ -102,6 +113,7 @@ struct KChange
 {
     std::function<KTransformValues(KTransformValues)> mConvert;
     bool mSwings = false; // what the translation gains depends on rotation and scaling
+    bool mClamps = false; // the translation takes in its limits
     bool mTurns = false;  // the angles change
     int mOldOrder = 0, mNewOrder = 0;
     bool mUsedQuaternion = false, mUsesQuaternion = false;
@@ -162,13 +174,6 @@ public:
 private:
     KVectorProperty& GetProperty(int curve) const { return mNode.*kProperties[curve / 3]; }
     bool MaySample() const { return mChange.mSwings || mChange.mTurns; }
-
-    void Warn(const char* reason) const
-    {
-        mNode.EmitMessage(
-            KNyxLogMsg::CreateWarningLogMsg("\"" + mNode.GetNameWithNameSpacePrefix() +
-                                            "\" moves differently with its new pivots: " + reason));
-    }
 
     /// Whether a stand-in now says more than the property will.
     bool IsNeeded(KCurves& curves, int curve)
@@ -244,7 +249,7 @@ private:
             }
         }
         if (hasKeysAbove && MaySample())
-            Warn("only the first layer of a stack is converted");
+            Warn(mNode, "only the first layer of a stack is converted");
         return layers;
     }
 
@@ -258,7 +263,7 @@ private:
             KNyxAnimCurve* curve = GetProperty(i).GetCurve<KNyxAnimCurve>(&layer, GetAxisName(i));
             auto* known = KNyxCast<KNyxAnimCurveKFCurve>(curve);
             if (curve && !known)
-                return Warn("a curve of another class is not converted");
+                return Warn(mNode, "a curve of another class is not converted");
             if (known && known->KeyGetCount() > 0)
                 curves.mCurves[i] = &known->GetKFCurve();
         }
@@ -281,10 +286,11 @@ private:
 
     void Convert(KCurves& curves) const
     {
-        const bool samplesT = mChange.mSwings && (curves.HasKeys(eR) || curves.HasKeys(eS));
+        const bool samplesT = (mChange.mSwings && (curves.HasKeys(eR) || curves.HasKeys(eS))) ||
+                              (mChange.mClamps && curves.HasKeys(eT));
         curves.mIsChosen = {samplesT, mChange.mTurns && curves.HasKeys(eR), false};
         if ((samplesT || curves.mIsChosen[eR]) && !Sample(curves))
-            return Warn("there is no memory for its new keys");
+            return Warn(mNode, "there is no memory for its new keys");
 
         KTransformValues defaults = mChange.mConvert(curves.mDefaults);
         for (int i = 0; i < 3 && !samplesT; ++i) {
@@ -336,7 +342,8 @@ private:
     /// Curves that get their first keys go on beyond them as the curves do that they follow.
     static void ShareExtrapolation(KCurves& curves)
     {
-        const KFCurve& model = **std::find_if(curves.mCurves.begin() + 3, curves.mCurves.end(),
+        const auto first = curves.mCurves.begin() + (curves.HasKeys(eR) || curves.HasKeys(eS) ? 3 : 0);
+        const KFCurve& model = **std::find_if(first, curves.mCurves.end(),
                                               [](const KFCurve* curve) { return curve->KeyGetCount() > 0; });
         for (int i = 0; i < 6; ++i) {
             KFCurve& curve = *curves.mCurves[i];
@@ -397,6 +404,28 @@ KNyxGeometry* GetOwnGeometry(KNyxNode& node, KNyxGeometry& geometry)
     return copy;
 }
 
+/// The pivot stays where the points can't be had.
+void BakePivot(KNyxGeometry& geometry)
+{
+    // The points of a trimmed surface are those of its surface, which its copies share.
+    KNyxGeometry* holder = &geometry;
+    if (auto* trimmed = KNyxCast<KNyxTrimNurbsSurface>(&geometry); trimmed && trimmed->GetNurbsSurface()) {
+        KNyxNurbsSurface* surface = trimmed->GetNurbsSurface();
+        if (surface->GetDstObject<KNyxGeometry>(1) || surface->GetDstObject<KNyxNode>())
+            surface = surface->TypedClone(geometry.GetDocument(), KNyxObject::eCloneCopy);
+        if (!surface)
+            return;
+        if (surface != trimmed->GetNurbsSurface())
+            trimmed->SetNurbsSurface(surface);
+        holder = surface;
+    }
+    const KLoadedContent content(*holder);
+    if (!holder->ContentIsLoaded())
+        return;
+    geometry.ApplyPivot();
+    geometry.SetPivot(KNyxXMatrix());
+}
+
 void ConvertGeometries(KNyxNode& node, const KPivots& from, const KPivots& to)
 {
     const bool moves = KgeAMatrixCompare(from.mGeometric, to.mGeometric, 1e-12) != 0;
@@ -412,10 +441,32 @@ void ConvertGeometries(KNyxNode& node, const KPivots& from, const KPivots& to)
             continue;
         if (KNyxGeometry* own = moves ? GetOwnGeometry(node, *geometry) : geometry) {
             own->SetPivot(pivot);
-            own->ApplyPivot();
-            own->SetPivot(KNyxXMatrix());
+            BakePivot(*own);
         }
     }
+}
+
+void SwitchOff(KNyxLimits& limits)
+{
+    limits.SetLimitMinActive(false, false, false);
+    limits.SetLimitMaxActive(false, false, false);
+}
+
+/// Bounds that went into the new values end; other bounds of the translation move with it.
+void ConvertLimits(KNyxNode& node, bool bakesT, bool bakesR, const KgeTVector& shift)
+{
+    KNyxLimits& translation = node.GetLimits().mTranslationLimits;
+    if (bakesT) {
+        SwitchOff(translation);
+    } else if (translation.GetLimitSomethingActive()) {
+        translation.SetLimitMin(translation.GetLimitMin() + KNyxVector4(shift.x, shift.y, shift.z, 0));
+        translation.SetLimitMax(translation.GetLimitMax() + KNyxVector4(shift.x, shift.y, shift.z, 0));
+    }
+    if (bakesR)
+        SwitchOff(node.GetLimits().mRotationLimits);
+    if (bakesT || bakesR)
+        Warn(node, "its limits are not converted");
+    node.UpdatePropertiesFromPivotsAndLimits();
 }
 
 void ConvertWhole(KNyxNode& node, KNyxNode::EPivotSet target, KTime period, bool reduceKeys)
@@ -425,16 +476,26 @@ void ConvertWhole(KNyxNode& node, KNyxNode::EPivotSet target, KTime period, bool
     ConvertGeometries(node, from, to);
 
     const KQZTransform &a = from.mTransform, &b = to.mTransform;
-    const bool turns = !from.ReadsAnglesAs(to) || from.mUsesQuaternion != to.mUsesQuaternion;
+    const bool limitsT = a.GetTranslationLimit().GetSomethingEnable();
+    const bool limitsR = a.GetRotationLimit().GetSomethingEnable();
+    const bool turns = !from.ReadsAnglesAs(to) || from.mUsesQuaternion != to.mUsesQuaternion ||
+                       (limitsR && !from.ReadsAnglesAs(to, true));
     const bool swings = Differ(a.GetRPivot(), b.GetRPivot()) || Differ(a.GetSPivot(), b.GetSPivot()) ||
                         Differ(a.GetSOffset(), b.GetSOffset());
     if (!turns && !swings && KgeVectorCompare(a.GetROffset(), b.GetROffset(), 1e-12) == 0)
         return;
     auto convert = [&](KTransformValues values) {
+        // What the node shows lies within its limits.
+        KNyxVector4 angles(values.mR.x, values.mR.y, values.mR.z);
+        if (limitsR)
+            LimitRotation(angles, a, a.GetRotationSpaceForLimitOnly());
+        if (swings)
+            a.GetTranslationLimit().Apply(values.mT, KgeTVector(values.mT));
+        KgeTVector s, translation;
+        a.GetScalingLimit().Apply(s, KgeTVector(values.mS.x, values.mS.y, values.mS.z));
+        const KgeSMatrix scaling(s.x, s.y, s.z);
         KgeRMatrix rotation;
-        KgeTVector translation;
-        const KgeSMatrix scaling(values.mS.x, values.mS.y, values.mS.z);
-        a.DoF2LRM(rotation, values.mR);
+        a.DoF2LRM(rotation, KgeRVector(angles));
         a.DoF2LT(translation, values.mT, rotation, scaling);
         b.LT2DoF(values.mT, translation, rotation, scaling);
         if (turns)
@@ -443,6 +504,7 @@ void ConvertWhole(KNyxNode& node, KNyxNode::EPivotSet target, KTime period, bool
     };
     const KChange change{.mConvert = convert,
                          .mSwings = swings,
+                         .mClamps = swings && limitsT,
                          .mTurns = turns,
                          .mOldOrder = from.GetOrder(),
                          .mNewOrder = to.GetOrder(),
@@ -452,6 +514,8 @@ void ConvertWhole(KNyxNode& node, KNyxNode::EPivotSet target, KTime period, bool
                          .mPeriod = period,
                          .mReducesKeys = reduceKeys};
     KConversion(node, change).Run();
+    if (limitsT || limitsR)
+        ConvertLimits(node, change.mClamps, turns && limitsR, convert({}).mT);
 }
 
 // ---- The simple conversion
@@ -466,7 +530,7 @@ KgeTVector MultiplyRows(const KgeRMatrix& rotation, const KgeTVector& vector)
 void MoveGeometryPivot(KNyxNode& node, const KgeRMatrix& postRotation, KgeTVector shift)
 {
     KNyxGeometry* geometry = node.GetGeometry();
-    if (!geometry)
+    if (!geometry || KgeVectorLength2(shift) == 0 || !(geometry = GetOwnGeometry(node, *geometry)))
         return;
     const auto scaling = node.LclScaling.Get();
     for (int i = 0; i < 3; ++i)

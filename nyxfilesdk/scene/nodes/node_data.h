@@ -115,6 +115,9 @@ struct KNyxNodeData
     static const KNyxNodeData kNone;
 };
 
+/// Keeps a rotation within its limits, which hold for the angles of the rotation space.
+void LimitRotation(KNyxVector4& r, const KQZTransform& transform, bool isSpaceForLimitOnly);
+
 /// The node of the local transform's channel "T", "R" or "S" in a channel of a take. Null for none.
 inline KFCurveNode* FindTransformChannel(KFCurveNode* channel, const char* name)
 {

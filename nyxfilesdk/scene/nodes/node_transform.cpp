@@ -68,22 +68,6 @@ void Limit(KNyxVector4& value, const KQZLimit& limit)
     value = KNyxVector4(limited.x, limited.y, limited.z);
 }
 
-/// Keeps a rotation within its limits, which hold for the angles of the rotation space.
-void LimitRotation(KNyxVector4& r, const KQZTransform& transform, bool isSpaceForLimitOnly)
-{
-    if (!isSpaceForLimitOnly)
-        return Limit(r, transform.GetRotationLimit());
-    KgeRMatrix matrix;
-    KgeRVector angles(r);
-    transform.DoF2LRM(matrix, angles);
-    transform.LRM2DoF(angles, matrix, true);
-    KNyxVector4 limited(angles.x, angles.y, angles.z);
-    Limit(limited, transform.GetRotationLimit());
-    transform.DoF2LRM(matrix, KgeRVector(limited), true);
-    transform.LRM2DoF(angles, matrix);
-    r = KNyxVector4(angles.x, angles.y, angles.z);
-}
-
 KNyxVector4 EvaluateLocal(KNyxNode& node, ELocalPart part, const KSource& source, bool applyLimits,
                           const KQZTransform& transform)
 {
@@ -369,6 +353,21 @@ void Visit(KNyxNode& root, bool recursive, Function function)
 }
 
 } // namespace
+
+void KNyxNode_internal::LimitRotation(KNyxVector4& r, const KQZTransform& transform, bool isSpaceForLimitOnly)
+{
+    if (!isSpaceForLimitOnly)
+        return Limit(r, transform.GetRotationLimit());
+    KgeRMatrix matrix;
+    KgeRVector angles(r);
+    transform.DoF2LRM(matrix, angles);
+    transform.LRM2DoF(angles, matrix, true);
+    KNyxVector4 limited(angles.x, angles.y, angles.z);
+    Limit(limited, transform.GetRotationLimit());
+    transform.DoF2LRM(matrix, KgeRVector(limited), true);
+    transform.LRM2DoF(angles, matrix);
+    r = KNyxVector4(angles.x, angles.y, angles.z);
+}
 
 KNodeCache& KNodeCache::Of(const KNyxNode& node) { return const_cast<KNyxNode&>(node).mCache; }
 

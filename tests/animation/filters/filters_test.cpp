@@ -307,6 +307,21 @@ TEST(RotationFilters, UnrollGoesOnFromTheKeyBefore)
     }
 }
 
+TEST(RotationFilters, UnrollPassesOverKeysThatTakeALongWay)
+{
+    // Near the gimbal lock the second key hardly turns, however far its angles move.
+    for (bool testsPath : {false, true}) {
+        Transform transform;
+        Fill(*transform.mAngles[0], {0, 80, 100});
+        Fill(*transform.mAngles[1], {85, 85, 85});
+        Fill(*transform.mAngles[2], {0, 80, 100});
+        KFCurveFilterUnroll unroll;
+        unroll.SetTestForPath(testsPath);
+        ASSERT_TRUE(unroll.Apply(*transform.mRotation));
+        EXPECT_EQ(Values(*transform.mAngles[0]), (Numbers{0, 80, testsPath ? -80.0 : 100.0}));
+    }
+}
+
 TEST(RotationFilters, KeepTheRotationsInEveryOrder)
 {
     for (int order = 0; order <= 12; ++order) {

@@ -5,6 +5,11 @@
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
+#include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
+#include "nyxfilesdk/io/peripheral.h"
+#include "nyxfilesdk/messages/log_message.h"
+#include "nyxfilesdk/scene/nodes/node_limits.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "tests/scene/scene_fixture.h"
 
@@ -36,11 +41,12 @@ void SetPivots(KNyxNode& node, KNyxNode::EPivotSet set, double n)
 }
 
 /// A parent and a child with pivots that share a mesh, and a curve of their stack.
-class PivotConversion : public SceneTest
+class PivotConversion : public SceneTest, KNyxMessageListener
 {
 protected:
     PivotConversion()
     {
+        mManager->GetMessageEmitter().AddListener(*this);
         KNyxMesh* mesh = KNyxMesh::Create(mScene, "mesh");
         mesh->InitControlPoints(1);
         mesh->GetControlPoints()[0] = {1, 2, 3};
@@ -65,6 +71,15 @@ protected:
         auto* curve = mNodes[0]->LclRotation.GetCurve<KNyxAnimCurveKFCurve>(layer, "Z", true);
         AddKeys(curve->GetKFCurve(), -90, 200);
         mNodes[1]->LclRotation.CreateCurveNode(layer)->Find("X")->ConnectSrcObject(curve);
+    }
+
+    ~PivotConversion() override { mManager->GetMessageEmitter().RemoveListener(*this); }
+
+    void ReceiveLogMessage(KNyxMessage* message) override
+    {
+        char text[200] = "";
+        static_cast<KNyxLogMsg*>(message)->Format(text, sizeof text, nullptr);
+        mWarnings += text;
     }
 
     static KFCurve& GetCurve(KNyxProperty& property, const char* take, int axis)
@@ -115,6 +130,7 @@ protected:
 
     KNyxScene* mScene = KNyxScene::Create(mManager, "scene");
     KNyxNode* mNodes[2] = {};
+    std::string mWarnings;
 };
 
 } // namespace
@@ -125,6 +141,7 @@ TEST_F(PivotConversion, ResetKeepsEveryPoint)
     EXPECT_NE(mNodes[0]->GetMesh(), mNodes[1]->GetMesh());
     EXPECT_EQ(GetCurve(mNodes[0]->LclRotation, "held", 0).KeyGetCount(), 1);
     EXPECT_EQ(GetCurve(mNodes[0]->LclTranslation, "slide", 2).KeyGetCount(), 2) << "needs no samples";
+    EXPECT_EQ(mWarnings, "");
 }
 
 TEST_F(PivotConversion, ResetAroundTheRotationPivots)
@@ -145,12 +162,75 @@ TEST_F(PivotConversion, ResetSamplesTheShortestWay)
     EXPECT_FALSE(mNodes[1]->LclRotation.GetKFCurveNode(false, "walk")->GetUseQuaternion());
 }
 
-TEST_F(PivotConversion, ResetBakesLayersFirst)
+TEST_F(PivotConversion, ResetBakesLayersAndTimeWarpsFirst)
 {
+    KFCurveNode* warp = KFCurveNodeCreate("Warp", nullptr, 0, 0);
+    warp->CreateFCurve();
+    AddKeys(*warp->FCurveGet(), 0.6f, 0.1f);
+    mNodes[0]->LclRotation.GetKFCurveNode(false, "walk")->TimeWarpSet(warp);
+    mNodes[1]->LclTranslation.GetKFCurveNode(false, "slide")->TimeWarpSet(warp);
     KFCurveNode* layer = mNodes[1]->LclRotation.GetKFCurveNode(false, "walk")->GetCorrectLayer(1, true);
     layer->CreateFCurve();
     AddKeys(*layer->Get(2)->FCurveGet(), 10, 60);
     ExpectResetKeepsPoints(true);
+    delete warp;
+}
+
+TEST_F(PivotConversion, ResetShowsWhatLimitsLetThrough)
+{
+    // The parent's bounds can't be told in the new values; those of a child without pivots can.
+    for (KNyxNode* node : mNodes) {
+        KNyxNodeLimits& limits = node->GetLimits();
+        for (auto [part, max] : {std::pair{&limits.mTranslationLimits, 2.5},
+                                 {&limits.mRotationLimits, 40},
+                                 {&limits.mScalingLimits, 2.5}}) {
+            part->SetLimitMax({max, max, max});
+            part->SetLimitMaxActive(true, true, true);
+        }
+    }
+    mNodes[1]->ResetPivotSet(kSource);
+    mNodes[1]->SetRotationOffset(kSource, {1, 2, 3});
+    ExpectResetKeepsPoints(true);
+    EXPECT_EQ(mWarnings,
+              "\"Model::node\" moves differently with its new pivots: its limits are not converted");
+    EXPECT_FALSE(mNodes[0]->GetLimits().mRotationLimits.GetLimitSomethingActive());
+    EXPECT_TRUE(mNodes[1]->GetLimits().mRotationLimits.GetLimitSomethingActive());
+    EXPECT_EQ(mNodes[1]->GetLimits().mTranslationLimits.GetLimitMax(), KNyxVector4(3.5, 4.5, 5.5));
+}
+
+TEST_F(PivotConversion, WarnsOfKeysInFurtherLayers)
+{
+    auto* layer = KNyxAnimLayer::Create(mScene->GetSrcObject<KNyxAnimStack>(), "above");
+    KFCurve& curve = mNodes[0]->LclRotation.GetCurve<KNyxAnimCurveKFCurve>(layer, "X", true)->GetKFCurve();
+    AddKeys(curve, 0, 10);
+    ExpectResetKeepsPoints(true);
+    EXPECT_EQ(curve.KeyGetCount(), 2);
+    EXPECT_TRUE(mWarnings.ends_with("only the first layer of a stack is converted")) << mWarnings;
+}
+
+TEST_F(PivotConversion, ResetReachesPointsThatAreStoredAway)
+{
+    const std::vector<KNyxVector4> points = GetPoints(kSource);
+    TempFilePeripheral peripheral;
+    mScene->SetPeripheral(&peripheral);
+    ASSERT_EQ(mNodes[0]->GetMesh()->ContentUnload(), 1);
+    mNodes[0]->ResetPivotSetAndConvertAnimation();
+    ASSERT_EQ(mNodes[1]->GetMesh()->ContentLoad(), 1);
+    ExpectPoints(kSource, points);
+    mScene->Destroy();
+}
+
+TEST_F(PivotConversion, TrimmedSurfacesGetPointsOfTheirOwn)
+{
+    auto* surface = KNyxNurbsSurface::Create(mScene, "");
+    surface->InitControlPoints(4, KNyxNurbsSurface::eOpen, 4, KNyxNurbsSurface::eOpen);
+    auto* trimmed = KNyxTrimNurbsSurface::Create(mScene, "");
+    trimmed->SetNurbsSurface(surface);
+    for (KNyxNode* node : mNodes)
+        node->SetNodeAttribute(trimmed);
+    mNodes[0]->ResetPivotSetAndConvertAnimation();
+    EXPECT_EQ(mNodes[0]->GetGeometry()->GetControlPoints()[0], KNyxVector4(2, 0, 1));
+    EXPECT_EQ(mNodes[1]->GetGeometry()->GetControlPoints()[0], KNyxVector4(4, 0, 1));
 }
 
 TEST_F(PivotConversion, AnotherSetShowsTheSame)
@@ -178,4 +258,23 @@ TEST_F(PivotConversion, SimpleFormLeavesTheProperties)
     EXPECT_EQ(x.GetValue(), 1);
     EXPECT_NEAR(z.Evaluate(20 * kFrame), 200, 1e-4);
     EXPECT_EQ(node->LclTranslation.Get()[0], 0);
+}
+
+TEST_F(PivotConversion, SimpleFormMovesTheCentres)
+{
+    KNyxNode *parent = Make("parent"), *child = Make("child", parent);
+    KNyxMesh* mesh = KNyxMesh::Create(mManager, "");
+    for (KNyxNode* node : {parent, child}) {
+        node->SetNodeAttribute(mesh);
+        node->SetPivotState(kSource, KNyxNode::ePivotsUsed);
+    }
+    parent->SetRotationPivot(kSource, {4, 0, 0});
+    parent->SetPostRotation(kSource, {0, 0, 90});
+    parent->LclScaling.Set({2, 0, 1});
+    KFCurve& y = GetCurve(child->LclTranslation, "walk", 1);
+    parent->ConvertPivotAnimation(kDestination, 30);
+    KNyxXMatrix pivot;
+    EXPECT_EQ(parent->GetMesh()->GetPivot(pivot).GetT(), KNyxVector4(0, 2, 0));
+    EXPECT_EQ(child->GetMesh()->GetPivot(pivot), KNyxXMatrix());
+    EXPECT_FLOAT_EQ(y.GetValue(), 4);
 }
