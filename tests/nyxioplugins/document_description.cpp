@@ -346,11 +346,13 @@ private:
         auto nameOf = [](const KNyxNode* node) { return node ? node->GetName() : "none"; };
         for (KNyxNodeWalk walk(*pose.GetRootNode()); KNyxNode* node = walk.Next();)
             Put("node " + Text(node->GetName()), nameOf(node->GetParent()), node->GetTypeName().Buffer(),
-                node->LclTranslation.Get(), node->LclRotation.Get(), node->LclScaling.Get());
+                node->LclTranslation.Get(), node->LclRotation.Get(), node->LclScaling.Get(),
+                node->InheritType.Get(), node->GetGlobalFromDefaultTake());
         const KNyxControlSet& controls = pose.GetCharacter()->GetControlSet();
         for (int id = 0; id < eCharacterNodeCount; ++id) {
             if (KNyxCharacterLink link; pose.GetCharacter()->GetCharacterLink(ECharacterNodeId(id), &link))
-                Put("link " + Text(id), nameOf(link.mNode), link.mTranslationOffset, link.mRotationOffset);
+                Put("link " + Text(id), nameOf(link.mNode), link.mTranslationOffset, link.mRotationOffset,
+                    link.mParentRotationOffset, link.mHasRotationSpace);
             if (KNyxControlSetLink link; controls.GetControlSetLink(ECharacterNodeId(id), &link))
                 Put("control " + Text(id), nameOf(link.mNode), controls.GetType());
             if (KNyxEffector effector; controls.GetEffector(EEffectorNodeId(id), &effector))

@@ -114,13 +114,18 @@ int FindSummary(KRecordReader& in, KNyxStreamOptionsNyxReader& options)
     return 0;
 }
 
-void CountModels(KRecordReader& in, KSummary& summary)
+void CountObjects(KRecordReader& in, KSummary& summary)
 {
     // Before version 7 they may stand among the objects.
     const bool hasObjects = !in.Is(eVersion7) && in.GetFile().FieldGetInstanceCount("Objects") > 0;
     auto section = in.OpenBlock(hasObjects ? "Objects" : "");
     summary.counts[0] = in.GetFile().FieldGetInstanceCount("Model");
     summary.counts[1] = in.GetFile().FieldGetInstanceCount("Device");
+    if (hasObjects && in.Is(kVersion5)) {
+        for (KString name, subtype; in.Get("Constraint", name, subtype); ++summary.counts[4])
+            summary.counts[2] += subtype == "Character";
+        summary.counts[5] = in.GetFile().FieldGetInstanceCount("Video");
+    }
     for (KString name; !summary.isTemplate && in.Get("Model", name);)
         summary.isTemplate = std::string_view(KNyxObject::RemovePrefix(name)) == "~nyxexport~";
 }
@@ -129,7 +134,7 @@ void CountModels(KRecordReader& in, KSummary& summary)
 void ParseEarlySections(KRecordReader& in, KSummary& summary, KNyxStreamOptionsNyxReader& options)
 {
     KNyx& file = in.GetFile();
-    summary.counts[2] = file.FieldGetInstanceCount("CHARACTER");
+    summary.counts[2] += file.FieldGetInstanceCount("CHARACTER");
     summary.counts[3] = file.FieldGetInstanceCount("ACTOR");
     if (auto section = in.OpenBlock("Constraints")) {
         while (auto group = in.OpenBlock("Group"))
@@ -151,7 +156,7 @@ KSummary ParseOpenSection(KRecordReader& in, KNyxStreamOptionsNyxReader& options
     file.FieldReadResetPosition();
     KSummary summary;
     summary.hasPassword = file.IsPasswordProtected();
-    CountModels(in, summary);
+    CountObjects(in, summary);
     if (in.Is(kVersion5))
         ParseEarlySections(in, summary, options);
     SetOption("Template", summary.isTemplate);

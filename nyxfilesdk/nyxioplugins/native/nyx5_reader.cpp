@@ -42,8 +42,6 @@ void ReadLaterSections(KRecordReader& in, KNyxScene& scene)
     CreateSwitcher(in);
     if (IsImportOptionOn("Gobo"))
         ReadGobos(in);
-    if (IsImportOptionOn("Character"))
-        ReadEarlyCharacters(in);
     ReadGenericPersistence(in);
     ReadSettings(in, scene);
     ReadConnections(in);

@@ -99,6 +99,18 @@ bool KNyxWriterNyx::Write(KNyxDocument* document, KNyxStreamOptions* options, KN
     return Run([&] { return WriteToFieldFile(document, options, file); });
 }
 
+void KNyxWriterNyx::WriteLiveVideo(KNyx& file)
+{
+    file.FieldWriteBegin("Video");
+    file.FieldWriteC("Video input 1");
+    file.FieldWriteBlockBegin();
+    file.FieldWriteC("Type", "Live");
+    for (const char* name : {"Input", "Format", "Interleave", "Delay", "Online"})
+        file.FieldWriteI(name, 0);
+    file.FieldWriteBlockEnd();
+    file.FieldWriteEnd();
+}
+
 bool KNyxWriterNyx::PreprocessScene(KNyxScene&)
 {
     mConvertsNodes = mExportVersion == kOldestTarget;

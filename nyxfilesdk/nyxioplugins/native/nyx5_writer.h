@@ -25,6 +25,8 @@ public:
     /// Into the open block of the file, without header and summary, or for null into the writer's own. Unless
     /// the file is marked with SetIsBeforeVersion6, models have blocks with their properties.
     bool Write(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file);
+    /// The record of a video input without a picture, into the open block. No scene has one.
+    static void WriteLiveVideo(KNyx& file);
 
     /// Between these two, for the export version "NYX53_QZ55", the file gets pivots baked into the motion and
     /// NURBS of the older class. The scene stays as it is.

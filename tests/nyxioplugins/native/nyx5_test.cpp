@@ -109,6 +109,7 @@ Model: "d" {
     Channel: "Color" { Channel: "Z" { Default: 0.5 } }
 }
 Model: "Scene" { Type: "Null" }
+Model: "e" { Texture: "" { Version: 202 } }
 CHARACTER: { BASE: { LINK: "Hips" { MODEL: "Model::a" } } }
 CHARACTER: {
     INPUTOUTPUTTYPE: 1
@@ -118,7 +119,7 @@ Settings: {
     FrameRate: "fast"
     TimeMode: 2
 })text");
-    EXPECT_EQ(Tree(scene->GetRootNode()), "Scene a(c(b)) d");
+    EXPECT_EQ(Tree(scene->GetRootNode()), "Scene a(c(b)) d e");
     EXPECT_FALSE(scene->FindNodeByName("c")->GetNodeAttribute());
     KNyxNode* a = scene->FindNodeByName("a");
     EXPECT_EQ(a->GetSkeleton()->Size.Get(), 25);
@@ -132,6 +133,7 @@ Settings: {
     EXPECT_EQ(b->GetTarget(), scene->FindNodeByName("Scene"));
     EXPECT_EQ(b->GetCamera()->AspectWidth.Get(), 320);
     EXPECT_EQ(b->GetCamera()->FieldOfView.Get(), 33);
+    EXPECT_EQ(b->GetCamera()->BackgroundTexture.GetSrcObjectCount(), 0);
     EXPECT_EQ(b->GetCamera()->GetApertureFormat(), KNyxCamera::e35mmTVProjection);
     EXPECT_EQ(scene->FindNodeByName("d")->GetMarker()->Color.Get(), KVector(1, 0, 0.5));
     EXPECT_EQ(scene->GetCharacter(0)->EditCharacterLink(eCharacterHips)->mNode, a);
@@ -360,6 +362,7 @@ Objects: {
     Constraint: "Constraint::other", "aim" { Version: 100 }
     Collection: "Collection::set", "" { Version: 100 }
 }
+CHARACTER: { CONSTRAINT: "of the early layout" }
 Connections: {
     Connect: "OO", "Model::skin", "Model::Scene"
     Connect: "OO", "Model::bone", "Model::skin"
@@ -389,8 +392,87 @@ Takes: { Take: "walk" { Model: "Model::bone" { Channel: "Visibility" { Default: 
     EXPECT_EQ(scene->GetTextureCount(), 1);
     EXPECT_EQ(scene->GetSrcObjectCount<KNyxDeformer>(), 1);
     EXPECT_EQ(scene->GetSrcObjectCount<KNyxConstraint>(), 1);
-    EXPECT_EQ(scene->GetSrcObjectCount<KNyxCollection>(), 0);
+    EXPECT_EQ(scene->GetSrcObjectCount<KNyxCollection>() + scene->GetCharacterCount(), 0);
+    EXPECT_EQ(
+        KNyxIOSettings::IOSettingsRef().GetIntProp("Import|AdvOptGrp|FileFormat|Nyx|Constraint_Count", 0), 2);
     EXPECT_EQ(bone->Visibility.GetKFCurveNode(false, "walk")->KeyGetCount(), 1);
+}
+
+TEST_P(Nyx5, PrefersATakeInItsOwnFile)
+{
+    auto makeTake = [](const std::string& value) {
+        return "Comments: \"" + value + "\"\nModel: \"Model::a\" { Channel: \"T\" { Channel: \"X\" {\n" +
+               "Default: 0\nKeyVer: 4004\nKeyCount: 1\nKey: 0," + value + ",L } } }\n";
+    };
+    const std::string records =
+        "Model: \"a\" { Type: \"Null\" }\nTakes: { Take: \"walk\" {\nFileName: \"walk.tak\"\n" +
+        makeTake("1") + "} }";
+    auto expectValue = [&](int value) {
+        KNyxScene* scene = ReadText(records);
+        EXPECT_EQ(scene->FindNodeByName("a")->LclTranslation.GetKFCurve("X", "walk")->KeyGetValue(0), value);
+        EXPECT_EQ(scene->GetTakeInfo("walk")->mDescription, KString() + value);
+    };
+    expectValue(1);
+    std::ofstream(mFolder / "walk.tak") << "; NYX 5.0.0 project file\n" << makeTake("2");
+    expectValue(2);
+
+    // The oldest files hold no takes themselves.
+    std::filesystem::remove(mFolder / "walk.tak");
+    std::ofstream(mPath) << "; NYX 1.0.0 project file\n" << records << "\n";
+    EXPECT_TRUE(Import()->FindNodeByName("a"));
+    EXPECT_FALSE(mIsRead);
+}
+
+TEST_P(Nyx5, PassesOverLiveVideo)
+{
+    KNyx file;
+    KNyxFileHeaderInfo info;
+    info.mFileVersion = 5800;
+    ASSERT_TRUE(file.ProjectCreate(mPath.c_str(), nullptr, false, false, &info));
+    file.FieldWriteObjectBegin("Media", "");
+    file.FieldWriteObjectBegin("Video", "");
+    KNyxWriterNyx::WriteLiveVideo(file);
+    file.FieldWriteObjectEnd();
+    file.FieldWriteObjectEnd();
+    file.ProjectClose();
+    EXPECT_NE((std::ostringstream() << std::ifstream(mPath).rdbuf()).str().find("Type: \"Live\""),
+              std::string::npos);
+    Import();
+    EXPECT_TRUE(mIsRead) << mError;
+    EXPECT_EQ(KNyxIOSettings::IOSettingsRef().GetIntProp("Import|AdvOptGrp|FileFormat|Nyx|Media_Count", 1),
+              0);
+}
+
+TEST_P(Nyx5, WarnsOfEachKindOfLoss)
+{
+    KNyxNode* node = AddNode("a");
+    KNyxCharacter* character = KNyxCharacter::Create(mScene, "hero");
+    KNyxCharacterLink link;
+    link.mNode = node;
+    link.mParentRotationOffset = {1, 2, 3};
+    const std::function<void()> changes[] = {
+        [] {},
+        [&] {
+            node->SetRotationPivot(KNyxNode::eSourceSet, {1, 2, 3});
+        },
+        [&] { node->GetLimits().mTranslationLimits.SetLimitMaxActive(true, false, false); },
+        [&] { node->SetTransformationInheritType(eRSrs); },
+        [&] { KNyxProperty::Create(node, "note", DTString).ModifyFlag(eFlagUserDefined, true); },
+        [&] { mScene->GetGlobalSettings().UnitScaleFactor.Set(100); },
+        [&] { character->SetCharacterLink(eCharacterHips, link); },
+        [&] { character->LockPick.Set(true); },
+        [&] { character->GetControlSet().SetEffectorAux(EEffectorNodeId(0), node, eLastEffectorSet); },
+    };
+    int count = 0;
+    KNyxLogCallback listener;
+    listener.SetCallback([](KNyxMessage*, void* data) { ++*static_cast<int*>(data); }, &count);
+    mManager->GetMessageEmitter().AddListener(listener);
+    for (int expected = 0; const auto& change : changes) {
+        change();
+        Export(mScene);
+        EXPECT_EQ(std::exchange(count, 0), expected++);
+    }
+    mManager->GetMessageEmitter().RemoveListener(listener);
 }
 
 TEST_P(Nyx5, AppendsItsSummaryOnceAndUpdatesIt)

@@ -556,7 +556,17 @@ void AddCharacterPose(KNyxScene& scene, const std::string&)
     link.mNode = add(pose.GetRootNode(), "hips", 0.1);
     link.mRotationOffset = {4, 5, 6};
     pose.GetCharacter()->SetCharacterLink(eCharacterHips, link);
-    link.mNode = add(link.mNode, "thigh", 7);
+    KNyxNode* hips = link.mNode;
+    hips->SetRotationActive(true);
+    hips->SetPreRotation(KNyxNode::eSourceSet, {0, 90, 0});
+    hips->SetRotationOrder(KNyxNode::eSourceSet, eEulerZYX);
+    hips->SetRotationPivot(KNyxNode::eSourceSet, {1, 2, 3});
+    hips->SetTransformationInheritType(eRrs);
+    hips->UpdatePropertiesFromPivotsAndLimits();
+    link.mNode = add(hips, "thigh", 7);
+    link.mParentRotationOffset = {7, 8, 9};
+    link.mHasRotationSpace = true;
+    link.mPreRotation = {0, 0, 45};
     pose.GetCharacter()->SetCharacterLink(ECharacterNodeId(1), link);
     KNyxControlSet& controls = pose.GetCharacter()->GetControlSet();
     controls.SetType(KNyxControlSet::eFkIk);

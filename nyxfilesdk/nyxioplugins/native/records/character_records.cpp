@@ -113,14 +113,28 @@ KNyxControlSetLink GetLink(const KNyxControlSet& set, ECharacterNodeId id)
     return link;
 }
 
-void WriteOffsets(KRecordWriter& out, KNyxCharacterLink& link)
+/// Its property is the newer one.
+const KNyxVector4& UpdateOffset(KNyxCharacterLink& link, const KOffset& row)
 {
-    for (const KOffset& row : std::span(kOffsets).first(out.Is(eEarly5) ? 3 : 4)) {
-        KNyxVector4& offset = link.*row.offset;
-        if (const KNyxProperty& property = link.mProperties.*row.property; property.IsValid()) {
-            const auto value = property.Get<nyxVectorTemplate3<double>>();
-            std::copy_n(&value[0], 3, &offset[0]);
-        }
+    KNyxVector4& offset = link.*row.offset;
+    if (const KNyxProperty& property = link.mProperties.*row.property; property.IsValid()) {
+        const auto value = property.Get<nyxVectorTemplate3<double>>();
+        std::copy_n(&value[0], 3, &offset[0]);
+    }
+    return offset;
+}
+
+/// Whether it has what came after version 5: an offset of the parent or a rotation space.
+bool IsNewer(KNyxCharacterLink& link)
+{
+    const KNyxVector4& offset = UpdateOffset(link, std::span(kOffsets).back());
+    return link.mHasRotationSpace || offset[0] != 0 || offset[1] != 0 || offset[2] != 0;
+}
+
+void WriteOffsets(KRecordWriter& out, KNyxCharacterLink& link, bool withParent)
+{
+    for (const KOffset& row : std::span(kOffsets).first(withParent ? 4 : 3)) {
+        const KNyxVector4& offset = UpdateOffset(link, row);
         for (int i = 0; i < 3; ++i)
             out.Put(KString(row.name) + "XYZ"[i], offset[i]);
     }
@@ -136,9 +150,11 @@ void WriteLink(KRecordWriter& out, KNyxCharacterLink& link, bool isForced)
                                                    : link.mNode->GetNameWithNameSpacePrefix());
     if (!link.mTemplateName.IsEmpty())
         out.Put("NAME", link.mTemplateName);
+    // All readers know the newer records, and poses in newer files must not lose them.
+    const bool isWhole = isSet && (!out.Is(eEarly5) || (out.mOuter && IsNewer(link)));
     for (int count = isForced ? 2 : isSet; count > 0; --count)
-        WriteOffsets(out, isSet ? link : none);
-    if (isSet && link.mHasRotationSpace && !out.Is(eEarly5))
+        WriteOffsets(out, isSet ? link : none, isWhole);
+    if (isWhole && link.mHasRotationSpace)
         WriteRotationSpace(out, link);
 }
 
@@ -413,6 +429,25 @@ void WriteNameAndInput(KRecordWriter& out, const char* name, KNyxCharacter& char
     out.Put("CHARACTERINDEX", index);
 }
 
+void WarnOfLostSettings(KRecordWriter& out, KNyxCharacter& character)
+{
+    for (int id = 0; !out.mOuter && id < eCharacterNodeCount; ++id) {
+        if (KNyxCharacterLink& link = GetLink(character, ECharacterNodeId(id));
+            IsWritten(out, link) && IsNewer(link))
+            out.WarnOnce(character, "version 5 has no offsets of parents and no rotation spaces");
+    }
+    const KControls& controls = character.GetControlSet();
+    if (character.LockXForm.Get() || character.LockPick.Get() || !controls.GetUseAxis())
+        out.WarnOnce(character, "version 5 has no locks of characters, and their controls always use axes");
+    for (int id = 0; id < eEffectorCount; ++id) {
+        for (int set = eFirstEffectorSet + 1; set <= eLastEffectorSet; ++set) {
+            KNyxNode* node = nullptr;
+            if (controls.GetEffectorAux(EEffectorNodeId(id), &node, EEffectorSetId(set)) && node)
+                out.WarnOnce(character, "version 5 has one set of auxiliary effectors");
+        }
+    }
+}
+
 /// A property that is not among the others in files. It is off without its record.
 template <auto Member>
 constexpr auto Switch()
@@ -478,6 +513,7 @@ constinit const KRecordBody kControlSetPlugBody = BodyOf<kControlSetPlugFields>(
 void WriteEarlyCharacters(KRecordWriter& out)
 {
     for (int i = 0; KNyxCharacter* character = out.GetScene()->GetCharacter(i); ++i) {
+        WarnOfLostSettings(out, *character);
         auto block = out.OpenBlock("CHARACTER");
         WriteFields(out, kCharacterFields, *character);
     }

@@ -148,7 +148,7 @@ constexpr KFieldAccess<KNyxNode> Target()
 
 void WriteBareProperties(KRecordWriter& out, const char*, KNyxNode& node)
 {
-    if (!out.mHasPropertyBlocks)
+    if (!HasPropertyBlock(out, node))
         return;
     node.UpdatePropertiesFromPivotsAndLimits();
     WriteProperties(out, node, FindInsideAttribute(out, node));
@@ -161,6 +161,7 @@ void ReadBareProperties(KRecordReader& in, const char*, KNyxNode& node)
     if (!ReadBareValues(in, node, node.GetNodeAttribute()))
         return;
     node.DefaultAttributeIndex.Set(index);
+    node.mNeedsInheritTypeFix &= !in.Is(eEarly5); // old programs wrote no such block
     node.UpdatePivotsAndLimitsFromProperties();
 }
 

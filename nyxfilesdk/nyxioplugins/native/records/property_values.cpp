@@ -552,7 +552,7 @@ void WriteProperties(KRecordWriter& out, KNyxObject& object, KNyxObject* attribu
     if (&object == out.mInside.attribute)
         return;
     if (out.Is(kVersion5)) {
-        if (out.mHasPropertyBlocks && object.Is(KNyxNode::ClassId))
+        if (object.Is(KNyxNode::ClassId))
             WriteBareValues(out, object, attribute);
         return;
     }

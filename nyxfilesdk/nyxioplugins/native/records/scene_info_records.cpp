@@ -84,6 +84,8 @@ void WriteThumbnail(KRecordWriter& out, KNyxThumbnail* thumbnail)
 {
     if (!thumbnail || !kThumbnailBody.isWorthRecord(*thumbnail))
         return;
+    if (out.Is(kVersion5) && thumbnail->GetSize() == KNyxThumbnail::eCustomSize)
+        out.WarnOnce(*thumbnail, "version 5 has no thumbnails of other sizes than 64 and 128");
     auto block = out.OpenBlock("Thumbnail");
     kThumbnailBody.write(out, *thumbnail);
 }

@@ -229,7 +229,7 @@ void ConnectNamedBackgrounds(KNyxScene& scene)
 {
     std::unordered_multimap<std::string_view, C*> cameras;
     for (int i = 0; C* camera = scene.GetSrcObject<C>(i); ++i) {
-        if (const char* name = camera->GetBackgroundFileName())
+        if (const std::string_view name = KString::ViewOf(camera->GetBackgroundFileName()); !name.empty())
             cameras.emplace(name, camera);
     }
     for (int i = 0; KNyxTexture* texture = cameras.empty() ? nullptr : scene.GetTexture(i); ++i) {

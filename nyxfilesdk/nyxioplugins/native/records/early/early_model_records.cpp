@@ -22,6 +22,7 @@
 #include "nyxfilesdk/scene/nodes/node_data.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/settings/global_settings.h"
 
 #include <algorithm>
 #include <array>
@@ -83,6 +84,24 @@ bool AreAllAutomatic(KNyx& file)
         file.FieldGetCount() == 3 && isAutomatic("TAuto") && isAutomatic("RAuto") && isAutomatic("SAuto");
     file.FieldReadResetPosition();
     return isSo;
+}
+
+/// Asked for its limits, a node would get some of its own.
+KLimits ViewLimits(const KNyxNode& node)
+{
+    return KLimits(const_cast<KNyxNodeLimits*>(&KNyxNode_internal::KNyxNodeData::GetTransform(node).mLimits));
+}
+
+/// Readers take one value for both ends of a range.
+bool HasRanges(const KNyxNode& node)
+{
+    const KLimits limits = ViewLimits(node);
+    return std::ranges::any_of(kLimitTypes, [&](auto type) { return limits.GetEnable(type); });
+}
+
+bool HasOwnMotionRules(const KNyxNode& node)
+{
+    return node.InheritType.Get() != eRrSs || node.GetUseQuaternionForInterpolation(KNyxNode::eSourceSet);
 }
 
 struct KPivotRow
@@ -226,6 +245,16 @@ std::span<double> GetComponents(const KNyxProperty& property, std::array<double,
     const bool isGiven =
         count ? property.Get(room.data(), type) : isNumber && property.Get(room.data(), eNumber);
     return std::span(room).first(isGiven ? std::max<size_t>(count, 1) : 0);
+}
+
+bool LosesUserValue(const KNyxNode* node)
+{
+    bool isLost = false;
+    ForEachProperty(*node, eFlagUserDefined, [&](const KNyxProperty& property) {
+        std::array<double, 16> room;
+        isLost |= GetComponents(property, room).empty();
+    });
+    return isLost;
 }
 
 void WritePropertyChannel(KRecordWriter& out, const char* name, const KNyxProperty& property)
@@ -428,6 +457,12 @@ bool HasPivots(const KNyxNode& node, KNyxNode::EPivotSet set)
            std::ranges::any_of(kPivotRows, [&](auto& row) { return differs((node.*row.get)(set), 0); });
 }
 
+bool HasPropertyBlock(const KRecordWriter& out, const KNyxNode& node)
+{
+    return out.mHasPropertyBlocks || (out.mOuter && (HasPivots(node, KNyxNode::eSourceSet) ||
+                                                     HasRanges(node) || HasOwnMotionRules(node)));
+}
+
 void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted)
 {
     KNyxScene& scene = *out.GetScene();
@@ -449,8 +484,18 @@ void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted)
     warnOfFirst(written, "version 5 has one attribute for each node",
                 [](const KNyxNode* node) { return node->GetNodeAttributeCount() > 1; });
     warnOfFirst(written, "version 5 has no pivots and no orders of rotation", [&](const KNyxNode* node) {
-        return !out.mHasPropertyBlocks && !isConverted && HasPivots(*node, KNyxNode::eSourceSet);
+        return !isConverted && HasPivots(*node, KNyxNode::eSourceSet) && !HasPropertyBlock(out, *node);
     });
+    warnOfFirst(written, "version 5 has no ranges of limits",
+                [&](const KNyxNode* node) { return HasRanges(*node) && !HasPropertyBlock(out, *node); });
+    warnOfFirst(
+        written, "version 5 has one way to inherit scaling and one to blend rotations",
+        [&](const KNyxNode* node) { return HasOwnMotionRules(*node) && !HasPropertyBlock(out, *node); });
+    warnOfFirst(written, "version 5 has only numbers as values of the user's properties", LosesUserValue);
+
+    const KNyxGlobalSettings& settings = scene.GetGlobalSettings();
+    if (settings.GetAxisSystem() != KNyxAxisSystem::OpenGL || settings.UnitScaleFactor.Get() != 1)
+        WarnOfLoss(scene, "version 5 has no axes and no unit");
 
     const KNyxNodeAttribute* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
     std::vector<const KNyxObject*> members;
@@ -506,9 +551,7 @@ KNyxObject* CreateEarlyObject(KRecordReader& in, const kNyxClassId& classId, con
 
 void WriteLimits(KRecordWriter& out, const char* name, KNyxNode& node)
 {
-    // Asked for its limits, a node would get some of its own.
-    const KLimits limits(
-        const_cast<KNyxNodeLimits*>(&KNyxNode_internal::KNyxNodeData::GetTransform(node).mLimits));
+    const KLimits limits = ViewLimits(node);
     auto block = out.OpenBlock(name);
     std::vector<KLimits::ELimitType> active;
     for (KLimits::ELimitType type : kLimitTypes) {

@@ -27,6 +27,8 @@ bool ReadVersion5Scene(KRecordReader& in, const KNyxStreamOptionsNyxReader* opti
 void WriteEarlyModels(KRecordWriter& out);
 /// Whether the set has any that place the node or its attribute, or an order of rotation.
 bool HasPivots(const KNyxNode& node, KNyxNode::EPivotSet set);
+/// In a pose also the nodes whose stance depends on it have one. Old programs pass over it.
+bool HasPropertyBlock(const KRecordWriter& out, const KNyxNode& node);
 /// Of what the layout has no place for, the first object for each reason. Converted nodes lose less.
 void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted = false);
 /// Leaves them connected to their parents.
