@@ -182,6 +182,23 @@ int CopyTake(const KNyxTakeNode& take, const KNyxObject& owner, KNyxAnimLayer& l
     return count;
 }
 
+/// Also those in the documents inside, but for scenes: these have stacks of their own.
+std::vector<KNyxTakeNodeContainer*> FindObjectsWithTakes(KNyxScene& scene)
+{
+    std::vector<KNyxTakeNodeContainer*> objects;
+    std::vector<const KNyxDocument*> documents = {&scene};
+    for (size_t i = 0; i < documents.size(); ++i) {
+        for (int j = 0; KNyxObject* member = documents[i]->GetMember(j); ++j) {
+            if (auto* object = KNyxCast<KNyxTakeNodeContainer>(member))
+                objects.push_back(object);
+            else if (const auto* inner = KNyxCast<KNyxDocument>(member);
+                     inner && !KNyxCast<KNyxScene>(inner) && inner->GetDocument() == documents[i])
+                documents.push_back(inner);
+        }
+    }
+    return objects;
+}
+
 KNyxAnimLayer* FindOrCreateLayer(KNyxScene& scene, const char* takeName)
 {
     auto* stack = KNyxCast<KNyxAnimStack>(scene.FindSrcObject(KNyxAnimStack::ClassId, takeName));
@@ -313,9 +330,8 @@ KTakeStacks::~KTakeStacks()
 void KTakeStacks::AddTakes(KNyxScene& scene)
 {
     std::unordered_map<KString, KNyxAnimLayer*> layers;
-    for (int i = 0, memberCount = scene.GetMemberCount(); i < memberCount; ++i) {
-        auto* container = KNyxCast<KNyxTakeNodeContainer>(scene.GetMember(i));
-        for (int j = 0; container && j < container->GetTakeNodeCount(); ++j) {
+    for (KNyxTakeNodeContainer* container : FindObjectsWithTakes(scene)) {
+        for (int j = 0; j < container->GetTakeNodeCount(); ++j) {
             const KNyxTakeNode& take = *container->GetTakeNode(j);
             const KFCurveNode* root = take.FindKFCurveNode();
             const int keyCount = CountKeys(root);
@@ -529,6 +545,8 @@ bool KStackTakes::AddProperty(KTake& take, KNyxProperty& property, const KNyxAni
 
     // What the take's own channel has without keys would change the curves of the stack.
     KFCurveNode& channel = *CreateChannel(property, take.mName);
+    if (CountKeys(&channel) > 0)
+        return false; // those of a property of the same name in another group
     channel.LayerSet(nullptr, true);
     channel.TimeWarpSet(nullptr);
     if (auto* owner = KNyxCast<KNyxNode>(object); owner && property == owner->LclRotation) {

@@ -549,8 +549,16 @@ void KTextureConnector::SetMaterials(KNyxNode& node, const KLooks& looks, const 
         const auto copy = mMaterials.lower_bound({material, {}});
         const bool isReplaced = copy != mMaterials.end() && copy->first.first == material;
         KNyxScene* scene = material->GetScene();
-        if (scene && isReplaced && !material->GetDstObject<KNyxNode>())
-            scene->RemoveMaterial(material);
+        if (!scene || !isReplaced || material->GetDstObject<KNyxNode>())
+            continue;
+        // Sets and properties that have named it get the copy.
+        const KNyxProperty root = material->GetRootProperty();
+        for (int i = 0; copy->second && i < root.GetDstCount(); ++i) {
+            if (KNyxProperty user = root.GetDst(i);
+                !user.IsRoot() || !KNyxCast<KNyxDocument>(user.GetNyxObject()))
+                user.ConnectSrcObject(copy->second);
+        }
+        scene->RemoveMaterial(material);
     }
 }
 
@@ -699,9 +707,21 @@ void KTextureLayers::Finish(const KPolygonIndices& materials)
     }
 }
 
+bool HaveAllNodes(const KNyxGeometry& geometry, const KMaterials& materials)
+{
+    for (int i = 0; const KNyxNode* node = geometry.GetDstObject<KNyxNode>(i); ++i) {
+        if (GetConnected<KNyxSurfaceMaterial>(*node) != materials)
+            return false;
+    }
+    return true;
+}
+
 class KTextureAssigner
 {
 public:
+    explicit KTextureAssigner(KTexturesInLayers::EShared shared = KTexturesInLayers::eAsInFirstNode)
+        : mShared(shared)
+    {}
     /// Leaves the materials as they are.
     bool Convert(KNyxScene& scene);
     /// The channels of materials whose textures only the layers need to have.
@@ -710,6 +730,7 @@ public:
 private:
     bool Convert(const KNyxNode& node);
 
+    KTexturesInLayers::EShared mShared;
     std::set<std::pair<KNyxSurfaceMaterial*, int>> mPlaced; // with the channels whose textures are on layers
     std::set<KNyxSurfaceMaterial*> mStillUsed;              // where no layers show their textures
     std::map<const KNyxGeometry*, KMaterials> mConverted;   // with the materials that it was done for
@@ -743,7 +764,10 @@ bool KTextureAssigner::Convert(const KNyxNode& node)
     const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(node);
     const bool hasTextures = HasTextures(geometry);
     KPolygonIndices indices;
-    const bool isConvertible = !hasTextures && ReadMaterials(geometry, int(materials.size()), indices);
+    const bool isLeftAlone = mShared == KTexturesInLayers::eOnlyIfAlike &&
+                             (mConverted.contains(&geometry) || !HaveAllNodes(geometry, materials));
+    const bool isConvertible =
+        !hasTextures && !isLeftAlone && ReadMaterials(geometry, int(materials.size()), indices);
     if (isConvertible)
         mConverted[&geometry] = materials;
     if (mConverted[&geometry] != materials || node.GetSrcObjectCount<KNyxGeometry>() > 1)
@@ -864,7 +888,8 @@ struct KTexturesInLayers::KChanges
     std::set<std::pair<const KNyxObject*, int>> movedChannels; // materials with the ids of properties
 };
 
-KTexturesInLayers::KTexturesInLayers(KNyxScene& scene) : mChanges(std::make_unique<KChanges>())
+KTexturesInLayers::KTexturesInLayers(KNyxScene& scene, EShared shared)
+    : mChanges(std::make_unique<KChanges>())
 {
     KArrayTemplate<KNyxNode*> nodes;
     scene.FillNodeArray(nodes);
@@ -877,7 +902,7 @@ KTexturesInLayers::KTexturesInLayers(KNyxScene& scene) : mChanges(std::make_uniq
         if (!HasTextures(*geometry))
             mChanges->Remember(*geometry);
     }
-    KTextureAssigner assigner;
+    KTextureAssigner assigner(shared);
     assigner.Convert(scene);
     for (const KNyxProperty& property : assigner.ListMovedChannels())
         mChanges->movedChannels.emplace(property.GetNyxObject(), property.GetPropertyHandle().GetId());

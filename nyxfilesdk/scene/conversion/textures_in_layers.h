@@ -14,7 +14,13 @@ class KNyxScene;
 class KTexturesInLayers
 {
 public:
-    explicit KTexturesInLayers(KNyxScene& scene);
+    /// Layers can show the textures of only one of the nodes that share a geometry.
+    enum EShared {
+        eAsInFirstNode,
+        eOnlyIfAlike, // a geometry whose nodes differ in their materials gets none
+    };
+
+    explicit KTexturesInLayers(KNyxScene& scene, EShared shared = eAsInFirstNode);
     ~KTexturesInLayers();
 
     /// Whether the converter would have taken the source off this property of a material.

@@ -132,6 +132,75 @@ TEST_P(Nyx6Once, GivesInstancesTheirValuesWhereverTheirOriginalsStand)
     EXPECT_EQ(KNyxCast<KNyxNode>(scene->FindSrcObject(KNyxNode::ClassId, "copy"))->LclScaling.Get()[0], 2);
 }
 
+TEST_P(Nyx6Once, KeepsTheAttributeOfAnInstanceOfANode)
+{
+    KNyxNode* copy = AddNode("first", KNyxNurbsCurve::Create(mScene, "line"))->TypedClone(mScene);
+    copy->SetName("copy");
+    copy->SetNodeAttribute(KNyxNurbsCurve::Create(mScene, "arc"));
+    mScene->GetRootNode()->AddChild(copy);
+    for (int format : {kNyx6Formats[0], kNyx7Formats[0]}) {
+        mFormat = format;
+        EXPECT_TRUE(ThereAndBack()->FindNodeByName("copy")->GetNodeAttribute()) << format;
+    }
+}
+
+TEST_P(Nyx6Once, KeepsTexturesAndSetsOfMaterialsForOlderTargets)
+{
+    mExportVersion = "NYX201000";
+    KNyxMesh* shared = MakeMesh("shared");
+    KNyxCollection* set = KNyxCollection::Create(mScene, "set");
+    for (KString name : {"brick", "wood", "plain", "alone"}) {
+        KNyxSurfacePhong* material = KNyxSurfacePhong::Create(mScene, name);
+        if (name != "plain")
+            material->GetDiffuseColor().ConnectSrcObject(KNyxTexture::Create(mScene, name));
+        AddNode(name, name == "alone" ? MakeMesh("") : shared)->AddMaterial(material);
+        set->ConnectSrcObject(material);
+    }
+    KNyxScene* scene = ThereAndBack();
+    for (KString name : {"brick", "wood", "plain", "alone"}) {
+        KNyxSurfaceMaterial* material = scene->FindNodeByName(name)->GetMaterial(0);
+        const auto* texture = material->FindProperty("DiffuseColor").GetSrcObject<KNyxTexture>();
+        EXPECT_STREQ(texture ? texture->GetName() : "plain", name);
+        EXPECT_TRUE(scene->FindSrcObject(KNyxCollection::ClassId, "set")->IsConnectedSrcObject(material))
+            << name;
+    }
+}
+
+TEST_P(Nyx6Once, KeepsTheKeysOfEachProperty)
+{
+    KNyxAnimLayer* layer = KNyxAnimLayer::Create(KNyxAnimStack::Create(mScene, "walk"), "base");
+    auto addKey = [&](KNyxProperty property, float value) {
+        property.ModifyFlag(eFlagAnimatable, true);
+        auto* curve = property.GetCurve<KNyxAnimCurveKFCurve>(layer, nullptr, true);
+        curve->KeySetValue(curve->KeyInsert(0), value);
+    };
+    KNyxNode* node = AddNode("old");
+    KNyxConstraintPosition* constraint = KNyxConstraintPosition::Create(mScene, "follow");
+    constraint->AddConstraintSource(node, 30);
+    addKey(constraint->FindProperty("old.Weight"), 5);
+    node->SetName("new");
+    // A take has one channel for both: it is the first one's.
+    for (float value = 1; const char* group : {"left", "right"})
+        addKey(KNyxProperty::Create(KNyxProperty::Create(node, group, DTCompound), "bend", DTDouble),
+               value++);
+    addKey(KNyxNode::Create(KNyxDocument::Create(mScene, "props"), "lamp")->Visibility, 7);
+    std::ofstream(mFolder / "walk.tak") << "Comments: \"of an earlier save\"\n";
+
+    mScene = ThereAndBack();
+    mFormat = kNyx7Formats[0];
+    const int memberCount = mScene->GetMemberCount() + mScene->GetSrcObject<KNyxDocument>()->GetMemberCount();
+    KNyxScene* scene = ThereAndBack();
+    EXPECT_EQ(mScene->GetMemberCount() + mScene->GetSrcObject<KNyxDocument>()->GetMemberCount(), memberCount);
+    auto getKey = [&](KNyxProperty property) {
+        auto* curve =
+            property.GetCurve<KNyxAnimCurveKFCurve>(scene->GetSrcObject<KNyxAnimLayer>(), nullptr, false);
+        return curve ? curve->KeyGetValue(0) : 0;
+    };
+    EXPECT_EQ(getKey(scene->GetSrcObject<KNyxConstraint>()->FindProperty("new.Weight")), 5);
+    EXPECT_EQ(getKey(scene->FindNodeByName("new")->FindPropertyHierarchical("left|bend")), 1);
+    EXPECT_EQ(getKey(scene->GetSrcObject<KNyxDocument>()->GetSrcObject<KNyxNode>()->Visibility), 7);
+}
+
 TEST_P(Nyx6Text, WritesWhatTheTargetKnows)
 {
     KNyxMesh* mesh = MakeMesh("");

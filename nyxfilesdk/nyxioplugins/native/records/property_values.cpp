@@ -469,8 +469,13 @@ void ForEachToWrite(KRecordWriter& out, KNyxObject& object, const KNyxObject* mo
     KNyxPropertyPage& page = *object.GetPropertyHandle().GetPage();
     KNyxPropertyPage* basis = FindBasis(out, object);
     const bool isLimited = out.mTarget.leftOutTypes && out.GetScene() && LiesIn(object, out.GetDocument());
+    // A new instance of a node has no default attribute, whatever its original has.
+    const auto* node = basis && basis->GetDataPtr() ? KNyxCast<KNyxNode>(&object) : nullptr;
+    const int notInherited = node && node->DefaultAttributeIndex.Get() != -1
+                                 ? node->DefaultAttributeIndex.GetPropertyHandle().GetId()
+                                 : -1;
     for (int id = 0; (id = page.GetMinimumPropertyId(id, false)) != -1;) {
-        const bool isKnown = basis && IsAsInBasis(page, *basis, id) &&
+        const bool isKnown = basis && id != notInherited && IsAsInBasis(page, *basis, id) &&
                              !(model && model->FindProperty(page.GetName(id)).IsValid());
         if (isKnown || page.GetFlags(id) & eFlagNotSaved)
             continue;

@@ -10,6 +10,7 @@
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/base/containers/sorted_pairs.h"
 #include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/io/options/io_settings.h"
@@ -271,14 +272,18 @@ void WriteLayersAndTimeWarp(KRecordWriter& out, const KFCurveNode& group)
         WriteChannel(out, *group.LayerGet(), "LayerChannel");
 }
 
-/// The early layout has names of its own for some channels, and shininess in hundredths.
-void WriteEarlyChannel(KRecordWriter& out, const KNyxObject& owner, KFCurveNode& channel)
+/// A channel follows a property that has another name in the file. The early layout has names of its own for
+/// some more, and shininess in hundredths.
+void WritePropertyChannel(KRecordWriter& out, const KNyxObject& owner, KFCurveNode& channel)
 {
     KString name = channel.GetName();
-    const bool isScaled = name == "Shininess" && owner.Is(KNyxSurfaceMaterial::ClassId);
+    const bool isScaled = out.Is(eEarly5) && name == "Shininess" && owner.Is(KNyxSurfaceMaterial::ClassId);
     const auto* geometry = KNyxCast<KNyxGeometry>(&owner);
     if (const KNyxProperty property = FindChannelProperty(owner, name); property.IsValid()) {
-        if (owner.Is(KNyxNode::ClassId) && property.GetFlag(eFlagUserDefined))
+        if (!out.Is(eEarly5)) {
+            if (const KString stored = out.GetName(property); stored != property.GetHierarchicalName())
+                name = stored;
+        } else if (owner.Is(KNyxNode::ClassId) && property.GetFlag(eFlagUserDefined))
             name = GetEarlyChannelName(property);
         else if (const auto* texture = KNyxCast<KNyxTexture>(&owner);
                  texture && property == texture->TextureAlpha)
@@ -296,7 +301,7 @@ void WriteEarlyChannel(KRecordWriter& out, const KNyxObject& owner, KFCurveNode&
         curve.CopyFrom(*own);
         if (isScaled)
             curve.KeyScaleValueAndTangeant(false, 100);
-        curve.NyxStore(&out.GetFile(), false, true, true);
+        curve.NyxStore(&out.GetFile(), false, true, out.Is(eEarly5));
     }
     for (int i = 0; i < channel.GetCount(); ++i)
         WriteChannel(out, *channel.Get(i));
@@ -346,7 +351,7 @@ void WriteChannels(KRecordWriter& out, const KNyxObject& owner, const KFCurveNod
     }
     std::ranges::stable_sort(others, {}, &std::pair<int, KFCurveNode*>::first);
     for (auto [id, channel] : others)
-        out.Is(eEarly5) ? WriteEarlyChannel(out, owner, *channel) : WriteChannel(out, *channel);
+        WritePropertyChannel(out, owner, *channel);
 }
 
 void WriteObjects(KRecordWriter& out, const KTake& take)
@@ -402,7 +407,9 @@ void WriteTakeInfo(KRecordWriter& out, const KNyxTakeInfo& info)
     std::string fileName = std::string(info.mName.View()) + ".tak";
     std::ranges::replace_if(
         fileName, [](char letter) { return letter == ' ' || letter == '\t'; }, '_');
-    out.Put("FileName", fileName.c_str());
+    // Readers would prefer what an earlier save, by another program, has left there.
+    if (!FileExist(out.GetFile().GetFullFilePath(fileName.c_str())))
+        out.Put("FileName", fileName.c_str());
     out.Put("LocalTime", info.mLocalTimeSpan.GetStart(), info.mLocalTimeSpan.GetStop());
     out.Put("ReferenceTime", info.mReferenceTimeSpan.GetStart(), info.mReferenceTimeSpan.GetStop());
     if (!info.mDescription.IsEmpty())

@@ -1,7 +1,9 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
 
+#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/constraints/constraint.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
@@ -14,6 +16,30 @@ KDocumentContent::KDocumentContent(KNyxDocument& document)
 {
     AddMembers(document);
     AddProducers(document);
+    for (const KMember& member : mMembers) {
+        if (!member.object->GetClassId().Is(KNyxClassKind::eConstraint))
+            continue;
+        if (const auto* constraint = dynamic_cast<const KNyxWeightedConstraint*>(member.object))
+            RenameCurveNodes(*constraint);
+    }
+}
+
+/// The values of a renamed source stand under its new name, and curves are found by the name of their
+/// property.
+void KDocumentContent::RenameCurveNodes(const KNyxWeightedConstraint& constraint)
+{
+    for (const auto& [property, name] : constraint.FindOutdatedNames()) {
+        for (int i = 0; const auto* node = property.GetSrcObject<KNyxAnimCurveNode>(i); ++i) {
+            if (KString(node->GetName()) == property.GetName())
+                mNewNames[node] = name;
+        }
+    }
+}
+
+const char* KDocumentContent::GetName(const KNyxObject& object) const
+{
+    const auto renamed = mNewNames.find(&object);
+    return renamed != mNewNames.end() ? renamed->second.Buffer() : object.GetName();
 }
 
 void KDocumentContent::AddMembers(KNyxDocument& document)

@@ -1,9 +1,11 @@
 #pragma once
 
 #include "nyxfilesdk/base/containers/id_map.h"
+#include "nyxfilesdk/base/text/text.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
 
 #include <span>
+#include <unordered_map>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -13,6 +15,7 @@ class KNyxCamera;
 class KNyxDocument;
 class KNyxNode;
 class KNyxObject;
+class KNyxWeightedConstraint;
 
 /// All that a document holds while it is written, also in the documents inside it.
 class KDocumentContent
@@ -40,8 +43,13 @@ public:
     std::span<const KProducer> GetProducers() const { return mProducers; }
     /// The document that holds the object; null for none of these.
     KNyxDocument* FindDocument(const KNyxObject* member) const { return mHomes.Find(uintptr_t(member)); }
+    /// What the file calls the object, without prefix and marks.
+    const char* GetName(const KNyxObject& object) const;
+    /// The objects for which that is not their own name.
+    const auto& GetNewNames() const { return mNewNames; }
 
 private:
+    void RenameCurveNodes(const KNyxWeightedConstraint& constraint);
     void AddMembers(KNyxDocument& document);
     void AddProducers(KNyxDocument& document);
 
@@ -49,6 +57,7 @@ private:
     std::vector<KMember> mMembers;
     std::vector<KProducer> mProducers;
     KIdMap<KNyxDocument> mHomes; // by the addresses of the members
+    std::unordered_map<const KNyxObject*, KString> mNewNames;
 };
 
 /// Whether the object is a member of the document or of one inside it.

@@ -1,4 +1,3 @@
-#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
@@ -148,37 +147,12 @@ std::vector<KWrittenObject> OrderObjects(KRecordWriter& out, const KDocumentCont
     return objects;
 }
 
-/// The values of a renamed source stand under its new name, and curves are found by the name of their
-/// property.
-void RenameCurveNodes(KRecordWriter& out, const KNyxWeightedConstraint& constraint)
-{
-    for (const auto& [property, name] : constraint.FindOutdatedNames()) {
-        for (int i = 0; const auto* node = property.GetSrcObject<KNyxAnimCurveNode>(i); ++i) {
-            if (KString(node->GetName()) == property.GetName())
-                out.Rename(*node, name);
-        }
-    }
-}
-
 void WarnOfLostControlSet(KNyxCharacter& character)
 {
     const int last = character.GetSrcObjectCount<KNyxControlSetPlug>() - 1;
     if (!character.GetControlSet().IsHeldBy(last < 0 ? nullptr
                                                      : character.GetSrcObject<KNyxControlSetPlug>(last)))
         WarnOfLoss(character, "files hold a control set only as far as its plug does");
-}
-
-void PrepareConstraints(KRecordWriter& out, const std::vector<KWrittenObject>& objects)
-{
-    for (const KWrittenObject& next : objects) {
-        if (next.kind && next.kind->body == &kCharacterBody) {
-            if (auto* character = KNyxCast<KNyxCharacter>(next.object))
-                WarnOfLostControlSet(*character);
-        } else if (next.kind && next.kind->body == &kConstraintBody) {
-            if (const auto* constraint = dynamic_cast<const KNyxWeightedConstraint*>(next.object))
-                RenameCurveNodes(out, *constraint);
-        }
-    }
 }
 
 } // namespace
@@ -189,8 +163,14 @@ void WriteObjects(KRecordWriter& out, const KDocumentContent& content,
     out.PutHeadline("Object properties");
     auto section = out.OpenBlock("Objects");
     const std::vector<KWrittenObject> objects = OrderObjects(out, content);
-    if (out.Is(eVersion7))
-        PrepareConstraints(out, objects);
+    for (const auto& [object, name] : content.GetNewNames())
+        out.Rename(*object, name);
+    for (const KWrittenObject& next : objects) {
+        if (!next.kind || next.kind->body != &kCharacterBody || out.Is(kVersion5))
+            continue;
+        if (auto* character = KNyxCast<KNyxCharacter>(next.object))
+            WarnOfLostControlSet(*character);
+    }
     auto writeAheadOf = [&, next = objects.begin()](int pass) mutable {
         for (; next != objects.end() && std::get<0>(next->order) < pass; ++next) {
             KMemoryReserve::Checkpoint();

@@ -64,10 +64,10 @@ KString TakeMarksOff(std::string_view name, bool hasAllMarks)
 }
 
 /// Attributes and deformers without a name get one from their node.
-KString GetName(const KNyxObject& object, int attributeNumber)
+KString GetName(const KDocumentContent& content, const KNyxObject& object, int attributeNumber)
 {
-    if (*object.GetName())
-        return object.GetName();
+    if (const char* name = content.GetName(object); *name)
+        return name;
     if (const auto* attribute = KNyxCast<KNyxNodeAttribute>(&object))
         return attribute->GetNode() ? KString(attribute->GetNode()->GetName())
                                     : KString("NodeAttribute ") + attributeNumber;
@@ -130,9 +130,9 @@ KStoredNames::KStoredNames(const KDocumentContent& content, ELayout layout)
     for (size_t turn = 0; turn < turns.size(); ++turn) {
         for (int number = 0; const auto [object, document] : turns[turn]) {
             KMemoryReserve::Checkpoint();
-            const KString name =
-                MakeUnique(taken, paths[document] + GetName(*object, number++), turn != kOtherClasses,
-                           layout == eVersion6 && !object->GetNameSpacePrefix().IsEmpty());
+            const KString name = MakeUnique(taken, paths[document] + GetName(content, *object, number++),
+                                            turn != kOtherClasses,
+                                            layout == eVersion6 && !object->GetNameSpacePrefix().IsEmpty());
             mByObject[uintptr_t(object)] = &mNames.emplace_back(WithClassPrefix(*object, name));
         }
     }
