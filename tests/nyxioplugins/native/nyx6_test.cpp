@@ -242,8 +242,12 @@ TEST_P(Nyx6Text, HasItsSectionsInOrder)
     KNyxNode* node = AddNode("wall", MakeMesh(""));
     node->GetMesh()->AddDeformer(KNyxSkin::Create(mScene, ""));
     KNyxNode::Create(KNyxDocument::Create(mScene, "props"), "lamp");
+    node->GetMesh()->GetLayer(0)->SetUVs(KNyxLayerElementUV::Create(node->GetMesh(), ""),
+                                         KNyxLayerElement::eNormalMapTextures);
     Export(mScene);
     const std::string file = ReadFile(mPath);
+    const char* entry = "Type: \"LayerElementNormalMapUV\"";
+    EXPECT_TRUE(file.find(entry) != file.npos && file.find(entry) == file.rfind(entry));
     size_t place = 0;
     for (const char* text :
          {"; NYX 6.1.0", "\nDocument:  {\n    Name: \"scene\"",

@@ -345,7 +345,7 @@ const std::vector<const KElementKind*>& GetLayerOrder()
         std::ranges::stable_sort(order, {}, [](const KElementKind* kind) {
             return std::pair(kind->place, kind->IsUV() ? int(kind->type) : 0);
         });
-        // These have always been there twice.
+        // Version 7 has always had these twice.
         order.insert(std::ranges::find(order, FindKind("LayerElementBumpUV")),
                      FindKind("LayerElementNormalMapUV"));
         return order;
@@ -354,12 +354,13 @@ const std::vector<const KElementKind*>& GetLayerOrder()
 }
 
 /// What the list of the layer holds.
-std::vector<KNumbered> ListElements(const KNyxLayer& layer, std::span<const KNumbered> written)
+std::vector<KNumbered> ListElements(const KNyxLayer& layer, std::span<const KNumbered> written,
+                                    ELayout layout)
 {
     std::vector<KNumbered> list;
     for (const KElementKind* kind : GetLayerOrder()) {
         const Element* element = layer.GetLayerElementOfType(kind->type, kind->IsUV());
-        if (!element)
+        if (!element || (layout != eVersion7 && std::ranges::count(list, kind, &KNumbered::kind) > 0))
             continue;
         auto isMeant = [&](const KNumbered& other) { return other.kind == kind && other.element == element; };
         auto isFirst = [&](const KNumbered& other) { return other.kind == kind && other.number == 0; };
@@ -433,7 +434,7 @@ void WriteLayers(KRecordWriter& out, KNyxGeometry& geometry)
     int number = 0;
     for (bool isRecent : {false, true}) {
         for (int i = 0; const KNyxLayer* layer = layers.GetLayer(i); ++i) {
-            const std::vector<KNumbered> list = ListElements(*layer, written);
+            const std::vector<KNumbered> list = ListElements(*layer, written, out.GetLayout());
             if (list.empty() || (list.front().kind->place >= kFirstRecentPlace) != isRecent)
                 continue;
             auto block = out.OpenBlock("Layer", number++);
