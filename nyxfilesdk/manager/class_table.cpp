@@ -174,8 +174,7 @@ KNyxFileTypeIndex gBuiltInFileTypes;
 /// Also those of unregistered classes: children, objects and other managers may still refer to them.
 std::set<KNyxClassIdInfo*> gRecords;
 
-/// The code of a class; null when it has none yet. One class is registered in another case than it is
-/// written.
+/// The code of a class. One class is registered in another case than it is written.
 const KNyxClassRegistration* FindRegistration(const char* className)
 {
     const KNyxClassRegistration* registration = KNyxClassRegistration::GetFirst();

@@ -5,6 +5,8 @@
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/geometry.h"
+#include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
+#include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/io/peripheral.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -197,6 +199,15 @@ TEST_F(GeometryTest, RenamesShapesForOldFiles)
     mGeometry->CleanShapeChannels("Run");
     EXPECT_EQ(run->GetCount(), 1);
     EXPECT_EQ(run->Get(0)->FCurveGet()->GetValue(), 7);
+
+    auto* trimmed = KNyxTrimNurbsSurface::Create(mManager, "");
+    trimmed->SetNurbsSurface(KNyxNurbsSurface::Create(mManager, ""));
+    mNode->SetNodeAttribute(trimmed);
+    trimmed->AddShape(MakeShape(1), "B");
+    trimmed->ConvertShapeNamesToV5Format("Run");
+    EXPECT_STREQ(trimmed->GetShapeName(0), "Shape 01");
+    trimmed->RevertShapeNamesToV6Format("Run");
+    EXPECT_STREQ(trimmed->GetShapeName(0), "B");
 }
 
 TEST_F(GeometryTest, AppliesItsPivotToPointsShapesAndNormals)

@@ -56,6 +56,24 @@ TEST(ClassTable, WalksClassesByName)
     EXPECT_EQ(names.back(), "KnyxConstraintCustom");
 }
 
+TEST(ClassTable, MakesEachClassAsItself)
+{
+    ManagerPtr manager(KNyxSdkManager::Create());
+    const kNyxClassId widget = manager->FindClass("KNyxUIWidgetDefinition");
+    std::string others;
+    for (kNyxClassId id; (id = manager->GetNextNyxClass(id)).IsValid();) {
+        KNyxPlug* plug = manager->CreateClass(id, "");
+        ASSERT_TRUE(plug) << id.GetName();
+        EXPECT_EQ(plug->GetRuntimeClassId(), id);
+        if (plug->GetClassId() != (id.GetParent() == widget ? widget : id)) // its kinds are names alone
+            others += std::string(" ") + id.GetName();
+        plug->Destroy();
+    }
+    // The abstract ones.
+    EXPECT_EQ(others, " KNyxAnimCurve KNyxBindingTableBase KNyxImageProcess KNyxImageWidgetPreviewGenerator"
+                      " KNyxPreviewGenerator KNyxThumbnailGenerator");
+}
+
 TEST(ClassTable, ServesAllManagersUntilTheLastEnds)
 {
     ManagerPtr first(KNyxSdkManager::Create());

@@ -1,5 +1,7 @@
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/geometry/geometry.h"
+#include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
+#include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 
 // The properties that say how much of each shape is blended in, and their curves.
 
@@ -26,6 +28,14 @@ KString NumberedName(const char* format, int shapeIndex)
     char name[32];
     std::snprintf(name, sizeof(name), format, shapeIndex + 1);
     return name;
+}
+
+/// A trimmed surface has the channels, but the shapes and their names are those of its surface.
+KNyxGeometry& GetOwnerOfShapes(KNyxGeometry& geometry)
+{
+    auto* trimmed = KNyxCast<KNyxTrimNurbsSurface>(&geometry);
+    KNyxGeometry* surface = trimmed ? trimmed->GetNurbsSurface() : nullptr;
+    return surface ? *surface : geometry;
 }
 
 /// The child moves to the end.
@@ -149,12 +159,13 @@ void KNyxGeometry::ConvertShapeNamesToV5Format(const KString& takeName)
 
 void KNyxGeometry::ConvertShapeNamesToV5Format(const KString& takeName, int shapeIndex)
 {
-    if (takeName.IsEmpty() || shapeIndex < 0 || shapeIndex >= mShapeNames.GetCount())
+    KNyxGeometry& owner = GetOwnerOfShapes(*this);
+    if (takeName.IsEmpty() || shapeIndex < 0 || shapeIndex >= owner.mShapeNames.GetCount())
         return;
     // After the first take the shape has its old name already. The property keeps the new one.
     mOldShapeNames.resize(std::max(mOldShapeNames.size(), size_t(shapeIndex) + 1));
     KOldShapeNames& names = mOldShapeNames[size_t(shapeIndex)];
-    const KString& current = mShapeNames[shapeIndex];
+    const KString& current = owner.mShapeNames[shapeIndex];
     KString name = current == names.oldName ? names.name : current;
     KFCurveNode* node = FindProperty(name).GetKFCurveNode(false, takeName);
     if (!node)
@@ -163,7 +174,7 @@ void KNyxGeometry::ConvertShapeNamesToV5Format(const KString& takeName, int shap
         names = {name, name, CreateShapeChannelName(name)};
     else
         names = {name, NumberedName("Shape %02d", shapeIndex), CreateShapeChannelName(shapeIndex)};
-    RenameShape(shapeIndex, names.oldName);
+    owner.RenameShape(shapeIndex, names.oldName);
     RenameChild(*node, names.name, names.channelName);
 }
 
@@ -175,14 +186,15 @@ void KNyxGeometry::RevertShapeNamesToV6Format(const KString& takeName)
 
 void KNyxGeometry::RevertShapeNamesToV6Format(const KString& takeName, int shapeIndex)
 {
-    if (takeName.IsEmpty() || shapeIndex < 0 || shapeIndex >= mShapeNames.GetCount() ||
+    KNyxGeometry& owner = GetOwnerOfShapes(*this);
+    if (takeName.IsEmpty() || shapeIndex < 0 || shapeIndex >= owner.mShapeNames.GetCount() ||
         size_t(shapeIndex) >= mOldShapeNames.size())
         return;
     const KOldShapeNames& names = mOldShapeNames[size_t(shapeIndex)];
     KFCurveNode* node = FindProperty(names.name).GetKFCurveNode(false, takeName);
     if (!node)
         return;
-    RenameShape(shapeIndex, names.name);
+    owner.RenameShape(shapeIndex, names.name);
     RenameChild(*node, names.channelName, names.name);
 }
 

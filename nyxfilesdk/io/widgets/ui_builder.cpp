@@ -10,6 +10,51 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
+/// Calls the function with each widget, once for each way that leads to it, with its answer for the widget
+/// around that, and with whether the way has passed this widget already: in a file a widget may hold itself.
+/// What is below such a one, or one for which it answers null or false, is left out.
+template <class Answer, class Function>
+void ForEachPlace(const KNyxUIObject& definition, Answer top, Function function)
+{
+    struct KLevel
+    {
+        const KNyxUIObject* definition;
+        Answer answer;
+        int next = 0;
+    };
+    std::vector<KLevel> levels{{&definition, top}};
+    std::unordered_set<const KNyxUIObject*> above{&definition};
+    while (!levels.empty()) {
+        KLevel& level = levels.back();
+        const KNyxUIObject* parent = level.definition;
+        auto* widget = parent->GetSrcObject<KNyxUIWidgetDefinition>(level.next++);
+        if (!widget) {
+            above.erase(parent);
+            levels.pop_back();
+        } else if (const Answer answer = function(*widget, level.answer, above.contains(widget));
+                   answer && above.insert(widget).second) {
+            levels.push_back({widget, answer});
+        }
+    }
+}
+
+/// A shared widget gets a node for each of its parents, so n levels of them ask for 2^n nodes. The tree has
+/// to stay in proportion to its definition.
+bool RepeatsTooMuch(const KNyxUIObject& definition)
+{
+    constexpr int64_t kRepeatsPerWidget = 16, kNodeBytes = 256;
+    int64_t bytesLeft = 10'000 * kNodeBytes;
+    std::unordered_set<const KNyxUIObject*> known;
+    ForEachPlace(definition, true, [&](const KNyxUIObject& widget, bool, bool) {
+        if (bytesLeft >= 0) {
+            const int64_t bytes = kNodeBytes + int64_t(GetAttribute(widget, "id").GetLen());
+            bytesLeft += known.insert(&widget).second ? kRepeatsPerWidget * bytes : -bytes;
+        }
+        return bytesLeft >= 0;
+    });
+    return bytesLeft < 0;
+}
+
 /// Lists the properties that the ids of a definition can name. The first at a path stays: those of connected
 /// objects come before the children of what they are connected to.
 class KPropertyMapper
@@ -25,7 +70,8 @@ public:
             if (!known.insert(widget).second)
                 continue;
             const KString id = GetAttribute(*widget, "id");
-            for (int end = 0; (end = id.Find('|', size_t(end)) + 1) > 0;)
+            for (int depth = 0, end = 0; depth < kDeepest && (end = id.Find('|', size_t(end)) + 1) > 0;
+                 ++depth)
                 mEntered.try_emplace(id.Left(size_t(end)));
             std::ranges::copy(GetConnected<KNyxUIWidgetDefinition>(*widget), std::back_inserter(waiting));
         }
@@ -52,6 +98,9 @@ public:
     }
 
 private:
+    /// An id leads into other objects only in so many parts: its prefixes take room by the square of that.
+    static constexpr int kDeepest = 32;
+
     enum EAction { eEnter, eList };
     struct KStep
     {
@@ -126,8 +175,12 @@ KNyxUIInstance* KNyxUIBuilder::Build(const KNyxUIObject& definition, const KNyxO
 
     // A node may build a dialog of its own while it is built.
     auto outerProperties = std::exchange(mProperties, KPropertyMapper(definition).Map(object));
-    RecursiveBuild(definition, object, root, "");
+    const bool isBuilt = RecursiveBuild(definition, object, root, "");
     mProperties = std::move(outerProperties);
+    if (!isBuilt) {
+        instance->Destroy();
+        return nullptr;
+    }
 
     ForEachUINode(root, KNyxDependencyBindFunctor(*instance));
     ForEachUINode(root, KNyxScriptBindFunctor(*instance));
@@ -140,44 +193,28 @@ void KNyxUIBuilder::Destroy(KNyxUIInstance* instance)
 {
     if (std::ranges::count(mInstances, instance) == 0)
         return;
-    // A view that ends may still set a property, when the nodes that depend on it are gone.
-    for (KNyxUINode* child : instance->mRoot->GetChildren())
-        ForEachUINode(*child, [](KNyxUINode& node) { node.ClearDependencies(); });
     instance->mRoot->RecursiveDelete();
     instance->Destroy();
 }
 
-void KNyxUIBuilder::RecursiveBuild(const KNyxUIObject& definition, const KNyxObject& object,
+bool KNyxUIBuilder::RecursiveBuild(const KNyxUIObject& definition, const KNyxObject& object,
                                    KNyxUINode& parent, KString path)
 {
-    struct KLevel
-    {
-        const KNyxUIObject* definition;
-        KNyxUINode* node;
-        int next = 0;
-    };
-    std::vector<KLevel> levels{{&definition, &parent}};
-    std::unordered_set<const KNyxUIObject*> above{&definition}; // in a file a widget may hold itself
-    while (!levels.empty()) {
-        KLevel& level = levels.back();
-        auto* widget = level.definition->GetSrcObject<KNyxUIWidgetDefinition>(level.next++);
-        if (!widget) {
-            above.erase(level.definition);
-            levels.pop_back();
-            continue;
+    if (RepeatsTooMuch(definition))
+        return false;
+    ForEachPlace(definition, &parent, [&](KNyxUIWidgetDefinition& widget, KNyxUINode* above, bool isRing) {
+        KNyxUINode* node = isRing ? nullptr : above->SpecificCreateNode(above);
+        if (node) {
+            node->SetName(GetAttribute(widget, "id"));
+            above->AdoptChildNode(node);
+            node->SetUIDefinition(&widget);
+            node->SetNyxObject(&object);
+            BindProperty(path + node->GetName(), object, *node);
+            node->SpecificBuild(above);
         }
-        KNyxUINode* node = above.contains(widget) ? nullptr : level.node->SpecificCreateNode(level.node);
-        if (!node)
-            continue;
-        node->SetName(GetAttribute(*widget, "id"));
-        level.node->AdoptChildNode(node);
-        node->SetUIDefinition(widget);
-        node->SetNyxObject(&object);
-        BindProperty(path + node->GetName(), object, *node);
-        node->SpecificBuild(level.node);
-        above.insert(widget);
-        levels.push_back({widget, node});
-    }
+        return node;
+    });
+    return true;
 }
 
 KNyxProperty KNyxUIBuilder::FindProperty(KNyxProperty, const KString& path) const

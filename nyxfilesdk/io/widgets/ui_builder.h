@@ -76,13 +76,16 @@ public:
     /// the path of its property, which may lead on into an object that is connected to a property:
     /// "Diffuse|Amount". Objects that belong to the edited one alone lend it their properties, which hide its
     /// own.
+    ///
+    /// A widget gets a node for each of its parents. Where that makes far more nodes than there are widgets
+    /// (about 10,000, and 16 for each), none is made, and the result is null too.
     KNyxUIInstance* Build(const KNyxUIObject& definition, const KNyxObject& object, KNyxUINode& root);
     /// Ends an instance of this builder, and all nodes below its root.
     void Destroy(KNyxUIInstance* instance);
 
 protected:
-    /// The path stands before each id.
-    void RecursiveBuild(const KNyxUIObject& definition, const KNyxObject& object, KNyxUINode& parent,
+    /// The path stands before each id. False, with nothing built, for too many nodes.
+    bool RecursiveBuild(const KNyxUIObject& definition, const KNyxObject& object, KNyxUINode& parent,
                         KString path);
     /// The property at the path, during a build.
     KNyxProperty FindProperty(KNyxProperty, const KString& path) const;

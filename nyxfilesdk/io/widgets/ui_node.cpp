@@ -11,9 +11,18 @@ namespace
 {
 
 /// Each node in a chain of dependencies updates the next from within its own update, and a file may hold a
-/// chain longer than the stack. The values that decide further on have not changed.
+/// chain longer than the stack, or n doubled links that ask for 2^n updates. What a cascade leaves out has
+/// been applied before, with the same values.
 constexpr int kLongestChain = 1000;
-thread_local int gChainLength = 0;
+constexpr size_t kMostRepeats = 1000;
+
+struct KCascade
+{
+    uint64_t number = 0;
+    int depth = 0;
+    size_t repeats = 0; // dependencies that it has applied again
+};
+thread_local KCascade gCascade;
 
 /// Marks a node as updating, also when a host's view throws.
 class KUpdateScope
@@ -22,12 +31,12 @@ public:
     explicit KUpdateScope(bool& isUpdating) : mIsUpdating(isUpdating)
     {
         mIsUpdating = true;
-        ++gChainLength;
+        ++gCascade.depth;
     }
     ~KUpdateScope()
     {
         mIsUpdating = false;
-        --gChainLength;
+        --gCascade.depth;
     }
 
 private:
@@ -57,6 +66,15 @@ KNyxUINode::~KNyxUINode()
 {
     ClearDependencies();
     AdoptView(nullptr);
+    RecursiveDelete();
+}
+
+void KNyxUINode::RecursiveDelete()
+{
+    // A view that ends may still set a property, when the nodes that depend on it are gone.
+    for (KNyxUINode* child : GetChildren())
+        ForEachUINode(*child, [](KNyxUINode& node) { node.ClearDependencies(); });
+    KNyxUITree::RecursiveDelete();
 }
 
 void KNyxUINode::SetProperty(KNyxProperty property)
@@ -88,8 +106,13 @@ void KNyxUINode::RegisterDependency(KNyxDependency* dependency)
 
 void KNyxUINode::UpdateDependencies()
 {
-    if (mIsUpdating || gChainLength == kLongestChain)
+    if (mIsUpdating || gCascade.depth == kLongestChain)
         return;
+    if (gCascade.depth == 0)
+        gCascade = {gCascade.number + 1};
+    else if (mLastCascade == gCascade.number && (gCascade.repeats += mDependencies.size()) > kMostRepeats)
+        return;
+    mLastCascade = gCascade.number;
     const KUpdateScope scope(mIsUpdating);
     for (size_t i = 0; i < mDependencies.size(); ++i) // views may register more
         mDependencies[i]->Apply();

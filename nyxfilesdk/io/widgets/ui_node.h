@@ -78,6 +78,8 @@ public:
     ~KNyxUINode() override;
     /// How a tree ends its nodes.
     virtual void Destroy() = 0;
+    /// Ends all nodes below this one.
+    void RecursiveDelete();
 
     void SetName(const KString& name) { mName = name; }
     const KString& GetName() const { return mName; }
@@ -105,7 +107,8 @@ public:
 
     /// Takes over a dependency that this node's value decides.
     void RegisterDependency(KNyxDependency* dependency);
-    /// Applies them in their order, unless it is doing so already.
+    /// Applies them in their order, unless it is doing so already. Each one updates its node in turn; such
+    /// a cascade is cut short where it grows absurdly deep, or comes by the same nodes again and again.
     void UpdateDependencies();
     void ClearDependencies();
 
@@ -135,6 +138,7 @@ private:
     std::vector<KNyxDependency*> mDependencies;
     const knyxevents::KNyxEventHandler* mBinding = nullptr; // it ends with the property's owner
     bool mIsUpdating = false;
+    uint64_t mLastCascade = 0; // the number of the last one that updated it
 };
 
 /// Calls the function with the node and all below it, each before its children.

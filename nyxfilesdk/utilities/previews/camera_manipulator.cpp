@@ -44,6 +44,20 @@ struct KViewAxes
     KgVector forward, right, up;
 };
 
+/// The axes along which a drag moves. A camera that looks straight up or down would have none, and be stuck:
+/// there its own rotation tells which way is up in the picture.
+KViewAxes GetDragAxes(const KgVector& view, const KgVector& sceneUp, const KgVector& angles)
+{
+    KViewAxes axes(view, sceneUp);
+    for (KgVector up : {KgVector(0, 1, 0), KgVector(1, 0, 0)}) {
+        if (axes.right.Length() > 0)
+            break;
+        KgeVectorMultMatrix(up, up, KgeRMatrix(angles.x, angles.y, angles.z));
+        axes = KViewAxes(view, up);
+    }
+    return axes;
+}
+
 /// Dolly and pan need a direction also for an eye that sits on its interest.
 KgVector GetDirection(const KgVector& view)
 {
@@ -244,8 +258,9 @@ void KNyxCameraManipulator::Orbit(double x, double y)
 {
     KNyxCamera& camera = *mState.camera;
     const KgVector& sceneUp = mState.sceneUp;
-    const KViewAxes start(mState.interest - mState.eye, sceneUp);
-    const KgVector tiltAxis = (mState.interest - mState.eye) * sceneUp;
+    const KgVector view = mState.interest - mState.eye;
+    const KViewAxes start = GetDragAxes(view, sceneUp, mState.rotation);
+    const KgVector tiltAxis = view * start.up;
     auto drag = [&](const KgVector& vector) {
         return Turn(Turn(vector, -kDegreesPerPixel * y, tiltAxis), -kDegreesPerPixel * x, sceneUp);
     };
@@ -277,7 +292,7 @@ void KNyxCameraManipulator::Dolly(double x, double y)
 void KNyxCameraManipulator::Pan(double x, double y)
 {
     const KgVector view = mState.interest - mState.eye;
-    const KViewAxes axes(GetDirection(view), mState.sceneUp);
+    const KViewAxes axes = GetDragAxes(GetDirection(view), mState.sceneUp, mState.rotation);
     const KgVector offset =
         (axes.up * y - Turn(axes.right, mState.roll, axes.forward) * x) * (view.Length() * kDistancePerPixel);
     Write(mState.camera->GetNode()->LclTranslation, mState.eye + offset);

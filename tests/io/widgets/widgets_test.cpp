@@ -22,6 +22,8 @@ using namespace test_host;
 namespace
 {
 
+constexpr int kVersion6 = 0, kVersion7 = 3; // formats of the exporter
+
 const std::string kOutline = R"(
     <Boolean id="A"/>
     <Float id="B" label=" a &amp; b"><Dependency on="A" requires="true" else="hidden"/></Float>
@@ -79,6 +81,17 @@ protected:
         mInstance = mBuilder.Build(*definition, *object, mRoot);
     }
     void Show(const std::string& fields) { Show(Import(Page(fields)), mObject); }
+    /// The definition that comes back from a file of the scene.
+    KNyxUIDefinition* SaveAndRead(KNyxScene* scene, int format)
+    {
+        const std::string file = mFolder / "a.nyx";
+        KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
+        exporter->SetFileFormat(format);
+        EXPECT_TRUE(exporter->Initialize(file.c_str()) && exporter->Export(scene));
+        KNyxScene* read = KNyxScene::Create(mManager, "");
+        EXPECT_TRUE(mImporter->Initialize(file.c_str()) && mImporter->Import(read));
+        return read->GetSrcObject<KNyxUIDefinition>();
+    }
     KNyxProperty Add(const char* name, const KNyxDataType& type, KNyxObject* object = nullptr)
     {
         return KNyxProperty::Create(object ? object : mObject, name, type);
@@ -235,12 +248,8 @@ TEST_F(Widgets, DefinitionsSurviveFilesAndClones)
                                           scene);
     const std::string expected = Describe(definition);
 
-    const std::string file = mFolder / "a.nyx";
-    KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
-    ASSERT_TRUE(exporter->Initialize(file.c_str()) && exporter->Export(scene));
-    KNyxScene* read = KNyxScene::Create(mManager, "");
-    ASSERT_TRUE(mImporter->Initialize(file.c_str()) && mImporter->Import(read));
-    EXPECT_EQ(Describe(read->GetSrcObject<KNyxUIDefinition>()), expected);
+    for (int format : {kVersion6, kVersion7})
+        EXPECT_EQ(Describe(SaveAndRead(scene, format)), expected) << format;
 
     for (auto type : {KNyxObject::eCloneInstance, KNyxObject::eCloneCopy}) {
         const KNyxCloneManager::CloneSetElement how(KNyxCloneManager::sConnectToClone, 0, type);
@@ -329,6 +338,66 @@ TEST_F(Widgets, PathsLeadIntoConnectedObjectsAndRingsEnd)
     EXPECT_EQ(mInstance->FindNode("B")->GetProperty(), b);
     EXPECT_EQ(mInstance->FindNode("LookAt|LookAt|B")->GetProperty(), b);
     EXPECT_FALSE(mInstance->FindNode("LookAt|A")->GetProperty().IsValid());
+}
+
+TEST_F(Widgets, SharingWithoutMeasureBuildsNothing)
+{
+    // Levels of two widgets, each inside both of the level above.
+    for (auto [levels, nodes] : {std::pair(64, 0), {10, 2046}}) {
+        KNyxScene* scene = KNyxScene::Create(mManager, "");
+        std::vector<KNyxObject*> above{Import(Page(""), scene)};
+        for (int i = 0; i < levels; ++i) {
+            const std::vector<KNyxObject*> level{KNyxUIWidgetDefinition::Create(mManager, ""),
+                                                 KNyxUIWidgetDefinition::Create(mManager, "")};
+            for (KNyxObject* parent : std::exchange(above, level))
+                ASSERT_TRUE(parent->ConnectSrcObject(level[0]) && parent->ConnectSrcObject(level[1]));
+        }
+        Show(SaveAndRead(scene, kVersion7), mObject);
+        int count = -1;
+        ForEachUINode(mRoot, [&](KNyxUINode&) { ++count; });
+        EXPECT_EQ(count, nodes);
+        EXPECT_EQ(mInstance != nullptr, nodes > 0);
+    }
+}
+
+TEST_F(Widgets, DoubledDependenciesAndEndlessIdsEnd)
+{
+    KNyxProperty first = Add("0", DTBool);
+    std::string fields = "<Boolean id='0'/>";
+    for (int i = 1; i <= 64; ++i) {
+        const std::string on = "<Dependency requires='true' on='" + std::to_string(i - 1) + "' else=";
+        fields +=
+            "<Boolean id='" + std::to_string(i) + "'>" + on + "'hidden'/>" + on + "'disable'/></Boolean>";
+        Add(KString(i), DTBool).Set(true);
+    }
+    Show(fields + "<Size id='" + std::string(1'000'000, '|') + "'/>");
+    EXPECT_EQ(GetOff(), "-1");
+    first.Set(true);
+    EXPECT_EQ(GetOff(), "");
+}
+
+TEST_F(Widgets, AViewThatEndsWithTheRootMaySetAProperty)
+{
+    struct LastWords : View
+    {
+        LastWords(KNyxUINode* node, const KNyxProperty& property) : View(node), mProperty(property) {}
+        ~LastWords() override { mProperty.Set(true); }
+        KNyxProperty mProperty;
+    };
+    const KNyxProperty a = Add("A", DTBool);
+    Listener listener;
+    {
+        Node root;
+        KNyxUIInstance* instance =
+            mBuilder.Build(*Import(Page("<Size id='C'><Dependency on='A' else='hidden'/></Size>"
+                                        "<Size id='D'/><Boolean id='A'/>")),
+                           *mObject, root);
+        KNyxUINode* node = instance->FindNode("D");
+        node->AdoptView(new LastWords(node, a));
+        listener.Bind(*instance->FindNode("A")->GetView(), &Listener::OnUpdate);
+        instance->Destroy();
+    }
+    EXPECT_EQ(listener.mHeard, "update "); // and C, which had ended, was left alone
 }
 
 TEST_F(Widgets, InstancesSendOnEvents)

@@ -79,6 +79,9 @@ TEST_F(CameraManipulator, DragsToTheSamePlaceByAnyWay)
         {Manipulator::eOrbit, {0, 0, 100}, 180, 240, {50, high, 0}, 180},
         {Manipulator::eOrbit, {0, high, 50}, 360, 0, {0, high, -50}, 0},
         {Manipulator::eOrbit, {0, 0, 100}, 0, 0, {0, 0, 100}, 0},
+        {Manipulator::eOrbit, {0, 100, 0}, 0, -60, {-50, high, 0}, 0}, // from straight above
+        {Manipulator::eOrbit, {0, 100, 0}, 0, 60, {50, high, 0}, 180},
+        {Manipulator::ePan, {0, 100, 0}, 40, 80, {20, 100, -10}, 0},
         {Manipulator::eDolly, {0, 0, 100}, 60, -40, {0, 0, 75}, 0},
         {Manipulator::eDolly, {0, 0, 100}, 1000, 0, {0, 0, 10}, 0},
         {Manipulator::eDolly, {0, 0, 0}, 1, 0, {10, 0, 0}, 0},
