@@ -141,6 +141,23 @@ void Import(benchmark::State& state)
         state, [&] { sample.Forget(); }, [&] { sample.Import(); });
 }
 
+void ImportPeak(benchmark::State& state)
+{
+    const KSample sample(1);
+    for (auto _ : state)
+        state.counters["MB"] = MeasurePeakMegabytes([&] { sample.Import(); });
+}
+
+void ImportKept(benchmark::State& state)
+{
+    const KSample sample(1);
+    for (auto _ : state) {
+        const double before = GetProcessMegabytes("VmRSS:");
+        sample.Import();
+        state.counters["MB"] = GetProcessMegabytes("VmRSS:") - before;
+    }
+}
+
 void FromChars(benchmark::State& state)
 {
     const KSample sample(1);
@@ -173,5 +190,6 @@ void ToChars(benchmark::State& state)
 } // namespace
 
 NYX_BENCHMARK(ObjRead, Import<1>, FromChars);
+NYX_BENCHMARK(ObjReadMegabytes, ImportPeak, ImportKept);
 NYX_BENCHMARK(ObjReadGroups, Import<kGroupCount>, Import<1>);
 NYX_BENCHMARK(ObjWrite, Export, ToChars);

@@ -267,9 +267,11 @@ const KLooks::KUVSet* KLooks::AddUVs(const KNyxTexture* texture)
     const KNyxLayerElementUV* set = named != mAllUVs.end() ? *named : mAllUVs.front();
     if (const auto used = mUsedUVs.find(set); used != mUsedUVs.end())
         return &used->second;
-    if (mUsedUVs.empty())
-        mBaked.uvMapping = set->GetMappingMode();
     const KNyxLockedArray<const KNyxVector2> values(set->GetDirectArray());
+    if (mUsedUVs.empty()) {
+        mBaked.uvMapping = set->GetMappingMode();
+        Reserve(mBaked.uvs, values.size());
+    }
     KUVSet& used = mUsedUVs.try_emplace(set, mMesh, *set, int(values.size())).first->second;
     used.first = int(mBaked.uvs.size());
     mBaked.uvs.insert(mBaked.uvs.end(), values.begin(), values.end());

@@ -37,9 +37,9 @@ KTextWriter& KTextWriter::operator<<(double number)
     char* next = mNext;
     *next = '-';
     next += std::signbit(number);
-    next = std::to_chars(next, next + 16, unsigned(rounded / 1'000'000)).ptr;
+    next = PutDigits(next, unsigned(rounded / 1'000'000));
     // The one in front keeps the zeros, and gives way to the point.
-    mNext = std::to_chars(next, next + 7, unsigned(rounded % 1'000'000) + 1'000'000).ptr;
+    mNext = PutDigits(next, unsigned(rounded % 1'000'000) + 1'000'000);
     *next = '.';
     return *this;
 }

@@ -9,14 +9,13 @@ namespace
 {
 
 // Rather too little than too much: a drawing that fits is not to be refused.
-constexpr double kNodeBytes = 1000, kMeshBytes = 1000, kFaceBytes = 24;
+constexpr double kNodeBytes = 2000, kMeshBytes = 2000, kFaceBytes = 24;
 
 double CountBytes(const std::optional<KDxfShape>& shape)
 {
     if (!shape)
         return 0;
-    return kMeshBytes + double(shape->points.size() * sizeof(KNyxVector4)) +
-           double(shape->faces.size()) * kFaceBytes;
+    return kMeshBytes + double(shape->points.View().size_bytes()) + shape->faces.GetCount() * kFaceBytes;
 }
 
 } // namespace

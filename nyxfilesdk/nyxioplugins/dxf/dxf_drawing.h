@@ -8,6 +8,7 @@
 #include <optional>
 #include <string>
 #include <unordered_map>
+#include <vector>
 
 // What the reader takes from a DXF file, before any object is made. Points are in the axes of the scene.
 
@@ -31,8 +32,8 @@ struct KDxfShape
         const KDxfLayer* layer; // whose colour holds instead, or null
     };
 
-    std::vector<KNyxVector4> points;
-    std::vector<KFace> faces;
+    KGrowingArray<KNyxVector4> points;
+    KGrowingArray<KFace> faces;
     KWelder welder;
 };
 

@@ -6,7 +6,6 @@
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_groups.h"
 
 #include <climits>
-#include <span>
 
 namespace nyxsdk_cm_infra
 {
@@ -304,11 +303,11 @@ void KParser::Read3DFace(KDxfBlock& block)
     const bool welds = mDrawing.welds && !Is(KDxfDrawing::eByEntity, block);
     while (count-- > 0) {
         face.corners[face.size++] =
-            welds ? shape.welder.Weld(shape.points, corners[count]) : int(shape.points.size());
+            welds ? shape.welder.Weld(shape.points, corners[count]) : shape.points.GetCount();
         if (!welds)
-            shape.points.push_back(corners[count]);
+            shape.points.Add(corners[count]);
     }
-    shape.faces.push_back(face);
+    shape.faces.Add(face);
 }
 
 void KParser::ReadPolyline(KDxfBlock& block)
@@ -325,23 +324,23 @@ void KParser::ReadPolyline(KDxfBlock& block)
         return;
 
     KDxfShape& shape = GetShape(block, style);
-    const size_t firstPoint = shape.points.size(), firstFace = shape.faces.size();
+    const int firstPoint = shape.points.GetCount(), firstFace = shape.faces.GetCount();
     while (IsAt("VERTEX"))
         ReadVertex(shape, style);
 
     // A face may come before its vertices, so only now is it known which of them there are.
-    const int pointCount = int(shape.points.size() - firstPoint);
-    size_t kept = firstFace;
-    for (KDxfShape::KFace face : std::span(shape.faces).subspan(firstFace)) {
+    const int pointCount = shape.points.GetCount() - firstPoint;
+    int kept = firstFace;
+    for (KDxfShape::KFace face : shape.faces.View().subspan(size_t(firstFace))) {
         if (std::ranges::max(face.corners) < pointCount) {
             for (int& corner : face.corners)
-                corner += int(firstPoint);
+                corner += firstPoint;
             shape.faces[kept++] = face;
         } else if (mDroppedFaces++ == 0) {
             mFirstDroppedLine = line;
         }
     }
-    shape.faces.resize(kept);
+    shape.faces.Cut(kept);
 }
 
 void KParser::ReadVertex(KDxfShape& shape, const KStyle& style)
@@ -361,14 +360,14 @@ void KParser::ReadVertex(KDxfShape& shape, const KStyle& style)
         TakeCoordinate(point);
     }
     if (flags == kPointVertex)
-        shape.points.push_back(ToScene(point));
+        shape.points.Add(ToScene(point));
     const auto [a, b, c, d] = corners;
     if (flags != kFaceVertex || !a || !b || !c || (!d && (a == b || b == c || a == c)))
         return;
     // Corners count from 1; the sign tells whether the edge shows.
     for (int i = d ? 3 : 2; i >= 0; --i)
         face.corners[face.size++] = corners[i] < 0 ? ~corners[i] : corners[i] - 1;
-    shape.faces.push_back(face);
+    shape.faces.Add(face);
 }
 
 } // namespace

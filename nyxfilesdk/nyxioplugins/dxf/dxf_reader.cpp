@@ -149,18 +149,19 @@ void KBuilder::AddMesh(KNyxNode& node, const KDxfShape& shape, int highestColor)
 {
     KNyxMesh& mesh = Create<KNyxMesh>(mManager, "");
     node.SetNodeAttribute(&mesh);
-    auto points = MakeArray<KNyxVector4>(shape.points.size());
-    std::ranges::copy(shape.points, points.begin());
+    auto points = MakeArray<KNyxVector4>(shape.points.View().size());
+    std::ranges::copy(shape.points.View(), points.begin());
     mesh.TakeControlPoints(std::move(points));
 
+    const auto faces = shape.faces.View();
     size_t cornerCount = 0;
     bool hasColors = false;
-    for (const KDxfShape::KFace& face : shape.faces) {
+    for (const KDxfShape::KFace& face : faces) {
         cornerCount += size_t(face.size);
         hasColors |= GetColor(face) > 0 && GetColor(face) <= highestColor;
     }
     auto corners = MakeArray<int>(cornerCount);
-    for (int* next = corners.begin(); const KDxfShape::KFace& face : shape.faces) {
+    for (int* next = corners.begin(); const KDxfShape::KFace& face : faces) {
         next = std::copy_n(face.corners, face.size, next);
         next[-1] = ~next[-1];
     }
@@ -171,11 +172,11 @@ void KBuilder::AddMesh(KNyxNode& node, const KDxfShape& shape, int highestColor)
 
     mesh.InitMaterialIndices(KNyxLayerElement::eByPolygon);
     const KNyxLockedArray<int> indices(mesh.GetLayer(0)->GetMaterials()->GetIndexArray());
-    if (indices.size() != shape.faces.size())
+    if (indices.size() != faces.size())
         throw std::bad_alloc();
     std::optional<int> places[kDxfPaletteSize]; // among the node's materials
     for (size_t i = 0; i < indices.size(); ++i) {
-        const int color = GetColor(shape.faces[i]);
+        const int color = GetColor(faces[i]);
         if (IsInDxfPalette(color) && !places[color])
             places[color] = node.AddMaterial(GetMaterial(color));
         indices[i] = IsInDxfPalette(color) ? *places[color] : -1;

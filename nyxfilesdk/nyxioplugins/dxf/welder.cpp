@@ -28,9 +28,9 @@ bool IsFinite(const KNyxVector4& p)
 
 } // namespace
 
-int KWelder::Weld(std::vector<KNyxVector4>& points, const KNyxVector4& point)
+int KWelder::Weld(KGrowingArray<KNyxVector4>& points, const KNyxVector4& point)
 {
-    int first = int(points.size());
+    int first = points.GetCount();
     if (IsFinite(point)) {
         CatchUp(points);
         double cells[3][2];
@@ -44,33 +44,37 @@ int KWelder::Weld(std::vector<KNyxVector4>& points, const KNyxVector4& point)
             if (side & ~neighbours)
                 continue;
             for (int i = GetChain(cells[0][side & 1], cells[1][side >> 1 & 1], cells[2][side >> 2]); i >= 0;
-                 i = mBefore[size_t(i)]) {
-                if (i < first && points[size_t(i)] == point)
+                 i = mBefore[i]) {
+                if (i < first && points[i] == point)
                     first = i;
             }
         }
     }
-    if (first == int(points.size()))
-        points.push_back(point);
+    if (first == points.GetCount())
+        points.Add(point);
     return first;
 }
 
-void KWelder::CatchUp(const std::vector<KNyxVector4>& points)
+void KWelder::CatchUp(const KGrowingArray<KNyxVector4>& points)
 {
-    if (mChains.size() <= 2 * points.size()) {
-        mChains.assign(std::bit_ceil(4 * points.size() + 8), -1);
-        mBefore.clear();
+    constexpr size_t kMostChains = 1 << 30;
+    const size_t count = points.View().size();
+    if (size_t(mChains.GetCount()) < std::min(2 * count + 1, kMostChains)) {
+        if (!mChains.Prepare(int(std::min(std::bit_ceil(4 * count + 8), kMostChains))))
+            throw std::bad_alloc();
+        std::ranges::fill(mChains, -1);
+        mBefore.Cut(0);
     }
-    while (mBefore.size() < points.size()) {
-        const KNyxVector4& point = points[mBefore.size()];
+    while (mBefore.GetCount() < points.GetCount()) {
+        const KNyxVector4& point = points[mBefore.GetCount()];
         int& chain = GetChain(GetCell(point[0]), GetCell(point[1]), GetCell(point[2]));
         // An exact repeat is never the first, and would only make its chain longer.
         int same = chain;
-        while (same >= 0 && KgeVectorCompare(points[size_t(same)], point, 0) != 0)
-            same = mBefore[size_t(same)];
-        mBefore.push_back(chain);
+        while (same >= 0 && KgeVectorCompare(points[same], point, 0) != 0)
+            same = mBefore[same];
+        mBefore.Add(chain);
         if (same < 0 && IsFinite(point))
-            chain = int(mBefore.size() - 1);
+            chain = mBefore.GetCount() - 1;
     }
 }
 
@@ -81,7 +85,7 @@ int& KWelder::GetChain(double cellX, double cellY, double cellZ)
         hash ^= std::bit_cast<uint64_t>(cell);
         hash = (hash ^ hash >> 32) * 0x9E3779B97F4A7C15;
     }
-    return mChains[size_t(hash >> (64 - std::countr_zero(mChains.size())))];
+    return mChains[int(hash >> (64 - std::countr_zero(unsigned(mChains.GetCount()))))];
 }
 
 } // namespace nyxsdk_cm_infra

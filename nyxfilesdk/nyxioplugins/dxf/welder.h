@@ -1,8 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/math/vector.h"
-
-#include <vector>
+#include "nyxfilesdk/nyxioplugins/common/growing_array.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -13,14 +12,14 @@ class KWelder
 public:
     /// The place of the first point that equals this one, which is appended when there is none. The list is
     /// the same in every call; others may append to it too.
-    int Weld(std::vector<KNyxVector4>& points, const KNyxVector4& point);
+    int Weld(KGrowingArray<KNyxVector4>& points, const KNyxVector4& point);
 
 private:
-    void CatchUp(const std::vector<KNyxVector4>& points);
+    void CatchUp(const KGrowingArray<KNyxVector4>& points);
     int& GetChain(double cellX, double cellY, double cellZ);
 
-    std::vector<int> mChains; // the last point of each, or -1; a power of two
-    std::vector<int> mBefore; // for each point that was seen: the one before it in its chain
+    KArrayTemplate<int> mChains; // the last point of each, or -1; a power of two
+    KGrowingArray<int> mBefore;  // for each point that was seen: the one before it in its chain
 };
 
 } // namespace nyxsdk_cm_infra

@@ -5,6 +5,7 @@
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/scene.h"
 
+#include <string>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -34,7 +35,7 @@ public:
     {
         for (const KKept& kept : mNames) {
             if (kept.object) {
-                kept.object->SetName(kept.name);
+                kept.object->SetName(kept.name.c_str());
                 kept.object->SetNameSpace(kept.nameSpace);
             }
         }
@@ -44,7 +45,8 @@ private:
     struct KKept
     {
         KNyxWeakPointer<KNyxObject> object;
-        KString name, nameSpace;
+        std::string name; // a short one needs no block of its own
+        KString nameSpace;
     };
 
     void Keep(KNyxObject& object)

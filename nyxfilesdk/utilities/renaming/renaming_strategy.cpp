@@ -4,6 +4,7 @@
 #include "nyxfilesdk/objects/object.h"
 #include "nyxfilesdk/utilities/renaming/renaming_marks.h"
 
+#include <span>
 #include <string>
 
 namespace nyxsdk_cm_infra
@@ -34,18 +35,19 @@ bool KNyxRenamingStrategy::RenameToNYX(KName& name)
 
     const auto comparison =
         mIsCaseSensitive || mClashType == eRepetitions ? KUniqueNames::eExactCase : KUniqueNames::eAnyCase;
-    const KString* clash = mNames.Find(newName, comparison);
+    const char* clash = mNames.Find(newName, comparison);
     bool isMarked = false;
     bool isRepeated = clash;
-    if (clash && *clash != newName) {
-        isMarked = Marks::EncodeCaseInsensitive(newName, *clash);
+    if (clash && newName != clash) {
+        isMarked = Marks::EncodeCaseInsensitive(newName, clash);
         isRepeated = mNames.Find(newName, comparison);
     }
     if (isRepeated && mClashType != eCaseDifferences) {
         newName = mNames.AddNumbered(newName, Marks::kDuplicateMark, comparison);
         isMarked = true;
+    } else {
+        mNames.Add(newName);
     }
-    mNames.Add(newName);
 
     name.SetCurrentName(newName);
     const int end = newName.ReverseFind(GetSeparator());
@@ -105,10 +107,9 @@ KString& KNyxRenamingStrategy::ReplaceNonAlphaNum(KString& name, const char* rep
         name = name.Mid(size_t(end + 1));
         ReplaceNonAlphaNum(mNameSpace, replacement, true);
     }
-    for (size_t i = 0; i < name.GetLen(); ++i) {
-        const char c = name[i];
+    for (char& c : std::span(name.Buffer(), name.GetLen())) {
         if (!IsAsciiLetter(c) && !IsAsciiDigit(c) && c != separator)
-            name[i] = *replacement;
+            c = *replacement;
     }
     return name;
 }

@@ -4,7 +4,7 @@
 #include "nyxfilesdk/base/text/text.h"
 
 #include <cstdint>
-#include <unordered_map>
+#include <vector>
 
 namespace nyxsdk_cm_infra
 {
@@ -16,34 +16,36 @@ public:
     enum ECase { eExactCase, eAnyCase };
 
     /// The taken name that is the same or, with any case, else one that differs in case alone; null for none.
-    const KString* Find(const KString& name, ECase comparison) const;
+    /// It is valid until a name is added.
+    const char* Find(const KString& name, ECase comparison) const;
     /// A name that is taken stays once.
     void Add(const KString& name) { FindOrAdd(name); }
     /// Adds and returns the name with the mark and the next number that makes it a new one: "Arm_ncl1_3".
     KString AddNumbered(const KString& name, const char* mark, ECase comparison);
-    void Clear() { mNumbers.clear(); }
+    void Clear() { *this = {}; }
 
 private:
-    struct KFoldedHash
+    struct KRecord
     {
-        size_t operator()(const KString& name) const
-        {
-            uint64_t hash = 14695981039346656037u;
-            for (char c : name.View())
-                hash = (hash ^ (unsigned char)ToAsciiLower(c)) * 1099511628211u;
-            return hash;
-        }
+        size_t begin; // in the texts
+        uint32_t length;
+        int number;
     };
-    struct KFoldedEqual
+    struct KSlot
     {
-        bool operator()(const KString& a, const KString& b) const { return EqualNoCase(a, b); }
+        uint32_t hash; // the same in any case
+        int record = -1;
     };
 
-    using KTable = std::unordered_multimap<KString, int, KFoldedHash, KFoldedEqual>;
+    std::string_view GetText(const KRecord& record) const { return {&mTexts[record.begin], record.length}; }
+    /// The slot of this very name, or the free one where it belongs. Notes the first record in another case.
+    size_t Probe(std::string_view name, uint32_t hash, int& otherCase) const;
+    KRecord& FindOrAdd(std::string_view name);
+    void Grow();
 
-    KTable::iterator FindOrAdd(const KString& name);
-
-    KTable mNumbers;
+    std::string mTexts; // each with a zero behind it
+    std::vector<KRecord> mRecords;
+    std::vector<KSlot> mSlots; // a power of two, at most half of them used
 };
 
 } // namespace nyxsdk_cm_infra

@@ -68,10 +68,11 @@ TEST(TextWriter, NumbersGoOutAndComeInAsWithTheCLibrary)
     KTextWriter writer((folder / "a").c_str());
     std::string expected;
     for (double number : numbers) {
-        writer << number << ' ' << -12 << "\n";
+        const int64_t whole = int64_t(random()) >> random() % 64;
+        writer << number << ' ' << whole << "\n";
         char text[400];
         std::snprintf(text, sizeof text, "%f", number);
-        expected += text + " -12\n"s;
+        expected += text + " "s + std::to_string(whole) + "\n";
         double parsed = 0;
         ASSERT_EQ(ParseNumber(text, parsed), std::strlen(text));
         ASSERT_EQ(parsed, std::strtod(text, nullptr));

@@ -121,13 +121,13 @@ TEST(DxfWelder, FindsWhatASearchFromTheStartFinds)
     std::mt19937 random(1);
     const double places[] = {0, 0.5 / 65536, -1.5 / 65536, 1e12, -1e300, 1.7e308, NAN, INFINITY};
     auto value = [&] { return places[random() % (random() % 4 ? 2 : 8)] + (int(random() % 9) - 4) * 4e-7; };
-    std::vector<KNyxVector4> points;
+    KGrowingArray<KNyxVector4> points;
     KWelder welder;
     for (int i = 0; i < 3000; ++i) {
         const KNyxVector4 point(value(), value(), value());
-        const auto first = std::find(points.begin(), points.end(), point) - points.begin();
+        const auto first = std::ranges::find(points.View(), point) - points.View().begin();
         if (i % 5 == 0)
-            points.push_back(point);
+            points.Add(point);
         else
             ASSERT_EQ(welder.Weld(points, point), first);
     }

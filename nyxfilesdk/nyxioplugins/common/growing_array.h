@@ -1,0 +1,50 @@
+#pragma once
+
+#include "nyxfilesdk/base/containers/array.h"
+
+#include <algorithm>
+#include <climits>
+#include <span>
+
+namespace nyxsdk_cm_infra
+{
+
+/// An array that a mesh can take over. A large one grows without a copy and without touching its spare room,
+/// which so costs no memory. Throws std::bad_alloc.
+template <class T>
+class KGrowingArray
+{
+public:
+    int GetCount() const { return mCount; }
+    T& operator[](int index) const { return mArray[index]; }
+    std::span<T> View() const { return {mArray.GetArray(), size_t(mCount)}; }
+
+    void Add(const T& value)
+    {
+        if (mCount == mCapacity)
+            Reserve(std::clamp<int64_t>(2 * int64_t(mCount), 4, INT_MAX - 4));
+        new (&mArray[mCount++]) T(value);
+    }
+    void Reserve(int64_t capacity)
+    {
+        if (capacity <= mCount || !mArray.Prepare(int(capacity)))
+            throw std::bad_alloc();
+        mCapacity = int(capacity);
+    }
+    /// Drops those from this count on.
+    void Cut(int count) { mCount = std::min(mCount, count); }
+    /// Leaves this one empty.
+    KArrayTemplate<T> Take()
+    {
+        mArray.SetCount(mCount);
+        mArray.Resize(mCount);
+        mCount = mCapacity = 0;
+        return std::move(mArray);
+    }
+
+private:
+    KArrayTemplate<T> mArray;
+    int mCount = 0, mCapacity = 0;
+};
+
+} // namespace nyxsdk_cm_infra
