@@ -11,7 +11,6 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/temporary_members.h"
-#include "nyxfilesdk/scene/conversion/textures_in_layers.h"
 #include "nyxfilesdk/scene/scene.h"
 
 #include <optional>
@@ -32,9 +31,8 @@ void WriteVersion5Scene(KRecordWriter& out)
     KNyxScene& scene = *out.GetScene();
     KTemporaryMembers members;
     members.AddLooseObjects(scene);
-    std::optional<KTexturesInLayers> textures;
     if (IsExportOptionOn("Texture"))
-        textures.emplace(scene);
+        scene.ConnectTextures();
 
     const KStoredNames names(KDocumentContent(scene), eEarly5);
     out.mNames = &names;

@@ -69,7 +69,7 @@ void KNyxWriterNyx6::WriteContent(KRecordWriter& out)
         WarnOfIncompleteStacks(takes.emplace(*scene));
     std::optional<KTexturesInLayers> textures;
     if (scene && out.mTarget.hasTexturesInLayers)
-        textures.emplace(*scene, KTexturesInLayers::eOnlyIfAlike); // readers would give them to all nodes
+        textures.emplace(*scene);
 
     const KDocumentContent content(out.GetDocument());
     const KStoredNames names(content);

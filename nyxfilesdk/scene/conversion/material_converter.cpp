@@ -719,18 +719,18 @@ bool HaveAllNodes(const KNyxGeometry& geometry, const KMaterials& materials)
 class KTextureAssigner
 {
 public:
-    explicit KTextureAssigner(KTexturesInLayers::EShared shared = KTexturesInLayers::eAsInFirstNode)
-        : mShared(shared)
-    {}
+    /// Layers can show the textures of only one of the nodes that share a geometry.
+    enum EShared { eAsInFirstNode, eOnlyIfAlike };
+
+    explicit KTextureAssigner(EShared shared = eAsInFirstNode) : mShared(shared) {}
     /// Leaves the materials as they are.
     bool Convert(KNyxScene& scene);
+    bool Convert(const KNyxNode& node, bool defaultsToLastMaterial = false);
     /// The channels of materials whose textures only the layers need to have.
     std::vector<KNyxProperty> ListMovedChannels() const;
 
 private:
-    bool Convert(const KNyxNode& node);
-
-    KTexturesInLayers::EShared mShared;
+    EShared mShared;
     std::set<std::pair<KNyxSurfaceMaterial*, int>> mPlaced; // with the channels whose textures are on layers
     std::set<KNyxSurfaceMaterial*> mStillUsed;              // where no layers show their textures
     std::map<const KNyxGeometry*, KMaterials> mConverted;   // with the materials that it was done for
@@ -758,16 +758,18 @@ std::vector<KNyxProperty> KTextureAssigner::ListMovedChannels() const
     return channels;
 }
 
-bool KTextureAssigner::Convert(const KNyxNode& node)
+bool KTextureAssigner::Convert(const KNyxNode& node, bool defaultsToLastMaterial)
 {
     KNyxGeometry& geometry = *node.GetGeometry();
     const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(node);
     const bool hasTextures = HasTextures(geometry);
-    KPolygonIndices indices;
-    const bool isLeftAlone = mShared == KTexturesInLayers::eOnlyIfAlike &&
-                             (mConverted.contains(&geometry) || !HaveAllNodes(geometry, materials));
+    KPolygonIndices indices = {{int(materials.size()) - 1}};
+    const bool isLeftAlone =
+        mShared == eOnlyIfAlike && (mConverted.contains(&geometry) || !HaveAllNodes(geometry, materials));
     const bool isConvertible =
-        !hasTextures && !isLeftAlone && ReadMaterials(geometry, int(materials.size()), indices);
+        !hasTextures && !isLeftAlone &&
+        ((defaultsToLastMaterial && geometry.GetLayerCount(Element::eMaterials) == 0) ||
+         ReadMaterials(geometry, int(materials.size()), indices));
     if (isConvertible)
         mConverted[&geometry] = materials;
     if (mConverted[&geometry] != materials || node.GetSrcObjectCount<KNyxGeometry>() > 1)
@@ -860,8 +862,6 @@ struct KTexturesInLayers::KChanges
                 layers[i][size_t(channel)] = geometry.GetLayer(int(i))->GetUVs(GetType(channel));
         }
         uvSets.emplace_back(&geometry, std::move(layers));
-        for (int i = 0; KNyxNode* node = geometry.GetDstObject<KNyxNode>(i); ++i)
-            textureCounts.emplace_back(node, node->GetSrcObjectCount<KNyxTexture>());
     }
 
     static void Restore(KNyxGeometry& geometry, const std::vector<KUVSets>& layers)
@@ -888,8 +888,7 @@ struct KTexturesInLayers::KChanges
     std::set<std::pair<const KNyxObject*, int>> movedChannels; // materials with the ids of properties
 };
 
-KTexturesInLayers::KTexturesInLayers(KNyxScene& scene, EShared shared)
-    : mChanges(std::make_unique<KChanges>())
+KTexturesInLayers::KTexturesInLayers(KNyxScene& scene) : mChanges(std::make_unique<KChanges>())
 {
     KArrayTemplate<KNyxNode*> nodes;
     scene.FillNodeArray(nodes);
@@ -899,14 +898,29 @@ KTexturesInLayers::KTexturesInLayers(KNyxScene& scene, EShared shared)
         if (!geometry || !known.insert(geometry).second)
             continue;
         mChanges->contents.emplace_back(*geometry);
-        if (!HasTextures(*geometry))
-            mChanges->Remember(*geometry);
+        if (HasTextures(*geometry))
+            continue;
+        mChanges->Remember(*geometry);
+        for (int i = 0; KNyxNode* user = geometry->GetDstObject<KNyxNode>(i); ++i)
+            mChanges->textureCounts.emplace_back(user, user->GetSrcObjectCount<KNyxTexture>());
     }
-    KTextureAssigner assigner(shared);
+    KTextureAssigner assigner(KTextureAssigner::eOnlyIfAlike);
     assigner.Convert(scene);
     for (const KNyxProperty& property : assigner.ListMovedChannels())
         mChanges->movedChannels.emplace(property.GetNyxObject(), property.GetPropertyHandle().GetId());
     scene.ConnectTextures();
+}
+
+KTexturesInLayers::KTexturesInLayers(const KNyxNode& node) : mChanges(std::make_unique<KChanges>())
+{
+    KNyxGeometry* geometry = node.GetGeometry();
+    if (!geometry)
+        return;
+    mChanges->contents.emplace_back(*geometry);
+    if (HasTextures(*geometry))
+        return;
+    mChanges->Remember(*geometry);
+    KTextureAssigner().Convert(node, true);
 }
 
 KTexturesInLayers::~KTexturesInLayers() = default;

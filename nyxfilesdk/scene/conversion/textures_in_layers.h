@@ -7,6 +7,7 @@
 namespace nyxsdk_cm_infra
 {
 
+class KNyxNode;
 class KNyxScene;
 
 /// As long as it lives, the geometries of a scene also have the textures of their materials in their layers,
@@ -14,13 +15,11 @@ class KNyxScene;
 class KTexturesInLayers
 {
 public:
-    /// Layers can show the textures of only one of the nodes that share a geometry.
-    enum EShared {
-        eAsInFirstNode,
-        eOnlyIfAlike, // a geometry whose nodes differ in their materials gets none
-    };
-
-    explicit KTexturesInLayers(KNyxScene& scene, EShared shared = eAsInFirstNode);
+    /// A geometry whose nodes differ in their materials gets none: readers would give them to all nodes.
+    explicit KTexturesInLayers(KNyxScene& scene);
+    /// For files that tell a geometry anew for each node: it has the textures of this one's materials, and
+    /// where no element names a material, those of the last. The node stays as it is.
+    explicit KTexturesInLayers(const KNyxNode& node);
     ~KTexturesInLayers();
 
     /// Whether the converter would have taken the source off this property of a material.

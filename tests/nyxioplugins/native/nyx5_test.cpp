@@ -147,8 +147,19 @@ TEST_P(Nyx5, ShowsTheSameCameraThoughTheirOrderChanges)
     for (const char* parent : {"z", "a"})
         AddNode("camera", AddNode(parent), KNyxCamera::Create(mScene, ""));
     mScene->GetGlobalCameraSettings().CreateProducerCameras();
-    mScene->GetGlobalCameraSettings().GetCameraSwitcher()->SetDefaultCameraIndex(1);
-    EXPECT_EQ(ThereAndBack()->GetGlobalCameraSettings().GetCameraSwitcher()->GetDefaultCameraIndex(), 2);
+    KNyxCameraSwitcher* switcher = mScene->GetGlobalCameraSettings().GetCameraSwitcher();
+    switcher->SetDefaultCameraIndex(1);
+    switcher->GetNode()->SetName("cuts");
+    AddNode("Camera Switcher");
+    KFCurve* cuts = switcher->CameraIndex.GetKFCurveNode(true, "walk")->FCurveGet();
+    cuts->KeySetValue(cuts->KeyAdd(0), 2);
+
+    KNyxScene* scene = ThereAndBack();
+    switcher = scene->GetGlobalCameraSettings().GetCameraSwitcher();
+    EXPECT_EQ(switcher->GetDefaultCameraIndex(), 2);
+    cuts = switcher->CameraIndex.GetKFCurve(nullptr, "walk");
+    EXPECT_TRUE(cuts && cuts->KeyGetValue(0) == 1);
+    EXPECT_TRUE(scene->GetRootNode()->FindChild("Camera Switcher"));
 }
 
 TEST_P(Nyx5, KeepsClosedSurfacesAndChannelsOfNoProperty)
@@ -239,6 +250,28 @@ TEST_P(Nyx5, KeepsMeshesWithTheirShadingAndMedia)
     light = scene->FindNodeByName("lamp")->GetLight();
     EXPECT_EQ(light->FileName.Get(), wood->GetFileName());
     EXPECT_FALSE(light->GetGroundProjection());
+}
+
+TEST_P(Nyx5, GivesEachNodeOfASharedMeshTheTextureOfItsMaterial)
+{
+    KNyxMesh* mesh = KNyxMesh::Create(mScene, "");
+    mesh->InitControlPoints(3);
+    for (const char* name : {"a", "b"}) {
+        auto* material = KNyxSurfacePhong::Create(mScene, name);
+        material->GetDiffuseColor().ConnectSrcObject(KNyxTexture::Create(mScene, name));
+        AddNode(name, nullptr, mesh)->AddMaterial(material);
+    }
+    for (int layerCount : {0, 1}) { // without an element for materials, and with one
+        const KNyxScene* scene = ThereAndBack();
+        EXPECT_EQ(mesh->GetLayerCount(), layerCount);
+        for (const char* name : {"a", "b"}) {
+            const KNyxProperty diffuse =
+                scene->FindNodeByName(name)->GetMaterial(0)->FindProperty("DiffuseColor");
+            const auto* texture = diffuse.GetSrcObject<KNyxTexture>();
+            EXPECT_STREQ(texture ? texture->GetName() : "none", name);
+        }
+        mesh->InitMaterialIndices(KNyxLayerElement::eAllSame);
+    }
 }
 
 TEST_P(Nyx5, ReadsOldGeometryAndItsTakesAndWritesThemAgain)

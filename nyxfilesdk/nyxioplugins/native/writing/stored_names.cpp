@@ -8,6 +8,7 @@
 #include "nyxfilesdk/nyxioplugins/native/records/record_tables.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/attributes/camera_switcher.h"
 #include "nyxfilesdk/scene/constraints/constraint.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/poses/pose.h"
@@ -95,6 +96,16 @@ KString MakeUnique(KUniqueNames& taken, const KString& name, bool hasAllMarks, b
     return taken.AddNumbered(name, (looksMarked ? kLastMark : kMark).data(), KUniqueNames::eExactCase);
 }
 
+/// Outside the hierarchy it is no model of the early layout, and takes know it by one name only.
+const KNyxNode* FindLooseSwitcher(KNyxDocument& document)
+{
+    auto* scene = KNyxCast<KNyxScene>(&document);
+    const KNyxCameraSwitcher* switcher =
+        scene ? scene->GetGlobalCameraSettings().GetCameraSwitcher() : nullptr;
+    const KNyxNode* node = switcher ? switcher->GetNode() : nullptr;
+    return node && !node->GetParent() ? node : nullptr;
+}
+
 } // namespace
 
 KStoredNames::KStoredNames(const KDocumentContent& content, ELayout layout)
@@ -127,6 +138,11 @@ KStoredNames::KStoredNames(const KDocumentContent& content, ELayout layout)
     KUniqueNames taken;
     taken.Add(KNyxObject::StripPrefix(kStoredRootName));
     mByObject.Reserve(content.GetMembers().size());
+    if (const KNyxNode* switcher = layout == eEarly5 ? FindLooseSwitcher(*written) : nullptr) {
+        std::erase_if(turns[0], [&](const auto& member) { return member.object == switcher; });
+        taken.Add("Camera Switcher");
+        mByObject[uintptr_t(switcher)] = &mNames.emplace_back("Model::Camera Switcher");
+    }
     for (size_t turn = 0; turn < turns.size(); ++turn) {
         for (int number = 0; const auto [object, document] : turns[turn]) {
             KMemoryReserve::Checkpoint();

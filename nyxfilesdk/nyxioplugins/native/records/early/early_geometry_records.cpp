@@ -2,6 +2,7 @@
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/geometry_records.h"
@@ -549,9 +550,14 @@ void ReadUVInfo(KRecordReader& in, KNyxMesh& mesh, bool hasTextures)
 void WriteEarlyGeometry(KRecordWriter& out, KNyxGeometry& geometry)
 {
     const KNyxNode& node = *out.mInside.node;
-    for (int i = 0; KNyxSurfaceMaterial* material = node.GetMaterial(i); ++i)
-        WriteEarlyMaterial(out, *material);
     const KTextureList list(geometry, node);
+    for (int i = 0; KNyxSurfaceMaterial* material = node.GetMaterial(i); ++i) {
+        WriteEarlyMaterial(out, *material);
+        const KNyxProperty diffuse = material->FindProperty(KNyxSurfaceMaterial::sDiffuse);
+        if (list.textures.empty() && diffuse.GetSrcObject<KNyxTexture>() && IsExportOptionOn("Texture"))
+            out.WarnOnce(*material,
+                         "version 5 has textures only where polygons have the index of their material");
+    }
     for (KNyxTexture* texture : list.textures)
         WriteEarlyTexture(out, *texture);
     WriteLinks(out, geometry);

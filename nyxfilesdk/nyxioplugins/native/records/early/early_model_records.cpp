@@ -18,6 +18,7 @@
 #include "nyxfilesdk/scene/attributes/null.h"
 #include "nyxfilesdk/scene/constraints/constraint.h"
 #include "nyxfilesdk/scene/conversion/limits_utilities.h"
+#include "nyxfilesdk/scene/conversion/textures_in_layers.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/nodes/node_data.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
@@ -653,6 +654,9 @@ void WriteEarlyAttribute(KRecordWriter& out, const char* name, KNyxNode& node)
         out.Put(name, GetSubtype(*attribute, kind));
     if (type == eOpticalReference)
         out.Put("TypeFlags", "Marker");
+    std::optional<KTexturesInLayers> textures;
+    if (node.GetGeometry() && IsExportOptionOn("Texture"))
+        textures.emplace(node);
     out.mInside = {&node, attribute};
     WriteBody(out, *attribute, kind);
     out.mInside = {};
