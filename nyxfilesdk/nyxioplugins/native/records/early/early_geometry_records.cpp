@@ -5,7 +5,7 @@
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
-#include "nyxfilesdk/nyxioplugins/native/records/geometry_records.h"
+#include "nyxfilesdk/nyxioplugins/native/records/geometry/geometry_records.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"

@@ -1,7 +1,7 @@
 #include "nyxfilesdk/geometry/conversion/geometry_converter.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/nyxioplugins/native/records/geometry_records.h"
+#include "nyxfilesdk/nyxioplugins/native/records/geometry/geometry_records.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/scene/shading/texture_channels.h"

@@ -3,7 +3,7 @@
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/io/error_table.h"
-#include "nyxfilesdk/nyxioplugins/native/records/geometry_records.h"
+#include "nyxfilesdk/nyxioplugins/native/records/geometry/geometry_records.h"
 
 // NURBS curves and surfaces, and what trims them.
 
