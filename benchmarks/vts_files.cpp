@@ -11,6 +11,8 @@
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "tests/temporary_folder.h"
 
+#include <malloc.h>
+
 // Large meshes beside the same scene as a binary file of version 7, and many nodes beside ten runs with a
 // tenth of them.
 
@@ -58,7 +60,9 @@ KNyxScene* MakeScene(KNyxSdkManager* manager, const KCase& c)
     return scene;
 }
 
-auto Run(bool reads, KCase c)
+enum EWork { eWrite, eRead, ePeakOfRead, eSizeAfterRead };
+
+auto Run(EWork work, KCase c)
 {
     return [=](benchmark::State& state) {
         const KTemporaryFolder folder;
@@ -84,9 +88,15 @@ auto Run(bool reads, KCase c)
                 old->Destroy();
         };
         write();
+        if (work >= ePeakOfRead) {
+            malloc_trim(0);
+            const double before = GetProcessMegabytes("VmRSS:"), peak = MeasurePeakMegabytes(read);
+            malloc_trim(0);
+            state.counters["figure"] = work == ePeakOfRead ? peak : GetProcessMegabytes("VmRSS:") - before;
+        }
         Measure(state, clear, [&] {
             for (int i = 0; i < c.runCount; ++i)
-                reads ? read() : write();
+                work == eWrite ? write() : read();
         });
         manager->Destroy();
     };
@@ -98,9 +108,10 @@ constexpr KCase kChain = {30000, 1, true, false, 1}, kShortChains = {3000, 1, tr
 
 } // namespace
 
-NYX_BENCHMARK(VtsMeshesRead, Run(true, kMeshes), Run(true, kNativeMeshes));
-NYX_BENCHMARK(VtsMeshesWritten, Run(false, kMeshes), Run(false, kNativeMeshes));
-NYX_BENCHMARK(VtsRowRead, Run(true, kRow), Run(true, kShortRows));
-NYX_BENCHMARK(VtsRowWritten, Run(false, kRow), Run(false, kShortRows));
-NYX_BENCHMARK(VtsChainRead, Run(true, kChain), Run(true, kShortChains));
-NYX_BENCHMARK(VtsChainWritten, Run(false, kChain), Run(false, kShortChains));
+NYX_BENCHMARK(VtsMeshesRead, Run(eRead, kMeshes), Run(eRead, kNativeMeshes));
+NYX_BENCHMARK(VtsMeshesWritten, Run(eWrite, kMeshes), Run(eWrite, kNativeMeshes));
+NYX_BENCHMARK(VtsMeshesPeak, Run(ePeakOfRead, kMeshes), Run(eSizeAfterRead, kMeshes));
+NYX_BENCHMARK(VtsRowRead, Run(eRead, kRow), Run(eRead, kShortRows));
+NYX_BENCHMARK(VtsRowWritten, Run(eWrite, kRow), Run(eWrite, kShortRows));
+NYX_BENCHMARK(VtsChainRead, Run(eRead, kChain), Run(eRead, kShortChains));
+NYX_BENCHMARK(VtsChainWritten, Run(eWrite, kChain), Run(eWrite, kShortChains));

@@ -6,6 +6,8 @@
 #include "nyxfilesdk/nyxioplugins/vts/vts_renaming.h"
 #include "nyxfilesdk/nyxioplugins/vts/vts_writer.h"
 
+#include <optional>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -57,6 +59,7 @@ struct KExport
     double scaleFactor = 1;
     uint32_t length = 0; // in frames
     int meshCount = 0;
+    std::optional<backgroundvts> background; // of the last camera
     KRenamingStrategyVTS names;
     std::unordered_map<const KNyxNode*, KNodePlan> plans;
     std::unordered_map<const KNyxSurfaceMaterial*, KString> plainMaterials; // those written without maps

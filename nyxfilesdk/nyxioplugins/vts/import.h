@@ -67,7 +67,8 @@ struct KImport
 
     KNyxScene* scene = nullptr;
     KNyxNode* referenceNode = nullptr;
-    std::unordered_map<KString, KMaterial> materials;
+    std::vector<KMaterial> materialsOfFile;
+    std::unordered_map<KString, KMaterial> materials; // with those that the scene had
     std::unordered_map<const KNyxMesh*, std::vector<KNyxSurfaceMaterial*>> materialsOfMeshes;
     std::deque<KObject> objects;
     std::deque<KNode> nodes;
@@ -77,6 +78,9 @@ struct KImport
     KNotice morphTracks{"Not read: morph tracks"}, hideTracks{"Not read: hide tracks"};
     KNotice wideTurns{"Turns of more than half a circle from one key to the next go the short way"};
 };
+
+/// Textures reach their materials by way of the meshes. This gives theirs to the materials that no mesh has.
+void ConnectMapsOfUnusedMaterials(const KImport& import);
 
 } // namespace vts
 

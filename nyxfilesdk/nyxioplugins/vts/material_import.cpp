@@ -3,7 +3,9 @@
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/nyxioplugins/vts/import.h"
 #include "nyxfilesdk/platform/file_system.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/shading/layered_texture.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 
@@ -56,6 +58,26 @@ void SetMap(KNyxTexture& texture, const texturemapvts& map, const KString& folde
 
 } // namespace
 
+void vts::ConnectMapsOfUnusedMaterials(const KImport& import)
+{
+    for (const KImport::KMaterial& entry : import.materialsOfFile) {
+        const auto [first, second] = entry.maps;
+        if (!first || entry.material->GetDstObject<KNyxNode>())
+            continue;
+        KMemoryReserve::Checkpoint();
+        KNyxTexture* texture = first;
+        if (second) {
+            KNyxLayeredTexture* layered = KNyxLayeredTexture::Create(import.scene, entry.material->GetName());
+            layered->ConnectSrcObject(first);
+            layered->ConnectSrcObject(second);
+            layered->SetTextureBlendMode(0, KNyxTexture::eTranslucent);
+            layered->SetTextureBlendMode(1, KNyxTexture::eAdditive);
+            texture = layered;
+        }
+        entry.material->FindProperty(KNyxSurfaceMaterial::sDiffuse).ConnectSrcObject(texture);
+    }
+}
+
 bool KNyxReaderVTS::ImportMaterials()
 {
     KImport& import = *mImport;
@@ -91,7 +113,7 @@ bool KNyxReaderVTS::ImportMaterials()
             if (record->tex2map.name[0])
                 entry.maps[1] = makeTexture(record->tex2map, suffix + ".2");
         }
-        import.materials.emplace(record->name, entry);
+        import.materials.emplace(record->name, import.materialsOfFile.emplace_back(entry));
     }
 
     // A mesh may name a material that the file lacks and the scene has.

@@ -59,9 +59,12 @@ bool ImportTrack(const KImport& import, KNyxProperty& property, const KTrackKind
     std::optional<KFCurveModification> modifications[3];
     for (int i = 0; i < kind.channelCount; ++i) {
         curves[i] = property.GetKFCurve(kind.channelCount == 1 ? nullptr : kAxes[i]);
-        if (!curves[i] || !curves[i]->InitBuffers(int(count)))
+        if (!curves[i])
             return true;
         modifications[i].emplace(*curves[i]);
+        curves[i]->KeyClear(); // two nodes of one name share their light or camera
+        if (!curves[i]->InitBuffers(int(count)))
+            throw std::bad_alloc();
     }
     bool isFinite = true;
     for (int k = 0, slot = 0, last = INT_MIN; k < int(count); ++k) {

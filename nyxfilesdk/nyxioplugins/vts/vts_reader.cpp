@@ -229,6 +229,7 @@ bool KNyxReaderVTS::ReadScene(KNyxScene& scene)
         ReadNodes(import, CAMERA_NODE_TAG);
     if (errorpendingvts || !ImportScene(scene))
         return false;
+    ConnectMapsOfUnusedMaterials(import);
     KNyxMaterialConverter(mManager).ConnectTexturesToMaterials(scene);
     return true;
 }
@@ -428,6 +429,7 @@ bool KNyxReaderVTS::CleanupRead()
     }
     import.nodes.clear();
     import.objects.clear();
+    import.materialsOfFile.clear();
     import.materials.clear();
     import.materialsOfMeshes.clear();
     import.nodesOfChunks.clear();

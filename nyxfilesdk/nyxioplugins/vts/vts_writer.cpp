@@ -259,6 +259,8 @@ void PutSettings(KExport& state)
         .shadowmapsize = 500,
         .ambientlight = {clamp(ambient.mRed), clamp(ambient.mGreen), clamp(ambient.mBlue)}};
     PutMeshSetvts(state.database, &settings);
+    if (state.background)
+        PutBackgroundvts(state.database, &*state.background);
     const kfsetsvts keyframer = {{state.length, 0}, {}};
     PutKfSetsvts(state.database, &keyframer);
 }
@@ -278,6 +280,8 @@ KString KExport::TakeName(const char* name, const char* ifEmpty, int limit)
     KName plain(given.empty() ? ifEmpty : given.data());
     characters.Rename(plain);
     KString result = plain.GetCurrentName();
+    if (result.View().ends_with("::")) // a namespace alone would leave nothing for children to name
+        result += ifEmpty;
     names.RenameWithLimit(&result, limit);
     if (result.View() != given)
         changedNames.Add(name);
@@ -469,9 +473,7 @@ cameravts* KNyxWriterVTS::ConvCameraNYtoVTS(KNyxCamera* camera, KNyxVector4 t, c
         return nullptr;
     CopyName(record->name, KString::ViewOf(name));
     record->pos = ToFile(t);
-    const backgroundvts background = {.solidcolor = ToColor(camera->BackgroundColor.Get())};
-    if (mExport->database)
-        PutBackgroundvts(mExport->database, &background);
+    mExport->background = backgroundvts{.solidcolor = ToColor(camera->BackgroundColor.Get())};
     return record.Take();
 }
 

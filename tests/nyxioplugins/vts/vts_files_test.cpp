@@ -1,18 +1,32 @@
 #include "nyxfilesdk/animation/curves/curve.h"
 #include "nyxfilesdk/nyxioplugins/vts/vts_common.h"
+#include "nyxfilesdk/nyxioplugins/vts/vts_reader.h"
 #include "nyxfilesdk/nyxioplugins/vts/vts_renaming.h"
+#include "nyxfilesdk/nyxioplugins/vts/vts_writer.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "tests/fault_injection.h"
 #include "tests/nyxioplugins/document_description.h"
 #include "tests/nyxioplugins/obj/obj_fixture.h"
+#include "tests/nyxioplugins/vts/vtsftk/chunk_bytes.h"
 
 using testing::HasSubstr;
 using vts::GetFrameTime;
 
 namespace
 {
+
+#define READ_OPTION(name) "Import|AdvOptGrp|FileFormat|Pelmo_vts|" name
+#define WRITE_OPTION(name) "Export|AdvOptGrp|FileFormat|Pelmo_vts|" name
+
+template <class Vector>
+std::vector<double> Three(const Vector& v)
+{
+    return {v[0], v[1], v[2]};
+}
+
+auto IsNear(std::vector<double> values) { return testing::Pointwise(testing::DoubleNear(1e-4), values); }
 
 class VtsFiles : public ObjTest
 {
@@ -110,6 +124,24 @@ protected:
         WriteDatabasevts(file, db);
         CloseFilevts(file);
     }
+    /// Gives the mesh its only group.
+    static void PutWood(meshvts& mesh, databasevts* db)
+    {
+        materialvts material;
+        std::strcpy(material.name, "wood");
+        std::strcpy(material.texmap.name, "a.png");
+        std::strcpy(material.tex2map.name, "b.png");
+        PutMaterialvts(db, &material);
+        mesh.nmats = 1;
+        InitMeshArraysvts(&mesh, MESH_MAT_ARRAY);
+        InitMeshMatGroupvts(&mesh, 0, 1);
+        mesh.matarray[0].nfaces = 1;
+        std::strcpy(mesh.matarray[0].name, "wood");
+    }
+    static std::vector<KNyxTexture*> MapsOf(const KNyxSurfaceMaterial* material)
+    {
+        return GetTexturesOf(material->FindProperty(KNyxSurfaceMaterial::sDiffuse));
+    }
 };
 
 TEST(VtsRenaming, GivesNewNamesWithinTheLimit)
@@ -134,7 +166,7 @@ TEST(VtsRenaming, GivesNewNamesWithinTheLimit)
 
 TEST_F(VtsFiles, KeepEachPlaceAtEachFrame)
 {
-    TurnOff("Import|AdvOptGrp|FileFormat|Pelmo_vts|Filter");
+    TurnOff(READ_OPTION("Filter"));
     AddAll();
     const std::vector<double> places = ListPlaces();
     Put("two/out.nyx", "");
@@ -201,21 +233,12 @@ TEST_F(VtsFiles, GiveAMeshWithoutANodeItsPlaceGroupsAndMaps)
     PutMesh([](meshvts& mesh, databasevts* db) {
         mesh.locmatrix[9] = 50;
         mesh.smootharray[0] = 1;
-        materialvts material;
-        std::strcpy(material.name, "wood");
-        std::strcpy(material.texmap.name, "a.png");
-        std::strcpy(material.tex2map.name, "b.png");
-        PutMaterialvts(db, &material);
-        mesh.nmats = 1;
-        InitMeshArraysvts(&mesh, MESH_MAT_ARRAY);
-        InitMeshMatGroupvts(&mesh, 0, 1);
-        mesh.matarray[0].nfaces = 1;
-        std::strcpy(mesh.matarray[0].name, "wood");
+        PutWood(mesh, db);
     });
     ASSERT_TRUE(Import("in.vts")) << mError;
     ASSERT_EQ(Mesh()->GetControlPointsCount(), 9);
     EXPECT_EQ(Mesh()->GetControlPoints()[Mesh()->GetPolygonVertex(2, 0)], KNyxVector4(1, 3, -2, 0));
-    const auto textures = GetTexturesOf(Node()->GetMaterial(0)->FindProperty(KNyxSurfaceMaterial::sDiffuse));
+    const auto textures = MapsOf(Node()->GetMaterial(0));
     ASSERT_EQ(textures.size(), 2u);
     EXPECT_STREQ(textures[0]->GetName(), "a.png");
 }
@@ -236,6 +259,243 @@ TEST_F(VtsFiles, TellOfDamageAndGoOn)
         EXPECT_NE(mError, "");
     }
     EXPECT_TRUE(Import("out.vts"));
+}
+
+TEST_F(VtsFiles, KeepTheMapsOfMaterialsThatNoMeshHas)
+{
+    PutMesh([](meshvts& mesh, databasevts* db) {
+        PutWood(mesh, db);
+        ReleaseMeshArraysvts(&mesh, MESH_MAT_ARRAY);
+    });
+    ASSERT_TRUE(Import("in.vts")) << mError;
+    ASSERT_EQ(mScene->GetMaterialCount(), 1);
+    const auto textures = MapsOf(mScene->GetMaterial(0));
+    ASSERT_EQ(textures.size(), 2u);
+    EXPECT_STREQ(textures[1]->GetFileName(), "b.png");
+}
+
+TEST_F(VtsFiles, ShareAMeshAmongNodesWithTheirOwnPivots)
+{
+    PutMesh([](meshvts& mesh, databasevts* db) {
+        PutWood(mesh, db);
+        const kfmeshvts nodes[] = {{.name = "default", .pivot = {1, 0, 0}},
+                                   {.name = "default", .pivot = {0, 0, 5}, .instance = "b"}};
+        for (const kfmeshvts& node : nodes)
+            PutObjectMotionvts(db, &node);
+    });
+    TurnOff(READ_OPTION("Rescaling"));
+    ASSERT_TRUE(Import("in.vts") && Import("in.vts")) << mError;
+    KNyxNode* second = Node("default.b");
+    ASSERT_EQ(second->GetMesh(), Mesh());
+    EXPECT_THAT(Three(Mesh()->GetControlPoints()[0]), IsNear({0, 3, -2}));
+    EXPECT_THAT(Three(second->GetGeometricTranslation(KNyxNode::eSourceSet)), IsNear({1, -5, 0}));
+    EXPECT_EQ(second->GetMaterial(0), Node()->GetMaterial(0));
+    EXPECT_EQ(mScene->GetMaterialCount(), 1);
+
+    ASSERT_TRUE(Export("out.vts") && Import("out.vts")) << mError;
+    EXPECT_THAT(Three(Mesh("default_b")->GetControlPoints()[0]), IsNear({1, -2, -2}));
+    const auto textures = MapsOf(Node("default_b")->GetMaterial(0));
+    ASSERT_EQ(textures.size(), 2u);
+    EXPECT_STREQ(textures[0]->GetFileName(), "a.png");
+}
+
+TEST_F(VtsFiles, BreakCirclesOfParents)
+{
+    namespace b = vts_bytes;
+    ASSERT_TRUE(Read(
+        b::Scene("", b::Node(OBJECT_NODE_TAG, 0, "a", 1) + b::Node(OBJECT_NODE_TAG, 1, "b", 0) +
+                         b::Node(OBJECT_NODE_TAG, 2, "self", 2) + b::Node(TARGET_NODE_TAG, 3, "eye", 4) +
+                         b::Node(CAMERA_NODE_TAG, 4, "eye", 3) + b::Node(OBJECT_NODE_TAG, 5, "orphan", 77))))
+        << mError;
+    ASSERT_EQ(Node("Nyx_Root")->GetChildCount(true), 6);
+    EXPECT_EQ(Node("a")->GetParent(), Node("b"));
+    EXPECT_EQ(Node("eye")->GetParent(), Node("eye")->GetTarget());
+    EXPECT_TRUE(Export("out.vts")) << mError;
+}
+
+TEST_F(VtsFiles, TakeAnyKeysForOneCameraOfTwoNodes)
+{
+    namespace b = vts_bytes;
+    const auto camera = [](int id, std::vector<std::pair<uint32_t, float>> keys) {
+        std::string track = std::string(10, 0) + b::Long(uint32_t(keys.size()));
+        for (const auto& [frame, value] : keys)
+            track += b::Long(frame) + b::Words(0) + b::Floats(value);
+        return b::Node(CAMERA_NODE_TAG, id, "eye", -1, b::Chunk(FOV_TRACK_TAG, track));
+    };
+    const std::string object =
+        b::Chunk(NAMED_OBJECT, b::Name("eye") + b::Chunk(N_CAMERA, b::Floats(0, 0, 0, 1, 1, 1, 0, 0)));
+    ASSERT_TRUE(Read(b::Scene(object, camera(0, {{0, NAN}, {1, 20}, {2, INFINITY}}) +
+                                          camera(1, {{5, 30}, {5, 99}, {INT_MAX, 60}}))));
+    const KFCurve* curve = Node("eye")->GetCamera()->FieldOfView.GetKFCurve();
+    ASSERT_EQ(curve->KeyGetCount(), 2);
+    EXPECT_EQ(curve->KeyGetValue(1), 60);
+}
+
+TEST_F(VtsFiles, DoublePointsOnlyAtSeams)
+{
+    KNyxMesh* mesh = AddSquare("default")->GetMesh();
+    mesh->SetPolygons(std::vector{0, 1, ~2, 0, 2, ~3});
+    mesh->InitTextureUVIndices(Element::eByPolygonVertex);
+    KNyxLayerElementUV* set = mesh->GetLayer(0)->GetUVs();
+    set->SetReferenceMode(Element::eDirect);
+    const std::vector<double> us = {0, 1, 2, 0, 7, 3};
+    for (double u : us)
+        set->GetDirectArray().Add({u, 0});
+    ASSERT_TRUE(Export("seam.vts"));
+    TurnOff(WRITE_OPTION("TexuvbyPoly"));
+    ASSERT_TRUE(Export("torn.vts") && Import("torn.vts"));
+    EXPECT_EQ(Mesh()->GetControlPointsCount(), 4);
+
+    ASSERT_TRUE(Import("seam.vts"));
+    EXPECT_EQ(Mesh()->GetControlPointsCount(), 5);
+    set = Mesh()->GetLayer(0)->GetUVs();
+    for (int corner = 0; corner < 6; ++corner)
+        EXPECT_EQ(set->GetDirectArray().GetAt(set->GetIndexArray().GetAt(corner))[0], us[size_t(corner)]);
+}
+
+TEST_F(VtsFiles, KeepLensesAndColors)
+{
+    AddAll();
+    mScene->GetGlobalLightSettings().SetAmbientColor(KNyxColor(0.25, 2, 0, 1));
+    KNyxLight* light = Node("lamp")->GetLight();
+    light->Color.Set({0.1, 0.2, 0.3});
+    light->Intensity.Set(250.0);
+    Animate(light->ConeAngle, nullptr, 60);
+    KNyxCamera* camera = Node("eye")->GetCamera();
+    camera->ApertureMode.Set(KNyxCamera::eVertical);
+    camera->FilmWidth.Set(0.816);
+    camera->FilmHeight.Set(0.612);
+    camera->BackgroundColor.Set({1, 0.5, 0});
+    Animate(camera->FieldOfView, nullptr, 40);
+    Node("eye")->SetTarget(nullptr);
+    Node("eye")->SetDefaultR({-30, 0, 0});
+    auto* paint = KNyxCast<KNyxSurfacePhong>(Node("arm")->GetMaterial(0));
+    paint->GetDiffuseColor().Set({0.4, 0.8, 4});
+    paint->GetDiffuseFactor().Set(0.5);
+    paint->GetSpecularFactor().Set(1.0);
+    paint->GetShininess().Set(4.0);
+    TurnOff(READ_OPTION("Filter"));
+    for (int round : {1, 2}) {
+        ASSERT_TRUE(Export("out.vts") && Import("out.vts")) << mError;
+        light = Node(round == 1 ? "lamp" : "lamp1")->GetLight();
+        camera = Node("eye")->GetCamera();
+        paint = KNyxCast<KNyxSurfacePhong>(Node("arm")->GetMaterial(0));
+        EXPECT_THAT(Three(light->Color.Get()), IsNear({0.1, 0.2, 0.3}));
+        EXPECT_THAT(Three(camera->BackgroundColor.Get()), IsNear({1, 0.5, 0}));
+        EXPECT_THAT(Three(paint->GetDiffuseColor().Get()), IsNear({0.2, 0.4, 1}));
+        const KNyxColor ambient = mScene->GetGlobalLightSettings().GetAmbientColor();
+        const std::vector<double> values = {light->Intensity.Get(),
+                                            light->ConeAngle.GetKFCurve()->Evaluate(GetFrameTime(10)),
+                                            camera->FieldOfView.GetKFCurve()->Evaluate(GetFrameTime(10)),
+                                            camera->Roll.Get(),
+                                            paint->GetSpecularFactor().Get(),
+                                            paint->GetShininess().Get(),
+                                            ambient.mRed,
+                                            ambient.mGreen};
+        EXPECT_THAT(values, IsNear({250, 60, 51.774, 30, 1, round == 1 ? 16.0 : 256.0, 0.25, 1}));
+    }
+}
+
+TEST_F(VtsFiles, LeaveOutWhatAnOptionTurnsOff)
+{
+    const auto isWhole = [&](std::string_view option) {
+        KNyxNode *arm = Node("arm"), *lamp = Node("lamp"), *eye = Node("eye");
+        const KNyxSurfaceMaterial* paint = arm ? arm->GetMaterial(0) : nullptr;
+        return option == "Mesh"           ? arm && arm->GetMesh()
+               : option == "Material"     ? paint != nullptr
+               : option == "Texture"      ? TextureOf(paint) != nullptr
+               : option == "Light"        ? lamp && lamp->GetLight()
+               : option == "Camera"       ? eye && eye->GetCamera()
+               : option == "AmbientLight" ? mScene->GetGlobalLightSettings().GetAmbientColor().mRed > 0
+               : option == "Rescaling"    ? std::fabs(Node("Nyx_Root")->LclScaling.Get()[0] - 1) < 1e-6
+               : option == "Animation"    ? arm->GetGlobalFromCurrentTake(GetFrameTime(5)).GetT() !=
+                                             KNyxXMatrix(arm->GetGlobalFromCurrentTake(0)).GetT()
+                                       : Node("Nyx_Root") && Node("$$$DUMMY.RootNode");
+    };
+    AddAll();
+    mScene->GetGlobalLightSettings().SetAmbientColor(KNyxColor(1, 1, 1, 1));
+    KNyxScene* const scene = mScene;
+    for (const char* option : {"Mesh", "Material", "Texture", "Light", "Camera", "AmbientLight", "Rescaling",
+                               "Animation", "ReferenceNode"}) {
+        for (const char* group : {"", READ_OPTION(""), WRITE_OPTION("")}) {
+            const KString key = KString(group) + option;
+            KNyxIOSettings::IOSettingsRef().SetBoolProp(key, false);
+            mScene = scene;
+            const bool isDone = Export("out.vts") && Import("out.vts");
+            KNyxIOSettings::IOSettingsRef().SetBoolProp(key, true);
+            ASSERT_TRUE(isDone) << key.View();
+            EXPECT_EQ(isWhole(option), !*group) << key.View();
+        }
+    }
+}
+
+TEST_F(VtsFiles, KeepTheChildrenOfANodeThatIsNamedANamespace)
+{
+    AddSquare("child", AddSquare("rig::"));
+    ASSERT_TRUE(Export("out.vts") && Import("out.vts"));
+    EXPECT_TRUE(Node("child")->GetParent()->GetMesh());
+}
+
+TEST_F(VtsFiles, MemoryMayRunOutOnTheWayInAndOut)
+{
+    AddAll();
+    std::vector<int> corners;
+    for (int i = 0; i < 3000; ++i)
+        corners.insert(corners.end(), {0, 1, ~2});
+    Mesh("arm")->SetPolygons(corners);
+    Animate(Node("hand")->LclTranslation, "X", 9, 300);
+    ASSERT_TRUE(Export("in.vts") && Import("in.vts") && Export("out.vts"));
+    const std::string whole = Get("out.vts");
+    for (long request = 0, isDone = false; !isDone; ++request) {
+        mScene->Destroy();
+        bool isGood;
+        {
+            const KMemoryShortage shortage(request, 8 << 10, 8 << 10);
+            isGood = Import("in.vts") && Export("out.vts");
+            isDone = !shortage.HasBegun();
+        }
+        EXPECT_TRUE(isGood || (!isDone && mError == "Out of memory")) << request << mError;
+        ASSERT_TRUE(Get("out.vts") == whole) << request;
+    }
+}
+
+TEST_F(VtsFiles, OfferTheirStepsToHosts)
+{
+    KNyxWriterVTS writer(*mManager, 0);
+    KNyxReaderVTS reader(*mManager, 0);
+    mScene->SetCurrentTake("walk");
+    KNyxNode *square = AddSquare("square"), *other = Make("other", mScene->GetRootNode());
+    EXPECT_FALSE(reader.UniteWithParent(other, "nobody"));
+    EXPECT_TRUE(reader.UniteWithParent(other, "square") && other->GetParent() == square);
+
+    keyheadervts keys[2] = {{0, 0, 9, 9, 9, 9, 9}, {1, 0, 9, 9, 9, 9, 9}};
+    kfrotkeyvts turns[2] = {{0.5235988f, 0, 0, 1}, {0.5235988f, 0, 0, 1}};
+    reader.CreateRotDataFromVTSAnim(other, 2, keys, turns);
+    KFCurve* y = other->LclRotation.GetKFCurve("Y");
+    EXPECT_NEAR(y->KeyGetValue(1), -60, 1e-4);
+    writer.CreateVTSRotDataFromTCB(keys, turns, nullptr, y, nullptr, 2);
+    EXPECT_NEAR(turns[1].angle * turns[1].z, 0.5235988, 1e-5);
+    EXPECT_STREQ(vts::KRecord(writer.ConvMeshNodeNYtoVTS(other))->parent, "square");
+
+    double angles[3];
+    writer.ConvRNYtoVTS(angles, {0, 0, 30});
+    EXPECT_THAT(Three(angles), IsNear({0, -30, 0}));
+    KString name = "a long picture name.png";
+    writer.ShortenTextureFileName(&name);
+    EXPECT_STREQ(name, "a long p.png");
+
+    KNyxMesh* mesh = square->GetMesh();
+    mesh->SetPolygons(std::vector{0, 1, ~2, 0, 2, ~3});
+    mesh->ComputeVertexNormals();
+    const vts::KRecord record(writer.ConvMeshNYtoVTS(mesh, {1, 2, 3}, {0, 0, 0}, {1, 1, 1}, "twelve chars"));
+    EXPECT_STREQ(record->name, "twelve cha");
+    EXPECT_EQ(record->vertexarray[0].y, -3.5);
+    EXPECT_EQ(record->smootharray[1], 16u);
+    KNyxMesh* split = writer.VertexToPoint(mesh);
+    ASSERT_EQ(split->GetControlPointsCount(), 6);
+    EXPECT_EQ(split->GetControlPoints()[4], mesh->GetControlPoints()[2]);
+    EXPECT_EQ(split->GetNormals()->GetCount(), 6);
+    EXPECT_EQ(split->GetTextureUVCount(), 6);
 }
 
 } // namespace

@@ -25,8 +25,6 @@ std::string FullNameOf(const hierarchynodevts& node)
     return node.instance ? name + '.' + node.instance : name;
 }
 
-bool IsTarget(uint32_t tag) { return tag == TARGET_NODE_TAG || tag == L_TARGET_NODE_TAG; }
-
 chunkvts* FirstNodeOf(databasevts* db)
 {
     chunkvts* keyframer = AreGiven(db) && !errorpendingvts ? FindSection(db, KFDATA) : nullptr;

@@ -37,7 +37,6 @@ public:
     }
 
     const chunklistentryvts& operator[](uint32_t place) const { return mEntries.list[place]; }
-    bool HasNamesakes(uint32_t tag) const { return std::ranges::count(mRepeatedTags, tag) != 0; }
 
     chunkvts* Find(uint32_t tag, std::string_view name) const
     {
@@ -65,6 +64,15 @@ public:
             mParents = std::move(parents);
         }
         return *mParents;
+    }
+
+    chunkvts* FindTarget(const chunkvts* node, std::string_view name)
+    {
+        if (!HasNamesakes(node->tag))
+            return Find(TargetTagOf(node->tag), name);
+        if (!mTargets)
+            mTargets = PairNamesakes();
+        return (*mTargets)[node];
     }
 
     void Replace(chunkvts* old, KChunkPtr entry)
@@ -98,6 +106,7 @@ public:
             other.mPlace += otherRank == rank || other.mPlace > place;
         std::erase_if(mFamilies, [&](const auto& family) { return family.second.mTested > place; });
         mParents.reset();
+        mTargets.reset();
     }
 
 private:
@@ -121,7 +130,37 @@ private:
         uint32_t mPlace = 0;
     };
 
+    using KTargets = std::unordered_map<const chunkvts*, chunkvts*>; // by their cameras and lights
+
     KKey KeyOf(uint32_t tag, std::string_view name) const { return {mList == eNodes ? tag : 0, name}; }
+    bool HasNamesakes(uint32_t tag) const { return std::ranges::count(mRepeatedTags, tag) != 0; }
+
+    /// The first node of a name has the first target, and so on; where some have none, a target belongs to
+    /// the node behind it.
+    KTargets PairNamesakes() const
+    {
+        struct KNamesakes
+        {
+            std::vector<chunkvts*> mNodes, mTargets;
+            chunkvts* mWaiting = nullptr;
+        };
+        std::unordered_map<KKey, KNamesakes, KKeyHash> groups; // by the tag of the targets
+        KTargets targets;
+        for (const auto& [name, chunk] : std::span(mEntries.list, mEntries.count)) {
+            if (name && TargetTagOf(chunk->tag)) {
+                KNamesakes& group = groups[{TargetTagOf(chunk->tag), name}];
+                group.mNodes.push_back(chunk);
+                targets[chunk] = std::exchange(group.mWaiting, nullptr);
+            } else if (name && IsTarget(chunk->tag)) {
+                KNamesakes& group = groups[{chunk->tag, name}];
+                group.mTargets.push_back(group.mWaiting = chunk);
+            }
+        }
+        for (const auto& [key, group] : groups)
+            for (size_t i = 0; i < group.mNodes.size() && group.mNodes.size() <= group.mTargets.size(); ++i)
+                targets[group.mNodes[i]] = group.mTargets[i];
+        return targets;
+    }
 
     void AddName(const chunklistentryvts& entry)
     {
@@ -149,6 +188,7 @@ private:
     std::unordered_map<uint32_t, KMembers> mFamilies;
     std::unordered_map<int, KEnd> mEnds;
     std::optional<KParentFinder> mParents;
+    std::optional<KTargets> mTargets;
 };
 
 namespace
@@ -226,28 +266,6 @@ void AddEntry(databasevts* db, KChunkPtr entry, KMemoryPtr<char> name)
     else
         WithList(db, list,
                  [&](KListIndex& index) { index.Insert(section, std::move(entry), std::move(name)); });
-}
-
-/// Among namesakes the first node has the first target, and so on; where some have none, a target belongs to
-/// the node behind it.
-chunkvts* FindTargetAmongNamesakes(const chunklistvts& nodes, const chunkvts* node, std::string_view name)
-{
-    std::vector<chunkvts*> targets;
-    size_t nodeCount = 0, number = 0;
-    chunkvts *waiting = nullptr, *before = nullptr;
-    for (const chunklistentryvts& entry : std::span(nodes.list, nodes.count)) {
-        if (entry.chunk->tag == TargetTagOf(node->tag) && entry.name && name == entry.name) {
-            targets.push_back(waiting = entry.chunk);
-        } else if (entry.chunk->tag == node->tag && entry.name && name == entry.name) {
-            if (entry.chunk == node) {
-                number = nodeCount;
-                before = waiting;
-            }
-            waiting = nullptr;
-            ++nodeCount;
-        }
-    }
-    return number < targets.size() && targets.size() >= nodeCount ? targets[number] : before;
 }
 
 void DeleteNode(databasevts* db, chunkvts* node, chunkvts* target)
@@ -494,10 +512,7 @@ chunkvts* GetTargetNodevts(databasevts* db, chunkvts* node)
         return nullptr;
     chunkvts* target = nullptr;
     if (const KMemoryPtr<char> name = GetListedName(node))
-        WithList(db, eNodes, [&](KListIndex& index) {
-            target = index.HasNamesakes(node->tag) ? FindTargetAmongNamesakes(*db->nodelist, node, name.get())
-                                                   : index.Find(TargetTagOf(node->tag), name.get());
-        });
+        WithList(db, eNodes, [&](KListIndex& index) { target = index.FindTarget(node, name.get()); });
     return target;
 }
 

@@ -56,6 +56,8 @@ void CopyEntry(databasevts* destination, chunkvts* entry);
 void ReleaseLists(databasevts* db);
 bool InitChunkList(chunklistvts** list, size_t count);
 
+constexpr bool IsTarget(uint32_t tag) { return tag == TARGET_NODE_TAG || tag == L_TARGET_NODE_TAG; }
+
 /// 0 for a node that has no target.
 constexpr uint32_t TargetTagOf(uint32_t tag)
 {

@@ -169,6 +169,22 @@ TEST_F(VtsToolkit, KeepsParentsAmongNamesakes)
     EXPECT_EQ(putAndGetParent(), OBJECT_NODE_TAG);
 }
 
+TEST_F(VtsToolkit, PairsNamesakesWithTheirTargets)
+{
+    // Cameras and targets in the order of the file, and the number of each camera's target
+    for (const auto& [order, wanted] : {std::pair("ctct", "13"), {"ttcc", "01"}, {"ctc", "-1"}}) {
+        string nodes, found;
+        for (int i = 0; order[i]; ++i)
+            nodes += Node(order[i] == 'c' ? CAMERA_NODE_TAG : TARGET_NODE_TAG, i, "Cam", -1);
+        databasevts* db = Load(Scene("", nodes));
+        for (uint32_t i : {0, 1}) {
+            chunkvts* target = GetTargetNodevts(db, FindNodeByIndexvts(db, i, CAMERA_NODE_TAG));
+            found += target ? char('0' + GetNodeIdvts(target)) : '-';
+        }
+        EXPECT_EQ(found, wanted) << order;
+    }
+}
+
 TEST_F(VtsToolkit, KeepsItsListsInTheOrderOfTheTree)
 {
     databasevts* db = Load(WholeScene());
