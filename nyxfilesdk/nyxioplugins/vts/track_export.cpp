@@ -47,7 +47,7 @@ struct KChannels
     KChannel channels[3];
 };
 
-/// A node's local transform, with its pivots, offsets and further rotations worked in.
+/// A node's local transform, with its limits, pivots, offsets and further rotations worked in.
 struct KSample
 {
     KNyxVector4 translation;
@@ -63,16 +63,19 @@ struct KSampler
 
     KSample operator()(KTime time)
     {
-        KSample sample{t(time), {}, s(time)};
+        const KQZTransform& transform = KNyxNode_internal::KNyxNodeData::GetTransform(node).mTransform;
+        KgeTVector moved, scaled, translation;
+        transform.GetTranslationLimit().Apply(moved, KgeTVector(t(time)));
+        transform.GetScalingLimit().Apply(scaled, KgeTVector(s(time)));
+        KNyxVector4 angles = r(time);
+        KNyxNode_internal::LimitRotation(angles, transform,
+                                         node.GetUseRotationSpaceForLimitOnly(KNyxNode::eSourceSet));
+
         KgeRMatrix rotation;
-        KNyxNode_internal::KNyxNodeData::GetTransform(node).mTransform.DoF2LRM(rotation, KgeRVector(r(time)));
+        transform.DoF2LRM(rotation, KgeRVector(angles));
+        transform.DoF2LT(translation, moved, rotation, KgeSMatrix(scaled.x, scaled.y, scaled.z));
+        KSample sample{{translation.x, translation.y, translation.z}, {}, {scaled.x, scaled.y, scaled.z}};
         KgeMatrixSetR(sample.rotation, rotation);
-        constexpr auto kSet = KNyxNode::eSourceSet;
-        const KNyxVector4 &turnAbout = node.GetRotationPivot(kSet), &scaleAbout = node.GetScalingPivot(kSet);
-        KNyxVector4 origin = node.GetScalingOffset(kSet) + scaleAbout - turnAbout;
-        for (int i = 0; i < 3; ++i)
-            origin[i] -= sample.scaling[i] * scaleAbout[i];
-        sample.translation += node.GetRotationOffset(kSet) + turnAbout + sample.rotation.MultT(origin);
         return sample;
     }
 

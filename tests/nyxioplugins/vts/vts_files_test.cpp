@@ -6,6 +6,7 @@
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
+#include "nyxfilesdk/scene/nodes/node_limits.h"
 #include "tests/fault_injection.h"
 #include "tests/nyxioplugins/document_description.h"
 #include "tests/nyxioplugins/obj/obj_fixture.h"
@@ -168,6 +169,10 @@ TEST_F(VtsFiles, KeepEachPlaceAtEachFrame)
 {
     TurnOff(READ_OPTION("Filter"));
     AddAll();
+    KNyxNodeLimits& limits = Node("lamp")->GetLimits();
+    limits.SetTranslationLimitActive(true);
+    limits.mTranslationLimits.SetLimitMax({0, 0, 4});
+    limits.mTranslationLimits.SetLimitMaxActive(false, false, true);
     const std::vector<double> places = ListPlaces();
     Put("two/out.nyx", "");
     for (const char* name : {"one/out.vts", "two/out.nyx", "three/out.vts"}) {
