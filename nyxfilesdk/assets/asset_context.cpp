@@ -1,5 +1,6 @@
 #include "nyxfilesdk/assets/asset_context.h"
 
+#include "nyxfilesdk/base/memory/allocation.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/fileio/streams/memory_file.h"
@@ -69,7 +70,14 @@ private:
 /// Empty after a failure.
 nyxBlob Serialize(IAssetLibraryExport& library, IAssetLibraryManager& libraries)
 {
-    KMemoryFile stream;
+    struct KStream : KMemoryFile // which leaves its buffer to its user
+    {
+        ~KStream() override
+        {
+            unsigned long size = 0;
+            NyxSdkFree(GetMemoryFileInfo(size));
+        }
+    } stream;
     KNyx7AssetPathSerializer paths(libraries);
     if (!stream.Open(nullptr, 0, true) || !library.Serialize(stream, paths))
         return {};
