@@ -108,11 +108,17 @@ private:
         EFrame frame = eOwnValues;
         bool scalesOthers = false;  // it or one above it is scaled at some time
         KInterval scalingKeys = {}; // its own and those above
+        KInterval placeKeys = {};   // of any kind, its own and those above
         KInterval keys = {};        // that it is sampled over
         bool moves = false;
         bool hasMatrix = false; // in place of a chain
 
         bool IsSkinned() const { return geometry && !geometry->joints.empty(); }
+        /// A camera or light keeps looking where its target lies, unless that would turn others with it.
+        bool IsAimed() const
+        {
+            return node->GetTarget() && (node->GetCamera() || node->GetLight()) && !carriesOthers;
+        }
         bool HasTransform() const { return !IsSkinned() || carriesOthers; }
     };
 

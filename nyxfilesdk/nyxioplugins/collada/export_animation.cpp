@@ -155,9 +155,13 @@ private:
 
 bool KColladaExport::PlanMotion()
 {
+    for (KNode& node : mNodes) {
+        node.node->KNyxTakeNodeContainer::GetAnimationInterval(node.keys.start, node.keys.stop);
+        node.placeKeys = node.keys;
+        node.placeKeys.Add(mNodes[node.parent].placeKeys);
+    }
     // A node is sampled over its own keys, its attribute's, and all those below it.
     for (auto node = mNodes.rbegin(); node != mNodes.rend(); ++node) {
-        node->node->KNyxTakeNodeContainer::GetAnimationInterval(node->keys.start, node->keys.stop);
         if (KNyxNodeAttribute* attribute = node->node->GetNodeAttribute())
             attribute->GetAnimationInterval(node->keys.start, node->keys.stop);
         mNodes[node->parent].keys.Add(node->keys);
@@ -207,10 +211,16 @@ void KColladaExport::InheritMotion(KNode& node)
     if (node.parent == 0 && parent.frame == KNode::eGlobal) {
         node.frame = KNode::eGlobal;
         own.Add(parent.keys);
-    } else if (object.GetParent() != parent.node ||
+    } else if (node.IsAimed() || object.GetParent() != parent.node ||
                (parent.scalesOthers && object.InheritType.Get() != eRSrs)) {
         node.frame = KNode::eBothGlobals;
         own.Add(parent.scalingKeys);
+    }
+    if (node.IsAimed()) {
+        for (KNyxNode* end : {&object, object.GetTarget(), object.GetTargetUp()}) {
+            if (const auto place = mNodePlaces.find(end); place != mNodePlaces.end())
+                own.Add(mNodes[place->second].placeKeys);
+        }
     }
     node.scalesOthers |= parent.scalesOthers;
     node.scalingKeys.Add(parent.scalingKeys);

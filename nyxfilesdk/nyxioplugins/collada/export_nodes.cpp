@@ -48,9 +48,10 @@ KNyxXMatrix GetOwnMatrix(KNyxNode& node, std::optional<KTime> time)
     return matrix;
 }
 
-KNyxXMatrix GetGlobalMatrix(KNyxNode& node, std::optional<KTime> time)
+KNyxXMatrix GetGlobalMatrix(KNyxNode& node, std::optional<KTime> time, bool applyTarget = false)
 {
-    return time ? node.GetGlobalFromCurrentTake(*time) : node.GetGlobalFromDefaultTake();
+    return time ? node.GetGlobalFromCurrentTake(*time, kSource, applyTarget)
+                : node.GetGlobalFromDefaultTake(kSource, applyTarget);
 }
 
 KNyxXMatrix GetGeometryPivot(const KNyxNode& node)
@@ -118,7 +119,7 @@ KNyxXMatrix KColladaExport::GetLocalMatrix(const KNode& node, std::optional<KTim
     if (node.frame == KNode::eOwnValues || KgeRMatrixDeterminant(parent) == 0)
         local = GetOwnMatrix(*node.node, time);
     else
-        local = parent.Inverse() * GetGlobalMatrix(*node.node, time);
+        local = parent.Inverse() * GetGlobalMatrix(*node.node, time, node.IsAimed());
     const KNyxVector4 turn = GetOwnTurn(node);
     return IsNotZero3(turn) ? local * MakeRotation(turn) : local;
 }

@@ -234,6 +234,7 @@ private:
 
     std::unordered_map<Text, KAnimatedNode> mAnimatedNodes;        // all in the scene, by id
     std::unordered_map<Text, std::vector<KMorphed>> mMorphTargets; // by the id of the weights
+    std::unordered_set<KString> mOwnShapeIds; // their geometries, in a file of this library
     std::optional<KTimeSpan> mAnimationTimeSpan;
 };
 

@@ -189,6 +189,10 @@ bool KColladaImport::ImportMorphTargets(Element morph, KController& controller)
     const bool isOld = isRelative && mIsOwnFile;
     controller.hasOffsets = isRelative && !isOld;
     controller.targetIds = targets.ReadNames();
+    if (mIsOwnFile) {
+        for (const Text id : controller.targetIds)
+            mOwnShapeIds.emplace(id);
+    }
     controller.percents = weights.Read();
     for (double& percent : controller.percents)
         percent *= isOld ? 1 : kColladaPercent;

@@ -35,6 +35,17 @@ bool IsDefaultCamera(KColladaElement node)
     return count == 1 && KColladaFindChildElement(node, "instance_camera");
 }
 
+/// The id of the geometry that is all that a node holds; else empty.
+std::string_view GetOnlyGeometry(KColladaElement node)
+{
+    KXmlChildren children(node);
+    KColladaElement first = *children;
+    if (!first || KColladaGetName(first) != "instance_geometry" || *KXmlChildren(first))
+        return {};
+    ++children;
+    return *children ? std::string_view() : KColladaGetUrl(first);
+}
+
 void ReadLookAt(KColladaElement lookAt, KNyxCamera& camera)
 {
     KColladaValues values(lookAt);
@@ -128,6 +139,10 @@ bool KColladaImport::ImportVisualScene(Element visualScene, KTree& tree)
         }
         ++children;
         if (!IsNode(KColladaGetName(child)))
+            continue;
+        // The writer gives each shape a node for other programs. Here it would be a second mesh at the
+        // origin.
+        if (parent == kTop && mOwnShapeIds.contains(KString(GetOnlyGeometry(child))))
             continue;
         if (IsDefaultCamera(child))
             mReport.Warning("Camera ", KColladaGetAttribute(child, "id"), " will not be imported.");

@@ -360,11 +360,10 @@ bool KMeshBaker::Bake(KNyxNode& node, KNyxXMatrix matrix, KBakedMesh& baked)
     Reserve(baked.points, size_t(mesh->GetControlPointsCount()));
     baked.points.assign(mesh->GetControlPoints(), mesh->GetControlPoints() + mesh->GetControlPointsCount());
     std::optional<KSkinDeformation> skin;
-    if (mDeformation == eDeformed) {
+    if (mDeformation == eDeformed)
         ComputeShapeDeformation(*mesh, baked.points.data());
-        if (mesh->GetDeformerCount(KNyxDeformer::eSkin) > 0)
-            skin.emplace(KNyxXMatrix(node.GetGlobalFromDefaultTake()), *mesh);
-    }
+    if (mDeformation != eUndeformed && mesh->GetDeformerCount(KNyxDeformer::eSkin) > 0)
+        skin.emplace(KNyxXMatrix(node.GetGlobalFromDefaultTake()), *mesh);
     KNyxXMatrix pivot;
     const KNyxXMatrix geometric(node.GetGeometricTranslation(KNyxNode::eSourceSet),
                                 node.GetGeometricRotation(KNyxNode::eSourceSet),

@@ -57,7 +57,7 @@ struct KBakedMesh
 class KMeshBaker
 {
 public:
-    enum EDeformation { eUndeformed, eDeformed };
+    enum EDeformation { eUndeformed, eSkinAlone, eDeformed };
     static constexpr int kAnyCornerCount = INT_MAX;
 
     /// Polygons with more corners than the most are cut into triangles. The message gets a line for what is

@@ -192,7 +192,7 @@ KRecord<meshvts> vts::ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix ma
     KRecord<meshvts> record;
     KBakedMesh baked;
     KString losses;
-    KMeshBaker baker(KMeshBaker::eUndeformed, 3, losses);
+    KMeshBaker baker(KMeshBaker::eSkinAlone, 3, losses); // a skin says where its mesh is
     baker.PreferFirstMaterial();
     if (!baker.Bake(node, {}, baked)) {
         state.dummyGeometries.Add(node.GetName());

@@ -1,0 +1,374 @@
+#include "nyxfilesdk/animation/curves/curve.h"
+#include "nyxfilesdk/animation/stacks/take_stacks.h"
+#include "nyxfilesdk/geometry/deformers/cluster.h"
+#include "nyxfilesdk/geometry/deformers/shape.h"
+#include "nyxfilesdk/geometry/deformers/skin.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/io/exporter.h"
+#include "nyxfilesdk/io/importer.h"
+#include "nyxfilesdk/io/io_plugin_registry.h"
+#include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/io/options/stream_options.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/common/baked_mesh.h"
+#include "nyxfilesdk/nyxioplugins/common/material_values.h"
+#include "nyxfilesdk/nyxioplugins/native/nyx5_writer.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/attributes/skeleton.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/nodes/node_walk.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+#include "tests/temporary_folder.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+using namespace nyxsdk_cm_infra;
+
+namespace
+{
+
+/// What a file can hold beside the places of triangles.
+enum EContent { eLooks = 1, eCamerasAndLights = 2, eMotion = 4, eDeformers = 8, eAll = 15 };
+
+struct KFormat
+{
+    const char* name;
+    const char* extension;
+    const char* writer; // version 5 has none in the registry
+    int lacks;
+};
+
+// clang-format off
+constexpr KFormat kFormats[] = {
+    {"Version7", "nyx", "NYX 7.0 binary (*.nyx)",    0},
+    {"Version6", "nyx", "NYX binary (*.nyx)",        0},
+    {"Version5", "nyx", nullptr,                     0},
+    {"Collada",  "dae", "Collada DAE (*.dae)",       0},
+    {"Vts",      "vts", "Vantor Studio VTS (*.vts)", eDeformers},
+    {"Obj",      "obj", "Ostra OBJ (*.obj)",         eDeformers | eMotion | eCamerasAndLights},
+    {"Dxf",      "dxf", "Draftel DXF (*.dxf)",       eDeformers | eMotion | eCamerasAndLights | eLooks},
+};
+// clang-format on
+
+void PrintTo(const KFormat& format, std::ostream* out) { *out << format.name; }
+
+const KTime kTimes[] = {0, KTime::kTicksPerSecond / 5, KTime::kTicksPerSecond / 2}; // at whole frames
+constexpr auto kSet = KNyxNode::eSourceSet;
+
+// ---- The scene. At time 0 it rests, and nothing is deformed.
+
+KNyxNode* AddNode(KNyxNode* parent, const char* name, KNyxNodeAttribute* attribute, const KNyxVector4& t,
+                  const KNyxVector4& r)
+{
+    KNyxNode* node = KNyxNode::Create(parent->GetScene(), name);
+    node->SetNodeAttribute(attribute);
+    node->SetDefaultT(t);
+    node->SetDefaultR(r);
+    parent->AddChild(node);
+    return node;
+}
+
+void AddKeys(KFCurve* curve, float first, float last)
+{
+    curve->InitBuffers(2);
+    curve->KeySet(0, kTimes[0], first, eInterpolationLinear);
+    curve->KeySet(1, kTimes[2], last, eInterpolationLinear);
+}
+
+void Animate(KNyxTypedProperty<nyxVectorTemplate3<double>>& property, int axis, float last)
+{
+    property.GetKFCurveNode(true);
+    AddKeys(property.GetKFCurve(std::array{"X", "Y", "Z"}[size_t(axis)]), float(property.Get()[axis]), last);
+}
+
+/// A square with a picture, and on it a triangle without one.
+KNyxNode* AddHouse(KNyxNode* parent, const char* name, const std::string& picture)
+{
+    KNyxScene* scene = parent->GetScene();
+    KNyxMesh* mesh = KNyxMesh::Create(scene, "");
+    KNyxNode* node = AddNode(parent, name, mesh, {1, 2, 3}, {15, 25, 35});
+    for (const double red : {0.2, 0.8}) {
+        KNyxSurfacePhong* material =
+            KNyxSurfacePhong::Create(scene, name + KString(red < 0.5 ? "Wall" : "Roof"));
+        material->GetDiffuseColor().Set({red, 0.4, 0.6});
+        node->AddMaterial(material);
+    }
+    std::ofstream(picture) << name;
+    KNyxTexture* texture = KNyxTexture::Create(scene, name + KString("Bricks"));
+    texture->SetFileName(picture.c_str());
+    node->GetMaterial(0)->FindProperty("DiffuseColor").ConnectSrcObject(texture);
+
+    const KNyxVector4 points[] = {{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}, {2, 7, 1}};
+    mesh->InitControlPoints(5);
+    mesh->InitTextureUV(0);
+    mesh->InitTextureUVIndices(KNyxLayerElement::eByPolygonVertex);
+    mesh->InitMaterialIndices(KNyxLayerElement::eByPolygon);
+    for (int i = 0; i < 5; ++i) {
+        mesh->SetControlPointAt(points[i], i);
+        mesh->AddTextureUV({points[i][0] / 8, points[i][1] / 8});
+    }
+    for (int material = 0; const std::vector<int>& corners : {std::vector{0, 1, 2, 3}, {3, 2, 4}}) {
+        mesh->BeginPolygon(material++);
+        for (const int corner : corners)
+            mesh->AddPolygon(corner, corner);
+        mesh->EndPolygon();
+    }
+    return node;
+}
+
+void AddSkinAndShape(KNyxNode* node, std::initializer_list<KNyxNode*> bones)
+{
+    KNyxScene* scene = node->GetScene();
+    KNyxMesh* mesh = node->GetMesh();
+    KNyxSkin* skin = KNyxSkin::Create(scene, "skin");
+    for (KNyxNode* bone : bones) {
+        KNyxCluster* cluster = KNyxCluster::Create(scene, bone->GetName());
+        cluster->SetLink(bone);
+        cluster->SetTransformMatrix(node->GetGlobalFromDefaultTake());
+        cluster->SetTransformLinkMatrix(bone->GetGlobalFromDefaultTake());
+        for (int i = 0; i < 5; ++i)
+            cluster->AddControlPointIndex(i, skin->GetClusterCount() == 0 ? 1 - i / 4.0 : i / 4.0);
+        skin->AddCluster(cluster);
+    }
+    mesh->AddDeformer(skin);
+
+    KNyxShape* shape = KNyxShape::Create(scene, "tall");
+    shape->InitControlPoints(5);
+    std::copy_n(mesh->GetControlPoints(), 5, shape->GetControlPoints());
+    shape->GetControlPoints()[4][1] += 3;
+    AddKeys(mesh->GetShapeChannel(mesh->AddShape(shape, "tall"), true), 0, 80);
+}
+
+void FillScene(KNyxScene* scene, const KTemporaryFolder& folder)
+{
+    scene->SetCurrentTake("walk");
+    KNyxNode* root = scene->GetRootNode();
+    KNyxNode* arm = AddNode(root, "arm", nullptr, {5, 0, -2}, {0, 10, 0});
+    arm->SetDefaultS({2, 2, 2});
+    arm->SetRotationActive(true);
+    arm->SetPreRotation(kSet, {10, 20, 30});
+    arm->SetRotationPivot(kSet, {1, 2, 3});
+    arm->SetScalingPivot(kSet, {3, 0, 1});
+    Animate(arm->LclRotation, 1, 70);
+
+    KNyxNode* house = AddHouse(arm, "house", folder / "red bricks.png");
+    house->SetDefaultS({1, 2, 3});
+    house->SetGeometricTranslation(kSet, {0, 1, -1});
+    Animate(house->LclTranslation, 2, 9);
+
+    KNyxNode* shed = AddHouse(arm, "shed", folder / "planks.png"); // with one material that no element names
+    shed->DisconnectSrcObject(shed->GetMaterial(1));
+    shed->GetMesh()->GetLayer(0)->GetMaterials()->Destroy();
+
+    KNyxNode* hip = AddNode(root, "hip", KNyxSkeleton::Create(scene, ""), {0, 1, 0}, {0, 0, 20});
+    KNyxNode* knee = AddNode(hip, "knee", KNyxSkeleton::Create(scene, ""), {0, 4, 0}, {5, 0, 0});
+    Animate(knee->LclRotation, 0, 50);
+    AddSkinAndShape(AddHouse(root, "tent", folder / "cloth.png"), {hip, knee});
+
+    KNyxLight* light = KNyxLight::Create(scene, "");
+    light->SetLightType(KNyxLight::eSpot);
+    light->Color.Set({1, 0.6, 0.2});
+    light->Intensity.Set(80);
+    light->ConeAngle.Set(30);
+    Animate(AddNode(arm, "lamp", light, {0, 9, 0}, {40, 0, 5})->LclTranslation, 0, 4);
+
+    KNyxCamera* camera = KNyxCamera::Create(scene, "");
+    camera->SetApertureMode(KNyxCamera::eHorizontal);
+    camera->FieldOfView.Set(50);
+    Animate(AddNode(root, "eye", camera, {-30, 5, 2}, {0, 15, -10})->LclRotation, 1, -20);
+    AddNode(root, "spy", camera, {9, 9, 9}, {0, 0, 0})->SetTarget(house);
+}
+
+// ---- What it shows, told without regard to how a format arranges it
+
+struct KFact
+{
+    std::string text;
+    std::vector<double> numbers;
+
+    KFact& operator<<(const KNyxVector4& v)
+    {
+        numbers.insert(numbers.end(), {v[0], v[1], v[2]});
+        return *this;
+    }
+    bool operator==(const KFact& other) const
+    {
+        return text == other.text && std::ranges::equal(numbers, other.numbers, [](double a, double b) {
+                   return std::abs(a - b) < 0.01;
+               });
+    }
+};
+
+void PrintTo(const KFact& fact, std::ostream* out)
+{
+    *out << fact.text << testing::PrintToString(fact.numbers);
+}
+
+std::vector<KNyxVector4> GetWorldPoints(KNyxNode& node, KTime time, int content)
+{
+    KNyxMesh& mesh = *node.GetMesh();
+    KNyxXMatrix pivot;
+    const KNyxXMatrix geometric =
+        KNyxXMatrix(node.GetGeometricTranslation(kSet), node.GetGeometricRotation(kSet),
+                    node.GetGeometricScaling(kSet)) *
+        mesh.GetPivot(pivot);
+    const KTime deformed = content & eDeformers ? time : kTimes[0];
+    std::vector<KNyxVector4> local, world;
+    for (int i = 0; i < mesh.GetControlPointsCount(); ++i) {
+        KNyxVector4 point = mesh.GetControlPoints()[i];
+        for (int j = 0; j < mesh.GetShapeCount(); ++j) {
+            KFCurve* weight = mesh.GetShapeChannel(j);
+            point += (mesh.GetShape(j)->GetControlPoints()[i] - mesh.GetControlPoints()[i]) *
+                     ((weight ? weight->Evaluate(deformed) : mesh.GetDefaultShape(j)) / 100);
+        }
+        local.push_back(geometric.MultT(point));
+        world.push_back(node.GetGlobalFromCurrentTake(time).MultT(local.back()));
+    }
+    if (auto* skin = mesh.GetSrcObject<KNyxSkin>()) {
+        world.assign(world.size(), {0, 0, 0});
+        for (int i = 0; i < skin->GetClusterCount(); ++i) {
+            KNyxCluster& cluster = *skin->GetCluster(i);
+            KNyxXMatrix meshThen, linkThen;
+            cluster.GetTransformMatrix(meshThen);
+            cluster.GetTransformLinkMatrix(linkThen);
+            const KNyxXMatrix move =
+                cluster.GetLink()->GetGlobalFromCurrentTake(deformed) * linkThen.Inverse() * meshThen;
+            for (int j = 0; j < cluster.GetControlPointIndicesCount(); ++j) {
+                const size_t point = size_t(cluster.GetControlPointIndices()[j]);
+                world[point] += move.MultT(local[point]) * cluster.GetControlPointWeights()[j];
+            }
+        }
+    }
+    return world;
+}
+
+void AddTriangles(KNyxNode& node, KTime time, int content, std::vector<KFact>& facts)
+{
+    KString message;
+    KBakedMesh mesh;
+    KMeshBaker(KMeshBaker::eUndeformed, 3, message).Bake(node, {}, mesh);
+    const std::vector<KNyxVector4> points = GetWorldPoints(node, time, content);
+    for (const KBakedMesh::KPolygon& polygon : mesh.polygons) {
+        std::vector corners(mesh.GetCorners(polygon).begin(), mesh.GetCorners(polygon).end());
+        std::ranges::rotate(corners, std::ranges::min_element(corners, {}, [&](const auto& corner) {
+                                return points[size_t(corner.point)][0];
+                            }));
+        KFact& fact = facts.emplace_back("triangle");
+        for (const KBakedMesh::KCorner& corner : corners)
+            fact << points[size_t(corner.point)];
+        const KBakedMesh::KLook& look = mesh.looks[size_t(polygon.look)];
+        if (content & eLooks && look.textures[0]) {
+            std::string picture;
+            std::getline(std::ifstream(look.textures[0]->GetFileName().Buffer()), picture);
+            fact.text += " with a picture of " + picture;
+            for (const KBakedMesh::KCorner& corner : corners) {
+                const KNyxVector2 uv = mesh.uvs.at(size_t(corner.uv));
+                fact << KNyxVector4(uv[0], uv[1], 0);
+            }
+        } else if (content & eLooks && look.material) {
+            fact << FindValue<KNyxSurfaceMaterial::KColorValue>(*look.material, "DiffuseColor").value();
+        }
+    }
+}
+
+/// Its place and direction.
+KFact Aim(const char* kind, KNyxNode& node, KTime time, const KNyxVector4& axis)
+{
+    const KNyxXMatrix global = node.GetGlobalFromCurrentTake(time);
+    KNyxVector4 direction =
+        (node.GetTarget() ? node.GetTarget()->GetGlobalFromCurrentTake(time).GetT() : global.MultT(axis)) -
+        global.GetT();
+    direction.Normalize();
+    return KFact{kind, {}} << global.GetT() << direction;
+}
+
+std::vector<KFact> Describe(KNyxScene& scene, KTime time, int content)
+{
+    const KStackTakes takes(scene);
+    std::vector<KFact> facts;
+    for (KNyxNodeWalk walk(*scene.GetRootNode()); KNyxNode* node = walk.Next();) {
+        if (node->GetMesh())
+            AddTriangles(*node, time, content, facts);
+        if (KNyxCamera* camera = node->GetCamera(); camera && content & eCamerasAndLights) {
+            facts.push_back(Aim("camera", *node, time, {1, 0, 0}));
+            facts.back().numbers.push_back(camera->FieldOfView.Get());
+        }
+        if (KNyxLight* light = node->GetLight(); light && content & eCamerasAndLights) {
+            facts.push_back(Aim("light", *node, time, {0, -1, 0}) << light->Color.Get());
+            facts.back() << KNyxVector4(light->GetLightType(), light->Intensity.Get(),
+                                        light->ConeAngle.Get());
+        }
+        for (const char* name : {"arm", "house", "hip", "knee"}) {
+            if (content & eMotion && KString::ViewOf(node->GetName()).ends_with(name)) // dummies get a prefix
+                facts.push_back(KFact{name, {}} << node->GetGlobalFromCurrentTake(time).GetT());
+        }
+    }
+    return facts;
+}
+
+// ---- Its way
+
+class BetweenFormats : public testing::TestWithParam<std::tuple<KFormat, KFormat>>
+{
+protected:
+    ~BetweenFormats() override { mManager->Destroy(); }
+
+    /// Writes it into the folder and reads it again.
+    KNyxScene* Carry(KNyxScene* scene, const KFormat& format, const KTemporaryFolder& folder)
+    {
+        const std::string path = folder / "scene." + format.extension;
+        const KNyxIOPluginRegistry& registry = *mManager->GetIOPluginRegistry();
+        if (format.writer) {
+            KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
+            exporter->SetFileFormat(registry.FindWriterIDByDescription(format.writer));
+            EXPECT_TRUE(exporter->Initialize(path.c_str()) && exporter->Export(scene))
+                << exporter->GetLastErrorString();
+        } else {
+            KNyxWriterNyx writer(*mManager, nullptr, 0);
+            writer.SetFileExportVersion("NYX53_QZ55"); // bakes the pivots
+            EXPECT_TRUE(writer.FileCreate(path.c_str()) && writer.Write(scene, writer.GetWriteOptions()))
+                << writer.GetLastErrorString();
+        }
+        KNyxScene* copy = KNyxScene::Create(mManager, "");
+        KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+        importer->SetFileFormat(registry.FindReaderIDByExtension(format.extension));
+        EXPECT_TRUE(importer->Initialize(path.c_str()) && importer->Import(copy))
+            << importer->GetLastErrorString();
+        return copy;
+    }
+
+    KNyxSdkManager* mManager = KNyxSdkManager::Create();
+};
+
+TEST_P(BetweenFormats, AllThatBothHoldArrives)
+{
+    const auto& [from, to] = GetParam();
+    // The one would thin out the keys, the other turn the scene into the axes of the drawing.
+    for (const char* option :
+         {"Import|AdvOptGrp|FileFormat|Pelmo_vts|Filter", "Import|AdvOptGrp|Dxf|ReferenceNode"})
+        KNyxIOSettings::IOSettingsRef().SetBoolProp(option, false);
+    const KTemporaryFolder folders[3];
+    KNyxScene* scene = KNyxScene::Create(mManager, "");
+    FillScene(scene, folders[0]);
+    KNyxScene* copy = Carry(Carry(scene, from, folders[1]), to, folders[2]);
+
+    const int content = eAll & ~from.lacks & ~to.lacks;
+    for (const KTime time : std::span(kTimes).first(content & eMotion ? 3 : 1)) {
+        ASSERT_THAT(Describe(*copy, time, content),
+                    testing::UnorderedElementsAreArray(Describe(*scene, time, content)))
+            << "at " << time.GetSecondDouble() << " s";
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(, BetweenFormats,
+                         testing::Combine(testing::ValuesIn(kFormats), testing::ValuesIn(kFormats)),
+                         [](const auto& info) {
+                             return std::string(std::get<0>(info.param).name) + "To" +
+                                    std::get<1>(info.param).name;
+                         });
+
+} // namespace
