@@ -1,4 +1,4 @@
-# Installs the built library into a fresh folder, then builds and runs the examples and the program of the
+# Installs the built library into a fresh folder, then builds and runs the examples and the programs of the
 # README against that package alone.
 set(stage ${BUILD}/package_test)
 set(files ${stage}/files)
@@ -25,16 +25,19 @@ run(${CMAKE_COMMAND} --build ${stage}/examples -j2)
 set(sample ${stage}/examples/sample)
 set(convert ${stage}/examples/convert)
 
-# The program of the README, with the package as pkg-config gives it.
+# The programs of the README, with the package as pkg-config gives it.
 file(READ ${EXAMPLES}/../README.md readme)
-string(REGEX MATCH "```cpp\n([^`]*)```" block "${readme}")
+string(REGEX MATCH "```cpp\n([^`]*)```[^`]*```cpp\n([^`]*)```" blocks "${readme}")
 file(WRITE ${files}/house.cpp "${CMAKE_MATCH_1}")
+file(WRITE ${files}/meshes.cpp "${CMAKE_MATCH_2}")
 file(GLOB_RECURSE pc ${stage}/prefix/*/nyxsdk.pc)
 execute_process(COMMAND pkg-config --cflags --libs ${pc} OUTPUT_VARIABLE flags
     OUTPUT_STRIP_TRAILING_WHITESPACE COMMAND_ERROR_IS_FATAL ANY)
 separate_arguments(flags)
 get_filename_component(libraries ${pc}/../.. ABSOLUTE)
-run(c++ -std=c++20 house.cpp ${flags} -Wl,-rpath,${libraries} -o house)
+foreach(program house meshes)
+    run(c++ -std=c++20 ${program}.cpp ${flags} -Wl,-rpath,${libraries} -o ${program})
+endforeach()
 run(./house)
 expect(0 "^Read house.nyx: NYX 7.0 binary, a KNyxScene of [0-9]+ objects\nWrote " ${convert} house.nyx copy.nyx)
 
@@ -66,12 +69,31 @@ foreach(form ascii encrypted binary)
     set(from ${form})
 endforeach()
 run(${convert} binary.nyx copy.nyx)
-expect(0 "Wrote six.nyx: NYX binary, " ${convert} copy.nyx six.nyx binary6)
-expect(0 "NYX 6.1 binary, .* with embedded media" ${convert} six.nyx seven.nyx)
-file(READ ${files}/binary.qmd/grain.ppm last)
-if(NOT last STREQUAL picture)
-    message(FATAL_ERROR "The picture has changed: ${last}")
-endif()
+expect(0 "Wrote six.nyx: NYX 6.1 binary, " ${convert} copy.nyx six.nyx binary6)
+expect(0 "NYX 6.1 binary, .* with embedded media" ${convert} six.nyx five.nyx encrypted5)
+expect(0 "NYX 5.8 encrypted, .* with embedded media" ${convert} five.nyx seven.nyx)
+
+# And from format to format, each in a folder of its own that is moved before it is read.
+set(from seven.nyx)
+foreach(step scene.dae "scene.nyx;ascii6" scene.vts "scene.nyx;binary5" scene.obj scene.nyx scene.dae)
+    list(POP_FRONT step name)
+    run(${convert} ${from} new/${name} ${step})
+    file(REMOVE_RECURSE ${files}/moved ${files}/seven.qmd)
+    file(RENAME ${files}/new ${files}/moved)
+    set(from moved/${name})
+    expect(0 "board: [46] points, [12] polygons\n" ./meshes ${from})
+    file(READ ${files}/moved/grain.ppm last)
+    if(NOT last STREQUAL picture)
+        message(FATAL_ERROR "The picture has changed on its way to ${name}: ${last}")
+    endif()
+endforeach()
+expect(0 "Wrote scene.dxf: " ${convert} ${from} scene.dxf)
+expect(0 "Wrote again.dxf: " ${convert} scene.dxf again.dxf)
+
+# What costs nothing of the scene is shown, and stops nothing.
+file(WRITE ${files}/odd.mtl "newmtl wood\nmap_Kd gone.png\n")
+file(WRITE ${files}/odd.obj "mtllib odd.mtl\nusemtl wood\nv 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\nbevel on\n")
+expect(0 "^Warning: [^\n]*bevel.*Warning: [^\n]*gone.png.*Wrote " ${convert} odd.obj odd.nyx)
 
 # Writes a text file of one document.
 function(store name type rest)
@@ -88,6 +110,7 @@ store(room Scene "References: {
 }\n${textures} \"Texture::floor\", \"\", \"ReferenceTo\", \"oak\" { } }")
 run(${convert} woods.nyx copy.nyx)
 expect(0 "a KNyxLibrary of 1 object\n" ${convert} copy.nyx binary.nyx)
+expect(1 "holds scenes alone" ${convert} woods.nyx out.nyx binary5)
 run(${convert} room.nyx copy.nyx)
 run(${convert} copy.nyx binary.nyx)
 file(REMOVE ${files}/woods.nyx)
@@ -97,6 +120,7 @@ expect(1 "parts would be lost\nThe object \"Texture::oak\" .* is missing\n$" ${c
 file(COPY ${EXAMPLES}/../tests/io/secret.nyx DESTINATION ${files})
 file(READ ${files}/ascii.nyx text LIMIT 9000)
 file(WRITE ${files}/cut.nyx "${text}")
+expect(0 "^Usage: .*encrypted5.*stays as it is.\n$" ${EXAMPLES}/../run.sh --help)
 expect(1 "^Usage: " ${convert} sample.nyx)
 expect(1 "no form \"bin\"" ${convert} sample.nyx out.nyx bin)
 expect(1 "are the same file" ${convert} sample.nyx ./sample.nyx ascii)
@@ -105,7 +129,7 @@ expect(1 "house.cpp can't be read: there is no reader" ${convert} house.cpp out.
 expect(1 "cut.nyx can't be read: File is corrupted" ${convert} cut.nyx out.nyx)
 expect(1 "secret.nyx is protected by a password" ${convert} secret.nyx out.nyx)
 expect(1 "out.txt can't be written: there is no writer" ${convert} sample.nyx out.txt)
-expect(1 "can't be written: Unable to create file" ${convert} sample.nyx gone/out.nyx)
+expect(1 "can't be written: Not a directory" ${convert} sample.nyx house.cpp/out.nyx)
 if(EXISTS ${files}/out.nyx)
     message(FATAL_ERROR "A failed conversion has left a file")
 endif()

@@ -1,5 +1,4 @@
-// Converts a file: convert IN OUT [binary|ascii|encrypted][6]. The extensions say which formats are meant.
-// Native files are of version 7, unless the form ends with 6.
+// Converts a file from any format to any other.
 
 #include <nyxsdk.h>
 
@@ -11,7 +10,7 @@
 #include <cstring>
 #include <filesystem>
 #include <future>
-#include <memory>
+#include <set>
 #include <stdexcept>
 
 using namespace nyxsdk_cm_infra;
@@ -19,6 +18,27 @@ namespace fs = std::filesystem;
 
 namespace
 {
+
+// run.sh prints this from here, so that nobody waits for a build to read it.
+constexpr const char* kHelp = R"(
+Usage: ./run.sh IN OUT [FORM]   converts a file; the extensions say which formats are meant
+       ./run.sh                 writes a small animated scene, reads it back and prints it
+
+Formats, each read and written:
+  .nyx   native, of versions 7, 6 and 5
+  .dae   COLLADA
+  .vts   VTS
+  .obj   OBJ, with its material library
+  .dxf   DXF
+
+Forms of a native OUT:
+  binary    ascii    encrypted    version 7; without a form, binary
+  binary6   ascii6   encrypted6   version 6
+  binary5   ascii5   encrypted5   version 5, with pivots baked into the motion
+
+Pictures are copied beside OUT, or embedded if they were before. Warnings tell what is left out.
+When IN can't be read or OUT can't be written, the exit code is 1 and an old OUT stays as it is.
+)";
 
 [[noreturn]] void Fail(const KString& text) { throw std::runtime_error(text.Buffer()); }
 
@@ -54,7 +74,12 @@ void Print(const char* text)
     std::fprintf(stderr, "%s%s\n", isatty(STDERR_FILENO) ? "\r\033[K" : "", text);
 }
 
-void Warn(const char* text) { Print(KString("Warning: ") + text); }
+/// A warning for each line.
+void Warn(const KString& text)
+{
+    for (int i = 0; i < text.GetTokenCount("\n"); ++i)
+        Print(KString("Warning: ") + text.GetToken(i, "\n"));
+}
 
 struct Warnings : KNyxMessageListener
 {
@@ -70,7 +95,7 @@ struct Warnings : KNyxMessageListener
 };
 
 /// What a reader or writer had to say, a line for each matter.
-KString GetNotices(const KNyxIO& io)
+KString GetNotices(const auto& io)
 {
     KString text;
     io.GetMessage(text);
@@ -95,64 +120,35 @@ void PrintDetails(KNyxSdkManager* manager)
 
 // Reading
 
-/// What must be known of a file to write it again as it was.
 struct Source
 {
+    KNyxDocument* document = nullptr;
     KString format;
-    kNyxClassId documentClass = KNyxScene::ClassId;
-    KString documentName;
-    bool hasMedia = false;
+    bool hasMedia = false; // embedded
 };
 
-/// Calls the function inside each block of that name.
-template <class Function>
-void ForEachBlock(KNyx& file, const char* name, Function function)
+KString WithoutPattern(const KString& description)
 {
-    for (; file.FieldReadBegin(name); file.FieldReadEnd()) {
-        if (file.FieldReadBlockBegin()) {
-            function();
-            file.FieldReadBlockEnd();
-        }
-    }
+    return description.Left(size_t(description.Find(" (*")));
 }
 
-/// Native files also hold libraries and plain documents, and may hold their media. Damage is left to the
-/// import.
-void InspectNative(const char* fileName, Source& source)
+/// What the importer doesn't tell of a native file: its form, and whether it holds a library or a plain
+/// document in place of a scene. Damage is left to the import.
+const char* InspectNative(const char* fileName, kNyxClassId& documentClass)
 {
     KNyx file;
     file.Nyx7Support(true);
-    if (!file.ProjectOpen(fileName, nullptr))
-        return;
-    source.format = KString("NYX ") + file.GetFileVersionNumber() / 1000 + "." +
-                    file.GetFileVersionNumber() / 100 % 10 +
-                    (file.IsEncrypted() ? " encrypted"
-                     : file.IsBinary()  ? " binary"
-                                        : " ascii");
-    if (file.IsPasswordProtected())
-        Fail(KString(fileName) + " is protected by a password");
-    ForEachBlock(file, "Documents", [&] {
-        if (!file.FieldReadBegin("Document"))
-            return;
+    if (file.ProjectOpen(fileName, nullptr) && file.FieldReadBegin("Documents") &&
+        file.FieldReadBlockBegin() && file.FieldReadBegin("Document")) {
         file.FieldReadLL(); // its id
-        source.documentName = file.FieldReadC();
-        const KString type = file.FieldReadC();
-        source.documentClass = type == "Document"      ? KNyxDocument::ClassId
-                               : type == "KNyxLibrary" ? KNyxLibrary::ClassId
-                                                       : KNyxScene::ClassId;
-        file.FieldReadEnd();
-    });
-    source.hasMedia = file.FieldGetInstanceCount("Embedding") > 0;
-    ForEachBlock(file, "Objects", [&] {
-        for (const char* type : {"Video", "Container", "BindingTable"})
-            ForEachBlock(file, type, [&] {
-                source.hasMedia |=
-                    file.FieldGetInstanceCount("Content") + file.FieldGetInstanceCount("File") > 0;
-            });
-    });
+        file.FieldReadC();  // its name
+        if (const KString type = file.FieldReadC(); type == "Document" || type == "KNyxLibrary")
+            documentClass = type == "Document" ? KNyxDocument::ClassId : KNyxLibrary::ClassId;
+    }
+    return file.IsEncrypted() ? "encrypted" : file.IsBinary() ? "binary" : "ascii";
 }
 
-KNyxDocument* Read(KNyxSdkManager* manager, const char* fileName, Source& source)
+Source Read(KNyxSdkManager* manager, const char* fileName)
 {
     const Progress progress("Step 1 of 2, reading");
     const KString failure = KString(fileName) + " can't be read: ";
@@ -161,95 +157,176 @@ KNyxDocument* Read(KNyxSdkManager* manager, const char* fileName, Source& source
     const KNyxIOPluginRegistry& registry = *manager->GetIOPluginRegistry();
     KNyxObjectOwner<KNyxImporter> importer = KNyxImporter::Create(manager, "");
     int format = -1;
-    registry.DetectFileFormat(fileName, format);
-    if (!registry.ReaderIsNYX(format) &&
-        !std::unique_ptr<KNyxReader>(registry.CreateReader(*manager, *importer, format)))
+    if (!registry.DetectFileFormat(fileName, format))
         Fail(failure + "there is no reader for files with this extension");
     importer->SetFileFormat(format);
     if (!importer->Initialize(fileName))
         Fail(failure + importer->GetLastErrorString());
-    source.format = registry.GetReaderFormatDescription(format);
-    if (importer->IsNYX())
-        InspectNative(fileName, source);
 
-    auto* document = KNyxCast<KNyxDocument>(manager->CreateClass(source.documentClass, source.documentName));
+    Source source;
+    source.format = WithoutPattern(registry.GetReaderFormatDescription(format));
+    kNyxClassId documentClass = KNyxScene::ClassId;
+    if (importer->IsNYX()) {
+        int major = 0, minor = 0, revision = 0;
+        importer->GetFileVersion(major, minor, revision);
+        source.format += KString(" ") + major + "." + minor + " " + InspectNative(fileName, documentClass);
+    }
+    source.document = KNyxCast<KNyxDocument>(manager->CreateClass(documentClass, ""));
     KNyxExternalDocRefListener references(*manager, KFullPath(fileName));
-    references.Bind(*document, &KNyxExternalDocRefListener::HandleEvent);
-    const bool isRead = importer->Import(document);
+    references.Bind(*source.document, &KNyxExternalDocRefListener::HandleEvent);
+    // The one would thin out the keys, the other lay a drawing on its back with each conversion.
+    for (const char* option :
+         {"Import|AdvOptGrp|FileFormat|Pelmo_vts|Filter", "Import|AdvOptGrp|Dxf|ReferenceNode"})
+        KNyxIOSettings::IOSettingsRef().SetBoolProp(option, false);
+
+    const bool isRead = importer->Import(source.document);
     PrintDetails(manager);
-    // Notices tell of what did not arrive, and so would be missing in the new file.
+    if (!isRead && importer->GetLastErrorID() == KNyxImporter::ePasswordError)
+        Fail(KString(fileName) + " is protected by a password");
+    // Each notice of a native file names a part of the scene that did not arrive. Files of other programs
+    // often hold what no scene can, or name a library that did not come with them.
     const KString notices = GetNotices(*importer);
-    // Files of other programs often hold what no scene can, or name a library that did not come with them.
-    if (isRead && !notices.IsEmpty() && !importer->IsNYX())
-        Warn(notices);
-    else if (!isRead || !notices.IsEmpty())
+    if (!isRead || (importer->IsNYX() && !notices.IsEmpty()))
         Fail(failure + (isRead ? "parts would be lost" : importer->GetLastErrorString()) +
              (notices.IsEmpty() ? "" : "\n") + notices);
-    return document;
+    Warn(notices);
+    const KNyxDocumentInfo* info = source.document->GetDocumentInfo();
+    source.hasMedia = info && !info->DocumentEmbeddedUrl.Get().ConvertToFileName().IsEmpty();
+    return source;
 }
 
 // Writing
 
-/// Takes the first format that has a writer, the name's extension and, if it has forms, the form.
-void ChooseFormat(KNyxExporter* exporter, const char* fileName, const KString& form)
+struct Target
 {
-    const bool isVersion6 = form.View().ends_with('6');
-    const KString word = form.Left(form.GetLen() - isVersion6);
+    KString fileName;
+    int format = -1; // in the registry, which has none for version 5
+    KString description;
+    int version = 0; // of a native file
+    KString form;
+};
+
+Target ChooseTarget(const KNyxIOPluginRegistry& registry, const char* fileName, const KString& form)
+{
+    const int version = form.View().ends_with('5') ? 5 : form.View().ends_with('6') ? 6 : 7;
+    const KString word = form.Left(form.GetLen() - (version < 7));
     if (word != "binary" && word != "ascii" && word != "encrypted")
         Fail("There is no form \"" + form +
-             "\", only binary, ascii and encrypted, each also with a 6 behind it");
-    const KString description = (isVersion6 ? "NYX " : "NYX 7.0 ") + word;
-    KNyxSdkManager* manager = exporter->GetNyxSdkManager();
-    const KNyxIOPluginRegistry& registry = *manager->GetIOPluginRegistry();
-    for (int id = 0; id < registry.GetWriterFormatCount(); ++id) {
-        if (TestFileExtension(fileName, registry.GetWriterFormatExtension(id)) &&
-            (!registry.WriterIsNYX(id) ||
-             std::strstr(registry.GetWriterFormatDescription(id), description)) &&
-            std::unique_ptr<KNyxWriter>(registry.CreateWriter(*manager, *exporter, id))) {
-            exporter->SetFileFormat(id);
-            return;
-        }
-    }
-    Fail(KString(fileName) + " can't be written: there is no writer for files with this extension");
+             "\", only binary, ascii and encrypted, each also with a 6 or a 5 behind it");
+    const int format = registry.FindWriterIDByExtension(ExtractFileExtension(fileName));
+    if (format < 0)
+        Fail(KString(fileName) + " can't be written: there is no writer for files with this extension");
+    if (!registry.WriterIsNYX(format))
+        return {fileName, format, WithoutPattern(registry.GetWriterFormatDescription(format)), 0, ""};
+    if (version == 5)
+        return {fileName, -1, "NYX 5.8 " + word, version, word};
+    return {fileName,
+            registry.FindWriterIDByDescription((version == 7 ? "NYX 7.0 " : "NYX ") + word + " (*.nyx)"),
+            (version == 7 ? "NYX 7.0 " : "NYX 6.1 ") + word, version, word};
 }
 
-void Write(KNyxExporter* exporter, KNyxDocument* document, const char* fileName, const Source& source)
+KString GetFolder(const char* fileName) { return ExtractDirectoryFromFilePath(KFullPath(fileName)); }
+
+/// Native and COLLADA files name their pictures wherever these lie. This lets the textures name copies beside
+/// the new file, unless that lies beside the old one.
+void BringPictures(KNyxDocument& document, const char* in, const Target& target)
+{
+    const KString folder = GetFolder(target.fileName);
+    std::error_code none;
+    const bool isSameFolder = fs::equivalent(GetFolder(in).Buffer(), folder.Buffer(), none);
+    KString notices;
+    KPictureCopies copies(folder, KPictureCopies::eAnyLength, notices);
+    copies.Reserve(ExtractFileName(target.fileName, true));
+    std::set<KString> missing;
+    for (int i = 0; auto* texture = document.GetSrcObject<KNyxTexture>(i); ++i) {
+        const KString picture = texture->GetFileName();
+        if (picture.IsEmpty() || texture->IsAReferenceTo())
+            continue;
+        if (!fs::is_regular_file(picture.Buffer(), none)) {
+            if (missing.insert(picture).second)
+                notices += "Unable to locate texture file \"" + picture + "\".\n";
+        } else if (!isSameFolder) {
+            const KString name = copies.Add(picture), path = MakeFullPath(folder, name);
+            if (fs::is_regular_file(path.Buffer(), none)) {
+                texture->SetFileName(target.version ? path : name); // COLLADA has room for one name
+                texture->SetRelativeFileName(name);
+            }
+        }
+    }
+    Warn(notices);
+}
+
+struct Outcome
+{
+    bool isWritten;
+    bool lacksMedia;
+    KString error, notices;
+};
+
+Outcome Export(KNyxDocument* document, const Target& target)
+{
+    KNyxObjectOwner<KNyxExporter> exporter = KNyxExporter::Create(document->GetNyxSdkManager(), "");
+    exporter->SetFileFormat(target.format);
+    return {exporter->Initialize(target.fileName) && exporter->Export(document),
+            exporter->GetLastErrorID() == KNyxExporter::eEmbeddedOutOfSpace, exporter->GetLastErrorString(),
+            GetNotices(*exporter)};
+}
+
+Outcome WriteVersion5(KNyxDocument* document, const Target& target)
+{
+    KNyxWriterNyx writer(*document->GetNyxSdkManager(), nullptr, 0);
+    writer.SetFileMode(target.form == "binary"  ? KNyxWriterNyx::eModeBinary
+                       : target.form == "ascii" ? KNyxWriterNyx::eModeText
+                                                : KNyxWriterNyx::eModeEncrypted);
+    writer.SetFileExportVersion("NYX53_QZ55"); // bakes the pivots, which would else be lost
+    KNyxObjectOwner<KNyxStreamOptions> options = writer.GetWriteOptions();
+    return {writer.FileCreate(target.fileName) && writer.Write(document, options),
+            writer.GetLastErrorID() == KNyxWriter::eEmbeddedOutOfSpace, writer.GetLastErrorString(),
+            GetNotices(writer)};
+}
+
+void Write(const Source& source, const char* in, const Target& target)
 {
     const Progress progress("Step 2 of 2, writing");
-    // What lay inside the file goes inside again, and what lay in other files stays there.
-    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
-    settings.SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", source.hasMedia);
-    settings.SetBoolProp("Export|AdvOptGrp|Nyx|COLLAPSE EXTERNALS", false);
+    const KString failure = target.fileName + " can't be written: ";
+    if (target.version < 6 && !KNyxCast<KNyxScene>(source.document))
+        Fail(failure + "this format holds scenes alone");
+    if (std::error_code error; fs::create_directories(GetFolder(target.fileName).Buffer(), error), error)
+        Fail(failure + error.message().c_str());
 
-    const bool isWritten = exporter->Initialize(fileName) && exporter->Export(document);
-    PrintDetails(exporter->GetNyxSdkManager());
-    if (!isWritten)
-        Fail(KString(fileName) + " can't be written: " + exporter->GetLastErrorString());
-    if (exporter->GetLastErrorID() == KNyxExporter::eEmbeddedOutOfSpace)
+    // What lay inside the file goes inside again, where there is room for it: older texts have none.
+    const bool embeds =
+        source.hasMedia && (target.version == 7 || (target.version && target.form != "ascii"));
+    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    settings.SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", embeds);
+    settings.SetBoolProp("Export|AdvOptGrp|Nyx|COLLAPSE EXTERNALS", false);
+    if (target.version ? !embeds : TestFileExtension(target.fileName, "dae")) // other writers see to it
+        BringPictures(*source.document, in, target);
+
+    const Outcome outcome = (target.version == 5 ? WriteVersion5 : Export)(source.document, target);
+    PrintDetails(source.document->GetNyxSdkManager());
+    if (!outcome.isWritten)
+        Fail(failure + outcome.error + (outcome.notices.IsEmpty() ? "" : "\n") + outcome.notices);
+    if (outcome.lacksMedia)
         Warn("Some media are missing or too large, and were not embedded");
-    if (const KString notices = GetNotices(*exporter); !notices.IsEmpty())
-        Warn(notices);
+    Warn(outcome.notices);
 }
 
 void Convert(KNyxSdkManager* manager, const char* in, const char* out, const char* form)
 {
     if (std::error_code none; fs::equivalent(in, out, none))
         Fail(KString(in) + " and " + out + " are the same file: choose another name for the new one");
-    KNyxExporter* exporter = KNyxExporter::Create(manager, "");
-    ChooseFormat(exporter, out, form);
+    const Target target = ChooseTarget(*manager->GetIOPluginRegistry(), out, form);
 
-    Source source;
-    KNyxDocument* document = Read(manager, in, source);
-    const int count = document->GetMemberCount();
+    const Source source = Read(manager, in);
+    const int count = source.document->GetMemberCount();
     std::printf("Read %s: %s, a %s of %d object%s%s\n", in, source.format.Buffer(),
-                document->GetClassId().GetName(), count, count == 1 ? "" : "s",
+                source.document->GetClassId().GetName(), count, count == 1 ? "" : "s",
                 source.hasMedia ? " with embedded media" : "");
     std::fflush(stdout);
 
-    Write(exporter, document, out, source);
-    const KString format =
-        manager->GetIOPluginRegistry()->GetWriterFormatDescription(exporter->GetFileFormat());
-    std::printf("Wrote %s: %s, %ju bytes\n", out, format.Left(size_t(format.Find(" (*"))).Buffer(),
+    Write(source, in, target);
+    std::printf("Wrote %s: %s, %ju bytes\n", out, target.description.Buffer(),
                 std::uintmax_t(fs::file_size(out)));
 }
 
@@ -258,8 +335,9 @@ void Convert(KNyxSdkManager* manager, const char* in, const char* out, const cha
 int main(int argc, char** argv)
 {
     if (argc < 3 || argc > 4) {
-        std::fprintf(stderr, "Usage: convert IN OUT [binary|ascii|encrypted][6]\n");
-        return 1;
+        const bool isAsked = argc == 2 && (KString(argv[1]) == "--help" || KString(argv[1]) == "-h");
+        std::fputs(kHelp + 1, isAsked ? stdout : stderr);
+        return isAsked ? 0 : 1;
     }
     Warnings warnings;
     KNyxSdkManager* manager = KNyxSdkManager::Create();

@@ -160,6 +160,7 @@
 #include "nyxfilesdk/messages/xml_writer.h"
 #include "nyxfilesdk/nyxioplugins/collada/reader.h"
 #include "nyxfilesdk/nyxioplugins/collada/writer.h"
+#include "nyxfilesdk/nyxioplugins/common/picture_copies.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx5_writer.h"
 #include "nyxfilesdk/nyxioplugins/vts/vts_reader.h"
 #include "nyxfilesdk/nyxioplugins/vts/vts_renaming.h"

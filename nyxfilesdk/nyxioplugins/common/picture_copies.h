@@ -13,7 +13,7 @@ class KNyxTexture;
 /// Copies the pictures of textures beside a file that names them without a folder. Nothing there is
 /// overwritten: where a name is taken by another picture, or by a file with other content, its stem ends in
 /// the first number that will do.
-class KPictureCopies
+class NYXSDK_API KPictureCopies
 {
 public:
     enum ENames {

@@ -5,6 +5,7 @@
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
+#include "nyxfilesdk/nyxioplugins/native/reading/embedding_reader.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/scene_completion.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/section_reader.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
@@ -99,7 +100,10 @@ bool KNyxReaderNyx::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& o
 {
     if (!in.GetScene())
         return false;
-    return ReadVersion5Scene(in, &options) && !in.IsDamaged();
+    const bool isRead = ReadVersion5Scene(in, &options);
+    if (const KString folder = in.GetFile().GetMediaDirectory(false); !folder.IsEmpty())
+        SetEmbeddedUrl(in, folder);
+    return isRead && !in.IsDamaged();
 }
 
 bool KNyxReaderNyx::RewriteSummary(const KNyxStreamOptionsNyxReader& options)
