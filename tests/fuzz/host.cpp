@@ -1,6 +1,7 @@
 #include "tests/fuzz/host.h"
 
 #include "nyxfilesdk/nyxsdk.h"
+#include "nyxfilesdk/utilities/images/tiff_file.h"
 #include "tests/temporary_folder.h"
 
 #include <fstream>
@@ -13,8 +14,9 @@ namespace
 
 struct KWay
 {
-    bool isScene; // else a plain document
-    const char* format;
+    const char* foreign; // the extension of what is written first
+    bool isScene;        // else native files go into a plain document
+    const char* native;  // null for version 5
     bool embedsMedia;
     bool edits;
     bool readsOver; // what it has written, into the same scene
@@ -23,15 +25,18 @@ struct KWay
 
 // clang-format off
 constexpr KWay kWays[kHostWayCount] = {
-    {true,  "NYX 7.0 binary (*.nyx)",    true,  false, false},
-    {true,  "NYX 7.0 ascii (*.nyx)",     false, false, true},
-    {true,  "NYX 7.0 encrypted (*.nyx)", false, true,  true},
-    {true,  "NYX 7.0 ascii (*.nyx)",     true,  true,  false},
-    {false, "NYX 7.0 binary (*.nyx)",    false, false, false},
-    {true,  "NYX binary (*.nyx)",        true,  false, false},
-    {true,  "NYX ascii (*.nyx)",         false, true,  true,  "NYX200900v7"},
-    {true,  "NYX encrypted (*.nyx)",     true,  true,  false, "NYX200611"},
-    {false, "NYX binary (*.nyx)",        false, false, false},
+    {"dae", true,  "NYX 7.0 binary (*.nyx)",    true,  false, false},
+    {"vts", true,  "NYX 7.0 ascii (*.nyx)",     false, false, true},
+    {"obj", true,  "NYX 7.0 encrypted (*.nyx)", false, true,  true},
+    {"dxf", true,  "NYX 7.0 ascii (*.nyx)",     true,  true,  false},
+    {"dae", false, "NYX 7.0 binary (*.nyx)",    false, false, false},
+    {"obj", true,  "NYX binary (*.nyx)",        true,  false, false},
+    {"dae", true,  "NYX ascii (*.nyx)",         false, true,  true,  "NYX200900v7"},
+    {"vts", true,  "NYX encrypted (*.nyx)",     true,  true,  false, "NYX200611"},
+    {"vts", false, "NYX binary (*.nyx)",        false, false, false},
+    {"dxf", true,  nullptr,                     true,  false, false},
+    {"dae", true,  nullptr,                     false, false, true,  "NYX53_QZ55"},
+    {"vts", true,  "NYX ascii (*.nyx)",         false, false, false},
 };
 // clang-format on
 
@@ -213,29 +218,57 @@ std::string Import(KNyxDocument& document, const std::string& path)
     return std::string("The import failed: ") + importer->GetLastErrorString();
 }
 
-bool Export(KNyxDocument& document, const std::string& path, const KWay& way)
+bool Export(KNyxDocument& document, const std::string& path, int format, const char* version = "")
 {
-    KNyxSdkManager* manager = document.GetNyxSdkManager();
-    KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", way.embedsMedia);
-    KNyxObjectPtr<KNyxExporter> exporter(KNyxExporter::Create(manager, ""));
-    exporter->SetFileExportVersion(way.version, {});
-    exporter->SetFileFormat(manager->GetIOPluginRegistry()->FindWriterIDByDescription(way.format));
+    KNyxObjectPtr<KNyxExporter> exporter(KNyxExporter::Create(document.GetNyxSdkManager(), ""));
+    exporter->SetFileExportVersion(version, {});
+    exporter->SetFileFormat(format);
     return exporter->Initialize(path.c_str()) && exporter->Export(&document);
 }
 
-} // namespace
+bool ExportForeign(KNyxDocument& document, const std::string& path, const KWay& way)
+{
+    // Keys may lie years apart: a sample a day keeps the file small. VTS has one for each frame, or none.
+    KTime start, stop;
+    if (auto* scene = KNyxCast<KNyxScene>(&document); scene && scene->GetRootNode())
+        scene->GetRootNode()->GetAnimationInterval(start, stop);
+    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    settings.SetBoolProp("Export|AdvOptGrp|FileFormat|Pelmo_vts|Animation",
+                         stop < 10 * KTime::kTicksPerSecond);
+    settings.SetDoubleProp("Export|AdvOptGrp|Collada|FrameRate", 1e-5);
+    settings.SetBoolProp("Export|AdvOptGrp|Collada|SingleMatrix", way.embedsMedia);
+    return Export(document, path,
+                  document.GetNyxSdkManager()->GetIOPluginRegistry()->FindWriterIDByExtension(way.foreign));
+}
 
-std::string ImportAndUse(std::string_view bytes, size_t wayNumber)
+bool ExportNative(KNyxDocument& document, const std::string& path, const KWay& way)
+{
+    KNyxSdkManager& manager = *document.GetNyxSdkManager();
+    KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", way.embedsMedia);
+    if (way.native)
+        return Export(document, path, manager.GetIOPluginRegistry()->FindWriterIDByDescription(way.native),
+                      way.version);
+    KNyxObjectPtr<KNyxExporter> exporter(KNyxExporter::Create(&manager, ""));
+    exporter->SetFileExportVersion(way.version, {});
+    KNyxWriterNyx writer(manager, exporter, 0);
+    auto& scene = static_cast<KNyxScene&>(document);
+    writer.SetFileMode(way.embedsMedia ? KNyxWriterNyx::eModeBinary : KNyxWriterNyx::eModeText);
+    writer.PreprocessScene(scene);
+    const bool isWritten = writer.FileCreate(path.c_str()) && writer.Write(&scene, writer.GetWriteOptions());
+    writer.PostprocessScene(scene);
+    return isWritten && writer.FileClose();
+}
+
+std::string UseScene(KNyxSdkManager* manager, const KTemporaryFolder& folder, const std::string& in,
+                     size_t wayNumber)
 {
     const KWay& way = kWays[wayNumber];
-    const KTemporaryFolder folder; // takes the embedded media, too
-    const std::string in = folder / (bytes.starts_with('<') ? "in.dae" : "in.nyx");
-    std::ofstream(in, std::ios::binary) << bytes;
-
-    KNyxSdkManager* manager = KNyxSdkManager::Create();
-    KNyxIOSettings::IOSettingsRef().SetStringProp("Import|AdvOptGrp|FileFormat|Nyx|Password", "secret");
+    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    settings.SetStringProp("Import|AdvOptGrp|FileFormat|Nyx|Password", "secret");
+    settings.SetEnumProp("Import|AdvOptGrp|Dxf|ObjectDerivation", int(wayNumber % 3));
     auto create = [&] {
-        return way.isScene ? KNyxScene::Create(manager, "") : KNyxDocument::Create(manager, "");
+        return way.isScene || !in.ends_with("nyx") ? KNyxScene::Create(manager, "")
+                                                   : KNyxDocument::Create(manager, "");
     };
     KNyxDocument* document = create();
     const bool isRead = Import(*document, in).empty();
@@ -245,74 +278,61 @@ std::string ImportAndUse(std::string_view bytes, size_t wayNumber)
     if (isRead && fault.empty()) {
         if (way.edits)
             Edit(*static_cast<KNyxScene*>(document));
-        // Keys may lie years apart: a sample a day keeps the file small.
-        KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
-        settings.SetDoubleProp("Export|AdvOptGrp|Collada|FrameRate", 1e-5);
-        settings.SetBoolProp("Export|AdvOptGrp|Collada|SingleMatrix", way.embedsMedia);
-        if (Export(*document, folder / "out.dae", {true, "Collada DAE (*.dae)", false, false, false}))
-            fault = Import(*create(), folder / "out.dae");
-        if (fault.empty() && Export(*document, folder / "out.nyx", way))
-            fault = Import(way.readsOver ? *document : *create(), folder / "out.nyx");
+        if (const std::string out = folder / "out." + way.foreign; ExportForeign(*document, out, way))
+            fault = Import(*create(), out);
+        if (const std::string out = folder / "out.nyx"; fault.empty() && ExportNative(*document, out, way))
+            fault = Import(way.readsOver ? *document : *create(), out);
     }
     document->Destroy();
-    manager->Destroy();
     return fault;
 }
 
-/// Imports a file of the folder, and writes it in its own format and the native one.
-static std::string ConvertAndUse(const KTemporaryFolder& folder, const char* input, const char* output,
-                                 const char* ownFormat)
+std::string UsePackage(KNyxSdkManager* manager, const KTemporaryFolder& folder, const std::string& in)
 {
-    KNyxSdkManager* manager = KNyxSdkManager::Create();
-    KNyxScene* scene = KNyxScene::Create(manager, "");
-    const bool isRead = Import(*scene, folder / input).empty();
-    LookAtAll(*scene);
-    std::string fault;
-    for (const auto& [name, format] : {std::pair(output, ownFormat), {"out.nyx", "NYX 7.0 binary (*.nyx)"}}) {
-        if (isRead && fault.empty())
-            fault = Export(*scene, folder / name, {true, format, false, false, false})
-                        ? Import(*KNyxScene::Create(manager, ""), folder / name)
-                        : "The export failed";
+    KNyxAssetReader reader(*manager);
+    const bool isRead = reader.ReadPackagedLibrary(in.c_str(), (folder / "in.nyx").c_str());
+    for (const auto& entry : std::filesystem::directory_iterator(folder / "")) {
+        const std::string name = entry.path().filename();
+        if (name != "in.nyz" && !(isRead && (name == "in.nyx" || name == "in.qmd")))
+            return "Neither the library nor its media: " + name;
     }
-    manager->Destroy();
-    return fault;
+    if (isRead)
+        KNyxAssetWriter(*manager).WritePackagedReferenceLibrary(*reader.GetLibrary(),
+                                                                (folder / "out.nyz").c_str());
+    return "";
 }
 
-std::string ImportObjAndUse(std::string_view bytes)
+std::string UsePicture(KNyxSdkManager* manager, const KTemporaryFolder& folder, const std::string& in)
 {
-    const KTemporaryFolder folder;
-    const size_t start = bytes.find('\f') + 1;
-    std::ofstream(folder / "a.mtl", std::ios::binary) << bytes.substr(0, start);
-    std::ofstream(folder / "in.obj", std::ios::binary) << bytes.substr(start);
-    return ConvertAndUse(folder, "in.obj", "out.obj", "Ostra OBJ (*.obj)");
+    const std::string out = folder / "out.tif";
+    const auto isSmall = [](int64_t width, int64_t height) { return width * height < 1 << 16; };
+    KNyxRawImage* image = KNyxRawImage::Create(manager, "");
+    if (image->Load(in.c_str()) && isSmall(image->Width.Get(), image->Height.Get()) &&
+        image->Save(out.c_str()) && !image->Load(out.c_str()))
+        return std::string("The saved image does not load: ") + image->GetLastErrorString();
+    ImageConverterBuffer buffer;
+    if (ReadFromTif(in.c_str(), buffer, false) && isSmall(buffer.GetWidth(), buffer.GetHeight()) &&
+        WriteToTif(out.c_str(), IsCompressedTif(in.c_str()), buffer) &&
+        !ReadFromTif(out.c_str(), buffer, false))
+        return "The saved buffer does not load";
+    return "";
 }
 
-std::string ImportDxfAndUse(std::string_view bytes)
-{
-    const KTemporaryFolder folder;
-    std::ofstream(folder / "in.dxf", std::ios::binary) << bytes;
-    KNyxSdkManager* manager = KNyxSdkManager::Create(); // keeps the settings
-    KNyxIOSettings::IOSettingsRef().SetEnumProp("Import|AdvOptGrp|Dxf|ObjectDerivation",
-                                                int(bytes.size() % 3));
-    const std::string fault = ConvertAndUse(folder, "in.dxf", "out.dxf", "Draftel DXF (*.dxf)");
-    manager->Destroy();
-    return fault;
-}
+} // namespace
 
-std::string ImportVtsAndUse(std::string_view bytes)
+std::string ImportAndUse(const std::string& extension, std::string_view bytes, size_t way)
 {
-    const KTemporaryFolder folder;
-    std::ofstream(folder / "in.vts", std::ios::binary) << bytes;
+    const KTemporaryFolder folder; // takes the embedded media, too
+    const std::string in = folder / "in." + extension;
+    const size_t start = extension == "obj" ? bytes.find('\f') + 1 : 0;
+    if (start > 0)
+        std::ofstream(folder / "a.mtl", std::ios::binary) << bytes.substr(0, start);
+    std::ofstream(in, std::ios::binary) << bytes.substr(start);
+
     KNyxSdkManager* manager = KNyxSdkManager::Create();
-    KNyxScene* scene = KNyxScene::Create(manager, "");
-    const bool isRead = Import(*scene, folder / "in.vts").empty();
-    LookAtAll(*scene);
-    KTime start, stop;
-    scene->GetRootNode()->GetAnimationInterval(start, stop);
-    std::string fault;
-    if (isRead && stop.GetFrame(true) < 300 &&
-        Export(*scene, folder / "out.vts", {true, "Vantor Studio VTS (*.vts)", false, false, false}))
-        fault = Import(*KNyxScene::Create(manager, ""), folder / "out.vts");
+    const std::string fault = extension == "nyz"   ? UsePackage(manager, folder, in)
+                              : extension == "tif" ? UsePicture(manager, folder, in)
+                                                   : UseScene(manager, folder, in, way);
     manager->Destroy();
     return fault;
 }

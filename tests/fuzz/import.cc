@@ -1,5 +1,4 @@
-// Imports any bytes as a native file, or as COLLADA when they begin with "<". mutator.cc makes native inputs
-// that get far.
+// Reads any bytes as a file with the extension that the build names.
 
 #include "tests/fuzz/host.h"
 
@@ -9,7 +8,8 @@
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
-    const std::string fault = ImportAndUse({reinterpret_cast<const char*>(data), size}, size % kHostWayCount);
+    const std::string fault =
+        ImportAndUse(FUZZ_EXTENSION, {reinterpret_cast<const char*>(data), size}, size % kHostWayCount);
     if (!fault.empty()) {
         std::fprintf(stderr, "ERROR: %s\n", fault.c_str());
         std::abort();

@@ -1,6 +1,6 @@
-// fuzz_seeds FOLDER FILE...: makes many small seeds, in FOLDER/binary, ascii and encrypted, of the scene that
-// holds everything and of the files. Small ones run faster, and a change to them more often hits what
-// matters.
+// fuzz_seeds FOLDER FILE...: makes many small seeds of the scene that holds everything and of the files.
+// Native ones go into FOLDER/binary, ascii and encrypted, the others into a folder named as their extension.
+// Small ones run faster, and a change to them more often hits what matters.
 
 #include "nyxfilesdk/nyxsdk.h"
 #include "tests/fuzz/record_tree.h"
@@ -11,7 +11,10 @@
 #include <filesystem>
 #include <fstream>
 #include <set>
+#include <span>
 #include <sstream>
+
+#include <tiffio.h>
 
 using namespace nyxsdk_cm_infra;
 
@@ -65,21 +68,29 @@ KRecordTree CutOut(KRecordTree tree, const std::string& id)
     return tree;
 }
 
-void Store(KRecordTree tree, const std::filesystem::path& folder)
+std::string Load(const std::string& path)
+{
+    return (std::ostringstream() << std::ifstream(path, std::ios::binary).rdbuf()).str();
+}
+
+void Store(const std::string& bytes, const std::filesystem::path& folder)
 {
     static int count = 0;
-    ++count;
+    std::filesystem::create_directories(folder);
+    std::ofstream(folder / std::to_string(++count), std::ios::binary) << bytes;
+}
+
+void Store(KRecordTree tree, const std::filesystem::path& folder)
+{
     for (auto form : {KRecordTree::eBinary, KRecordTree::eText, KRecordTree::eEncrypted}) {
         tree.form = form;
-        std::filesystem::create_directories(folder / kForms[form]);
-        std::ofstream(folder / kForms[form] / std::to_string(count), std::ios::binary) << tree.Write();
+        Store(tree.Write(), folder / kForms[form]);
     }
 }
 
 void StoreWithPieces(const std::string& path, const std::filesystem::path& folder)
 {
-    auto tree =
-        KRecordTree::Read((std::ostringstream() << std::ifstream(path, std::ios::binary).rdbuf()).str());
+    auto tree = KRecordTree::Read(Load(path));
     if (!tree)
         return;
     Store(*tree, folder);
@@ -120,6 +131,56 @@ void StoreScenePart(const KScenePart& part, const char* format, const char* vers
     StoreWithPieces(path, folder);
 }
 
+/// In the other formats, as far as they take it, and in an archive.
+void StoreForeign(const KScenePart& part, const std::filesystem::path& folder)
+{
+    const KTemporaryFolder scratch;
+    KNyxSdkManager* manager = KNyxSdkManager::Create();
+    KNyxScene* scene = KNyxScene::Create(manager, part.name);
+    part.add(*scene, scratch / "");
+    for (const std::string extension : {"dae", "dxf", "obj", "vts", "nyx"}) {
+        const std::string path = scratch / "a." + extension;
+        KNyxExporter* exporter = KNyxExporter::Create(manager, "");
+        exporter->SetFileFormat(manager->GetIOPluginRegistry()->FindWriterIDByExtension(extension.c_str()));
+        if (!exporter->Initialize(path.c_str()) || !exporter->Export(scene))
+            continue;
+        if (extension != "nyx")
+            Store((extension == "obj" ? Load(scratch / "a.mtl") + '\f' : "") + Load(path),
+                  folder / extension);
+        else if (KNyxAssetWriter(*manager).PackageReferenceLibrary(path.c_str(), (scratch / "a.nyz").c_str()))
+            Store(Load(scratch / "a.nyz"), folder / "nyz");
+    }
+    manager->Destroy();
+}
+
+/// A picture of 16 by 16 pixels, in one strip or tile.
+void StorePicture(int photometric, int compression, bool isTiled, const std::filesystem::path& folder)
+{
+    const KTemporaryFolder scratch;
+    TIFF* tiff = TIFFOpen((scratch / "a.tif").c_str(), isTiled ? "wb8" : "w");
+    const int channels = photometric == PHOTOMETRIC_MINISBLACK  ? 1
+                         : photometric == PHOTOMETRIC_SEPARATED ? 4
+                                                                : 3;
+    const std::pair<uint32_t, int> fields[] = {
+        {TIFFTAG_IMAGEWIDTH, 16},
+        {TIFFTAG_IMAGELENGTH, 16},
+        {TIFFTAG_BITSPERSAMPLE, 8},
+        {TIFFTAG_SAMPLESPERPIXEL, channels},
+        {TIFFTAG_PHOTOMETRIC, photometric},
+        {TIFFTAG_COMPRESSION, compression},
+        {TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG},
+        {isTiled ? TIFFTAG_TILELENGTH : TIFFTAG_ROWSPERSTRIP, 16},
+        {isTiled ? TIFFTAG_TILEWIDTH : TIFFTAG_ORIENTATION, isTiled ? 16 : ORIENTATION_BOTLEFT}};
+    for (const auto& [tag, value] : fields)
+        TIFFSetField(tiff, tag, value);
+    if (photometric == PHOTOMETRIC_YCBCR)
+        TIFFSetField(tiff, TIFFTAG_YCBCRSUBSAMPLING, 2, 1);
+    std::string pixels(size_t(isTiled ? TIFFTileSize(tiff) : TIFFStripSize(tiff)), 'p');
+    (isTiled ? TIFFWriteEncodedTile : TIFFWriteEncodedStrip)(tiff, 0, pixels.data(), tmsize_t(pixels.size()));
+    TIFFClose(tiff);
+    Store(Load(scratch / "a.tif"), folder / "tif");
+}
+
 /// Files can name every class, also one that no writer puts into them.
 void StoreClass(KNyxSdkManager& manager, const kNyxClassId& classId, const std::filesystem::path& folder)
 {
@@ -148,9 +209,22 @@ int main(int count, char** arguments)
         StoreScenePart(part, nullptr, "", arguments[1]);
         for (const char* version : {"NYX200611", "NYX200900v7"})
             StoreScenePart(part, "NYX binary (*.nyx)", version, arguments[1]);
+        StoreForeign(part, arguments[1]);
     }
-    for (int i = 2; i < count; ++i)
-        StoreWithPieces(arguments[i], arguments[1]);
+    for (const std::filesystem::path path : std::span(arguments + 2, arguments + count)) {
+        if (path.extension() == ".nyx")
+            StoreWithPieces(path, arguments[1]);
+        else
+            Store(Load(path), std::filesystem::path(arguments[1]) / path.extension().string().substr(1));
+    }
+    for (int photometric :
+         {PHOTOMETRIC_MINISBLACK, PHOTOMETRIC_RGB, PHOTOMETRIC_SEPARATED, PHOTOMETRIC_YCBCR}) {
+        for (int compression :
+             {COMPRESSION_NONE, COMPRESSION_PACKBITS, COMPRESSION_LZW, COMPRESSION_ADOBE_DEFLATE}) {
+            for (bool isTiled : {false, true})
+                StorePicture(photometric, compression, isTiled, arguments[1]);
+        }
+    }
     KNyxSdkManager* manager = KNyxSdkManager::Create();
     for (kNyxClassId classId; (classId = manager->GetNextNyxClass(classId)).IsValid();)
         StoreClass(*manager, classId, arguments[1]);

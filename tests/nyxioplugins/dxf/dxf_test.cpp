@@ -227,7 +227,7 @@ TEST_F(Dxf, BlocksCannotRunAway)
 TEST_F(Dxf, DamagedFilesAreRefused)
 {
     string whole;
-    ASSERT_TRUE(platform::ReadFile("tests/fuzz/dxf/all.dxf", whole));
+    ASSERT_TRUE(platform::ReadFile("tests/fuzz/seeds/all.dxf", whole));
     for (size_t size = 0; size <= whole.size(); ++size) {
         const bool hasEntities = size >= whole.rfind("ENDSEC") + 6;
         ASSERT_EQ(Read(whole.substr(0, size)), hasEntities) << size;

@@ -183,9 +183,9 @@ TEST_F(ObjReader, RationalBSplinesBecomeNurbs)
 TEST_F(ObjReader, AFileMayBeCutAnywhere)
 {
     std::string text;
-    ASSERT_TRUE(platform::ReadFile("tests/fuzz/obj/all.obj", text));
+    ASSERT_TRUE(platform::ReadFile("tests/fuzz/seeds/all.obj", text));
     for (size_t length = text.size(); length > 0; length -= std::min<size_t>(length, 11))
-        EXPECT_EQ(ImportObjAndUse(std::string_view(text).substr(0, length)), "") << length;
+        EXPECT_EQ(ImportAndUse("obj", text.substr(0, length), length % kHostWayCount), "") << length;
 }
 
 TEST(ObjContent, FillsNormalsFlatOrSmooth)
