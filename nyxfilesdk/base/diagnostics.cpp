@@ -29,10 +29,11 @@ int gIdCount = 0;
 
 void KTraceFnc(const char* format, ...)
 {
-    char text[2048];
+    char text[2048] = "";
     va_list arguments;
     va_start(arguments, format);
-    std::vsnprintf(text, sizeof(text), format ? format : "", arguments);
+    if (format)
+        std::vsnprintf(text, sizeof(text), format, arguments);
     va_end(arguments);
     std::fputs(text, stdout);
     std::fflush(stdout);
@@ -110,10 +111,11 @@ int KTimerPrintf(int id, KTime start, KTime stop, int link, float a, float b, fl
     int64_t count = gEventCount;
     if (!gIsTracing || count >= kMostEvents)
         return int(count) - 1;
-    char text[56];
+    char text[56] = "";
     va_list arguments;
     va_start(arguments, format);
-    std::vsnprintf(text, sizeof(text), format ? format : "", arguments);
+    if (format)
+        std::vsnprintf(text, sizeof(text), format, arguments);
     va_end(arguments);
     return KTimerTrace(id, start, stop, link, a, b, c, text, true);
 }

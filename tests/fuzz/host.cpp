@@ -250,7 +250,7 @@ bool ExportNative(KNyxDocument& document, const std::string& path, const KWay& w
                       way.version);
     KNyxObjectPtr<KNyxExporter> exporter(KNyxExporter::Create(&manager, ""));
     exporter->SetFileExportVersion(way.version, {});
-    KNyxWriterNyx writer(manager, exporter, 0);
+    KNyxWriterNyx writer(manager, exporter.get(), 0);
     auto& scene = static_cast<KNyxScene&>(document);
     writer.SetFileMode(way.embedsMedia ? KNyxWriterNyx::eModeBinary : KNyxWriterNyx::eModeText);
     writer.PreprocessScene(scene);

@@ -18,8 +18,8 @@ using enum KFCurveFilterMatrixConverter::EMatrixID;
 constexpr const char* kErrors[] = {
     "No key", "Left unchanged",
     "Invalid Apply method.  Use KFCurveFilterMatrixConverter::Apply(KFCurveNode&, bool)",
-    "Missing at least a transform KFCurve.  pCurveNode must possess T(x, y, z), R(x, y, z), S(x, y, z) "
-    "KFCurves"};
+    ("Missing at least a transform KFCurve.  pCurveNode must possess T(x, y, z), R(x, y, z), S(x, y, z) "
+     "KFCurves")};
 constexpr const char* kUnchanged = "MatrixConverter, No key were changed by filter.";
 constexpr double kTolerance = 1e-6;
 

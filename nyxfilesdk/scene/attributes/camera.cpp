@@ -197,8 +197,9 @@ double GetFilmSize(const KNyxCamera& camera)
 
 bool KNyxCamera::ConstructProperties(bool forceSet)
 {
-    return ConstructFromTable(*this, kProperties, forceSet) |
-           KNyxNodeAttribute::ConstructProperties(forceSet);
+    const bool result =
+        ConstructFromTable(*this, kProperties, forceSet); // a camera's own come first in files
+    return KNyxNodeAttribute::ConstructProperties(forceSet) || result;
 }
 
 void KNyxCamera::Reset()

@@ -420,7 +420,7 @@ void KTextureConnector::Convert(KGeometryLayers& layers, int materialCount, KLoo
     layers.materials.Write(*layers.materialElement);
 
     NameUVSets(geometry);
-    ForEachChannel(geometry, [this](KNyxLayer& layer, int channel) {
+    ForEachChannel(geometry, [](KNyxLayer& layer, int channel) {
         KNyxLayerElementTexture* element = layer.GetTextures(GetType(channel));
         if (!element)
             return;
