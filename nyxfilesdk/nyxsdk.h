@@ -52,6 +52,7 @@
 #include "nyxfilesdk/base/event.h"
 #include "nyxfilesdk/base/memory/allocation.h"
 #include "nyxfilesdk/base/memory/memory_pool.h"
+#include "nyxfilesdk/base/memory/small_blocks.h"
 #include "nyxfilesdk/base/registry.h"
 #include "nyxfilesdk/base/system_info.h"
 #include "nyxfilesdk/base/text/ascii.h"

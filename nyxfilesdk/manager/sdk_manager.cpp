@@ -189,8 +189,9 @@ void KNyxSdkManager::ChangeLists(const KNyxPlug* plug, int change)
     if (entryCount + change < 0)
         return;
     entryCount += change;
+    const kNyxClassId classId = object->GetClassId();
     for (int kind = 0; kind < int(KNyxClassKind::eListCount); ++kind) {
-        if (!object->GetClassId().Is(KNyxClassKind(kind)))
+        if (!classId.Is(KNyxClassKind(kind)))
             continue;
         if (change > 0)
             mMember->mObjects[kind].Add(object);

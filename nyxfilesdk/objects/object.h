@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/containers/string_list.h"
 #include "nyxfilesdk/base/event.h"
+#include "nyxfilesdk/base/memory/small_blocks.h"
 #include "nyxfilesdk/objects/class_pattern.h"
 #include "nyxfilesdk/objects/properties/property.h"
 
@@ -24,7 +25,7 @@ struct KNyxObjectInternal;
 
 /// Base of everything that a manager can make: it has a class and sends events. Objects are never copied by
 /// value.
-class NYXSDK_API KNyxPlug : public knyxevents::KNyxEmitter
+class NYXSDK_API KNyxPlug : public knyxevents::KNyxEmitter, public KSmallBlock
 {
 public:
     /// Invalid always: classes begin at KNyxObject.

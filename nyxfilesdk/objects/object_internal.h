@@ -9,7 +9,7 @@ namespace nyxsdk_cm_infra
 {
 
 /// What an object keeps to itself.
-struct KNyxObjectInternal
+struct KNyxObjectInternal : KSmallBlock
 {
     struct KUserData
     {

@@ -30,8 +30,9 @@ void ForgetBase(KFCurveNode* layer, const KFCurveNode& channel)
 
 KFCurveNode::KFCurveNode(const char* name, const char* timeWarpName, KDataType* dataType, int layerType,
                          int layerId)
-    : mNames(std::make_shared<NameInfo>(NameInfo{name, timeWarpName, dataType})), mLayerType(layerType),
-      mLayerId(layerId)
+    : mNames(std::allocate_shared<NameInfo>(KSmallBlockAllocator<NameInfo>(),
+                                            NameInfo{name, timeWarpName, dataType})),
+      mLayerType(layerType), mLayerId(layerId)
 {}
 
 KFCurveNode::KFCurveNode(KFCurveNode* templateNode)

@@ -66,7 +66,7 @@ private:
 /// take such an array return the position behind the values they used. Arrays of channels choose curves:
 /// place 0 stands for the node's own curve and place i for child i, whose own children go on from there. Null
 /// chooses all.
-class NYXSDK_API KFCurveNode
+class NYXSDK_API KFCurveNode : public KSmallBlock
 {
 public:
     /// How the layers of a node are combined, and so the value that a new layer starts with.

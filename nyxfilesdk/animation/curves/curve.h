@@ -6,6 +6,7 @@
 #include "nyxfilesdk/animation/curves/curve_key_storage.h"
 #include "nyxfilesdk/base/containers/array.h"
 #include "nyxfilesdk/base/edit_stamp.h"
+#include "nyxfilesdk/base/memory/small_blocks.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -49,7 +50,7 @@ using KFCurveCallback = KCurveCallbacks<KFCurve, KFCurveEvent>::Function;
 /// Operations on a single key trust the index they get. Slopes are in units of the value per second. Where a
 /// search hint may be given, hand in the same variable, 0 at first, for times close to each other; without
 /// one the curve uses its own.
-class NYXSDK_API KFCurve
+class NYXSDK_API KFCurve : public KSmallBlock
 {
 public:
     KFCurve();

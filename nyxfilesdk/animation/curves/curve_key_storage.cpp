@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <utility>
 
 namespace nyxsdk_cm_infra
 {
@@ -40,12 +41,30 @@ unsigned GetRecordingMemory() { return gRecordingMemory; }
 
 bool KFCurveKeyStorage::Reserve(int count)
 {
-    if (count > kMaxCount || (count > GetCapacity() && !ResizeTable(count)))
+    return count <= GetRoom() || (count <= kMaxCount && Grow(count));
+}
+
+bool KFCurveKeyStorage::Grow(int count)
+{
+    const bool needsTable = count > kKeysPerBlock && mBlocks == &mOnlyBlock;
+    if ((needsTable || count > GetCapacity()) && !ResizeTable(count))
         return false;
-    while (int64_t(mBlockCount) * kKeysPerBlock < count) {
-        mBlocks[mBlockCount] = static_cast<KFCurveKey*>(WatchMalloc(kBlockSize));
+    if (mShortRoom) {
+        auto* block = static_cast<KFCurveKey*>(NyxSdkCalloc(1, kBlockSize));
+        if (!block)
+            return false;
+        std::copy_n(mBlocks[0], std::exchange(mShortRoom, 0), block);
+        NyxSdkFree(std::exchange(mBlocks[0], block));
+    }
+    while (GetRoom() < count) {
+        const int shortRoom = count < kKeysPerBlock ? count : 0;
+        // As in a whole block, whoever looks just behind the last key finds zeros.
+        const size_t size = shortRoom ? (shortRoom + 1) * sizeof(KFCurveKey) : kBlockSize;
+        mBlocks[mBlockCount] = static_cast<KFCurveKey*>(NyxSdkCalloc(1, size));
         if (!mBlocks[mBlockCount])
             return false;
+        gRecordingMemory += kBlockSize;
+        mShortRoom = shortRoom;
         ++mBlockCount;
     }
     return true;
@@ -84,7 +103,7 @@ bool KFCurveKeyStorage::CopyFrom(const KFCurveKeyStorage& other)
         return false;
     mCount = other.mCount;
     for (int i = 0; i < mCount; i += kKeysPerBlock)
-        std::memcpy(static_cast<void*>(&(*this)[i]), &other[i], kBlockSize);
+        std::copy_n(&other[i], std::min(mCount - i, kKeysPerBlock), &(*this)[i]);
     return true;
 }
 
@@ -103,32 +122,42 @@ void KFCurveKeyStorage::Shrink()
 void KFCurveKeyStorage::Clear()
 {
     FreeBlocks(0, mBlockCount);
-    WatchFree(mBlocks, mTableSize * sizeof(*mBlocks));
-    mBlocks = nullptr;
-    mTableSize = mBlockCount = mCount = 0;
+    if (mTableSize > 0)
+        SetTable(&mOnlyBlock, 0);
+    mOnlyBlock = nullptr;
+    mBlockCount = mCount = mShortRoom = 0;
 }
 
 bool KFCurveKeyStorage::IsConsistent() const
 {
-    if (!mBlocks)
+    if (mTableSize == 0)
         return mCount == 0 && mBlockCount == 0;
-    return mBlockCount > 0 && int64_t(mBlockCount) * kKeysPerBlock >= mCount &&
+    const int size = mBlocks == &mOnlyBlock ? 1 : mTableSize;
+    return mBlockCount > 0 && GetRoom() >= mCount &&
            std::find(mBlocks, mBlocks + mBlockCount, nullptr) == mBlocks + mBlockCount &&
-           std::count(mBlocks + mBlockCount, mBlocks + mTableSize, nullptr) == mTableSize - mBlockCount;
+           std::count(mBlocks + mBlockCount, mBlocks + size, nullptr) == size - mBlockCount;
 }
 
 bool KFCurveKeyStorage::ResizeTable(int64_t keyCount)
 {
     int64_t keysPerStep = kTableStep * kKeysPerBlock;
     int size = int((keyCount + keysPerStep - 1) / keysPerStep * kTableStep);
-    auto** blocks = static_cast<KFCurveKey**>(WatchMalloc(size * sizeof(*mBlocks)));
+    auto** blocks = keyCount > kKeysPerBlock ? static_cast<KFCurveKey**>(NyxSdkCalloc(size, sizeof(*mBlocks)))
+                                             : &mOnlyBlock;
     if (!blocks)
         return false;
     std::copy(mBlocks, mBlocks + mBlockCount, blocks);
-    WatchFree(mBlocks, mTableSize * sizeof(*mBlocks));
+    SetTable(blocks, size);
+    return true;
+}
+
+void KFCurveKeyStorage::SetTable(KFCurveKey** blocks, int size)
+{
+    if (mBlocks != &mOnlyBlock)
+        NyxSdkFree(mBlocks);
+    gRecordingMemory += unsigned((size - mTableSize) * sizeof(*mBlocks));
     mBlocks = blocks;
     mTableSize = size;
-    return true;
 }
 
 void KFCurveKeyStorage::FreeBlocks(int first, int count)

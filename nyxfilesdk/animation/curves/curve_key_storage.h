@@ -8,6 +8,8 @@ namespace nyxsdk_cm_infra
 {
 
 /// The keys of a curve, in blocks of 25 behind a table of blocks. Slots beyond the count may hold old keys.
+/// Most curves are short: the table is not made for a single block, and that has just the room that is first
+/// asked for. Both are counted in full. So keys may move when there are to be more.
 class NYXSDK_API KFCurveKeyStorage
 {
 public:
@@ -40,14 +42,19 @@ public:
 private:
     static constexpr int kKeysPerBlock = 25;
 
+    int GetRoom() const { return mShortRoom ? mShortRoom : mBlockCount * kKeysPerBlock; }
     bool ResizeTable(int64_t keyCount);
+    bool Grow(int count);
+    void SetTable(KFCurveKey** blocks, int size);
     void FreeBlocks(int first, int count);
     void Move(int from, int to, int count);
 
-    KFCurveKey** mBlocks = nullptr;
-    int mTableSize = 0;  // slots of the table
-    int mBlockCount = 0; // slots that hold a block: the first ones
+    KFCurveKey** mBlocks = &mOnlyBlock;
+    KFCurveKey* mOnlyBlock = nullptr; // in place of a table
+    int mTableSize = 0;               // slots of the table
+    int mBlockCount = 0;              // slots that hold a block: the first ones
     int mCount = 0;
+    int mShortRoom = 0; // keys that the only block has room for; 0 when it is whole
 };
 
 // Memory for keys, and how much of it the process holds.

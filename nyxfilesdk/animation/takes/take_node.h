@@ -1,6 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/base/error_record.h"
+#include "nyxfilesdk/base/memory/small_blocks.h"
 #include "nyxfilesdk/base/time/time_value.h"
 
 #include <initializer_list>
@@ -19,7 +20,7 @@ class KNyxVector4;
 
 /// One take of one object: a tree of channels whose ends hold the curves of the object's properties. What it
 /// doesn't find is null and goes to its error record.
-class NYXSDK_API KNyxTakeNode
+class NYXSDK_API KNyxTakeNode : public KSmallBlock
 {
 public:
     enum EError : int { eCurveNotFound }; // -1 for none

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "nyxfilesdk/platform/memory.h"
+
 #include <bit>
 #include <cstddef>
 #include <cstdint>
@@ -32,8 +34,11 @@ public:
     {
         if (count + count / 2 < mSlots.size())
             return;
-        for (const KSlot& slot :
-             std::exchange(mSlots, std::vector<KSlot>(std::bit_ceil(count + count / 2 + 1)))) {
+        std::vector<KSlot> slots;
+        slots.reserve(std::bit_ceil(count + count / 2 + 1));
+        platform::AnnounceFilling(slots.data(), slots.capacity() * sizeof(KSlot));
+        slots.resize(slots.capacity());
+        for (const KSlot& slot : std::exchange(mSlots, std::move(slots))) {
             if (slot.id != 0)
                 mSlots[FindSlot(slot.id)] = slot;
         }

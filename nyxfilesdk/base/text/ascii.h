@@ -19,6 +19,8 @@ constexpr int CompareNoCase(std::string_view a, std::string_view b)
 {
     size_t common = std::min(a.size(), b.size());
     for (size_t i = 0; i < common; ++i) {
+        if (a[i] == b[i])
+            continue;
         int difference = int((unsigned char)ToAsciiLower(a[i])) - int((unsigned char)ToAsciiLower(b[i]));
         if (difference)
             return difference;

@@ -6,14 +6,24 @@ namespace nyxsdk_cm_infra
 KName& KName::operator=(const KName& other)
 {
     mInitialName = other.mInitialName;
-    mCurrentName = other.mCurrentName;
+    if (mCurrentName || other.mCurrentName)
+        SetCurrentName(other.GetCurrentName());
     return *this;
 }
 
 void KName::SetInitialName(const char* name)
 {
-    mCurrentName = name;
-    mInitialName = mCurrentName; // the name may belong to this object
+    mInitialName = name;
+    if (mCurrentName)
+        *mCurrentName = mInitialName; // the name may belong to this object
+}
+
+void KName::SetCurrentName(const char* name)
+{
+    if (mCurrentName)
+        *mCurrentName = name;
+    else if (mInitialName != name)
+        mCurrentName = std::make_unique<KString>(name);
 }
 
 KArrayTemplate<KString*> KName::GetNameSpaceArray(char separator) const

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/containers/array.h"
 #include "nyxfilesdk/base/text/text.h"
 
+#include <memory>
 #include <unordered_map>
 
 namespace nyxsdk_cm_infra
@@ -12,18 +13,18 @@ namespace nyxsdk_cm_infra
 class NYXSDK_API KName
 {
 public:
-    explicit KName(const char* name = nullptr) { SetInitialName(name); }
+    explicit KName(const char* name = nullptr) : mInitialName(name) {}
     // The namespace is not copied.
-    KName(const KName& other) : mInitialName(other.mInitialName), mCurrentName(other.mCurrentName) {}
+    KName(const KName& other) { *this = other; }
     KName& operator=(const KName& other);
 
     /// Sets the current name too.
     void SetInitialName(const char* name);
     const char* GetInitialName() const { return mInitialName; }
-    void SetCurrentName(const char* name) { mCurrentName = name; }
-    const char* GetCurrentName() const { return mCurrentName; }
+    void SetCurrentName(const char* name);
+    const char* GetCurrentName() const { return mCurrentName ? *mCurrentName : mInitialName; }
     /// Despite its name, true while the current name is the initial one.
-    bool IsRenamed() const { return mCurrentName == mInitialName; }
+    bool IsRenamed() const { return !mCurrentName || *mCurrentName == mInitialName; }
 
     void SetNameSpace(const char* nameSpace) { mNameSpace = nameSpace; }
     const char* GetNameSpace() const { return mNameSpace; }
@@ -32,7 +33,7 @@ public:
 
 private:
     KString mInitialName;
-    KString mCurrentName;
+    std::unique_ptr<KString> mCurrentName; // null as long as it was always the initial one
     KString mNameSpace;
 };
 

@@ -135,8 +135,10 @@ KString KString::GetToken(int index, const char* separators) const
 
 KString& KString::Assign(std::string_view text)
 {
-    if (mText || !text.empty())
-        Body().assign(text); // the text may lie within this one
+    if (mText)
+        mText->assign(text); // the text may lie within this one
+    else if (!text.empty())
+        mText = new std::string(text);
     return *this;
 }
 

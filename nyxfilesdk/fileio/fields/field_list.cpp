@@ -17,7 +17,6 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-constexpr size_t kFirstMemory = 4 << 10;
 // Smaller values are read with their record: to come back for them would cost more than it saves.
 constexpr size_t kLargeValue = 256 << 10;
 
@@ -38,6 +37,14 @@ class KHandlerMemory : public std::pmr::memory_resource
 };
 
 constinit KHandlerMemory gHandlerMemory;
+
+/// A list takes some times the memory that its block has in the file.
+std::pmr::monotonic_buffer_resource MakeMemory(std::span<char> first, long blockSize)
+{
+    if (blockSize < long(first.size()))
+        return {first.data(), first.size(), &gHandlerMemory};
+    return {size_t(std::min(blockSize, 16L << 10)) * 4, &gHandlerMemory};
+}
 
 } // namespace
 
@@ -94,8 +101,8 @@ private:
 
 KNyxFieldInstance& KNyxField::AddInstance()
 {
-    if (mBlocks.size() == size_t(std::bit_width(mCount))) {
-        const size_t size = std::max<size_t>(mCount, 1) * sizeof(KNyxFieldInstance);
+    if (std::has_single_bit(mCount)) {
+        const size_t size = mCount * sizeof(KNyxFieldInstance);
         mBlocks.push_back(
             static_cast<KNyxFieldInstance*>(mBlocks.get_allocator().resource()->allocate(size)));
     }
@@ -105,13 +112,8 @@ KNyxFieldInstance& KNyxField::AddInstance()
 
 KNyxFieldList::KNyxFieldList(KChainedFile& stream, long begin, long end, bool isBinary, bool isSwapped)
     : mStream(stream), mBegin(begin), mEnd(end), mIsBinary(isBinary), mIsSwapped(isSwapped),
-      mMemory(kFirstMemory, &gHandlerMemory)
+      mMemory(MakeMemory(mFirstMemory, end - begin))
 {}
-
-char* KNyxFieldList::Allocate(size_t size, size_t alignment)
-{
-    return static_cast<char*>(mMemory.allocate(size, alignment));
-}
 
 bool KNyxFieldList::Parse()
 {
@@ -246,13 +248,13 @@ KNyxFieldInstance& KNyxFieldList::AddRecord(std::string_view name)
 {
     if (!mLastAdded || mLastAdded->mName != name) {
         name = name.substr(0, name.find('\0'));
-        auto field = mFields.find(name);
-        if (field == mFields.end()) {
+        auto field = mFields.lower_bound(name);
+        if (field == mFields.end() || !EqualNoCase(field->first, name)) {
             char* copy = Allocate(name.size() + 1);
             name.copy(copy, name.size());
             copy[name.size()] = 0;
             name = {copy, name.size()};
-            field = mFields.try_emplace(name, name, &mMemory).first;
+            field = mFields.try_emplace(field, name, name, &mMemory);
         }
         mLastAdded = &field->second;
     }
@@ -316,6 +318,12 @@ KNyxField* KNyxFieldList::FindField(std::string_view name)
 {
     if (mCurrent && mCurrent->mName == name)
         return mCurrent;
+    // Few names are told apart sooner by their lengths.
+    if (mOrder.size() <= 16) {
+        const auto found =
+            std::ranges::find_if(mOrder, [&](KNyxField* field) { return EqualNoCase(field->mName, name); });
+        return found != mOrder.end() ? *found : nullptr;
+    }
     auto field = mFields.find(name);
     return field == mFields.end() ? nullptr : &field->second;
 }

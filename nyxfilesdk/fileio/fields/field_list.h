@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/base/memory/small_blocks.h"
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/fileio/fields/field_scanner.h"
 
@@ -48,7 +49,9 @@ public:
     int GetInstanceCount() const { return int(mCount); }
     KNyxFieldInstance* GetInstance(size_t index) const
     {
-        return index < mCount ? &mBlocks[std::bit_width(index)][index - std::bit_floor(index)] : nullptr;
+        if (index >= mCount)
+            return nullptr;
+        return index == 0 ? &mFirst : &mBlocks[std::bit_width(index) - 1][index - std::bit_floor(index)];
     }
     KNyxFieldInstance& AddInstance();
 
@@ -56,7 +59,9 @@ public:
     size_t mReadInstance = 0;
 
 private:
-    // Each block is as large as all before it together, so that no record ever moves.
+    // Most names have one record. Each block is as large as all before it together, so that no record ever
+    // moves.
+    mutable KNyxFieldInstance mFirst;
     std::pmr::vector<KNyxFieldInstance*> mBlocks;
     size_t mCount = 0;
 };
@@ -66,7 +71,7 @@ private:
 ///
 /// All that it gives out lives as long as the list. Reading throws when memory runs out or the file does not
 /// give what it had before: see KNyxImpl::ReadFromBlock.
-class KNyxFieldList
+class KNyxFieldList : public KSmallBlock
 {
 public:
     /// The block lies between the two positions.
@@ -131,7 +136,10 @@ public:
     /// Reads the first bytes of the place, which then begins behind them.
     void Load(KFieldPlace& place, std::span<char> bytes);
     KFieldScanner Scan(KFieldPlace place);
-    char* Allocate(size_t size, size_t alignment = 1);
+    char* Allocate(size_t size, size_t alignment = 1)
+    {
+        return static_cast<char*>(mMemory.allocate(size, alignment));
+    }
 
 private:
     /// A value without its code and length. The file may end before the value does.
@@ -161,6 +169,7 @@ private:
     size_t mLevel = 1;
     std::unique_ptr<KNyxFieldList> mChild;
 
+    alignas(std::max_align_t) char mFirstMemory[1536]; // all that most blocks need
     std::pmr::monotonic_buffer_resource mMemory;
     std::pmr::map<std::string_view, KNyxField, KNoCaseOrder> mFields{&mMemory};
     std::pmr::vector<KNyxField*> mOrder{&mMemory};

@@ -117,10 +117,22 @@ NYX_FOR_EACH_ARRAY_TYPE(NYX_INSTANTIATE)
 
 const char* KNyxFieldList::ReadText()
 {
-    KValue value = TakeWholeValue();
+    constexpr size_t kHeadSize = 1 + sizeof(uint32_t);
+    KValue value;
+    const size_t left =
+        mIsBinary && mRemainingCount > 0 ? size_t(mRecord->mValues + mRecord->mValuesLength - mNextValue) : 0;
+    if (left >= kHeadSize && *mNextValue == 'S' && !mRecord->mRest) {
+        value = {'S',
+                 {mNextValue + kHeadSize,
+                  std::min<size_t>(LoadNumber<uint32_t>(mNextValue + 1, mIsSwapped), left - kHeadSize)}};
+        --mRemainingCount;
+        mNextValue += kHeadSize + value.mData.size();
+    } else {
+        value = TakeWholeValue();
+    }
     if (value.mCode && !mIsBinary)
         return value.mData.data();
-    if (value.mCode != 'S')
+    if (value.mCode != 'S' || value.mData.empty())
         return "";
     char* text = Allocate(value.mData.size() + 1);
     RestoreText(value.mData, text);

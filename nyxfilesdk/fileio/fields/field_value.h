@@ -4,6 +4,7 @@
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/base/text/number_text.h"
 
+#include <array>
 #include <bit>
 #include <cmath>
 #include <cstddef>
@@ -117,39 +118,29 @@ struct KFieldArrayHeader
 /// run over the end of the values. 0 when there is no such code.
 inline uint64_t GetStoredValueSize(std::string_view values, bool isSwapped)
 {
-    size_t lengthOffset;
-    switch (values.empty() ? 0 : values[0]) {
-    case 'C':
-    case 'Z':
-        return 2;
-    case 'Y':
-        return 3;
-    case 'I':
-    case 'F':
-        return 5;
-    case 'L':
-    case 'D':
-        return 9;
-    case 'S':
-    case 'R':
-        lengthOffset = 1;
-        break;
-    case 'b':
-    case 'c':
-    case 'h':
-    case 'i':
-    case 'l':
-    case 'f':
-    case 'd':
-        lengthOffset = 9;
-        break;
-    default:
-        return 0;
-    }
-    uint64_t begin = lengthOffset + sizeof(uint32_t);
-    if (values.size() < begin)
-        return begin;
-    return begin + LoadNumber<uint32_t>(values.data() + lengthOffset, isSwapped);
+    struct KHead
+    {
+        unsigned char size;
+        bool endsWithLength; // of what follows it
+    };
+    static constexpr auto kHeads = [] {
+        // clang-format off
+        const std::pair<std::string_view, KHead> rows[] = {
+            {"CZ", {2, false}}, {"Y", {3, false}}, {"IF", {5, false}}, {"LD", {9, false}},
+            {"SR", {5, true}},  {"bchilfd", {1 + KFieldArrayHeader::kSize, true}}};
+        // clang-format on
+        std::array<KHead, 256> heads{};
+        for (const auto& [codes, head] : rows) {
+            for (char code : codes)
+                heads[size_t(code)] = head;
+        }
+        return heads;
+    }();
+    const KHead head = kHeads[values.empty() ? 0 : (unsigned char)values[0]];
+    if (!head.endsWithLength || values.size() < head.size)
+        return head.size;
+    return uint64_t(head.size) +
+           LoadNumber<uint32_t>(values.data() + head.size - sizeof(uint32_t), isSwapped);
 }
 
 /// "Class::Name" is stored as the name, two marks and the class; any other text as it is.

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/objects/connections/connection_list.h"
 
 #include "nyxfilesdk/base/memory/allocation.h"
+#include "nyxfilesdk/platform/memory.h"
 
 #include <algorithm>
 #include <bit>
@@ -49,19 +50,16 @@ int KNyxConnectionPointEntryList::CountOf(const KNyxConnectionPoint* point) cons
 
 bool KNyxConnectionPointEntryList::Insert(int index, KEntry entry)
 {
-    if (mCount == 0) {
-        mEntry = entry;
-        mCount = 1;
-        return true;
-    }
-    if ((!mHasBlock || mBlock->usedCount == mBlock->capacity) && !Grow())
+    const bool isFull = mHasBlock ? mBlock->usedCount == mBlock->capacity : mCount == std::ssize(mEntries);
+    if (isFull && !Grow())
         return false;
     const bool isLast = index < 0 || index >= mCount;
-    if (!isLast || entry.number <= GetSlots().back().number) {
+    if (!isLast || (mCount > 0 && entry.number <= GetSlots().back().number)) {
         mIsInOrder = false;
         CloseHoles();
     }
-    ++mBlock->usedCount;
+    if (mHasBlock)
+        ++mBlock->usedCount;
     ++mCount;
     const std::span<KEntry> slots = GetSlots();
     slots.back() = entry;
@@ -77,6 +75,10 @@ void KNyxConnectionPointEntryList::RemoveAt(int index)
     if (mCount == 1)
         return Clear();
     --mCount;
+    if (!mHasBlock) {
+        mEntries[0] = mEntries[1 - index];
+        return;
+    }
     if (index == 0 && !HasHoles()) {
         *mBlock = {mBlock->first + 1, mBlock->capacity - 1, mCount, nullptr};
         return;
@@ -106,10 +108,12 @@ void KNyxConnectionPointEntryList::Clear()
 bool KNyxConnectionPointEntryList::Grow()
 {
     CloseHoles();
-    const int capacity = 2 * mCount + 1;
-    auto* block = static_cast<KBlock*>(NyxSdkMalloc(sizeof(KBlock) + size_t(capacity) * sizeof(KEntry)));
+    const int capacity = std::max(2 * mCount - 1, 3);
+    const size_t size = sizeof(KBlock) + size_t(capacity) * sizeof(KEntry);
+    auto* block = static_cast<KBlock*>(NyxSdkMalloc(size));
     if (!block)
         return mHasBlock && mCount < mBlock->capacity;
+    platform::AnnounceFilling(block, size);
     *block = {0, capacity, mCount, nullptr};
     std::ranges::copy(GetSlots(), reinterpret_cast<KEntry*>(block + 1));
     if (mHasBlock)

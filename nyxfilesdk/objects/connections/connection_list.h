@@ -23,8 +23,8 @@ struct KNyxConnectionPointEntry
 };
 
 /// The links of one end in their order. A scene lists all its objects here and loses them in any order, so
-/// neither finding a link nor removing it takes a walk through the list. A single link needs no memory of its
-/// own.
+/// neither finding a link nor removing it takes a walk through the list. Two links need no memory of their
+/// own: most objects lead to their document and to one other object.
 class KNyxConnectionPointEntryList
 {
 public:
@@ -71,7 +71,7 @@ private:
     {
         return mHasBlock ? std::span(reinterpret_cast<KEntry*>(mBlock + 1) + mBlock->first,
                                      size_t(mBlock->usedCount))
-                         : std::span(const_cast<KEntry*>(&mEntry), size_t(mCount));
+                         : std::span(const_cast<KEntry*>(mEntries), size_t(mCount));
     }
     bool HasHoles() const { return mHasBlock && mBlock->holeCounts; }
     int GetSlot(int index) const;
@@ -82,7 +82,7 @@ private:
 
     union
     {
-        KEntry mEntry = {};
+        KEntry mEntries[2] = {};
         KBlock* mBlock;
     };
     int mCount = 0;

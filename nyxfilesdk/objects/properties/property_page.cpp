@@ -61,19 +61,22 @@ KNyxPropertyPage::KNyxPropertyPage(KNyxPropertyPage* instanceOf)
     : mInstanceOf(instanceOf),
       mIdGenerator(instanceOf ? instanceOf->mIdGenerator.Get() : new KNyxPropertyIdGenerator)
 {
-    if (mInstanceOf)
-        mInstanceOf->mInstances.Add(this);
+    if (!mInstanceOf)
+        return;
+    if (!mInstanceOf->mInstances)
+        mInstanceOf->mInstances = std::make_unique<KInstances>();
+    mInstanceOf->mInstances->Add(this);
 }
 
 KNyxPropertyPage::~KNyxPropertyPage()
 {
-    while (KNyxPropertyPage* instance = mInstances.GetAt(0))
+    while (KNyxPropertyPage* instance = mInstances ? mInstances->GetAt(0) : nullptr)
         instance->LeaveInstanceOf();
     // One by one, since filters may ask the page while links are removed.
     while (!mSlots.empty())
         RemoveEntry(mSlots.back().id);
     if (mInstanceOf)
-        mInstanceOf->mInstances.Remove(this);
+        mInstanceOf->mInstances->Remove(this);
 }
 
 KNyxPropertyPage* KNyxPropertyPage::Create(KNyxPropertyPage* instanceOf)
@@ -95,6 +98,12 @@ KNyxPropertyPage* KNyxPropertyPage::Create(const char* name, KNyxPropertyPage* t
     return page;
 }
 
+const KNyxPropertyPage::KInstances& KNyxPropertyPage::GetInstances() const
+{
+    static const auto& none = *new KInstances;
+    return mInstances ? *mInstances : none;
+}
+
 /// Makes everything that the page inherits its own.
 void KNyxPropertyPage::LeaveInstanceOf()
 {
@@ -108,7 +117,7 @@ void KNyxPropertyPage::LeaveInstanceOf()
         ChangePropertyValueState(id, eOverride);
         OverrideEntry(id)->Set(flags);
     }
-    mInstanceOf->mInstances.Remove(this);
+    mInstanceOf->mInstances->Remove(this);
     mInstanceOf = nullptr;
 }
 
@@ -341,7 +350,7 @@ void KNyxPropertyPage::PushPropertiesToParentInstance()
 {
     if (!mInstanceOf)
         return;
-    std::vector<KSlot> slots = std::exchange(mSlots, {});
+    KSlots slots = std::exchange(mSlots, {});
     mNameIndex = nullptr;
     mInfoCount = 0;
     for (KSlot& slot : slots) {
@@ -604,16 +613,16 @@ void KNyxPropertyPage::TellValueChanged(int id)
     RaiseEditStamp();
     if (mListener)
         mListener->ValueChanged(id);
-    if (mInstances.GetCount() == 0)
+    if (!mInstances || mInstances->GetCount() == 0)
         return;
     std::vector<KNyxPropertyPage*> pages{this};
     while (!pages.empty()) {
-        const KInstances& instances = pages.back()->mInstances;
+        const KInstances& instances = *pages.back()->mInstances;
         pages.pop_back();
         for (KNyxPropertyPage* instance : instances) {
             if (instance->mListener)
                 instance->mListener->ValueChanged(id);
-            if (instance->mInstances.GetCount() > 0)
+            if (instance->mInstances)
                 pages.push_back(instance);
         }
     }

@@ -23,7 +23,7 @@ protected:
 /// A tree of properties under ids; 0 is its root. A page that is an instance of another one holds only what
 /// it sets itself: everything else it reads from that page, from the one behind it, and so on. Ids mean the
 /// same property in all pages of such a family, and a child's id is greater than its parent's.
-class NYXSDK_API KNyxPropertyPage
+class NYXSDK_API KNyxPropertyPage : public KSmallBlock
 {
     struct KInstancePlace
     {
@@ -42,7 +42,7 @@ public:
 
     bool Is(const KNyxPropertyPage* page) const { return this == page; }
     KNyxPropertyPage* GetInstanceOf() const { return mInstanceOf; }
-    const KInstances& GetInstances() const { return mInstances; }
+    const KInstances& GetInstances() const;
     /// The object that owns the page; null for pages of classes and data types.
     void* GetDataPtr() const { return mDataPtr; }
     void SetDataPtr(void* data) { mDataPtr = data; }
@@ -197,6 +197,7 @@ private:
         int id;
         KNyxPropertyEntry entry;
     };
+    using KSlots = std::vector<KSlot, KSmallBlockAllocator<KSlot>>;
     class KNameIndex;
 
     explicit KNyxPropertyPage(KNyxPropertyPage* instanceOf);
@@ -227,9 +228,9 @@ private:
     void CopyChildren(int id, KNyxPropertyPage& typePage);
     void LeaveInstanceOf();
 
-    std::vector<KSlot> mSlots; // by id
+    KSlots mSlots; // by id
     KNyxPropertyPage* mInstanceOf;
-    KInstances mInstances;
+    std::unique_ptr<KInstances> mInstances; // null until the first one
     int mPlaceInInstances = -1;
     int mInfoCount = 0;
     int mHighestParentId = -1; // that any entry ever had

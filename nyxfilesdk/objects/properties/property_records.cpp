@@ -18,7 +18,7 @@ KNyxPropertyValue* KNyxPropertyValue::Create(const void* data, ENyxType type)
     static_assert(sizeof(KNyxPropertyValue) == 8);
     size_t size = GetValueSize(type);
     auto* value =
-        new (::operator new(sizeof(KNyxPropertyValue) + size)) KNyxPropertyValue(size ? type : eUndefined);
+        new (NewSmallBlock(sizeof(KNyxPropertyValue) + size)) KNyxPropertyValue(size ? type : eUndefined);
     WithValueType(type, [&]<class T>(std::type_identity<T>) {
         static_assert(alignof(T) <= 8);
         new (value->GetData()) T();
@@ -31,7 +31,7 @@ KNyxPropertyValue* KNyxPropertyValue::Create(const void* data, ENyxType type)
 void KNyxPropertyValue::Destroy()
 {
     WithValueType(mType, [&]<class T>(std::type_identity<T>) { static_cast<T*>(GetData())->~T(); });
-    ::operator delete(this);
+    DeleteSmallBlock(this);
 }
 
 bool KNyxPropertyValue::Get(void* value, ENyxType type) const

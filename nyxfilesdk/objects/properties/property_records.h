@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/base/memory/small_blocks.h"
 #include "nyxfilesdk/objects/connections/connection_point.h"
 #include "nyxfilesdk/objects/values/string_symbol.h"
 #include "nyxfilesdk/objects/values/value_types.h"
@@ -249,7 +250,7 @@ private:
 };
 
 /// The links of a property. Other properties reach it through its connection point.
-class NYXSDK_API KNyxPropertyConnect : public KNyxCountedRecord<KNyxPropertyConnect>
+class NYXSDK_API KNyxPropertyConnect : public KNyxCountedRecord<KNyxPropertyConnect>, public KSmallBlock
 {
 public:
     static KNyxPropertyConnect* Create(KNyxPropertyPage* page, int id)

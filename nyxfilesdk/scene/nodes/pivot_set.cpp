@@ -71,11 +71,28 @@ KNyxNodePivot& EditPivots(const KNyxNode& node, KNyxNode::EPivotSet set)
     return KNyxNodeData::Make(KNyxNodeData::Edit(node).mPivots[set]);
 }
 
+/// Each node that is read is asked for forty values. Only a class of a host can care for the requests.
+template <class T>
+T GetQuickly(const KNyxTypedProperty<T>& property, bool isPlainNode)
+{
+    const KNyxPropertyHandle& handle = property.GetPropertyHandle();
+    const KNyxPropertyValue* value =
+        isPlainNode && handle.Valid() ? handle.GetPage()->FindPropertyValue(handle.GetId()) : nullptr;
+    return value && value->GetType() == GetValueType<T>() ? *static_cast<const T*>(value->GetData())
+                                                          : property.Get();
+}
+
+bool IsPlain(const KNyxNode& node)
+{
+    return typeid(node) == typeid(KNyxNode) && node.LclRotation.GetNyxObject() == &node;
+}
+
 /// Whether no pivot was set in the properties.
 bool HasDefaultPivots(const KNyxNode& node)
 {
+    const bool isPlain = IsPlain(node);
     for (int i = 0; i < kPivotCount; ++i) {
-        if (!IsDefault(i, (node.*kPivots[i].property).Get()))
+        if (!IsDefault(i, GetQuickly(node.*kPivots[i].property, isPlain)))
             return false;
     }
     return node.RotationOrder.Get() == eEulerXYZ && !node.RotationSpaceForLimitOnly.Get() &&
@@ -96,12 +113,13 @@ bool IsOn(const KNyxNode& node, KBoolMember property) { return (node.*property).
 /// Whether no limit was set in the properties.
 bool HasDefaultLimits(const KNyxNode& node)
 {
+    auto get = [&, isPlain = IsPlain(node)](auto property) { return GetQuickly(node.*property, isPlain); };
     for (const KLimitRow& row : kLimits) {
-        if (IsOn(node, row.active) || (node.*row.min).Get() != nyxVectorTemplate3<double>(0) ||
-            (node.*row.max).Get() != nyxVectorTemplate3<double>(row.defaultMax))
+        if (get(row.active) || get(row.min) != nyxVectorTemplate3<double>(0) ||
+            get(row.max) != nyxVectorTemplate3<double>(row.defaultMax))
             return false;
         for (int axis = 0; axis < 3; ++axis) {
-            if (IsOn(node, row.minSwitches[axis]) || IsOn(node, row.maxSwitches[axis]))
+            if (get(row.minSwitches[axis]) || get(row.maxSwitches[axis]))
                 return false;
         }
     }

@@ -59,6 +59,23 @@ TEST(Curve, HoldsKeysInBlocks)
     EXPECT_EQ(GetRecordingMemory(), before);
 }
 
+TEST(Curve, OutgrowsTheRoomThatWasFirstAskedFor)
+{
+    const unsigned before = GetRecordingMemory();
+    for (int count : {9, 11, 25, 26}) {
+        KFCurve curve, copy;
+        curve.ResizeKeyBuffer(10);
+        EXPECT_EQ(GetRecordingMemory() - before, 256u + 1024);
+        copy.ResizeKeyBuffer(3);
+        for (int i = 0; i < count; ++i)
+            curve.KeyAppendFast(i, float(i));
+        copy.CopyFrom(curve);
+        EXPECT_TRUE(curve.CheckCurve() && copy.CheckCurve());
+        for (int i = 0; i < count; ++i)
+            EXPECT_EQ(copy.KeyGetValue(i), float(i)) << count;
+    }
+}
+
 TEST(Curve, KeepsTheOrderOfKeysThatComeAndGo)
 {
     std::mt19937 random(7);

@@ -62,14 +62,19 @@ void OrderTypes(std::vector<KString>& types)
 
 // "Objects"
 
+/// Records may be many and still make no object.
+constexpr size_t kMostExpectedObjects = 2'000'000;
+
 /// The id, "Prefix::Name" and the subtype; then perhaps "ReferenceTo" with a name, and "Doc" with an id.
 /// Before version 7 there is no id, and the name is left as it is stored.
-KObjectHead ReadHead(KRecordReader& in)
+void ReadHead(KRecordReader& in)
 {
-    KObjectHead head;
+    KObjectHead& head = in.mHead; // its texts keep their memory from record to record
+    head.original = nullptr;
+    head.document = nullptr;
     if (in.Is(eVersion7)) {
         in.Next(head.id);
-        head.name = KNyxObject::StripPrefix(in.Next<KString>());
+        head.name = KNyxObject::StripPrefix(in.GetFile().FieldReadC());
     } else {
         in.Next(head.name);
         head.id = in.GetId(head.name);
@@ -84,7 +89,6 @@ KObjectHead ReadHead(KRecordReader& in)
         head.document = KNyxCast<KNyxDocument>(in.Next<KNyxObject*>());
     if (!head.document)
         head.document = in.GetDocument();
-    return head;
 }
 
 /// What a scene has before its objects are read: its settings and its root node, for which older files of
@@ -183,7 +187,7 @@ KNyxProperty ReadEnd(KRecordReader& in, char letter)
         in.Next<KString>(); // its name
     const KNyxObject* object = letter == 'E' ? in.GetDocument() : in.Next<KNyxObject*>();
     const KNyxProperty root = KNyxProperty::GetRootOf(object);
-    return letter == 'P' ? root.FindHierarchical(in.Next<KString>()) : root;
+    return letter == 'P' ? root.FindHierarchical(in.GetFile().FieldReadC()) : root;
 }
 
 /// Before version 7 a node also stands for the attribute inside it. Invalid when it has none.
@@ -320,12 +324,16 @@ void ReadObjects(KRecordReader& in, const KDefinitions& definitions, const KRead
         return;
     in.mReferences = &references;
     in.mTemplates = &definitions.templates;
+    size_t count = 0;
+    for (const KString& type : definitions.types)
+        count += size_t(in.GetFile().FieldGetInstanceCount(type));
+    in.ExpectObjects(std::min(count, kMostExpectedObjects));
     for (const KString& type : definitions.types) {
         const bool isPlugin = readPlugin && type == "PluginParameters";
         const bool isInfo = !in.Is(eVersion7) && type == "SceneInfo";
         while (auto record = in.Open(type)) {
             in.CheckMemory();
-            in.mHead = ReadHead(in);
+            ReadHead(in);
             if (auto block = in.OpenBlock()) {
                 if (isPlugin)
                     readPlugin();
@@ -355,8 +363,8 @@ void ReadConnections(KRecordReader& in)
     std::vector<std::pair<KNyxWeakPointer<KNyxObject>, KNyxWeakPointer<KNyxDocument>>> moves;
     while (auto record = in.Open(isVersion7 ? "C" : "Connect")) {
         KMemoryReserve::Checkpoint();
-        const KString kind = in.Next<KString>();
-        if (std::ranges::find(kinds, kind.View()) == kinds.end())
+        const std::string_view kind = in.GetFile().FieldReadC();
+        if (std::ranges::find(kinds, kind) == kinds.end())
             continue;
         const KNyxProperty source = ReadEnd(in, kind[0]);
         KNyxProperty destination = isVersion7 ? ReadEnd(in, kind[1]) : ReadOlderDestination(in, kind, source);

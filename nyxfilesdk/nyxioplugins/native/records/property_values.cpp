@@ -240,26 +240,26 @@ void WriteValue(KRecordWriter& out, KNyxProperty& property)
 
 /// Whether setting the value would change nothing. Older files hold all values, most of them as in the class.
 template <class T>
-bool IsInherited(const KNyxProperty& property, const T& value)
+bool IsInherited(const KNyxProperty& property, const T& value, ENyxType type)
 {
     if constexpr (std::is_trivially_destructible_v<T>) {
         const KNyxPropertyHandle& handle = property.GetPropertyHandle();
         const KNyxPropertyPage* holder = nullptr;
         const KNyxPropertyValue* current = handle.GetPage()->FindPropertyValue(handle.GetId(), &holder);
-        return current && holder != handle.GetPage() && current->GetType() == handle.GetType() &&
+        return current && holder != handle.GetPage() && current->GetType() == type &&
                std::memcmp(current->GetData(), &value, sizeof value) == 0;
     }
     return false;
 }
 
-void ReadValue(KRecordReader& in, KNyxProperty& property)
+void ReadValue(KRecordReader& in, KNyxProperty& property, bool isUserDefined)
 {
     const ENyxType type = property.GetPropertyHandle().GetType();
     WithValueType(type, [&]<class T>(std::type_identity<T>) {
         T value{};
         const bool isGiven = Read(in, value);
         using Limit = std::conditional_t<std::is_same_v<T, nyxHalfFloat>, double, T>;
-        if (property.GetFlag(eFlagUserDefined)) {
+        if (isUserDefined) {
             if (HasItems(type))
                 ReadItems(in, property);
             else if constexpr (std::is_arithmetic_v<Limit>)
@@ -267,7 +267,7 @@ void ReadValue(KRecordReader& in, KNyxProperty& property)
         }
         // An enumeration takes a value only when it has its item.
         if constexpr (!std::is_same_v<T, KNyxReferenceValue>) {
-            if (isGiven && (in.Is(eVersion7) || !IsInherited(property, value)))
+            if (isGiven && (in.Is(eVersion7) || !IsInherited(property, value, type)))
                 property.Set(value);
         }
     });
@@ -311,7 +311,7 @@ public:
                 continue;
             const bool isOfAttribute = Has(kAttributeLetter) && !mIn.Is(eVersion7);
             if (isOfAttribute && mAttribute)
-                mToldNames.push_back(mName);
+                mToldNames.emplace_back(mName);
             if (isOfAttribute && !takesAttributeRecords)
                 continue;
             KNyxObject& owner = isOfAttribute && mAttribute ? *mAttribute : mObject;
@@ -352,7 +352,7 @@ private:
         return mType->Valid();
     }
 
-    bool Has(char letter) const { return mLetters.find(letter) != mLetters.npos; }
+    bool Has(char letter) const { return std::ranges::find(mLetters, letter) != mLetters.end(); }
     bool IsTold(std::string_view name) const
     {
         return std::ranges::binary_search(mToldNames, name, std::less<>());
@@ -363,9 +363,10 @@ private:
     {
         KNyxPropertyPage* page = owner.GetPropertyHandle().GetPage();
         const int next = page->GetMinimumPropertyId(&owner == mLastOwner ? mLastId : 0, false);
-        const bool isNext = next != -1 && mName == page->GetName(next) && page->GetParent(next) == 0;
-        const KNyxProperty property = isNext ? KNyxProperty(KNyxPropertyHandle(page, next))
-                                             : owner.FindPropertyHierarchical(mName.c_str());
+        const bool isNext =
+            next != -1 && std::strcmp(mName, page->GetName(next)) == 0 && page->GetParent(next) == 0;
+        const KNyxProperty property =
+            isNext ? KNyxProperty(KNyxPropertyHandle(page, next)) : owner.FindPropertyHierarchical(mName);
         if (isNext || property.IsValid()) {
             mLastOwner = &owner;
             mLastId = property.GetPropertyHandle().GetId();
@@ -376,7 +377,7 @@ private:
     void ReadInto(KNyxObject& owner, KNyxProperty property)
     {
         if (!property.IsValid())
-            property = CreateProperty(owner, mName.c_str(), *mType);
+            property = CreateProperty(owner, mName, *mType);
         if (!property.IsValid())
             return;
         const eNyxPropertyFlags flags = property.GetPropertyHandle().GetFlags();
@@ -385,7 +386,7 @@ private:
                 property.ModifyFlag(flag, isSet);
         }
         if (mType->GetType() != eUndefined && *mType != DTAction)
-            ReadValue(mIn, property);
+            ReadValue(mIn, property, Has('U'));
     }
 
     /// What the node was given also holds for a property of that name that the attribute has no record for.
@@ -409,10 +410,10 @@ private:
     const KNyxObject* mLastOwner = nullptr;
     int mLastId = 0;
 
-    // Of the open record
-    std::string mName;
+    // Of the open record; the texts live as long as the block
+    const char* mName = "";
     const KNyxDataType* mType = nullptr;
-    std::string mLetters;
+    std::string_view mLetters;
 };
 
 void ReadBlock(KRecordReader& in, KNyxObject& object, KNyxObject* attribute, bool takesAttributeRecords)
@@ -640,7 +641,7 @@ bool ReadBareValues(KRecordReader& in, KNyxObject& object, KNyxObject* attribute
         return false;
     ForEachBareValue(object, attribute, [&](KNyxProperty& property, ENyxType type) {
         if (auto record = in.Open(property.GetName()); record && HasBareValue(type))
-            ReadValue(in, property);
+            ReadValue(in, property, property.GetFlag(eFlagUserDefined));
     });
     return true;
 }

@@ -182,6 +182,7 @@ public:
     }
     /// One that no name leads to.
     long long MakeId() { return ++mLastId; }
+    void ExpectObjects(size_t count) { mObjects.Reserve(count); }
     void AddObject(long long id, KNyxObject& object) { mObjects[id] = &object; }
     void RemoveObject(long long id) { mObjects[id] = nullptr; }
     KNyxObject* FindObject(long long id) const;
