@@ -154,12 +154,16 @@ void KNyxConnectionPoint::ForEachSubConnect(Function function)
 
 // Reading
 
-const KNyxConnectionPointEntryList& KNyxConnectionPoint::GetLinks(ENyxConnectionEnd end,
-                                                                  KNyxConnectionPointFilter*& filter)
+inline const KNyxConnectionPointEntryList& KNyxConnectionPoint::GetLinks(ENyxConnectionEnd end,
+                                                                         KNyxConnectionPointFilter*& filter)
 {
     if (!filter || mLinks[end].GetCount() <= kMostWithoutView)
         return mLinks[end];
-    KNyxConnectionPoint* view = SubConnectGetOrCreate(filter);
+    // A walk asks for the same view again and again, mostly for the newest.
+    KNyxConnectionPoint* view =
+        mExtras && !mExtras->subConnects.empty() ? mExtras->subConnects.back() : nullptr;
+    if (!view || view->GetFilter() != filter)
+        view = SubConnectGetOrCreate(filter);
     filter = nullptr;
     return view->mLinks[end];
 }
@@ -176,10 +180,8 @@ int KNyxConnectionPoint::GetCount(ENyxConnectionEnd end, KNyxConnectionPointFilt
 KNyxConnectionPoint* KNyxConnectionPoint::GetPoint(ENyxConnectionEnd end, int index,
                                                    KNyxConnectionPointFilter* filter)
 {
-    const KNyxConnectionPointFilter* given = filter;
     const KNyxConnectionPointEntryList& links = GetLinks(end, filter);
-    LookAhead(links, index, given);
-    return GetPassing(links, filter, index).point;
+    return filter ? GetPassing(links, filter, index).point : links.GetPoint(index);
 }
 
 kNyxConnectionType KNyxConnectionPoint::GetType(ENyxConnectionEnd end, int index,
