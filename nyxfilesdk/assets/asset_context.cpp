@@ -12,6 +12,7 @@
 
 #include <climits>
 #include <ranges>
+#include <unordered_map>
 
 namespace nyxsdk_cm_infra
 {
@@ -121,6 +122,15 @@ KNyxConnectionPoint* GetPoint(const KNyxProperty& property)
     return connect && holder == handle.GetPage() ? connect->GetConnectionPoint() : nullptr;
 }
 
+KNyxConnectionPoint& MakePoint(const KNyxProperty& property)
+{
+    // A link to itself is refused, but leaves the property a point.
+    KNyxPropertyHandle(property.GetPropertyHandle()).ConnectSrc(property.GetPropertyHandle(), 0);
+    if (KNyxConnectionPoint* point = GetPoint(property))
+        return *point;
+    throw std::bad_alloc();
+}
+
 /// The properties of the object, with its root, that have links of their own.
 std::vector<KNyxProperty> GetLinkedProperties(const KNyxObject& object)
 {
@@ -147,15 +157,6 @@ KNyxProperty GetCounterpart(KNyxObject& object, const KNyxProperty& property)
     return result;
 }
 
-/// Moves the source's last link in the destination's list. A place below 0 changes nothing.
-void MoveTo(const KNyxProperty& source, const KNyxProperty& destination, int place)
-{
-    KNyxConnectionPoint* point = GetPoint(destination);
-    const int index = point && place >= 0 ? point->FindSrc(GetPoint(source)) : -1;
-    if (index >= 0 && index != place)
-        point->MoveSrcAt(index, place);
-}
-
 /// The object is told of its new links, so that a light learns its node.
 void TakePlaceOfProxy(KNyxObject& object, KNyxObject& proxy)
 {
@@ -167,13 +168,21 @@ void TakePlaceOfProxy(KNyxObject& object, KNyxObject& proxy)
             const bool isMember = destination.IsRoot() &&
                                   KNyxCast<KNyxDocument>(destination.GetNyxObject()) &&
                                   own.IsConnectedDst(destination);
-            if (isMember || own.ConnectDst(destination, point->GetDstType(0)))
-                MoveTo(own, destination, GetPoint(destination)->FindSrc(point));
-            if (!point->DisconnectDstAt(0))
+            // The proxy's link, which has the right place, is kept instead of the new one.
+            const bool isLinked = isMember || own.ConnectDst(destination, point->GetDstType(0));
+            if (isLinked && GetPoint(own)->DisconnectDst(point->GetDst(0))
+                    ? !point->HandOverDstAt(0, *GetPoint(own))
+                    : !point->DisconnectDstAt(0))
                 break;
         }
-        for (int i = 0; i < point->GetSrcCount(); ++i)
-            GetCounterpart(object, property).ConnectSrc(property.GetSrc(i), point->GetSrcType(i));
+        for (int i = 0; i < point->GetSrcCount(); ++i) {
+            KNyxProperty own = GetCounterpart(object, property);
+            for (const eNyxPropertyFlags flag : {eFlagAnimatable, eFlagAnimated}) { // no asset tells these
+                if (property.GetFlag(flag))
+                    own.ModifyFlag(flag, true);
+            }
+            own.ConnectSrc(property.GetSrc(i), point->GetSrcType(i));
+        }
         point->DisconnectAllSrc();
     }
     proxy.Destroy();
@@ -226,17 +235,12 @@ void KNyx7AssetContext::Export(KNyxDocument& document, IAssetLibraryManager& lib
     const KReleased<IAssetLibraryExport> library(libraries.CreateExportLibrary(options));
     if (!library)
         return;
-    std::vector<KNyxObject*> leaving = found.references;
     KProxies proxies;
-    for (KNyxObject* outdated : leaving)
-        proxies[outdated] = nullptr;
     for (KNyxObject* object : found.withSchema) {
         IAssetInstance* asset = mConverter.GetAssetForObject(*object, libraries);
-        if (KString id; asset && library->AddAsset(asset, id)) {
-            leaving.push_back(object);
-            proxies[object] =
-                MakeObject(KString("ProxyObject_") + object->GetName(), kIdProperty, DTString, id);
-        }
+        if (KString id; asset && library->AddAsset(asset, id))
+            proxies.emplace_back(
+                object, MakeObject(KString("ProxyObject_") + object->GetName(), kIdProperty, DTString, id));
     }
 
     const nyxBlob image = Serialize(*library, libraries);
@@ -249,76 +253,71 @@ void KNyx7AssetContext::Export(KNyxDocument& document, IAssetLibraryManager& lib
         olderImage = Serialize(*library, libraries);
     }
 
-    Swap(leaving, proxies);
+    for (KNyxObject* outdated : found.references) // no proxy needs them
+        outdated->Destroy();
+    Swap(proxies);
     for (const auto& [form, blob] : {std::pair(kForms[0], image), std::pair(kForms[2], olderImage)}) {
         if (blob.Size() == 0)
             continue;
         KNyxObject* references = MakeObject(form.object, form.blob, DTBlob, blob);
         references->SetNameSpace("HLVRAsset");
-        AddLink({references->GetRootProperty(), document.GetRootProperty()});
-        AddLink({references->GetRootProperty(), document.FindProperty("SourceObject")});
+        AddLink(references->GetRootProperty(), document.GetRootProperty());
+        AddLink(references->GetRootProperty(), document.FindProperty("SourceObject"));
     }
 }
 
-void KNyx7AssetContext::Swap(const std::vector<KNyxObject*>& leaving, const KProxies& proxies)
+void KNyx7AssetContext::Swap(const KProxies& proxies)
 {
-    auto leaves = [&](const KNyxProperty& end) { return proxies.contains(end.GetNyxObject()); };
+    const std::unordered_map<KNyxObject*, KNyxObject*> proxyOf(proxies.begin(), proxies.end());
+    auto leaves = [&](const KNyxProperty& end) { return proxyOf.contains(end.GetNyxObject()); };
     auto inFile = [&](const KNyxProperty& end) {
-        const auto proxy = proxies.find(end.GetNyxObject());
-        return proxy == proxies.end() ? end
-               : proxy->second        ? GetCounterpart(*proxy->second, end)
-                                      : KNyxProperty();
+        return leaves(end) ? GetCounterpart(*proxyOf.at(end.GetNyxObject()), end) : end;
     };
-    for (KNyxObject* object : leaving) {
+    for (const auto& [object, proxy] : proxies) {
         for (const KNyxProperty& property : GetLinkedProperties(*object)) {
-            KNyxConnectionPoint* point = GetPoint(property);
-            for (int i = point->GetDstCount(); i-- > 0;) {
-                if (leaves(property.GetDst(i)))
+            KNyxConnectionPoint *point = GetPoint(property), *heir = nullptr;
+            for (int kept = 0, place = 0; kept < point->GetDstCount(); ++place) {
+                if (leaves(property.GetDst(kept))) {
+                    ++kept;
                     continue;
-                mRemovedLinks.push_back({property, property.GetDst(i), i, point->GetDst(i)->FindSrc(point),
-                                         point->GetDstType(i)});
-                if (!point->DisconnectDstAt(i))
-                    mRemovedLinks.pop_back();
+                }
+                heir = heir ? heir : &MakePoint(inFile(property));
+                mLentLinks.push_back({point, heir, place});
+                if (!point->HandOverDstAt(kept, *heir)) {
+                    mLentLinks.pop_back();
+                    throw std::bad_alloc();
+                }
             }
         }
     }
-    for (const KLink& link : mRemovedLinks | std::views::reverse)
-        AddLink({inFile(link.source), link.destination, -1, link.placeAtDestination, link.type});
     // Assets hold the assets on their properties. All other sources go into the proxy.
-    for (KNyxObject* object : leaving) {
+    for (const auto& [object, proxy] : proxies) {
         for (const KNyxProperty& property : GetLinkedProperties(*object)) {
             for (int i = 0; i < property.GetSrcCount(); ++i) {
                 const KNyxProperty source = property.GetSrc(i);
                 if (property.IsRoot() || !source.IsRoot() || !leaves(source))
-                    AddLink({inFile(source), inFile(property), -1, -1, GetPoint(property)->GetSrcType(i)});
+                    AddLink(inFile(source), inFile(property), GetPoint(property)->GetSrcType(i));
             }
         }
     }
 }
 
-void KNyx7AssetContext::AddLink(const KLink& link)
+void KNyx7AssetContext::AddLink(const KNyxProperty& source, const KNyxProperty& destination,
+                                kNyxConnectionType type)
 {
-    if (!link.source.IsValid() || !link.destination.IsValid())
+    if (!source.IsValid() || !destination.IsValid())
         return;
-    mAddedLinks.push_back(link);
-    if (KNyxPropertyHandle(link.destination.GetPropertyHandle())
-            .ConnectSrc(link.source.GetPropertyHandle(), link.type))
-        MoveTo(link.source, link.destination, link.placeAtDestination);
+    const auto [from, to] = mAddedLinks.emplace_back(&MakePoint(source), &MakePoint(destination));
+    if (!to->ConnectSrc(from, type))
+        mAddedLinks.pop_back();
 }
 
 void KNyx7AssetContext::RestoreAssetReferences()
 {
-    for (; !mAddedLinks.empty(); mAddedLinks.pop_back()) {
-        const KLink& link = mAddedLinks.back();
-        KNyxPropertyHandle(link.destination.GetPropertyHandle())
-            .DisconnectSrc(link.source.GetPropertyHandle());
-    }
-    for (const KLink& link : mRemovedLinks | std::views::reverse) {
-        KNyxConnectionPoint::ConnectAt(GetPoint(link.source), link.placeAtSource, GetPoint(link.destination),
-                                       -1, link.type);
-        MoveTo(link.source, link.destination, link.placeAtDestination);
-    }
-    mRemovedLinks.clear();
+    for (; !mAddedLinks.empty(); mAddedLinks.pop_back())
+        mAddedLinks.back().second->DisconnectSrc(mAddedLinks.back().first);
+    for (const KLentLink& link : std::exchange(mLentLinks, {}))
+        link.proxy->HandOverDstAt(0, *link.source, link.place);
     for (KNyxObject* object : std::exchange(mTemporaryObjects, {})) {
         if (object)
             object->Destroy();

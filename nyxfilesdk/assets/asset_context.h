@@ -25,23 +25,21 @@ public:
     bool ImportAssetReferences(KNyxDocument& document, const KString& baseFolder);
 
 private:
-    /// A link, with the places that it has at its source and at its destination.
-    struct KLink
+    /// A link that a proxy has taken over, and the place that it had among those of its source.
+    struct KLentLink
     {
-        KNyxProperty source;
-        KNyxProperty destination;
-        int placeAtSource = -1;
-        int placeAtDestination = -1;
-        kNyxConnectionType type = 0;
+        KNyxConnectionPoint* source;
+        KNyxConnectionPoint* proxy;
+        int place;
     };
-    /// What stands for each object that leaves the file; null for nothing.
-    using KProxies = std::map<KNyxObject*, KNyxObject*>;
+    /// Each object that leaves the file, with its proxy.
+    using KProxies = std::vector<std::pair<KNyxObject*, KNyxObject*>>;
 
     void Export(KNyxDocument& document, assets::IAssetLibraryManager& libraries);
     KNyxObject* MakeObject(const KString& name, const char* property, const KNyxDataType& type,
                            const auto& value);
-    void Swap(const std::vector<KNyxObject*>& leaving, const KProxies& proxies);
-    void AddLink(const KLink& link);
+    void Swap(const KProxies& proxies);
+    void AddLink(const KNyxProperty& source, const KNyxProperty& destination, kNyxConnectionType type = 0);
 
     bool Import(const std::vector<KNyxObject*>& proxies, assets::IAssetLibraryManager& libraries,
                 const nyxBlob& image, const KString& baseFolder);
@@ -49,8 +47,8 @@ private:
     KNyxSdkManager& mManager;
     KAssetConverter mConverter;
     std::vector<KNyxObject*> mTemporaryObjects;
-    std::vector<KLink> mRemovedLinks;
-    std::vector<KLink> mAddedLinks;
+    std::vector<KLentLink> mLentLinks;
+    std::vector<std::pair<KNyxConnectionPoint*, KNyxConnectionPoint*>> mAddedLinks; // source, destination
 };
 
 } // namespace nyxsdk_cm_infra

@@ -13,6 +13,7 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
+#include "nyxfilesdk/utilities/images/video.h"
 #include "nyxfilesdk/utilities/xref_copy.h"
 
 namespace nyxsdk_cm_infra
@@ -40,22 +41,29 @@ class KNyxMissingUrlHandlerAsset : public KNyxProcessorXRefCopy::KNyxMissingUrlH
     }
 };
 
-/// An export gives a document the name of its file. This brings the former one back.
-class KKeptFileName
+/// An export gives a document the name of its file, and names its pictures as seen from there. This brings
+/// the former names back.
+class KKeptFileNames
 {
 public:
-    explicit KKeptFileName(const KNyxDocument& document) : mInfo(document.GetDocumentInfo())
+    explicit KKeptFileNames(const KNyxDocument& document) : mInfo(document.GetDocumentInfo())
     {
         if (mInfo) {
             mUrl = mInfo->DocumentUrl.Get();
             mSourceUrl = mInfo->SrcDocumentUrl.Get();
         }
+        for (int i = 0; auto* video = document.GetSrcObject<KNyxVideo>(i); ++i)
+            mVideos.emplace_back(video, video->GetRelativeFileName());
     }
-    ~KKeptFileName()
+    ~KKeptFileNames()
     {
         if (mInfo) {
             mInfo->DocumentUrl.Set(mUrl);
             mInfo->SrcDocumentUrl.Set(mSourceUrl);
+        }
+        for (const auto& [video, relativeName] : mVideos) {
+            if (video)
+                video->SetRelativeFileName(relativeName);
         }
     }
 
@@ -63,6 +71,7 @@ private:
     KNyxWeakPointer<KNyxDocumentInfo> mInfo;
     nyxURI mUrl;
     nyxURI mSourceUrl;
+    std::vector<std::pair<KNyxWeakPointer<KNyxVideo>, KString>> mVideos;
 };
 
 } // namespace
@@ -133,6 +142,7 @@ bool KNyxAssetWriter::WriteStandaloneLibrary(KNyxLibrary& library, const char* f
     if (!copier)
         return false;
     copier->ForceCopy.Set(false);
+    library.ConnectVideos();
     KNyxProcessorXRefCopy::KNyxAutoRevertPropertyChanges revert(copier);
     if (!ExportLibrary(library, fileName, copier))
         return false;
@@ -148,7 +158,9 @@ bool KNyxAssetWriter::WritePackagedReferenceLibrary(KNyxLibrary& library, const 
         return false;
     copier->CopyAbsoluteUrlAssets.Set(true);
     const KString fileName = GetTempName(scratch.GetPath(), "wvt") + ".nyx";
-    const KKeptFileName keptName(library);
+    // Only videos have their files copied, so they learn the names of the textures first.
+    library.ConnectVideos();
+    const KKeptFileNames keptNames(library);
     const KNyxProcessorXRefCopy::KNyxAutoRevertPropertyChanges revert(copier);
     return ExportLibrary(library, fileName, copier) && PackageReferenceLibrary(fileName, archiveName);
 }

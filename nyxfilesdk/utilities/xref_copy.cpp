@@ -10,8 +10,6 @@
 #include "nyxfilesdk/objects/properties/property_table.h"
 #include "nyxfilesdk/objects/values/uri.h"
 
-#include <set>
-
 namespace nyxsdk_cm_infra
 {
 
@@ -121,6 +119,7 @@ bool KNyxProcessorXRefCopy::internal_ProcessCollectionBegin(KNyxCollection* coll
     platform::MakeFolder(folder);
     if (!KDirectoryExist(folder))
         return false;
+    mRewrittenOriginals.clear();
     mWalk = std::make_shared<KWalk>();
     for (int i = 0; const KNyxObject* member = collection->GetMember(i); ++i)
         NoteFilesOf(*member);
@@ -177,6 +176,17 @@ bool KNyxProcessorXRefCopy::ProcessPathProperty(KNyxProperty& property)
     KNyxObject* owner = property.IsValid() ? property.GetNyxObject() : nullptr;
     if (!owner)
         return true;
+    // What an instance inherits may name the copies already.
+    const int id = property.GetPropertyHandle().GetId();
+    const KNyxObject* holder = owner;
+    while (
+        holder->GetReferenceTo() &&
+        KNyxProperty(KNyxPropertyHandle(holder->GetPropertyHandle().GetPage(), id)).GetValueInheritType() ==
+            eInherit)
+        holder = holder->GetReferenceTo();
+    if (holder != owner && mRewrittenOriginals.contains({holder->GetUniqueID(), id}))
+        return true;
+
     KWalk alone;
     KWalk& walk = mWalk ? *mWalk : alone;
     const KString oldValue = property.Get<KString>();
@@ -199,6 +209,8 @@ bool KNyxProcessorXRefCopy::ProcessPathProperty(KNyxProperty& property)
         records.Insert({property, oldValue});
     }
     property.Set(newValue);
+    if (newValue != oldValue && owner->GetReferencedByCount() > 0)
+        mRewrittenOriginals.emplace(owner->GetUniqueID(), id);
     return true;
 }
 
@@ -297,9 +309,14 @@ bool KNyxProcessorXRefCopy::IsNearDocument(const KString& url, const KNyxDocumen
 
 void KNyxProcessorXRefCopy::RevertPropertyChanges()
 {
+    mRewrittenOriginals.clear();
     for (const auto& object : mUpdatedProperties) {
-        for (const auto& record : object.GetValue())
-            record.GetValue().mProperty.Get().Set(record.GetValue().mOldValue);
+        for (const auto& record : object.GetValue()) {
+            const KNyxPropertyUpdate& update = record.GetValue();
+            KNyxProperty property = update.mProperty.Get();
+            if (property.Set(update.mOldValue) && update.mWasInherited)
+                property.SetValueInheritType(eInherit);
+        }
     }
 }
 

@@ -7,6 +7,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <span>
 
 namespace nyxsdk_cm_infra
@@ -16,7 +17,8 @@ namespace nyxsdk_cm_infra
 struct KNyxPropertyUpdate
 {
     KNyxPropertyUpdate(const KNyxProperty& property, const KString& oldValue)
-        : mProperty(property), mOldValue(oldValue), mName(property.GetHierarchicalName())
+        : mProperty(property), mOldValue(oldValue), mName(property.GetHierarchicalName()),
+          mWasInherited(property.GetValueInheritType() == eInherit)
     {}
     auto operator<=>(const KNyxPropertyUpdate& other) const { return mName.View() <=> other.mName.View(); }
     bool operator==(const KNyxPropertyUpdate& other) const { return mName == other.mName; }
@@ -24,6 +26,7 @@ struct KNyxPropertyUpdate
     KNyxWeakProperty mProperty;
     KString mOldValue;
     KString mName; // hierarchical
+    bool mWasInherited;
 };
 
 /// Copies the files that objects refer to into one folder, and lets their properties name the copies. A name
@@ -98,7 +101,9 @@ private:
 
     KUpdatedProperties mUpdatedProperties;
     std::map<KString, KString> mSources; // of all copies made, by their paths in lower case
-    std::shared_ptr<KWalk> mWalk;        // while one lasts
+    /// Rewritten values that instances may inherit, by the ids of their objects and properties.
+    std::set<std::pair<uint64_t, int>> mRewrittenOriginals;
+    std::shared_ptr<KWalk> mWalk; // while one lasts
 };
 
 /// The same for a library that builds on system libraries, whose files are left where they are.

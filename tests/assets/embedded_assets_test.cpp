@@ -1,3 +1,6 @@
+#include "nyxfilesdk/animation/stacks/anim_curve.h"
+#include "nyxfilesdk/animation/stacks/anim_layer.h"
+#include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/importer.h"
@@ -30,8 +33,6 @@ protected:
             node->AddMaterial(KNyxSurfaceMaterial::Create(mScene, name));
         KNyxObject* b = node->GetMaterial(1);
         KNyxProperty::Create(b, "BaseSchema", DTString).Set(KString("materialappearance"));
-        KNyxProperty::Create(b, "depth", DTDistance).Set(nyxDistance(3, "mm"));
-        KNyxProperty::Create(b, "numbers", DTIntegerList).Set(MakeNumbers());
         KNyxProperty glow = KNyxProperty::Create(b, "glow", DTColor4);
         glow.Set(Double4(2, 0, -1, 1));
         KNyxTexture* texture = KNyxTexture::Create(mScene, "asset");
@@ -46,11 +47,12 @@ protected:
         EXPECT_EQ(gHandles, 0);
     }
 
-    static nyxIntegerList MakeNumbers()
+    template <class Entry>
+    static KNyxValueList<Entry> ListOf(Entry first, Entry second)
     {
-        nyxIntegerList numbers;
-        numbers.Add(4), numbers.Add(5);
-        return numbers;
+        KNyxValueList<Entry> list;
+        list.Add(first), list.Add(second);
+        return list;
     }
     static void Install(Library* library)
     {
@@ -99,12 +101,95 @@ TEST_F(EmbeddedAssets, ComeBackInTheirPlacesEvenOverAHostWithoutTheLibrary)
     EXPECT_EQ(SourceNames(*scene).Find("HLVR"), -1);
     EXPECT_EQ(SourceNames(*scene).Find("Proxy"), -1);
     const KNyxObject* b = scene->GetRootNode()->GetChild(0)->GetMaterial(1);
-    EXPECT_EQ(b->FindProperty("depth").Get<nyxDistance>(), nyxDistance(3, "mm"));
-    EXPECT_EQ(b->FindProperty("numbers").Get<nyxIntegerList>(), MakeNumbers());
     EXPECT_TRUE(b->FindProperty("glow").Get<Double4>() == Double4(2, 0, -1, 1));
     ASSERT_STREQ(SourceNames(b->FindProperty("glow")), "asset plain");
     EXPECT_STREQ(b->FindProperty("glow").GetSrcObject()->FindProperty("image").Get<KString>(), "found.png");
     EXPECT_EQ(scene->GetSrcObjectCount<KNyxTexture>(), 2);
+}
+
+TEST_F(EmbeddedAssets, EveryKindOfValueComesBack)
+{
+    KNyxObject* b = mScene->GetRootNode()->GetChild(0)->GetMaterial(1);
+    std::vector<KNyxProperty> properties;
+    auto put = [&](const char* name, const KNyxDataType& type, const auto& value) {
+        properties.push_back(KNyxProperty::Create(b, name, type));
+        EXPECT_TRUE(properties.back().Set(value)) << name;
+    };
+    const Double4 four(1, 2, 3, 4);
+    put("words", DTStringList, ListOf<KString>("a", "b"));
+    put("bytes", DTBlob, nyxBlob("a\0b", 3));
+    put("images", DTXRefUri, nyxURI("a.png|b.png"));
+    put("switch", DTBool, true);
+    put("number", DTInteger, 7);
+    put("numbers", DTIntegerList, ListOf(4, 5));
+    put("choice", DTEnum, 2);
+    put("choices", DTIntegerList, ListOf(1, 3));
+    put("weight", DTDouble, 0.5);
+    put("weights", DTScalarList, ListOf(0.5, 1.5));
+    put("depth", DTDistance, nyxDistance(3, "mm"));
+    put("measure", DTDouble2, nyxVectorTemplate2<double>(3, 8206));
+    put("point", DTDouble3, nyxVectorTemplate3<double>(1, 2, 3));
+    put("plane", DTDouble4, four);
+    put("matrix", DTDouble44, nyxVectorTemplate4<Double4>(four, Double4(5, 6, 7, 8), four, four));
+    put("palette", DTColor4List, ListOf(four, Double4(0, 0, -1, 1)));
+    KNyxProperty::Create(b->FindProperty("glow"), "connectionEnabled", DTBool).Set(false);
+    KNyxAnimLayer* layer = KNyxAnimLayer::Create(KNyxAnimStack::Create(mScene, "take"), "base");
+    KNyxProperty weight = b->FindProperty("weight");
+    weight.ModifyFlag(eFlagAnimatable, true);
+    weight.GetCurve<KNyxAnimCurveKFCurve>(layer, nullptr, true)->KeyInsert(0);
+    ASSERT_TRUE(Save(mScene));
+
+    KNyxScene* scene = Load();
+    b = scene->GetRootNode()->GetChild(0)->GetMaterial(1);
+    for (const KNyxProperty& property : properties) {
+        const KNyxProperty read = b->FindProperty(property.GetName());
+        EXPECT_TRUE(read.GetPropertyDataType() == property.GetPropertyDataType() &&
+                    read.CompareValue(property))
+            << property.GetName();
+    }
+    EXPECT_TRUE(b->FindProperty("link").GetPropertyDataType() == DTReference);
+    EXPECT_TRUE(b->FindProperty("glow").Find("connectionEnabled").IsValid());
+    EXPECT_TRUE(
+        b->FindProperty("weight").GetCurve<KNyxAnimCurveKFCurve>(scene->GetSrcObject<KNyxAnimLayer>()));
+}
+
+TEST_F(EmbeddedAssets, PathsBelowTheRootAreStoredAsSeenFromASearchFolder)
+{
+    mLibrary.paths = {{"/assets/maps/wood/a.png", ""}, {"/other/a.png", ""}};
+    ASSERT_TRUE(Save(mScene));
+    EXPECT_STREQ(mLibrary.paths["/assets/maps/wood/a.png"], "wood\\a.png");
+    EXPECT_STREQ(mLibrary.paths["/other/a.png"], "/other/a.png");
+}
+
+TEST_F(EmbeddedAssets, LongListsKeepTheirOrderAtBothEnds)
+{
+    KNyxSurfaceMaterial* b = mScene->GetRootNode()->GetChild(0)->GetMaterial(1);
+    for (int i = 0; i < 40; ++i) {
+        KNyxNode* node = KNyxNode::Create(mScene, KString("n") + i);
+        mScene->GetRootNode()->AddChild(node);
+        node->AddMaterial(b);
+        if (i == 20)
+            node->ConnectSrcObject(b->FindProperty("glow").GetSrcObject());
+    }
+    auto describe = [](KNyxScene* scene) {
+        KString text;
+        for (int i = 0; const auto* material = scene->GetSrcObject<KNyxSurfaceMaterial>(i); ++i) {
+            text += material->GetName();
+            for (int j = 0; const KNyxNode* node = material->GetDstObject<KNyxNode>(j); ++j)
+                text += node->GetName();
+        }
+        return text;
+    };
+    const KNyxObject* texture = b->FindProperty("glow").GetSrcObject();
+    const KString before = describe(mScene), members = SourceNames(*mScene);
+    ASSERT_TRUE(Save(mScene));
+    EXPECT_STREQ(describe(mScene), before);
+    EXPECT_STREQ(SourceNames(*mScene), members);
+    EXPECT_TRUE(texture->GetRootProperty().GetDst(1) == b->FindProperty("glow"));
+    ASSERT_TRUE(Save(Load()));
+    const KNyxNode* node = Load()->FindNodeByName("n20");
+    ASSERT_STREQ(SourceNames(*node), "b asset");
+    EXPECT_EQ(node->GetMaterial(0)->GetDstObjectCount<KNyxNode>(), 41);
 }
 
 TEST_F(EmbeddedAssets, MeshesKeepTheirMaterialsAndLightsTheirNodes)

@@ -3,6 +3,8 @@
 #include "nyxfilesdk/documents/bindings/binding_table.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/messages/log_message.h"
+#include "nyxfilesdk/messages/log_output.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/shader_dependency.h"
@@ -156,6 +158,84 @@ TEST_F(MediaCopies, APackageIsReadWithoutTheOriginals)
     EXPECT_FALSE(writer.PackageReferenceLibrary(Path("none.nyx"), Path("first")));
     EXPECT_EQ(writer.GetLastErrorID(), 1);
     EXPECT_EQ(Read(Path("first.nyz")), archive);
+}
+
+TEST_F(MediaCopies, APackageHoldsThePictureThatATextureWasGivenLast)
+{
+    for (const bool isText : {false, true}) {
+        KNyxTexture* texture = KNyxTexture::Create(MakeLibrary("in/lib.nyx"), "texture");
+        KNyxAssetWriter writer(*mManager);
+        writer.UseNyx6Format(isText), writer.UseASCIIFormat(isText); // which embeds nothing
+        KNyxAssetReader reader(*mManager);
+        for (const char* name : {"one", "two"}) {
+            const KString picture = Put(std::string("in/") + name, name);
+            texture->SetFileName(picture), texture->SetRelativeFileName(name);
+            ASSERT_TRUE(
+                writer.WritePackagedReferenceLibrary(*texture->GetDstObject<KNyxLibrary>(), Path("a")));
+            EXPECT_EQ(Read(texture->GetFileName()), name);
+            EXPECT_STREQ(texture->GetRelativeFileName(), name);
+            fs::remove(picture.Buffer());
+            ASSERT_TRUE(reader.ReadPackagedLibrary(Path("a.nyz"), Path("out/a.nyx")));
+            EXPECT_EQ(Read(reader.GetLibrary()->GetSrcObject<KNyxTexture>()->GetFileName()), name) << isText;
+        }
+    }
+}
+
+TEST_F(MediaCopies, InstancesGoOnInheritingTheirUrls)
+{
+    KNyxLibrary* library = MakeLibrary("in/lib.nyx");
+    KNyxProperty map = AddAsset(library, Put("far/a.png", "far"));
+    Put("in/a.png", "near");
+    const KNyxObject* instance = map.GetNyxObject()->Clone(library, KNyxObject::eCloneInstance);
+    ASSERT_TRUE(KNyxAssetWriter(*mManager).WritePackagedReferenceLibrary(*library, Path("a")));
+    map.Set(Put("far/b.png", "other"));
+    EXPECT_EQ(Contents(instance->FindProperty("map")), "other");
+
+    KNyxAssetReader reader(*mManager);
+    ASSERT_TRUE(reader.ReadPackagedLibrary(Path("a.nyz"), Path("out/a.nyx")));
+    for (int i : {0, 1})
+        EXPECT_EQ(Contents(reader.GetLibrary()->GetSrcObject<KNyxObjectMetaData>(i)->FindProperty("map")),
+                  "far");
+}
+
+TEST_F(MediaCopies, FilesOfSystemLibrariesStayWhereTheyAre)
+{
+    KNyxLibrary *system = MakeLibrary("system/lib.nyx"), *user = MakeLibrary("user/lib.nyx");
+    system->SystemLibrary(true);
+    Put("system/s.png", "s"), Put("user/u.png", "u");
+    const KNyxObject* original = AddAsset(system, "s.png").GetNyxObject();
+    const KNyxObject* instance = original->Clone(user, KNyxObject::eCloneInstance);
+    original->Clone(user, KNyxObject::eCloneInstance)->FindProperty("map").Set(KString("u.png"));
+    AddAsset(user, Put("absolute.png", "a"));
+    auto* copier = KNyxProcessorXRefCopyUserLibrary::Create(mManager, "");
+    copier->OutputDirectory.Set(Path("out"));
+    copier->ProcessCollection(system), copier->ProcessCollection(user);
+    auto copies = [&] {
+        return Read(Path("out/s.png")) + Read(Path("out/u.png")) + Read(Path("out/absolute.png"));
+    };
+    EXPECT_EQ(copies(), "?u?");
+    EXPECT_EQ(instance->FindProperty("map").GetValueInheritType(), eInherit);
+    copier->CopyAllAssets.Set(true);
+    copier->ProcessCollection(system), copier->ProcessCollection(user);
+    EXPECT_EQ(copies(), "sua");
+}
+
+TEST_F(MediaCopies, WhatIsNotCopiedIsReportedAndKeepsItsUrl)
+{
+    KNyxLibrary* library = MakeLibrary("in/lib.nyx");
+    library->SystemLibrary(true);
+    Put("in/a.png", "a"), Put("out.qmd/a.png/in the way", "");
+    const KNyxProperty map = AddAsset(library, "none.png|a.png");
+    KNyxProperty::Create(map.GetNyxObject(), "swatch", DTXRefUri).Set(KString("none.png"));
+    int count = 0;
+    KNyxLogCallback listener;
+    listener.SetCallback([](KNyxMessage*, void* data) { ++*static_cast<int*>(data); }, &count);
+    mManager->GetMessageEmitter().AddListener(listener);
+    KNyxAssetWriter writer(*mManager);
+    EXPECT_TRUE(writer.WriteStandaloneLibrary(*library, Path("out.nyx")));
+    mManager->GetMessageEmitter().RemoveListener(listener);
+    EXPECT_EQ(count, 2);
+    EXPECT_STREQ(map.Get<KString>(), "none.png|a.png");
 }
 
 TEST_F(MediaCopies, AFullDiskLeavesWhatWasThere)

@@ -68,6 +68,12 @@ bool KNyxConnectionPointEntryList::Insert(int index, KEntry entry)
     return true;
 }
 
+void KNyxConnectionPointEntryList::SetPoint(int index, KNyxConnectionPoint* point)
+{
+    if (index >= 0 && index < mCount)
+        GetSlots()[size_t(HasHoles() ? GetSlot(index) : index)].point = point;
+}
+
 void KNyxConnectionPointEntryList::RemoveAt(int index)
 {
     if (index < 0 || index >= mCount)

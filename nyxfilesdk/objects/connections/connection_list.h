@@ -53,6 +53,8 @@ public:
 
     /// An index out of range appends. False when there is no memory.
     bool Insert(int index, KEntry entry);
+    /// Gives the link another far end.
+    void SetPoint(int index, KNyxConnectionPoint* point);
     void RemoveAt(int index);
     void Clear();
 

@@ -422,6 +422,31 @@ bool KNyxConnectionPoint::Replace(ENyxConnectionEnd end, KNyxConnectionPoint* ol
     return isReplaced;
 }
 
+bool KNyxConnectionPoint::HandOverDstAt(int index, KNyxConnectionPoint& heir, int indexInHeir)
+{
+    const KNyxConnectionPointEntry link = mLinks[eDstEnd].GetAt(index);
+    KNyxConnectionPoint* dst = link.point;
+    if (!dst || &heir == dst || &heir == this || !heir.mLinks[eDstEnd].Insert(indexInHeir, link))
+        return false;
+    mLinks[eDstEnd].RemoveAt(index);
+    SubConnectRemoveAll();
+    heir.SubConnectRemoveAll();
+    dst->mLinks[eSrcEnd].SetPoint(dst->mLinks[eSrcEnd].FindNumber(link.number), &heir);
+
+    // A view that shows only one of the two is made anew when it is needed.
+    for (size_t i = dst->mExtras ? dst->mExtras->subConnects.size() : 0; i-- > 0;) {
+        KNyxConnectionPoint* view = dst->mExtras->subConnects[i];
+        const int place = view->mLinks[eSrcEnd].FindNumber(link.number);
+        if ((place >= 0) == view->IsValidSrcConnection(&heir, kNyxConnectionType(link.type))) {
+            view->mLinks[eSrcEnd].SetPoint(place, &heir);
+        } else {
+            dst->SubConnectRemove(view);
+            view->Destroy();
+        }
+    }
+    return true;
+}
+
 /// Takes the action for the destination, whose source is replaced.
 void KNyxConnectionPoint::EmitReplaceNotify(kConnectAction dstAction, KNyxConnectionPoint* src,
                                             KNyxConnectionPoint* dst, KNyxConnectionPoint* replacement)

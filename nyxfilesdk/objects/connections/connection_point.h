@@ -200,6 +200,9 @@ public:
     }
     bool ReplaceDstAt(int index, KNyxConnectionPoint* newDst) { return ReplaceAt(eDstEnd, index, newDst); }
     bool ReplaceSrcAt(int index, KNyxConnectionPoint* newSrc) { return ReplaceAt(eSrcEnd, index, newSrc); }
+    /// Makes the heir the source of one of this point's links, and asks and tells nobody. At its destination
+    /// the link keeps its place and type, however long the list is. None of the points may be a view.
+    bool HandOverDstAt(int index, KNyxConnectionPoint& heir, int indexInHeir = -1);
 
     /// The source ends at the other one's place.
     bool MoveSrcAt(int index, int atIndex);

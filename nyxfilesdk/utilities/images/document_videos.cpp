@@ -1,6 +1,7 @@
 #include "nyxfilesdk/documents/document.h"
 
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -90,7 +91,17 @@ void ConnectLightVideo(KNyxNode& node, const KString& documentFile)
     KString relativeFileName;
     if (!documentFile.IsEmpty() && !GetIsRelativePath(fileName))
         relativeFileName = GetRelativeFilePath(documentFile, fileName);
-    EnsureVideo(node, ExtractFileName(fileName, true), fileName, relativeFileName);
+    // The video of a former gobo goes by the name of its picture, and takes the new one.
+    const KString name = ExtractFileName(fileName, true);
+    if (KNyxVideo* video = node.GetSrcObject<KNyxVideo>(); video && FileExist(fileName)) {
+        const KString former = video->GetFileName();
+        const bool isCopy = GetIsRelativePath(former) && name == video->GetName(); // in the media folder
+        if (!isCopy && ExtractFileName(former, true) == video->GetName()) {
+            video->SetName(name);
+            video->SetFileName(fileName);
+        }
+    }
+    EnsureVideo(node, name, fileName, relativeFileName);
 }
 
 } // namespace

@@ -4,6 +4,7 @@
 
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/platform/file_system.h"
+#include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/images/video.h"
 
@@ -45,7 +46,7 @@ protected:
         return Read(scene->GetTexture(texture)->GetFileName());
     }
 };
-INSTANTIATE_TEST_SUITE_P(Forms, Media, testing::Values(kNyx7Formats[0], kNyx7Formats[1]));
+INSTANTIATE_TEST_SUITE_P(Forms, Media, testing::Values(kNyx7Formats[0], kNyx7Formats[1], kNyx6Formats[0]));
 
 } // namespace
 
@@ -99,4 +100,17 @@ TEST_P(Media, AreFoundAfterTheirProjectWasMoved)
     EXPECT_STREQ(mScene->GetTexture("wood")->GetRelativeFileName(), "maps\\w.png");
     fs::remove_all(mFolder / "new/maps");
     EXPECT_EQ(GetPicture(Import(), "wood"), "old/maps/w.png");
+}
+
+TEST_P(Media, BringALightTheGoboThatItWasGivenLast)
+{
+    Embed(true);
+    KNyxLight* light = KNyxLight::Create(mScene, "light");
+    KNyxNode::Create(mScene->GetRootNode(), "lamp")->SetNodeAttribute(light);
+    for (const char* name : {"one.png", "two.png"}) {
+        light->FileName.Set(MakePicture(name));
+        Export(mScene);
+        fs::remove(mFolder / name);
+        EXPECT_EQ(Read(Import()->GetSrcObject<KNyxLight>()->FileName.Get()), name);
+    }
 }

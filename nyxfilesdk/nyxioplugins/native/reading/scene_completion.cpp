@@ -4,9 +4,12 @@
 #include "nyxfilesdk/animation/stacks/anim_curve.h"
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
+#include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/fields/field_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/geometry.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/camera_switcher.h"
@@ -16,6 +19,7 @@
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/utilities/images/video.h"
 
 #include <algorithm>
 #include <map>
@@ -164,6 +168,19 @@ void ConnectCameraBackgroundTextures(KNyxScene& scene)
     }
 }
 
+/// A gobo that was embedded, or has moved with its project, is where the video of its node has found it.
+void FindGobos(const KNyxDocument& document)
+{
+    for (int i = 0; const auto* video = document.GetSrcObject<KNyxVideo>(i); ++i) {
+        KNyxNode* node = video->GetDstObject<KNyxNode>();
+        KNyxLight* light = node ? node->GetLight() : nullptr;
+        if (KString path; light && ExtractFileName(light->FileName.Get(), true) == video->GetName() &&
+                          !FileExist(light->FileName.Get()) &&
+                          document.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(video->Path, 0, path))
+            light->FileName.Set(path);
+    }
+}
+
 } // namespace
 
 void ResolveMediaFileNames(KNyxDocument& document, KNyx& file)
@@ -254,6 +271,7 @@ void CompleteScene(KNyxScene& scene)
     scene.BuildTextureLayersDirectArray();
     scene.FixInheritType(scene.GetRootNode());
     RenumberCameras(scene);
+    FindGobos(scene);
 }
 
 void CompleteOlderScene(KNyxScene& scene)
