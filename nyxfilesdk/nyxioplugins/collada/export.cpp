@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/settings/global_settings.h"
 
@@ -185,12 +186,7 @@ void KColladaExport::GiveOutIds()
     });
 }
 
-KString KColladaExport::TakeId(const char* name)
-{
-    KName id(name && *name ? name : "_");
-    mIds.Rename(id);
-    return id.GetCurrentName();
-}
+KString KColladaExport::TakeId(const char* name) { return GetRenamed(mIds, name && *name ? name : "_"); }
 
 void KColladaExport::ExportAsset()
 {

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/collada/export.h"
 #include "nyxfilesdk/nyxioplugins/common/corner_entries.h"
+#include "nyxfilesdk/nyxioplugins/common/named_files.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
@@ -336,9 +337,8 @@ void KColladaExport::NameMaterials()
 void KColladaExport::ExportImages()
 {
     for (const auto& [texture, name] : mImages) {
-        const KString path = texture->GetFileName();
         mOut.Open("image").Set("id", name, "-image").Set("name", name);
-        mOut.Open("init_from").Text(ToUri(path.IsEmpty() ? texture->GetRelativeFileName() : path)).Close(2);
+        mOut.Open("init_from").Text(ToUri(GetPictureName(*texture))).Close(2);
     }
 }
 

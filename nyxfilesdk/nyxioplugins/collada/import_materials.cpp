@@ -1,9 +1,9 @@
-#include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/user_notification.h"
 #include "nyxfilesdk/nyxioplugins/collada/import.h"
+#include "nyxfilesdk/nyxioplugins/common/named_files.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
 
@@ -109,8 +109,7 @@ bool KColladaImport::ImportImage(Element image)
     if (!file)
         return mReport.Error("Image ", KColladaGetAttribute(image, "id"), " has no input file.");
     const KString path = ToPath(Trimmed(XmlHelper::getText(file)), mReport);
-    const KString fullPath = MakeFullPath(ExtractDirectoryFromFilePath(KFullPath(mFileName)) + "/", path);
-    mImages[image] = {!path.IsEmpty() && FileExist(fullPath) ? fullPath : path, path};
+    mImages[image] = {FindPicture(ExtractDirectoryFromFilePath(KFullPath(mFileName)) + "/", path), path};
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/fileio/streams/file.h"
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/nyxioplugins/collada/import.h"
+#include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/utilities/renaming/scene_renamer.h"
 
 namespace nyxsdk_cm_infra
@@ -27,11 +28,9 @@ bool KNyxReaderCollada::FileClose()
 
 bool KNyxReaderCollada::Read(KNyxDocument* document, KNyxStreamOptions*)
 {
-    if (!document)
-        return Fail(eInvalidDocumentHandle);
-    auto* scene = KNyxCast<KNyxScene>(document);
+    KNyxScene* scene = GetSceneToRead(*this, document);
     if (!scene)
-        return Fail(eDocumentNotSupported);
+        return false;
     if (!scene->GetRootNode())
         return Fail(eInvalidDocumentHandle);
 

@@ -1,9 +1,8 @@
 #include "nyxfilesdk/nyxioplugins/collada/writer.h"
 
-#include "nyxfilesdk/fileio/directory.h"
-#include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/nyxioplugins/collada/export.h"
+#include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -15,9 +14,7 @@ bool KNyxWriterCollada::FileCreate(const char* name)
 {
     if (IsFileOpen())
         FileClose();
-    const KString path = KFullPath(name);
-    KEnsureDirectoryExistance(path);
-    mFile = std::make_unique<KTextWriter>(path);
+    mFile = std::make_unique<KTextWriter>(PrepareNewFile(name));
     if (!mFile->IsGood())
         mFile.reset();
     return mFile || Fail(eFileNotOpened);
@@ -31,11 +28,9 @@ bool KNyxWriterCollada::FileClose()
 
 bool KNyxWriterCollada::Write(KNyxDocument* document, KNyxStreamOptions*)
 {
-    auto* scene = KNyxCast<KNyxScene>(document);
+    KNyxScene* scene = GetSceneToWrite(*this, document);
     if (!scene)
-        return Fail(document ? eUnsupportedDocumentType : eInvalidDocumentHandle);
-    if (!mFile)
-        return Fail(eFileNotOpened);
+        return false;
     EmitDocumentEvent(*scene, KNyxEventPreExport(scene));
     PreprocessScene(*scene);
     if (KColladaExport work(*scene, mManager, *mFile); !work.Run()) {

@@ -19,4 +19,25 @@ std::optional<T> FindValue(const KNyxSurfaceMaterial& material, const char* name
                                                                          : std::nullopt;
 }
 
+/// A colour times its factor, which is 1 where there is none.
+inline std::optional<KNyxSurfaceMaterial::KColorValue> FindColor(const KNyxSurfaceMaterial& material,
+                                                                 const char* name, const char* factorName)
+{
+    auto color = FindValue<KNyxSurfaceMaterial::KColorValue>(material, name);
+    const double factor = FindValue<double>(material, factorName).value_or(1);
+    for (int i = 0; color && i < 3; ++i)
+        (*color)[i] *= factor;
+    return color;
+}
+
+/// For formats with one number in place of both: the mean of that colour, or the factor where it stands
+/// alone.
+inline std::optional<double> FindShare(const KNyxSurfaceMaterial& material, const char* name,
+                                       const char* factorName)
+{
+    const auto color = FindValue<KNyxSurfaceMaterial::KColorValue>(material, name);
+    const auto factor = FindValue<double>(material, factorName);
+    return color ? ((*color)[0] + (*color)[1] + (*color)[2]) / 3 * factor.value_or(1) : factor;
+}
+
 } // namespace nyxsdk_cm_infra

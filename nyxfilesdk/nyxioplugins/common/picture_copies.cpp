@@ -2,16 +2,12 @@
 
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
-#include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/nyxioplugins/common/named_files.h"
 
 namespace nyxsdk_cm_infra
 {
 
-KString KPictureCopies::Add(const KNyxTexture& texture)
-{
-    const KString source = texture.GetFileName();
-    return Add(source.IsEmpty() ? texture.GetRelativeFileName() : source);
-}
+KString KPictureCopies::Add(const KNyxTexture& texture) { return Add(GetPictureName(texture)); }
 
 KString KPictureCopies::Add(const KString& source)
 {
@@ -29,7 +25,7 @@ KString KPictureCopies::Copy(const KString& source)
     if (GetPathInFolder(mFolder, wanted).IsEmpty())
         return {};
     platform::KFileStatus status;
-    const bool isFound = platform::GetStatus(source, status) && status.mIsFile;
+    const bool isFound = IsRegularFile(source);
 
     for (int number = 0;; ++number) {
         const KString name = MakeName(wanted, number), path = MakeFullPathNoClean(mFolder, name);

@@ -1,8 +1,8 @@
 #include "nyxfilesdk/nyxioplugins/common/text_formats.h"
 
-#include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/io_events.h"
+#include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/utilities/renaming/kept_names.h"
 
@@ -26,9 +26,9 @@ bool KTextFormatReader::FileClose()
 
 bool KTextFormatReader::Read(KNyxDocument* document, KNyxStreamOptions*)
 {
-    auto* scene = KNyxCast<KNyxScene>(document);
+    KNyxScene* scene = GetSceneToRead(*this, document);
     if (!scene)
-        return Fail(document ? eDocumentNotSupported : eInvalidDocumentHandle);
+        return false;
     if (!IsFileOpen())
         return Fail(eFileNotOpened);
     mError.ClearLastError();
@@ -49,8 +49,7 @@ bool KTextFormatReader::Fail(EError error)
 bool KTextFormatWriter::FileCreate(const char* name)
 {
     FileClose();
-    const KString path = KFullPath(name);
-    KEnsureDirectoryExistance(path);
+    const KString path = PrepareNewFile(name);
     if (!mOut.emplace(path).IsGood()) {
         FileClose();
         return Fail(eFileNotOpened);
@@ -68,11 +67,9 @@ bool KTextFormatWriter::FileClose()
 
 bool KTextFormatWriter::Write(KNyxDocument* document, KNyxStreamOptions*)
 {
-    auto* scene = KNyxCast<KNyxScene>(document);
+    KNyxScene* scene = GetSceneToWrite(*this, document);
     if (!scene)
-        return Fail(document ? eUnsupportedDocumentType : eInvalidDocumentHandle);
-    if (!IsFileOpen())
-        return Fail(eFileNotOpened);
+        return false;
     EmitDocumentEvent(*scene, KNyxEventPreExport(scene));
     if (!WriteScene(*scene))
         return false;

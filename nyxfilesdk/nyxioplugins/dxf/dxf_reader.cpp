@@ -1,9 +1,9 @@
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_reader.h"
 
 #include "nyxfilesdk/base/memory/memory_reserve.h"
-#include "nyxfilesdk/base/text/name.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_colors.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_drawing.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_formats.h"
@@ -66,7 +66,6 @@ public:
     void AddDrawing(KNyxNode& parent, const KDxfDrawing& drawing);
 
 private:
-    KString TakeName(const char* wanted);
     void AddInstance(KNyxNode& parent, const KDxfInsert& insert);
     /// The mesh gets materials when a face has a colour above 0, up to the highest that counts.
     void AddMesh(KNyxNode& node, const KDxfShape& shape, int highestColor = INT_MAX);
@@ -85,13 +84,6 @@ KNyxNode& KBuilder::AddNode(KNyxNode& parent, const KString& name)
     return node;
 }
 
-KString KBuilder::TakeName(const char* wanted)
-{
-    KName name(wanted);
-    mNames.Rename(name);
-    return name.GetCurrentName();
-}
-
 void KBuilder::AddDrawing(KNyxNode& parent, const KDxfDrawing& drawing)
 {
     size_t nextInsert = 0;
@@ -103,7 +95,7 @@ void KBuilder::AddDrawing(KNyxNode& parent, const KDxfDrawing& drawing)
     };
     for (const KDxfEntity& entity : drawing.entities) {
         addInstances(entity.insertsBefore);
-        const KString name = TakeName(entity.isFace ? "3DFACE" : "POLYLINE");
+        const KString name = GetRenamed(mNames, entity.isFace ? "3DFACE" : "POLYLINE");
         if (entity.shape)
             AddMesh(AddNode(parent, name), *entity.shape, entity.isFace ? kDxfPaletteSize - 1 : INT_MAX);
     }
@@ -113,7 +105,7 @@ void KBuilder::AddDrawing(KNyxNode& parent, const KDxfDrawing& drawing)
     for (const auto& [key, layer] : drawing.layers) {
         if (!layer.shape)
             continue;
-        KNyxNode& node = AddNode(parent, TakeName(layer.name.c_str()));
+        KNyxNode& node = AddNode(parent, GetRenamed(mNames, layer.name.c_str()));
         AddMesh(node, *layer.shape);
         if (layer.color.value_or(0) < 0)
             node.SetVisibility(false);
@@ -130,7 +122,7 @@ void KBuilder::AddInstance(KNyxNode& parent, const KDxfInsert& insert)
     };
     std::vector<KInstance> open;
     auto begin = [&](KNyxNode& above, const KDxfInsert& next) {
-        open.push_back({AddNode(above, TakeName(next.blockName.c_str())), *next.block});
+        open.push_back({AddNode(above, GetRenamed(mNames, next.blockName.c_str())), *next.block});
         Place(open.back().node, next);
     };
     for (begin(parent, insert); !open.empty();) {

@@ -46,11 +46,8 @@ int GetColor(const Material* material)
 {
     if (!material)
         return kNoColor;
-    KDxfColor color = FindValue<KDxfColor>(*material, Material::sDiffuse).value_or(KDxfColor(0, 0, 0));
-    const double factor = FindValue<double>(*material, Material::sDiffuseFactor).value_or(1);
-    for (int i = 0; i < 3; ++i)
-        color[i] *= factor;
-    return GetACIFromColor(color);
+    const auto color = FindColor(*material, Material::sDiffuse, Material::sDiffuseFactor);
+    return GetACIFromColor(color.value_or(KDxfColor(0, 0, 0)));
 }
 
 /// Null for none.

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/nyxioplugins/common/line_reader.h"
+#include "nyxfilesdk/nyxioplugins/common/named_files.h"
 #include "nyxfilesdk/nyxioplugins/obj/obj_text.h"
 
 #include <cmath>
@@ -159,9 +160,7 @@ KNyxTexture* KObjMaterials::GetTexture(int number, ETextureFor user)
     texture = KNyxTexture::Create(&mManager, definition.name);
     if (!texture)
         return nullptr;
-    const KString path = MakeFullPath(definition.folder, definition.picture);
-    platform::KFileStatus status;
-    texture->SetFileName(platform::GetStatus(path, status) && status.mIsFile ? path : definition.picture);
+    texture->SetFileName(FindPicture(definition.folder, definition.picture));
     texture->SetRelativeFileName(definition.picture);
     if (user == eSurface)
         texture->SetSwapUV(true);

@@ -71,13 +71,8 @@ void KObjMaterialWriter::WriteValues(const Material& material)
     const bool isPhong = KNyxCast<KNyxSurfacePhong>(&material);
     const bool isMatte = !isPhong && KNyxCast<KNyxSurfaceLambert>(&material);
     auto writeColor = [&](const char* keyword, const char* colorName, const char* factorName) {
-        if (const auto color = FindValue<Material::KColorValue>(material, colorName)) {
-            const double factor = FindValue<double>(material, factorName).value_or(1);
-            mOut << keyword;
-            for (int i = 0; i < 3; ++i)
-                mOut << ' ' << (*color)[i] * factor;
-            mOut << '\n';
-        }
+        if (const auto color = FindColor(material, colorName, factorName))
+            mOut << keyword << ' ' << (*color)[0] << ' ' << (*color)[1] << ' ' << (*color)[2] << '\n';
     };
     writeColor("Ka", Material::sAmbient, Material::sAmbientFactor);
     writeColor("Kd", Material::sDiffuse, Material::sDiffuseFactor);
@@ -87,11 +82,8 @@ void KObjMaterialWriter::WriteValues(const Material& material)
     if (const auto shininess = FindValue<double>(material, Material::sShininess); shininess && !isMatte)
         mOut << "Ns " << (isPhong ? *shininess : *shininess * 100) << '\n';
 
-    const auto color = FindValue<Material::KColorValue>(material, Material::sTransparentColor);
-    const auto factor = FindValue<double>(material, Material::sTransparencyFactor);
-    if (color || factor) {
-        const double opacity =
-            1 - (color ? ((*color)[0] + (*color)[1] + (*color)[2]) / 3 : 1) * factor.value_or(1);
+    if (const auto share = FindShare(material, Material::sTransparentColor, Material::sTransparencyFactor)) {
+        const double opacity = 1 - *share;
         // Other programs take "Tr" for the opposite, and prefer "d".
         mOut << "Tr " << opacity << "\nd " << opacity << '\n';
     }

@@ -1,9 +1,9 @@
 #include "nyxfilesdk/nyxioplugins/obj/obj_reader.h"
 
 #include "nyxfilesdk/base/memory/memory_reserve.h"
-#include "nyxfilesdk/base/text/name.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/nyxioplugins/obj/material_library.h"
 #include "nyxfilesdk/nyxioplugins/obj/obj_formats.h"
 #include "nyxfilesdk/nyxioplugins/obj/obj_geometry.h"
@@ -26,11 +26,6 @@ bool KNyxReaderObj::LoadScene(KNyxScene& scene)
     if (!root)
         return Fail(eUnidentifiedError);
     KNumberRenamingStrategy names;
-    auto takeName = [&](const std::string& group) {
-        KName name(group.c_str());
-        names.Rename(name);
-        return KString(name.GetCurrentName());
-    };
     auto addNode = [&](KNyxNode* parent, const KString& name) {
         KMemoryReserve::Checkpoint();
         KNyxNode* node = parent ? KNyxNode::Create(&mManager, name) : nullptr;
@@ -43,7 +38,7 @@ bool KNyxReaderObj::LoadScene(KNyxScene& scene)
     KObjMaterials materials(mManager, ExtractDirectoryFromFilePath(mFileName));
     bool areAllMade = true;
     auto addSurface = [&](const KObjSurf* surface, const std::string& group) {
-        const KString name = takeName(group);
+        const KString name = GetRenamed(names, group.c_str());
         if (surface) {
             KNyxNode* node = addNode(root, name);
             areAllMade &= node && surface->Build(content, materials, *node);
@@ -58,7 +53,7 @@ bool KNyxReaderObj::LoadScene(KNyxScene& scene)
     KNyxNode* parent = hasReferenceNode ? addNode(root, ExtractFileName(mFileName, false) + "_root") : root;
     KObjMeshBuilder builder(content, materials);
     for (auto& [group, mesh] : content.groups) {
-        KNyxNode* node = addNode(parent, takeName(group));
+        KNyxNode* node = addNode(parent, GetRenamed(names, group.c_str()));
         areAllMade &= node && builder.Build(mesh, *node);
         if (node && materials.HasFoundTexture())
             node->SetShadingMode(KNyxNode::eShadingU);

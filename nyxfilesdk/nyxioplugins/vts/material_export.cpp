@@ -1,10 +1,10 @@
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/nyxioplugins/common/material_values.h"
 #include "nyxfilesdk/nyxioplugins/vts/export.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "nyxfilesdk/scene/nodes/node.h"
-#include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/scene/shading/texture_channels.h"
 
@@ -22,33 +22,19 @@ constexpr size_t kLongestMapName = 12, kLongestStem = 8;
 
 void SetColors(materialvts& record, const Material& material)
 {
-    const auto color = [&](const char* name) -> std::optional<KNyxVector4> {
-        const KNyxProperty property = material.FindProperty(name, false);
-        nyxVectorTemplate3<double> value;
-        return property.IsValid() && property.Get(&value, GetValueType<decltype(value)>())
-                   ? std::optional(KNyxVector4(value))
-                   : std::nullopt;
-    };
-    const auto number = [&](const char* name) {
-        const KNyxProperty property = material.FindProperty(name, false);
-        return property.IsValid() ? std::optional(property.Get<double>()) : std::nullopt;
-    };
-    const auto scaled = [&](const char* name, const char* factor) {
-        return ToColor(color(name).value_or(KNyxVector4(0, 0, 0)) * number(factor).value_or(1));
-    };
-    const auto share = [&](const char* name, const char* factorName) {
-        const auto c = color(name);
-        const auto factor = number(factorName);
-        return float(c ? ((*c)[0] + (*c)[1] + (*c)[2]) / 3 * factor.value_or(1) : factor.value_or(0));
-    };
-    record.ambient = scaled(Material::sAmbient, Material::sAmbientFactor);
-    record.diffuse = scaled(Material::sDiffuse, Material::sDiffuseFactor);
-    record.specular = ToColor(color(Material::sSpecular).value_or(KNyxVector4(0, 0, 0)));
-    record.shin2pct = float(number(Material::sSpecularFactor).value_or(0) * 0.75);
-    if (const double exponent = number(Material::sShininess).value_or(1); exponent > 1)
+    const Material::KColorValue black(0, 0, 0);
+    record.ambient =
+        ToColor(FindColor(material, Material::sAmbient, Material::sAmbientFactor).value_or(black));
+    record.diffuse =
+        ToColor(FindColor(material, Material::sDiffuse, Material::sDiffuseFactor).value_or(black));
+    record.specular =
+        ToColor(FindValue<Material::KColorValue>(material, Material::sSpecular).value_or(black));
+    record.shin2pct = float(FindValue<double>(material, Material::sSpecularFactor).value_or(0) * 0.75);
+    if (const double exponent = FindValue<double>(material, Material::sShininess).value_or(1); exponent > 1)
         record.shininess = float(std::min(std::log2(exponent) / 10, 1.0));
-    record.transparency = share(Material::sTransparentColor, Material::sTransparencyFactor);
-    record.selfilpct = share(Material::sEmissive, Material::sEmissiveFactor);
+    record.transparency =
+        float(FindShare(material, Material::sTransparentColor, Material::sTransparencyFactor).value_or(0));
+    record.selfilpct = float(FindShare(material, Material::sEmissive, Material::sEmissiveFactor).value_or(0));
 }
 
 /// A file has places for the first two textures of the diffuse colour.

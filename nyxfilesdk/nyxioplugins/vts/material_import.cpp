@@ -1,8 +1,8 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/nyxioplugins/common/named_files.h"
 #include "nyxfilesdk/nyxioplugins/vts/import.h"
-#include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
@@ -36,10 +36,8 @@ void SetColors(KNyxSurfacePhong& material, const materialvts& record)
 
 void SetMap(KNyxTexture& texture, const texturemapvts& map, const KString& folder)
 {
-    const KString beside = GetPathInFolder(folder, map.name);
-    platform::KFileStatus status;
-    const bool isBeside = !beside.IsEmpty() && platform::GetStatus(beside, status) && status.mIsFile;
-    texture.SetFileName(isBeside ? beside.Buffer() : map.name);
+    const bool leavesFolder = GetPathInFolder(folder, map.name).IsEmpty();
+    texture.SetFileName(leavesFolder ? KString(map.name) : FindPicture(folder, map.name));
     texture.SetRelativeFileName(map.name);
     texture.SetDefaultAlpha(map.percent);
     texture.SetBlendMode(KNyxTexture::eTranslucent);

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/nyxioplugins/vts/import.h"
 #include "nyxfilesdk/nyxioplugins/vts/vtsftk/support.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
@@ -186,9 +187,9 @@ bool KNyxReaderVTS::FileClose()
 
 bool KNyxReaderVTS::Read(KNyxDocument* document, KNyxStreamOptions*)
 {
-    auto* scene = KNyxCast<KNyxScene>(document);
+    KNyxScene* scene = GetSceneToRead(*this, document);
     if (!scene)
-        return Fail(document ? eDocumentNotSupported : eInvalidDocumentHandle);
+        return false;
     if (!mFile)
         return Fail(eFileNotOpened);
     ClearErrorsvts();

@@ -2,13 +2,12 @@
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/base/memory/memory_reserve.h"
-#include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
-#include "nyxfilesdk/nyxioplugins/vts/export.h"
-
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/common/deformation.h"
+#include "nyxfilesdk/nyxioplugins/common/format_steps.h"
+#include "nyxfilesdk/nyxioplugins/vts/export.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
@@ -277,9 +276,7 @@ KString KExport::TakeName(const char* name, const char* ifEmpty, int limit)
     characters.SetOutNameSpaceSymbol(":");
     characters.SetReplaceNonAlphaNum(true);
     characters.SetFirstNotNum(false);
-    KName plain(given.empty() ? ifEmpty : given.data());
-    characters.Rename(plain);
-    KString result = plain.GetCurrentName();
+    KString result = GetRenamed(characters, given.empty() ? ifEmpty : given.data());
     if (result.View().ends_with("::")) // a namespace alone would leave nothing for children to name
         result += ifEmpty;
     names.RenameWithLimit(&result, limit);
@@ -323,8 +320,7 @@ bool KNyxWriterVTS::FileCreate(const char* name)
     ClearErrorsvts();
     if (!name)
         return Fail(eFileNotCreated);
-    const KString path = KFullPath(name);
-    KEnsureDirectoryExistance(path);
+    const KString path = PrepareNewFile(name);
     mExport = std::make_unique<KExport>(ExtractDirectoryFromFilePath(path), mMessage);
     mExport->pictures.Reserve(ExtractFileName(path, true));
     mFile = OpenOwnFilevts(path, "wb");
@@ -345,11 +341,9 @@ bool KNyxWriterVTS::FileClose()
 
 bool KNyxWriterVTS::Write(KNyxDocument* document, KNyxStreamOptions*)
 {
-    auto* scene = KNyxCast<KNyxScene>(document);
+    KNyxScene* scene = GetSceneToWrite(*this, document);
     if (!scene)
-        return Fail(document ? eUnsupportedDocumentType : eInvalidDocumentHandle);
-    if (!mFile)
-        return Fail(eFileNotOpened);
+        return false;
     ClearErrorsvts();
     mError.ClearLastError();
     const std::unique_ptr<KNyxWriterVTS, decltype([](KNyxWriterVTS* writer) { writer->FileClose(); })> closer(

@@ -495,6 +495,17 @@ TEST_P(Nyx5, WarnsOfEachKindOfLoss)
         [&] { character->SetCharacterLink(eCharacterHips, link); },
         [&] { character->LockPick.Set(true); },
         [&] { character->GetControlSet().SetEffectorAux(EEffectorNodeId(0), node, eLastEffectorSet); },
+        [&] { node->AddMaterial(KNyxSurfacePhong::Create(mScene, "spare")); },
+        [&] {
+            KNyxNode* root = mScene->GetCharacterPose(mScene->CreateCharacterPose("rest"))->GetRootNode();
+            KNyxNode* hips = KNyxNode::Create(root->GetScene(), "hips");
+            root->AddChild(hips);
+            hips->CreateTakeNode("walk")
+                ->GetKFCurveNode()
+                ->FindOrCreate("Visibility", true)
+                ->FCurveGet()
+                ->KeyAdd(0);
+        },
     };
     int count = 0;
     KNyxLogCallback listener;

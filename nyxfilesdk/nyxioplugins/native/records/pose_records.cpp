@@ -1,3 +1,5 @@
+#include "nyxfilesdk/animation/stacks/anim_curve.h"
+#include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
@@ -7,6 +9,7 @@
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
+#include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/characters/character.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/poses/character_pose.h"
@@ -84,12 +87,27 @@ KNyxScene* FindSceneToWrite(const KRecordWriter& out, const KNyxObject& pose)
     return scene;
 }
 
+/// In a take or in a stack.
+bool HasKeys(const KNyxObject* object)
+{
+    if (const auto* curve = KNyxCast<KNyxAnimCurve>(object))
+        return curve->KeyGetCount() > 0;
+    const auto* takes = KNyxCast<KNyxTakeNodeContainer>(object);
+    for (int i = 0; takes && i < takes->GetTakeNodeCount(); ++i) {
+        if (KTime start, stop; takes->GetTakeNode(i)->GetAnimationInterval(start, stop))
+            return true;
+    }
+    return false;
+}
+
 /// Readers drop a pose without it.
 void WritePoseScene(KRecordWriter& out, KNyxObject& pose)
 {
     KNyxScene* scene = FindSceneToWrite(out, pose);
     if (!scene)
         return;
+    if (IsExportOptionOn("Animation") && std::ranges::any_of(GetConnected<KNyxObject>(*scene), HasKeys))
+        WarnOfLoss(pose, "files don't hold the keys in the scene of a pose");
     const ScopedIOSettings off({"Model", "Material", "Texture", "Shape", "Gobo", "Pivot", "Animation",
                                 "Global_Settings", "EMBEDDED"},
                                false, GetExportOptionPath(""));

@@ -24,10 +24,12 @@
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/settings/global_settings.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <unordered_set>
 
 namespace nyxsdk_cm_infra
 {
@@ -510,6 +512,17 @@ void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted)
     warnOfFirst(members, "version 5 has no constraints", [](const KNyxObject* member) {
         const auto* constraint = KNyxCast<KNyxConstraint>(member);
         return constraint && constraint->GetConstraintType() != KNyxConstraint::eCharacter;
+    });
+
+    if (!IsExportOptionOn("Model") || !IsExportOptionOn("Material"))
+        return;
+    std::unordered_set<const KNyxObject*> used;
+    for (const KNyxNode* node : written) {
+        for (int i = 0; node->GetGeometry() && i < node->GetMaterialCount(); ++i)
+            used.insert(node->GetMaterial(i));
+    }
+    warnOfFirst(members, "version 5 has only the materials of geometries", [&](const KNyxObject* member) {
+        return member->Is(KNyxSurfaceMaterial::ClassId) && !used.contains(member);
     });
 }
 

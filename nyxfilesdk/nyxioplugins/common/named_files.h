@@ -1,0 +1,20 @@
+#pragma once
+
+#include "nyxfilesdk/base/text/text.h"
+
+// The files that a scene's file names, such as pictures.
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxTexture;
+
+/// False also for folders, pipes and devices.
+bool IsRegularFile(const char* path);
+/// For readers: the full path of a picture, seen from the folder of the file that names it. The name itself
+/// when no such file is there.
+KString FindPicture(const KString& folder, const KString& name);
+/// For writers: the texture's file name, else its relative one.
+KString GetPictureName(const KNyxTexture& texture);
+
+} // namespace nyxsdk_cm_infra
