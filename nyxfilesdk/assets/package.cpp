@@ -1,15 +1,16 @@
 #include "nyxfilesdk/assets/package.h"
 
+#include "nyxfilesdk/base/byte_order.h"
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/platform/clock.h"
 
-#include <minizip/unzip.h>
 #include <minizip/zip.h>
 
 #include <algorithm>
+#include <bit>
 #include <memory>
 #include <set>
 
@@ -146,27 +147,54 @@ EPackError Pack(const KString& library, const char* archive)
 
 // Unpacking
 
-/// An open archive that stands at one of its entries.
+/// The little-endian number at that place of a record.
+template <class Number>
+Number Get(std::string_view record, size_t position)
+{
+    return LoadNumber<Number>(record.data() + position, std::endian::native != std::endian::little);
+}
+
+/// An open archive that stands at one of its entries. It reads the records itself, because minizip 1.1
+/// ignores the zip64 field, which holds the sizes and offsets from 4 GB on.
 class KArchive
 {
 public:
-    explicit KArchive(const char* name) : mZip(unzOpen64(GetSystemName(name).Buffer()), unzClose) {}
-
-    bool IsOpen() const { return bool(mZip); }
-    uint64_t GetCount() const
+    explicit KArchive(const char* name)
     {
-        unz_global_info64 info = {};
-        return unzGetGlobalInfo64(mZip.get(), &info) == UNZ_OK ? info.number_entry : 0;
+        mIsOpen = mFile.Open(GetSystemName(name), platform::KDiskFile::eRead) && FindDirectory();
     }
 
+    bool IsOpen() const { return mIsOpen; }
+    bool HasNext() const { return mNext < mDirectoryEnd; }
+
+    /// To be called once, before GoToNext.
     bool GoToFirst()
     {
-        if (GetCount() == 0 || unzGoToFirstFile(mZip.get()) != UNZ_OK || !ReadInfo())
+        if (!GoToNext())
             return false;
         mMediaFolder = ChangeFileExtension(mName.c_str(), ".qmd");
         return true;
     }
-    bool GoToNext() { return unzGoToNextFile(mZip.get()) == UNZ_OK && ReadInfo(); }
+    bool GoToNext()
+    {
+        const std::string record = ReadRecord(mNext, 46, "PK\1\2");
+        if (record.empty())
+            return false;
+        const size_t nameSize = Get<uint16_t>(record, 28), extraSize = Get<uint16_t>(record, 30);
+        const uint64_t namePosition = mNext + record.size();
+        mNext = namePosition + nameSize + extraSize + Get<uint16_t>(record, 32);
+        const std::string text = ReadRecord(namePosition, nameSize + extraSize);
+        if (mNext > mDirectoryEnd || text.size() != nameSize + extraSize)
+            return false;
+        mName = text.substr(0, nameSize);
+        mMethod = Get<uint16_t>(record, 10);
+        mChecksum = Get<uint32_t>(record, 16);
+        mPackedSize = Get<uint32_t>(record, 20);
+        mSize = Get<uint32_t>(record, 24);
+        mOffset = Get<uint32_t>(record, 42);
+        ReadZip64Field(std::string_view(text).substr(nameSize));
+        return true;
+    }
 
     bool BeginsLikeMedia() const
     {
@@ -183,43 +211,132 @@ public:
 
     EUnpackError Extract(const KString& folder, const KString& name)
     {
-        // minizip reports success for some methods that it cannot read, and for content that ends early.
-        if ((mInfo.compression_method != 0 && mInfo.compression_method != Z_DEFLATED) ||
-            unzOpenCurrentFile(mZip.get()) != UNZ_OK)
+        const std::string header = mOffset < mFileSize ? ReadRecord(mStart + mOffset, 30, "PK\3\4") : "";
+        if (header.empty() || (mMethod != 0 && mMethod != Z_DEFLATED))
             return eCannotReadPackage;
         KMediaFile file(folder, name, KMediaFile::eReplace);
         if (!KDirectoryExist(ExtractDirectory(file.GetPath())))
             return eCannotCreateFolder;
         if (!file.Write("") || KDirectoryExist(file.GetPath()))
             return eCannotCreateUnpacked;
-        mBuffer.resize(kBufferSize);
-        uint64_t size = 0;
-        for (int count; (count = unzReadCurrentFile(mZip.get(), mBuffer.data(), kBufferSize)) != 0;) {
-            if (count < 0 || (size += unsigned(count)) > mInfo.uncompressed_size)
-                return eCannotReadPackage;
-            if (!file.Write({mBuffer.data(), size_t(count)}))
-                return eCannotWriteUnpacked;
-        }
-        if (unzCloseCurrentFile(mZip.get()) != UNZ_OK || size != mInfo.uncompressed_size)
-            return eCannotReadPackage;
+        const uint64_t content =
+            mStart + mOffset + header.size() + Get<uint16_t>(header, 26) + Get<uint16_t>(header, 28);
+        if (const EUnpackError error = CopyContent(content, file); error != eUnpackDone)
+            return error;
         return file.Finish() ? eUnpackDone : eCannotWriteUnpacked;
     }
 
 private:
-    bool ReadInfo()
+    /// Empty unless the file holds all of it and it begins with the signature.
+    std::string ReadRecord(uint64_t position, size_t size, std::string_view signature = {})
     {
-        if (unzGetCurrentFileInfo64(mZip.get(), &mInfo, nullptr, 0, nullptr, 0, nullptr, 0) != UNZ_OK)
-            return false;
-        mName.resize(mInfo.size_filename);
-        return unzGetCurrentFileInfo64(mZip.get(), nullptr, mName.data(), mName.size(), nullptr, 0, nullptr,
-                                       0) == UNZ_OK;
+        std::string record(size, '\0');
+        const bool isWhole =
+            position <= mFileSize && mFile.Read(record.data(), size, int64_t(position)) == int64_t(size);
+        return isWhole && record.starts_with(signature) ? record : std::string();
     }
 
-    std::unique_ptr<std::remove_pointer_t<unzFile>, int (*)(unzFile)> mZip;
-    unz_file_info64 mInfo = {};
+    bool FindDirectory()
+    {
+        constexpr size_t kEndSize = 22, kLocatorSize = 20, kLongestComment = 0xFFFF;
+        mFileSize = uint64_t(std::max<int64_t>(mFile.GetSize(), 0));
+        const size_t tailSize = size_t(std::min<uint64_t>(mFileSize, kEndSize + kLongestComment));
+        const std::string tail = ReadRecord(mFileSize - tailSize, tailSize);
+        const size_t end = tail.size() < kEndSize ? tail.npos : tail.rfind("PK\5\6", tail.size() - kEndSize);
+        if (end == tail.npos)
+            return false;
+        mDirectoryEnd = mFileSize - tailSize + end;
+        uint64_t disks = Get<uint32_t>(tail, end + 4);
+        uint64_t size = Get<uint32_t>(tail, end + 12), offset = Get<uint32_t>(tail, end + 16);
+        if (const auto locator = ReadRecord(mDirectoryEnd - kLocatorSize, kLocatorSize, "PK\6\7");
+            !locator.empty()) {
+            const uint64_t position = Get<uint64_t>(locator, 8);
+            if (const std::string end64 = ReadRecord(position, 56, "PK\6\6"); !end64.empty()) {
+                mDirectoryEnd = position;
+                disks = Get<uint64_t>(end64, 16);
+                size = Get<uint64_t>(end64, 40);
+                offset = Get<uint64_t>(end64, 48);
+            }
+        }
+        if (disks != 0 || size > mDirectoryEnd || offset > mDirectoryEnd - size)
+            return false;
+        mNext = mDirectoryEnd - size;
+        mStart = mNext - offset;
+        return true;
+    }
+
+    /// The field holds those of the three numbers that did not fit into the entry's record.
+    void ReadZip64Field(std::string_view extra)
+    {
+        while (extra.size() >= 4) {
+            std::string_view field = extra.substr(4, Get<uint16_t>(extra, 2));
+            if (Get<uint16_t>(extra, 0) == 1) {
+                for (uint64_t* number : {&mSize, &mPackedSize, &mOffset}) {
+                    if (*number == UINT32_MAX && field.size() >= 8) {
+                        *number = Get<uint64_t>(field, 0);
+                        field.remove_prefix(8);
+                    }
+                }
+                return;
+            }
+            extra.remove_prefix(4 + field.size());
+        }
+    }
+
+    /// Never writes more than the entry announces.
+    EUnpackError CopyContent(uint64_t position, KMediaFile& file)
+    {
+        z_stream stream = {};
+        if (inflateInit2(&stream, -MAX_WBITS) != Z_OK)
+            return eCannotReadPackage;
+        const std::unique_ptr<z_stream, int (*)(z_stream*)> cleanUp(&stream, inflateEnd);
+        mBuffer.resize(2 * kBufferSize);
+        Bytef *const input = mBuffer.data(), *const output = mMethod == 0 ? input : input + kBufferSize;
+        uint64_t unread = mPackedSize, size = 0;
+        uLong checksum = 0;
+        for (bool isAtEnd = mPackedSize == 0; !isAtEnd;) {
+            if (stream.avail_in == 0 && unread > 0) {
+                stream.next_in = input;
+                stream.avail_in = uInt(std::min<uint64_t>(unread, kBufferSize));
+                if (mFile.Read(input, stream.avail_in, int64_t(position)) != int64_t(stream.avail_in))
+                    return eCannotReadPackage;
+                position += stream.avail_in;
+                unread -= stream.avail_in;
+            }
+            uInt count = 0;
+            if (mMethod == 0) {
+                std::swap(count, stream.avail_in);
+                isAtEnd = unread == 0;
+            } else {
+                stream.next_out = output;
+                stream.avail_out = kBufferSize;
+                const int result = inflate(&stream, Z_NO_FLUSH);
+                if (result != Z_OK && result != Z_STREAM_END)
+                    return eCannotReadPackage;
+                count = kBufferSize - stream.avail_out;
+                isAtEnd = result == Z_STREAM_END;
+            }
+            if ((size += count) > mSize)
+                return eCannotReadPackage;
+            checksum = crc32(checksum, output, count);
+            if (!file.Write({reinterpret_cast<const char*>(output), count}))
+                return eCannotWriteUnpacked;
+        }
+        return size == mSize && checksum == mChecksum ? eUnpackDone : eCannotReadPackage;
+    }
+
+    platform::KDiskFile mFile;
+    uint64_t mFileSize = 0;
+    uint64_t mStart = 0; // offsets count from here: other data may stand before the archive
+    uint64_t mNext = 0, mDirectoryEnd = 0;
+    bool mIsOpen = false;
+
+    // The current entry
+    uint64_t mMethod = 0, mChecksum = 0, mPackedSize = 0, mSize = 0, mOffset = 0;
     std::string mName;
+
     KString mMediaFolder;
-    std::vector<char> mBuffer;
+    std::vector<Bytef> mBuffer;
 };
 
 } // namespace
@@ -243,8 +360,7 @@ KError CheckPackage(const char* archive)
     KArchive zip(archive);
     if (!zip.IsOpen())
         return MakeUnpackError(eCannotOpenPackage);
-    const bool isValid =
-        zip.GoToFirst() && (zip.GetCount() == 1 || (zip.GoToNext() && zip.BeginsLikeMedia()));
+    const bool isValid = zip.GoToFirst() && (!zip.HasNext() || (zip.GoToNext() && zip.BeginsLikeMedia()));
     return MakeUnpackError(isValid ? eUnpackDone : eNoPackage);
 }
 
@@ -254,7 +370,7 @@ KError Unpack(const char* archive, const KString& folder, const KString& name, c
     if (!zip.IsOpen())
         return MakeUnpackError(eCannotOpenPackage);
     EUnpackError error = zip.GoToFirst() ? zip.Extract(folder, name) : eCannotUnpack;
-    for (uint64_t i = 1; error == eUnpackDone && i < zip.GetCount(); ++i) {
+    while (error == eUnpackDone && zip.HasNext()) {
         if (!zip.GoToNext())
             error = eCannotReadPackage;
         else if (const KString medium = zip.GetMediaName(); !GetPathInFolder(mediaFolder, medium).IsEmpty())
