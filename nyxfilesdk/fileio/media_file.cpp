@@ -5,6 +5,7 @@
 #include "nyxfilesdk/fileio/path.h"
 
 #include <algorithm>
+#include <span>
 
 namespace nyxsdk_cm_infra
 {
@@ -47,6 +48,17 @@ bool IsTaken(const char* path)
     return platform::GetStatus(path, status) || platform::IsLink(path);
 }
 
+/// Makes each folder inside the one before, past links. Gives their names, each with "/" at its end.
+KString MakeFolders(const KString& top, std::span<const KString> steps)
+{
+    KString names;
+    for (const KString& step : steps) {
+        names += FindFreeName(top + names, step, platform::IsLink) + "/";
+        platform::MakeFolder(top + names);
+    }
+    return names;
+}
+
 /// Reads a regular file from its beginning to its end.
 class KBlockReader
 {
@@ -86,6 +98,13 @@ KString GetPathInFolder(const KString& folder, const KString& name)
     return SplitName(name).empty() ? KString() : MakeFullPath(folder, name);
 }
 
+KString MakeFolderInFolder(const KString& folder, const KString& name)
+{
+    const KString top = MakeFullPathNoClean(folder, "");
+    const KString path = top + MakeFolders(top, SplitName(name));
+    return path.Left(path.GetLen() - 1);
+}
+
 KMediaFile::KMediaFile(const KString& folder, const KString& name, EOldFile oldFile)
 {
     const std::vector<KString> steps = SplitName(name);
@@ -93,10 +112,7 @@ KMediaFile::KMediaFile(const KString& folder, const KString& name, EOldFile oldF
     if (steps.empty() || (!KDirectoryExist(top) && !KEnsureDirectoryExistance(top)))
         return;
     const bool keepsOld = oldFile == eKeep || (oldFile == eReplaceUnlessLinked && platform::IsLink(top));
-    for (size_t i = 0; i + 1 < steps.size(); ++i) {
-        mName += FindFreeName(top + mName, steps[i], platform::IsLink) + "/";
-        platform::MakeFolder(top + mName);
-    }
+    mName = MakeFolders(top, std::span(steps).first(steps.size() - 1));
     mName += keepsOld ? FindFreeName(top + mName, steps.back(), IsTaken) : steps.back();
     mPath = top + mName;
     using File = platform::KReplacementFile;

@@ -12,6 +12,10 @@ namespace nyxsdk_cm_infra
 /// Where a file of that name goes; empty for a name that leads out of the folder or to no file.
 KString GetPathInFolder(const KString& folder, const KString& name);
 
+/// Makes sub-folders as KMediaFile does, and gives the path of the last. For a name that GetPathInFolder
+/// refuses that is the folder itself.
+KString MakeFolderInFolder(const KString& folder, const KString& name);
+
 /// The name itself if it is free, else the first of "0000/a.png", "0001/a.png" and so on.
 template <class IsTaken>
 KString MakeUniqueMediaName(const KString& name, IsTaken isTaken)

@@ -26,7 +26,10 @@ KString KNyxImpl::ExtractEmbeddedFile(const KString& folder, const KString& name
     const auto extract = [&](const KString& place) {
         if (place.IsEmpty())
             return KString();
-        KMediaFile file(place, GetUnusedEmbeddedName(MakeFullPathNoClean(place, ""), name));
+        // The place may lie deeper in a media folder that is a link.
+        KMediaFile file(place, GetUnusedEmbeddedName(MakeFullPathNoClean(place, ""), name),
+                        platform::IsLink(mMediaDirectory) ? KMediaFile::eKeep
+                                                          : KMediaFile::eReplaceUnlessLinked);
         isCreated = file.Write({static_cast<const char*>(bytes), size}) && file.Finish();
         const KString& path = file.GetPath();
         return isCreated || (FileExist(path) && !platform::IsLink(path)) ? path : KString();

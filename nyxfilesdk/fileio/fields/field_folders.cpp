@@ -1,6 +1,7 @@
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
+#include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 
 #include <charconv>
@@ -94,20 +95,14 @@ bool KNyx::ProjectCreateEmbeddedFolder(const KNyxXRefManager& manager, KString& 
 
 KString KNyx::GetContainerTemplateDirectory(const char* templateName, bool create)
 {
-    KString folder = GetMediaDirectory(create);
+    KString folder = mImpl->GetExtractionDirectory(GetMediaDirectory(create));
     if (folder.IsEmpty())
         return folder;
-    folder = MakeFullPath(folder, "templates");
-    KDir().Create(folder);
+    folder = MakeFolderInFolder(KCleanPath(folder), "templates");
     // "a.b.c" lies in "a/b".
     const KString name = templateName;
-    for (int i = 0; i < name.GetTokenCount(".") - 1; ++i) {
-        const KString part = name.GetToken(i, ".");
-        if (GetIsRelativePath(part)) {
-            folder = MakeFullPath(folder, part);
-            KDir().Create(folder);
-        }
-    }
+    for (int i = 0; i < name.GetTokenCount(".") - 1; ++i)
+        folder = MakeFolderInFolder(folder, name.GetToken(i, "."));
     return folder;
 }
 

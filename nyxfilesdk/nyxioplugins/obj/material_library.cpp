@@ -5,11 +5,16 @@
 #include "nyxfilesdk/nyxioplugins/common/line_reader.h"
 #include "nyxfilesdk/nyxioplugins/common/named_files.h"
 #include "nyxfilesdk/nyxioplugins/obj/obj_text.h"
+#include "nyxfilesdk/scene/scene.h"
 
 #include <cmath>
 
 namespace nyxsdk_cm_infra
 {
+
+KObjMaterials::KObjMaterials(KNyxScene& scene, const KString& objFolder)
+    : mScene(scene), mManager(*scene.GetNyxSdkManager()), mFolder(objFolder)
+{}
 
 KObjMaterials::~KObjMaterials()
 {
@@ -157,7 +162,7 @@ KNyxTexture* KObjMaterials::GetTexture(int number, ETextureFor user)
     KNyxWeakPointer<KNyxTexture>& texture = definition.textures[user];
     if (texture || definition.picture.IsEmpty())
         return texture;
-    texture = KNyxTexture::Create(&mManager, definition.name);
+    texture = KNyxTexture::Create(&mScene, definition.name);
     if (!texture)
         return nullptr;
     texture->SetFileName(FindPicture(definition.folder, definition.picture));

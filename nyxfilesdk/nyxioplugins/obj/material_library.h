@@ -12,13 +12,14 @@
 namespace nyxsdk_cm_infra
 {
 
+class KNyxScene;
+
 /// The materials of all libraries (MTL files) that an OBJ file names. Objects are made when they are first
 /// asked for; those that nothing uses in the end are destroyed with this.
 class KObjMaterials
 {
 public:
-    KObjMaterials(KNyxSdkManager& manager, const KString& objFolder) : mManager(manager), mFolder(objFolder)
-    {}
+    KObjMaterials(KNyxScene& scene, const KString& objFolder);
     ~KObjMaterials();
 
     /// Reads what a "mtllib" line names: one file, else one for each word. False when any is missing.
@@ -65,6 +66,7 @@ private:
     bool Open(std::string_view name);
     bool Read(const KString& path);
 
+    KNyxScene& mScene;
     KNyxSdkManager& mManager;
     KString mFolder;
     std::set<std::pair<uint64_t, uint64_t>> mLibraries; // by device and index

@@ -35,7 +35,7 @@ bool KNyxReaderObj::LoadScene(KNyxScene& scene)
     };
 
     KObjContent content;
-    KObjMaterials materials(mManager, ExtractDirectoryFromFilePath(mFileName));
+    KObjMaterials materials(scene, ExtractDirectoryFromFilePath(mFileName));
     bool areAllMade = true;
     auto addSurface = [&](const KObjSurf* surface, const std::string& group) {
         const KString name = GetRenamed(names, group.c_str());

@@ -231,6 +231,15 @@ bool KNyxReaderVTS::ReadScene(KNyxScene& scene)
     if (errorpendingvts || !ImportScene(scene))
         return false;
     ConnectMapsOfUnusedMaterials(import);
+    // A material whose place a copy with textures takes is in no scene any more.
+    const std::unique_ptr<KImport, decltype([](KImport* done) {
+                              for (const KImport::KMaterial& entry :
+                                   std::exchange(done->materialsOfFile, {})) {
+                                  if (entry.material->GetDstObjectCount() == 0)
+                                      entry.material->Destroy();
+                              }
+                          })>
+        replacedMaterials(&import);
     KNyxMaterialConverter(mManager).ConnectTexturesToMaterials(scene);
     return true;
 }

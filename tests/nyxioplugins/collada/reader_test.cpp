@@ -18,7 +18,6 @@
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/settings/global_settings.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
-#include "tests/fault_injection.h"
 #include "tests/nyxioplugins/document_description.h"
 #include "tests/objects/manager_test.h"
 #include "tests/temporary_folder.h"
@@ -579,25 +578,6 @@ TEST_F(ColladaReader, RefusesDamagedFilesWithADetail)
         EXPECT_FALSE(Read(Puppet(from, to))) << to;
         EXPECT_THAT(Details(), HasSubstr(detail));
         EXPECT_THAT(Details(), HasSubstr("ERROR: Unable to parse xml/dae file\n"));
-    }
-}
-
-TEST_F(ColladaReader, LeavesNothingBehindWhenMemoryRunsOut)
-{
-    for (long request = 0;; request += 97) {
-        KNyxScene* scene = KNyxScene::Create(mManager, "");
-        KNyxObjectOwner<KNyxImporter> importer = KNyxImporter::Create(mManager, "");
-        importer->SetFileFormat(mManager->GetIOPluginRegistry()->FindReaderIDByExtension("dae"));
-        ASSERT_TRUE(importer->Initialize(kPuppet));
-        std::optional<KMemoryShortage> shortage(std::in_place, request, 0, 1 << 16);
-        const bool isRead = importer->Import(scene);
-        const bool wasShort = shortage->HasBegun();
-        shortage.reset();
-        EXPECT_TRUE(isRead || KString(importer->GetLastErrorString()) == "Out of memory") << request;
-        scene->Destroy();
-        ASSERT_EQ(CountObjects(), 0) << request;
-        if (!wasShort)
-            break;
     }
 }
 

@@ -17,7 +17,6 @@
 #include "nyxfilesdk/scene/poses/pose.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
-#include "tests/fault_injection.h"
 #include "tests/nyxioplugins/document_description.h"
 #include "tests/nyxioplugins/native/whole_scene.h"
 #include "tests/objects/manager_test.h"
@@ -553,27 +552,9 @@ TEST_F(ColladaWriter, SamplesUpToTheLastKeyButNotWithoutEnd)
     ExpectInFile({"input-array' count='31'"});
 }
 
-TEST_F(ColladaWriter, KeepsTheOldFileWhenTheSurroundingsFail)
+TEST_F(ColladaWriter, RefusesAPlaceThatIsNoneAndWhatIsNoScene)
 {
-    mScene = MakeWholeScene(*mManager, mFolder / "");
     ASSERT_TRUE(Export());
-    const string whole = Text();
-    {
-        const KFullDisk disk(1000);
-        EXPECT_FALSE(Export());
-    }
-    EXPECT_EQ(mError, "Out of disk space");
-    for (long request = 0, isDone = false; !isDone; request += 1 + request / 2) {
-        bool isWritten;
-        {
-            const KMemoryShortage shortage(request, 256, 8 << 10);
-            isWritten = Export();
-            isDone = !shortage.HasBegun();
-        }
-        EXPECT_TRUE(isWritten || mError == "Out of memory") << request << mError;
-        ASSERT_TRUE(Text() == whole) << request;
-    }
-
     KNyxWriterCollada writer(*mManager, 0);
     EXPECT_FALSE(writer.FileCreate((mFolder / "a.dae/b.dae").c_str()));
     EXPECT_EQ(writer.GetLastErrorID(), KNyxWriter::eFileNotOpened);

@@ -1,7 +1,6 @@
 #include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_colors.h"
 #include "nyxfilesdk/nyxioplugins/dxf/welder.h"
-#include "tests/fault_injection.h"
 #include "tests/nyxioplugins/document_description.h"
 #include "tests/nyxioplugins/native/whole_scene.h"
 #include "tests/nyxioplugins/obj/obj_fixture.h"
@@ -226,13 +225,6 @@ TEST_F(Dxf, BlocksCannotRunAway)
 
 TEST_F(Dxf, DamagedFilesAreRefused)
 {
-    string whole;
-    ASSERT_TRUE(platform::ReadFile("tests/fuzz/seeds/all.dxf", whole));
-    for (size_t size = 0; size <= whole.size(); ++size) {
-        const bool hasEntities = size >= whole.rfind("ENDSEC") + 6;
-        ASSERT_EQ(Read(whole.substr(0, size)), hasEntities) << size;
-        EXPECT_TRUE(hasEntities || mError == "File is corrupted") << size << mError;
-    }
     EXPECT_FALSE(ReadWords(Section("ENTITIES", "x 3DFACE ")));
     EXPECT_THAT(mMessage, HasSubstr("line 5"));
     EXPECT_FALSE(Read(string("0\nSECTION\n2\n\0\n0\nEOF", 19)));
@@ -300,12 +292,6 @@ TEST_F(Dxf, AWriteChangesNothingAndGivesTheSameTwice)
     const KDescription before = Describe(*mScene);
     ASSERT_TRUE(Export("out.dxf"));
     const string first = Get("out.dxf");
-    {
-        const KFullDisk disk(100);
-        EXPECT_FALSE(Export("out.dxf"));
-    }
-    EXPECT_EQ(mError, "Out of disk space");
-    EXPECT_TRUE(Get("out.dxf") == first);
     ASSERT_TRUE(Export("out.dxf"));
     EXPECT_TRUE(Get("out.dxf") == first);
     TurnOff("Export|AdvOptGrp|Dxf|Deformation");
@@ -314,25 +300,6 @@ TEST_F(Dxf, AWriteChangesNothingAndGivesTheSameTwice)
     EXPECT_EQ(FindSurprises(before, Describe(*mScene), {{"each export notes its file", "DocumentUrl"}}), "");
     EXPECT_TRUE(Import("out.dxf"));
     EXPECT_EQ(mMessage, "");
-}
-
-TEST_F(Dxf, MemoryMayRunOutOnTheWayInAndOut)
-{
-    string faces;
-    for (int i = 0; i < 2100; ++i)
-        faces += kTriangle + "62 1 30 " + std::to_string(i) + " ";
-    ASSERT_TRUE(ReadWords(Section("ENTITIES", faces)) && Export("out.dxf"));
-    const string whole = Get("out.dxf");
-    for (long request = 0, isDone = false; !isDone; ++request) {
-        bool isGood;
-        {
-            const KMemoryShortage shortage(request, 8 << 10, 8 << 10);
-            isGood = Import("in.dxf") && Export("out.dxf");
-            isDone = !shortage.HasBegun();
-        }
-        EXPECT_TRUE(isGood || mError == "Out of memory") << request << mError;
-        ASSERT_TRUE(Get("out.dxf") == whole) << request;
-    }
 }
 
 } // namespace

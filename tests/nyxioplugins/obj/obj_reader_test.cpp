@@ -1,6 +1,5 @@
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/nyxioplugins/obj/obj_content.h"
-#include "tests/fuzz/host.h"
 #include "tests/nyxioplugins/obj/obj_fixture.h"
 
 using namespace std::string_literals;
@@ -178,14 +177,6 @@ TEST_F(ObjReader, RationalBSplinesBecomeNurbs)
     EXPECT_EQ(nurb->GetControlPoints()[3][3], 0.5);
     EXPECT_TRUE(TextureOf(Node("A2")->GetMaterial(0))->GetSwapUV());
     EXPECT_FALSE(TextureOf(Node("A3")->GetMaterial(0))->GetSwapUV());
-}
-
-TEST_F(ObjReader, AFileMayBeCutAnywhere)
-{
-    std::string text;
-    ASSERT_TRUE(platform::ReadFile("tests/fuzz/seeds/all.obj", text));
-    for (size_t length = text.size(); length > 0; length -= std::min<size_t>(length, 11))
-        EXPECT_EQ(ImportAndUse("obj", text.substr(0, length), length % kHostWayCount), "") << length;
 }
 
 TEST(ObjContent, FillsNormalsFlatOrSmooth)

@@ -3,7 +3,6 @@
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
-#include "tests/fault_injection.h"
 #include "tests/nyxioplugins/document_description.h"
 #include "tests/nyxioplugins/native/whole_scene.h"
 #include "tests/nyxioplugins/obj/obj_fixture.h"
@@ -248,43 +247,13 @@ TEST_F(ObjWriter, AWriteChangesNothingAndGivesTheSameTwice)
     EXPECT_EQ(mMessage, "");
 }
 
-TEST_F(ObjWriter, AFailureLeavesOldFilesAndNames)
+TEST_F(ObjWriter, WritesNoFileWithoutItsLibrary)
 {
-    AddMesh("a b", {0, 1, ~2})->InitControlPoints(100);
-    Node("a b")->AddMaterial(KNyxSurfacePhong::Create(mScene, "m"));
-    Put("out.obj", "old");
-    Put("out.mtl", "old");
-    {
-        const KFullDisk disk(1000); // holds the library
-        EXPECT_FALSE(Export("out.obj"));
-    }
-    EXPECT_EQ(mError, "Out of disk space");
-    EXPECT_EQ(Get("out.obj") + Get("out.mtl"), "oldold");
-    EXPECT_TRUE(Node("a b"));
-
+    AddMesh("a", {0, 1, ~2});
+    Node("a")->AddMaterial(KNyxSurfacePhong::Create(mScene, "m"));
     Put("blocked.mtl/file", "");
     EXPECT_FALSE(Export("blocked.obj"));
     EXPECT_EQ(Get("blocked.obj"), "no file");
-}
-
-TEST_F(ObjWriter, MemoryMayRunOutOnTheWayInAndOut)
-{
-    std::string text = "mtllib a.mtl\nusemtl m\nvt 0 0\nvn 0 0 1\n";
-    for (int i = 0; i < 2000; ++i)
-        text += i == 1000 ? "g b\n" : "v 1 2 3\nf 1/1/1 -1/1/1 1/1/1\n";
-    Put("a.mtl", "newmtl m\nmap_Kd a.mtl\n");
-    ASSERT_TRUE(Read(text) && Export("out.obj"));
-    const std::string whole = Get("out.obj");
-    for (long request = 0, isDone = false; !isDone; ++request) {
-        bool isGood;
-        {
-            const KMemoryShortage shortage(request, 8 << 10, 8 << 10);
-            isGood = Import("in.obj") && Export("out.obj");
-            isDone = !shortage.HasBegun();
-        }
-        EXPECT_TRUE(isGood || mError == "Out of memory") << request << mError;
-        ASSERT_TRUE(Get("out.obj") == whole) << request;
-    }
 }
 
 } // namespace

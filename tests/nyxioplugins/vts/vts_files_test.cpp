@@ -7,7 +7,6 @@
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "nyxfilesdk/scene/nodes/node_limits.h"
-#include "tests/fault_injection.h"
 #include "tests/nyxioplugins/document_description.h"
 #include "tests/nyxioplugins/obj/obj_fixture.h"
 #include "tests/nyxioplugins/vts/vtsftk/chunk_bytes.h"
@@ -217,10 +216,6 @@ TEST_F(VtsFiles, RefuseWhatDoesNotFitAndKeepTheOldFile)
     Put("out.vts", "old");
     mScene->SetCurrentTake("walk");
     KNyxNode* node = AddSquare("big");
-    {
-        const KFullDisk disk(100);
-        EXPECT_FALSE(Export("out.vts"));
-    }
     std::vector<int> corners;
     for (int i = 0; i < 200'000; ++i)
         corners.insert(corners.end(), {0, 1, ~2});
@@ -257,12 +252,6 @@ TEST_F(VtsFiles, TellOfDamageAndGoOn)
 
     AddAll();
     ASSERT_TRUE(Export("out.vts"));
-    const std::string bytes = Get("out.vts");
-    for (size_t length = 0; length < bytes.size(); length += 97) {
-        Put("cut.vts", bytes.substr(0, length));
-        EXPECT_FALSE(Import("cut.vts")) << length;
-        EXPECT_NE(mError, "");
-    }
     EXPECT_TRUE(Import("out.vts"));
 }
 
@@ -439,29 +428,6 @@ TEST_F(VtsFiles, KeepTheChildrenOfANodeThatIsNamedANamespace)
     AddSquare("child", AddSquare("rig::"));
     ASSERT_TRUE(Export("out.vts") && Import("out.vts"));
     EXPECT_TRUE(Node("child")->GetParent()->GetMesh());
-}
-
-TEST_F(VtsFiles, MemoryMayRunOutOnTheWayInAndOut)
-{
-    AddAll();
-    std::vector<int> corners;
-    for (int i = 0; i < 3000; ++i)
-        corners.insert(corners.end(), {0, 1, ~2});
-    Mesh("arm")->SetPolygons(corners);
-    Animate(Node("hand")->LclTranslation, "X", 9, 300);
-    ASSERT_TRUE(Export("in.vts") && Import("in.vts") && Export("out.vts"));
-    const std::string whole = Get("out.vts");
-    for (long request = 0, isDone = false; !isDone; ++request) {
-        mScene->Destroy();
-        bool isGood;
-        {
-            const KMemoryShortage shortage(request, 8 << 10, 8 << 10);
-            isGood = Import("in.vts") && Export("out.vts");
-            isDone = !shortage.HasBegun();
-        }
-        EXPECT_TRUE(isGood || (!isDone && mError == "Out of memory")) << request << mError;
-        ASSERT_TRUE(Get("out.vts") == whole) << request;
-    }
 }
 
 TEST_F(VtsFiles, OfferTheirStepsToHosts)

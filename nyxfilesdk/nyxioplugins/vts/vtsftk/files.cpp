@@ -34,7 +34,9 @@ bool OpenStream(filevts& file)
 {
     WhileMemoryLasts([&] {
         if (file.state != FILE_STATE_WRITE) {
-            file.stream = platform::OpenStream(file.filename, "rb");
+            // To open a pipe would wait for its other end.
+            if (platform::KFileStatus status; platform::GetStatus(file.filename, status) && status.mIsFile)
+                file.stream = platform::OpenStream(file.filename, "rb");
             return;
         }
         file.replacement = new platform::KReplacementFile(file.filename);
