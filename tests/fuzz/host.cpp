@@ -124,6 +124,14 @@ void Look(KNyxNurbsCurve& curve)
     curve.FullMultiplicity();
 }
 
+/// A surface may rightly ask for a mesh of gigabytes.
+template <class Surface>
+requires requires(Surface& surface) { surface.GetUStep(); }
+void Look(Surface& surface)
+{
+    surface.SetStep(std::min(surface.GetUStep(), 8), std::min(surface.GetVStep(), 8));
+}
+
 void Look(KNyxTrimNurbsSurface& surface) { surface.IsValid(true); }
 
 void Look(KNyxCluster& cluster)
@@ -162,8 +170,8 @@ void LookAtAll(KNyxDocument& document)
         for (KNyxProperty property = object->GetFirstProperty(); property.IsValid();
              property = object->GetNextProperty(property))
             property.Get<KString>();
-        LookAs<KNyxNode, KNyxAnimCurve, KNyxAnimCurveNode, KNyxGeometry, KNyxMesh, KNyxNurbsCurve,
-               KNyxTrimNurbsSurface, KNyxCluster, KNyxPose, KNyxScene>(object);
+        LookAs<KNyxNode, KNyxAnimCurve, KNyxAnimCurveNode, KNyxGeometry, KNyxMesh, KNyxNurbsCurve, KNyxPatch,
+               KNyxNurb, KNyxNurbsSurface, KNyxTrimNurbsSurface, KNyxCluster, KNyxPose, KNyxScene>(object);
     }
 }
 

@@ -94,6 +94,11 @@ void StoreWithPieces(const std::string& path, const std::filesystem::path& folde
     if (!tree)
         return;
     Store(*tree, folder);
+    if (tree->version / 1000 == 6) {
+        KRecordTree later = *tree; // the later layout of version 5 has the same sections, and no writer
+        later.version = 5800;
+        Store(later, folder);
+    }
     // The early layout has each model on its own.
     const std::vector<KTreeRecord> sections = tree->GetMainSection().children;
     for (size_t i = 0; tree->version < 6000 && i < sections.size(); ++i) {
