@@ -236,13 +236,13 @@ bool Export(KNyxDocument& document, const std::string& path, int format, const c
 
 bool ExportForeign(KNyxDocument& document, const std::string& path, const KWay& way)
 {
-    // Keys may lie years apart: a sample a day keeps the file small. VTS has one for each frame, or none.
+    // Keys may lie years apart: a sample a day keeps the file small. VTS has one for each frame.
     KTime start, stop;
     if (auto* scene = KNyxCast<KNyxScene>(&document); scene && scene->GetRootNode())
         scene->GetRootNode()->GetAnimationInterval(start, stop);
+    if (path.ends_with("vts") && stop > 10 * KTime::kTicksPerSecond)
+        return false;
     KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
-    settings.SetBoolProp("Export|AdvOptGrp|FileFormat|Pelmo_vts|Animation",
-                         stop < 10 * KTime::kTicksPerSecond);
     settings.SetDoubleProp("Export|AdvOptGrp|Collada|FrameRate", 1e-5);
     settings.SetBoolProp("Export|AdvOptGrp|Collada|SingleMatrix", way.embedsMedia);
     return Export(document, path,
