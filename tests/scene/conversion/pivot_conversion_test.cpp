@@ -173,7 +173,6 @@ TEST_F(PivotConversion, ResetBakesLayersAndTimeWarpsFirst)
     layer->CreateFCurve();
     AddKeys(*layer->Get(2)->FCurveGet(), 10, 60);
     ExpectResetKeepsPoints(true);
-    delete warp;
 }
 
 TEST_F(PivotConversion, ResetShowsWhatLimitsLetThrough)

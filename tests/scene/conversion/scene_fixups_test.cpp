@@ -10,6 +10,8 @@
 
 using Element = KNyxLayerElement;
 
+#include <functional>
+
 namespace
 {
 
@@ -199,7 +201,7 @@ TEST_F(SceneFixups, LeaveEachNodeOfASharedMeshItsMaterials)
     mOther->AddMaterial(mC);
     for (auto fixUp : {&KNyxScene::ReindexMaterialConnections, &KNyxScene::BuildMaterialLayersDirectArray,
                        &KNyxScene::ConnectMaterials}) {
-        (mScene->*fixUp)();
+        std::invoke(fixUp, mScene);
         EXPECT_STREQ(GetNames(*materials, mNode), "A--");
         EXPECT_STREQ(GetNames(*materials, mOther), "BC-");
     }
