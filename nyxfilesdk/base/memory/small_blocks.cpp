@@ -58,6 +58,14 @@ struct KSlab
         if (next)
             next->link = link;
     }
+    void* Take()
+    {
+        if (++count == capacity)
+            Leave();
+        if (freed)
+            return std::exchange(freed, *static_cast<void**>(freed));
+        return std::exchange(unused, unused + blockSize);
+    }
 };
 
 struct KPiece
@@ -79,20 +87,17 @@ class KPieces
 {
 public:
     /// Null when there is no room. Then it tells whether to add a piece, or else counts a single block.
-    void* Take(size_t size, bool& wantsPiece)
+    void* Take(size_t steps, bool& wantsPiece)
     {
         const std::lock_guard lock(mMutex);
-        const size_t steps = (size + kSizeStep - 1) / kSizeStep;
-        KSlab* slab = mSlabsWithRoom[steps] ? mSlabsWithRoom[steps] : BeginSlab(steps);
-        if (!slab) {
-            wantsPiece = ++mSingleCount > kMostSingleBlocks;
-            return nullptr;
+        if (KSlab* slab = mSlabsWithRoom[steps])
+            return slab->Take();
+        for (size_t i = 0; i < mPieceCount; ++i) {
+            if (mPieces[i]->emptySlabs)
+                return BeginSlab(*mPieces[i], steps).Take();
         }
-        if (++slab->count == slab->capacity)
-            slab->Leave();
-        if (slab->freed)
-            return std::exchange(slab->freed, *static_cast<void**>(slab->freed));
-        return std::exchange(slab->unused, slab->unused + slab->blockSize);
+        wantsPiece = ++mSingleCount > kMostSingleBlocks;
+        return nullptr;
     }
 
     /// Returns what goes back to operator delete: a single block, the piece of a last block, or null.
@@ -121,18 +126,19 @@ public:
         return piece;
     }
 
-    /// False for null, and when there are too many. Single blocks then serve for another while.
-    bool Add(KPiece* piece)
+    /// Returns the piece's first block: one that never had any would never go back. Null for null, and when
+    /// there are too many. Single blocks then serve for another while.
+    void* Add(KPiece* piece, size_t steps)
     {
         const std::lock_guard lock(mMutex);
         if (!piece || mPieceCount == kMostPieces) {
             mSingleCount = 0;
-            return false;
+            return nullptr;
         }
         KPiece** const place = FindBehind(piece);
         mPieces[mPieceCount++] = piece;
         std::rotate(place, mPieces + mPieceCount - 1, mPieces + mPieceCount);
-        return true;
+        return BeginSlab(*piece, steps).Take();
     }
 
 private:
@@ -141,13 +147,8 @@ private:
         return std::upper_bound(mPieces, mPieces + mPieceCount, address, std::less<const void*>());
     }
 
-    KSlab* BeginSlab(size_t steps)
+    KSlab& BeginSlab(KPiece& piece, size_t steps)
     {
-        KPiece** const end = mPieces + mPieceCount;
-        KPiece** const found = std::find_if(mPieces, end, [](KPiece* piece) { return piece->emptySlabs; });
-        if (found == end)
-            return nullptr;
-        KPiece& piece = **found;
         KSlab& slab = *piece.emptySlabs;
         slab.Leave();
         slab.Join(mSlabsWithRoom[steps]);
@@ -157,7 +158,7 @@ private:
         slab.capacity = uint32_t(kSlabSize / slab.blockSize);
         slab.count = 0;
         ++piece.usedCount;
-        return &slab;
+        return slab;
     }
 
     std::mutex mMutex;
@@ -169,27 +170,28 @@ private:
 
 constinit KPieces gPieces;
 
-bool AddPiece()
+void* TakeFromNewPiece(size_t steps)
 {
     void* memory = ::operator new(sizeof(KPiece), std::nothrow);
     if (memory)
         platform::AnnounceFilling(memory, sizeof(KPiece));
-    const bool isAdded = gPieces.Add(memory ? new (memory) KPiece : nullptr);
-    if (!isAdded)
+    void* block = gPieces.Add(memory ? new (memory) KPiece : nullptr, steps);
+    if (!block)
         ::operator delete(memory);
-    return isAdded;
+    return block;
 }
 
 } // namespace
 
 void* NewSmallBlock(size_t size)
 {
-    while (kHasPieces && size > 0 && size <= kLargestBlock) {
+    if (kHasPieces && size > 0 && size <= kLargestBlock) {
+        const size_t steps = (size + kSizeStep - 1) / kSizeStep;
         bool wantsPiece = false;
-        if (void* block = gPieces.Take(size, wantsPiece))
+        if (void* block = gPieces.Take(steps, wantsPiece))
             return block;
-        if (!wantsPiece || !AddPiece())
-            break;
+        if (void* block = wantsPiece ? TakeFromNewPiece(steps) : nullptr)
+            return block;
     }
     return ::operator new(size);
 }
