@@ -77,13 +77,20 @@ template <class Getter, class T>
 using KGotten = std::conditional_t<std::is_same_v<std::invoke_result_t<Getter, T&>, const char*>, KString,
                                    std::remove_cvref_t<std::invoke_result_t<Getter, T&>>>;
 
+/// Clang gives lambdas of different files one name when a reference binds to them as arguments of templates.
+template <auto Function>
+constexpr auto CopyOf()
+{
+    return Function;
+}
+
 template <auto Set, auto... Get>
 struct KValuesHelper
 {
     template <class T>
     static void Write(KRecordWriter& out, const char* name, T& object)
     {
-        out.Put(name, std::invoke(Get, object)...);
+        out.Put(name, std::invoke(CopyOf<Get>(), object)...);
     }
     template <class T>
     static void Read(KRecordReader& in, const char* name, T& object)
@@ -93,7 +100,7 @@ struct KValuesHelper
             std::apply(
                 [&](auto&... value) {
                     if (in.Get(name, value...))
-                        std::invoke(Set, object, value...);
+                        std::invoke(CopyOf<Set>(), object, value...);
                 },
                 values);
         }
@@ -101,7 +108,8 @@ struct KValuesHelper
     template <class T>
     static bool IsSame(T& a, T& b)
     {
-        return ((KGotten<decltype(Get), T>(std::invoke(Get, a)) == std::invoke(Get, b)) && ...);
+        return ((KGotten<decltype(Get), T>(std::invoke(CopyOf<Get>(), a)) == std::invoke(CopyOf<Get>(), b)) &&
+                ...);
     }
 };
 /// The results of the getters, which are the arguments of the setter. All may be functions that take the
@@ -127,7 +135,7 @@ struct KValueOrHelper : KValuesHelper<Set, Get>
     {
         KGotten<decltype(Get), T> value = absent;
         in.Get(name, value);
-        std::invoke(Set, object, value);
+        std::invoke(CopyOf<Set>(), object, value);
     }
 };
 /// A value that is set to another one when there is no such record.
@@ -209,19 +217,19 @@ struct KWordHelper
     template <class T>
     static void Write(KRecordWriter& out, const char* name, T& object)
     {
-        out.Put(name, GetWord(Words, int(std::invoke(Get, object))));
+        out.Put(name, GetWord(Words, int(std::invoke(CopyOf<Get>(), object))));
     }
     template <class T>
     static void Read(KRecordReader& in, const char* name, T& object)
     {
         KString word;
         if (in.Get(name, word))
-            std::invoke(Set, object, KGotten<decltype(Get), T>(FindWord(Words, word)));
+            std::invoke(CopyOf<Set>(), object, KGotten<decltype(Get), T>(FindWord(Words, word)));
     }
     template <class T>
     static bool IsSame(T& a, T& b)
     {
-        return std::invoke(Get, a) == std::invoke(Get, b);
+        return std::invoke(CopyOf<Get>(), a) == std::invoke(CopyOf<Get>(), b);
     }
 };
 /// A number that the file tells by a word.
