@@ -29,7 +29,7 @@ bool KObjMaterials::OpenLibrary(std::string_view names)
     if (names.empty() || Open(names))
         return !names.empty();
     bool areAllOpen = true;
-    for (std::string_view name; !(name = TakeWord(names)).empty();)
+    for (std::string name; !(name = TakeFileName(names)).empty() && name[0] != '#';)
         areAllOpen &= Open(name);
     return areAllOpen;
 }
@@ -87,8 +87,10 @@ void KObjMaterials::KDefinition::Read(std::string_view keyword, std::string_view
         const bool isOpposite = dissolve && std::fabs(*dissolve + numbers[0] - 1) < 1e-4;
         opacity = isOpposite ? *dissolve : numbers[0];
     } else if (keyword == "map_Kd" && !rest.empty()) {
+        picture = GetPlainName(rest);
         const bool hasOptions = rest.starts_with('-');
-        picture = hasOptions ? rest.substr(rest.find_last_of(" \t") + 1) : rest;
+        for (std::string word; hasOptions && !(word = TakeFileName(rest)).empty() && word[0] != '#';)
+            picture = word;
     }
 }
 
@@ -165,6 +167,13 @@ KNyxTexture* KObjMaterials::GetTexture(int number, ETextureFor user)
     texture = KNyxTexture::Create(&mScene, definition.name);
     if (!texture)
         return nullptr;
+    // A comment may follow the name, which may hold the same characters itself.
+    if (const int comment = definition.picture.Find(" #"); comment > 0) {
+        const KString name = definition.picture.Left(size_t(comment)).UnPad(KString::eRight);
+        if (IsRegularFile(MakeFullPath(definition.folder, name)) &&
+            !IsRegularFile(MakeFullPath(definition.folder, definition.picture)))
+            definition.picture = name;
+    }
     texture->SetFileName(FindPicture(definition.folder, definition.picture));
     texture->SetRelativeFileName(definition.picture);
     if (user == eSurface)

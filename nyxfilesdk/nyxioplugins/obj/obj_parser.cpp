@@ -95,6 +95,8 @@ private:
     void ReadFace();
     KObjRun& GetRun();
     void NoteLoss(int64_t& count, int64_t added);
+    /// Tells each kind once.
+    void NoteUnsupported(std::string_view kind);
     bool ReadOtherLine();
     void UseMaterial();
     void SetGroup();
@@ -120,7 +122,8 @@ private:
     bool mIsRational = false;
     int mDegrees[2] = {};
 
-    std::unordered_set<std::string> mUnknownKeywords;
+    std::unordered_set<std::string> mUnsupported;
+    bool mHasColors = false;
     int64_t mLostFaces = 0, mLostCorners = 0, mFirstLoss = 0;
 };
 
@@ -136,6 +139,8 @@ bool KObjParser::Parse()
     }
     if (mLines.HasFailed())
         return Fail("this is no text, or can't be read");
+    if (mHasColors)
+        NoteUnsupported("colors of vertices");
     if (mFirstLoss > 0)
         mMessage += KString("Dropped ") + mLostFaces + " invalid face(s) and " + mLostCorners +
                     " corner(s) without a vertex, the first in line " + mFirstLoss + "\n";
@@ -185,12 +190,15 @@ bool KObjParser::ReadVector()
     const char kind = mKeyword.back();
     if (count < (kind == 'v' || kind == 'n' ? 3 : 1))
         return Fail("too few numbers");
-    if (kind == 'v') // six numbers end in a colour
-        mContent.points.Add({numbers[0], numbers[1], numbers[2], count == 4 || count == 5 ? numbers[3] : 1});
-    else if (kind == 'n')
+    if (kind == 'v') {
+        const bool hasColor = count == std::size(numbers);
+        mHasColors |= hasColor;
+        mContent.points.Add({numbers[0], numbers[1], numbers[2], count > 3 && !hasColor ? numbers[3] : 1});
+    } else if (kind == 'n') {
         mContent.normals.Add({numbers[0], numbers[1], numbers[2], 0});
-    else if (kind == 't')
+    } else if (kind == 't') {
         mContent.uvs.Add({numbers[0], numbers[1]});
+    }
     return true;
 }
 
@@ -269,14 +277,19 @@ bool KObjParser::ReadOtherLine()
     } else if (mKeyword == "deg") {
         ParseNumbers(mRest, mDegrees);
     } else if (mKeyword == "curv" || mKeyword == "curv2") {
+        NoteUnsupported(mKeyword);
         while (NextLineOfBlock()) {
         }
     } else if (mKeyword != "o" && mKeyword != "mg" && mKeyword != "bmat" && mKeyword != "step") {
-        if (const auto [keyword, isNew] = mUnknownKeywords.emplace(mKeyword.substr(0, kLongestKeyword));
-            isNew)
-            mMessage += KString("Object not supported : ") + keyword->c_str() + "\n";
+        NoteUnsupported(mKeyword.substr(0, kLongestKeyword));
     }
     return true;
+}
+
+void KObjParser::NoteUnsupported(std::string_view kind)
+{
+    if (const auto [text, isNew] = mUnsupported.emplace(kind); isNew)
+        mMessage += KString("Object not supported : ") + text->c_str() + "\n";
 }
 
 void KObjParser::UseMaterial()
@@ -339,7 +352,9 @@ bool KObjParser::ReadSurface()
     }
 
     const bool isSupported = mSurfaceType == eBSpline && mIsRational;
-    if (isSupported && !surface.IsComplete())
+    if (!isSupported)
+        NoteUnsupported("surf that is no rational B-spline");
+    else if (!surface.IsComplete())
         mMessage +=
             KString("Dropped the surface in line ") + firstLine + ": it lacks control points or knots\n";
     mAddSurface(isSupported && surface.IsComplete() ? &surface : nullptr, mGroup);

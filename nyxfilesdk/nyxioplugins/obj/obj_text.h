@@ -3,6 +3,8 @@
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/base/text/number_text.h"
 
+#include <string>
+
 // The parts of a line in an OBJ file or a material library.
 
 namespace nyxsdk_cm_infra
@@ -15,6 +17,30 @@ inline std::string_view TakeWord(std::string_view& text)
     const auto end = std::find_if(begin, text.end(), [](char c) { return IsAsciiSpace(c); });
     text = {end, text.end()};
     return {begin, end};
+}
+
+/// A file name without the backslashes that some programs put before blanks.
+inline std::string GetPlainName(std::string_view name)
+{
+    std::string plain;
+    for (size_t i = 0; i < name.size(); ++i) {
+        if (name[i] != '\\' || i + 1 == name.size() || !IsAsciiSpace(name[i + 1]))
+            plain += name[i];
+    }
+    return plain;
+}
+
+/// Takes the first file name off the text; it is empty when there is none. A backslash joins a blank to it.
+inline std::string TakeFileName(std::string_view& text)
+{
+    std::string_view name = TakeWord(text);
+    while (name.ends_with('\\') && !text.empty()) {
+        text.remove_prefix(1);
+        if (!text.empty() && !IsAsciiSpace(text[0]))
+            TakeWord(text);
+        name = {name.data(), size_t(text.data() - name.data())};
+    }
+    return GetPlainName(name);
 }
 
 /// Reads the numbers that the text begins with, and returns their count. The others stay as they are.

@@ -47,7 +47,8 @@ TEST_F(ObjReader, ReadsFaces)
          "Dropped 3 invalid face(s) and 1 corner(s) without a vertex, the first in line 6\n"},
         {"f 1 2", "", "Dropped 1 invalid face(s) and 0 corner(s) without a vertex, the first in line 5\n"},
         {"V 1 2 3\no a\nl 1 2\nl 2 3\nvp 1\ncurv 0 1 1 2\nparm u 0 1\nend\nf 1 2 3", "0 1 2",
-         "Object not supported : V\nObject not supported : l\n"},
+         "Object not supported : V\nObject not supported : l\nObject not supported : curv\n"},
+        {"v 0 0 0 1 0 0\nv 0 0 0 1 0 0\nf 1 2 3", "0 1 2", "Object not supported : colors of vertices\n"},
     };
     for (const auto& [lines, polygons, message] : cases) {
         ASSERT_TRUE(Read(kSquare + lines)) << lines;
@@ -127,9 +128,10 @@ TEST_F(ObjReader, FindsMaterialsAndTheirPictures)
     Put("sub/maps/a b.png", "picture");
     Put("sub/my lib.mtl",
         "newmtl Red\nKd 1 0 0\nKa 1 1\nillum 1\nd 0.25\nTr 0.5\nnewmtl red\nd 1\nTr 0\nNs 7\nKs 0 0 1\n"
-        "newmtl Material 1\nnewmtl Material 2\nmap_Kd maps\\a b.png \nnewmtl Red\nKd 0 1 0");
-    Put("b.mtl", "newmtl Blue # the sky\nmap_Kd -s 1 1 1 lost.png\n");
-    std::string text = "mtllib sub\\my lib.mtl\nmtllib b.mtl missing.mtl sub\n" + kSquare + "f 1 2 3\n";
+        "newmtl Material 1\nnewmtl Material 2\nmap_Kd maps\\a b.png # 2\nnewmtl Red\nKd 0 1 0");
+    Put("b  2.mtl", "newmtl Blue # the sky\nmap_Kd -s 1 1 1 lost\\ one.png\n");
+    std::string text =
+        "mtllib sub\\my lib.mtl\nmtllib b\\ \\ 2.mtl missing.mtl sub\n" + kSquare + "f 1 2 3\n";
     for (const char* name : {"Red", "red", "Material 2", "nowhere", "BLUE", "Red and more"})
         text += "usemtl "s + name + "\nf 1 2 3\n";
     ASSERT_TRUE(Read(text));
@@ -155,7 +157,7 @@ TEST_F(ObjReader, FindsMaterialsAndTheirPictures)
     EXPECT_STREQ(Node()->GetMaterial(2)->GetName(), "Material 2");
     EXPECT_EQ(TextureOf(Node()->GetMaterial(2))->GetFileName().View(), mFolder / "sub/maps/a b.png");
     EXPECT_STREQ(TextureOf(Node()->GetMaterial(2))->GetRelativeFileName(), "maps\\a b.png");
-    EXPECT_STREQ(TextureOf(Node()->GetMaterial(3))->GetFileName(), "lost.png");
+    EXPECT_STREQ(TextureOf(Node()->GetMaterial(3))->GetFileName(), "lost one.png");
 }
 
 TEST_F(ObjReader, RationalBSplinesBecomeNurbs)
@@ -166,7 +168,8 @@ TEST_F(ObjReader, RationalBSplinesBecomeNurbs)
                      "v 4 0 0 0.5\nv 5 0 0\nf 1 2 3\ndeg 2 1\ncstype rat bezier\n" + surface +
                      "end\ncstype bspline\nsurf 0 1 0 1 1 2\nparm u 0 0 0 1 1 1\nparm v 0 0 1 1\nend\n" +
                      surface));
-    EXPECT_EQ(mMessage, "Dropped the surface in line 19: it lacks control points or knots\n");
+    EXPECT_EQ(mMessage, "Object not supported : surf that is no rational B-spline\n"
+                        "Dropped the surface in line 19: it lacks control points or knots\n");
     ASSERT_EQ(mScene->GetRootNode()->GetChildCount(), 2);
     const auto* nurb = KNyxCast<KNyxNurb>(Node("A2")->GetNodeAttribute());
     ASSERT_TRUE(nurb);
