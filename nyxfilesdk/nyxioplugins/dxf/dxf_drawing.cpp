@@ -46,7 +46,7 @@ double LinkDxfBlocks(KDxfDrawing& drawing, KString& message)
             std::erase_if(block.inserts, [](const KDxfInsert& insert) { return !insert.block; });
         block.bytes = kNodeBytes + CountBytes(block.shape);
         for (const KDxfInsert& insert : block.inserts)
-            block.bytes += insert.block ? insert.block->bytes : 0;
+            block.bytes += insert.block ? insert.block->bytes * double(insert.GetCount()) : 0;
         block.state = KDxfBlock::eLinked;
         open.pop_back();
     }

@@ -40,6 +40,7 @@ struct KDxfShape
 struct KDxfLayer
 {
     std::optional<int> color; // from the table; negative when the layer is off
+    bool isFrozen = false;
     // When entities are gathered by layer:
     std::optional<KDxfShape> shape;
     std::string name; // as the first of them spells it
@@ -47,9 +48,13 @@ struct KDxfLayer
 
 struct KDxfInsert
 {
+    int64_t GetCount() const { return int64_t(columnCount) * rowCount; }
+
     std::string blockName;
-    KNyxVector4 point{0, 0, 0}, scale{1, 1, 1};
-    double degrees = 0;
+    KNyxVector4 point{0, 0, 0}, degrees{0, 0, 0}, scale{1, 1, 1};
+    // An array of copies in rows and columns
+    int columnCount = 1, rowCount = 1;
+    KNyxVector4 columnStep{0, 0, 0}, rowStep{0, 0, 0};
     KDxfBlock* block = nullptr; // null until the blocks are linked, and when there is none
 };
 

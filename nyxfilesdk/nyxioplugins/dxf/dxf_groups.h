@@ -13,6 +13,8 @@ enum EGroupCode : int {
     eY = 20,
     eZ = 30,
     eScaleX = 41, // followed by Y and Z
+    eColumnStep = 44,
+    eRowStep = 45,
     eRotation = 50,
     eColor = 62,
     eHasVertices = 66,
@@ -20,7 +22,13 @@ enum EGroupCode : int {
     eFirstCorner = 71, // of a face in a polyface mesh, followed by the others
     ePointCount = 71,  // of the mesh itself
     eFaceCount = 72,
+    eColumnCount = 70, // of an array of inserts
+    eRowCount = 71,
+    eNormalX = 210, // of the plane that an entity is drawn in
+    eNormalZ = 230,
 };
+
+constexpr int kFrozen = 1; // the flag of a layer
 
 // The flags of a polyface mesh, and of its two kinds of "VERTEX".
 constexpr int kPolyface = 64, kFaceVertex = 128, kPointVertex = 192;

@@ -1,11 +1,14 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/base/text/number_text.h"
 #include "nyxfilesdk/base/text/text.h"
+#include "nyxfilesdk/math/matrix.h"
 #include "nyxfilesdk/nyxioplugins/common/line_reader.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_drawing.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_groups.h"
 
 #include <climits>
+#include <cmath>
+#include <set>
 
 namespace nyxsdk_cm_infra
 {
@@ -16,6 +19,27 @@ namespace
 using namespace dxf;
 
 KNyxVector4 ToScene(const double (&p)[3]) { return {p[0], p[2], 0 - p[1], 1}; }
+
+/// The axes of an entity's own plane, as a drawing derives them from the normal.
+KNyxXMatrix GetPlane(const double (&drawn)[3])
+{
+    constexpr double kNearlyUpright = 1.0 / 64;
+    KNyxXMatrix plane;
+    KNyxVector4 normal = ToScene(drawn);
+    if (!std::isnormal(normal.Length()))
+        return plane;
+    normal.Normalize();
+    const bool isUpright = std::fabs(normal[0]) < kNearlyUpright && std::fabs(normal[2]) < kNearlyUpright;
+    KNyxVector4 x = (isUpright ? KNyxVector4(0, 0, -1) : KNyxVector4(0, 1, 0)).CrossProduct(normal);
+    x.Normalize();
+    const KNyxVector4 z = x.CrossProduct(normal);
+    for (int i = 0; i < 3; ++i) {
+        plane[0][i] = x[i];
+        plane[1][i] = normal[i];
+        plane[2][i] = z[i];
+    }
+    return plane;
+}
 
 /// Leaves out one of two equal neighbours among four corners. Returns the count of corners that remain; 0
 /// when they make no face.
@@ -59,6 +83,8 @@ private:
         while (NextGroup()) {
         }
     }
+    /// The message names each type once.
+    void LeaveOutRecord();
     bool IsAt(std::string_view type) const { return mState == eGood && mValue == type; }
     bool IsInSection() const
     {
@@ -109,6 +135,7 @@ private:
     KDxfLayer* const mNoLayer = mLayer;
     KDxfLayer* mCarriedLayer = mLayer; // for an entity that names none, where that goes by the one before
     int64_t mDroppedFaces = 0, mFirstDroppedLine = 0;
+    std::set<std::string> mTypesLeftOut;
 };
 
 bool KParser::NextGroup()
@@ -122,6 +149,14 @@ bool KParser::NextGroup()
         mState = mLines.HasFailed() ? eDamaged : eAtEnd;
     mValue = Trimmed(line);
     return mState == eGood && mCode != eType;
+}
+
+void KParser::LeaveOutRecord()
+{
+    constexpr size_t kMostTypes = 50, kLongestType = 30;
+    if (!IsAt("SEQEND") && mTypesLeftOut.size() < kMostTypes)
+        mTypesLeftOut.emplace(mValue.substr(0, kLongestType));
+    SkipRecord();
 }
 
 void KParser::TakeStyle(KStyle& style)
@@ -138,6 +173,12 @@ void KParser::TakeStyle(KStyle& style)
 bool KParser::Parse(KString& message)
 {
     const bool isWhole = ReadSections() && mState != eDamaged;
+    if (!mTypesLeftOut.empty()) {
+        message += "Left out: all entities of type";
+        for (const std::string& type : mTypesLeftOut)
+            message += KString(type == *mTypesLeftOut.begin() ? " " : ", ") + type.c_str();
+        message += "\n";
+    }
     if (mDroppedFaces > 0)
         message += KString("Left out: ") + KNumberText(mDroppedFaces).Buffer() +
                    " face(s) with a corner that is no vertex, the first in the polyline at line " +
@@ -182,6 +223,7 @@ void KParser::ReadTables()
     std::string name; // an entry that lacks one of these has that of the entry before it
     int color = 0;
     while (IsInSection()) {
+        int flags = 0;
         const bool isTable = IsAt("TABLE"), isLayer = isLayerTable && IsAt("LAYER");
         isLayerTable &= !isTable && !IsAt("ENDTAB");
         while (NextGroup()) {
@@ -191,9 +233,13 @@ void KParser::ReadTables()
                 name = mValue;
             else if (isLayer && mCode == eColor)
                 Take(color);
+            else if (isLayer && mCode == eFlags)
+                Take(flags);
         }
-        if (isLayer && !name.empty() && !mDrawing.layers[name].color)
+        if (isLayer && !name.empty() && !mDrawing.layers[name].color) {
             mDrawing.layers[name].color = std::max(color, -INT_MAX);
+            mDrawing.layers[name].isFrozen = flags & kFrozen;
+        }
         KMemoryReserve::Checkpoint();
     }
 }
@@ -232,7 +278,7 @@ void KParser::ReadEntities(KDxfBlock& block)
         else if (IsAt("INSERT"))
             ReadInsert(block);
         else
-            SkipRecord();
+            LeaveOutRecord();
     }
     block.givesNode = block.shape || !block.inserts.empty();
 }
@@ -240,18 +286,41 @@ void KParser::ReadEntities(KDxfBlock& block)
 void KParser::ReadInsert(KDxfBlock& block)
 {
     KDxfInsert& insert = block.inserts.emplace_back();
-    double point[3] = {}, scale[3] = {1, 1, 1};
+    double point[3] = {}, scale[3] = {1, 1, 1}, normal[3] = {0, 0, 1};
+    double degrees = 0, columnStep = 0, rowStep = 0;
     while (NextGroup()) {
         if (mCode == eName)
             insert.blockName = mValue;
         else if (mCode >= eScaleX && mCode < eScaleX + 3)
             Take(scale[mCode - eScaleX]);
         else if (mCode == eRotation)
-            Take(insert.degrees);
+            Take(degrees);
+        else if (mCode == eColumnCount)
+            Take(insert.columnCount);
+        else if (mCode == eRowCount)
+            Take(insert.rowCount);
+        else if (mCode == eColumnStep)
+            Take(columnStep);
+        else if (mCode == eRowStep)
+            Take(rowStep);
+        else if (mCode >= eNormalX && mCode <= eNormalZ && mCode % 10 == 0)
+            Take(normal[(mCode - eNormalX) / 10]);
         TakeCoordinate(point);
     }
+    insert.columnCount = columnStep != 0 ? std::max(insert.columnCount, 1) : 1;
+    insert.rowCount = rowStep != 0 ? std::max(insert.rowCount, 1) : 1;
     insert.point = ToScene(point);
+    insert.degrees = {0, degrees, 0};
     insert.scale = {scale[0], scale[2], scale[1]};
+
+    KNyxXMatrix turn({0, 0, 0}, insert.degrees, {1, 1, 1});
+    if (const KNyxXMatrix plane = GetPlane(normal); plane != KNyxXMatrix()) {
+        turn = plane * turn;
+        insert.point = plane.MultT(insert.point);
+        insert.degrees = turn.GetR();
+    }
+    insert.columnStep = turn.MultT({columnStep, 0, 0});
+    insert.rowStep = turn.MultT({0, 0, -rowStep});
 }
 
 void KParser::BeginEntity(KDxfBlock& block, bool isFace)
@@ -325,8 +394,11 @@ void KParser::ReadPolyline(KDxfBlock& block)
 
     KDxfShape& shape = GetShape(block, style);
     const int firstPoint = shape.points.GetCount(), firstFace = shape.faces.GetCount();
+    const bool hasVertices = IsAt("VERTEX");
     while (IsAt("VERTEX"))
         ReadVertex(shape, style);
+    if (hasVertices && shape.points.GetCount() == firstPoint && shape.faces.GetCount() == firstFace)
+        mTypesLeftOut.emplace("POLYLINE but for polyface meshes");
 
     // A face may come before its vertices, so only now is it known which of them there are.
     const int pointCount = shape.points.GetCount() - firstPoint;

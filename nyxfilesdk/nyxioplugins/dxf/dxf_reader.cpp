@@ -41,18 +41,19 @@ int GetColor(const KDxfShape::KFace& face)
     return face.layer ? std::abs(face.layer->color.value_or(0)) : face.color;
 }
 
-/// The base point of the block lands on the point of the insert.
-void Place(KNyxNode& node, const KDxfInsert& insert)
+/// The base point of the block lands on the point of the insert, or of its copy in an array.
+void Place(KNyxNode& node, const KDxfInsert& insert, int64_t copy)
 {
     auto set = [](auto& property, const KNyxVector4& value, double usual) {
         if (value[0] != usual || value[1] != usual || value[2] != usual)
             property.Set({value[0], value[1], value[2]});
     };
-    const KNyxVector4 rotation(0, insert.degrees, 0);
-    const KNyxVector4 base = KNyxXMatrix({0, 0, 0}, rotation, insert.scale).MultT(insert.block->base);
+    const KNyxVector4 base = KNyxXMatrix({0, 0, 0}, insert.degrees, insert.scale).MultT(insert.block->base);
+    const KNyxVector4 place = insert.columnStep * double(copy % insert.columnCount) +
+                              insert.rowStep * double(copy / insert.columnCount);
     set(node.LclScaling, insert.scale, 1);
-    set(node.LclRotation, rotation, 0);
-    set(node.LclTranslation, insert.point - base, 0);
+    set(node.LclRotation, insert.degrees, 0);
+    set(node.LclTranslation, insert.point + place - base, 0);
     node.SetTransformationInheritType(eRSrs);
 }
 
@@ -66,7 +67,7 @@ public:
     void AddDrawing(KNyxNode& parent, const KDxfDrawing& drawing);
 
 private:
-    void AddInstance(KNyxNode& parent, const KDxfInsert& insert);
+    void AddInstances(KNyxNode& parent, const KDxfInsert& insert);
     /// The mesh gets materials when a face has a colour above 0, up to the highest that counts.
     void AddMesh(KNyxNode& node, const KDxfShape& shape, int highestColor = INT_MAX);
     KNyxSurfaceLambert* GetMaterial(int color);
@@ -90,7 +91,7 @@ void KBuilder::AddDrawing(KNyxNode& parent, const KDxfDrawing& drawing)
     auto addInstances = [&](size_t end) {
         for (; nextInsert < end; ++nextInsert) {
             if (const KDxfInsert& insert = drawing.main.inserts[nextInsert]; insert.block)
-                AddInstance(parent, insert);
+                AddInstances(parent, insert);
         }
     };
     for (const KDxfEntity& entity : drawing.entities) {
@@ -107,33 +108,39 @@ void KBuilder::AddDrawing(KNyxNode& parent, const KDxfDrawing& drawing)
             continue;
         KNyxNode& node = AddNode(parent, GetRenamed(mNames, layer.name.c_str()));
         AddMesh(node, *layer.shape);
-        if (layer.color.value_or(0) < 0)
+        if (layer.color.value_or(0) < 0 || layer.isFrozen)
             node.SetVisibility(false);
     }
 }
 
-void KBuilder::AddInstance(KNyxNode& parent, const KDxfInsert& insert)
+void KBuilder::AddInstances(KNyxNode& parent, const KDxfInsert& insert)
 {
     struct KInstance
     {
         KNyxNode& node;
         const KDxfBlock& block;
         size_t nextInsert = 0;
+        int64_t nextCopy = 0;
     };
     std::vector<KInstance> open;
-    auto begin = [&](KNyxNode& above, const KDxfInsert& next) {
+    auto begin = [&](KNyxNode& above, const KDxfInsert& next, int64_t copy) {
         open.push_back({AddNode(above, GetRenamed(mNames, next.blockName.c_str())), *next.block});
-        Place(open.back().node, next);
+        Place(open.back().node, next, copy);
     };
-    for (begin(parent, insert); !open.empty();) {
-        auto& [node, block, nextInsert] = open.back();
-        if (nextInsert < block.inserts.size()) {
-            begin(node, block.inserts[nextInsert++]);
-            continue;
+    for (int64_t copy = 0; copy < insert.GetCount(); ++copy) {
+        for (begin(parent, insert, copy); !open.empty();) {
+            auto& [node, block, nextInsert, nextCopy] = open.back();
+            if (nextInsert == block.inserts.size()) {
+                if (block.shape)
+                    AddMesh(node, *block.shape);
+                open.pop_back();
+            } else if (const KDxfInsert& next = block.inserts[nextInsert]; nextCopy < next.GetCount()) {
+                begin(node, next, nextCopy++);
+            } else {
+                ++nextInsert;
+                nextCopy = 0;
+            }
         }
-        if (block.shape)
-            AddMesh(node, *block.shape);
-        open.pop_back();
     }
 }
 

@@ -14,6 +14,8 @@
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/utilities/renaming/unique_names.h"
 
+#include <numeric>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -41,6 +43,7 @@ constexpr const char* kLineTypes =
 // clang-format on
 constexpr std::string_view kOrigin = " 10\n0.0\n 20\n0.0\n 30\n0.0\n";
 constexpr int kNoColor = 0;
+constexpr size_t kMostParts = 32767; // of each kind in a polyface mesh: other programs number them in 16 bits
 
 int GetColor(const Material* material)
 {
@@ -76,15 +79,29 @@ public:
     void Write(KNyxNode& root);
 
 private:
+    using KPolygon = KBakedMesh::KPolygon;
+
     struct KLayer
     {
         KString name;
         int color;
     };
 
+    struct KColors
+    {
+        std::vector<int> ofPoints; // may be empty
+        std::vector<int> ofLooks;
+    };
+
     void WriteLayerTable(KNyxNode& root);
     KString MakeLayerName(const KNyxNode& node);
-    void WritePolyfaceMesh(KNyxNode& node, const KLayer& layer, const KBakedMesh& mesh);
+    void WriteMesh(KNyxNode& node, const KLayer& layer, const KBakedMesh& mesh);
+    /// For a mesh with too many points or polygons. Those points that no polygon has come last.
+    void WritePieces(const KLayer& layer, const KBakedMesh& mesh, const KColors& colors);
+    /// The places are those of the mesh's points among the ones that are written.
+    void WritePolyface(const KLayer& layer, const KBakedMesh& mesh, const KColors& colors,
+                       std::span<const int> points, std::span<const int> places,
+                       std::span<const KPolygon> polygons);
     void BeginRecord(std::string_view type, const KLayer& layer, int color);
 
     void WriteCode(int code) { mOut << (code < 10 ? std::string_view("  ") : " ") << code << '\n'; }
@@ -115,7 +132,7 @@ void KDrawingWriter::Write(KNyxNode& root)
     for (KNyxNodeWalk walk(root); KNyxNode* node = mOut.IsGood() ? walk.Next() : nullptr;) {
         if (node != &root && node->GetNodeAttribute() &&
             mBaker.Bake(*node, node->GetGlobalFromDefaultTake(), mesh))
-            WritePolyfaceMesh(*node, mLayers[node], mesh);
+            WriteMesh(*node, mLayers[node], mesh);
     }
     mOut << "  0\nENDSEC\n  0\nEOF\n";
 }
@@ -165,49 +182,95 @@ void KDrawingWriter::BeginRecord(std::string_view type, const KLayer& layer, int
         WritePair(eColor, color);
 }
 
-void KDrawingWriter::WritePolyfaceMesh(KNyxNode& node, const KLayer& layer, const KBakedMesh& mesh)
+void KDrawingWriter::WriteMesh(KNyxNode& node, const KLayer& layer, const KBakedMesh& mesh)
 {
-    BeginRecord("POLYLINE", layer, layer.color);
-    WritePair(eHasVertices, 1);
-    mOut << kOrigin;
-    WritePair(eFlags, kPolyface);
-    WritePair(ePointCount, mesh.points.size());
-    WritePair(eFaceCount, mesh.polygons.size());
-
     KNyxGeometry& geometry = *KNyxCast<KNyxGeometry>(node.GetNodeAttribute());
     const KLoadedContent content(geometry);
     const Element* element = GetMaterialElement(geometry);
     const auto mapping = element ? element->GetMappingMode() : Element::eNoMapping;
     const bool hasIndices = element && element->UsesIndexArray();
 
-    std::optional<KCornerEntries> pointMaterials;
-    std::vector<int> colors;
+    KColors colors;
     if (const KNyxMesh* own = node.GetMesh(); own && hasIndices && mapping == Element::eByControlPoint) {
+        std::vector<int> ofMaterials;
         for (int i = 0; const Material* material = node.GetMaterial(i); ++i)
-            colors.push_back(GetColor(material));
-        pointMaterials.emplace(*own, *element, int(colors.size()));
+            ofMaterials.push_back(GetColor(material));
+        const KCornerEntries entries(*own, *element, int(ofMaterials.size()));
+        for (int i = 0; i < int(mesh.points.size()); ++i) {
+            const int material = entries.FindForPart(i);
+            colors.ofPoints.push_back(material >= 0 ? ofMaterials[size_t(material)] : kNoColor);
+        }
     }
-    for (int i = 0; const KNyxVector4& point : mesh.points) {
-        const int material = pointMaterials ? pointMaterials->FindForPart(i++) : -1;
-        BeginRecord("VERTEX", layer, material >= 0 ? colors[size_t(material)] : kNoColor);
+    for (const KBakedMesh::KLook& look : mesh.looks)
+        colors.ofLooks.push_back(mapping != Element::eByPolygon ? layer.color
+                                 : hasIndices                   ? GetColor(look.material)
+                                                                : kNoColor);
+
+    if (std::max(mesh.points.size(), mesh.polygons.size()) > kMostParts)
+        return WritePieces(layer, mesh, colors);
+    std::vector<int> points(mesh.points.size());
+    std::iota(points.begin(), points.end(), 0);
+    WritePolyface(layer, mesh, colors, points, points, mesh.polygons);
+}
+
+void KDrawingWriter::WritePieces(const KLayer& layer, const KBakedMesh& mesh, const KColors& colors)
+{
+    std::vector<int> points, places(mesh.points.size(), -1);
+    std::vector<bool> isWritten(mesh.points.size());
+    for (std::span<const KPolygon> rest = mesh.polygons; !rest.empty();) {
+        points.clear();
+        size_t count = 0;
+        while (count < std::min(rest.size(), kMostParts) && points.size() + rest[count].size <= kMostParts) {
+            for (const KBakedMesh::KCorner& corner : mesh.GetCorners(rest[count++])) {
+                if (int& place = places[size_t(corner.point)]; place < 0) {
+                    place = int(points.size());
+                    points.push_back(corner.point);
+                    isWritten[size_t(corner.point)] = true;
+                }
+            }
+        }
+        WritePolyface(layer, mesh, colors, points, places, rest.first(count));
+        rest = rest.subspan(count);
+        for (int point : points)
+            places[size_t(point)] = -1;
+    }
+    points.clear();
+    for (int point = 0; point < int(isWritten.size()); ++point) {
+        if (!isWritten[size_t(point)])
+            points.push_back(point);
+    }
+    for (std::span<const int> rest = points; !rest.empty();) {
+        const size_t count = std::min(rest.size(), kMostParts);
+        WritePolyface(layer, mesh, colors, rest.first(count), places, {});
+        rest = rest.subspan(count);
+    }
+}
+
+void KDrawingWriter::WritePolyface(const KLayer& layer, const KBakedMesh& mesh, const KColors& colors,
+                                   std::span<const int> points, std::span<const int> places,
+                                   std::span<const KPolygon> polygons)
+{
+    BeginRecord("POLYLINE", layer, layer.color);
+    WritePair(eHasVertices, 1);
+    mOut << kOrigin;
+    WritePair(eFlags, kPolyface);
+    WritePair(ePointCount, points.size());
+    WritePair(eFaceCount, polygons.size());
+    for (int i : points) {
+        const KNyxVector4& point = mesh.points[size_t(i)];
+        BeginRecord("VERTEX", layer, colors.ofPoints.empty() ? kNoColor : colors.ofPoints[size_t(i)]);
         WritePair(eX, point[0]);
         WritePair(eY, 0 - point[2]);
         WritePair(eZ, point[1]);
         WritePair(eFlags, kPointVertex);
     }
-
-    colors.clear();
-    for (const KBakedMesh::KLook& look : mesh.looks)
-        colors.push_back(mapping != Element::eByPolygon ? layer.color
-                         : hasIndices                   ? GetColor(look.material)
-                                                        : kNoColor);
-    for (const KBakedMesh::KPolygon& polygon : mesh.polygons) {
-        BeginRecord("VERTEX", layer, colors[size_t(polygon.look)]);
+    for (const KPolygon& polygon : polygons) {
+        BeginRecord("VERTEX", layer, colors.ofLooks[size_t(polygon.look)]);
         mOut << kOrigin;
         WritePair(eFlags, kFaceVertex);
         const auto corners = mesh.GetCorners(polygon);
         for (int i = 0; i < polygon.size; ++i)
-            WritePair(eFirstCorner + i, corners.rbegin()[i].point + 1);
+            WritePair(eFirstCorner + i, places[size_t(corners.rbegin()[i].point)] + 1);
     }
     WritePair(eType, "SEQEND");
 }

@@ -139,20 +139,22 @@ TEST_F(Dxf, EntitiesBecomeFaces)
         {"0 3DFACE 10 5 11 1 22 1 ", ":3/012"},
         {"0 3DFACE 11 1 12 1 22 1 23 1 " + kTriangle, ":4/0123/023"},
         {"0 3DFACE 12 1 23 1 0 3DFACE 11 1 22 1 13 0 0 3DFACE 11 1 22 1 23 1 ", ":3/012/012/012"},
-        {"0 3DFACE 11 1 23 1 0 3DFACE 11 1 0 LINE 8 a 11 1 ", ""},
+        {"0 3DFACE 11 1 23 1 0 3DFACE 11 1 0 LINE 8 a 11 1 0 LINE 0 ARC 0 POLYLINE 0 VERTEX 0 SEQEND ",
+         ":0Left out: all entities of type ARC, LINE, POLYLINE but for polyface meshes\n"},
         {"0 3DFACE 8 ~Chair~B 11 1 22 1 0 3DFACE 8 chair~a~ 11 1 22 1 " + kTriangle + "8 CHAIR~b ",
          "chair a:3/012 Chair B:3/012/012"},
-        {kTriangle + "8 off " + kTriangle + kTriangle + "62 256 " + kTriangle + "8 next " + kTriangle + "8  ",
-         ":3/012 next:3/012c3 off!:3/012c3/012c3/012c0"},
+        {kTriangle + "8 off " + kTriangle + kTriangle + "62 256 " + kTriangle + "8 next " + kTriangle +
+             "8  " + kTriangle + "8 iced ",
+         ":3/012 iced!:3/012c3 next:3/012c3 off!:3/012c3/012c3/012c0"},
         {"0 POLYLINE 8 next " + face + kVertices + face + "62 0 0 SEQEND 0 POLYLINE 62 1 " + kVertices +
              face + kTriangle,
          "next:6/210c3/210c0/543c1/210c3"},
         {"0 POLYLINE " + kVertices + face + "74 1 " + face + "72 1 " + face + "73 0 ", ":3/0210"},
         {"0 POLYLINE 8 a " + kTriangle + "8 b 999 " + string(5000, 'x') + " ", "a:0 b:3/012"},
     };
-    const string tables =
-        Section("HEADER", "1 EOF ") +
-        Section("TABLES", "0 TABLE 2 LAYER 0 LAYER 2 OFF 62 -3 0 LAYER 2 next 62 3 0 ENDTAB ");
+    const string tables = Section("HEADER", "1 EOF ") +
+                          Section("TABLES", "0 TABLE 2 LAYER 0 LAYER 2 OFF 62 -3 0 LAYER 2 next 62 3 "
+                                            "0 LAYER 2 iced 70 65 0 ENDTAB ");
     for (const auto& [entities, tree] : cases) {
         ASSERT_TRUE(ReadWords(tables + Section("ENTITIES", entities))) << tree;
         EXPECT_EQ(Tree() + mMessage, tree);
@@ -200,6 +202,30 @@ TEST_F(Dxf, InsertsLandWhereTheDrawingHasThem)
     // From the base (2, 1, 1), stretched (4, 1, 1), turned (-1, 4, 1), in the outer block (0, 6, 1).
     EXPECT_EQ(Node("inner")->GetGlobalFromDefaultTake().MultT(Mesh("inner")->GetControlPoints()[0]),
               KNyxVector4(12, 38, 34));
+}
+
+TEST_F(Dxf, InsertsFollowTheirPlaneRowsAndColumns)
+{
+    const string block = Section("BLOCKS", "0 BLOCK 2 b 10 1 0 3DFACE 11 1 12 2 22 3 32 4 0 ENDBLK ");
+    const std::pair<string, std::vector<KNyxVector4>> cases[] = {
+        {"210 0 220 0 230 -1 10 5 20 6 30 7 41 2 ", {{-7, 9, -11}}},
+        {"210 2 220 0 230 0 10 5 20 6 30 7 50 90 ", {{11, 2, 7}}},
+        {"10 5 50 90 70 2 71 2 44 10 45 100 ", {{2, 1, 4}, {2, 11, 4}, {-98, 1, 4}, {-98, 11, 4}}},
+        {"70 3 71 -1 45 100 ", {{1, 3, 4}}},
+    };
+    for (const auto& [groups, points] : cases) {
+        ASSERT_TRUE(ReadWords(block + Section("ENTITIES", "0 INSERT 2 b " + groups)));
+        ASSERT_EQ(Node("Nyx_Root")->GetChildCount(), int(points.size())) << groups;
+        for (size_t i = 0; i < points.size(); ++i) {
+            KNyxNode* node = Node("Nyx_Root")->GetChild(int(i));
+            EXPECT_EQ(node->GetGlobalFromDefaultTake().MultT(node->GetMesh()->GetControlPoints()[0]),
+                      points[i])
+                << groups << i;
+        }
+    }
+    EXPECT_FALSE(
+        ReadWords(block + Section("ENTITIES", "0 INSERT 2 b 70 2147483647 71 2147483647 44 1 45 1 ")));
+    EXPECT_EQ(mError, "Out of memory");
 }
 
 TEST_F(Dxf, BlocksCannotRunAway)
@@ -284,6 +310,37 @@ TEST_F(Dxf, AnotherReaderFindsTheSameTriangles)
         ASSERT_EQ(std::system(command.c_str()), 0);
         EXPECT_EQ(Get("faces"), "n_a_b 5 3,-3,3 5,-3,2 1,-3,2\nn_a_b_1 5 4,0,4 4,0,0 0,0,0\n");
     }
+}
+
+TEST_F(Dxf, LargeMeshesAreWrittenInPieces)
+{
+    constexpr int kWidth = 200, kCount = kWidth * kWidth;
+    KNyxMesh* mesh = AddMesh("grid");
+    mesh->InitControlPoints(kCount + 1); // the last one has no polygon
+    std::vector<int> corners;
+    for (int i = 0; i < kCount; ++i) {
+        mesh->GetControlPoints()[i].Set(i % kWidth, i / kWidth, 0);
+        if (i % kWidth > 0 && i >= kWidth)
+            corners.insert(corners.end(), {i, i - 1, i - 1 - kWidth, ~(i - kWidth)});
+    }
+    mesh->SetPolygons(corners);
+    TurnOff("Export|AdvOptGrp|Dxf|Triangulate");
+    TurnOff("Import|AdvOptGrp|Dxf|ReferenceNode");
+    ASSERT_TRUE(Export("out.dxf"));
+    std::istringstream words(WrittenWords().substr(WrittenWords().find("0 POLYLINE")));
+    int pieceCount = 0;
+    for (string code, value; words >> code >> value;) {
+        pieceCount += value == "POLYLINE";
+        ASSERT_LE(std::atoi(value.c_str()), 32767) << code;
+    }
+    EXPECT_EQ(pieceCount, 3);
+
+    ASSERT_TRUE(Import("out.dxf"));
+    const KNyxMesh* read = Mesh("grid");
+    ASSERT_EQ(read->GetPolygonCount(), mesh->GetPolygonCount());
+    for (int i = 0; i < int(corners.size()); ++i)
+        ASSERT_EQ(read->GetControlPoints()[read->GetPolygonVertices()[i]],
+                  mesh->GetControlPoints()[mesh->GetPolygonVertices()[i]]);
 }
 
 TEST_F(Dxf, AWriteChangesNothingAndGivesTheSameTwice)
