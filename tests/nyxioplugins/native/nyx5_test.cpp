@@ -606,6 +606,13 @@ TEST_P(Nyx5, BakesPivotsForTheOldestProgramsAndLeavesTheScene)
         node->LclRotation.Set({0, 90, 0});
     }
     AddNode("surface", nullptr, mScene->GetSrcObject<KNyxNurbsSurface>());
+    KNyxNode* held = AddNode("held"); // by limits that move with its place
+    held->SetRotationOffset(KNyxNode::eSourceSet, {7, 0, 0});
+    KNyxLimits& limits = held->GetLimits().mTranslationLimits;
+    limits.SetLimitMinActive(true, true, true);
+    limits.SetLimitMaxActive(true, true, true);
+    held->GetLimits().SetTranslationLimitActive(true);
+    held->UpdatePropertiesFromPivotsAndLimits();
     const KDescription before = Describe(*mScene);
     mExportVersion = "NYX53_QZ55";
     const int meshCount = KNyxMesh::ClassId.GetInstanceRef(),
@@ -627,4 +634,5 @@ TEST_P(Nyx5, BakesPivotsForTheOldestProgramsAndLeavesTheScene)
     };
     EXPECT_LT(getPlace(scene).Distance(getPlace(mScene)), 1e-5);
     EXPECT_TRUE(scene->FindNodeByName("surface")->GetNurb());
+    EXPECT_EQ(scene->FindNodeByName("held")->GetGlobalFromDefaultTake().GetT(), KNyxVector4(7, 0, 0));
 }

@@ -8,7 +8,7 @@
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
-#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/nodes/node_data.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/scene.h"
 
@@ -41,6 +41,22 @@ void ExchangeChannels(KFCurveNode& a, KFCurveNode& b)
         b.Add(a.Get(0));
     for (int i = 0; i < ofB; ++i)
         a.Add(b.Get(0));
+}
+
+/// Those of a scaling are never converted.
+void ExchangeLimits(KNyxNode& a, KNyxNode& b)
+{
+    using Data = KNyxNode_internal::KNyxNodeData;
+    auto hasBounds = [](const KNyxNode& node) {
+        const KQZTransform& transform = Data::GetTransform(node).mTransform;
+        return transform.GetTranslationLimit().GetSomethingEnable() ||
+               transform.GetRotationLimit().GetSomethingEnable();
+    };
+    if (!hasBounds(a) && !hasBounds(b))
+        return;
+    KQZTransform &ofA = Data::EditTransform(a).mTransform, &ofB = Data::EditTransform(b).mTransform;
+    std::swap(ofA.GetTranslationLimit(), ofB.GetTranslationLimit());
+    std::swap(ofA.GetRotationLimit(), ofB.GetRotationLimit());
 }
 
 } // namespace
@@ -97,6 +113,7 @@ void KConvertedNodes::KTwin::ExchangeMotion()
         if (own && other->FindKFCurveNode())
             ExchangeChannels(*own->GetKFCurveNode(), *other->GetKFCurveNode());
     }
+    ExchangeLimits(mNode, *mCopy);
     RaiseEditStamp();
 }
 
