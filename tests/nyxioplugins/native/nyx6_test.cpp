@@ -80,6 +80,31 @@ TEST_P(Nyx6, BringsBackEveryName)
     }
 }
 
+TEST_P(Nyx6Once, SharedCurvesReachVersion7)
+{
+    auto* layer = KNyxAnimLayer::Create(KNyxAnimStack::Create(mScene, "walk"), "base");
+    for (int i = 1; i <= 2; ++i) {
+        KNyxNode* node = AddNode(KString(i).Buffer());
+        node->LclTranslation.Set({0, double(i), 0});
+        if (i == 1)
+            node->LclTranslation.GetCurve<KNyxAnimCurveKFCurve>(layer, "X", true)->KeySet(0, KTime(), 7);
+        else
+            node->LclTranslation.ConnectSrcObject(layer->GetSrcObject<KNyxAnimCurveNode>());
+    }
+    mScene = ThereAndBack();
+    mFormat = 3;
+    mScene = ThereAndBack();
+    layer = mScene->GetSrcObject<KNyxAnimStack>()->GetSrcObject<KNyxAnimLayer>();
+    for (int i = 1; i <= 2; ++i) {
+        KVectorProperty& translation = mScene->GetRootNode()->GetChild(i - 1)->LclTranslation;
+        for (auto [axis, value] : {std::pair("X", 7), std::pair("Y", i)}) {
+            const auto* curve = translation.GetCurve<KNyxAnimCurveKFCurve>(layer, axis);
+            ASSERT_TRUE(curve);
+            EXPECT_EQ(curve->KeyGetValue(0), value);
+        }
+    }
+}
+
 TEST_P(Nyx6, KeepsAllAttributesOfANodeAndSharesThem)
 {
     KNyxLight* light = KNyxLight::Create(mScene, "");

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/scene_completion.h"
 
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
+#include "nyxfilesdk/animation/property_curves.h"
 #include "nyxfilesdk/animation/stacks/anim_curve.h"
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
@@ -157,6 +158,19 @@ void MoveTexturesToMaterials(KNyxScene& scene)
     }
 }
 
+/// Older files have the keys in takes, one curve for each property. So the properties can't go on sharing the
+/// nodes that a stack had for them.
+void SeparateAnimatedProperties(KNyxScene& scene)
+{
+    std::vector<KNyxProperty> properties;
+    for (int i = 0; const auto* node = scene.GetSrcObject<KNyxAnimCurveNode>(i); ++i) {
+        for (int j = 1; j < node->GetDstPropertyCount(); ++j)
+            properties.push_back(node->GetDstProperty(j));
+    }
+    for (const KNyxProperty& property : properties)
+        UnshareCurves(property);
+}
+
 void ConnectCameraBackgroundTextures(KNyxScene& scene)
 {
     for (int i = 0; auto* camera = scene.GetSrcObject<KNyxCamera>(i); ++i) {
@@ -278,6 +292,7 @@ void CompleteOlderScene(KNyxScene& scene)
 {
     ReindexMaterials(scene);
     CompleteScene(scene);
+    SeparateAnimatedProperties(scene);
     ConnectCameraBackgroundTextures(scene);
     MoveTexturesToMaterials(scene);
 }
