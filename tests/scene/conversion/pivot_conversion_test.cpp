@@ -11,6 +11,7 @@
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/scene/nodes/node_limits.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "tests/fault_injection.h"
 #include "tests/scene/scene_fixture.h"
 
 namespace
@@ -39,6 +40,22 @@ void SetPivots(KNyxNode& node, KNyxNode::EPivotSet set, double n)
     node.SetGeometricScaling(set, {1, n, 2});
     node.SetRotationOrder(set, ERotationOrder(int(n)));
 }
+
+/// A curve of a host's own class, with one key.
+class HostCurve : public KNyxAnimCurve
+{
+public:
+    HostCurve(KNyxSdkManager& manager, const char* name) : KNyxAnimCurve(manager, name) {}
+    void KeyClear() override {}
+    int KeyGetCount() const override { return 1; }
+    int KeyAdd(KTime, const KNyxAnimCurveKey&, int*) override { return -1; }
+    bool KeySet(int, const KNyxAnimCurveKey&) override { return false; }
+    using KNyxObject::Evaluate;
+    float Evaluate(const KTime&, int*) const override { return 0; }
+    float EvaluateIndex(double) const override { return 0; }
+    bool Store(KNyx*) override { return false; }
+    bool Retrieve(KNyx*) override { return false; }
+};
 
 /// A parent and a child with pivots that share a mesh, and a curve of their stack.
 class PivotConversion : public SceneTest, KNyxMessageListener
@@ -205,6 +222,20 @@ TEST_F(PivotConversion, WarnsOfKeysInFurtherLayers)
     ExpectResetKeepsPoints(true);
     EXPECT_EQ(curve.KeyGetCount(), 2);
     EXPECT_TRUE(mWarnings.ends_with("only the first layer of a stack is converted")) << mWarnings;
+}
+
+TEST_F(PivotConversion, WarnsOfCurvesThatItCannotConvert)
+{
+    KNyxPlug* curve = KNyxClassPattern::New<HostCurve>(*mManager, "", nullptr, nullptr, nullptr);
+    mManager->RegisterObject(curve);
+    auto* layer = KNyxAnimLayer::Create(KNyxAnimStack::Create(mScene, "own"), "base");
+    mNodes[1]->LclRotation.CreateCurveNode(layer)->Find("X")->ConnectSrcObject(
+        static_cast<HostCurve*>(curve));
+    const KMemoryShortage shortage(0, 100'000, 100'000);
+    mNodes[0]->ResetPivotSetAndConvertAnimation(1e6);
+    EXPECT_NE(mWarnings.find("a curve of another class is not converted"), std::string::npos);
+    EXPECT_NE(mWarnings.find("there is no memory for its new keys"), std::string::npos);
+    EXPECT_EQ(GetCurve(mNodes[0]->LclRotation, "walk", 1).KeyGetCount(), 2);
 }
 
 TEST_F(PivotConversion, ResetReachesPointsThatAreStoredAway)
