@@ -97,7 +97,7 @@ inline constexpr auto kColladaEffectParameters = [] {
         {"shininess",           M::sShininess,          nullptr,            0,      {eRead, eSkip, eRead}},
         {"reflective",          M::sReflection,         nullptr,            26,     {eRead, eWarn, eWarn}},
         {"reflectivity",        M::sReflectionFactor,   nullptr,            0,      {eRead, eWarn, eWarn}},
-        {"transparent",         M::sTransparentColor,   nullptr,            24,     {eRead, eRead, eWarn}},
+        {"transparent",         M::sTransparentColor,   nullptr,            24,     {eRead, eRead, eRead}},
         {"transparency",        M::sTransparencyFactor, nullptr,            0,      {eRead, eRead, eRead}},
         {"index_of_refraction", nullptr,                nullptr,            0,      {eWarn, eWarn, eWarn}},
     });

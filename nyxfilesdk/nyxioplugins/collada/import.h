@@ -40,6 +40,12 @@ private:
         KNyxSurfaceMaterial* material;
         std::vector<std::pair<const char*, KNyxTexture*>> textures; // with the names of their properties
     };
+    /// What a texture calls its coordinates.
+    struct KTexcoord
+    {
+        Text name = "";
+        bool hasUVSet = false;
+    };
     /// Of a geometry, a camera or a light.
     struct KAttribute
     {
@@ -79,8 +85,17 @@ private:
     {
         Element element;
         KNyxNode* node;
+        KNyxVector4 parentScaling{1, 1, 1};
         size_t end = 0; // in the list of nodes, of those below it
         KNyxVector4 turn{0, 0, 0};
+        KNyxVector4 scaling{1, 1, 1}; // along its axes, with that of all nodes above
+
+        /// Cameras and lights turn about other axes than the file's node.
+        bool CanInheritByAxes() const
+        {
+            const KNyxVector4& s = parentScaling;
+            return turn.SquareLength() == 0 && s[0] * s[1] * s[2] != 0 && (s[0] != s[1] || s[1] != s[2]);
+        }
     };
     struct KInstance
     {
@@ -131,6 +146,12 @@ private:
     bool FindLibraries(Element& scene);
     bool AddLibrary(Element library);
     bool ImportLibraries();
+    /// The id without the ending that this library gives it, so that names stay as they are.
+    KString GetName(Text id, Text ownEnding) const
+    {
+        return KString(
+            id.substr(0, id.size() - (mIsOwnFile && id.ends_with(ownEnding) ? ownEnding.size() : 0)));
+    }
     bool OpenSource(Element owner, Element input, KColladaSource::EKind kind, KColladaSource& source);
 
     // import_materials.cpp
@@ -141,7 +162,8 @@ private:
     KNyxTexture* ImportTexture(Element texture, const KParameters& parameters);
     void ImportTextureExtra(Element technique, KNyxTexture& texture);
     bool ImportMaterial(Element material);
-    void BindUVSets(const KNyxSurfaceMaterial& material, KNyxMesh& mesh);
+    int FindUVLayer(Text texcoord, Element binding);
+    void BindUVSets(const KNyxSurfaceMaterial& material, Element binding, KNyxMesh& mesh);
     bool BindMaterials(const KInstance& instance, KNyxMesh* mesh);
 
     // import_meshes.cpp
@@ -165,8 +187,8 @@ private:
     // import_nodes.cpp
     bool ImportScene(Element scene);
     bool ImportVisualScene(Element visualScene, KTree& tree);
-    bool ImportNode(Element element, KNyxNode* parent, KTree& tree);
-    KColladaPlacement ImportNodeTransforms(Element node);
+    bool ImportNode(Element element, const KNode* parent, KTree& tree);
+    KColladaPlacement ImportNodeTransforms(const KNode& node);
     bool ResolveInstance(KInstance& instance);
     KNyxNode* MakeNode(Text name, KNyxNode* parent, KTree& tree);
     void AddDefaultAttribute(KNyxNode& node, Text type);
@@ -181,6 +203,7 @@ private:
     void FindTransformCurves(const KTarget& target, KAnimatedNode& node, int place, KChannel& channel);
     void FindParameterCurves(const KTarget& target, const KAttribute& entry, Text name, KChannel& channel);
     void FindShapeCurves(const KTarget& target, const std::vector<KMorphed>& meshes, KChannel& channel);
+    void FindInheritance(const KAnimatedNode& node, std::span<const double> matrices, KChannel& channel);
     bool ReadSampler(Element animation, Element element, const KChannel& channel, KSampler& sampler);
     void FillCurves(const KChannel& channel, const KSampler& sampler);
 
@@ -230,7 +253,7 @@ private:
 
     std::deque<KTree> mTrees;
     std::unordered_map<Text, KNyxNode*> mFormerNodes; // of the scene, by name; made when it is first needed
-    std::unordered_map<const KNyxTexture*, int> mUVLayers; // of the textures that have no UV set yet
+    std::unordered_map<const KNyxTexture*, KTexcoord> mTexcoords;
 
     std::unordered_map<Text, KAnimatedNode> mAnimatedNodes;        // all in the scene, by id
     std::unordered_map<Text, std::vector<KMorphed>> mMorphTargets; // by the id of the weights

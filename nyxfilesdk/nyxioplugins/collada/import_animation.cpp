@@ -120,16 +120,21 @@ std::vector<KKey> SortKeys(std::span<const double> seconds)
     return keys;
 }
 
+KNyxXMatrix GetMatrix(std::span<const double> matrices, size_t place)
+{
+    return KColladaToMatrix(matrices.subspan(16 * place).first<16>());
+}
+
 /// Nine values for each matrix. Angles are those nearest to the key before.
 std::vector<double> Decompose(std::span<const double> matrices, std::span<const KKey> keys,
-                              KColladaReport& report)
+                              auto makePlacement)
 {
     std::vector<double> values(matrices.size() / 16 * kMatrixCurveCount);
     const double* angles = nullptr;
     for (const KKey& key : keys) {
         if (key.place >= matrices.size() / 16)
             continue;
-        KColladaPlacement placement(KColladaToMatrix(matrices.subspan(16 * key.place).first<16>()), report);
+        KColladaPlacement placement = makePlacement(GetMatrix(matrices, key.place));
         if (angles)
             ClosestEulerRotation(placement.rotation, KNyxVector4(placement.rotation), angles,
                                  KgeRotationAxes(0));
@@ -214,6 +219,7 @@ struct KColladaImport::KChannel
     std::vector<KCurve> curves; // none when the channel is dropped
     size_t columnCount = 1;
     bool isMatrix = false;
+    const KNode* inheritsByAxes = nullptr; // the node of a matrix, when it does
     double factor = 1;
 };
 
@@ -312,14 +318,38 @@ bool KColladaImport::ImportChannel(Element animation, Element element)
         return true;
 
     Element source = mDocument.FindSource(animation, element, "sampler");
-    KSampler sampler;
-    if (!source)
+    if (!source) {
         mReport.Warning(kNoCurve, target.text);
-    else if (ReadSampler(animation, source, channel, sampler))
-        FillCurves(channel, sampler);
-    else
+        return true;
+    }
+    KSampler sampler;
+    if (!ReadSampler(animation, source, channel, sampler))
         return false;
+    if (channel.isMatrix)
+        FindInheritance(mAnimatedNodes[target.id], sampler.values, channel);
+    FillCurves(channel, sampler);
     return true;
+}
+
+/// A node that only moving gives shear inherits its parent's scaling along its own axes too.
+void KColladaImport::FindInheritance(const KAnimatedNode& animated, std::span<const double> matrices,
+                                     KChannel& channel)
+{
+    const KNode& first = *animated.nodes[0];
+    if (!first.CanInheritByAxes())
+        return;
+    const KNyxXMatrix atRest = KColladaMultiply(animated.chain->transforms);
+    bool hasShear = KColladaHasShear(atRest), isExplained = true;
+    for (size_t i = 0; i < matrices.size() / 16; ++i) {
+        const KNyxXMatrix matrix = GetMatrix(matrices, i);
+        hasShear |= KColladaHasShear(matrix);
+        isExplained &= !KColladaHasShear(KColladaTakeOutScaling(matrix, first.parentScaling));
+    }
+    if (first.node->InheritType.Get() != eRrSs && !(hasShear && isExplained))
+        return;
+    channel.inheritsByAxes = &first;
+    for (const KNode* node : animated.nodes)
+        KColladaPlacement(atRest, node->parentScaling, node->scaling, mReport).ApplyTo(*node->node);
 }
 
 void KColladaImport::FindCurves(const KTarget& target, KChannel& channel)
@@ -464,8 +494,12 @@ bool KColladaImport::ReadSampler(Element animation, Element element, const KChan
 void KColladaImport::FillCurves(const KChannel& channel, const KSampler& sampler)
 {
     const std::vector<KKey> allKeys = SortKeys(sampler.seconds);
+    auto makePlacement = [&, node = channel.inheritsByAxes](const KNyxXMatrix& matrix) {
+        return node ? KColladaPlacement(matrix, node->parentScaling, node->scaling, mReport)
+                    : KColladaPlacement(matrix, mReport);
+    };
     const std::vector<double> decomposed =
-        channel.isMatrix ? Decompose(sampler.values, allKeys, mReport) : std::vector<double>();
+        channel.isMatrix ? Decompose(sampler.values, allKeys, makePlacement) : std::vector<double>();
     const std::vector<double>& values = channel.isMatrix ? decomposed : sampler.values;
     const std::vector<Text>& names = sampler.interpolations;
     const bool hasTangents = !sampler.inTangents.empty() || !sampler.outTangents.empty();

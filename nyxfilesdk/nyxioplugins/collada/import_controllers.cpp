@@ -299,7 +299,7 @@ void KColladaImport::ImportMorphShapes(const KInstance& instance, KNyxMesh& mesh
         }
 
         auto* shape = Make<KNyxShape>();
-        morphed.shapes[i] = mesh.AddShape(shape, KString(id));
+        morphed.shapes[i] = mesh.AddShape(shape, GetName(id, "-lib"));
         if (morphed.shapes[i] < 0) {
             leaveOut(mesh.GetLastErrorString());
             continue;

@@ -218,11 +218,10 @@ KNyxTexture* KColladaImport::ImportTexture(Element texture, const KParameters& p
         return nullptr;
     }
 
-    auto* result = Make<KNyxTexture>(name);
+    auto* result = Make<KNyxTexture>(GetName(name, "-image"));
     result->SetFileName(mImages[image].fileName);
     result->SetRelativeFileName(mImages[image].relativeFileName);
-    // Files of this library name the layer of the coordinates.
-    mUVLayers[result] = mIsOwnFile ? KColladaGetInt(texture, "texcoord") : 0;
+    mTexcoords[result].name = KColladaGetAttribute(texture, "texcoord");
     if (Element own = KColladaFindTechnique(KColladaFindChildElement(texture, "extra"), kColladaOwnProfile))
         ImportTextureExtra(own, *result);
     return result;
@@ -269,31 +268,55 @@ bool KColladaImport::ImportMaterial(Element material)
     return true;
 }
 
-/// The first mesh that has coordinates gives a texture its set.
-void KColladaImport::BindUVSets(const KNyxSurfaceMaterial& material, KNyxMesh& mesh)
+/// Files of this library name the layer of the coordinates. In others each instance does.
+int KColladaImport::FindUVLayer(Text texcoord, Element binding)
 {
-    const KNyxLayer* first = mesh.GetLayer(0, KNyxLayerElement::eUVs);
+    if (mIsOwnFile)
+        return KColladaValues(texcoord.data()).NextInt();
+    for (Element input : KXmlChildren(binding, "bind_vertex_input")) {
+        if (KColladaGetAttribute(input, "semantic") == texcoord)
+            return KColladaGetInt(input, "input_set");
+    }
+    return 0;
+}
+
+/// The first mesh that has coordinates gives a texture its set.
+void KColladaImport::BindUVSets(const KNyxSurfaceMaterial& material, Element binding, KNyxMesh& mesh)
+{
+    KNyxLayer* first = mesh.GetLayer(0, KNyxLayerElement::eUVs);
     for (const Parameter& parameter : kColladaEffectParameters) {
         if (!first || !parameter.IsColor())
             continue;
         for (KNyxTexture* texture : GetTexturesOf(material.FindProperty(parameter.property))) {
             NameUVSets(mesh);
-            if (const auto waiting = mUVLayers.extract(texture)) {
-                const KNyxLayer* named = mesh.GetLayer(waiting.mapped());
-                texture->UVSet.Set((named && named->GetUVs() ? named : first)->GetUVs()->GetName());
-            }
+            KTexcoord& texcoord = mTexcoords[texture];
+            KNyxLayer* named = mesh.GetLayer(FindUVLayer(texcoord.name, binding));
+            KNyxLayerElementUV* set = (named && named->GetUVs() ? named : first)->GetUVs();
+            if (!std::exchange(texcoord.hasUVSet, true))
+                texture->UVSet.Set(set->GetName());
+            else if (set != first->GetUVs()) // a texture whose set is missing takes the first
+                set->SetName(texture->UVSet.Get());
         }
     }
 }
 
 bool KColladaImport::BindMaterials(const KInstance& instance, KNyxMesh* mesh)
 {
+    struct KBinding
+    {
+        KNyxSurfaceMaterial* material = nullptr;
+        Element element = nullptr;
+    };
+    // A symbol that nothing binds may be the id of its material.
     KAttribute& entry = *instance.attribute;
-    std::unordered_map<Text, KNyxSurfaceMaterial*> bound;
-    for (Text symbol : entry.symbols)
-        bound[symbol] = nullptr;
-
+    std::unordered_map<Text, KBinding> bound;
     bool hasBinding = false;
+    for (Text symbol : entry.symbols) {
+        KNyxSurfaceMaterial** material = Find(mMaterials, "material", symbol);
+        bound[symbol].material = material ? *material : nullptr;
+        hasBinding |= material != nullptr;
+    }
+
     for (Element binding : KXmlChildren(instance.element, "bind_material")) {
         Element technique = KColladaFindChildElement(binding, "technique_common");
         if (!technique)
@@ -302,15 +325,10 @@ bool KColladaImport::BindMaterials(const KInstance& instance, KNyxMesh* mesh)
         for (Element element : KXmlChildren(technique, "instance_material")) {
             const Text symbol = KColladaGetAttribute(element, "symbol");
             const Text id = KColladaGetReference(element, "target");
-            for (Element input : KXmlChildren(mesh ? element : nullptr, "bind_vertex_input")) {
-                if (mesh->GetLayerCount(KNyxLayerElement::eUVs) > 1 &&
-                    KColladaGetInt(input, "input_set") != mesh->GetLayerIndex(0, KNyxLayerElement::eUVs))
-                    mReport.WarnOnce("structure bind_vertex_input is not supported.");
-            }
             if (!bound.contains(symbol))
                 ReportUnknownSymbol(mManager, symbol, *instance.node);
             else if (KNyxSurfaceMaterial** material = Find(mMaterials, "material", id))
-                bound[symbol] = *material;
+                bound[symbol] = {*material, element};
             else
                 return mReport.Error("Library not found: ", id);
         }
@@ -323,13 +341,13 @@ bool KColladaImport::BindMaterials(const KInstance& instance, KNyxMesh* mesh)
     std::vector<int> indices;
     entry.placeholders.resize(entry.symbols.size());
     for (size_t i = 0; i < entry.symbols.size(); ++i) {
-        KNyxSurfaceMaterial* material = bound[entry.symbols[i]];
+        auto [material, element] = bound[entry.symbols[i]];
         if (!material && !entry.placeholders[i])
             entry.placeholders[i] = Make<KNyxSurfaceMaterial>(entry.symbols[i]);
         material = material ? material : entry.placeholders[i];
         indices.push_back(places.try_emplace(material, int(places.size())).first->second);
         instance.node->AddMaterial(material);
-        BindUVSets(*material, *mesh);
+        BindUVSets(*material, element, *mesh);
     }
     if (places.size() < indices.size()) {
         for (int& index : KNyxLockedArray<int>(mesh->GetLayer(0)->GetMaterials()->GetIndexArray()))

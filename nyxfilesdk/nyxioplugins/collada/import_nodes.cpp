@@ -146,7 +146,7 @@ bool KColladaImport::ImportVisualScene(Element visualScene, KTree& tree)
             continue;
         if (IsDefaultCamera(child))
             mReport.Warning("Camera ", KColladaGetAttribute(child, "id"), " will not be imported.");
-        else if (ImportNode(child, parent == kTop ? nullptr : tree.nodes[parent].node, tree))
+        else if (ImportNode(child, parent == kTop ? nullptr : &tree.nodes[parent], tree))
             path.emplace_back(KXmlChildren(child), tree.nodes.size() - 1);
         else
             return false;
@@ -155,7 +155,7 @@ bool KColladaImport::ImportVisualScene(Element visualScene, KTree& tree)
 }
 
 /// Without the nodes below it.
-bool KColladaImport::ImportNode(Element element, KNyxNode* parent, KTree& tree)
+bool KColladaImport::ImportNode(Element element, const KNode* parent, KTree& tree)
 {
     if (KColladaGetName(element) == "instance_node")
         mReport.WarnOnce("structure instance_node is not supported.");
@@ -193,8 +193,11 @@ bool KColladaImport::ImportNode(Element element, KNyxNode* parent, KTree& tree)
         }
     }
 
+    const Text id = KColladaGetAttribute(element, "id");
+    KNyxNode* made = MakeNode(id.empty() ? KColladaGetAttribute(element, "name") : id,
+                              parent ? parent->node : nullptr, tree);
     KNode& node =
-        tree.nodes.emplace_back(KNode{element, MakeNode(KColladaGetAttribute(element, "id"), parent, tree)});
+        tree.nodes.emplace_back(KNode{element, made, parent ? parent->scaling : KNyxVector4(1, 1, 1)});
     // A node holds one instance, and none whose turn would turn others too.
     const std::span instances = std::span(tree.instances).subspan(firstInstance);
     bool holdsInstance = false;
@@ -215,18 +218,25 @@ bool KColladaImport::ImportNode(Element element, KNyxNode* parent, KTree& tree)
     if (!holdsInstance)
         AddDefaultAttribute(*node.node, KColladaGetAttribute(element, "type"));
 
-    KColladaPlacement placement = ImportNodeTransforms(element);
+    KColladaPlacement placement = ImportNodeTransforms(node);
+    node.scaling = placement.GetWholeScaling(node.parentScaling);
     placement.Turn(node.turn);
     placement.ApplyTo(*node.node);
     return true;
 }
 
-KColladaPlacement KColladaImport::ImportNodeTransforms(Element node)
+KColladaPlacement KColladaImport::ImportNodeTransforms(const KNode& node)
 {
-    const KColladaChain chain(node);
+    const KColladaChain chain(node.element);
     const KNyxXMatrix product = KColladaMultiply(chain.transforms);
     const KColladaPlacement bySids(chain.transforms);
-    return KColladaIsSameMatrix(product, bySids.GetMatrix()) ? bySids : KColladaPlacement(product, mReport);
+    if (KColladaIsSameMatrix(product, bySids.GetMatrix()))
+        return bySids;
+    if (!node.CanInheritByAxes() || !KColladaHasShear(product) ||
+        KColladaHasShear(KColladaTakeOutScaling(product, node.parentScaling)))
+        return {product, mReport};
+    const double sign = KgeRMatrixDeterminant(product) < 0 ? -1 : 1;
+    return {product, node.parentScaling, node.parentScaling * sign, mReport};
 }
 
 /// Leaves the instance without an attribute when its url leads nowhere.

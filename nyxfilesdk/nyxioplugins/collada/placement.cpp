@@ -106,6 +106,18 @@ int KColladaGetAxis(const KColladaTransform& rotation, double sign)
     return -1;
 }
 
+bool KColladaHasShear(const KNyxXMatrix& matrix) { return KColladaPlacement(matrix).LosesShearOf(matrix); }
+
+KNyxXMatrix KColladaTakeOutScaling(const KNyxXMatrix& matrix, const KNyxVector4& parentScaling)
+{
+    KNyxXMatrix result = matrix;
+    for (int row = 0; row < 3; ++row) {
+        for (int axis = 0; axis < 3; ++axis)
+            result[row][axis] *= parentScaling[axis];
+    }
+    return result;
+}
+
 KColladaPlacement::KColladaPlacement(std::span<const KColladaTransform> chain)
 {
     KNyxVector4 origin(0, 0, 0);
@@ -152,8 +164,22 @@ KColladaPlacement::KColladaPlacement(const KNyxXMatrix& matrix) : isRotationActi
 KColladaPlacement::KColladaPlacement(const KNyxXMatrix& matrix, KColladaReport& report)
     : KColladaPlacement(matrix)
 {
-    if (!KColladaIsSameMatrix(matrix, GetMatrix(), 0.001))
+    if (LosesShearOf(matrix))
         report.WarnOnce(kColladaNoSkew);
+}
+
+KColladaPlacement::KColladaPlacement(const KNyxXMatrix& matrix, const KNyxVector4& parentScaling,
+                                     const KNyxVector4& wholeScaling, KColladaReport& report)
+{
+    KNyxVector4 signs;
+    for (int axis = 0; axis < 3; ++axis)
+        signs[axis] = std::copysign(1, wholeScaling[axis]);
+    KNyxXMatrix turned = KColladaTakeOutScaling(matrix, parentScaling);
+    KgeMatrixScaleRows(turned, turned, signs);
+    *this = KColladaPlacement(turned, report);
+    for (int axis = 0; axis < 3; ++axis)
+        scaling[axis] *= signs[axis] / parentScaling[axis];
+    inheritType = eRrSs;
 }
 
 void KColladaPlacement::Decompose(const KNyxXMatrix& matrix)
@@ -171,15 +197,37 @@ void KColladaPlacement::Decompose(const KNyxXMatrix& matrix)
     rotation = whole.GetR();
 }
 
+bool KColladaPlacement::LosesShearOf(const KNyxXMatrix& matrix) const
+{
+    return !KColladaIsSameMatrix(matrix, GetMatrix(), 0.001);
+}
+
+KNyxXMatrix KColladaPlacement::GetRotation() const
+{
+    return MakeRotation(preRotation) * MakeRotation(rotation, order) * MakeRotation(postRotation).Inverse();
+}
+
 KNyxXMatrix KColladaPlacement::GetMatrix() const
 {
-    KNyxXMatrix matrix =
-        MakeRotation(preRotation) * MakeRotation(rotation, order) * MakeRotation(postRotation).Inverse();
+    KNyxXMatrix matrix = GetRotation();
     const KNyxVector4 pivots = scalingPivot - scalingPivot * scaling + scalingOffset - rotationPivot;
     const KNyxVector4 place = matrix.MultT(pivots) + rotationPivot + rotationOffset + translation;
     KgeMatrixScaleRows(matrix, matrix, scaling);
     KgeMatrixSetT(matrix, place);
     return matrix;
+}
+
+KNyxVector4 KColladaPlacement::GetWholeScaling(const KNyxVector4& parentScaling) const
+{
+    if (inheritType == eRrSs)
+        return scaling * parentScaling;
+    KNyxVector4 whole = scaling;
+    if (parentScaling != KNyxVector4(1, 1, 1)) {
+        const KNyxXMatrix turn = GetRotation();
+        for (int axis = 0; axis < 3; ++axis)
+            whole[axis] *= turn.GetRow(axis).DotProduct(turn.GetRow(axis) * parentScaling);
+    }
+    return whole;
 }
 
 void KColladaPlacement::Turn(const KNyxVector4& turn)
@@ -217,6 +265,8 @@ void KColladaPlacement::ApplyTo(KNyxNode& node) const
     if (isRotationActive)
         node.SetRotationActive(true);
     node.SetRotationOrder(KNyxNode::eSourceSet, order);
+    if (inheritType != eRSrs) // as new nodes have it
+        node.SetTransformationInheritType(inheritType);
 
     // A node without pivots is smaller, and faster to evaluate.
     bool hasPivots = order != eEulerXYZ;

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/common/named_files.h"
 
+#include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/shading/texture.h"
@@ -15,8 +16,23 @@ bool IsRegularFile(const char* path)
 
 KString FindPicture(const KString& folder, const KString& name)
 {
-    const KString path = MakeFullPath(folder, name);
-    return IsRegularFile(path) ? path : name;
+    KString path = MakeFullPath(folder, name);
+    if (IsRegularFile(path))
+        return path;
+    // A project that was moved, or comes from another computer, mostly has its pictures where they were as
+    // seen from the file. The longest end of the name that leads to one counts.
+    constexpr int kMostNames = 8;
+    path = name;
+    std::string_view start = name.View();
+    for (int i = 0; i < kMostNames; ++i) {
+        const size_t separator = start.find_last_of("/\\");
+        if (separator == start.npos)
+            break;
+        const KString moved = GetPathInFolder(folder, name.Mid(separator + 1));
+        path = IsRegularFile(moved) ? moved : path;
+        start = start.substr(0, separator);
+    }
+    return path;
 }
 
 KString GetPictureName(const KNyxTexture& texture)

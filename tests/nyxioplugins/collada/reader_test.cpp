@@ -227,9 +227,49 @@ TEST_F(ColladaReader, GivesEachInstanceItsOwnMaterialsWithTheirTextures)
     EXPECT_EQ(mScene->GetTexture("rooted")->GetFileName(), (mFolder / "near.png").c_str());
     EXPECT_EQ(mScene->GetTexture("rooted")->GetRelativeFileName(), "near.png");
 
+    std::filesystem::create_directory(mFolder / "maps");
+    std::ofstream(mFolder / "maps/wood grain.png") << "picture";
+    ASSERT_TRUE(Read(Puppet("file:///maps/b.png", "file:///C:/elsewhere/maps/wood%20grain.png")));
+    EXPECT_EQ(mScene->GetTexture("rooted")->GetFileName(), (mFolder / "maps/wood grain.png").c_str());
+
     ASSERT_TRUE(Read(Puppet("symbol=\"a\"", "symbol=\"z\"")));
     EXPECT_EQ(Details(7), "Material named z not found for node body\n");
     EXPECT_STREQ(Node("body")->GetMaterial(0)->GetName(), "a");
+}
+
+TEST_F(ColladaReader, FindsNamesMaterialsAndCoordinatesWhereOthersPutThem)
+{
+    auto geometry = [](const string& id) {
+        string mesh = Source("p", "0 0 0 1 0 0 0 1 0", 3, 3) +
+                      "<vertices><input semantic='POSITION' source='#p'/></vertices>"
+                      "<triangles material='paint'><input semantic='VERTEX'/>";
+        string sources;
+        for (const string set : {"0", "1"}) {
+            sources += Source(id + set + "' name='" + id + set, "0 0 1 0 0 1", 3, 2);
+            mesh += "<input semantic='TEXCOORD' source='#" + id + set + "' set='" + set + "'/>";
+        }
+        return "<geometry id='" + id + "'><mesh>" + sources + mesh +
+               "<p>0 1 2</p></triangles></mesh></geometry>";
+    };
+    const string binding = "<bind_material><technique_common><instance_material symbol='paint' target='#lit'>"
+                           "<bind_vertex_input semantic='light' input_semantic='TEXCOORD' input_set='1'/>"
+                           "</instance_material></technique_common></bind_material>";
+    ASSERT_TRUE(Read(File(
+        "<node name='first'><instance_geometry url='#a'>" + binding +
+            "</instance_geometry></node><node id='second'><instance_geometry url='#b'>" + binding +
+            "</instance_geometry></node><node id='third'><instance_geometry url='#b'/></node>",
+        "<library_geometries>" + geometry("a") + geometry("b") +
+            "</library_geometries><library_images><image id='i'><init_from>./i.png</init_from></image>"
+            "</library_images><library_effects><effect id='e'><profile_COMMON><technique><phong><diffuse>"
+            "<texture texture='i' texcoord='light'/></diffuse></phong></technique></profile_COMMON></effect>"
+            "</library_effects><library_materials><material id='lit'><instance_effect url='#e'/></material>"
+            "<material id='paint'><instance_effect url='#e'/></material></library_materials>")));
+    EXPECT_EQ(Details(), "");
+    ASSERT_TRUE(Node("first") && Node("first")->GetMaterial(0));
+    EXPECT_EQ(mScene->GetTexture("i")->UVSet.Get(), "a1");
+    EXPECT_STREQ(Node("second")->GetMesh()->GetLayer(1)->GetUVs()->GetName(), "a1");
+    ASSERT_EQ(Node("third")->GetMaterialCount(), 1);
+    EXPECT_STREQ(Node("third")->GetMaterial(0)->GetName(), "paint");
 }
 
 TEST_F(ColladaReader, BindsSkinsAndShapes)

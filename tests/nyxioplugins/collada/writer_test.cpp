@@ -251,6 +251,12 @@ TEST_F(ColladaWriter, GivesEachNodeItsPlaceAtEachFrame)
     for (const char* axis : {"X", "Y", "Z"})
         Animate(growing->LclScaling, axis, {1, 3});
     Add(names.emplace_back("unscaled").c_str(), growing)->SetTransformationInheritType(eRrs);
+    KNyxNode* uneven = add("uneven"); // scales what is below along the axes of that
+    uneven->SetDefaultS({1, 2, -3});
+    KNyxNode* turned = add("turned", uneven);
+    turned->SetDefaultR({0, 0, 0});
+    turned->SetDefaultS({1, 1, 2});
+    add("turnedAgain", turned);
     KNyxNode* camera = add("camera", nullptr, KNyxCamera::Create(mScene, ""));
     camera->SetRotationActive(true);
     camera->SetPostRotation(kSource, {10, 20, 30});
@@ -387,7 +393,7 @@ TEST_F(ColladaWriter, LayersOfTexturesComeBackWithTheirModesAndCoordinates)
     }
     for (int round = 0; round < 2; ++round) {
         ASSERT_TRUE(Export());
-        ExpectInFile({"texcoord='CHANNEL0'", "texcoord='CHANNEL1'"});
+        ExpectInFile({"texture='grain-image' texcoord='CHANNEL0'", "texcoord='CHANNEL1'"});
         EXPECT_THAT(Text(), Not(HasSubstr("ADD")));
         mScene = Import();
     }
@@ -503,6 +509,7 @@ TEST_F(ColladaWriter, CarriesSkinsAndShapes)
     EXPECT_EQ(face.GetShape(0)->GetControlPoints()[0][2], 8);
     EXPECT_EQ(face.GetShape(0)->GetControlPoints()[4][1], 16);
     EXPECT_EQ(face.GetDefaultShape(0), 50);
+    EXPECT_STREQ(face.GetShapeName(0), "Smile_ncl1_1");
     EXPECT_FLOAT_EQ(face.GetShapeChannel(0)->Evaluate(kSecond), 80);
 }
 
