@@ -6,6 +6,7 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/importer.h"
+#include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/io/options/stream_options.h"
@@ -160,6 +161,9 @@ void FillScene(KNyxScene* scene, const KTemporaryFolder& folder)
     house->SetGeometricTranslation(kSet, {0, 1, -1});
     Animate(house->LclTranslation, 2, 9);
 
+    // Its turn lies across the scaling of the house.
+    AddHouse(house, "sign", folder / "letters.png");
+
     KNyxNode* shed = AddHouse(arm, "shed", folder / "planks.png"); // with one material that no element names
     shed->DisconnectSrcObject(shed->GetMaterial(1));
     shed->GetMesh()->GetLayer(0)->GetMaterials()->Destroy();
@@ -312,6 +316,16 @@ std::vector<KFact> Describe(KNyxScene& scene, KTime time, int content)
 
 // ---- Its way
 
+struct KEvents : knyxevents::KNyxListener
+{
+    template <class Event>
+    void Count(const Event*)
+    {
+        ++count;
+    }
+    int count = 0;
+};
+
 class BetweenFormats : public testing::TestWithParam<std::tuple<KFormat, KFormat>>
 {
 protected:
@@ -320,6 +334,9 @@ protected:
     /// Writes it into the folder and reads it again.
     KNyxScene* Carry(KNyxScene* scene, const KFormat& format, const KTemporaryFolder& folder)
     {
+        KEvents events;
+        events.Bind(*scene, &KEvents::Count<KNyxEventPreExport>);
+        events.Bind(*scene, &KEvents::Count<KNyxEventPostExport>);
         const std::string path = folder / "scene." + format.extension;
         const KNyxIOPluginRegistry& registry = *mManager->GetIOPluginRegistry();
         if (format.writer) {
@@ -334,10 +351,13 @@ protected:
                 << writer.GetLastErrorString();
         }
         KNyxScene* copy = KNyxScene::Create(mManager, "");
+        events.Bind(*copy, &KEvents::Count<KNyxEventPreImport>);
+        events.Bind(*copy, &KEvents::Count<KNyxEventPostImport>);
         KNyxImporter* importer = KNyxImporter::Create(mManager, "");
         importer->SetFileFormat(registry.FindReaderIDByExtension(format.extension));
         EXPECT_TRUE(importer->Initialize(path.c_str()) && importer->Import(copy))
             << importer->GetLastErrorString();
+        EXPECT_EQ(events.count, 4);
         return copy;
     }
 

@@ -1,4 +1,3 @@
-#include "nyxfilesdk/nyxioplugins/vts/vts_writer.h"
 #include "nyxfilesdk/nyxsdk.h"
 #include "tests/fault_injection.h"
 #include "tests/fuzz/host.h"
@@ -418,15 +417,7 @@ TEST_P(Faults, AFileThatCannotTakeThePlaceOfTheOldOneIsRemoved)
     KFiles files = GetFiles();
     const std::string name = fs::path(mPath).filename();
     files[name] = files[name + "/in the way"] = "/";
-    KResult result;
-    if (mPath.ends_with(".vts")) { // its writer sends no events
-        KNyxWriterVTS writer(*mManager, 0);
-        ASSERT_TRUE(writer.FileCreate(mPath.c_str()));
-        listener.OnExport(nullptr);
-        result = {writer.Write(mScene, nullptr), writer.GetLastErrorID(), ""};
-    } else {
-        result = TryExport(NoFault);
-    }
+    const KResult result = TryExport(NoFault);
     EXPECT_TRUE(!result.isDone && result.error >= 0);
     EXPECT_EQ(FindChangedFiles(files), "");
 }

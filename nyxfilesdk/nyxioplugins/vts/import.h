@@ -52,6 +52,7 @@ struct KImport
         KRecord<kfspotvts> spot{};
         KRecord<kfcameravts> camera{};
         KObject* object = nullptr;
+        KNode* dummy = nullptr; // has the same node
         KNyxNode *node = nullptr, *target = nullptr;
     };
     using KKey = std::pair<uint32_t, KString>; // kind and name

@@ -104,22 +104,52 @@ void ProjectUVs(const KBakedMesh& baked, const KNyxXMatrix& matrix, meshvts& rec
     }
 }
 
-/// Smooth faces share group 1. Flat ones get a group each while there are any, and then none.
+KNyxVector4 GetNormal(const KBakedMesh& baked, const KBakedMesh::KPolygon& triangle)
+{
+    const auto corners = baked.GetCorners(triangle);
+    const KNyxVector4& middle = baked.points[size_t(corners[1].point)];
+    KNyxVector4 a, b, normal;
+    KgeVectorSub(a, baked.points[size_t(corners[2].point)], middle);
+    KgeVectorSub(b, baked.points[size_t(corners[0].point)], middle);
+    KgeVectorCross(normal, a, b);
+    KgeVectorNormalize(normal, normal);
+    return normal;
+}
+
+/// Smooth faces share group 1, and so do flat ones in a plane. At an edge flat ones get a group each while
+/// there are any, and then none: readers give each group points of its own.
 void SetSmoothing(const KBakedMesh& baked, meshvts& record)
 {
+    struct KPoint
+    {
+        int face = -1; // the first that has it
+        bool isOnEdge = false;
+    };
+    std::vector<KPoint> points(baked.points.size());
+    std::vector<KNyxVector4> normals;
+    for (const KBakedMesh::KPolygon& polygon : baked.polygons) {
+        normals.push_back(GetNormal(baked, polygon));
+        if (normals.back().SquareLength() == 0)
+            continue;
+        for (const KBakedMesh::KCorner& corner : baked.GetCorners(polygon)) {
+            KPoint& point = points[size_t(corner.point)];
+            if (point.face < 0)
+                point.face = int(normals.size()) - 1;
+            point.isOnEdge |= KgeVectorCompare(normals[size_t(point.face)], normals.back(), 1e-3) != 0;
+        }
+    }
     uint32_t group = 1;
-    for (size_t face = 0; face < baked.polygons.size(); ++face) {
+    for (size_t face = 0; face < normals.size(); ++face) {
         const auto corners = baked.GetCorners(baked.polygons[face]);
-        double a[3], b[3], normal[3];
-        KgeVectorSub(a, baked.points[size_t(corners[2].point)], baked.points[size_t(corners[1].point)]);
-        KgeVectorSub(b, baked.points[size_t(corners[0].point)], baked.points[size_t(corners[1].point)]);
-        KgeVectorCross(normal, a, b);
-        KgeVectorNormalize(normal, normal);
         const bool isFlat = std::ranges::all_of(corners, [&](const KBakedMesh::KCorner& corner) {
             return corner.normal >= 0 &&
-                   !KgeVectorCompare(baked.normals[size_t(corner.normal)], normal, 1e-6);
+                   !KgeVectorCompare(baked.normals[size_t(corner.normal)], normals[face], 1e-6);
         });
-        record.smootharray[face] = isFlat ? group <<= 2 : 1;
+        const bool isOnEdge = normals[face].SquareLength() > 0 &&
+                              std::ranges::any_of(corners, [&](const KBakedMesh::KCorner& corner) {
+                                  return points[size_t(corner.point)].isOnEdge;
+                              });
+        record.smootharray[face] = isFlat&& isOnEdge ? group <<= 2 : 1;
     }
 }
 

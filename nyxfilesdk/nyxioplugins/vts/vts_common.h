@@ -14,6 +14,8 @@ namespace vts
 
 constexpr double kCentimetresPerInch = 2.54;
 constexpr const char* kReferenceNodeName = "Nyx_Root";
+constexpr const char* kDummyName = "$$$DUMMY"; // each node without an object is an instance of this
+constexpr const char* kTargetSuffix = ".Target";
 constexpr const char* kAxes[] = {"X", "Y", "Z"};
 enum ETiling : int32_t { eTile = 1, eDecal = 2 };
 enum EKeyFlags : uint16_t { eHasTension = 1, eHasContinuity = 2, eHasBias = 4 };

@@ -2,6 +2,7 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
@@ -14,6 +15,9 @@
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
+
+#include <algorithm>
+#include <unordered_set>
 
 namespace nyxsdk_cm_infra
 {
@@ -106,6 +110,40 @@ void SetTakeInfo(KNyxScene& scene)
     scene.SetTakeInfo(take);
 }
 
+/// A light or camera that can't hand its transform on to its children has a dummy beside it that does. In a
+/// scene one node is both.
+void JoinDummies(KImport& import)
+{
+    std::unordered_map<KString, KImport::KNode*> dummies;
+    std::unordered_set<const chunkvts*> parents;
+    const auto getParent = [&](chunkvts* chunk) {
+        return chunk ? GetParentNodevts(import.database, chunk) : nullptr;
+    };
+    for (KImport::KNode& entry : import.nodes) {
+        parents.insert({getParent(entry.chunk), getParent(entry.targetChunk)});
+        if (entry.mesh && entry.name == kDummyName)
+            dummies.emplace(entry.mesh->instance, &entry);
+    }
+    const auto getPlaces = [](const auto& motion) { return std::span(motion->positions, motion->nposkeys); };
+    const auto isSamePlace = [](const pointvts& a, const pointvts& b) {
+        return a.x == b.x && a.y == b.y && a.z == b.z;
+    };
+    for (KImport::KNode& entry : import.nodes) {
+        const auto dummy = dummies.find(entry.name);
+        if (entry.mesh || !entry.chunk || !entry.object || dummy == dummies.end())
+            continue;
+        const auto places = entry.omni   ? getPlaces(entry.omni)
+                            : entry.spot ? getPlaces(entry.spot)
+                                         : getPlaces(entry.camera);
+        if (!places.empty() && !parents.contains(entry.chunk) &&
+            getParent(entry.chunk) == getParent(dummy->second->chunk) &&
+            std::ranges::equal(places, getPlaces(dummy->second->mesh), isSamePlace)) {
+            entry.dummy = dummy->second;
+            dummies.erase(dummy);
+        }
+    }
+}
+
 /// The first node's pivot goes into the points; a further node makes up for the difference.
 void FitMesh(KImport& import, const KImport::KNode& entry, KNyxMesh& mesh)
 {
@@ -140,7 +178,8 @@ bool ImportHierarchy(KImport& import, KNyxScene& scene, uint32_t kind)
         if (entry.kind != kind)
             continue;
         KMemoryReserve::Checkpoint();
-        place(entry.node, entry.chunk);
+        if (!entry.dummy)
+            place(entry.node, entry.chunk);
         if (!entry.target)
             continue;
         place(entry.target, entry.targetChunk);
@@ -199,6 +238,7 @@ bool KNyxReaderVTS::Read(KNyxDocument* document, KNyxStreamOptions*)
 
     const std::unique_ptr<KNyxReaderVTS, decltype([](KNyxReaderVTS* reader) { reader->CleanupRead(); })>
         cleanup(this);
+    EmitDocumentEvent(*scene, KNyxEventPreImport(scene));
     const bool isRead = ReadScene(*scene);
     const KImport& import = *mImport;
     for (const KNotice* notice :
@@ -208,7 +248,10 @@ bool KNyxReaderVTS::Read(KNyxDocument* document, KNyxStreamOptions*)
         return Fail(eFileCorrupted, errorlistvts[0].text);
     if (!import.damagedMeshes.IsEmpty())
         return Fail(eFileCorrupted);
-    return isRead || Fail(eUnidentifiedError);
+    if (!isRead)
+        return Fail(eUnidentifiedError);
+    EmitDocumentEvent(*scene, KNyxEventPostImport(scene));
+    return true;
 }
 
 bool KNyxReaderVTS::ReadScene(KNyxScene& scene)
@@ -277,21 +320,28 @@ bool KNyxReaderVTS::ImportAllObjects()
     databasevts* const db = import.database;
     if (!db)
         return true;
-    std::map<KImport::KKey, std::vector<KImport::KNode*>> nodesByName;
+    struct KNamesakes
+    {
+        std::vector<KImport::KNode*> nodes = {};
+        size_t objectCount = 0;
+    };
+    std::map<KImport::KKey, KNamesakes> namesakes;
     for (KImport::KNode& node : import.nodes)
-        nodesByName[{node.kind, node.name}].push_back(&node);
+        namesakes[{node.kind, node.name}].nodes.push_back(&node);
 
-    // An object goes to the nodes of its name that have none yet, or else to a default node.
+    // An object goes to all nodes of its name. A further one of that name gets the next of them, or else a
+    // default node.
     bool hasDefaultNode = false;
     const auto add = [&](uint32_t kind, const char* name, KNyxNodeAttribute* attribute) -> KImport::KObject& {
         KImport::KObject& object = import.objects.emplace_back(KImport::KObject{kind, name, attribute});
         if (kind == SPOTLIGHT_NODE_TAG || kind == CAMERA_NODE_TAG)
             object.targetMarker = KNyxMarker::Create(&mManager, "");
-        auto nodes = std::exchange(nodesByName[{kind, name}], {});
-        hasDefaultNode = nodes.empty();
+        auto& [nodes, objectCount] = namesakes[{kind, name}];
+        const size_t place = objectCount++;
+        hasDefaultNode = place >= nodes.size();
         if (hasDefaultNode)
             nodes.emplace_back(&AddNode(import, kind, nullptr))->name = name;
-        for (KImport::KNode* node : nodes)
+        for (KImport::KNode* node : std::span(nodes).subspan(place, place == 0 ? nodes.size() : 1))
             node->object = &object;
         return object;
     };
@@ -376,15 +426,22 @@ bool KNyxReaderVTS::CreateVTSNodeToKModelLookup()
             import.nodesOfChunks.emplace(chunk, node);
         return node;
     };
+    JoinDummies(import);
     for (KImport::KNode& entry : import.nodes) {
         KMemoryReserve::Checkpoint();
         const KImport::KObject* object = entry.object;
         const bool isInstance = entry.mesh && entry.mesh->instance[0];
-        entry.node = create(isInstance ? entry.name + "." + entry.mesh->instance : entry.name, entry.chunk,
-                            object ? object->attribute : nullptr);
+        if (entry.dummy) {
+            entry.node = entry.dummy->node;
+            entry.node->SetName(entry.name);
+            entry.node->SetNodeAttribute(object->attribute);
+        } else {
+            entry.node = create(isInstance ? entry.name + "." + entry.mesh->instance : entry.name,
+                                entry.chunk, object ? object->attribute : nullptr);
+        }
         if (entry.spot || entry.camera)
-            entry.target =
-                create(entry.name + ".Target", entry.targetChunk, object ? object->targetMarker : nullptr);
+            entry.target = create(entry.name + kTargetSuffix, entry.targetChunk,
+                                  object ? object->targetMarker : nullptr);
         if (KNyxMesh* mesh = entry.node->GetMesh())
             FitMesh(import, entry, *mesh);
     }
@@ -434,7 +491,7 @@ bool KNyxReaderVTS::CleanupRead()
         discard(object.targetMarker);
     }
     for (const KImport::KNode& entry : import.nodes) {
-        discard(entry.node);
+        discard(entry.dummy ? nullptr : entry.node);
         discard(entry.target);
     }
     import.nodes.clear();

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/common/deformation.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
@@ -19,6 +20,7 @@
 
 #include <ranges>
 #include <set>
+#include <unordered_set>
 
 namespace nyxsdk_cm_infra
 {
@@ -30,7 +32,6 @@ namespace
 
 using Attribute = KNyxNodeAttribute;
 
-constexpr const char* kDummyName = "$$$DUMMY";
 constexpr std::string_view kDummyPrefix = "$$$DUMMY.";
 constexpr double kInchesPerCentimetre = 1 / kCentimetresPerInch;
 constexpr int64_t kMostNodes = 65535, kMostBytes = UINT32_MAX;
@@ -76,6 +77,29 @@ bool IsReferenceNode(const KExport& state, KNyxNode& node)
            GetLocalMatrix(state, node) == KNyxXMatrix({0, 0, 0}, {0, 0, 0}, {scale, scale, scale});
 }
 
+/// What the file makes of the scene's own root and of the targets of lights and cameras comes back as nodes
+/// of their own. These are not written again, or each conversion would add to them.
+std::unordered_set<const KNyxNode*> ListKnownNodes(const KExport& state, KNyxNode& root)
+{
+    std::unordered_set<const KNyxNode*> known;
+    for (KNyxNodeWalk walk(root); const KNyxNode* node = walk.Next();) {
+        const KNyxNode* target = node->GetTarget();
+        const KNyxLight* light = node->GetLight();
+        const bool isWritten = light ? state.options.light && light->GetLightType() == KNyxLight::eSpot
+                                     : state.options.camera && node->GetCamera();
+        if (target && isWritten && target->GetChildCount() == 0 && !target->GetGeometry() &&
+            !target->GetLight() && !target->GetCamera() &&
+            KString(node->GetName()) + kTargetSuffix == target->GetName())
+            known.insert(target);
+    }
+    KNyxNode* first = root.GetChild(0);
+    const KNyxNode& top = first && IsReferenceNode(state, *first) ? *first : root;
+    if (top.FindChild(KString(kDummyPrefix) + root.GetName(), false) &&
+        GetOwnInterval(root) == KTimeSpan(0, 0) && GetLocalMatrix(state, root) == KNyxXMatrix())
+        known.insert(&root);
+    return known;
+}
+
 void ChooseKind(KExport& state, KNyxNode& node, KNodePlan& plan)
 {
     const KExport::KOptions& options = state.options;
@@ -106,6 +130,7 @@ void ChooseKind(KExport& state, KNyxNode& node, KNodePlan& plan)
 std::vector<KNyxNode*> PlanNodes(KExport& state, KNyxNode& root)
 {
     std::vector<KNyxNode*> nodes;
+    const std::unordered_set<const KNyxNode*> known = ListKnownNodes(state, root);
     bool hasKeys = false;
     for (KNyxNodeWalk walk(root); KNyxNode* node = walk.Next();) {
         KMemoryReserve::Checkpoint();
@@ -121,7 +146,8 @@ std::vector<KNyxNode*> PlanNodes(KExport& state, KNyxNode& root)
             plan.reference = state.plans[&root].reference;
             continue;
         }
-        ChooseKind(state, *node, plan);
+        if (!known.contains(node))
+            ChooseKind(state, *node, plan);
         if (plan.kind == KNodePlan::eNothing && !plan.hasDummy)
             continue;
         plan.name = state.TakeName(node->GetName(), "Node", KRenamingStrategyVTS::kNodeLimit);
@@ -348,6 +374,7 @@ bool KNyxWriterVTS::Write(KNyxDocument* document, KNyxStreamOptions*)
     mError.ClearLastError();
     const std::unique_ptr<KNyxWriterVTS, decltype([](KNyxWriterVTS* writer) { writer->FileClose(); })> closer(
         this);
+    EmitDocumentEvent(*scene, KNyxEventPreExport(scene));
     if (!WriteScene(*scene))
         return false;
     const KExport& s = *mExport;
@@ -356,7 +383,10 @@ bool KNyxWriterVTS::Write(KNyxDocument* document, KNyxStreamOptions*)
           &s.deformers, &s.lostTextures, &s.earlyKeys, &s.otherTakes, &s.incompleteStacks})
         mMessage += notice->GetLine();
     KMemoryReserve::Checkpoint(); // no old file gives way to one that lacks something
-    return CleanupWrite();
+    if (!CleanupWrite())
+        return false;
+    EmitDocumentEvent(*scene, KNyxEventPostExport(scene));
+    return true;
 }
 
 bool KNyxWriterVTS::WriteScene(KNyxScene& scene)

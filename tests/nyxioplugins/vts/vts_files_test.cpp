@@ -90,10 +90,9 @@ protected:
     /// The points of the meshes, the light and the camera's target in the world, at each frame.
     std::vector<double> ListPlaces() const
     {
-        KNyxNode* lamp = Node("lamp") ? Node("lamp") : Node("lamp1"); // its dummy may take the name first
         std::vector<double> places;
         for (int frame = 0; frame <= 10; ++frame) {
-            for (KNyxNode* node : {Node("arm"), Node("hand"), lamp, Node("eye")->GetTarget()}) {
+            for (KNyxNode* node : {Node("arm"), Node("hand"), Node("lamp"), Node("eye")->GetTarget()}) {
                 const bool hasPoints = places.size() / 12 % 4 < 2;
                 for (int i = 0; i < 4; ++i) {
                     const KNyxVector4 point =
@@ -173,6 +172,7 @@ TEST_F(VtsFiles, KeepEachPlaceAtEachFrame)
     limits.mTranslationLimits.SetLimitMax({0, 0, 4});
     limits.mTranslationLimits.SetLimitMaxActive(false, false, true);
     const std::vector<double> places = ListPlaces();
+    int nodeCount = 0;
     Put("two/out.nyx", "");
     for (const char* name : {"one/out.vts", "two/out.nyx", "three/out.vts"}) {
         ASSERT_TRUE(Export(name)) << mError;
@@ -180,6 +180,8 @@ TEST_F(VtsFiles, KeepEachPlaceAtEachFrame)
         if (std::string_view(name).ends_with(".nyx"))
             continue; // the scene has stacks alone now
         EXPECT_THAT(ListPlaces(), testing::Pointwise(testing::DoubleNear(1e-3), places)) << name;
+        EXPECT_TRUE(Node("hand")->GetParent()->GetLight()); // and no dummy beside it
+        EXPECT_EQ(mScene->GetNodeCount(), nodeCount ? nodeCount : (nodeCount = mScene->GetNodeCount()));
     }
     for (const auto& [name, content] :
          {std::pair("arm", "a/long picture name.png"), {"hand", "b/long picture name.png"}}) {
@@ -325,6 +327,25 @@ TEST_F(VtsFiles, TakeAnyKeysForOneCameraOfTwoNodes)
     EXPECT_EQ(curve->KeyGetValue(1), 60);
 }
 
+TEST_F(VtsFiles, GiveObjectsOfOneNameANodeEach)
+{
+    namespace b = vts_bytes;
+    const auto camera = [](float x) {
+        return b::Chunk(NAMED_OBJECT,
+                        b::Name("eye") + b::Chunk(N_CAMERA, b::Floats(x, 0, 0, 1, 1, 1, 0, 48)));
+    };
+    const std::string node = b::Node(CAMERA_NODE_TAG, -1, "eye", -1);
+    TurnOff(READ_OPTION("ReferenceNode"));
+    TurnOff(READ_OPTION("Rescaling"));
+    ASSERT_TRUE(Read(b::Scene(camera(5) + camera(6), node + node + node)));
+    std::vector<double> places;
+    for (int i = 0; const KNyxNode* child = mScene->GetRootNode()->GetChild(i); ++i) {
+        if (child->GetCamera())
+            places.push_back(child->LclTranslation.Get()[0]);
+    }
+    EXPECT_THAT(places, testing::ElementsAre(5, 6, 5));
+}
+
 TEST_F(VtsFiles, DoublePointsOnlyAtSeams)
 {
     KNyxMesh* mesh = AddSquare("default")->GetMesh();
@@ -345,6 +366,25 @@ TEST_F(VtsFiles, DoublePointsOnlyAtSeams)
     set = Mesh()->GetLayer(0)->GetUVs();
     for (int corner = 0; corner < 6; ++corner)
         EXPECT_EQ(set->GetDirectArray().GetAt(set->GetIndexArray().GetAt(corner))[0], us[size_t(corner)]);
+}
+
+TEST_F(VtsFiles, GiveFacesTheirOwnPointsOnlyAtEdges)
+{
+    AddSquare("plane")->GetMesh()->ComputeVertexNormals();
+    KNyxMesh* mesh = AddSquare("corner")->GetMesh();
+    mesh->SetControlPointAt({1, 0, 5}, 4);
+    mesh->SetControlPointAt({1, 1, 5}, 5);
+    mesh->SetPolygons(std::vector{0, 1, 2, ~3, 1, 4, 5, ~2});
+    mesh->InitNormals();
+    mesh->GetLayer(0)->GetNormals()->SetMappingMode(Element::eByPolygonVertex);
+    mesh->GetNormals()->Clear();
+    for (int corner = 0; corner < 8; ++corner)
+        mesh->GetNormals()->Add(corner < 4 ? KNyxVector4(0, 0, 1, 0) : KNyxVector4(-1, 0, 0, 0));
+    for (const char* round : {"one.vts", "two.vts"}) {
+        ASSERT_TRUE(Export(round) && Import(round)) << mError;
+        EXPECT_EQ(Mesh("plane")->GetControlPointsCount(), 4) << round;
+        EXPECT_EQ(Mesh("corner")->GetControlPointsCount(), 12) << round;
+    }
 }
 
 TEST_F(VtsFiles, KeepLensesAndColors)
@@ -371,7 +411,7 @@ TEST_F(VtsFiles, KeepLensesAndColors)
     TurnOff(READ_OPTION("Filter"));
     for (int round : {1, 2}) {
         ASSERT_TRUE(Export("out.vts") && Import("out.vts")) << mError;
-        light = Node(round == 1 ? "lamp" : "lamp1")->GetLight();
+        light = Node("lamp")->GetLight();
         camera = Node("eye")->GetCamera();
         paint = KNyxCast<KNyxSurfacePhong>(Node("arm")->GetMaterial(0));
         EXPECT_THAT(Three(light->Color.Get()), IsNear({0.1, 0.2, 0.3}));
@@ -461,7 +501,7 @@ TEST_F(VtsFiles, OfferTheirStepsToHosts)
     const vts::KRecord record(writer.ConvMeshNYtoVTS(mesh, {1, 2, 3}, {0, 0, 0}, {1, 1, 1}, "twelve chars"));
     EXPECT_STREQ(record->name, "twelve cha");
     EXPECT_EQ(record->vertexarray[0].y, -3.5);
-    EXPECT_EQ(record->smootharray[1], 16u);
+    EXPECT_EQ(record->smootharray[1], 1u);
     KNyxMesh* split = writer.VertexToPoint(mesh);
     ASSERT_EQ(split->GetControlPointsCount(), 6);
     EXPECT_EQ(split->GetControlPoints()[4], mesh->GetControlPoints()[2]);
