@@ -120,6 +120,13 @@ struct KNyxIOErrors
     }
 };
 
+/// Records the failure, with the text of its table for none, and returns false.
+inline bool RecordFailure(KError& record, int error, const KString& text)
+{
+    record.SetLastError(error, text.IsEmpty() ? record.GetErrorString(error) : text.Buffer());
+    return false;
+}
+
 /// A record without an error yet.
 template <class Errors>
 KError MakeErrorRecord()

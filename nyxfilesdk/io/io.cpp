@@ -18,10 +18,4 @@ bool KNyxIO::Initialize(const char* fileName)
     return true;
 }
 
-bool KNyxIO::Fail(EError error, const KString& text)
-{
-    mError.SetLastError(error, text.IsEmpty() ? mError.GetErrorString(error) : text.Buffer());
-    return false;
-}
-
 } // namespace nyxsdk_cm_infra

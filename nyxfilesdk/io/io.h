@@ -32,8 +32,7 @@ public:
     KNyxIO& operator=(const KNyxIO&) = delete;
 
 protected:
-    /// Records the error, with the text of its table for none, and returns false.
-    bool Fail(EError error, const KString& text = "");
+    bool Fail(EError error, const KString& text = "") { return RecordFailure(mError, error, text); }
 
     KError mError = MakeErrorRecord<KNyxIOErrors>();
     KString mFileName;

@@ -93,6 +93,7 @@ public:
                                     double& height) const;
 
 protected:
+    bool Fail(EError error, const KString& text = "") { return RecordFailure(mError, error, text); }
     /// Only the first call counts.
     void SetDefaultRenderResolution(const char* cameraName, const char* resolutionMode, double width,
                                     double height);

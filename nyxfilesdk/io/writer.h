@@ -78,6 +78,8 @@ public:
     void SetResamplingRate(double rate) { mResamplingRate = rate; }
 
 protected:
+    bool Fail(EError error, const KString& text = "") { return RecordFailure(mError, error, text); }
+
     // For formats that carry the parameters of plug-ins: the first and the last around the write, the other
     // one where the records belong.
     void PluginsWriteBegin(KNyxScene& scene);

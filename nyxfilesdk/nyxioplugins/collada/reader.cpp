@@ -37,9 +37,8 @@ bool KNyxReaderCollada::Read(KNyxDocument* document, KNyxStreamOptions*)
     EmitDocumentEvent(*scene, KNyxEventPreImport(scene));
     if (!KColladaImport(*scene, mFileName).Read()) {
         constexpr const char* kText = "Unable to parse xml/dae file\n";
-        mError.SetLastError(eFileCorrupted, kText);
         AddNotificationError(kText);
-        return false;
+        return Fail(eFileCorrupted, kText);
     }
     KNyxSceneRenamer(scene).ResolveNameClashing(false, true, true, true, false, ":", ":", false, false);
     EmitDocumentEvent(*scene, KNyxEventPostImport(scene));
@@ -49,11 +48,5 @@ bool KNyxReaderCollada::Read(KNyxDocument* document, KNyxStreamOptions*)
 void KNyxReaderCollada::AddNotificationError(KString message) { KColladaReport(mManager).Error(message); }
 
 void KNyxReaderCollada::AddNotificationWarning(KString message) { KColladaReport(mManager).Warning(message); }
-
-bool KNyxReaderCollada::Fail(EError error)
-{
-    mError.SetLastErrorID(error);
-    return false;
-}
 
 } // namespace nyxsdk_cm_infra

@@ -26,8 +26,6 @@ public:
     void AddNotificationWarning(KString message);
 
 private:
-    bool Fail(EError error);
-
     KString mFileName; // empty while closed
 };
 

@@ -33,10 +33,8 @@ bool KNyxWriterCollada::Write(KNyxDocument* document, KNyxStreamOptions*)
         return false;
     EmitDocumentEvent(*scene, KNyxEventPreExport(scene));
     PreprocessScene(*scene);
-    if (KColladaExport work(*scene, mManager, *mFile); !work.Run()) {
-        mError.SetLastError(eUnidentifiedError, work.GetFailure());
-        return false;
-    }
+    if (KColladaExport work(*scene, mManager, *mFile); !work.Run())
+        return Fail(eUnidentifiedError, work.GetFailure());
     KMemoryReserve::Checkpoint();
     if (!mFile->Finish())
         return Fail(eOutOfDiskSpace);
@@ -46,11 +44,5 @@ bool KNyxWriterCollada::Write(KNyxDocument* document, KNyxStreamOptions*)
 
 void KNyxWriterCollada::AddNotificationError(KString message) { KColladaReport(mManager).Error(message); }
 void KNyxWriterCollada::AddNotificationWarning(KString message) { KColladaReport(mManager).Warning(message); }
-
-bool KNyxWriterCollada::Fail(EError error)
-{
-    mError.SetLastErrorID(error);
-    return false;
-}
 
 } // namespace nyxsdk_cm_infra

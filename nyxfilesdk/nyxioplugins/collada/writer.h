@@ -33,8 +33,6 @@ public:
     void AddNotificationWarning(KString message);
 
 private:
-    bool Fail(EError error);
-
     std::unique_ptr<KTextWriter> mFile;
 };
 

@@ -40,12 +40,6 @@ bool KTextFormatReader::Read(KNyxDocument* document, KNyxStreamOptions*)
     return true;
 }
 
-bool KTextFormatReader::Fail(EError error)
-{
-    mError.SetLastErrorID(error);
-    return false;
-}
-
 bool KTextFormatWriter::FileCreate(const char* name)
 {
     FileClose();
@@ -92,12 +86,6 @@ bool KTextFormatWriter::WriteScene(KNyxScene& scene)
     const KKeptNames names(scene);
     PreprocessScene(scene);
     return WriteNodes(*scene.GetRootNode());
-}
-
-bool KTextFormatWriter::Fail(EError error)
-{
-    mError.SetLastErrorID(error);
-    return false;
 }
 
 } // namespace nyxsdk_cm_infra

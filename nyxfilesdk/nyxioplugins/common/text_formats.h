@@ -27,7 +27,6 @@ public:
 
 protected:
     virtual bool LoadScene(KNyxScene& scene) = 0;
-    bool Fail(EError error);
 
     KLineReader mLines;
     KString mFileName;
@@ -50,7 +49,6 @@ public:
 protected:
     /// Also finishes the file.
     virtual bool WriteNodes(KNyxNode& root) = 0;
-    bool Fail(EError error);
 
     std::optional<KTextWriter> mOut;
     KString mFileName;

@@ -221,10 +221,8 @@ bool KNyxReaderDxf::LoadScene(KNyxScene& scene)
     if (!ParseDxf(mLines, drawing, mMessage))
         return Fail(eFileCorrupted);
     // A few blocks that insert each other can ask for any number of nodes.
-    if (LinkDxfBlocks(drawing, mMessage) > double(platform::GetAvailableMemory())) {
-        mError.SetLastError(eUnidentifiedError, "Out of memory");
-        return false;
-    }
+    if (LinkDxfBlocks(drawing, mMessage) > double(platform::GetAvailableMemory()))
+        return Fail(eUnidentifiedError, "Out of memory");
     builder.AddDrawing(*parent, drawing);
     return true;
 }

@@ -62,12 +62,6 @@ KNativeReader::KNativeReader(KNyxSdkManager& manager, KNyxImporter& importer, in
 
 KNativeReader::~KNativeReader() = default;
 
-bool KNativeReader::Fail(EError error)
-{
-    mError.SetLastErrorID(error);
-    return false;
-}
-
 // Opening
 
 void KNativeReader::GetVersion(int& major, int& minor, int& revision)

@@ -49,7 +49,6 @@ protected:
 
     /// Null while none is open.
     KNyx* GetOwnFile() const { return mFile.get(); }
-    bool Fail(EError error);
 
 private:
     class KStatistics : public KNyxStatistics

@@ -41,12 +41,6 @@ KNativeWriter::KNativeWriter(KNyxSdkManager& manager, KNyxExporter* exporter, EL
 
 KNativeWriter::~KNativeWriter() = default;
 
-bool KNativeWriter::Fail(EError error)
-{
-    mError.SetLastErrorID(error);
-    return false;
-}
-
 /// Takes over the error of the field file.
 bool KNativeWriter::FailAs(const KNyx& file)
 {
@@ -107,10 +101,8 @@ bool KNativeWriter::Write(KNyxDocument* document, KNyxStreamOptions* options)
         if (scene)
             PreprocessScene(*scene);
         KNyx7AssetContext assetContext(mManager);
-        if (mLayout == eVersion7 && !assetContext.ExportAssetReferences(*document)) {
-            mError.SetLastError(eInvalidDocumentHandle, "The asset library failed");
-            return false;
-        }
+        if (mLayout == eVersion7 && !assetContext.ExportAssetReferences(*document))
+            return Fail(eInvalidDocumentHandle, "The asset library failed");
         isWritten = WriteToFieldFile(document, options, nullptr);
     }
     if (!isWritten && mLayout == eVersion7)

@@ -44,7 +44,6 @@ protected:
     virtual void WriteContent(KRecordWriter& out) = 0;
     /// Closes the main section and adds the summary of a scene. Does nothing to a field file of the caller.
     void EndWithSummary(KRecordWriter& out);
-    bool Fail(EError error);
 
     ESubFormat mSubFormat;
 

@@ -245,7 +245,8 @@ bool KNyxReaderVTS::Read(KNyxDocument* document, KNyxStreamOptions*)
          {&import.damagedMeshes, &import.morphTracks, &import.hideTracks, &import.wideTurns})
         mMessage += notice->GetLine();
     if (errorpendingvts)
-        return Fail(eFileCorrupted, errorlistvts[0].text);
+        return Fail(eFileCorrupted,
+                    KString(mError.GetErrorString(eFileCorrupted)) + ": " + errorlistvts[0].text);
     if (!import.damagedMeshes.IsEmpty())
         return Fail(eFileCorrupted);
     if (!isRead)
@@ -504,14 +505,6 @@ bool KNyxReaderVTS::CleanupRead()
     import.referenceNode = nullptr;
     FileClose();
     return !errorpendingvts;
-}
-
-bool KNyxReaderVTS::Fail(EError error, const char* detail)
-{
-    mError.SetLastErrorID(error);
-    if (detail)
-        mError.SetLastErrorString(KString(mError.GetLastErrorString()) + ": " + detail);
-    return false;
 }
 
 } // namespace nyxsdk_cm_infra

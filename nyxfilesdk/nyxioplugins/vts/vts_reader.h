@@ -74,7 +74,6 @@ public:
 
 private:
     bool ReadScene(KNyxScene& scene);
-    bool Fail(EError error, const char* detail = nullptr);
 
     filevts* mFile = nullptr;
     std::unique_ptr<vts::KImport> mImport;

@@ -460,14 +460,6 @@ bool KNyxWriterVTS::Check()
                                                                 : Fail(eUnidentifiedError, text);
 }
 
-bool KNyxWriterVTS::Fail(EError error, const char* detail)
-{
-    mError.SetLastErrorID(error);
-    if (detail)
-        mError.SetLastErrorString(detail);
-    return false;
-}
-
 lightvts* KNyxWriterVTS::ConvOmnilightNYtoVTS(KNyxLight* light, KNyxVector4 t, const char* name)
 {
     KRecord<lightvts> record;

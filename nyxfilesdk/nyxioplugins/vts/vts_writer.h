@@ -91,7 +91,6 @@ private:
     bool WriteScene(KNyxScene& scene);
     /// False, with an error, when a step has failed.
     bool Check();
-    bool Fail(EError error, const char* detail = nullptr);
 
     filevts* mFile = nullptr;
     std::unique_ptr<vts::KExport> mExport;
