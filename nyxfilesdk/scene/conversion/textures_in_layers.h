@@ -26,7 +26,7 @@ public:
     bool HasMoved(const KNyxProperty& property, const KNyxObject& source) const;
 
 private:
-    struct KChanges; // material_converter.cpp
+    struct KChanges;
     std::unique_ptr<KChanges> mChanges;
 };
 
