@@ -147,7 +147,11 @@ private:
     // export_materials.cpp
     bool PlanMaterials(KNode& node);
     KMaterial& AddMaterial(const KNyxSurfaceMaterial& material, const KNyxMesh& mesh);
+    struct KLayerTextures;
     bool PlanLayerTextures(KNode& node, int layer, int channel, const KNyxLayerElement* materials);
+    void MakeMaterial(KGeometry& geometry, const KLayerTextures& own, size_t index);
+    bool AddTexturesToMaterials(const KNode& node, const KLayerTextures& own, const std::vector<int>& indices,
+                                const KNyxLayerElement& materialElement);
     const KImage& AddImage(const KNyxTexture& texture);
     void AddTextureToEffect(KMaterial& material, const KNyxTexture& texture, int channel, int layer,
                             int blendMode);

@@ -158,7 +158,36 @@ std::set<std::pair<int, int>> ListPairs(const KNyxMesh& mesh, const Element& tex
     return pairs;
 }
 
+/// The textures that the entries of an element stand for; null for one that is lost or not used.
+std::vector<KNyxTexture*> ListTextures(const KNyxLayerElementTexture& element, const KNyxScene& scene)
+{
+    if (element.UsesDirectArray()) {
+        const KNyxLockedArray<KNyxTexture* const> values(element.GetDirectArray());
+        return {values.begin(), values.end()};
+    }
+    // Of all the scene's textures, those that an index names.
+    KArrayTemplate<KNyxTexture*> all;
+    scene.FillTextureArray(all);
+    std::vector<KNyxTexture*> textures(size_t(all.GetCount()));
+    for (const int index : KNyxLockedArray<const int>(element.GetIndexArray())) {
+        if (size_t(index) < textures.size())
+            textures[size_t(index)] = all[index];
+    }
+    return textures;
+}
+
 } // namespace
+
+/// What a layer of a mesh has for one channel.
+struct KColladaExport::KLayerTextures
+{
+    /// Whether polygons without a material are told apart by these textures.
+    bool DividesPolygons() const { return layer == 0 && channel == Element::eDiffuseTextures; }
+
+    int layer, channel;
+    const KNyxLayerElementTexture& element;
+    std::vector<KNyxTexture*> textures;
+};
 
 // The plan
 
@@ -208,40 +237,22 @@ KColladaExport::KMaterial& KColladaExport::AddMaterial(const KNyxSurfaceMaterial
 bool KColladaExport::PlanLayerTextures(KNode& node, int layer, int channel, const Element* materials)
 {
     KGeometry& geometry = *node.geometry;
-    const KNyxMesh& mesh = *geometry.mesh;
     const KNyxLayerElementTexture* element =
-        mesh.GetLayer(layer)->GetTextures(Element::ELayerElementType(channel));
+        geometry.mesh->GetLayer(layer)->GetTextures(Element::ELayerElementType(channel));
     if (!element)
         return true;
-
-    std::vector<KNyxTexture*> textures;
-    if (element->UsesDirectArray()) {
-        const KNyxLockedArray<KNyxTexture* const> values(element->GetDirectArray());
-        textures.assign(values.begin(), values.end());
-    } else {
-        // Of all the scene's textures, those that an index names.
-        KArrayTemplate<KNyxTexture*> all;
-        mScene.FillTextureArray(all);
-        textures.resize(size_t(all.GetCount()));
-        for (const int index : KNyxLockedArray<const int>(element->GetIndexArray())) {
-            if (size_t(index) < textures.size())
-                textures[size_t(index)] = all[index];
-        }
-    }
-
-    const std::vector<KNyxSurfaceMaterial*> own = GetConnected<KNyxSurfaceMaterial>(*node.node);
+    const KLayerTextures own{layer, channel, *element, ListTextures(*element, mScene)};
     std::set<const KNyxTexture*> connected; // these have found their materials
-    for (const KNyxSurfaceMaterial* material : own) {
+    for (const KNyxSurfaceMaterial* material : GetConnected<KNyxSurfaceMaterial>(*node.node)) {
         for (const KNyxTexture* texture : GetChannelTextures(*material, channel))
             connected.insert(texture);
     }
 
-    const bool dividesPolygons = layer == 0 && channel == Element::eDiffuseTextures;
-    if (dividesPolygons)
-        geometry.madeByTexture.assign(textures.size(), -1);
+    if (own.DividesPolygons())
+        geometry.madeByTexture.assign(own.textures.size(), -1);
     std::vector<int> waiting; // for materials of the node
-    for (size_t i = 0; i < textures.size(); ++i) {
-        const KNyxTexture* texture = textures[i];
+    for (size_t i = 0; i < own.textures.size(); ++i) {
+        const KNyxTexture* texture = own.textures[i];
         if (!texture && element->UsesDirectArray())
             mReport.Warning("Could not find texture ", int(i), " of layer ", layer, " in mesh for node ",
                             node.id, ".");
@@ -253,49 +264,60 @@ bool KColladaExport::PlanLayerTextures(KNode& node, int layer, int channel, cons
         if (element->GetAlpha() != 1 ||
             (mode != texture->GetBlendMode() && (layer > 0 || mode != KNyxLayerElementTexture::eTranslucent)))
             Lose("blending of texture layers", *node.node);
-        if (texture->UseMaterial.Get() && materials) {
+        if (texture->UseMaterial.Get() && materials)
             waiting.push_back(int(i));
-            continue;
-        }
-        KMaterial*& made = mMadeMaterials[{texture, channel}];
-        if (!made)
-            AddTextureToEffect(*(made = &mMaterials.emplace_back()), *texture, channel, layer,
-                               texture->GetBlendMode());
-        if (!dividesPolygons) {
-            Lose("the polygons of a texture without a material", *texture);
-            continue;
-        }
-        const auto madeEnd = geometry.materials.begin() + geometry.madeCount;
-        geometry.madeByTexture[i] =
-            int(std::find(geometry.materials.begin(), madeEnd, made) - geometry.materials.begin());
-        if (geometry.madeByTexture[i] == geometry.madeCount) {
-            geometry.materials.insert(madeEnd, made);
-            ++geometry.madeCount;
-        }
+        else
+            MakeMaterial(geometry, own, i);
     }
-    if (waiting.empty())
-        return true;
+    return waiting.empty() || AddTexturesToMaterials(node, own, waiting, *materials);
+}
 
-    const KCornerEntries entries(mesh, *materials, int(own.size()));
+/// For a texture that lies on polygons without one.
+void KColladaExport::MakeMaterial(KGeometry& geometry, const KLayerTextures& own, size_t index)
+{
+    const KNyxTexture& texture = *own.textures[index];
+    KMaterial*& made = mMadeMaterials[{&texture, own.channel}];
+    if (!made)
+        AddTextureToEffect(*(made = &mMaterials.emplace_back()), texture, own.channel, own.layer,
+                           texture.GetBlendMode());
+    if (!own.DividesPolygons())
+        return Lose("the polygons of a texture without a material", texture);
+    const auto madeEnd = geometry.materials.begin() + geometry.madeCount;
+    int& number = geometry.madeByTexture[index];
+    number = int(std::find(geometry.materials.begin(), madeEnd, made) - geometry.materials.begin());
+    if (number == geometry.madeCount) {
+        geometry.materials.insert(madeEnd, made);
+        ++geometry.madeCount;
+    }
+}
+
+/// Adds the textures of these indices to the materials that they meet on polygons.
+bool KColladaExport::AddTexturesToMaterials(const KNode& node, const KLayerTextures& own,
+                                            const std::vector<int>& indices, const Element& materialElement)
+{
+    const KNyxMesh& mesh = *node.geometry->mesh;
+    const std::vector<KNyxSurfaceMaterial*> materials = GetConnected<KNyxSurfaceMaterial>(*node.node);
+    const KCornerEntries entries(mesh, materialElement, int(materials.size()));
+    const auto mapping = own.element.GetMappingMode(), materialMapping = materialElement.GetMappingMode();
     std::set<std::pair<int, int>> pairs;
-    if (element->GetMappingMode() == Element::eAllSame || materials->GetMappingMode() == Element::eAllSame) {
+    if (mapping == Element::eAllSame || materialMapping == Element::eAllSame) {
         if (const int material = entries.FindForPart(0); material >= 0)
             pairs = {{-1, material}};
-    } else if (materials->GetMappingMode() == Element::eByPolygon) {
-        pairs = ListPairs(mesh, *element, int(textures.size()), entries);
+    } else if (materialMapping == Element::eByPolygon) {
+        pairs = ListPairs(mesh, own.element, int(own.textures.size()), entries);
     } else {
-        mReport.Warning("Mapping mode not supported for textures: ", int(element->GetMappingMode()));
-        if (own.empty())
-            return Fail("Could not find a material to export the texture ", waiting[0], " of layer ", layer,
-                        " in mesh ", node.id, ".");
+        mReport.Warning("Mapping mode not supported for textures: ", int(mapping));
+        if (materials.empty())
+            return Fail("Could not find a material to export the texture ", indices[0], " of layer ",
+                        own.layer, " in mesh ", node.id, ".");
         pairs = {{-1, 0}};
     }
     for (const auto& [texture, material] : pairs) {
-        const auto [begin, end] = texture < 0 ? std::pair(waiting.begin(), waiting.end())
-                                              : std::equal_range(waiting.begin(), waiting.end(), texture);
+        const auto [begin, end] = texture < 0 ? std::pair(indices.begin(), indices.end())
+                                              : std::equal_range(indices.begin(), indices.end(), texture);
         for (const int i : std::span(begin, end))
-            AddTextureToEffect(AddMaterial(*own[size_t(material)], mesh), *textures[size_t(i)], channel,
-                               layer, textures[size_t(i)]->GetBlendMode());
+            AddTextureToEffect(AddMaterial(*materials[size_t(material)], mesh), *own.textures[size_t(i)],
+                               own.channel, own.layer, own.textures[size_t(i)]->GetBlendMode());
     }
     return true;
 }
