@@ -144,9 +144,11 @@ KReplacementFile::KReplacementFile(const char* name, EReplaced replaced, bool is
     }
     if (!mIsNew && !IsWritable(mName.c_str()))
         return;
+    constexpr size_t kLongestStem = 200; // the system takes 255 letters
+    const std::string stem = mName.substr(0, mName.rfind('/') + 1 + kLongestStem);
     static std::atomic<unsigned> number;
     do {
-        mTemporary = mName + '.' + std::to_string(getpid()) + '-' + std::to_string(number++);
+        mTemporary = stem + '.' + std::to_string(getpid()) + '-' + std::to_string(number++);
         mFile.mDescriptor = open(mTemporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC,
                                  mIsNew && !isPrivate ? 0666 : 0600);
     } while (!mFile.IsOpen() && errno == EEXIST);

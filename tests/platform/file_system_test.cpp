@@ -74,9 +74,11 @@ TEST(FileSystem, ReplacesAFileInOneStep)
 
     KReplacementFile device("/dev/full"), missing((folder / "no/a.txt").c_str());
     EXPECT_FALSE(device.Write("x") || device.Finish() || missing.Write("x") || missing.Finish());
+    KReplacementFile longest((folder / std::string(255, 'n')).c_str());
+    EXPECT_TRUE(longest.Write("x") && longest.Finish());
     std::vector<KFolderEntry> entries;
     EXPECT_TRUE(ListFolder((folder / "").c_str(), entries));
-    EXPECT_EQ(entries.size(), 2u);
+    EXPECT_EQ(entries.size(), 3u);
 }
 
 TEST(FileSystem, KnowsItsPlaces)
