@@ -27,13 +27,6 @@ void ComputeShapeDeformation(const KNyxMesh& mesh, KNyxVector4* points)
     }
 }
 
-void ComputeLinkDeformation(const KNyxXMatrix& global, const KNyxMesh& mesh, KNyxVector4* points)
-{
-    const KSkinDeformation skin(global, mesh);
-    for (int i = 0, count = mesh.GetControlPointsCount(); i < count; ++i)
-        points[i] = skin.Move(i, points[i]);
-}
-
 KSkinDeformation::KSkinDeformation(const KNyxXMatrix& global, const KNyxMesh& mesh)
 {
     if (mesh.GetDeformerCount(KNyxDeformer::eSkin) == 0)
@@ -116,19 +109,6 @@ void MatrixAdd(KNyxXMatrix& destination, const KNyxXMatrix& source)
     const double* added = source;
     for (int i = 0; i < 16; ++i)
         sums[i] += added[i];
-}
-
-KNyxXMatrix GetLocalPosition(const KNyxNode& node)
-{
-    return {node.LclTranslation.Get(), node.LclRotation.Get(), node.LclScaling.Get()};
-}
-
-KNyxXMatrix GetGlobalPosition(const KNyxNode& node)
-{
-    KNyxXMatrix global = GetLocalPosition(node);
-    for (const KNyxNode* above = node.GetParent(); above; above = above->GetParent())
-        global = GetLocalPosition(*above) * global;
-    return global;
 }
 
 } // namespace nyxsdk_cm_infra

@@ -14,13 +14,12 @@ class KNyxMesh;
 
 /// Adds each shape at its default weight, which is a percentage.
 void ComputeShapeDeformation(const KNyxMesh& mesh, KNyxVector4* points);
-/// Applies the mesh's first skin. The matrix is the global one of the mesh's node.
-void ComputeLinkDeformation(const KNyxXMatrix& global, const KNyxMesh& mesh, KNyxVector4* points);
 
 /// How the first skin of a mesh moves each control point. The mode of its first cluster holds for all.
 class KSkinDeformation
 {
 public:
+    /// The matrix is the global one of the mesh's node.
     KSkinDeformation(const KNyxXMatrix& global, const KNyxMesh& mesh);
 
     KNyxVector4 Move(int point, const KNyxVector4& position) const;
@@ -47,9 +46,5 @@ private:
 void MatrixScale(KNyxXMatrix& matrix, double factor);
 void MatrixAddToDiagonal(KNyxXMatrix& matrix, double value);
 void MatrixAdd(KNyxXMatrix& destination, const KNyxXMatrix& source);
-
-// From translation, rotation and scaling alone: without pivots, rotation order and limits.
-KNyxXMatrix GetLocalPosition(const KNyxNode& node);
-KNyxXMatrix GetGlobalPosition(const KNyxNode& node);
 
 } // namespace nyxsdk_cm_infra

@@ -511,7 +511,9 @@ void KNyxWriterVTS::ComputeShapeDeformation(KNyxNode*, KNyxMesh* mesh, KNyxVecto
 
 void KNyxWriterVTS::ComputeLinkDeformation(KNyxXMatrix& global, KNyxMesh* mesh, KNyxVector4* points)
 {
-    nyxsdk_cm_infra::ComputeLinkDeformation(global, *mesh, points);
+    const KSkinDeformation skin(global, *mesh);
+    for (int i = 0; i < mesh->GetControlPointsCount(); ++i)
+        points[i] = skin.Move(i, points[i]);
 }
 
 void KNyxWriterVTS::MatrixScale(KNyxXMatrix& m, double factor) { nyxsdk_cm_infra::MatrixScale(m, factor); }
@@ -520,13 +522,18 @@ void KNyxWriterVTS::MatrixAddToDiagonal(KNyxXMatrix& m, double d)
     nyxsdk_cm_infra::MatrixAddToDiagonal(m, d);
 }
 void KNyxWriterVTS::MatrixAdd(KNyxXMatrix& a, KNyxXMatrix& b) { nyxsdk_cm_infra::MatrixAdd(a, b); }
+
 KNyxXMatrix KNyxWriterVTS::GetLocalPosition(KNyxNode* node)
 {
-    return nyxsdk_cm_infra::GetLocalPosition(*node);
+    return {node->LclTranslation.Get(), node->LclRotation.Get(), node->LclScaling.Get()};
 }
+
 KNyxXMatrix KNyxWriterVTS::GetGlobalPosition(KNyxNode* node)
 {
-    return nyxsdk_cm_infra::GetGlobalPosition(*node);
+    KNyxXMatrix global = GetLocalPosition(node);
+    while ((node = node->GetParent()))
+        global = GetLocalPosition(node) * global;
+    return global;
 }
 
 } // namespace nyxsdk_cm_infra

@@ -84,6 +84,7 @@ public:
     void MatrixScale(KNyxXMatrix& matrix, double factor);
     void MatrixAddToDiagonal(KNyxXMatrix& matrix, double value);
     void MatrixAdd(KNyxXMatrix& destination, KNyxXMatrix& source);
+    // From translation, rotation and scaling alone: without pivots, rotation order and limits
     KNyxXMatrix GetLocalPosition(KNyxNode* node);
     KNyxXMatrix GetGlobalPosition(KNyxNode* node);
 

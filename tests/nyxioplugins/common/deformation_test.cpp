@@ -3,6 +3,7 @@
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/nyxioplugins/vts/vts_writer.h"
 #include "tests/scene/scene_fixture.h"
 
 namespace
@@ -59,10 +60,9 @@ TEST_F(Deformation, TheFirstClusterDecidesHowWeightsCount)
             bone->SetDefaultT(move);
         }
         skin->GetCluster(0)->SetLinkMode(mode);
-        KNyxVector4 points[] = {{1, 1, 1}, {5, 5, 5}};
-        ComputeLinkDeformation({}, *mesh, points);
-        EXPECT_EQ(points[0], expected) << mode;
-        EXPECT_EQ(points[1], KNyxVector4(5, 5, 5));
+        const KSkinDeformation deformation({}, *mesh);
+        EXPECT_EQ(deformation.Move(0, {1, 1, 1}), expected) << mode;
+        EXPECT_EQ(deformation.Move(1, {5, 5, 5}), KNyxVector4(5, 5, 5));
     }
 }
 
@@ -73,7 +73,7 @@ TEST_F(Deformation, PlainPositionsFollowTheParents)
     parent->SetDefaultR({0, 0, 90});
     KNyxNode* child = Make("child", parent);
     child->SetDefaultT({1, 0, 0});
-    EXPECT_EQ(GetGlobalPosition(*child).GetT(), KNyxVector4(0, 11, 0));
+    EXPECT_EQ(KNyxWriterVTS(*mManager, 0).GetGlobalPosition(child).GetT(), KNyxVector4(0, 11, 0));
 }
 
 } // namespace
