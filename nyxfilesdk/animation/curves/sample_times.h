@@ -43,9 +43,8 @@ public:
         return std::max(period, KTime(int64_t(GetTicks(start, stop) / 1'000'000 + 1)));
     }
 
-    /// Two keys years apart ask for more samples than any memory holds. The count is not true then.
-    bool IsTooMany() const { return mCount >= kMaxCount; }
-    /// Makes room for a key at each sample, beside those that the curve has. False when it can't be had.
+    /// Makes room for a key at each sample, beside those that the curve has. False when it can't be had: two
+    /// keys years apart ask for more samples than any memory holds.
     bool Reserve(KFCurve& curve) const
     {
         const int64_t count = int64_t(mCount) + curve.KeyGetCount();

@@ -34,10 +34,11 @@ public:
     {
         if (count + count / 2 < mSlots.size())
             return;
+        const size_t size = std::bit_ceil(count + count / 2 + 1);
         std::vector<KSlot> slots;
-        slots.reserve(std::bit_ceil(count + count / 2 + 1));
-        platform::AnnounceFilling(slots.data(), slots.capacity() * sizeof(KSlot));
-        slots.resize(slots.capacity());
+        slots.reserve(size);
+        platform::AnnounceFilling(slots.data(), size * sizeof(KSlot));
+        slots.resize(size);
         for (const KSlot& slot : std::exchange(mSlots, std::move(slots))) {
             if (slot.id != 0)
                 mSlots[FindSlot(slot.id)] = slot;

@@ -22,14 +22,8 @@ public:
     void Add(const T& value)
     {
         if (mCount == mCapacity)
-            Reserve(std::clamp<int64_t>(2 * int64_t(mCount), 4, INT_MAX - 4));
+            Grow();
         new (&mArray[mCount++]) T(value);
-    }
-    void Reserve(int64_t capacity)
-    {
-        if (capacity <= mCount || !mArray.Prepare(int(capacity)))
-            throw std::bad_alloc();
-        mCapacity = int(capacity);
     }
     /// Drops those from this count on.
     void Cut(int count) { mCount = std::min(mCount, count); }
@@ -43,6 +37,14 @@ public:
     }
 
 private:
+    void Grow()
+    {
+        const int capacity = int(std::clamp<int64_t>(2 * int64_t(mCount), 4, INT_MAX - 4));
+        if (capacity == mCount || !mArray.Prepare(capacity))
+            throw std::bad_alloc();
+        mCapacity = capacity;
+    }
+
     KArrayTemplate<T> mArray;
     int mCount = 0, mCapacity = 0;
 };
