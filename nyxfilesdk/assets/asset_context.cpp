@@ -22,6 +22,8 @@ namespace
 using namespace assets;
 
 constexpr const char* kIdProperty = "HLVRAssetReferenceID";
+/// Below a property of a proxy: the places of its sources among those that its asset holds.
+constexpr const char* kPlacesProperty = "HLVRAssetReferencePlaces";
 
 // clang-format off
 /// The forms of the references object. The first that a file has is read; the second is never written.
@@ -143,6 +145,18 @@ std::vector<KNyxProperty> GetLinkedProperties(const KNyxObject& object)
     return properties;
 }
 
+/// Whether it is connected into a property of an object that is an asset.
+bool IsHeldByAsset(const KNyxObject& object)
+{
+    const KNyxProperty root = object.GetRootProperty();
+    for (int i = 0; i < root.GetDstCount(); ++i) {
+        const KNyxProperty user = root.GetDst(i);
+        if (!user.IsRoot() && user.GetNyxObject()->FindProperty("BaseSchema").IsValid())
+            return true;
+    }
+    return false;
+}
+
 /// The object's property at the same place as another object's. What is missing is made like that one.
 KNyxProperty GetCounterpart(KNyxObject& object, const KNyxProperty& property)
 {
@@ -175,13 +189,15 @@ void TakePlaceOfProxy(KNyxObject& object, KNyxObject& proxy)
                     : !point->DisconnectDstAt(0))
                 break;
         }
+        const auto places = property.Find(kPlacesProperty).Get<KNyxValueList<int>>();
         for (int i = 0; i < point->GetSrcCount(); ++i) {
             KNyxProperty own = GetCounterpart(object, property);
             for (const eNyxPropertyFlags flag : {eFlagAnimatable, eFlagAnimated}) { // no asset tells these
                 if (property.GetFlag(flag))
                     own.ModifyFlag(flag, true);
             }
-            own.ConnectSrc(property.GetSrc(i), point->GetSrcType(i));
+            if (own.ConnectSrc(property.GetSrc(i), point->GetSrcType(i)))
+                GetPoint(own)->MoveSrcAt(own.GetSrcCount() - 1, places.Get(size_t(i)));
         }
         point->DisconnectAllSrc();
     }
@@ -232,16 +248,34 @@ void KNyx7AssetContext::Export(KNyxDocument& document, IAssetLibraryManager& lib
         return;
     ExportOptions options = {
         {KNyxIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Nyx|Embed_Asset_Extern", false)}};
-    const KReleased<IAssetLibraryExport> library(libraries.CreateExportLibrary(options));
-    if (!library)
-        return;
-    KProxies proxies;
-    for (KNyxObject* object : found.withSchema) {
-        IAssetInstance* asset = mConverter.GetAssetForObject(*object, libraries);
-        if (KString id; asset && library->AddAsset(asset, id))
-            proxies.emplace_back(
-                object, MakeObject(KString("ProxyObject_") + object->GetName(), kIdProperty, DTString, id));
+    KReleased<IAssetLibraryExport> library;
+    std::vector<std::pair<KNyxObject*, KString>> accepted; // with their ids
+    std::vector<KNyxObject*> refused;
+    // An asset brings all along that it holds. One that was refused would come back twice, so it must be on
+    // none.
+    for (bool isHeld = true; std::exchange(isHeld, false);) {
+        accepted.clear();
+        library.reset();
+        mConverter = {};
+        for (KNyxObject* object : refused)
+            mConverter.LeaveOut(*object);
+        library.reset(libraries.CreateExportLibrary(options));
+        if (!library)
+            return;
+        for (KNyxObject* object : found.withSchema) {
+            IAssetInstance* asset = mConverter.GetAssetForObject(*object, libraries);
+            if (KString id; asset && library->AddAsset(asset, id)) {
+                accepted.emplace_back(object, id);
+            } else if (asset) {
+                refused.push_back(object);
+                isHeld |= IsHeldByAsset(*object);
+            }
+        }
     }
+    KProxies proxies;
+    for (const auto& [object, id] : accepted)
+        proxies.emplace_back(
+            object, MakeObject(KString("ProxyObject_") + object->GetName(), kIdProperty, DTString, id));
 
     const nyxBlob image = Serialize(*library, libraries);
     if (image.Size() == 0)
@@ -293,11 +327,19 @@ void KNyx7AssetContext::Swap(const KProxies& proxies)
     // Assets hold the assets on their properties. All other sources go into the proxy.
     for (const auto& [object, proxy] : proxies) {
         for (const KNyxProperty& property : GetLinkedProperties(*object)) {
+            KNyxValueList<int> places;
+            bool isMixed = false;
             for (int i = 0; i < property.GetSrcCount(); ++i) {
                 const KNyxProperty source = property.GetSrc(i);
-                if (property.IsRoot() || !source.IsRoot() || !leaves(source))
+                if (property.IsRoot() || !source.IsRoot() || !leaves(source)) {
                     AddLink(inFile(source), inFile(property), GetPoint(property)->GetSrcType(i));
+                    places.Add(i);
+                } else {
+                    isMixed |= places.Size() > 0;
+                }
             }
+            if (isMixed)
+                KNyxProperty::Create(inFile(property), kPlacesProperty, DTIntegerList).Set(places);
         }
     }
 }

@@ -26,6 +26,8 @@ using KReleased = std::unique_ptr<T, KReleaser>;
 class KAssetConverter
 {
 public:
+    /// The object counts as one that is no asset.
+    void LeaveOut(KNyxObject& object) { mAssets[&object] = nullptr; }
     /// Null without a "BaseSchema" that the library knows. The handle stays the converter's.
     assets::IAssetInstance* GetAssetForObject(KNyxObject& object, assets::IAssetLibraryManager& library);
     /// Null when there is no class for the asset, which must be held.

@@ -226,6 +226,27 @@ TEST_F(EmbeddedAssets, MeshesKeepTheirMaterialsAndLightsTheirNodes)
     }
 }
 
+TEST_F(EmbeddedAssets, KeepTheirSourcesOnceAndInOrder)
+{
+    KNyxProperty glow = mScene->GetRootNode()->GetChild(0)->GetMaterial(1)->FindProperty("glow");
+    KNyxObject* plain = glow.GetSrcObject(1);
+    KNyxObject* last = KNyxTexture::Create(mScene, "last");
+    KNyxProperty::Create(last, "BaseSchema", DTString).Set(KString("texture"));
+    glow.ConnectSrcObject(last);
+    ASSERT_STREQ(SourceNames(glow), "asset plain last");
+    // The second time one is refused and stays an object of the scene.
+    for (const char* refused : {"none", "asset"}) {
+        mLibrary.refused = refused;
+        ASSERT_TRUE(Save(mScene));
+        EXPECT_STREQ(SourceNames(glow), "asset plain last");
+        KNyxScene* scene = Load();
+        EXPECT_STREQ(SourceNames(scene->GetRootNode()->GetChild(0)->GetMaterial(1)->FindProperty("glow")),
+                     "asset plain last");
+        EXPECT_EQ(scene->GetSrcObjectCount<KNyxTexture>(), 3);
+    }
+    EXPECT_EQ(plain->GetDocument(), mScene);
+}
+
 TEST_F(EmbeddedAssets, ALibraryThatFailsLosesNothing)
 {
     mLibrary.fails = true;

@@ -183,6 +183,8 @@ struct Library : IAssetLibraryManager,
     void Release() override { --gHandles; }
     bool AddAsset(IAssetInstance* asset, KString& id) override
     {
+        if (static_cast<Asset*>(asset)->name == refused)
+            return false;
         id = KString("id") + int(added.size());
         return added.emplace(id, asset).second;
     }
@@ -210,6 +212,7 @@ struct Library : IAssetLibraryManager,
     std::deque<Asset> assets;
     std::map<KString, IAssetInstance*> added;
     std::map<KString, KString> paths; // and how they were stored
+    KString refused = "none";         // the name of an asset
     bool fails = false, throws = false;
 };
 
