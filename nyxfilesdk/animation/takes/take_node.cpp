@@ -4,6 +4,7 @@
 #include "nyxfilesdk/animation/curve_nodes/curve_node_walk.h"
 #include "nyxfilesdk/animation/curve_nodes/data_type.h"
 #include "nyxfilesdk/animation/curves/sample_times.h"
+#include "nyxfilesdk/animation/takes/nested_channels.h"
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/geometry/geometry.h"
 
@@ -85,9 +86,25 @@ bool KNyxTakeNode::IsChannelAnimated(const char* node, const char* channel, KDat
     return curve && curve->KeyGetCount() > 0;
 }
 
+KString GetNewChannelName(const KNyxProperty& property)
+{
+    const KNyxObject* owner = IsNested(property) ? property.GetNyxObject() : nullptr;
+    const std::string_view name = property.GetName();
+    KNyxProperty first = owner ? owner->GetFirstProperty() : property;
+    while (first.IsValid() && first != property && first.GetName() != name)
+        first = owner->GetNextProperty(first);
+    return first == property ? KString(name) : property.GetHierarchicalName();
+}
+
 KFCurveNode* KNyxTakeNode::FindChannel(const KNyxProperty& property) const
 {
-    return mRoot && property.IsValid() ? FindChannel(property.GetName(), property.GetNyxObject()) : nullptr;
+    if (!mRoot || !property.IsValid())
+        return nullptr;
+    const KNyxObject* owner = property.GetNyxObject();
+    if (!IsNested(property))
+        return FindChannel(property.GetName(), owner);
+    KFCurveNode* channel = FindChannel(property.GetHierarchicalName(), owner);
+    return channel ? channel : FindChannel(GetNewChannelName(property), owner);
 }
 
 KFCurveNode* KNyxTakeNode::FindChannel(const char* propertyName, const KNyxObject* owner) const

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/animation/channel_names.h"
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/animation/curve_nodes/data_type.h"
+#include "nyxfilesdk/animation/takes/nested_channels.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -286,7 +287,7 @@ void KNyxTakeNodeContainer::CreateKFCurveNodeProperty(KNyxProperty& property, KN
     property.ModifyFlag(eFlagAnimated, true);
     KFCurveNode* channel = take->FindChannel(property);
     if (!channel)
-        channel = CreateChannel(*take->GetKFCurveNode(), property.GetName());
+        channel = CreateChannel(*take->GetKFCurveNode(), GetNewChannelName(property));
     ForEachComponent(*channel, property, [&](int component, double value, KFCurve& curve) {
         curve.SetValue(float(value));
         if (take == GetDefaultTakeNode())
@@ -330,7 +331,8 @@ void KNyxTakeNodeContainer::PropertyRemoved(KNyxProperty* property)
     for (const auto& take : mTakes) {
         KFCurveNode* channel = take->FindChannel(*property);
         // The local transform's channels have other names: they stay.
-        if (channel && EqualNoCase(channel->GetName(), property->GetName()))
+        if (channel && (EqualNoCase(channel->GetName(), property->GetName()) ||
+                        property->GetHierarchicalName() == channel->GetName()))
             channel->Destroy();
     }
 }

@@ -178,7 +178,7 @@ bool AppendSummary(KRecordReader& in, KSummary summary, const KNyxStreamOptionsN
     summary.currentTake =
         KNyxIOSettings::IOSettingsRef().GetStringProp(GetImportOptionPath("Current_Take_Name"), "");
     for (int i = 0; i < options.GetTakeInfoCount(); ++i)
-        summary.takes.push_back(options.GetTakeInfo(i));
+        summary.takes.push_back(*options.GetTakeInfo(i));
     KRecordWriter out(in.GetFile(), in.GetLayout(), *none, in.GetError());
     const bool isWritten = WriteSummary(out, summary, replacesLastSection);
     in.GetFile().GetError().ClearLastError();

@@ -64,6 +64,7 @@ void WriteSections(KRecordWriter& out)
     WriteConnections(out, content);
     WriteEmbeddedFiles(out);
     WriteVersion5Settings(out);
+    WriteTakesOfText(out);
 }
 
 } // namespace

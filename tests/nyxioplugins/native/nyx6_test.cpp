@@ -204,7 +204,7 @@ TEST_P(Nyx6Once, KeepsTheKeysOfEachProperty)
     constraint->AddConstraintSource(node, 30);
     addKey(constraint->FindProperty("old.Weight"), 5);
     node->SetName("new");
-    // A take has one channel for both: it is the first one's.
+    // Channels go by names, which these two share.
     for (float value = 1; const char* group : {"left", "right"})
         addKey(KNyxProperty::Create(KNyxProperty::Create(node, group, DTCompound), "bend", DTDouble),
                value++);
@@ -223,6 +223,7 @@ TEST_P(Nyx6Once, KeepsTheKeysOfEachProperty)
     };
     EXPECT_EQ(getKey(scene->GetSrcObject<KNyxConstraint>()->FindProperty("new.Weight")), 5);
     EXPECT_EQ(getKey(scene->FindNodeByName("new")->FindPropertyHierarchical("left|bend")), 1);
+    EXPECT_EQ(getKey(scene->FindNodeByName("new")->FindPropertyHierarchical("right|bend")), 2);
     EXPECT_EQ(getKey(scene->GetSrcObject<KNyxDocument>()->GetSrcObject<KNyxNode>()->Visibility), 7);
 }
 

@@ -53,10 +53,10 @@ const char* FindLocalTransform(std::string_view channelName)
     return found != std::end(kLocalTransform) ? *found : nullptr;
 }
 
-/// Channels also go by the names of properties that lie in others.
+/// Channels also go by the names of properties that lie in others, or by the whole way to them.
 KNyxProperty FindOwnProperty(const KNyxObject& object, const char* name)
 {
-    KNyxProperty property = object.FindProperty(name);
+    KNyxProperty property = object.FindPropertyHierarchical(name);
     if (property.IsValid())
         return property;
     property = object.GetFirstProperty();
@@ -467,18 +467,32 @@ void WriteTake(KRecordWriter& out, const KTake& take)
 
 // ---- Reading
 
-/// The time warps of a take while it is read. Those that no channel holds in the end go, also from the set.
+/// A time warp in a set of its scene, which it leaves when it ends: with the last channel that holds it.
+struct KTimeWarpEntry
+{
+    static void Follow(KFCurveNode* warp, KFCurveNodeEvent* event, void* data)
+    {
+        if (!(event->GetType() & KFCurveNode::eDestroyed))
+            return;
+        const std::unique_ptr<KTimeWarpEntry> entry(static_cast<KTimeWarpEntry*>(data));
+        if (entry->scene)
+            entry->set.RemoveItem(reinterpret_cast<uint64_t>(warp));
+    }
+
+    KNyxWeakPointer<KNyxScene> scene; // keeps the set
+    KSet& set;
+};
+
+/// The time warps of a take while it is read. Those that no channel holds in the end go.
 class KTimeWarps
 {
 public:
-    explicit KTimeWarps(KSet& set) : mSet(set) {}
+    KTimeWarps(KNyxScene& scene, KSet& set) : mScene(scene), mSet(set) {}
     ~KTimeWarps()
     {
         for (KFCurveNode* warp : mWarps) {
-            if (warp->DecReferenceCount() > 0)
-                continue;
-            mSet.RemoveItem(reinterpret_cast<uint64_t>(warp));
-            delete warp;
+            if (warp->DecReferenceCount() < 1)
+                delete warp;
         }
     }
 
@@ -495,6 +509,7 @@ public:
                 continue;
             mWarps.push_back(warp.get());
             warp->IncReferenceCount();
+            warp->CallbackRegister(KTimeWarpEntry::Follow, new KTimeWarpEntry{&mScene, mSet});
             mSet.Add(uint64_t(number), reinterpret_cast<uint64_t>(warp.release()));
         }
     }
@@ -510,6 +525,7 @@ public:
     }
 
 private:
+    KNyxScene& mScene;
     KSet& mSet;
     std::vector<KFCurveNode*> mWarps;
 };
@@ -583,7 +599,7 @@ public:
         mInfo.SetTakeThumbnail(ReadThumbnail(mIn));
         ReadLayerNames(mContent, mInfo);
         KSet* numbers = scene.AddTakeTimeWarpSet(mInfo.mName);
-        KTimeWarps warps(*numbers);
+        KTimeWarps warps(scene, *numbers);
         warps.Read(mContent);
         // The scene knows only of takes that some object has.
         AddTake(scene.GetRootNode());

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_writer.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
 
@@ -7,7 +8,6 @@ namespace nyxsdk_cm_infra
 {
 
 class KNyxDocumentInfo;
-class KNyxTakeInfo;
 class KTexturesInLayers;
 
 // The sections of files of versions 6 and 7, in their order. Failures are those of the field file.
@@ -30,6 +30,8 @@ void WriteConnections(KRecordWriter& out, const KDocumentContent& content,
 void WriteEmbeddedFiles(KRecordWriter& out);
 /// Light, time line and default camera of a scene, if they are wanted: in the records of version 5.
 void WriteVersion5Settings(KRecordWriter& out);
+/// The takes of a scene, and which is the current one, in texts of version 7. Other files have a summary.
+void WriteTakesOfText(KRecordWriter& out);
 
 /// What can be read without reading the scene.
 struct KSummary
@@ -42,7 +44,7 @@ struct KSummary
     int counts[std::size(kCounted)] = {};
     KNyxDocumentInfo* sceneInfo = nullptr;
     KString currentTake;
-    std::vector<const KNyxTakeInfo*> takes;
+    std::vector<KNyxTakeInfo> takes;
 };
 /// It is a section apart, after the others, in files that can have one.
 bool WriteSummary(KRecordWriter& out, const KSummary& summary, bool replacesLastSection = false);

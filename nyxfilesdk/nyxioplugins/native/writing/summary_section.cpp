@@ -1,3 +1,4 @@
+#include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
@@ -23,18 +24,37 @@ bool IsTemplate(const KNyxScene& scene)
     return false;
 }
 
-/// Those that the scene knows more of than the name, and that are selected.
-std::vector<const KNyxTakeInfo*> ListTakes(const KNyxScene& scene)
+KNyxTakeInfo MakeTakeInfo(const KNyxAnimStack& stack)
 {
-    std::vector<const KNyxTakeInfo*> takes;
+    KNyxTakeInfo info;
+    info.mName = stack.GetName();
+    info.mDescription = stack.Description.Get();
+    info.mLocalTimeSpan = stack.GetLocalTimeSpan();
+    info.mReferenceTimeSpan = stack.GetReferenceTimeSpan();
+    info.SetTakeThumbnail(stack.GetTakeThumbnail());
+    return info;
+}
+
+/// Those that the scene knows more of than the name, and that are selected. In version 7 also its stacks:
+/// takes come back as such.
+std::vector<KNyxTakeInfo> ListTakes(const KRecordWriter& out, const KNyxScene& scene)
+{
+    std::vector<KNyxTakeInfo> takes;
     KArrayTemplate<KString*> names;
     scene.FillTakeNameArray(names);
     for (const KString* name : names) {
         if (const KNyxTakeInfo* info = *name == "Default" ? nullptr : scene.GetTakeInfo(*name);
             info && info->mSelect)
-            takes.push_back(info);
+            takes.push_back(*info);
     }
     names.DeleteAndClear();
+    for (int i = 0; const auto* stack = out.Is(eVersion7) ? scene.GetSrcObject<KNyxAnimStack>(i) : nullptr;
+         ++i) {
+        const std::string_view name = stack->GetName();
+        if (!name.empty() && !scene.GetTakeInfo(KString(name)) &&
+            std::ranges::find(takes, name, &KNyxTakeInfo::mName) == takes.end())
+            takes.push_back(MakeTakeInfo(*stack));
+    }
     return takes;
 }
 
@@ -51,13 +71,13 @@ void WriteTakeList(KRecordWriter& out, const KSummary& summary)
     auto block = out.OpenBlock("Takes");
     out.Put("Version", 101);
     out.Put("Current", summary.currentTake);
-    for (const KNyxTakeInfo* info : summary.takes) {
-        auto take = out.OpenBlock("Take", info->mName);
-        if (!info->mDescription.IsEmpty())
-            out.Put("Comments", info->mDescription);
-        out.Put("LocalTime", info->mLocalTimeSpan.GetStart(), info->mLocalTimeSpan.GetStop());
-        out.Put("ReferenceTime", info->mReferenceTimeSpan.GetStart(), info->mReferenceTimeSpan.GetStop());
-        WriteThumbnail(out, info->GetTakeThumbnail());
+    for (const KNyxTakeInfo& info : summary.takes) {
+        auto take = out.OpenBlock("Take", info.mName);
+        if (!info.mDescription.IsEmpty())
+            out.Put("Comments", info.mDescription);
+        out.Put("LocalTime", info.mLocalTimeSpan.GetStart(), info.mLocalTimeSpan.GetStop());
+        out.Put("ReferenceTime", info.mReferenceTimeSpan.GetStart(), info.mReferenceTimeSpan.GetStop());
+        WriteThumbnail(out, info.GetTakeThumbnail());
     }
 }
 
@@ -71,6 +91,19 @@ void WriteVersion5Settings(KRecordWriter& out)
         out.GetFile().WriteComments(line);
     auto section = out.OpenBlock("Version5");
     WriteSceneSettings(out, *out.GetScene());
+}
+
+void WriteTakesOfText(KRecordWriter& out)
+{
+    if (!out.GetScene() || out.GetFile().IsBinary())
+        return;
+    KSummary summary;
+    summary.currentTake = out.GetScene()->GetCurrentTakeName();
+    summary.takes = ListTakes(out, *out.GetScene());
+    if (summary.currentTake.IsEmpty() && summary.takes.empty())
+        return;
+    out.PutHeadline("Takes");
+    WriteTakeList(out, summary);
 }
 
 bool WriteSummary(KRecordWriter& out, const KSummary& summary, bool replacesLastSection)
@@ -104,7 +137,7 @@ void WriteSummary(KRecordWriter& out, KNyxScene& scene, bool hasPassword)
          out.mMediaCount},
         out.Is(eVersion7) ? nullptr : scene.GetDocumentInfo(), // which has it in the header
         scene.GetCurrentTakeName(),
-        ListTakes(scene)};
+        ListTakes(out, scene)};
     KNyxIOSettings::IOSettingsRef().SetBoolProp(GetExportOptionPath("Template"), summary.isTemplate);
     WriteSummary(out, summary);
 }
