@@ -1,11 +1,12 @@
 #include "nyxfilesdk/utilities/embedded_files.h"
 
 #include "nyxfilesdk/documents/collection.h"
-#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/messages/log_message.h"
 
 #include <map>
 
@@ -21,20 +22,38 @@ KNyxEmbeddedFilesAccumulator::KNyxEmbeddedFilesAccumulator(KNyxSdkManager& manag
 class KNyxEmbeddedFilesAccumulator::KFileFinder
 {
 public:
-    explicit KFileFinder(KNyxSdkManager& manager) : mXRefs(manager.GetXRefManager()) {}
+    /// Whoever writes libraries reports what they lack by itself.
+    KFileFinder(KNyxSdkManager& manager, const KNyxObject& processed)
+        : mXRefs(manager.GetXRefManager()), mWarns(!processed.Is(KNyxLibrary::ClassId))
+    {}
 
-    /// The full path of the file; empty when there is none.
-    const KString& Find(const KString& url, const KNyxDocument* document)
+    /// The full path of the file. Empty when none can be read, which is logged.
+    const KString& Find(const KString& url, const KNyxObject& user)
     {
+        const KNyxDocument* document = user.GetDocument();
         auto [found, isNew] = mPaths.try_emplace({document, url});
+        if (!isNew)
+            return found->second;
         KString path;
-        if (isNew && mXRefs.GetResolvedUrl(url, document, path) && FileExist(path))
+        if (mXRefs.GetResolvedUrl(url, document, path) && FileExist(path))
             found->second = KFullPath(path);
+        else if (mWarns)
+            Warn(url, user);
         return found->second;
     }
 
 private:
+    static void Warn(const KString& url, const KNyxObject& user)
+    {
+        if (KNyxLogMsg* message = KNyxLogMsg::CreateWarningLogMsg(
+                "{object}: File \"{file}\" can't be read, so it is left out")) {
+            message->Add("object", user.GetName()).Add("file", url.Buffer());
+            user.EmitMessage(message);
+        }
+    }
+
     const KNyxXRefManager& mXRefs;
+    const bool mWarns;
     std::map<std::pair<const KNyxDocument*, KString>, KString> mPaths;
 };
 
@@ -51,7 +70,7 @@ void KNyxEmbeddedFilesAccumulator::AddFiles(const KNyxObject& object, KFileFinde
         const std::vector<KString> urls = KNyxXRefManager::GetUrls(property);
         for (int i = 0; i < int(urls.size()); ++i) {
             const KString& url = urls[size_t(i)];
-            const KString& path = finder.Find(url, owner->GetDocument());
+            const KString& path = finder.Find(url, *owner);
             if (path.IsEmpty())
                 continue;
             KNyxEmbeddedFileInfo& file = mFiles[path];
@@ -63,7 +82,7 @@ void KNyxEmbeddedFilesAccumulator::AddFiles(const KNyxObject& object, KFileFinde
 
 bool KNyxEmbeddedFilesAccumulator::internal_ProcessObject(KNyxObject* object)
 {
-    KFileFinder finder(*GetNyxSdkManager());
+    KFileFinder finder(*GetNyxSdkManager(), *object);
     AddFiles(*object, finder);
     auto* collection = KNyxCast<KNyxCollection>(object);
     return !collection || internal_ProcessCollection(collection);
@@ -71,7 +90,7 @@ bool KNyxEmbeddedFilesAccumulator::internal_ProcessObject(KNyxObject* object)
 
 bool KNyxEmbeddedFilesAccumulator::internal_ProcessCollection(KNyxCollection* collection)
 {
-    KFileFinder finder(*GetNyxSdkManager());
+    KFileFinder finder(*GetNyxSdkManager(), *collection);
     collection->ForEachHeld<KNyxCollection>([&](const KNyxObject& member) { AddFiles(member, finder); });
     return true;
 }

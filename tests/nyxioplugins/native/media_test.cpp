@@ -7,6 +7,7 @@
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/images/video.h"
+#include "tests/fault_injection.h"
 
 #include <fstream>
 
@@ -100,6 +101,18 @@ TEST_P(Media, AreFoundAfterTheirProjectWasMoved)
     EXPECT_STREQ(mScene->GetTexture("wood")->GetRelativeFileName(), "maps\\w.png");
     fs::remove_all(mFolder / "new/maps");
     EXPECT_EQ(GetPicture(Import(), "wood"), "old/maps/w.png");
+}
+
+TEST_P(Media, LeaveTheOriginalInUseWhereTheyFindNoRoom)
+{
+    Embed(true);
+    AddTexture("wood", "wood.png");
+    Export(mScene);
+    mScene = (KFullDisk(4), Import());
+    EXPECT_EQ(GetPicture(mScene, "wood"), "wood.png");
+    Export(mScene);
+    fs::remove(mFolder / "wood.png");
+    EXPECT_EQ(GetPicture(Import(), "wood"), "wood.png");
 }
 
 TEST_P(Media, BringALightTheGoboThatItWasGivenLast)

@@ -86,8 +86,8 @@ public:
         in.Get("Filename", file.name);
         if (auto content = in.Open("Content")) {
             KMediaFile media(folder, file.name);
-            const bool hasPlace = !media.GetName().IsEmpty();
-            if (hasPlace && ExtractContent(in, media)) {
+            const bool isExtracted = !media.GetName().IsEmpty() && ExtractContent(in, media);
+            if (isExtracted) {
                 file.path = KCleanPath(media.GetPath());
                 if (file.path != GetPathInFolder(folder, file.name))
                     file.name = media.GetName();
@@ -95,8 +95,9 @@ public:
                 in.AddNotice(KString("The embedded file \"") + file.name + "\" was not extracted");
             }
             in.CheckFile("Content");
-            if (!hasPlace)
-                return; // those who use it keep what they have
+            // Those who use it keep what they have, unless an earlier import has left it there.
+            if (!isExtracted && !FileExist(GetPathInFolder(folder, file.name)))
+                return;
         }
         if (auto consumers = in.OpenBlock("Consumers"))
             ReadConsumers(in, file);
