@@ -4,6 +4,7 @@
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/fileio/fields/field_header.h"
 #include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/io/options/io_settings.h"
@@ -30,6 +31,40 @@ struct KAnimationAlone
         false,
         GetExportOptionPath("")};
     ScopedIOSettings on{{"Animation"}, true, GetExportOptionPath("")};
+};
+
+/// A scene that connects its materials and textures takes them off each geometry without a node, unless
+/// somebody works on them. But the host may put the geometry back after the write.
+class KUnusedGeometries
+{
+public:
+    explicit KUnusedGeometries(const KNyxScene& scene)
+    {
+        for (int i = 0; auto* geometry = scene.GetSrcObject<KNyxGeometry>(i); ++i) {
+            for (int j = 0; KNyxLayer* layer = geometry->GetNode() ? nullptr : geometry->GetLayer(j); ++j) {
+                Keep(layer->GetMaterials());
+                for (int type = KNyxLayerElement::eFirstTextureChannel;
+                     type < KNyxLayerElement::eElementTypeCount; ++type)
+                    Keep(layer->GetTextures(KNyxLayerElement::ELayerElementType(type)));
+            }
+        }
+    }
+    KUnusedGeometries(const KUnusedGeometries&) = delete;
+    KUnusedGeometries& operator=(const KUnusedGeometries&) = delete;
+    ~KUnusedGeometries()
+    {
+        for (const KNyxLayerElementArray* indices : mLocked)
+            indices->ReadUnlock();
+    }
+
+private:
+    void Keep(KNyxLayerElement* element)
+    {
+        if (element && element->GetIndexArray().ReadLock() > 0)
+            mLocked.push_back(&element->GetIndexArray());
+    }
+
+    std::vector<const KNyxLayerElementArray*> mLocked;
 };
 
 } // namespace
@@ -98,8 +133,11 @@ bool KNativeWriter::Write(KNyxDocument* document, KNyxStreamOptions* options)
     {
         KTemporaryMembers members;
         members.AddLooseObjects(*document);
-        if (scene)
+        std::optional<KUnusedGeometries> unused;
+        if (scene) {
+            unused.emplace(*scene);
             PreprocessScene(*scene);
+        }
         KNyx7AssetContext assetContext(mManager);
         if (mLayout == eVersion7 && !assetContext.ExportAssetReferences(*document))
             return Fail(eInvalidDocumentHandle, "The asset library failed");

@@ -68,6 +68,7 @@ bool ReadVersion5Scene(KRecordReader& in, const KNyxStreamOptionsNyxReader* opti
     RenumberCameras(scene,
                     [&](const char* name) { return in.FindObject(in.GetNodeId(KString("::") + name)); });
     CompleteOlderScene(scene);
+    MoveTexturesToMaterials(scene);
     if (hasTakes)
         scene.SetCurrentTake(scene.GetTakeInfo(currentTake) ? currentTake : KString());
     return areTakesRead;

@@ -68,8 +68,10 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
     if (const KString folder = in.GetFile().GetMediaDirectory(false); !folder.IsEmpty())
         SetEmbeddedUrl(in, folder);
     StripDocumentNames(document);
-    if (scene)
+    if (scene) {
+        MoveTexturesToMaterials(*scene);
         PluginsReadEnd(*scene);
+    }
     return areTakesRead && !in.IsDamaged();
 }
 

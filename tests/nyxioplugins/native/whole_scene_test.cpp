@@ -42,8 +42,6 @@ const KKnownLoss kKeysInTakes =
     {"keys go from stacks to takes",                                         "^AnimCurveKFCurve .* \\| keys|take \"walk\".*: none =>"};
 const KKnownLoss kOfText =
     {"numbers have 15 digits",                                               " ~> "};
-const KKnownLoss kOfTextIn7 =
-    {"there is no summary, which names the current take",                    "current take"};
 
 #define NOT_IN_5 "(Anim\\w+|Binding\\w+|Boundary|Cache|Collection|Constraint\\w+|Container\\w*|Document|ExposureControl|GenericNode|" \
     "GeometryWeightedMap|Implementation|LayeredTexture|Library|LodGroup|Nurbs\\w+|ObjectMetaData|ProceduralGeometry|SceneEffect|" \
@@ -115,8 +113,6 @@ protected:
                          (IsVersion6() ? kOfVersion6 + KLosses{kKeysInTakes} : kOfVersion7);
         if (IsText())
             losses.push_back(kOfText);
-        if (IsText() && !IsVersion6())
-            losses.push_back(kOfTextIn7);
         return losses;
     }
 };
@@ -149,6 +145,8 @@ TEST_P(WholeScene, IsWrittenWholeWhileItsContentIsStoredAway)
 
 TEST_P(WholeScene, StaysAsItIsWhenItIsWritten)
 {
+    // A mesh without a node may still get one.
+    mScene->FindNodeByName("layered")->GetMesh()->TypedClone(mScene, KNyxObject::eCloneCopy)->SetName("bare");
     const KDescription before = Describe(*mScene);
     for (const char* version : {"", "NYX201000", "NYX200900", "NYX200611", "NYX200900v7"}) {
         mExportVersion = version;

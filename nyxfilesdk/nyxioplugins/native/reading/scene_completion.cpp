@@ -145,19 +145,6 @@ void ReindexMaterials(KNyxScene& scene)
     }
 }
 
-/// Copies take the places of materials that get textures. Nobody else knows of these, or would end them.
-void MoveTexturesToMaterials(KNyxScene& scene)
-{
-    std::vector<KNyxWeakPointer<KNyxObject>> materials;
-    for (int i = 0; auto* material = scene.GetSrcObject<KNyxSurfaceMaterial>(i); ++i)
-        materials.emplace_back(material);
-    KNyxMaterialConverter(*scene.GetNyxSdkManager()).ConnectTexturesToMaterials(scene);
-    for (KNyxObject* material : materials) {
-        if (material && !material->GetDocument())
-            material->Destroy();
-    }
-}
-
 /// Older files have the keys in takes, one curve for each property. So the properties can't go on sharing the
 /// nodes that a stack had for them.
 void SeparateAnimatedProperties(KNyxScene& scene)
@@ -294,7 +281,19 @@ void CompleteOlderScene(KNyxScene& scene)
     CompleteScene(scene);
     SeparateAnimatedProperties(scene);
     ConnectCameraBackgroundTextures(scene);
-    MoveTexturesToMaterials(scene);
+}
+
+void MoveTexturesToMaterials(KNyxScene& scene)
+{
+    // Copies take the places of materials that get textures. Nobody else knows of these, or would end them.
+    std::vector<KNyxWeakPointer<KNyxObject>> materials;
+    for (int i = 0; auto* material = scene.GetSrcObject<KNyxSurfaceMaterial>(i); ++i)
+        materials.emplace_back(material);
+    KNyxMaterialConverter(*scene.GetNyxSdkManager()).ConnectTexturesToMaterials(scene);
+    for (KNyxObject* material : materials) {
+        if (material && !material->GetDocument())
+            material->Destroy();
+    }
 }
 
 void StripDocumentNames(KNyxDocument& outermost)

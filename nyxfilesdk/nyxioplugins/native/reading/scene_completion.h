@@ -31,8 +31,10 @@ void TakeOverProducerCameras(KNyxScene& scene);
 void RenumberCameras(KNyxScene& scene, const std::function<const KNyxObject*(const char*)>& findNode = {});
 /// Textures of layers, the scaling of older nodes, the numbers of switched cameras.
 void CompleteScene(KNyxScene& scene);
-/// The same with what version 6 has in other places: materials, textures in layers, backgrounds of cameras.
+/// The same with what version 6 has in other places: materials and backgrounds of cameras.
 void CompleteOlderScene(KNyxScene& scene);
+/// Last, when all objects have their names: materials with textures in layers are copied.
+void MoveTexturesToMaterials(KNyxScene& scene);
 /// Documents in others store their objects with their own names in front.
 void StripDocumentNames(KNyxDocument& outermost);
 
