@@ -40,7 +40,6 @@ struct KDxfShape
 struct KDxfLayer
 {
     std::optional<int> color; // from the table; negative when the layer is off
-    bool isFrozen = false;
     // When entities are gathered by layer:
     std::optional<KDxfShape> shape;
     std::string name; // as the first of them spells it

@@ -28,8 +28,6 @@ enum EGroupCode : int {
     eNormalZ = 230,
 };
 
-constexpr int kFrozen = 1; // the flag of a layer
-
 // The flags of a polyface mesh, and of its two kinds of "VERTEX".
 constexpr int kPolyface = 64, kFaceVertex = 128, kPointVertex = 192;
 

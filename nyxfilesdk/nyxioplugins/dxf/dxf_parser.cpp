@@ -223,7 +223,6 @@ void KParser::ReadTables()
     std::string name; // an entry that lacks one of these has that of the entry before it
     int color = 0;
     while (IsInSection()) {
-        int flags = 0;
         const bool isTable = IsAt("TABLE"), isLayer = isLayerTable && IsAt("LAYER");
         isLayerTable &= !isTable && !IsAt("ENDTAB");
         while (NextGroup()) {
@@ -233,13 +232,9 @@ void KParser::ReadTables()
                 name = mValue;
             else if (isLayer && mCode == eColor)
                 Take(color);
-            else if (isLayer && mCode == eFlags)
-                Take(flags);
         }
-        if (isLayer && !name.empty() && !mDrawing.layers[name].color) {
+        if (isLayer && !name.empty() && !mDrawing.layers[name].color)
             mDrawing.layers[name].color = std::max(color, -INT_MAX);
-            mDrawing.layers[name].isFrozen = flags & kFrozen;
-        }
         KMemoryReserve::Checkpoint();
     }
 }

@@ -108,7 +108,7 @@ void KBuilder::AddDrawing(KNyxNode& parent, const KDxfDrawing& drawing)
             continue;
         KNyxNode& node = AddNode(parent, GetRenamed(mNames, layer.name.c_str()));
         AddMesh(node, *layer.shape);
-        if (layer.color.value_or(0) < 0 || layer.isFrozen)
+        if (layer.color.value_or(0) < 0)
             node.SetVisibility(false);
     }
 }
