@@ -39,17 +39,6 @@ void ReplaceGeometry(KNyxNode& node, KNyxGeometry& former, KNyxGeometry& geometr
     CopyPropertyConnections(former, geometry);
 }
 
-/// Elements of a geometry that only show the materials of its first node have given these to their copies.
-void ForgetShownMaterials(const KNyxNode& node, const KNyxGeometry& geometry, KNyxGeometry& copy)
-{
-    const KLoadedContent content(geometry);
-    for (int i = 0; node.GetMaterialCount() > 0 && i < geometry.GetLayerCount(); ++i) {
-        const KNyxLayerElementMaterial* materials = geometry.GetLayer(i)->GetMaterials();
-        if (materials && !materials->WasGivenMaterials())
-            copy.GetLayer(i)->GetMaterials()->GetDirectArray().Clear();
-    }
-}
-
 /// All but the first. A geometry has a take that its node lacks when nothing but shapes move in it.
 KArrayTemplate<KString> ListTakes(const KNyxNode& node, const KNyxGeometry& geometry)
 {
@@ -155,7 +144,6 @@ bool KNyxGeometryConverter::TriangulateInPlace(KNyxNode* node)
     Discard(nurb);
     if (!triangles)
         return false;
-    ForgetShownMaterials(*node, *geometry, *triangles);
     ReplaceGeometry(*node, *geometry, *triangles);
     if (!IsUsed(*geometry)) {
         if (mesh)
@@ -169,10 +157,7 @@ bool KNyxGeometryConverter::TriangulateInPlace(KNyxNode* node)
 
 bool KNyxGeometryConverter::PutInPlace(KNyxNode* node, KNyxGeometry* converted)
 {
-    if (!converted)
-        return false;
-    ForgetShownMaterials(*node, *node->GetGeometry(), *converted);
-    return CopyAnimationCurves(node, converted);
+    return converted && CopyAnimationCurves(node, converted);
 }
 
 void KNyxGeometryConverter::Discard(KNyxGeometry* copy)

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/geometry/layers/layer_element.h"
 
 #include "nyxfilesdk/geometry/content.h"
+#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 
 #include <numeric>
@@ -206,8 +207,8 @@ bool KNyxLayerElement::HasSameArrays(const KNyxLayerElement& other) const
 
 void KNyxLayerElement::CopyArraysFrom(const KNyxLayerElement& other)
 {
-    if (other.UsesDirectArray())
-        mDirectArray->CopyFrom(*other.mDirectArray);
+    if (other.UsesDirectArray() && mDirectArray->CopyFrom(*other.mDirectArray))
+        CopyShownMaterials(*mDirectArray, *other.mDirectArray);
     if (other.UsesIndexArray())
         mIndexArray->CopyFrom(*other.mIndexArray);
     KNyxLayerElement::operator=(other);

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/geometry/layers/layer_container.h"
+#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
@@ -129,6 +130,12 @@ public:
     /// hosts also read through operator[].
     bool IsGiven() const { return GetArrayCount() > 0 && !std::ranges::equal(GetEntries(), mShown); }
 
+    void ShowAs(const LayerElementArrayProxyImp& source)
+    {
+        mShown = source.mShown;
+        mShownNodeId = source.mShownNodeId;
+    }
+
     void Unlock() override
     {
         KNyxNode* node = Update();
@@ -185,6 +192,14 @@ private:
 };
 
 } // namespace
+
+void CopyShownMaterials(KNyxLayerElementArray& copy, const KNyxLayerElementArray& source)
+{
+    auto* to = dynamic_cast<LayerElementArrayProxyImp*>(copy.GetImplementation());
+    auto* from = dynamic_cast<const LayerElementArrayProxyImp*>(source.GetImplementation());
+    if (to && from && !from->IsGiven())
+        to->ShowAs(*from);
+}
 
 KNyxLayerElementMaterial::LayerElementArrayProxy::LayerElementArrayProxy(ENyxType type)
     : KNyxLayerElementArrayTemplate<KNyxSurfaceMaterial*>(type)

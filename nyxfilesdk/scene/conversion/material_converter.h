@@ -26,7 +26,8 @@ public:
     /// For readers. A material becomes several where its polygons have different textures. Textures of one
     /// channel that lie over each other become a layered texture.
     bool ConnectTexturesToMaterials(KNyxScene& scene);
-    /// For writers. Geometries that have textures in their layers stay as they are.
+    /// For writers. Geometries that have textures in their layers stay as they are. One whose nodes differ in
+    /// their materials can't be converted: layers show the same for all nodes.
     bool AssignTexturesToLayerElements(KNyxScene& scene);
 
 private:

@@ -258,7 +258,7 @@ bool KTextureAssigner::Convert(const KNyxNode& node, bool defaultsToLastMaterial
 
 bool KNyxMaterialConverter::AssignTexturesToLayerElements(KNyxScene& scene)
 {
-    KTextureAssigner assigner;
+    KTextureAssigner assigner(KTextureAssigner::eOnlyIfAlike);
     const bool isGood = assigner.Convert(scene);
     for (KNyxProperty& property : assigner.ListMovedChannels())
         property.DisconnectSrcObject(GetTexture(property));

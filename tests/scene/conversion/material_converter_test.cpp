@@ -125,6 +125,26 @@ TEST_F(MaterialConverter, GivesEachLookAMaterial)
     EXPECT_EQ(layered->GetScene(), mScene);
 }
 
+TEST_F(MaterialConverter, NodesOfOneMeshKeepTheirOwnLooks)
+{
+    mWood->FindProperty(KNyxSurfaceMaterial::sDiffuse).ConnectSrcObject(mGrain);
+    mNode->AddMaterial(mWood);
+    mOther->AddMaterial(mIron);
+    KNyxMesh* mesh = MakeMesh({mNode, mOther}, {0});
+    auto expectLooks = [&] {
+        EXPECT_STREQ(Print(mNode, mNode->GetMesh()), "wood(grain)");
+        EXPECT_STREQ(Print(mOther, mOther->GetMesh()), "iron");
+    };
+    EXPECT_FALSE(mConverter.AssignTexturesToLayerElements(*mScene));
+    expectLooks();
+
+    // The copy knows the materials of the node that the original shows.
+    EXPECT_EQ(mesh->GetLayer(0)->GetMaterials()->GetDirectArray().GetAt(0), mWood);
+    mOther->SetNodeAttribute(mesh->TypedClone(mScene, KNyxObject::eCloneCopy));
+    mScene->ConnectMaterials();
+    expectLooks();
+}
+
 TEST_F(MaterialConverter, LeavesMaterialsToOtherNodes)
 {
     for (KNyxNode* node : {mNode, mOther})
