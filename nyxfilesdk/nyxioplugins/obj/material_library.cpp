@@ -36,8 +36,7 @@ bool KObjMaterials::OpenLibrary(std::string_view names)
 
 bool KObjMaterials::Open(std::string_view name)
 {
-    const KString path(name);
-    return Read(MakeFullPathNoClean(mFolder, path)) || Read(path);
+    return Read(FindPicture(mFolder, KString(name)));
 }
 
 bool KObjMaterials::Read(const KString& path)
