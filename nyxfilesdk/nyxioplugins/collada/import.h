@@ -81,21 +81,11 @@ private:
 
     // ---- What visual scenes become
 
-    struct KNode
+    struct KNode : KColladaSurroundings
     {
         Element element;
         KNyxNode* node;
-        KNyxVector4 parentScaling{1, 1, 1};
         size_t end = 0; // in the list of nodes, of those below it
-        KNyxVector4 turn{0, 0, 0};
-        KNyxVector4 scaling{1, 1, 1}; // along its axes, with that of all nodes above
-
-        /// Cameras and lights turn about other axes than the file's node.
-        bool CanInheritByAxes() const
-        {
-            const KNyxVector4& s = parentScaling;
-            return turn.SquareLength() == 0 && s[0] * s[1] * s[2] != 0 && (s[0] != s[1] || s[1] != s[2]);
-        }
     };
     struct KInstance
     {
@@ -188,7 +178,7 @@ private:
     bool ImportScene(Element scene);
     bool ImportVisualScene(Element visualScene, KTree& tree);
     bool ImportNode(Element element, const KNode* parent, KTree& tree);
-    KColladaPlacement ImportNodeTransforms(const KNode& node);
+    KColladaPlacement ImportNodeTransforms(KNode& node);
     bool ResolveInstance(KInstance& instance);
     KNyxNode* MakeNode(Text name, KNyxNode* parent, KTree& tree);
     void AddDefaultAttribute(KNyxNode& node, Text type);

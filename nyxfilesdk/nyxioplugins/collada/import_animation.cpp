@@ -336,20 +336,22 @@ void KColladaImport::FindInheritance(const KAnimatedNode& animated, std::span<co
                                      KChannel& channel)
 {
     const KNode& first = *animated.nodes[0];
-    if (!first.CanInheritByAxes())
+    if (!first.HasUnevenScaling())
         return;
     const KNyxXMatrix atRest = KColladaMultiply(animated.chain->transforms);
     bool hasShear = KColladaHasShear(atRest), isExplained = true;
     for (size_t i = 0; i < matrices.size() / 16; ++i) {
         const KNyxXMatrix matrix = GetMatrix(matrices, i);
         hasShear |= KColladaHasShear(matrix);
-        isExplained &= !KColladaHasShear(KColladaTakeOutScaling(matrix, first.parentScaling));
+        isExplained &= !KColladaHasShear(first.TakeOutScaling(matrix));
     }
     if (first.node->InheritType.Get() != eRrSs && !(hasShear && isExplained))
         return;
     channel.inheritsByAxes = &first;
+    for (KChannel::KCurve& curve : channel.curves)
+        curve.component = int(curve.column % 3); // also of the scaling of a turned node
     for (const KNode* node : animated.nodes)
-        KColladaPlacement(atRest, node->parentScaling, node->scaling, mReport).ApplyTo(*node->node);
+        KColladaPlacement(atRest, *node, mReport).ApplyTo(*node->node);
 }
 
 void KColladaImport::FindCurves(const KTarget& target, KChannel& channel)
@@ -495,8 +497,7 @@ void KColladaImport::FillCurves(const KChannel& channel, const KSampler& sampler
 {
     const std::vector<KKey> allKeys = SortKeys(sampler.seconds);
     auto makePlacement = [&, node = channel.inheritsByAxes](const KNyxXMatrix& matrix) {
-        return node ? KColladaPlacement(matrix, node->parentScaling, node->scaling, mReport)
-                    : KColladaPlacement(matrix, mReport);
+        return node ? KColladaPlacement(matrix, *node, mReport) : KColladaPlacement(matrix, mReport);
     };
     const std::vector<double> decomposed =
         channel.isMatrix ? Decompose(sampler.values, allKeys, makePlacement) : std::vector<double>();

@@ -197,7 +197,7 @@ bool KColladaImport::ImportNode(Element element, const KNode* parent, KTree& tre
     KNyxNode* made = MakeNode(id.empty() ? KColladaGetAttribute(element, "name") : id,
                               parent ? parent->node : nullptr, tree);
     KNode& node =
-        tree.nodes.emplace_back(KNode{element, made, parent ? parent->scaling : KNyxVector4(1, 1, 1)});
+        tree.nodes.emplace_back(KNode{{parent ? parent->scaling : KNyxVector4(1, 1, 1)}, element, made});
     // A node holds one instance, and none whose turn would turn others too.
     const std::span instances = std::span(tree.instances).subspan(firstInstance);
     bool holdsInstance = false;
@@ -225,18 +225,18 @@ bool KColladaImport::ImportNode(Element element, const KNode* parent, KTree& tre
     return true;
 }
 
-KColladaPlacement KColladaImport::ImportNodeTransforms(const KNode& node)
+KColladaPlacement KColladaImport::ImportNodeTransforms(KNode& node)
 {
     const KColladaChain chain(node.element);
     const KNyxXMatrix product = KColladaMultiply(chain.transforms);
     const KColladaPlacement bySids(chain.transforms);
     if (KColladaIsSameMatrix(product, bySids.GetMatrix()))
         return bySids;
-    if (!node.CanInheritByAxes() || !KColladaHasShear(product) ||
-        KColladaHasShear(KColladaTakeOutScaling(product, node.parentScaling)))
+    if (!node.HasUnevenScaling() || !KColladaHasShear(product) ||
+        KColladaHasShear(node.TakeOutScaling(product)))
         return {product, mReport};
-    const double sign = KgeRMatrixDeterminant(product) < 0 ? -1 : 1;
-    return {product, node.parentScaling, node.parentScaling * sign, mReport};
+    node.scaling = node.parentScaling * (KgeRMatrixDeterminant(product) < 0 ? -1 : 1);
+    return {product, node, mReport};
 }
 
 /// Leaves the instance without an attribute when its url leads nowhere.

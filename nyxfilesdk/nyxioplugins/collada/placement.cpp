@@ -108,9 +108,9 @@ int KColladaGetAxis(const KColladaTransform& rotation, double sign)
 
 bool KColladaHasShear(const KNyxXMatrix& matrix) { return KColladaPlacement(matrix).LosesShearOf(matrix); }
 
-KNyxXMatrix KColladaTakeOutScaling(const KNyxXMatrix& matrix, const KNyxVector4& parentScaling)
+KNyxXMatrix KColladaSurroundings::TakeOutScaling(const KNyxXMatrix& matrix) const
 {
-    KNyxXMatrix result = matrix;
+    KNyxXMatrix result = matrix * MakeRotation(turn).Inverse();
     for (int row = 0; row < 3; ++row) {
         for (int axis = 0; axis < 3; ++axis)
             result[row][axis] *= parentScaling[axis];
@@ -168,18 +168,22 @@ KColladaPlacement::KColladaPlacement(const KNyxXMatrix& matrix, KColladaReport& 
         report.WarnOnce(kColladaNoSkew);
 }
 
-KColladaPlacement::KColladaPlacement(const KNyxXMatrix& matrix, const KNyxVector4& parentScaling,
-                                     const KNyxVector4& wholeScaling, KColladaReport& report)
+KColladaPlacement::KColladaPlacement(const KNyxXMatrix& matrix, const KColladaSurroundings& node,
+                                     KColladaReport& report)
 {
     KNyxVector4 signs;
     for (int axis = 0; axis < 3; ++axis)
-        signs[axis] = std::copysign(1, wholeScaling[axis]);
-    KNyxXMatrix turned = KColladaTakeOutScaling(matrix, parentScaling);
+        signs[axis] = std::copysign(1, node.scaling[axis]);
+    KNyxXMatrix turned = node.TakeOutScaling(matrix);
     KgeMatrixScaleRows(turned, turned, signs);
     *this = KColladaPlacement(turned, report);
     for (int axis = 0; axis < 3; ++axis)
-        scaling[axis] *= signs[axis] / parentScaling[axis];
+        scaling[axis] *= signs[axis] / node.parentScaling[axis];
     inheritType = eRrSs;
+    if (node.turn.SquareLength() != 0) {
+        rotation = (MakeRotation(rotation) * MakeRotation(node.turn)).GetR();
+        postRotation = node.turn;
+    }
 }
 
 void KColladaPlacement::Decompose(const KNyxXMatrix& matrix)
@@ -232,7 +236,7 @@ KNyxVector4 KColladaPlacement::GetWholeScaling(const KNyxVector4& parentScaling)
 
 void KColladaPlacement::Turn(const KNyxVector4& turn)
 {
-    if (turn.SquareLength() == 0)
+    if (turn.SquareLength() == 0 || inheritType == eRrSs)
         return;
     const KNyxXMatrix matrix = MakeRotation(turn);
     postRotation = postRotation.SquareLength() == 0 ? turn : (matrix * MakeRotation(postRotation)).GetR();

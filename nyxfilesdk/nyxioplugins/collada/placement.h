@@ -28,9 +28,24 @@ int KColladaGetAxis(const KColladaTransform& rotation, double sign = 1);
 
 /// Whether translation, rotation and scaling alone can't give the matrix.
 bool KColladaHasShear(const KNyxXMatrix& matrix);
-/// The matrix as it is without the scaling of the nodes above. A turned node that inherits this along its own
-/// axes, as "RrSs" says, has shear in its matrix and none in this one.
-KNyxXMatrix KColladaTakeOutScaling(const KNyxXMatrix& matrix, const KNyxVector4& parentScaling);
+
+/// What a node's local matrix does not tell of its place.
+struct KColladaSurroundings
+{
+    KNyxVector4 parentScaling{1, 1, 1}; // of all nodes above, along the axes of its parent
+    KNyxVector4 turn{0, 0, 0};          // from KColladaGetTurn
+    KNyxVector4 scaling{1, 1, 1};       // its own with that above
+
+    /// Below an uneven scaling a turned node that inherits this along its own axes, as "RrSs" says, has shear
+    /// in its matrix. This is the matrix without the scaling, which then has none.
+    KNyxXMatrix TakeOutScaling(const KNyxXMatrix& matrix) const;
+    /// Whether that makes a difference, and is possible.
+    bool HasUnevenScaling() const
+    {
+        const KNyxVector4& s = parentScaling;
+        return s[0] * s[1] * s[2] != 0 && (s[0] != s[1] || s[1] != s[2]);
+    }
+};
 
 /// What gives a node its local matrix.
 struct KColladaPlacement
@@ -43,10 +58,9 @@ struct KColladaPlacement
     explicit KColladaPlacement(const KNyxXMatrix& matrix);
     /// The same, with a warning for a shear that shows.
     KColladaPlacement(const KNyxXMatrix& matrix, KColladaReport& report);
-    /// The same for a node that inherits the scaling above it along its own axes. Of the whole scaling only the
-    /// signs count: nodes below may rely on them.
-    KColladaPlacement(const KNyxXMatrix& matrix, const KNyxVector4& parentScaling,
-                      const KNyxVector4& wholeScaling, KColladaReport& report);
+    /// For a node that inherits the scaling above it along its own axes. It is turned already, and its
+    /// scaling keeps its signs, since nodes below rely on them.
+    KColladaPlacement(const KNyxXMatrix& matrix, const KColladaSurroundings& node, KColladaReport& report);
 
     /// Whether it was made from that matrix and has not all of it.
     bool LosesShearOf(const KNyxXMatrix& matrix) const;

@@ -257,6 +257,7 @@ TEST_F(ColladaWriter, GivesEachNodeItsPlaceAtEachFrame)
     turned->SetDefaultR({0, 0, 0});
     turned->SetDefaultS({1, 1, 2});
     add("turnedAgain", turned);
+    add("turnedCamera", uneven, KNyxCamera::Create(mScene, ""));
     KNyxNode* camera = add("camera", nullptr, KNyxCamera::Create(mScene, ""));
     camera->SetRotationActive(true);
     camera->SetPostRotation(kSource, {10, 20, 30});
