@@ -185,6 +185,7 @@ void FillScene(KNyxScene* scene, const KTemporaryFolder& folder)
     camera->FieldOfView.Set(50);
     Animate(AddNode(root, "eye", camera, {-30, 5, 2}, {0, 15, -10})->LclRotation, 1, -20);
     AddNode(root, "spy", camera, {9, 9, 9}, {0, 0, 0})->SetTarget(house);
+    AddNode(house, "inside", camera, {0, 5, 1}, {10, 20, 30});
 }
 
 // ---- What it shows, told without regard to how a format arranges it

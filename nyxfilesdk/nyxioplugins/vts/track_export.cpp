@@ -83,6 +83,26 @@ struct KSampler
     KChannels t, r, s;
 };
 
+/// From a node's parent to a point along one of the node's axes. As that point scales with the parent, it may
+/// lie in another direction there.
+KNyxVector4 GetPointAhead(const KExport& state, KNyxNode& node, KTime time, const KSample& sample, int axis,
+                          double distance)
+{
+    KNyxVector4 direction = sample.rotation.GetRow(axis);
+    if (KNyxNode* parent = node.GetParent()) {
+        const auto getGlobal = [&](KNyxNode& n) -> KNyxXMatrix {
+            return state.options.animation ? n.GetGlobalFromCurrentTake(time) : n.GetGlobalFromDefaultTake();
+        };
+        KNyxXMatrix above = getGlobal(*parent);
+        KgeMatrixSetT(above, 0, 0, 0);
+        KNyxVector4 seen = above.Inverse().MultT(getGlobal(node).GetRow(axis));
+        seen.Normalize();
+        if (std::fabs(KgeRMatrixDeterminant(above)) > 1e-12 && seen.SquareLength() > 0)
+            direction = seen;
+    }
+    return sample.translation + direction * distance;
+}
+
 /// The loop of all tracks: sets the headers, and calls the function with each frame and its time.
 template <class Function>
 bool ForEachFrame(uint32_t count, std::initializer_list<keyheadervts*> tracks, Function function)
@@ -254,7 +274,7 @@ kfspotvts* KNyxWriterVTS::ConvSpotlightNodeNYtoVTS(KNyxNode* node)
         m->colors[i] = ToColor(color(time));
         m->hotspots[i] = m->falloffs[i] = float(cone(time));
         if (isFree)
-            m->tpositions[i] = ToFile(sample.translation - sample.rotation.GetRow(1) * kTargetDistance);
+            m->tpositions[i] = ToFile(GetPointAhead(*mExport, *node, time, sample, 1, -kTargetDistance));
     });
     return m.Take();
 }
@@ -280,7 +300,7 @@ kfcameravts* KNyxWriterVTS::ConvCameraNodeNYtoVTS(KNyxNode* node)
         m->fovs[i] = float(fieldOfView(time));
         m->rolls[i] = float(bank + roll(time));
         if (isFree)
-            m->tpositions[i] = ToFile(sample.translation + sample.rotation.GetRow(0) * kTargetDistance);
+            m->tpositions[i] = ToFile(GetPointAhead(*mExport, *node, time, sample, 0, kTargetDistance));
     });
     return m.Take();
 }
