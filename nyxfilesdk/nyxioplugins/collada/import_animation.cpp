@@ -519,11 +519,21 @@ void KColladaImport::FillCurves(const KChannel& channel, const KSampler& sampler
         if (!curve)
             continue;
 
+        // Other animations may have moved it, at other times.
         const KFCurveModification modification(*curve);
-        curve->KeyClear();
-        if (!curve->InitBuffers(int(keys.size())))
+        int first = curve->KeyGetCount();
+        KFCurve later;
+        if (first > 0 && curve->KeyGetTime(first - 1) >= keys.front().time) {
+            if (keys.back().time < curve->KeyGetTime(0))
+                later.CopyFrom(*curve);
+            else
+                mReport.WarnOnce("several animations move the same at one time. Only the last will be read.");
+            curve->KeyClear();
+            first = 0;
+        }
+        if (!curve->InitBuffers(first + int(keys.size()) + later.KeyGetCount()))
             throw std::bad_alloc();
-        for (int i = 0; const KKey& key : keys) {
+        for (int i = first; const KKey& key : keys) {
             const size_t name =
                 channel.isMatrix || names.size() == sampler.seconds.size() ? key.place : valuePlace(key);
             const unsigned interpolation = names.empty()         ? eInterpolationLinear
@@ -535,11 +545,14 @@ void KColladaImport::FillCurves(const KChannel& channel, const KSampler& sampler
                                                                           : eTangentAuto;
             curve->KeySet(i++, key.time, float(values[valuePlace(key)] + offset), interpolation, mode);
         }
-        for (int i = 0; hasTangents && i < curve->KeyGetCount(); ++i) {
-            const size_t place = channel.isMatrix ? keys[size_t(i)].place : valuePlace(keys[size_t(i)]);
+        for (int i = first; hasTangents && i < curve->KeyGetCount(); ++i) {
+            const KKey& key = keys[size_t(i - first)];
+            const size_t place = channel.isMatrix ? key.place : valuePlace(key);
             SetTangents(*curve, i, sampler.inTangents.empty() ? nullptr : &sampler.inTangents[place],
                         sampler.outTangents.empty() ? nullptr : &sampler.outTangents[place]);
         }
+        for (int i = 0; i < later.KeyGetCount(); ++i)
+            curve->KeySet(curve->KeyGetCount(), &later, i);
 
         const KTimeSpan before = mAnimationTimeSpan.value_or(KTimeSpan(keys.front().time, keys.back().time));
         mAnimationTimeSpan = {std::min(before.GetStart(), keys.front().time),

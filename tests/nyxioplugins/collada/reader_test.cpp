@@ -513,6 +513,22 @@ TEST_F(ColladaReader, AnimatesNodesOnlyAsTheirChainsMove)
         EXPECT_EQ(Node("n")->GetGlobalFromCurrentTake(Seconds(1)).MultT({1, 0, 0}), point);
     }
 
+    // One after the other, in any order, and at the same time.
+    const string late = Source("late", "2 3", 2) + "<sampler id='b'><input semantic='INPUT' source='#late'/>"
+                                                   "<input semantic='OUTPUT' source='#v'/></sampler>",
+                 channel = "<channel source='#b' target='n/t.X'/>";
+    for (const bool isFirst : {true, false}) {
+        string animation = Animation("n/t.X", "4 7", 2, 1, late);
+        animation.insert(isFirst ? animation.find("<channel") : animation.rfind("</animation>"), channel);
+        ASSERT_TRUE(Read(File("<node id='n'>" + move + "</node>", animation)));
+        EXPECT_EQ(Details(), "");
+        for (const int second : {0, 1, 2, 3})
+            EXPECT_EQ(Node("n")->GetLocalTFromCurrentTake(Seconds(second))[0], second % 2 ? 7 : 4);
+    }
+    const string twice = Animation("n/t.X", "4 7", 2, 1, "<channel source='#a' target='n/t.X'/>");
+    ASSERT_TRUE(Read(File("<node id='n'>" + move + "</node>", twice)));
+    EXPECT_THAT(Details(), HasSubstr("Only the last will be read"));
+
     // Three quarter turns.
     ASSERT_TRUE(Read(File("<node id='n'>" + matrix + "</node>",
                           Animation("n/m",
