@@ -6,6 +6,19 @@
 
 namespace nyxsdk_cm_infra
 {
+namespace
+{
+
+/// The beginning of a text, without half a character at its end.
+std::string_view Cut(std::string_view text, size_t most)
+{
+    constexpr int kMask = 0xC0, kWithinCharacter = 0x80;
+    while (most > 0 && most < text.size() && (text[most] & kMask) == kWithinCharacter)
+        --most;
+    return text.substr(0, most);
+}
+
+} // namespace
 
 KString KPictureCopies::Add(const KNyxTexture& texture) { return Add(GetPictureName(texture)); }
 
@@ -54,9 +67,9 @@ KString KPictureCopies::MakeName(const KString& name, int number) const
     }
     const KString digits = number > 0 ? KString(number) : KString();
     if (mNames == eShortNames && name.GetLen() + digits.GetLen() > kShortName) {
-        extension = extension.substr(0, kShortName - std::max<size_t>(digits.GetLen(), 1));
+        extension = Cut(extension, kShortName - std::max<size_t>(digits.GetLen(), 1));
         const size_t room = std::min(kShortStem, kShortName - extension.size());
-        stem = stem.substr(0, room - std::min(room, digits.GetLen()));
+        stem = Cut(stem, room - std::min(room, digits.GetLen()));
     }
     return KString(stem) + digits + extension;
 }

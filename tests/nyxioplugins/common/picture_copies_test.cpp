@@ -25,6 +25,7 @@ TEST_F(PictureCopies, NamesAreShortUniqueAndNeverThoseOfOtherFiles)
                                                          {"LONG.PIC.PNG", "LONG.PI2.PNG"},
                                                          {"long.picture.png", "long.pic.png"},
                                                          {"a_long_one.tiff", "a_long_.tiff"},
+                                                         {"sieben_öl.png", "sieben_.png"},
                                                          {"link.png", "link1.png"},
                                                          {"out.vts", "out1.vts"}};
     for (const auto& [source, name] : cases) {
