@@ -22,7 +22,8 @@ public:
 /// The listeners of the document hear of it, and then the plug-ins of its manager.
 NYXSDK_API void EmitDocumentEvent(KNyxDocument& document, const knyxevents::KNyxEventBase& event);
 
-// Readers and writers send these before they change or write a document, and after they succeeded.
+// Readers and writers send these before they change or write a document, and after they succeeded. The
+// native writers before version 7 send the last one after a failure, too.
 
 class NYXSDK_API KNyxEventPreImport : public KNyxDocumentEvent<KNyxEventPreImport>
 {

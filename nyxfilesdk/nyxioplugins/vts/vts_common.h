@@ -74,6 +74,14 @@ private:
     Record* mRecord;
 };
 
+/// Calls the function at the end of its scope.
+template <class Function>
+struct KAtEnd
+{
+    ~KAtEnd() { function(); }
+    Function function;
+};
+
 /// One line of a message: how many objects something holds for, and the first of them.
 class KNotice
 {

@@ -236,8 +236,7 @@ bool KNyxReaderVTS::Read(KNyxDocument* document, KNyxStreamOptions*)
     ClearMessage();
     mImport = std::make_unique<KImport>();
 
-    const std::unique_ptr<KNyxReaderVTS, decltype([](KNyxReaderVTS* reader) { reader->CleanupRead(); })>
-        cleanup(this);
+    const KAtEnd cleanUp{[this] { CleanupRead(); }};
     EmitDocumentEvent(*scene, KNyxEventPreImport(scene));
     const bool isRead = ReadScene(*scene);
     const KImport& import = *mImport;
@@ -276,14 +275,12 @@ bool KNyxReaderVTS::ReadScene(KNyxScene& scene)
         return false;
     ConnectMapsOfUnusedMaterials(import);
     // A material whose place a copy with textures takes is in no scene any more.
-    const std::unique_ptr<KImport, decltype([](KImport* done) {
-                              for (const KImport::KMaterial& entry :
-                                   std::exchange(done->materialsOfFile, {})) {
-                                  if (entry.material->GetDstObjectCount() == 0)
-                                      entry.material->Destroy();
-                              }
-                          })>
-        replacedMaterials(&import);
+    const KAtEnd destroyReplaced{[&] {
+        for (const KImport::KMaterial& entry : std::exchange(import.materialsOfFile, {})) {
+            if (entry.material->GetDstObjectCount() == 0)
+                entry.material->Destroy();
+        }
+    }};
     KNyxMaterialConverter(mManager).ConnectTexturesToMaterials(scene);
     return true;
 }

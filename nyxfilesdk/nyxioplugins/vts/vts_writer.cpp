@@ -372,8 +372,7 @@ bool KNyxWriterVTS::Write(KNyxDocument* document, KNyxStreamOptions*)
         return false;
     ClearErrorsvts();
     mError.ClearLastError();
-    const std::unique_ptr<KNyxWriterVTS, decltype([](KNyxWriterVTS* writer) { writer->FileClose(); })> closer(
-        this);
+    const KAtEnd close{[this] { FileClose(); }};
     EmitDocumentEvent(*scene, KNyxEventPreExport(scene));
     if (!WriteScene(*scene))
         return false;
