@@ -476,6 +476,25 @@ TEST_P(Nyx5, PassesOverLiveVideo)
               0);
 }
 
+TEST_P(Nyx5, KeepsTheBoundsOfActiveLimits)
+{
+    KNyxNodeLimits& knee = AddNode("knee")->GetLimits();
+    knee.SetRotationLimitActive(true);
+    knee.mRotationLimits.SetLimitMin({-10, 0, 0});
+    knee.mRotationLimits.SetLimitMax({140, 0, 7});
+    knee.mRotationLimits.SetLimitMinActive(true, true, false);
+    knee.mRotationLimits.SetLimitMaxActive(true, true, false);
+    AddNode("hip")->GetLimits().SetRotationLimitActive(true);
+    const KNyxScene* scene = ThereAndBack();
+    const KNyxLimits& read = scene->FindNodeByName("knee")->GetLimits().mRotationLimits;
+    bool x, y, z;
+    read.GetLimitMaxActive(x, y, z);
+    EXPECT_TRUE(x && y && !z);
+    EXPECT_EQ(read.GetLimitMin()[0], -10);
+    EXPECT_EQ(read.GetLimitMax()[0], 140);
+    EXPECT_FALSE(scene->FindNodeByName("hip")->GetLimits().mRotationLimits.GetLimitSomethingActive());
+}
+
 TEST_P(Nyx5, WarnsOfEachKindOfLoss)
 {
     KNyxNode* node = AddNode("a");

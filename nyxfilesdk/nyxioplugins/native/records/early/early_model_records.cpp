@@ -95,11 +95,56 @@ KLimits ViewLimits(const KNyxNode& node)
     return KLimits(const_cast<KNyxNodeLimits*>(&KNyxNode_internal::KNyxNodeData::GetTransform(node).mLimits));
 }
 
-/// Readers take one value for both ends of a range.
 bool HasRanges(const KNyxNode& node)
 {
     const KLimits limits = ViewLimits(node);
     return std::ranges::any_of(kLimitTypes, [&](auto type) { return limits.GetEnable(type); });
+}
+
+/// Bounds hold without that, too.
+bool HasInactiveRanges(const KNyxNode& node)
+{
+    const KLimits limits = ViewLimits(node);
+    return std::ranges::any_of(kLimitTypes,
+                               [&](auto type) { return limits.GetEnable(type) && limits.GetAuto(type); });
+}
+
+/// A file switches all bounds of a limit at once. One that is off lies this far away.
+constexpr double kNoBound = 1e9;
+
+auto& GetLimits(auto& limits, KLimits::ELimitType type)
+{
+    return type == KLimits::eT   ? limits.mTranslationLimits
+           : type == KLimits::eR ? limits.mRotationLimits
+                                 : limits.mScalingLimits;
+}
+
+enum class EBound { eMin, eMax };
+
+KNyxVector4 GetBounds(const KNyxLimits& limits, EBound bound)
+{
+    const bool isMin = bound == EBound::eMin;
+    KNyxVector4 values = isMin ? limits.GetLimitMin() : limits.GetLimitMax();
+    bool isOn[3];
+    (limits.*(isMin ? &KNyxLimits::GetLimitMinActive : &KNyxLimits::GetLimitMaxActive))(isOn[0], isOn[1],
+                                                                                        isOn[2]);
+    for (int axis = 0; axis < 3 && limits.GetLimitSomethingActive(); ++axis)
+        values[axis] = isOn[axis] ? values[axis] : isMin ? -kNoBound : kNoBound;
+    return values;
+}
+
+/// Without them, the default value stands for both.
+void TakeBounds(KRecordReader& in, KLimits::ELimitType type, KNyxLimits& limits)
+{
+    const KNyxVector4 min = GetLimit(in, type, "Min"), max = GetLimit(in, type, "Max");
+    const double neutral = GetNeutralValue(type);
+    const KNyxVector4 none(neutral, neutral, neutral);
+    if (!limits.GetLimitSomethingActive() || (min == none && max == none))
+        return;
+    limits.SetLimitMin(min);
+    limits.SetLimitMax(max);
+    limits.SetLimitMinActive(min[0] > -kNoBound, min[1] > -kNoBound, min[2] > -kNoBound);
+    limits.SetLimitMaxActive(max[0] < kNoBound, max[1] < kNoBound, max[2] < kNoBound);
 }
 
 bool HasOwnMotionRules(const KNyxNode& node)
@@ -489,8 +534,9 @@ void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted)
     warnOfFirst(written, "version 5 has no pivots and no orders of rotation", [&](const KNyxNode* node) {
         return !isConverted && HasPivots(*node, KNyxNode::eSourceSet) && !HasPropertyBlock(out, *node);
     });
-    warnOfFirst(written, "version 5 has no ranges of limits",
-                [&](const KNyxNode* node) { return HasRanges(*node) && !HasPropertyBlock(out, *node); });
+    warnOfFirst(written, "version 5 has no bounds of limits that are not active", [&](const KNyxNode* node) {
+        return HasInactiveRanges(*node) && !HasPropertyBlock(out, *node);
+    });
     warnOfFirst(
         written, "version 5 has one way to inherit scaling and one to blend rotations",
         [&](const KNyxNode* node) { return HasOwnMotionRules(*node) && !HasPropertyBlock(out, *node); });
@@ -575,10 +621,12 @@ void WriteLimits(KRecordWriter& out, const char* name, KNyxNode& node)
     }
     for (KLimits::ELimitType type : active)
         out.Put(GetLimitName(type, "Enable"), limits.GetEnable(type));
-    for (auto [valueName, get] : {std::pair("Default", &KLimits::GetDefault),
-                                  std::pair("Min", &KLimits::GetMin), std::pair("Max", &KLimits::GetMax)}) {
+    for (KLimits::ELimitType type : active)
+        PutLimit(out, type, "Default", limits.GetDefault(type));
+    const KNyxNodeLimits& own = KNyxNode_internal::KNyxNodeData::GetTransform(node).mLimits;
+    for (auto [boundName, bound] : {std::pair("Min", EBound::eMin), std::pair("Max", EBound::eMax)}) {
         for (KLimits::ELimitType type : active)
-            PutLimit(out, type, valueName, (limits.*get)(type));
+            PutLimit(out, type, boundName, GetBounds(GetLimits(own, type), bound));
     }
     if (limits.GetAuto(KLimits::eR))
         return;
@@ -598,6 +646,7 @@ void ReadLimits(KRecordReader& in, const char* name, KNyxNode& node)
             limits.SetAuto(type, file.FieldReadI(GetLimitName(type, "Auto"), 1));
             limits.SetEnable(type, file.FieldReadI(GetLimitName(type, "Enable")));
             limits.SetDefault(type, GetLimit(in, type, "Default"));
+            TakeBounds(in, type, GetLimits(node.GetLimits(), type));
         }
         limits.SetRotationType(file.FieldReadI("RType", 1) ? KLimits::eEuler : KLimits::eSpherical);
         limits.SetRotationAxis(GetLimit(in, KLimits::eR, "Axis"));
