@@ -13,9 +13,9 @@ namespace
 
 using Element = KNyxLayerElement;
 
-// Each mesh gets a whole list of the file while the copies together have no more entries than this.
-constexpr int64_t kSparePoints = 1'000'000;
-constexpr int64_t kSpareUVs = 16'000'000; // for files with few points
+// Each mesh gets a whole list of the file while the copies together have no more entries than this. Writers
+// store them all, so with more a file would grow manyfold from one conversion to the next.
+constexpr int64_t kSpareEntries = 10'000;
 
 int64_t CountCopies(const KObjContent& content, int count)
 {
@@ -75,9 +75,9 @@ void KObjMeshBuilder::KSelection::Copy(const KGrowingArray<T>& list, T* target) 
 
 KObjMeshBuilder::KObjMeshBuilder(KObjContent& content, KObjMaterials& materials)
     : mContent(content), mMaterials(materials), mIsOnlyGroup(content.groups.size() == 1),
-      mPoints(content.points.GetCount(), CountCopies(content, content.points.GetCount()) <= kSparePoints),
+      mPoints(content.points.GetCount(), CountCopies(content, content.points.GetCount()) <= kSpareEntries),
       mUVs(content.uvs.GetCount(),
-           mPoints.IsAll() && CountCopies(content, content.uvs.GetCount()) <= kSpareUVs)
+           mPoints.IsAll() && CountCopies(content, content.uvs.GetCount()) <= kSpareEntries)
 {}
 
 bool KObjMeshBuilder::Build(KObjMesh& group, KNyxNode& node)

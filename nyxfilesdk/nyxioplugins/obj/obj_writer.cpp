@@ -27,9 +27,34 @@ public:
 private:
     using KCorner = KBakedMesh::KCorner;
 
-    // Each returns the count of its lines.
-    int64_t WriteUVs(const KBakedMesh& mesh);
-    int64_t WriteNormals(const KBakedMesh& mesh);
+    /// The lines of one kind in the file, which are numbered from 1.
+    template <class T>
+    struct KLines
+    {
+        /// False when the mesh has the lines of the one before. Groups that were read from one file do: each
+        /// has all its entries, and uses some.
+        bool Begin(const std::vector<T>& values, bool usesAll)
+        {
+            if (!usesAll && values == shared)
+                return false;
+            Begin();
+            next += int64_t(values.size());
+            if (!usesAll)
+                shared = values;
+            return true;
+        }
+        void Begin()
+        {
+            first = next;
+            shared.clear();
+        }
+
+        int64_t first = 1, next = 1; // of the mesh that is being written, and behind it
+        std::vector<T> shared;
+    };
+
+    void WriteUVs(const KBakedMesh& mesh);
+    void WriteNormals(const KBakedMesh& mesh, bool usesAllPoints);
     void WriteFaces(const KBakedMesh& mesh);
     void WriteVector(const char* keyword, const KNyxVector4& v)
     {
@@ -45,63 +70,80 @@ private:
 
     KTextWriter& mOut;
     KObjMaterialWriter* mMaterials;
-    int64_t mFirstPoint = 1, mFirstUV = 1, mFirstNormal = 1; // of the mesh that is being written
-    const KString* mUsedName = nullptr;                      // within that mesh
+    KLines<KNyxVector4> mPoints, mNormals;
+    KLines<KNyxVector2> mUVs;
+    const KString* mUsedName = nullptr; // within the mesh that is being written
 };
+
+/// Whether the corners have every entry of a list.
+bool UseAll(const KBakedMesh& mesh, int KBakedMesh::KCorner::*kind, size_t count)
+{
+    std::vector<bool> isUsed(count);
+    for (const KBakedMesh::KCorner& corner : mesh.corners) {
+        if (const int entry = corner.*kind; entry >= 0 && !isUsed[size_t(entry)]) {
+            isUsed[size_t(entry)] = true;
+            --count;
+        }
+    }
+    return count == 0;
+}
 
 void KGroupWriter::Write(const char* name, const KBakedMesh& mesh)
 {
     mOut << "g " << MakeObjWord(name) << '\n';
-    for (const KNyxVector4& point : mesh.points)
-        WriteVector("v ", point);
-    const int64_t uvCount = WriteUVs(mesh);
-    const int64_t normalCount = WriteNormals(mesh);
+    const bool usesAllPoints = UseAll(mesh, &KCorner::point, mesh.points.size());
+    if (mPoints.Begin(mesh.points, usesAllPoints)) {
+        for (const KNyxVector4& point : mesh.points)
+            WriteVector("v ", point);
+    }
+    WriteUVs(mesh);
+    WriteNormals(mesh, usesAllPoints);
     WriteFaces(mesh);
-    mFirstPoint += int64_t(mesh.points.size());
-    mFirstUV += uvCount;
-    mFirstNormal += normalCount;
 }
 
-int64_t KGroupWriter::WriteUVs(const KBakedMesh& mesh)
+void KGroupWriter::WriteUVs(const KBakedMesh& mesh)
 {
     std::vector<bool> isSwapped;
     for (const KBakedMesh::KLook& look : mesh.looks)
         isSwapped.push_back(look.textures[0] && look.textures[0]->GetSwapUV());
-    int64_t count = 0;
     auto write = [&](const KNyxVector2& uv, bool swap) {
         mOut << "vt " << uv[swap ? 1 : 0] << ' ' << uv[swap ? 0 : 1] << '\n';
-        ++count;
     };
     if (!mesh.hasTexturesByPolygon) {
-        for (const KNyxVector2& uv : mesh.uvs)
-            write(uv, !isSwapped.empty() && isSwapped[0]);
-        return count;
+        const bool swaps = !isSwapped.empty() && isSwapped[0];
+        if (mUVs.Begin(mesh.uvs, swaps || UseAll(mesh, &KCorner::uv, mesh.uvs.size()))) {
+            for (const KNyxVector2& uv : mesh.uvs)
+                write(uv, swaps);
+        }
+        return;
     }
+    mUVs.Begin();
     for (const KBakedMesh::KPolygon& polygon : mesh.polygons) {
         if (const auto corners = mesh.GetCorners(polygon); HasAll(corners, &KCorner::uv)) {
             for (const KCorner& corner : corners)
                 write(mesh.uvs[size_t(corner.uv)], isSwapped[size_t(polygon.look)]);
+            mUVs.next += polygon.size;
         }
     }
-    return count;
 }
 
-int64_t KGroupWriter::WriteNormals(const KBakedMesh& mesh)
+void KGroupWriter::WriteNormals(const KBakedMesh& mesh, bool usesAllPoints)
 {
     if (mesh.hasNormalsByPoint) {
-        for (const KNyxVector4& normal : mesh.normals)
-            WriteVector("vn ", normal);
-        return int64_t(mesh.normals.size());
+        if (mNormals.Begin(mesh.normals, usesAllPoints)) {
+            for (const KNyxVector4& normal : mesh.normals)
+                WriteVector("vn ", normal);
+        }
+        return;
     }
-    int64_t count = 0;
+    mNormals.Begin();
     for (const KBakedMesh::KPolygon& polygon : mesh.polygons) {
         if (const auto corners = mesh.GetCorners(polygon); HasAll(corners, &KCorner::normal)) {
             for (const KCorner& corner : corners)
                 WriteVector("vn ", mesh.normals[size_t(corner.normal)]);
-            count += polygon.size;
+            mNormals.next += polygon.size;
         }
     }
-    return count;
 }
 
 void KGroupWriter::WriteFaces(const KBakedMesh& mesh)
@@ -110,7 +152,7 @@ void KGroupWriter::WriteFaces(const KBakedMesh& mesh)
     int look = 0;
     if (!mesh.looks.empty())
         UseLook(mesh.looks[0]);
-    int64_t nextUV = mFirstUV, nextNormal = mFirstNormal; // where each corner has a line of its own
+    int64_t nextUV = mUVs.first, nextNormal = mNormals.first; // where each corner has a line of its own
     for (const KBakedMesh::KPolygon& polygon : mesh.polygons) {
         if (polygon.look != look)
             UseLook(mesh.looks[size_t(look = polygon.look)]);
@@ -118,13 +160,13 @@ void KGroupWriter::WriteFaces(const KBakedMesh& mesh)
         const bool hasUVs = HasAll(corners, &KCorner::uv), hasNormals = HasAll(corners, &KCorner::normal);
         mOut << 'f';
         for (const KCorner& corner : corners) {
-            mOut << ' ' << mFirstPoint + corner.point;
+            mOut << ' ' << mPoints.first + corner.point;
             if (hasUVs || hasNormals)
                 mOut << '/';
             if (hasUVs)
-                mOut << (mesh.hasTexturesByPolygon ? nextUV++ : mFirstUV + corner.uv);
+                mOut << (mesh.hasTexturesByPolygon ? nextUV++ : mUVs.first + corner.uv);
             if (hasNormals)
-                mOut << '/' << (mesh.hasNormalsByPoint ? mFirstNormal + corner.normal : nextNormal++);
+                mOut << '/' << (mesh.hasNormalsByPoint ? mNormals.first + corner.normal : nextNormal++);
         }
         mOut << '\n';
     }

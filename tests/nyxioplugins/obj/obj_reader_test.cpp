@@ -108,7 +108,7 @@ TEST_F(ObjReader, GroupsBecomeNodesInTheOrderOfTheirNames)
 TEST_F(ObjReader, ManyGroupsGetOnlyThePointsThatTheyUse)
 {
     std::string text;
-    for (int i = 0; i < 10'100; ++i)
+    for (int i = 0; i < 101; ++i)
         text += "v " + std::to_string(i) + " 0 0\nvt " + std::to_string(i) + " 0\nvn " + std::to_string(i) +
                 " 0 0\n";
     for (int i = 0; i < 101; ++i)

@@ -59,6 +59,19 @@ protected:
     }
 };
 
+TEST_F(ObjWriter, GroupsOfOneFileGoOnSharingItsLists)
+{
+    ASSERT_TRUE(Read("v 0 0 0\nv 1 0 0\nv 1 1 0\nv 0 1 0\nvt 0 0\nvt 1 0\nvt 1 1\nvt 0 1\n"
+                     "g a\nf 1/1 2/2 3/3\ng b\nf 2/2 3/3 4/4\n"));
+    AddMesh("c", {0, 1, ~2});
+    ASSERT_TRUE(Export("out.obj"));
+    EXPECT_EQ(Lines("v|vt|g|f"),
+              "g a|v 0 0 0|v 1 0 0|v 1 1 0|v 0 1 0|vt 0 0|vt 1 0|vt 1 1|vt 0 1|f 1/1 2/2 3/3|"
+              "g b|f 2/2 3/3 4/4|g c|f 1 2 3|");
+    ASSERT_TRUE(Import("out.obj") && Export("again.obj"));
+    EXPECT_EQ(Get("again.obj"), Get("out.obj"));
+}
+
 TEST_F(ObjWriter, WritesGroupsWhoseIndicesRunOn)
 {
     AddMesh("a b", {0, 1, 2, ~3});
