@@ -182,19 +182,25 @@ int CopyTake(const KNyxTakeNode& take, const KNyxObject& owner, KNyxAnimLayer& l
     return count;
 }
 
-/// Also those in the documents inside, but for scenes: these have stacks of their own.
-std::vector<KNyxTakeNodeContainer*> FindObjectsWithTakes(KNyxScene& scene)
+/// The scene and the documents inside, but for other scenes: these have stacks of their own.
+std::vector<const KNyxDocument*> FindAnimatedDocuments(const KNyxScene& scene)
 {
-    std::vector<KNyxTakeNodeContainer*> objects;
     std::vector<const KNyxDocument*> documents = {&scene};
     for (size_t i = 0; i < documents.size(); ++i) {
-        for (int j = 0; KNyxObject* member = documents[i]->GetMember(j); ++j) {
-            if (auto* object = KNyxCast<KNyxTakeNodeContainer>(member))
-                objects.push_back(object);
-            else if (const auto* inner = KNyxCast<KNyxDocument>(member);
-                     inner && !KNyxCast<KNyxScene>(inner) && inner->GetDocument() == documents[i])
+        for (int j = 0; const auto* inner = documents[i]->GetSrcObject<KNyxDocument>(j); ++j) {
+            if (!KNyxCast<KNyxScene>(inner) && inner->GetDocument() == documents[i])
                 documents.push_back(inner);
         }
+    }
+    return documents;
+}
+
+std::vector<KNyxTakeNodeContainer*> FindObjectsWithTakes(const KNyxScene& scene)
+{
+    std::vector<KNyxTakeNodeContainer*> objects;
+    for (const KNyxDocument* document : FindAnimatedDocuments(scene)) {
+        for (int i = 0; auto* object = document->GetSrcObject<KNyxTakeNodeContainer>(i); ++i)
+            objects.push_back(object);
     }
     return objects;
 }
@@ -307,9 +313,15 @@ int GetOrderOfAngles(const KNyxObject& object)
 
 KTakeStacks::KTakeStacks(KNyxScene& scene) : KTakeStacks()
 {
-    auto ownNewMembers = [&, firstNew = scene.GetMemberCount()] {
-        for (int i = firstNew; KNyxObject* object = scene.GetMember(i); ++i)
-            mObjects.emplace_back(object);
+    // What is made for an object joins its document.
+    std::vector<std::pair<const KNyxDocument*, int>> memberCounts;
+    for (const KNyxDocument* document : FindAnimatedDocuments(scene))
+        memberCounts.emplace_back(document, document->GetMemberCount());
+    auto ownNewMembers = [&] {
+        for (const auto& [document, firstNew] : memberCounts) {
+            for (int i = firstNew; KNyxObject* object = document->GetMember(i); ++i)
+                mObjects.emplace_back(object);
+        }
     };
     try {
         AddTakes(scene);

@@ -213,9 +213,11 @@ TEST_P(Nyx6Once, KeepsTheKeysOfEachProperty)
 
     mScene = ThereAndBack();
     mFormat = kNyx7Formats[0];
-    const int memberCount = mScene->GetMemberCount() + mScene->GetSrcObject<KNyxDocument>()->GetMemberCount();
+    auto* props = mScene->GetSrcObject<KNyxDocument>();
+    props->GetSrcObject<KNyxNode>()->Visibility.GetSrcObject<KNyxAnimCurveNode>()->SetDocument(props);
+    const int memberCount = mScene->GetMemberCount() + props->GetMemberCount();
     KNyxScene* scene = ThereAndBack();
-    EXPECT_EQ(mScene->GetMemberCount() + mScene->GetSrcObject<KNyxDocument>()->GetMemberCount(), memberCount);
+    EXPECT_EQ(mScene->GetMemberCount() + props->GetMemberCount(), memberCount);
     auto getKey = [&](KNyxProperty property) {
         auto* curve =
             property.GetCurve<KNyxAnimCurveKFCurve>(scene->GetSrcObject<KNyxAnimLayer>(), nullptr, false);
