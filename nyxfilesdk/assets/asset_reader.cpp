@@ -53,12 +53,13 @@ private:
 /// knows how to resolve.
 void FindCopiedPictures(const KNyxLibrary& library)
 {
-    for (int i = 0; auto* texture = library.GetSrcObject<KNyxTexture>(i); ++i) {
-        const KNyxVideo* video = texture->GetSrcObject<KNyxVideo>();
+    library.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
+        auto* texture = KNyxCast<KNyxTexture>(&member);
+        const KNyxVideo* video = texture ? texture->GetSrcObject<KNyxVideo>() : nullptr;
         if (KString path; video && GetIsRelativePath(texture->GetFileName()) &&
                           library.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(video->Path, 0, path))
             texture->FollowVideo(path);
-    }
+    });
 }
 
 } // namespace

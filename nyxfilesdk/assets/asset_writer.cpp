@@ -13,8 +13,11 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
+#include "nyxfilesdk/utilities/images/document_videos.h"
 #include "nyxfilesdk/utilities/images/video.h"
 #include "nyxfilesdk/utilities/xref_copy.h"
+
+#include <optional>
 
 namespace nyxsdk_cm_infra
 {
@@ -41,6 +44,43 @@ class KNyxMissingUrlHandlerAsset : public KNyxProcessorXRefCopy::KNyxMissingUrlH
     }
 };
 
+/// Copied media are named as seen from their new folder. Until its end the library and all in it look there
+/// first: the former folder may hold other files of these names.
+class KNewMediaFolder
+{
+public:
+    KNewMediaFolder(const KNyxLibrary& library, const KString& folder)
+    {
+        Move(library, folder);
+        library.ForEachHeld<KNyxDocument>([&](const KNyxObject& member) {
+            if (const auto* inner = KNyxCast<KNyxDocument>(&member))
+                Move(*inner, folder);
+        });
+    }
+    KNewMediaFolder(const KNewMediaFolder&) = delete;
+    KNewMediaFolder& operator=(const KNewMediaFolder&) = delete;
+    ~KNewMediaFolder()
+    {
+        for (const auto& [info, url] : mFormer) {
+            if (info)
+                info->DocumentEmbeddedUrl.Set(url);
+        }
+    }
+    /// They stay there.
+    void Keep() { mFormer.clear(); }
+
+private:
+    void Move(const KNyxDocument& document, const KString& folder)
+    {
+        if (KNyxDocumentInfo* info = document.GetDocumentInfo()) {
+            mFormer.emplace_back(info, info->DocumentEmbeddedUrl.Get());
+            info->DocumentEmbeddedUrl.Set(nyxURI(folder));
+        }
+    }
+
+    std::vector<std::pair<KNyxWeakPointer<KNyxDocumentInfo>, nyxURI>> mFormer;
+};
+
 /// An export gives a document the name of its file, and names its pictures as seen from there. This brings
 /// the former names back.
 class KKeptFileNames
@@ -52,8 +92,10 @@ public:
             mUrl = mInfo->DocumentUrl.Get();
             mSourceUrl = mInfo->SrcDocumentUrl.Get();
         }
-        for (int i = 0; auto* video = document.GetSrcObject<KNyxVideo>(i); ++i)
-            mVideos.emplace_back(video, video->GetRelativeFileName());
+        document.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
+            if (auto* video = KNyxCast<KNyxVideo>(&member))
+                mVideos.emplace_back(video, video->GetRelativeFileName());
+        });
     }
     ~KKeptFileNames()
     {
@@ -113,12 +155,14 @@ bool KNyxAssetWriter::ExportLibrary(KNyxLibrary& library, const KString& fileNam
         SetSkippedProperties(KNyxIOSettings::IOSettingsRef());
 
     KNyxMissingUrlHandlerAsset reporter;
+    std::optional<KNewMediaFolder> mediaFolder;
     if (copier) {
         copier->OutputDirectory.Set(ChangeFileExtension(KFullPath(fileName), ".qmd"));
         copier->TrackUpdatedProperties.Set(true);
         copier->mMissingUrlHandler = mReportMissingAssets ? &reporter : nullptr;
         copier->ProcessCollection(&library);
         copier->mMissingUrlHandler = nullptr;
+        mediaFolder.emplace(library, copier->OutputDirectory.Get());
     }
     const bool isWritten = exporter->Export(&library, options);
     mError = exporter->GetError();
@@ -142,11 +186,12 @@ bool KNyxAssetWriter::WriteStandaloneLibrary(KNyxLibrary& library, const char* f
     if (!copier)
         return false;
     copier->ForceCopy.Set(false);
-    library.ConnectVideos();
+    ConnectAllVideos(library);
     KNyxProcessorXRefCopy::KNyxAutoRevertPropertyChanges revert(copier);
     if (!ExportLibrary(library, fileName, copier))
         return false;
     revert.mProcessor = nullptr;
+    KNewMediaFolder(library, copier->OutputDirectory.Get()).Keep();
     return true;
 }
 
@@ -159,7 +204,7 @@ bool KNyxAssetWriter::WritePackagedReferenceLibrary(KNyxLibrary& library, const 
     copier->CopyAbsoluteUrlAssets.Set(true);
     const KString fileName = GetTempName(scratch.GetPath(), "wvt") + ".nyx";
     // Only videos have their files copied, so they learn the names of the textures first.
-    library.ConnectVideos();
+    ConnectAllVideos(library);
     const KKeptFileNames keptNames(library);
     const KNyxProcessorXRefCopy::KNyxAutoRevertPropertyChanges revert(copier);
     return ExportLibrary(library, fileName, copier) && PackageReferenceLibrary(fileName, archiveName);

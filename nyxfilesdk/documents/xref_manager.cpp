@@ -30,22 +30,24 @@ KString GetMediaFolder(const KString& document)
 }
 
 /// Where the files that a document refers to may lie, the likeliest place first. An empty one is the current
-/// folder.
+/// folder. A document inside another one lies in the file of that.
 std::vector<KString> GetFolders(const KNyxDocument* document)
 {
-    if (!document)
-        return {};
-    const KNyxDocumentInfo* info = document->GetDocumentInfo();
-    if (!info)
-        return {KString()};
     std::vector<KString> folders;
-    const KString embedded = info->DocumentEmbeddedUrl.Get().ConvertToFileName();
-    if (!embedded.IsEmpty())
-        folders.push_back(GetCleanFolder(embedded));
-    for (const auto* url : {&info->DocumentUrl, &info->SrcDocumentUrl}) {
-        const KString file = url->Get().ConvertToFileName();
-        folders.push_back(GetCleanFolder(ExtractDirectoryFromFilePath(file)));
-        folders.push_back(GetMediaFolder(file));
+    for (; document; document = document->GetDocument()) {
+        const KNyxDocumentInfo* info = document->GetDocumentInfo();
+        if (!info) {
+            folders.emplace_back();
+            continue;
+        }
+        const KString embedded = info->DocumentEmbeddedUrl.Get().ConvertToFileName();
+        if (!embedded.IsEmpty())
+            folders.push_back(GetCleanFolder(embedded));
+        for (const auto* url : {&info->DocumentUrl, &info->SrcDocumentUrl}) {
+            const KString file = url->Get().ConvertToFileName();
+            folders.push_back(GetCleanFolder(ExtractDirectoryFromFilePath(file)));
+            folders.push_back(GetMediaFolder(file));
+        }
     }
     return folders;
 }

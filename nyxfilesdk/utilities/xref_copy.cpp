@@ -90,6 +90,7 @@ struct KNyxProcessorXRefCopy::KWalk
     std::map<KUrl, bool> isNearDocument;
     std::map<KFileId, KString> copies; // by their sources
     std::set<KFileId> named;           // by any URL
+    std::set<KString> keptNames;       // relative URLs that stay as they are
     bool keepsAllFiles = false;
 };
 
@@ -121,13 +122,20 @@ bool KNyxProcessorXRefCopy::internal_ProcessCollectionBegin(KNyxCollection* coll
         return false;
     mRewrittenOriginals.clear();
     mWalk = std::make_shared<KWalk>();
-    for (int i = 0; const KNyxObject* member = collection->GetMember(i); ++i)
-        NoteFilesOf(*member);
+    collection->ForEachHeld<KNyxDocument>([&](const KNyxObject& member) { NoteFilesOf(member); });
     return true;
 }
 
-bool KNyxProcessorXRefCopy::internal_ProcessCollectionEnd(KNyxCollection*)
+/// The documents inside are stored with the collection, and so are their files.
+bool KNyxProcessorXRefCopy::internal_ProcessCollectionEnd(KNyxCollection* collection)
 {
+    std::vector<KNyxObject*> objects;
+    collection->ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
+        if (!collection->IsMember(&member))
+            objects.push_back(&member);
+    });
+    for (KNyxObject* object : objects)
+        internal_ProcessObject(object);
     mWalk.reset();
     return true;
 }
@@ -147,9 +155,13 @@ void KNyxProcessorXRefCopy::AddFilesOf(std::span<KNyxObject* const> objects)
 void KNyxProcessorXRefCopy::NoteFilesOf(const KNyxObject& object)
 {
     for (KNyxProperty p = object.GetFirstProperty(); p.IsValid(); p = object.GetNextProperty(p)) {
-        if (p.GetPropertyDataType() == DTXRefUri) {
-            for (const KString& url : KNyxXRefManager::GetUrls(p))
-                mWalk->Resolve(object, url);
+        if (p.GetPropertyDataType() != DTXRefUri)
+            continue;
+        const bool isCopied = ValidPropertyForXRefCopy(const_cast<KNyxObject*>(&object), p);
+        for (const KString& url : KNyxXRefManager::GetUrls(p)) {
+            mWalk->Resolve(object, url);
+            if (!isCopied && GetIsRelativePath(url))
+                mWalk->keptNames.insert(GetKey(url));
         }
     }
 }
@@ -238,6 +250,8 @@ bool KNyxProcessorXRefCopy::IsTaken(const KWalk& walk, const KString& name, cons
     const KFileId id = GetFileId(target);
     if (const auto made = mSources.find(GetKey(target)); made != mSources.end())
         return GetFileId(made->second) != GetFileId(source) && id != GetFileId(source);
+    if (walk.keptNames.contains(GetKey(name)))
+        return true;
     if (id == KFileId() || id == GetFileId(source))
         return false;
     return walk.named.contains(id) || (walk.keepsAllFiles && !HaveSameContent(target, source));

@@ -220,6 +220,23 @@ TEST_F(MediaCopies, FilesOfSystemLibrariesStayWhereTheyAre)
     EXPECT_EQ(copies(), "sua");
 }
 
+TEST_F(MediaCopies, PackagesHoldThePicturesOfAllLibrariesInside)
+{
+    KNyxLibrary* library = MakeLibrary("in/lib.nyx");
+    library->GetDocumentInfo()->DocumentEmbeddedUrl.Set(nyxURI(Path("in/lib.qmd")));
+    Put("in/lib.qmd/p.png", "of an earlier file");
+    KNyxTexture::Create(library, "")->SetFileName(Put("in/outer/p.png", "outer"));
+    KNyxTexture::Create(KNyxLibrary::Create(library, "sub"), "")->SetFileName(Put("in/inner/p.png", "inner"));
+    ASSERT_TRUE(KNyxAssetWriter(*mManager).WritePackagedReferenceLibrary(*library, Path("a.nyz")));
+    fs::remove_all(mFolder / "in");
+
+    KNyxAssetReader reader(*mManager);
+    ASSERT_TRUE(reader.ReadPackagedLibrary(Path("a.nyz"), Path("out/lib.nyx")));
+    library = reader.GetLibrary();
+    EXPECT_EQ(Read(library->GetSrcObject<KNyxTexture>()->GetFileName()), "outer");
+    EXPECT_EQ(Read(library->GetSubLibrary(0)->GetSrcObject<KNyxTexture>()->GetFileName()), "inner");
+}
+
 TEST_F(MediaCopies, WhatIsNotCopiedIsReportedAndKeepsItsUrl)
 {
     KNyxLibrary* library = MakeLibrary("in/lib.nyx");

@@ -13,6 +13,7 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/temporary_members.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/utilities/images/document_videos.h"
 
 #include <optional>
 
@@ -171,7 +172,7 @@ bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
     if (file->GetLastErrorID() != KNyx::eNoError)
         return FailAs(*file);
     if (mLayout != eEarly5) // which lists its media itself
-        document->ConnectVideos();
+        ConnectAllVideos(*document);
     WriteContent(out);
     const bool isWritten = isOwnFile ? file->ProjectReplaceOld() : file->GetLastErrorID() == KNyx::eNoError;
     if (isWritten)

@@ -113,4 +113,15 @@ void KNyxDocument::ConnectVideos()
     ForEachMember<KNyxNode>([&](KNyxNode& node) { ConnectLightVideo(node, documentFile); });
 }
 
+void ConnectAllVideos(KNyxDocument& document)
+{
+    std::vector<KNyxDocument*> documents = {&document};
+    document.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
+        if (auto* inner = KNyxCast<KNyxDocument>(&member))
+            documents.push_back(inner);
+    });
+    for (KNyxDocument* next : documents)
+        next->ConnectVideos();
+}
+
 } // namespace nyxsdk_cm_infra

@@ -2,6 +2,7 @@
 
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
 
+#include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/attributes/light.h"
@@ -101,6 +102,16 @@ TEST_P(Media, AreFoundAfterTheirProjectWasMoved)
     EXPECT_STREQ(mScene->GetTexture("wood")->GetRelativeFileName(), "maps\\w.png");
     fs::remove_all(mFolder / "new/maps");
     EXPECT_EQ(GetPicture(Import(), "wood"), "old/maps/w.png");
+}
+
+TEST_P(Media, ComeAlongWithTheLibrariesInside)
+{
+    Embed(true);
+    KNyxTexture::Create(KNyxLibrary::Create(mScene, "paints"), "wood")->SetFileName(MakePicture("wood.png"));
+    Export(mScene);
+    fs::remove(mFolder / "wood.png");
+    const auto* library = Import()->GetSrcObject<KNyxDocument>();
+    EXPECT_EQ(Read(library->GetSrcObject<KNyxTexture>()->GetFileName()), "wood.png");
 }
 
 TEST_P(Media, LeaveTheOriginalInUseWhereTheyFindNoRoom)

@@ -180,8 +180,16 @@ void SetEmbeddedUrl(KRecordReader& in, const KString& folder)
     KNyxDocument& document = *in.GetDocument();
     if (!document.GetDocumentInfo())
         document.SetDocumentInfo(KNyxDocumentInfo::Create(&in.GetManager(), ""));
-    if (KNyxDocumentInfo* info = document.GetDocumentInfo())
-        info->DocumentEmbeddedUrl.Set(nyxURI(folder));
+    auto lead = [&](const KNyxDocument& owner) {
+        if (KNyxDocumentInfo* info = owner.GetDocumentInfo())
+            info->DocumentEmbeddedUrl.Set(nyxURI(folder));
+    };
+    lead(document);
+    // Those inside may know a folder of their own, from a file in which they were before.
+    document.ForEachHeld<KNyxDocument>([&](const KNyxObject& member) {
+        if (const auto* inner = KNyxCast<KNyxDocument>(&member))
+            lead(*inner);
+    });
 }
 
 void HandOverMediaFolder(KRecordReader& in)
