@@ -36,9 +36,6 @@ private:
     using KProxies = std::vector<std::pair<KNyxObject*, KNyxObject*>>;
 
     void Export(KNyxDocument& document, assets::IAssetLibraryManager& libraries);
-    std::vector<KNyxObject*> AddAssets(const std::vector<KNyxObject*>& objects, KProxies& proxies,
-                                       assets::IAssetLibraryManager& libraries,
-                                       assets::IAssetLibraryExport& library);
     KNyxObject* MakeObject(const KString& name, const char* property, const KNyxDataType& type,
                            const auto& value);
     void Swap(const KProxies& proxies);

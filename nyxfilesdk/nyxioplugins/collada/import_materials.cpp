@@ -109,7 +109,7 @@ bool KColladaImport::ImportImage(Element image)
     if (!file)
         return mReport.Error("Image ", KColladaGetAttribute(image, "id"), " has no input file.");
     const KString path = ToPath(Trimmed(XmlHelper::getText(file)), mReport);
-    mImages[image] = {FindPicture(ExtractDirectoryFromFilePath(KFullPath(mFileName)) + "/", path), path};
+    mImages[image] = {FindNamedFile(ExtractDirectoryFromFilePath(KFullPath(mFileName)) + "/", path), path};
     return true;
 }
 

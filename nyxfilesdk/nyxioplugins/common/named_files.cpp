@@ -14,7 +14,7 @@ bool IsRegularFile(const char* path)
     return platform::GetStatus(path, status) && status.mIsFile;
 }
 
-KString FindPicture(const KString& folder, const KString& name)
+KString FindNamedFile(const KString& folder, const KString& name)
 {
     KString path = MakeFullPath(folder, name);
     if (IsRegularFile(path))

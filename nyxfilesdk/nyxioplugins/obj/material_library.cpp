@@ -34,10 +34,7 @@ bool KObjMaterials::OpenLibrary(std::string_view names)
     return areAllOpen;
 }
 
-bool KObjMaterials::Open(std::string_view name)
-{
-    return Read(FindPicture(mFolder, KString(name)));
-}
+bool KObjMaterials::Open(std::string_view name) { return Read(FindNamedFile(mFolder, KString(name))); }
 
 bool KObjMaterials::Read(const KString& path)
 {
@@ -173,7 +170,7 @@ KNyxTexture* KObjMaterials::GetTexture(int number, ETextureFor user)
             !IsRegularFile(MakeFullPath(definition.folder, definition.picture)))
             definition.picture = name;
     }
-    texture->SetFileName(FindPicture(definition.folder, definition.picture));
+    texture->SetFileName(FindNamedFile(definition.folder, definition.picture));
     texture->SetRelativeFileName(definition.picture);
     if (user == eSurface)
         texture->SetSwapUV(true);

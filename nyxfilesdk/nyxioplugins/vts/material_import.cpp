@@ -37,7 +37,7 @@ void SetColors(KNyxSurfacePhong& material, const materialvts& record)
 void SetMap(KNyxTexture& texture, const texturemapvts& map, const KString& folder)
 {
     const bool leavesFolder = GetPathInFolder(folder, map.name).IsEmpty();
-    texture.SetFileName(leavesFolder ? KString(map.name) : FindPicture(folder, map.name));
+    texture.SetFileName(leavesFolder ? KString(map.name) : FindNamedFile(folder, map.name));
     texture.SetRelativeFileName(map.name);
     texture.SetDefaultAlpha(map.percent);
     texture.SetBlendMode(KNyxTexture::eTranslucent);

@@ -149,7 +149,9 @@ void SetSmoothing(const KBakedMesh& baked, meshvts& record)
                               std::ranges::any_of(corners, [&](const KBakedMesh::KCorner& corner) {
                                   return points[size_t(corner.point)].isOnEdge;
                               });
-        record.smootharray[face] = isFlat&& isOnEdge ? group <<= 2 : 1;
+        if (isFlat && isOnEdge)
+            group <<= 2;
+        record.smootharray[face] = isFlat && isOnEdge ? group : 1;
     }
 }
 
