@@ -177,6 +177,7 @@ private:
     // import_nodes.cpp
     bool ImportScene(Element scene);
     bool ImportVisualScene(Element visualScene, KTree& tree);
+    bool ListInstances(Element element, KTree& tree);
     bool ImportNode(Element element, const KNode* parent, KTree& tree);
     KColladaPlacement ImportNodeTransforms(KNode& node);
     bool ResolveInstance(KInstance& instance);

@@ -154,21 +154,18 @@ bool KColladaImport::ImportVisualScene(Element visualScene, KTree& tree)
     return true;
 }
 
-/// Without the nodes below it.
-bool KColladaImport::ImportNode(Element element, const KNode* parent, KTree& tree)
+/// Lists what the node shows, and warns of what is not read.
+bool KColladaImport::ListInstances(Element element, KTree& tree)
 {
     if (KColladaGetName(element) == "instance_node")
         mReport.WarnOnce("structure instance_node is not supported.");
-    const size_t firstInstance = tree.instances.size();
-    bool hasChildren = false;
     bool hasResolved = false;
     for (Element child : KXmlChildren(element)) {
         const Text name = KColladaGetName(child);
-        if (KColladaIsOneOf(name, {"translate", "rotate", "scale", "matrix", "lookat", "asset"}))
+        if (IsNode(name) ||
+            KColladaIsOneOf(name, {"translate", "rotate", "scale", "matrix", "lookat", "asset"}))
             continue;
-        if (IsNode(name)) {
-            hasChildren = hasChildren || !IsDefaultCamera(child);
-        } else if (IsInstance(name)) {
+        if (IsInstance(name)) {
             KInstance instance{child, element};
             if (!ResolveInstance(instance))
                 return false;
@@ -192,6 +189,18 @@ bool KColladaImport::ImportNode(Element element, const KNode* parent, KTree& tre
             return mReport.Error("structure ", name, " unknown\n");
         }
     }
+    return true;
+}
+
+/// Without the nodes below it.
+bool KColladaImport::ImportNode(Element element, const KNode* parent, KTree& tree)
+{
+    const size_t firstInstance = tree.instances.size();
+    if (!ListInstances(element, tree))
+        return false;
+    bool hasChildren = false;
+    for (Element child : KXmlChildren(element))
+        hasChildren = hasChildren || (IsNode(KColladaGetName(child)) && !IsDefaultCamera(child));
 
     const Text id = KColladaGetAttribute(element, "id");
     KNyxNode* made = MakeNode(id.empty() ? KColladaGetAttribute(element, "name") : id,
