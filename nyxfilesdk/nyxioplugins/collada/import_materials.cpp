@@ -101,6 +101,24 @@ void WarnOfWrapping(KColladaElement sampler, KColladaReport& report)
     }
 }
 
+/// Has a texture that asks for the name take this set of the mesh. Where none has the name, it takes the
+/// first.
+void NameForTexture(KNyxLayerElementUV& set, const KString& name, KNyxMesh& mesh)
+{
+    KNyxLayerElementUV *first = nullptr, *named = nullptr;
+    for (int i = mesh.GetLayerCount(); i-- > 0;) {
+        if (KNyxLayerElementUV* other = mesh.GetLayer(i)->GetUVs()) {
+            first = other;
+            named = name == other->GetName() ? other : named;
+        }
+    }
+    if ((named ? named : first) == &set)
+        return;
+    if (named)
+        named->SetName(set.GetName());
+    set.SetName(name);
+}
+
 } // namespace
 
 bool KColladaImport::ImportImage(Element image)
@@ -280,7 +298,7 @@ int KColladaImport::FindUVLayer(Text texcoord, Element binding)
     return 0;
 }
 
-/// The first mesh that has coordinates gives a texture its set.
+/// The first mesh that has coordinates gives a texture the name of its set. In others the set gets that name.
 void KColladaImport::BindUVSets(const KNyxSurfaceMaterial& material, Element binding, KNyxMesh& mesh)
 {
     KNyxLayer* first = mesh.GetLayer(0, KNyxLayerElement::eUVs);
@@ -294,8 +312,8 @@ void KColladaImport::BindUVSets(const KNyxSurfaceMaterial& material, Element bin
             KNyxLayerElementUV* set = (named && named->GetUVs() ? named : first)->GetUVs();
             if (!std::exchange(texcoord.hasUVSet, true))
                 texture->UVSet.Set(set->GetName());
-            else if (set != first->GetUVs()) // a texture whose set is missing takes the first
-                set->SetName(texture->UVSet.Get());
+            else
+                NameForTexture(*set, texture->UVSet.Get(), mesh);
         }
     }
 }

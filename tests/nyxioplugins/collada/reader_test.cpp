@@ -25,6 +25,7 @@
 #include <gmock/gmock.h>
 
 #include <fstream>
+#include <regex>
 #include <sstream>
 
 using namespace nyxsdk_cm_infra;
@@ -254,7 +255,7 @@ TEST_F(ColladaReader, FindsNamesMaterialsAndCoordinatesWhereOthersPutThem)
     const string binding = "<bind_material><technique_common><instance_material symbol='paint' target='#lit'>"
                            "<bind_vertex_input semantic='light' input_semantic='TEXCOORD' input_set='1'/>"
                            "</instance_material></technique_common></bind_material>";
-    ASSERT_TRUE(Read(File(
+    string file = File(
         "<node name='first'><instance_geometry url='#a'>" + binding +
             "</instance_geometry></node><node id='second'><instance_geometry url='#b'>" + binding +
             "</instance_geometry></node><node id='third'><instance_geometry url='#b'/></node>",
@@ -263,13 +264,24 @@ TEST_F(ColladaReader, FindsNamesMaterialsAndCoordinatesWhereOthersPutThem)
             "</library_images><library_effects><effect id='e'><profile_COMMON><technique><phong><diffuse>"
             "<texture texture='i' texcoord='light'/></diffuse></phong></technique></profile_COMMON></effect>"
             "</library_effects><library_materials><material id='lit'><instance_effect url='#e'/></material>"
-            "<material id='paint'><instance_effect url='#e'/></material></library_materials>")));
+            "<material id='paint'><instance_effect url='#e'/></material></library_materials>");
+    ASSERT_TRUE(Read(file));
     EXPECT_EQ(Details(), "");
     ASSERT_TRUE(Node("first") && Node("first")->GetMaterial(0));
     EXPECT_EQ(mScene->GetTexture("i")->UVSet.Get(), "a1");
     EXPECT_STREQ(Node("second")->GetMesh()->GetLayer(1)->GetUVs()->GetName(), "a1");
     ASSERT_EQ(Node("third")->GetMaterialCount(), 1);
     EXPECT_STREQ(Node("third")->GetMaterial(0)->GetName(), "paint");
+
+    // Sets without names are the same ones in both meshes, but here in another order.
+    file = std::regex_replace(file, std::regex(" name='[ab][01]'"), "");
+    file.replace(file.rfind("input_set='1'"), 13, "input_set='0'");
+    ASSERT_TRUE(Read(file));
+    const KString& name = mScene->GetTexture("i")->UVSet.Get();
+    for (const auto& [node, layer] : {std::pair("first", 1), {"second", 0}}) {
+        EXPECT_EQ(name, Node(node)->GetMesh()->GetLayer(layer)->GetUVs()->GetName()) << node;
+        EXPECT_NE(name, Node(node)->GetMesh()->GetLayer(1 - layer)->GetUVs()->GetName()) << node;
+    }
 }
 
 TEST_F(ColladaReader, BindsSkinsAndShapes)
