@@ -239,7 +239,7 @@ private:
     bool FindDirectory()
     {
         constexpr size_t kEndSize = 22, kLocatorSize = 20, kLongestComment = 0xFFFF;
-        mFileSize = uint64_t(std::max<int64_t>(mFile.GetSize(), 0));
+        mFileSize = mUnreadSize = uint64_t(std::max<int64_t>(mFile.GetSize(), 0));
         const size_t tailSize = size_t(std::min<uint64_t>(mFileSize, kEndSize + kLongestComment));
         const std::string tail = ReadRecord(mFileSize - tailSize, tailSize);
         const size_t end = tail.size() < kEndSize ? tail.npos : tail.rfind("PK\5\6", tail.size() - kEndSize);
@@ -287,8 +287,10 @@ private:
     EUnpackError CopyContent(uint64_t position, KMediaFile& file)
     {
         z_stream stream = {};
-        if (inflateInit2(&stream, -MAX_WBITS) != Z_OK)
+        // Entries that overlap could fill the disk from a few bytes.
+        if (mPackedSize > mUnreadSize || inflateInit2(&stream, -MAX_WBITS) != Z_OK)
             return eCannotReadPackage;
+        mUnreadSize -= mPackedSize;
         const std::unique_ptr<z_stream, int (*)(z_stream*)> cleanUp(&stream, inflateEnd);
         mBuffer.resize(2 * kBufferSize);
         Bytef *const input = mBuffer.data(), *const output = mMethod == 0 ? input : input + kBufferSize;
@@ -326,7 +328,7 @@ private:
     }
 
     platform::KDiskFile mFile;
-    uint64_t mFileSize = 0;
+    uint64_t mFileSize = 0, mUnreadSize = 0;
     uint64_t mStart = 0; // offsets count from here: other data may stand before the archive
     uint64_t mNext = 0, mDirectoryEnd = 0;
     bool mIsOpen = false;

@@ -315,7 +315,7 @@ TEST_F(MediaCopies, Zip64SizesAndOffsetsAreReadAndChecked)
     ASSERT_TRUE(KNyxAssetWriter(*mManager).WriteReferenceLibrary(*MakeLibrary("l.nyx"), Path("l.nyx")));
     ASSERT_TRUE(RunPython(R"(
 zipfile.ZIP64_LIMIT = 5
-def pack(name, start=0, **lies):
+def pack(name, start=0, copies=0, **lies):
     with open(name, 'wb') as file:
         file.seek(start) # leaves a hole, which takes no room
         with zipfile.ZipFile(file, 'w') as z:
@@ -323,17 +323,19 @@ def pack(name, start=0, **lies):
             z.writestr('l.qmd/stored', 's' * 600000)
             z.writestr('l.qmd/deflated', 'd' * 600000, zipfile.ZIP_DEFLATED)
             for key, value in lies.items(): setattr(z.filelist[-1], key, value)
+            z.filelist += [z.filelist[1]] * copies
 pack('good', 5 << 30)
 pack('longer', file_size=9)
 pack('shorter', file_size=2**63)
 pack('cut', compress_size=9)
 pack('outside', header_offset=2**64 - 1)
+pack('overlapping', copies=1)
 )"));
     KNyxAssetReader reader(*mManager);
     ASSERT_TRUE(reader.ReadPackagedLibrary(Path("good"), Path("to/a.nyx"))) << reader.GetLastErrorString();
     EXPECT_TRUE(Read(Path("to/a.qmd/stored")) == std::string(600'000, 's'));
     EXPECT_TRUE(Read(Path("to/a.qmd/deflated")) == std::string(600'000, 'd'));
-    for (const char* archive : {"longer", "shorter", "cut", "outside"}) {
+    for (const char* archive : {"longer", "shorter", "cut", "outside", "overlapping"}) {
         EXPECT_FALSE(reader.ReadPackagedLibrary(Path(archive), Path("to/a.nyx"))) << archive;
         EXPECT_EQ(reader.GetLastErrorID(), 4) << archive;
     }
