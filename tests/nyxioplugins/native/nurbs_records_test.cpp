@@ -257,3 +257,13 @@ TEST_F(NurbsRecords, DontMakeRoomForWhatTheFileLacks)
         });
     }
 }
+
+TEST_F(NurbsRecords, HaveNoStepsThatAskForGigabytes)
+{
+    KNyxPatch* patch = KNyxPatch::Create(mManager, "patch");
+    patch->InitControlPoints(4, KNyxPatch::eBezier, 4, KNyxPatch::eBezier);
+    for (auto [given, read] : {std::pair(32, 32), {400, 400}, {1000, 0}, {INT_MAX, 0}}) {
+        patch->SetStep(given, given);
+        EXPECT_EQ(ReadBack(*patch)->GetVStep(), read) << given;
+    }
+}

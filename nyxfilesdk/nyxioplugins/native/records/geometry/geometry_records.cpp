@@ -2,7 +2,7 @@
 #include "nyxfilesdk/geometry/conversion/geometry_converter.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/geometry/meshes/subdiv.h"
-#include "nyxfilesdk/geometry/surfaces/patch.h"
+#include "nyxfilesdk/geometry/surfaces/surface_evaluator.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
 // Meshes, subdivisions and patches, and control points of all geometries.
@@ -47,6 +47,17 @@ bool IsGridPlausible(KRecordReader& in, int uCount, int vCount, size_t givenPoin
     const int64_t missing = int64_t(uCount) * vCount - int64_t(givenPoints);
     return uCount >= 0 && vCount >= 0 && missing <= kMaximumMissing &&
            in.MayFillIn(missing * int64_t(sizeof(KNyxVector4)));
+}
+
+bool AreStepsPlausible(KRecordReader& in, int uStep, int vStep, int pointCount)
+{
+    constexpr int kFineStep = 32;             // hardly any surface has finer ones
+    constexpr int64_t kCostOfSample = 8;      // so those that have share four million samples
+    constexpr int64_t kMostSamples = 1 << 24; // a surface of more can't be converted
+    const int64_t perPoint =
+        int64_t(KNYXSurfaceEvaluator::GetUsableStep(uStep)) * KNYXSurfaceEvaluator::GetUsableStep(vStep);
+    return std::max(uStep, vStep) <= kFineStep ||
+           in.MayFillIn(kCostOfSample * std::min(perPoint, kMostSamples) * pointCount);
 }
 
 namespace
@@ -225,6 +236,7 @@ constexpr KField<KNyxPatch> kPatchFields[] = {
     {"UCapped",        Values<&KNyxPatch::SetUCapped, &KNyxPatch::GetUCappedBottom, &KNyxPatch::GetUCappedTop>()},
     {"VCapped",        Values<&KNyxPatch::SetVCapped, &KNyxPatch::GetVCappedBottom, &KNyxPatch::GetVCappedTop>()},
     {"Points",         {WritePatchPoints, ReadPatchPoints}},
+    {"Step",           {nullptr, CheckSteps<KNyxPatch>}},
     {"Layer",          Layers()},
 };
 // clang-format on

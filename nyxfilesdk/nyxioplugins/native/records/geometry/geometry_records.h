@@ -29,6 +29,19 @@ void SetDisplay(T& surface, KNyxGeometry::ESurfaceMode mode, int uStep, int vSte
     surface.SetStep(uStep, vStep);
 }
 
+/// Whether a surface of so many points may be shown in such steps. A few bytes must not ask whoever converts
+/// it for a mesh of gigabytes.
+bool AreStepsPlausible(KRecordReader& in, int uStep, int vStep, int pointCount);
+/// To be read when the steps and the points are there. Steps that are too fine become the usual ones.
+template <class T>
+void CheckSteps(KRecordReader& in, const char*, T& surface)
+{
+    if (AreStepsPlausible(in, surface.GetUStep(), surface.GetVStep(), surface.GetControlPointsCount()))
+        return;
+    surface.SetStep(0, 0);
+    in.AddNotice(KString("The steps of the surface \"") + surface.GetName() + "\" are too fine for its size");
+}
+
 /// Normals turn with the pivot.
 inline KNyxXMatrix GetPivotRotation(const KNyxGeometry& geometry)
 {
