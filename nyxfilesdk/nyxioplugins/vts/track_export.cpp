@@ -168,8 +168,7 @@ uint32_t CountFrames(const KExport& state, KNyxNode& node)
 
 uint32_t CountTargetFrames(const KExport& state, KNyxNode& node)
 {
-    return node.GetTarget() ? uint32_t(state.GetPlan(*node.GetTarget()).frameCount)
-                            : CountFrames(state, node);
+    return CountFrames(state, node.GetTarget() ? *node.GetTarget() : node);
 }
 
 /// False for a record that could not be made.

@@ -177,8 +177,8 @@ void CheckSize(KExport& state, const std::vector<KNyxNode*>& nodes)
         byteCount += frames * (kBytesPerFrame[plan.kind] + plan.hasDummy * kBytesPerFrame[KNodePlan::eMesh]);
         if (plan.kind == KNodePlan::eSpotlight || plan.kind == KNodePlan::eCamera) {
             ++nodeCount;
-            byteCount +=
-                kTriple * (node->GetTarget() ? state.GetPlan(*node->GetTarget()).frameCount : frames);
+            const bool hasOwnFrames = state.options.animation && node->GetTarget();
+            byteCount += kTriple * (hasOwnFrames ? state.GetPlan(*node->GetTarget()).frameCount : frames);
         }
         if (nodeCount > kMostNodes)
             return state.Refuse("The scene has more than 65,535 nodes");

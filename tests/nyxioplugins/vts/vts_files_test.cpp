@@ -463,6 +463,15 @@ TEST_F(VtsFiles, LeaveOutWhatAnOptionTurnsOff)
     }
 }
 
+TEST_F(VtsFiles, HaveOneKeyOfATargetWithoutAnimation)
+{
+    AddAll();
+    Animate(Node("hand")->LclTranslation, "X", 5, 1 << 30);
+    TurnOff(WRITE_OPTION("Animation"));
+    ASSERT_TRUE(Export("out.vts")) << mError;
+    EXPECT_LT(Get("out.vts").size(), 10'000u);
+}
+
 TEST_F(VtsFiles, KeepTheChildrenOfANodeThatIsNamedANamespace)
 {
     AddSquare("child", AddSquare("rig::"));
