@@ -124,7 +124,7 @@ void Look(KNyxNurbsCurve& curve)
     curve.FullMultiplicity();
 }
 
-/// A surface may rightly ask for a mesh of gigabytes.
+/// Meshes of millions of points are slow under the sanitizers.
 template <class Surface>
 requires requires(Surface& surface) { surface.GetUStep(); }
 void Look(Surface& surface)
@@ -236,13 +236,13 @@ bool Export(KNyxDocument& document, const std::string& path, int format, const c
 
 bool ExportForeign(KNyxDocument& document, const std::string& path, const KWay& way)
 {
-    // Keys may lie years apart: a sample a day keeps the file small. VTS has one for each frame.
+    // Keys may lie years apart: a sample a day keeps the file small. VTS has one for each frame, or none.
     KTime start, stop;
     if (auto* scene = KNyxCast<KNyxScene>(&document); scene && scene->GetRootNode())
         scene->GetRootNode()->GetAnimationInterval(start, stop);
-    if (path.ends_with("vts") && stop > 10 * KTime::kTicksPerSecond)
-        return false;
     KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    settings.SetBoolProp("Export|AdvOptGrp|FileFormat|Pelmo_vts|Animation",
+                         stop < 10 * KTime::kTicksPerSecond);
     settings.SetDoubleProp("Export|AdvOptGrp|Collada|FrameRate", 1e-5);
     settings.SetBoolProp("Export|AdvOptGrp|Collada|SingleMatrix", way.embedsMedia);
     return Export(document, path,
@@ -304,9 +304,14 @@ std::string UsePackage(KNyxSdkManager* manager, const KTemporaryFolder& folder, 
         if (name != "in.nyz" && !(isRead && (name == "in.nyx" || name == "in.qmd")))
             return "Neither the library nor its media: " + name;
     }
-    if (isRead)
-        KNyxAssetWriter(*manager).WritePackagedReferenceLibrary(*reader.GetLibrary(),
-                                                                (folder / "out.nyz").c_str());
+    if (!isRead)
+        return "";
+    LookAtAll(*reader.GetLibrary());
+    const std::string out = folder / "out.nyz";
+    KNyxAssetReader secondReader(*manager);
+    if (KNyxAssetWriter(*manager).WritePackagedReferenceLibrary(*reader.GetLibrary(), out.c_str()) &&
+        !secondReader.ReadPackagedLibrary(out.c_str(), (folder / "again/in.nyx").c_str()))
+        return std::string("The saved package does not load: ") + secondReader.GetLastErrorString();
     return "";
 }
 

@@ -302,7 +302,7 @@ extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments)
     return 0;
 }
 
-extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t maximumSize, unsigned seed)
+size_t MutateRecords(uint8_t* data, size_t size, size_t maximumSize, unsigned seed)
 {
     // Some of the time the bytes themselves change, for the layers below the records.
     if (auto tree = seed % 8 ? ReadTree(data, size) : std::nullopt) {
@@ -312,6 +312,13 @@ extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t max
             return newSize;
     }
     return LLVMFuzzerMutate(data, size, maximumSize);
+}
+
+/// Weak, so that another mutator can use this one for a part of its files.
+extern "C" __attribute__((weak)) size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size,
+                                                                size_t maximumSize, unsigned seed)
+{
+    return MutateRecords(data, size, maximumSize, seed);
 }
 
 extern "C" size_t LLVMFuzzerCustomCrossOver(const uint8_t* data, size_t size, const uint8_t* otherData,

@@ -136,13 +136,16 @@ void StoreScenePart(const KScenePart& part, const char* format, const char* vers
     StoreWithPieces(path, folder);
 }
 
-/// In the other formats, as far as they take it, and in an archive.
+/// In the other formats, as far as they take it, and in an archive with media.
 void StoreForeign(const KScenePart& part, const std::filesystem::path& folder)
 {
     const KTemporaryFolder scratch;
     KNyxSdkManager* manager = KNyxSdkManager::Create();
     KNyxScene* scene = KNyxScene::Create(manager, part.name);
     part.add(*scene, scratch / "");
+    std::filesystem::create_directories(scratch / "a.qmd/maps");
+    for (const char* medium : {"a.qmd/near.png", "a.qmd/maps/far.png"})
+        std::ofstream(scratch / medium) << medium;
     for (const std::string extension : {"dae", "dxf", "obj", "vts", "nyx"}) {
         const std::string path = scratch / "a." + extension;
         KNyxExporter* exporter = KNyxExporter::Create(manager, "");
