@@ -12,12 +12,14 @@ namespace
 {
 
 constexpr double kReach = 1.01e-6; // a little more than equal points may differ by
-constexpr double kCellsPerUnit = 65536;
+/// The second one takes what finds no room in the first. 27 points in a cell of it can differ from each
+/// other.
+constexpr KWelder::KGrid kGrids[] = {{65536, 16}, {400000, 100}};
 
 /// Round numbers lie in the middle of their cells. Huge ones equal only themselves, and are their own cell.
-double GetCell(double value)
+double GetCell(double value, const KWelder::KGrid& grid)
 {
-    return std::fabs(value) > 1e12 ? value : std::floor(value * kCellsPerUnit + 0.5);
+    return std::fabs(value) > 1e12 ? value : std::floor(value * grid.cellsPerUnit + 0.5);
 }
 
 /// Other points equal none.
@@ -33,26 +35,40 @@ int KWelder::Weld(KGrowingArray<KNyxVector4>& points, const KNyxVector4& point)
     int first = points.GetCount();
     if (IsFinite(point)) {
         CatchUp(points);
-        double cells[3][2];
-        int neighbours = 0; // a bit for each axis on which the reach ends in another cell
-        for (int axis = 0; axis < 3; ++axis) {
-            cells[axis][0] = GetCell(point[axis] - kReach);
-            cells[axis][1] = GetCell(point[axis] + kReach);
-            neighbours |= (cells[axis][0] != cells[axis][1]) << axis;
-        }
-        for (int side = 0; side <= neighbours; ++side) {
-            if (side & ~neighbours)
-                continue;
-            for (int i = GetChain(cells[0][side & 1], cells[1][side >> 1 & 1], cells[2][side >> 2]); i >= 0;
-                 i = mBefore[i]) {
-                if (i < first && points[i] == point)
-                    first = i;
-            }
+        for (const KGrid& grid : kGrids) {
+            if (!Search(grid, points, point, first))
+                break;
         }
     }
     if (first == points.GetCount())
         points.Add(point);
     return first;
+}
+
+/// Lowers the index to that of an equal point. Tells whether one of the cells is full.
+bool KWelder::Search(const KGrid& grid, const KGrowingArray<KNyxVector4>& points, const KNyxVector4& point,
+                     int& first) const
+{
+    double cells[3][2];
+    int neighbours = 0; // a bit for each axis on which the reach ends in another cell
+    for (int axis = 0; axis < 3; ++axis) {
+        cells[axis][0] = GetCell(point[axis] - kReach, grid);
+        cells[axis][1] = GetCell(point[axis] + kReach, grid);
+        neighbours |= (cells[axis][0] != cells[axis][1]) << axis;
+    }
+    bool isFull = false;
+    for (int side = 0; side <= neighbours; ++side) {
+        if (side & ~neighbours)
+            continue;
+        int length = 0;
+        for (int i = GetChain(grid, cells[0][side & 1], cells[1][side >> 1 & 1], cells[2][side >> 2]); i >= 0;
+             i = mBefore[i], ++length) {
+            if (i < first && points[i] == point)
+                first = i;
+        }
+        isFull |= length >= grid.room;
+    }
+    return isFull;
 }
 
 void KWelder::CatchUp(const KGrowingArray<KNyxVector4>& points)
@@ -66,21 +82,29 @@ void KWelder::CatchUp(const KGrowingArray<KNyxVector4>& points)
         mBefore.Cut(0);
     }
     while (mBefore.GetCount() < points.GetCount()) {
-        const KNyxVector4& point = points[mBefore.GetCount()];
-        int& chain = GetChain(GetCell(point[0]), GetCell(point[1]), GetCell(point[2]));
-        // An exact repeat is never the first, and would only make its chain longer.
-        int same = chain;
-        while (same >= 0 && KgeVectorCompare(points[same], point, 0) != 0)
-            same = mBefore[same];
-        mBefore.Add(chain);
-        if (same < 0 && IsFinite(point))
-            chain = mBefore.GetCount() - 1;
+        const int index = mBefore.GetCount();
+        const KNyxVector4& point = points[index];
+        mBefore.Add(-1);
+        for (const KGrid& grid : kGrids) {
+            if (!IsFinite(point))
+                break;
+            int& chain =
+                GetChain(grid, GetCell(point[0], grid), GetCell(point[1], grid), GetCell(point[2], grid));
+            // An exact repeat is never the first, and would only make its chain longer.
+            int same = chain, length = 0;
+            for (; same >= 0 && KgeVectorCompare(points[same], point, 0) != 0; same = mBefore[same])
+                ++length;
+            if (same < 0 && length < grid.room)
+                mBefore[index] = std::exchange(chain, index);
+            if (same >= 0 || length < grid.room)
+                break;
+        }
     }
 }
 
-int& KWelder::GetChain(double cellX, double cellY, double cellZ)
+int& KWelder::GetChain(const KGrid& grid, double cellX, double cellY, double cellZ) const
 {
-    uint64_t hash = 0;
+    uint64_t hash = uint64_t(grid.cellsPerUnit);
     for (double cell : {cellX, cellY, cellZ}) {
         hash ^= std::bit_cast<uint64_t>(cell);
         hash = (hash ^ hash >> 32) * 0x9E3779B97F4A7C15;

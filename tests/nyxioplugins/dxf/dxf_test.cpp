@@ -132,6 +132,16 @@ TEST(DxfWelder, FindsWhatASearchFromTheStartFinds)
     }
 }
 
+TEST(DxfWelder, IsNotHeldUpByACrowd)
+{
+    KGrowingArray<KNyxVector4> points;
+    for (int i = 0; i < 300'000; ++i)
+        points.Add({i * 1e-12, 0, 0});
+    KWelder welder;
+    for (int i = 0; i < 300'000; ++i)
+        ASSERT_EQ(welder.Weld(points, {0, i * 1e-12, 0}), 0);
+}
+
 TEST_F(Dxf, EntitiesBecomeFaces)
 {
     const string face = "0 VERTEX 70 128 71 1 72 -2 73 3 ";
