@@ -2,7 +2,7 @@
 
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 
-#include <cfloat>
+#include <bit>
 
 namespace nyxsdk_cm_infra
 {
@@ -18,6 +18,8 @@ bool TurnsRight(const KgVector& normal, const KgVector& first, const KgVector& s
     double turn = (normal * first) ^ second;
     return turn < 0 && turn * turn >= sine * sine * (first ^ first) * (second ^ second);
 }
+
+constexpr size_t kManyBlockers = 50;
 
 } // namespace
 
@@ -99,8 +101,13 @@ bool KEarClipper::IsConvex(const KgVector& normal) const
 void KEarClipper::Clip(const KgVector& normal)
 {
     mNormal = normal;
+    mTree.clear();
     for (int i = 0; i < mLeftCount; ++i)
         Classify(i);
+    auto isModest = [](const KgVector& v) { return (v ^ v) < 1e100; };
+    if (mBlockers.size() > kManyBlockers && isModest(normal) &&
+        std::ranges::all_of(mCorners, isModest, &KCorner::position))
+        PlantTree();
     bool wasFront = false;
     for (int misses = 0; mLeftCount > 3;) {
         const int back = mCorners[mFront].previous;
@@ -135,7 +142,11 @@ void KEarClipper::Classify(int index)
         mCorners[mBlockers.back()].place = corner.place;
         mBlockers.pop_back();
         corner.place = -1;
+    } else {
+        return;
     }
+    if (!mTree.empty())
+        UpdateTree(index);
 }
 
 bool KEarClipper::IsEar(int index) const
@@ -146,7 +157,7 @@ bool KEarClipper::IsEar(int index) const
     const KgVector& a = mCorners[corner.previous].position;
     const KgVector& b = corner.position;
     const KgVector& c = mCorners[corner.next].position;
-    return std::ranges::none_of(mBlockers, [&](int blocker) {
+    auto blocks = [&](int blocker) {
         const KgVector& point = mCorners[blocker].position;
         auto isOutside = [&](const KgVector& from, const KgVector& to) {
             return TurnsRight(mNormal, to - from, point - from, DBL_EPSILON);
@@ -154,7 +165,100 @@ bool KEarClipper::IsEar(int index) const
         // The bridge to a hole passes twice through each of its ends.
         return !isOutside(c, a) && !isOutside(a, b) && !isOutside(b, c) && point != a && point != b &&
                point != c;
-    });
+    };
+    return mTree.empty() ? std::ranges::none_of(mBlockers, blocks) : !AnyBlockerNear(index, blocks);
+}
+
+// The tree of blockers
+
+void KEarClipper::KBox::Add(const KBox& other)
+{
+    for (int axis = 0; axis < 2; ++axis) {
+        low[axis] = std::min(low[axis], other.low[axis]);
+        high[axis] = std::max(high[axis], other.high[axis]);
+    }
+}
+
+bool KEarClipper::KBox::IsApartFrom(const KBox& other) const
+{
+    return low[0] > other.high[0] || high[0] < other.low[0] || low[1] > other.high[1] ||
+           high[1] < other.low[1];
+}
+
+void KEarClipper::PlantTree()
+{
+    const KgVector away = std::abs(mNormal.x) < std::abs(mNormal.y) ? KgVector(1, 0, 0) : KgVector(0, 1, 0);
+    mAxes[0] = (mNormal * away).GetNormalizedVector();
+    mAxes[1] = (mNormal * mAxes[0]).GetNormalizedVector();
+    mTree.assign(2 * std::bit_ceil(mCorners.size()), {});
+    const size_t firstLeaf = mTree.size() / 2;
+    for (int blocker : mBlockers)
+        mTree[firstLeaf + size_t(blocker)] = Flatten(blocker);
+    for (size_t node = firstLeaf - 1; node > 0; --node)
+        JoinChildren(node);
+}
+
+void KEarClipper::JoinChildren(size_t node)
+{
+    mTree[node] = mTree[2 * node];
+    mTree[node].Add(mTree[2 * node + 1]);
+}
+
+void KEarClipper::UpdateTree(int corner)
+{
+    size_t node = mTree.size() / 2 + size_t(corner);
+    mTree[node] = mCorners[corner].place >= 0 ? Flatten(corner) : KBox();
+    while ((node /= 2) > 0)
+        JoinChildren(node);
+}
+
+KEarClipper::KBox KEarClipper::Flatten(int corner) const
+{
+    const KgVector place = mCorners[corner].position - mCorners[0].position;
+    const double x = place ^ mAxes[0], y = place ^ mAxes[1];
+    return {{x, y}, {x, y}};
+}
+
+/// Whether the function is true for a blocker in the ear at this corner. It is asked for those nearby.
+template <class Function>
+bool KEarClipper::AnyBlockerNear(int corner, Function blocks) const
+{
+    const KBox ear[] = {Flatten(mCorners[corner].previous), Flatten(corner), Flatten(mCorners[corner].next)};
+    KBox region;
+    for (const KBox& point : ear)
+        region.Add(point);
+    const double margin = region.high[0] - region.low[0] + region.high[1] - region.low[1];
+    const double area = (ear[1].low[0] - ear[0].low[0]) * (ear[2].low[1] - ear[0].low[1]) -
+                        (ear[1].low[1] - ear[0].low[1]) * (ear[2].low[0] - ear[0].low[0]);
+    if (!(area > 1e-12 * margin * margin)) // rounding lets so thin an ear reach beyond its ends
+        return std::ranges::any_of(mBlockers, blocks);
+    for (int axis = 0; axis < 2; ++axis) {
+        region.low[axis] -= margin;
+        region.high[axis] += margin;
+    }
+    auto isBeyondSide = [&](const KBox& box, const double* from, const double* to) {
+        const double x = to[0] - from[0], y = to[1] - from[1];
+        const double a = x * ((x > 0 ? box.high : box.low)[1] - from[1]);
+        const double b = y * ((y > 0 ? box.low : box.high)[0] - from[0]);
+        return a - b < -1e-9 * margin * margin; // by more than rounding
+    };
+    auto isApart = [&](const KBox& box) {
+        return box.IsApartFrom(region) || isBeyondSide(box, ear[0].low, ear[1].low) ||
+               isBeyondSide(box, ear[1].low, ear[2].low) || isBeyondSide(box, ear[2].low, ear[0].low);
+    };
+    const size_t firstLeaf = mTree.size() / 2;
+    for (size_t node = 1; node > 0;) {
+        const bool isNear = !isApart(mTree[node]);
+        if (isNear && node < firstLeaf) {
+            node *= 2;
+            continue;
+        }
+        if (isNear && blocks(int(node - firstLeaf)))
+            return true;
+        node >>= std::countr_one(node); // up from a right child
+        node += node > 0;
+    }
+    return false;
 }
 
 /// Of two ears, the one that leaves the wider angle; of equal ones, each in turn.

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/math/geometry.h"
 #include "nyxfilesdk/math/vector.h"
 
+#include <cfloat>
 #include <span>
 #include <vector>
 
@@ -35,18 +36,37 @@ private:
         int place;          // among the blockers; -1 for a convex corner
     };
 
+    /// In the plane of the polygon; empty at first.
+    struct KBox
+    {
+        void Add(const KBox& other);
+        bool IsApartFrom(const KBox& other) const;
+
+        double low[2] = {DBL_MAX, DBL_MAX}, high[2] = {-DBL_MAX, -DBL_MAX};
+    };
+
     void Begin(const KNyxVector4* points, std::span<const int> vertices);
     KgVector GetOwnNormal() const;
     bool IsConvex(const KgVector& normal) const;
     void Clip(const KgVector& normal);
     void Classify(int corner);
     bool IsEar(int corner) const;
+    void PlantTree();
+    void JoinChildren(size_t node);
+    void UpdateTree(int corner);
+    template <class Function>
+    bool AnyBlockerNear(int corner, Function blocks) const;
+    KBox Flatten(int corner) const;
     bool PrefersFront(bool wasFront) const;
     void CutOff(int corner);
     void ZigZagRest();
 
     std::vector<KCorner> mCorners;
     std::vector<int> mBlockers; // the corners that are not convex: no others can lie in an ear
+    // Among many blockers, an ear looks for those around it in a tree over all corners. Node i has the
+    // children 2i and 2i + 1; its box holds the blockers below it.
+    std::vector<KBox> mTree;
+    KgVector mAxes[2]; // of its boxes
     std::vector<int> mTriangles;
     std::vector<int> mRest;
     KgVector mNormal;
