@@ -4,6 +4,7 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 
 #include <list>
+#include <map>
 #include <numeric>
 
 // The three ways to say where a mesh is smooth: normals, smooth edges and smoothing groups.
@@ -96,6 +97,8 @@ public:
         mesh.ComputeComponentMaps(mPolygonsOfEdge, mEdgesOfPolygon);
         smoothing.GetDirectArray().CopyTo(mIsSmooth);
         mIsSmooth.SetCount(mesh.GetMeshEdgeCount());
+        mForbiddenOnce.resize(size_t(mesh.GetMeshEdgeCount()));
+        mForbiddenTwice = mForbiddenOnce;
     }
 
     /// False when a smooth edge finds no free group.
@@ -103,11 +106,11 @@ public:
     {
         bool isComplete = true;
         const unsigned forbidden = mForbidden[polygon];
-        for (int edge : GetList(mEdgesOfPolygon, polygon)) {
-            if (!mIsSmooth[edge])
-                continue;
+        ForEachEdge(polygon, [&](int edge) {
+            const std::span<const int> others = GetList(mPolygonsOfEdge, edge);
             unsigned bit = 1;
-            for (int other : GetList(mPolygonsOfEdge, edge)) {
+            for (size_t i = 0; mIsSmooth[edge] && i < others.size();) {
+                const int other = others[i++];
                 if (other == polygon)
                     continue;
                 while (bit & (forbidden | (mForbidden[other] & ~unsigned(mMasks[other]))))
@@ -115,8 +118,9 @@ public:
                 Add(other, bit);
                 Add(polygon, bit);
                 isComplete &= bit != 0;
+                i = FindOutsider(edge, bit, i);
             }
-        }
+        });
         return isComplete;
     }
 
@@ -128,23 +132,62 @@ private:
         return {map.mData.begin() + map.mOffsets[i], map.mData.begin() + map.mOffsets[i + 1]};
     }
 
+    /// Once for an edge that the polygon has twice.
+    template <class Function>
+    void ForEachEdge(int polygon, Function function) const
+    {
+        int last = -1;
+        for (int edge : GetList(mEdgesOfPolygon, polygon)) {
+            if (std::exchange(last, edge) != edge)
+                function(edge);
+        }
+    }
+
+    /// The next place in an edge's list whose polygon lacks the group; a group of 0 is none.
+    size_t FindOutsider(int edge, unsigned bit, size_t place)
+    {
+        constexpr size_t kLongList = 16;
+        const std::span<const int> polygons = GetList(mPolygonsOfEdge, edge);
+        auto isInside = [&](size_t i) {
+            return i < polygons.size() && (bit == 0 || (unsigned(mMasks[polygons[i]]) & bit));
+        };
+        if (polygons.size() < kLongList) {
+            while (isInside(place))
+                ++place;
+            return place;
+        }
+        // Polygons never leave a group, so each place remembers how many behind it are inside too.
+        std::vector<int>& skips = mSkips[{edge, bit}];
+        skips.resize(polygons.size());
+        size_t end = place;
+        while (isInside(end))
+            end += size_t(skips[end]) + 1;
+        while (place < end)
+            place += size_t(std::exchange(skips[place], int(end - place) - 1)) + 1;
+        return end;
+    }
+
     void Add(int polygon, unsigned bit)
     {
         if (!(bit & ~unsigned(mMasks[polygon])))
             return;
         mMasks[polygon] |= int(bit);
-        for (int edge : GetList(mEdgesOfPolygon, polygon)) {
-            if (mIsSmooth[edge])
-                continue;
+        ForEachEdge(polygon, [&](int edge) {
+            // Two polygons of an edge have forbidden the group to all, each other included.
+            if (mIsSmooth[edge] || (mForbiddenTwice[edge] & bit))
+                return;
+            (mForbiddenOnce[edge] & bit ? mForbiddenTwice : mForbiddenOnce)[edge] |= bit;
             for (int other : GetList(mPolygonsOfEdge, edge))
                 mForbidden[other] |= other != polygon ? bit : 0;
-        }
+        });
     }
 
     KNyxComponentMap mPolygonsOfEdge, mEdgesOfPolygon;
     KArrayTemplate<int> mIsSmooth; // by edge
     std::vector<int> mMasks;
     std::vector<unsigned> mForbidden; // by polygon: the groups of its neighbours across hard edges
+    std::vector<unsigned> mForbiddenOnce, mForbiddenTwice; // by edge: the groups that so many have forbidden
+    std::map<std::pair<int, unsigned>, std::vector<int>> mSkips; // by edge and group
 };
 
 } // namespace

@@ -83,7 +83,11 @@ TEST_F(MeshConversionTest, ClipsEarsInAFixedOrder)
 
 TEST_F(MeshConversionTest, TrianglesCoverConcavePolygons)
 {
+    Outline comb = {{0, 0}, {2000, 0}}; // of a thousand teeth
+    for (int x = 2000; x > 0; x -= 2)
+        comb.insert(comb.end(), {{x, 3}, {x - 1, 1}});
     const std::pair<Outline, double> cases[] = {
+        {comb, 2000 * 2 - 0.5 * 3},
         {{{0, 0}, {5, 0}, {5, 3}, {4, 3}, {4, 1}, {3, 1}, {3, 3}, {2, 3}, {2, 1}, {1, 1}, {1, 3}, {0, 3}},
          11},
         {{{0, 0}, {4, 0}, {4, 4}, {0, 4}, {0, 0}, {1, 1}, {1, 3}, {3, 3}, {3, 1}, {1, 1}}, 12}, // a hole
@@ -150,6 +154,32 @@ TEST_F(MeshConversionTest, ConvertsNormalsEdgesAndGroups)
     EXPECT_EQ(mesh->GetMeshEdgeCount(), 0);
     ASSERT_TRUE(mConverter.ComputeEdgeSmoothingFromPolygonSmoothing(mesh));
     EXPECT_THAT(GetSmoothing(mesh), ElementsAre(1, 1, 1, 1, 1, 0, 1, 1, 1, 1, 1, 1, 1));
+}
+
+TEST_F(MeshConversionTest, FindsNoMoreThan32Groups)
+{
+    // Pairs of triangles, each joined by a smooth edge. One hard edge is shared by all.
+    std::vector<int> polygons, groups;
+    for (int i = 0; i < 40; ++i) {
+        polygons.insert(polygons.end(), {0, 1, ~(2 + 2 * i), 1, 2 + 2 * i, ~(3 + 2 * i)});
+        groups.insert(groups.end(), 2, i < 32 ? int(1u << i) : 0);
+    }
+    KNyxMesh* mesh = MakeMesh(Outline(82), polygons);
+    mesh->BuildMeshEdgeArray();
+    auto* smoothing = KNyxLayerElementSmoothing::Create(mesh, "");
+    mesh->GetLayer(0)->SetSmoothing(smoothing);
+    smoothing->SetMappingMode(Element::eByEdge);
+    for (int edge = 0; edge < mesh->GetMeshEdgeCount(); ++edge)
+        smoothing->GetDirectArray().Add(edge > 0);
+    EXPECT_FALSE(mConverter.ComputePolygonSmoothingFromEdgeSmoothing(mesh));
+    EXPECT_EQ(GetSmoothing(mesh), groups);
+    // With that edge smooth, one group serves.
+    smoothing->SetMappingMode(Element::eByEdge);
+    smoothing->GetDirectArray().Resize(mesh->GetMeshEdgeCount());
+    for (int edge = 0; edge < mesh->GetMeshEdgeCount(); ++edge)
+        smoothing->GetDirectArray().SetAt(edge, 1);
+    EXPECT_TRUE(mConverter.ComputePolygonSmoothingFromEdgeSmoothing(mesh));
+    EXPECT_EQ(GetSmoothing(mesh), std::vector<int>(80, 1));
 }
 
 TEST_F(MeshConversionTest, GivesEachCornerAPoint)
