@@ -109,6 +109,35 @@ public:
         mTargets.reset();
     }
 
+    /// Before the chunk is blanked in the tree.
+    void Remove(const chunkvts* chunk)
+    {
+        const std::span entries(mEntries.list, mEntries.count);
+        const auto removed = std::ranges::find(entries, chunk, &chunklistentryvts::chunk);
+        if (removed == entries.end())
+            return;
+        const uint32_t place = uint32_t(removed - entries.begin());
+        KMemoryPtr<char> name(removed->name);
+        std::copy(removed + 1, entries.end(), removed);
+        --mEntries.count;
+
+        if (name)
+            RemoveName(KeyOf(chunk->tag, name.get()), chunk, place);
+        for (auto& [tag, family] : mFamilies) {
+            auto behind = std::ranges::lower_bound(family.mPlaces, place);
+            if (behind != family.mPlaces.end() && *behind == place)
+                behind = family.mPlaces.erase(behind);
+            for (; behind != family.mPlaces.end(); ++behind)
+                --*behind;
+            family.mTested -= family.mTested > place;
+        }
+        std::erase_if(mEnds, [&](const auto& end) { return end.second.mLast == chunk; });
+        for (auto& [rank, end] : mEnds)
+            end.mPlace -= end.mPlace > place;
+        mParents.reset();
+        mTargets.reset();
+    }
+
 private:
     using KKey = std::pair<uint32_t, std::string_view>; // the text is the list's
     struct KKeyHash
@@ -167,6 +196,24 @@ private:
         const uint32_t tag = entry.chunk->tag;
         if (entry.name && !mByName.emplace(KeyOf(tag, entry.name), entry.chunk).second && !HasNamesakes(tag))
             mRepeatedTags.push_back(tag);
+    }
+
+    /// The next entry of the name, from this place on, becomes its first.
+    void RemoveName(const KKey& key, const chunkvts* chunk, uint32_t place)
+    {
+        const auto found = mByName.find(key);
+        if (found == mByName.end() || found->second != chunk)
+            return;
+        auto first = mByName.extract(found);
+        for (; HasNamesakes(chunk->tag) && place < mEntries.count; ++place) {
+            const chunklistentryvts& entry = mEntries.list[place];
+            if (entry.name && KeyOf(entry.chunk->tag, entry.name) == key) {
+                first.key() = KeyOf(entry.chunk->tag, entry.name);
+                first.mapped() = entry.chunk;
+                mByName.insert(std::move(first));
+                break;
+            }
+        }
     }
 
     void MakeRoom()
@@ -286,13 +333,6 @@ void CopyNode(databasevts* destination, databasevts* source, chunkvts* node)
     CopyEntry(destination, node);
 }
 
-void DeleteObject(databasevts* db, chunkvts* object)
-{
-    DeleteEntry(db, object);
-    if (!errorpendingvts)
-        db->objlistdirty = true;
-}
-
 } // namespace
 
 bool vtsftk::InitChunkList(chunklistvts** list, size_t count)
@@ -410,7 +450,11 @@ void vtsftk::DeleteEntry(databasevts* db, chunkvts* entry)
 {
     if (!entry || errorpendingvts || !ListOf(entry->tag))
         return;
-    MarkDirty(db, *ListOf(entry->tag));
+    const EList list = *ListOf(entry->tag);
+    if (KListIndex* index = db->*kDirtyFlags[list] ? nullptr : db->indices[list])
+        index->Remove(entry);
+    else
+        db->*kDirtyFlags[list] = true;
     ClearChunkvts(entry);
 }
 
@@ -453,12 +497,12 @@ chunkvts* FindNamedObjectByIndexvts(databasevts* db, uint32_t tag, uint32_t inde
 void DeleteNamedObjectvts(databasevts* db, const char* name)
 {
     if (AreGiven(db, name))
-        DeleteObject(db, FindByName(db, {eObjects}, name));
+        DeleteEntry(db, FindByName(db, {eObjects}, name));
 }
 
 void DeleteNamedObjectByIndexvts(databasevts* db, uint32_t tag, uint32_t index)
 {
-    DeleteObject(db, FindByIndex(db, {eObjects, tag}, index));
+    DeleteEntry(db, FindByIndex(db, {eObjects, tag}, index));
 }
 
 void CopyNamedObjectvts(databasevts* destination, databasevts* source, const char* name)

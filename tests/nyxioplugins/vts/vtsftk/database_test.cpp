@@ -209,10 +209,20 @@ TEST_F(VtsToolkit, KeepsItsListsInTheOrderOfTheTree)
         PutMeshvts(db, mesh);
         describe();
     }
-    const string kept = describe();
-    db->nodelistdirty = db->objlistdirty = true;
-    EXPECT_EQ(describe(), kept);
-    EXPECT_THAT(kept, testing::HasSubstr("|a b Box Omni||"));
+    const auto expectInOrder = [&](const char* part) {
+        const string kept = describe();
+        db->nodelistdirty = db->objlistdirty = true;
+        EXPECT_EQ(describe(), kept);
+        EXPECT_THAT(kept, testing::HasSubstr(part));
+    };
+    expectInOrder("|a b Box Omni||");
+    DeleteMeshByNamevts(db, "b");
+    DeleteObjectMotionByIndexvts(db, 0);
+    PutMeshvts(db, mesh);
+    std::strcpy(mesh->name, "c");
+    PutMeshvts(db, mesh);
+    DeleteMeshByIndexvts(db, 0);
+    expectInOrder("|c Box Omni||");
 }
 
 TEST_F(VtsToolkit, DeletesAndCopies)
