@@ -15,9 +15,13 @@ bool KArrayStorage::SetCapacity(int64_t count, size_t typeSize, bool mayShrink)
         return true;
     if (count < 0 || count > kMaxCapacity)
         return false;
-    void* buffer = NyxSdkRealloc(mHeader, sizeof(KHeader) + size_t(blocks) * 4 * typeSize);
+    const bool grows = blocks > GetBlockCount();
+    const size_t size = sizeof(KHeader) + size_t(blocks) * 4 * typeSize;
+    void* buffer = NyxSdkRealloc(mHeader, size);
     if (!buffer)
         return false;
+    if (grows)
+        platform::AnnounceFilling(buffer, size);
     bool isNew = !mHeader;
     mHeader = static_cast<KHeader*>(buffer);
     if (isNew)
@@ -30,7 +34,6 @@ bool KArrayStorage::Prepare(int count, size_t typeSize)
 {
     if (count < 0 || !SetCapacity(count, typeSize, false))
         return false;
-    platform::AnnounceFilling(mHeader, sizeof(KHeader) + size_t(count) * typeSize);
     ClearSlots(count, (int64_t(std::max(count, 1)) + 3) / 4 * 4, typeSize);
     mHeader->mArrayCount = count;
     return true;

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/platform/memory.h"
 
 #include <numeric>
 
@@ -220,6 +221,8 @@ void KNyxMesh::Triangulate(const std::function<std::span<const int>(int polygon)
     std::vector<int> next; // by corner of the polygon: the next one of what is left of it
     polygons.reserve(GetPolygonVertexCount() - 2 * GetPolygonCount());
     corners.reserve(3 * polygons.capacity());
+    for (const std::vector<int>* list : {&polygons, &corners, &sides})
+        platform::AnnounceFilling(const_cast<int*>(list->data()), list->capacity() * sizeof(int));
     for (int i = 0; i < GetPolygonCount(); ++i) {
         auto [first, size, group] = mPolygons[i];
         next.resize(size_t(size));
