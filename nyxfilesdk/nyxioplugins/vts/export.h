@@ -62,11 +62,13 @@ struct KExport
     std::optional<backgroundvts> background; // of the last camera
     KRenamingStrategyVTS names;
     std::unordered_map<const KNyxNode*, KNodePlan> plans;
+    std::unordered_map<const KNyxNode*, KNyxXMatrix> skews; // from a mesh to what readers would make of it
     std::unordered_map<const KNyxSurfaceMaterial*, KString> plainMaterials; // those written without maps
     KString refusal;
 
     KNotice changedNames{"Names that had to change"};
     KNotice inheritTypes{"Nodes of inherit type \"Rrs\" inherit their parents' scaling"};
+    KNotice skewedMeshes{"Meshes that a scaling above them skews, as they are at time 0"};
     KNotice lostPolygons{"Meshes with polygons left out for fewer than three corners or a missing point"};
     KNotice directionalLights{"Not written: directional lights"};
     KNotice dummyGeometries{"Geometry written as a dummy"};
@@ -93,6 +95,14 @@ struct KLook : KBakedMesh::KLook
 KRecord<materialvts> ConvertMaterial(KExport& state, KLook look);
 /// Puts the mesh's materials into the database. The matrix is the node's local one.
 KRecord<meshvts> ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix matrix, const char* name);
+
+/// Where readers put a node at frame 0: each inherits the scaling above it along its own axes.
+struct KPlace
+{
+    KNyxXMatrix rotation, matrix;
+    KNyxVector4 scaling{1, 1, 1};
+};
+KPlace PlaceBelow(const KExport& state, const KPlace& parent, KNyxNode& node);
 
 /// Whether the local transform is ever more than a translation.
 bool IsTurnedOrScaled(const KExport& state, KNyxNode& node);

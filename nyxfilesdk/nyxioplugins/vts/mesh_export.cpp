@@ -104,6 +104,17 @@ void ProjectUVs(const KBakedMesh& baked, const KNyxXMatrix& matrix, meshvts& rec
     }
 }
 
+void Skew(KBakedMesh& baked, const KNyxXMatrix& matrix)
+{
+    for (KNyxVector4& point : baked.points)
+        point = matrix.MultT(point);
+    KNyxXMatrix turn = matrix.Inverse().Transpose();
+    for (KNyxVector4& normal : baked.normals) {
+        normal = turn.MultT(normal) - turn.GetT();
+        normal.Normalize();
+    }
+}
+
 KNyxVector4 GetNormal(const KBakedMesh& baked, const KBakedMesh::KPolygon& triangle)
 {
     const auto corners = baked.GetCorners(triangle);
@@ -237,6 +248,8 @@ KRecord<meshvts> vts::ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix ma
         state.deformers.Add(node.GetName());
     if (baked.polygons.empty())
         return record;
+    if (const auto skew = state.skews.find(&node); skew != state.skews.end())
+        Skew(baked, skew->second);
 
     const bool hasTextures = state.options.texture && geometry.GetAttributeType() == KNyxNodeAttribute::eMesh;
     for (const KBakedMesh::KLook& look : baked.looks) {

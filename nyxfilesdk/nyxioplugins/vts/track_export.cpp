@@ -197,6 +197,16 @@ void SetTarget(const KExport& state, KNyxNode& node, Motion& motion)
 
 } // namespace
 
+KPlace vts::PlaceBelow(const KExport& state, const KPlace& parent, KNyxNode& node)
+{
+    const KSample sample = KSampler(state, node)(0);
+    KPlace place{parent.rotation * sample.rotation, {}, parent.scaling * sample.scaling};
+    KgeMatrixScaleRows(place.matrix, place.rotation, place.scaling);
+    const KNyxVector4 t = parent.matrix.MultT(sample.translation);
+    KgeMatrixSetT(place.matrix, t[0], t[1], t[2]);
+    return place;
+}
+
 bool vts::IsTurnedOrScaled(const KExport& state, KNyxNode& node)
 {
     KSampler sampler(state, node);

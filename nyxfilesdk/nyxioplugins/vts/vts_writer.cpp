@@ -126,15 +126,34 @@ void ChooseKind(KExport& state, KNyxNode& node, KNodePlan& plan)
     }
 }
 
+/// The file can't say that a node inherits scaling in another way. The points of its mesh make up for it.
+void FindSkew(KExport& state, const KPlace& parent, const KPlace& place, KNyxNode& node)
+{
+    if (!node.GetGeometry() || parent.scaling == KNyxVector4(1, 1, 1) ||
+        !(std::fabs(KgeRMatrixDeterminant(place.matrix)) > 1e-10))
+        return;
+    const KNyxXMatrix inverse = place.matrix.Inverse();
+    const KNyxXMatrix skew = inverse * (state.options.animation ? node.GetGlobalFromCurrentTake(0)
+                                                                : node.GetGlobalFromDefaultTake());
+    if (!KgeAMatrixCompare(skew, KNyxXMatrix(), 1e-6))
+        return;
+    state.skews.emplace(&node, skew);
+    state.skewedMeshes.Add(node.GetName());
+}
+
 /// Returns the nodes in the order of the walk.
 std::vector<KNyxNode*> PlanNodes(KExport& state, KNyxNode& root)
 {
     std::vector<KNyxNode*> nodes;
     const std::unordered_set<const KNyxNode*> known = ListKnownNodes(state, root);
     bool hasKeys = false;
+    std::vector<KPlace> path(1); // of the nodes above
     for (KNyxNodeWalk walk(root); KNyxNode* node = walk.Next();) {
         KMemoryReserve::Checkpoint();
         nodes.push_back(node);
+        path.resize(size_t(walk.GetDepth()) + 1);
+        path.push_back(PlaceBelow(state, path.back(), *node));
+        FindSkew(state, path.end()[-2], path.back(), *node);
         KNodePlan& plan = state.plans[node];
         const KTimeSpan interval = GetOwnInterval(*node);
         plan.frameCount = CountFrames(interval.GetStop());
@@ -377,9 +396,9 @@ bool KNyxWriterVTS::Write(KNyxDocument* document, KNyxStreamOptions*)
     if (!WriteScene(*scene))
         return false;
     const KExport& s = *mExport;
-    for (const KNotice* notice :
-         {&s.changedNames, &s.inheritTypes, &s.lostPolygons, &s.directionalLights, &s.dummyGeometries,
-          &s.deformers, &s.lostTextures, &s.earlyKeys, &s.otherTakes, &s.incompleteStacks})
+    for (const KNotice* notice : {&s.changedNames, &s.inheritTypes, &s.skewedMeshes, &s.lostPolygons,
+                                  &s.directionalLights, &s.dummyGeometries, &s.deformers, &s.lostTextures,
+                                  &s.earlyKeys, &s.otherTakes, &s.incompleteStacks})
         mMessage += notice->GetLine();
     KMemoryReserve::Checkpoint(); // no old file gives way to one that lacks something
     if (!CleanupWrite())

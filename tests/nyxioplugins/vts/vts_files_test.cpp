@@ -193,6 +193,33 @@ TEST_F(VtsFiles, KeepEachPlaceAtEachFrame)
     }
 }
 
+TEST_F(VtsFiles, KeepTheShapeOfMeshesWhateverTheyInherit)
+{
+    const auto listPoints = [&] {
+        std::vector<double> places;
+        for (const char* name : {"a", "b", "c"}) {
+            for (const KNyxVector4& point : std::span(Mesh(name)->GetControlPoints(), 4)) {
+                const KNyxVector4 place = Node(name)->GetGlobalFromCurrentTake(GetFrameTime(10)).MultT(point);
+                places.insert(places.end(), {place[0], place[1], place[2]});
+            }
+        }
+        return places;
+    };
+    mScene->SetCurrentTake("walk");
+    KNyxNode* wide = AddSquare("wide");
+    wide->SetDefaultS({1, 2, -3});
+    Animate(wide->LclTranslation, "Y", 5);
+    for (KNyxNode* parent = wide; auto [name, type] : {std::pair("a", eRSrs), {"b", eRrs}, {"c", eRrSs}}) {
+        parent = AddSquare(name, parent);
+        parent->SetDefaultT({1, 0, 2});
+        parent->SetDefaultR({10, 20, 45});
+        parent->SetTransformationInheritType(type);
+    }
+    const std::vector<double> points = listPoints();
+    ASSERT_TRUE(Export("out.vts") && Import("out.vts"));
+    EXPECT_THAT(listPoints(), testing::Pointwise(testing::DoubleNear(1e-3), points));
+}
+
 TEST_F(VtsFiles, LeaveTheSceneAsItWas)
 {
     AddAll();
