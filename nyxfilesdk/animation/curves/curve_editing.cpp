@@ -55,7 +55,10 @@ int KFCurve::KeyInsert(KTime time, int* last)
                     !KeyIsLeftTangeantWeighted(before + 1);
     if (mCandidateTime != time)
         CandidateSet(time, Evaluate(time, last));
-    bool isAdded = CandidateKey(last, KeyGetInterpolation(before), KeyGetTangeantMode(before),
+    // A TCB key has no room for the slope that another kind of key has on its left.
+    bool endsTCB = mKeys[before].IsTCB() && before + 1 < KeyGetCount() && !mKeys[before + 1].IsTCB();
+    bool isAdded = CandidateKey(last, KeyGetInterpolation(before),
+                                endsTCB ? unsigned(eTangentUser) : KeyGetTangeantMode(before),
                                 isSmooth ? eContinuitySmooth : eContinuityInsert);
     return isAdded ? index : -1;
 }

@@ -310,3 +310,15 @@ TEST(CurveCandidate, InsertsWhereTheCurveIs)
     EXPECT_TRUE(curve.IsKeyInterpolationPureCubicAuto(4));
     EXPECT_EQ(curve.KeyGetLeftDerivative(5), 102);
 }
+
+TEST(CurveCandidate, InsertsBetweenTCBAndOtherKeys)
+{
+    KFCurve curve, before;
+    curve.KeySetTCB(0, 0, -6, 0.2f, -0.3f, 0.1f);
+    curve.KeySet(1, 4 * kSecond, 45, eInterpolationCubic, eTangentUserBreak, 1, 30);
+    curve.KeySet(2, 5 * kSecond, -30);
+    before.CopyFrom(curve);
+    curve.KeyInsert(kSecond);
+    for (int i = 0; i <= 50; ++i)
+        EXPECT_NEAR(curve.Evaluate(i * kSecond / 10), before.Evaluate(i * kSecond / 10), 1e-4) << i;
+}
