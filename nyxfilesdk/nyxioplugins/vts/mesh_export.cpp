@@ -127,8 +127,8 @@ KNyxVector4 GetNormal(const KBakedMesh& baked, const KBakedMesh::KPolygon& trian
     return normal;
 }
 
-/// Smooth faces share group 1, and so do flat ones in a plane. At an edge flat ones get a group each while
-/// there are any, and then none: readers give each group points of its own.
+/// Smooth faces share group 1. Flat ones get a group each while there are any, and then none. Readers give
+/// each of these points of its own, so the later ones share group 1 too where all around them is flat.
 void SetSmoothing(const KBakedMesh& baked, meshvts& record)
 {
     struct KPoint
@@ -160,9 +160,9 @@ void SetSmoothing(const KBakedMesh& baked, meshvts& record)
                               std::ranges::any_of(corners, [&](const KBakedMesh::KCorner& corner) {
                                   return points[size_t(corner.point)].isOnEdge;
                               });
-        if (isFlat && isOnEdge)
+        if (isFlat)
             group <<= 2;
-        record.smootharray[face] = isFlat && isOnEdge ? group : 1;
+        record.smootharray[face] = isFlat && (group != 0 || isOnEdge) ? group : 1;
     }
 }
 

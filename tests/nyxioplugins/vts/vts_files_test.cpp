@@ -395,10 +395,20 @@ TEST_F(VtsFiles, DoublePointsOnlyAtSeams)
         EXPECT_EQ(set->GetDirectArray().GetAt(set->GetIndexArray().GetAt(corner))[0], us[size_t(corner)]);
 }
 
-TEST_F(VtsFiles, GiveFacesTheirOwnPointsOnlyAtEdges)
+TEST_F(VtsFiles, KeepLargePlanesSmall)
 {
-    AddSquare("plane")->GetMesh()->ComputeVertexNormals();
-    KNyxMesh* mesh = AddSquare("corner")->GetMesh();
+    // A strip of 100 squares: its first 15 triangles get points of their own.
+    KNyxMesh* mesh = AddSquare("plane")->GetMesh();
+    std::vector<int> corners;
+    for (int x = 0; x <= 100; ++x) {
+        mesh->SetControlPointAt({double(x), 0, 0}, 2 * x);
+        mesh->SetControlPointAt({double(x), 1, 0}, 2 * x + 1);
+        if (x > 0)
+            corners.insert(corners.end(), {2 * x - 2, 2 * x, 2 * x + 1, ~(2 * x - 1)});
+    }
+    mesh->SetPolygons(corners);
+    mesh->ComputeVertexNormals();
+    mesh = AddSquare("corner")->GetMesh();
     mesh->SetControlPointAt({1, 0, 5}, 4);
     mesh->SetControlPointAt({1, 1, 5}, 5);
     mesh->SetPolygons(std::vector{0, 1, 2, ~3, 1, 4, 5, ~2});
@@ -409,7 +419,7 @@ TEST_F(VtsFiles, GiveFacesTheirOwnPointsOnlyAtEdges)
         mesh->GetNormals()->Add(corner < 4 ? KNyxVector4(0, 0, 1, 0) : KNyxVector4(-1, 0, 0, 0));
     for (const char* round : {"one.vts", "two.vts"}) {
         ASSERT_TRUE(Export(round) && Import(round)) << mError;
-        EXPECT_EQ(Mesh("plane")->GetControlPointsCount(), 4) << round;
+        EXPECT_LE(Mesh("plane")->GetControlPointsCount(), 202 + 15 * 3) << round;
         EXPECT_EQ(Mesh("corner")->GetControlPointsCount(), 12) << round;
     }
 }
@@ -537,7 +547,7 @@ TEST_F(VtsFiles, OfferTheirStepsToHosts)
     const vts::KRecord record(writer.ConvMeshNYtoVTS(mesh, {1, 2, 3}, {0, 0, 0}, {1, 1, 1}, "twelve chars"));
     EXPECT_STREQ(record->name, "twelve cha");
     EXPECT_EQ(record->vertexarray[0].y, -3.5);
-    EXPECT_EQ(record->smootharray[1], 1u);
+    EXPECT_EQ(record->smootharray[1], 16u);
     KNyxMesh* split = writer.VertexToPoint(mesh);
     ASSERT_EQ(split->GetControlPointsCount(), 6);
     EXPECT_EQ(split->GetControlPoints()[4], mesh->GetControlPoints()[2]);
