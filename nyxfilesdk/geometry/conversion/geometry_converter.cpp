@@ -1,6 +1,7 @@
 #include "nyxfilesdk/geometry/conversion/geometry_converter.h"
 
 #include "nyxfilesdk/animation/curves/curve.h"
+#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/conversion/ear_clipping.h"
 #include "nyxfilesdk/geometry/conversion/weighted_mapping.h"
@@ -48,6 +49,19 @@ KArrayTemplate<KString> ListTakes(const KNyxNode& node, const KNyxGeometry& geom
             names.AddUnique(owner->GetTakeNodeName(take));
     }
     return names;
+}
+
+/// Takes the curves of stacks off a shape's channel, for it to get those of another geometry.
+void DropCurves(KNyxProperty channel)
+{
+    std::vector<KNyxAnimCurveNode*> former;
+    while (auto* curves = channel.GetSrcObject<KNyxAnimCurveNode>(int(former.size())))
+        former.push_back(curves);
+    for (KNyxAnimCurveNode* curves : former) {
+        channel.DisconnectSrcObject(curves);
+        if (curves->GetDstPropertyCount() == 0)
+            curves->Destroy();
+    }
 }
 
 /// Gives a mesh with the same control points what would end with the former one. The deformers keep their
@@ -197,6 +211,7 @@ bool KNyxGeometryConverter::ConvertGeometryAnimation(KNyxNode* node, KNyxGeometr
     for (int i = 0; i < source->GetShapeCount(); ++i) {
         const char* name = source->GetShapeName(i);
         destination->SetDefaultShape(name, source->GetDefaultShape(i));
+        DropCurves(destination->FindProperty(name));
         for (const KString& takeName : takeNames) {
             const KFCurve* curve = source->GetShapeChannel(i, false, takeName);
             if (KFCurve* newCurve = curve ? destination->GetShapeChannel(name, true, takeName) : nullptr)

@@ -210,6 +210,27 @@ TEST_P(SurfaceConversionTest, AShapeThatEqualsItsSurfaceEqualsTheMesh)
     }
 }
 
+TEST_P(SurfaceConversionTest, AnimationConvertedAgainReplacesTheFormer)
+{
+    KNyxNode* node = KNyxNode::Create(mManager, "");
+    KNyxGeometry* surface = MakeCylinder<KNyxNurb>();
+    node->SetNodeAttribute(surface);
+    AddEqualShape(*surface);
+    KNyxProperty channel = surface->FindProperty(surface->GetShapeName(0));
+    auto* former = KNyxAnimCurveNode::Create(mManager, "");
+    auto* current = KNyxAnimCurveNode::Create(mManager, "");
+    channel.ConnectSrcObject(former);
+    ASSERT_TRUE(mConverter.AddTriangulatedMeshGeometry(node, 2));
+    KNyxProperty converted = node->GetMesh()->FindProperty(surface->GetShapeName(0));
+    ASSERT_EQ(converted.GetSrcObject<KNyxAnimCurveNode>(0), former);
+
+    channel.DisconnectSrcObject(former);
+    channel.ConnectSrcObject(current);
+    ASSERT_TRUE(mConverter.ConvertGeometryAnimation(node, surface, node->GetMesh()));
+    EXPECT_EQ(converted.GetSrcObject<KNyxAnimCurveNode>(0), current);
+    EXPECT_EQ(converted.GetSrcObjectCount<KNyxAnimCurveNode>(), 1);
+}
+
 TEST_P(SurfaceConversionTest, FlipsPointsAndLinksApart)
 {
     KNyxNurb* nurb = MakeCylinder<KNyxNurb>();
