@@ -85,7 +85,8 @@ private:
     {
         Element element;
         KNyxNode* node;
-        size_t end = 0; // in the list of nodes, of those below it
+        Element carrier = nullptr; // the child from FindCarrier, which is no node of its own
+        size_t end = 0;            // in the list of nodes, of those below it
     };
     struct KInstance
     {
@@ -179,6 +180,7 @@ private:
     bool ImportVisualScene(Element visualScene, KTree& tree);
     bool ListInstances(Element element, KTree& tree);
     bool ImportNode(Element element, const KNode* parent, KTree& tree);
+    Element FindCarrier(Element node);
     KColladaPlacement ImportNodeTransforms(KNode& node);
     bool ResolveInstance(KInstance& instance);
     KNyxNode* MakeNode(Text name, KNyxNode* parent, KTree& tree);

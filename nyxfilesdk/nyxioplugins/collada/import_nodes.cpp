@@ -142,7 +142,8 @@ bool KColladaImport::ImportVisualScene(Element visualScene, KTree& tree)
             continue;
         // The writer gives each shape a node for other programs. Here it would be a second mesh at the
         // origin.
-        if (parent == kTop && mOwnShapeIds.contains(KString(GetOnlyGeometry(child))))
+        if (parent == kTop ? mOwnShapeIds.contains(KString(GetOnlyGeometry(child)))
+                           : child == tree.nodes[parent].carrier)
             continue;
         if (IsDefaultCamera(child))
             mReport.Warning("Camera ", KColladaGetAttribute(child, "id"), " will not be imported.");
@@ -192,11 +193,30 @@ bool KColladaImport::ListInstances(Element element, KTree& tree)
     return true;
 }
 
+/// The writer gives a camera or light that has nodes below it a child, so that its turn does not turn these.
+KColladaImport::Element KColladaImport::FindCarrier(Element node)
+{
+    const KString id = KString(KColladaGetAttribute(node, "id")) + "-Pivot";
+    for (Element child : KXmlChildren(mIsOwnFile ? node : nullptr, "node")) {
+        if (KColladaGetAttribute(child, "id") != id.View())
+            continue;
+        for (const char* kind : {"camera", "light"}) {
+            Element instance = KColladaFindChildElement(child, (KString("instance_") + kind).Buffer());
+            const KAttribute* entry = Find(mNodeAttributes, kind, KColladaGetUrl(instance));
+            if (entry && KColladaIsSameMatrix(KColladaMultiply(KColladaChain(child).transforms),
+                                              {{0, 0, 0}, KColladaGetTurn(entry->object), {1, 1, 1}}))
+                return child;
+        }
+    }
+    return nullptr;
+}
+
 /// Without the nodes below it.
 bool KColladaImport::ImportNode(Element element, const KNode* parent, KTree& tree)
 {
     const size_t firstInstance = tree.instances.size();
-    if (!ListInstances(element, tree))
+    Element carrier = FindCarrier(element);
+    if (!ListInstances(element, tree) || (carrier && !ListInstances(carrier, tree)))
         return false;
     bool hasChildren = false;
     for (Element child : KXmlChildren(element))
@@ -205,13 +225,13 @@ bool KColladaImport::ImportNode(Element element, const KNode* parent, KTree& tre
     const Text id = KColladaGetAttribute(element, "id");
     KNyxNode* made = MakeNode(id.empty() ? KColladaGetAttribute(element, "name") : id,
                               parent ? parent->node : nullptr, tree);
-    KNode& node =
-        tree.nodes.emplace_back(KNode{{parent ? parent->scaling : KNyxVector4(1, 1, 1)}, element, made});
+    KNode& node = tree.nodes.emplace_back(
+        KNode{{parent ? parent->scaling : KNyxVector4(1, 1, 1)}, element, made, carrier});
     // A node holds one instance, and none whose turn would turn others too.
     const std::span instances = std::span(tree.instances).subspan(firstInstance);
     bool holdsInstance = false;
     for (KInstance& instance : instances) {
-        const KNyxVector4 turn = KColladaGetTurn(instance.attribute->object);
+        const KNyxVector4 turn = carrier ? KNyxVector4() : KColladaGetTurn(instance.attribute->object);
         const bool turnsOthers = turn.SquareLength() != 0 && (hasChildren || instances.size() > 1);
         if (&instance == instances.data() && !turnsOthers) {
             instance.node = node.node;

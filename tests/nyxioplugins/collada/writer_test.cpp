@@ -282,7 +282,7 @@ TEST_F(ColladaWriter, GivesEachNodeItsPlaceAtEachFrame)
             for (const string& name : names)
                 EXPECT_TRUE(KColladaIsSameMatrix(place(root, name), place(read, name), 1e-4))
                     << name << frame;
-            EXPECT_TRUE(KColladaIsSameMatrix(place(root, "carrier"), place(read, "carrier_Pivot"), 1e-4));
+            EXPECT_TRUE(read.FindChild("carrier")->GetCamera());
             EXPECT_TRUE(
                 KColladaIsSameMatrix(place(root, "offset") * KNyxXMatrix({1, 0, 0}, {10, 20, 30}, {1, 1, 1}),
                                      place(read, "offset_Pivot"), 1e-4));
