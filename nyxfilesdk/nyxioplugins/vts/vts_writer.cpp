@@ -33,6 +33,9 @@ namespace
 using Attribute = KNyxNodeAttribute;
 
 constexpr std::string_view kDummyPrefix = "$$$DUMMY.";
+// What other formats make of the names that the reader gives.
+constexpr std::string_view kCleanDummyPrefix = "___DUMMY_";
+constexpr const char* kCleanTargetSuffix = "_Target";
 constexpr double kInchesPerCentimetre = 1 / kCentimetresPerInch;
 constexpr int64_t kMostNodes = 65535, kMostBytes = UINT32_MAX;
 constexpr uint32_t kLengthOfStillScene = 100;
@@ -70,33 +73,82 @@ bool IsReferenceNode(const KExport& state, KNyxNode& node)
         root->GetChildCount() != 1)
         return false;
     const auto isStill = [](KNyxNode& n) {
-        return !n.GetNodeAttribute() && GetOwnInterval(n) == KTimeSpan(0, 0);
+        const Attribute* attribute = n.GetNodeAttribute();
+        return (!attribute || attribute->GetAttributeType() == Attribute::eNull) &&
+               GetOwnInterval(n) == KTimeSpan(0, 0);
     };
     const double scale = node.LclScaling.Get()[0];
     return scale > 0 && isStill(node) && isStill(*root) && GetLocalMatrix(state, *root) == KNyxXMatrix() &&
            GetLocalMatrix(state, node) == KNyxXMatrix({0, 0, 0}, {0, 0, 0}, {scale, scale, scale});
 }
 
+/// False for a node whose name has no such prefix.
+bool RemoveDummyPrefix(std::string_view& name)
+{
+    for (const std::string_view prefix : {kDummyPrefix, kCleanDummyPrefix}) {
+        if (name.starts_with(prefix)) {
+            name.remove_prefix(prefix.size());
+            return true;
+        }
+    }
+    return false;
+}
+
+KNyxXMatrix GetGlobalMatrix(const KExport& state, KNyxNode& node)
+{
+    return state.options.animation ? node.GetGlobalFromCurrentTake(0) : node.GetGlobalFromDefaultTake();
+}
+
+/// For a light or camera that has no target.
+bool LooksAt(const KExport& state, KNyxNode& node, KNyxNode& place)
+{
+    const KNyxXMatrix global = GetGlobalMatrix(state, node);
+    KNyxVector4 axis = node.GetCamera() ? global.GetRow(0) : -global.GetRow(1);
+    KNyxVector4 way = GetGlobalMatrix(state, place).GetT() - global.GetT();
+    axis.Normalize();
+    way.Normalize();
+    return axis.DotProduct(way) > 1 - 1e-6;
+}
+
 /// What the file makes of the scene's own root and of the targets of lights and cameras comes back as nodes
-/// of their own. These are not written again, or each conversion would add to them.
+/// of their own. These are not written again, or each conversion would add to them. Other formats lose which
+/// node is the target.
 std::unordered_set<const KNyxNode*> ListKnownNodes(const KExport& state, KNyxNode& root)
 {
     std::unordered_set<const KNyxNode*> known;
-    for (KNyxNodeWalk walk(root); const KNyxNode* node = walk.Next();) {
+    std::vector<KNyxNode*> withoutTarget;
+    std::unordered_map<KString, KNyxNode*> lostTargets;
+    for (KNyxNodeWalk walk(root); KNyxNode* node = walk.Next();) {
+        const auto isPlain = [](const KNyxNode& n) {
+            return n.GetChildCount() == 0 && !n.GetGeometry() && !n.GetLight() && !n.GetCamera();
+        };
         const KNyxNode* target = node->GetTarget();
         const KNyxLight* light = node->GetLight();
         const bool isWritten = light ? state.options.light && light->GetLightType() == KNyxLight::eSpot
                                      : state.options.camera && node->GetCamera();
-        if (target && isWritten && target->GetChildCount() == 0 && !target->GetGeometry() &&
-            !target->GetLight() && !target->GetCamera() &&
-            KString(node->GetName()) + kTargetSuffix == target->GetName())
+        if (isWritten && !target)
+            withoutTarget.push_back(node);
+        else if (isWritten && isPlain(*target) &&
+                 KString(node->GetName()) + kTargetSuffix == target->GetName())
             known.insert(target);
+        else if (KString::ViewOf(node->GetName()).ends_with(kCleanTargetSuffix) && isPlain(*node))
+            lostTargets.emplace(node->GetName(), node);
     }
+    for (KNyxNode* node : withoutTarget) {
+        const auto target = lostTargets.find(KString(node->GetName()) + kCleanTargetSuffix);
+        if (target != lostTargets.end() && target->second->GetParent() == node->GetParent() &&
+            LooksAt(state, *node, *target->second))
+            known.insert(target->second);
+    }
+
     KNyxNode* first = root.GetChild(0);
     const KNyxNode& top = first && IsReferenceNode(state, *first) ? *first : root;
-    if (top.FindChild(KString(kDummyPrefix) + root.GetName(), false) &&
-        GetOwnInterval(root) == KTimeSpan(0, 0) && GetLocalMatrix(state, root) == KNyxXMatrix())
-        known.insert(&root);
+    for (int i = 0; const KNyxNode* child = top.GetChild(i); ++i) {
+        std::string_view name = KString::ViewOf(child->GetName());
+        if (RemoveDummyPrefix(name) && name == KString::ViewOf(root.GetName()) &&
+            GetOwnInterval(root) == KTimeSpan(0, 0) && GetLocalMatrix(state, root) == KNyxXMatrix())
+            known.insert(&root);
+    }
     return known;
 }
 
@@ -133,8 +185,7 @@ void FindSkew(KExport& state, const KPlace& parent, const KPlace& place, KNyxNod
         !(std::fabs(KgeRMatrixDeterminant(place.matrix)) > 1e-10))
         return;
     const KNyxXMatrix inverse = place.matrix.Inverse();
-    const KNyxXMatrix skew = inverse * (state.options.animation ? node.GetGlobalFromCurrentTake(0)
-                                                                : node.GetGlobalFromDefaultTake());
+    const KNyxXMatrix skew = inverse * GetGlobalMatrix(state, node);
     if (!KgeAMatrixCompare(skew, KNyxXMatrix(), 1e-6))
         return;
     state.skews.emplace(&node, skew);
@@ -314,8 +365,7 @@ void PutSettings(KExport& state)
 KString KExport::TakeName(const char* name, const char* ifEmpty, int limit)
 {
     std::string_view given = KString::ViewOf(name);
-    if (given.starts_with(kDummyPrefix))
-        given.remove_prefix(kDummyPrefix.size());
+    RemoveDummyPrefix(given);
     KNyxRenamingStrategy characters(KNyxRenamingStrategy::eToNYX); // has seen no name, so it marks no clash
     characters.SetInNameSpaceSymbol(":");
     characters.SetOutNameSpaceSymbol(":");

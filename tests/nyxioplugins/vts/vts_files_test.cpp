@@ -7,6 +7,7 @@
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "nyxfilesdk/scene/nodes/node_limits.h"
+#include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "tests/nyxioplugins/document_description.h"
 #include "tests/nyxioplugins/obj/obj_fixture.h"
 #include "tests/nyxioplugins/vts/vtsftk/chunk_bytes.h"
@@ -190,6 +191,24 @@ TEST_F(VtsFiles, KeepEachPlaceAtEachFrame)
         EXPECT_EQ(Get(std::string("three/") + texture->GetRelativeFileName().Buffer()), content);
         EXPECT_NEAR(texture->GetTranslationU(), 0.25, 1e-5);
         EXPECT_NEAR(texture->GetRotationW(), 30, 1e-5);
+    }
+}
+
+TEST_F(VtsFiles, GainNoNodesOnTheWayThroughOtherFormats)
+{
+    AddAll();
+    Node("eye")->SetTarget(nullptr);
+    std::vector<std::string> first;
+    for (int round = 0; round < 3; ++round) {
+        mExtension = "vts";
+        ASSERT_TRUE(Export("out.vts") && Import("out.vts")) << mError;
+        std::vector<std::string> names;
+        for (KNyxNodeWalk walk(*mScene->GetRootNode()); const KNyxNode* node = walk.Next();)
+            names.push_back(std::to_string(walk.GetDepth()) + node->GetName());
+        first = round == 0 ? names : first;
+        EXPECT_THAT(names, testing::UnorderedElementsAreArray(first));
+        mExtension = "dae";
+        ASSERT_TRUE(Export("out.dae") && Import("out.dae")) << mError;
     }
 }
 
