@@ -300,11 +300,11 @@ bool KColladaExport::AddTexturesToMaterials(const KNode& node, const KLayerTextu
     const KCornerEntries entries(mesh, materialElement, int(materials.size()));
     const auto mapping = own.element.GetMappingMode(), materialMapping = materialElement.GetMappingMode();
     std::set<std::pair<int, int>> pairs;
-    if (mapping == Element::eAllSame || materialMapping == Element::eAllSame) {
+    if (materialMapping == Element::eByPolygon) {
+        pairs = ListPairs(mesh, own.element, int(own.textures.size()), entries);
+    } else if (mapping == Element::eAllSame || materialMapping == Element::eAllSame) {
         if (const int material = entries.FindForPart(0); material >= 0)
             pairs = {{-1, material}};
-    } else if (materialMapping == Element::eByPolygon) {
-        pairs = ListPairs(mesh, own.element, int(own.textures.size()), entries);
     } else {
         mReport.Warning("Mapping mode not supported for textures: ", int(mapping));
         if (materials.empty())

@@ -93,14 +93,14 @@ std::vector<facevts> MakeFaces(const KExport& state, const KBakedMesh& baked, bo
 }
 
 /// For a mesh with one coordinate for all: the picture covers its extent in x and y.
-void ProjectUVs(const KBakedMesh& baked, const KNyxXMatrix& matrix, meshvts& record)
+void ProjectUVs(const KBakedMesh& baked, meshvts& record)
 {
     for (int axis : {0, 1}) {
         const auto [low, high] = std::ranges::minmax(
             baked.points | std::views::transform([=](const KNyxVector4& p) { return p[axis]; }));
         for (size_t i = 0; high > low && i < baked.points.size(); ++i)
             (axis ? record.textarray[i].v : record.textarray[i].u) =
-                float((matrix.MultT(baked.points[i])[axis] - low) / (high - low));
+                float((baked.points[i][axis] - low) / (high - low));
     }
 }
 
@@ -281,7 +281,7 @@ KRecord<meshvts> vts::ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix ma
         record->textarray[i] = vertices.list[i].uv;
     }
     if (isProjected)
-        ProjectUVs(baked, matrix, *record);
+        ProjectUVs(baked, *record);
     std::ranges::copy(faces, record->facearray);
     SetSmoothing(baked, *record);
     if (state.options.material)

@@ -484,8 +484,8 @@ void KNyxNode::SetCurrentTakeFromLocalState(KTime time, bool recursive)
 {
     Visit(*this, recursive, [time](KNyxNode& node) {
         node.SetDefaultTakeFromLocalState(false);
-        node.LclTranslation.GetKFCurveNode(true);
         for (ELocalPart part : {eT, eR, eS}) {
+            (node.*kLocals[part].property).GetKFCurveNode(true);
             for (int axis = 0; axis < 3; ++axis) {
                 static constexpr const char* kAxes[] = {"X", "Y", "Z"};
                 if (KFCurve* curve = (node.*kLocals[part].property).GetKFCurve(kAxes[axis]))

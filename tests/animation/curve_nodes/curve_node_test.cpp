@@ -9,7 +9,7 @@
 #include "nyxfilesdk/math/kge.h"
 #include "tests/fileio/fields/memory_field_file.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <memory>
 #include <string>
@@ -222,6 +222,11 @@ TEST(CurveNodeLayers, StandInTheOrderOfTheirIds)
     EXPECT_EQ(LayerIds(*copy), "0 3 4 ");
     copy->LayerSet(copy->LayerGet(4), true);
     EXPECT_EQ(LayerIds(*copy), "0 4 ");
+    KNode source = Make(KDataTypeLclTranslation::DataType, {1, 2, 3});
+    for (int id : {2, 4})
+        EXPECT_EQ(Shown(*copy->InsertOrCopyLayer(id, source.get())), (KValues{1, 2, 3}));
+    EXPECT_EQ(LayerIds(*copy), "0 2 4 ");
+    EXPECT_EQ(Shown(*copy), (KValues{2, 4, 6}));
 
     node->SetMultiLayer(false);
     EXPECT_EQ(node->GetCorrectLayer(7, true), node.get());
@@ -362,7 +367,13 @@ TEST(CurveNodeCandidates, SolveForALayer)
             node->CandidateSet(kSecond, proposed.data(), layerId);
             EXPECT_EQ(Shown(*node, kSecond, true), proposed);
             EXPECT_EQ(Shown(*node, kSecond), before);
+            KValues ofLayer(4), keyed(4);
+            KTime time;
+            EXPECT_TRUE(node->CandidateGetSpecificLayer(ofLayer.data(), time, layerId));
+            EXPECT_EQ(time, kSecond);
             EXPECT_TRUE(node->CandidateKey(nullptr, layerId));
+            node->LayerGet(layerId)->Evaluate(keyed.data(), kSecond);
+            EXPECT_THAT(keyed, testing::Pointwise(testing::DoubleNear(1e-4), ofLayer));
             EXPECT_FALSE(node->IsCandidate());
             EXPECT_EQ(Shown(*node, kSecond), proposed)
                 << type->GetName() << layerType << " in layer " << layerId;

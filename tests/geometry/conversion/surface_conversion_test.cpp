@@ -6,6 +6,7 @@
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/surface_evaluator.h"
 #include "nyxfilesdk/io/peripheral.h"
@@ -247,6 +248,30 @@ TEST_P(SurfaceConversionTest, FlipsPointsAndLinksApart)
         EXPECT_EQ(*GetClusters(*copy)[0]->GetControlPointIndices(), swapUV ? 1 : 2);
         EXPECT_EQ(*GetClusters(*copy)[1]->GetControlPointIndices(), 99);
     }
+}
+
+TEST_P(SurfaceConversionTest, FlipsTheCurvesOfASurfaceToo)
+{
+    auto* surface = MakeCylinder<KNyxNurbsSurface>();
+    auto* curve = KNyxNurbsCurve::Create(mManager, "");
+    curve->SetDimension(KNyxNurbsCurve::e2D);
+    curve->InitControlPoints(2, KNyxNurbsCurve::eOpen);
+    curve->GetControlPoints()[1] = {3, 0.5, 0, 1};
+    auto* trim = KNyxNode::Create(mManager, "trim");
+    trim->SetNodeAttribute(curve);
+    surface->AddCurveOnSurface(trim);
+    mNode->SetNodeAttribute(surface);
+    for (bool swapUV : {false, true}) {
+        KNyxNurbsSurface* copy = mConverter.FlipNurbsSurface(surface, swapUV, false);
+        EXPECT_STREQ(copy->GetName(), "cylinder");
+        EXPECT_EQ(copy->GetControlPoints()[swapUV ? 2 : 1], surface->GetControlPoints()[1]);
+        EXPECT_EQ(copy->GetCurveOnSurface(0)->GetNurbsCurve()->GetControlPoints()[1],
+                  swapUV ? KNyxVector4(0.5, 3, 0, 1) : KNyxVector4(3, 0.5, 0, 1));
+        EXPECT_EQ(copy->GetNode(), mNode);
+        EXPECT_EQ(mNode->GetNodeAttribute(), surface);
+        copy->Destroy();
+    }
+    EXPECT_EQ(curve->GetControlPoints()[1], KNyxVector4(3, 0.5, 0, 1));
 }
 
 INSTANTIATE_TEST_SUITE_P(Forms, SurfaceConversionTest, testing::Values(kNyx7Formats[0]));

@@ -378,6 +378,31 @@ TEST_F(ColladaWriter, PutsTexturesIntoTheEffectsOfTheirMaterials)
     EXPECT_STREQ(read->FindProperty("DiffuseColor").GetSrcObject<KNyxTexture>()->GetFileName(), "/a b/c.png");
 }
 
+TEST_F(ColladaWriter, GivesTexturesToTheMaterialsThatTheyMeet)
+{
+    KNyxMesh* mesh = AddMesh("m");
+    for (const char* name : {"red", "blue"})
+        mesh->GetNode()->AddMaterial(KNyxSurfacePhong::Create(mScene, name));
+    KNyxTexture *shine = MakeTexture("shine", "a.png"), *dirt = MakeTexture("dirt", "b.png");
+    for (KNyxTexture* texture : {shine, dirt})
+        texture->UseMaterial.Set(true);
+    KNyxLayer& layer = *mesh->GetLayer(0);
+    layer.SetMaterials(Fill(KNyxLayerElementMaterial::Create(mesh, ""), Element::eByPolygon,
+                            std::initializer_list<KNyxSurfaceMaterial*>(), {0, 1}));
+    layer.SetSpecularTextures(
+        Fill(KNyxLayerElementTexture::Create(mesh, ""), Element::eByPolygon, {shine}, {-1, 0}));
+    layer.SetDiffuseTextures(Fill(KNyxLayerElementTexture::Create(mesh, ""), Element::eAllSame, {dirt}));
+    ASSERT_TRUE(Export());
+    const KNyxNode* read = Import()->GetRootNode()->FindChild("m");
+    for (int i : {0, 1}) {
+        const auto hasTexture = [&](const char* color) {
+            return read->GetMaterial(i)->FindProperty(color).GetSrcObject<KNyxTexture>() != nullptr;
+        };
+        EXPECT_TRUE(hasTexture("DiffuseColor")) << i;
+        EXPECT_EQ(hasTexture("SpecularColor"), i == 1);
+    }
+}
+
 TEST_F(ColladaWriter, LayersOfTexturesComeBackWithTheirModesAndCoordinates)
 {
     KNyxMesh* mesh = AddMesh("m");
@@ -544,6 +569,25 @@ TEST_F(ColladaWriter, CarriesCamerasLightsAndTheirCurves)
                 camera->ComputeFieldOfView(70), 1e-4);
     EXPECT_NEAR(root.FindChild("bulb")->GetLight()->Intensity.GetKFCurve()->Evaluate(kSecond * 4 / 3),
                 intensity.Evaluate(kSecond * 4 / 3), 1e-2);
+}
+
+TEST_F(ColladaWriter, ZoomsAsTheFocalLengthDoes)
+{
+    KNyxCamera* camera = KNyxCamera::Create(mScene, "");
+    Add("eye", nullptr, camera);
+    camera->SetApertureMode(KNyxCamera::eFocalLength);
+    KFCurve& lengths = Animate(camera->FocalLength, nullptr, {35, 38, 36}, eInterpolationCubic);
+    for (int key = 0; key < 3; ++key) {
+        lengths.KeySetTangeantMode(key, eTangentUser);
+        lengths.KeySetRightDerivative(key, 3);
+        lengths.KeySetLeftDerivative(key, 3);
+    }
+    ASSERT_TRUE(Export());
+    const KFCurve* angles = Import()->GetRootNode()->FindChild("eye")->GetCamera()->FieldOfView.GetKFCurve();
+    for (int64_t i = 0; i <= 8; ++i)
+        EXPECT_NEAR(angles->Evaluate(i * kSecond / 4),
+                    camera->ComputeFieldOfView(lengths.Evaluate(i * kSecond / 4)), 0.1)
+            << i;
 }
 
 TEST_F(ColladaWriter, SamplesUpToTheLastKeyButNotWithoutEnd)

@@ -84,17 +84,23 @@ protected:
         hand->SetDefaultS({1, 2, 3});
         hand->SetDefaultR({15, 25, 35});
         AddPicture(hand, "b/long picture name.png");
+        KNyxNode* bulb = Make("bulb", hand);
+        bulb->SetNodeAttribute(KNyxLight::Create(mManager, ""));
+        bulb->SetDefaultT({3, 2, 1});
+        Animate(bulb->LclTranslation, "X", 9);
+        Animate(bulb->GetLight()->Color, "Y", 0.5f);
         KNyxNode* eye = Make("eye", mScene->GetRootNode());
         eye->SetNodeAttribute(KNyxCamera::Create(mManager, ""));
         eye->SetTarget(hand);
     }
-    /// The points of the meshes, the light and the camera's target in the world, at each frame.
+    /// The points of the meshes, the lights and the camera's target in the world, at each frame.
     std::vector<double> ListPlaces() const
     {
         std::vector<double> places;
         for (int frame = 0; frame <= 10; ++frame) {
-            for (KNyxNode* node : {Node("arm"), Node("hand"), Node("lamp"), Node("eye")->GetTarget()}) {
-                const bool hasPoints = places.size() / 12 % 4 < 2;
+            for (KNyxNode* node :
+                 {Node("arm"), Node("hand"), Node("lamp"), Node("bulb"), Node("eye")->GetTarget()}) {
+                const bool hasPoints = places.size() / 12 % 5 < 2;
                 for (int i = 0; i < 4; ++i) {
                     const KNyxVector4 point =
                         node->GetGlobalFromCurrentTake(GetFrameTime(frame))
@@ -443,6 +449,25 @@ TEST_F(VtsFiles, KeepLargePlanesSmall)
     }
 }
 
+TEST_F(VtsFiles, SpreadAPictureOverAMeshWithOneCoordinate)
+{
+    KNyxNode* square = AddSquare("square");
+    AddPicture(square, "a.png");
+    square->SetDefaultT({50, 60, 70});
+    square->SetDefaultS({2, 2, 2});
+    square->GetMesh()->InitTextureUVIndices(Element::eAllSame);
+    square->GetMesh()->AddTextureUV({0.5, 0.5});
+    ASSERT_TRUE(Export("out.vts") && Import("out.vts")) << mError;
+    const KNyxMesh& mesh = *Mesh("square");
+    const KNyxLayerElementUV& set = *mesh.GetLayer(0)->GetUVs();
+    for (int corner = 0; corner < 6; ++corner) {
+        const KNyxVector4& point = mesh.GetControlPoints()[mesh.GetPolygonVertices()[corner]];
+        const KNyxVector2 uv = set.GetDirectArray().GetAt(set.GetIndexArray().GetAt(corner));
+        EXPECT_NEAR(uv[0], point[0], 1e-5);
+        EXPECT_NEAR(uv[1], point[1], 1e-5);
+    }
+}
+
 TEST_F(VtsFiles, KeepLensesAndColors)
 {
     AddAll();
@@ -468,6 +493,7 @@ TEST_F(VtsFiles, KeepLensesAndColors)
     for (int round : {1, 2}) {
         ASSERT_TRUE(Export("out.vts") && Import("out.vts")) << mError;
         light = Node("lamp")->GetLight();
+        KNyxLight* bulb = Node("bulb")->GetLight();
         camera = Node("eye")->GetCamera();
         paint = KNyxCast<KNyxSurfacePhong>(Node("arm")->GetMaterial(0));
         EXPECT_THAT(Three(light->Color.Get()), IsNear({0.1, 0.2, 0.3}));
@@ -481,8 +507,10 @@ TEST_F(VtsFiles, KeepLensesAndColors)
                                             paint->GetSpecularFactor().Get(),
                                             paint->GetShininess().Get(),
                                             ambient.mRed,
-                                            ambient.mGreen};
-        EXPECT_THAT(values, IsNear({250, 60, 51.774, 30, 1, round == 1 ? 16.0 : 256.0, 0.25, 1}));
+                                            ambient.mGreen,
+                                            bulb->Color.GetKFCurve("Y")->Evaluate(GetFrameTime(10))};
+        EXPECT_THAT(values, IsNear({250, 60, 51.774, 30, 1, round == 1 ? 16.0 : 256.0, 0.25, 1, 0.5}));
+        EXPECT_EQ(bulb->GetLightType(), KNyxLight::ePoint);
     }
 }
 

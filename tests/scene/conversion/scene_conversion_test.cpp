@@ -139,6 +139,18 @@ TEST_F(SceneConversion, LeavesNodesWhereTheyStand)
     EXPECT_EQ(mScene->GetGlobalSettings().GetSystemUnit(), Unit::Inch);
 }
 
+TEST_F(SceneConversion, ConvertsABranchThatCameFromElsewhere)
+{
+    MakeFull("below", MakeFull("a", mRoot, 0), 1);
+    auto before = GetPlaces();
+    Axes::ZarnZUp.ConvertChildren(mRoot, Axes::ZarnYUp);
+    ExpectMoved(before, kYToZ);
+    before = GetPlaces();
+    Unit::m.ConvertChildren(mRoot, Unit::cm);
+    ExpectMoved(before, Scaled(0.01));
+    EXPECT_EQ(mScene->GetGlobalSettings().GetSystemUnit(), Unit::cm);
+}
+
 TEST_F(SceneConversion, ExchangesAxesWithTheirCurvesAndLimits)
 {
     KNyxNode* node = Make("node", mRoot);

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/animation/curves/curve.h"
 #include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/scene/nodes/node_limits.h"
+#include "nyxfilesdk/scene/scene.h"
 
 #include <cmath>
 #include <functional>
@@ -269,6 +270,29 @@ TEST_F(NodeTransform, CarriesStatesThereAndBack)
     parent->SetLocalState({0, 0, 0}, {0, 0, 0}, {1, 1, 1});
     parent->ComputeGlobalState(++id, true);
     EXPECT_EQ(node->GetLXFromLocalState(true, true, true, true), node->GetGlobalState());
+}
+
+TEST_F(NodeTransform, KeysItsStateIntoTheCurrentTake)
+{
+    auto* scene = KNyxScene::Create(mManager, "");
+    KNyxNode* node = Make("node", scene->GetRootNode());
+    KNyxNode* child = Make("child", node);
+    scene->CreateTake("walk");
+    scene->SetCurrentTake("walk");
+    const auto getTime = [](double seconds) { return KTime(int64_t(seconds * KTime::kTicksPerSecond)); };
+    for (double second : {0, 2}) {
+        for (KNyxNode* each : {node, child})
+            each->SetLocalState({second, 0, 0}, {0, 0, 30 * second}, {1 + second, 1, 1});
+        node->SetCurrentTakeFromLocalState(getTime(second), true);
+    }
+    node->SetLocalStateFromCurrentTake(getTime(1), true);
+    for (KNyxNode* each : {node, child}) {
+        KNyxVector4 t, r, s;
+        each->GetLocalState(t, r, s);
+        EXPECT_EQ(t, KNyxVector4(1, 0, 0));
+        EXPECT_EQ(r, KNyxVector4(0, 0, 30));
+        EXPECT_EQ(s, KNyxVector4(2, 1, 1));
+    }
 }
 
 TEST_F(NodeTransform, ComputesEachStateOncePerId)
