@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/assets/package.h"
 #include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/media_file.h"
@@ -51,15 +52,17 @@ private:
 
 /// A picture that was copied and not embedded is named as seen from the media folder, which only its video
 /// knows how to resolve.
-void FindCopiedPictures(const KNyxLibrary& library)
+void FindCopiedPictures(KNyxLibrary& library)
 {
-    library.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
-        auto* texture = KNyxCast<KNyxTexture>(&member);
-        const KNyxVideo* video = texture ? texture->GetSrcObject<KNyxVideo>() : nullptr;
-        if (KString path; video && GetIsRelativePath(texture->GetFileName()) &&
-                          library.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(video->Path, 0, path))
-            texture->FollowVideo(path);
-    });
+    for (const KNyxDocument* document : ListDocuments(library)) {
+        for (int i = 0; auto* texture = document->GetSrcObject<KNyxTexture>(i); ++i) {
+            const KNyxVideo* video = texture->GetSrcObject<KNyxVideo>();
+            if (KString path;
+                video && GetIsRelativePath(texture->GetFileName()) &&
+                library.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(video->Path, 0, path))
+                texture->FollowVideo(path);
+        }
+    }
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/assets/package.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/media_file.h"
@@ -49,13 +50,14 @@ class KNyxMissingUrlHandlerAsset : public KNyxProcessorXRefCopy::KNyxMissingUrlH
 class KNewMediaFolder
 {
 public:
-    KNewMediaFolder(const KNyxLibrary& library, const KString& folder)
+    KNewMediaFolder(KNyxLibrary& library, const KString& folder)
     {
-        Move(library, folder);
-        library.ForEachHeld<KNyxDocument>([&](const KNyxObject& member) {
-            if (const auto* inner = KNyxCast<KNyxDocument>(&member))
-                Move(*inner, folder);
-        });
+        for (const KNyxDocument* document : ListDocuments(library)) {
+            if (KNyxDocumentInfo* info = document->GetDocumentInfo()) {
+                mFormer.emplace_back(info, info->DocumentEmbeddedUrl.Get());
+                info->DocumentEmbeddedUrl.Set(nyxURI(folder));
+            }
+        }
     }
     KNewMediaFolder(const KNewMediaFolder&) = delete;
     KNewMediaFolder& operator=(const KNewMediaFolder&) = delete;
@@ -70,14 +72,6 @@ public:
     void Keep() { mFormer.clear(); }
 
 private:
-    void Move(const KNyxDocument& document, const KString& folder)
-    {
-        if (KNyxDocumentInfo* info = document.GetDocumentInfo()) {
-            mFormer.emplace_back(info, info->DocumentEmbeddedUrl.Get());
-            info->DocumentEmbeddedUrl.Set(nyxURI(folder));
-        }
-    }
-
     std::vector<std::pair<KNyxWeakPointer<KNyxDocumentInfo>, nyxURI>> mFormer;
 };
 
@@ -86,16 +80,16 @@ private:
 class KKeptFileNames
 {
 public:
-    explicit KKeptFileNames(const KNyxDocument& document) : mInfo(document.GetDocumentInfo())
+    explicit KKeptFileNames(KNyxDocument& document) : mInfo(document.GetDocumentInfo())
     {
         if (mInfo) {
             mUrl = mInfo->DocumentUrl.Get();
             mSourceUrl = mInfo->SrcDocumentUrl.Get();
         }
-        document.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
-            if (auto* video = KNyxCast<KNyxVideo>(&member))
+        for (const KNyxDocument* next : ListDocuments(document)) {
+            for (int i = 0; auto* video = next->GetSrcObject<KNyxVideo>(i); ++i)
                 mVideos.emplace_back(video, video->GetRelativeFileName());
-        });
+        }
     }
     ~KKeptFileNames()
     {

@@ -199,8 +199,10 @@ std::vector<KNyxTakeNodeContainer*> FindObjectsWithTakes(const KNyxScene& scene)
 {
     std::vector<KNyxTakeNodeContainer*> objects;
     for (const KNyxDocument* document : FindAnimatedDocuments(scene)) {
-        for (int i = 0; auto* object = document->GetSrcObject<KNyxTakeNodeContainer>(i); ++i)
-            objects.push_back(object);
+        for (int i = 0; KNyxObject* member = document->GetMember(i); ++i) {
+            if (auto* object = KNyxCast<KNyxTakeNodeContainer>(member))
+                objects.push_back(object);
+        }
     }
     return objects;
 }

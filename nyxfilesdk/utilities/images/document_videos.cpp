@@ -1,6 +1,7 @@
-#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/utilities/images/document_videos.h"
 
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/scene/attributes/light.h"
@@ -115,12 +116,7 @@ void KNyxDocument::ConnectVideos()
 
 void ConnectAllVideos(KNyxDocument& document)
 {
-    std::vector<KNyxDocument*> documents = {&document};
-    document.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
-        if (auto* inner = KNyxCast<KNyxDocument>(&member))
-            documents.push_back(inner);
-    });
-    for (KNyxDocument* next : documents)
+    for (KNyxDocument* next : ListDocuments(document))
         next->ConnectVideos();
 }
 

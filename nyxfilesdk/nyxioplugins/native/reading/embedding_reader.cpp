@@ -2,8 +2,8 @@
 
 #include "nyxfilesdk/assets/asset_context.h"
 #include "nyxfilesdk/base/text/ascii.h"
-#include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
@@ -180,16 +180,11 @@ void SetEmbeddedUrl(KRecordReader& in, const KString& folder)
     KNyxDocument& document = *in.GetDocument();
     if (!document.GetDocumentInfo())
         document.SetDocumentInfo(KNyxDocumentInfo::Create(&in.GetManager(), ""));
-    auto lead = [&](const KNyxDocument& owner) {
-        if (KNyxDocumentInfo* info = owner.GetDocumentInfo())
-            info->DocumentEmbeddedUrl.Set(nyxURI(folder));
-    };
-    lead(document);
     // Those inside may know a folder of their own, from a file in which they were before.
-    document.ForEachHeld<KNyxDocument>([&](const KNyxObject& member) {
-        if (const auto* inner = KNyxCast<KNyxDocument>(&member))
-            lead(*inner);
-    });
+    for (const KNyxDocument* next : ListDocuments(document)) {
+        if (KNyxDocumentInfo* info = next->GetDocumentInfo())
+            info->DocumentEmbeddedUrl.Set(nyxURI(folder));
+    }
 }
 
 void HandOverMediaFolder(KRecordReader& in)

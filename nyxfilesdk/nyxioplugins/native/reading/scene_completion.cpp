@@ -5,6 +5,7 @@
 #include "nyxfilesdk/animation/stacks/anim_curve.h"
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
+#include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/fields/field_file.h"
@@ -298,14 +299,7 @@ void MoveTexturesToMaterials(KNyxScene& scene)
 
 void StripDocumentNames(KNyxDocument& outermost)
 {
-    std::vector<KNyxDocument*> documents = {&outermost};
-    std::unordered_set<KNyxDocument*> known; // one may lie in several others
-    for (size_t i = 0; i < documents.size(); ++i) {
-        for (int j = 0; auto* inner = documents[i]->GetSrcObject<KNyxDocument>(j); ++j) {
-            if (known.insert(inner).second)
-                documents.push_back(inner);
-        }
-    }
+    const std::vector<KNyxDocument*> documents = ListDocuments(outermost);
     // The inner ones first: their own names may lose a part, too.
     for (size_t i = documents.size(); i-- > 0;) {
         if (documents[i]->IsARootDocument())

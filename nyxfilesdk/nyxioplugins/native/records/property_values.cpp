@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/base/time/time_value.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
 #include "nyxfilesdk/objects/values/date_time.h"
 #include "nyxfilesdk/objects/values/uri.h"
@@ -197,7 +198,10 @@ void WriteItems(KRecordWriter& out, const KNyxProperty& property)
     for (int i = 0; i < property.GetEnumCount(); ++i) {
         if (i > 0)
             items += '~';
-        items += property.GetEnumValue(i);
+        const std::string_view item = property.GetEnumValue(i);
+        if (item.find('~') != item.npos && property.GetNyxObject())
+            WarnOfLoss(*property.GetNyxObject(), "files take \"~\" in an item of an enumeration for its end");
+        items += KString(item);
     }
     out.Add(items);
 }

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "nyxfilesdk/documents/document.h"
+
+#include <unordered_set>
+#include <vector>
+
+namespace nyxsdk_cm_infra
+{
+
+/// The document and all documents inside it, each once and ahead of those that it holds. Other members are
+/// not visited.
+inline std::vector<KNyxDocument*> ListDocuments(KNyxDocument& outermost)
+{
+    std::vector<KNyxDocument*> documents = {&outermost};
+    std::unordered_set<KNyxDocument*> known = {&outermost}; // one may lie in several others
+    for (size_t i = 0; i < documents.size(); ++i) {
+        for (int j = 0; auto* inner = documents[i]->GetSrcObject<KNyxDocument>(j); ++j) {
+            if (known.insert(inner).second)
+                documents.push_back(inner);
+        }
+    }
+    return documents;
+}
+
+} // namespace nyxsdk_cm_infra
