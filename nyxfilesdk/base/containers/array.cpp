@@ -15,12 +15,13 @@ bool KArrayStorage::SetCapacity(int64_t count, size_t typeSize, bool mayShrink)
         return true;
     if (count < 0 || count > kMaxCapacity)
         return false;
-    const bool grows = blocks > GetBlockCount();
+    // Not when it grows bit by bit: the whole block has to be announced each time.
+    const bool growsMuch = blocks - GetBlockCount() > GetBlockCount() / 8;
     const size_t size = sizeof(KHeader) + size_t(blocks) * 4 * typeSize;
     void* buffer = NyxSdkRealloc(mHeader, size);
     if (!buffer)
         return false;
-    if (grows)
+    if (growsMuch)
         platform::AnnounceFilling(buffer, size);
     bool isNew = !mHeader;
     mHeader = static_cast<KHeader*>(buffer);
