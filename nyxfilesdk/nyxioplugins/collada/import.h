@@ -181,6 +181,7 @@ private:
     bool ListInstances(Element element, KTree& tree);
     bool ImportNode(Element element, const KNode* parent, KTree& tree);
     Element FindCarrier(Element node);
+    void SetGeometricTransform(const KNode& node, const KNyxNodeAttribute* attribute);
     KColladaPlacement ImportNodeTransforms(KNode& node);
     bool ResolveInstance(KInstance& instance);
     KNyxNode* MakeNode(Text name, KNyxNode* parent, KTree& tree);

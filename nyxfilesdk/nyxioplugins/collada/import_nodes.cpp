@@ -193,22 +193,30 @@ bool KColladaImport::ListInstances(Element element, KTree& tree)
     return true;
 }
 
-/// The writer gives a camera or light that has nodes below it a child, so that its turn does not turn these.
+/// The writer gives what a node shows a child when it has a geometric transform, or a turn that nodes below
+/// it have not.
 KColladaImport::Element KColladaImport::FindCarrier(Element node)
 {
     const KString id = KString(KColladaGetAttribute(node, "id")) + "-Pivot";
     for (Element child : KXmlChildren(mIsOwnFile ? node : nullptr, "node")) {
-        if (KColladaGetAttribute(child, "id") != id.View())
-            continue;
-        for (const char* kind : {"camera", "light"}) {
-            Element instance = KColladaFindChildElement(child, (KString("instance_") + kind).Buffer());
-            const KAttribute* entry = Find(mNodeAttributes, kind, KColladaGetUrl(instance));
-            if (entry && KColladaIsSameMatrix(KColladaMultiply(KColladaChain(child).transforms),
-                                              {{0, 0, 0}, KColladaGetTurn(entry->object), {1, 1, 1}}))
-                return child;
-        }
+        if (KColladaGetAttribute(child, "id") == id.View() &&
+            !KColladaHasShear(KColladaMultiply(KColladaChain(child).transforms)))
+            return child;
     }
     return nullptr;
+}
+
+void KColladaImport::SetGeometricTransform(const KNode& node, const KNyxNodeAttribute* attribute)
+{
+    const KNyxXMatrix turn({0, 0, 0}, KColladaGetTurn(attribute), {1, 1, 1});
+    const KNyxXMatrix matrix = KColladaMultiply(KColladaChain(node.carrier).transforms) * turn.Inverse();
+    if (KColladaIsSameMatrix(matrix, {}, 1e-6))
+        return;
+    const KColladaPlacement placement(matrix);
+    node.node->SetGeometricTranslation(KNyxNode::eSourceSet, placement.translation);
+    node.node->SetGeometricRotation(KNyxNode::eSourceSet, placement.rotation);
+    node.node->SetGeometricScaling(KNyxNode::eSourceSet, placement.scaling);
+    node.node->UpdatePropertiesFromPivotsAndLimits();
 }
 
 /// Without the nodes below it.
@@ -251,6 +259,8 @@ bool KColladaImport::ImportNode(Element element, const KNode* parent, KTree& tre
     node.scaling = placement.GetWholeScaling(node.parentScaling);
     placement.Turn(node.turn);
     placement.ApplyTo(*node.node);
+    if (carrier)
+        SetGeometricTransform(node, instances.empty() ? nullptr : instances[0].attribute->object);
     return true;
 }
 

@@ -283,9 +283,9 @@ TEST_F(ColladaWriter, GivesEachNodeItsPlaceAtEachFrame)
                 EXPECT_TRUE(KColladaIsSameMatrix(place(root, name), place(read, name), 1e-4))
                     << name << frame;
             EXPECT_TRUE(read.FindChild("carrier")->GetCamera());
-            EXPECT_TRUE(
-                KColladaIsSameMatrix(place(root, "offset") * KNyxXMatrix({1, 0, 0}, {10, 20, 30}, {1, 1, 1}),
-                                     place(read, "offset_Pivot"), 1e-4));
+            const KNyxNode& moved = *read.FindChild("offset");
+            EXPECT_EQ(moved.GetGeometricTranslation(kSource), KNyxVector4(1, 0, 0));
+            EXPECT_LT(moved.GetGeometricRotation(kSource).Distance({10, 20, 30}), 1e-3);
         }
     };
     expectSame(*mScene);
