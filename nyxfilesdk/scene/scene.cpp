@@ -28,6 +28,7 @@
 #include "nyxfilesdk/scene/settings/global_settings.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/scene/take_time_warps.h"
 #include "nyxfilesdk/utilities/images/video.h"
 
 #include <deque>
@@ -343,7 +344,7 @@ KSet* KNyxScene::AddTakeTimeWarpSet(const char* takeName)
 {
     // The newest one of a name comes first.
     auto place = mTakeTimeWarpSets.lower_bound(takeName);
-    return mTakeTimeWarpSets.emplace_hint(place, takeName, std::make_shared<KSet>())->second.get();
+    return mTakeTimeWarpSets.emplace_hint(place, takeName, std::make_shared<KTakeTimeWarps>())->second.get();
 }
 
 KSet* KNyxScene::GetTakeTimeWarpSet(const char* takeName) const

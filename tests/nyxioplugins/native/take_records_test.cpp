@@ -185,14 +185,17 @@ TEST_P(TakeRecords, KeepOrMergeLayersAndTimeWarps)
         ExpectSameMotion(*node);
         EXPECT_NEAR(Show(node->LclRotation, "walk", 0), Show(mNode->LclRotation, "walk", 0), 1e-3);
         EXPECT_NE(NeedsBaking(*node->FindTakeNode("walk")->GetKFCurveNode()), merges);
-        const KSet& warps = *scene->GetTakeTimeWarpSet("walk");
-        EXPECT_EQ(warps.GetCount(), merges ? 0 : 1);
-        node->LclTranslation.GetKFCurveNode(false, "walk")->TimeWarpSet(nullptr);
-        EXPECT_EQ(warps.GetCount(), 0);
         const KNyxTakeInfo* read = scene->GetTakeInfo("walk");
         ASSERT_EQ(read->mLayers.GetCount(), 1);
         EXPECT_STREQ(read->mLayers[0]->mName, "Over");
         EXPECT_EQ(read->mCurrentLayer, 2);
+
+        // Warps leave the set with their last channel, also one that a clone has kept.
+        const KNyxScene* clone = scene->TypedClone(nullptr, KNyxObject::eCloneCopy);
+        const KSet& warps = *clone->GetTakeTimeWarpSet("walk");
+        EXPECT_EQ(warps.GetCount(), merges ? 0 : 1);
+        scene->Destroy();
+        EXPECT_EQ(warps.GetCount(), 0);
     }
 }
 

@@ -28,6 +28,7 @@
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/scene/take_time_warps.h"
 
 #include <deque>
 
@@ -467,7 +468,7 @@ void WriteTake(KRecordWriter& out, const KTake& take)
 
 // ---- Reading
 
-/// A time warp in a set of its scene, which it leaves when it ends: with the last channel that holds it.
+/// A time warp in a set, which it leaves when it ends: with the last channel that holds it.
 struct KTimeWarpEntry
 {
     static void Follow(KFCurveNode* warp, KFCurveNodeEvent* event, void* data)
@@ -475,19 +476,17 @@ struct KTimeWarpEntry
         if (!(event->GetType() & KFCurveNode::eDestroyed))
             return;
         const std::unique_ptr<KTimeWarpEntry> entry(static_cast<KTimeWarpEntry*>(data));
-        if (entry->scene)
-            entry->set.RemoveItem(reinterpret_cast<uint64_t>(warp));
+        entry->set->RemoveItem(reinterpret_cast<uint64_t>(warp));
     }
 
-    KNyxWeakPointer<KNyxScene> scene; // keeps the set
-    KSet& set;
+    std::shared_ptr<KSet> set;
 };
 
 /// The time warps of a take while it is read. Those that no channel holds in the end go.
 class KTimeWarps
 {
 public:
-    KTimeWarps(KNyxScene& scene, KSet& set) : mScene(scene), mSet(set) {}
+    explicit KTimeWarps(const std::shared_ptr<KSet>& set) : mSet(set) {}
     ~KTimeWarps()
     {
         for (KFCurveNode* warp : mWarps) {
@@ -509,8 +508,8 @@ public:
                 continue;
             mWarps.push_back(warp.get());
             warp->IncReferenceCount();
-            warp->CallbackRegister(KTimeWarpEntry::Follow, new KTimeWarpEntry{&mScene, mSet});
-            mSet.Add(uint64_t(number), reinterpret_cast<uint64_t>(warp.release()));
+            warp->CallbackRegister(KTimeWarpEntry::Follow, new KTimeWarpEntry{mSet});
+            mSet->Add(uint64_t(number), reinterpret_cast<uint64_t>(warp.release()));
         }
     }
 
@@ -525,8 +524,7 @@ public:
     }
 
 private:
-    KNyxScene& mScene;
-    KSet& mSet;
+    std::shared_ptr<KSet> mSet;
     std::vector<KFCurveNode*> mWarps;
 };
 
@@ -598,8 +596,8 @@ public:
         KNyxScene& scene = *mIn.GetScene();
         mInfo.SetTakeThumbnail(ReadThumbnail(mIn));
         ReadLayerNames(mContent, mInfo);
-        KSet* numbers = scene.AddTakeTimeWarpSet(mInfo.mName);
-        KTimeWarps warps(scene, *numbers);
+        auto* numbers = static_cast<KTakeTimeWarps*>(scene.AddTakeTimeWarpSet(mInfo.mName));
+        KTimeWarps warps(numbers->shared_from_this());
         warps.Read(mContent);
         // The scene knows only of takes that some object has.
         AddTake(scene.GetRootNode());
