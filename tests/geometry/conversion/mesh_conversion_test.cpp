@@ -221,6 +221,13 @@ TEST_F(MeshConversionTest, SplitsByMaterial)
     mesh->GetNormals()->SetAt(4, {0, 0, 4});
     mesh->InitTextureUVIndices(Element::eAllSame);
     mesh->AddTextureUV({1, 2});
+    Element* colors = mesh->GetLayer(0)->CreateLayerElementOfType(Element::eVertexColors);
+    colors->SetMappingMode(Element::eByPolygonVertex);
+    colors->SetReferenceMode(Element::eIndexToDirect);
+    for (int i = 0; i < 16; ++i) {
+        mesh->GetLayer(0)->GetVertexColors()->GetDirectArray().Add(KNyxColor(i / 16.0, 0, 0, 1));
+        colors->GetIndexArray().Add(15 - i);
+    }
 
     ASSERT_TRUE(mConverter.SplitMeshPerMaterial(mesh));
     EXPECT_EQ(node->GetMesh(), mesh);
@@ -231,6 +238,9 @@ TEST_F(MeshConversionTest, SplitsByMaterial)
     EXPECT_EQ(part->GetControlPoints()[1], KNyxVector4(2, 0, 0));
     EXPECT_EQ(part->GetNormals()->GetAt(1)[2], 4);
     EXPECT_EQ(part->GetTextureUVCount(), 1);
+    const KNyxLayerElementVertexColor& partColors = *part->GetLayer(0)->GetVertexColors();
+    for (int i = 0; i < 8; ++i) // those of the polygons 1 and 2
+        EXPECT_EQ(partColors.GetDirectArray().GetAt(partColors.GetIndexArray().GetAt(i)).mRed, (11 - i) / 16.0);
 
     KNyxMesh* byHand = MakeMesh({}, {});
     ASSERT_TRUE(mConverter.CreateAndCopyLayerElement(byHand, mesh));

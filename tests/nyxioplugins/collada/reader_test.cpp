@@ -403,6 +403,9 @@ TEST_F(ColladaReader, KeepsTheValuesOfPrimitivesApart)
         EXPECT_EQ(element->GetMappingMode(), KNyxLayerElement::eByControlPoint);
         EXPECT_EQ(Corners(element, 3), expected);
     }
+    ASSERT_TRUE(Read(MeshFile(sources + points + "<input semantic='COLOR' source='#k'/>" + list)));
+    EXPECT_EQ(Corners(Node("n")->GetMesh()->GetLayer(0)->GetVertexColors(), 4),
+              "1,0,0.5,1 1,1,1,1 1,1,1,1 1,1,1,1");
 }
 
 TEST_F(ColladaReader, NodesStandWhereTheirElementsPutThem)

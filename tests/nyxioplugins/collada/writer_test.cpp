@@ -573,6 +573,11 @@ TEST_F(ColladaWriter, CarriesCamerasLightsAndTheirCurves)
 
 TEST_F(ColladaWriter, ZoomsAsTheFocalLengthDoes)
 {
+    KNyxCamera* wide = KNyxCamera::Create(mScene, "");
+    Add("wide", nullptr, wide);
+    wide->SetApertureMode(KNyxCamera::eHorizontalAndVertical);
+    wide->FieldOfViewX.Set(60);
+    wide->FieldOfViewY.Set(30);
     KNyxCamera* camera = KNyxCamera::Create(mScene, "");
     Add("eye", nullptr, camera);
     camera->SetApertureMode(KNyxCamera::eFocalLength);
@@ -583,7 +588,12 @@ TEST_F(ColladaWriter, ZoomsAsTheFocalLengthDoes)
         lengths.KeySetLeftDerivative(key, 3);
     }
     ASSERT_TRUE(Export());
-    const KFCurve* angles = Import()->GetRootNode()->FindChild("eye")->GetCamera()->FieldOfView.GetKFCurve();
+    const KNyxNode& root = *Import()->GetRootNode();
+    wide = root.FindChild("wide")->GetCamera();
+    EXPECT_EQ(wide->GetApertureMode(), KNyxCamera::eHorizontalAndVertical);
+    EXPECT_NEAR(wide->FieldOfViewX.Get(), 60, 1e-3);
+    EXPECT_NEAR(wide->FieldOfViewY.Get(), 30, 1e-3);
+    const KFCurve* angles = root.FindChild("eye")->GetCamera()->FieldOfView.GetKFCurve();
     for (int64_t i = 0; i <= 8; ++i)
         EXPECT_NEAR(angles->Evaluate(i * kSecond / 4),
                     camera->ComputeFieldOfView(lengths.Evaluate(i * kSecond / 4)), 0.1)
