@@ -55,6 +55,15 @@ TEST_P(Nyx5, KeepsNodesWhoseNamesAreTheSameOrNone)
     mass.ModifyFlag(eFlagUserDefined, true);
     mass.Set(7.5);
     mass.SetMaxLimit(9);
+    const auto add = [&](const char* name, const KNyxDataType& type, const auto& value) {
+        KNyxProperty property = KNyxProperty::Create(twin, name, type);
+        property.ModifyFlag(eFlagUserDefined, true);
+        EXPECT_TRUE(property.Set(value));
+    };
+    add("Count", DTInteger, 3);
+    add("IsOpen", DTBool, true);
+    add("Way", DTDouble3, KVector(1, 2, 3));
+    add("Tint", DTColor3, KVector(0.25, 0.5, 1));
     for (int format : kNyx5Formats) { // and what came back goes there again
         mFormat = format;
         mScene = ThereAndBack();
@@ -66,6 +75,10 @@ TEST_P(Nyx5, KeepsNodesWhoseNamesAreTheSameOrNone)
         EXPECT_EQ(mass.Get<double>(), 7.5);
         EXPECT_EQ(mass.GetMaxLimit(), 9);
         EXPECT_STREQ(mass.GetLabel(), "In kg");
+        EXPECT_EQ(twin->FindProperty("Count (Integer)").Get<int>(), 3);
+        EXPECT_TRUE(twin->FindProperty("IsOpen (Bool)").Get<bool>());
+        EXPECT_EQ(twin->FindProperty("Way").Get<KVector>(), KVector(1, 2, 3));
+        EXPECT_EQ(twin->FindProperty("Tint (Color)").Get<KVector>(), KVector(0.25, 0.5, 1));
     }
 }
 

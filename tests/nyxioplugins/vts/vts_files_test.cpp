@@ -563,6 +563,25 @@ TEST_F(VtsFiles, KeepTheChildrenOfANodeThatIsNamedANamespace)
     EXPECT_TRUE(Node("child")->GetParent()->GetMesh());
 }
 
+TEST_F(VtsFiles, LetHostsPrepareScenesAndConvertMaterials)
+{
+    KNyxNode* square = AddSquare("square");
+    AddSquare("square");
+    AddPicture(square, "a long picture.png");
+    square->GetMesh()->InitMaterialIndices(Element::eAllSame);
+    KNyxWriterVTS writer(*mManager, 0);
+    EXPECT_TRUE(writer.PreprocessScene(*mScene));
+    EXPECT_STRNE(mScene->GetRootNode()->GetChild(0)->GetName(),
+                 mScene->GetRootNode()->GetChild(1)->GetName());
+    Put("out/old.vts", "");
+    ASSERT_TRUE(writer.FileCreate((mFolder / "out/new.vts").c_str()));
+    const vts::KRecord material(writer.ConvMaterialNYtoVTS(square->GetMesh(), 0, 0, -1));
+    EXPECT_STREQ(material->name, "0.Mat0Tex0");
+    EXPECT_EQ(Get(std::string("out/") + material->texmap.name), "a long picture.png");
+    EXPECT_TRUE(writer.CopyTextureFile((mFolder / "a long picture.png").c_str()));
+    EXPECT_FALSE(writer.CopyTextureFile((mFolder / "missing.png").c_str()));
+}
+
 TEST_F(VtsFiles, OfferTheirStepsToHosts)
 {
     KNyxWriterVTS writer(*mManager, 0);
