@@ -289,6 +289,27 @@ TEST(KeyReducers, FitStaysWithinThePrecision)
     }
 }
 
+TEST(KeyReducers, FitKeepsTheChannelsOfANodeInStep)
+{
+    Transform transform;
+    KFCurve old[3];
+    for (int i = 0; i < 3; ++i) {
+        Numbers wave;
+        for (int j = 0; j < 100; ++j)
+            wave.push_back(20 * std::sin(j * 0.05 * (i + 1)));
+        old[i].CopyFrom(Fill(*transform.mCurves[i], wave));
+    }
+    KFCurveFilterKeyReducer filter;
+    filter.SetPrecision(0.1);
+    filter.SetKeySync(true);
+    EXPECT_TRUE(filter.Apply(*transform.mNode.Get(0)));
+    EXPECT_LT(transform.mCurves[0]->KeyGetCount(), 70);
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(Times(*transform.mCurves[i]), Times(*transform.mCurves[0]));
+        EXPECT_LE(Distance(*transform.mCurves[i], old[i], 0, 99, 1), 0.1001);
+    }
+}
+
 TEST(RotationFilters, UnrollGoesOnFromTheKeyBefore)
 {
     // clang-format off

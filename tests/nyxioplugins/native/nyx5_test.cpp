@@ -82,6 +82,25 @@ TEST_P(Nyx5, KeepsNodesWhoseNamesAreTheSameOrNone)
     }
 }
 
+TEST_P(Nyx5, FindsThePictureBehindAnOldCamera)
+{
+    KNyxScene* scene = ReadText(R"text(
+Model: "dome" {
+    Texture: "sky" { Version: 202 }
+    Vertices: 0,0,0
+}
+Model: "eye" {
+    Type: "Camera"
+    Version: 150
+    BackgroundTexture: "none"
+    VideoClipTexture: "sky"
+})text");
+    const KNyxCamera& camera = *scene->FindNodeByName("eye")->GetCamera();
+    const auto* sky = camera.BackgroundTexture.GetSrcObject<KNyxTexture>();
+    ASSERT_TRUE(sky);
+    EXPECT_STREQ(sky->GetName(), "sky");
+}
+
 TEST_P(Nyx5, ReadsModelsAsOtherProgramsWroteThem)
 {
     KNyxScene* scene = ReadText(R"text(
