@@ -199,7 +199,7 @@ KColladaImport::Element KColladaImport::FindCarrier(Element node)
 {
     const KString id = KString(KColladaGetAttribute(node, "id")) + "-Pivot";
     for (Element child : KXmlChildren(mIsOwnFile ? node : nullptr, "node")) {
-        if (KColladaGetAttribute(child, "id") == id.View() &&
+        if (KColladaGetAttribute(child, "id") == id.View() && !KColladaFindChildElement(child, "node") &&
             !KColladaHasShear(KColladaMultiply(KColladaChain(child).transforms)))
             return child;
     }
