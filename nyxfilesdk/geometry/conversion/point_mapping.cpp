@@ -109,7 +109,7 @@ public:
             if (!std::all_of(GetCorners(i), GetCorners(i) + 3, isUsable))
                 continue;
             const KNyxVector4 sum = GetPoint(i, 0) + GetPoint(i, 1) + GetPoint(i, 2);
-            mItems.push_back({{sum[0], sum[1], sum[2]}, i});
+            mItems.push_back({{float(sum[0]), float(sum[1]), float(sum[2])}, i});
         }
         mNodes.resize(2 * std::bit_ceil(mItems.size() / kLeafSize + 1));
         Build(1, mItems);
@@ -136,11 +136,11 @@ public:
     const int* GetCorners(int triangle) const { return mMesh.GetPolygonVertices() + 3 * size_t(triangle); }
 
 private:
-    static constexpr size_t kLeafSize = 4;
+    static constexpr size_t kLeafSize = 8;
 
     struct KItem
     {
-        double middle[3];
+        float middle[3]; // three times it; tells only the order
         int triangle;
     };
 
@@ -152,7 +152,8 @@ private:
 
     struct KBox
     {
-        void Add(const double* point, double margin = 0)
+        template <class Number>
+        void Add(const Number* point, double margin = 0)
         {
             for (int axis = 0; axis < 3; ++axis) {
                 low[axis] = std::min(low[axis], point[axis] - margin);
@@ -162,16 +163,14 @@ private:
         /// How far along the line it begins; infinite when the line misses it.
         double GetDistance(const KLine& line) const
         {
-            const auto& [origin, direction, inverse] = line;
             double begin = -kInfinity, end = kInfinity;
             for (int axis = 0; axis < 3; ++axis) {
-                const double a = low[axis] - origin[axis], b = high[axis] - origin[axis];
-                if (direction[axis] != 0) {
-                    begin = std::max(begin, (direction[axis] > 0 ? a : b) * inverse[axis]);
-                    end = std::min(end, (direction[axis] > 0 ? b : a) * inverse[axis]);
-                } else if (a > 0 || b < 0) {
-                    return kInfinity;
-                }
+                // Across the line these are infinite, or NaN on the box's very side, which changes neither
+                // end.
+                const double a = (low[axis] - line.origin[axis]) * line.inverse[axis];
+                const double b = (high[axis] - line.origin[axis]) * line.inverse[axis];
+                begin = std::max(begin, std::min(a, b));
+                end = std::min(end, std::max(b, a));
             }
             return begin <= end ? std::max({begin, -end, 0.0}) : kInfinity;
         }
@@ -200,7 +199,7 @@ private:
                 auto at = [&](int corner) -> auto& { return GetPoint(item.triangle, corner); };
                 const double margin = 1e-8 * (at(0).Distance(at(1)) + at(0).Distance(at(2))); // for the slack
                 for (int corner = 0; corner < 3; ++corner)
-                    box.Add(at(corner), margin);
+                    box.Add(static_cast<const double*>(at(corner)), margin);
             }
             return;
         }
