@@ -158,6 +158,7 @@ bool KColladaExport::PlanAttribute(KNode& node)
     case Attribute::eCameraSwitcher:
         return leaveOut("Camera switcher not supported by COLLADA. ");
     case Attribute::eNurb:
+    case Attribute::eNurbsSurface:
     case Attribute::ePatch:
         mReport.Warning("Nurbs and Patches not supported by COLLADA. Node ", name, " will be triangulated.");
         [[fallthrough]];

@@ -258,6 +258,10 @@ bool KColladaExport::PlanGeometry(KNode& node)
             PlanSkin(node);
             return PlanMaterials(node);
         }
+        if (source->GetAttributeType() == KNyxNodeAttribute::eNurbsSurface) {
+            Lose("surfaces that can't be sampled", *node.node);
+            return true;
+        }
     }
     return Fail("Could not get mesh for node ", node.id);
 }

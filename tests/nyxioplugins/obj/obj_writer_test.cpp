@@ -3,6 +3,7 @@
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
+#include "nyxfilesdk/geometry/surfaces/patch.h"
 #include "tests/nyxioplugins/document_description.h"
 #include "tests/nyxioplugins/native/whole_scene.h"
 #include "tests/nyxioplugins/obj/obj_fixture.h"
@@ -201,6 +202,59 @@ TEST_F(ObjWriter, SurfacesAreSampledAndWhatIsLeftOutIsTold)
     KNyxVector4 normal;
     Mesh()->GetPolygonVertexNormal(0, 0, normal);
     EXPECT_EQ(normal, KNyxVector4(0, 0, 1));
+}
+
+TEST_F(ObjWriter, SurfacesFollowTheirBonesIntoEveryFormat)
+{
+    KNyxNode* bone = Make("bone", mScene->GetRootNode());
+    auto* patch = KNyxPatch::Create(mManager, "");
+    patch->InitControlPoints(3, KNyxPatch::eLinear, 3, KNyxPatch::eLinear);
+    auto* nurbs = KNyxNurbsSurface::Create(mManager, "");
+    nurbs->SetOrder(2, 2);
+    nurbs->InitControlPoints(3, KNyxNurbsSurface::eOpen, 3, KNyxNurbsSurface::eOpen);
+    for (double* knots : {nurbs->GetUKnotVector(), nurbs->GetVKnotVector()})
+        std::ranges::copy(std::array{0, 0, 1, 2, 2}, knots);
+    for (KNyxGeometry* surface : std::initializer_list<KNyxGeometry*>{patch, nurbs}) {
+        auto* shape = KNyxShape::Create(mManager, "");
+        auto* cluster = KNyxCluster::Create(mManager, "");
+        cluster->SetLinkMode(KNyxCluster::eTotal1);
+        cluster->SetLink(bone);
+        for (int i = 0; i < 9; ++i) {
+            surface->GetControlPoints()[i] = {double(i % 3), double(i / 3), 0, 1};
+            shape->SetControlPointAt({double(i % 3), double(i / 3), 1, 1}, i);
+            cluster->AddControlPointIndex(i, 1);
+        }
+        surface->AddShape(shape, "raised");
+        auto* skin = KNyxSkin::Create(mManager, "");
+        skin->AddCluster(cluster);
+        surface->AddDeformer(skin);
+        Make(surface == patch ? "patch" : "nurbs", mScene->GetRootNode())->SetNodeAttribute(surface);
+    }
+    Make("empty", mScene->GetRootNode())->SetNodeAttribute(KNyxNurbsSurface::Create(mManager, ""));
+    bone->SetDefaultT({0, 0, 5});
+    KNyxScene* const scene = mScene;
+    const KDescription before = Describe(*scene);
+    const auto countObjects = [&] { return KNyxGetManagerSrcCount<KNyxCluster>(mManager); };
+    for (const char* extension : {"obj", "dxf", "vts", "dae"}) {
+        SCOPED_TRACE(extension);
+        mExtension = extension;
+        mScene = scene;
+        const std::string name = std::string("out.") + extension;
+        const int count = countObjects();
+        ASSERT_TRUE(Export(name)) << mError;
+        EXPECT_EQ(countObjects(), count);
+        EXPECT_EQ(FindSurprises(before, Describe(*scene), {{"the exporter notes the file", "DocumentUrl"}}),
+                  "");
+        ASSERT_TRUE(Import(name)) << mError;
+        const bool isBaked = mExtension != std::string_view("dae");
+        for (const char* surface : {"patch", "nurbs"}) {
+            KNyxMesh& mesh = *Mesh(surface);
+            const KNyxVector4 point =
+                Node(surface)->GetGlobalFromDefaultTake().MultT(mesh.GetControlPoints()[0]);
+            EXPECT_NEAR(point.Length(), isBaked ? 5 : 0, 1e-3);
+            EXPECT_EQ(mesh.GetShapeCount() + mesh.GetDeformerCount(KNyxDeformer::eSkin), isBaked ? 0 : 2);
+        }
+    }
 }
 
 TEST_F(ObjWriter, AnotherReaderFindsWhatWentThroughANativeFile)
