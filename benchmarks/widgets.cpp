@@ -27,7 +27,7 @@ void ShowProperties(benchmark::State& state)
     Measure(state, prepare, [&] {
         KNyxUIDefinitionBuilder definitions;
         definitions.Build(*object);
-        const KNyxObject* panel = definitions.GetUIDefinition()->GetSrcObject();
+        const KNyxObject* panel = definitions.GetUIDefinition().GetSrcObject();
         const kNyxClassId kind = manager->FindClass("KNyxUIWidgetDependency");
         for (int i = 1; i < count; i += 2) {
             auto* dependency = KNyxCast<KNyxObject>(manager->CreateClass(panel->GetSrcObject(i), kind, ""));
@@ -37,7 +37,7 @@ void ShowProperties(benchmark::State& state)
         }
         Node root;
         KNyxUIBuilder builder;
-        KNyxUIInstance* instance = builder.Build(*definitions.GetUIDefinition(), *object, root);
+        KNyxUIInstance* instance = builder.Build(definitions.GetUIDefinition(), *object, root);
         Require(!instance->FindNode(KString(count - 1))->GetView()->IsVisible());
         builder.Destroy(instance);
     });

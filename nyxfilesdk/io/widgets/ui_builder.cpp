@@ -155,7 +155,7 @@ KNyxUINode* KNyxUIInstance::FindNode(const KString& name) const
 
 bool KNyxUIInstance::CanFind(const KNyxUINode& node) const
 {
-    return &node != mRoot && GetWidgetKind(node.GetUIDefinition()) != "StackPanel";
+    return &node != mRoot && GetWidgetKind(node) != "StackPanel";
 }
 
 KNyxUIBuilder::~KNyxUIBuilder()

@@ -105,13 +105,6 @@ void KNyxUIDefinitionBuilder::Build(const KNyxProperty& property)
     SetGenerated(definition);
 }
 
-const KNyxUIDefinition* KNyxUIDefinitionBuilder::GetUIDefinition() const
-{
-    if (mFound)
-        return mFound;
-    return mGenerated;
-}
-
 void KNyxUIDefinitionBuilder::Import(const KNyxObject& object, const KString& path)
 {
     mManager = object.GetNyxSdkManager();

@@ -20,8 +20,10 @@ public:
     /// Generates widgets for the property and those below it.
     void Build(const KNyxProperty& property);
 
-    /// Null when there is none.
-    const KNyxUIDefinition* GetUIDefinition() const;
+    /// False after a build that found none, and when the one that was found has ended.
+    bool HasUIDefinition() const { return mFound || mGenerated; }
+    /// Only while there is one.
+    const KNyxUIDefinition& GetUIDefinition() const { return mFound ? *mFound : *mGenerated; }
 
 protected:
     /// A host's own widget for a property; null leaves it to the property's type.

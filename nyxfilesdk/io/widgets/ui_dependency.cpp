@@ -9,8 +9,6 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-std::string_view GetKind(const KNyxUINode& node) { return GetWidgetKind(node.GetUIDefinition()); }
-
 /// Holds for the choices of "a|b|c"; null when the list has none of them. All its children count.
 KNyxCondition* CreateListCondition(const KNyxUINode& list, const KString& choices, bool negate)
 {
@@ -33,7 +31,7 @@ KNyxCondition* CreateDependencyCondition(const KNyxUINode& target, const KNyxUIN
 {
     const KString required = declaration.RetreiveAttribute("requires");
     const bool negate = declaration.RetreiveAttribute("not") == "true";
-    const std::string_view kind = GetKind(target);
+    const std::string_view kind = GetWidgetKind(target);
     if (kind == "Boolean")
         return KNyxPropertyValueCondition<bool>::Create(target.GetProperty(), required == "true", negate);
     if (kind == "ChooseList")
@@ -61,7 +59,7 @@ void Register(KNyxUINode& target, KNyxUINode& dependent, KNyxCondition* conditio
 void BindToChoice(KNyxUINode& node, const KNyxUINode& detail)
 {
     KNyxUINode* list = detail.GetParentNode();
-    if (!list || GetKind(*list) != "ChooseList")
+    if (!list || GetWidgetKind(*list) != "ChooseList")
         return;
     const KArrayTemplate<KNyxUINode*>& children = list->GetChildren();
     const auto choice = std::ranges::find(children, detail.RetreiveAttribute("id"), &KNyxUINode::GetName);
@@ -96,9 +94,9 @@ void KNyxDependencyBindFunctor::operator()(KNyxUINode& node) const
     const KNyxUINode* parent = node.GetParentNode();
     if (!parent)
         return;
-    if (GetKind(node) == "Dependency")
+    if (GetWidgetKind(node) == "Dependency")
         BindDeclaration(node);
-    else if (GetKind(*parent) == "ChoiceDetail")
+    else if (GetWidgetKind(*parent) == "ChoiceDetail")
         BindToChoice(node, *parent);
 }
 

@@ -53,13 +53,13 @@ KString KNyxUIView::GetName() const { return mNode ? mNode->RetreiveAttribute("i
 
 KString KNyxUIView::GetText(const char* attribute) const
 {
-    const KNyxUIObject* widget = mNode ? mNode->GetUIDefinition() : nullptr;
-    if (!widget)
+    if (!mNode || !mNode->HasUIDefinition())
         return {};
-    KString key = GetTextKey(*widget);
+    const KNyxUIObject& widget = mNode->GetUIDefinition();
+    KString key = GetTextKey(widget);
     if (std::string_view(attribute) != "label")
         key = key + ":" + attribute;
-    return widget->Localize(key, GetAttribute(*widget, attribute));
+    return widget.Localize(key, GetAttribute(widget, attribute));
 }
 
 KNyxUINode::~KNyxUINode()

@@ -94,8 +94,10 @@ public:
     const KNyxProperty& GetProperty() const { return mProperty.Get(); }
 
     void SetUIDefinition(KNyxUIObject* definition) { mDefinition = definition; }
-    /// Null for a root.
-    const KNyxUIObject* GetUIDefinition() const { return mDefinition; }
+    /// A root has none.
+    bool HasUIDefinition() const { return mDefinition; }
+    /// Only while there is one.
+    const KNyxUIObject& GetUIDefinition() const { return *mDefinition; }
     KString RetreiveAttribute(const char* name) const;
     /// An empty one counts as none.
     bool HasAttribute(const char* name) const { return !RetreiveAttribute(name).IsEmpty(); }

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/io/widgets/widget_tools.h"
 
+#include "nyxfilesdk/io/widgets/ui_node.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 
 namespace nyxsdk_cm_infra
@@ -27,6 +28,11 @@ std::string_view GetWidgetKind(const KNyxUIObject* widget)
 {
     const std::string_view name = widget ? widget->GetRuntimeClassId().GetName() : "";
     return name.starts_with(kKindPrefix) ? name.substr(kKindPrefix.size()) : std::string_view();
+}
+
+std::string_view GetWidgetKind(const KNyxUINode& node)
+{
+    return GetWidgetKind(node.HasUIDefinition() ? &node.GetUIDefinition() : nullptr);
 }
 
 KString GetAttribute(const KNyxUIObject& object, const char* name)

@@ -8,6 +8,8 @@
 namespace nyxsdk_cm_infra
 {
 
+class KNyxUINode;
+
 // What the sources about widgets share. A kind is named as in XML: "Float" for the class "KNyxUIWidgetFloat".
 
 /// Invalid for a kind that is not registered.
@@ -16,6 +18,8 @@ kNyxClassId FindWidgetKind(const KNyxSdkManager& manager, const char* kind);
 KNyxUIWidgetDefinition* CreateWidget(KNyxSdkManager& manager, const char* kind, const char* name);
 /// Empty for null, and for what is no widget.
 std::string_view GetWidgetKind(const KNyxUIObject* widget);
+/// Empty for a root.
+std::string_view GetWidgetKind(const KNyxUINode& node);
 
 KString GetAttribute(const KNyxUIObject& object, const char* name);
 void SetAttribute(KNyxUIObject& object, const char* name, const KString& value);

@@ -168,9 +168,9 @@ TEST_F(Widgets, DamagedFilesLeaveNothing)
 TEST_F(Widgets, GeneratesFromProperties)
 {
     KNyxUIDefinitionBuilder builder;
-    EXPECT_FALSE(builder.GetUIDefinition());
+    EXPECT_FALSE(builder.HasUIDefinition());
     builder.Build(*mObject);
-    EXPECT_EQ(Describe(builder.GetUIDefinition()), "");
+    EXPECT_EQ(Describe(&builder.GetUIDefinition()), "");
 
     const KNyxProperty group = Add("G", DTInteger);
     Add("Blob", DTBlob);
@@ -180,9 +180,9 @@ TEST_F(Widgets, GeneratesFromProperties)
     builder.Build(mode);
     builder.Build(KNyxProperty());
     const std::string list = "(ChooseList id=G|M label=M(Choice id=x label=x))";
-    EXPECT_EQ(Describe(builder.GetUIDefinition()), list);
+    EXPECT_EQ(Describe(&builder.GetUIDefinition()), list);
     builder.Build(*mObject);
-    EXPECT_EQ(Describe(builder.GetUIDefinition()),
+    EXPECT_EQ(Describe(&builder.GetUIDefinition()),
               "(StackPanel id=Object label=Object(StackPanel id=G label=G" + list +
                   ")(String id=U label=U))");
 }
@@ -196,25 +196,25 @@ TEST_F(Widgets, FindsTheDefinitionOfAnObject)
     KNyxUIDefinition* original = Import(Page("<Size/>"));
     original->Clone(mObject, KNyxObject::eCloneInstance);
     builder.Build(*instance);
-    EXPECT_EQ(builder.GetUIDefinition(), original);
+    EXPECT_EQ(&builder.GetUIDefinition(), original);
     original->Destroy();
-    EXPECT_FALSE(builder.GetUIDefinition());
+    EXPECT_FALSE(builder.HasUIDefinition());
 
     path.Set(Write("own.xml", Page("<Time/>")));
     builder.Build(*instance);
-    EXPECT_EQ(Describe(builder.GetUIDefinition()), "(Time)");
+    EXPECT_EQ(Describe(&builder.GetUIDefinition()), "(Time)");
     path.Set(Write("own.xml", "<a/>"));
     builder.Build(*instance);
-    EXPECT_FALSE(builder.GetUIDefinition());
+    EXPECT_FALSE(builder.HasUIDefinition());
 
     KNyxObject* map = Make("Map");
     const KNyxProperty bitmap = Add("unifiedbitmap_Bitmap", DTString, map);
     Add("decApp_diffuse", DTColor3).ConnectSrcObject(map);
     path.Set(Write("DecalAppearanceUI.xml", Page("<Time/>")));
     builder.Build(*mObject);
-    EXPECT_EQ(Describe(builder.GetUIDefinition()),
+    EXPECT_EQ(Describe(&builder.GetUIDefinition()),
               "(String id=unifiedbitmap_Bitmap label=unifiedbitmap_Bitmap)(Time)");
-    Show(builder.GetUIDefinition(), mObject);
+    Show(&builder.GetUIDefinition(), mObject);
     EXPECT_EQ(mRoot.GetChildren()[0]->GetProperty(), bitmap);
     EXPECT_STREQ(bitmap.GetLabel(), "Decal Image File");
 }
@@ -226,11 +226,11 @@ TEST_F(Widgets, GeneratedOnesAreAllBound)
     for (const KNyxObject* object : objects) {
         KNyxUIDefinitionBuilder builder;
         builder.Build(*object);
-        Show(builder.GetUIDefinition(), object);
+        Show(&builder.GetUIDefinition(), object);
         int bound = 0;
         for (KNyxUINode* top : mRoot.GetChildren()[0]->GetChildren()) {
             ForEachUINode(*top, [&](KNyxUINode& node) {
-                if (node.GetUIDefinition()->IsRuntime(mManager->FindClass("KNyxUIWidgetChoice")))
+                if (node.GetUIDefinition().IsRuntime(mManager->FindClass("KNyxUIWidgetChoice")))
                     return;
                 EXPECT_EQ(node.GetProperty().GetHierarchicalName(), node.GetName());
                 ++bound;
