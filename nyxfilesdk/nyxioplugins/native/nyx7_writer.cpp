@@ -64,7 +64,6 @@ void WriteSections(KRecordWriter& out)
     WriteConnections(out, content);
     WriteEmbeddedFiles(out);
     WriteVersion5Settings(out);
-    WriteTakesOfText(out);
 }
 
 } // namespace
@@ -103,6 +102,7 @@ void KNyxWriterNyx7::WriteHeader(KRecordWriter& out)
 void KNyxWriterNyx7::WriteContent(KRecordWriter& out)
 {
     WriteSections(out);
+    WriteTakesOfText(out);
     EndWithSummary(out);
 }
 

@@ -2,6 +2,7 @@
 #include "nyxfilesdk/animation/stacks/anim_curve.h"
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
+#include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/camera_switcher.h"
@@ -79,6 +80,13 @@ TEST_P(Nyx7Reader, BringsBackTakesAsStacks)
     ASSERT_TRUE(readCurve);
     EXPECT_EQ(readCurve->KeyGetCount(), 2);
     EXPECT_EQ(readCurve->Evaluate(KTime(KTime::kTicksPerSecond)), 5);
+
+    // The next file lists them too, for hosts that ask before they read.
+    Export(scene);
+    const KNyxObjectOwner importer(KNyxImporter::Create(mManager, ""));
+    ASSERT_TRUE(importer->Initialize(mPath.c_str()));
+    ASSERT_EQ(importer->GetTakeCount(), 1);
+    EXPECT_STREQ(importer->GetTakeInfo(0)->mName, "jump");
 }
 
 TEST_P(Nyx7Reader, TellsAboutAFileBeforeItIsRead)

@@ -51,7 +51,7 @@ std::vector<KNyxTakeInfo> ListTakes(const KRecordWriter& out, const KNyxScene& s
     for (int i = 0; const auto* stack = out.Is(eVersion7) ? scene.GetSrcObject<KNyxAnimStack>(i) : nullptr;
          ++i) {
         const std::string_view name = stack->GetName();
-        if (!name.empty() && !scene.GetTakeInfo(KString(name)) &&
+        if (!name.empty() && name != "Default" && !scene.GetTakeInfo(KString(name)) &&
             std::ranges::find(takes, name, &KNyxTakeInfo::mName) == takes.end())
             takes.push_back(MakeTakeInfo(*stack));
     }
