@@ -1,5 +1,6 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "tests/geometry/memory_stream.h"
@@ -290,6 +291,8 @@ TEST_F(LayerTest, FindsLayersByTheirElements)
 
 TEST_F(LayerTest, AddsTexturesAndMaterialsByChannel)
 {
+    auto* scene = KNyxScene::Create(mManager, "");
+    scene->ConnectSrcObject(mGeometry);
     KNyxTexture* texture = KNyxTexture::Create(mManager, "wood");
     EXPECT_EQ(mGeometry->AT(texture, 2, Element::eDiffuseTextures), 0);
     EXPECT_EQ(mGeometry->AT(texture, 2, Element::eDiffuseTextures), 0);
@@ -310,6 +313,8 @@ TEST_F(LayerTest, AddsTexturesAndMaterialsByChannel)
     EXPECT_EQ(mGeometry->AM(mBlue, 0), -1); // no node
     EXPECT_EQ(mGeometry->AM(mBlue, 0, mNode), 0);
     EXPECT_EQ(mGeometry->GMI("blue", Element::eMaterials, mNode), 0);
+    EXPECT_EQ(scene->GetTextureCount(), 1);
+    EXPECT_EQ(scene->GetMaterialCount(), 2);
 }
 
 TEST_F(LayerTest, OwnsItsElementsOnce)
