@@ -203,3 +203,19 @@ TEST(CurveTangents, LinearSegmentsLeaveTheirSlopeBehind)
         EXPECT_EQ(curve.KeyGetLeftDerivative(i + 1), slope);
     }
 }
+
+TEST(CurveTangents, HandlesStandWhereTheyArePut)
+{
+    KFCurve curve;
+    for (int i = 0; i < 3; ++i)
+        curve.KeySet(i, KTime(i * i * KTime::kTicksPerSecond), float(i), eInterpolationCubic,
+                     eTangentUserBreak);
+    curve.KeySetRightBezierTangeant(1, 7);
+    curve.KeySetLeftBezierTangeant(1, -4);
+    EXPECT_NEAR(curve.KeyGetRightBezierTangeant(1), 7, 1e-5);
+    EXPECT_NEAR(curve.KeyGetLeftBezierTangeant(1), -4, 1e-5);
+    curve.KeyIncRightDerivative(1, 1);
+    curve.KeyIncLeftDerivative(1, 3);
+    EXPECT_NEAR(curve.KeyGetRightBezierTangeant(1), 8, 1e-5); // the next key is three seconds away
+    EXPECT_NEAR(curve.KeyGetLeftBezierTangeant(1), -5, 1e-5);
+}

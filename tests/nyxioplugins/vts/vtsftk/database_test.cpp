@@ -225,6 +225,29 @@ TEST_F(VtsToolkit, KeepsItsListsInTheOrderOfTheTree)
     expectInOrder("|c Box Omni||");
 }
 
+TEST_F(VtsToolkit, FindsAndDeletesByNamesAndPlaces)
+{
+    databasevts* db = Load(WholeScene());
+    chunkvts *node = nullptr, *object = nullptr, *material = nullptr;
+    FindNodeChunkByNamevts(db, "Cam", CAMERA_NODE_TAG, &node);
+    FindNamedObjectvts(db, "Box", &object);
+    FindMaterialChunkByNamevts(db, "Red", &material);
+    ASSERT_TRUE(node && object && material);
+    EXPECT_EQ(node, FindNodeByIndexvts(db, 0, CAMERA_NODE_TAG));
+    EXPECT_EQ(object, FindNamedObjectByIndexvts(db, N_TRI_OBJECT, 0));
+    databasevts* other = Create();
+    CopyMaterialByNamevts(other, db, "Red");
+    EXPECT_EQ(GetMaterialCountvts(other), 1u);
+
+    DeleteNodeByIndexvts(db, 0, CAMERA_NODE_TAG);
+    DeleteNamedObjectvts(db, "Box");
+    DeleteMaterialByNamevts(db, "Red");
+    db = Reload(db);
+    for (uint32_t tag : {CAMERA_NODE_TAG, TARGET_NODE_TAG})
+        EXPECT_EQ(GetNodeCountByTagvts(db, tag), 0u);
+    EXPECT_EQ(GetMeshCountvts(db) + GetMaterialCountvts(db), 0u);
+}
+
 TEST_F(VtsToolkit, DeletesAndCopies)
 {
     const string scene = WholeScene();
