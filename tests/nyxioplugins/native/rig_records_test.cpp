@@ -98,6 +98,9 @@ TEST_P(RigRecords, BringBackCharactersWithTheirControlSets)
     link.mRotationLimits.SetLimitMinActive(true, false, true);
     link.mRotationLimits.SetLimitMin({-10, -20, -30});
     character->SetCharacterLink(eCharacterHips, link);
+    KNyxProperty& offset = character->EditCharacterLink(eCharacterHips)->mProperties.mTranslationOffset;
+    offset = KNyxProperty::Create(character, "Offset of the host", DTDouble3);
+    offset.Set(nyxVectorTemplate3<double>(4, 5, 6));
     character->EditCharacterLink(eCharacterGameModeParentLeftKnee)->mTemplateName = "knee";
     character->LockXForm.Set(true);
     KNyxControlSetPlug* plug = mScene->GetControlSetPlug(mScene->CreateControlSetPlug("controls"));
@@ -116,6 +119,7 @@ TEST_P(RigRecords, BringBackCharactersWithTheirControlSets)
     ASSERT_TRUE(read->GetCharacterLink(eCharacterHips, &readLink));
     EXPECT_EQ(readLink.mNode, scene->FindNodeByName("pelvis"));
     EXPECT_EQ(readLink.mRotationOffset[1], 2);
+    EXPECT_EQ(readLink.mTranslationOffset[1], 5);
     EXPECT_TRUE(readLink.mHasRotationSpace);
     EXPECT_EQ(readLink.mRotationLimits.GetLimitMin()[2], -30);
     EXPECT_TRUE(read->GetCharacterLink(eCharacterGameModeParentLeftKnee));
