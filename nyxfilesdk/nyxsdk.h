@@ -59,6 +59,7 @@
 #include "nyxfilesdk/base/text/base64.h"
 #include "nyxfilesdk/base/text/name.h"
 #include "nyxfilesdk/base/text/number_text.h"
+#include "nyxfilesdk/base/text/small_text.h"
 #include "nyxfilesdk/base/text/text.h"
 #include "nyxfilesdk/base/text/unique_name_list.h"
 #include "nyxfilesdk/base/threads/mutex.h"

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/base/text/small_text.h"
 #include "nyxfilesdk/base/text/text.h"
 
 namespace nyxsdk_cm_infra
@@ -18,20 +19,20 @@ public:
     const char* GetErrorString(int id) const { return id >= 0 && id < mCount ? mTable[id] : nullptr; }
 
     void SetLastErrorID(int id) { SetLastError(id, GetErrorString(id)); }
-    void SetLastErrorString(const char* text) { mLastErrorString = text; }
+    void SetLastErrorString(const char* text) { mLastErrorString.Set(text); }
     void SetLastError(int id, const char* text)
     {
         mLastErrorID = id;
-        mLastErrorString = text;
+        mLastErrorString.Set(text);
     }
     int GetLastErrorID() const { return mLastErrorID; }
-    const char* GetLastErrorString() const { return mLastErrorString; }
+    const char* GetLastErrorString() const { return mLastErrorString.Get(); }
     void ClearLastError() { SetLastError(-1, nullptr); }
 
 private:
     int mLastErrorID = 0;
     int mCount = 0;
-    KString mLastErrorString;
+    KSmallText mLastErrorString;
     const char* const* mTable = nullptr;
 };
 

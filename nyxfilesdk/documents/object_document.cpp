@@ -181,15 +181,17 @@ bool KNyxObject::AddImplementation(KNyxImplementation* implementation)
 
 bool KNyxObject::RemoveImplementation(KNyxImplementation* implementation)
 {
-    if (implementation == GetDefaultImplementation())
-        mInternal->mDefaultImplementation = nullptr;
+    if (mInternal->mExtras && implementation == GetDefaultImplementation())
+        mInternal->mExtras->mDefaultImplementation = nullptr;
     return DisconnectDstObject(implementation);
 }
 
 KNyxImplementation* KNyxObject::GetDefaultImplementation() const
 {
     // It may have been disconnected like any other object.
-    KNyxImplementation* implementation = mInternal->mDefaultImplementation;
+    if (!mInternal->mExtras)
+        return nullptr;
+    KNyxImplementation* implementation = mInternal->mExtras->mDefaultImplementation;
     return implementation && IsConnectedDstObject(implementation) ? implementation : nullptr;
 }
 
@@ -197,7 +199,7 @@ bool KNyxObject::SetDefaultImplementation(KNyxImplementation* implementation)
 {
     if (!IsConnectedDstObject(implementation))
         return false;
-    mInternal->mDefaultImplementation = implementation;
+    mInternal->MakeExtras().mDefaultImplementation = implementation;
     return true;
 }
 

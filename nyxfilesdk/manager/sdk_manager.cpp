@@ -185,10 +185,10 @@ void KNyxSdkManager::ChangeLists(const KNyxPlug* plug, int change)
     auto* object = const_cast<KNyxObject*>(KNyxCast<KNyxObject>(plug));
     if (!object || object->GetNyxSdkManager() != this)
         return;
-    int& entryCount = KNyxObjectInternal::Of(*object).mEntryCount;
-    if (entryCount + change < 0)
+    KNyxObjectInternal& internal = KNyxObjectInternal::Of(*object);
+    if (internal.mEntryCount + change < 0)
         return;
-    entryCount += change;
+    internal.mEntryCount += change;
     const kNyxClassId classId = object->GetClassId();
     for (int kind = 0; kind < int(KNyxClassKind::eListCount); ++kind) {
         if (!classId.Is(KNyxClassKind(kind)))

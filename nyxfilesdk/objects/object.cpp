@@ -406,18 +406,21 @@ const char* KNyxObject::RemovePrefix(const char* name)
 
 void KNyxObject::SetUserDataPtr(uint64_t id, void* data)
 {
-    for (KNyxObjectInternal::KUserData& entry : mInternal->mUserData) {
+    KArrayTemplate<KNyxObjectInternal::KUserData>& entries = mInternal->MakeExtras().mUserData;
+    for (KNyxObjectInternal::KUserData& entry : entries) {
         if (entry.id == id) {
             entry.data = data;
             return;
         }
     }
-    mInternal->mUserData.Add({id, data});
+    entries.Add({id, data});
 }
 
 void* KNyxObject::GetUserDataPtr(uint64_t id) const
 {
-    for (const KNyxObjectInternal::KUserData& entry : mInternal->mUserData) {
+    if (!mInternal->mExtras)
+        return nullptr;
+    for (const KNyxObjectInternal::KUserData& entry : mInternal->mExtras->mUserData) {
         if (entry.id == id)
             return entry.data;
     }

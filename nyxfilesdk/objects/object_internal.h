@@ -16,9 +16,21 @@ struct KNyxObjectInternal : KSmallBlock
         uint64_t id;
         void* data;
     };
+    /// What only few objects have.
+    struct KExtras
+    {
+        KArrayTemplate<KUserData> mUserData;
+        KNyxWeakPointer<KNyxImplementation> mDefaultImplementation;
+    };
 
     KNyxObjectInternal(KNyxSdkManager& manager, const char* name);
     static KNyxObjectInternal& Of(KNyxObject& object) { return *object.mInternal; }
+    KExtras& MakeExtras()
+    {
+        if (!mExtras)
+            mExtras = std::make_unique<KExtras>();
+        return *mExtras;
+    }
 
     KNyxSdkManager* mManager;
     kNyxClassId mRuntimeClassId;
@@ -26,19 +38,19 @@ struct KNyxObjectInternal : KSmallBlock
     int mUpdateId = -1;
     KName mName;
     uint64_t mUniqueId;
-    KArrayTemplate<KUserData> mUserData;
-    int mContentLockCount = 1;
-    bool mIsSelected = false;
-    KNyxWeakPointer<KNyxImplementation> mDefaultImplementation;
+    std::unique_ptr<KExtras> mExtras;             // null until it is first needed
     KNyxWeakPointerBase* mWeakPointers = nullptr; // the first one to the object
+    int mContentLockCount = 1;
 
     // For the manager
     int mPlaces[3] = {-1, -1, -1}; // in its lists
-    int mEntryCount = 0;           // how often the object is registered
-    bool mIsKept = false;          // stands in one of the lists of objects that Clear spares
+    int mEntryCount : 29 = 0;      // how often the object is registered
+    bool mIsKept : 1 = false;      // stands in one of the lists of objects that Clear spares
+
+    bool mIsSelected : 1 = false;
 
     // For Destroy
-    bool mIsDying = false;
+    bool mIsDying : 1 = false;
     int mPlaceInWaiting = -1;
 };
 

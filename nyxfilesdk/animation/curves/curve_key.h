@@ -137,8 +137,8 @@ private:
     void SetHalf(EKFCurveDataIndex index, uint16_t value);
 
     float mValue = 0;
+    uint32_t mFlags = 0; // beside the value: in any other order a key takes 40 bytes in place of 32
     KTime mTime;
-    uint32_t mFlags = 0;
     float mData[4] = {};
 };
 

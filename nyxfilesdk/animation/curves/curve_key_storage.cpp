@@ -13,11 +13,17 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-constexpr size_t kBlockSize = 1024;
-constexpr int kTableStep = 32; // slots by which the table grows: 800 keys
+constexpr size_t kBlockSize = 1024; // as it is counted: keys took more room once
+constexpr int kTableStep = 32;      // slots by which the table grows: 800 keys
 constexpr int kMaxCount = INT32_MAX - 1000;
 
 std::atomic<unsigned> gRecordingMemory;
+
+/// Whoever looks just behind the last key finds zeros.
+KFCurveKey* AllocateKeys(int count)
+{
+    return static_cast<KFCurveKey*>(NyxSdkCalloc(size_t(count) + 1, sizeof(KFCurveKey)));
+}
 
 } // namespace
 
@@ -50,7 +56,7 @@ bool KFCurveKeyStorage::Grow(int count)
     if ((needsTable || count > GetCapacity()) && !ResizeTable(count))
         return false;
     if (mShortRoom) {
-        auto* block = static_cast<KFCurveKey*>(NyxSdkCalloc(1, kBlockSize));
+        KFCurveKey* block = AllocateKeys(kKeysPerBlock);
         if (!block)
             return false;
         std::copy_n(mBlocks[0], std::exchange(mShortRoom, 0), block);
@@ -58,9 +64,7 @@ bool KFCurveKeyStorage::Grow(int count)
     }
     while (GetRoom() < count) {
         const int shortRoom = count < kKeysPerBlock ? count : 0;
-        // As in a whole block, whoever looks just behind the last key finds zeros.
-        const size_t size = shortRoom ? (shortRoom + 1) * sizeof(KFCurveKey) : kBlockSize;
-        mBlocks[mBlockCount] = static_cast<KFCurveKey*>(NyxSdkCalloc(1, size));
+        mBlocks[mBlockCount] = AllocateKeys(shortRoom ? shortRoom : kKeysPerBlock);
         if (!mBlocks[mBlockCount])
             return false;
         gRecordingMemory += kBlockSize;

@@ -200,7 +200,7 @@ std::vector<KNyxTakeNodeContainer*> FindObjectsWithTakes(const KNyxScene& scene)
     std::vector<KNyxTakeNodeContainer*> objects;
     for (const KNyxDocument* document : FindAnimatedDocuments(scene)) {
         for (int i = 0; KNyxObject* member = document->GetMember(i); ++i) {
-            if (auto* object = KNyxCast<KNyxTakeNodeContainer>(member))
+            if (auto* object = KNyxCast<KNyxTakeNodeContainer>(member); object && !object->HasOnlyNewTake())
                 objects.push_back(object);
         }
     }
@@ -436,6 +436,7 @@ KStackTakes::~KStackTakes()
 KNyxTakeNode& KStackTakes::Edit(KNyxTakeNodeContainer& object, const char* takeName)
 {
     RaiseEditStamp();
+    object.MakeDefaultTake();
     const int index = object.FindTake(takeName);
     if (index < 0) {
         mCurrents.push_back({&object, object.mCurrentTake});

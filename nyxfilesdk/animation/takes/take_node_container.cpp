@@ -135,14 +135,21 @@ void KNyxTakeNodeContainer::Destruct(bool recursive, bool dependents)
 
 void KNyxTakeNodeContainer::Init()
 {
-    CreateTakeNode(kDefaultTake);
+    if (GetTakeNodeCount() > 0)
+        CreateTakeNode(kDefaultTake);
     mCurrentTake = 0;
 }
 
 void KNyxTakeNodeContainer::Reset()
 {
     mTakes.clear();
-    Init();
+    mCurrentTake = 0;
+}
+
+void KNyxTakeNodeContainer::MakeDefaultTake() const
+{
+    if (HasOnlyNewTake())
+        mTakes.push_back(std::make_unique<KNyxTakeNode>(kDefaultTake));
 }
 
 /// Returns false.
@@ -155,6 +162,8 @@ bool KNyxTakeNodeContainer::Fail(const char* text) const
 
 int KNyxTakeNodeContainer::FindTake(const char* name) const
 {
+    if (HasOnlyNewTake())
+        return KString::ViewOf(name) == kDefaultTake ? 0 : -1;
     auto isNamed = [name](const auto& take) { return KString::ViewOf(name) == take->GetName(); };
     auto found = std::find_if(mTakes.begin(), mTakes.end(), isNamed);
     return found == mTakes.end() ? -1 : int(found - mTakes.begin());
@@ -166,6 +175,7 @@ KNyxTakeNode* KNyxTakeNodeContainer::CreateTakeNode(const char* name)
         Fail("Take node already exists");
         return nullptr;
     }
+    MakeDefaultTake();
     mTakes.push_back(mTakes.empty() ? std::make_unique<KNyxTakeNode>()
                                     : std::make_unique<KNyxTakeNode>(*mTakes[0]));
     mTakes.back()->SetName(name);
@@ -193,14 +203,18 @@ bool KNyxTakeNodeContainer::RemoveTakeNode(const char* name)
 
 KNyxTakeNode* KNyxTakeNodeContainer::GetTakeNode(int index) const
 {
-    if (index >= 0 && index < GetTakeNodeCount())
+    if (index >= 0 && index < GetTakeNodeCount()) {
+        MakeDefaultTake();
         return mTakes[size_t(index)].get();
+    }
     Fail("Take node does not exist");
     return nullptr;
 }
 
 const char* KNyxTakeNodeContainer::GetTakeNodeName(int index) const
 {
+    if (index == 0 && HasOnlyNewTake())
+        return kDefaultTake;
     const KNyxTakeNode* take = GetTakeNode(index);
     return take ? take->GetName() : nullptr;
 }
@@ -223,7 +237,7 @@ bool KNyxTakeNodeContainer::SetCurrentTakeNode(int index)
 
 bool KNyxTakeNodeContainer::GetAnimationInterval(KTime& start, KTime& stop)
 {
-    const KNyxTakeNode* take = GetCurrentTakeNode();
+    const KNyxTakeNode* take = HasOnlyNewTake() ? nullptr : GetCurrentTakeNode();
     return take && take->GetAnimationInterval(start, stop);
 }
 
@@ -238,7 +252,7 @@ KNyxTakeNode* KNyxTakeNodeContainer::FindTakeNode(const char* name) const
     if (!name)
         name = GetSceneTakeName();
     int index = name ? FindTake(name) : -1;
-    return index >= 0 ? mTakes[size_t(index)].get() : nullptr;
+    return index >= 0 ? GetTakeNode(index) : nullptr;
 }
 
 bool KNyxTakeNodeContainer::IsAnimated() const

@@ -44,10 +44,13 @@ public:
     // The default take stays. When the current take goes, the one before it becomes current.
     bool RemoveTakeNode(int index);
     bool RemoveTakeNode(const char* name);
-    int GetTakeNodeCount() const { return int(mTakes.size()); }
+    int GetTakeNodeCount() const { return HasOnlyNewTake() ? 1 : int(mTakes.size()); }
     KNyxTakeNode* GetTakeNode(int index) const;
     const char* GetTakeNodeName(int index) const;
     KNyxTakeNode* GetDefaultTakeNode() const { return GetTakeNode(0); }
+    /// Whether the object has nothing but a default take that nobody has asked for yet. Such a take has no
+    /// channels, and is made when it is asked for: a walk through a whole scene passes it over.
+    bool HasOnlyNewTake() const { return mTakes.empty() && mCurrentTake == 0; }
     /// Null when there is none. Without a name, the scene's current take counts.
     KNyxTakeNode* FindTakeNode(const char* name) const;
 
@@ -106,11 +109,12 @@ private:
     friend class KStackTakes;
 
     bool Fail(const char* text) const;
+    void MakeDefaultTake() const;
     int FindTake(const char* name) const;
     /// The name of the scene's current take; null outside a scene.
     const char* GetSceneTakeName() const;
 
-    std::vector<std::unique_ptr<KNyxTakeNode>> mTakes;
+    mutable std::vector<std::unique_ptr<KNyxTakeNode>> mTakes; // empty with only a new one
     std::vector<std::unique_ptr<KNyxDefaultTakeCallback>> mDefaultTakeCallbacks;
     int mCurrentTake = -1;
     KError* mError;

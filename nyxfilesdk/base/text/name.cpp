@@ -5,31 +5,30 @@ namespace nyxsdk_cm_infra
 
 KName& KName::operator=(const KName& other)
 {
-    mInitialName = other.mInitialName;
-    if (mCurrentName || other.mCurrentName)
-        SetCurrentName(other.GetCurrentName());
+    if (this == &other)
+        return *this;
+    SetInitialName(other.GetInitialName());
+    if (other.mCurrentName.IsSet())
+        mCurrentName.Set(other.GetCurrentName());
     return *this;
 }
 
 void KName::SetInitialName(const char* name)
 {
-    mInitialName = name;
-    if (mCurrentName)
-        *mCurrentName = mInitialName; // the name may belong to this object
+    mInitialName.Set(name);
+    mCurrentName.Set(nullptr); // only now: the name may be this one
 }
 
 void KName::SetCurrentName(const char* name)
 {
-    if (mCurrentName)
-        *mCurrentName = name;
-    else if (mInitialName != name)
-        mCurrentName = std::make_unique<KString>(name);
+    if (mCurrentName.IsSet() || KString::ViewOf(name) != GetInitialName())
+        mCurrentName.Set(name ? name : "");
 }
 
 KArrayTemplate<KString*> KName::GetNameSpaceArray(char separator) const
 {
     KArrayTemplate<KString*> parts;
-    std::string_view rest = mNameSpace;
+    std::string_view rest = GetNameSpace();
     if (rest.empty())
         return parts;
     for (size_t mark; (mark = rest.rfind(separator)) != rest.npos; rest = rest.substr(0, mark))

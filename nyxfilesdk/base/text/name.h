@@ -1,9 +1,9 @@
 #pragma once
 
 #include "nyxfilesdk/base/containers/array.h"
+#include "nyxfilesdk/base/text/small_text.h"
 #include "nyxfilesdk/base/text/text.h"
 
-#include <memory>
 #include <unordered_map>
 
 namespace nyxsdk_cm_infra
@@ -13,28 +13,32 @@ namespace nyxsdk_cm_infra
 class NYXSDK_API KName
 {
 public:
-    explicit KName(const char* name = nullptr) : mInitialName(name) {}
+    explicit KName(const char* name = nullptr)
+    {
+        if (name && *name)
+            mInitialName.Set(name);
+    }
     // The namespace is not copied.
     KName(const KName& other) { *this = other; }
     KName& operator=(const KName& other);
 
     /// Sets the current name too.
     void SetInitialName(const char* name);
-    const char* GetInitialName() const { return mInitialName; }
+    const char* GetInitialName() const { return mInitialName.Get(); }
     void SetCurrentName(const char* name);
-    const char* GetCurrentName() const { return mCurrentName ? *mCurrentName : mInitialName; }
+    const char* GetCurrentName() const { return (mCurrentName.IsSet() ? mCurrentName : mInitialName).Get(); }
     /// Despite its name, true while the current name is the initial one.
-    bool IsRenamed() const { return !mCurrentName || *mCurrentName == mInitialName; }
+    bool IsRenamed() const { return KString::ViewOf(GetCurrentName()) == GetInitialName(); }
 
-    void SetNameSpace(const char* nameSpace) { mNameSpace = nameSpace; }
-    const char* GetNameSpace() const { return mNameSpace; }
+    void SetNameSpace(const char* nameSpace) { mNameSpace.Set(nameSpace); }
+    const char* GetNameSpace() const { return mNameSpace.Get(); }
     /// The parts of the namespace, the innermost first. The caller deletes the texts.
     KArrayTemplate<KString*> GetNameSpaceArray(char separator) const;
 
 private:
-    KString mInitialName;
-    std::unique_ptr<KString> mCurrentName; // null as long as it was always the initial one
-    KString mNameSpace;
+    KSmallText mInitialName;
+    KSmallText mCurrentName; // not set while it is the initial one
+    KSmallText mNameSpace;
 };
 
 /// Decides, name by name, which names have to change.

@@ -50,33 +50,52 @@ bool IsSameValue(const void* a, const void* b, ENyxType type)
 
 } // namespace
 
-/// The page's own descriptions by name symbol, parent id and id, so that the first of a name has the lowest
-/// id.
-class KNyxPropertyPage::KNameIndex : public std::set<std::tuple<const char*, int, int>>
-{};
+struct KNyxPropertyPage::KExtras
+{
+    /// The page's own descriptions by name symbol, parent id and id, so that the first of a name has the
+    /// lowest id.
+    using KNameIndex = std::set<std::tuple<const char*, int, int>>;
+
+    KInstances instances;
+    std::unique_ptr<KNameIndex> nameIndex;              // of a page with many infos, once it is searched
+    KNyxRecordPtr<KNyxPropertyIdGenerator> idGenerator; // where the page is no instance
+};
 
 // Pages
 
-KNyxPropertyPage::KNyxPropertyPage(KNyxPropertyPage* instanceOf)
-    : mInstanceOf(instanceOf),
-      mIdGenerator(instanceOf ? instanceOf->mIdGenerator.Get() : new KNyxPropertyIdGenerator)
+KNyxPropertyPage::KNyxPropertyPage(KNyxPropertyPage* instanceOf) : mInstanceOf(instanceOf)
 {
-    if (!mInstanceOf)
-        return;
-    if (!mInstanceOf->mInstances)
-        mInstanceOf->mInstances = std::make_unique<KInstances>();
-    mInstanceOf->mInstances->Add(this);
+    if (mInstanceOf)
+        mInstanceOf->MakeExtras().instances.Add(this);
+    else
+        MakeExtras().idGenerator = new KNyxPropertyIdGenerator;
 }
 
 KNyxPropertyPage::~KNyxPropertyPage()
 {
-    while (KNyxPropertyPage* instance = mInstances ? mInstances->GetAt(0) : nullptr)
+    while (KNyxPropertyPage* instance = GetInstances()[0])
         instance->LeaveInstanceOf();
     // One by one, since filters may ask the page while links are removed.
     while (!mSlots.empty())
         RemoveEntry(mSlots.back().id);
     if (mInstanceOf)
-        mInstanceOf->mInstances->Remove(this);
+        mInstanceOf->mExtras->instances.Remove(this);
+}
+
+KNyxPropertyPage::KExtras& KNyxPropertyPage::MakeExtras() const
+{
+    if (!mExtras)
+        mExtras = std::make_unique<KExtras>();
+    return *mExtras;
+}
+
+/// The pages of a family share one.
+KNyxPropertyIdGenerator& KNyxPropertyPage::GetIdGenerator() const
+{
+    const KNyxPropertyPage* page = this;
+    while (page->mInstanceOf)
+        page = page->mInstanceOf;
+    return *page->mExtras->idGenerator;
 }
 
 KNyxPropertyPage* KNyxPropertyPage::Create(KNyxPropertyPage* instanceOf)
@@ -101,7 +120,7 @@ KNyxPropertyPage* KNyxPropertyPage::Create(const char* name, KNyxPropertyPage* t
 const KNyxPropertyPage::KInstances& KNyxPropertyPage::GetInstances() const
 {
     static const auto& none = *new KInstances;
-    return mInstances ? *mInstances : none;
+    return mExtras ? mExtras->instances : none;
 }
 
 /// Makes everything that the page inherits its own.
@@ -117,7 +136,8 @@ void KNyxPropertyPage::LeaveInstanceOf()
         ChangePropertyValueState(id, eOverride);
         OverrideEntry(id)->Set(flags);
     }
-    mInstanceOf->mInstances->Remove(this);
+    MakeExtras().idGenerator = &GetIdGenerator();
+    mInstanceOf->mExtras->instances.Remove(this);
     mInstanceOf = nullptr;
 }
 
@@ -182,17 +202,18 @@ void KNyxPropertyPage::RemoveEntry(int id)
 void KNyxPropertyPage::SetInfo(int id, KNyxPropertyInfo* info)
 {
     KNyxPropertyEntry* entry = GetOwnEntry(id);
+    KExtras::KNameIndex* index = mExtras ? mExtras->nameIndex.get() : nullptr;
     auto key = [&] { return std::tuple(entry->Get(kInfo)->GetName().GetText(), entry->GetParentId(), id); };
     if (entry->Get(kInfo)) {
         --mInfoCount;
-        if (mNameIndex)
-            mNameIndex->erase(key());
+        if (index)
+            index->erase(key());
     }
     entry->Set(info);
     if (info) {
         ++mInfoCount;
-        if (mNameIndex)
-            mNameIndex->insert(key());
+        if (index)
+            index->insert(key());
     }
 }
 
@@ -318,7 +339,7 @@ int KNyxPropertyPage::Add(int parentId, KNyxPropertyInfo* info, KNyxPropertyValu
 {
     // New records must not be lost when there is no room for their entry.
     const KNyxPropertyEntry records(parentId, info, value, connect);
-    int id = mIdGenerator->GetNextIdAndInc();
+    int id = GetIdGenerator().GetNextIdAndInc();
     KNyxPropertyFlags flags;
     flags.SetMask(eFlagAll);
     KNyxPropertyEntry* entry = InsertEntry(id, parentId);
@@ -351,7 +372,8 @@ void KNyxPropertyPage::PushPropertiesToParentInstance()
     if (!mInstanceOf)
         return;
     KSlots slots = std::exchange(mSlots, {});
-    mNameIndex = nullptr;
+    if (mExtras)
+        mExtras->nameIndex = nullptr;
     mInfoCount = 0;
     for (KSlot& slot : slots) {
         int parentId = slot.entry.GetParentId();
@@ -489,16 +511,16 @@ int KNyxPropertyPage::FindOwnChild(int parentId, const char* symbol) const
         });
         return found != mSlots.end() ? found->id : -1;
     }
-    if (!mNameIndex) {
-        mNameIndex = std::make_unique<KNameIndex>();
+    std::unique_ptr<KExtras::KNameIndex>& index = MakeExtras().nameIndex;
+    if (!index) {
+        index = std::make_unique<KExtras::KNameIndex>();
         for (const KSlot& slot : mSlots) {
             if (const KNyxPropertyInfo* info = slot.entry.Get(kInfo))
-                mNameIndex->emplace(info->GetName().GetText(), slot.entry.GetParentId(), slot.id);
+                index->emplace(info->GetName().GetText(), slot.entry.GetParentId(), slot.id);
         }
     }
-    auto found = mNameIndex->lower_bound({symbol, parentId, 0});
-    bool isFound =
-        found != mNameIndex->end() && std::get<0>(*found) == symbol && std::get<1>(*found) == parentId;
+    auto found = index->lower_bound({symbol, parentId, 0});
+    bool isFound = found != index->end() && std::get<0>(*found) == symbol && std::get<1>(*found) == parentId;
     return isFound ? std::get<2>(*found) : -1;
 }
 
@@ -613,16 +635,16 @@ void KNyxPropertyPage::TellValueChanged(int id)
     RaiseEditStamp();
     if (mListener)
         mListener->ValueChanged(id);
-    if (!mInstances || mInstances->GetCount() == 0)
+    if (!mExtras || mExtras->instances.GetCount() == 0)
         return;
     std::vector<KNyxPropertyPage*> pages{this};
     while (!pages.empty()) {
-        const KInstances& instances = *pages.back()->mInstances;
+        const KInstances& instances = pages.back()->mExtras->instances;
         pages.pop_back();
         for (KNyxPropertyPage* instance : instances) {
             if (instance->mListener)
                 instance->mListener->ValueChanged(id);
-            if (instance->mInstances)
+            if (instance->mExtras)
                 pages.push_back(instance);
         }
     }

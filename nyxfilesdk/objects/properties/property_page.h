@@ -198,7 +198,7 @@ private:
         KNyxPropertyEntry entry;
     };
     using KSlots = std::vector<KSlot, KSmallBlockAllocator<KSlot>>;
-    class KNameIndex;
+    struct KExtras;
 
     explicit KNyxPropertyPage(KNyxPropertyPage* instanceOf);
     ~KNyxPropertyPage();
@@ -226,19 +226,19 @@ private:
     KNyxPropertyConnect* GetOwnConnect(int id) const;
     KNyxPropertyConnect* MakeConnect(int id);
     void CopyChildren(int id, KNyxPropertyPage& typePage);
+    KExtras& MakeExtras() const;
+    KNyxPropertyIdGenerator& GetIdGenerator() const;
     void LeaveInstanceOf();
 
     KSlots mSlots; // by id
     KNyxPropertyPage* mInstanceOf;
-    std::unique_ptr<KInstances> mInstances; // null until the first one
+    mutable std::unique_ptr<KExtras> mExtras; // null until it is needed: most objects' pages have none
     int mPlaceInInstances = -1;
     int mInfoCount = 0;
     int mHighestParentId = -1; // that any entry ever had
     bool mIsBeingCopied = false;
     void* mDataPtr = nullptr;
     KNyxPropertyPageListener* mListener = nullptr;
-    mutable std::unique_ptr<KNameIndex> mNameIndex; // of a page with many infos, once it is searched
-    KNyxRecordPtr<KNyxPropertyIdGenerator> mIdGenerator;
 };
 
 } // namespace nyxsdk_cm_infra

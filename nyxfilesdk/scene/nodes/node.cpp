@@ -158,9 +158,6 @@ bool KNyxNode::ConstructProperties(bool forceSet)
     KNyxTakeNodeContainer::ConstructProperties(forceSet);
     const bool result = ConstructFromTable(*this, kProperties, forceSet);
     GetPropertyHandle().GetPage()->SetListener(this);
-    const KNyxProperty* const kept[] = {&LclTranslation, &LclRotation, &LclScaling, &InheritType};
-    for (const KNyxProperty* property : kept)
-        ValueChanged(property->GetPropertyHandle().GetId());
     return result;
 }
 
@@ -175,7 +172,7 @@ void KNyxNode::Destruct(bool recursive, bool dependents)
 
 // Hierarchy
 
-KNyxNode* KNyxNode::GetParent() const { return mCache.mParent; }
+KNyxNode* KNyxNode::GetParent() const { return mParent; }
 
 bool KNyxNode::AddChild(KNyxNode* child)
 {

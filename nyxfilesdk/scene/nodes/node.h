@@ -318,8 +318,8 @@ public:
     /// Limits always apply. With applyTarget the node is turned to its own target; those above it never are.
     KNyxXMatrix& GetGlobalFromDefaultTake(EPivotSet set = eSourceSet, bool applyTarget = false)
     {
-        bool isKept = set == eSourceSet && !applyTarget && mCache.mGlobalStamp == GetEditStamp();
-        return isKept ? mCache.mGlobal.mX : EvaluateGlobalFromDefaultTake(set, applyTarget);
+        bool isKept = set == eSourceSet && !applyTarget && mGlobalStamp == GetEditStamp();
+        return isKept ? mCache->mGlobal.mX : EvaluateGlobalFromDefaultTake(set, applyTarget);
     }
     KNyxXMatrix& GetGlobalFromCurrentTake(KTime time, EPivotSet set = eSourceSet, bool applyTarget = false);
 
@@ -422,8 +422,11 @@ private:
     KNyxXMatrix& EvaluateGlobalFromDefaultTake(EPivotSet set, bool applyTarget);
     void DeepCopy(const KNyxNode& source, bool copyAttributes);
 
+    // Evaluations read these four: they stand together.
     std::unique_ptr<KNyxNode_internal::KNyxNodeData> mData; // null while all in it is as at first
-    KNyxNode_internal::KNodeCache mCache;                   // evaluations read both: they stand together
+    std::unique_ptr<KNyxNode_internal::KNodeCache> mCache;  // null until the first evaluation
+    uint64_t mGlobalStamp = 0; // of the last edit that the global transform in the cache knows
+    KNyxNode* mParent = nullptr;
     EShadingMode mShadingMode = eShadingNone;
     EMultiTakeMode mMultiTakeMode = eMultiTakeOn;
     bool mMultiLayer = false;

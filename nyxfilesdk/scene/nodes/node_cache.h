@@ -1,6 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/animation/transform_algebra.h"
+#include "nyxfilesdk/base/memory/small_blocks.h"
 #include "nyxfilesdk/math/matrix.h"
 
 namespace nyxsdk_cm_infra
@@ -30,13 +31,16 @@ struct KGlobalTransform
     double mS[3] = {1, 1, 1};
 };
 
-/// What a node keeps at hand for evaluations by the default take.
-struct KNodeCache
+/// What a node keeps at hand for evaluations by the default take, from the first one on.
+struct KNodeCache : KSmallBlock
 {
-    static KNodeCache& Of(const KNyxNode& node);
+    static KNodeCache& Make(KNyxNode& node);
+    /// The global transform; null when an edit may have changed it.
+    static const KGlobalTransform* FindGlobal(const KNyxNode& node, uint64_t stamp);
+    /// Gives the node its place below its parent.
+    static const KGlobalTransform& SetGlobal(KNyxNode& node, const KGlobalTransform& parent,
+                                             const KLocalTransform& local, uint64_t stamp);
 
-    uint64_t mGlobalStamp = 0; // of the last edit that the global transform knows
-    KNyxNode* mParent = nullptr;
     KLocalTransform mLocal; // of a node without limits and pivots
     KGlobalTransform mGlobal;
 };

@@ -49,7 +49,7 @@ struct KSource
 /// Sets the value to that of the curves, where there are any.
 void EvaluateCurves(KNyxNode& node, const KLocalRow& row, KTime time, KNyxVector4& value, int& lastKey)
 {
-    const KNyxTakeNode* take = node.GetCurrentTakeNode();
+    const KNyxTakeNode* take = node.HasOnlyNewTake() ? nullptr : node.GetCurrentTakeNode();
     if (!take || !take->FindKFCurveNode())
         return;
     KFCurveNode* channel = FindTransformChannel(take->FindChannel(node.*row.property), row.channel);
@@ -118,7 +118,7 @@ void EvaluateLocal(KLocalTransform& out, KNyxNode& node, const KSource& source, 
 const KLocalTransform& GetLocal(KNyxNode& node, const KSource& source, KLocalTransform& scratch)
 {
     if (source.IsUsual() && !KNyxNodeData::Of(node).mTransform)
-        return KNodeCache::Of(node).mLocal;
+        return KNodeCache::Make(node).mLocal;
     const KQZTransform& transform = KNyxNodeData::GetTransform(node).mTransform;
     if (source.set == KNyxNode::eSourceSet)
         EvaluateLocal(scratch, node, source, transform);
@@ -205,10 +205,8 @@ bool Aim(KGlobalTransform& global, const KNyxNode& node, GetX getX)
 /// The node's global transform; null when an edit may have changed it.
 const KGlobalTransform* FindGlobal(const KNyxNode& node, const KSource& source, uint64_t stamp)
 {
-    if (source.IsUsual()) {
-        const KNodeCache& cache = KNodeCache::Of(node);
-        return cache.mGlobalStamp == stamp ? &cache.mGlobal : nullptr;
-    }
+    if (source.IsUsual())
+        return KNodeCache::FindGlobal(node, stamp);
     const KNyxTRSCache::KGlobal* kept = source.GetTake(node).mGlobals[source.set].get();
     bool isValid = kept && kept->mStamp == stamp && (!source.time || kept->mTime == *source.time);
     return isValid ? &kept->mTransform : nullptr;
@@ -220,12 +218,8 @@ const KGlobalTransform& EvaluateBelow(KNyxNode& node, const KGlobalTransform& pa
 {
     KLocalTransform scratch;
     const KLocalTransform& local = GetLocal(node, source, scratch);
-    if (source.IsUsual()) {
-        KNodeCache& cache = KNodeCache::Of(node);
-        Place(cache.mGlobal, parent, local);
-        cache.mGlobalStamp = stamp;
-        return cache.mGlobal;
-    }
+    if (source.IsUsual())
+        return KNodeCache::SetGlobal(node, parent, local, stamp);
     KNyxTRSCache::KGlobal& kept = KNyxNodeData::Make(source.GetTake(node).mGlobals[source.set]);
     Place(kept.mTransform, parent, local);
     kept.mStamp = stamp;
@@ -369,12 +363,38 @@ void KNyxNode_internal::LimitRotation(KNyxVector4& r, const KQZTransform& transf
     r = KNyxVector4(angles.x, angles.y, angles.z);
 }
 
-KNodeCache& KNodeCache::Of(const KNyxNode& node) { return const_cast<KNyxNode&>(node).mCache; }
+KNodeCache& KNodeCache::Make(KNyxNode& node)
+{
+    if (!node.mCache) {
+        node.mCache = std::make_unique<KNodeCache>();
+        const KNyxProperty* const kept[] = {&node.LclTranslation, &node.LclRotation, &node.LclScaling,
+                                            &node.InheritType};
+        for (const KNyxProperty* property : kept)
+            node.ValueChanged(property->GetPropertyHandle().GetId());
+    }
+    return *node.mCache;
+}
+
+const KGlobalTransform* KNodeCache::FindGlobal(const KNyxNode& node, uint64_t stamp)
+{
+    return node.mGlobalStamp == stamp ? &node.mCache->mGlobal : nullptr;
+}
+
+const KGlobalTransform& KNodeCache::SetGlobal(KNyxNode& node, const KGlobalTransform& parent,
+                                              const KLocalTransform& local, uint64_t stamp)
+{
+    KGlobalTransform& global = Make(node).mGlobal;
+    Place(global, parent, local);
+    node.mGlobalStamp = stamp;
+    return global;
+}
 
 void KNyxNode::ValueChanged(int id)
 {
+    if (!mCache)
+        return;
     // The value is at hand now. Later, when many nodes are evaluated, finding it would take most of the time.
-    KLocalTransform& local = mCache.mLocal;
+    KLocalTransform& local = mCache->mLocal;
     auto read = [id](const KNyxProperty& property, void* value, ENyxType type) {
         return property.GetPropertyHandle().GetId() == id && property.GetPropertyHandle().Get(value, type);
     };
@@ -389,7 +409,7 @@ void KNyxNode::ValueChanged(int id)
 void KNyxNode::LinksChanged(int id)
 {
     if (id == 0)
-        mCache.mParent = GetDstObject<KNyxNode>();
+        mParent = GetDstObject<KNyxNode>();
 }
 
 // By takes

@@ -109,8 +109,12 @@ void KRecordReader::CheckMemory()
 
 const KNyxDataType& KRecordReader::FindDataType(std::string_view name)
 {
-    if (const auto found = mDataTypes.find(name); found != mDataTypes.end())
+    if (mLastDataType.second && mLastDataType.first == name)
+        return *mLastDataType.second;
+    if (const auto found = mDataTypes.find(name); found != mDataTypes.end()) {
+        mLastDataType = *found;
         return *found->second;
+    }
     const KString text(name);
     const KNyxDataType* type = &KNyxSdkManager::GetNyxDataTypeFromName(text);
     if (!type->Valid())

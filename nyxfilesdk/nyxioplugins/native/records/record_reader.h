@@ -226,6 +226,7 @@ private:
     std::unordered_map<std::string, long long, KNameHash, std::equal_to<>> mIds; // by stored names
     long long mLastId = 0;
     std::unordered_map<std::string, const KNyxDataType*, KNameHash, std::equal_to<>> mDataTypes;
+    std::pair<std::string_view, const KNyxDataType*> mLastDataType = {}; // many records have that of the last
     std::vector<std::function<void()>> mWorkAfterConnections;
     std::vector<std::byte> mNumbers; // of the last list
     int64_t mFillInAllowance = 32 << 20;

@@ -211,7 +211,7 @@ private:
     void Add(const KNyxTakeNodeContainer& object)
     {
         const KNyxTakeNodeContainer* attribute = GetDefaultAttribute(object);
-        for (int i = 0; i < object.GetTakeNodeCount(); ++i) {
+        for (int i = 0; !object.HasOnlyNewTake() && i < object.GetTakeNodeCount(); ++i) {
             const KNyxTakeNode& take = *object.GetTakeNode(i);
             const KFCurveNode* root = take.FindKFCurveNode();
             if (take.GetName() == kDefaultTake)
