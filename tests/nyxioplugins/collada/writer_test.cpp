@@ -392,6 +392,12 @@ TEST_F(ColladaWriter, GivesTexturesToTheMaterialsThatTheyMeet)
     layer.SetSpecularTextures(
         Fill(KNyxLayerElementTexture::Create(mesh, ""), Element::eByPolygon, {shine}, {-1, 0}));
     layer.SetDiffuseTextures(Fill(KNyxLayerElementTexture::Create(mesh, ""), Element::eAllSame, {dirt}));
+    auto* indexed = KNyxLayerElementTexture::Create(mesh, "");
+    indexed->SetMappingMode(Element::eByPolygon);
+    indexed->SetReferenceMode(Element::eIndex); // into the scene's textures
+    for (int index : {1, -1})
+        indexed->GetIndexArray().Add(index);
+    layer.SetEmissiveTextures(indexed);
     ASSERT_TRUE(Export());
     const KNyxNode* read = Import()->GetRootNode()->FindChild("m");
     for (int i : {0, 1}) {
@@ -400,6 +406,7 @@ TEST_F(ColladaWriter, GivesTexturesToTheMaterialsThatTheyMeet)
         };
         EXPECT_TRUE(hasTexture("DiffuseColor")) << i;
         EXPECT_EQ(hasTexture("SpecularColor"), i == 1);
+        EXPECT_EQ(hasTexture("EmissiveColor"), i == 0);
     }
 }
 
