@@ -488,7 +488,8 @@ void KTextureConnector::SetMaterials(KNyxNode& node, const KLooks& looks, const 
         const KNyxProperty root = material->GetRootProperty();
         for (int i = 0; copy->second && i < root.GetDstCount(); ++i) {
             if (KNyxProperty user = root.GetDst(i);
-                !user.IsRoot() || !KNyxCast<KNyxDocument>(user.GetNyxObject()))
+                (!user.IsRoot() || !KNyxCast<KNyxDocument>(user.GetNyxObject())) &&
+                !user.IsConnectedSrcObject(copy->second)) // as its shaders are
                 user.ConnectSrcObject(copy->second);
         }
         scene->RemoveMaterial(material);

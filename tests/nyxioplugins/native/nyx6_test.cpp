@@ -180,12 +180,14 @@ TEST_P(Nyx6Once, KeepsTexturesAndSetsOfMaterialsForOlderTargets)
             material->GetDiffuseColor().ConnectSrcObject(KNyxTexture::Create(mScene, name));
         AddNode(name, name == "alone" ? MakeMesh("") : shared)->AddMaterial(material);
         set->ConnectSrcObject(material);
+        material->AddImplementation(KNyxImplementation::Create(mScene, "shader"));
     }
     KNyxScene* scene = ThereAndBack();
     for (KString name : {"brick", "wood", "plain", "alone"}) {
         KNyxSurfaceMaterial* material = scene->FindNodeByName(name)->GetMaterial(0);
         const auto* texture = material->FindProperty("DiffuseColor").GetSrcObject<KNyxTexture>();
         EXPECT_STREQ(texture ? texture->GetName() : "plain", name);
+        EXPECT_EQ(material->GetImplementationCount(), 1);
         EXPECT_TRUE(scene->FindSrcObject(KNyxCollection::ClassId, "set")->IsConnectedSrcObject(material))
             << name;
     }
