@@ -59,17 +59,7 @@ void KObjMeshBuilder::KSelection::Select(const KObjMesh& group, Function getEntr
         if (entry >= 0 && std::exchange(mPlaces[size_t(entry)], 0) < 0)
             mEntries.push_back(entry);
     });
-    if (mEntries.empty())
-        return;
-    const auto [first, last] = std::ranges::minmax(mEntries);
-    if (size_t(last - first) < 16 * mEntries.size()) { // a walk through all between is quicker than a sort
-        for (int entry = first, *next = mEntries.data(); entry <= last; ++entry) {
-            if (mPlaces[size_t(entry)] >= 0)
-                *next++ = entry;
-        }
-    } else {
-        std::ranges::sort(mEntries);
-    }
+    std::ranges::stable_sort(mEntries); // the other sort is slow for interleaved rows of a grid
     for (size_t i = 0; i < mEntries.size(); ++i)
         mPlaces[size_t(mEntries[i])] = int(i);
 }
