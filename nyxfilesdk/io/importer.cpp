@@ -165,8 +165,9 @@ bool KNyxImporter::FileOpen(KFile* stream)
     }
 
     KNyxReader& reader = *file.reader;
-    if (!(stream ? reader.FileOpen(stream)
-                 : reader.FileOpen(mFileName, KNyxReader::EFileOpenSpecialFlags(mState->openFlags)))) {
+    if (!(stream
+              ? reader.FileOpen(stream)
+              : reader.FileOpen(mFileName.Buffer(), KNyxReader::EFileOpenSpecialFlags(mState->openFlags)))) {
         Fail(KNyxIOErrors::FromReaderOpen(reader.GetLastErrorID()), reader.GetLastErrorString());
         FileClose();
         return false;

@@ -39,7 +39,7 @@ KNyxReader::KNyxReader(KNyxSdkManager& manager, int pluginId) : mManager(manager
 KNyxReader::~KNyxReader() { RemoveStagedFile(); }
 
 void KNyxReader::GetVersion(int& major, int& minor, int& revision) { major = minor = revision = 0; }
-bool KNyxReader::FileOpen(const char* name, EFileOpenSpecialFlags) { return FileOpen(name); }
+bool KNyxReader::FileOpen(char* name, EFileOpenSpecialFlags) { return FileOpen(name); }
 
 bool KNyxReader::FileOpen(KFile* stream)
 {

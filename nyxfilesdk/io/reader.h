@@ -57,10 +57,12 @@ public:
 
     /// 0, 0, 0 for formats without versions.
     virtual void GetVersion(int& major, int& minor, int& revision);
-    virtual bool FileOpen(const char* name, EFileOpenSpecialFlags flags);
+    // Hosts' readers are written for names that are not const, but leave them as they are.
+    virtual bool FileOpen(char* name, EFileOpenSpecialFlags flags);
     /// The stream stays the caller's. Readers that need a name read a copy, which ends with the reader.
     virtual bool FileOpen(KFile* stream);
-    virtual bool FileOpen(const char* name) = 0;
+    virtual bool FileOpen(char* name) = 0;
+    bool FileOpen(const char* name) { return FileOpen(const_cast<char*>(name)); }
     virtual bool FileClose() = 0;
     virtual bool IsFileOpen() = 0;
 

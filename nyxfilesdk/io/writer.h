@@ -43,7 +43,9 @@ public:
     /// Derived classes close their file in their own destructor.
     virtual ~KNyxWriter();
 
-    virtual bool FileCreate(const char* name) = 0;
+    /// Hosts' writers are written for a name that is not const, but leave it as it is.
+    virtual bool FileCreate(char* name) = 0;
+    bool FileCreate(const char* name) { return FileCreate(const_cast<char*>(name)); }
     virtual bool FileClose() = 0;
     virtual bool IsFileOpen() = 0;
     /// New options; the caller destroys them. Null for a format without options.

@@ -30,7 +30,7 @@ struct Reader : KNyxReader
         revision = 1;
     }
     using KNyxReader::FileOpen;
-    bool FileOpen(const char* name) override
+    bool FileOpen(char* name) override
     {
         sLastFile = name;
         std::getline(std::ifstream(name), mContent);
@@ -76,7 +76,7 @@ struct Writer : KNyxWriter
 {
     Writer(KNyxSdkManager& manager, int pluginId) : KNyxWriter(manager, pluginId) {}
 
-    bool FileCreate(const char* name) override
+    bool FileCreate(char* name) override
     {
         mFile.open(name);
         if (!mFile)

@@ -307,10 +307,12 @@ public:
     // ---- Candidates: values proposed for a time, not yet keys. The total one is what the node is to show
     // with all its layers.
 
+    // Like strchr, those that take values return the place behind them in an array that may be const.
+
     /// Proposes what a base node is to show.
-    const double* CandidateSet(KTime time, const double* values, int layerId = 0, int childIndex = 0);
+    double* CandidateSet(KTime time, const double* values, int layerId = 0, int childIndex = 0);
     /// Proposes the values of one layer.
-    const double* CandidateSetSpecificLayer(KTime time, const double* values, int layerId);
+    double* CandidateSetSpecificLayer(KTime time, const double* values, int layerId);
     double* CandidateGet(double* values, int = 0) const;
     double* CandidateGetWithTime(double* values, KTime& time) const;
     /// Null, with the values that change nothing, when there is no such layer.
@@ -386,13 +388,13 @@ public:
 
     // Both give every curve a key with automatic tangents. A continuous rotation takes the angles that are
     // nearest to those before.
-    const double* KeyAdd(KTime time, const double* values);
-    const double* KeyAppend(KTime time, const double* values, bool continuousRotation = false);
+    double* KeyAdd(KTime time, const double* values);
+    double* KeyAppend(KTime time, const double* values, bool continuousRotation = false);
     bool DeleteKey(KTime& time, const bool* channels = nullptr, double tolerance = 0);
     void Delete(KTime start, KTime stop);
     // The values that the curves have without keys.
     double* GetValue(double* values) const;
-    const double* SetValue(const double* values);
+    double* SetValue(const double* values);
 
     // ---- Copies and replacement. With transfer, the source gives its curves away.
 
@@ -487,7 +489,7 @@ private:
     void CopyCandidates(const KFCurveNode& other);
     bool IsProposed() const { return IsCandidate() && mCandidateSpecificMethod != eCandidateNone; }
     void SetValuesWithoutKeys(KTime time, const double* values, int layerId);
-    const double* SetLayerCandidate(KTime time, const double* values, int layerId);
+    double* SetLayerCandidate(KTime time, const double* values, int layerId);
     KChannelValues GetTotalCandidate() const;
     double* GatherTotalCandidate(double* values) const;
     void GetOwnCandidateState(KFCurveNodeCandidateState& state) const;

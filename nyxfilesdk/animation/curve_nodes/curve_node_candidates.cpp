@@ -30,8 +30,9 @@ void KFCurveNode::CandidateGetTotalCandidate(double* values, KTime& time) const
 
 // ---- Proposing values
 
-const double* KFCurveNode::CandidateSet(KTime time, const double* values, int layerId, int)
+double* KFCurveNode::CandidateSet(KTime time, const double* proposed, int layerId, int)
 {
+    auto* values = const_cast<double*>(proposed);
     if (mLayerId != 0)
         return values;
     time = WarpTime(time, true);
@@ -96,14 +97,15 @@ void KFCurveNode::SetValuesWithoutKeys(KTime time, const double* values, int lay
     }
 }
 
-const double* KFCurveNode::CandidateSetSpecificLayer(KTime time, const double* values, int layerId)
+double* KFCurveNode::CandidateSetSpecificLayer(KTime time, const double* values, int layerId)
 {
     return SetLayerCandidate(WarpTime(time, true), values, GetCorrectLayerID(layerId));
 }
 
 /// Takes the time as it is at this node.
-const double* KFCurveNode::SetLayerCandidate(KTime time, const double* values, int layerId)
+double* KFCurveNode::SetLayerCandidate(KTime time, const double* proposed, int layerId)
 {
+    auto* values = const_cast<double*>(proposed);
     mCandidateSpecificMethod = mCandidateTotalMethod = eCandidateNone;
     RaiseEditStamp();
     if (mLayerId != layerId) {

@@ -177,9 +177,9 @@ bool KFCurveNode::LookLikeSampledData(KTime period) const
 
 // ---- Changing keys
 
-const double* KFCurveNode::KeyAdd(KTime time, const double* values)
+double* KFCurveNode::KeyAdd(KTime time, const double* values)
 {
-    return ForEachValue(*this, values, [&](KFCurve& curve, double value) {
+    return ForEachValue(*this, const_cast<double*>(values), [&](KFCurve& curve, double value) {
         KFCurveModification modification(curve);
         int index = curve.KeyAdd(time);
         if (index >= 0)
@@ -187,16 +187,16 @@ const double* KFCurveNode::KeyAdd(KTime time, const double* values)
     });
 }
 
-const double* KFCurveNode::KeyAppend(KTime time, const double* values, bool continuousRotation)
+double* KFCurveNode::KeyAppend(KTime time, const double* values, bool continuousRotation)
 {
+    auto* place = const_cast<double*>(values);
+    auto append = [&](KFCurve& curve, double value) { curve.KeyAppendFast(time, float(value)); };
+    if (!continuousRotation || GetCount() != 3 || GetShownCount() != 3)
+        return ForEachValue(*this, place, append);
     double angles[3];
-    bool isRotation = continuousRotation && GetCount() == 3 && GetShownCount() == 3;
-    if (isRotation)
-        GetContinuousRotation(angles, values, time);
-    const double* end = ForEachValue(*this, isRotation ? angles : values, [&](KFCurve& curve, double value) {
-        curve.KeyAppendFast(time, float(value));
-    });
-    return isRotation ? values + 3 : end;
+    GetContinuousRotation(angles, values, time);
+    ForEachValue(*this, angles, append);
+    return place + 3;
 }
 
 bool KFCurveNode::DeleteKey(KTime& time, const bool* channels, double tolerance)
@@ -218,9 +218,10 @@ double* KFCurveNode::GetValue(double* values) const
     return ForEachValue(*this, values, [](const KFCurve& curve, double& value) { value = curve.GetValue(); });
 }
 
-const double* KFCurveNode::SetValue(const double* values)
+double* KFCurveNode::SetValue(const double* values)
 {
-    return ForEachValue(*this, values, [](KFCurve& curve, double value) { curve.SetValue(float(value)); });
+    return ForEachValue(*this, const_cast<double*>(values),
+                        [](KFCurve& curve, double value) { curve.SetValue(float(value)); });
 }
 
 // ---- Copies

@@ -9,7 +9,7 @@
 namespace nyxsdk_cm_infra
 {
 
-bool KNyxReaderCollada::FileOpen(const char* name)
+bool KNyxReaderCollada::FileOpen(char* name)
 {
     mFileName.Empty();
     if (KFile file; !name || !file.Open(name, eFileRead))

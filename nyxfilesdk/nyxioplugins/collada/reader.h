@@ -13,7 +13,7 @@ public:
     KNyxReaderCollada(KNyxSdkManager& manager, int pluginId) : KNyxReader(manager, pluginId) {}
 
     using KNyxReader::FileOpen;
-    bool FileOpen(const char* name) override;
+    bool FileOpen(char* name) override;
     bool FileClose() override;
     bool IsFileOpen() override { return !mFileName.IsEmpty(); }
 

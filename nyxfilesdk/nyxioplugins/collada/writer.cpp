@@ -10,7 +10,7 @@ namespace nyxsdk_cm_infra
 KNyxWriterCollada::KNyxWriterCollada(KNyxSdkManager& manager, int pluginId) : KNyxWriter(manager, pluginId) {}
 KNyxWriterCollada::~KNyxWriterCollada() = default;
 
-bool KNyxWriterCollada::FileCreate(const char* name)
+bool KNyxWriterCollada::FileCreate(char* name)
 {
     if (IsFileOpen())
         FileClose();

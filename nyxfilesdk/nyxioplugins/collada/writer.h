@@ -18,7 +18,8 @@ public:
     KNyxWriterCollada(KNyxSdkManager& manager, int pluginId);
     ~KNyxWriterCollada() override;
 
-    bool FileCreate(const char* name) override;
+    using KNyxWriter::FileCreate;
+    bool FileCreate(char* name) override;
     bool FileClose() override;
     bool IsFileOpen() override { return mFile != nullptr; }
 

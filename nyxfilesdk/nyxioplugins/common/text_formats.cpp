@@ -9,7 +9,7 @@
 namespace nyxsdk_cm_infra
 {
 
-bool KTextFormatReader::FileOpen(const char* name)
+bool KTextFormatReader::FileOpen(char* name)
 {
     FileClose();
     if (!name || !mLines.Open(name))
@@ -40,7 +40,7 @@ bool KTextFormatReader::Read(KNyxDocument* document, KNyxStreamOptions*)
     return true;
 }
 
-bool KTextFormatWriter::FileCreate(const char* name)
+bool KTextFormatWriter::FileCreate(char* name)
 {
     FileClose();
     const KString path = PrepareNewFile(name);

@@ -19,7 +19,7 @@ public:
     using KNyxReader::KNyxReader;
 
     using KNyxReader::FileOpen;
-    bool FileOpen(const char* name) override;
+    bool FileOpen(char* name) override;
     bool FileClose() override;
     bool IsFileOpen() override { return mLines.IsOpen(); }
     KNyxStreamOptions* GetReadOptions(bool) override { return nullptr; }
@@ -37,7 +37,8 @@ class KTextFormatWriter : public KNyxWriter
 public:
     using KNyxWriter::KNyxWriter;
 
-    bool FileCreate(const char* name) override;
+    using KNyxWriter::FileCreate;
+    bool FileCreate(char* name) override;
     bool FileClose() override;
     bool IsFileOpen() override { return mOut.has_value(); }
     KNyxStreamOptions* GetWriteOptions() override { return nullptr; }

@@ -69,13 +69,13 @@ void KNativeReader::GetVersion(int& major, int& minor, int& revision)
     KNyx::ProjectConvertVersionNumber(mFile ? mFile->ProjectGetSectionVersion(0) : 0, major, minor, revision);
 }
 
-bool KNativeReader::FileOpen(const char* name, EFileOpenSpecialFlags flags)
+bool KNativeReader::FileOpen(char* name, EFileOpenSpecialFlags flags)
 {
     mOpenFlags = flags;
     return FileOpen(name);
 }
 
-bool KNativeReader::FileOpen(const char* name)
+bool KNativeReader::FileOpen(char* name)
 {
     if (!mFile)
         mFile = std::make_unique<KNyx>();

@@ -26,8 +26,8 @@ public:
     ~KNativeReader() override;
 
     void GetVersion(int& major, int& minor, int& revision) override;
-    bool FileOpen(const char* name, EFileOpenSpecialFlags flags) override;
-    bool FileOpen(const char* name) override;
+    bool FileOpen(char* name, EFileOpenSpecialFlags flags) override;
+    bool FileOpen(char* name) override;
     using KNyxReader::FileOpen;
     bool FileClose() override;
     bool IsFileOpen() override { return mFile != nullptr; }

@@ -88,7 +88,7 @@ bool KNativeWriter::FailAs(const KNyx& file)
     return false;
 }
 
-bool KNativeWriter::FileCreate(const char* name)
+bool KNativeWriter::FileCreate(char* name)
 {
     if (!mFile)
         mFile = std::make_unique<KNyx>();

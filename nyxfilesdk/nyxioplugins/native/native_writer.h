@@ -19,7 +19,8 @@ public:
 
     ~KNativeWriter() override;
 
-    bool FileCreate(const char* name) override;
+    using KNyxWriter::FileCreate;
+    bool FileCreate(char* name) override;
     bool FileClose() override;
     bool IsFileOpen() override { return mFile != nullptr; }
     KNyxStreamOptions* GetWriteOptions() override { return CreateWriteOptions(); }

@@ -80,7 +80,7 @@ bool KNyxWriterNyx::Run(Work work)
         work);
 }
 
-bool KNyxWriterNyx::FileCreate(const char* name)
+bool KNyxWriterNyx::FileCreate(char* name)
 {
     return Run([&] { return KNativeWriter::FileCreate(name); });
 }

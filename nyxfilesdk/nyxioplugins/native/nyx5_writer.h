@@ -20,7 +20,8 @@ public:
 
     using KNativeWriter::GetWriteOptions;
     KNyxStreamOptions* GetWriteOptions(KNyx*) { return GetWriteOptions(); }
-    bool FileCreate(const char* name) override;
+    using KNativeWriter::FileCreate;
+    bool FileCreate(char* name) override;
     bool Write(KNyxDocument* document, KNyxStreamOptions* options) override;
     /// Into the open block of the file, without header and summary, or for null into the writer's own. Unless
     /// the file is marked with SetIsBeforeVersion6, models have blocks with their properties.

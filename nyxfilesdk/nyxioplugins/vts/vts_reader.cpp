@@ -198,7 +198,7 @@ KNyxReaderVTS::KNyxReaderVTS(KNyxSdkManager& manager, int pluginId)
 
 KNyxReaderVTS::~KNyxReaderVTS() { KNyxReaderVTS::FileClose(); }
 
-bool KNyxReaderVTS::FileOpen(const char* name)
+bool KNyxReaderVTS::FileOpen(char* name)
 {
     FileClose();
     ClearErrorsvts();

@@ -26,7 +26,7 @@ public:
     ~KNyxReaderVTS() override;
 
     using KNyxReader::FileOpen;
-    bool FileOpen(const char* name) override;
+    bool FileOpen(char* name) override;
     bool FileClose() override;
     bool IsFileOpen() override { return mFile != nullptr; }
     KNyxStreamOptions* GetReadOptions(bool) override { return nullptr; }

@@ -409,7 +409,7 @@ KNyxWriterVTS::KNyxWriterVTS(KNyxSdkManager& manager, int pluginId)
 
 KNyxWriterVTS::~KNyxWriterVTS() { KNyxWriterVTS::FileClose(); }
 
-bool KNyxWriterVTS::FileCreate(const char* name)
+bool KNyxWriterVTS::FileCreate(char* name)
 {
     FileClose();
     ClearErrorsvts();

@@ -28,7 +28,8 @@ public:
     KNyxWriterVTS(KNyxSdkManager& manager, int pluginId);
     ~KNyxWriterVTS() override;
 
-    bool FileCreate(const char* name) override;
+    using KNyxWriter::FileCreate;
+    bool FileCreate(char* name) override;
     bool FileClose() override;
     bool IsFileOpen() override { return mFile != nullptr; }
     KNyxStreamOptions* GetWriteOptions() override { return nullptr; }
