@@ -29,10 +29,11 @@ public:
     KNyxTypedProperty<bool> CleanupOnDestroy;
     KNyxTypedProperty<KString> AdditionalIncludePaths; // changes nothing
 
+    /// Copies the settings.
+    KNyxProcessorShaderDependency& operator=(const KNyxProcessorShaderDependency& other);
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
 
 protected:
-    KNyxProcessorShaderDependency& operator=(const KNyxProcessorShaderDependency& other);
     bool ConstructProperties(bool forceSet) override;
     void Destruct(bool recursive, bool dependents) override;
     bool internal_ProcessObject(KNyxObject* object) override;

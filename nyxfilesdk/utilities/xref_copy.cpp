@@ -216,7 +216,7 @@ bool KNyxProcessorXRefCopy::ProcessPathProperty(KNyxProperty& property)
         return true;
     if (TrackUpdatedProperties.Get()) {
         KSet2<KNyxPropertyUpdate>& records = mUpdatedProperties[owner];
-        if (!records.Empty() && !records.Minimum()->GetValue().mProperty.Get().IsValid())
+        if (!records.Empty() && !records.Minimum()->GetValue().mOwner)
             records.Clear(); // they are of an object that had this address before
         records.Insert({property, oldValue});
     }
@@ -327,8 +327,8 @@ void KNyxProcessorXRefCopy::RevertPropertyChanges()
     for (const auto& object : mUpdatedProperties) {
         for (const auto& record : object.GetValue()) {
             const KNyxPropertyUpdate& update = record.GetValue();
-            KNyxProperty property = update.mProperty.Get();
-            if (property.Set(update.mOldValue) && update.mWasInherited)
+            KNyxProperty property = update.mProperty;
+            if (update.mOwner && property.Set(update.mOldValue) && update.mWasInherited)
                 property.SetValueInheritType(eInherit);
         }
     }

@@ -2,7 +2,7 @@
 
 #include "nyxfilesdk/base/containers/ordered_map.h"
 #include "nyxfilesdk/objects/properties/typed_property.h"
-#include "nyxfilesdk/objects/weak_property.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/utilities/processor.h"
 
 #include <map>
@@ -17,14 +17,15 @@ namespace nyxsdk_cm_infra
 struct KNyxPropertyUpdate
 {
     KNyxPropertyUpdate(const KNyxProperty& property, const KString& oldValue)
-        : mProperty(property), mOldValue(oldValue), mName(property.GetHierarchicalName()),
-          mWasInherited(property.GetValueInheritType() == eInherit)
+        : mProperty(property), mOldValue(oldValue), mOwner(property.GetNyxObject()),
+          mName(property.GetHierarchicalName()), mWasInherited(property.GetValueInheritType() == eInherit)
     {}
     auto operator<=>(const KNyxPropertyUpdate& other) const { return mName.View() <=> other.mName.View(); }
     bool operator==(const KNyxPropertyUpdate& other) const { return mName == other.mName; }
 
-    KNyxWeakProperty mProperty;
+    KNyxProperty mProperty; // only while it has an owner
     KString mOldValue;
+    KNyxWeakPointer<KNyxObject> mOwner;
     KString mName; // hierarchical
     bool mWasInherited;
 };
@@ -70,10 +71,11 @@ public:
     /// Gives the tracked properties their old values. The records stay.
     void RevertPropertyChanges();
 
+    /// Copies the settings.
+    KNyxProcessorXRefCopy& operator=(const KNyxProcessorXRefCopy& other);
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
 
 protected:
-    KNyxProcessorXRefCopy& operator=(const KNyxProcessorXRefCopy& other);
     bool ConstructProperties(bool forceSet) override;
 
     bool internal_ProcessCollectionBegin(KNyxCollection* collection) override;
@@ -116,10 +118,10 @@ public:
     KNyxTypedProperty<bool> CopyExternalAssets; // also relative URLs that don't lead near the document
     KNyxTypedProperty<bool> CopyAbsoluteUrlAssets;
 
+    KNyxProcessorXRefCopyUserLibrary& operator=(const KNyxProcessorXRefCopyUserLibrary& other);
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
 
 protected:
-    KNyxProcessorXRefCopyUserLibrary& operator=(const KNyxProcessorXRefCopyUserLibrary& other);
     bool ConstructProperties(bool forceSet) override;
     bool ValidPropertyForXRefCopy(KNyxObject* object, KNyxProperty& property) const override;
 
