@@ -3,17 +3,24 @@
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
+#include "nyxfilesdk/nyxioplugins/common/line_reader.h"
+#include "nyxfilesdk/nyxioplugins/common/text_writer.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/utilities/renaming/kept_names.h"
 
 namespace nyxsdk_cm_infra
 {
 
+KTextFormatReader::KTextFormatReader(KNyxSdkManager& manager, int pluginId) : KNyxReader(manager, pluginId) {}
+KTextFormatReader::~KTextFormatReader() = default;
+
 bool KTextFormatReader::FileOpen(char* name)
 {
     FileClose();
-    if (!name || !mLines.Open(name))
+    auto lines = std::make_unique<KLineReader>();
+    if (!name || !lines->Open(name))
         return Fail(eFileNotOpened);
+    mLines = std::move(lines);
     mFileName = KFullPath(name);
     return true;
 }
@@ -21,7 +28,8 @@ bool KTextFormatReader::FileOpen(char* name)
 bool KTextFormatReader::FileClose()
 {
     mFileName.Empty();
-    return mLines.Close();
+    const auto lines = std::move(mLines);
+    return !lines || lines->Close();
 }
 
 bool KTextFormatReader::Read(KNyxDocument* document, KNyxStreamOptions*)
@@ -40,11 +48,15 @@ bool KTextFormatReader::Read(KNyxDocument* document, KNyxStreamOptions*)
     return true;
 }
 
+KTextFormatWriter::KTextFormatWriter(KNyxSdkManager& manager, int pluginId) : KNyxWriter(manager, pluginId) {}
+KTextFormatWriter::~KTextFormatWriter() = default;
+
 bool KTextFormatWriter::FileCreate(char* name)
 {
     FileClose();
     const KString path = PrepareNewFile(name);
-    if (!mOut.emplace(path).IsGood()) {
+    mOut = std::make_unique<KTextWriter>(path);
+    if (!mOut->IsGood()) {
         FileClose();
         return Fail(eFileNotOpened);
     }

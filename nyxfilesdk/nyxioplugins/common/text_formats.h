@@ -2,10 +2,8 @@
 
 #include "nyxfilesdk/io/reader.h"
 #include "nyxfilesdk/io/writer.h"
-#include "nyxfilesdk/nyxioplugins/common/line_reader.h"
-#include "nyxfilesdk/nyxioplugins/common/text_writer.h"
 
-#include <optional>
+#include <memory>
 
 // All around the content, for formats of plain lines that hold a scene. Their options stand in the IO
 // settings.
@@ -13,34 +11,41 @@
 namespace nyxsdk_cm_infra
 {
 
-class KTextFormatReader : public KNyxReader
+class KLineReader;
+class KTextWriter;
+
+/// Opens the file and checks the document; a format loads the scene.
+class NYXSDK_API KTextFormatReader : public KNyxReader
 {
 public:
-    using KNyxReader::KNyxReader;
+    KTextFormatReader(KNyxSdkManager& manager, int pluginId);
+    ~KTextFormatReader() override;
 
     using KNyxReader::FileOpen;
     bool FileOpen(char* name) override;
     bool FileClose() override;
-    bool IsFileOpen() override { return mLines.IsOpen(); }
+    bool IsFileOpen() override { return mLines != nullptr; }
     KNyxStreamOptions* GetReadOptions(bool) override { return nullptr; }
     bool Read(KNyxDocument* document, KNyxStreamOptions* options) override;
 
 protected:
     virtual bool LoadScene(KNyxScene& scene) = 0;
 
-    KLineReader mLines;
+    std::unique_ptr<KLineReader> mLines; // null while no file is open
     KString mFileName;
 };
 
-class KTextFormatWriter : public KNyxWriter
+/// Makes the file and the names; a format writes the nodes.
+class NYXSDK_API KTextFormatWriter : public KNyxWriter
 {
 public:
-    using KNyxWriter::KNyxWriter;
+    KTextFormatWriter(KNyxSdkManager& manager, int pluginId);
+    ~KTextFormatWriter() override;
 
     using KNyxWriter::FileCreate;
     bool FileCreate(char* name) override;
     bool FileClose() override;
-    bool IsFileOpen() override { return mOut.has_value(); }
+    bool IsFileOpen() override { return mOut != nullptr; }
     KNyxStreamOptions* GetWriteOptions() override { return nullptr; }
     bool Write(KNyxDocument* document, KNyxStreamOptions* options) override;
     /// Gives the objects names that the formats take. Write undoes that.
@@ -51,7 +56,7 @@ protected:
     /// Also finishes the file.
     virtual bool WriteNodes(KNyxNode& root) = 0;
 
-    std::optional<KTextWriter> mOut;
+    std::unique_ptr<KTextWriter> mOut; // null while no file is open
     KString mFileName;
 
 private:

@@ -1,5 +1,8 @@
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_colors.h"
 
+#include "nyxfilesdk/nyxioplugins/dxf/dxf_reader.h"
+#include "nyxfilesdk/nyxioplugins/dxf/dxf_writer.h"
+
 #include <algorithm>
 
 namespace nyxsdk_cm_infra
@@ -25,7 +28,7 @@ constexpr double kGreyBounds[]       = {0.4, 0.53, 0.66, 0.8, 0.93};
 
 } // namespace
 
-void TranslateColor(int index, KDxfColor& color)
+void KNyxReaderDxf::TranslateColor(int index, KDxfColor& color)
 {
     if (!IsInDxfPalette(index))
         return;
@@ -42,7 +45,7 @@ void TranslateColor(int index, KDxfColor& color)
     }
 }
 
-int GetACIFromColor(const KDxfColor& color)
+int KNyxWriterDxf::GetACIFromColor(const KDxfColor& color)
 {
     const double rgb[] = {color[0], color[1], color[2]};
     const auto [red, green, blue] = rgb;

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
+#include "nyxfilesdk/nyxioplugins/common/line_reader.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_colors.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_drawing.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_formats.h"
@@ -188,7 +189,7 @@ KNyxSurfaceLambert* KBuilder::GetMaterial(int color)
     if (!material) {
         material = &Create<KNyxSurfaceLambert>(mManager, KString("Material") + mMaterialCount++);
         KDxfColor diffuse(0, 0, 0);
-        TranslateColor(color, diffuse);
+        KNyxReaderDxf::TranslateColor(color, diffuse);
         material->GetDiffuseColor().Set(diffuse);
     }
     return material;
@@ -217,8 +218,8 @@ bool KNyxReaderDxf::LoadScene(KNyxScene& scene)
     KDxfDrawing drawing;
     drawing.derivation = KDxfDrawing::EDerivation(derivation);
     drawing.welds = settings.GetBoolProp("Import|AdvOptGrp|Dxf|WeldVertices", true);
-    mLines.Rewind();
-    if (!ParseDxf(mLines, drawing, mMessage))
+    mLines->Rewind();
+    if (!ParseDxf(*mLines, drawing, mMessage))
         return Fail(eFileCorrupted);
     // A few blocks that insert each other can ask for any number of nodes.
     if (LinkDxfBlocks(drawing, mMessage) > double(platform::GetAvailableMemory()))

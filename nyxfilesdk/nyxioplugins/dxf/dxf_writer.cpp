@@ -7,6 +7,7 @@
 #include "nyxfilesdk/nyxioplugins/common/corner_entries.h"
 #include "nyxfilesdk/nyxioplugins/common/material_values.h"
 #include "nyxfilesdk/nyxioplugins/common/scratch_geometries.h"
+#include "nyxfilesdk/nyxioplugins/common/text_writer.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_colors.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_formats.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_groups.h"
@@ -50,7 +51,7 @@ int GetColor(const Material* material)
     if (!material)
         return kNoColor;
     const auto color = FindColor(*material, Material::sDiffuse, Material::sDiffuseFactor);
-    return GetACIFromColor(color.value_or(KDxfColor(0, 0, 0)));
+    return KNyxWriterDxf::GetACIFromColor(color.value_or(KDxfColor(0, 0, 0)));
 }
 
 /// Null for none.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/math/value_templates.h"
 #include "nyxfilesdk/nyxioplugins/common/text_formats.h"
 
 namespace nyxsdk_cm_infra
@@ -7,10 +8,13 @@ namespace nyxsdk_cm_infra
 
 /// Writes each mesh and surface of a scene as a layer and a polyface mesh of a DXF drawing, in its place in
 /// the world. The scene stays as it is.
-class KNyxWriterDxf : public KTextFormatWriter
+class NYXSDK_API KNyxWriterDxf : public KTextFormatWriter
 {
 public:
     using KTextFormatWriter::KTextFormatWriter;
+
+    /// The index of a colour of the palette that is near.
+    static int GetACIFromColor(const nyxVectorTemplate3<double>& color);
 
 private:
     bool WriteNodes(KNyxNode& root) override;

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
+#include "nyxfilesdk/nyxioplugins/common/line_reader.h"
 #include "nyxfilesdk/nyxioplugins/obj/material_library.h"
 #include "nyxfilesdk/nyxioplugins/obj/obj_formats.h"
 #include "nyxfilesdk/nyxioplugins/obj/obj_geometry.h"
@@ -44,8 +45,8 @@ bool KNyxReaderObj::LoadScene(KNyxScene& scene)
             areAllMade &= node && surface->Build(content, materials, *node);
         }
     };
-    mLines.Rewind();
-    if (!ParseObj(mLines, content, materials, addSurface, mMessage))
+    mLines->Rewind();
+    if (!ParseObj(*mLines, content, materials, addSurface, mMessage))
         return Fail(eFileCorrupted);
 
     const bool hasReferenceNode =

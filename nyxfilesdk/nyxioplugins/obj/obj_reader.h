@@ -7,7 +7,7 @@ namespace nyxsdk_cm_infra
 
 /// Adds what an OBJ file holds to a scene: a node with a mesh for each group of faces, one with a NURBS for
 /// each rational B-spline surface, and the materials of the file's libraries.
-class KNyxReaderObj : public KTextFormatReader
+class NYXSDK_API KNyxReaderObj : public KTextFormatReader
 {
 public:
     using KTextFormatReader::KTextFormatReader;

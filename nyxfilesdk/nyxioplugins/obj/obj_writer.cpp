@@ -4,11 +4,14 @@
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/common/baked_mesh.h"
+#include "nyxfilesdk/nyxioplugins/common/text_writer.h"
 #include "nyxfilesdk/nyxioplugins/obj/material_writer.h"
 #include "nyxfilesdk/nyxioplugins/obj/obj_formats.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/shading/texture.h"
+
+#include <optional>
 
 namespace nyxsdk_cm_infra
 {

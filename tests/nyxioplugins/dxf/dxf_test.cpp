@@ -1,5 +1,7 @@
 #include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_colors.h"
+#include "nyxfilesdk/nyxioplugins/dxf/dxf_reader.h"
+#include "nyxfilesdk/nyxioplugins/dxf/dxf_writer.h"
 #include "nyxfilesdk/nyxioplugins/dxf/welder.h"
 #include "tests/nyxioplugins/document_description.h"
 #include "tests/nyxioplugins/native/whole_scene.h"
@@ -70,7 +72,8 @@ protected:
     }
     static int ColorOf(KNyxSurfaceMaterial* material)
     {
-        return material ? GetACIFromColor(KNyxCast<KNyxSurfaceLambert>(material)->GetDiffuseColor().Get())
+        return material ? KNyxWriterDxf::GetACIFromColor(
+                              KNyxCast<KNyxSurfaceLambert>(material)->GetDiffuseColor().Get())
                         : 0;
     }
 
@@ -99,20 +102,20 @@ TEST(DxfColors, IndicesAndColorsAgree)
     const std::map<int, int> named = {{10, 1}, {50, 2}, {90, 3}, {130, 4}, {170, 5}, {210, 6}, {255, 7}};
     for (int index = 1; index < 256; ++index) {
         KDxfColor color(0, 0, 0);
-        TranslateColor(index, color);
-        EXPECT_EQ(GetACIFromColor(color), named.contains(index) ? named.at(index) : index);
+        KNyxReaderDxf::TranslateColor(index, color);
+        EXPECT_EQ(KNyxWriterDxf::GetACIFromColor(color), named.contains(index) ? named.at(index) : index);
     }
     const std::pair<int, KDxfColor> exact[] = {
         {11, {1, 0.5, 0.5}}, {12, {0.65, 0, 0}}, {240, {1, 0, 0.25}}, {0, {9, 9, 9}}, {256, {9, 9, 9}}};
     for (const auto& [index, expected] : exact) {
         KDxfColor color(9, 9, 9);
-        TranslateColor(index, color);
+        KNyxReaderDxf::TranslateColor(index, color);
         EXPECT_TRUE(color == expected) << index;
     }
     const std::pair<int, KDxfColor> near[] = {
         {250, {0, 0, 0}}, {251, {0.4, 0.4, 0.4}}, {34, {0.5, 0.25, 0}}, {255, {1, 0.9, 0.95}}};
     for (const auto& [index, color] : near)
-        EXPECT_EQ(GetACIFromColor(color), index);
+        EXPECT_EQ(KNyxWriterDxf::GetACIFromColor(color), index);
 }
 
 TEST(DxfWelder, FindsWhatASearchFromTheStartFinds)
