@@ -114,8 +114,8 @@ void KNyxRenamingStrategy::GetParentsNameSpaceList(KNyxNode* node, KArrayTemplat
     }
 }
 
-bool KNyxRenamingStrategy::PropagateNameSpaceChange(KNyxNode* node, const KString& oldNameSpace,
-                                                    const KString& newNameSpace)
+bool KNyxRenamingStrategy::PropagateNameSpaceChange(KNyxNode* node, KString oldNameSpace,
+                                                    KString newNameSpace)
 {
     for (KNyxNodeWalk walk(*node); KNyxNode* next = walk.Next();) {
         SetNodeName(*next, ReplaceParts(next->GetName(), GetSeparator(), [&](const KString& part) {

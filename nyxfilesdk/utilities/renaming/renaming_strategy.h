@@ -34,8 +34,8 @@ public:
     /// The namespace of the name that was last turned back.
     virtual const char* GetNameSpace() { return mNameSpace; }
     // What stands between a namespace and a name: ":" on both sides.
-    virtual void SetInNameSpaceSymbol(const KString& symbol) { mInNameSpaceSymbol = symbol; }
-    virtual void SetOutNameSpaceSymbol(const KString& symbol) { mOutNameSpaceSymbol = symbol; }
+    virtual void SetInNameSpaceSymbol(KString symbol) { mInNameSpaceSymbol = symbol; }
+    virtual void SetOutNameSpaceSymbol(KString symbol) { mOutNameSpaceSymbol = symbol; }
     /// With true, names that differ in case alone don't clash. False at first.
     virtual void SetCaseSensibility(bool on) { mIsCaseSensitive = on; }
     /// Replaces what is neither a letter nor a digit of ASCII by "_". True at first.
@@ -55,8 +55,7 @@ public:
     /// first. The caller deletes them.
     virtual void GetParentsNameSpaceList(KNyxNode* node, KArrayTemplate<KString*>& list);
     /// Replaces one part of the namespaces.
-    virtual bool PropagateNameSpaceChange(KNyxNode* node, const KString& oldNameSpace,
-                                          const KString& newNameSpace);
+    virtual bool PropagateNameSpaceChange(KNyxNode* node, KString oldNameSpace, KString newNameSpace);
 
     /// What follows the first "::", valid until the next call.
     static const char* NoPrefixName(const char* name);
