@@ -86,6 +86,7 @@ public:
     bool RemoveTake(const char* name);
     /// The name is kept even when not all members have such a take.
     bool SetCurrentTake(const char* name);
+    char* GetCurrentTakeName() { return mCurrentTakeName.Buffer(); }
     const char* GetCurrentTakeName() const { return mCurrentTakeName; }
     /// Replaces what the array holds, and deletes it, by new texts: the names in the order in which they come
     /// up. The array's owner deletes them.

@@ -106,6 +106,10 @@ public:
     /// Returns the index of the detail in its entry: -1 when there was none, -2 with a null entry for an
     /// index out of range.
     int GetDetail(int index, AccumulatorEntry*& entry) const;
+    int GetDetail(int index, const AccumulatorEntry*& entry) const
+    {
+        return GetDetail(index, const_cast<AccumulatorEntry*&>(entry));
+    }
 
     // Output. Each function answers what the extra devices answer, false when there is nothing to send.
 

@@ -20,7 +20,7 @@ public:
 
 protected:
     /// Readers use a class that does add it.
-    virtual bool AddItem(const KString& /*name*/, int /*count*/) { return false; }
+    virtual bool AddItem(KString& /*name*/, int /*count*/) { return false; }
 
     struct KItem
     {

@@ -9,7 +9,7 @@ namespace
 
 struct Counts : KNyxStatistics
 {
-    bool AddItem(const KString& name, int count) override
+    bool AddItem(KString& name, int count) override
     {
         mItems.push_back({name, count});
         return true;
@@ -21,13 +21,14 @@ struct Counts : KNyxStatistics
 TEST(Statistics, AreCopiedToTheHost)
 {
     Counts counts;
-    counts.AddItem("Model", 3);
-    counts.AddItem("Mesh", 2);
+    KString name("Model");
+    counts.AddItem(name, 3);
+    name = "Mesh";
+    counts.AddItem(name, 2);
     KNyxStatistics copy;
     copy = counts;
     counts.Reset();
 
-    KString name;
     int count = 0;
     EXPECT_EQ(copy.GetNbItems(), 2);
     EXPECT_TRUE(copy.GetItemPair(1, name, count));

@@ -68,6 +68,7 @@ public:
         return HasCorner(polygon, corner) ? mPolygonVertices[mPolygons[polygon].mIndex + corner] : -1;
     }
     /// The control points of all corners; null when there are none.
+    int* GetPolygonVertices() { return mPolygonVertices.GetArray(); }
     const int* GetPolygonVertices() const { return mPolygonVertices.GetArray(); }
     int GetPolygonVertexCount() const { return mPolygonVertices.GetCount(); }
     std::span<const KNyxPolygonRecord> GetPolygons() const { return {mPolygons.begin(), mPolygons.end()}; }

@@ -54,7 +54,7 @@ private:
     class KStatistics : public KNyxStatistics
     {
     public:
-        bool AddItem(const KString& name, int count) override
+        bool AddItem(KString& name, int count) override
         {
             mItems.push_back({name, count});
             return true;

@@ -118,6 +118,31 @@ public:
                                                         kCharacterPropertyUnit& unit, int& component,
                                                         const char* solverName);
 
+    // The same four for hosts that keep names in a char*. They must not write to them.
+    static bool GetCharacterNodeNameFromNodeId(ECharacterNodeId id, char*& name)
+    {
+        return GetCharacterNodeNameFromNodeId(id, const_cast<const char*&>(name));
+    }
+    static void GetPropertyInfo(char*& valueProperty, char*& modeProperty, kCharacterPropertyUnit& unit,
+                                int& component, char*& solverName, int index)
+    {
+        GetPropertyInfo(const_cast<const char*&>(valueProperty), const_cast<const char*&>(modeProperty), unit,
+                        component, const_cast<const char*&>(solverName), index);
+    }
+    static void GetQKBPropertyFromKNyxCharacterProperty(char*& solverName, kCharacterPropertyUnit& unit,
+                                                        const char* valueProperty)
+    {
+        GetQKBPropertyFromKNyxCharacterProperty(const_cast<const char*&>(solverName), unit, valueProperty);
+    }
+    static void GetKNyxCharacterPropertyFromQKBProperty(char*& valueProperty, char*& modeProperty,
+                                                        kCharacterPropertyUnit& unit, int& component,
+                                                        const char* solverName)
+    {
+        GetKNyxCharacterPropertyFromQKBProperty(const_cast<const char*&>(valueProperty),
+                                                const_cast<const char*&>(modeProperty), unit, component,
+                                                solverName);
+    }
+
     // ---- The object
 
     EConstraintType GetConstraintType() const override { return eCharacter; }

@@ -13,7 +13,7 @@ namespace
 using enum KFilterSetInfo::EKind;
 
 // clang-format off
-constexpr KFilterSetInfo kInfo = {{
+constinit KFilterSetInfo theInfo = {{
     // name, parent, kind, unit, minimum, maximum, falls with the parent, flag, default mode, default value
     {"PullIterationCount",                    -1, ePlain,        eCharacterUnitNumber,          0,    30, false, false, 0, 10},
     {"Posture",                               -1, ePlain,        eCharacterUnitEnumeration,     0,     2, false, true,  0, 0},
@@ -199,7 +199,7 @@ bool IsParam(int index) { return index >= 0 && index < KFilterSetInfo::kCount; }
 
 } // namespace
 
-const KFilterSetInfo* GetFilterSetInfo() { return &kInfo; }
+KFilterSetInfo* GetFilterSetInfo() { return &theInfo; }
 
 int KFilterSetInfo::ParamIndexByName(const char* name) const
 {
@@ -211,22 +211,22 @@ int KFilterSetInfo::ParamIndexByName(const char* name) const
 KFilterSetBase::KFilterSetBase()
 {
     for (int i = 0; i < KFilterSetInfo::kCount; ++i)
-        mParams[i] = {kInfo.mParams[i].mDefaultMode, kInfo.mParams[i].mDefaultValue};
+        mParams[i] = {theInfo.mParams[i].mDefaultMode, theInfo.mParams[i].mDefaultValue};
 }
 
 bool KFilterSetBase::IsParamAuto(int index) const
 {
     if (!IsParam(index))
         return false;
-    KFilterSetInfo::EKind kind = kInfo.mParams[index].mKind;
+    KFilterSetInfo::EKind kind = theInfo.mParams[index].mKind;
     return (kind == eOffAutoUser && mParams[index].mMode == 1) ||
            (kind == eAutoUser && mParams[index].mMode == 0);
 }
 
 bool KFilterSetBase::IsParamActive(int index) const
 {
-    for (; IsParam(index); index = kInfo.mParams[index].mParent) {
-        KFilterSetInfo::EKind kind = kInfo.mParams[index].mKind;
+    for (; IsParam(index); index = theInfo.mParams[index].mParent) {
+        KFilterSetInfo::EKind kind = theInfo.mParams[index].mKind;
         if (kind == ePlain)
             return true;
         if (kind != eAutoUser && mParams[index].mMode == 0)
@@ -239,7 +239,7 @@ double KFilterSetBase::GetParamFact(int index) const
 {
     if (!IsParam(index))
         return -1;
-    const KFilterSetInfo::KParam& info = kInfo.mParams[index];
+    const KFilterSetInfo::KParam& info = theInfo.mParams[index];
     if (IsParamAuto(index)) {
         double fact = GetParamFact(info.mParent);
         return info.mInvert ? 1 - fact : fact;
@@ -251,7 +251,7 @@ double KFilterSetBase::GetParamFact(int index) const
 void KFilterSetBase::AutomaticParamSetup()
 {
     for (int i = 0; i < KFilterSetInfo::kCount; ++i) {
-        const KFilterSetInfo::KParam& info = kInfo.mParams[i];
+        const KFilterSetInfo::KParam& info = theInfo.mParams[i];
         if (info.mUnit == eCharacterUnitNone || !IsParamAuto(i))
             continue;
         double fact = GetParamFact(i);

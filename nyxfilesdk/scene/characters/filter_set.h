@@ -43,7 +43,7 @@ public:
 };
 
 /// The table that the library uses. Percents go up to 100 in it.
-NYXSDK_API const KFilterSetInfo* GetFilterSetInfo();
+NYXSDK_API KFilterSetInfo* GetFilterSetInfo();
 
 /// A value and a mode for each setting of a character solver. New ones are the defaults.
 class NYXSDK_API KFilterSetBase

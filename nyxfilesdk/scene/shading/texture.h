@@ -109,8 +109,10 @@ public:
 
     // Kept apart from the properties above, for files.
     void SetUVTranslation(const KNyxVector2& translation) { mSettings.uvTranslation = translation; }
+    KNyxVector2& GetUVTranslation() { return mSettings.uvTranslation; }
     const KNyxVector2& GetUVTranslation() const { return mSettings.uvTranslation; }
     void SetUVScaling(const KNyxVector2& scaling) { mSettings.uvScaling = scaling; }
+    KNyxVector2& GetUVScaling() { return mSettings.uvScaling; }
     const KNyxVector2& GetUVScaling() const { return mSettings.uvScaling; }
 
     // ---- What the texture does to the surface

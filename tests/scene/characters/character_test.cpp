@@ -123,8 +123,9 @@ TEST_F(CharacterTest, NumbersAndNamesMatchFiles)
     }
 
     // One part is in no group.
-    EXPECT_TRUE(KNyxCharacter::GetCharacterNodeNameFromNodeId(ECharacterNodeId(67), name));
-    EXPECT_STREQ(name, "Reference");
+    char* reference = nullptr; // as some hosts have it
+    EXPECT_TRUE(KNyxCharacter::GetCharacterNodeNameFromNodeId(ECharacterNodeId(67), reference));
+    EXPECT_STREQ(reference, "Reference");
     EXPECT_TRUE(KNyxCharacter::GetCharacterGroupVersionByElement(ECharacterNodeId(67), version));
     EXPECT_EQ(version, 4000);
     EXPECT_FALSE(KNyxCharacter::GetCharacterGroupIndexByElement(ECharacterNodeId(67), group, index));

@@ -93,6 +93,7 @@ TEST_F(ShadingTest, TexturesCompareByWhatTheyShow)
         clone->SetCropping(1, 2, 3, 5);
         EXPECT_FALSE(*clone == *texture);
     }
+    texture->GetUVScaling()[0] = 5;
     texture->Reset();
     EXPECT_EQ(texture->GetUVScaling()[0], 1);
     EXPECT_EQ(texture->GetFileName(), "wood.tif");
