@@ -3,6 +3,8 @@
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/platform/file_system.h"
 
+#include <algorithm>
+#include <string>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -93,6 +95,39 @@ KString KCleanPath(const char* path)
         result += parsed.names[i];
     }
     return result;
+}
+
+void KCleanPathW(char16_t* destination, const char16_t* path)
+{
+    // A unit beyond ASCII goes through as three bytes, half of a pair as well.
+    constexpr int kShifts[] = {12, 6, 0};
+    std::string bytes;
+    for (; path && *path; ++path) {
+        if (*path < 0x80) {
+            bytes += char(*path);
+        } else {
+            for (int shift : kShifts)
+                bytes += char(0x80 | (*path >> shift & 0x3F));
+        }
+    }
+    if (bytes.starts_with("//"))
+        bytes.erase(0, bytes.find_first_not_of('/'));
+
+    const KString cleaned = KCleanPath(bytes.c_str());
+    std::u16string units;
+    for (const char* byte = cleaned.Buffer(); *byte; ++byte) {
+        if ((*byte & 0x80) == 0) {
+            units += char16_t(*byte);
+        } else {
+            units += char16_t((byte[0] & 0x3F) << 12 | (byte[1] & 0x3F) << 6 | (byte[2] & 0x3F));
+            byte += 2;
+        }
+    }
+    constexpr size_t kMaximumUnits = 259;
+    if (units.size() > kMaximumUnits)
+        units.clear();
+    std::ranges::copy(units, destination);
+    destination[units.size()] = 0;
 }
 
 KString MakeFullPathNoClean(const char* base, const char* path)

@@ -11,6 +11,9 @@ namespace nyxsdk_cm_infra
 
 /// Without repeated separators and "." and with ".." worked out. Empty when ".." climbs above the root.
 NYXSDK_API KString KCleanPath(const char* path);
+/// The same in UTF-16, where "//" begins no network path. The destination has room for 260 units; it becomes
+/// empty when the path is longer.
+NYXSDK_API void KCleanPathW(char16_t* destination, const char16_t* path);
 /// The path, below the base when it is relative.
 NYXSDK_API KString MakeFullPathNoClean(const char* base, const char* path);
 NYXSDK_API KString MakeFullPath(const char* base, const char* path);

@@ -25,6 +25,18 @@ TEST(Path, Cleans)
     };
     for (auto [path, cleaned] : cases)
         EXPECT_STREQ(KCleanPath(path), cleaned) << (path ? path : "null");
+
+    const std::pair<std::u16string, std::u16string> wideCases[] = {
+        {u"C:/\u00fc/./\U0001f600/..", u"C:\\\u00fc"},
+        {u"//srv/\U0001f600", u"srv\\\U0001f600"},
+        {std::u16string(259, u'\u3042'), std::u16string(259, u'\u3042')},
+        {std::u16string(260, u'a'), u""},
+    };
+    for (const auto& [path, cleaned] : wideCases) {
+        char16_t result[260];
+        KCleanPathW(result, path.c_str());
+        EXPECT_EQ(result, cleaned);
+    }
 }
 
 TEST(Path, Joins)
