@@ -16,16 +16,16 @@ public:
     explicit KLentFile(KFile& file) : mFile(file) { mFile.Seek(eSeekBegin, 0); }
     ~KLentFile() override { mFile.Seek(eSeekBegin, 0); }
 
-    bool IsOpened() const override { return mFile.IsOpened(); }
+    bool IsOpened() override { return mFile.IsOpened(); }
     void Close() override {}
     bool Flush() override { return true; }
     size_t Read(void* buffer, size_t count) override { return mFile.Read(buffer, count); }
     char* ReadString(char* buffer, int size) override { return mFile.ReadString(buffer, size); }
     void Seek(kSeekPos origin, long offset) override { mFile.Seek(origin, offset); }
-    long GetPosition() const override { return mFile.GetPosition(); }
+    long GetPosition() override { return mFile.GetPosition(); }
     void SetPosition(long position) override { mFile.SetPosition(position); }
-    bool EndOfFile() const override { return mFile.EndOfFile(); }
-    int GetError() const override { return mFile.GetError(); }
+    bool EndOfFile() override { return mFile.EndOfFile(); }
+    int GetError() override { return mFile.GetError(); }
     void ClearError() override { mFile.ClearError(); }
 
 private:

@@ -111,7 +111,7 @@ bool KFile::Open(const char* name, kFileMode mode, bool isText)
     return isOpen;
 }
 
-bool KFile::IsOpened() const { return mDisk != nullptr; }
+bool KFile::IsOpened() { return mDisk != nullptr; }
 
 void KFile::Close()
 {
@@ -204,7 +204,7 @@ void KFile::Seek(kSeekPos origin, long offset)
     SetPosition(start + offset);
 }
 
-long KFile::GetPosition() const { return mDisk ? mDisk->mPosition : 0; }
+long KFile::GetPosition() { return mDisk ? mDisk->mPosition : 0; }
 
 void KFile::SetPosition(long position)
 {
@@ -214,7 +214,7 @@ void KFile::SetPosition(long position)
     mDisk->mIsAtEnd = false;
 }
 
-bool KFile::EndOfFile() const { return mDisk && mDisk->mIsAtEnd; }
+bool KFile::EndOfFile() { return mDisk && mDisk->mIsAtEnd; }
 
 int KFile::Truncate(size_t size)
 {
@@ -227,7 +227,7 @@ int KFile::Truncate(size_t size)
     return mDisk->mFile.SetSize(int64_t(size)) ? 0 : -1;
 }
 
-int KFile::GetError() const { return mDisk && mDisk->mHasFailed; }
+int KFile::GetError() { return mDisk && mDisk->mHasFailed; }
 
 void KFile::ClearError()
 {
@@ -235,7 +235,7 @@ void KFile::ClearError()
         mDisk->mHasFailed = mDisk->mIsAtEnd = false;
 }
 
-void* KFile::GetMemoryFileInfo(unsigned long& size) const
+void* KFile::GetMemoryFileInfo(unsigned long& size)
 {
     size = 0;
     return nullptr;

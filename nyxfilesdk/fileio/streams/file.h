@@ -25,7 +25,7 @@ public:
     virtual bool Open(const char* name, const char* mode);
     /// eFileWrite and eFileReadWrite begin with an empty file.
     virtual bool Open(const char* name, kFileMode mode, bool isText = false);
-    virtual bool IsOpened() const;
+    virtual bool IsOpened();
     /// Writes what is still in memory; only Flush tells whether that worked.
     virtual void Close();
     virtual bool Flush();
@@ -39,30 +39,30 @@ public:
     virtual void Format(const char* format, ...) __attribute__((format(printf, 2, 3)));
 
     // Each returns the number too. When the file ends before, it returns 0 and changes nothing.
-    int ReadInt32(int* value, bool swap = false);
-    unsigned int ReadUInt32(unsigned int* value, bool swap = false);
-    short ReadInt16(short* value, bool swap = false);
-    unsigned short ReadUInt16(unsigned short* value, bool swap = false);
-    char ReadChar(char* value);
-    unsigned char ReadUChar(unsigned char* value);
+    virtual int ReadInt32(int* value, bool swap = false);
+    virtual unsigned int ReadUInt32(unsigned int* value, bool swap = false);
+    virtual short ReadInt16(short* value, bool swap = false);
+    virtual unsigned short ReadUInt16(unsigned short* value, bool swap = false);
+    virtual char ReadChar(char* value);
+    virtual unsigned char ReadUChar(unsigned char* value);
 
     virtual void Seek(kSeekPos origin, long offset);
-    virtual long GetPosition() const;
+    virtual long GetPosition();
     virtual void SetPosition(long position);
     /// True once a read has met the end.
-    virtual bool EndOfFile() const;
+    virtual bool EndOfFile();
     /// Returns 0, or -1 on failure.
     virtual int Truncate(size_t size);
 
     /// Not 0 after a failed read or write, until cleared.
-    virtual int GetError() const;
+    virtual int GetError();
     virtual void ClearError();
 
     /// The name as given to Open.
-    virtual const KString& GetFullFileName() const { return mFullFileName; }
+    virtual const KString& GetFullFileName() { return mFullFileName; }
     virtual kFileMode GetFileMode() const { return mMode; }
     /// The bytes of a file in memory; null for one on disk.
-    virtual void* GetMemoryFileInfo(unsigned long& size) const;
+    virtual void* GetMemoryFileInfo(unsigned long& size);
 
     // Each returns 0, or -1 on failure. Rename never replaces a file.
     static int Remove(const KString& name);

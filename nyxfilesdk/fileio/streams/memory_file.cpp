@@ -19,7 +19,7 @@ bool KMemoryFile::Open(void* buffer, size_t size, bool isGrowing)
     return true;
 }
 
-bool KMemoryFile::IsOpened() const { return mBuffer || mIsGrowing; }
+bool KMemoryFile::IsOpened() { return mBuffer || mIsGrowing; }
 
 void KMemoryFile::Close()
 {
@@ -85,7 +85,7 @@ void KMemoryFile::SetPosition(long position)
         mPosition = size_t(position);
 }
 
-void* KMemoryFile::GetMemoryFileInfo(unsigned long& size) const
+void* KMemoryFile::GetMemoryFileInfo(unsigned long& size)
 {
     size = mSize;
     return mBuffer;

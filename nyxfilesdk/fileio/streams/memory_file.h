@@ -12,7 +12,7 @@ public:
     /// A growing buffer comes from the allocation handlers, or is null with size 0. Writing may move it: take
     /// it back through GetMemoryFileInfo before closing.
     bool Open(void* buffer, size_t size, bool isGrowing);
-    bool IsOpened() const override;
+    bool IsOpened() override;
     void Close() override;
 
     size_t Read(void* buffer, size_t count) override;
@@ -22,12 +22,12 @@ public:
 
     /// From the end, the offset counts backwards.
     void Seek(kSeekPos origin, long offset) override;
-    long GetPosition() const override { return long(mPosition); }
+    long GetPosition() override { return long(mPosition); }
     void SetPosition(long position) override;
-    bool EndOfFile() const override { return mPosition >= mSize; }
-    int GetError() const override { return 0; }
+    bool EndOfFile() override { return mPosition >= mSize; }
+    int GetError() override { return 0; }
 
-    void* GetMemoryFileInfo(unsigned long& size) const override;
+    void* GetMemoryFileInfo(unsigned long& size) override;
 
 private:
     bool Open(const char*, const char*) override { return false; }

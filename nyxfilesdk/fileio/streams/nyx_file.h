@@ -26,7 +26,7 @@ public:
         return mFile.Open(name, mode, isText);
     }
     bool Open(const char* name, const char* mode) { return mFile.Open(name, mode); }
-    bool IsOpened() const { return mFile.IsOpened(); }
+    bool IsOpened() { return mFile.IsOpened(); }
     void Close() { mFile.Close(); }
 
     size_t Read(void* buffer, size_t count) { return mFile.Read(buffer, count); }
@@ -45,14 +45,14 @@ public:
     unsigned char ReadUChar(unsigned char* value) { return mFile.ReadUChar(value); }
 
     void Seek(eSeekPos origin, long offset) { mFile.Seek(origin, offset); }
-    long GetPosition() const { return mFile.GetPosition(); }
+    long GetPosition() { return mFile.GetPosition(); }
     void SetPosition(long position) { mFile.SetPosition(position); }
-    bool EndOfFile() const { return mFile.EndOfFile(); }
+    bool EndOfFile() { return mFile.EndOfFile(); }
     int Truncate(size_t size) { return mFile.Truncate(size); }
 
-    const char* GetFullFileName() const { return mFile.GetFullFileName(); }
+    const char* GetFullFileName() { return mFile.GetFullFileName(); }
     eFileMode GetFileMode() const { return mFile.GetFileMode(); }
-    int GetError() const { return mFile.GetError(); }
+    int GetError() { return mFile.GetError(); }
     void ClearError() { mFile.ClearError(); }
 
     static int Remove(const char* name) { return KFile::Remove(name); }

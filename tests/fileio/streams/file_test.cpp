@@ -205,7 +205,7 @@ TEST(File, OfAHostTellsItsOwnNameAndMode)
 {
     struct KOwn : KFile
     {
-        const KString& GetFullFileName() const override { return mName; }
+        const KString& GetFullFileName() override { return mName; }
         kFileMode GetFileMode() const override { return eFileWrite; }
         void Format(const char* format, ...) override { mName = format; }
         KString mName;
