@@ -83,6 +83,7 @@
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/fields/field_file.h"
 #include "nyxfilesdk/fileio/fields/field_header.h"
+#include "nyxfilesdk/fileio/fields/field_zlib.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/fileio/streams/chained_file.h"
 #include "nyxfilesdk/fileio/streams/crc_file.h"

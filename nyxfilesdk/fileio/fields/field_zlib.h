@@ -1,5 +1,7 @@
 #pragma once
 
+#include "nyxfilesdk/base/api.h"
+
 #include <functional>
 #include <memory>
 #include <span>
@@ -13,7 +15,7 @@ namespace nyxsdk_cm_infra
 class KChainedFile;
 
 /// Takes what a compressor or decompressor gives out, piece by piece.
-class KNyxFieldZlibConsumer
+class NYXSDK_API KNyxFieldZlibConsumer
 {
 public:
     virtual ~KNyxFieldZlibConsumer() = default;
@@ -22,7 +24,7 @@ public:
 };
 
 /// Passes the bytes to a stream.
-class KNyxFieldZlibFileConsumer : public KNyxFieldZlibConsumer
+class NYXSDK_API KNyxFieldZlibFileConsumer : public KNyxFieldZlibConsumer
 {
 public:
     explicit KNyxFieldZlibFileConsumer(KChainedFile* stream) : mStream(stream) {}
@@ -33,7 +35,7 @@ private:
 };
 
 /// Fills a buffer.
-class KNyxFieldZlibBufferConsumer : public KNyxFieldZlibConsumer
+class NYXSDK_API KNyxFieldZlibBufferConsumer : public KNyxFieldZlibConsumer
 {
 public:
     KNyxFieldZlibBufferConsumer(char* buffer, int capacity) : mBuffer(buffer), mCapacity(capacity) {}
@@ -74,7 +76,7 @@ private:
 /// A block to compress is count items of some values each; the stride, in bytes, leads from one item to the
 /// next, and 0 stands for items without gaps. The functions return the count of bytes that the consumer took,
 /// a negative number on failure, and 0 when there is nothing to do.
-class KNyxFieldZlib
+class NYXSDK_API KNyxFieldZlib
 {
 public:
     struct KNyxCookie;
