@@ -69,7 +69,10 @@ int KTimerTrace_GetId(const char* name, bool)
 }
 
 int KTimerTrace_GetIdCount() { return gIdCount; }
-const char* KTimerTrace_GetIdName(int id) { return id >= 0 && id < gIdCount ? gIdNames[id] : ""; }
+char* KTimerTrace_GetIdName(int id)
+{
+    return id >= 0 && id < gIdCount ? gIdNames[id] : const_cast<char*>("");
+}
 
 int KTimerTrace(int id, KTime start, KTime stop, int link, float a, float b, float c, const char* text,
                 bool isCopied)

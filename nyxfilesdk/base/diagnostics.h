@@ -40,7 +40,7 @@ NYXSDK_API void KTimerTrace_Release();
 /// The same name gives the same id. After 100 names every one gives 99.
 NYXSDK_API int KTimerTrace_GetId(const char* name, bool unused = false);
 NYXSDK_API int KTimerTrace_GetIdCount();
-NYXSDK_API const char* KTimerTrace_GetIdName(int id);
+NYXSDK_API char* KTimerTrace_GetIdName(int id);
 
 /// Returns the event's index, -1 while nothing is recorded. The link is the index of an earlier event, or
 /// negative. Of a copied text 51 bytes are kept; any other must outlive the trace.

@@ -16,7 +16,10 @@ public:
 
     int GetErrorCount() const { return mCount; }
     /// The table's text; null for an id outside it.
-    const char* GetErrorString(int id) const { return id >= 0 && id < mCount ? mTable[id] : nullptr; }
+    char* GetErrorString(int id) const
+    {
+        return id >= 0 && id < mCount ? const_cast<char*>(mTable[id]) : nullptr;
+    }
 
     void SetLastErrorID(int id) { SetLastError(id, GetErrorString(id)); }
     void SetLastErrorString(const char* text) { mLastErrorString.Set(text); }

@@ -91,7 +91,7 @@ bool KLib_GetOSVersion(char* text, int size)
     return true;
 }
 
-const char* KLib_GetProjectFilePath() { return gProjectPath; }
+char* KLib_GetProjectFilePath() { return gProjectPath.Buffer(); }
 void KLib_SetProjectFilePath(const char* path) { gProjectPath = KCleanPath(path).Left(1023); }
 
 int KLib_GetSerialDeviceCount()

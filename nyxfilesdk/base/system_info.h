@@ -20,7 +20,7 @@ NYXSDK_API bool KLib_GetApplicationLock();
 NYXSDK_API void KLib_SetApplicationLock(bool isLocked);
 
 /// Where the host keeps its project: a cleaned path of at most 1023 bytes, empty at first.
-NYXSDK_API const char* KLib_GetProjectFilePath();
+NYXSDK_API char* KLib_GetProjectFilePath();
 NYXSDK_API void KLib_SetProjectFilePath(const char* path);
 
 /// False, with the name "?", when the system has none or the buffer is too small for it.

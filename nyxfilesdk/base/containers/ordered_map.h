@@ -398,6 +398,8 @@ public:
     }
     RecordType* GetFirst() const { return mMap.Minimum(); }
     RecordType* GetNext(RecordType* record) const { return record ? record->Successor() : nullptr; }
+    /// Null, or an invalid property, for a null record.
+    Value Get(const RecordType* record) const { return record ? record->GetValue() : Value(); }
     void Clear() { mMap.Clear(); }
 
 private:
@@ -411,11 +413,7 @@ class KNyxPropertyMap : public KNyxMap<Key, KNyxProperty, Compare>
 /// The objects are not owned.
 template <class Key, class Compare>
 class KNyxObjectMap : public KNyxMap<Key, KNyxObject*, Compare>
-{
-public:
-    using RecordType = typename KNyxMap<Key, KNyxObject*, Compare>::RecordType;
-    KNyxObject* Get(const RecordType* record) const { return record ? record->GetValue() : nullptr; }
-};
+{};
 
 using KNyxPropertyStringMap = KNyxPropertyMap<KString, KNyxMapKStringCompare>;
 using KNyxObjectStringMap = KNyxObjectMap<KString, KNyxMapKStringCompare>;

@@ -91,9 +91,12 @@ void KStringListTemplate<Item>::CopyFrom(const KStringListTemplate* other)
 }
 
 template <class Item>
-const char* KStringListTemplate<Item>::GetStringAt(int index) const
+char* KStringListTemplate<Item>::GetStringAt(int index) const
 {
-    return index >= 0 && index < GetCount() ? mList[index]->mString.Buffer() : nullptr;
+    if (index < 0 || index >= GetCount())
+        return nullptr;
+    const KString& text = mList[index]->mString; // as constant, an empty text stays without memory
+    return const_cast<char*>(text.Buffer());
 }
 
 template <class Item>

@@ -55,7 +55,7 @@ public:
     Item* GetItemAt(int index) const { return mList[index]; }
     KString& operator[](int index) const { return mList[index]->mString; }
     /// Null for an index out of range.
-    const char* GetStringAt(int index) const;
+    char* GetStringAt(int index) const;
     uint64_t GetReferenceAt(int index) const { return mList[index]->mReference; }
     void SetReferenceAt(int index, uint64_t reference) { mList[index]->mReference = reference; }
 

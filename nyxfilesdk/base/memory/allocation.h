@@ -44,8 +44,26 @@ public:
     KMsizeDebugProc mMsizeDebug;
 };
 
+/// Nothing is counted: every number is 0.
+class KMemoryUsageCounter
+{
+public:
+    int64_t GetMemoryUsage() const { return 0; }
+    int64_t GetMallocCount() const { return 0; }
+    int64_t GetReallocCount() const { return 0; }
+    int64_t GetFreeCount() const { return 0; }
+    int64_t GetMallocMemoryUsage() const { return 0; }
+    int64_t GetReallocMemoryUsage() const { return 0; }
+    int64_t GetFreeMemoryUsage() const { return 0; }
+    void CounterMalloc(size_t) {}
+    void CounterRealloc(size_t, size_t) {}
+    void CounterFree(size_t) {}
+    KMemoryUsageCounter operator+(const KMemoryUsageCounter&) const { return {}; }
+    KMemoryUsageCounter operator-(const KMemoryUsageCounter&) const { return {}; }
+};
+
 /// An allocator as an object. This one forwards to the library's handlers.
-class NYXSDK_API KMemoryAllocator
+class NYXSDK_API KMemoryAllocator : public KMemoryUsageCounter
 {
 public:
     explicit KMemoryAllocator(const char* name);

@@ -20,24 +20,6 @@ NYXSDK_API void* kReallocAlignedDbg(void* block, uint64_t size, uint32_t alignme
                                     const char* file, int line);
 NYXSDK_API void kFreeAlignedDbg(void* block, int blockType, const char* file, int line);
 
-/// Nothing is counted: every number is 0.
-class KMemoryUsageCounter
-{
-public:
-    int64_t GetMemoryUsage() const { return 0; }
-    int64_t GetMallocCount() const { return 0; }
-    int64_t GetReallocCount() const { return 0; }
-    int64_t GetFreeCount() const { return 0; }
-    int64_t GetMallocMemoryUsage() const { return 0; }
-    int64_t GetReallocMemoryUsage() const { return 0; }
-    int64_t GetFreeMemoryUsage() const { return 0; }
-    void CounterMalloc(size_t) {}
-    void CounterRealloc(size_t, size_t) {}
-    void CounterFree(size_t) {}
-    KMemoryUsageCounter operator+(const KMemoryUsageCounter&) const { return {}; }
-    KMemoryUsageCounter operator-(const KMemoryUsageCounter&) const { return {}; }
-};
-
 /// Hands out blocks of one size, for any number of threads. Copies are the same pool. Blocks still in use
 /// when it is cleared belong to their users, to be freed with NyxSdkFree, or kFreeAligned where they are
 /// aligned.

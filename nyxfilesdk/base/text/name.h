@@ -51,7 +51,7 @@ public:
     /// Whether the current name was changed.
     virtual bool Rename(KName& name) = 0;
     /// A new strategy of this kind that has seen no name; the caller deletes it.
-    virtual KRenamingStrategy* Clone() const = 0;
+    virtual KRenamingStrategy* Clone() = 0;
 };
 
 /// Appends to a repeated name how often it came before: "Box", "Box1", "Box2". Names made so do not count as
@@ -61,7 +61,7 @@ class NYXSDK_API KNumberRenamingStrategy : public KRenamingStrategy
 public:
     void Clear() override { mRepetitions.clear(); }
     bool Rename(KName& name) override;
-    KRenamingStrategy* Clone() const override { return new KNumberRenamingStrategy; }
+    KRenamingStrategy* Clone() override { return new KNumberRenamingStrategy; }
 
 private:
     std::unordered_map<KString, int> mRepetitions;

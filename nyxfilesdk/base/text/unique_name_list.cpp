@@ -26,7 +26,7 @@ std::string KUniqueNameObjectList::GetKey(std::string_view name) const
     return key.append(reinterpret_cast<const char*>(&sum), sizeof(sum));
 }
 
-const char* KUniqueNameObjectList::AddObject(const char* name, const void* object)
+char* KUniqueNameObjectList::AddObject(const char* name, const void* object)
 {
     if (!name || !*name)
         return nullptr;
@@ -59,7 +59,7 @@ const char* KUniqueNameObjectList::AddObject(const char* name, const void* objec
         slot = mFreeSlots.extract(mFreeSlots.begin()).value();
     mSlots[size_t(slot)] = {object, KString(text)};
     mSlotsByKey.emplace(std::move(key), slot);
-    return mSlots[size_t(slot)].mName;
+    return mSlots[size_t(slot)].mName.Buffer();
 }
 
 void KUniqueNameObjectList::RemoveObject(const char* name, const void*)
@@ -89,20 +89,21 @@ void* KUniqueNameObjectList::GetObjectByName(const char* name) const
     return found == mSlotsByKey.end() ? nullptr : const_cast<void*>(mSlots[size_t(found->second)].mObject);
 }
 
-const char* KUniqueNameObjectList::GetNameByObject(const void* object) const
+char* KUniqueNameObjectList::GetNameByObject(const void* object)
 {
     for (int slot = int(mSlots.size()) - 1; slot >= 0; --slot) {
         if (mSlots[size_t(slot)].mObject == object && !mFreeSlots.contains(slot))
-            return mSlots[size_t(slot)].mName;
+            return mSlots[size_t(slot)].mName.Buffer();
     }
     return nullptr;
 }
 
-const char* KUniqueNameObjectList::GetObjectNameByIndex(int index) const
+char* KUniqueNameObjectList::GetObjectNameByIndex(int index)
 {
+    static char emptySpace[] = "Empty Space";
     if (index < 0 || index >= int(mSlots.size()))
         return nullptr;
-    return mFreeSlots.contains(index) ? "Empty Space" : mSlots[size_t(index)].mName.Buffer();
+    return mFreeSlots.contains(index) ? emptySpace : mSlots[size_t(index)].mName.Buffer();
 }
 
 int UnSpaceBeginEndStringAndFindDigit(const char* source, char* destination, int& digitPosition)

@@ -19,15 +19,15 @@ public:
     explicit KUniqueNameObjectList(int hashBits = 8, int growthStep = 64);
 
     /// Returns the name that the object got, valid until it is removed; null for an empty name.
-    const char* AddObject(const char* name, const void* object);
+    char* AddObject(const char* name, const void* object);
     /// The name alone counts, not the object.
     void RemoveObject(const char* name, const void* object = nullptr);
     void ClearObject();
 
     void* GetObjectByName(const char* name) const;
-    const char* GetNameByObject(const void* object) const;
+    char* GetNameByObject(const void* object);
     /// "Empty Space" where an object was removed, null beyond the last object.
-    const char* GetObjectNameByIndex(int index) const;
+    char* GetObjectNameByIndex(int index);
 
 private:
     struct KSlot

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/text/text.h"
 #include "nyxfilesdk/base/time/time_value.h"
 
+#include <concepts>
 #include <cstdint>
 
 namespace nyxsdk_cm_infra
@@ -32,6 +33,7 @@ public:
     // A time of day.
     void Set(KTime time, int rate);
     void Set(int64_t ticks, int rate) { Set(KTime(ticks), rate); }
+    void Set(std::same_as<long long> auto ticks, int rate) { Set(KTime(ticks), rate); }
     void Set(int hour, int minute, int second, int frame, int rate);
     // A date that does not exist becomes the current date and time.
     void Set(int year, int month, int day, int hour, int minute, int second, int frame, int rate);

@@ -312,7 +312,7 @@ KTimeSpan KTimeSpan::operator&(const KTimeSpan& other) const
     return shared.mStart < shared.mStop ? KTimeSpan() : shared;
 }
 
-const KTimeModeObject* KTime_GetGlobalTimeModeObject()
+KTimeModeObject* KTime_GetGlobalTimeModeObject()
 {
     if (!gsTimeObject) {
         gsTimeObject = &gModes[kFrames30Row];
@@ -364,19 +364,19 @@ KTime::ETimeMode KTime::ConvertFrameRateToTimeMode(double frameRate, double prec
     return eDefaultMode;
 }
 
-const char* KTime_GetGlobalFrameRateString(KTime::ETimeMode mode)
+char* KTime_GetGlobalFrameRateString(KTime::ETimeMode mode)
 {
     const KTimeModeObject* row = FindMode(mode);
-    return row ? row->mFrameRateString : "";
+    return const_cast<char*>(row ? row->mFrameRateString : "");
 }
 
-const char* KTime_GetGlobalTimeModeString(KTime::ETimeMode mode)
+char* KTime_GetGlobalTimeModeString(KTime::ETimeMode mode)
 {
     const KTimeModeObject* row = FindMode(mode);
-    return row ? row->mTimeModeName : "";
+    return const_cast<char*>(row ? row->mTimeModeName : "");
 }
 
-const char* KTime_GetTimeModeName(int mode) { return KTime_GetGlobalTimeModeString(KTime::ETimeMode(mode)); }
+char* KTime_GetTimeModeName(int mode) { return KTime_GetGlobalTimeModeString(KTime::ETimeMode(mode)); }
 
 int KTime_GetOldTimeModeCorrespondance(KTime::ETimeMode mode)
 {

@@ -86,6 +86,18 @@ public:
     /// Splits the time. A negative time has negative hours and a positive rest.
     bool GetTime(int64_t& hour, int64_t& minute, int64_t& second, int64_t& frame, int64_t& field,
                  int64_t& residual, ETimeMode mode = eDefaultMode, double frameRate = 0.0) const;
+    /// The same for those who count in long long, where that is a type of its own.
+    template <std::same_as<long long> Integer>
+    bool GetTime(Integer& hour, Integer& minute, Integer& second, Integer& frame, Integer& field,
+                 Integer& residual, ETimeMode mode = eDefaultMode, double frameRate = 0.0) const
+    {
+        int64_t parts[6];
+        if (!GetTime(parts[0], parts[1], parts[2], parts[3], parts[4], parts[5], mode, frameRate))
+            return false;
+        hour = parts[0], minute = parts[1], second = parts[2];
+        frame = parts[3], field = parts[4], residual = parts[5];
+        return true;
+    }
 
     // The count since time 0, rounded toward 0, when cumulative; else the part that GetTime gives.
     int64_t GetHour(bool cumulative = false, ETimeMode mode = eDefaultMode, double frameRate = 0.0) const;
@@ -176,7 +188,7 @@ struct KTimeModeObject
 // from one thread.
 
 /// The global mode's row; at first, and after an unknown mode was set, that of 30 frames per second.
-NYXSDK_API const KTimeModeObject* KTime_GetGlobalTimeModeObject();
+NYXSDK_API KTimeModeObject* KTime_GetGlobalTimeModeObject();
 NYXSDK_API KTime::ETimeMode KTime_GetGlobalTimeMode();
 /// Sets the custom rate with the custom mode, also when that mode is global already.
 NYXSDK_API void KTime_SetGlobalTimeMode(KTime::ETimeMode mode, double frameRate = 0.0);
@@ -185,9 +197,9 @@ NYXSDK_API void KTime_SetGlobalTimeFormat(KTime::ETimeProtocol protocol);
 
 // Look-ups in the table. A mode that it lacks has the rate 30, empty texts and the old value 3.
 NYXSDK_API double KTime_GetFrameRate(KTime::ETimeMode mode);
-NYXSDK_API const char* KTime_GetGlobalFrameRateString(KTime::ETimeMode mode);
-NYXSDK_API const char* KTime_GetGlobalTimeModeString(KTime::ETimeMode mode);
-NYXSDK_API const char* KTime_GetTimeModeName(int mode);
+NYXSDK_API char* KTime_GetGlobalFrameRateString(KTime::ETimeMode mode);
+NYXSDK_API char* KTime_GetGlobalTimeModeString(KTime::ETimeMode mode);
+NYXSDK_API char* KTime_GetTimeModeName(int mode);
 NYXSDK_API int KTime_GetOldTimeModeCorrespondance(KTime::ETimeMode mode);
 /// eFrames30 for a value that no mode has.
 NYXSDK_API KTime::ETimeMode KTime_GetTimeModeFromOldValue(int oldValue);

@@ -168,13 +168,13 @@ public:
     void ProjectSetXRefManager(const KNyxXRefManager* manager);
     const KNyxXRefManager* ProjectGetXRefManager() const;
 
-    const char* GetRelativePath(const char* path);
-    const char* GetRelativeFilePath(const char* path);
-    const char* GetFullPath(const char* path);
-    const char* GetFullFilePath(const char* path);
+    char* GetRelativePath(const char* path);
+    char* GetRelativeFilePath(const char* path);
+    char* GetFullPath(const char* path);
+    char* GetFullFilePath(const char* path);
 
     /// The name to save under until SwapFromTmpProject puts the new file in the old one's place.
-    static const char* GetTmpProjectName(const char* name);
+    static char* GetTmpProjectName(const char* name);
     static bool SwapFromTmpProject(const char* name, KString* errorText);
 
     // Reading: finding records. Names ignore the case of ASCII letters.

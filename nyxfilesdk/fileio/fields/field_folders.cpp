@@ -106,23 +106,26 @@ KString KNyx::GetContainerTemplateDirectory(const char* templateName, bool creat
     return folder;
 }
 
-const char* KNyx::GetRelativePath(const char* path)
+char* KNyx::GetRelativePath(const char* path)
 {
-    return mImpl->mPathResult =
-               nyxsdk_cm_infra::GetRelativePath(MakeFullPathNoClean(mImpl->mProjectDirectory, ""), path);
+    mImpl->mPathResult =
+        nyxsdk_cm_infra::GetRelativePath(MakeFullPathNoClean(mImpl->mProjectDirectory, ""), path);
+    return mImpl->mPathResult.Buffer();
 }
 
-const char* KNyx::GetRelativeFilePath(const char* path)
+char* KNyx::GetRelativeFilePath(const char* path)
 {
-    return mImpl->mPathResult =
-               nyxsdk_cm_infra::GetRelativeFilePath(MakeFullPathNoClean(mImpl->mProjectDirectory, ""), path);
+    mImpl->mPathResult =
+        nyxsdk_cm_infra::GetRelativeFilePath(MakeFullPathNoClean(mImpl->mProjectDirectory, ""), path);
+    return mImpl->mPathResult.Buffer();
 }
 
-const char* KNyx::GetFullPath(const char* path)
+char* KNyx::GetFullPath(const char* path)
 {
-    return mImpl->mPathResult = MakeFullPath(mImpl->mProjectDirectory, path);
+    mImpl->mPathResult = MakeFullPath(mImpl->mProjectDirectory, path);
+    return mImpl->mPathResult.Buffer();
 }
 
-const char* KNyx::GetFullFilePath(const char* path) { return GetFullPath(path); }
+char* KNyx::GetFullFilePath(const char* path) { return GetFullPath(path); }
 
 } // namespace nyxsdk_cm_infra

@@ -218,9 +218,11 @@ bool KNyx::ProjectCreateDirect(const char* name, KNyxWriter* writer, bool isBina
     return ProjectWriteHeader(info);
 }
 
-const char* KNyx::GetTmpProjectName(const char* name)
+char* KNyx::GetTmpProjectName(const char* name)
 {
-    return GetThreadOwn<KString, KNyx>() = ChangeFileExtension(WithExtension(name), ".tmp");
+    KString& result = GetThreadOwn<KString, KNyx>();
+    result = ChangeFileExtension(WithExtension(name), ".tmp");
+    return result.Buffer();
 }
 
 bool KNyx::SwapFromTmpProject(const char* name, KString* errorText)

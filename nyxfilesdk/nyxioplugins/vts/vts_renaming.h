@@ -16,7 +16,7 @@ public:
     /// With the limit of nodes.
     bool Rename(KName& name) override;
     void Clear() override { mLastNumbers.clear(); }
-    KRenamingStrategy* Clone() const override { return new KRenamingStrategyVTS; }
+    KRenamingStrategy* Clone() override { return new KRenamingStrategyVTS; }
 
 private:
     std::unordered_map<KString, int> mLastNumbers; // of all names given out

@@ -28,7 +28,7 @@ public:
     /// Does nothing. To forget the names seen, change the type of clashes or make a new strategy.
     void Clear() override {}
     /// Null: it can't be cloned.
-    KRenamingStrategy* Clone() const override { return nullptr; }
+    KRenamingStrategy* Clone() override { return nullptr; }
 
     void SetClashSoverType(EClashType type);
     /// The namespace of the name that was last turned back.
