@@ -240,7 +240,8 @@ TEST_F(MeshConversionTest, SplitsByMaterial)
     EXPECT_EQ(part->GetTextureUVCount(), 1);
     const KNyxLayerElementVertexColor& partColors = *part->GetLayer(0)->GetVertexColors();
     for (int i = 0; i < 8; ++i) // those of the polygons 1 and 2
-        EXPECT_EQ(partColors.GetDirectArray().GetAt(partColors.GetIndexArray().GetAt(i)).mRed, (11 - i) / 16.0);
+        EXPECT_EQ(partColors.GetDirectArray().GetAt(partColors.GetIndexArray().GetAt(i)).mRed,
+                  (11 - i) / 16.0);
 
     KNyxMesh* byHand = MakeMesh({}, {});
     ASSERT_TRUE(mConverter.CreateAndCopyLayerElement(byHand, mesh));
