@@ -108,6 +108,8 @@ KPlace PlaceBelow(const KExport& state, const KPlace& parent, KNyxNode& node);
 bool IsTurnedOrScaled(const KExport& state, KNyxNode& node);
 /// At frame 0.
 KNyxXMatrix GetLocalMatrix(const KExport& state, KNyxNode& node);
+/// Without animation, the one at rest.
+KNyxXMatrix GetGlobalMatrix(const KExport& state, KNyxNode& node, KTime time = 0);
 
 } // namespace vts
 

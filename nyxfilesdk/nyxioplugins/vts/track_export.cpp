@@ -90,12 +90,9 @@ KNyxVector4 GetPointAhead(const KExport& state, KNyxNode& node, KTime time, cons
 {
     KNyxVector4 direction = sample.rotation.GetRow(axis);
     if (KNyxNode* parent = node.GetParent()) {
-        const auto getGlobal = [&](KNyxNode& n) -> KNyxXMatrix {
-            return state.options.animation ? n.GetGlobalFromCurrentTake(time) : n.GetGlobalFromDefaultTake();
-        };
-        KNyxXMatrix above = getGlobal(*parent);
+        KNyxXMatrix above = GetGlobalMatrix(state, *parent, time);
         KgeMatrixSetT(above, 0, 0, 0);
-        KNyxVector4 seen = above.Inverse().MultT(getGlobal(node).GetRow(axis));
+        KNyxVector4 seen = above.Inverse().MultT(GetGlobalMatrix(state, node, time).GetRow(axis));
         seen.Normalize();
         if (std::fabs(KgeRMatrixDeterminant(above)) > 1e-12 && seen.SquareLength() > 0)
             direction = seen;
@@ -222,6 +219,11 @@ KNyxXMatrix vts::GetLocalMatrix(const KExport& state, KNyxNode& node)
     KgeMatrixScaleRows(matrix, matrix, scaling);
     matrix.SetT(translation);
     return matrix;
+}
+
+KNyxXMatrix vts::GetGlobalMatrix(const KExport& state, KNyxNode& node, KTime time)
+{
+    return state.options.animation ? node.GetGlobalFromCurrentTake(time) : node.GetGlobalFromDefaultTake();
 }
 
 kfmeshvts* KNyxWriterVTS::ConvMeshNodeNYtoVTS(KNyxNode* node)

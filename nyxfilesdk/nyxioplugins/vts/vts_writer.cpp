@@ -94,11 +94,6 @@ bool RemoveDummyPrefix(std::string_view& name)
     return false;
 }
 
-KNyxXMatrix GetGlobalMatrix(const KExport& state, KNyxNode& node)
-{
-    return state.options.animation ? node.GetGlobalFromCurrentTake(0) : node.GetGlobalFromDefaultTake();
-}
-
 /// For a light or camera that has no target.
 bool LooksAt(const KExport& state, KNyxNode& node, KNyxNode& place)
 {
