@@ -1,31 +1,16 @@
-#include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
-#include "nyxfilesdk/geometry/meshes/mesh.h"
-#include "nyxfilesdk/io/exporter.h"
-#include "nyxfilesdk/io/importer.h"
-#include "nyxfilesdk/io/io_plugin_registry.h"
-#include "nyxfilesdk/io/options/io_settings.h"
-#include "nyxfilesdk/messages/user_notification.h"
 #include "nyxfilesdk/nyxioplugins/collada/common.h"
 #include "nyxfilesdk/nyxioplugins/collada/writer.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
-#include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/poses/pose.h"
-#include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
+#include "tests/nyxioplugins/collada/scene_test.h"
 #include "tests/nyxioplugins/document_description.h"
 #include "tests/nyxioplugins/native/whole_scene.h"
-#include "tests/objects/manager_test.h"
-#include "tests/temporary_folder.h"
-
-#include <gmock/gmock.h>
-
-#include <fstream>
-#include <sstream>
 
 using namespace nyxsdk_cm_infra;
 using std::string;
@@ -38,138 +23,6 @@ namespace
 using Element = KNyxLayerElement;
 constexpr auto kSource = KNyxNode::eSourceSet;
 constexpr int64_t kSecond = KTime::kTicksPerSecond;
-
-/// A key for each second.
-KFCurve& Animate(KNyxProperty property, const char* axis, std::initializer_list<float> values,
-                 unsigned interpolation = eInterpolationLinear)
-{
-    property.GetKFCurveNode(true);
-    KFCurve& curve = *property.GetKFCurve(axis);
-    for (int64_t second = 0; const float value : values) {
-        const KTime time = second++ * kSecond;
-        curve.KeySet(curve.KeyAdd(time), time, value, interpolation);
-    }
-    return curve;
-}
-
-template <class T, class Value>
-T* Fill(T* element, Element::EMappingMode mapping, std::initializer_list<Value> values,
-        std::initializer_list<int> indices = {})
-{
-    element->SetMappingMode(mapping);
-    element->SetReferenceMode(indices.size() ? Element::eIndexToDirect : Element::eDirect);
-    for (const Value& value : values)
-        element->GetDirectArray().Add(value);
-    for (const int index : indices)
-        element->GetIndexArray().Add(index);
-    return element;
-}
-
-class ColladaWriter : public ManagerTest
-{
-protected:
-    ColladaWriter()
-    {
-        mScene->CreateTake("walk");
-        mScene->SetCurrentTake("walk");
-        KNyxUserNotification::Create(mManager, "", "");
-    }
-    ~ColladaWriter() override { KNyxUserNotification::Destroy(mManager); }
-
-    static void SetOption(const string& name, bool on)
-    {
-        KNyxIOSettings::IOSettingsRef().SetBoolProp(("Export|AdvOptGrp|Collada|" + name).c_str(), on);
-    }
-    KNyxNode* Add(const char* name, KNyxNode* parent = nullptr, KNyxNodeAttribute* attribute = nullptr)
-    {
-        KNyxNode* node = KNyxNode::Create(mScene, name);
-        (parent ? parent : mScene->GetRootNode())->AddChild(node);
-        if (attribute)
-            node->SetNodeAttribute(attribute);
-        return node;
-    }
-    /// A triangle and a quadrangle, with two empty layers.
-    KNyxMesh* AddMesh(const char* name)
-    {
-        KNyxMesh* mesh = KNyxMesh::Create(mScene, name);
-        Add(name, nullptr, mesh);
-        mesh->InitControlPoints(5);
-        for (int i = 0; i < 5; ++i)
-            mesh->GetControlPoints()[i].Set(i, i * i, 0);
-        mesh->SetPolygons(std::array{0, 1, ~2, 2, 1, 3, ~4});
-        while (mesh->GetLayerCount() < 2)
-            mesh->CreateLayer();
-        return mesh;
-    }
-    KNyxTexture* MakeTexture(const char* name, const char* file)
-    {
-        KNyxTexture* texture = KNyxTexture::Create(mScene, name);
-        texture->SetFileName(file);
-        return texture;
-    }
-
-    bool Export(const char* format = "Collada DAE (*.dae)", const char* name = "a.dae")
-    {
-        KNyxObjectOwner<KNyxExporter> exporter = KNyxExporter::Create(mManager, "");
-        exporter->SetFileFormat(mManager->GetIOPluginRegistry()->FindWriterIDByDescription(format));
-        const bool isWritten = exporter->Initialize((mFolder / name).c_str()) && exporter->Export(mScene);
-        mError = exporter->GetLastErrorString();
-        return isWritten;
-    }
-    KNyxScene* Import(const char* name = "a.dae")
-    {
-        KNyxObjectOwner<KNyxImporter> importer = KNyxImporter::Create(mManager, "");
-        int format = -1;
-        mManager->GetIOPluginRegistry()->DetectFileFormat((mFolder / name).c_str(), format);
-        importer->SetFileFormat(format);
-        KNyxScene* scene = KNyxScene::Create(mManager, "");
-        EXPECT_TRUE(importer->Initialize((mFolder / name).c_str()) && importer->Import(scene)) << Details();
-        return scene;
-    }
-    /// Without the dates.
-    string Text()
-    {
-        std::ifstream file(mFolder / "a.dae");
-        string text;
-        for (string line; std::getline(file, line);)
-            text += line.find("<created>") == line.npos && line.find("<modified>") == line.npos ? line + "\n"
-                                                                                                : "";
-        return text;
-    }
-    /// Also without line breaks and indents, and with single quotes.
-    string Flat()
-    {
-        std::istringstream lines(Text());
-        string text;
-        for (string line; std::getline(lines >> std::ws, line);)
-            text += (text.empty() || text.back() == '>' || line[0] == '<' ? "" : " ") + line;
-        std::ranges::replace(text, '"', '\'');
-        return text;
-    }
-    void ExpectInFile(std::initializer_list<const char*> parts)
-    {
-        for (const string text = Flat(); const char* part : parts)
-            EXPECT_THAT(text, HasSubstr(part));
-    }
-    string Details()
-    {
-        string text;
-        const auto* entry = mManager->GetUserNotification()->GetEntry(KNyxUserNotification::eReadWriteFile);
-        for (int i = 0; entry && i < entry->GetDetailsCount(); ++i)
-            text += string(entry->GetDetail(i)->Buffer()) + "\n";
-        return text;
-    }
-    bool OthersTakeIt()
-    {
-        const string command =
-            "/usr/bin/python3 tests/nyxioplugins/collada/check_file.py " + mFolder / "a.dae";
-        return std::system(command.c_str()) == 0;
-    }
-
-    KTemporaryFolder mFolder;
-    KNyxScene* mScene = KNyxScene::Create(mManager, "");
-    string mError;
-};
 
 TEST_F(ColladaWriter, WritesAnEmptySceneAndEscapesTexts)
 {
