@@ -8,6 +8,8 @@
 
 #include <climits>
 #include <cstring>
+#include <numeric>
+#include <span>
 
 namespace nyxsdk_cm_infra
 {
@@ -38,31 +40,45 @@ double PowerOfTen(unsigned exponent)
     return power;
 }
 
+/// In the index, for arrays of all kinds.
+constexpr std::string_view kArray = "array";
+
 struct KSourceKind
 {
     int stride;        // when the accessor says none
-    int least, most;   // of the strides that it may say; 0 when it is not asked
-    bool countsSingly; // each word is an item
+    int leastStride;   // a smaller one is a mistake
+    int least, most;   // values of an item
+    bool countsSingly; // each value counts
 };
 
 // clang-format off
 constexpr KSourceKind kSourceKinds[] = {
-    {1,  0, INT_MAX, true},  // numbers
-    {1,  0, INT_MAX, true},  // names
-    {1,  2, INT_MAX, false}, // texture coordinates
-    {3,  0, 0,       false}, // positions and normals
-    {4,  3, 4,       false}, // colours
-    {16, 0, 0,       false}, // matrices
+    {1,  1,  1,  INT_MAX, true},  // numbers
+    {1,  1,  1,  INT_MAX, true},  // names
+    {1,  1,  2,  2,       false}, // texture coordinates
+    {3,  3,  3,  3,       false}, // positions and normals
+    {4,  1,  3,  4,       false}, // colours
+    {16, 16, 16, 16,      false}, // matrices
 };
 // clang-format on
 
-KColladaElement FindArray(KColladaElement source, std::string_view name)
+bool IsArray(KColladaElement element, bool ofNames)
 {
-    for (KColladaElement child : KXmlChildren(source)) {
-        if (KColladaGetName(child) == name || KColladaGetName(child) == "array")
-            return child;
+    const std::string_view name = KColladaGetName(element);
+    return name == "array" ||
+           (ofNames ? name == "Name_array" || name == "IDREF_array" : name == "float_array");
+}
+
+/// The places in an item that have a name: the others are to be passed over. Empty when none has one.
+std::vector<int> FindNamedPlaces(KColladaElement accessor, int stride)
+{
+    std::vector<int> places;
+    for (int place = 0; KColladaElement parameter : KXmlChildren(accessor, "param")) {
+        if (place < stride && !KColladaGetAttribute(parameter, "name").empty())
+            places.push_back(place);
+        ++place;
     }
-    return nullptr;
+    return places;
 }
 
 void Stop(xmlParserCtxt& parser)
@@ -262,63 +278,94 @@ nyxVectorTemplate3<double> KColladaNextColor(KColladaValues& values)
 
 // Sources
 
-bool KColladaSource::Open(KColladaElement source, EKind kind)
+bool KColladaSource::Open(const KColladaDocument& document, KColladaElement source, EKind kind)
 {
     const KSourceKind& rule = kSourceKinds[kind];
     KColladaElement accessor =
         KColladaFindChildElement(KColladaFindChildElement(source, "technique_common"), "accessor");
-    KColladaElement array = FindArray(source, kind == eNames ? "Name_array" : "float_array");
-    if (!array && kind == eNames)
-        array = FindArray(source, "IDREF_array");
+    KColladaElement array = document.FindArray(source, accessor, kind == eNames);
 
     int stride = rule.stride;
-    if (rule.most > 0) {
-        ParseNumber(KColladaGetAttribute(accessor, "stride"), stride);
-        if (stride < rule.least || stride > rule.most)
-            return false;
-    }
-    const bool hasNoColors = kind == eColors && KColladaGetAttribute(accessor, "count").empty();
-    if (hasNoColors)
-        array = nullptr;
-    int64_t count = 0;
-    ParseNumber(KColladaGetAttribute(accessor ? accessor : array, "count"), count);
-    if (!source || count < 0 || count > INT_MAX)
+    int64_t count = 0, offset = 0;
+    ParseNumber(KColladaGetAttribute(accessor, "stride"), stride);
+    ParseNumber(KColladaGetAttribute(accessor, "offset"), offset);
+    if (accessor || kind != eColors)
+        ParseNumber(KColladaGetAttribute(accessor ? accessor : array, "count"), count);
+    stride = std::max(stride, rule.leastStride);
+    if (!source || stride < rule.least || count < 0 || count > INT_MAX || offset < 0 || offset > INT_MAX)
         return false;
-    if (rule.countsSingly)
-        count *= std::exchange(stride, 1);
+    mCountsSingly = rule.countsSingly;
+    if (count == 0)
+        return true;
 
+    // The last item may be cut off where its values count as one.
     mValues = KColladaValues(array);
-    if (count > INT_MAX || count != (int64_t(mValues.CountWords()) + stride - 1) / stride)
+    const auto wordCount = int64_t(mValues.CountWords());
+    std::vector<int> places = kind == eMatrices ? std::vector<int>() : FindNamedPlaces(accessor, stride);
+    const bool hasNames = int(places.size()) >= rule.least;
+    const int last = hasNames ? places.back() : std::min(stride, rule.most) - 1;
+    if (offset + (count - 1) * stride + (mCountsSingly ? last : 0) >= wordCount)
         return false;
+    if (!hasNames) {
+        places.resize(size_t(last) + 1);
+        std::iota(places.begin(), places.end(), 0);
+    }
+    places.resize(std::min(places.size(), size_t(rule.most)));
+    if (count * int64_t(places.size()) > INT_MAX)
+        return false;
+
     mCount = int(count);
-    mStride = stride;
+    mValues.SkipWords(offset);
+    mGaps.clear();
+    for (int next = 0; const int place : places) {
+        mGaps.push_back(place - next);
+        next = place + 1;
+    }
+    mGaps.push_back(stride - places.back() - 1);
     return true;
+}
+
+/// Calls the function with the values from each item on. It takes those of the item.
+template <class Function>
+void KColladaSource::ForEachItem(Function function) const
+{
+    KColladaValues values = mValues;
+    for (int item = 0; item < mCount; ++item) {
+        function(values);
+        values.SkipWords(mGaps.back());
+    }
 }
 
 void KColladaSource::Read(double* numbers, int perItem, double filler) const
 {
-    KColladaValues values = mValues;
-    for (int item = 0; item < mCount; ++item) {
-        for (int i = 0; i < perItem; ++i)
-            *numbers++ = i < mStride ? values.NextNumber() : filler;
-        for (int i = perItem; i < mStride && !values.AtEnd(); ++i)
-            values.NextWord();
-    }
+    const std::span gaps = std::span(mGaps).first(mGaps.size() - 1);
+    ForEachItem([&](KColladaValues& values) {
+        for (const int gap : gaps) {
+            values.SkipWords(gap);
+            *numbers++ = values.NextNumber();
+        }
+        for (size_t i = gaps.size(); i < size_t(perItem); ++i)
+            *numbers++ = filler;
+    });
 }
 
 std::vector<double> KColladaSource::Read(int perItem) const
 {
-    std::vector<double> numbers(size_t(mCount) * size_t(perItem));
+    std::vector<double> numbers(size_t(GetCount()) * size_t(perItem));
     Read(numbers.data(), perItem);
     return numbers;
 }
 
 std::vector<std::string_view> KColladaSource::ReadNames() const
 {
-    KColladaValues values = mValues;
-    std::vector<std::string_view> names(size_t(mCount), "");
-    for (std::string_view& name : names)
-        name = values.NextWord();
+    std::vector<std::string_view> names;
+    names.reserve(size_t(GetCount()));
+    ForEachItem([&](KColladaValues& values) {
+        for (size_t i = 0; i + 1 < mGaps.size(); ++i) {
+            values.SkipWords(mGaps[i]);
+            names.push_back(values.NextWord());
+        }
+    });
     return names;
 }
 
@@ -356,7 +403,12 @@ void KColladaDocument::MakeIndex(KColladaReport& report)
             mIndex.try_emplace({name, id}, element);
         if (name == "setparam" || ((name == "unit" || name == "up_axis") && path.size() > 2))
             report.WarnOnce("structure ", name, " is not supported.");
-        // Nothing refers to what is in these, and there may be millions.
+        // Accessors may name the arrays of other sources.
+        for (KColladaElement array : KXmlChildren(name == "source" ? element : nullptr)) {
+            if (const std::string_view id = KColladaGetAttribute(array, "id"); !id.empty())
+                mIndex.try_emplace({kArray, id}, array);
+        }
+        // Nothing else refers to what is in these, and there may be millions.
         if (name != "extra" && name != "polygons" && name != "source")
             path.emplace_back(element);
     }
@@ -366,6 +418,23 @@ KColladaElement KColladaDocument::Find(std::string_view name, std::string_view i
 {
     const auto found = mIndex.find({name, id});
     return found == mIndex.end() ? nullptr : found->second;
+}
+
+KColladaElement KColladaDocument::FindArray(KColladaElement source, KColladaElement accessor,
+                                            bool ofNames) const
+{
+    // Some programs give the same ids to the arrays of each mesh, or wrong ones.
+    const std::string_view id = KColladaGetReference(accessor, "source");
+    KColladaElement own = nullptr;
+    for (KColladaElement child : KXmlChildren(source)) {
+        if (!IsArray(child, ofNames))
+            continue;
+        if (KColladaGetAttribute(child, "id") == id)
+            return child;
+        own = own ? own : child;
+    }
+    KColladaElement other = Find(kArray, id);
+    return IsArray(other, ofNames) ? other : own;
 }
 
 KColladaElement KColladaDocument::FindSource(KColladaElement owner, KColladaElement input,

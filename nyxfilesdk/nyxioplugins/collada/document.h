@@ -52,6 +52,11 @@ public:
     size_t CountWords() const;
 
     std::string_view NextWord();
+    void SkipWords(int64_t count)
+    {
+        for (; count > 0 && !AtEnd(); --count)
+            NextWord();
+    }
     /// A word that does not begin like a number is 0.
     float NextNumber();
     /// Passes over all but digits and minus signs, each of which turns the sign: "Weight2" is 2. One that is
@@ -88,16 +93,18 @@ private:
 /// Three numbers; white when none is left.
 nyxVectorTemplate3<double> KColladaNextColor(KColladaValues& values);
 
+class KColladaDocument;
+
 /// The items of a "source" element.
 class KColladaSource
 {
 public:
     enum EKind { eNumbers, eNames, eVector2s, eVector3s, eColors, eMatrices };
 
-    /// False unless the element's array holds as many items of the kind as its accessor says.
-    bool Open(KColladaElement source, EKind kind);
-    /// Numbers and names count singly, whatever the stride.
-    int GetCount() const { return mCount; }
+    /// False unless the array reaches as far as the accessor asks.
+    bool Open(const KColladaDocument& document, KColladaElement source, EKind kind);
+    /// Numbers and names count singly, however many make an item.
+    int GetCount() const { return mCount * (mCountsSingly ? int(mGaps.size()) - 1 : 1); }
 
     /// Writes that many numbers for each item; those that it lacks get the filler.
     void Read(double* numbers, int perItem, double filler = 0) const;
@@ -105,9 +112,13 @@ public:
     std::vector<std::string_view> ReadNames() const;
 
 private:
+    template <class Function>
+    void ForEachItem(Function function) const;
+
     KColladaValues mValues{""};
-    int mCount = 0;
-    int mStride = 1; // words of an item
+    int mCount = 0; // of items
+    bool mCountsSingly = false;
+    std::vector<int> mGaps{0}; // the words to pass over before each value of an item, and behind the last
 };
 
 /// A parsed file, and its elements by their ids.
@@ -125,6 +136,8 @@ public:
     /// What the attribute "source" of an input or a channel refers to. The owner's children come first.
     KColladaElement FindSource(KColladaElement owner, KColladaElement input,
                                const char* name = "source") const;
+    /// What the accessor of a source refers to; else the source's own array.
+    KColladaElement FindArray(KColladaElement source, KColladaElement accessor, bool ofNames) const;
 
 private:
     using KKey = std::pair<std::string_view, std::string_view>; // name and id

@@ -246,7 +246,7 @@ bool KColladaImport::ImportLibraries()
 bool KColladaImport::OpenSource(Element owner, Element input, KColladaSource::EKind kind,
                                 KColladaSource& source)
 {
-    return source.Open(mDocument.FindSource(owner, input), kind) || FailSource(input);
+    return source.Open(mDocument, mDocument.FindSource(owner, input), kind) || FailSource(input);
 }
 
 } // namespace nyxsdk_cm_infra

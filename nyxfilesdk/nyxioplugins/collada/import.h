@@ -60,9 +60,9 @@ private:
     struct KJoint
     {
         Text name;
-        KNyxXMatrix bindMatrix;
-        std::vector<int> points;
-        std::vector<double> weights;
+        KNyxXMatrix bindMatrix = {};
+        std::vector<int> points = {};
+        std::vector<double> weights = {};
     };
     struct KController
     {
@@ -168,8 +168,9 @@ private:
 
     // import_controllers.cpp
     bool ImportController(Element controller);
-    bool ImportSkinWeights(Element skin, KController& controller);
-    bool ImportSkinJoints(Element skin, KController& controller);
+    struct KSkinWeights;
+    bool ImportSkinWeights(Element skin, KSkinWeights& weights);
+    bool ImportSkinJoints(Element skin, KSkinWeights& weights, KController& controller);
     bool ImportMorphTargets(Element morph, KController& controller);
     bool BindSkin(const KInstance& instance, KNyxMesh& mesh, KTree& tree);
     KNyxNode* FindJoint(const KJoint& joint, const KInstance& instance, KTree& tree);

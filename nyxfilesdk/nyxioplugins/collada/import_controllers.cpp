@@ -25,6 +25,28 @@ KColladaElement NeedChild(KColladaElement parent, const char* name, const KColla
     return child;
 }
 
+/// False, with all as it was, unless the weights name each joint once, and only those that there are.
+template <class Joints>
+bool TakeWeightsByName(Joints& joints, Joints& weights)
+{
+    std::unordered_map<std::string_view, size_t> places;
+    for (size_t i = 0; i < joints.size(); ++i)
+        places.try_emplace(joints[i].name, i);
+    if (places.size() < joints.size())
+        return false;
+    std::vector<size_t> found;
+    for (const auto& weight : weights) {
+        const auto place = places.find(weight.name);
+        if (place == places.end())
+            return false;
+        found.push_back(place->second);
+        places.erase(place);
+    }
+    for (size_t i = 0; i < found.size(); ++i)
+        joints[found[i]] = std::move(weights[i]);
+    return true;
+}
+
 /// Whether each normal of the one stands for the same place as that of the other.
 bool HasNormalsAlike(const KNyxMesh& a, const KNyxMesh& b)
 {
@@ -41,6 +63,12 @@ bool HasNormalsAlike(const KNyxMesh& a, const KNyxMesh& b)
 
 } // namespace
 
+struct KColladaImport::KSkinWeights
+{
+    Element source = nullptr; // of the names
+    std::vector<KJoint> joints;
+};
+
 bool KColladaImport::ImportController(Element element)
 {
     KController& controller = mControllers[element];
@@ -54,15 +82,17 @@ bool KColladaImport::ImportController(Element element)
         if (name == "skin" ? !controller.joints.empty() : !controller.targetIds.empty())
             return mReport.Error("more than one ", name, " defined for library ", controller.id);
         controller.sourceOwner = child;
-        if (name == "skin" ? !ImportSkinWeights(child, controller) || !ImportSkinJoints(child, controller)
-                           : !ImportMorphTargets(child, controller))
+        KSkinWeights weights;
+        if (name == "skin"
+                ? !ImportSkinWeights(child, weights) || !ImportSkinJoints(child, weights, controller)
+                : !ImportMorphTargets(child, controller))
             return false;
     }
     return !KColladaGetAttribute(controller.sourceOwner, "source").empty() ||
            mReport.Error("Controller is missing a source");
 }
 
-bool KColladaImport::ImportSkinWeights(Element skin, KController& controller)
+bool KColladaImport::ImportSkinWeights(Element skin, KSkinWeights& skinWeights)
 {
     Element element = NeedChild(skin, "vertex_weights", mReport);
     if (!element)
@@ -74,7 +104,8 @@ bool KColladaImport::ImportSkinWeights(Element skin, KController& controller)
         const Text semantic = KColladaGetAttribute(input, "semantic");
         if (semantic == "JOINT") {
             KColladaSource numbers; // are no fault of the source, but name no joints
-            if (!names.Open(mDocument.FindSource(skin, input), KColladaSource::eNames) &&
+            skinWeights.source = mDocument.FindSource(skin, input);
+            if (!names.Open(mDocument, skinWeights.source, KColladaSource::eNames) &&
                 !OpenSource(skin, input, KColladaSource::eNumbers, numbers))
                 return false;
             jointOffset = size_t(KColladaGetInt(input, "offset"));
@@ -93,7 +124,9 @@ bool KColladaImport::ImportSkinWeights(Element skin, KController& controller)
     if (names.GetCount() == 0 || weightSource.GetCount() == 0)
         return mReport.Error("Unable to find weight or jointIds for controller");
 
-    controller.joints.resize(size_t(names.GetCount()));
+    std::vector<KJoint>& joints = skinWeights.joints;
+    for (const Text name : names.ReadNames())
+        joints.push_back({name});
     const std::vector<double> weights = weightSource.Read();
     KColladaValues counts(KColladaFindChildElement(element, "vcount"));
     KColladaValues indices(KColladaFindChildElement(element, "v"));
@@ -105,11 +138,11 @@ bool KColladaImport::ImportSkinWeights(Element skin, KController& controller)
                     return FailSource(weightInput);
                 index = size_t(indices.NextInt());
             }
-            if (influence[jointOffset] >= controller.joints.size())
+            if (influence[jointOffset] >= joints.size())
                 continue;
             if (influence[weightOffset] >= weights.size())
                 return FailSource(weightInput);
-            KJoint& joint = controller.joints[influence[jointOffset]];
+            KJoint& joint = joints[influence[jointOffset]];
             joint.points.push_back(point);
             joint.weights.push_back(weights[influence[weightOffset]]);
         }
@@ -117,7 +150,7 @@ bool KColladaImport::ImportSkinWeights(Element skin, KController& controller)
     return true;
 }
 
-bool KColladaImport::ImportSkinJoints(Element skin, KController& controller)
+bool KColladaImport::ImportSkinJoints(Element skin, KSkinWeights& weights, KController& controller)
 {
     if (KColladaValues values(KColladaFindChildElement(skin, "bind_shape_matrix")); !values.AtEnd()) {
         std::array<double, 16> numbers;
@@ -129,10 +162,12 @@ bool KColladaImport::ImportSkinJoints(Element skin, KController& controller)
     if (!element)
         return false;
     KColladaSource names, matrices;
+    Element source = nullptr;
     for (Element input : KXmlChildren(element, "input")) {
         const Text semantic = KColladaGetAttribute(input, "semantic");
         if (semantic != "JOINT" && semantic != "INV_BIND_MATRIX")
             return mReport.Error(semantic, " not supported in <input>");
+        source = semantic == "JOINT" ? mDocument.FindSource(skin, input) : source;
         if (semantic == "JOINT" ? !OpenSource(skin, input, KColladaSource::eNames, names)
                                 : !OpenSource(skin, input, KColladaSource::eMatrices, matrices))
             return false;
@@ -140,8 +175,12 @@ bool KColladaImport::ImportSkinJoints(Element skin, KController& controller)
     const int count = matrices.GetCount();
     if (count == 0 || names.GetCount() == 0)
         return mReport.Error(kNothingFound);
-    for (auto [what, found] :
-         {std::pair("joints ", names.GetCount()), {"links ", int(controller.joints.size())}}) {
+    std::vector<KJoint>& joints = controller.joints;
+    for (const Text name : names.ReadNames())
+        joints.push_back({name});
+    if (source == weights.source || !TakeWeightsByName(joints, weights.joints))
+        joints.swap(weights.joints);
+    for (auto [what, found] : {std::pair("joints ", names.GetCount()), {"links ", int(joints.size())}}) {
         if (found != count)
             return mReport.Error("in controller, number of ", what, found,
                                  " is different than number of bind pose matrices ", count);
@@ -149,9 +188,8 @@ bool KColladaImport::ImportSkinJoints(Element skin, KController& controller)
 
     const std::vector<double> numbers = matrices.Read(16);
     for (size_t i = 0; Text name : names.ReadNames()) {
-        controller.joints[i].name = name;
-        controller.joints[i].bindMatrix =
-            KColladaToMatrix(std::span(numbers).subspan(16 * i).first<16>()).Inverse();
+        joints[i].name = name;
+        joints[i].bindMatrix = KColladaToMatrix(std::span(numbers).subspan(16 * i).first<16>()).Inverse();
         ++i;
     }
     return true;

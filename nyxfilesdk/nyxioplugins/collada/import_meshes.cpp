@@ -347,7 +347,7 @@ bool KColladaImport::KMeshImport::Connect(KInput& input)
     const auto [known, isNew] = channel.sources.try_emplace(element);
     if (isNew) {
         KColladaSource source;
-        if (!source.Open(element, kVaryings[input.varying].source))
+        if (!source.Open(mImport.mDocument, element, kVaryings[input.varying].source))
             return mImport.FailSource(input.element);
         known->second = {AppendValues(*channel.element, input.varying, source), source.GetCount()};
     }

@@ -324,6 +324,73 @@ TEST_F(ColladaReader, BindsSkinsAndShapes)
     EXPECT_NE(mScene->GetPose(1)->GetNode(1), mScene->GetPose(0)->GetNode(1));
 }
 
+TEST_F(ColladaReader, AccessorsMayTakePartsOfAnyArray)
+{
+    auto source = [](const string& id, const string& accessor, const string& parameters) {
+        string text =
+            "<source id='" + id + "'><technique_common><accessor source='#all' count='3' " + accessor + ">";
+        for (const char name : parameters)
+            text += name == '-' ? string("<param type='float'/>")
+                                : string("<param name='") + name + "' type='float'/>";
+        return text + "</accessor></technique_common></source>";
+    };
+    const string positions = source("p", "offset='1' stride='6'", "XYZ"),
+                 all = "<source id='s'><float_array id='all' count='19'>"
+                       "9 0 0 0 7 1 2 1 0 0 7 3 4 0 1 0 7 5 6</float_array></source>";
+    const string rest = source("u", "offset='4' stride='6'", "-ST") +
+                        "<vertices><input semantic='POSITION' source='#p'/></vertices>"
+                        "<triangles><input semantic='VERTEX'/><input semantic='TEXCOORD' source='#u'/>"
+                        "<p>0 1 2</p></triangles>";
+    ASSERT_TRUE(Read(MeshFile(positions + all + rest))) << Details();
+    const KNyxMesh& mesh = *Node("n")->GetMesh();
+    EXPECT_EQ(mesh.GetControlPoints()[1], KNyxVector4(1, 0, 0));
+    EXPECT_EQ(mesh.GetControlPoints()[2], KNyxVector4(0, 1, 0));
+    EXPECT_EQ(Corners(mesh.GetLayer(0)->GetUVs(), 2), "1,2 3,4 5,6");
+
+    for (const char* accessor :
+         {"offset='2000000000' stride='6'", "offset='-1'", "stride='2000000000'", "offset='14' stride='3'"}) {
+        EXPECT_FALSE(Read(MeshFile(source("p", accessor, "XYZ") + all + rest))) << accessor;
+        EXPECT_THAT(Details(), HasSubstr("reading array in <source>: #p"));
+    }
+}
+
+TEST_F(ColladaReader, WeightsGoToTheJointsThatTheyName)
+{
+    const std::tuple<string, string, int> cases[] = {
+        // the names beside the weights and the matrices, and the place of the joint with the weight
+        {"hip knee", "knee hip", 1},
+        {"hip", "knee hip", 1},
+        {"hip hip", "knee hip", 0},
+        {"hip knee", "knee foot", 0},
+    };
+    for (const auto& [weighted, bound, place] : cases) {
+        SCOPED_TRACE(weighted + " / " + bound);
+        auto names = [](const string& id, const string& text) {
+            return "<source id='" + id + "'><Name_array count='" +
+                   std::to_string(std::ranges::count(text, ' ') + 1) + "'>" + text + "</Name_array></source>";
+        };
+        const string unit = "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 ";
+        ASSERT_TRUE(Read(File(
+            "<node id='n'><instance_controller url='#c'/></node>",
+            "<library_geometries><geometry id='g'><mesh>" + Source("p", "0 0 0", 1, 3) +
+                "<vertices><input semantic='POSITION' source='#p'/></vertices></mesh></geometry>"
+                "</library_geometries><library_controllers><controller id='c'><skin source='#g'>" +
+                names("w", weighted) + names("b", bound) + Source("m", unit + unit, 2, 16) +
+                Source("k", "0.5", 1) +
+                "<joints><input semantic='JOINT' source='#b'/><input semantic='INV_BIND_MATRIX' source='#m'/>"
+                "</joints><vertex_weights><input semantic='JOINT' source='#w' offset='0'/>"
+                "<input semantic='WEIGHT' source='#k' offset='1'/><vcount>1</vcount><v>0 "
+                "0</v></vertex_weights>"
+                "</skin></controller></library_controllers>")))
+            << Details();
+        const std::vector<KNyxCluster*> clusters = GetClusters(*Node("n")->GetMesh());
+        ASSERT_EQ(clusters.size(), 2u);
+        EXPECT_STREQ(clusters[0]->GetLink()->GetName(), "knee");
+        EXPECT_EQ(clusters[size_t(place)]->GetControlPointIndicesCount(), 1);
+        EXPECT_EQ(clusters[size_t(1 - place)]->GetControlPointIndicesCount(), 0);
+    }
+}
+
 TEST_F(ColladaReader, TwoReadsAreEqualAndLeaveNothingBehind)
 {
     ASSERT_TRUE(Read(Puppet()));
