@@ -158,20 +158,44 @@ unsigned ToInterpolation(std::string_view name, const KColladaReport& report)
     return eInterpolationCubic;
 }
 
-/// A file's tangent is what the value changes by over the weighted part of the segment. Null for none.
-void SetTangents(KFCurve& curve, int key, const double* in, const double* out)
+/// What the value changes by over that many seconds beside a key.
+struct KTangent
 {
-    auto seconds = [&](int from) {
+    static constexpr double kUsual = -1; // the weighted part of the segment
+
+    double change;
+    double seconds = kUsual; // 0 for none
+};
+
+/// Null for none.
+void SetTangents(KFCurve& curve, int key, const KTangent* in, const KTangent* out)
+{
+    auto getLength = [&](int from) {
         return GetSecondsBetween(curve.KeyGetTime(from), curve.KeyGetTime(from + 1));
     };
-    if (in && key > 0)
-        curve.KeySetLeftDerivative(key,
-                                   float(*in / (seconds(key - 1) * curve.KeyGetLeftTangeantWeight(key))));
+    // Without a length of its own, a tangent points to the next key.
+    auto getSlope = [&](const KTangent& tangent, int from, float weight) {
+        const double seconds = getLength(from);
+        return float(tangent.seconds == 0
+                         ? (double(curve.KeyGetValue(from + 1)) - curve.KeyGetValue(from)) / seconds
+                     : tangent.seconds > 0 ? tangent.change / tangent.seconds
+                                           : tangent.change / (seconds * weight));
+    };
+    auto setWeight = [&](const KTangent& tangent, int from, auto set) {
+        const double weight = tangent.seconds / getLength(from);
+        if (weight > 0 && std::abs(weight - KFCurveKey::kDefaultWeight) > 1e-3)
+            (curve.*set)(key, float(weight), false);
+    };
+    if (in && key > 0) {
+        curve.KeySetLeftDerivative(key, getSlope(*in, key - 1, curve.KeyGetLeftTangeantWeight(key)));
+        setWeight(*in, key - 1, &KFCurve::KeySetLeftTangeantWeight);
+    }
     if (out && key + 1 < curve.KeyGetCount() && curve.KeyGetInterpolation(key) == eInterpolationCubic) {
-        const auto slope = float(*out / (seconds(key) * curve.KeyGetRightTangeantWeight(key)));
+        const float slope = getSlope(*out, key, curve.KeyGetRightTangeantWeight(key));
         curve.KeySetRightDerivative(key, slope);
         if (key > 0 && curve.KeyGetLeftDerivative(key) != slope)
             curve.KeySetBreak(key, true);
+        setWeight(*out, key, &KFCurve::KeySetRightTangeantWeight);
     }
 }
 
@@ -226,8 +250,23 @@ struct KColladaImport::KChannel
 struct KColladaImport::KSampler
 {
     std::vector<double> seconds, values;
-    std::vector<double> inTangents, outTangents; // empty unless they fit the keys
+    std::vector<KTangent> inTangents, outTangents; // empty unless they fit the keys
     std::vector<Text> interpolations;
+
+    /// The source has one number for each value or, in pairs, the time and the value of each tangent's end.
+    std::vector<KTangent> ReadTangents(const KColladaSource& source, bool hasPairs) const
+    {
+        const std::vector<double> numbers = source.Read();
+        std::vector<KTangent> tangents;
+        for (size_t i = 0; i < numbers.size(); i += hasPairs ? 2 : 1) {
+            const double length = hasPairs ? numbers[i] - seconds[i / 2] : 0;
+            tangents.push_back(
+                hasPairs
+                    ? KTangent{std::copysign(1, length) * (numbers[i + 1] - values[i / 2]), std::abs(length)}
+                    : KTangent{numbers[i]});
+        }
+        return tangents;
+    }
 };
 
 bool KColladaImport::ImportAnimations()
@@ -362,6 +401,11 @@ void KColladaImport::FindCurves(const KTarget& target, KChannel& channel)
         if (const int place = FindAnimatable(*node->second.chain, *target.sid); place >= 0)
             return FindTransformCurves(target, node->second, place, channel);
     }
+    if (isInScene && target.sid == "visibility") {
+        for (const KNode* made : node->second.nodes)
+            channel.curves.push_back({0, made->node->Visibility, kWhole});
+        return;
+    }
     for (Text kind : {"camera", "light", "geometry"}) {
         const KAttribute* entry = Find(mNodeAttributes, kind, target.id);
         if (!entry || entry->instancesInScene.empty())
@@ -473,7 +517,12 @@ bool KColladaImport::ReadSampler(Element animation, Element element, const KChan
     auto fits = [&](const KColladaSource& source) {
         return source.GetCount() == 0 || source.GetCount() == expected;
     };
-    if (outputs.GetCount() != expected || !fits(inTangents) || !fits(outTangents) ||
+    auto hasPairs = [&](const KColladaSource& tangents) {
+        return channel.columnCount == 1 && outputs.GetCount() == expected && !fits(tangents) &&
+               tangents.GetCount() == 2 * expected;
+    };
+    if (outputs.GetCount() != expected || !(fits(inTangents) || hasPairs(inTangents)) ||
+        !(fits(outTangents) || hasPairs(outTangents)) ||
         !(fits(names) || names.GetCount() == times.GetCount()))
         mReport.Warning("Number of outputs (", outputs.GetCount(), "), in tangents (", inTangents.GetCount(),
                         "), out tangents (", outTangents.GetCount(), ")  or interpolation (",
@@ -482,13 +531,16 @@ bool KColladaImport::ReadSampler(Element animation, Element element, const KChan
     sampler.seconds = times.Read();
     sampler.values = outputs.Read(channel.isMatrix ? 16 : 1);
     sampler.interpolations = names.ReadNames();
-    if (fits(inTangents))
-        sampler.inTangents = inTangents.Read();
-    if (fits(outTangents))
-        sampler.outTangents = outTangents.Read();
-    for (std::vector<double>* numbers : {&sampler.values, &sampler.inTangents, &sampler.outTangents}) {
-        for (double& number : *numbers)
-            number *= channel.factor;
+    for (auto [source, tangents] :
+         {std::pair(&inTangents, &sampler.inTangents), {&outTangents, &sampler.outTangents}}) {
+        if (fits(*source) || hasPairs(*source))
+            *tangents = sampler.ReadTangents(*source, hasPairs(*source));
+    }
+    for (double& value : sampler.values)
+        value *= channel.factor;
+    for (std::vector<KTangent>* tangents : {&sampler.inTangents, &sampler.outTangents}) {
+        for (KTangent& tangent : *tangents)
+            tangent.change *= channel.factor;
     }
     return true;
 }

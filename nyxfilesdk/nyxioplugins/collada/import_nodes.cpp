@@ -185,7 +185,8 @@ bool KColladaImport::ListInstances(Element element, KTree& tree)
         } else if (name == "skew" || name == "boundingbox") {
             mReport.WarnOnce(name == "skew" ? kColladaNoSkew : kNoBoundingBoxes);
         } else if (name == "extra") {
-            mReport.WarnOnce("Extra node is not supported in node");
+            if (!KColladaFindTechnique(child, kColladaOwnProfile))
+                mReport.WarnOnce("Extra node is not supported in node");
         } else {
             return mReport.Error("structure ", name, " unknown\n");
         }
@@ -235,6 +236,11 @@ bool KColladaImport::ImportNode(Element element, const KNode* parent, KTree& tre
                               parent ? parent->node : nullptr, tree);
     KNode& node = tree.nodes.emplace_back(
         KNode{{parent ? parent->scaling : KNyxVector4(1, 1, 1)}, element, made, carrier});
+    if (KColladaValues visibility(KColladaFindChildElement(
+            KColladaFindTechnique(KColladaFindChildElement(element, "extra"), kColladaOwnProfile),
+            "visibility"));
+        !visibility.AtEnd())
+        made->Visibility.Set(visibility.NextNumber());
     // A node holds one instance, and none whose turn would turn others too.
     const std::span instances = std::span(tree.instances).subspan(firstInstance);
     bool holdsInstance = false;

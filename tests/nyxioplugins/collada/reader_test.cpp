@@ -640,9 +640,28 @@ TEST_F(ColladaReader, ReadsInterpolationsAndTangentsThatFitTheKeys)
     EXPECT_TRUE(curve->KeyGetBreak(1));
     EXPECT_EQ(curve->Evaluate(Seconds(3) - 1000), 2);
 
-    curve = read(Source("i", "0 9 0 9 0 9 0 9", 4, 2) + Source("o", "0 9 0 9 0 9 0 9", 4, 2));
-    EXPECT_THAT(Details(), HasSubstr("in tangents (8)"));
-    EXPECT_TRUE(curve->KeyGet(1).IsAuto());
+    curve = read(Source("i", "0 9 0 0 9 0 0 9 0 0 9 0", 4, 3) + Source("o", "0 0 0 0", 4));
+    EXPECT_THAT(Details(), HasSubstr("in tangents (12)"));
+
+    // Pairs of time and value, the first of which has a weight of its own and the last no length.
+    curve = read(Source("i", "0 0 0.5 1 2 2 3 3", 4, 2) + Source("o", "0.6 0 1.5 9 2 2 3 3", 4, 2));
+    EXPECT_EQ(Details(), "");
+    EXPECT_EQ(curve->KeyGetRightDerivative(0), 0);
+    EXPECT_NEAR(curve->KeyGetRightTangeantWeight(0), 0.6, 1e-3);
+    EXPECT_EQ(curve->KeyGetLeftDerivative(1), 0);
+    EXPECT_EQ(curve->KeyGetRightDerivative(1), 16);
+    EXPECT_EQ(curve->KeyGetLeftDerivative(2), 1);
+
+    const string third = "0.333333", rest = "0.666667";
+    ASSERT_TRUE(
+        Read(File("<node id='n'><translate sid='t'>0 0 0</translate></node>",
+                  Animation("n/t.X", "0 10", 2, 1,
+                            Source("i", "0 0 " + rest + " 10", 2, 2) + Source("o", third + " 0 1 10", 2, 2) +
+                                "<source id='k'><Name_array count='2'>BEZIER BEZIER</Name_array></source>",
+                            "<input semantic='IN_TANGENT' source='#i'/>"
+                            "<input semantic='OUT_TANGENT' source='#o'/>"
+                            "<input semantic='INTERPOLATION' source='#k'/>"))));
+    EXPECT_NEAR(Node("n")->GetLocalTFromCurrentTake(KTime::kTicksPerSecond / 4)[0], 1.5625, 1e-3);
 }
 
 TEST_F(ColladaReader, NamesWhatItLeavesOut)
