@@ -18,6 +18,7 @@ namespace nyxsdk_cm_infra
 {
 
 class KFCurve;
+class KNyxCamera;
 class KNyxCluster;
 class KNyxTexture;
 
@@ -168,10 +169,12 @@ private:
 
     // export_controllers.cpp
     void PlanSkin(KNode& node);
+    void PlanOwnJoint(KNode& node);
     void ExportSkin(const KNode& node);
     void ExportMorph(const KNode& node);
 
     // export_cameras_lights.cpp
+    static bool HasAspectRatio(const KNyxCamera& camera);
     static bool HasKnownLight(const KNyxNode& node);
     void ExportCamera(const KNode& node);
     void ExportLight(const KNode& node);

@@ -18,6 +18,19 @@ void WriteNumber(KColladaOutput& out, const char* name, double value, const char
 /// Cut to five decimals.
 double ToCentimetres(double inches) { return std::floor(inches * kColladaCentimetresPerInch * 1e5) / 1e5; }
 
+/// That of the window where it was set, else that of the film.
+double GetAspectRatio(const KNyxCamera& camera)
+{
+    const double width = camera.AspectWidth.Get(), height = camera.AspectHeight.Get();
+    const auto mode = camera.GetAspectRatioMode();
+    const double ratio = mode == KNyxCamera::eFixedWidth    ? 1 / height
+                         : mode == KNyxCamera::eFixedHeight ? width
+                                                            : width / height;
+    const bool isGiven = camera.AspectWidth.Modified() || camera.AspectHeight.Modified();
+    return isGiven && ratio > 0 && std::isfinite(ratio) ? ratio
+                                                        : camera.FilmWidth.Get() / camera.FilmHeight.Get();
+}
+
 } // namespace
 
 void KColladaExport::ExportCamera(const KNode& node)
@@ -43,8 +56,8 @@ void KColladaExport::ExportCamera(const KNode& node)
             mReport.Warning("unknown camera aperture mode for camera: ", node.id);
         write(mode == KNyxCamera::eVertical ? "yfov" : "xfov", camera->FieldOfView.Get());
     }
-    if (!isPerspective || mode != KNyxCamera::eHorizontalAndVertical)
-        WriteNumber(mOut, "aspect_ratio", camera->FilmWidth.Get() / camera->FilmHeight.Get());
+    if (HasAspectRatio(*camera))
+        WriteNumber(mOut, "aspect_ratio", GetAspectRatio(*camera));
     write("znear", camera->NearPlane.Get());
     write("zfar", camera->FarPlane.Get());
     mOut.Close(2);
@@ -54,6 +67,13 @@ void KColladaExport::ExportCamera(const KNode& node)
     WriteNumber(mOut, "horizontal_aperture", ToCentimetres(camera->FilmWidth.Get()), "haperture");
     WriteNumber(mOut, "lens_squeeze", camera->FilmSqueezeRatio.Get(), "lenssqueeze");
     mOut.Close(3);
+}
+
+/// Two angles tell it already.
+bool KColladaExport::HasAspectRatio(const KNyxCamera& camera)
+{
+    return camera.CameraProjectionType.Get() == KNyxCamera::eOrthogonal ||
+           camera.GetApertureMode() != KNyxCamera::eHorizontalAndVertical;
 }
 
 bool KColladaExport::HasKnownLight(const KNyxNode& node)

@@ -22,9 +22,11 @@ using Names = std::span<const std::string_view>;
 // The properties that the file holds, or that follow from those and from the node.
 // clang-format off
 constexpr std::string_view kOfCameras[] = {
+    "AspectWidth", "AspectHeight", // in the ratio
     "CameraProjectionType", "ApertureMode", "FieldOfView", "FieldOfViewX", "FieldOfViewY", "FocalLength", "OrthoZoom",
     "FilmWidth", "FilmHeight", "FilmAspectRatio", "FilmSqueezeRatio", "FilmFormatIndex", "NearPlane", "FarPlane",
     "Position", "UpVector", "InterestPosition"};
+constexpr size_t kAspectCount = 2; // of those, without a ratio in the file
 constexpr std::string_view kOfLights[] = {"LightType", KNyxLight::sColor, KNyxLight::sIntensity, KNyxLight::sConeAngle};
 constexpr std::string_view kOfTextures[] = {"WrapModeU", "WrapModeV", "CurrentTextureBlendMode", "UseMaterial", "UVSet"};
 
@@ -99,8 +101,9 @@ void KColladaExport::WarnOfLosses()
         const KNyxNodeAttribute* attribute = node.node->GetNodeAttribute();
         if (!attribute || isRoot)
             continue;
-        if (node.node->GetCamera())
-            WarnOfProperties(*attribute, *node.node, &*newCamera, kOfCameras);
+        if (const KNyxCamera* camera = node.node->GetCamera())
+            WarnOfProperties(*attribute, *node.node, &*newCamera,
+                             std::span(kOfCameras).subspan(HasAspectRatio(*camera) ? 0 : kAspectCount));
         else if (node.node->GetLight())
             WarnOfProperties(*attribute, *node.node, &*newLight, kOfLights);
         else

@@ -24,8 +24,13 @@ struct KCameraParameter
 
 void SetAspectRatio(KLens& lens, double ratio)
 {
-    if (const double width = lens.camera.AspectWidth.Get(); ratio > 0)
-        lens.camera.SetAspect(KNyxCamera::eWindowSize, width, width / ratio);
+    if (!(ratio > 0))
+        return;
+    // The size that a new camera has would not count as given.
+    double width = lens.camera.AspectWidth.Get();
+    if (std::abs(width / ratio - lens.camera.AspectHeight.Get()) < 1e-3)
+        width *= 2;
+    lens.camera.SetAspect(KNyxCamera::eWindowSize, width, width / ratio);
 }
 
 /// Cut to five decimals.
