@@ -123,7 +123,6 @@ private:
         bool HasTransform() const { return !IsSkinned() || carriesOthers; }
     };
 
-    class KSampleTimes;
     class KMeshWriter;
 
     // export.cpp
@@ -198,6 +197,9 @@ private:
     // export_animation.cpp
     bool PlanMotion();
     void InheritMotion(KNode& node);
+    static uint64_t GetTicks(const KInterval& interval);
+    std::vector<KTime> ListKeyTimes(const KNode& node) const;
+    std::vector<KTime> ListSampleTimes(const KNode& node, uint64_t period) const;
     bool ChainFollowsMotion(const KNode& node) const;
     void ExportNodeAnimation(const KNode& node);
     void ExportSamples(const KNode& node);

@@ -1,3 +1,4 @@
+#include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/animation/curves/curve.h"
 #include "nyxfilesdk/nyxioplugins/collada/export.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
@@ -79,6 +80,15 @@ double GetRightReach(const KFCurve& curve, int key)
            GetSecondsBetween(curve.KeyGetTime(key), curve.KeyGetTime(key + 1));
 }
 
+/// Then the angles between its keys are not those of the curves.
+bool TurnsByQuaternions(const KNyxNode& node)
+{
+    const KFCurveNode* rotation = KNyxProperty(node.LclRotation).GetKFCurveNode();
+    return rotation && (node.QuaternionInterpolate.Get() || rotation->GetUseQuaternion()) &&
+           (KColladaFindKeys(node.LclRotation, 0) || KColladaFindKeys(node.LclRotation, 1) ||
+            KColladaFindKeys(node.LclRotation, 2));
+}
+
 void ConvertFocalLengthCurve(KFCurve& angles, const KFCurve& lengths, const KNyxCamera& camera)
 {
     const int count = lengths.KeyGetCount();
@@ -127,29 +137,68 @@ void KColladaExport::KInterval::AddKeys(const KNyxProperty& property)
     }
 }
 
-/// One for each period from the start on, and the stop itself.
-class KColladaExport::KSampleTimes
+uint64_t KColladaExport::GetTicks(const KInterval& interval)
 {
-public:
-    KSampleTimes(const KInterval& interval, uint64_t period) : mInterval(interval), mPeriod(period)
-    {
-        // A sample that the file could not tell from the last one is left out.
-        const uint64_t length = uint64_t(interval.stop.Get()) - uint64_t(interval.start.Get());
-        const uint64_t blur = std::min(uint64_t(KTime::kTicksPerSecond / 1'000'000), period / 2);
-        mLast = length / period + (length % period > blur);
-    }
+    return uint64_t(interval.stop.Get()) - uint64_t(interval.start.Get());
+}
 
-    uint64_t GetLast() const { return mLast; }
-    KTime operator[](uint64_t i) const
-    {
-        return i == mLast ? mInterval.stop : KTime(int64_t(uint64_t(mInterval.start.Get()) + i * mPeriod));
+/// Of the keys that the node's local matrix depends on.
+std::vector<KTime> KColladaExport::ListKeyTimes(const KNode& node) const
+{
+    std::vector<KTime> times;
+    auto add = [&](const KNyxProperty& property) {
+        for (int axis = 0; axis < 3; ++axis) {
+            const KFCurve* curve = KColladaFindKeys(property, axis);
+            for (int key = 0; curve && key < curve->KeyGetCount(); ++key)
+                times.push_back(curve->KeyGetTime(key));
+        }
+    };
+    auto addPlace = [&](const KNode& from) {
+        add(from.node->LclTranslation);
+        add(from.node->LclRotation);
+        add(from.node->LclScaling);
+    };
+    addPlace(node);
+    if (node.frame == KNode::eGlobal)
+        addPlace(mNodes[0]);
+    for (size_t i = node.parent; node.frame == KNode::eBothGlobals && !mNodes[i].scalingKeys.IsEmpty();
+         i = mNodes[i].parent) {
+        add(mNodes[i].node->LclScaling);
+        if (i == 0)
+            break;
     }
+    for (KNyxNode* end : {node.node, node.node->GetTarget(), node.node->GetTargetUp()}) {
+        const auto place = node.IsAimed() ? mNodePlaces.find(end) : mNodePlaces.end();
+        for (size_t i = place == mNodePlaces.end() ? 0 : place->second; i != 0; i = mNodes[i].parent)
+            addPlace(mNodes[i]);
+    }
+    return times;
+}
 
-private:
-    KInterval mInterval;
-    uint64_t mPeriod;
-    uint64_t mLast;
-};
+/// One for each period, and the keys between them.
+std::vector<KTime> KColladaExport::ListSampleTimes(const KNode& node, uint64_t period) const
+{
+    // Of two that the file could not tell apart, one is left out: never a key.
+    const uint64_t blur = std::min(uint64_t(KTime::kTicksPerSecond / 1'000'000), period / 2);
+    auto isSame = [blur](KTime a, KTime b) { return GetTicks({a, b}) <= blur; };
+    std::vector<KTime> keys = ListKeyTimes(node);
+    keys.push_back(node.keys.start);
+    keys.push_back(node.keys.stop);
+    std::ranges::sort(keys);
+    keys.erase(std::unique(keys.begin(), keys.end(), isSame), keys.end());
+
+    std::vector<KTime> times;
+    auto key = keys.begin();
+    for (uint64_t i = 0; i <= GetTicks(node.keys) / period; ++i) {
+        const KTime time(int64_t(uint64_t(node.keys.start.Get()) + i * period));
+        while (key != keys.end() && (*key <= time || isSame(time, *key)))
+            times.push_back(*key++);
+        if (times.back() < time && !isSame(times.back(), time))
+            times.push_back(time);
+    }
+    times.insert(times.end(), key, keys.end());
+    return times;
+}
 
 // The plan
 
@@ -169,12 +218,13 @@ bool KColladaExport::PlanMotion()
     for (KNode& node : mNodes) {
         KMemoryReserve::Checkpoint();
         InheritMotion(node);
-        if (&node == mNodes.data() || !node.HasTransform())
+        if (&node == mNodes.data())
+            continue;
+        if (!node.HasTransform())
             continue;
         node.hasMatrix =
             mSingleMatrix || !IsChainRight(node, {}) || (node.moves && !ChainFollowsMotion(node));
-        if (node.hasMatrix && node.moves &&
-            KSampleTimes(node.keys, mSamplingPeriod).GetLast() >= kMostSamples)
+        if (node.hasMatrix && node.moves && GetTicks(node.keys) / mSamplingPeriod >= kMostSamples)
             return Fail("The animation of node ", node.node->GetName(), " needs more than ",
                         int(kMostSamples), " samples.");
     }
@@ -231,10 +281,13 @@ void KColladaExport::InheritMotion(KNode& node)
 /// Limits, inheritance and the turn of a camera may agree with the chain at rest and not later.
 bool KColladaExport::ChainFollowsMotion(const KNode& node) const
 {
-    const KSampleTimes times(node.keys, mSamplingPeriod);
-    const uint64_t step = times.GetLast() / kMostChecks + 1;
-    for (uint64_t i = 0; i <= times.GetLast() / step; ++i) {
-        if (!IsChainRight(node, times[times.GetLast() - i * step]))
+    if (TurnsByQuaternions(*node.node))
+        return false;
+    const std::vector<KTime> times =
+        ListSampleTimes(node, std::max(mSamplingPeriod, GetTicks(node.keys) / kMostChecks));
+    const size_t step = times.size() / kMostChecks + 1;
+    for (size_t left = times.size(); left > 0; left -= std::min(left, step)) {
+        if (!IsChainRight(node, times[left - 1]))
             return false;
     }
     return true;
@@ -294,17 +347,16 @@ void KColladaExport::ExportNodeAnimation(const KNode& node)
 
 void KColladaExport::ExportSamples(const KNode& node)
 {
-    const KSampleTimes times(node.keys, mSamplingPeriod);
-    const size_t count = times.GetLast() + 1;
+    const std::vector<KTime> times = ListSampleTimes(node, mSamplingPeriod);
     const KString stem = node.id + "-Matrix-animation-";
     const KString input = stem + "input", output = stem + "output-transform",
                   names = node.id + "-Interpolations";
     mOut.Open("animation");
     mOut.Source(
-        input, Output::eNumbers, count, [&](size_t i) { return times[i].GetSecondDouble(); }, "TIME");
-    mOut.Source(output, Output::eMatrices, count,
+        input, Output::eNumbers, times.size(), [&](size_t i) { return times[i].GetSecondDouble(); }, "TIME");
+    mOut.Source(output, Output::eMatrices, times.size(),
                 [&](size_t i) { return KColladaFromMatrix(GetLocalMatrix(node, times[i])); });
-    mOut.Source(names, Output::eNames, count, [](size_t) { return "LINEAR"; });
+    mOut.Source(names, Output::eNames, times.size(), [](size_t) { return "LINEAR"; });
     ExportSampler(stem + "transform", {{"INPUT", input}, {"OUTPUT", output}, {"INTERPOLATION", names}},
                   node.id + "/matrix");
     mOut.Close();

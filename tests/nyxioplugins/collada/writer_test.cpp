@@ -474,6 +474,65 @@ TEST_F(ColladaWriter, SamplesUpToTheLastKeyButNotWithoutEnd)
     ExpectInFile({"input-array' count='31'"});
 }
 
+TEST_F(ColladaWriter, MotionStaysBetweenFrames)
+{
+    // Keys that no frame meets, and angles that are not those of their curves.
+    KNyxNode* ball = Add("ball");
+    KFCurve& height = Animate(ball->LclTranslation, "Y", {10, 0, 10});
+    height.KeySetTime(1, kSecond * 5 / 24);
+    KNyxNode* turn = Add("turn");
+    turn->QuaternionInterpolate.Set(true);
+    turn->UpdatePivotsAndLimitsFromProperties();
+    Animate(turn->LclRotation, "X", {0, 90, 170}, eInterpolationCubic);
+    Animate(turn->LclRotation, "Y", {0, 80, -60}, eInterpolationCubic);
+    Animate(turn->LclRotation, "Z", {0, 0, 100}, eInterpolationCubic);
+    turn->LclRotation.GetKFCurveNode()->SetUseQuaternion(true);
+    Animate(Add("lamp")->Visibility, nullptr, {1, 0, 1});
+    for (const bool on : {true, false}) {
+        SetOption("SingleMatrix", on);
+        ASSERT_TRUE(Export());
+        EXPECT_EQ(Details(), "");
+        const KNyxNode& root = *Import()->GetRootNode();
+        EXPECT_EQ(Details(), "");
+        EXPECT_NEAR(root.FindChild("ball")->GetLocalTFromCurrentTake(kSecond * 5 / 24)[1], 0, 1e-3);
+        EXPECT_EQ(root.FindChild("lamp")->Visibility.GetKFCurve()->Evaluate(kSecond), 0);
+        for (int64_t frame = 0; frame <= 60; ++frame)
+            EXPECT_TRUE(
+                KColladaIsSameMatrix(root.FindChild("turn")->GetGlobalFromCurrentTake(frame * kSecond / 30),
+                                     turn->GetGlobalFromCurrentTake(frame * kSecond / 30), 1e-3))
+                << frame;
+    }
+}
+
+TEST_F(ColladaWriter, CamerasKeepTheirAspect)
+{
+    struct Case
+    {
+        KNyxCamera::ECameraAspectRatioMode mode;
+        double width, height;
+        const char* ratio;
+    };
+    const Case cases[] = {
+        {KNyxCamera::eWindowSize, 320, 200, "1.333333"}, // a new camera's: the film's holds
+        {KNyxCamera::eWindowSize, 640, 400, "1.600000"},   {KNyxCamera::eFixedWidth, 640, 0.5, "2.000000"},
+        {KNyxCamera::eFixedHeight, 1.85, 480, "1.850000"}, {KNyxCamera::eWindowSize, 640, 0, "1.333333"},
+    };
+    auto* camera = KNyxCamera::Create(mScene, "");
+    Add("eye", nullptr, camera);
+    camera->SetApertureMode(KNyxCamera::eVertical);
+    for (const auto& [mode, width, height, ratio] : cases) {
+        camera->SetAspect(mode, width, height);
+        KNyxScene* scene = mScene;
+        for (int round = 0; round < 2; ++round) {
+            ASSERT_TRUE(Export());
+            ExpectInFile({(string("<aspect_ratio>") + ratio).c_str()});
+            mScene = Import();
+        }
+        mScene = scene;
+    }
+    EXPECT_THAT(Details(), Not(HasSubstr("property AspectWidth")));
+}
+
 TEST_F(ColladaWriter, RefusesAPlaceThatIsNoneAndWhatIsNoScene)
 {
     ASSERT_TRUE(Export());
