@@ -220,6 +220,7 @@ bool KColladaExport::PlanMotion()
         InheritMotion(node);
         if (&node == mNodes.data())
             continue;
+        PlanOwnJoint(node);
         if (!node.HasTransform())
             continue;
         node.hasMatrix =

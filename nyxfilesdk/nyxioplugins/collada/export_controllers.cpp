@@ -12,7 +12,8 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-/// The weights of clusters, sorted by control point.
+/// The weights of clusters, sorted by control point. A joint without a cluster stands for the mesh's own node
+/// and is the last one: it takes what the others leave.
 struct KInfluences
 {
     struct KInfluence
@@ -21,19 +22,28 @@ struct KInfluences
         float weight;
     };
 
-    KInfluences(const auto& joints, size_t pointCount) : starts(pointCount + 2)
+    KInfluences(const auto& joints, size_t pointCount)
+        : starts(pointCount + 2), isNormalized(joints[0].cluster->GetLinkMode() == KNyxCluster::eNormalize)
     {
         // Of a point that a cluster has twice, the first weight counts.
         auto forEach = [&](auto function) {
             std::vector<int> lastJoints(pointCount, -1);
+            sums.assign(pointCount, 0);
             for (int joint = 0; joint < int(joints.size()); ++joint) {
-                const KNyxCluster& cluster = *joints[size_t(joint)].cluster;
-                const int* points = cluster.GetControlPointIndices();
-                const double* weights = cluster.GetControlPointWeights();
-                for (int i = 0, count = cluster.GetControlPointIndicesCount(); i < count; ++i) {
+                const KNyxCluster* cluster = joints[size_t(joint)].cluster;
+                for (size_t point = 0; !cluster && point < pointCount; ++point) {
+                    if (const double left = GetLeftWeight(point); left > 0)
+                        function(point, KInfluence{joint, float(left)});
+                }
+                const int* points = cluster ? cluster->GetControlPointIndices() : nullptr;
+                const double* weights = cluster ? cluster->GetControlPointWeights() : nullptr;
+                for (int i = 0, count = cluster ? cluster->GetControlPointIndicesCount() : 0; i < count;
+                     ++i) {
                     const size_t point = size_t(points[i]);
-                    if (point < pointCount && std::exchange(lastJoints[point], joint) != joint)
-                        function(point, KInfluence{joint, float(weights[i])});
+                    if (point >= pointCount || std::exchange(lastJoints[point], joint) == joint)
+                        continue;
+                    sums[point] += weights[i];
+                    function(point, KInfluence{joint, float(weights[i])});
                 }
             }
         };
@@ -43,8 +53,18 @@ struct KInfluences
         forEach([&](size_t point, KInfluence influence) { all[starts[point + 1]++] = influence; });
     }
 
+    /// What keeps the point with its mesh.
+    double GetLeftWeight(size_t point) const
+    {
+        constexpr double kRounding = 0.001;
+        const double left = isNormalized ? double(sums[point] == 0) : 1 - sums[point];
+        return left > kRounding ? left : 0;
+    }
+
     std::vector<size_t> starts; // of each point's influences, and their end
     std::vector<KInfluence> all;
+    std::vector<double> sums; // of the weights of clusters
+    bool isNormalized;
 };
 
 } // namespace
@@ -68,6 +88,24 @@ void KColladaExport::PlanSkin(KNode& node)
         }
         mNodes[link->second].isLink = true;
         node.geometry->joints.push_back({cluster, link->second});
+    }
+}
+
+/// A skinned mesh has no transform in the file. Points that stay with it need its node as a joint.
+void KColladaExport::PlanOwnJoint(KNode& node)
+{
+    if (!node.IsSkinned() || (!node.moves && KColladaIsSameMatrix(GetLocalMatrix(node, {}), {}, 1e-6)))
+        return;
+    const KNyxMesh& mesh = *node.geometry->mesh;
+    const KLoadedContent content(mesh);
+    const auto pointCount = size_t(mesh.GetControlPointsCount());
+    const KInfluences influences(node.geometry->joints, pointCount);
+    for (size_t point = 0; point < pointCount; ++point) {
+        if (influences.GetLeftWeight(point) > 0) {
+            node.geometry->joints.push_back({nullptr, size_t(&node - mNodes.data())});
+            node.isLink = node.carriesOthers = true;
+            return;
+        }
     }
 }
 
@@ -97,6 +135,8 @@ void KColladaExport::ExportSkin(const KNode& node)
     mOut.Source(names, KColladaOutput::eNames, joints.size(),
                 [&](size_t i) { return mNodes[joints[i].node].id.View(); });
     mOut.Source(matrices, KColladaOutput::eMatrices, joints.size(), [&](size_t i) {
+        if (!joints[i].cluster)
+            return KColladaFromMatrix(shape.Inverse());
         KNyxXMatrix link, own;
         const KNyxXMatrix inverse = joints[i].cluster->GetTransformLinkMatrix(link).Inverse();
         const bool isAlike = KColladaIsSameMatrix(joints[i].cluster->GetTransformMatrix(own), shape, 0);

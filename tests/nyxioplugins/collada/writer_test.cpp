@@ -373,9 +373,10 @@ TEST_F(ColladaWriter, CarriesSkinsAndShapes)
         Animate(morphed->FindProperty("Smile"), nullptr, {20, 80});
     }
     ASSERT_TRUE(Export());
-    ExpectInFile({"<vcount>0 1 0 1 2</vcount><v>1 1 0 2 0 3 1 4</v>", "target='body-lib-morph-weights(0)'",
+    ExpectInFile({"<vcount>1 1 1 1 2</vcount><v>2 1 1 2 2 3 0 4 0 5 1 6</v>",
+                  "target='body-lib-morph-weights(0)'",
                   "<node id='body-Skin' name='body-Skin'><instance_controller url='#bodyController'>"
-                  "<skeleton>#hip</skeleton></instance_controller>"});
+                  "<skeleton>#body</skeleton><skeleton>#hip</skeleton></instance_controller>"});
     EXPECT_EQ(Details(), "Warning: Not able to export all links for mesh body\n"
                          "Warning: Not exported: nodes outside the scene's tree (first found on stray).\n");
     EXPECT_TRUE(OthersTakeIt());
