@@ -50,18 +50,34 @@ private:
         {
             const KImage* image;
             int channel;
-            int layer;
             int blendMode; // a KNyxTexture::EBlendMode
+            int number;    // of the coordinates in the effect, which each mesh binds to one of its sets
         };
 
-        const KNyxSurfaceMaterial* material; // null for one that is made for its only texture
+        const KNyxSurfaceMaterial* material; // null for one that is made for its textures
         std::vector<KTexture> textures = {};
         KString id = {};
     };
 
+    /// A texture in a layer of a mesh.
+    struct KPicture
+    {
+        const KNyxTexture* texture;
+        int channel;
+        int layer;
+        auto operator<=>(const KPicture&) const = default;
+    };
+
+    /// A material on a mesh.
+    struct KMaterialUse
+    {
+        const KMaterial* material;
+        std::vector<int> uvLayers; // of the coordinates for its textures; -1 for none
+    };
+
     struct KJoint
     {
-        const KNyxCluster* cluster;
+        const KNyxCluster* cluster; // null for the mesh's own node, which is the last one
         size_t node;
     };
 
@@ -70,10 +86,9 @@ private:
     {
         KNyxGeometry* source; // of the scene
         const KNyxMesh* mesh; // the same, or made from it
-        /// One for each list of polygons: the made ones, then those of the node.
-        std::vector<const KMaterial*> materials = {};
-        int madeCount = 0;
-        std::vector<int> madeByTexture = {}; // for the diffuse textures of layer 0: a made one's place, or -1
+        std::vector<KMaterialUse> materials = {};
+        /// The place of each polygon's material, or -1. Empty when they are those of the node.
+        std::vector<int> materialPlaces = {};
         std::vector<KJoint> joints = {};
         KString skinId = {};
         std::vector<KString> targetNames = {};
@@ -145,20 +160,24 @@ private:
     bool Fail(const auto&... parts) { return mReport.Error(mFailure = KColladaReport::Join(parts...)); }
 
     // export_materials.cpp
-    bool PlanMaterials(KNode& node);
-    KMaterial& AddMaterial(const KNyxSurfaceMaterial& material, const KNyxMesh& mesh);
+    using Materials = std::vector<KNyxSurfaceMaterial*>;
+    void PlanMaterials(KNode& node);
     struct KLayerTextures;
-    bool PlanLayerTextures(KNode& node, int layer, int channel, const KNyxLayerElement* materials);
-    void MakeMaterial(KGeometry& geometry, const KLayerTextures& own, size_t index);
-    bool AddTexturesToMaterials(const KNode& node, const KLayerTextures& own, const std::vector<int>& indices,
-                                const KNyxLayerElement& materialElement);
+    std::deque<KLayerTextures> ListLayerTextures(const KNode& node);
+    static std::map<std::vector<int>, int> SortByLook(const KNyxMesh& mesh, int materialCount,
+                                                      const std::deque<KLayerTextures>& layers,
+                                                      std::vector<int>& numbers);
+    void PlanLooks(KGeometry& geometry, const Materials& own, const std::deque<KLayerTextures>& layers);
+    KMaterialUse UseMaterial(const KNyxSurfaceMaterial* material, const std::vector<KPicture>& pictures,
+                             const KNyxMesh& mesh);
     const KImage& AddImage(const KNyxTexture& texture);
-    void AddTextureToEffect(KMaterial& material, const KNyxTexture& texture, int channel, int layer,
+    void AddTextureToEffect(KMaterial& material, const KNyxTexture& texture, int channel, int number,
                             int blendMode);
     void NameMaterials();
     void ExportImages();
     void ExportMaterials();
     void ExportEffect(const KMaterial& material);
+    void ExportSampler(const KImage& image);
     void ExportTexture(const KMaterial::KTexture& texture);
 
     // export_meshes.cpp
@@ -238,8 +257,7 @@ private:
     std::vector<KNode> mNodes; // in the order of the tree, from the root on
     std::unordered_map<const KNyxNode*, size_t> mNodePlaces;
     std::deque<KMaterial> mMaterials;
-    std::unordered_map<const KNyxSurfaceMaterial*, KMaterial*> mMaterialsByObject;
-    std::map<std::pair<const KNyxTexture*, int>, KMaterial*> mMadeMaterials; // by texture and channel
+    std::map<std::pair<const KNyxSurfaceMaterial*, std::vector<KPicture>>, KMaterial*> mMaterialsByLook;
     std::deque<KImage> mImages;
     std::unordered_map<const KNyxTexture*, const KImage*> mImagesByTexture;
     std::unordered_set<const KFCurve*> mWrittenCurves; // key by key or in samples

@@ -142,7 +142,8 @@ void KColladaExport::WarnOfMembers()
             if (!mImagesByTexture.contains(texture))
                 mReport.WarnOnce("Could not export texture ", texture->GetName(), ".");
         } else if (const auto* material = KNyxCast<KNyxSurfaceMaterial>(member)) {
-            if (!mMaterialsByObject.contains(material))
+            const auto look = mMaterialsByLook.lower_bound({material, {}});
+            if (look == mMaterialsByLook.end() || look->first.first != material)
                 Lose("materials that no polygons have", *material);
         } else if (const auto* node = KNyxCast<KNyxNode>(member)) {
             if (!mNodePlaces.contains(node))

@@ -50,7 +50,7 @@ KNyxTexture::EBlendMode GetBlendMode(const KNyxTexture& texture, const KNyxSurfa
     return mode;
 }
 
-/// That of the coordinates which the texture names, else of the first ones.
+/// That of the coordinates which the texture names, else of the first ones. -1 when there are none.
 int FindUVLayer(const KNyxTexture& texture, const KNyxMesh& mesh)
 {
     const KString name = texture.UVSet.Get();
@@ -58,7 +58,7 @@ int FindUVLayer(const KNyxTexture& texture, const KNyxMesh& mesh)
         if (layer->GetUVs() && name == layer->GetUVs()->GetName())
             return i;
     }
-    return std::max(mesh.GetLayerIndex(0, Element::eUVs), 0);
+    return mesh.GetLayerIndex(0, Element::eUVs);
 }
 
 KString ToUri(KString path)
@@ -97,12 +97,13 @@ public:
         mIsPlain = !isPhong && !isLambert;
         mName = isLambert                         ? "lambert"
                 : mIsPlain && model == "constant" ? "constant"
-                : mIsPlain && model == "blinn"    ? "blinn"
+                : model == "blinn"                ? "blinn"
                                                   : "phong";
     }
 
     const char* GetName() const { return mName.data(); }
-    bool TakesTextures() const { return mName != "constant"; }
+    bool IsUnlit() const { return mName == "constant"; }
+    bool TakesTextures(const Parameter& parameter) const { return !IsUnlit() || IsShownUnlit(parameter); }
     /// Whether the schema has a place for it.
     bool Knows(const Parameter& parameter) const
     {
@@ -111,16 +112,18 @@ public:
     /// A number stands in the first component.
     std::optional<KNyxVector4> GetValue(const Parameter& parameter) const
     {
-        const std::string_view name = parameter.name;
-        const bool isShown = mName == "lambert"    ? parameter.use[Parameter::eLambert] == Parameter::eRead
-                             : mName == "constant" ? name == "emission" || name == "reflectivity" ||
-                                                         name.starts_with("transparen")
-                                                   : true;
-        if (!isShown || !parameter.property)
+        const bool isShown = mName == "lambert" ? parameter.use[Parameter::eLambert] == Parameter::eRead
+                                                : TakesTextures(parameter);
+        return isShown ? FindValue(parameter) : std::nullopt;
+    }
+    /// Whether or not the element shows it.
+    std::optional<KNyxVector4> FindValue(const Parameter& parameter) const
+    {
+        if (!parameter.property)
             return {};
         const KNyxProperty value = Find(parameter.property, parameter.IsColor() ? DTColor3 : DTDouble);
         const KNyxProperty factor = parameter.factor ? Find(parameter.factor, DTDouble) : KNyxProperty();
-        if (!value.IsValid() && !parameter.factor)
+        if (!value.IsValid() && !factor.IsValid() && (mMaterial || !parameter.factor))
             return {};
         if (!parameter.IsColor())
             return KNyxVector4(value.Get<double>(), 0, 0);
@@ -130,6 +133,11 @@ public:
     }
 
 private:
+    static bool IsShownUnlit(const Parameter& parameter)
+    {
+        const std::string_view name = parameter.name;
+        return name == "emission" || name.starts_with("reflect") || name.starts_with("transparen");
+    }
     KNyxProperty Find(const char* name, const KNyxDataType& type) const
     {
         return !mMaterial ? KNyxProperty()
@@ -141,22 +149,6 @@ private:
     std::string_view mName = "phong";
     bool mIsPlain = true;
 };
-
-/// The pairs of a texture and a material that meet on some polygon, as entries of their elements. A direct
-/// element's textures all lie on every polygon: -1 stands for them.
-std::set<std::pair<int, int>> ListPairs(const KNyxMesh& mesh, const Element& textures, int textureCount,
-                                        const KCornerEntries& materials)
-{
-    const KCornerEntries entries(mesh, textures, textureCount);
-    std::set<std::pair<int, int>> pairs;
-    for (int polygon = 0; polygon < mesh.GetPolygonCount(); ++polygon) {
-        const int texture = textures.UsesIndexArray() ? entries.FindForPart(polygon) : -1;
-        const int material = materials.FindForPart(polygon);
-        if (material >= 0 && (texture >= 0 || !textures.UsesIndexArray()))
-            pairs.insert({texture, material});
-    }
-    return pairs;
-}
 
 /// The textures that the entries of an element stand for; null for one that is lost or not used.
 std::vector<KNyxTexture*> ListTextures(const KNyxLayerElementTexture& element, const KNyxScene& scene)
@@ -181,145 +173,208 @@ std::vector<KNyxTexture*> ListTextures(const KNyxLayerElementTexture& element, c
 /// What a layer of a mesh has for one channel.
 struct KColladaExport::KLayerTextures
 {
-    /// Whether polygons without a material are told apart by these textures.
-    bool DividesPolygons() const { return layer == 0 && channel == Element::eDiffuseTextures; }
+    enum EUse { eNotSeen, eOnMaterial, eInPlaceOfMaterial };
 
-    int layer, channel;
-    const KNyxLayerElementTexture& element;
-    std::vector<KNyxTexture*> textures;
+    KLayerTextures(const KNyxMesh& mesh, const Element& element, size_t count)
+        : entries(mesh, element, int(count))
+    {}
+
+    KCornerEntries entries;
+    std::vector<std::pair<KPicture, EUse>> pictures; // by entry
 };
 
 // The plan
 
-bool KColladaExport::PlanMaterials(KNode& node)
+void KColladaExport::PlanMaterials(KNode& node)
 {
     KGeometry& geometry = *node.geometry;
     const KNyxMesh& mesh = *geometry.mesh;
-    std::vector<KNyxSurfaceMaterial*> own = GetConnected<KNyxSurfaceMaterial>(*node.node);
+    Materials own = GetConnected<KNyxSurfaceMaterial>(*node.node);
     if (own.size() > 1 && !(mesh.GetLayer(0) && mesh.GetLayer(0)->GetMaterials())) {
         Lose("materials that no polygons have", *own[1]);
         own.resize(1);
     }
+    if (const std::deque<KLayerTextures> layers = ListLayerTextures(node); !layers.empty())
+        return PlanLooks(geometry, own, layers);
     for (const KNyxSurfaceMaterial* material : own)
-        geometry.materials.push_back(&AddMaterial(*material, mesh));
-
-    const Element* first = nullptr;
-    for (int i = 0; const KNyxLayer* layer = mesh.GetLayer(i); ++i) {
-        const Element* materials = layer->GetMaterials() ? layer->GetMaterials() : first;
-        first = first ? first : materials;
-        for (const int channel : kLayerChannels) {
-            if (!PlanLayerTextures(node, i, channel, materials))
-                return false;
-        }
-    }
-    return true;
+        geometry.materials.push_back(UseMaterial(material, {}, mesh));
 }
 
-KColladaExport::KMaterial& KColladaExport::AddMaterial(const KNyxSurfaceMaterial& material,
-                                                       const KNyxMesh& mesh)
-{
-    KMaterial*& entry = mMaterialsByObject[&material];
-    if (entry)
-        return *entry;
-    entry = &mMaterials.emplace_back(KMaterial{&material});
-    for (const KTextureChannel& channel : kTextureChannels) {
-        for (const KNyxTexture* texture : GetChannelTextures(material, channel.layerElementType)) {
-            if (GetTextureChannelName(channel.layerElementType))
-                AddTextureToEffect(*entry, *texture, channel.layerElementType, FindUVLayer(*texture, mesh),
-                                   GetBlendMode(*texture, material, channel.layerElementType));
-            else
-                mReport.WarnOnce("Could not export texture ", texture->GetName(), ".");
-        }
-    }
-    return *entry;
-}
-
-bool KColladaExport::PlanLayerTextures(KNode& node, int layer, int channel, const Element* materials)
-{
-    KGeometry& geometry = *node.geometry;
-    const KNyxLayerElementTexture* element =
-        geometry.mesh->GetLayer(layer)->GetTextures(Element::ELayerElementType(channel));
-    if (!element)
-        return true;
-    const KLayerTextures own{layer, channel, *element, ListTextures(*element, mScene)};
-    std::set<const KNyxTexture*> connected; // these have found their materials
-    for (const KNyxSurfaceMaterial* material : GetConnected<KNyxSurfaceMaterial>(*node.node)) {
-        for (const KNyxTexture* texture : GetChannelTextures(*material, channel))
-            connected.insert(texture);
-    }
-
-    if (own.DividesPolygons())
-        geometry.madeByTexture.assign(own.textures.size(), -1);
-    std::vector<int> waiting; // for materials of the node
-    for (size_t i = 0; i < own.textures.size(); ++i) {
-        const KNyxTexture* texture = own.textures[i];
-        if (!texture && element->UsesDirectArray())
-            mReport.Warning("Could not find texture ", int(i), " of layer ", layer, " in mesh for node ",
-                            node.id, ".");
-        if (!texture || connected.contains(texture))
-            continue;
-        AddImage(*texture);
-        // The file has the texture's own mode. At the bottom there is nothing to blend with.
-        const int mode = element->GetBlendMode();
-        if (element->GetAlpha() != 1 ||
-            (mode != texture->GetBlendMode() && (layer > 0 || mode != KNyxLayerElementTexture::eTranslucent)))
-            Lose("blending of texture layers", *node.node);
-        if (texture->UseMaterial.Get() && materials)
-            waiting.push_back(int(i));
-        else
-            MakeMaterial(geometry, own, i);
-    }
-    return waiting.empty() || AddTexturesToMaterials(node, own, waiting, *materials);
-}
-
-/// For a texture that lies on polygons without one.
-void KColladaExport::MakeMaterial(KGeometry& geometry, const KLayerTextures& own, size_t index)
-{
-    const KNyxTexture& texture = *own.textures[index];
-    KMaterial*& made = mMadeMaterials[{&texture, own.channel}];
-    if (!made)
-        AddTextureToEffect(*(made = &mMaterials.emplace_back()), texture, own.channel, own.layer,
-                           texture.GetBlendMode());
-    if (!own.DividesPolygons())
-        return Lose("the polygons of a texture without a material", texture);
-    const auto madeEnd = geometry.materials.begin() + geometry.madeCount;
-    int& number = geometry.madeByTexture[index];
-    number = int(std::find(geometry.materials.begin(), madeEnd, made) - geometry.materials.begin());
-    if (number == geometry.madeCount) {
-        geometry.materials.insert(madeEnd, made);
-        ++geometry.madeCount;
-    }
-}
-
-/// Adds the textures of these indices to the materials that they meet on polygons.
-bool KColladaExport::AddTexturesToMaterials(const KNode& node, const KLayerTextures& own,
-                                            const std::vector<int>& indices, const Element& materialElement)
+/// Those that make a difference to polygons.
+std::deque<KColladaExport::KLayerTextures> KColladaExport::ListLayerTextures(const KNode& node)
 {
     const KNyxMesh& mesh = *node.geometry->mesh;
-    const std::vector<KNyxSurfaceMaterial*> materials = GetConnected<KNyxSurfaceMaterial>(*node.node);
-    const KCornerEntries entries(mesh, materialElement, int(materials.size()));
-    const auto mapping = own.element.GetMappingMode(), materialMapping = materialElement.GetMappingMode();
-    std::set<std::pair<int, int>> pairs;
-    if (materialMapping == Element::eByPolygon) {
-        pairs = ListPairs(mesh, own.element, int(own.textures.size()), entries);
-    } else if (mapping == Element::eAllSame || materialMapping == Element::eAllSame) {
-        if (const int material = entries.FindForPart(0); material >= 0)
-            pairs = {{-1, material}};
-    } else {
-        mReport.Warning("Mapping mode not supported for textures: ", int(mapping));
-        if (materials.empty())
-            return Fail("Could not find a material to export the texture ", indices[0], " of layer ",
-                        own.layer, " in mesh ", node.id, ".");
-        pairs = {{-1, 0}};
+    const Materials materials = GetConnected<KNyxSurfaceMaterial>(*node.node);
+    std::deque<KLayerTextures> layers;
+    bool hasMaterials = false;
+    for (int i = 0; const KNyxLayer* layer = mesh.GetLayer(i); ++i) {
+        hasMaterials |= layer->GetMaterials() != nullptr;
+        for (const int channel : kLayerChannels) {
+            const KNyxLayerElementTexture* element = layer->GetTextures(Element::ELayerElementType(channel));
+            if (!element)
+                continue;
+            const std::vector<KNyxTexture*> textures = ListTextures(*element, mScene);
+            std::set<const KNyxTexture*> connected; // these have found their materials
+            for (const KNyxSurfaceMaterial* material : materials) {
+                for (const KNyxTexture* texture : GetChannelTextures(*material, channel))
+                    connected.insert(texture);
+            }
+
+            KLayerTextures& own = layers.emplace_back(mesh, *element, textures.size());
+            bool isSeen = false;
+            for (KNyxTexture* texture : textures) {
+                auto& [picture, use] =
+                    own.pictures.emplace_back(KPicture{texture, channel, i}, KLayerTextures::eNotSeen);
+                if (!texture && element->UsesDirectArray())
+                    mReport.Warning("Could not find texture ", int(own.pictures.size()) - 1, " of layer ", i,
+                                    " in mesh for node ", node.id, ".");
+                if (!texture || connected.contains(texture))
+                    continue;
+                AddImage(*texture);
+                // The file has the texture's own mode. At the bottom there is nothing to blend with.
+                const int mode = element->GetBlendMode();
+                if (element->GetAlpha() != 1 || (mode != texture->GetBlendMode() &&
+                                                 (i > 0 || mode != KNyxLayerElementTexture::eTranslucent)))
+                    Lose("blending of texture layers", *node.node);
+                if (texture->UseMaterial.Get() && hasMaterials) {
+                    use = KLayerTextures::eOnMaterial;
+                } else if (i == 0 && channel == Element::eDiffuseTextures) {
+                    use = KLayerTextures::eInPlaceOfMaterial;
+                } else {
+                    UseMaterial(nullptr, {picture}, mesh);
+                    Lose("the polygons of a texture without a material", *texture);
+                }
+                isSeen |= use != KLayerTextures::eNotSeen;
+            }
+            if (!isSeen)
+                layers.pop_back();
+        }
     }
-    for (const auto& [texture, material] : pairs) {
-        const auto [begin, end] = texture < 0 ? std::pair(indices.begin(), indices.end())
-                                              : std::equal_range(indices.begin(), indices.end(), texture);
-        for (const int i : std::span(begin, end))
-            AddTextureToEffect(AddMaterial(*materials[size_t(material)], mesh), *own.textures[size_t(i)],
-                               own.channel, own.layer, own.textures[size_t(i)]->GetBlendMode());
+    return layers;
+}
+
+/// Finds all looks that polygons have: a place among the node's materials, and an entry of each layer, or -1
+/// for none. Gives each polygon the number of its look.
+std::map<std::vector<int>, int> KColladaExport::SortByLook(const KNyxMesh& mesh, int materialCount,
+                                                           const std::deque<KLayerTextures>& layers,
+                                                           std::vector<int>& numbers)
+{
+    std::optional<KCornerEntries> materials;
+    if (const Element* element = mesh.GetLayer(0)->GetMaterials())
+        materials.emplace(mesh, *element, materialCount);
+    std::map<std::vector<int>, int> looks;
+    std::vector<int> look(layers.size() + 1);
+    auto last = looks.end();
+    numbers.assign(size_t(mesh.GetPolygonCount()), -1);
+    for (int polygon = 0; polygon < mesh.GetPolygonCount(); ++polygon) {
+        const int vertex = mesh.GetPolygonIndex(polygon);
+        if (mesh.GetPolygonSize(polygon) == 0)
+            continue;
+        look[0] = materials ? materials->Find(polygon, vertex) : materialCount - 1;
+        for (size_t i = 0; i < layers.size(); ++i) {
+            const int entry = layers[i].entries.Find(polygon, vertex);
+            const auto use = entry < 0 ? KLayerTextures::eNotSeen : layers[i].pictures[size_t(entry)].second;
+            if (use == KLayerTextures::eInPlaceOfMaterial) {
+                std::ranges::fill(look, -1);
+                look[i + 1] = entry;
+                break;
+            }
+            look[i + 1] = use == KLayerTextures::eNotSeen ? -1 : entry;
+        }
+        if (last == looks.end() || last->first != look)
+            last = looks.try_emplace(look, int(looks.size())).first;
+        numbers[size_t(polygon)] = last->second;
     }
-    return true;
+    return looks;
+}
+
+/// Has a material for each look, in the order of the node's materials. Those that are made for textures alone
+/// come first.
+void KColladaExport::PlanLooks(KGeometry& geometry, const Materials& own,
+                               const std::deque<KLayerTextures>& layers)
+{
+    const KNyxMesh& mesh = *geometry.mesh;
+    std::vector<int>& places = geometry.materialPlaces;
+    const std::map<std::vector<int>, int> looks = SortByLook(mesh, int(own.size()), layers, places);
+    std::vector<std::tuple<int, int, const std::vector<int>*>> order;
+    for (const auto& [look, number] : looks)
+        order.emplace_back(look[0], number, &look);
+    std::ranges::sort(order);
+
+    std::vector<int> placesOfLooks(looks.size(), -1);
+    int next = 0; // of the node's materials
+    auto addUnused = [&](int end) {
+        for (; next < end; ++next)
+            geometry.materials.push_back(UseMaterial(own[size_t(next)], {}, mesh));
+    };
+    for (const auto& [material, number, look] : order) {
+        std::vector<KPicture> pictures;
+        for (size_t i = 0; i < layers.size(); ++i) {
+            if (const int entry = (*look)[i + 1]; entry >= 0)
+                pictures.push_back(layers[i].pictures[size_t(entry)].first);
+        }
+        if (material < 0 && pictures.empty())
+            continue;
+        addUnused(material);
+        next = material + 1;
+        const KMaterialUse use =
+            UseMaterial(material < 0 ? nullptr : own[size_t(material)], std::move(pictures), mesh);
+        // A texture may have several entries.
+        const auto same = std::ranges::find(geometry.materials, use.material, &KMaterialUse::material);
+        placesOfLooks[size_t(number)] = int(same - geometry.materials.begin());
+        if (same == geometry.materials.end())
+            geometry.materials.push_back(use);
+    }
+    addUnused(int(own.size()));
+    for (int& place : places)
+        place = place < 0 ? -1 : placesOfLooks[size_t(place)];
+}
+
+/// Without a material it is one that is made for the textures.
+KColladaExport::KMaterialUse KColladaExport::UseMaterial(const KNyxSurfaceMaterial* material,
+                                                         const std::vector<KPicture>& pictures,
+                                                         const KNyxMesh& mesh)
+{
+    KMaterial*& entry = mMaterialsByLook[{material, pictures}];
+    if (!entry) {
+        entry = &mMaterials.emplace_back(KMaterial{material});
+        for (const KTextureChannel& channel : kTextureChannels) {
+            const int type = channel.layerElementType;
+            for (const KNyxTexture* texture :
+                 material ? GetChannelTextures(*material, type) : std::vector<KNyxTexture*>()) {
+                if (GetTextureChannelName(type))
+                    AddTextureToEffect(*entry, *texture, type, std::max(FindUVLayer(*texture, mesh), 0),
+                                       GetBlendMode(*texture, *material, type));
+                else
+                    mReport.WarnOnce("Could not export texture ", texture->GetName(), ".");
+            }
+        }
+        for (const auto& [texture, channel, layer] : pictures)
+            AddTextureToEffect(*entry, *texture, channel, layer, texture->GetBlendMode());
+    }
+
+    KMaterialUse use{entry, {}};
+    for (const KMaterial::KTexture& has : entry->textures) {
+        const auto picture = std::ranges::find_if(pictures, [&](const KPicture& own) {
+            return own.texture == has.image->texture && own.channel == has.channel;
+        });
+        const bool isInLayer = picture != pictures.end() && mesh.GetLayer(picture->layer)->GetUVs();
+        use.uvLayers.push_back(isInLayer ? picture->layer : FindUVLayer(*has.image->texture, mesh));
+    }
+
+    // Textures that share a number, but not their coordinates on this mesh, get different ones.
+    std::map<int, std::map<int, int>> numbers; // by the old number and the layer
+    int highest = 0;
+    for (const KMaterial::KTexture& texture : entry->textures)
+        highest = std::max(highest, texture.number);
+    for (size_t i = 0; i < entry->textures.size(); ++i) {
+        int& number = entry->textures[i].number;
+        std::map<int, int>& byLayer = numbers[number];
+        if (!byLayer.contains(use.uvLayers[i]))
+            byLayer[use.uvLayers[i]] = byLayer.empty() ? number : ++highest;
+        number = byLayer[use.uvLayers[i]];
+    }
+    return use;
 }
 
 const KColladaExport::KImage& KColladaExport::AddImage(const KNyxTexture& texture)
@@ -331,14 +386,14 @@ const KColladaExport::KImage& KColladaExport::AddImage(const KNyxTexture& textur
 }
 
 void KColladaExport::AddTextureToEffect(KMaterial& material, const KNyxTexture& texture, int channel,
-                                        int layer, int blendMode)
+                                        int number, int blendMode)
 {
     const KImage* image = &AddImage(texture);
     if (blendMode > KNyxTexture::eAdditive)
         Lose("modulation by textures, which becomes addition", texture);
     if (std::ranges::none_of(material.textures,
                              [&](const auto& has) { return has.image == image && has.channel == channel; }))
-        material.textures.push_back({image, channel, layer, blendMode});
+        material.textures.push_back({image, channel, blendMode, number});
 }
 
 void KColladaExport::NameMaterials()
@@ -350,8 +405,15 @@ void KColladaExport::NameMaterials()
     }
     for (KImage& image : mImages)
         image.name = TakeId(image.texture->GetNameWithoutNameSpacePrefix());
-    for (const auto& [key, made] : mMadeMaterials)
-        made->id = made->textures[0].image->name + "-" + GetTextureChannelName(key.second) + "-Material";
+    for (const auto& [look, made] : mMaterialsByLook) {
+        for (const auto& [texture, channel, layer] : look.first ? std::vector<KPicture>() : look.second) {
+            made->id += mImagesByTexture[texture]->name + "-" + GetTextureChannelName(channel);
+            if (layer > 0)
+                made->id += layer;
+            made->id += "-";
+        }
+        made->id += look.first ? "" : "Material";
+    }
 }
 
 // The libraries
@@ -375,10 +437,14 @@ void KColladaExport::ExportMaterials()
 void KColladaExport::ExportEffect(const KMaterial& material)
 {
     const KShading shading(material.material);
+    auto isShown = [&](const KMaterial::KTexture& texture) {
+        return shading.TakesTextures(
+            *std::ranges::find(kColladaEffectParameters, texture.channel, &Parameter::channel));
+    };
     auto exportParameter = [&](const Parameter& parameter) {
         const std::string_view name = parameter.name;
         auto isHere = [&](const KMaterial::KTexture& texture) {
-            return texture.channel == parameter.channel && shading.TakesTextures();
+            return texture.channel == parameter.channel && isShown(texture);
         };
         const std::optional<KNyxVector4> value = shading.GetValue(parameter);
         const bool hasTextures = std::ranges::any_of(material.textures, isHere);
@@ -402,7 +468,13 @@ void KColladaExport::ExportEffect(const KMaterial& material)
     };
 
     mOut.Open("effect").Set("id", material.id, "-fx").Set("name", material.id);
-    mOut.Open("profile_COMMON").Open("technique").Set("sid", "standard").Open(shading.GetName());
+    mOut.Open("profile_COMMON");
+    std::set<const KImage*> images;
+    for (const KMaterial::KTexture& texture : material.textures) {
+        if (isShown(texture) && images.insert(texture.image).second)
+            ExportSampler(*texture.image);
+    }
+    mOut.Open("technique").Set("sid", "standard").Open(shading.GetName());
     for (const bool isKnown : {true, false}) {
         for (const Parameter& parameter : kColladaEffectParameters) {
             if (shading.Knows(parameter) == isKnown)
@@ -410,23 +482,40 @@ void KColladaExport::ExportEffect(const KMaterial& material)
         }
     }
     mOut.Close(4);
+    KString unshown;
+    for (const Parameter& parameter : kColladaEffectParameters) {
+        const bool isLost = shading.IsUnlit() && parameter.IsColor() && !shading.TakesTextures(parameter);
+        if (isLost && shading.FindValue(parameter).value_or(KNyxVector4(0, 0, 0)).SquareLength() > 0)
+            unshown += (unshown.IsEmpty() ? KString() : KString(", ")) + parameter.property;
+    }
+    if (!unshown.IsEmpty())
+        Lose(unshown + " of a material with constant shading", *material.material);
     for (const KMaterial::KTexture& texture : material.textures) {
-        if (!shading.TakesTextures())
+        if (!isShown(texture))
             mReport.Warning("Could not find phong node in library effect #", material.id,
                             "-fx. Could not export texture ", texture.image->name, "-",
                             GetTextureChannelName(texture.channel), ".");
     }
 }
 
+/// Its sid is the image's id: programs that look for an image there find one too.
+void KColladaExport::ExportSampler(const KImage& image)
+{
+    mOut.Open("newparam").Set("sid", image.name, "-surface").Open("surface").Set("type", "2D");
+    mOut.Open("init_from").Text(image.name + "-image").Close(3);
+    mOut.Open("newparam").Set("sid", image.name, "-image").Open("sampler2D");
+    mOut.Open("source").Text(image.name + "-surface").Close(3);
+}
+
 void KColladaExport::ExportTexture(const KMaterial::KTexture& use)
 {
     const KNyxTexture& texture = *use.image->texture;
-    mOut.Open("texture").Set("texture", use.image->name, "-image").Set("texcoord", "CHANNEL", use.layer);
+    mOut.Open("texture").Set("texture", use.image->name, "-image").Set("texcoord", "CHANNEL", use.number);
     mOut.Open("extra").Open("technique").Set("profile", kColladaOwnProfile);
     for (const auto& [name, mode] :
          {std::pair("wrapU", texture.GetWrapModeU()), {"wrapV", texture.GetWrapModeV()}})
         mOut.Open(name)
-            .Set("sid", name, use.layer)
+            .Set("sid", name, use.number)
             .Text(mode == KNyxTexture::eClamp ? "FALSE" : "TRUE")
             .Close();
     mOut.Open("blend_mode").Text(use.blendMode == KNyxTexture::eTranslucent ? "NONE" : "ADD").Close(4);

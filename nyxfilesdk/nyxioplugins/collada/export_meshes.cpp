@@ -1,6 +1,6 @@
 #include "nyxfilesdk/geometry/content.h"
+#include "nyxfilesdk/geometry/conversion/ear_clipping.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
-#include "nyxfilesdk/math/geometry.h"
 #include "nyxfilesdk/nyxioplugins/collada/export.h"
 #include "nyxfilesdk/nyxioplugins/common/corner_entries.h"
 
@@ -60,6 +60,7 @@ public:
     KMeshWriter(const KGeometry& geometry, Output& out, bool triangulates)
         : mGeometry(geometry), mMesh(*geometry.mesh), mOut(out), mTriangulates(triangulates)
     {
+        ListElements();
         SortPolygons();
     }
 
@@ -68,111 +69,167 @@ public:
     void Write(const KString& name, const KNyxShape* shape, const KColladaReport& report);
 
 private:
+    struct KElement
+    {
+        static constexpr int kEverywhere = -1, kNowhere = -2;
+
+        const KInputKind& kind;
+        int layer;
+        const Element& element;
+        int gap = kEverywhere; // where some polygons lack a value: its place in KListKey::gaps
+    };
+    struct KListKey
+    {
+        size_t material;
+        std::vector<bool> gaps = {}; // whether the polygons lack these elements
+        auto operator<=>(const KListKey&) const = default;
+    };
     struct KList
     {
         int first = -1;
         int64_t count = 0; // as written
     };
+    using Lists = std::map<KListKey, KList>;
     struct KInput
     {
-        KInput(const KInputKind& inputKind, int inputLayer, const Element& values, const KNyxMesh& mesh)
-            : kind(inputKind), layer(inputLayer), element(values), entries(mesh, values)
+        KInput(const KElement& inputElement, const Element& values, const KNyxMesh& mesh)
+            : kind(inputElement.kind), layer(inputElement.layer), gap(inputElement.gap), element(values),
+              entries(mesh, values)
         {}
         KString GetId(const KString& name) const { return name + kind.suffix + layer; }
 
         const KInputKind& kind;
         int layer;
+        int gap;
         const Element& element;
         KCornerEntries entries;
     };
 
+    bool IsWhole(int polygon) const;
+    bool HasValues(int polygon, const KCornerEntries& entries) const;
+    void ListElements();
     void SortPolygons();
-    bool ReachesAllCorners(const Element& element) const;
     void ListInputs(const KNyxShape* shape, const KColladaReport& report);
-    void WritePolygons(const KString& name, const KMaterial* material, std::span<const KList> lists);
-    void WritePolygon(int polygon);
-
-    static constexpr int kLeftOut = -2;
+    void WritePolygons(const KString& name, const KMaterial* material, Lists::const_iterator begin,
+                       Lists::const_iterator end);
+    void WritePolygon(int polygon, std::span<const KInput* const> inputs);
 
     const KGeometry& mGeometry;
     const KNyxMesh& mMesh;
     Output& mOut;
     bool mTriangulates;
-    std::vector<KList> mLists; // by material, and one for those without
-    std::vector<int> mNext;    // of each polygon in its list; -1 for the last
+    std::vector<KElement> mElements;
+    Lists mLists;           // those without a material are the last ones
+    std::vector<int> mNext; // of each polygon in its list; -1 for the last
     int mLeftOut = 0;
     std::deque<KInput> mInputs;
-    std::vector<int> mCorners; // of the triangles of one polygon
+    KEarClipper mClipper;
 };
 
-void KColladaExport::KMeshWriter::SortPolygons()
+bool KColladaExport::KMeshWriter::IsWhole(int polygon) const
 {
-    const int ownCount = int(mGeometry.materials.size()) - mGeometry.madeCount;
-    std::optional<KCornerEntries> materials, textures;
-    if (const Element* element = FindElement(mMesh, 0, Element::eMaterials))
-        materials.emplace(mMesh, *element, ownCount);
-    if (mGeometry.madeCount > 0)
-        textures.emplace(mMesh, *FindElement(mMesh, 0, Element::eDiffuseTextures),
-                         int(mGeometry.madeByTexture.size()));
-    auto findList = [&](int polygon, int vertex) {
-        const int texture = textures ? textures->Find(polygon, vertex) : -1;
-        if (texture >= 0 && mGeometry.madeByTexture[size_t(texture)] >= 0)
-            return mGeometry.madeByTexture[size_t(texture)];
-        const int own = materials ? materials->Find(polygon, vertex) : 0;
-        return mGeometry.madeCount + (own < 0 ? ownCount : own);
-    };
-
-    mLists.resize(mGeometry.materials.size() + 1);
-    mNext.assign(size_t(mMesh.GetPolygonCount()), kLeftOut);
-    const int* points = mMesh.GetPolygonVertices();
-    auto isPoint = [count = unsigned(mMesh.GetControlPointsCount())](int point) {
-        return unsigned(point) < count;
-    };
-    for (int polygon = mMesh.GetPolygonCount(); polygon-- > 0;) {
-        const int first = mMesh.GetPolygonIndex(polygon), size = mMesh.GetPolygonSize(polygon);
-        if (size < (mTriangulates ? 3 : 1) || !std::all_of(points + first, points + first + size, isPoint)) {
-            ++mLeftOut;
-            continue;
-        }
-        KList& list = mLists[size_t(findList(polygon, first))];
-        mNext[size_t(polygon)] = std::exchange(list.first, polygon);
-        list.count += mTriangulates ? size - 2 : 1;
-    }
+    const int* points = mMesh.GetPolygonVertices() + mMesh.GetPolygonIndex(polygon);
+    const int size = mMesh.GetPolygonSize(polygon);
+    return size >= (mTriangulates ? 3 : 1) &&
+           std::all_of(points, points + size, [count = unsigned(mMesh.GetControlPointsCount())](int point) {
+               return unsigned(point) < count;
+           });
 }
 
-bool KColladaExport::KMeshWriter::ReachesAllCorners(const Element& element) const
+bool KColladaExport::KMeshWriter::HasValues(int polygon, const KCornerEntries& entries) const
 {
-    const KCornerEntries entries(mMesh, element);
-    for (int polygon = 0; polygon < mMesh.GetPolygonCount(); ++polygon) {
-        const int first = mMesh.GetPolygonIndex(polygon);
-        const int size = mNext[size_t(polygon)] == kLeftOut ? 0 : mMesh.GetPolygonSize(polygon);
-        for (int vertex = first; vertex < first + size; ++vertex) {
-            if (entries.Find(polygon, vertex) < 0)
-                return false;
-        }
+    const int first = mMesh.GetPolygonIndex(polygon);
+    for (int vertex = first; vertex < first + mMesh.GetPolygonSize(polygon); ++vertex) {
+        if (entries.Find(polygon, vertex) < 0)
+            return false;
     }
     return true;
 }
 
-void KColladaExport::KMeshWriter::ListInputs(const KNyxShape* shape, const KColladaReport& report)
+void KColladaExport::KMeshWriter::ListElements()
 {
-    mInputs.clear();
+    int gapCount = 0;
     for (int layer = 0; layer < mMesh.GetLayerCount(); ++layer) {
         for (const KInputKind& kind : kInputKinds) {
             const Element* element = FindElement(mMesh, layer, kind.type);
             if (!element)
                 continue;
-            if (!ReachesAllCorners(*element)) {
-                if (!shape)
-                    report.Warning("layer element type not supported for ", kind.name, ": ",
-                                   int(element->GetMappingMode()));
-                continue;
+            const KCornerEntries entries(mMesh, *element);
+            bool hasValue = false, hasGap = false;
+            for (int polygon = 0; polygon < mMesh.GetPolygonCount() && !(hasValue && hasGap); ++polygon) {
+                if (IsWhole(polygon))
+                    (HasValues(polygon, entries) ? hasValue : hasGap) = true;
             }
-            const Element* own =
-                shape && kind.type == Element::eNormals ? FindElement(*shape, layer, kind.type) : nullptr;
-            const bool isOwn = own && IsLaidOutAlike(*own, *element) && ReachesAllCorners(*own);
-            mInputs.emplace_back(kind, layer, isOwn ? *own : *element, mMesh);
+            mElements.push_back({kind, layer, *element});
+            if (hasGap)
+                mElements.back().gap = hasValue ? gapCount++ : KElement::kNowhere;
         }
+    }
+}
+
+void KColladaExport::KMeshWriter::SortPolygons()
+{
+    const size_t materialCount = mGeometry.materials.size();
+    const Element* element = FindElement(mMesh, 0, Element::eMaterials);
+    std::optional<KCornerEntries> materials;
+    if (element && mGeometry.materialPlaces.empty())
+        materials.emplace(mMesh, *element, int(materialCount));
+    auto findMaterial = [&](int polygon) {
+        const int place = !mGeometry.materialPlaces.empty() ? mGeometry.materialPlaces[size_t(polygon)]
+                          : materials ? materials->Find(polygon, mMesh.GetPolygonIndex(polygon))
+                                      : 0;
+        return place < 0 ? materialCount : size_t(place);
+    };
+    std::deque<KCornerEntries> gaps;
+    for (const KElement& known : mElements) {
+        if (known.gap >= 0)
+            gaps.emplace_back(mMesh, known.element);
+    }
+
+    mNext.assign(size_t(mMesh.GetPolygonCount()), -1);
+    KListKey key{0, std::vector<bool>(gaps.size())};
+    auto list = mLists.end();
+    for (int polygon = mMesh.GetPolygonCount(); polygon-- > 0;) {
+        if (!IsWhole(polygon)) {
+            ++mLeftOut;
+            continue;
+        }
+        key.material = findMaterial(polygon);
+        for (size_t i = 0; i < gaps.size(); ++i)
+            key.gaps[i] = !HasValues(polygon, gaps[i]);
+        if (list == mLists.end() || list->first != key)
+            list = mLists.try_emplace(key).first;
+        mNext[size_t(polygon)] = std::exchange(list->second.first, polygon);
+        list->second.count += mTriangulates ? mMesh.GetPolygonSize(polygon) - 2 : 1;
+    }
+    // A material that no polygon has is bound by an empty list.
+    for (size_t i = 0; i < std::max<size_t>(materialCount, 1); ++i) {
+        const auto found = mLists.lower_bound({i});
+        if (found == mLists.end() || found->first.material != i)
+            mLists.try_emplace({i, std::vector<bool>(gaps.size())});
+    }
+}
+
+void KColladaExport::KMeshWriter::ListInputs(const KNyxShape* shape, const KColladaReport& report)
+{
+    mInputs.clear();
+    for (const KElement& known : mElements) {
+        if (known.gap == KElement::kNowhere) {
+            if (!shape)
+                report.Warning("layer element type not supported for ", known.kind.name, ": ",
+                               int(known.element.GetMappingMode()));
+            continue;
+        }
+        const Element* own = shape && known.kind.type == Element::eNormals
+                                 ? FindElement(*shape, known.layer, known.kind.type)
+                                 : nullptr;
+        bool isOwn = own && IsLaidOutAlike(*own, known.element);
+        if (isOwn) {
+            const KCornerEntries entries(mMesh, *own);
+            for (int polygon = 0; polygon < mMesh.GetPolygonCount() && isOwn; ++polygon)
+                isOwn = !IsWhole(polygon) || HasValues(polygon, entries);
+        }
+        mInputs.emplace_back(known, isOwn ? *own : known.element, mMesh);
     }
 }
 
@@ -196,37 +253,49 @@ void KColladaExport::KMeshWriter::Write(const KString& name, const KNyxShape* sh
     mOut.Close();
 
     // A shape has no materials, but its corners stand in the order of the mesh's.
-    const size_t materialCount = shape ? 0 : mGeometry.materials.size();
-    for (size_t i = 0; i < materialCount; ++i)
-        WritePolygons(name, mGeometry.materials[i], {&mLists[i], 1});
-    if (materialCount == 0 || mLists.back().count > 0)
-        WritePolygons(name, nullptr, std::span(mLists).subspan(materialCount));
+    for (auto begin = mLists.cbegin(); begin != mLists.cend();) {
+        auto end = std::next(begin);
+        while (shape && end != mLists.cend() && end->first.gaps == begin->first.gaps)
+            ++end;
+        const size_t material = begin->first.material;
+        WritePolygons(name,
+                      shape || material == mGeometry.materials.size()
+                          ? nullptr
+                          : mGeometry.materials[material].material,
+                      begin, end);
+        begin = end;
+    }
     mOut.Close(2);
     mInputs.clear();
 }
 
 void KColladaExport::KMeshWriter::WritePolygons(const KString& name, const KMaterial* material,
-                                                std::span<const KList> lists)
+                                                Lists::const_iterator begin, Lists::const_iterator end)
 {
     int64_t count = 0;
-    for (const KList& list : lists)
-        count += list.count;
+    for (auto list = begin; list != end; ++list)
+        count += list->second.count;
     mOut.Open("polygons");
     if (material)
         mOut.Set("material", material->id);
     mOut.Set("count", count).Input("VERTEX", name + "-lib-Vertex", 0);
-    for (int offset = 0; const KInput& input : mInputs) {
+    std::vector<const KInput*> inputs;
+    for (const KInput& input : mInputs) {
+        if (input.gap >= 0 && begin->first.gaps[size_t(input.gap)])
+            continue;
+        inputs.push_back(&input);
         const bool hasSet = input.layer > 0 || input.kind.type != Element::eNormals;
-        mOut.Input(input.kind.semantic, input.GetId(name), ++offset, hasSet ? input.layer : Output::kNone);
+        mOut.Input(input.kind.semantic, input.GetId(name), int(inputs.size()),
+                   hasSet ? input.layer : Output::kNone);
     }
-    for (const KList& list : lists) {
-        for (int polygon = list.first; polygon >= 0; polygon = mNext[size_t(polygon)])
-            WritePolygon(polygon);
+    for (auto list = begin; list != end; ++list) {
+        for (int polygon = list->second.first; polygon >= 0; polygon = mNext[size_t(polygon)])
+            WritePolygon(polygon, inputs);
     }
     mOut.Close();
 }
 
-void KColladaExport::KMeshWriter::WritePolygon(int polygon)
+void KColladaExport::KMeshWriter::WritePolygon(int polygon, std::span<const KInput* const> inputs)
 {
     const int first = mMesh.GetPolygonIndex(polygon), size = mMesh.GetPolygonSize(polygon);
     const int* points = mMesh.GetPolygonVertices();
@@ -235,17 +304,17 @@ void KColladaExport::KMeshWriter::WritePolygon(int polygon)
         for (int i = 0; i < count; ++i) {
             const int vertex = first + getCorner(i);
             (i > 0 ? text << ' ' : text) << points[vertex];
-            for (const KInput& input : mInputs)
-                text << ' ' << input.entries.Find(polygon, vertex);
+            for (const KInput* input : inputs)
+                text << ' ' << input->entries.Find(polygon, vertex);
         }
         mOut.Close();
     };
     if (!mTriangulates || size == 3)
         return write(size, std::identity());
-    mCorners.resize(3 * size_t(size - 2));
-    KTriangulation(mCorners.data(), size);
-    for (size_t triangle = 0; triangle < mCorners.size(); triangle += 3)
-        write(3, [&](int i) { return mCorners[triangle + size_t(i)]; });
+    // A shape is cut as its mesh.
+    for (std::span triangles = mClipper.Cut(mMesh, polygon); !triangles.empty();
+         triangles = triangles.subspan(3))
+        write(3, [&](int i) { return triangles[size_t(i)]; });
 }
 
 bool KColladaExport::PlanGeometry(KNode& node)
@@ -256,9 +325,10 @@ bool KColladaExport::PlanGeometry(KNode& node)
         if (const KNyxMesh* mesh = source->ContentIsLoaded() ? mScratch.GetMesh(*source) : nullptr) {
             node.geometry = KGeometry{source, mesh};
             PlanSkin(node);
-            return PlanMaterials(node);
+            PlanMaterials(node);
+            return true;
         }
-        if (source->GetAttributeType() == KNyxNodeAttribute::eNurbsSurface) {
+        if (source->ContentIsLoaded()) {
             Lose("surfaces that can't be sampled", *node.node);
             return true;
         }

@@ -2,6 +2,7 @@
 #include "nyxfilesdk/scene/nodes/node_data.h"
 
 #include <numbers>
+#include <set>
 
 // The visual scene: nodes, their transforms, and what they instance.
 
@@ -311,8 +312,20 @@ void KColladaExport::ExportNodeAttribute(const KNode& node)
 
     mOut.OpenIfUsed("bind_material");
     mOut.OpenIfUsed("technique_common");
-    for (const KMaterial* material : geometry.materials)
-        mOut.Open("instance_material").Set("symbol", material->id).Set("target", '#', material->id).Close();
+    for (const auto& [material, uvLayers] : geometry.materials) {
+        mOut.Open("instance_material").Set("symbol", material->id).Set("target", '#', material->id);
+        std::set<int> numbers;
+        for (size_t i = 0; i < uvLayers.size(); ++i) {
+            if (const int number = material->textures[i].number;
+                uvLayers[i] >= 0 && numbers.insert(number).second)
+                mOut.Open("bind_vertex_input")
+                    .Set("semantic", "CHANNEL", number)
+                    .Set("input_semantic", "TEXCOORD")
+                    .Set("input_set", uvLayers[i])
+                    .Close();
+        }
+        mOut.Close();
+    }
     mOut.Close(3);
 }
 

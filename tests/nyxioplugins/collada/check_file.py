@@ -26,3 +26,17 @@ for skin in tree.xpath("//c:skin", namespaces=NS):
     skin.set("source", skin.get("source").removesuffix("-morph"))
 document = collada.Collada(io.BytesIO(etree.tostring(tree)))
 assert len(document.geometries) == len(tree.xpath("//c:geometry", namespaces=NS))
+
+# It finds each picture through the sampler that the texture names, and its coordinates through the instance.
+maps = {}
+for effect in document.effects:
+    values = [getattr(effect, name) for name in effect.supported]
+    maps[effect] = [value for value in values if isinstance(value, collada.material.Map)]
+    for value in maps[effect]:
+        assert value.sampler.id == value.xmlnode.get("texture"), effect.id
+        assert value.sampler.surface.image in document.images, effect.id
+for geometry in document.scene.objects("geometry") if document.scene else ():
+    for primitive in geometry.primitives():
+        sets = {source[3] for source in primitive.original.sources["TEXCOORD"]}
+        for value in maps[primitive.material.effect] if primitive.material and sets else ():
+            assert primitive.inputmap[value.texcoord] in {("TEXCOORD", set) for set in sets}, primitive.material.id
