@@ -150,11 +150,14 @@ private:
     bool ImportEffect(Element effect);
     using KParameters = std::unordered_map<Text, Element>;
     KNyxTexture* ImportTextures(Element parameter, const KParameters& parameters);
+    KNyxTexture* LayTextures(const std::vector<KNyxTexture*>& textures);
     KNyxTexture* ImportTexture(Element texture, const KParameters& parameters);
     void ImportTextureExtra(Element technique, KNyxTexture& texture);
     bool ImportMaterial(Element material);
     int FindUVLayer(Text texcoord, Element binding);
-    void BindUVSets(const KNyxSurfaceMaterial& material, Element binding, KNyxMesh& mesh);
+    class KUVNames;
+    bool BindUVSets(const KNyxSurfaceMaterial& material, Element binding, KUVNames& names);
+    KNyxSurfaceMaterial* FitToMesh(KNyxSurfaceMaterial& material, Element binding, KUVNames& names);
     bool BindMaterials(const KInstance& instance, KNyxMesh* mesh);
 
     // import_meshes.cpp
@@ -249,6 +252,8 @@ private:
     std::deque<KTree> mTrees;
     std::unordered_map<Text, KNyxNode*> mFormerNodes; // of the scene, by name; made when it is first needed
     std::unordered_map<const KNyxTexture*, KTexcoord> mTexcoords;
+    /// Each material that instances have, with its copies that have other textures.
+    std::unordered_map<const KNyxSurfaceMaterial*, std::vector<KNyxSurfaceMaterial*>> mMaterialVariants;
 
     std::unordered_map<Text, KAnimatedNode> mAnimatedNodes;        // all in the scene, by id
     std::unordered_map<Text, std::vector<KMorphed>> mMorphTargets; // by the id of the weights

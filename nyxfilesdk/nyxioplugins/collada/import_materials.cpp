@@ -9,6 +9,8 @@
 
 #include <algorithm>
 #include <charconv>
+#include <map>
+#include <set>
 
 // Images, effects and materials, and how instances bind them.
 
@@ -77,6 +79,33 @@ bool ReadOpacity(KColladaElement shading, KNyxSurfaceMaterial& material)
     return true;
 }
 
+/// A colour under a picture keeps what the class has: some formats multiply the two.
+void BlackenMissingColors(KColladaElement shading, KNyxSurfaceMaterial& material)
+{
+    for (const Parameter& parameter : kColladaEffectParameters) {
+        KColladaElement element = KColladaFindChildElement(shading, parameter.name);
+        const bool hasPicture = KColladaFindChildElement(element, "texture");
+        if (parameter.IsColor() && !KColladaFindChildElement(element, "color") &&
+            !(hasPicture && std::string_view(parameter.name) == "diffuse"))
+            SetColor(material, parameter.property, {0, 0, 0});
+    }
+}
+
+/// By the names of the properties that they feed.
+using KTextureList = std::vector<std::pair<const char*, std::vector<KNyxTexture*>>>;
+
+KTextureList ListTextures(const KNyxSurfaceMaterial& material)
+{
+    KTextureList list;
+    for (const Parameter& parameter : kColladaEffectParameters) {
+        if (!parameter.IsColor())
+            continue;
+        if (auto textures = GetTexturesOf(material.FindProperty(parameter.property)); !textures.empty())
+            list.emplace_back(parameter.property, std::move(textures));
+    }
+    return list;
+}
+
 void ReportUnknownSymbol(KNyxSdkManager& manager, std::string_view symbol, const KNyxNode& node)
 {
     constexpr int kMissingMaterial = 7;
@@ -99,24 +128,6 @@ void WarnOfWrapping(KColladaElement sampler, KColladaReport& report)
                              {"", "WRAP"}))
             report.WarnOnce("this texture parameter not supported: ", name);
     }
-}
-
-/// Has a texture that asks for the name take this set of the mesh. Where none has the name, it takes the
-/// first.
-void NameForTexture(KNyxLayerElementUV& set, const KString& name, KNyxMesh& mesh)
-{
-    KNyxLayerElementUV *first = nullptr, *named = nullptr;
-    for (int i = mesh.GetLayerCount(); i-- > 0;) {
-        if (KNyxLayerElementUV* other = mesh.GetLayer(i)->GetUVs()) {
-            first = other;
-            named = name == other->GetName() ? other : named;
-        }
-    }
-    if ((named ? named : first) == &set)
-        return;
-    if (named)
-        named->SetName(set.GetName());
-    set.SetName(name);
 }
 
 } // namespace
@@ -161,6 +172,12 @@ bool KColladaImport::ImportEffect(Element effect)
     } else if (EqualNoCase(modelName, "lambert")) {
         model = Parameter::eLambert;
         entry.material = Make<KNyxSurfaceLambert>(id);
+    } else if (modelName == "blinn") {
+        model = Parameter::ePhong;
+        entry.material = Make<KNyxSurfacePhong>(id);
+        entry.material->GetShadingModel().Set(KString(modelName));
+        SetNumber(*entry.material, KNyxSurfaceMaterial::sReflectionFactor, 0);
+        BlackenMissingColors(shading, *entry.material);
     } else {
         entry.material = Make<KNyxSurfaceMaterial>(id);
         entry.material->GetShadingModel().Set(KString(modelName));
@@ -201,9 +218,13 @@ KNyxTexture* KColladaImport::ImportTextures(Element parameter, const KParameters
         if (KNyxTexture* texture = ImportTexture(element, parameters))
             textures.push_back(texture);
     }
+    return LayTextures(textures);
+}
+
+KNyxTexture* KColladaImport::LayTextures(const std::vector<KNyxTexture*>& textures)
+{
     if (textures.size() < 2)
         return textures.empty() ? nullptr : textures[0];
-
     auto* layered = Make<KNyxLayeredTexture>(KString(textures[0]->GetName()) + "_layers");
     for (int i = 0; KNyxTexture * texture : textures) {
         layered->ConnectSrcObject(texture);
@@ -286,47 +307,139 @@ bool KColladaImport::ImportMaterial(Element material)
     return true;
 }
 
-/// Files of this library name the layer of the coordinates. In others each instance does.
+/// The sets of texture coordinates of a mesh, and the names by which textures ask for them. A name that no
+/// set has stands for the first one.
+class KColladaImport::KUVNames
+{
+public:
+    explicit KUVNames(KNyxMesh& mesh)
+    {
+        NameUVSets(mesh);
+        std::set<KString> names;
+        for (int i = 0; KNyxLayer* layer = mesh.GetLayer(i); ++i) {
+            KNyxLayerElementUV* set = layer->GetUVs();
+            if (!set)
+                continue;
+            KString name = set->GetName();
+            for (int number = 1; !names.insert(name).second; ++number)
+                name = KString(set->GetName()) + "_" + number;
+            mSets.push_back({set, i, name});
+        }
+    }
+
+    /// Without a set there, the first one.
+    size_t FindSet(int layer) const
+    {
+        const auto found = std::ranges::find(mSets, layer, &KSet::layer);
+        return found == mSets.end() ? 0 : size_t(found - mSets.begin());
+    }
+    const KString& GetName(size_t set) const { return mSets[set].name; }
+    /// Has the name stand for the set. False when another texture would then show something else.
+    bool Ask(const KString& name, size_t set)
+    {
+        if (const auto asked = mAsked.find(name); asked != mAsked.end())
+            return asked->second == set;
+        const auto named = std::ranges::find(mSets, name, &KSet::name);
+        if (size_t(named == mSets.end() ? 0 : named - mSets.begin()) != set) {
+            if (mAsked.contains(mSets[set].name))
+                return false;
+            if (named != mSets.end())
+                named->name = mSets[set].name;
+            mSets[set].name = name;
+        }
+        mAsked[name] = set;
+        return true;
+    }
+    void Apply() const
+    {
+        for (const KSet& set : mSets)
+            set.element->SetName(set.name);
+    }
+
+private:
+    struct KSet
+    {
+        KNyxLayerElementUV* element;
+        int layer;
+        KString name;
+    };
+
+    std::vector<KSet> mSets;
+    std::map<KString, size_t> mAsked; // the sets that textures show
+};
+
+/// Each instance tells the layer of the coordinates. In older files of this library their name does.
 int KColladaImport::FindUVLayer(Text texcoord, Element binding)
 {
-    if (mIsOwnFile)
-        return KColladaValues(texcoord.data()).NextInt();
     for (Element input : KXmlChildren(binding, "bind_vertex_input")) {
         if (KColladaGetAttribute(input, "semantic") == texcoord)
             return KColladaGetInt(input, "input_set");
     }
-    return 0;
+    return mIsOwnFile ? KColladaValues(texcoord.data()).NextInt() : 0;
 }
 
 /// The first mesh that has coordinates gives a texture the name of its set. In others the set gets that name.
-void KColladaImport::BindUVSets(const KNyxSurfaceMaterial& material, Element binding, KNyxMesh& mesh)
+/// False, with all as it was, where it can't.
+bool KColladaImport::BindUVSets(const KNyxSurfaceMaterial& material, Element binding, KUVNames& names)
 {
-    KNyxLayer* first = mesh.GetLayer(0, KNyxLayerElement::eUVs);
-    for (const Parameter& parameter : kColladaEffectParameters) {
-        if (!first || !parameter.IsColor())
-            continue;
-        for (KNyxTexture* texture : GetTexturesOf(material.FindProperty(parameter.property))) {
-            NameUVSets(mesh);
-            KTexcoord& texcoord = mTexcoords[texture];
-            KNyxLayer* named = mesh.GetLayer(FindUVLayer(texcoord.name, binding));
-            KNyxLayerElementUV* set = (named && named->GetUVs() ? named : first)->GetUVs();
-            if (!std::exchange(texcoord.hasUVSet, true))
-                texture->UVSet.Set(set->GetName());
-            else
-                NameForTexture(*set, texture->UVSet.Get(), mesh);
+    KUVNames changed = names;
+    std::vector<std::pair<KNyxTexture*, size_t>> unnamed;
+    for (const auto& [property, textures] : ListTextures(material)) {
+        for (KNyxTexture* texture : textures) {
+            const size_t set = names.FindSet(FindUVLayer(mTexcoords[texture].name, binding));
+            if (!mTexcoords[texture].hasUVSet)
+                unnamed.emplace_back(texture, set);
+            else if (!changed.Ask(texture->UVSet.Get(), set))
+                return false;
         }
     }
+    for (const auto& [texture, set] : unnamed) {
+        texture->UVSet.Set(changed.GetName(set));
+        mTexcoords[texture].hasUVSet = true;
+        changed.Ask(changed.GetName(set), set);
+    }
+    names = std::move(changed);
+    return true;
+}
+
+/// The material, or a copy of it where its textures would show the wrong coordinates on this mesh.
+KNyxSurfaceMaterial* KColladaImport::FitToMesh(KNyxSurfaceMaterial& material, Element binding,
+                                               KUVNames& names)
+{
+    std::vector<KNyxSurfaceMaterial*>& variants = mMaterialVariants[&material];
+    const bool isNew = variants.empty();
+    if (isNew)
+        variants.push_back(&material);
+    for (KNyxSurfaceMaterial* variant : variants) {
+        if (BindUVSets(*variant, binding, names))
+            return variant;
+    }
+
+    if (!isNew)
+        variants.push_back(Keep(material.TypedClone(nullptr, KNyxObject::eCloneCopy)));
+    for (auto& [property, textures] : ListTextures(material)) {
+        for (KNyxTexture*& texture : textures) {
+            const Text texcoord = mTexcoords[texture].name;
+            texture = Keep(texture->TypedClone(nullptr, KNyxObject::eCloneCopy));
+            mTexcoords[texture].name = texcoord;
+        }
+        KNyxProperty holder = KNyxProperty::Create(variants.back(), property, DTReferenceObject);
+        holder.DisconnectAllSrcObject();
+        holder.ConnectSrcObject(LayTextures(textures));
+    }
+    BindUVSets(*variants.back(), binding, names);
+    return variants.back();
 }
 
 bool KColladaImport::BindMaterials(const KInstance& instance, KNyxMesh* mesh)
 {
+    // A symbol that nothing binds may be the id of its material.
+    KAttribute& entry = *instance.attribute;
     struct KBinding
     {
         KNyxSurfaceMaterial* material = nullptr;
         Element element = nullptr;
     };
-    // A symbol that nothing binds may be the id of its material.
-    KAttribute& entry = *instance.attribute;
     std::unordered_map<Text, KBinding> bound;
     bool hasBinding = false;
     for (Text symbol : entry.symbols) {
@@ -354,18 +467,33 @@ bool KColladaImport::BindMaterials(const KInstance& instance, KNyxMesh* mesh)
     if (!hasBinding || entry.symbols.empty())
         return true;
 
+    std::vector<std::pair<bool, KBinding*>> textured; // with whether their textures have no names yet
+    for (Text symbol : entry.symbols) {
+        KBinding& binding = bound[symbol];
+        if (const auto textures = binding.material ? ListTextures(*binding.material) : KTextureList();
+            !textures.empty())
+            textured.emplace_back(!mTexcoords[textures[0].second[0]].hasUVSet, &binding);
+    }
+    if (!textured.empty() && mesh->GetLayerCount(KNyxLayerElement::eUVs) > 0) {
+        // Those without a name can take any.
+        std::ranges::stable_sort(textured, {}, &std::pair<bool, KBinding*>::first);
+        KUVNames names(*mesh);
+        for (auto& [isUnnamed, binding] : textured)
+            binding->material = FitToMesh(*binding->material, binding->element, names);
+        names.Apply();
+    }
+
     // A node holds a material once, so symbols may come to share an index.
     std::unordered_map<KNyxSurfaceMaterial*, int> places;
     std::vector<int> indices;
     entry.placeholders.resize(entry.symbols.size());
     for (size_t i = 0; i < entry.symbols.size(); ++i) {
-        auto [material, element] = bound[entry.symbols[i]];
+        KNyxSurfaceMaterial* material = bound[entry.symbols[i]].material;
         if (!material && !entry.placeholders[i])
             entry.placeholders[i] = Make<KNyxSurfaceMaterial>(entry.symbols[i]);
         material = material ? material : entry.placeholders[i];
         indices.push_back(places.try_emplace(material, int(places.size())).first->second);
         instance.node->AddMaterial(material);
-        BindUVSets(*material, element, *mesh);
     }
     if (places.size() < indices.size()) {
         for (int& index : KNyxLockedArray<int>(mesh->GetLayer(0)->GetMaterials()->GetIndexArray()))

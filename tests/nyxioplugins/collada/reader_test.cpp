@@ -164,8 +164,7 @@ TEST(ColladaValues, ReadNumbersWhateverTheirForm)
 TEST_F(ColladaReader, ReadsSettingsCamerasAndLights)
 {
     ASSERT_TRUE(Read(Puppet())) << Details();
-    EXPECT_EQ(Details(), "Warning: Material parameter not supported: reflective\n"
-                         "Warning: Camera top will not be imported.\n"
+    EXPECT_EQ(Details(), "Warning: Camera top will not be imported.\n"
                          "ERROR: could not add shape lost to mesh body;\nError code is Geometry not found\n"
                          "Warning: joint tail not found in pose rig\n");
     EXPECT_EQ(SourceNames(*mScene->GetRootNode()), "body decoy hip_bone statue eye lights tail");
@@ -217,9 +216,12 @@ TEST_F(ColladaReader, GivesEachInstanceItsOwnMaterialsWithTheirTextures)
     EXPECT_EQ(texture->UVSet.Get(), "UVSet0");
     EXPECT_STREQ(body->GetMesh()->GetLayer(0)->GetUVs()->GetName(), "UVSet0");
 
-    KNyxSurfaceMaterial* cloth = statue->GetMaterial(0);
+    auto* cloth = KNyxCast<KNyxSurfacePhong>(statue->GetMaterial(0));
+    ASSERT_TRUE(cloth);
     EXPECT_EQ(cloth->GetShadingModel().Get(), "blinn");
-    EXPECT_EQ(cloth->FindProperty("DiffuseColor").Get<KNyxSurfaceMaterial::KColorValue>()[0], 1);
+    EXPECT_EQ(KNyxVector4(cloth->GetDiffuseColor().Get()), KNyxVector4(1, 0, 0));
+    EXPECT_EQ(KNyxVector4(cloth->GetSpecularColor().Get()), KNyxVector4(0, 0, 0)); // not given
+    EXPECT_EQ(cloth->GetReflectionFactor().Get(), 0);
     auto* layers = cloth->FindProperty("EmissiveColor").GetSrcObject<KNyxLayeredTexture>();
     EXPECT_EQ(layers->GetSrcObject<KNyxTexture>(1)->GetFileName(), "/maps/b.png");
 
@@ -282,6 +284,70 @@ TEST_F(ColladaReader, FindsNamesMaterialsAndCoordinatesWhereOthersPutThem)
         EXPECT_EQ(name, Node(node)->GetMesh()->GetLayer(layer)->GetUVs()->GetName()) << node;
         EXPECT_NE(name, Node(node)->GetMesh()->GetLayer(1 - layer)->GetUVs()->GetName()) << node;
     }
+}
+
+TEST_F(ColladaReader, PicturesLieOnTheSetsThatInstancesBind)
+{
+    auto primitive = [](const string& symbol) {
+        return "<triangles material='" + symbol +
+               "'><input semantic='VERTEX'/><input semantic='TEXCOORD' source='#u'/>"
+               "<input semantic='TEXCOORD' source='#v' set='1'/><p>0 1 2</p></triangles>";
+    };
+    const string geometry = "<library_geometries><geometry id='g'><mesh>" +
+                            Source("p", "0 0 0 1 0 0 0 1 0", 3, 3) + Source("u", "0 0 1 0 0 1", 3, 2) +
+                            Source("v", "5 5 6 5 5 6", 3, 2) +
+                            "<vertices><input semantic='POSITION' source='#p'/></vertices>" + primitive("a") +
+                            primitive("b") + "</mesh></geometry></library_geometries>";
+    string libraries = "<library_images><image id='i'><init_from>./i.png</init_from></image></library_images>"
+                       "<library_effects><effect id='e'><profile_COMMON><technique><blinn>";
+    for (const string channel : {"emission", "diffuse"})
+        libraries += "<" + channel + "><texture texture='i' texcoord='" + channel + "'/></" + channel + ">";
+    libraries += "</blinn></technique></profile_COMMON></effect></library_effects><library_materials>"
+                 "<material id='m'><instance_effect url='#e'/></material>"
+                 "<material id='n'><instance_effect url='#e'/></material></library_materials>";
+
+    // By node, the material of each symbol and the sets that its emission and its diffuse colour show.
+    struct Binding
+    {
+        string symbol, material, emission, diffuse;
+    };
+    const std::vector<std::vector<Binding>> nodes = {
+        {{"a", "m", "0", "0"}, {"b", "n", "0", "0"}}, // one set for both
+        {{"a", "m", "0", "1"}, {"b", "m", "1", "0"}}, // one material, two ways
+        {{"a", "n", "1", "0"}, {"b", "m", "0", "1"}},
+        {{"a", "m", "0", "1"}, {"b", "n", "1", "0"}}, // as before
+    };
+    string elements;
+    for (size_t i = 0; i < nodes.size(); ++i) {
+        elements += "<node id='n" + std::to_string(i) +
+                    "'><instance_geometry url='#g'><bind_material><technique_common>";
+        for (const auto& [symbol, material, emission, diffuse] : nodes[i]) {
+            elements += "<instance_material symbol='" + symbol + "' target='#" + material + "'>";
+            for (const auto& [semantic, set] : {std::pair("emission", emission), {"diffuse", diffuse}})
+                elements += string("<bind_vertex_input semantic='") + semantic +
+                            "' input_semantic='TEXCOORD' input_set='" + set + "'/>";
+            elements += "</instance_material>";
+        }
+        elements += "</technique_common></bind_material></instance_geometry></node>";
+    }
+    ASSERT_TRUE(Read(File(elements, geometry + libraries)));
+    for (size_t i = 0; i < nodes.size(); ++i) {
+        const KNyxNode& node = *Node(("n" + std::to_string(i)).c_str());
+        const auto& indices = node.GetMesh()->GetLayer(0)->GetMaterials()->GetIndexArray();
+        for (int polygon : {0, 1}) {
+            const KNyxSurfaceMaterial* material = node.GetMaterial(indices.GetAt(polygon));
+            const Binding& binding = nodes[i][size_t(polygon)];
+            EXPECT_EQ(string(material->GetName()).substr(0, 1), binding.material);
+            EXPECT_EQ(material->FindProperty("DiffuseColor").Get<KNyxSurfaceMaterial::KColorValue>()[0], 0.8);
+            for (const auto& [color, set] :
+                 {std::pair("EmissiveColor", binding.emission), {"DiffuseColor", binding.diffuse}}) {
+                const auto* texture = material->FindProperty(color).GetSrcObject<KNyxTexture>();
+                const KNyxLayer& layer = *node.GetMesh()->GetLayer(std::stoi(set));
+                EXPECT_EQ(texture->UVSet.Get(), layer.GetUVs()->GetName()) << i << color << polygon;
+            }
+        }
+    }
+    EXPECT_EQ(mScene->GetMaterialCount(), 5); // no more than there are ways
 }
 
 TEST_F(ColladaReader, BindsSkinsAndShapes)
@@ -679,6 +745,8 @@ TEST_F(ColladaReader, NamesWhatItLeavesOut)
         {"<node id=\"prop\">", "<node><instance_node url='#x'/>",
          "structure instance_node is not supported."},
         {"<color>1 0 0 1</color>", "<param ref='x'/>", "structure param is not supported."},
+        {"<diffuse><color>1 0 0 1</color>", "<index_of_refraction/><diffuse><color>1 0 0 1</color>",
+         "Material parameter not supported: index_of_refraction"},
         {"url=\"#rough\"/>", "url='#rough'><setparam/></instance_effect>",
          "structure setparam is not supported."},
         {"texture=\"rooted\"", "texture='x'", "ERROR: Image not found: x"},
