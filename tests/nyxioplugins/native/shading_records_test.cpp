@@ -110,6 +110,18 @@ TEST_P(ShadingRecords, BringBackMaterialsWithTheirTextures)
     EXPECT_EQ(readLayers->GetMappingType(), KNyxTexture::eBox);
 }
 
+TEST_P(ShadingRecords, APictureWithoutAColorLeavesThatOfTheClass)
+{
+    auto* plain = KNyxSurfaceMaterial::Create(mScene, "");
+    plain->GetShadingModel().Set("blinn");
+    KNyxProperty::Create(plain, KNyxSurfaceMaterial::sDiffuse, DTReferenceObject)
+        .ConnectSrcObject(KNyxTexture::Create(mScene, ""));
+    const auto* read = ThereAndBack()->GetSrcObject<KNyxSurfacePhong>();
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->GetDiffuseColor().Get()[0], 0.8);
+    EXPECT_TRUE(read->GetDiffuseColor().GetSrcObject<KNyxTexture>());
+}
+
 TEST_P(ShadingRecords, KeepAHostsPropertiesThatAreNamedLikeSingleValues)
 {
     for (KNyxSurfaceMaterial* material :

@@ -389,7 +389,8 @@ private:
             if (const bool isSet = Has(letter); bool(flags & flag) != isSet)
                 property.ModifyFlag(flag, isSet);
         }
-        if (mType->GetType() != eUndefined && *mType != DTAction)
+        // A reference has no value in the file; the property may have one, such as a colour under a picture.
+        if (mType->GetType() != eUndefined && mType->GetType() != eReference && *mType != DTAction)
             ReadValue(mIn, property, Has('U'));
     }
 
