@@ -1,6 +1,7 @@
 #include "nyxfilesdk/documents/document.h"
 
 #include "nyxfilesdk/animation/takes/take_info.h"
+#include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 
@@ -88,6 +89,7 @@ void KNyxDocument::Construct(const KNyxObject* from)
 
 void KNyxDocument::Destruct(bool recursive, bool dependents)
 {
+    HandOverMembers(*this);
     SetDocumentInfo(nullptr);
     KNyxCollection::Destruct(recursive, dependents);
 }

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/documents/library.h"
 
 #include "nyxfilesdk/base/edit_stamp.h"
+#include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/bindings/binding_table.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/xref_manager.h"
@@ -75,14 +76,10 @@ std::vector<KNyxObject*> WithDependents(std::vector<KNyxObject*> objects)
     const KNyxCriteria filter = KNyxLibrary::GetAssetDependentsFilter();
     std::unordered_set<KNyxObject*> known(objects.begin(), objects.end());
     for (size_t next = 0; next < objects.size(); ++next) {
-        const KNyxObject& object = *objects[next];
-        for (KNyxProperty p = object.GetRootProperty(); p.IsValid();
-             p = p.IsRoot() ? object.GetFirstProperty() : object.GetNextProperty(p)) {
-            for (int i = 0; KNyxObject* source = p.GetSrcObject(filter, i); ++i) {
-                if (known.insert(source).second)
-                    objects.push_back(source);
-            }
-        }
+        ForEachBelonging(*objects[next], [&](KNyxObject& belonging) {
+            if (filter.GetQuery()->IsValid(belonging.GetRootProperty()) && known.insert(&belonging).second)
+                objects.push_back(&belonging);
+        });
     }
     return objects;
 }

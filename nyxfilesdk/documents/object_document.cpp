@@ -1,12 +1,10 @@
 #include "nyxfilesdk/animation/takes/take_node_container.h"
+#include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/library.h"
-#include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/peripheral.h"
 #include "nyxfilesdk/scene/scene.h"
-
-#include <algorithm>
 
 // What ties an object to its surroundings: notifications, its document, its content and its implementations.
 
@@ -15,12 +13,6 @@ namespace nyxsdk_cm_infra
 
 namespace
 {
-
-/// Objects that follow another one into its document. They wait here for the call that began the move, since
-/// a long chain of them would fill the stack.
-std::vector<KNyxObject*> gFollowing;
-/// The one that is being moved for that call.
-KNyxObject* gFollower = nullptr;
 
 /// The first document of class T, which is that of the kind, that the object is connected into.
 template <class T>
@@ -99,34 +91,7 @@ KNyxDocument* KNyxObject::GetRootDocument()
     return root;
 }
 
-void KNyxObject::SetDocument(KNyxDocument* document)
-{
-    bool isFollower = gFollower == this;
-    if (isFollower)
-        gFollower = nullptr;
-
-    KNyxDocument* current = GetDocument();
-    if (document == current)
-        return;
-    if (current && !DisconnectDstObject(current))
-        return;
-    // Whoever leaves for no document goes alone.
-    if (!document || (!IsConnectedDstObject(document) && !ConnectDstObject(document)))
-        return;
-
-    size_t begin = gFollowing.size();
-    ForEachSourceObject(*this, [](KNyxObject& source) { gFollowing.push_back(&source); });
-    std::reverse(gFollowing.begin() + ptrdiff_t(begin), gFollowing.end());
-    while (!isFollower && gFollowing.size() > begin) {
-        KNyxObject* next = gFollowing.back();
-        gFollowing.pop_back();
-        if (next->GetDocument() == document)
-            continue;
-        KNyxObject* outerFollower = std::exchange(gFollower, next);
-        next->SetDocument(document);
-        gFollower = outerFollower;
-    }
-}
+void KNyxObject::SetDocument(KNyxDocument* document) { MoveToDocument(*this, document); }
 
 // Content
 

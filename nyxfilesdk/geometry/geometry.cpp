@@ -247,16 +247,6 @@ void KNyxGeometry::SetNode(KNyxNode& node)
         CreateShapeChannelProperties(GetShapeName(i));
 }
 
-void KNyxGeometry::SetDocument(KNyxDocument* document)
-{
-    KNyxDocument* current = GetDocument();
-    if (document == current || (document && current))
-        return;
-    for (int i = 0; document && i < GetShapeCount(); ++i)
-        GetShape(i)->SetDocument(document);
-    KNyxGeometryBase::SetDocument(document);
-}
-
 KNyxGeometry& KNyxGeometry::operator=(const KNyxGeometry& other)
 {
     if (this == &other)

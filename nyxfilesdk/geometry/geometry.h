@@ -114,7 +114,6 @@ public:
     void CopyShapes(const KNyxGeometry* source);
     void CopyPivot(const KNyxGeometry* source);
     void SetNode(KNyxNode& node) override;
-    void SetDocument(KNyxDocument* document) override;
 
     KError& GetError() { return mError; }
     EError GetLastErrorID() const { return EError(mError.GetLastErrorID()); }

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/assets/asset_interfaces.h"
+#include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/geometry/meshes/subdiv.h"
@@ -153,6 +154,7 @@ KNyxObject* KNyxScene::Clone(KNyxObject* container, ECloneType type) const
 
 void KNyxScene::Clear()
 {
+    HandOverMembers(*this);
     DisconnectSrcObject(GetRootNode());
     mGlobalCameraSettings.DestroyProducerCameras();
     mGlobalCameraSettings.RestoreDefaultSettings();

@@ -1,3 +1,6 @@
+#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
+#include "nyxfilesdk/animation/stacks/anim_layer.h"
+#include "nyxfilesdk/animation/stacks/twin_layers.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
@@ -94,6 +97,26 @@ void Complete(const KNyxLayeredTexture& original, KNyxLayeredTexture& clone)
         clone.SetTextureBlendMode(i, mode);
 }
 
+/// Curves that are cloned with what they animate go on in the layers of their originals, or in those of the
+/// same names where the clone is.
+void JoinLayers(const KNyxAnimCurveNode& original, KNyxAnimCurveNode& clone, const KFindClone& findClone)
+{
+    const KNyxProperty& root = original.GetRootProperty();
+    bool isWithOwner = false;
+    for (int i = 0, count = root.GetDstCount(); i < count && !isWithOwner; ++i) {
+        const KNyxProperty property = root.GetDst(i);
+        isWithOwner = !property.IsRoot() && findClone(property.GetNyxObject());
+    }
+    for (KNyxAnimLayer* layer : isWithOwner ? GetLayers(original) : std::vector<KNyxAnimLayer*>()) {
+        if (findClone(layer))
+            continue;
+        KNyxDocument* document = clone.GetDocument();
+        KNyxAnimLayer& own = document ? FindOrCreateTwinLayer(*layer, *document) : *layer;
+        if (!own.IsMember(&clone))
+            own.AddMember(&clone);
+    }
+}
+
 /// Calls the function with the two as each of the classes that both are of.
 template <class... T, class Function>
 void CallAs(KNyxObject& original, KNyxObject& clone, Function function)
@@ -143,6 +166,8 @@ void CompleteClone(KNyxObject& original, KNyxObject& clone, const KFindClone& fi
     });
     CallAs<KNyxNode, KNyxTrimNurbsSurface, KNyxLayeredTexture>(
         original, clone, [](auto& from, auto& to) { Complete(from, to); });
+    CallAs<KNyxAnimCurveNode>(original, clone,
+                              [&](auto& from, auto& to) { JoinLayers(from, to, findClone); });
 }
 
 } // namespace nyxsdk_cm_infra

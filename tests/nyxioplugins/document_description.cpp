@@ -35,9 +35,9 @@ auto ListOf(int count, Get get)
 class KDescriber
 {
 public:
-    explicit KDescriber(KNyxDocument& document)
+    explicit KDescriber(KNyxObject& start)
     {
-        Reach(&document);
+        Reach(&start);
         for (size_t i = 0; i < mObjects.size(); ++i)
             ReachFrom(*mObjects[i]);
         for (KNyxObject* object : mObjects)
@@ -594,7 +594,7 @@ std::string TellChange(const std::string& before, const std::string& after)
 
 } // namespace
 
-KDescription Describe(KNyxDocument& document) { return std::move(KDescriber(document).mDescription); }
+KDescription Describe(KNyxObject& object) { return std::move(KDescriber(object).mDescription); }
 
 std::vector<std::string> FindDifferences(const KDescription& before, const KDescription& after)
 {

@@ -9,11 +9,11 @@
 namespace nyxsdk_cm_infra
 {
 
-/// All that a document holds and refers to, as texts that depend on no address, id or format:
+/// All that a document or another object holds and refers to, as texts that depend on no address, id or format:
 ///     "Node arm | property Show | value" is "1"
 /// Objects go by class and name; those that share both, by what they are connected into as well.
 using KDescription = std::map<std::string, std::string>;
-KDescription Describe(KNyxDocument& document);
+KDescription Describe(KNyxObject& object);
 
 /// "subject: before => after" for each subject that differs; "none" stands for one that is not there. Where
 /// nothing differs but the last digits of numbers, "~>" takes the place of "=>".

@@ -1,7 +1,7 @@
 #include "nyxfilesdk/geometry/layers/layer_container.h"
 
-#include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 
@@ -11,23 +11,6 @@ namespace nyxsdk_cm_infra
 {
 
 NYX_REGISTER_CLASS(KNyxLayerContainer)
-
-namespace
-{
-
-/// Makes the object a part of the first scene that the geometry belongs to.
-void ConnectToScene(const KNyxLayerContainer& geometry, KNyxObject* object)
-{
-    for (int i = 0; KNyxObject* document = geometry.GetDstObject(KNyxDocument::ClassId, i); ++i) {
-        if (!document->GetClassId().Is(KNyxClassKind::eScene))
-            continue;
-        if (!document->IsConnectedSrcObject(object))
-            document->ConnectSrcObject(object);
-        return;
-    }
-}
-
-} // namespace
 
 // Layers
 
@@ -180,7 +163,8 @@ int KNyxLayerContainer::AT(KNyxTexture* texture, int layer, ELayerElementType ch
     int index = textures.Find(texture);
     if (index >= 0)
         return index;
-    ConnectToScene(*this, texture);
+    if (KNyxScene* scene = GetScene())
+        texture->SetDocument(scene);
     return textures.Add(texture);
 }
 
@@ -233,7 +217,8 @@ int KNyxLayerContainer::AM(KNyxSurfaceMaterial* material, int layer, KNyxNode* n
     auto& materials = target->GetMaterials()->GetDirectArray();
     if (materials.Find(material) >= 0)
         return -1;
-    ConnectToScene(*this, material);
+    if (KNyxScene* scene = GetScene())
+        material->SetDocument(scene);
     return materials.Add(material);
 }
 
@@ -262,22 +247,8 @@ bool KNyxLayerContainer::ConnecNotify(const KNyxConnectEvent& event)
 
 void KNyxLayerContainer::SetDocument(KNyxDocument* document)
 {
-    KNyxDocument* current = GetDocument();
-    if (document == current || (document && current))
-        return;
-    for (int i = 0; document && i < mLayers.GetCount(); ++i) {
-        for (int type = KNyxLayerElement::eFirstTextureChannel; type < KNyxLayerElement::eElementTypeCount;
-             ++type) {
-            KNyxLayerElementTexture* textures = mLayers[i]->GetTextures(ELayerElementType(type));
-            if (!textures)
-                continue;
-            for (KNyxTexture* texture : KNyxLockedArray<KNyxTexture* const>(textures->GetDirectArray())) {
-                if (texture)
-                    texture->SetDocument(document);
-            }
-        }
-    }
-    KNyxNodeAttribute::SetDocument(document);
+    if (!document || !GetDocument())
+        KNyxNodeAttribute::SetDocument(document);
 }
 
 void KNyxLayerContainer::Destruct(bool recursive, bool dependents)

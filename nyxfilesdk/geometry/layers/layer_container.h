@@ -71,7 +71,7 @@ public:
 
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
     bool ConnecNotify(const KNyxConnectEvent& event) override;
-    /// Takes the layers' textures along.
+    /// Refuses to be handed from one document to another. It follows a node there.
     void SetDocument(KNyxDocument* document) override;
 
 protected:

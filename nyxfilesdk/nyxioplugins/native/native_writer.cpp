@@ -133,7 +133,7 @@ bool KNativeWriter::Write(KNyxDocument* document, KNyxStreamOptions* options)
     bool isWritten;
     {
         KTemporaryMembers members;
-        members.AddLooseObjects(*document);
+        members.AddBelongings(*document);
         std::optional<KUnusedGeometries> unused;
         if (scene) {
             unused.emplace(*scene);

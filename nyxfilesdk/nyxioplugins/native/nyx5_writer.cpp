@@ -30,7 +30,7 @@ void WriteVersion5Scene(KRecordWriter& out)
     // What the scene gains for the time of the write.
     KNyxScene& scene = *out.GetScene();
     KTemporaryMembers members;
-    members.AddLooseObjects(scene);
+    members.AddBelongings(scene);
     if (IsExportOptionOn("Texture"))
         scene.ConnectTextures();
 

@@ -284,9 +284,6 @@ TEST_P(Nyx7Losses, KeepsTheKeysOfATakeWithoutAName)
 
 TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
 {
-    KNyxTexture* elsewhere = KNyxTexture::Create(KNyxDocument::Create(mManager, "elsewhere"), "grain");
-    for (const char* name : {"red", "green"})
-        KNyxSurfacePhong::Create(mScene, name)->GetDiffuseColor().ConnectSrcObject(elsewhere);
     KNyxSkin::Create(KNyxDocument::Create(mScene, "no scene"), "skin");
     KNyxNode* node = AddNode(mScene, "ball");
     node->LclTranslation.GetKFCurveNode(true, "Default");
@@ -316,7 +313,7 @@ TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
     mManager->GetMessageEmitter().AddListener(listener);
     Export(mScene);
     mManager->GetMessageEmitter().RemoveListener(listener);
-    EXPECT_EQ(count, 7);
+    EXPECT_EQ(count, 6);
 }
 
 TEST_P(Nyx7Losses, KeepsTheAnimatedWeightOfARenamedSource)

@@ -229,9 +229,9 @@ void MoveInto(KNyxDocument& read, KNyxObject& object, KNyxDocument& inner)
     KMemoryReserve::Checkpoint(); // without memory it may not have joined
     KNyxPropertyHandle(read.GetPropertyHandle()).DisconnectSrc(root);
     // No record can name these.
-    if (const auto* geometry = KNyxCast<KNyxGeometry>(&object)) {
-        for (int i = 0; auto* shape = geometry->GetSrcObject<KNyxShape>(i); ++i)
-            MoveInto(read, *shape, inner);
+    if (auto* geometry = KNyxCast<KNyxGeometry>(&object)) {
+        for (int i = 0; i < geometry->GetShapeCount(); ++i)
+            MoveInto(read, *geometry->GetShape(i), inner);
     }
     const auto* node = KNyxCast<KNyxNode>(&object);
     if (KNyxObject* attribute = node ? node->GetNodeAttribute() : nullptr;

@@ -1,9 +1,9 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/external_documents.h"
 
+#include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
-#include "nyxfilesdk/objects/connections/connected_objects.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -52,7 +52,7 @@ void KExternalDocuments::Bring(KNyxObject& external)
             continue;
         mBrought.push_back(object);
         waiting.push_back(object->GetReferenceTo());
-        ForEachSourceObject(*object, [&](KNyxObject& source) { waiting.push_back(&source); });
+        ForEachBelonging(*object, [&](KNyxObject& belonging) { waiting.push_back(&belonging); });
     }
 }
 

@@ -1,9 +1,12 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/temporary_members.h"
 
+#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
+#include "nyxfilesdk/animation/stacks/anim_layer.h"
+#include "nyxfilesdk/animation/stacks/twin_layers.h"
+#include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
-#include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/shading/shading_object.h"
 
 namespace nyxsdk_cm_infra
@@ -24,33 +27,56 @@ KNyxConnectionPoint* GetPoint(const KNyxObject& object)
 KTemporaryMembers::~KTemporaryMembers()
 {
     for (; !mLoans.empty(); mLoans.pop_back())
-        GetRoot(*mLoans.back().document).DisconnectSrc(GetRoot(*mLoans.back().object));
+        GetRoot(*mLoans.back().holder).DisconnectSrc(GetRoot(*mLoans.back().object));
 }
 
 bool KTemporaryMembers::Add(KNyxObject& object, KNyxDocument& document)
 {
-    mLoans.push_back({&object, &document});
     // The first document among its destinations is that of an object.
-    if (object.GetDocument())
-        return KNyxConnectionPoint::ConnectAt(GetPoint(object), 0, GetPoint(document), -1, 0);
-    return GetRoot(document).ConnectSrc(GetRoot(object), 0);
+    if (!object.GetDocument())
+        return Lend(object, document);
+    mLoans.push_back({&object, &document});
+    return KNyxConnectionPoint::ConnectAt(GetPoint(object), 0, GetPoint(document), -1, 0);
 }
 
-void KTemporaryMembers::AddLooseObjects(KNyxDocument& document)
+bool KTemporaryMembers::Lend(KNyxObject& object, KNyxObject& holder)
+{
+    mLoans.push_back({&object, &holder});
+    return GetRoot(holder).ConnectSrc(GetRoot(object), 0);
+}
+
+/// Motion is written with the layers that hold it.
+void KTemporaryMembers::AddToLayers(KNyxAnimCurveNode& node, KNyxDocument& document)
+{
+    for (KNyxAnimLayer* layer : GetLayers(node)) {
+        KNyxAnimLayer& twin =
+            FindOrCreateTwinLayer(*layer, document, [&](KNyxObject& made) { mStacks.emplace_back(&made); });
+        if (!twin.IsMember(&node))
+            Lend(node, twin);
+    }
+}
+
+void KTemporaryMembers::AddBelongings(KNyxDocument& document)
 {
     auto addWhatItNeeds = [&](const KNyxObject& object) {
         if (IsUnsaved(object))
             return;
         // It goes beside its user: some kinds are read in scenes only.
-        auto addIfLoose = [&](KNyxObject& needed) {
-            if (!needed.GetDocument() && !needed.GetClassId().Is(KNyxClassKind::eDocument))
-                Add(needed, LiesIn(object, document) ? *object.GetDocument() : document);
+        auto addIfMissing = [&](KNyxObject& needed) {
+            const KNyxDocument* home = needed.GetDocument();
+            const kNyxClassId classId = needed.GetClassId();
+            if (home == &document || classId.Is(KNyxClassKind::eDocument) ||
+                (home && (classId.Is(KNyxClassKind::eNode) || LiesIn(needed, document))))
+                return;
+            KNyxDocument& holder = LiesIn(object, document) ? *object.GetDocument() : document;
+            Add(needed, holder);
+            if (auto* curves = KNyxCast<KNyxAnimCurveNode>(&needed))
+                AddToLayers(*curves, holder);
         };
-        // What is connected into a document itself is its member.
-        ForEachSourceObject(object, addIfLoose, object.GetClassId().Is(KNyxClassKind::eDocument));
+        ForEachBelonging(object, addIfMissing);
         if (object.Is(KNyxShadingObject::ClassId)) {
             for (int i = 0; KNyxImplementation* implementation = object.GetImplementation(i); ++i)
-                addIfLoose(*implementation);
+                addIfMissing(*implementation);
         }
     };
     addWhatItNeeds(document);

@@ -1,10 +1,14 @@
 #pragma once
 
+#include "nyxfilesdk/objects/weak_pointer.h"
+
+#include <deque>
 #include <vector>
 
 namespace nyxsdk_cm_infra
 {
 
+class KNyxAnimCurveNode;
 class KNyxDocument;
 class KNyxObject;
 
@@ -20,16 +24,22 @@ public:
 
     /// From now on the object names this document as its own. False without memory.
     bool Add(KNyxObject& object, KNyxDocument& document);
-    /// Adds what belongs to no document at all but is connected into this one or into its members, however
-    /// indirectly: a texture on a property of a material, the skin of a copied mesh.
-    void AddLooseObjects(KNyxDocument& document);
+    /// Adds all belongings of the document and its members that lie in another document or in none: a mesh
+    /// that nodes of two scenes share, a texture on a property of a material, the skin of a copied mesh. But
+    /// a node that has a document stays there.
+    void AddBelongings(KNyxDocument& document);
 
 private:
     struct KLoan
     {
         KNyxObject* object;
-        KNyxDocument* document;
+        KNyxObject* holder;
     };
+
+    bool Lend(KNyxObject& object, KNyxObject& holder);
+    void AddToLayers(KNyxAnimCurveNode& node, KNyxDocument& document);
+
+    std::deque<KNyxObjectOwner<KNyxObject>> mStacks; // and layers, which were missing
     std::vector<KLoan> mLoans;
 };
 

@@ -1,0 +1,101 @@
+#include "nyxfilesdk/animation/stacks/twin_layers.h"
+
+#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
+#include "nyxfilesdk/animation/stacks/anim_layer.h"
+#include "nyxfilesdk/animation/stacks/anim_stack.h"
+#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/objects/connections/connected_objects.h"
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+using KWasMade = std::function<void(KNyxObject&)>;
+
+/// The document that holds the stacks for this one: the scene around it, or itself outside of scenes.
+KNyxDocument& GetHolderOfStacks(KNyxDocument& document)
+{
+    for (KNyxDocument* outer = &document; outer; outer = outer->GetDocument()) {
+        if (outer->GetClassId().Is(KNyxClassKind::eScene))
+            return *outer;
+    }
+    return document;
+}
+
+/// Of several with one name, the one at the same place among them.
+template <class T>
+T& FindOrCreateTwin(const T& original, const KNyxObject& holder, KNyxObject& newHolder,
+                    const KWasMade& wasMade)
+{
+    const std::string_view name = original.GetName();
+    int place = 0;
+    for (int i = 0; const T* other = holder.GetSrcObject<T>(i); ++i) {
+        if (other == &original)
+            break;
+        place += name == other->GetName();
+    }
+    for (int i = 0; T* twin = newHolder.GetSrcObject<T>(i); ++i) {
+        if (name == twin->GetName() && place-- == 0)
+            return *twin;
+    }
+    T* twin = nullptr;
+    for (; place >= 0; --place) {
+        twin = original.TypedClone(&newHolder, KNyxObject::eCloneCopy);
+        if (wasMade)
+            wasMade(*twin);
+    }
+    return *twin;
+}
+
+bool AnimatesMemberOf(const KNyxAnimCurveNode& node, const KNyxDocument& document)
+{
+    const KNyxProperty& root = node.GetRootProperty();
+    for (int i = 0, count = root.GetDstCount(); i < count; ++i) {
+        const KNyxProperty property = root.GetDst(i);
+        if (!property.IsRoot() && property.GetNyxObject() &&
+            property.GetNyxObject()->GetDocument() == &document)
+            return true;
+    }
+    return false;
+}
+
+} // namespace
+
+std::vector<KNyxAnimLayer*> GetLayers(const KNyxAnimCurveNode& node)
+{
+    std::vector<KNyxAnimLayer*> layers;
+    for (int i = 0; auto* layer = node.GetDstObject<KNyxAnimLayer>(i); ++i)
+        layers.push_back(layer);
+    return layers;
+}
+
+KNyxAnimLayer& FindOrCreateTwinLayer(KNyxAnimLayer& layer, KNyxDocument& document, const KWasMade& wasMade)
+{
+    KNyxDocument* home = layer.GetDocument();
+    KNyxDocument& newHolder = GetHolderOfStacks(document);
+    if (!home || &GetHolderOfStacks(*home) == &newHolder)
+        return layer;
+    const auto* stack = layer.GetDstObject<KNyxAnimStack>();
+    if (!stack)
+        return FindOrCreateTwin(layer, *home, newHolder, wasMade);
+    KNyxAnimStack& newStack = FindOrCreateTwin(*stack, *home, newHolder, wasMade);
+    return FindOrCreateTwin(layer, *stack, newStack, wasMade);
+}
+
+void MoveToTwinLayers(KNyxAnimCurveNode& node, KNyxDocument& document)
+{
+    if (!AnimatesMemberOf(node, document))
+        return;
+    for (KNyxAnimLayer* layer : GetLayers(node)) {
+        KNyxAnimLayer& twin = FindOrCreateTwinLayer(*layer, document);
+        if (&twin == layer)
+            continue;
+        if (!twin.IsMember(&node))
+            twin.AddMember(&node);
+        if (!AnimatesMemberOf(node, *layer->GetDocument()))
+            layer->RemoveMember(&node);
+    }
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <functional>
+#include <vector>
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxAnimCurveNode;
+class KNyxAnimLayer;
+class KNyxDocument;
+class KNyxObject;
+
+std::vector<KNyxAnimLayer*> GetLayers(const KNyxAnimCurveNode& node);
+
+/// The layer that does for a document what the given one does in its own scene: the one of the same name in
+/// the stack of the same name. Both are made when they are missing, and the function hears of each. Documents
+/// inside a scene have its layers.
+KNyxAnimLayer& FindOrCreateTwinLayer(KNyxAnimLayer& layer, KNyxDocument& document,
+                                     const std::function<void(KNyxObject&)>& wasMade = {});
+
+/// Lets a curve node that has followed what it animates into the document go on there. Its former layers keep
+/// it only for properties that have stayed.
+void MoveToTwinLayers(KNyxAnimCurveNode& node, KNyxDocument& document);
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,181 @@
+#include "nyxfilesdk/documents/belongings.h"
+
+#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
+#include "nyxfilesdk/animation/stacks/twin_layers.h"
+#include "nyxfilesdk/geometry/deformers/shape.h"
+#include "nyxfilesdk/geometry/geometry.h"
+#include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+using KVisit = std::function<void(KNyxObject&)>;
+
+template <class T>
+void VisitElement(const KNyxLayerElementTemplate<T*>* element, const KVisit& visit)
+{
+    if (!element)
+        return;
+    for (T* object : KNyxLockedArray<T* const>(element->GetDirectArray())) {
+        if (object)
+            visit(*object);
+    }
+}
+
+void VisitLayers(const KNyxLayerContainer& geometry, const KVisit& visit)
+{
+    for (int i = 0; const KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+        // Others only show what the node has.
+        if (const auto* materials = layer->GetMaterials(); materials && materials->WasGivenMaterials())
+            VisitElement(materials, visit);
+        for (int type = KNyxLayerElement::eFirstTextureChannel; type < KNyxLayerElement::eElementTypeCount;
+             ++type)
+            VisitElement(layer->GetTextures(KNyxLayerElement::ELayerElementType(type)), visit);
+    }
+}
+
+/// False when it stays, or leaves for no document.
+bool MoveAlone(KNyxObject& object, KNyxDocument* document)
+{
+    KNyxDocument* home = object.GetDocument();
+    if (document == home || (home && !object.DisconnectDstObject(home)))
+        return false;
+    if (!document || (!object.IsConnectedDstObject(document) && !object.ConnectDstObject(document)))
+        return false;
+    if (auto* curves = KNyxCast<KNyxAnimCurveNode>(&object))
+        MoveToTwinLayers(*curves, *document);
+    return true;
+}
+
+/// A long chain of belongings must not fill the stack, so they wait in a list.
+template <class Test>
+void Move(KNyxObject& object, KNyxDocument* document, Test goesAlong)
+{
+    if (!MoveAlone(object, document))
+        return;
+    std::vector<KNyxObject*> waiting;
+    auto addBelongings = [&](const KNyxObject& moved) {
+        const size_t first = waiting.size();
+        ForEachBelonging(moved, [&](KNyxObject& belonging) { waiting.push_back(&belonging); });
+        std::reverse(waiting.begin() + ptrdiff_t(first), waiting.end());
+    };
+    addBelongings(object);
+    while (!waiting.empty()) {
+        KNyxObject& next = *waiting.back();
+        waiting.pop_back();
+        if (next.GetDocument() == document || !goesAlong(next))
+            continue;
+        const bool isDocument = next.GetClassId().Is(KNyxClassKind::eDocument);
+        if (!isDocument && !MoveAlone(next, document))
+            continue;
+        next.SetDocument(document); // moves a document; others hear of it only
+        if (!isDocument)
+            addBelongings(next);
+    }
+}
+
+bool LiesIn(const KNyxDocument* inner, const KNyxDocument& outer)
+{
+    while (inner && inner != &outer)
+        inner = inner->GetDocument();
+    return inner;
+}
+
+/// The document of a user outside the one that the object lies in.
+KNyxDocument* FindUserElsewhere(const KNyxObject& object, const KNyxDocument& home)
+{
+    using enum KNyxClassKind;
+    const KNyxProperty& root = object.GetRootProperty();
+    for (int i = 0, count = root.GetDstCount(); i < count; ++i) {
+        const KNyxObject* user = root.GetDst(i).GetNyxObject();
+        const kNyxClassId classId = user ? user->GetClassId() : kNyxClassId();
+        if (!classId.Is(eNode) && !classId.Is(eNodeAttribute) && !classId.Is(eSurfaceMaterial) &&
+            !classId.Is(eTexture))
+            continue;
+        KNyxDocument* document = user->GetDocument();
+        if (document && !LiesIn(document, home))
+            return document;
+    }
+    return nullptr;
+}
+
+} // namespace
+
+void ForEachBelonging(const KNyxObject& object, const KVisit& visit)
+{
+    const kNyxClassId classId = object.GetClassId();
+    ForEachSourceObject(object, visit, classId.Is(KNyxClassKind::eDocument));
+    if (const auto* geometry = KNyxCast<KNyxLayerContainer>(&object))
+        VisitLayers(*geometry, visit);
+    if (!classId.Is(KNyxClassKind::eGeometry))
+        return;
+    auto& geometry = const_cast<KNyxGeometry&>(static_cast<const KNyxGeometry&>(object));
+    for (int i = 0, count = geometry.GetShapeCount(); i < count; ++i) {
+        if (KNyxShape* shape = geometry.GetShape(i))
+            visit(*shape);
+    }
+}
+
+bool IsNeededAtHome(const KNyxObject& object)
+{
+    const KNyxDocument* home = object.GetDocument();
+    if (!home)
+        return false;
+    if (home->GetClassId().Is(KNyxClassKind::eScene) &&
+        static_cast<const KNyxScene*>(home)->GetRootNode() == &object)
+        return true;
+    const KNyxProperty& root = object.GetRootProperty();
+    auto isNodeAtHome = [&](int index) {
+        const KNyxProperty destination = root.GetDst(index);
+        const KNyxObject* user = destination.IsRoot() ? destination.GetNyxObject() : nullptr;
+        return user && user->GetClassId().Is(KNyxClassKind::eNode) && user->GetDocument() == home;
+    };
+    // Nodes that share something mostly leave in order, the first or the last one first.
+    for (int first = 0, last = root.GetDstCount() - 1; first <= last; ++first, --last) {
+        if (isNodeAtHome(first) || isNodeAtHome(last))
+            return true;
+    }
+    return false;
+}
+
+void MoveToDocument(KNyxObject& object, KNyxDocument* document)
+{
+    const KNyxDocument* home = object.GetDocument();
+    Move(object, document, [&](const KNyxObject& belonging) {
+        // A document may be connected into what it holds, and is not drawn after that.
+        if (belonging.GetClassId().Is(KNyxClassKind::eDocument))
+            return belonging.GetDocument() == home &&
+                   !LiesIn(home, static_cast<const KNyxDocument&>(belonging));
+        return !IsNeededAtHome(belonging);
+    });
+}
+
+void HandOverMembers(KNyxDocument& document)
+{
+    using enum KNyxClassKind;
+    std::vector<std::pair<KNyxObject*, KNyxDocument*>> used;
+    for (int i = 0; KNyxObject* member = document.GetMember(i); ++i) {
+        const kNyxClassId classId = member->GetClassId();
+        if (classId.Is(eNode) || classId.Is(eDocument))
+            continue;
+        if (KNyxDocument* user = FindUserElsewhere(*member, document))
+            used.emplace_back(member, user);
+    }
+    for (const auto& [member, user] : used) {
+        if (member->GetDocument() != &document)
+            continue; // went along with another one
+        Move(*member, user, [&](const KNyxObject& belonging) {
+            const KNyxDocument* home = belonging.GetDocument();
+            return (!home || home == &document) && !belonging.GetClassId().Is(eNode) &&
+                   !belonging.GetClassId().Is(eDocument);
+        });
+    }
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <functional>
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxDocument;
+class KNyxObject;
+
+// What goes where an object goes. Whoever moves, writes or packs objects asks here.
+
+/// Calls the function with each object that is connected into this one or into one of its properties, and
+/// with what a geometry has without a connection: its shapes, and the textures and materials of its layers.
+/// Of a document only its properties count: its members are no belongings.
+void ForEachBelonging(const KNyxObject& object, const std::function<void(KNyxObject&)>& function);
+
+/// Whether the object stays in its document when something that it belongs to leaves: as the root node of the
+/// scene, or as the child, attribute or material of a node there.
+bool IsNeededAtHome(const KNyxObject& object);
+
+/// Moves the object, with its belongings unless they are needed at home. Whoever leaves for no document goes
+/// alone.
+void MoveToDocument(KNyxObject& object, KNyxDocument* document);
+
+/// Before a document ends or is emptied: what nodes, attributes, materials and textures of other documents
+/// use goes there, with all its belongings but for nodes.
+void HandOverMembers(KNyxDocument& document);
+
+} // namespace nyxsdk_cm_infra

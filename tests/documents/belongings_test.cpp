@@ -1,0 +1,190 @@
+#include "nyxfilesdk/animation/stacks/take_stacks.h"
+#include "nyxfilesdk/nyxsdk.h"
+#include "tests/nyxioplugins/document_description.h"
+#include "tests/nyxioplugins/native/nyx7_fixture.h"
+
+namespace
+{
+
+/// A group below the root with a body (mesh, skin, shape, material with a texture), its bone, and motion.
+KNyxNode* AddModel(KNyxScene& scene, const KString& name)
+{
+    KNyxSdkManager* manager = scene.GetNyxSdkManager();
+    auto addNode = [&](KNyxNode* parent, const char* part) {
+        KNyxNode* node = KNyxNode::Create(&scene, name + part);
+        parent->AddChild(node);
+        return node;
+    };
+    KNyxNode* group = addNode(scene.GetRootNode(), "");
+    KNyxNode* body = addNode(group, " body");
+    KNyxNode* bone = addNode(group, " bone");
+    bone->SetNodeAttribute(KNyxSkeleton::Create(&scene, name + " bone"));
+
+    KNyxMesh* mesh = KNyxMesh::Create(&scene, name + " body");
+    body->SetNodeAttribute(mesh);
+    mesh->InitControlPoints(3);
+    mesh->SetPolygons(std::vector{0, 1, ~2});
+    KNyxShape* shape = KNyxShape::Create(manager, name + " smile");
+    shape->InitControlPoints(3);
+    mesh->AddShape(shape, "smile");
+    KNyxSkin* skin = KNyxSkin::Create(&scene, name + " skin");
+    KNyxCluster* cluster = KNyxCluster::Create(&scene, name + " cluster");
+    mesh->AddDeformer(skin);
+    skin->AddCluster(cluster);
+    cluster->SetLink(bone);
+    cluster->AddControlPointIndex(1, 0.5);
+
+    auto* paint = KNyxSurfacePhong::Create(&scene, name + " paint");
+    body->AddMaterial(paint);
+    paint->FindProperty(KNyxSurfaceMaterial::sDiffuse)
+        .ConnectSrcObject(KNyxTexture::Create(&scene, name + " cloth"));
+
+    auto* stack = KNyxCast<KNyxAnimStack>(scene.FindSrcObject(KNyxAnimStack::ClassId, "walk"));
+    if (!stack)
+        KNyxAnimLayer::Create(stack = KNyxAnimStack::Create(&scene, "walk"), "base");
+    auto* layer = stack->GetSrcObject<KNyxAnimLayer>();
+    auto* curve = body->LclTranslation.GetCurve<KNyxAnimCurveKFCurve>(layer, "X", true);
+    curve->GetKFCurve().KeyInsert(1000);
+    return group;
+}
+
+/// What the node shows: "3 points smile bound to hero bone | hero paint hero cloth | 1 key".
+std::string Show(KNyxNode* node)
+{
+    if (!node)
+        return "no node";
+    std::string text;
+    if (KNyxMesh* mesh = node->GetMesh()) {
+        text = std::to_string(mesh->GetControlPointsCount()) + " points";
+        for (int i = 0; i < mesh->GetShapeCount(); ++i)
+            text += std::string(" ") + mesh->GetShapeName(i);
+        const auto* skin = mesh->GetSrcObject<KNyxSkin>();
+        const KNyxNode* bone = skin && skin->GetClusterCount() > 0 ? skin->GetCluster(0)->GetLink() : nullptr;
+        text += bone ? std::string(" bound to ") + bone->GetName() : "";
+    }
+    if (KNyxSurfaceMaterial* material = node->GetMaterial(0)) {
+        text += std::string(" | ") + material->GetName();
+        const auto* texture =
+            material->FindProperty(KNyxSurfaceMaterial::sDiffuse).GetSrcObject<KNyxTexture>();
+        text += texture ? std::string(" ") + texture->GetName() : "";
+    }
+    KNyxScene* scene = node->GetScene();
+    KStackTakes takes(*scene); // version 6 comes back as such
+    const KFCurve* curve = node->LclTranslation.GetKFCurve("X", "walk");
+    return text + (curve && curve->KeyGetCount() > 0 ? " | 1 key" : "");
+}
+
+constexpr const char* kBody = "3 points smile bound to hero bone | hero paint hero cloth | 1 key";
+
+} // namespace
+
+class Belongings : public Nyx7Test
+{
+protected:
+    Belongings() { mScene = KNyxScene::Create(mManager, "new"); }
+
+    /// The function's answer for a node as a file of the scene has it.
+    template <class Function>
+    auto InFile(KNyxScene* scene, const char* name, Function function)
+    {
+        Export(scene);
+        KNyxScene* copy = Import();
+        EXPECT_TRUE(mIsRead) << mError;
+        auto answer = function(copy->FindNodeByName(name));
+        copy->Destroy();
+        return answer;
+    }
+
+    static KDescription DescribeNode(KNyxNode* node)
+    {
+        KDescription description = node ? Describe(*node) : KDescription();
+        std::erase_if(description, [](const auto& entry) { return entry.first.ends_with("order of users"); });
+        return description;
+    }
+};
+INSTANTIATE_TEST_SUITE_P(Forms, Belongings, testing::Values(0, 3));
+
+TEST_P(Belongings, MergedScenesKeepAll)
+{
+    for (const bool isReversed : {false, true}) {
+        KNyxScene* scenes[] = {KNyxScene::Create(mManager, "a"), KNyxScene::Create(mManager, "b")};
+        KDescription descriptions[2], inFiles[2];
+        const char* const names[] = {"hero", "dragon"};
+        for (int i : {0, 1}) {
+            AddModel(*scenes[i], names[i]);
+            inFiles[i] = InFile(scenes[i], names[i], DescribeNode);
+            descriptions[i] = DescribeNode(scenes[i]->FindNodeByName(names[i]));
+        }
+        KNyxScene* scene = scenes[isReversed];
+        KNyxScene* other = scenes[!isReversed];
+        while (KNyxNode* node = other->GetRootNode()->GetChild(0))
+            scene->GetRootNode()->AddChild(node);
+        EXPECT_EQ(other->GetMemberCount(), 4) << "the root node, the settings and the stack with its layer";
+        other->Destroy();
+        for (int i : {0, 1}) {
+            EXPECT_EQ(FindSurprises(descriptions[i], DescribeNode(scene->FindNodeByName(names[i]))), "");
+            EXPECT_EQ(FindSurprises(inFiles[i], InFile(scene, names[i], DescribeNode)), "");
+        }
+        scene->Destroy();
+    }
+}
+
+TEST_P(Belongings, WhatTwoScenesShareIsInBothFilesAndOutlivesEither)
+{
+    for (const bool endsOld : {false, true}) {
+        KNyxScene* scene = KNyxScene::Create(mManager, "new");
+        KNyxScene* old = KNyxScene::Create(mManager, "old");
+        AddModel(*old, "hero");
+        KNyxNode* body = old->FindNodeByName("hero body");
+        KNyxNode* twin = KNyxNode::Create(old, "twin");
+        twin->SetNodeAttribute(body->GetMesh());
+        twin->AddMaterial(body->GetMaterial(0));
+        scene->GetRootNode()->AddChild(twin);
+
+        EXPECT_EQ(InFile(old, "hero body", Show), kBody);
+        EXPECT_EQ(InFile(scene, "twin", Show), "3 points smile | hero paint hero cloth");
+        (endsOld ? old : scene)->Destroy();
+        if (endsOld)
+            EXPECT_EQ(InFile(scene, "twin", Show), "3 points smile | hero paint hero cloth");
+        else
+            EXPECT_EQ(InFile(old, "hero body", Show), kBody);
+        (endsOld ? scene : old)->Destroy();
+    }
+}
+
+TEST_P(Belongings, WhatTheOldSceneNeedsStaysThere)
+{
+    const std::pair<const char*, std::function<void(KNyxScene&, KNyxNode&)>> uses[] = {
+        {"a camera that looks at the hero",
+         [](KNyxScene& old, KNyxNode& user) { user.SetTarget(old.FindNodeByName("hero")); }},
+        {"a camera that looks at the root",
+         [](KNyxScene& old, KNyxNode& user) { user.SetTarget(old.GetRootNode()); }},
+        {"a copy of the skinned mesh",
+         [](KNyxScene& old, KNyxNode& user) {
+             user.SetNodeAttribute(
+                 old.FindNodeByName("hero body")->GetMesh()->TypedClone(nullptr, KNyxObject::eCloneCopy));
+         }},
+        {"a skin that is bound to the root",
+         [](KNyxScene& old, KNyxNode& user) {
+             auto* mesh = KNyxMesh::Create(&old, "");
+             mesh->AddDeformer(KNyxSkin::Create(&old, ""));
+             mesh->GetSrcObject<KNyxSkin>()->AddCluster(KNyxCluster::Create(&old, ""));
+             mesh->GetSrcObject<KNyxSkin>()->GetCluster(0)->SetLink(old.GetRootNode());
+             user.SetNodeAttribute(mesh);
+         }},
+    };
+    for (const auto& [use, connect] : uses) {
+        SCOPED_TRACE(use);
+        KNyxScene* old = KNyxScene::Create(mManager, "old");
+        AddModel(*old, "hero");
+        KNyxNode* user = KNyxNode::Create(old, "user");
+        old->GetRootNode()->AddChild(user);
+        connect(*old, *user);
+        mScene->GetRootNode()->AddChild(user);
+        EXPECT_EQ(old->GetNodeCount(), 4);
+        EXPECT_EQ(mScene->GetNodeCount(), 2);
+        EXPECT_EQ(InFile(old, "hero body", Show), kBody);
+        user->Destroy();
+        old->Destroy();
+    }
+}
