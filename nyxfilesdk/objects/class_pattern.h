@@ -97,9 +97,11 @@ public:
             clone = T::CreateForClone(source.GetNyxSdkManager(), source.GetName(), &source);
         else if (type == T::eCloneCopy)
             clone = T::Create(source.GetNyxSdkManager(), copyName ? copyName : source.GetName());
+        KUnfinished unfinished{clone};
         if (clone && (type == T::eCloneCopy || instanceData == EInstanceData::eAssigned))
             *clone = source;
         ConnectTo(container, clone);
+        unfinished.mObject = nullptr;
         return clone;
     }
 
@@ -107,11 +109,20 @@ public:
     static T* CopyInto(KNyxObject* container, const T& source)
     {
         T* copy = T::Create(source.GetNyxSdkManager(), source.GetName());
+        KUnfinished unfinished{copy};
         ConnectTo(container, copy);
         if (copy)
             *copy = source;
+        unfinished.mObject = nullptr;
         return copy;
     }
+
+    /// Destroys a clone that can't be finished, when memory runs out on the way.
+    struct NYXSDK_API KUnfinished
+    {
+        ~KUnfinished();
+        KNyxObject* mObject; // null once it is finished
+    };
 
 private:
     static KNyxPlug* Construct(KNyxObject* object, const KNyxPlug* from);

@@ -145,6 +145,12 @@ KNyxObject* KNyxClassPattern::TypedClone(const kNyxClassId& classId, const KNyxO
     return CastOrDestroy(source.Clone(container, KNyxObject::ECloneType(cloneType)), classId);
 }
 
+KNyxClassPattern::KUnfinished::~KUnfinished()
+{
+    if (mObject)
+        mObject->Destroy();
+}
+
 void KNyxClassPattern::ConnectTo(KNyxObject* container, KNyxObject* object)
 {
     if (container)

@@ -5,6 +5,16 @@
 
 #include <gtest/gtest.h>
 
+/// The living objects of all classes.
+inline int CountObjects(const nyxsdk_cm_infra::KNyxSdkManager& manager)
+{
+    int count = 0;
+    for (auto classId = manager.GetNextNyxClass({}); classId.IsValid();
+         classId = manager.GetNextNyxClass(classId))
+        count += classId.GetInstanceRef();
+    return count;
+}
+
 /// Gives each test a manager, and objects of the plainest class.
 class ManagerTest : public testing::Test
 {

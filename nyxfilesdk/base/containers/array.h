@@ -213,6 +213,7 @@ class KArrayTemplate : public KBaseArray<KBaseArraySizeType<T>>
 
 public:
     KArrayTemplate() = default;
+    // A copy is whole, or std::bad_alloc is thrown.
     KArrayTemplate(const KArrayTemplate& other) : Base() { CopyFrom(other); }
     KArrayTemplate(KArrayTemplate&& other) noexcept { std::swap(this->mHeader, other.mHeader); }
     KArrayTemplate& operator=(const KArrayTemplate& other)
@@ -356,6 +357,8 @@ private:
         while (capacity < other.GetCount())
             capacity *= 2;
         Append(other, std::min(capacity, this->kMaxCapacity));
+        if (this->GetCount() < other.GetCount())
+            throw std::bad_alloc();
     }
 };
 

@@ -31,10 +31,12 @@ KNyxObject* KNyxNode::Clone(KNyxObject* container, ECloneType type) const
     }
     if (!clone)
         return nullptr;
+    KNyxClassPattern::KUnfinished unfinished{clone};
     // It joins its container first: its target would follow it there.
     if (container)
         container->ConnectSrcObject(clone);
     clone->DeepCopy(*this, false);
+    unfinished.mObject = nullptr;
     return clone;
 }
 
