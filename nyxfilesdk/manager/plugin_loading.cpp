@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/dynamic_library.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/manager/plugin_walk.h"
 #include "nyxfilesdk/objects/object.h"
 
 namespace nyxsdk_cm_infra
@@ -96,11 +97,11 @@ KNyxLoadingStrategy::kPluginsLoadedState KNyxLoadingStrategy::Load(KNyxPluginDat
 
     int count = 0;
     std::vector<KNyxPlugin*> failed;
-    for (KNyxPlugin& plugin : mData.mContainer->GetPlugins()) {
+    ForEachPlugin(mData.mContainer->GetPlugins(), [&](KNyxPlugin& plugin) {
         ++count;
         if (!plugin.Initialize(mData))
             failed.push_back(&plugin);
-    }
+    });
     if (count > 0)
         mState = failed.empty()               ? eAllInitialized
                  : int(failed.size()) < count ? eSomeInitialized
@@ -115,8 +116,7 @@ void KNyxLoadingStrategy::Unload()
     if (mState == eNoneInitialized)
         return;
     if (KNyxPluginContainer* container = mData.mContainer) {
-        for (KNyxPlugin& plugin : container->GetPlugins())
-            plugin.Terminate();
+        ForEachPlugin(container->GetPlugins(), [](KNyxPlugin& plugin) { plugin.Terminate(); });
         while (KNyxPlugin* plugin = container->GetPlugins().GetFirst())
             Dispose(*plugin);
     }

@@ -1,4 +1,5 @@
 #include "nyxfilesdk/manager/plugin_loading.h"
+#include "nyxfilesdk/manager/plugin_walk.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/manager/sdk_manager_impl.h"
 
@@ -53,10 +54,8 @@ bool KNyxSdkManager::EmitPluginsEvent(const knyxevents::KNyxEventBase& event)
 
 void KNyxSdkManager::ForEachPlugin(const std::function<void(KNyxPlugin&)>& visit) const
 {
-    for (size_t i = 0; i < mMember->mPluginStrategies.size(); ++i) {
-        for (KNyxPlugin& plugin : mMember->mPluginStrategies[i]->GetPlugins())
-            visit(plugin);
-    }
+    for (size_t i = 0; i < mMember->mPluginStrategies.size(); ++i)
+        nyxsdk_cm_infra::ForEachPlugin(mMember->mPluginStrategies[i]->GetPlugins(), visit);
 }
 
 KArrayTemplate<const KNyxPlugin*> KNyxSdkManager::GetPlugins() const

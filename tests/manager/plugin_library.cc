@@ -54,7 +54,14 @@ public:
     {
         gTestPluginLog.mCalls += parameters.FindProperty("Kept").Get<KString>() + " ";
     }
-    void ReadEnd(KNyxScene&) override { gTestPluginLog.mCalls += "read "; }
+    void ReadEnd(KNyxScene&) override
+    {
+        gTestPluginLog.mCalls += "read ";
+        if (!gTestPluginLog.mEndAfterRead)
+            return;
+        GetData().mContainer->Unregister(*this);
+        Destroy();
+    }
 
 private:
     void OnEvent(const KNyxObjectPropertyChanged*) { ++gTestPluginLog.mEvents; }

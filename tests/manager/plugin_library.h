@@ -16,15 +16,16 @@ struct KTestPluginLog
     int mTerminated = 0;
     int mDestroyed = 0;
     int mEvents = 0;
-    int mSeenAtEnd = 0;      // plug-ins that the manager still knew when one of them ended
-    std::string mCalls = {}; // around the writing and reading of scenes
+    int mSeenAtEnd = 0;         // plug-ins that the manager still knew when one of them ended
+    bool mEndAfterRead = false; // whether they end themselves when a scene was read
+    std::string mCalls = {};    // around the writing and reading of scenes
 };
 extern NYXSDK_API KTestPluginLog gTestPluginLog;
 
-/// The library lies beside the test program.
-inline std::string GetTestLibrary()
+/// The libraries lie beside the test program.
+inline std::string GetTestLibrary(const char* name = "nyxsdk_test_plugin.so")
 {
-    return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "nyxsdk_test_plugin.so";
+    return std::filesystem::read_symlink("/proc/self/exe").parent_path() / name;
 }
 
 /// A library that has nothing to do with plug-ins.

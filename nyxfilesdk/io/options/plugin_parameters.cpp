@@ -28,7 +28,7 @@ void KNyxWriter::PluginsWriteBegin(KNyxScene& scene)
 void KNyxWriter::PluginsWrite(KNyx& fieldFile)
 {
     mManager.ForEachPlugin([&](KNyxPlugin& plugin) {
-        const KNyxPluginDefinition& definition = plugin.GetDefinition();
+        const KNyxPluginDefinition definition = plugin.GetDefinition(); // the plug-in may end itself
         KNyxObjectOwner<KNyxObject> parameters = CreateParameters(mManager, definition.mName);
         plugin.WriteParameters(*parameters);
         fieldFile.FieldWriteBegin("PluginParameters");
