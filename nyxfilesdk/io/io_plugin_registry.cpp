@@ -12,6 +12,7 @@
 #include "nyxfilesdk/nyxioplugins/obj/obj_formats.h"
 #include "nyxfilesdk/nyxioplugins/vts/vts_reader.h"
 #include "nyxfilesdk/nyxioplugins/vts/vts_writer.h"
+#include "nyxfilesdk/platform/library.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -87,6 +88,9 @@ void Register(std::vector<Format>& formats, typename T::KCreateFunction create,
     const char* const* descriptions = ask(T::eInfoDescriptions, 0);
     if (!extensions || !descriptions)
         return;
+    // Formats are never taken out again.
+    platform::KeepLibraryOf(extensions);
+    platform::KeepLibraryOf(reinterpret_cast<const void*>(create));
     const int baseId = int(formats.size());
     for (; extensions[count]; ++count) {
         const char* const* versions = nullptr;

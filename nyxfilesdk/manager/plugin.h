@@ -23,6 +23,10 @@ namespace nyxsdk_cm_infra
 //     {
 //         container.Register(*new Remarks(library));
 //     }
+//
+// When plug-ins are unloaded, their libraries are freed, so that they can be replaced. A library that has
+// registered a class of objects, a file format or a function for bindings stays in memory until the process
+// ends: scenes may still have such objects.
 
 class KNyxPluginContainer;
 class KNyxScene;

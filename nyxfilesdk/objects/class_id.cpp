@@ -1,6 +1,7 @@
 #include "nyxfilesdk/objects/class_id.h"
 
 #include "nyxfilesdk/objects/properties/property_handle.h"
+#include "nyxfilesdk/platform/library.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -14,6 +15,9 @@ const char* FindText(const KNyxClassIdInfo* info, KString KNyxClassIdInfo::*text
         info = info->mParent;
     return info ? (info->*text).Buffer() : "";
 }
+
+/// A class is there until the process ends, and its objects may outlive the plug-in that brought it.
+void KeepCode(KNyxCreateFunction create) { platform::KeepLibraryOf(reinterpret_cast<const void*>(create)); }
 
 } // namespace
 
@@ -29,7 +33,9 @@ KNyxClassIdInfo::~KNyxClassIdInfo() = default;
 kNyxClassId::kNyxClassId(const char* className, const kNyxClassId& parent, KNyxCreateFunction create,
                          const char* fileTypeName, const char* fileSubTypeName)
     : mInfo(new KNyxClassIdInfo(className, parent.mInfo, create, fileTypeName, fileSubTypeName))
-{}
+{
+    KeepCode(create);
+}
 
 void kNyxClassId::Destroy()
 {
@@ -50,6 +56,7 @@ KNyxPlug* kNyxClassId::Create(KNyxSdkManager& manager, const char* name, const K
 
 bool kNyxClassId::Override(KNyxCreateFunction create)
 {
+    KeepCode(create);
     if (mInfo)
         mInfo->mCreate = create;
     return mInfo;
@@ -107,6 +114,7 @@ KNyxClassRegistration::KNyxClassRegistration(const char* className, kNyxClassId&
                                              KNyxCreateFunction create)
     : mClassName(className), mClassId(classId), mCreate(create), mNext(sFirst)
 {
+    platform::KeepLibraryOf(this);
     sFirst = this;
 }
 
@@ -114,6 +122,7 @@ KNyxClassRegistration::KNyxClassRegistration(const char* className, kNyxClassId&
                                              const KNyxCreateFunction* create)
     : mClassName(className), mClassId(classId), mCreateVariable(create), mNext(sFirst)
 {
+    platform::KeepLibraryOf(this);
     sFirst = this;
 }
 

@@ -97,6 +97,13 @@ private:
     KNyxClassIdInfo* mInfo = nullptr;
 };
 
+/// Who has registered a class.
+enum class KNyxClassOrigin {
+    eHost,
+    eLibrary,
+    eReader, // for objects of a class that nobody knew; the class itself takes its place
+};
+
 /// The record of a class. The manager makes it; everything else reads it through a kNyxClassId.
 class NYXSDK_API KNyxClassIdInfo
 {
@@ -117,6 +124,7 @@ public:
     int mInstanceCount = 0;
     unsigned mKinds;       // a bit for each KNyxClassKind that the class is or derives from
     KNyxCriteria mObjects; // empty until it is first asked for
+    KNyxClassOrigin mOrigin = KNyxClassOrigin::eHost;
 };
 
 inline const KNyxCriteria& kNyxClassId::GetObjects() const

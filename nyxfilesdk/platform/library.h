@@ -9,4 +9,8 @@ void* LoadLibrary(const char* path);
 void* FindSymbol(void* library, const char* name);
 bool ReleaseLibrary(void* library);
 
+/// The library with this address stays in memory until the process ends, whoever releases it. The program
+/// itself and this library need no such care.
+void KeepLibraryOf(const void* address);
+
 } // namespace nyxsdk_cm_infra::platform

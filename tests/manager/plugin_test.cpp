@@ -1,6 +1,9 @@
+#include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/manager/plugin_loading.h"
 #include "nyxfilesdk/messages/localization.h"
 #include "nyxfilesdk/messages/localization_builder.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/scene.h"
 
 #include "tests/manager/plugin_library.h"
 #include "tests/objects/manager_test.h"
@@ -19,7 +22,62 @@ protected:
     Plugins() { gTestPluginLog = {}; }
 };
 
+bool IsInMemory(const std::string& library) { return dlopen(library.c_str(), RTLD_NOW | RTLD_NOLOAD); }
+
+/// Leaves objects of a plug-in's class in two scenes, and ends everything else first.
+void OutliveAPlugin()
+{
+    KNyxSdkManager* managers[] = {KNyxSdkManager::Create(), KNyxSdkManager::Create()};
+    KNyxScene* scenes[2];
+    const std::string library = GetTestLibrary("nyxsdk_test_class.so"), other = GetTestLibrary();
+    bool isFine = managers[0]->LoadPlugin(library.c_str()) && managers[1]->LoadPlugin(other.c_str());
+    for (int i : {0, 1}) {
+        scenes[i] = KNyxScene::Create(managers[i], "");
+        auto* shelf = managers[i]->CreateClass(managers[i]->FindClass("Shelf"), "shelf");
+        isFine &= scenes[i]->GetRootNode()->AddChild(static_cast<KNyxNode*>(shelf));
+    }
+    for (KNyxSdkManager* manager : managers)
+        isFine &= manager->UnloadPlugins() && manager->GetPluginCount() == 0;
+    isFine &= IsInMemory(library) && !IsInMemory(other);
+    for (KNyxScene* scene : scenes)
+        isFine &= scene->GetRootNode()->GetChild(0)->GetTypeName() == "Shelf";
+    const KNyxIOPluginRegistry& formats = *managers[0]->GetIOPluginRegistry();
+    isFine &= formats.FindWriterIDByExtension("none") == -1 && formats.FindWriterIDByExtension("shelf") > 0;
+    for (KNyxSdkManager* manager : managers)
+        manager->Destroy();
+    std::_Exit(isFine ? 0 : 1);
+}
+
+/// Refuses a library that has a class but not what is asked for.
+void RefuseALibrary()
+{
+    KNyxSdkManager* manager = KNyxSdkManager::Create();
+    const std::string library = GetTestLibrary("nyxsdk_test_class.so");
+    int id, count;
+    manager->GetIOPluginRegistry()->RegisterReader(library.c_str(), id, count);
+    manager->Destroy();
+    std::_Exit(count == 0 && IsInMemory(library) ? 0 : 1);
+}
+
 } // namespace
+
+TEST_F(Plugins, LeaveTheirClassesAndFormatsBehind)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe"); // new processes, in which no library was loaded yet
+    EXPECT_EXIT(OutliveAPlugin(), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(RefuseALibrary(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(Plugins, MayEndThemselvesWhileTheyAreTold)
+{
+    gTestPluginLog.mEndAfterRead = true;
+    ASSERT_TRUE(mManager->LoadPlugin(GetTestLibrary().c_str()));
+    KNyxScene* scene = KNyxScene::Create(mManager, "");
+    mManager->ForEachPlugin([&](KNyxPlugin& plugin) { plugin.ReadEnd(*scene); });
+    EXPECT_EQ(gTestPluginLog.mCalls, "read read ");
+    EXPECT_EQ(gTestPluginLog.mDestroyed, 2);
+    EXPECT_EQ(mManager->GetPluginCount(), 0);
+}
 
 TEST_F(Plugins, SaysHowManyHaveStarted)
 {

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/objects/properties/property_table.h"
+#include "nyxfilesdk/platform/library.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -34,6 +35,7 @@ KMap<const char*, const KNyxBindingOperator::FunctionCreatorBase*, KCharCompare>
 
 void KNyxBindingOperator::FunctionRegistry::RegisterFunctionCreator(const FunctionCreatorBase& creator)
 {
+    platform::KeepLibraryOf(creator.GetFunctionName()); // which the map keeps
     sRegistry.Insert(creator.GetFunctionName(), &creator);
 }
 
