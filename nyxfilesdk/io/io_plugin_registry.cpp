@@ -5,6 +5,7 @@
 #include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/nyx_version.h"
 #include "nyxfilesdk/io/options/io_options.h"
+#include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/collada/reader.h"
 #include "nyxfilesdk/nyxioplugins/collada/writer.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_formats.h"
@@ -13,6 +14,8 @@
 #include "nyxfilesdk/nyxioplugins/vts/vts_reader.h"
 #include "nyxfilesdk/nyxioplugins/vts/vts_writer.h"
 #include "nyxfilesdk/platform/library.h"
+
+#include <set>
 
 namespace nyxsdk_cm_infra
 {
@@ -73,6 +76,25 @@ void FillSettings(const std::vector<Format>& formats, KNyxIOSettings& settings)
     }
 }
 
+/// Gives the settings that all managers share the options of a format. They have them once: another manager
+/// that registers the format must not set the user's choices back.
+void AddToSharedSettings(KNyxReader::KFillSettingsFunction fillSettings)
+{
+    struct KKnown
+    {
+        uint64_t settings = 0;
+        std::set<KNyxReader::KFillSettingsFunction> functions;
+    };
+    static auto& known = *new KKnown;
+    if (!fillSettings || !KNyxIOSettings::IsIOSettingsAllocated())
+        return;
+    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    if (known.settings != settings.GetUniqueID())
+        known = {settings.GetUniqueID(), {}};
+    if (known.functions.insert(fillSettings).second)
+        fillSettings(settings);
+}
+
 template <class T, class Format>
 void Register(std::vector<Format>& formats, typename T::KCreateFunction create,
               typename T::KInfoFunction info, typename T::KFillSettingsFunction fillSettings, int& firstId,
@@ -100,8 +122,10 @@ void Register(std::vector<Format>& formats, typename T::KCreateFunction create,
         formats.push_back({extensions[count], descriptions[count], versions, create, fillSettings, baseId,
                            isNyx && *isNyx, false});
     }
-    if (count > 0)
-        firstId = baseId;
+    if (count == 0)
+        return;
+    firstId = baseId;
+    AddToSharedSettings(fillSettings);
 }
 
 template <class T, class Format>

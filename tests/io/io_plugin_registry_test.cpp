@@ -2,6 +2,7 @@
 #include "nyxfilesdk/fileio/fields/field_header.h"
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/importer.h"
+#include "nyxfilesdk/io/options/io_settings.h"
 #include "tests/io/host_format.h"
 #include "tests/manager/plugin_library.h"
 #include "tests/objects/manager_test.h"
@@ -45,6 +46,28 @@ TEST_F(IOPluginRegistry, NumbersTheFormatsOfTheLibrary)
         EXPECT_EQ(registry.DetectFileFormat(row.name, id), row.isKnown);
         EXPECT_EQ(id, row.id);
     }
+}
+
+TEST_F(IOPluginRegistry, AddsTheOptionsOfAHostsFormatOnce)
+{
+    constexpr const char *kQuality = "Import|AdvOptGrp|Quality", *kWeld = "Import|AdvOptGrp|Dxf|WeldVertices";
+    const auto addOptions = [](KNyxIOSettings& settings) {
+        const int quality = 5;
+        settings.AddProperty(settings.GetProperty("Import|AdvOptGrp"), "Quality", DTInteger, "", &quality,
+                             eInteger);
+    };
+    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    settings.SetBoolProp(kWeld, false);
+    KNyxSdkManager* other = KNyxSdkManager::Create();
+    for (auto [manager, quality] : {std::pair(mManager, 5), {other, 7}}) {
+        int id, count;
+        manager->GetIOPluginRegistry()->RegisterReader(host_format::CreateReader, host_format::GetInfo, id,
+                                                       count, addOptions);
+        EXPECT_EQ(settings.GetIntProp(kQuality, 0), quality);
+        settings.SetIntProp(kQuality, 7);
+        EXPECT_FALSE(settings.GetBoolProp(kWeld, true)) << "the user's own stay";
+    }
+    other->Destroy();
 }
 
 TEST_F(IOPluginRegistry, TakesFormatsOfHosts)
