@@ -13,6 +13,7 @@
 #include "nyxfilesdk/scene/scene.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace nyxsdk_cm_infra
 {
@@ -30,7 +31,7 @@ KString GetFileName(const KNyxDocument& document)
 
 KNyxExternalDocRefListener::KNyxExternalDocRefListener(KNyxSdkManager& manager,
                                                        const KString& documentFilePath)
-    : mData{manager, documentFilePath, {}, {}, {}}
+    : mData{manager, documentFilePath, {}, {}, {}, {}}
 {}
 
 void KNyxExternalDocRefListener::HandleEvent(const KNyxEventReferencedDocument* event)
@@ -153,6 +154,7 @@ KNyxDocument* KNyxExternalDocRefListener::LoadDocument(KNyxObject* parent, const
     if (KNyxDocumentInfo* info = document->GetDocumentInfo())
         info->DocumentUrl.Set(nyxURI(fileName));
     mData.mLoadedFiles[GetFileName(*document)] = GetFileLastDate(fileName);
+    mData.mLoadedDocuments.push_back(document);
     if (auto* library = KNyxCast<KNyxLibrary>(document)) {
         mData.mManager.GetXRefManager().AddXRefProject(library);
         if (library->IsSystemLibrary())
@@ -172,14 +174,11 @@ bool KNyxExternalDocRefListener::AreAllExternalDocumentsStillValid() const
 
 void KNyxExternalDocRefListener::UnloadExternalDocuments()
 {
-    std::vector<KNyxWeakPointer<KNyxDocument>> documents;
-    for (int i = 0; i < KNyxGetManagerSrcCount<KNyxDocument>(&mData.mManager); ++i) {
-        KNyxDocument* document = KNyxGetManagerSrc<KNyxDocument>(&mData.mManager, i);
-        if (mData.mLoadedFiles.contains(GetFileName(*document)))
-            documents.push_back(document);
+    const auto documents = std::exchange(mData.mLoadedDocuments, {}); // some may have ended already
+    for (KNyxDocument* document : documents) {
+        if (document)
+            mData.mManager.GetXRefManager().RemoveXRefProject(document->GetName());
     }
-    for (KNyxDocument* document : documents)
-        mData.mManager.GetXRefManager().RemoveXRefProject(document->GetName());
     for (KNyxDocument* document : documents) {
         if (document) // some have ended with their parents
             document->Destroy(true);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/io/io_events.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 
 #include <map>
 #include <set>
@@ -19,7 +20,8 @@ struct KNyxExternalDocRefListenerData
     KString mDocumentFilePath;
     std::set<KNyxExternalDocumentInfo> mDanglingLibraries; // whose parent is not there yet
     std::map<KString, long> mLoadedFiles;                  // and the date that each had then
-    std::vector<KString> mFilesBeingLoaded;                // each for the one before it
+    std::vector<KNyxWeakPointer<KNyxDocument>> mLoadedDocuments;
+    std::vector<KString> mFilesBeingLoaded; // each for the one before it
     bool mWereAllValid = true;
 };
 
@@ -44,7 +46,7 @@ public:
     virtual bool AreAllExternalDocumentsStillValid() const;
     /// Whether all were when the last reference to each was met.
     virtual bool WereAllExternalDocumentsValid() const { return mData.mWereAllValid; }
-    /// Destroys the documents that were loaded.
+    /// Destroys the documents that the listener has loaded, and no others.
     virtual void UnloadExternalDocuments();
     /// Loads the document, unless the manager has one of that name in that place. A document whose parent is
     /// missing waits for it.

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/messages/message.h"
 #include "tests/io/host_format.h"
 #include "tests/manager/plugin_library.h"
@@ -80,6 +81,24 @@ TEST_F(ExternalDocListener, LoadsEachDocumentOnce)
     mListener.UnloadExternalDocuments();
     EXPECT_EQ(GetDocuments(), "scene ");
     EXPECT_EQ(mManager->GetXRefManager().GetXRefProjectCount(), 1) << "the media folder of the last import";
+}
+
+TEST_F(ExternalDocListener, LeavesTheUsersDocumentsOpen)
+{
+    Refer("", "Chairs", "chairs.hst");
+    // The user has opened the same file, and goes on under another name.
+    KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+    importer->SetFileFormat(mManager->GetIOPluginRegistry()->FindReaderIDByExtension("hst"));
+    KNyxLibrary* own = KNyxLibrary::Create(mManager, "");
+    ASSERT_TRUE(importer->Initialize((mFolder / "chairs.hst").c_str()) && importer->Import(own));
+    own->SetName("My chairs");
+    KNyxWeakPointer<KNyxLibrary> left(own);
+
+    Refer("", "Rooms", "rooms.hst");
+    KNyxGetManagerSrc<KNyxDocument>(mManager, KNyxGetManagerSrcCount<KNyxDocument>(mManager) - 1)->Destroy();
+    mListener.UnloadExternalDocuments();
+    ASSERT_TRUE(left);
+    EXPECT_EQ(GetDocuments(), "scene My chairs ");
 }
 
 TEST_F(ExternalDocListener, LoadsWhatLoadedFilesReferTo)
