@@ -26,7 +26,7 @@ void DeleteIfListed(List& handlers, const KNyxEventHandler* wanted)
     }
 }
 
-/// Marks how far a walk over an emitter's handlers has come, whichever of them end meanwhile.
+/// Marks a place in a walk over an emitter's handlers, whichever of them end meanwhile.
 class Bookmark : public KNyxEventHandler
 {
 public:
@@ -77,8 +77,9 @@ void KNyxEmitter::Dispatch(const KNyxEventBase& event) const
 {
     knyxmp::KNyxMutexHelper lock(mHandlers->mMutex);
     const auto& handlers = mHandlers->mList;
-    Bookmark reached;
-    for (KNyxEventHandler* next = handlers.GetFirst(); next; next = handlers.GetNext(reached)) {
+    Bookmark reached, end; // handlers that come meanwhile stand behind the end
+    mHandlers->mList.Add(end);
+    for (KNyxEventHandler* next = handlers.GetFirst(); next != &end; next = handlers.GetNext(reached)) {
         mHandlers->mList.MoveBehind(reached, *next);
         if (next->GetHandledTypeId() == event.GetTypeId())
             next->Dispatch(event);

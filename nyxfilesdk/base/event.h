@@ -143,7 +143,7 @@ public:
     void RemoveListener(KNyxEventHandler& handler);
 
     /// Calls the handlers of the event's class in the order of their binding. Handlers may send further
-    /// events and end any binding, but not the emitter.
+    /// events, bind and end any binding, but not end the emitter. New bindings get the next event.
     template <class T>
     void Emit(const T& event) const
     {

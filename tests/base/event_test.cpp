@@ -96,6 +96,25 @@ TEST(Event, HandlersMayEndBindingsAndSendEvents)
     EXPECT_EQ(Sent(emitter, Closed()), "ad");
 }
 
+TEST(Event, ReachesTheBindingsThatWereThereWhenItWasSent)
+{
+    KNyxEmitter emitter;
+    Listener a('A'), b('B');
+    KNyxEventHandler* handler = a.Bind(emitter, &Listener::OnClosed);
+    b.Bind(emitter, &Listener::OnClosed);
+    int count = 0;
+    a.mThen = [&] {
+        if (++count > 5) // else the test would never end
+            return;
+        a.Unbind(handler);
+        handler = a.Bind(emitter, &Listener::OnClosed);
+        if (count == 1)
+            emitter.Emit(Closed()); // a new event reaches the new binding
+    };
+    EXPECT_EQ(Sent(emitter, Closed()), "abab");
+    EXPECT_EQ(Sent(emitter, Closed()), "ba");
+}
+
 TEST(Event, BindingsEndWithEitherSide)
 {
     auto emitter = std::make_unique<KNyxEmitter>();
