@@ -156,8 +156,8 @@ void KNyxUserNotification::CloseLog()
 {
     if (!mLogFile)
         return;
-    if (mEmitter)
-        mEmitter->RemoveListener(*mLogFile);
+    // It hangs there, wherever the host has the messages go.
+    mManager->GetMessageEmitter().RemoveListener(*mLogFile);
     mEmitter = nullptr;
     mLogFile.reset();
 }

@@ -163,7 +163,7 @@ private:
     KNyxSdkManager* mManager;
     KString mLogFileName;
     KString mDescription;
-    KNyxMessageEmitter* mEmitter = nullptr; // the manager's
+    KNyxMessageEmitter* mEmitter = nullptr; // of the log; the manager's, unless the host has set another
     std::unique_ptr<KNyxLogFile> mLogFile;
     bool mIsInitialised = false;
     std::deque<KStoredEntry> mEntries;

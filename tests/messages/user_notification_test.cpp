@@ -170,11 +170,16 @@ TEST_F(UserNotification, IsWalkedByClass)
 
 TEST_F(UserNotification, LeavesTheEmitterWhenItIsDeleted)
 {
-    auto* notification = new HostNotification(mManager, mFolder / "");
-    notification->InitAccumulator();
-    delete notification;
-    mManager->GetMessageEmitter().LogMessage(KNyxLogMsg::CreateInfoLogMsg("still works"));
-    EXPECT_EQ(mManager->GetMessageEmitter().GetListenerCount(), 1);
+    KNyxMessageEmitter& emitter = mManager->GetMessageEmitter();
+    KNyxMessageEmitter own; // a host may have the messages go elsewhere
+    for (KNyxMessageEmitter* target : {&emitter, &own, (KNyxMessageEmitter*)nullptr}) {
+        auto* notification = new HostNotification(mManager, mFolder / "");
+        notification->InitAccumulator();
+        notification->SetLogMessageEmitter(target);
+        delete notification;
+        ASSERT_EQ(emitter.GetListenerCount(), 1);
+        emitter.LogMessage(KNyxLogMsg::CreateInfoLogMsg("still works"));
+    }
 
     // Others may have prepared a link where the log would go.
     std::filesystem::remove(mFolder / "sub/host.log");
