@@ -26,6 +26,18 @@ namespace nyxsdk_cm_infra
 
 NYX_REGISTER_CLASS(KNyxImporter)
 
+namespace
+{
+
+/// Opens the stream or, without one, the file of that name.
+bool OpenWith(KNyxReader& reader, KFile* stream, KString& name, int flags)
+{
+    return stream ? reader.FileOpen(stream)
+                  : reader.FileOpen(name.Buffer(), KNyxReader::EFileOpenSpecialFlags(flags));
+}
+
+} // namespace
+
 struct KNyxImporter::KState
 {
     /// What ends when the file is closed.
@@ -38,6 +50,7 @@ struct KNyxImporter::KState
         KNyxAxisSystem axisSystem = KNyxAxisSystem::ZarnYUp;
         KNyxSystemUnit systemUnit = KNyxSystemUnit::cm;
         KNyxStatistics statistics;
+        bool wasRead = false;
 
         // Taken from options for the import
         bool hasOptionsInfo = false;
@@ -165,9 +178,7 @@ bool KNyxImporter::FileOpen(KFile* stream)
     }
 
     KNyxReader& reader = *file.reader;
-    if (!(stream
-              ? reader.FileOpen(stream)
-              : reader.FileOpen(mFileName.Buffer(), KNyxReader::EFileOpenSpecialFlags(mState->openFlags)))) {
+    if (!OpenWith(reader, stream, mFileName, mState->openFlags)) {
         Fail(KNyxIOErrors::FromReaderOpen(reader.GetLastErrorID()), reader.GetLastErrorString());
         FileClose();
         return false;
@@ -324,14 +335,21 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
     if (!mState->file->reader && !FileOpen(nullptr))
         return false;
     KState::KOpenFile& file = *mState->file;
+    KNyxReader& reader = *file.reader;
+    // Some readers close their file after each read. Others never say that they have one open.
+    if (file.wasRead && !reader.IsFileOpen() &&
+        !OpenWith(reader, file.stream.get(), mFileName, mState->openFlags))
+        return Fail(KNyxIOErrors::FromReaderOpen(reader.GetLastErrorID()), reader.GetLastErrorString());
 
     KNyxObjectOwner<KNyxStreamOptions> ownOptions;
-    if (!options && IsNYX()) {
-        if (file.hasOptionsInfo)
+    if (!options) {
+        if (!IsNYX())
+            ownOptions.Reset(reader.GetReadOptions(true)); // most formats have none
+        else if (file.hasOptionsInfo)
             ownOptions.Reset(KNyxStreamOptionsNyxReader::Create(GetNyxSdkManager(), ""));
         else
             ownOptions.Reset(ReadOptions(eParseFile));
-        if (!ownOptions)
+        if (!ownOptions && IsNYX())
             return false;
         options = ownOptions;
     }
@@ -342,10 +360,10 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
         for (const KNyxTakeInfo& take : file.takes)
             native->AddTakeInfo(take);
     }
-    if (ownOptions)
+    if (ownOptions && IsNYX())
         file.hasOptionsInfo = true;
 
-    KNyxReader& reader = *file.reader;
+    file.wasRead = true;
     const bool isRead = reader.Read(document, options);
     if (document) {
         TakeMediaFolder(*document, resolver);

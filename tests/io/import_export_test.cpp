@@ -164,6 +164,76 @@ TEST_F(ImportExport, ReadsAStreamThroughAFileThatGoesAgain)
     EXPECT_EQ(host_format::Reader::sLastFile, mFolder / "file.nyx");
 }
 
+TEST_F(ImportExport, ReadsAFileOfAnyFormatTwice)
+{
+    KNyxScene* scene = KNyxScene::Create(mManager, "scene");
+    KNyxMesh* mesh = KNyxMesh::Create(scene, "mesh");
+    mesh->InitControlPoints(3);
+    mesh->SetControlPointAt({1, 0, 0}, 1);
+    mesh->SetControlPointAt({0, 1, 0}, 2);
+    mesh->BeginPolygon();
+    for (int i : {0, 1, 2})
+        mesh->AddPolygon(i);
+    mesh->EndPolygon();
+    KNyxNode* node = KNyxNode::Create(scene, "node");
+    node->AddNodeAttribute(mesh);
+    scene->GetRootNode()->AddChild(node);
+
+    const KNyxIOPluginRegistry& registry = *mManager->GetIOPluginRegistry();
+    for (int format = 0; format < kHostWriter; ++format) {
+        const KString extension = registry.GetWriterFormatExtension(format);
+        const KString name = KString((mFolder / "twice.").c_str()) + extension;
+        SCOPED_TRACE(registry.GetWriterFormatDescription(format));
+        mExporter->SetFileFormat(format);
+        ASSERT_TRUE(mExporter->Initialize(name) && mExporter->Export(scene));
+        mImporter->SetFileFormat(registry.FindReaderIDByExtension(extension));
+        for (bool isStream : {false, true}) {
+            auto* stream = isStream ? new KFile : nullptr;
+            ASSERT_TRUE(stream ? stream->Open(name, "rb") && mImporter->Initialize(stream)
+                               : mImporter->Initialize(name));
+            int counts[2] = {};
+            for (int& count : counts) {
+                KNyxScene* read = KNyxScene::Create(mManager, "");
+                EXPECT_TRUE(mImporter->Import(read)) << mImporter->GetLastErrorString();
+                count = read->GetRootNode()->GetChildCount(true);
+            }
+            EXPECT_GT(counts[0], 0);
+            EXPECT_EQ(counts[0], counts[1]);
+        }
+    }
+}
+
+TEST_F(ImportExport, GivesAHostsReaderItsOptions)
+{
+    struct Reader : host_format::Reader
+    {
+        using host_format::Reader::Reader;
+        KNyxStreamOptions* GetReadOptions(bool) override
+        {
+            return KNyxStreamOptions::Create(&mManager, "own");
+        }
+        bool Read(KNyxDocument* document, KNyxStreamOptions* options) override
+        {
+            document->SetName(options ? options->GetName() : "none");
+            return true;
+        }
+    };
+    const auto create = [](KNyxSdkManager& manager, KNyxImporter&, int subId, int id) -> KNyxReader* {
+        return new Reader(manager, subId, id);
+    };
+    int id, count;
+    mManager->GetIOPluginRegistry()->RegisterReader(create, host_format::GetInfo, id, count);
+    mImporter->SetFileFormat(id);
+    ASSERT_TRUE(mImporter->Initialize(Store("House")));
+    KNyxStreamOptions* given = KNyxStreamOptions::Create(mManager, "given");
+    const int before = CountObjects(*mManager);
+    for (auto [options, name] : {std::pair((KNyxStreamOptions*)nullptr, "own"), {given, "given"}}) {
+        EXPECT_TRUE(mImporter->Import(mDocument, options));
+        EXPECT_STREQ(mDocument->GetName(), name);
+    }
+    EXPECT_EQ(CountObjects(*mManager), before);
+}
+
 TEST_F(ImportExport, WritesADocument)
 {
     mExporter->SetFileFormat(kHostWriter);
