@@ -2,6 +2,8 @@
 #include "nyxfilesdk/scene/nodes/node_data.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 
+#include <optional>
+
 // The pivot sets and limits of nodes, and what carries them over from properties and back.
 
 namespace nyxsdk_cm_infra
@@ -138,6 +140,130 @@ void SetLimitsFromProperties(KNyxNode& node)
                                  IsOn(node, row.maxSwitches[2]));
         limits.SetLimitMin((node.*row.min).Get());
         limits.SetLimitMax((node.*row.max).Get());
+    }
+}
+
+/// What a node holds for its properties of pivots and limits.
+struct KHeldValues
+{
+    struct KLimit
+    {
+        bool active, isMinOn[3], isMaxOn[3];
+        KNyxVector4 min, max;
+    };
+
+    explicit KHeldValues(const KNyxNode& node)
+        : pivots(KNyxNodeData::Of(node).GetPivots(KNyxNode::eSourceSet))
+    {
+        const KNyxNodeLimits& all = KNyxNodeData::GetTransform(node).mLimits;
+        for (size_t i = 0; i < std::size(kLimits); ++i) {
+            const KNyxLimits& stored = all.*kLimits[i].limits;
+            KLimit& limit = limits[i];
+            limit.active = (all.*kLimits[i].getActive)();
+            stored.GetLimitMinActive(limit.isMinOn[0], limit.isMinOn[1], limit.isMinOn[2]);
+            stored.GetLimitMaxActive(limit.isMaxOn[0], limit.isMaxOn[1], limit.isMaxOn[2]);
+            limit.min = stored.GetLimitMin();
+            limit.max = stored.GetLimitMax();
+        }
+    }
+
+    void Store(KNyxNode& node) const
+    {
+        EditPivots(node, KNyxNode::eSourceSet) = pivots;
+        KNyxNodeData::Edit(node).mPivots[KNyxNode::eDestinationSet] = nullptr;
+        node.PivotSetToQZTransform(KNyxNode::eSourceSet);
+        KNyxNodeLimits& all = node.GetLimits();
+        for (size_t i = 0; i < std::size(kLimits); ++i) {
+            KNyxLimits& stored = all.*kLimits[i].limits;
+            const KLimit& limit = limits[i];
+            (all.*kLimits[i].setActive)(limit.active);
+            stored.SetLimitMinActive(limit.isMinOn[0], limit.isMinOn[1], limit.isMinOn[2]);
+            stored.SetLimitMaxActive(limit.isMaxOn[0], limit.isMaxOn[1], limit.isMaxOn[2]);
+            stored.SetLimitMin(limit.min);
+            stored.SetLimitMax(limit.max);
+        }
+    }
+
+    /// Calls visit with each property of the node and a function that finds its value in such a record.
+    template <class Visit>
+    static void ForEach(const KNyxNode& node, Visit visit)
+    {
+        for (int i = 0; i < kPivotCount; ++i)
+            visit(
+                node.*kPivots[i].property, [i](auto& held) -> auto& { return held.pivots.mVectors[i]; });
+        visit(
+            node.RotationOrder, [](auto& held) -> auto& { return held.pivots.mRotationOrder; });
+        visit(
+            node.RotationSpaceForLimitOnly,
+            [](auto& held) -> auto& { return held.pivots.mRotationSpaceForLimitOnly; });
+        visit(
+            node.QuaternionInterpolate, [](auto& held) -> auto& { return held.pivots.mUseQuaternion; });
+        for (size_t i = 0; i < std::size(kLimits); ++i) {
+            const KLimitRow& row = kLimits[i];
+            visit(
+                node.*row.active, [i](auto& held) -> auto& { return held.limits[i].active; });
+            for (int axis = 0; axis < 3; ++axis) {
+                visit(
+                    node.*row.minSwitches[axis], [=](auto& held) -> auto& {
+                        return held.limits[i].isMinOn[axis];
+                    });
+                visit(
+                    node.*row.maxSwitches[axis], [=](auto& held) -> auto& {
+                        return held.limits[i].isMaxOn[axis];
+                    });
+            }
+            visit(
+                node.*row.min, [i](auto& held) -> auto& { return held.limits[i].min; });
+            visit(
+                node.*row.max, [i](auto& held) -> auto& { return held.limits[i].max; });
+        }
+    }
+
+    KNyxNodePivot pivots;
+    KLimit limits[std::size(kLimits)];
+};
+
+void TakeQuaternionsOver(KNyxNode& node)
+{
+    for (int i = 0; node.QuaternionInterpolate.Get() && i < node.GetTakeNodeCount(); ++i) {
+        KFCurveNode* channel = node.GetTakeNode(i)->FindChannel(node.LclRotation);
+        if (KFCurveNode* rotation = FindTransformChannel(channel, "R"))
+            rotation->SetUseQuaternion(true);
+    }
+}
+
+/// Has the instances of a node, and theirs, follow it in what they inherit, as far as they stood as it did.
+void ServeInstances(const KNyxNode& original, const KHeldValues& before)
+{
+    struct KChange
+    {
+        const KNyxNode* node;
+        KHeldValues before, after;
+    };
+    std::vector<KChange> changes{{&original, before, KHeldValues(original)}};
+    while (!changes.empty()) {
+        const KChange change = std::move(changes.back());
+        changes.pop_back();
+        for (int i = 0; i < change.node->GetReferencedByCount(); ++i) {
+            auto* instance = KNyxCast<KNyxNode>(change.node->GetReferencedBy(i));
+            if (!instance)
+                continue;
+            const KHeldValues held(*instance);
+            KHeldValues followed = held;
+            bool isChanged = false;
+            KHeldValues::ForEach(*instance, [&](const KNyxProperty& property, auto find) {
+                if (property.GetValueInheritType() != eInherit || find(held) != find(change.before) ||
+                    find(held) == find(change.after))
+                    return;
+                find(followed) = find(change.after);
+                isChanged = true;
+            });
+            if (!isChanged)
+                continue;
+            followed.Store(*instance);
+            TakeQuaternionsOver(*instance);
+            changes.push_back({instance, held, followed});
+        }
     }
 }
 
@@ -326,6 +452,9 @@ void KNyxNode::SetTransformationInheritType(ETransformInheritType type)
 
 void KNyxNode::UpdatePivotsAndLimitsFromProperties()
 {
+    std::optional<KHeldValues> before;
+    if (GetReferencedByCount() > 0)
+        before.emplace(*this);
     if (!HasDefaultPivots(*this)) {
         for (int i = 0; i < kPivotCount; ++i)
             SetPivot(eSourceSet, EPivot(i), (this->*kPivots[i].property).Get());
@@ -340,11 +469,9 @@ void KNyxNode::UpdatePivotsAndLimitsFromProperties()
     else
         SetLimitsFromProperties(*this);
 
-    for (int i = 0; QuaternionInterpolate.Get() && i < GetTakeNodeCount(); ++i) {
-        KFCurveNode* channel = GetTakeNode(i)->FindChannel(LclRotation);
-        if (KFCurveNode* rotation = FindTransformChannel(channel, "R"))
-            rotation->SetUseQuaternion(true);
-    }
+    TakeQuaternionsOver(*this);
+    if (before)
+        ServeInstances(*this, *before);
 }
 
 void KNyxNode::UpdatePropertiesFromPivotsAndLimits()
@@ -371,7 +498,13 @@ void KNyxNode::UpdatePropertiesFromPivotsAndLimits()
         (this->*row.active).Set((all.*row.getActive)());
         limits.GetLimitMinActive(isOn[0], isOn[1], isOn[2]);
         set(row.minSwitches, isOn);
-        SetVector(this->*row.min, limits.GetLimitMin());
+        // A new node's minimum of the scaling is 1, but the property's is 0.
+        const KNyxVector4 min = limits.GetLimitMin();
+        const bool isUnset = !isOn[0] && !isOn[1] && !isOn[2] &&
+                             min == (kNewTransform.mLimits.*row.limits).GetLimitMin() &&
+                             (this->*row.min).Get() == nyxVectorTemplate3<double>(0);
+        if (!isUnset)
+            SetVector(this->*row.min, min);
         limits.GetLimitMaxActive(isOn[0], isOn[1], isOn[2]);
         set(row.maxSwitches, isOn);
         SetVector(this->*row.max, limits.GetLimitMax());

@@ -61,6 +61,55 @@ TEST_F(Pivots, AreCarriedFromPropertiesAndBack)
     EXPECT_FALSE(node->TranslationMinX.Get() || node->RotationMaxZ.Get() || node->ScalingMaxY.Get());
 }
 
+TEST_F(Pivots, OfInstancesFollowTheirOriginals)
+{
+    KNyxNode* original = Make("original");
+    auto instantiate = [](KNyxNode* node) { return node->TypedClone(nullptr, KNyxObject::eCloneInstance); };
+    KNyxNode* instance = instantiate(original);
+    KNyxNode* next = instantiate(instance);
+    KNyxNode* free = instantiate(original); // the host has turned it by itself
+    free->SetPreRotation(kSource, {5, 0, 0});
+    KNyxNode* partly = instantiate(original);
+    partly->RotationPivot.Set({1, 2, 3});
+    partly->UpdatePivotsAndLimitsFromProperties();
+
+    original->PreRotation.Set({90, 0, 0});
+    original->RotationPivot.Set({7, 7, 7});
+    original->RotationOrder.Set(eEulerZYX);
+    original->ScalingMaxX.Set(true);
+    original->UpdatePivotsAndLimitsFromProperties();
+    const struct
+    {
+        KNyxNode* node;
+        KNyxVector4 rotation, pivot;
+    } cases[] = {
+        {instance, {90, 0, 0}, {7, 7, 7}},
+        {next, {90, 0, 0}, {7, 7, 7}},
+        {free, {5, 0, 0}, {7, 7, 7}},
+        {partly, {90, 0, 0}, {1, 2, 3}},
+    };
+    for (const auto& [node, rotation, pivot] : cases) {
+        SCOPED_TRACE(node->GetUniqueID());
+        EXPECT_EQ(node->GetPreRotation(kSource), rotation);
+        EXPECT_EQ(node->GetRotationPivot(kSource), pivot);
+        ERotationOrder order;
+        node->GetRotationOrder(kSource, order);
+        EXPECT_EQ(order, eEulerZYX);
+        bool isOn[3];
+        node->GetLimits().mScalingLimits.GetLimitMaxActive(isOn[0], isOn[1], isOn[2]);
+        EXPECT_TRUE(isOn[0] && !isOn[1]);
+
+        // As a save does it. Only what the host has set itself becomes the node's own.
+        node->UpdatePropertiesFromPivotsAndLimits();
+        EXPECT_EQ(node->PreRotation.GetValueInheritType(), node == free ? eOverride : eInherit);
+        EXPECT_EQ(node->RotationPivot.GetValueInheritType(), node == partly ? eOverride : eInherit);
+        for (KNyxInheritType type :
+             {node->RotationOrder.GetValueInheritType(), node->ScalingMaxX.GetValueInheritType(),
+              node->ScalingMin.GetValueInheritType(), node->ScalingMax.GetValueInheritType()})
+            EXPECT_EQ(type, eInherit);
+    }
+}
+
 TEST_F(Pivots, StayWhenThePropertiesSayNothing)
 {
     KNyxNode* node = Make("node");
