@@ -6,6 +6,7 @@
 #include "nyxfilesdk/objects/object.h"
 #include "nyxfilesdk/objects/values/date_time.h"
 #include "nyxfilesdk/objects/values/uri.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 
 #include <cstring>
 
@@ -38,7 +39,7 @@ bool CopyCompound(const KNyxProperty& target, const KNyxProperty& source)
 }
 
 /// Makes or ends a connection. The owners of both ends are asked before and told before and after, the
-/// source's owner first.
+/// source's owner first. One that hears of it may end itself, and then nobody is told any more.
 template <class Change>
 bool ChangeConnection(eNyxConnectEventType request, eNyxConnectEventDirection direction, KNyxProperty source,
                       KNyxProperty destination, Change change)
@@ -46,18 +47,23 @@ bool ChangeConnection(eNyxConnectEventType request, eNyxConnectEventDirection di
     if (!source.IsValid() || !destination.IsValid())
         return false;
 
+    KNyxObject* const owners[] = {source.GetNyxObject(), destination.GetNyxObject()};
+    // An object that is ending already has no weak pointers, and stays until its connections are gone.
+    const KNyxWeakPointer<KNyxObject> watched[] = {owners[0], owners[1]};
+    const bool isWatched[] = {watched[0] != nullptr, watched[1] != nullptr};
+    auto areThere = [&] { return (watched[0] || !isWatched[0]) && (watched[1] || !isWatched[1]); };
     auto send = [&](int step) {
         KNyxConnectEvent event(eNyxConnectEventType(request + step), direction, &source, &destination);
-        for (const KNyxProperty* end : {&source, &destination}) {
-            KNyxObject* owner = end->GetNyxObject();
-            if (owner && !owner->ConnecNotify(event) && step == 0)
+        for (KNyxObject* owner : owners) {
+            const bool isAgreed = !owner || owner->ConnecNotify(event);
+            if (!areThere() || (!isAgreed && step == 0))
                 return false;
         }
         return true;
     };
-    if (!send(0))
-        return false;
-    send(1);
+    // The connections of an object end with it.
+    if (!send(0) || !send(1))
+        return !areThere() && request == eDisconnectRequest;
     bool done = change();
     send(2);
     return done;

@@ -187,15 +187,34 @@ KNyxPropertyEntry* KNyxPropertyPage::OverrideEntry(int id)
     return inherited ? InsertEntry(id, inherited->GetParentId()) : nullptr;
 }
 
+/// Without the property's description, what instances have set over it goes too.
 void KNyxPropertyPage::RemoveEntry(int id)
 {
-    if (!GetOwnEntry(id))
+    auto remove = [id](KNyxPropertyPage& page) {
+        if (!page.GetOwnEntry(id))
+            return;
+        page.SetInfo(id, nullptr);
+        // The links go when the entry is no longer in the page.
+        auto slot = page.mSlots.begin() + ptrdiff_t(page.FindSlot(id));
+        KSlot removed = std::move(*slot);
+        page.mSlots.erase(slot);
+    };
+    remove(*this);
+    if (GetInstances().GetCount() == 0 || FindPropertyInfo(id))
         return;
-    SetInfo(id, nullptr);
-    // The links go when the entry is no longer in the page.
-    auto slot = mSlots.begin() + ptrdiff_t(FindSlot(id));
-    KSlot removed = std::move(*slot);
-    mSlots.erase(slot);
+    std::vector<KNyxPropertyPage*> pages{this};
+    while (!pages.empty()) {
+        const KInstances& instances = pages.back()->GetInstances();
+        pages.pop_back();
+        for (KNyxPropertyPage* instance : instances) {
+            const KNyxPropertyEntry* own = std::as_const(*instance).GetOwnEntry(id);
+            if (own && own->Get(kInfo))
+                continue;
+            remove(*instance);
+            if (instance->mExtras)
+                pages.push_back(instance);
+        }
+    }
 }
 
 /// Sets the description of an entry that the page has, and keeps the names that it is found by.

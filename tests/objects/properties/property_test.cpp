@@ -21,7 +21,10 @@ public:
         sLog += GetName() + std::to_string(event.GetType());
         sLog += event.GetDirection() == eConnectEventSrc ? 's' : 'd';
         EXPECT_TRUE(KNyxObject::ConnecNotify(event));
-        return event.GetType() != mRefusedStep;
+        const bool isAgreed = event.GetType() != mRefusedStep;
+        if (event.GetType() == mLastStep)
+            Destroy();
+        return isAgreed;
     }
     bool PropertyNotify(eNyxPropertyNotify kind, KNyxProperty* property) override
     {
@@ -30,6 +33,7 @@ public:
     }
 
     int mRefusedStep = -1;
+    int mLastStep = -1; // it ends itself when it is told of this one
     int mRefusedAccess = -1;
     static inline std::string sLog;
 };
@@ -185,6 +189,58 @@ TEST_F(Property, ConnectionsAreAnnouncedToBothEnds)
     EXPECT_FALSE(a->ConnectDstObject(b));
     EXPECT_FALSE(a->ConnectDstObject(nullptr));
     EXPECT_EQ(TakeLog(), "a0db0d");
+}
+
+TEST_F(Property, OwnersMayEndWhileTheyAreToldOfAConnection)
+{
+    const struct
+    {
+        int step;
+        bool isSource;
+        bool isDone;
+        const char* log; // "5" is told when the connection is gone
+    } cases[] = {
+        {eConnected, true, true, "a0sb0sa1sb1sa2s"},
+        {eConnecting, false, false, "a0sb0sa1sb1s"},
+        {eDisconnected, true, true, "a3sb3sa4sb4sa5s"},
+        {eDisconnectRequest, true, true, "a3s"},
+    };
+    for (const auto& row : cases) {
+        Watched* a = Watched::Create(mManager, "a");
+        Watched* b = Watched::Create(mManager, "b");
+        const bool isEnding = row.step >= eDisconnectRequest;
+        if (isEnding)
+            b->ConnectSrcObject(a);
+        TakeLog();
+        (row.isSource ? a : b)->mLastStep = row.step;
+        EXPECT_EQ(isEnding ? b->DisconnectSrcObject(a) : b->ConnectSrcObject(a), row.isDone) << row.step;
+        std::string log = TakeLog();
+        // What the end of the object tells by itself comes in between, from the other direction.
+        std::string direct;
+        for (size_t i = 0; i + 2 < log.size(); i += 3)
+            direct += log[i + 2] == 's' ? log.substr(i, 3) : "";
+        EXPECT_EQ(direct, row.log);
+        Watched* left = row.isSource ? b : a;
+        EXPECT_EQ(left->GetSrcObjectCount() + left->GetDstObjectCount(), 0);
+        left->Destroy();
+        TakeLog();
+    }
+}
+
+TEST_F(Property, AllOfItGoesWithTheOriginals)
+{
+    KNyxProperty price = KNyxProperty::Create(mObject, "Price", DTDouble);
+    auto* instance = static_cast<KNyxObject*>(mManager->CreateClassFrom(mObject->GetClassId(), "b", mObject));
+    auto* next = static_cast<KNyxObject*>(mManager->CreateClassFrom(mObject->GetClassId(), "c", instance));
+    next->FindProperty("Price").Set(3.0);
+    KNyxProperty::Create(next, "Own", DTDouble);
+    price.Destroy();
+    for (KNyxObject* object : {mObject, instance, next}) {
+        for (KNyxProperty property = object->GetFirstProperty(); property.IsValid();
+             property = object->GetNextProperty(property))
+            EXPECT_STRNE(property.GetName(), "") << object->GetName();
+    }
+    EXPECT_TRUE(next->FindProperty("Own").IsValid());
 }
 
 TEST_F(Property, ConnectionTypesAreCompleted)
