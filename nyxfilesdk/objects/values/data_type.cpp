@@ -1,5 +1,6 @@
 #include "nyxfilesdk/objects/values/data_type.h"
 
+#include <algorithm>
 #include <deque>
 #include <unordered_map>
 
@@ -250,6 +251,22 @@ const KNyxDataType& FindNyxDataType(const char* name)
         wanted = "XRefUri";
     auto found = gDataTypesByName.find(wanted);
     return found != gDataTypesByName.end() ? *found->second : DTNone;
+}
+
+const KNyxDataType& FindNyxDataType(const char* name, ENyxType valueType)
+{
+    const KNyxDataType& first = FindNyxDataType(name);
+    if (!first.Valid() || first.GetType() == valueType)
+        return first;
+    const auto fitting = std::ranges::find_if(gDataTypes, [&](const KNyxDataType& type) {
+        return type.GetType() == valueType && KString::ViewOf(type.GetName()) == first.GetName();
+    });
+    return fitting != gDataTypes.end() ? *fitting : first;
+}
+
+bool IsBuiltInDataType(const KNyxDataType& type)
+{
+    return std::ranges::any_of(kDataTypes, [&](const DataTypeRow& row) { return *row.type == type; });
 }
 
 int GetNyxDataTypeCount() { return int(gDataTypes.size()); }

@@ -55,6 +55,10 @@ NYXSDK_API const KNyxDataType& GetNyxDataType(ENyxType type);
 NYXSDK_API KNyxDataType RegisterNyxDataType(const char* name, ENyxType type);
 /// The first one of that name; DTNone when there is none. "Url" finds "Uri", and "XRefUrl" finds "XRefUri".
 NYXSDK_API const KNyxDataType& FindNyxDataType(const char* name);
+/// Of several types with that name, the first one with such values; without one the first of all.
+NYXSDK_API const KNyxDataType& FindNyxDataType(const char* name, ENyxType valueType);
+/// Whether the type came with the library.
+NYXSDK_API bool IsBuiltInDataType(const KNyxDataType& type);
 NYXSDK_API int GetNyxDataTypeCount();
 NYXSDK_API const KNyxDataType& GetNyxDataTypeAt(int index);
 

@@ -8,6 +8,17 @@
 class PropertyValues : public RecordTest
 {
 protected:
+    /// The property as another object has it from the records of the layout.
+    KNyxProperty ReadAgain(const KNyxProperty& property, ELayout layout, bool isBinary)
+    {
+        mLayout = layout;
+        auto* copy = KNyxGenericNode::Create(mManager, "copy");
+        WithFile(
+            isBinary, [&](KRecordWriter& out) { WriteProperties(out, *mObject); },
+            [&](KRecordReader& in) { ReadProperties(in, *copy); });
+        return copy->FindProperty(property.GetName());
+    }
+
     KNyxProperty Add(const char* name, const KNyxDataType& type, eNyxPropertyFlags flags = eFlagNone)
     {
         KNyxProperty property = KNyxProperty::Create(mObject, name, type);
@@ -84,5 +95,52 @@ TEST_F(PropertyValues, ComeBackWithAllTypes)
         EXPECT_EQ(count, 30);
         EXPECT_STREQ(copy->FindProperty("choice").GetEnumValue(1), "green");
         EXPECT_STREQ(copy->FindProperty("integers").GetEnumValue(0), "low");
+    }
+}
+
+TEST_F(PropertyValues, OfHostsTypesReachProgramsWithoutThese)
+{
+    constexpr auto kAnimated = eNyxPropertyFlags(eFlagAnimatable | eFlagUserDefined);
+    // What nobody has registered is unknown to the reader.
+    const KNyxDataType price = KNyxDataType::Create("Price", eNumber);
+    const KNyxDataType weight = KNyxSdkManager::CreateNyxDataType("Host weight", eNumber);
+    const struct
+    {
+        const char* name;
+        KNyxDataType type, readType;
+        eNyxPropertyFlags flags;
+        double value;
+    } cases[] = {
+        {"unknown", price, DTDouble, kAnimated, 0.25},
+        {"known", weight, weight, kAnimated, 0.5},
+        {"plain", weight, weight, eFlagUserDefined, 0.75},
+        {"visibility", DTVisibility, DTVisibility, eFlagUserDefined, 0.25}, // a bool has that name, too
+        {"sold", KNyxDataType::Create("Sold", eBool), DTBool, eFlagUserDefined, 1},
+    };
+    for (const auto& row : cases)
+        Add(row.name, row.type, row.flags).Set(row.value);
+    for (const auto& row : cases) {
+        for (ELayout layout : {eVersion7, eVersion6}) {
+            for (bool isBinary : {true, false}) {
+                SCOPED_TRACE(testing::Message() << row.name << layout << isBinary);
+                const KNyxProperty read = ReadAgain(mObject->FindProperty(row.name), layout, isBinary);
+                ASSERT_TRUE(read.IsValid());
+                EXPECT_EQ(read.Get<double>(), row.value);
+                EXPECT_TRUE(layout == eVersion6 || read.GetPropertyDataType() == row.readType);
+            }
+        }
+    }
+}
+
+TEST_F(PropertyValues, KeepTheLastItemWhereItIsEmpty)
+{
+    KNyxProperty choice = Add("choice", DTEnum, eFlagUserDefined);
+    for (const char* item : {"good", "bad", ""})
+        choice.AddEnumValue(item);
+    for (auto [value, count] : {std::pair(2, 3), {1, 2}}) {
+        choice.Set(value);
+        const KNyxProperty read = ReadAgain(choice, eVersion7, true);
+        EXPECT_EQ(read.GetEnumCount(), count) << "other programs end their texts so";
+        EXPECT_EQ(read.Get<int>(), value);
     }
 }

@@ -191,6 +191,17 @@ void ReadLimits(KRecordReader& in, KNyxProperty& property)
     handle.SetMax(&limits[1], GetValueType<T>());
 }
 
+/// Whether the value of an enumeration, or of a list of such values, is that item.
+template <class Value>
+bool IsNamed(int item, const Value& value)
+{
+    if constexpr (std::is_convertible_v<Value, int>)
+        return int(value) == item;
+    else if constexpr (std::is_same_v<Value, KNyxValueList<int>>)
+        return std::ranges::find(value, item) != value.end();
+    return false;
+}
+
 /// The items of an enumeration, joined by "~".
 void WriteItems(KRecordWriter& out, const KNyxProperty& property)
 {
@@ -208,18 +219,27 @@ void WriteItems(KRecordWriter& out, const KNyxProperty& property)
 
 /// Values count the items, so empty and repeated ones keep their places. An instance has those of its
 /// original.
-void ReadItems(KRecordReader& in, KNyxProperty& property)
+template <class Value>
+void ReadItems(KRecordReader& in, KNyxProperty& property, const Value& value)
 {
     std::unordered_set<KString> known;
     for (int i = 0; i < property.GetEnumCount(); ++i)
         known.insert(property.GetEnumValue(i));
     const KString items = in.Next<KString>();
+    int count = 0;
+    auto add = [&](const KString& item) {
+        ++count;
+        if (!known.contains(item))
+            property.InsertEnumValue(property.GetEnumCount(), item);
+    };
     for (std::string_view rest = items.View(); !rest.empty();) {
         const KString item(rest.substr(0, rest.find('~')));
         rest.remove_prefix(std::min(item.GetLen() + 1, rest.size()));
-        if (!known.contains(item))
-            property.InsertEnumValue(property.GetEnumCount(), item);
+        add(item);
     }
+    // Behind the last "~" stands an empty item, or nothing: other programs end the text so.
+    if (items.View().ends_with('~') && IsNamed(count, value))
+        add("");
 }
 
 bool HasItems(ENyxType type) { return type == eEnum || type == eIntegerList; }
@@ -265,7 +285,7 @@ void ReadValue(KRecordReader& in, KNyxProperty& property, bool isUserDefined)
         using Limit = std::conditional_t<std::is_same_v<T, nyxHalfFloat>, double, T>;
         if (isUserDefined) {
             if (HasItems(type))
-                ReadItems(in, property);
+                ReadItems(in, property, value);
             else if constexpr (std::is_arithmetic_v<Limit>)
                 ReadLimits<Limit>(in, property);
         }
@@ -349,8 +369,11 @@ private:
         mName = file.FieldReadC();
         mType = &mIn.FindDataType(file.FieldReadC());
         if (const char* ownName = mHasTypeNames ? file.FieldReadC() : ""; *ownName) {
-            if (const KNyxDataType& own = KNyxSdkManager::GetNyxDataTypeFromName(ownName); own.Valid())
+            // Two types may have that name.
+            if (const KNyxDataType& own = FindNyxDataType(ownName, mType->GetType()); own.Valid())
                 mType = &own;
+            else if (*mType == DTAction) // which has no value, but goes for all that are not simply bool
+                mType = &DTBool;
         }
         mLetters = file.FieldReadC();
         return mType->Valid();
@@ -503,7 +526,15 @@ const KPropertyTexts& GetTexts(KRecordWriter& out, const KNyxProperty& property,
     if (const KPropertyTexts* known = out.mClassTexts.Find(info))
         return *known;
     const KNyxDataType type = property.GetPropertyDataType();
-    room = {out.GetName(property), type.GetName(), NyxDataTypeToFormatPropertyType(type)};
+    room = {out.GetName(property), type.GetName(), NyxDataTypeToFormatPropertyType(type), type.GetName()};
+    // Programs without a host's own type read its values as those of the format's type. Where a record has
+    // room for one name, the host looks for its type there.
+    if (!IsBuiltInDataType(type)) {
+        if (type.GetType() == eBool)
+            room.formatName = "bool"; // an "Action" would lose its value
+        if (HasNewBlocks(out) || !FindNyxDataType(room.typeName).Valid())
+            room.animatedName = room.formatName;
+    }
     // Readers make a "Vector3D" of the type of that name. Told by its values alone it would be a colour next
     // time.
     if (!HasNewBlocks(out) && FormatPropertyTypeToNyxDataType(room.typeName).Valid())
@@ -592,7 +623,7 @@ void WriteProperty(KRecordWriter& out, KNyxProperty property, EPropertyOwner own
         return;
     KPropertyTexts room;
     const KPropertyTexts& texts = GetTexts(out, property, room);
-    const char* formatName = flags & eFlagAnimatable ? texts.typeName : texts.formatName;
+    const char* formatName = flags & eFlagAnimatable ? texts.animatedName : texts.formatName;
     std::string letters;
     for (auto [flag, letter] : kFlagLetters) {
         const bool isMeant = flag != eFlagAnimated || flags & eFlagAnimatable;

@@ -30,7 +30,8 @@ struct KPropertyTexts
 {
     KString name;
     const char* typeName;
-    const char* formatName; // of such values in the format
+    const char* formatName;   // of such values in the format
+    const char* animatedName; // what stands in its place where the property is animatable
 };
 
 /// Writes records as typed values: out.Put("Step", 4, 4) writes what in.Get("Step", u, v) reads.

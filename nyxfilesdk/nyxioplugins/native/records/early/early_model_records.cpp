@@ -205,7 +205,10 @@ void WriteUserProperty(KRecordWriter& out, const KNyxProperty& property)
 {
     auto block = out.OpenBlock("UserProperty");
     out.Put("Name", RemovePropertyTypeSuffix(property));
-    out.Put("Type", property.GetPropertyDataType().GetName());
+    // A host's own type is no help where its name leads nowhere.
+    const KNyxDataType type = property.GetPropertyDataType();
+    out.Put("Type",
+            (FindNyxDataType(type.GetName()).Valid() ? type : GetNyxDataType(type.GetType())).GetName());
     out.Put("Label", property.GetLabel());
     if (property.HasMinLimit() && property.GetMinLimit() > -HUGE_VAL)
         out.Put("Min", property.GetMinLimit());
