@@ -197,6 +197,15 @@ void Remove(auto& index, const typename std::decay_t<decltype(index)>::key_type&
         index.erase(key);
 }
 
+/// The first class under a key stays, unless a reader has made it up.
+void Enter(auto& index, const typename std::decay_t<decltype(index)>::key_type& key, kNyxClassId classId)
+{
+    if (kNyxClassId known = Find(index, key);
+        known.IsValid() && known.GetClassIdInfo()->mOrigin == KNyxClassOrigin::eReader)
+        index.erase(key);
+    index.emplace(key, classId);
+}
+
 std::pair<std::string_view, std::string_view> GetFileKey(const char* fileTypeName,
                                                          const char* fileSubTypeName)
 {
@@ -225,6 +234,8 @@ bool KNyxSdkManager::ClassInit()
         KString className = KString("KNyxUIWidget") + name;
         Internal_RegisterNyxClass(className, widget, nullptr, nullptr, className);
     }
+    for (KNyxClassIdInfo* record : gRecords)
+        record->mOrigin = KNyxClassOrigin::eLibrary;
     gBuiltInFileTypes = mMember->mFileTypes;
     KNyxBindingOperator::RegisterFunctions();
     KNyxLogMsg::RegisterMessagePrefixes();
@@ -282,8 +293,8 @@ kNyxClassId KNyxSdkManager::Internal_RegisterNyxClass(const char* className, con
     kNyxClassId classId(className, parent, create, fileTypeName, fileSubTypeName);
     Internal_RegisterNyxClass(classId);
     if (fileTypeName)
-        mMember->mFileTypes.emplace(
-            GetFileKey(classId.GetNyxFileTypeName(false), classId.GetNyxFileSubTypeName()), classId);
+        Enter(mMember->mFileTypes,
+              GetFileKey(classId.GetNyxFileTypeName(false), classId.GetNyxFileSubTypeName()), classId);
     return classId;
 }
 
@@ -292,7 +303,7 @@ bool KNyxSdkManager::Internal_RegisterNyxClass(const kNyxClassId& classId)
     if (!classId.IsValid())
         return false;
     gRecords.insert(kNyxClassId(classId).GetClassIdInfo());
-    gClasses.emplace(classId.GetName(), classId); // the first class of a name stays
+    Enter(gClasses, classId.GetName(), classId);
     return true;
 }
 

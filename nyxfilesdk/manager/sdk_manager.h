@@ -110,7 +110,8 @@ public:
         return Internal_RegisterNyxClass(className, Parent::ClassId, KNyxClassPattern::New<Parent>,
                                          fileTypeName, fileSubTypeName);
     }
-    /// From now on the objects of the class are made as those of T.
+    /// From now on the objects of the class are made as those of T, which must be registered first, with the
+    /// class as its parent.
     template <class T>
     kNyxClassId OverrideNyxClass(const kNyxClassId& classId)
     {

@@ -1,8 +1,13 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/object_creation.h"
 
-#include "nyxfilesdk/geometry/geometry.h"
+#include "nyxfilesdk/geometry/deformers/cluster.h"
+#include "nyxfilesdk/geometry/deformers/skin.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
+
+#include <algorithm>
 
 namespace nyxsdk_cm_infra
 {
@@ -29,6 +34,43 @@ constexpr KClassName kSubstitutes[] = {
     {"KNyxTexture", "HLVRTextureDefinition"},
     {"KNyxLight", "HLVRLightDefinition"},
 };
+
+template <class Parent>
+kNyxClassId Register(KNyxSdkManager& manager, const char* name, const char* type, const char* subtype)
+{
+    return manager.RegisterRuntimeNyxClass<Parent>(name, type, subtype);
+}
+
+/// What objects of an unknown class are, as their type and the records in their block tell.
+struct KStandIn
+{
+    const char* type;   // null for any
+    const char* record; // null for any
+    const kNyxClassId& parent;
+    kNyxClassId (*registerClass)(KNyxSdkManager&, const char* name, const char* type, const char* subtype);
+};
+
+// clang-format off
+const KStandIn kStandIns[] = {
+    {"Geometry",      "PolygonVertexIndex", KNyxMesh::ClassId,              Register<KNyxMesh>},
+    {"Geometry",      "Vertices",           KNyxMesh::ClassId,              Register<KNyxMesh>},
+    {"Geometry",      "NurbsSurfaceOrder",  KNyxNurbsSurface::ClassId,      Register<KNyxNurbsSurface>},
+    {"Geometry",      nullptr,              KNyxGeometry::ClassId,          Register<KNyxGeometry>},
+    {"Deformer",      "Weights",            KNyxCluster::ClassId,           Register<KNyxCluster>},
+    {"Deformer",      "Link_DeformAcuracy", KNyxSkin::ClassId,              Register<KNyxSkin>},
+    {"NodeAttribute", nullptr,              KNyxNodeAttribute::ClassId,     Register<KNyxNodeAttribute>},
+    {nullptr,         nullptr,              KNyxTakeNodeContainer::ClassId, Register<KNyxTakeNodeContainer>},
+};
+// clang-format on
+
+/// Without a file only the type tells.
+const KStandIn& FindStandIn(const KString& type, const KNyx* file)
+{
+    return *std::ranges::find_if(kStandIns, [&](const KStandIn& row) {
+        return (!row.type || type == row.type) &&
+               (!row.record || (file && file->FieldGetInstanceCount(row.record) > 0));
+    });
+}
 
 kNyxClassId FindReplacement(const KNyxSdkManager& manager, std::span<const KClassName> names,
                             const char* name)
@@ -71,30 +113,30 @@ KNyxObject* CreateInstance(KNyxObject& original, const KString& name)
 
 } // namespace
 
-kNyxClassId FindOrRegisterClass(KNyxSdkManager& manager, const KString& type, const KString& subtype)
+kNyxClassId FindOrRegisterClass(KNyxSdkManager& manager, const KString& type, const KString& subtype,
+                                const KNyx* file)
 {
-    for (const kNyxClassId& classId :
+    const KStandIn& standIn = FindStandIn(type, file);
+    const KString name = type + "_" + subtype; // as another manager may have it
+    for (kNyxClassId classId :
          {FindReplacement(manager, kOlderTypes, type), manager.FindClassForReading(type, subtype),
-          manager.FindClass(subtype), manager.FindClass(type)}) {
-        if (classId.IsValid())
+          manager.FindClass(subtype), manager.FindClass(type), manager.FindClass(name)}) {
+        // An earlier object of an unknown class may have told less.
+        if (classId.IsValid() &&
+            (classId.GetClassIdInfo()->mOrigin != KNyxClassOrigin::eReader || classId.Is(standIn.parent)))
             return classId;
     }
-    const KString name = type + "_" + subtype;
-    if (const kNyxClassId ofOtherManager = manager.FindClass(name); ofOtherManager.IsValid())
-        return ofOtherManager;
-    if (type == "Geometry")
-        return manager.RegisterRuntimeNyxClass<KNyxGeometry>(name, type, subtype);
-    if (type == "NodeAttribute")
-        return manager.RegisterRuntimeNyxClass<KNyxNodeAttribute>(name, type, subtype);
-    return manager.RegisterRuntimeNyxClass<KNyxTakeNodeContainer>(name, type, subtype);
+    kNyxClassId classId = standIn.registerClass(manager, name, type, subtype);
+    classId.GetClassIdInfo()->mOrigin = KNyxClassOrigin::eReader;
+    return classId;
 }
 
 KNyxObject* CreateObject(KRecordReader& in, const KString& type, const KObjectKind* kind)
 {
     KNyxSdkManager& manager = in.GetManager();
     const KObjectHead& head = in.mHead;
-    kNyxClassId classId =
-        kind ? FindClassOfKind(in, type, *kind) : FindOrRegisterClass(manager, type, head.subtype);
+    kNyxClassId classId = kind ? FindClassOfKind(in, type, *kind)
+                               : FindOrRegisterClass(manager, type, head.subtype, &in.GetFile());
     if (head.original && (!kind || head.original->IsRuntime(classId)))
         return CreateInstance(*head.original, head.name);
     if (const kNyxClassId substitute = FindReplacement(manager, kSubstitutes, classId.GetName());

@@ -143,11 +143,19 @@ bool IsInVersion5(const KString& type, const KString& subtype)
     return isOneOf(type, {"Model", "Material", "Texture", "Video", "Pose", "GenericNode", "ControlSetPlug"});
 }
 
+/// The kind that an object of a class of a host, or of one that nobody knows, is by its class. Null for none.
+const KObjectKind* FindKindByClass(const KNyxObject& object, const KString& type, ELayout layout)
+{
+    const KObjectKind* kind = FindObjectKind(object.GetClassId(), layout);
+    return kind && kind->type && type == kind->type ? kind : nullptr;
+}
+
 /// The record's head is read and its block is open.
 void ReadObject(KRecordReader& in, const KString& type)
 {
     KObjectHead& head = in.mHead;
-    const KObjectKind* kind = FindObjectKind(type, head.subtype, in.GetLayout());
+    const KObjectKind* const named = FindObjectKind(type, head.subtype, in.GetLayout());
+    const KObjectKind* kind = named;
     if (IsPassedOver(kind, *head.document) || (kind && !kind->className) ||
         (in.Is(kVersion5) && !IsInVersion5(type, head.subtype)))
         return;
@@ -168,6 +176,8 @@ void ReadObject(KRecordReader& in, const KString& type)
         return;
     KNyxObjectPtr<KNyxObject> owner(object != head.original ? object : nullptr);
     in.mTemplates->ApplyTo(*object);
+    if (!named)
+        kind = FindKindByClass(*object, type, in.GetLayout());
     const auto* texture = twin ? KNyxCast<KNyxTexture>(object) : nullptr;
     if (ReadBody(in, kind, *object) && !(texture && *texture == *twin)) {
         in.AddObject(head.id, *object);

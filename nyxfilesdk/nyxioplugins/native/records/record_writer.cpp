@@ -105,13 +105,11 @@ KNyxObject* KRecordWriter::GetOriginal(const KNyxObject& object) const
     return FindOriginalName(original) && original->IsRuntime(object.GetRuntimeClassId()) ? original : nullptr;
 }
 
-bool KRecordWriter::HasTemplate(const KNyxObject& object)
+bool KRecordWriter::HasTemplate(const KNyxObject& object) const
 {
-    const kNyxClassId classId = object.GetRuntimeClassId();
-    auto [found, isNew] = mClassTemplates.try_emplace(classId.GetClassIdInfo());
-    if (isNew)
-        found->second = mTemplates.contains(classId.GetNyxFileTypeName(true));
-    return found->second;
+    const kNyxClassId classId = object.GetClassId(); // the one that its defaults come from
+    return classId.GetClassIdInfo()->mOrigin == KNyxClassOrigin::eLibrary &&
+           classId == object.GetRuntimeClassId() && mTemplates.contains(classId.GetClassIdInfo());
 }
 
 const KObjectKind* KRecordWriter::FindKind(const KNyxObject& object)

@@ -154,10 +154,11 @@ public:
     /// What the object was made from; null when it has to be written in full.
     KNyxObject* GetOriginal(const KNyxObject& object) const;
 
-    // Objects also leave out what is equal in their class, when the file holds a template for their type.
+    // Objects also leave out what is equal in their class, when the file holds a template for it. Those of a
+    // host's class write all: a program may not know it, or know other defaults.
 
-    void AddTemplate(const KString& type) { mTemplates.insert(type); }
-    bool HasTemplate(const KNyxObject& object);
+    void AddTemplate(const kNyxClassId& classId) { mTemplates.insert(classId.GetClassIdInfo()); }
+    bool HasTemplate(const KNyxObject& object) const;
 
     /// As FindObjectKind, but each class is looked up once.
     const KObjectKind* FindKind(const KNyxObject& object);
@@ -208,8 +209,7 @@ private:
     const char* mRecordName = "";
     std::unordered_set<std::string_view> mLossReasons;
     std::unordered_map<const KNyxClassIdInfo*, const KObjectKind*> mKinds;
-    std::unordered_set<KString> mTemplates;                           // by the names of their types
-    std::unordered_map<const KNyxClassIdInfo*, bool> mClassTemplates; // which classes have one
+    std::unordered_set<const KNyxClassIdInfo*> mTemplates; // the classes that have one
     std::map<std::pair<const KNyxPropertyPage*, int>, KString> mPropertyNames;
 };
 

@@ -118,7 +118,7 @@ void WriteTemplate(KRecordWriter& out, const kNyxClassId& classId)
         WriteProperty(out, property,
                       !out.Is(eVersion7) && classId.Is(KNyxNodeAttribute::ClassId) ? eOfAttribute
                                                                                    : eOfObject);
-    out.AddTemplate(classId.GetNyxFileTypeName(true));
+    out.AddTemplate(classId);
 }
 
 /// Attributes inside models have no type of their own.
@@ -155,8 +155,11 @@ void WriteDefinitions(KRecordWriter& out, const KDocumentContent& content)
     for (const KObjectType& type : types) {
         auto block = out.OpenBlock("ObjectType", KString(type.name));
         out.Put("Count", type.count);
-        if (HasTemplate(type.classId) && (isVersion7 || out.mTarget.hasTemplates))
-            WriteTemplate(out, type.classId);
+        for (const KClassCount& next : classes) {
+            if (type.name == next.classId.GetNyxFileTypeName(true) && HasTemplate(next.classId) &&
+                (isVersion7 || out.mTarget.hasTemplates))
+                WriteTemplate(out, next.classId);
+        }
         if (out.mTarget.hasTemplates && type.name == "Model")
             WriteAttributeTemplates(out, content);
     }

@@ -1,0 +1,212 @@
+#include "tests/nyxioplugins/native/nyx7_fixture.h"
+
+#include "nyxfilesdk/geometry/deformers/cluster.h"
+#include "nyxfilesdk/geometry/deformers/skin.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
+#include "nyxfilesdk/messages/log_output.h"
+#include "nyxfilesdk/messages/message.h"
+#include "nyxfilesdk/objects/properties/property_table.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
+
+// Classes as a studio derives them. Each has an amount, whose default tells versions of the plug-in apart.
+
+static double gDefaultAmount = 1.5;
+
+#define HOST_CLASS(Class, Base, typeName)                                                                    \
+    class Class : public Base                                                                                \
+    {                                                                                                        \
+        NYX_OBJECT_CLASS(Class, Base)                                                                        \
+    public:                                                                                                  \
+        KString GetTypeName() const override { return typeName; }                                            \
+                                                                                                             \
+    protected:                                                                                               \
+        bool ConstructProperties(bool forceSet) override                                                     \
+        {                                                                                                    \
+            Base::ConstructProperties(forceSet);                                                             \
+            KNyxProperty amount = KNyxProperty::Create(this, "Amount", DTDouble);                            \
+            if (forceSet)                                                                                    \
+                amount.Set(gDefaultAmount);                                                                  \
+            return true;                                                                                     \
+        }                                                                                                    \
+    };                                                                                                       \
+    NYX_REGISTER_CLASS(Class)
+
+HOST_CLASS(HostMesh, KNyxMesh, "Terrain")
+HOST_CLASS(HostSurface, KNyxNurbsSurface, "Sail")
+HOST_CLASS(HostCluster, KNyxCluster, "Muscle")
+HOST_CLASS(HostSkin, KNyxSkin, "Body")
+HOST_CLASS(HostMaterial, KNyxSurfaceMaterial, "Bark")
+HOST_CLASS(HostAttribute, KNyxNodeAttribute, "Sensor")
+
+namespace
+{
+
+class HostClasses : public Nyx7Test
+{
+protected:
+    /// As a plug-in does.
+    void RegisterClasses()
+    {
+        mManager->RegisterNyxClass<HostMesh>("Terrain", KNyxMesh::ClassId, "Geometry", "Terrain");
+        mManager->RegisterNyxClass<HostSurface>("Sail", KNyxNurbsSurface::ClassId, "Geometry", "Sail");
+        mManager->RegisterNyxClass<HostCluster>("Muscle", KNyxCluster::ClassId, "Deformer", "Muscle");
+        mManager->RegisterNyxClass<HostSkin>("Body", KNyxSkin::ClassId, "Deformer", "Body");
+        mManager->RegisterNyxClass<HostMaterial>("Bark", KNyxSurfaceMaterial::ClassId, "Material", "Bark");
+        mManager->RegisterNyxClass<HostAttribute>("Sensor", KNyxNodeAttribute::ClassId, "NodeAttribute",
+                                                  "Sensor");
+    }
+    void StartAnew()
+    {
+        mManager->Destroy();
+        mManager = KNyxSdkManager::Create();
+        mScene = nullptr;
+    }
+    template <class T>
+    T* Make(const char* name, KNyxNode* node = nullptr)
+    {
+        T* object = T::Create(mScene, name);
+        if (node)
+            node->ConnectSrcObject(object);
+        return object;
+    }
+    KNyxNode* AddNode(const char* name)
+    {
+        KNyxNode* node = KNyxNode::Create(mScene, name);
+        mScene->GetRootNode()->AddChild(node);
+        return node;
+    }
+    static KNyxObject* Find(const KNyxScene* scene, const char* name)
+    {
+        for (int i = 0; KNyxObject* object = scene->GetMember(i); ++i) {
+            if (KString(name) == object->GetName())
+                return object;
+        }
+        return nullptr;
+    }
+    void FillScene()
+    {
+        // Classes of the library come first, of the same types.
+        AddNode("eye")->AddNodeAttribute(Make<KNyxCamera>("camera"));
+        Make<KNyxSurfaceMaterial>("plain");
+        auto* mesh = Make<HostMesh>("terrain");
+        mesh->InitControlPoints(3);
+        mesh->SetControlPointAt({1, 2, 3}, 2);
+        mesh->BeginPolygon();
+        for (int i : {0, 1, 2})
+            mesh->AddPolygon(i);
+        mesh->EndPolygon();
+        KNyxNode* node = AddNode("ground");
+        node->AddNodeAttribute(mesh);
+        auto* sail = Make<HostSurface>("sail");
+        sail->SetOrder(4, 4);
+        sail->InitControlPoints(4, KNyxNurbsSurface::eOpen, 4, KNyxNurbsSurface::eOpen);
+        sail->SetControlPointAt({4, 5, 6, 1}, 5);
+        AddNode("mast")->AddNodeAttribute(sail);
+        auto* skin = Make<HostSkin>("body");
+        skin->SetDeformAccuracy(7);
+        auto* cluster = Make<HostCluster>("muscle");
+        cluster->SetLink(node);
+        cluster->AddControlPointIndex(2, 0.25);
+        skin->AddCluster(cluster);
+        mesh->AddDeformer(skin);
+        node->AddMaterial(Make<HostMaterial>("bark"));
+        AddNode("pole")->AddNodeAttribute(Make<HostAttribute>("sensor"));
+        for (const char* name : kNames)
+            Find(mScene, name)->FindProperty("Amount").Set(name == kNames[0] ? 3.0 : gDefaultAmount);
+    }
+    static void ExpectContent(const KNyxScene* scene)
+    {
+        for (const char* name : kNames) {
+            ASSERT_TRUE(Find(scene, name)) << name;
+            const KNyxProperty amount = Find(scene, name)->FindProperty("Amount");
+            ASSERT_TRUE(amount.IsValid()) << name;
+            EXPECT_EQ(amount.Get<double>(), name == kNames[0] ? 3.0 : 1.5) << name;
+        }
+        const auto* mesh = KNyxCast<KNyxMesh>(Find(scene, "terrain"));
+        ASSERT_TRUE(mesh);
+        EXPECT_EQ(mesh->GetControlPointsCount(), 3);
+        EXPECT_EQ(mesh->GetPolygonCount(), 1);
+        const auto* sail = KNyxCast<KNyxNurbsSurface>(Find(scene, "sail"));
+        ASSERT_TRUE(sail && sail->GetControlPointsCount() == 16);
+        EXPECT_EQ(sail->GetControlPoints()[5][1], 5);
+        const auto* cluster = KNyxCast<KNyxCluster>(Find(scene, "muscle"));
+        ASSERT_TRUE(cluster && cluster->GetControlPointIndicesCount() == 1);
+        EXPECT_EQ(cluster->GetControlPointWeights()[0], 0.25);
+        const auto* skin = KNyxCast<KNyxSkin>(Find(scene, "body"));
+        ASSERT_TRUE(skin && skin->GetClusterCount() == 1);
+        EXPECT_EQ(skin->GetDeformAccuracy(), 7);
+        EXPECT_EQ(mesh->GetDeformerCount(), 1);
+        const auto* ground = KNyxCast<KNyxNode>(Find(scene, "ground"));
+        EXPECT_TRUE(ground->GetNodeAttribute() == mesh && ground->GetMaterialCount() == 1);
+    }
+
+    static constexpr const char* kNames[] = {"terrain", "sail", "body", "muscle", "bark", "sensor"};
+};
+INSTANTIATE_TEST_SUITE_P(Forms, HostClasses,
+                         testing::Values(kNyx7Formats[0], kNyx7Formats[1], kNyx6Formats[0], kNyx6Formats[1]));
+
+} // namespace
+
+TEST_P(HostClasses, ComeBackWholeFromAnyProgram)
+{
+    gDefaultAmount = 1.5;
+    RegisterClasses();
+    FillScene();
+    Export(mScene);
+
+    // In the same program, in one with a newer plug-in, and through one without.
+    ExpectContent(Import());
+    StartAnew();
+    mScene = Import();
+    ExpectContent(mScene);
+    Export(mScene);
+    StartAnew();
+    mScene = Import();
+    gDefaultAmount = 9;
+    RegisterClasses(); // after the file was read: they take the places of what the reader has made up
+    for (bool isSaved : {false, true}) {
+        SCOPED_TRACE(isSaved);
+        if (isSaved)
+            Export(mScene);
+        mScene = Import();
+        ExpectContent(mScene);
+        EXPECT_TRUE(KNyxCast<HostMesh>(Find(mScene, "terrain")));
+        EXPECT_TRUE(KNyxCast<HostCluster>(Find(mScene, "muscle")));
+        EXPECT_TRUE(KNyxCast<HostSkin>(Find(mScene, "body")));
+        EXPECT_TRUE(KNyxCast<HostAttribute>(Find(mScene, "sensor")));
+    }
+    gDefaultAmount = 1.5;
+}
+
+TEST_P(HostClasses, ReachOthersWithTheDefaultsOfTheHost)
+{
+    AddNode("eye")->AddNodeAttribute(Make<KNyxCamera>("camera"));
+    KNyxLight* light = Make<KNyxLight>("lamp");
+    AddNode("post")->AddNodeAttribute(light);
+    KNyxProperty intensity = light->GetClassRootProperty().Find("Intensity");
+    intensity.Set(500.0);
+    Export(mScene);
+    StartAnew();
+    EXPECT_EQ(Import()->GetSrcObject<KNyxLight>()->Intensity.Get(), 500);
+}
+
+class OlderScenes : public Nyx7Test
+{};
+INSTANTIATE_TEST_SUITE_P(Forms, OlderScenes, testing::Values(kNyx6Formats[0], kNyx5Formats[0]));
+
+TEST_P(OlderScenes, WarnOfTheirOwnProperties)
+{
+    int count = 0;
+    KNyxLogCallback listener;
+    listener.SetCallback([](KNyxMessage*, void* data) { ++*static_cast<int*>(data); }, &count);
+    mManager->GetMessageEmitter().AddListener(listener);
+    Export(mScene);
+    EXPECT_EQ(count, 0);
+    KNyxProperty::Create(mScene, "Studio", DTString).Set(KString("North"));
+    Export(mScene);
+    EXPECT_EQ(count, 1);
+    mManager->GetMessageEmitter().RemoveListener(listener);
+}
