@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
+#include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/messages/log_message.h"
 
 namespace nyxsdk_cm_infra
@@ -12,6 +13,12 @@ void WarnOfLoss(const KNyxObject& object, const char* reason)
     const KString name = object.GetNameWithNameSpacePrefix();
     object.EmitMessage(
         KNyxLogMsg::CreateWarningLogMsg("\"" + name + "\" won't come back whole from the file: " + reason));
+}
+
+void WarnOfLostProperties(const KNyxDocument& document)
+{
+    if (document.GetPropertyHandle().GetPage()->GetNextWithOwnValue(0) != -1)
+        WarnOfLoss(document, "files of its version don't hold the properties of a document");
 }
 
 void WarnOfIncompleteStacks(const KStackTakes& takes)

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx6_writer.h"
 
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
+#include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
 #include "nyxfilesdk/nyxioplugins/native/records/property_values.h"
@@ -64,6 +65,7 @@ void KNyxWriterNyx6::WriteContent(KRecordWriter& out)
     // What the scene gains for the time of the write.
     KNyxScene* scene = out.GetScene();
     out.mTarget = FindTarget(mExportVersion);
+    WarnOfLostProperties(out.GetDocument());
     std::optional<KStackTakes> takes;
     if (scene)
         WarnOfIncompleteStacks(takes.emplace(*scene));

@@ -517,6 +517,7 @@ bool HasPropertyBlock(const KRecordWriter& out, const KNyxNode& node)
 void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted)
 {
     KNyxScene& scene = *out.GetScene();
+    WarnOfLostProperties(scene);
     if (!scene.GetRootNode())
         return;
     std::vector<const KNyxNode*> written;
