@@ -48,13 +48,20 @@ bool IsDate(int year, int month, int day)
            day <= GetDaysOfMonth(year, month);
 }
 
-/// The second since 1970 at which the day starts, without daylight saving time.
+/// The second since 1970 at which the day starts, without daylight saving time. Where the standard time is
+/// that of summer, such a winter's day would start in the day before.
 int64_t GetMidnight(int year, int month, int day)
 {
     std::tm local = {};
     local.tm_year = year - 1900;
     local.tm_mon = month - 1;
     local.tm_mday = day;
+    const int64_t midnight = platform::FromLocalTime(local);
+    std::tm shown = {};
+    platform::GetLocalTime(midnight, shown);
+    if (shown.tm_mday == day)
+        return midnight;
+    local.tm_isdst = -1; // as the calendar says
     return platform::FromLocalTime(local);
 }
 

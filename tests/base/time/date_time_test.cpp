@@ -39,6 +39,24 @@ std::string Text(const KDateTime& value) { return value.GetDateTimeString().Buff
 
 } // namespace
 
+/// In some countries the standard time is that of summer.
+TEST_F(LocalDateTime, KeepsTheDayWhateverTheStandardTimeIs)
+{
+    for (const char* zone :
+         {"Europe/Dublin", "Africa/Casablanca", "Africa/Windhoek", "Europe/Berlin", "UTC"}) {
+        SCOPED_TRACE(zone);
+        setenv("TZ", zone, 1);
+        tzset();
+        KDateTime date = Date(2015, 1, 15, 13);
+        for (int month = 1; month <= 12; ++month) {
+            char expected[40];
+            std::snprintf(expected, sizeof expected, "2015/%02d/15 13:00:00'00", month);
+            EXPECT_EQ(Text(date), expected);
+            date.IncrMonth();
+        }
+    }
+}
+
 TEST_F(LocalDateTime, StepsThroughTheCalendar)
 {
     const struct
