@@ -76,16 +76,24 @@ size_t GetCharacterLength(std::string_view text)
 template <class Sink>
 bool Print(xmlDoc* document, int options, Sink& sink)
 {
+    struct KTarget
+    {
+        Sink& sink;
+        bool isWhole = true;
+    } target{sink};
+    // Told of a failure, the XML library would print it.
     auto write = [](void* to, const char* text, int size) {
-        return (*static_cast<Sink*>(to))(std::string_view(text, size_t(size))) ? size : -1;
+        KTarget& target = *static_cast<KTarget*>(to);
+        target.isWhole = target.isWhole && target.sink(std::string_view(text, size_t(size)));
+        return size;
     };
     // The switch for indentation belongs to the whole thread, and the host may use it too.
     const int oldIndentation = std::exchange(xmlIndentTreeOutput, 1);
-    xmlSaveCtxt* output = xmlSaveToIO(write, nullptr, &sink, "utf-8", options | XML_SAVE_AS_XML);
+    xmlSaveCtxt* output = xmlSaveToIO(write, nullptr, &target, "utf-8", options | XML_SAVE_AS_XML);
     const bool isPrinted = output && xmlSaveDoc(output, document) >= 0;
     const bool isClosed = output && xmlSaveClose(output) >= 0;
     xmlIndentTreeOutput = oldIndentation;
-    return isPrinted && isClosed;
+    return isPrinted && isClosed && target.isWhole;
 }
 
 } // namespace

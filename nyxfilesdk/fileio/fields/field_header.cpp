@@ -292,6 +292,8 @@ bool KNyx::ProjectWrite_EndExtendedHeader()
 
 bool KNyx::ProjectWrite_EndFileHeader()
 {
+    if (!mImpl->IsOpened())
+        return false;
     if (mImpl->mIsEncrypted) {
         mImpl->mRecords.EndList();
         if (!mImpl->BeginEncipheredPart(true))

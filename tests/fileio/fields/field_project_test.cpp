@@ -253,6 +253,7 @@ TEST(FieldProject, ReplacesTheOldFileInOneStep)
 
 TEST(FieldProject, CreatesFilesAndFolders)
 {
+    EXPECT_FALSE(KNyx().ProjectWrite_EndFileHeader()) << "there is no file";
     KTemporaryFolder folder;
     const std::string name = folder / "scene";
     KNyx file;

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/io/options/io_settings.h"
 
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "tests/fault_injection.h"
 #include "tests/temporary_folder.h"
 
 #include <gtest/gtest.h>
@@ -181,6 +182,14 @@ TEST_F(IOSettings, ComeBackFromFilesAndTheRegistry)
     }
     EXPECT_FALSE(mSettings->ReadXmlPropFromRegistry("Host", "None", "Software\\Company"));
     unsetenv("XDG_CONFIG_HOME");
+}
+
+TEST_F(IOSettings, TellOnlyTheCallerThatTheyCantBeSaved)
+{
+    testing::internal::CaptureStderr();
+    const bool isSaved = (KFullDisk(100), mSettings->WriteXMLFile((mFolder / "all.xml").c_str()));
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+    EXPECT_FALSE(isSaved);
 }
 
 TEST_F(IOSettings, TakeFromADocumentWhatTheyKnow)
