@@ -74,11 +74,15 @@ protected:
 
     KNyxCondition* mCondition;
     KNyxUINode& mDependent;
+    const KNyxUINode* mGovernor = nullptr; // where it is registered
+
+private:
+    friend class KNyxUINode;
 };
 
-/// Calls the node and all below it with one functor while the condition gives the sense, else with the other.
-/// Then the node applies its own dependencies.
-template <class On, class Off>
+/// Allows the node a state while the condition gives the sense. The node and all below it are called with one
+/// functor where nothing else is in the way, else with the other. Then the node applies its own dependencies.
+template <KNyxUINode::EState state, class On, class Off>
 class KNyxViewDependency final : public KNyxDependency
 {
 public:
@@ -90,10 +94,9 @@ public:
 
     void Apply() override
     {
-        if ((mCondition && mCondition->Test()) == mSense)
-            ForEachUINode(mDependent, On());
-        else
-            ForEachUINode(mDependent, Off());
+        mDependent.SetAllowed(state, mGovernor, (mCondition && mCondition->Test()) == mSense);
+        ForEachUINode(mDependent,
+                      [](KNyxUINode& node) { node.UpdateState(state) ? On()(node) : Off()(node); });
         mDependent.UpdateDependencies();
     }
 
@@ -104,8 +107,9 @@ private:
 
     bool mSense;
 };
-using KNyxVisibilityDependency = KNyxViewDependency<KNyxShowFunctor, KNyxHideFunctor>;
-using KNyxActivationDependency = KNyxViewDependency<KNyxEnabledFunctor, KNyxDisabledFunctor>;
+using KNyxVisibilityDependency = KNyxViewDependency<KNyxUINode::eVisible, KNyxShowFunctor, KNyxHideFunctor>;
+using KNyxActivationDependency =
+    KNyxViewDependency<KNyxUINode::eEnabled, KNyxEnabledFunctor, KNyxDisabledFunctor>;
 
 /// Registers the dependency that a node stands for: a "Dependency" governs the widget around it, and a widget
 /// in a "ChoiceDetail" follows the list around that. It knows the nodes that the tree has when it is made.

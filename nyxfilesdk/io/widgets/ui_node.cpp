@@ -100,8 +100,24 @@ void KNyxUINode::AdoptView(KNyxUIView* view)
 
 void KNyxUINode::RegisterDependency(KNyxDependency* dependency)
 {
-    if (dependency)
-        mDependencies.push_back(dependency);
+    if (!dependency)
+        return;
+    dependency->mGovernor = this;
+    mDependencies.push_back(dependency);
+}
+
+void KNyxUINode::SetAllowed(EState state, const KNyxUINode* governor, bool isAllowed)
+{
+    if (isAllowed)
+        mOpponents[state].erase(governor);
+    else
+        mOpponents[state].insert(governor);
+}
+
+bool KNyxUINode::UpdateState(EState state)
+{
+    mIsOn[state] = (!mParent || mParent->mIsOn[state]) && mOpponents[state].empty();
+    return mIsOn[state];
 }
 
 void KNyxUINode::UpdateDependencies()

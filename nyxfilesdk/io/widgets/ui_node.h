@@ -5,6 +5,7 @@
 #include "nyxfilesdk/io/widgets/ui_events.h"
 #include "nyxfilesdk/objects/weak_property.h"
 
+#include <set>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -114,6 +115,13 @@ public:
     void UpdateDependencies();
     void ClearDependencies();
 
+    /// What other nodes decide about this one.
+    enum EState { eVisible, eEnabled, eStateCount };
+    /// The governor's last word counts.
+    void SetAllowed(EState state, const KNyxUINode* governor, bool isAllowed);
+    /// Whether all that govern the node or one above it allow the state. It comes after the node's parent.
+    bool UpdateState(EState state);
+
     void OnPropertyChanged(const KNyxObjectPropertyChanged* event);
     /// Sends the script in the attribute "OnPaint".
     void OnPaint(const KNyxPaintEvent*) { ExecuteScript("OnPaint"); }
@@ -140,7 +148,9 @@ private:
     std::vector<KNyxDependency*> mDependencies;
     const knyxevents::KNyxEventHandler* mBinding = nullptr; // it ends with the property's owner
     bool mIsUpdating = false;
-    uint64_t mLastCascade = 0; // the number of the last one that updated it
+    uint64_t mLastCascade = 0;                           // the number of the last one that updated it
+    std::set<const KNyxUINode*> mOpponents[eStateCount]; // the governors that don't allow the state
+    bool mIsOn[eStateCount] = {true, true};
 };
 
 /// Calls the function with the node and all below it, each before its children.

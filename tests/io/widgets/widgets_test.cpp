@@ -312,6 +312,26 @@ TEST_F(Widgets, ConditionsDecide)
     }
 }
 
+TEST_F(Widgets, AreShownWhileAllThatGovernThemAllowIt)
+{
+    KNyxProperty a = Add("A", DTBool), b = Add("B", DTBool);
+    auto on = [](const std::string& id, const std::string& value) {
+        return "<Dependency on='" + id + "' requires='" + value + "' else='hidden'/>";
+    };
+    // Of two dependencies on one widget the last one counts.
+    Show("<Boolean id='A'/><Boolean id='B'/><Size id='G'>" + on("A", "true") + "<Size id='X'>" +
+         on("B", "true") + "</Size><Size id='Y'/></Size><Size id='Z'>" + on("A", "false") + on("A", "true") +
+         on("B", "true") + "</Size>");
+    const std::tuple<bool, bool, const char*> steps[] = {
+        {false, false, "-G-X-Y-Z"}, {true, false, "-X-Z"}, {false, false, "-G-X-Y-Z"},
+        {false, true, "-G-X-Y-Z"},  {true, true, ""},      {true, false, "-X-Z"}};
+    for (auto [isA, isB, off] : steps) {
+        a.Set(isA);
+        b.Set(isB);
+        EXPECT_EQ(GetOff(), off) << isA << isB;
+    }
+}
+
 TEST_F(Widgets, PathsLeadIntoConnectedObjectsAndRingsEnd)
 {
     KNyxObject *owned = Make("Owned"), *shared = Make("Shared"), *other = Make("Other");
