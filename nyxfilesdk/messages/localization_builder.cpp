@@ -4,6 +4,7 @@
 #include "nyxfilesdk/manager/plugin.h"
 #include "nyxfilesdk/messages/localization.h"
 
+#include <algorithm>
 #include <deque>
 #include <span>
 
@@ -109,9 +110,15 @@ void KNyxLocalizationBuilder::AddObject(const KNyxObject& object)
         const KNyxProperty property = object.FindProperty(name);
         if (property.IsValid() && !isList)
             AddText(property.Get<KString>(), id, suffix);
-        for (const KString& text : isList ? property.Get<nyxStringList>() : nyxStringList()) {
-            if (!text.IsEmpty())
-                AddText(text, id, suffix);
+        if (!isList)
+            continue;
+        // One id can't stand for several texts.
+        const nyxStringList texts = property.Get<nyxStringList>();
+        const auto isText = [](const KString& text) { return !text.IsEmpty(); };
+        const bool isOne = std::ranges::count_if(texts, isText) == 1;
+        for (const KString& text : texts) {
+            if (isText(text))
+                AddText(text, isOne ? id : KString(), suffix);
         }
     }
 }

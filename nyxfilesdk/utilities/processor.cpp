@@ -1,6 +1,7 @@
 #include "nyxfilesdk/utilities/processor.h"
 
 #include "nyxfilesdk/documents/collection.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -18,13 +19,13 @@ bool KNyxProcessor::ProcessCollection(KNyxCollection* collection)
 
 bool KNyxProcessor::internal_ProcessCollection(KNyxCollection* collection)
 {
-    // What a processor adds on its way is not for it.
-    const int count = collection->GetMemberCount();
-    for (int i = 0; i < count; ++i) {
-        KNyxObject* member = collection->GetMember(i);
-        if (!member)
-            break;
-        internal_ProcessObject(member);
+    // What a processor adds on its way is not for it, and what it takes away is no longer.
+    std::vector<KNyxWeakPointer<KNyxObject>> members;
+    for (int i = 0; KNyxObject* member = collection->GetMember(i); ++i)
+        members.push_back(member);
+    for (KNyxObject* member : members) {
+        if (member && collection->IsMember(member))
+            internal_ProcessObject(member);
     }
     return true;
 }

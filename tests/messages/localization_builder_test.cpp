@@ -84,6 +84,22 @@ TEST_F(LocalizationBuilder, ReadsWidgetsByTheirIds)
     EXPECT_EQ(Read(builder), "Closes=Closes=Closes open=Open=Open open:caption=Open file=Ouvrir ");
 }
 
+TEST_F(LocalizationBuilder, KeepsTheKeywordsOfAWidgetApart)
+{
+    KNyxLocalizationBuilder builder(*mManager, KNyxLocalization::Create("fra"));
+    for (const char* id : {"one", "two"}) {
+        nyxStringList words;
+        words.Add("red");
+        if (id == std::string("two"))
+            words.Add("blue");
+        KNyxObject* widget = MakeWidget();
+        SetText(widget, "id", id);
+        KNyxProperty::Create(widget, "keyword", DTStringList).Set(words);
+        builder.buildLocalization(*widget);
+    }
+    EXPECT_EQ(Read(builder), "blue=blue=blue one:keyword=red=red red=red=red ");
+}
+
 TEST_F(LocalizationBuilder, LeavesOutWhatADocumentShares)
 {
     KNyxObject* folder = Make("Folder");

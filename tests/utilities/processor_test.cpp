@@ -1,6 +1,7 @@
 #include "nyxfilesdk/utilities/processor.h"
 
 #include "nyxfilesdk/documents/collection.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 #include "tests/objects/manager_test.h"
 
 using namespace nyxsdk_cm_infra;
@@ -18,6 +19,7 @@ public:
 
     KString mSteps;
     bool mAccepts = true;
+    KNyxWeakPointer<KNyxObject> mUnused; // ends with the first object
 
 protected:
     bool internal_ProcessCollectionBegin(KNyxCollection*) override
@@ -33,11 +35,26 @@ protected:
     bool internal_ProcessObject(KNyxObject* object) override
     {
         mSteps += KString(object->GetName()) + " ";
+        if (mUnused) {
+            mUnused->Destroy();
+            object->Destroy();
+        }
         return false;
     }
 };
 
 } // namespace
+
+TEST_F(ProcessorTest, MayDestroyMembers)
+{
+    KNyxCollection* collection = KNyxCollection::Create(mManager, "outer");
+    for (const char* name : {"a", "b", "c", "d"})
+        collection->AddMember(Make(name));
+    Recorder recorder(*mManager);
+    recorder.mUnused = collection->GetMember(2);
+    EXPECT_TRUE(recorder.ProcessCollection(collection));
+    EXPECT_EQ(recorder.mSteps, "begin a b d end");
+}
 
 TEST_F(ProcessorTest, VisitsTheMembersOfACollection)
 {
