@@ -197,8 +197,8 @@ void ReadPart(_xmlNode* element, KNyxImplementation& implementation)
     }
 }
 
-/// Makes what the file describes and connects it into the object, unless the filter refuses it: then it stays
-/// with the manager alone.
+/// Makes what the file describes and connects it into the object, unless the filter refuses it: then nothing
+/// of it stays.
 KNyxImplementation* LoadImplementation(const KString& fileName, const KNyxImplementationFilter& filter,
                                        KNyxObject& object)
 {
@@ -212,8 +212,12 @@ KNyxImplementation* LoadImplementation(const KString& fileName, const KNyxImplem
     implementation->RenderName = name;
     for (_xmlNode* element : KXmlChildren(root.get()))
         ReadPart(element, *implementation);
-    if (!filter.Match(implementation))
+    if (!filter.Match(implementation)) {
+        while (KNyxObject* part = implementation->GetSrcObject()) // its tables and operators
+            part->Destroy();
+        implementation->Destroy();
         return nullptr;
+    }
     object.ConnectSrcObject(implementation);
     return implementation;
 }
@@ -254,7 +258,7 @@ const KNyxImplementation* FindOrLoad(KNyxObject& object, const char* target,
     if (fileName.IsEmpty())
         return nullptr;
     KNyxXRefManager& xrefs = object.GetNyxSdkManager()->GetXRefManager();
-    xrefs.GetResolvedUrl(fileName, fileName);
+    xrefs.GetResolvedUrl(description, 0, fileName); // near the object's document first
     fileName = KFullPath(fileName);
     constexpr const char* kProject = "Implementation Path"; // for the files that the description names
     xrefs.AddXRefProject(kProject, ExtractDirectory(fileName));

@@ -115,8 +115,10 @@ TEST_F(ImplementationReader, MakesWhatTheFileDescribes)
 TEST_F(ImplementationReader, GivesNothingElse)
 {
     KNyxObject* other = MakeObject(kDescription, "ImplementationPreview");
+    const int count = CountObjects(*mManager);
     EXPECT_EQ(GetImplementation(other, "ImplementationPreview"), nullptr) << "the file describes another one";
     EXPECT_EQ(other->GetSrcObjectCount(), 0);
+    EXPECT_EQ(CountObjects(*mManager), count) << "nothing of it is left";
     EXPECT_EQ(GetImplementation(MakeObject(kDescription), "implementationhlsl"), nullptr);
     EXPECT_EQ(GetImplementation(nullptr, "ImplementationHLSL"), nullptr);
     EXPECT_EQ(GetImplementation(Make("plain"), "ImplementationHLSL"), nullptr);

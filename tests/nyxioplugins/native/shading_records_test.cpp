@@ -161,6 +161,38 @@ TEST_P(ShadingRecords, BringBackBindings)
     EXPECT_STREQ(readTable->GetEntry(1).GetEntryType(true), "KNyxPropertyEntry");
 }
 
+TEST_P(ShadingRecords, FindTheFilesOfShadersAfterTheirProjectWasMoved)
+{
+    namespace fs = std::filesystem;
+    fs::create_directories(mFolder / "project/shaders");
+    const std::string code = mFolder / "project/shaders/glow.fx", part = mFolder / "project/shaders/part.fx";
+    for (const std::string& file : {code, part})
+        std::ofstream(file) << file;
+    KNyxBindingTable* table = KNyxBindingTable::Create(mScene, "table");
+    const nyxURI files((code + "|" + part).c_str()), description(code.c_str());
+    for (KNyxTypedProperty<nyxURI>* property : {&table->CodeRelativeURL, &table->CodeAbsoluteURL})
+        property->Set(files);
+    for (KNyxTypedProperty<nyxURI>* property : {&table->DescRelativeURL, &table->DescAbsoluteURL})
+        property->Set(description);
+
+    for (const char* folder : {"first", "second"}) { // the second file comes from what the first one gave
+        mPath = mFolder / "project/scene.nyx";
+        Export(mScene);
+        EXPECT_EQ(mScene->GetSrcObject<KNyxBindingTable>()->CodeAbsoluteURL.Get(), files);
+        fs::rename(mFolder / "project", mFolder / folder);
+        mPath = mFolder / folder + "/scene.nyx";
+        const KNyxScene* moved = Import();
+        const auto* read = moved->GetSrcObject<KNyxBindingTable>();
+        const std::string base = mFolder / folder + "/shaders/";
+        EXPECT_EQ(read->CodeAbsoluteURL.Get().ConvertToFileName().View(),
+                  base + "glow.fx|" + base + "part.fx");
+        EXPECT_EQ(read->DescAbsoluteURL.Get().ConvertToFileName().View(), base + "glow.fx");
+        fs::rename(mFolder / folder, mFolder / "project");
+        mPath = mFolder / "project/scene.nyx";
+        mScene = Import();
+    }
+}
+
 TEST_P(ShadingRecords, CarryTheirMedia)
 {
     KNyxImageConverter::Create(mManager, "")->RegisterConverterFunction("dot", ConvertDot);

@@ -481,18 +481,90 @@ void ReadEntries(KRecordReader& in, const char* name, KNyxBindingTableBase& tabl
     }
 }
 
-/// Version 6 also tells where the description of the shader lies as seen from the file.
+/// The files of a shader, each named twice.
+struct KShaderFiles
+{
+    KNyxTypedProperty<nyxURI> KNyxBindingTable::*relative;
+    KNyxTypedProperty<nyxURI> KNyxBindingTable::*absolute;
+};
+constexpr KShaderFiles kShaderFiles[] = {
+    {&KNyxBindingTable::DescRelativeURL, &KNyxBindingTable::DescAbsoluteURL},
+    {&KNyxBindingTable::CodeRelativeURL, &KNyxBindingTable::CodeAbsoluteURL},
+};
+
+KString Join(const std::vector<KString>& names)
+{
+    KString text;
+    for (const KString& name : names)
+        text += (text.IsEmpty() ? "" : "|") + name;
+    return text;
+}
+
+/// Names the files as seen from the written one, where both names mean the same. The table has its own again
+/// afterwards.
+class KRelativeShaderFiles
+{
+public:
+    KRelativeShaderFiles(KRecordWriter& out, KNyxBindingTable* table) : mTable(table)
+    {
+        for (size_t i = 0; table && i < std::size(kShaderFiles); ++i) {
+            const KNyxProperty& relative = table->*kShaderFiles[i].relative;
+            std::vector<KString> files = KNyxXRefManager::GetUrls(table->*kShaderFiles[i].absolute);
+            // Only version 6 completes a description without a relative name.
+            const bool isMissing = KNyxXRefManager::GetUrlCount(relative) == 0;
+            if (files.empty() || (isMissing ? i > 0 || !out.Is(eVersion6) : !AreSame(relative, files)))
+                continue;
+            for (KString& file : files)
+                file = out.GetFile().GetRelativeFilePath(file);
+            mFormer[i] = (table->*kShaderFiles[i].relative).Get();
+            (table->*kShaderFiles[i].relative).Set(nyxURI(Join(files)));
+        }
+    }
+    ~KRelativeShaderFiles()
+    {
+        for (size_t i = 0; i < std::size(kShaderFiles); ++i) {
+            if (mFormer[i])
+                (mTable->*kShaderFiles[i].relative).Set(*mFormer[i]);
+        }
+    }
+
+private:
+    static bool AreSame(const KNyxProperty& relative, const std::vector<KString>& files)
+    {
+        const KNyxXRefManager& xrefs = relative.GetNyxObject()->GetNyxSdkManager()->GetXRefManager();
+        const std::vector<KString> names = KNyxXRefManager::GetUrls(relative);
+        bool areSame = names.size() == files.size();
+        for (size_t i = 0; areSame && i < files.size(); ++i) {
+            KString found;
+            areSame =
+                names[i] == files[i] || (xrefs.GetResolvedUrl(relative, int(i), found) && found == files[i]);
+        }
+        return areSame;
+    }
+
+    KNyxBindingTable* mTable;
+    std::optional<nyxURI> mFormer[std::size(kShaderFiles)];
+};
+
 void WriteTableProperties(KRecordWriter& out, const char* name, KNyxBindingTableBase& base)
 {
-    auto* table = out.Is(eVersion6) ? KNyxCast<KNyxBindingTable>(&base) : nullptr;
-    const nyxURI relative = table ? table->DescRelativeURL.Get() : nyxURI();
-    const KString absolute = table ? table->DescAbsoluteURL.Get().ConvertToFileName() : KString();
-    const bool isCompleted = !absolute.IsEmpty() && relative.ConvertToFileName().IsEmpty();
-    if (isCompleted)
-        table->DescRelativeURL.Set(nyxURI(out.GetFile().GetRelativeFilePath(absolute)));
+    const KRelativeShaderFiles relativeFiles(out, KNyxCast<KNyxBindingTable>(&base));
     KPropertiesHelper::Write(out, name, base);
-    if (isCompleted)
-        table->DescRelativeURL.Set(relative);
+}
+
+void ReadTableProperties(KRecordReader& in, const char* name, KNyxBindingTableBase& base)
+{
+    KPropertiesHelper::Read(in, name, base);
+    auto* table = KNyxCast<KNyxBindingTable>(&base);
+    for (size_t i = 0; table && i < std::size(kShaderFiles); ++i) {
+        const std::vector<KString> relative = KNyxXRefManager::GetUrls(table->*kShaderFiles[i].relative);
+        const std::vector<KString> absolute = KNyxXRefManager::GetUrls(table->*kShaderFiles[i].absolute);
+        std::vector<KString> found = absolute;
+        for (size_t j = 0; j < std::min(relative.size(), found.size()); ++j)
+            found[j] = FindMovedFile(in.GetFile(), found[j], relative[j]);
+        if (found != absolute)
+            (table->*kShaderFiles[i].absolute).Set(nyxURI(Join(found)));
+    }
 }
 
 void WriteDescriptions(KRecordWriter& out, const char* name, KNyxBindingTableBase& base)
@@ -542,7 +614,7 @@ void ReadDescriptions(KRecordReader& in, const char* name, KNyxBindingTableBase&
 
 constexpr KField<KNyxBindingTableBase> kBindingTableFields[] = {
     {"Version", Constant<100>()},
-    {kProperties, {WriteTableProperties, KPropertiesHelper::Read}},
+    {kProperties, {WriteTableProperties, ReadTableProperties}},
     {"Entry", {WriteEntries, ReadEntries}},
     {"File", {WriteDescriptions, ReadDescriptions}, 0, eVersion6},
 };
