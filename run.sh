@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
 # Installs what is needed, builds the library and converts a scene: ./run.sh IN OUT [FORM], see --help.
-# Without arguments it writes a small animated scene, reads it back and prints it.
+# Without arguments it writes a small animated scene, sample.nyx, reads it back and prints it.
 set -euo pipefail
 caller=$PWD
 cd "$(dirname "$0")"
@@ -12,7 +12,12 @@ case $#:${1:-} in
 0:* | 2:* | 3:*) ;;
 *) usage >&2 && exit 1 ;;
 esac
-. scripts/packages.sh
+
+# Configures a build folder that is new, or was made in another place before the checkout was moved.
+configure() {
+    grep -qsxF "CMAKE_CACHEFILE_DIR:INTERNAL=$root/$1" "$1/CMakeCache.txt" || rm -rf "$1"
+    [ -e "$1/build.ninja" ] || cmake -B "$1" -G Ninja -DCMAKE_BUILD_TYPE=Release "${@:2}" >/dev/null
+}
 
 # What the tools say stays out of the way of the result. The first build takes minutes, and shows its
 # progress; later ones speak only when they fail. CMake tells of its errors on standard error anyway.
@@ -24,15 +29,21 @@ build() {
         return 1
     fi
 }
+
+# One run at a time installs and builds; the others wait for it.
+mkdir -p build
 {
-    cmake -S . -B build/library -G Ninja -DBUILD_TESTING=OFF -DCMAKE_BUILD_TYPE=Release \
-        -DCMAKE_CXX_FLAGS_RELEASE=-O2 >/dev/null
+    flock 9
+    . scripts/packages.sh
+    configure build/library -S . -DBUILD_TESTING=OFF -DCMAKE_CXX_FLAGS_RELEASE=-O2
     build build/library
-    cmake --install build/library --prefix build/installed >/dev/null
-    cmake -S examples -B build/examples -G Ninja -DCMAKE_BUILD_TYPE=Release \
-        -DCMAKE_PREFIX_PATH="$PWD/build/installed" >/dev/null
+    if [ ! build/installed/made -nt build/library/libnyxsdk-4_0.so ]; then
+        cmake --install build/library --prefix build/installed >/dev/null
+        touch build/installed/made
+    fi
+    configure build/examples -S examples -DCMAKE_PREFIX_PATH="$root/build/installed"
     build build/examples
-} >&2
+} 9>build/lock >&2
 cd "$caller"
 if [ $# = 0 ]; then
     exec "$root/build/examples/sample"

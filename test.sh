@@ -2,7 +2,7 @@
 # Installs what is needed, builds the library and runs all its tests, plain and with sanitizers.
 set -euo pipefail
 cd "$(dirname "$0")"
-more_packages="libgtest-dev libgmock-dev libbenchmark-dev python3-collada python3-ezdxf python3-lxml libtinyobjloader-dev"
+more_packages="libgtest-dev libgmock-dev libbenchmark-dev python3-collada python3-ezdxf python3-lxml python3-pkg-resources libtinyobjloader-dev"
 . scripts/packages.sh
 
 for preset in release sanitize; do

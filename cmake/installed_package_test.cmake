@@ -33,7 +33,7 @@ file(WRITE ${files}/meshes.cpp "${CMAKE_MATCH_2}")
 file(GLOB_RECURSE pc ${stage}/prefix/*/nyxsdk.pc)
 execute_process(COMMAND pkg-config --cflags --libs ${pc} OUTPUT_VARIABLE flags
     OUTPUT_STRIP_TRAILING_WHITESPACE COMMAND_ERROR_IS_FATAL ANY)
-separate_arguments(flags)
+separate_arguments(flags UNIX_COMMAND "${flags}")
 get_filename_component(libraries ${pc}/../.. ABSOLUTE)
 foreach(program house meshes)
     run(c++ -std=c++20 ${program}.cpp ${flags} -Wl,-rpath,${libraries} -o ${program})

@@ -22,7 +22,7 @@ namespace
 // run.sh prints this from here, so that nobody waits for a build to read it.
 constexpr const char* kHelp = R"(
 Usage: ./run.sh IN OUT [FORM]   converts a file; the extensions say which formats are meant
-       ./run.sh                 writes a small animated scene, reads it back and prints it
+       ./run.sh                 writes a small animated scene, sample.nyx, reads it back and prints it
 
 Formats, each read and written:
   .nyx   native, of versions 7, 6 and 5

@@ -1,5 +1,5 @@
-// Makes a small animated scene, writes it, reads it back and prints it: sample [FOLDER]. The files stay only
-// when a folder is named.
+// Makes a small animated scene, writes it, reads it back and prints it: sample [FOLDER]. Without a folder the
+// scene alone stays, in the current one; its picture lies inside it.
 
 #include <nyxsdk.h>
 
@@ -193,6 +193,14 @@ bool Run(KNyxSdkManager* manager, const fs::path& folder)
     return true;
 }
 
+/// A file of the user's with this name stays as it is.
+void Keep(const fs::path& file)
+{
+    std::error_code error;
+    if (!fs::copy_file(file, file.filename(), error))
+        std::printf("The new %s was not kept: %s\n", file.filename().c_str(), error.message().c_str());
+}
+
 } // namespace
 
 int main(int argc, char** argv)
@@ -207,7 +215,10 @@ int main(int argc, char** argv)
     KNyxSdkManager* manager = KNyxSdkManager::Create();
     const bool isDone = Run(manager, folder);
     manager->Destroy();
-    if (isTemporary)
+    if (isTemporary) {
+        if (isDone)
+            Keep(fs::path(folder) / "sample.nyx");
         fs::remove_all(folder);
+    }
     return isDone ? 0 : 1;
 }

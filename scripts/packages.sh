@@ -17,6 +17,10 @@ if [ -n "$missing" ]; then
         echo "These packages are missing, and only root can install them:$missing" >&2
         exit 1
     fi
+    echo "Installing packages:$missing" >&2
     $as_root apt-get update -qq
     $as_root env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq $missing >/dev/null
 fi
+
+# ccache wants a home that can be written, which a container with a user's number may lack.
+[ -w "${HOME:-}" ] || export HOME=$PWD/build

@@ -126,8 +126,8 @@ void KDataType::Add()
     KDataType** place = std::upper_bound(smDataTypes, end, mName, [](const char* name, KDataType* type) {
         return std::strcmp(name, type->mName) < 0;
     });
-    std::move_backward(place, end, end + 1);
-    *place = this;
+    *end = this;
+    std::rotate(place, end, end + 1);
     ++smDataTypesCount;
 }
 

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/text/ascii.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <string>
 
 namespace nyxsdk_cm_infra

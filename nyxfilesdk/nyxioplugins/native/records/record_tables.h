@@ -60,6 +60,10 @@ struct KField
 };
 
 // Helpers that make both functions of a row. They fit any class that has the members, or one below it.
+//
+// Tables of different files may have one name. GCC 14 then gives the functions that a template makes for them
+// one name as well, and the linker takes either for both. So each template that is made for a table also has
+// the argument Here, a type that no other place has.
 
 /// Wraps the functions of a helper for the class of the table.
 template <class Helper>
@@ -211,7 +215,7 @@ struct KWord
 const char* GetWord(std::span<const KWord> words, int value);
 int FindWord(std::span<const KWord> words, const char* text, bool ignoreCase = false);
 
-template <const auto& Words, auto Set, auto Get>
+template <const auto& Words, auto Set, auto Get, class Here>
 struct KWordHelper
 {
     template <class T>
@@ -233,8 +237,8 @@ struct KWordHelper
     }
 };
 /// A number that the file tells by a word.
-template <const auto& Words, auto Set, auto Get>
-constexpr KAccessMaker<KWordHelper<Words, Set, Get>> Word()
+template <const auto& Words, auto Set, auto Get, class Here = decltype([] {})>
+constexpr KAccessMaker<KWordHelper<Words, Set, Get, Here>> Word()
 {
     return {};
 }
@@ -306,7 +310,8 @@ void ReadFields(KRecordReader& in, const KField<T> (&fields)[count], std::type_i
 }
 
 /// A record whose block has a table of its own.
-template <const auto& Fields, class T = typename std::remove_cvref_t<decltype(Fields[0])>::KOwner>
+template <const auto& Fields, class T = typename std::remove_cvref_t<decltype(Fields[0])>::KOwner,
+          class Here = decltype([] {})>
 constexpr KFieldAccess<T> Block()
 {
     return {[](KRecordWriter& out, const char* name, T& object) {
@@ -333,7 +338,7 @@ struct KRecordBody
     KString (*getSubtype)(const KNyxObject& object) = nullptr;
 };
 
-template <const auto& Fields>
+template <const auto& Fields, class Here = decltype([] {})>
 constexpr KRecordBody BodyOf()
 {
     using T = typename std::remove_cvref_t<decltype(Fields[0])>::KOwner;

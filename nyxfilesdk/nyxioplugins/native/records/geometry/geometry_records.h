@@ -104,7 +104,7 @@ constexpr KAccessMaker<KLayersHelper> Layers() { return {}; }
 inline bool HasControlPoints(const KNyxGeometry& geometry) { return geometry.GetControlPointsCount() > 0; }
 
 /// The properties and, for geometries that have anything, the records of a table.
-template <const auto& Fields, auto HasContent = HasControlPoints>
+template <const auto& Fields, auto HasContent = HasControlPoints, class Here = decltype([] {})>
 constexpr KRecordBody GeometryBody()
 {
     using T = typename std::remove_cvref_t<decltype(Fields[0])>::KOwner;
