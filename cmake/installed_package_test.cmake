@@ -71,6 +71,9 @@ endforeach()
 run(${convert} binary.nyx copy.nyx)
 expect(0 "Wrote six.nyx: NYX 6.1 binary, " ${convert} copy.nyx six.nyx binary6)
 expect(0 "NYX 6.1 binary, .* with embedded media" ${convert} six.nyx five.nyx encrypted5)
+foreach(file copy six)
+    expect(0 "^lift\n.*  bone: \\(0, 0, 0\\) .* \\(0, 20, 0\\) .* \\(0, 0, 0\\)\n" ${stage}/examples/motion ${file}.nyx)
+endforeach()
 expect(0 "NYX 5.8 encrypted, .* with embedded media" ${convert} five.nyx seven.nyx)
 
 # And from format to format, each in a folder of its own that is moved before it is read.

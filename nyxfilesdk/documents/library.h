@@ -35,7 +35,8 @@ public:
     int GetSubLibraryCount(const KNyxImplementationFilter& filter) const;
     KNyxLibrary* GetSubLibrary(int index, const KNyxImplementationFilter& filter) const;
 
-    /// False for anything but lights, materials and textures.
+    /// False for anything but lights, materials and textures. Takes the object, with what belongs to it, out
+    /// of its document, unless nodes there use it.
     bool AddShadingObject(KNyxObject* object);
     bool RemoveShadingObject(KNyxObject* object) { return DisconnectSrcObject(object); }
     int GetShadingObjectCount() const;
@@ -51,7 +52,8 @@ public:
     /// Takes the assets over from another library, with what they depend on. False when any stayed there.
     bool ImportAssets(KNyxLibrary* source) { return ImportAssets(source, GetAssetCriteriaFilter()); }
     bool ImportAssets(KNyxLibrary* source, const KNyxCriteria& criteria);
-    /// Clones an asset, of any library, into a container together with what it depends on.
+    /// Clones an asset, of any library, into a container together with what it depends on. The clones are
+    /// instances: they have from the library what they don't change, and need it as long as they live.
     KNyxObject* CloneAsset(KNyxObject* asset, KNyxObject* container) const;
 
     /// What the names of the XLIFF files begin with. When it was not set, the name of the library's file up

@@ -47,7 +47,8 @@ public:
     /// Writes into the open block of a file that the caller has open.
     bool Export(KNyxDocument* document, KNyxStreamOptions* options, KNyx* fieldFile);
 
-    /// New options; null after a failure and for formats without options.
+    /// New options; null after a failure and for formats without options. For version 7 this switches the
+    /// embedding of media on, in the settings of the whole process.
     KNyxStreamOptions* GetExportOptions();
     KNyxStreamOptions* GetExportOptions(KNyx* fieldFile);
     void ReleaseExportOptions(KNyxStreamOptions* options);

@@ -31,7 +31,8 @@ class KNyxXRefManager;
 struct KNyxSdkManagerImpl;
 
 /// The first object that a host makes and the last that it destroys. It makes all others and owns them until
-/// their Destroy or its own. Managers and their objects are used from one thread at a time.
+/// their Destroy or its own. One thread at a time uses the library, whatever the manager: what shall run side
+/// by side, such as conversions, does so in processes of its own.
 class NYXSDK_API KNyxSdkManager
 {
 public:

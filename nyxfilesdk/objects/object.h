@@ -35,7 +35,9 @@ public:
     static KNyxPlug* SdkManagerCreate(KNyxSdkManager* manager, const char* name, const KNyxPlug* from);
 
     virtual kNyxClassId GetClassId() const { return ClassId; }
-    /// The only way to end an object. The flags go to the rule that says which of its sources end with it.
+    /// The only way to end an object. A node takes its children along only if recursive is set, and else
+    /// leaves them without a parent; its attributes end with it, unless other nodes use them. A document
+    /// takes its members along. Materials, textures and others that are merely used live on.
     virtual void Destroy(bool recursive = false, bool dependents = false);
     virtual KNyxSdkManager* GetNyxSdkManager() const { return nullptr; }
 

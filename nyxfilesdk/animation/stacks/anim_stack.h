@@ -11,7 +11,9 @@ namespace nyxsdk_cm_infra
 class KNyxTakeInfo;
 class KNyxThumbnail;
 
-/// One animation of a scene: its members are the layers, which are combined in their order.
+/// One animation of a scene: its members are the layers, which are combined in their order. Files of version
+/// 7 are read into stacks without takes. Scenes from older files have takes, and their stacks have curves
+/// without keys. examples/motion.cpp bakes the motion of both.
 class NYXSDK_API KNyxAnimStack : public KNyxCollection
 {
     NYX_OBJECT_CLASS(KNyxAnimStack, KNyxCollection)

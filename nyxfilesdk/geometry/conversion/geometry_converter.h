@@ -92,9 +92,9 @@ public:
 
     // ---- One mesh for each material. The parts have the normals, colours and UVs of the first layer.
 
-    /// Adds the parts to all nodes of the mesh, which stays. Part i is named after the node, with "_i";
-    /// polygons without a material make a last one. False without a node, and with materials in several
-    /// layers.
+    /// Adds the parts to all nodes of the mesh, which stays. Part i is named after the node, with "_i", and
+    /// needs material i of the node; polygons without a material make a last one. False without a node, and
+    /// with materials in several layers.
     bool SplitMeshPerMaterial(KNyxMesh* mesh);
     bool SplitMeshesPerMaterial(KNyxScene* scene);
     /// Gives a part the elements of the reference, with no values but those that are the same for all.

@@ -404,6 +404,7 @@ public:
     // Animation by takes: the property's node in the object's take, the current one when no name is given.
     KFCurveNode* CreateKFCurveNode(const char* takeName = nullptr);
     KFCurveNode* GetKFCurveNode(bool createAsNeeded = false, const char* takeName = nullptr);
+    /// Null until the property has a curve node.
     KFCurve* GetKFCurve(const char* channel = nullptr);
     KFCurve* GetKFCurve(const char* channel, const char* takeName);
     // Animation by layers, for animatable properties.

@@ -39,8 +39,8 @@ struct KNyxNodeData;
 /// there. Parent, children, attributes, materials and targets are connections.
 ///
 /// A node's place in space comes from its translation, rotation and scaling, which takes may animate, and
-/// from its pivot sets. Matrices are for row vectors: a child's global matrix is its local one times its
-/// parent's. Every answer is that of the moment: results are kept, but no longer than until the next edit.
+/// from its pivot sets. With the library's * a child's global matrix is `parent * local`. Every answer is
+/// that of the moment: results are kept, but no longer than until the next edit.
 class NYXSDK_API KNyxNode : public KNyxTakeNodeContainer, private KNyxPropertyPageListener
 {
     NYX_OBJECT_CLASS(KNyxNode, KNyxTakeNodeContainer)
@@ -181,7 +181,8 @@ public:
 
     // ---- Materials
 
-    /// The material's index; -1 when the node had it before.
+    /// The material's index; -1 when the node had it before. One that no node of its own document uses moves
+    /// into the document of this node.
     int AddMaterial(KNyxSurfaceMaterial* material);
     bool RemoveMaterial(KNyxSurfaceMaterial* material);
     int GetMaterialCount() const;
@@ -307,7 +308,8 @@ public:
 
     // ---- Where the node is, by its takes: the default take has the values of the properties, the current
     // one those of its curves at a time. The results belong to the node; each is valid until the next call on
-    // it.
+    // it. Stacks are not evaluated: a scene from a file of version 7 has no takes and stands still here,
+    // until its stacks are baked (examples/motion.cpp).
 
     KNyxVector4& GetLocalTFromDefaultTake(bool applyLimits = false);
     KNyxVector4& GetLocalRFromDefaultTake(bool applyLimits = false);

@@ -57,6 +57,7 @@ public:
     void FollowVideo(const char* fileName);
     /// Whether it was given another name since.
     bool HasOwnFileName() const { return mHasOwnFileName; }
+    /// Relative names have "\" between their parts.
     KString GetFileName() const { return mFileName.ConvertToFileName(); }
     const nyxURI& GetURI() const { return mFileName; }
     bool SetRelativeFileName(const char* name) { return StoreName(mRelativeFileName, name); }
