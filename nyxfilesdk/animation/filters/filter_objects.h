@@ -9,6 +9,10 @@
 namespace nyxsdk_cm_infra
 {
 
+// The filters hide two functions of their base. GCC 12 warns where they do, GCC 14 where the base has them.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Woverloaded-virtual"
+
 /// A curve filter as an object of the manager. This class itself has none and does nothing.
 class NYXSDK_API KNyxKFCurveFilters : public KNyxObject
 {
@@ -39,9 +43,6 @@ private:
     KTime mTime;
     KError mNoError{nullptr, 0};
 };
-
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Woverloaded-virtual"
 
 /// Passes everything on to a filter of its own. Clones start with a new one.
 template <class Filter>
@@ -75,8 +76,6 @@ protected:
 
     Filter mFilter;
 };
-
-#pragma GCC diagnostic pop
 
 class NYXSDK_API KNyxKFCurveFilterConstantKeyReducer
     : public KNyxKFCurveFilterOf<KFCurveFilterConstantKeyReducer>
@@ -161,5 +160,7 @@ public:
     double GetScale() const { return mFilter.GetScale(); }
     void SetScale(double scale) { mFilter.SetScale(scale); }
 };
+
+#pragma GCC diagnostic pop
 
 } // namespace nyxsdk_cm_infra
