@@ -73,16 +73,18 @@ void KgeMatrixToQuaternion(double* q, const double* m)
         double w = std::sqrt(s);
         double f = 0.25 / w;
         KgeQuaternionSet(q, (m[6] - m[9]) * f, (m[8] - m[2]) * f, (m[1] - m[4]) * f, w);
-    } else if (s = (m[5] + m[10]) * -0.5; s > kTiny) {
-        double x = std::sqrt(s);
-        double f = 0.5 / x;
-        KgeQuaternionSet(q, x, f * m[1], f * m[2], 0);
-    } else if (s = (1 - m[10]) * 0.5; s > kTiny) {
-        double y = std::sqrt(s);
-        KgeQuaternionSet(q, 0, y, 0.5 / y * m[6], 0);
-    } else {
-        KgeQuaternionSet(q, 0, 0, 1, 0);
+        return;
     }
+    // Close to half a turn w says too little: the largest of the others leads to the rest.
+    const int i = m[0] >= m[5] && m[0] >= m[10] ? 0 : m[5] >= m[10] ? 1 : 2, j = (i + 1) % 3, k = (i + 2) % 3;
+    auto at = [m](int row, int column) { return m[4 * row + column]; };
+    const double largest = std::sqrt(1 + at(i, i) - at(j, j) - at(k, k)) / 2;
+    const double f = 0.25 / largest, w = (at(j, k) - at(k, j)) * f;
+    q[i] = largest;
+    q[j] = (at(i, j) + at(j, i)) * f;
+    q[k] = (at(i, k) + at(k, i)) * f;
+    q[3] = w;
+    KgeQuaternionScale(q, q, w < 0 ? -1 : 1);
 }
 
 void KgeQuaternionToMatrix(double* m, const double* q)

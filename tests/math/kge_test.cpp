@@ -93,6 +93,15 @@ TEST(Kge, TurnsMatricesIntoQuaternions)
     EXPECT_DOUBLES(Values(KgeQuaternion(KgeRMatrix(q)), 4), ({unit.x, unit.y, unit.z, unit.w}));
     EXPECT_EQ(KgeMatrixCompare(KgeRMatrix(KgeQuaternion(0, 0, 0, 0)), KgeRMatrix(), 0), 0);
 
+    // Close to half a turn, where w is all but nothing.
+    for (const KgeRVector& angles : {KgeRVector(0, 180.001, 0.003), KgeRVector(179.9996, 0.002, 0.001),
+                                     KgeRVector(0.002, 0.001, -180.0003), KgeRVector(89.9999, 180, 0.0004)}) {
+        const KgeRMatrix rotation(angles);
+        const KgeQuaternion quaternion(rotation);
+        EXPECT_EQ(KgeMatrixCompare(KgeRMatrix(quaternion), rotation, 1e-9), 0) << angles.x;
+        EXPECT_GE(quaternion.w, 0);
+    }
+
     // Both turn x to y: a product applies its right operand first.
     KgeQuaternion product;
     KgeQuaternion aboutZ(KgeRVector(0, 0, 90)), aboutX(KgeRVector(90, 0, 0));
