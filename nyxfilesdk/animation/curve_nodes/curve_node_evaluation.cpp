@@ -57,6 +57,7 @@ private:
     }
 
     const KFCurve* mCurves[3];
+    KQZRotationOrder mOrder;
     KgeRMatrix mReference;       // the rotation at the start
     KgeQuaternion mRotations[4]; // at the key before the segment, at its ends and at the key behind it
     KTime mTimes[4];
@@ -83,11 +84,11 @@ bool KRotationSegment::Find(const KFCurveNode& node, KTime time, int* last)
     mTimes[3] = hasAfter ? x.KeyGetTime(mKeys[1] + 1) : mTimes[2] * 2 - mTimes[1];
 
     KgeRMatrix rotations[4];
-    KQZRotationOrder order(node.GetRotationOrder());
+    mOrder.SetOrder(node.GetRotationOrder());
     for (int i = 0; i < 4; ++i) {
         KgeRVector angles(mCurves[0]->Evaluate(mTimes[i]), mCurves[1]->Evaluate(mTimes[i]),
                           mCurves[2]->Evaluate(mTimes[i]));
-        order.V2M(rotations[i], angles);
+        mOrder.V2M(rotations[i], angles);
     }
     mReference = rotations[1];
     for (KgeRMatrix& rotation : rotations)
@@ -154,7 +155,8 @@ KgeQuaternion KRotationSegment::GetControlPoint(bool isStart, bool applyClamp) c
                         : isStart ? mCurves[i]->KeyGetRightBezierTangeant(own)
                                   : mCurves[i]->KeyGetLeftBezierTangeant(own);
         }
-        KgeRMatrix rotation(angles);
+        KgeRMatrix rotation;
+        mOrder.V2M(rotation, angles);
         KgeRMatrixDiv(rotation, mReference, rotation);
         return KgeQuaternion(rotation);
     }

@@ -331,16 +331,17 @@ void KFCurveNode::ReplaceAngles(KFCurveNode* source, KTime start, KTime stop, bo
     Evaluate(after, last);
     source->Evaluate(newFirst, start);
     source->Evaluate(newLast, stop);
+    const int middle = KgeRotationAxes(mRotationOrder)[1];
     double inSpan[3] = {}, behind[3];
     bool mirrorsInSpan = hasKeyBefore && GetContinuousOffset(inSpan, newFirst, before);
     for (int i = 0; i < 3; ++i)
-        newLast[i] = inSpan[i] + (i == 1 && mirrorsInSpan ? -newLast[i] : newLast[i]);
+        newLast[i] = inSpan[i] + (i == middle && mirrorsInSpan ? -newLast[i] : newLast[i]);
     bool mirrorsBehind = GetContinuousOffset(behind, after, newLast);
 
     for (int i = 0; i < 3; ++i)
-        Get(i)->FCurveGet()->ReplaceForEulerXYZ(source->Get(i)->FCurveGet(), start, stop, float(inSpan[i]),
-                                                float(behind[i]), i == 1 && mirrorsInSpan,
-                                                i == 1 && mirrorsBehind, exactSpan, keysAtBounds, offset);
+        Get(i)->FCurveGet()->ReplaceForEulerXYZ(
+            source->Get(i)->FCurveGet(), start, stop, float(inSpan[i]), float(behind[i]),
+            i == middle && mirrorsInSpan, i == middle && mirrorsBehind, exactSpan, keysAtBounds, offset);
 }
 
 void KFCurveNode::ReplaceForQuaternion(KFCurveNode* source, KTime start, KTime stop, double scaleStart,
@@ -359,8 +360,9 @@ bool KFCurveNode::GetContinuousOffset(double offset[3], const double values[3],
 {
     KgeRVector closest;
     bool isFlipped = KQZRotationOrder(mRotationOrder).V2VRef(closest, values, reference);
+    const int middle = KgeRotationAxes(mRotationOrder)[1];
     for (int i = 0; i < 3; ++i) {
-        double used = !isFlipped ? values[i] : i == 1 ? 180 - values[i] : values[i] + 180;
+        double used = !isFlipped ? values[i] : i == middle ? 180 - values[i] : values[i] + 180;
         double whole;
         double part = std::modf((reference[i] - used) / 360, &whole);
         // Half a turn, but for rounding, is not worth another one.

@@ -6,7 +6,7 @@
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "nyxfilesdk/fileio/fields/field_list.h"
 #include "nyxfilesdk/fileio/streams/chained_file.h"
-#include "nyxfilesdk/math/kge.h"
+#include "nyxfilesdk/math/rotation_order.h"
 #include "tests/fileio/fields/memory_field_file.h"
 
 #include <gmock/gmock.h>
@@ -291,6 +291,21 @@ TEST(CurveNodeEvaluation, TurnsTheShortestWay)
     }
 }
 
+TEST(CurveNodeEvaluation, HoldsAPoseInEveryRotationOrder)
+{
+    for (int order = 0; order < 12; order += 2) {
+        KNode node = Make(KDataTypeLclRotation::DataType);
+        for (int i = 0; i < 3; ++i) {
+            for (int key = 0; key < 2; ++key)
+                node->Get(i)->FCurveGet()->KeySet(key, KTime(key * kSecond), float(40 + 20 * i),
+                                                  eInterpolationCubic, eTangentUser);
+        }
+        node->SetRotationOrder(order);
+        node->SetUseQuaternion(true);
+        EXPECT_EQ(Shown(*node, kSecond / 3), (KValues{40, 60, 80})) << order;
+    }
+}
+
 TEST(CurveNodeEvaluation, KeepsPlacesAndRoom)
 {
     KNode node(FCurveNodeCreateFromDataType(KDataTypeMatrix::DataType, "M"));
@@ -474,6 +489,23 @@ TEST(CurveNodeKeys, TurnOnWithoutAJump)
     EXPECT_EQ(Shown(*node, kSecond), (KValues{200, 0, 0}));
     EXPECT_EQ(Shown(*node, 2 * kSecond), (KValues{210, 0, 0}));
     EXPECT_EQ(Shown(*node, 3 * kSecond), (KValues{210, 0, 0}));
+
+    // The new angles may turn the other way about the middle axis.
+    for (int order = 0; order < 12; order += 2) {
+        KNode still = Make(KDataTypeLclRotation::DataType), turned = Make(KDataTypeLclRotation::DataType);
+        KgeRVector angles(170, 170, 170);
+        angles[KgeRotationAxes(order)[1]] = 10;
+        for (int i = 0; i < 3; ++i) {
+            still->KeyAppend(i * kSecond, KValues(3).data());
+            turned->KeyAppend(i * kSecond, &angles.x);
+        }
+        still->SetRotationOrder(order);
+        still->Replace(turned.get(), kSecond, 2 * kSecond, true);
+        KgeRMatrix shown, wanted;
+        KQZRotationOrder(order).V2M(shown, KgeRVector(Shown(*still, kSecond).data()));
+        KQZRotationOrder(order).V2M(wanted, angles);
+        EXPECT_EQ(KgeMatrixCompare(shown, wanted, 1e-6), 0) << order;
+    }
 
     node->CopyFrom(source.get(), true);
     EXPECT_EQ(source->Get(0)->FCurveGet(), nullptr);
