@@ -246,7 +246,7 @@ KNode KPlot::Sample(KTime period) const
     if (!std::ranges::all_of(GetAllCurves(*samples), [&](KFCurve* curve) { return regular.Reserve(*curve); }))
         return nullptr;
 
-    // A smart plot begins with a key in every channel.
+    // A smart plot begins and ends with a key in every channel. The angles of a rotation count together.
     KNode keys = MakeResult();
     const std::vector<KFCurve*> keyCurves = GetCurvesByPlace(*keys);
     std::vector<std::vector<KFCurve*>> layerCurves;
@@ -256,9 +256,15 @@ KNode KPlot::Sample(KTime period) const
             layerCurves.push_back(GetCurvesByPlace(*layer));
         keyTimes = GetKeyTimes(GetAllCurves(mNode), mStart + 1);
         keyTimes.insert(keyTimes.begin(), mStart);
+        if (const auto place = std::ranges::lower_bound(keyTimes, mStop);
+            place == keyTimes.end() || *place != mStop)
+            keyTimes.insert(place, mStop);
     }
+    const bool isRotation = mNode.GetUsedLayerType() == KFCurveNode::eLayerEuler ||
+                            mNode.GetUsedLayerType() == KFCurveNode::eLayerQuaternion;
     auto hasKey = [&](size_t place, KTime time) {
-        return time == mStart || std::ranges::any_of(layerCurves, [&](const std::vector<KFCurve*>& curves) {
+        return isRotation || time == mStart || time == mStop ||
+               std::ranges::any_of(layerCurves, [&](const std::vector<KFCurve*>& curves) {
                    return place < curves.size() && curves[place] && curves[place]->Locate(time).mExact;
                });
     };

@@ -3,7 +3,7 @@
 #include "nyxfilesdk/animation/curve_nodes/curve_baking.h"
 #include "nyxfilesdk/math/rotation_order.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cmath>
 
@@ -179,6 +179,37 @@ TEST(CurvePlot, SmartPlotKeepsTheKeyTimesAndTheCorners)
     const KKeys keys = GetKeys(*result);
     EXPECT_EQ(keys.end()[-3].first, kSecond - kStep);
     EXPECT_EQ(keys.back().first, kSecond + kStep);
+}
+
+TEST(CurvePlot, SmartPlotGoesOnToTheEndOfItsSpan)
+{
+    KSmartPlotOptions options;
+    options.mUseSmartPlot = true;
+    auto expectSame = [&](KFCurveNode& node, KTime start, KTime stop) {
+        std::vector<KValues> wanted;
+        for (KTime time = start; time <= stop; time += kFrame)
+            wanted.push_back(Show(node, time, 0));
+        KFCurve_PlotInLayers(&node, nullptr, 0, ePlotReplacesCurves | ePlotResetsLayers, start, stop, kFrame,
+                             nullptr, nullptr, true, &options);
+        node.TimeWarpSet(nullptr);
+        for (size_t i = 0; i < wanted.size(); ++i)
+            EXPECT_THAT(Show(node, start + kFrame * i, 0),
+                        testing::Pointwise(testing::DoubleNear(0.3), wanted[i]))
+                << i;
+    };
+    KNode rotation = Make(2, 3);
+    Move(*rotation, 0, {0, 0, 0}, {0, 0, -90});
+    rotation->GetCorrectLayer(1, true)->Get(0)->FCurveGet()->KeyAppendFast(kSecond / 2, 30);
+    expectSame(*rotation, 0, kSecond);
+    KNode between = Make(1, 1);
+    Move(*between, 0, {0}, {50});
+    expectSame(*between, kFrame * 10, kFrame * 20);
+    KNode slow = Make(1, 1);
+    Move(*slow, 0, {0}, {50});
+    KNode warp = Make(0);
+    SetKeys(*warp, 0, {{0, 0}, {2 * kSecond, 1}}, eInterpolationLinear);
+    slow->TimeWarpSet(warp.release());
+    expectSame(*slow, 0, 2 * kSecond);
 }
 
 TEST(CurvePlot, MergesSteps)
