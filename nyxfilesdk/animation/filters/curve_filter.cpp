@@ -172,8 +172,7 @@ bool KFCurveFilterScale::Apply(KFCurve& curve)
     curve.SetValue(float(curve.GetValue() * mScale));
     for (int i = std::max(GetStartKey(curve), 0), last = GetStopKey(curve); i <= last; ++i) {
         curve.KeyMultValue(i, float(mScale));
-        if (mScale < 0)
-            NegateUserSlopes(curve, i);
+        ScaleUserSlopes(curve, i, float(mScale));
     }
     return true;
 }
@@ -203,8 +202,11 @@ bool KFCurveFilterTimeShiftAndScale::Apply(KFCurve& curve)
     KeepKeys(curve, kept);
     if (curve.KeyGetCount() != int(times.size()))
         return Fail(eLeftUnchanged);
-    for (int i = 0; i < curve.KeyGetCount(); ++i)
+    for (int i = 0; i < curve.KeyGetCount(); ++i) {
         curve.KeySetTime(i, times[i]);
+        if (scales)
+            ScaleUserSlopes(curve, i, float(1 / mScale));
+    }
     return true;
 }
 

@@ -184,8 +184,12 @@ KFCurve& KFCurveUtils::ConvertCurve(const KFCurve& source, KFCurve& target, unsi
         const KSampleTimes times(key.GetTime(), source.KeyGetTime(std::min(i + 1, last)), period,
                                  KSampleTimes::eAtStop);
         if (isAlike && (!key.IsCubic() || key.GetTangeantMode() == tangentMode)) {
-            if (result.KeyAppend(key.GetTime(), &source, i) < 0)
+            const int index = result.KeyAppend(key.GetTime(), &source, i);
+            if (index < 0)
                 return target;
+            // The next key may have held another number than a slope there.
+            if (key.IsUser() && i < last)
+                result.KeySetDataFloat(index, eDataNextLeftSlope, source.KeyGetLeftDerivative(i + 1));
         } else if (isAlike && CanHoldSlopes(tangentMode, key)) {
             result.KeySet(result.KeyGetCount(), key.GetTime(), key.GetValue(), interpolation, tangentMode,
                           i < last ? source.KeyGetRightDerivative(i) : 0,

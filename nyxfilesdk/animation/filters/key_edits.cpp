@@ -11,19 +11,19 @@ KTime SnapToPeriod(KTime time, KTime period)
     return below != time && below > 0 ? AddTimes(below, period) : time;
 }
 
-void NegateUserSlopes(KFCurve& curve, int index)
+void ScaleUserSlopes(KFCurve& curve, int index, float factor)
 {
-    auto negate = [&](int holder, EKFCurveDataIndex slope) {
-        curve.KeySetDataFloat(holder, slope, -curve.KeyGetDataFloat(holder, slope));
+    auto scale = [&](int holder, EKFCurveDataIndex slope) {
+        curve.KeySetDataFloat(holder, slope, factor * curve.KeyGetDataFloat(holder, slope));
     };
     const KFCurveKey key = curve.KeyGet(index);
     if (key.IsUser())
-        negate(index, eDataRightSlope);
+        scale(index, eDataRightSlope);
     if (index == 0)
         return;
     const KFCurveKey previous = curve.KeyGet(index - 1);
     if (key.IsUser() ? previous.IsUser() || previous.IsAuto() : !key.IsCubic() && previous.IsUser())
-        negate(index - 1, eDataNextLeftSlope);
+        scale(index - 1, eDataNextLeftSlope);
 }
 
 void FixSlopes(KFCurve& curve, int index, unsigned tangentMode)

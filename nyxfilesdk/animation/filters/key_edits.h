@@ -14,8 +14,8 @@ class KFCurveNode;
 /// Moves a time up to the next multiple of the period. Times before the end of the first period stay.
 KTime SnapToPeriod(KTime time, KTime period);
 
-/// Negates the slopes that the user set on both sides of a key. Other tangents follow the values.
-void NegateUserSlopes(KFCurve& curve, int index);
+/// Scales the slopes that the user set on both sides of a key. Other tangents follow the values.
+void ScaleUserSlopes(KFCurve& curve, int index, float factor);
 
 /// Gives a key cubic tangents of the user's, with the slopes that it has.
 void FixSlopes(KFCurve& curve, int index, unsigned tangentMode);

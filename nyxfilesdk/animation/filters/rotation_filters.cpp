@@ -107,7 +107,7 @@ struct KClosestAngles
                  ++i) {
                 curve.KeySetValue(i, float(offset + (mirrors ? -1 : 1) * curve.KeyGetValue(i)));
                 if (mirrors)
-                    NegateUserSlopes(curve, i);
+                    ScaleUserSlopes(curve, i, -1);
             }
         }
     }
@@ -311,7 +311,7 @@ bool KFCurveFilterUnroll::Apply(KFCurve** curves, int count)
             const int key = curves[axis]->Locate(time).mKey;
             curves[axis]->KeySetValue(key, float(closest.mAngles[axis]));
             if (axis == closest.mMirroredAxis)
-                NegateUserSlopes(*curves[axis], key);
+                ScaleUserSlopes(*curves[axis], key, -1);
         }
         if (!mTestForPath || GetQuality(reference, closest.mAngles) >= mQualityTolerance)
             reference = closest.mAngles;

@@ -131,6 +131,11 @@ TEST(CurveUtilities, ConversionAndResamplingKeepTheShape)
     KFCurveUtils::ConvertCurve(source, target, eInterpolationLinear, eTangentAuto, At(0.6));
     EXPECT_EQ(Times(target), (Numbers{0, 0.6, 1, 1.6, 2, 2.6, 3}));
 
+    KFCurve mixed;
+    Fill(mixed, {0, 10, 60}).KeySetTangeantMode(0, eTangentUserBreak);
+    KFCurveUtils::ConvertCurve(mixed, target, eInterpolationCubic, eTangentUserBreak, At(0.5));
+    EXPECT_LT(Distance(mixed, target, 0, 2), 1e-5);
+
     KFCurveUtils::Resample(source, target, 0, At(1), At(0.3), eInterpolationLinear, 0, true);
     EXPECT_EQ(Times(target), (Numbers{0, 0.3, 0.6, 0.9, 1}));
     KFCurveUtils::Resample(source, At(0.5), At(1.05), At(2.7), true);
@@ -173,19 +178,26 @@ TEST(CurveFilters, ResampleOrRefuse)
     }
 }
 
-TEST(CurveFilters, ScaleOfMinusOneMirrors)
+TEST(CurveFilters, ScalingKeepsTheShape)
 {
-    KFCurve curve, old;
-    Fill(curve, {0, 5, -2, 7, 1, 4}, eTangentUser);
-    curve.KeySetTangeantMode(2, eTangentAuto);
-    curve.KeySetInterpolation(3, eInterpolationLinear);
-    old.CopyFrom(curve);
-    KFCurveFilterScale filter;
-    EXPECT_FALSE(filter.Apply(curve));
-    filter.SetScale(-1);
-    EXPECT_TRUE(filter.Apply(curve));
-    for (double time = 0; time < 5; time += 0.25)
-        EXPECT_NEAR(curve.Evaluate(At(time)), -old.Evaluate(At(time)), 1e-5) << time;
+    KFCurve old;
+    Fill(old, {0, 5, -2, 7, 1, 4}, eTangentUser);
+    old.KeySetTangeantMode(2, eTangentAuto);
+    old.KeySetInterpolation(3, eInterpolationLinear);
+    EXPECT_FALSE(KFCurveFilterScale().Apply(old));
+    for (const auto& [valueScale, timeScale] : {std::pair(-1.0, 1.0), {3.0, 1.0}, {1.0, 4.0}, {-0.5, 0.25}}) {
+        KFCurve curve;
+        curve.CopyFrom(old);
+        KFCurveFilterScale values;
+        values.SetScale(valueScale);
+        EXPECT_EQ(values.Apply(curve), valueScale != 1);
+        KFCurveFilterTimeShiftAndScale times;
+        times.SetScale(timeScale);
+        EXPECT_EQ(times.Apply(curve), timeScale != 1);
+        for (double time = 0; time < 5; time += 0.25)
+            EXPECT_NEAR(curve.Evaluate(At(time * timeScale)), valueScale * old.Evaluate(At(time)), 1e-4)
+                << valueScale << ' ' << timeScale << ' ' << time;
+    }
 }
 
 TEST(CurveFilters, TimeShiftMovesLayersAndSaturates)
