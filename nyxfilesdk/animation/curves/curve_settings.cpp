@@ -1,6 +1,7 @@
 #include "nyxfilesdk/animation/curves/curve_settings.h"
 
 #include "nyxfilesdk/base/containers/sorted_pairs.h"
+#include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/math/vector.h"
 
 #include <algorithm>
@@ -11,7 +12,11 @@ namespace nyxsdk_cm_infra
 #define CURVE_SETTING(type, name, initial)                                                                   \
     static type g##name = initial;                                                                           \
     type KFCURVE_Get##name() { return g##name; }                                                             \
-    void KFCURVE_Set##name(type value) { g##name = value; }
+    void KFCURVE_Set##name(type value)                                                                       \
+    {                                                                                                        \
+        g##name = value;                                                                                     \
+        RaiseEditStamp();                                                                                    \
+    }
 
 // clang-format off
 CURVE_SETTING(KTime,  PlotPeriod,                                 KTime::kTicksPerSecond / 30)

@@ -356,7 +356,12 @@ void KNyxNode_internal::LimitRotation(KNyxVector4& r, const KQZTransform& transf
     KgeRVector angles(r);
     transform.DoF2LRM(matrix, angles);
     transform.LRM2DoF(angles, matrix, true);
-    KNyxVector4 limited(angles.x, angles.y, angles.z);
+    // Of the triples for one rotation, the limits are meant for the one that the user has set.
+    const KQZRotationOrder order =
+        transform.IsRotationActive() ? transform.GetRotationSpace().GetRotationOrder() : KQZRotationOrder();
+    KgeRVector closest;
+    order.V2VRef(closest, angles, KgeRVector(r));
+    KNyxVector4 limited(closest.x, closest.y, closest.z);
     Limit(limited, transform.GetRotationLimit());
     transform.DoF2LRM(matrix, KgeRVector(limited), true);
     transform.LRM2DoF(angles, matrix);

@@ -191,6 +191,9 @@ TEST_F(NodeTransform, FollowsTheCurvesOfTheCurrentTake)
     EXPECT_EQ(getX(second), 1);
     parent->RemoveTakeNode("Rest");
     EXPECT_EQ(getX(second), 6) << "the take before it is current";
+    parent->Init();
+    EXPECT_EQ(getX(second), 1);
+    parent->SetCurrentTakeNode("Walk");
 
     EXPECT_FALSE(parent->SetCurrentTakeNode(3));
     EXPECT_EQ(parent->GetLastErrorID(), KNyxNode::eTakeNodeError);
@@ -230,6 +233,15 @@ TEST_F(NodeTransform, LimitsAnglesOfTheRotationSpace)
     EXPECT_EQ(node->GetLocalRFromDefaultTake(true), KNyxVector4(0, 0, 80));
     node->LclRotation.Set({0, 0, 95});
     EXPECT_EQ(node->GetLocalRFromDefaultTake(true), KNyxVector4(0, 0, 90));
+
+    // Other angles for the same rotation lie beyond the limit.
+    node->SetPreRotation(KNyxNode::eSourceSet, {0, 0, 0});
+    node->GetLimits().mRotationLimits.SetLimitMaxActive(false, false, false);
+    node->LclRotation.Set({10, 120, 10});
+    const KNyxXMatrix free = node->GetGlobalFromDefaultTake();
+    node->GetLimits().mRotationLimits.SetLimitMin({-40, 0, 0});
+    node->GetLimits().mRotationLimits.SetLimitMinActive(true, false, false);
+    EXPECT_EQ(node->GetGlobalFromDefaultTake(), free);
 }
 
 // Whatever the settings: the global state is where the node is, and the local one is found back from it.
