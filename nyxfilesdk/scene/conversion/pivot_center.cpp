@@ -1,7 +1,7 @@
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/geometry.h"
-#include "nyxfilesdk/scene/attributes/skeleton.h"
+#include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/poses/pose.h"
@@ -27,38 +27,37 @@ KNyxVector4 GetShift(const KNyxNode& node)
                             : KNyxVector4(0, 0, 0, 0);
 }
 
-/// Moves where the node was when it was bound to the geometry of others.
-void MoveLinks(KNyxNode& node, const KNyxVector4& offset)
+/// Moves where the node was when skins were bound to it, and when its own geometry was bound.
+void MoveBoundPlaces(KNyxNode& node, const KNyxVector4& shift)
 {
-    for (int i = 0; auto* cluster = node.GetDstObject<KNyxCluster>(i); ++i) {
-        KNyxXMatrix link;
-        cluster->GetTransformLinkMatrix(link);
-        link.SetT(link.GetT() + offset);
-        cluster->SetTransformLinkMatrix(link);
+    KNyxXMatrix back;
+    back.SetT(ToPoint(-shift));
+    auto move = [&](KNyxCluster& cluster, auto get, auto set) {
+        KNyxXMatrix place;
+        (cluster.*get)(place);
+        (cluster.*set)(place * back);
+    };
+    const KNyxProperty root = node.GetRootProperty();
+    for (int i = 0; i < root.GetDstCount(); ++i) {
+        const KNyxProperty user = root.GetDst(i);
+        auto* cluster = KNyxCast<KNyxCluster>(user.GetNyxObject());
+        if (cluster && user.IsRoot())
+            move(*cluster, &KNyxCluster::GetTransformLinkMatrix, &KNyxCluster::SetTransformLinkMatrix);
+        else if (cluster && user == cluster->SrcModelReference)
+            move(*cluster, &KNyxCluster::GetTransformAssociateModelMatrix,
+                 &KNyxCluster::SetTransformAssociateModelMatrix);
     }
-}
-
-/// Moves where the node was when its own geometry was bound.
-void MoveBoundGeometry(KNyxNode& node, const KNyxVector4& shift)
-{
-    const KNyxGeometry* geometry = node.GetGeometry();
-    if (!geometry || geometry->GetDeformerCount(KNyxDeformer::eSkin) == 0)
-        return;
+    for (KNyxGeometry* geometry : GetConnected<KNyxGeometry>(node)) {
+        for (KNyxCluster* cluster : GetClusters(*geometry))
+            move(*cluster, &KNyxCluster::GetTransformMatrix, &KNyxCluster::SetTransformMatrix);
+    }
 
     KNyxPose::KPoses poses;
     KNyxPose::KIndices indices;
     KNyxPose::GetBindPoseContaining(node.GetScene(), &node, poses, indices);
     for (int i = 0; i < poses.GetCount(); ++i) {
         KNyxMatrix& matrix = poses[i]->GetMatrix(indices[i]);
-        for (int axis = 0; axis < 3; ++axis)
-            matrix[3][axis] -= shift[axis];
-    }
-
-    for (KNyxCluster* cluster : GetClusters(*geometry)) {
-        KNyxXMatrix bound;
-        cluster->GetTransformMatrix(bound);
-        bound.SetT(bound.GetT() - shift);
-        cluster->SetTransformMatrix(bound);
+        matrix *= back;
     }
 }
 
@@ -72,9 +71,7 @@ void SetRotationPivotAsCenter(KNyxNode& node, const KNyxVector4& inherited)
     node.SetScalingPivot(kSource, ToPoint(node.GetScalingPivot(kSource) + shift));
     node.SetScalingOffset(kSource, {0, 0, 0});
     node.SetGeometricTranslation(kSource, ToPoint(node.GetGeometricTranslation(kSource) + shift));
-    if (!node.GetSkeleton())
-        MoveLinks(node, offset);
-    MoveBoundGeometry(node, shift);
+    MoveBoundPlaces(node, shift);
 }
 
 } // namespace

@@ -186,6 +186,6 @@ TEST_F(Pivots, OfRotationBecomeTheCentresOfTheirNodes)
     EXPECT_EQ(child->GetRotationOffset(kSource), KNyxVector4(-1, -1, -3));
     KNyxXMatrix bound;
     EXPECT_EQ(cluster->GetTransformMatrix(bound).GetT(), KNyxVector4(1, 2, 3, 0));
-    EXPECT_EQ(cluster->GetTransformLinkMatrix(bound).GetT(), KNyxVector4(-1, -1, -3, 0));
+    EXPECT_EQ(cluster->GetTransformLinkMatrix(bound).GetT(), KNyxVector4(0, 1, 0, 0));
     EXPECT_EQ(pose->GetMatrix(0).GetRow(3), KNyxVector4(1, 2, 3));
 }
