@@ -215,13 +215,13 @@ std::string_view KColladaValues::NextWord()
     return word;
 }
 
-float KColladaValues::NextNumber()
+double KColladaValues::NextDouble()
 {
     const char* at = mAt;
     const bool isNegative = *at == '-';
     at += isNegative || *at == '+';
 
-    // Digits beyond these change nothing in single precision.
+    // Digits beyond these change nothing.
     constexpr int64_t kEnough = 100'000'000'000'000'000;
     int64_t digits = 0;
     int64_t exponent = 0;
@@ -249,7 +249,7 @@ float KColladaValues::NextNumber()
 
     const double power = PowerOfTen(unsigned(std::min<int64_t>(std::abs(exponent), 300)));
     const double value = exponent < 0 ? double(digits) / power : double(digits) * power;
-    return float(isNegative ? -value : value);
+    return isNegative ? -value : value;
 }
 
 int KColladaValues::NextOddInt()
@@ -353,6 +353,15 @@ std::vector<double> KColladaSource::Read(int perItem) const
 {
     std::vector<double> numbers(size_t(GetCount()) * size_t(perItem));
     Read(numbers.data(), perItem);
+    return numbers;
+}
+
+std::vector<double> KColladaSource::ReadDoubles() const
+{
+    KColladaValues values = mValues;
+    std::vector<double> numbers(size_t(mCount), 0);
+    for (double& number : numbers)
+        number = values.NextDouble();
     return numbers;
 }
 

@@ -58,7 +58,8 @@ public:
             NextWord();
     }
     /// A word that does not begin like a number is 0.
-    float NextNumber();
+    float NextNumber() { return float(NextDouble()); }
+    double NextDouble();
     /// Passes over all but digits and minus signs, each of which turns the sign: "Weight2" is 2. One that is
     /// too large is the largest.
     int NextInt()
@@ -109,6 +110,8 @@ public:
     /// Writes that many numbers for each item; those that it lacks get the filler.
     void Read(double* numbers, int perItem, double filler = 0) const;
     std::vector<double> Read(int perItem = 1) const;
+    /// Numbers in double precision, which times need.
+    std::vector<double> ReadDoubles() const;
     std::vector<std::string_view> ReadNames() const;
 
 private:

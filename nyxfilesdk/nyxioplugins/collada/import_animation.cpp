@@ -105,6 +105,20 @@ struct KKey
     size_t place; // in the sampler
 };
 
+/// Files round the times of frames to six digits or so.
+KTime FindFrame(KTime time)
+{
+    constexpr int64_t kRounding = KTime::kTicksPerSecond / 500'000;
+    for (KTime::ETimeMode mode : {KTime::eDefaultMode, KTime::eFrames30}) {
+        KTime frame;
+        frame.SetTime(0, 0, 0, 1, 0, mode);
+        const KTime nearest = frame * std::llround(double(time.Get()) / double(frame.Get()));
+        if (std::abs((nearest - time).Get()) <= kRounding)
+            return nearest;
+    }
+    return time;
+}
+
 /// By rising time. Of those with one time the last counts.
 std::vector<KKey> SortKeys(std::span<const double> seconds)
 {
@@ -117,6 +131,11 @@ std::vector<KKey> SortKeys(std::span<const double> seconds)
     std::ranges::sort(keys, {}, [](const KKey& key) { return std::pair(key.time.Get(), ~key.place); });
     auto isSameTime = [](const KKey& a, const KKey& b) { return a.time == b.time; };
     keys.erase(std::unique(keys.begin(), keys.end(), isSameTime), keys.end());
+    for (size_t i = 0; i < keys.size(); ++i) {
+        const KTime frame = FindFrame(keys[i].time);
+        if ((i == 0 || keys[i - 1].time < frame) && (i + 1 == keys.size() || frame < keys[i + 1].time))
+            keys[i].time = frame;
+    }
     return keys;
 }
 
@@ -528,7 +547,7 @@ bool KColladaImport::ReadSampler(Element animation, Element element, const KChan
                         "), out tangents (", outTangents.GetCount(), ")  or interpolation (",
                         names.GetCount(), ") not the number expected (", expected, ").");
 
-    sampler.seconds = times.Read();
+    sampler.seconds = times.ReadDoubles();
     sampler.values = outputs.Read(channel.isMatrix ? 16 : 1);
     sampler.interpolations = names.ReadNames();
     for (auto [source, tangents] :

@@ -730,6 +730,21 @@ TEST_F(ColladaReader, ReadsInterpolationsAndTangentsThatFitTheKeys)
     EXPECT_NEAR(Node("n")->GetLocalTFromCurrentTake(KTime::kTicksPerSecond / 4)[0], 1.5625, 1e-3);
 }
 
+TEST_F(ColladaReader, PutsKeysOnTheFramesThatTheirTimesStandFor)
+{
+    EXPECT_TRUE(Read(File("<node id='n'><translate sid='t'>0 0 0</translate></node>",
+                          Animation("n/t.X", "1 2 3 4 5", 5, 1,
+                                    Source("u", "0.066667 99.966667 100.01 100.033332 100.033333", 5),
+                                    "<input semantic='INPUT' source='#u'/>"))));
+    const KFCurve* curve = Node("n")->LclTranslation.GetKFCurve("X");
+    ASSERT_EQ(curve->KeyGetCount(), 5);
+    const KTime frame = KTime::kTicksPerSecond / 30;
+    EXPECT_EQ(curve->KeyGetTime(0), frame * 2);
+    EXPECT_EQ(curve->KeyGetTime(1), frame * 2999);
+    EXPECT_NEAR(curve->KeyGetTime(2).GetSecondDouble(), 100.01, 1e-9);
+    EXPECT_LT(curve->KeyGetTime(3), curve->KeyGetTime(4)) << "a jump stays one";
+}
+
 TEST_F(ColladaReader, NamesWhatItLeavesOut)
 {
     const std::tuple<const char*, const char*, const char*> cases[] = {
