@@ -21,7 +21,8 @@ KFCurveNode* KNyxProperty::CreateKFCurveNode(const char* takeName)
     if (!container->FindTakeNode(name)) {
         container->CreateTakeNode(name);
         // An object falls back on its default take while it lacks the scene's. Its new keys are to show.
-        if (!takeName && container->GetCurrentTakeNodeIndex() == 0)
+        if (container->GetCurrentTakeNodeIndex() == 0 &&
+            KString::ViewOf(name) == KString::ViewOf(container->GetSceneTakeName()))
             container->SetCurrentTakeNode(name);
     }
     container->CreateKFCurveNodeProperty(this, name);

@@ -225,6 +225,11 @@ TEST_F(Takes, ShowInThePlaceOfANode)
     const double values[] = {1, 0, 0}, proposed[] = {5, 0, 0};
     channel->KeyAdd(0, values);
     EXPECT_EQ(shownX(1), 1) << "the host need not name a take";
+    scene->SetCurrentTake("walk");
+    KNyxNode* named = KNyxNode::Create(scene, "named");
+    named->LclTranslation.GetKFCurveNode(true, "walk")->KeyAdd(0, values);
+    EXPECT_EQ(named->GetGlobalFromCurrentTake(0).GetT()[0], 1) << "or may name the scene's";
+    scene->SetCurrentTake("");
 
     channel->CandidateSet(Seconds(1), proposed);
     EXPECT_EQ(shownX(1), 5);
