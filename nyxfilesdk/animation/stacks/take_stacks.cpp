@@ -309,6 +309,21 @@ int GetOrderOfAngles(const KNyxObject& object)
     return isUsed ? transform.GetRotationSpace().GetRotationOrder().GetOrder() : 0;
 }
 
+void PassRotationSettings(const KNyxProperty& property, KFCurveNode& channel)
+{
+    const auto* node = KNyxCast<KNyxNode>(property.GetNyxObject());
+    KFCurveNode* rotation = node && property == node->LclRotation
+                                ? KNyxNode_internal::FindTransformChannel(&channel, "R")
+                                : nullptr;
+    if (!rotation)
+        return;
+    rotation->SetRotationOrder(GetOrderOfAngles(*node));
+    // This drops candidates.
+    const bool usesQuaternion = node->GetUseQuaternionForInterpolation(KNyxNode::eSourceSet);
+    if (rotation->GetUseQuaternion() != usesQuaternion)
+        rotation->SetUseQuaternion(usesQuaternion);
+}
+
 // ---- Takes as stacks
 
 // Both guards are complete before their work begins: when it fails, their destructors undo it.
@@ -564,10 +579,7 @@ bool KStackTakes::AddProperty(KTake& take, KNyxProperty& property, const KNyxAni
         return false; // those of a property of the same name in another group
     channel.LayerSet(nullptr, true);
     channel.TimeWarpSet(nullptr);
-    if (auto* owner = KNyxCast<KNyxNode>(object); owner && property == owner->LclRotation) {
-        channel.SetRotationOrder(GetOrderOfAngles(*owner));
-        channel.SetUseQuaternion(owner->QuaternionInterpolate.Get());
-    }
+    PassRotationSettings(property, channel);
     bool isWhole = !source.mHasOthers;
     const KCurves curves = GetCurves(channel, property);
     for (size_t i = 0; i < curves.size(); ++i) {

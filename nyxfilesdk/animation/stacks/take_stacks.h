@@ -15,6 +15,7 @@
 namespace nyxsdk_cm_infra
 {
 
+class KFCurveNode;
 class KNyxAnimCurveNode;
 class KNyxAnimLayer;
 class KNyxAnimStack;
@@ -29,6 +30,9 @@ class KNyxTakeNodeContainer;
 bool HasKeys(const KNyxAnimStack& stack);
 /// The code of the order in which a node reads the angles of its local rotation; XYZ for other objects.
 int GetOrderOfAngles(const KNyxObject& object);
+/// Lets the channel of a node's local rotation go by the node's order, and from key to key as the node wants.
+/// Channels of other properties stay as they are.
+void PassRotationSettings(const KNyxProperty& property, KFCurveNode& channel);
 
 /// As long as it lives, the scene also has its takes as animation stacks: the keys of each take, but for the
 /// default one, are in the first layer of the stack of its name. Layers and time warps are baked.

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/animation/channel_names.h"
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/animation/curve_nodes/data_type.h"
+#include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/animation/takes/nested_channels.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/base/text/ascii.h"
@@ -138,12 +139,14 @@ void KNyxTakeNodeContainer::Init()
     if (GetTakeNodeCount() > 0)
         CreateTakeNode(kDefaultTake);
     mCurrentTake = 0;
+    RaiseEditStamp();
 }
 
 void KNyxTakeNodeContainer::Reset()
 {
     mTakes.clear();
     mCurrentTake = 0;
+    RaiseEditStamp();
 }
 
 void KNyxTakeNodeContainer::MakeDefaultTake() const
@@ -300,8 +303,10 @@ void KNyxTakeNodeContainer::CreateKFCurveNodeProperty(KNyxProperty& property, KN
         return;
     property.ModifyFlag(eFlagAnimated, true);
     KFCurveNode* channel = take->FindChannel(property);
-    if (!channel)
+    if (!channel) {
         channel = CreateChannel(*take->GetKFCurveNode(), GetNewChannelName(property));
+        PassRotationSettings(property, *channel);
+    }
     ForEachComponent(*channel, property, [&](int component, double value, KFCurve& curve) {
         curve.SetValue(float(value));
         if (take == GetDefaultTakeNode())

@@ -1,3 +1,4 @@
+#include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/scene/nodes/node_data.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
@@ -223,12 +224,12 @@ struct KHeldValues
     KLimit limits[std::size(kLimits)];
 };
 
-void TakeQuaternionsOver(KNyxNode& node)
+/// Called when the angles of the source set are read in another way than before.
+void PassRotationSettingsToTakes(KNyxNode& node)
 {
-    for (int i = 0; node.QuaternionInterpolate.Get() && i < node.GetTakeNodeCount(); ++i) {
-        KFCurveNode* channel = node.GetTakeNode(i)->FindChannel(node.LclRotation);
-        if (KFCurveNode* rotation = FindTransformChannel(channel, "R"))
-            rotation->SetUseQuaternion(true);
+    for (int i = 0; !node.HasOnlyNewTake() && i < node.GetTakeNodeCount(); ++i) {
+        if (KFCurveNode* channel = node.GetTakeNode(i)->FindChannel(node.LclRotation))
+            PassRotationSettings(node.LclRotation, *channel);
     }
 }
 
@@ -261,7 +262,7 @@ void ServeInstances(const KNyxNode& original, const KHeldValues& before)
             if (!isChanged)
                 continue;
             followed.Store(*instance);
-            TakeQuaternionsOver(*instance);
+            PassRotationSettingsToTakes(*instance);
             changes.push_back({instance, held, followed});
         }
     }
@@ -360,6 +361,7 @@ void KNyxNode::SetRotationOrder(EPivotSet set, ERotationOrder order)
     if (set == eSourceSet)
         GetQZTransform()->GetRotationSpace().GetRotationOrder().SetOrder(GetRotationOrderCode(order));
     RaiseEditStamp();
+    PassRotationSettingsToTakes(*this);
 }
 
 void KNyxNode::GetRotationOrder(EPivotSet set, ERotationOrder& order) const
@@ -373,6 +375,7 @@ void KNyxNode::SetUseRotationSpaceForLimitOnly(EPivotSet set, bool on)
     if (set == eSourceSet)
         GetQZTransform()->SetRotationSpaceForLimitOnly(on);
     RaiseEditStamp();
+    PassRotationSettingsToTakes(*this);
 }
 
 bool KNyxNode::GetUseRotationSpaceForLimitOnly(EPivotSet set) const
@@ -383,6 +386,7 @@ bool KNyxNode::GetUseRotationSpaceForLimitOnly(EPivotSet set) const
 void KNyxNode::SetUseQuaternionForInterpolation(EPivotSet set, bool on)
 {
     EditPivots(*this, set).mUseQuaternion = on;
+    PassRotationSettingsToTakes(*this);
 }
 
 bool KNyxNode::GetUseQuaternionForInterpolation(EPivotSet set) const
@@ -407,6 +411,7 @@ void KNyxNode::PivotSetToQZTransform(EPivotSet set)
     if (data.mTransform || data.mPivots[set])
         LoadPivots(*GetQZTransform(), data.GetPivots(set));
     RaiseEditStamp();
+    PassRotationSettingsToTakes(*this);
 }
 
 void KNyxNode::Reset()
@@ -443,6 +448,7 @@ void KNyxNode::SetRotationActive(bool active)
 {
     GetLimits().SetRotationLimitActive(active);
     RotationActive.Set(active);
+    PassRotationSettingsToTakes(*this);
 }
 
 void KNyxNode::SetTransformationInheritType(ETransformInheritType type)
@@ -468,8 +474,7 @@ void KNyxNode::UpdatePivotsAndLimitsFromProperties()
         mHasReadLimits = true;
     else
         SetLimitsFromProperties(*this);
-
-    TakeQuaternionsOver(*this);
+    PassRotationSettingsToTakes(*this);
     if (before)
         ServeInstances(*this, *before);
 }

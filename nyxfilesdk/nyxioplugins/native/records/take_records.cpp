@@ -680,11 +680,8 @@ private:
             if (!channel || !local)
                 continue;
             group = channel->GetParent();
-            const auto* node = name == "R" ? KNyxCast<KNyxNode>(&object) : nullptr;
-            if (node && node->QuaternionInterpolate.Get()) {
-                channel->SetUseQuaternion(true);
-                channel->SetRotationOrder(channel->LayerGet() ? 0 : GetOrderOfAngles(*node));
-            }
+            PassRotationSettings(object.FindProperty(local),
+                                 *channel); // to the layers that were read as well
         }
         ReadLayersAndTimeWarp(mContent, group);
         return group;
