@@ -12,6 +12,8 @@ namespace nyxsdk_cm_infra
 {
 
 class KNyxSurfaceMaterial;
+class KNyxTakeNode;
+class KNyxTakeNodeContainer;
 
 namespace vts
 {
@@ -103,6 +105,9 @@ struct KPlace
     KNyxVector4 scaling{1, 1, 1};
 };
 KPlace PlaceBelow(const KExport& state, const KPlace& parent, KNyxNode& node);
+
+/// The scene's current take or, where the object lacks that, the one that stands in for it.
+const KNyxTakeNode* FindShownTake(const KNyxTakeNodeContainer& object);
 
 /// Whether the local transform is ever more than a translation.
 bool IsTurnedOrScaled(const KExport& state, KNyxNode& node);

@@ -1,4 +1,5 @@
-#include "nyxfilesdk/animation/curves/curve.h"
+#include "nyxfilesdk/animation/curve_nodes/curve_node_walk.h"
+#include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/nyxioplugins/vts/export.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
@@ -16,15 +17,26 @@ namespace
 constexpr double kTiny = 1e-5;
 constexpr double kTargetDistance = 10; // of a node that has no target
 
+/// What moves the property in the file; null for nothing.
+KFCurveNode* FindChannel(const KExport& state, const KNyxProperty& property)
+{
+    const auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
+    const KNyxTakeNode* take = state.options.animation && object ? FindShownTake(*object) : nullptr;
+    KFCurveNode* channel = take ? take->FindChannel(property) : nullptr;
+    return channel && channel->KeyGetCount(true) > 0 ? channel : nullptr;
+}
+
 /// A number over time.
 struct KChannel
 {
     KChannel(const KFCurve* curve = nullptr, double constant = 0)
         : curve(curve && curve->KeyGetCount() > 0 ? curve : nullptr), constant(constant)
     {}
-    KChannel(const KExport& state, KNumberProperty& property)
-        : KChannel(state.options.animation ? property.GetKFCurve() : nullptr, property.Get())
-    {}
+    KChannel(const KExport& state, KNumberProperty& property) : KChannel(nullptr, property.Get())
+    {
+        if (const KFCurveNode* channel = FindChannel(state, property))
+            curve = channel->FCurveGet();
+    }
     double operator()(KTime time) { return curve ? curve->Evaluate(time, &lastKey) : constant; }
 
     const KFCurve* curve;
@@ -36,15 +48,24 @@ struct KChannels
 {
     KChannels(KChannel x, KChannel y, KChannel z) : channels{x, y, z} {}
     KChannels(const KExport& state, KVectorProperty& property)
+        : node(FindChannel(state, property)), constant(property.Get())
+    {}
+    KNyxVector4 operator()(KTime time)
     {
-        for (int i = 0; i < 3; ++i)
-            channels[i] = {state.options.animation ? property.GetKFCurve(kAxes[i]) : nullptr,
-                           property.Get()[i]};
+        if (!node)
+            return constant + KNyxVector4(channels[0](time), channels[1](time), channels[2](time));
+        // Between the keys of a rotation, its angles depend on each other.
+        KChannelValues values(*node);
+        std::copy_n(&constant[0], 3, &values[0]);
+        node->GeneralEvaluate(values, time, &lastKey);
+        return {values[0], values[1], values[2]};
     }
-    KNyxVector4 operator()(KTime time) { return {channels[0](time), channels[1](time), channels[2](time)}; }
-    bool HasKeys() const { return channels[0].curve || channels[1].curve || channels[2].curve; }
+    bool HasKeys() const { return node; }
 
     KChannel channels[3];
+    KFCurveNode* node = nullptr;
+    KNyxVector4 constant{0, 0, 0};
+    int lastKey = 0;
 };
 
 /// A node's local transform, with its limits, pivots, offsets and further rotations worked in.
@@ -193,6 +214,14 @@ void SetTarget(const KExport& state, KNyxNode& node, Motion& motion)
 }
 
 } // namespace
+
+const KNyxTakeNode* vts::FindShownTake(const KNyxTakeNodeContainer& object)
+{
+    if (object.HasOnlyNewTake())
+        return nullptr;
+    const KNyxTakeNode* take = object.FindTakeNode(nullptr);
+    return take ? take : object.GetCurrentTakeNode();
+}
 
 KPlace vts::PlaceBelow(const KExport& state, const KPlace& parent, KNyxNode& node)
 {

@@ -1,3 +1,4 @@
+#include "nyxfilesdk/animation/curves/curve_key.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
@@ -57,13 +58,20 @@ KExport::KOptions ReadOptions()
 KTimeSpan GetOwnInterval(KNyxNode& node)
 {
     KTime start, stop;
-    node.KNyxTakeNodeContainer::GetAnimationInterval(start, stop);
-    if (Attribute* attribute = node.GetNodeAttribute())
-        attribute->GetAnimationInterval(start, stop);
+    for (const KNyxTakeNodeContainer* object :
+         {static_cast<KNyxTakeNodeContainer*>(&node),
+          static_cast<KNyxTakeNodeContainer*>(node.GetNodeAttribute())}) {
+        if (const KNyxTakeNode* take = object ? FindShownTake(*object) : nullptr)
+            take->GetAnimationInterval(start, stop);
+    }
     return {start, stop};
 }
 
-int64_t CountFrames(KTime stop) { return stop.GetFrame(true, KTime::eFrames30) + 1; }
+/// With one that holds the end, where that lies between two frames.
+int64_t CountFrames(KTime stop)
+{
+    return AddTimes(stop, GetFrameTime(1) - 1).GetFrame(true, KTime::eFrames30) + 1;
+}
 
 /// Such a node, as the reader makes it, becomes the file's master scale.
 bool IsReferenceNode(const KExport& state, KNyxNode& node)
@@ -258,10 +266,9 @@ void NoteOtherTakes(KExport& state, const std::vector<KNyxNode*>& nodes)
     const auto add = [&](const KNyxTakeNodeContainer* object) {
         for (int i = 0; object && i < object->GetTakeNodeCount(); ++i) {
             KTime start, stop;
-            const char* name = object->GetTakeNodeName(i);
-            if (KString::ViewOf(name) != KString::ViewOf(state.scene->GetCurrentTakeName()) &&
-                object->GetTakeNode(i)->GetAnimationInterval(start, stop))
-                names.insert(name);
+            const KNyxTakeNode* take = object->GetTakeNode(i);
+            if (take != FindShownTake(*object) && take->GetAnimationInterval(start, stop))
+                names.insert(take->GetName());
         }
     };
     for (const KNyxNode* node : nodes) {

@@ -200,6 +200,18 @@ TEST_F(VtsFiles, KeepEachPlaceAtEachFrame)
     }
 }
 
+TEST_F(VtsFiles, GoOnToTheEndOfTheMotion)
+{
+    mScene->SetCurrentTake("walk");
+    KNyxNode* arm = AddSquare("arm");
+    arm->LclTranslation.GetKFCurveNode(true, "walk");
+    KFCurve* curve = arm->LclTranslation.GetKFCurve("Y");
+    curve->KeySet(0, 0, 1, eInterpolationConstant, 0);
+    curve->KeySet(1, KTime::kTicksPerSecond / 100 * 102, 5, eInterpolationConstant, 0);
+    ASSERT_TRUE(Export("out.vts") && Import("out.vts"));
+    EXPECT_NEAR(Node("arm")->GetGlobalFromCurrentTake(GetFrameTime(40)).GetT()[1], 5, 1e-4);
+}
+
 TEST_F(VtsFiles, GainNoNodesOnTheWayThroughOtherFormats)
 {
     AddAll();
