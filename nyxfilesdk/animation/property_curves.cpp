@@ -10,6 +10,8 @@
 #include "nyxfilesdk/animation/takes/take_node_container.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 
+#include <cmath>
+
 namespace nyxsdk_cm_infra
 {
 namespace
@@ -140,10 +142,50 @@ void Exchange(KNyxAnimCurveNode& node, const int (&sources)[3])
     }
 }
 
+/// What comes next is a new value for the property.
+void KeyHeldValues(const KNyxProperty& property)
+{
+    const auto* container = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
+    for (int i = 0; container && !container->HasOnlyNewTake() && i < container->GetTakeNodeCount(); ++i)
+        KeyHeldValues(*container->GetTakeNode(i), property);
+}
+
 } // namespace
+
+std::vector<KFCurve*> FindHeldValues(const KNyxTakeNode& take, const KNyxProperty& property)
+{
+    std::vector<KFCurve*> held;
+    const KFCurveNode* channel = take.FindChannel(property);
+    if (!channel)
+        return held;
+    const ENyxType type = property.GetPropertyHandle().GetType();
+    const auto components = GetComponentNames(type);
+    double values[16] = {};
+    property.Get(values, components.empty() ? eNumber : type);
+    auto add = [&](KFCurve* curve, double value) {
+        if (curve && curve->StandsForKeys() && curve->GetValue() != float(value))
+            held.push_back(curve);
+    };
+    if (components.empty())
+        add(channel->FCurveGet(), values[0]);
+    for (int i = 0; i < std::min(int(components.size()), channel->GetCount()); ++i)
+        add(channel->Get(i)->FCurveGet(), values[i]);
+    if (channel->LayerGet())
+        ForEachCurve(*channel->LayerGet(), nullptr, true, [&](KFCurve& curve) { add(&curve, NAN); });
+    return held;
+}
+
+void KeyHeldValues(const KNyxTakeNode& take, const KNyxProperty& property)
+{
+    for (KFCurve* curve : FindHeldValues(take, property)) {
+        const KTime first = take.FindKFCurveNode()->GetFirstKeyTime(nullptr, true);
+        curve->KeyAppendFast(first == KTIME_MINUS_INFINITY ? KTime() : first, curve->GetValue());
+    }
+}
 
 void ScaleCurves(const KNyxProperty& property, double factor, int component)
 {
+    KeyHeldValues(property);
     if (factor == 1)
         return;
     const KSpecialChannel* special = FindSpecialChannel(property.GetName());
@@ -184,6 +226,7 @@ void UnshareCurves(const KNyxProperty& property)
 
 void ExchangeCurves(const KNyxProperty& property, const int (&sources)[3])
 {
+    KeyHeldValues(property);
     if (std::ranges::is_sorted(sources))
         return;
     using KVector = nyxVectorTemplate3<double>;

@@ -2,11 +2,16 @@
 
 #include "nyxfilesdk/objects/properties/property.h"
 
+#include <vector>
+
 // Changes of all curves that animate a property: those in the takes of its object and those in the layers of
 // animation stacks. Curves and curve nodes that also animate something else are replaced by copies first.
 
 namespace nyxsdk_cm_infra
 {
+
+class KFCurve;
+class KNyxTakeNode;
 
 /// Multiplies the values of one component of a vector, 0 to 2, or with -1 of all that the property has.
 /// Layers whose values are factors for those below them stay as they are.
@@ -17,5 +22,10 @@ void ExchangeCurves(const KNyxProperty& property, const int (&sources)[3]);
 
 /// Only makes those copies.
 void UnshareCurves(const KNyxProperty& property);
+
+/// The curves whose keys a filter has replaced by their value, where the property has another one.
+std::vector<KFCurve*> FindHeldValues(const KNyxTakeNode& take, const KNyxProperty& property);
+/// Gives these a key. Without one they would follow the property when it is set, and files would lack them.
+void KeyHeldValues(const KNyxTakeNode& take, const KNyxProperty& property);
 
 } // namespace nyxsdk_cm_infra

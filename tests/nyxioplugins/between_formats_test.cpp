@@ -1,4 +1,5 @@
-#include "nyxfilesdk/animation/curves/curve.h"
+#include "nyxfilesdk/animation/curve_nodes/curve_node.h"
+#include "nyxfilesdk/animation/filters/key_reducers.h"
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
@@ -18,6 +19,7 @@
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/attributes/skeleton.h"
 #include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/nodes/node_limits.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/texture.h"
@@ -26,6 +28,9 @@
 #include <gmock/gmock.h>
 
 #include <fstream>
+#include <functional>
+#include <map>
+#include <random>
 
 using namespace nyxsdk_cm_infra;
 
@@ -327,10 +332,10 @@ struct KEvents : knyxevents::KNyxListener
     int count = 0;
 };
 
-class BetweenFormats : public testing::TestWithParam<std::tuple<KFormat, KFormat>>
+class Carrier
 {
 protected:
-    ~BetweenFormats() override { mManager->Destroy(); }
+    ~Carrier() { mManager->Destroy(); }
 
     /// Writes it into the folder and reads it again.
     KNyxScene* Carry(KNyxScene* scene, const KFormat& format, const KTemporaryFolder& folder)
@@ -365,6 +370,9 @@ protected:
     KNyxSdkManager* mManager = KNyxSdkManager::Create();
 };
 
+class BetweenFormats : public testing::TestWithParam<std::tuple<KFormat, KFormat>>, protected Carrier
+{};
+
 TEST_P(BetweenFormats, AllThatBothHoldArrives)
 {
     const auto& [from, to] = GetParam();
@@ -391,5 +399,228 @@ INSTANTIATE_TEST_SUITE_P(, BetweenFormats,
                              return std::string(std::get<0>(info.param).name) + "To" +
                                     std::get<1>(info.param).name;
                          });
+
+// ---- Random rigs
+
+/// What only some formats hold, or only at frames.
+enum EMotionPart { eLimits = 1, eInheritTypes = 2, eFractions = 4, eSkins = 8 };
+
+/// Joints with all that places and moves them, and a mesh that is bound to them.
+class KRig
+{
+public:
+    KRig(KNyxScene& scene, unsigned seed, int without, ETransformInheritType inheritType)
+        : mRandom(seed), mWithout(without), mInheritType(inheritType)
+    {
+        scene.SetCurrentTake("walk");
+        std::vector<KNyxNode*> joints;
+        for (const char* name : kNames) {
+            KNyxNode* joint = KNyxNode::Create(&scene, name);
+            const size_t parent = mRandom() % (joints.size() + 1);
+            (parent < joints.size() ? joints[parent] : scene.GetRootNode())->AddChild(joint);
+            joints.push_back(joint);
+            Place(*joint);
+            Move(*joint);
+        }
+        Bind(scene, joints);
+    }
+
+    /// The matrices of the joints, and the points of the mesh, at 50 times.
+    static std::map<std::string, std::vector<double>> Look(KNyxScene& scene, int without)
+    {
+        const KStackTakes takes(scene);
+        std::map<std::string, std::vector<double>> looks;
+        for (KNyxNodeWalk walk(*scene.GetRootNode()); KNyxNode* node = walk.Next();) {
+            const auto name = std::ranges::find_if(
+                kNames, [&](const char* n) { return KString::ViewOf(node->GetName()).ends_with(n); });
+            for (int i = 0; i < 50; ++i) {
+                const KTime time = KTime(kFrame) * i + (without & eFractions ? 0 : kFrame / 3);
+                const double* matrix = node->GetGlobalFromCurrentTake(time);
+                if (name != std::end(kNames))
+                    looks[*name].insert(looks[*name].end(), matrix, matrix + 16);
+                else if (node->GetMesh() && !(without & eSkins))
+                    for (const KNyxVector4& point : GetWorldPoints(*node, time, eAll))
+                        looks["points"].insert(looks["points"].end(), &point[0], &point[0] + 3);
+            }
+        }
+        return looks;
+    }
+
+private:
+    static constexpr const char* kNames[] = {"hip", "spine", "neck", "arm", "hand"};
+    static constexpr int64_t kFrame = KTime::kTicksPerSecond / 30;
+
+    double In(double low, double high) { return low + (high - low) * (mRandom() / 0x1p32); }
+    KNyxVector4 Vector(double size) { return {In(-size, size), In(-size, size), In(-size, size)}; }
+    bool Chance() { return mRandom() % 2; }
+
+    void Place(KNyxNode& node)
+    {
+        node.SetDefaultT(Vector(5));
+        node.SetDefaultR(Vector(200));
+        node.SetDefaultS(KNyxVector4(1, 1, 1) + Vector(0.5));
+        node.SetRotationActive(mRandom() % 4);
+        node.SetRotationOrder(kSet, ERotationOrder(mRandom() % 6));
+        node.SetPreRotation(kSet, Vector(90));
+        node.SetPostRotation(kSet, Vector(90));
+        node.SetRotationPivot(kSet, Vector(3));
+        node.SetRotationOffset(kSet, Vector(3));
+        node.SetScalingPivot(kSet, Vector(3));
+        node.SetScalingOffset(kSet, Vector(3));
+        node.SetUseQuaternionForInterpolation(kSet, Chance());
+        node.SetTransformationInheritType(mWithout & eInheritTypes ? mInheritType
+                                                                   : ETransformInheritType(mRandom() % 3));
+        if (!(mWithout & eLimits) && Chance()) {
+            KNyxNodeLimits& limits = node.GetLimits();
+            limits.mRotationLimits.SetLimitMin(Vector(90));
+            limits.mRotationLimits.SetLimitMinActive(Chance(), Chance(), Chance());
+            limits.mTranslationLimits.SetLimitMax(Vector(5));
+            limits.mTranslationLimits.SetLimitMaxActive(Chance(), Chance(), Chance());
+        }
+    }
+
+    void Move(KNyxNode& joint)
+    {
+        for (auto [property, size] : {std::pair{&joint.LclTranslation, 5.0}, {&joint.LclRotation, 200.0}}) {
+            KFCurveNode* channel = property->GetKFCurveNode(true);
+            AddKeys(*channel, size);
+            if (mRandom() % 4 == 0)
+                AddKeys(*channel->GetCorrectLayer(1, true), size / 4);
+        }
+        AddKeys(*joint.LclScaling.GetKFCurveNode(true), 0.5);
+    }
+
+    /// The keys of a channel stand together or apart.
+    void AddKeys(KFCurveNode& channel, double size)
+    {
+        const KTime first = KTime(kFrame) * (mRandom() % 20);
+        const bool isTogether = Chance();
+        constexpr std::pair<unsigned, unsigned> kKinds[] = {{eInterpolationConstant, 0},
+                                                            {eInterpolationLinear, 0},
+                                                            {eInterpolationCubic, eTangentAuto},
+                                                            {eInterpolationCubic, eTangentUser}};
+        const auto [interpolation, mode] = kKinds[mRandom() % 4];
+        for (int axis = 0; axis < 3; ++axis) {
+            KFCurve& curve = *channel.Get(axis)->FCurveGet();
+            for (int i = 0; i < 4 && (isTogether || Chance()); ++i)
+                curve.KeySet(i, first + KTime(kFrame) * (isTogether ? 11 * i : 9 * i + axis),
+                             float(curve.GetValue() + In(-size, size)), interpolation, mode,
+                             float(In(-size, size)), float(In(-size, size)));
+        }
+    }
+
+    void Bind(KNyxScene& scene, const std::vector<KNyxNode*>& joints)
+    {
+        KNyxNode* node = KNyxNode::Create(&scene, "skin");
+        scene.GetRootNode()->AddChild(node);
+        Place(*node);
+        KNyxMesh* mesh = KNyxMesh::Create(&scene, "");
+        for (int i = 0; i < 4; ++i)
+            mesh->SetControlPointAt(Vector(5), i);
+        mesh->SetPolygons(std::vector{0, 1, 2, ~3});
+        node->SetNodeAttribute(mesh);
+        KNyxSkin* skin = KNyxSkin::Create(&scene, "");
+        for (KNyxNode* joint : joints) {
+            KNyxCluster* cluster = KNyxCluster::Create(&scene, joint->GetName());
+            cluster->SetLinkMode(KNyxCluster::eNormalize);
+            cluster->SetLink(joint);
+            cluster->SetTransformMatrix(node->GetGlobalFromDefaultTake());
+            cluster->SetTransformLinkMatrix(joint->GetGlobalFromDefaultTake());
+            for (int i = 0; i < 4; ++i)
+                cluster->AddControlPointIndex(i, 1.0 / double(joints.size()));
+            skin->AddCluster(cluster);
+        }
+        mesh->AddDeformer(skin);
+    }
+
+    std::mt19937 mRandom;
+    int mWithout;
+    ETransformInheritType mInheritType;
+};
+
+class RandomRigs : public testing::Test, protected Carrier
+{
+protected:
+    KNyxScene* Make(unsigned seed, int without, ETransformInheritType inheritType)
+    {
+        KNyxScene* scene = KNyxScene::Create(mManager, "");
+        KRig(*scene, seed, without, inheritType);
+        return scene;
+    }
+};
+
+TEST_F(RandomRigs, MoveAlikeInFiles)
+{
+    KNyxIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Pelmo_vts|Filter", false);
+    // clang-format off
+    const std::pair<int, ETransformInheritType> rigs[] = {
+        {eFractions | eLimits,                          eRrSs}, // layers become samples
+        {0,                                             eRrSs},
+        {eFractions | eLimits | eInheritTypes,          eRrSs},
+        {eFractions | eLimits | eInheritTypes,          eRSrs},
+        {eFractions | eLimits | eInheritTypes | eSkins, eRrSs},
+    };
+    // clang-format on
+    for (unsigned seed = 0; seed < 12; ++seed) {
+        for (size_t i = 0; i < std::size(rigs); ++i) {
+            const auto [without, inheritType] = rigs[i];
+            KNyxScene* scene = Make(seed, without, inheritType);
+            const auto before = KRig::Look(*scene, without);
+            const KTemporaryFolder folder;
+            const auto after = KRig::Look(*Carry(scene, kFormats[i], folder), without);
+            for (const auto& [part, numbers] : before) {
+                const auto read = after.find(part);
+                EXPECT_THAT(read == after.end() ? std::vector<double>() : read->second,
+                            testing::Pointwise(testing::DoubleNear(2e-3), numbers))
+                    << "seed " << seed << ", " << kFormats[i].name << ", " << part;
+            }
+        }
+    }
+}
+
+TEST_F(RandomRigs, HoldAPoseWhoseKeysAFilterTookAway)
+{
+    for (const KFormat& format : std::span(kFormats).first(5)) {
+        KNyxScene* scene = KNyxScene::Create(mManager, "");
+        scene->SetCurrentTake("walk");
+        KNyxNode* node = AddNode(scene->GetRootNode(), "held", nullptr, {0, 2, 0}, {0, 0, 0});
+        KFCurve* curve = node->LclTranslation.GetKFCurveNode(true)->Get(1)->FCurveGet();
+        AddKeys(curve, 8, 8);
+        KFCurveFilterConstantKeyReducer().Apply(*curve);
+        EXPECT_EQ(curve->KeyGetCount(), 0);
+
+        const KTemporaryFolder folders[2];
+        KNyxScene* copy = Carry(Carry(scene, format, folders[0]), format, folders[1]);
+        const KStackTakes takes(*copy);
+        for (KNyxNodeWalk walk(*copy->GetRootNode()); KNyxNode* next = walk.Next();)
+            node = next;
+        EXPECT_NEAR(node->GetGlobalFromCurrentTake(0).GetT()[1], 8, 1e-4) << format.name;
+    }
+}
+
+TEST_F(RandomRigs, KeepTheirPointsInEdits)
+{
+    const struct
+    {
+        const char* name;
+        std::function<void(KNyxNode& root)> edit;
+        int without = 0;
+    } edits[] = {
+        {"pivots reset", [](KNyxNode& root) { root.ResetPivotSetAndConvertAnimation(30, false, true); },
+         eLimits},
+        {"pivots centred", [](KNyxNode& root) { root.ResetPivotSetAndConvertAnimation(30, false, false); },
+         eLimits | eInheritTypes},
+    };
+    for (unsigned seed = 0; seed < 12; ++seed) {
+        for (const auto& [name, edit, without] : edits) {
+            KNyxScene* scene = Make(seed, without, eRSrs);
+            const std::vector<double> points = KRig::Look(*scene, eFractions)["points"];
+            edit(*scene->GetRootNode());
+            EXPECT_THAT(KRig::Look(*scene, eFractions)["points"],
+                        testing::Pointwise(testing::DoubleNear(2e-3), points))
+                << "seed " << seed << ", " << name;
+        }
+    }
+}
 
 } // namespace

@@ -59,6 +59,7 @@ void KFCurve::CopyFrom(const KFCurve& source, bool withKeys)
     if (this == &source)
         return;
     KFCurveModification modification(*this);
+    const bool standsForKeys = source.StandsForKeys();
     SetValue(source.mValue);
     if (!withKeys) {
         KeyClear();
@@ -73,6 +74,7 @@ void KFCurve::CopyFrom(const KFCurve& source, bool withKeys)
     mCandidateValue = source.mCandidateValue;
     mPre = source.mPre;
     mPost = source.mPost;
+    mStandsForKeys = standsForKeys;
     KeyChanged(eEventEditOther, -1);
 }
 
@@ -108,6 +110,7 @@ void KFCurve::KeyClear()
     KFCurveModification modification(*this);
     CandidateClear();
     int oldCount = KeyGetCount();
+    mStandsForKeys = StandsForKeys();
     mKeys.Clear();
     AddEvent(eEventKeyRemove | eEventKey, 0, oldCount, 2);
 }
@@ -263,7 +266,7 @@ bool KFCurve::Splice(int first, int removed, const KFCurve& source, int sourceFi
     if (count > 0)
         firstLeft = source.KeyGetLeftDerivativeInfo(sourceFirst);
     if (removed == KeyGetCount() && removed > 0)
-        mValue = KeyGetValue(0);
+        SetValue(KeyGetValue(0));
 
     if (count > removed && !mKeys.OpenGap(next, count - removed))
         return false;

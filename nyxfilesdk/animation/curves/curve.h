@@ -71,8 +71,14 @@ public:
     void SetValue(float value)
     {
         mValue = value;
+        mStandsForKeys = false;
         RaiseEditStamp();
     }
+    /// Whether the value is what was left of keys that a filter took away. Files then hold it as one key,
+    /// while other curves without keys follow their property. A new key or value ends it.
+    bool StandsForKeys() const { return mStandsForKeys && KeyGetCount() == 0; }
+    /// For the filter.
+    void SetStandsForKeys() { mStandsForKeys = true; }
 
     unsigned GetPreExtrapolation() const { return mPre.mMode; }
     void SetPreExtrapolation(unsigned mode) { SetSetting(mPre.mMode, mode); }
@@ -430,6 +436,7 @@ private:
     KExtrapolation mPost;
     int mWasData = 0;
     mutable int mLast = 0; // the search hint
+    bool mStandsForKeys = false;
 
     KTime mCandidateTime = KTIME_PLUS_INFINITY;
     float mCandidateValue = 0;

@@ -113,10 +113,13 @@ bool KFCurveFilterConstantKeyReducer::Apply(KFCurve& curve)
 
     if (kept.empty() && mOptions.mKeepOneKey)
         kept.push_back(0);
-    if (kept.empty())
+    const bool isEmptied = kept.empty();
+    if (isEmptied)
         curve.SetValue(curve.KeyGetValue(0));
     std::ranges::reverse(kept);
     KeepKeys(curve, kept);
+    if (isEmptied)
+        curve.SetStandsForKeys();
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/animation/channel_names.h"
 #include "nyxfilesdk/animation/curve_nodes/curve_baking.h"
 #include "nyxfilesdk/animation/curve_nodes/curve_node_walk.h"
+#include "nyxfilesdk/animation/property_curves.h"
 #include "nyxfilesdk/animation/stacks/anim_curve.h"
 #include "nyxfilesdk/animation/stacks/anim_curve_node_walk.h"
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
@@ -47,6 +48,17 @@ KCurves GetCurves(const KFCurveNode& channel, const KNyxProperty& property)
         curves[i] = component ? component->FCurveGet() : nullptr;
     }
     return curves;
+}
+
+bool HasHeldValues(const KNyxTakeNode& take, const KNyxObject& owner)
+{
+    bool mayHave = false;
+    if (const KFCurveNode* root = take.FindKFCurveNode())
+        ForEachCurve(*root, nullptr, true, [&](const KFCurve& curve) { mayHave |= curve.StandsForKeys(); });
+    KNyxProperty property = mayHave ? owner.GetFirstProperty() : KNyxProperty();
+    while (property.IsValid() && FindHeldValues(take, property).empty())
+        property = owner.GetNextProperty(property);
+    return property.IsValid();
 }
 
 /// The curves with keys that a layer has for a property.
@@ -145,8 +157,20 @@ KNyxAnimCurveNode& FindOrCreateComponent(KNyxAnimCurveNode& node, const char* na
     return *KNyxAnimCurveNode::Create(&node, name);
 }
 
+/// Takes the property's keys out of all layers of a stack.
+void Replace(const KNyxProperty& property, const KNyxAnimLayer& first, KReplacedCurves& replaced)
+{
+    const auto* stack = first.GetDstObject<KNyxAnimStack>();
+    for (int i = 0; auto* node = property.GetSrcObject<KNyxAnimCurveNode>(i); ++i) {
+        auto* layer = node->GetDstObject<KNyxAnimLayer>();
+        if ((layer == &first || (layer && stack && stack->IsMember(layer))) && HasKeys(*node))
+            replaced.Add(property, *node);
+    }
+}
+
 /// Returns for how many of the channel's keys the layer stands now.
-int CopyChannel(const KFCurveNode& channel, KNyxProperty& property, KNyxAnimLayer& layer)
+int CopyChannel(const KFCurveNode& channel, KNyxProperty& property, KNyxAnimLayer& layer,
+                KReplacedCurves& replaced)
 {
     const KCurves curves = GetCurves(channel, property);
     int count = 0;
@@ -154,9 +178,11 @@ int CopyChannel(const KFCurveNode& channel, KNyxProperty& property, KNyxAnimLaye
         count += CountKeys(curve);
 
     const KLayerCurves own(layer, property);
-    if (HasKeys(own.mCurves) || own.mHasOthers)
-        return AreEqual(curves, own.mCurves) ? count : 0;
-    KNyxAnimCurveNode* node = own.mFirstNode ? own.mFirstNode : layer.CreateCurveNode(&property);
+    const bool hasOwn = HasKeys(own.mCurves) || own.mHasOthers;
+    if (hasOwn && AreEqual(curves, own.mCurves))
+        return count;
+    Replace(property, layer, replaced);
+    KNyxAnimCurveNode* node = own.mFirstNode && !hasOwn ? own.mFirstNode : layer.CreateCurveNode(&property);
     const auto components = GetComponents(property);
     for (size_t i = 0; node && i < curves.size(); ++i) {
         if (curves[i])
@@ -165,18 +191,19 @@ int CopyChannel(const KFCurveNode& channel, KNyxProperty& property, KNyxAnimLaye
     return node ? count : 0;
 }
 
-int CopyTake(const KNyxTakeNode& take, const KNyxObject& owner, KNyxAnimLayer& layer)
+int CopyTake(const KNyxTakeNode& take, const KNyxObject& owner, KNyxAnimLayer& layer,
+             KReplacedCurves& replaced)
 {
     int count = 0;
     for (KNyxProperty property = owner.GetFirstProperty(); property.IsValid();
          property = owner.GetNextProperty(property)) {
         KFCurveNode* channel = property.GetFlag(eFlagAnimatable) ? take.FindChannel(property) : nullptr;
-        if (CountKeys(channel) == 0)
+        if (CountKeys(channel) == 0 && (!channel || FindHeldValues(take, property).empty()))
             continue;
         if (!NeedsBaking(*channel))
-            count += CopyChannel(*channel, property, layer);
+            count += CopyChannel(*channel, property, layer, replaced);
         else if (const auto baked = BakeChannel(*channel, GetOrderOfAngles(owner));
-                 CopyChannel(*baked, property, layer) == CountKeys(baked.get()))
+                 CopyChannel(*baked, property, layer, replaced) == CountKeys(baked.get()))
             count += CountKeys(channel);
     }
     return count;
@@ -326,6 +353,40 @@ void PassRotationSettings(const KNyxProperty& property, KFCurveNode& channel)
 
 // ---- Takes as stacks
 
+void KReplacedCurves::Add(const KNyxProperty& property, KNyxAnimCurveNode& node)
+{
+    mProperties.emplace(&node, property);
+    std::vector<KNyxObject*> pending = {&node};
+    while (!pending.empty()) {
+        KNyxObject* object = pending.back();
+        pending.pop_back();
+        const KNyxProperty root = object->GetRootProperty();
+        bool isNeeded = false;
+        for (int i = 0; i < root.GetDstCount(); ++i) {
+            const KNyxProperty user = root.GetDst(i);
+            isNeeded |= user.IsRoot() ? KNyxCast<KNyxAnimCurveNode>(user.GetNyxObject()) &&
+                                            !mObjects.contains(user.GetNyxObject())
+                                      : !Has(user, *object);
+        }
+        if (isNeeded || !mObjects.insert(object).second)
+            continue;
+        for (int i = 0; KNyxObject* source = object->GetSrcObject(i); ++i)
+            pending.push_back(source);
+    }
+}
+
+void KReplacedCurves::Add(const KReplacedCurves& others)
+{
+    mObjects.insert(others.mObjects.begin(), others.mObjects.end());
+    mProperties.insert(others.mProperties.begin(), others.mProperties.end());
+}
+
+bool KReplacedCurves::Has(const KNyxProperty& property, const KNyxObject& source) const
+{
+    const auto [first, last] = mProperties.equal_range(&source);
+    return std::any_of(first, last, [&](const auto& replaced) { return replaced.second == property; });
+}
+
 // Both guards are complete before their work begins: when it fails, their destructors undo it.
 
 KTakeStacks::KTakeStacks(KNyxScene& scene) : KTakeStacks()
@@ -364,7 +425,7 @@ void KTakeStacks::AddTakes(KNyxScene& scene)
             const KNyxTakeNode& take = *container->GetTakeNode(j);
             const KFCurveNode* root = take.FindKFCurveNode();
             const int keyCount = CountKeys(root);
-            if (keyCount == 0)
+            if (keyCount == 0 && !HasHeldValues(take, *container))
                 continue;
             if (take.GetName() == kDefaultTake) {
                 mHasDefaultKeys = true;
@@ -374,8 +435,11 @@ void KTakeStacks::AddTakes(KNyxScene& scene)
             KNyxAnimLayer*& layer = layers[take.GetName()];
             if (!layer)
                 layer = FindOrCreateLayer(scene, take.GetName());
-            if (CopyTake(take, *container, *layer) < keyCount)
+            const size_t replacedCount = mReplaced.mProperties.size();
+            if (CopyTake(take, *container, *layer, mReplaced) < keyCount)
                 mIncompleteTakes.insert(take.GetName());
+            if (mReplaced.mProperties.size() > replacedCount)
+                mPreferredTakes.insert(take.GetName());
         }
     }
 }
@@ -418,6 +482,8 @@ KStackTakes::KStackTakes(KNyxScene& scene, ETakes takes) : KStackTakes(&scene)
         auto* object = KNyxCast<KNyxTakeNodeContainer>(member);
         if (object && object->GetTakeNodeCount() > 1)
             mCurrents.push_back({object, object->mCurrentTake});
+        if (object)
+            KeyValues(*object);
         if (object && takes == eBakeTakes)
             BakeTakes(*object);
         if (object && object->GetTakeNodeCount() > 1)
@@ -462,6 +528,20 @@ KNyxTakeNode& KStackTakes::Edit(KNyxTakeNodeContainer& object, const char* takeN
     mTakes.push_back({&object, size_t(index), std::make_unique<KNyxTakeNode>(*place)});
     place.swap(mTakes.back().mTake);
     return *place;
+}
+
+/// Files hold no curves without keys.
+void KStackTakes::KeyValues(KNyxTakeNodeContainer& object)
+{
+    for (const auto& take : object.mTakes) {
+        if (!HasHeldValues(*take, object))
+            continue;
+        KMemoryReserve::Checkpoint();
+        const KNyxTakeNode& edited = Edit(object, take->GetName());
+        for (KNyxProperty property = object.GetFirstProperty(); property.IsValid();
+             property = object.GetNextProperty(property))
+            KeyHeldValues(edited, property);
+    }
 }
 
 void KStackTakes::BakeTakes(KNyxTakeNodeContainer& object)

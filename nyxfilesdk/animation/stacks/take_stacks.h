@@ -1,12 +1,15 @@
 #pragma once
 
 #include "nyxfilesdk/base/error_record.h"
+#include "nyxfilesdk/objects/properties/property.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 
 #include <deque>
 #include <memory>
 #include <set>
 #include <string>
+#include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 // Some files know takes alone, others stacks alone. For the time of a write these guards give a scene the
@@ -20,7 +23,6 @@ class KNyxAnimCurveNode;
 class KNyxAnimLayer;
 class KNyxAnimStack;
 class KNyxObject;
-class KNyxProperty;
 class KNyxScene;
 class KNyxTakeInfo;
 class KNyxTakeNode;
@@ -34,6 +36,20 @@ int GetOrderOfAngles(const KNyxObject& object);
 /// Channels of other properties stay as they are.
 void PassRotationSettings(const KNyxProperty& property, KFCurveNode& channel);
 
+/// What a file leaves out of the stacks, since a take has other keys for the same property.
+struct KReplacedCurves
+{
+    /// Also adds the objects that nothing else needs then.
+    void Add(const KNyxProperty& property, KNyxAnimCurveNode& node);
+    void Add(const KReplacedCurves& others);
+    bool Has(const KNyxObject& object) const { return mObjects.contains(&object); }
+    /// Whether the connection is one of them.
+    bool Has(const KNyxProperty& property, const KNyxObject& source) const;
+
+    std::unordered_set<const KNyxObject*> mObjects;
+    std::unordered_multimap<const KNyxObject*, KNyxProperty> mProperties; // by the nodes that moved them
+};
+
 /// As long as it lives, the scene also has its takes as animation stacks: the keys of each take, but for the
 /// default one, are in the first layer of the stack of its name. Layers and time warps are baked.
 class KTakeStacks
@@ -44,9 +60,11 @@ public:
 
     /// Whether there are keys in the default take, which no stack holds.
     bool HasDefaultKeys() const { return mHasDefaultKeys; }
-    /// The other takes that the stacks don't hold whole: those with keys in channels of no property, or
-    /// where the stack has others.
+    /// The other takes that the stacks don't hold whole: those with keys in channels of no property.
     const std::set<std::string>& GetIncompleteTakes() const { return mIncompleteTakes; }
+    /// The takes with keys that differ from those of their stacks, which stay beside them.
+    const std::set<std::string>& GetPreferredTakes() const { return mPreferredTakes; }
+    const KReplacedCurves& GetReplacedCurves() const { return mReplaced; }
 
 private:
     KTakeStacks() = default;
@@ -55,6 +73,8 @@ private:
     std::deque<KNyxObjectOwner<KNyxObject>> mObjects;
     bool mHasDefaultKeys = false;
     std::set<std::string> mIncompleteTakes;
+    std::set<std::string> mPreferredTakes;
+    KReplacedCurves mReplaced;
 };
 
 /// As long as it lives, the scene also has its stacks as takes, with the keys of their first layers. Unless
@@ -82,6 +102,7 @@ private:
     struct KTake;
 
     explicit KStackTakes(KNyxScene* scene);
+    void KeyValues(KNyxTakeNodeContainer& object);
     void BakeTakes(KNyxTakeNodeContainer& object);
     void NameUnnamedTake(KNyxTakeNodeContainer& object);
     void AddStacks();

@@ -44,17 +44,21 @@ void WriteSections(KRecordWriter& out)
     // What the document gains for the time of the write.
     KNyxDocument& document = out.GetDocument();
     std::deque<KTakeStacks> stacks;
+    KReplacedCurves replaced;
     for (KNyxScene* scene : FindScenes(document)) {
         if (stacks.emplace_back(*scene).HasDefaultKeys())
             WarnOfLoss(*scene, "files don't hold the keys of the default take");
         for (const std::string& take : stacks.back().GetIncompleteTakes())
             WarnOfLoss(*scene, ("its stack holds only a part of the take \"" + take + "\"").c_str());
+        for (const std::string& take : stacks.back().GetPreferredTakes())
+            WarnOfLoss(*scene, ("keys of the take \"" + take + "\" replace those of its stack").c_str());
+        replaced.Add(stacks.back().GetReplacedCurves());
     }
     std::optional<KExternalDocuments> externals;
     if (IsExportOptionOn("COLLAPSE EXTERNALS"))
         externals.emplace(document);
 
-    const KDocumentContent content(document);
+    const KDocumentContent content(document, replaced);
     WriteDocuments(out, content);
     WriteReferences(out, content);
     WriteDefinitions(out, content);

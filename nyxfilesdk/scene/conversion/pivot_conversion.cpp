@@ -190,6 +190,8 @@ private:
 
     void ConvertTake(KNyxTakeNode& take)
     {
+        for (auto property : kProperties)
+            KeyHeldValues(take, mNode.*property);
         for (EPart part : {eT, eR, eS}) {
             if (const KFCurveNode* channel = FindChannel(take, part);
                 channel && MaySample() && NeedsBaking(*channel))

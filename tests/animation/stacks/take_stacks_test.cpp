@@ -93,7 +93,7 @@ TEST_F(TakeStacks, NameTheTakesThatTheyHoldInPart)
     KNyxAnimStack::Create(scene, "known");
     keyed("other");
     AddKey(node->LclTranslation, MakeStack(*scene, "other"), "X", 0, 9);
-    EXPECT_EQ(KTakeStacks(*scene).GetIncompleteTakes(), (std::set<std::string>{"other", "stray"}));
+    EXPECT_EQ(KTakeStacks(*scene).GetIncompleteTakes(), (std::set<std::string>{"stray"}));
 }
 
 class StackTakes : public SceneTest
@@ -120,7 +120,7 @@ TEST_F(StackTakes, ShowTheMotionOfStacksWhileTheyLive)
     mNode->LclTranslation.Set({1, 2, 3});
     mNode->SetRotationActive(true);
     mNode->SetRotationOrder(KNyxNode::eSourceSet, eEulerZXY);
-    mNode->QuaternionInterpolate.Set(true);
+    mNode->SetUseQuaternionForInterpolation(KNyxNode::eSourceSet, true);
     KNyxAnimLayer* walk = MakeStack(*mScene, "walk");
     AddKey(mNode->LclTranslation, walk, "Y", 10, 7);
     AddKey(mNode->LclRotation, walk, "X", 30, 8);

@@ -4,6 +4,7 @@
 
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/animation/stacks/anim_curve.h"
+#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/documents/bindings/implementation.h"
@@ -280,6 +281,35 @@ TEST_P(Nyx7Losses, KeepsTheKeysOfATakeWithoutAName)
         stack->GetSrcObject<KNyxAnimLayer>(), "Y");
     ASSERT_NE(curve, nullptr);
     EXPECT_EQ(curve->KeyGetValue(0), 3);
+}
+
+TEST_P(Nyx7Losses, WritesTheKeysOfATakeInPlaceOfThoseOfItsStack)
+{
+    KNyxNode* nodes[] = {AddNode(mScene, "moved"), AddNode(mScene, "kept")};
+    auto* stack = KNyxAnimStack::Create(mScene, "walk");
+    for (const char* name : {"base", "above"}) {
+        auto* layer = KNyxAnimLayer::Create(stack, name);
+        auto* curve = nodes[0]->LclTranslation.GetCurve<KNyxAnimCurveKFCurve>(layer, "Y", true);
+        curve->GetKFCurve().KeyAppendFast(7, 3);
+        nodes[1]->LclTranslation.ConnectSrcObject(nodes[0]->LclTranslation.GetCurveNode(layer)); // shared
+    }
+    nodes[0]->LclTranslation.GetKFCurveNode(true, "walk");
+    nodes[0]->LclTranslation.GetKFCurve("Y", "walk")->KeyAppendFast(9, 5);
+
+    auto getValues = [](KNyxScene* scene) {
+        std::vector<float> values;
+        auto* walk = scene->GetSrcObject<KNyxAnimStack>();
+        for (const char* name : {"moved", "kept"}) {
+            for (int i = 0; auto* layer = walk->GetSrcObject<KNyxAnimLayer>(i); ++i) {
+                const auto* curve =
+                    scene->FindNodeByName(name)->LclTranslation.GetCurve<KNyxAnimCurveKFCurve>(layer, "Y");
+                values.push_back(curve && curve->KeyGetCount() ? curve->KeyGetValue(0) : 0);
+            }
+        }
+        return values;
+    };
+    EXPECT_EQ(getValues(ThereAndBack()), (std::vector<float>{5, 0, 3, 3}));
+    EXPECT_EQ(getValues(mScene), (std::vector<float>{3, 3, 3, 3})) << "the open scene stays as it is";
 }
 
 TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)

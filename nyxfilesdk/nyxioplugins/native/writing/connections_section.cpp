@@ -66,11 +66,12 @@ private:
     }
 
     template <class Function>
-    static void ForEachSource(const KNyxProperty& destination, ESources which, Function function)
+    void ForEachSource(const KNyxProperty& destination, ESources which, Function function)
     {
         for (int i = 0, count = destination.GetSrcCount(); i < count; ++i) {
             const KNyxProperty source = destination.GetSrc(i);
-            if (source.IsRoot() == (which == eObjects) && source.GetNyxObject())
+            if (source.IsRoot() == (which == eObjects) && source.GetNyxObject() &&
+                !mContent.IsReplaced(destination, *source.GetNyxObject()))
                 function(*source.GetNyxObject(), source);
         }
     }

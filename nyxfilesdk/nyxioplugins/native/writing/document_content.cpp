@@ -12,7 +12,8 @@
 namespace nyxsdk_cm_infra
 {
 
-KDocumentContent::KDocumentContent(KNyxDocument& document)
+KDocumentContent::KDocumentContent(KNyxDocument& document, const KReplacedCurves& replaced)
+    : mReplaced(replaced)
 {
     AddMembers(document);
     AddProducers(document);
@@ -53,7 +54,7 @@ void KDocumentContent::AddMembers(KNyxDocument& document)
         const size_t firstInner = waiting.size();
         for (int i = 0; KNyxObject* member = holder->GetMember(i); ++i) {
             KNyxDocument*& home = mHomes[uintptr_t(member)];
-            if (home)
+            if (home || mReplaced.Has(*member))
                 continue;
             home = holder;
             mMembers.push_back({member, holder});

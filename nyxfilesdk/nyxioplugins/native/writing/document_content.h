@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/base/containers/id_map.h"
 #include "nyxfilesdk/base/text/text.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
@@ -34,7 +35,7 @@ public:
         KNyxCamera* changedCamera;
     };
 
-    explicit KDocumentContent(KNyxDocument& document);
+    explicit KDocumentContent(KNyxDocument& document, const KReplacedCurves& replaced = {});
 
     /// The document itself, then each one inside it ahead of those that it holds.
     std::span<KNyxDocument* const> GetDocuments() const { return mDocuments; }
@@ -43,6 +44,11 @@ public:
     std::span<const KProducer> GetProducers() const { return mProducers; }
     /// The document that holds the object; null for none of these.
     KNyxDocument* FindDocument(const KNyxObject* member) const { return mHomes.Find(uintptr_t(member)); }
+    /// Whether the file leaves the connection out.
+    bool IsReplaced(const KNyxProperty& destination, const KNyxObject& source) const
+    {
+        return mReplaced.Has(source) || mReplaced.Has(destination, source);
+    }
     /// What the file calls the object, without prefix and marks.
     const char* GetName(const KNyxObject& object) const;
     /// The objects for which that is not their own name.
@@ -53,6 +59,7 @@ private:
     void AddMembers(KNyxDocument& document);
     void AddProducers(KNyxDocument& document);
 
+    KReplacedCurves mReplaced;
     std::vector<KNyxDocument*> mDocuments;
     std::vector<KMember> mMembers;
     std::vector<KProducer> mProducers;
