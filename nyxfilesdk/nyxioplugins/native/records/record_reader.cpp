@@ -30,7 +30,8 @@ KRecordReader::KRecordReader(KRecordReader& outer, ELayout layout, KNyxScene& sc
 
 KRecordScope KRecordReader::Open(const char* name)
 {
-    return {mFile, true, mFile.FieldReadBegin(name) ? KRecordScope::eRecord : KRecordScope::eNothing};
+    const bool isThere = *name && mFile.FieldReadBegin(name);
+    return {mFile, true, isThere ? KRecordScope::eRecord : KRecordScope::eNothing};
 }
 
 KRecordScope KRecordReader::OpenBlock()

@@ -69,7 +69,8 @@ public:
         mFile.FieldReadEnd();
         return true;
     }
-    /// Enters the next record of that name. Next gives its values.
+    /// Enters the next record of that name. Next gives its values. Nothing goes by an empty name: records
+    /// without one are damage.
     [[nodiscard]] KRecordScope Open(const char* name);
     /// Enters the block of the open record.
     [[nodiscard]] KRecordScope OpenBlock();
