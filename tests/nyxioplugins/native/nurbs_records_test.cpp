@@ -201,6 +201,27 @@ TEST_F(NurbsRecords, LeaveAnErrorWhereTheyDontFitTogether)
     }
 }
 
+TEST_F(NurbsRecords, AreDamagedWhenPointsAreLost)
+{
+    for (auto [pointCount, knotCount] : {std::pair(4, 4), std::pair(4, 5), std::pair(3, 4)}) {
+        const std::vector<double> numbers(16, 1);
+        auto write = [&](KRecordWriter& out) {
+            out.Put("NurbsSurfaceOrder", 2, 2);
+            out.Put("Dimensions", 2, 2);
+            out.Put("Form", "Open", "Open");
+            out.PutNumbers("Points", numbers.data(), size_t(pointCount), 4);
+            for (const char* name : {"KnotVectorU", "KnotVectorV"})
+                out.PutNumbers(name, numbers.data(), size_t(knotCount));
+        };
+        WithFile(true, write, [&](KRecordReader& in) {
+            auto* surface = KNyxNurbsSurface::Create(mManager, "");
+            FindObjectKind("Geometry", "NurbsSurface", eVersion7)->body->read(in, *surface);
+            EXPECT_EQ(in.IsDamaged(), pointCount < 4);
+            EXPECT_EQ(in.GetNotices().IsEmpty(), pointCount == 4 && knotCount == 4);
+        });
+    }
+}
+
 TEST_F(NurbsRecords, BearKnotsAndPointsWithoutEachOther)
 {
     const auto* surface = ReadText<KNyxNurbsSurface>("Geometry", "NurbsSurface",

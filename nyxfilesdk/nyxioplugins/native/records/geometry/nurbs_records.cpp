@@ -12,7 +12,8 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-// Checks. What fails is read as far as it goes, and leaves an error.
+// Checks. What fails is read as far as it goes, and leaves an error. Points that are lost are damage; without
+// the rest there is still a surface that can be used.
 
 struct KFault
 {
@@ -38,6 +39,10 @@ bool Expect(KRecordReader& in, bool isRight, const KFault& fault)
     if (!isRight) {
         in.GetFile().GetError().SetLastError(fault.error, fault.text);
         in.GetError().SetLastErrorID(KNyxReaderErrors::eFileCorrupted);
+        if (&fault == &kPointCount)
+            in.ReportDamage("Points");
+        else
+            in.AddNotice(KString("\"") + in.mHead.name + "\": " + fault.text);
     }
     return isRight;
 }
@@ -52,8 +57,10 @@ int ReadForm(KRecordReader& in, std::span<const KWord> forms, const KString& wor
 void ReadWeightedPoints(KRecordReader& in, KNyxGeometry& geometry, std::span<const double> numbers)
 {
     SetControlPoints(geometry, numbers, true);
+    bool areWeightsGood = true;
     for (size_t i = 3; i < numbers.size(); i += 4)
-        Expect(in, numbers[i] > 0.00001, kWeight);
+        areWeightsGood &= numbers[i] > 0.00001;
+    Expect(in, areWeightsGood, kWeight);
 }
 
 template <class T>
