@@ -336,8 +336,8 @@ TEST_P(NativeFaults, AFileThatIsCutOffGivesAnErrorOrAllOfTheScene)
     const KDescription whole = Describe(*scene);
     // A text may well end before the sections that not all have.
     const std::regex betweenSections("\\}\\s*(;[^\\n]*\\s*)*$");
-    const size_t lastNeeded =
-        IsText() ? bytes.find("\n}", IsVersion5() ? 0 : bytes.find("\nConnections:")) : bytes.npos;
+    const size_t lastNeeded = // this scene has no nodes, and so needs no connections
+        IsText() ? bytes.find("\n}", IsVersion5() ? 0 : bytes.find("\nObjects:")) : bytes.npos;
 
     const std::set<long> lengths = Sample(long(bytes.size()), IsText() ? 600 : 150);
     for (size_t length : std::vector<size_t>(lengths.rbegin(), lengths.rend())) {

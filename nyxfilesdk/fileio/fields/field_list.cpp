@@ -212,9 +212,12 @@ bool KNyxFieldList::AsciiParse()
             values.clear();
             isArrayOpen = false;
         }
-        if (token == KFieldScanner::eEnd)
+        if (token == KFieldScanner::eEnd) {
+            if (mEnding == eEndsAfterLine && scanner.IsLineCutOff())
+                mEnding = eEndsInsideLine;
             return true;
-        mEnding = eEndsWithoutBlock;
+        }
+        mEnding = eEndsAfterLine;
         if (token == KFieldScanner::eName || !record)
             record = &AddRecord(token == KFieldScanner::eName ? text : "");
         if (token == KFieldScanner::eValue && record->mValueCount < INT_MAX) {

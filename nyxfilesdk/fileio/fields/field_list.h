@@ -80,7 +80,7 @@ public:
     /// False when the block is corrupt or too large for the memory.
     bool Parse();
     /// What the last record of a text is like. Nothing else tells where a text was cut off.
-    enum EEnding { eEndsWithoutBlock, eEndsInsideBlock, eEndsAfterBlock };
+    enum EEnding { eEndsAfterLine, eEndsInsideLine, eEndsInsideBlock, eEndsAfterBlock };
     EEnding GetEnding() const { return mEnding; }
     /// Behind the list in a binary file.
     long GetEnd() const { return mEnd; }
@@ -176,7 +176,7 @@ private:
     KNyxField* mLastAdded = nullptr;
     std::shared_ptr<KFieldBlockEnds> mBlockEnds; // of the whole text
 
-    EEnding mEnding = eEndsWithoutBlock;
+    EEnding mEnding = eEndsAfterLine;
 
     KNyxField* mCurrent = nullptr;
     KNyxFieldInstance* mRecord = nullptr; // the current field's, while one is left

@@ -60,6 +60,7 @@ KFieldScanner::EToken KFieldScanner::Next(std::string_view& text)
     for (;;) {
         text = {};
         if (mIsLineBegin || GetKind(Peek(0)) == eLineEnd) {
+            mIsLineCutOff = !mIsLineBegin && mAt == mBufferEnd;
             mIsLineBegin = false;
             if (!BeginLine())
                 return eEnd;

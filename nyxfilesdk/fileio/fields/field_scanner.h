@@ -34,6 +34,8 @@ public:
     long PassBlock();
     /// Whether the file ended before that block did.
     bool IsBlockCutOff() const { return mIsBlockCutOff; }
+    /// Whether the file ended before the line of the last token did.
+    bool IsLineCutOff() const { return mIsLineCutOff; }
     /// Behind the last token.
     long GetPosition() const { return mBufferPosition + long(mAt); }
 
@@ -62,6 +64,7 @@ private:
     size_t mBufferEnd = 0;
     size_t mAt = 0;
     bool mIsBlockCutOff = false;
+    bool mIsLineCutOff = false;
     bool mIsLineBegin = true;  // a block begins like a line
     long mNoNameEndBefore = 0; // a position in the stream
 };

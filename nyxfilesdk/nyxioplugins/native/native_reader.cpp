@@ -41,14 +41,37 @@ private:
     KError& mError;
 };
 
-/// A text has no length and no footer. But what a program wrote, which says when that was, ends with a
-/// whole block and, from version 6 on, has connections.
+/// Whether a text that a program wrote, which says when that was, has no connections. It may be whole
+/// without.
+bool LacksConnections(KNyx& file, ELayout layout)
+{
+    return layout & kSince6 && !file.IsBinary() && file.FieldGetInstanceCount("CreationTime") > 0 &&
+           file.FieldGetInstanceCount("Connections") == 0;
+}
+
+/// Nodes would have no places without them. A text that has not even objects ends too early.
+bool NeedsConnections(KNyx& file)
+{
+    bool isNeeded = true;
+    if (file.FieldReadBegin("Objects")) {
+        if (file.FieldReadBlockBegin()) {
+            isNeeded = file.FieldGetInstanceCount("Model") > 0;
+            file.FieldReadBlockEnd();
+        }
+        file.FieldReadEnd();
+    }
+    return isNeeded;
+}
+
+/// A text has no length and no footer. But what a program wrote ends with a whole record, and behind its
+/// objects come their connections.
 bool IsTextCutOff(KNyx& file, ELayout layout)
 {
     const KNyxFieldList::EEnding ending = KNyxImpl::Of(file).mMainList->GetEnding();
     auto has = [&](const char* name) { return file.FieldGetInstanceCount(name) > 0; };
     if (has("CreationTime"))
-        return (layout & kSince6 && !has("Connections")) || ending != KNyxFieldList::eEndsAfterBlock;
+        return ending == KNyxFieldList::eEndsInsideBlock || ending == KNyxFieldList::eEndsInsideLine ||
+               (LacksConnections(file, layout) && NeedsConnections(file));
     if (file.FieldGetCount() <= 1) // it may end in its header
         return has("NYXHeaderExtension") || ending != KNyxFieldList::eEndsAfterBlock;
     return ending == KNyxFieldList::eEndsInsideBlock;
@@ -219,6 +242,8 @@ bool KNativeReader::Read(KNyxDocument* document, KNyxStreamOptions* options, KNy
     const KNyxXRefManager* const formerProjects = file->ProjectGetXRefManager();
     file->ProjectSetXRefManager(&mManager.GetXRefManager());
     KRecordReader in(*file, GetLayout(*file), *document->GetNyxSdkManager(), document, mError);
+    if (file == mFile.get() && LacksConnections(*file, in.GetLayout()))
+        in.AddNotice("The file has no connections");
     const bool isRead = ReadContent(in, *nativeOptions);
     HandOverMediaFolder(in);
     file->ProjectSetXRefManager(formerProjects);
