@@ -98,7 +98,8 @@ bool BecomesUser(const KFCurve& curve, int index)
         return key.IsUser();
     bool isClamped = key.GetTangeantMode(true) & eTangentClamp;
     return isClamped || !IsPlainAuto(curve, index) ||
-           (index > 0 && curve.KeyGetDataFloat(index - 1, eDataNextLeftSlope) != 0);
+           (index > 0 && !curve.KeyGet(index - 1).IsTCB() && // which has its continuity there
+            curve.KeyGetDataFloat(index - 1, eDataNextLeftSlope) != 0);
 }
 
 void WriteOlderKey(KNyx& file, const KFCurve& curve, int index, const KFCurveKey& key)

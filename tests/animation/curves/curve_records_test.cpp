@@ -128,6 +128,14 @@ TEST(CurveRecords, TellTangentsByLetters)
     }
 }
 
+TEST(CurveRecords, LeaveAnAutomaticKeyBehindOneWithContinuity)
+{
+    KFCurve curve;
+    curve.KeySetTCB(0, KTime(0), 0, 0, 0.5f, 0);
+    curve.KeySet(1, KTime(kSecond), 2, eInterpolationCubic, eTangentAuto);
+    EXPECT_EQ(GetKeyText(curve, true), "0 0 U t 0 0.5 0 46186158000 2 U a");
+}
+
 TEST(CurveRecords, TellWeightsAndTheNextKeysSlope)
 {
     struct

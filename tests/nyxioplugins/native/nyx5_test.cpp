@@ -219,7 +219,7 @@ TEST_P(Nyx5, KeepsClosedSurfacesAndChannelsOfNoProperty)
     EXPECT_EQ(node->GetNurb()->GetUKnotVector()[4], 9);
     material = KNyxCast<KNyxSurfacePhong>(node->GetMaterial(0));
     EXPECT_TRUE(material->GetDiffuseColor().GetSrcObject<KNyxTexture>());
-    EXPECT_EQ(material->FindTakeNode("walk")->GetKFCurveNode()->Get(0)->FCurveGet()->KeyGetValue(0), 50);
+    EXPECT_EQ(material->FindTakeNode("walk")->GetKFCurveNode()->Get(0)->FCurveGet()->KeyGetValue(0), 0.5);
 }
 
 TEST_P(Nyx5, KeepsMeshesWithTheirShadingAndMedia)

@@ -245,14 +245,17 @@ TEST_P(TakeRecordsInText, StandInTheirOrder)
     const std::regex names("(Take|FileName|Model|Channel): \"([^\"XYZ]+)\"");
     EXPECT_THAT(
         std::vector<std::string>(std::sregex_token_iterator(takes.begin(), takes.end(), names, 2), {}),
-        testing::ElementsAre("slow walk", "slow_walk.tak", "Model::lamp", "Transform", "T", "S", "Visibility",
-                             "Intensity"));
+        testing::ElementsAre("slow walk", "Model::lamp", "Transform", "T", "S", "Visibility", "Intensity"));
 }
 
 TEST_P(TakeRecordsInText, MayLieInAFileOfTheirOwn)
 {
     Animate(mNode->LclTranslation, "walk", 1, 5);
     ExportAs(mScene, kText6);
+    const std::string text = ReadFile(), take = "Take: \"walk\" {\n";
+    ASSERT_NE(text.find(take), text.npos);
+    std::ofstream(mPath) << std::string(text).insert(text.find(take) + take.size(),
+                                                     "FileName: \"walk.tak\"\n");
     // A text without a header counts its times in seconds.
     std::ofstream(mFolder / "walk.tak") << R"(
 Model: "Model::nobody" {

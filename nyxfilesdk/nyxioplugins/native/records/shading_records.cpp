@@ -231,8 +231,9 @@ void WriteMaterialProperties(KRecordWriter& out, const char* name, KNyxSurfaceMa
         added.push_back(property);
     }
     KPropertiesHelper::Write(out, name, material);
-    for (KNyxProperty& property : added)
-        property.Destroy();
+    // Not by their own Destroy, which takes along the channels of these names that older files have.
+    for (const KNyxProperty& property : added)
+        KNyxPropertyHandle(property.GetPropertyHandle()).Destroy();
 }
 
 /// Files of older programs have nothing but the single values.

@@ -10,7 +10,6 @@
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/base/containers/sorted_pairs.h"
 #include "nyxfilesdk/base/memory/memory_reserve.h"
-#include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/io/options/io_settings.h"
@@ -64,6 +63,12 @@ KNyxProperty FindOwnProperty(const KNyxObject& object, const char* name)
     while (property.IsValid() && KString::ViewOf(property.GetName()) != name)
         property = object.GetNextProperty(property);
     return property;
+}
+
+/// Whether files have the values of the channel times 100, as the early layout has shininess.
+bool IsInHundredths(ELayout layout, const KNyxObject& owner, const KString& channelName)
+{
+    return layout == eEarly5 && channelName == "Shininess" && owner.Is(KNyxSurfaceMaterial::ClassId);
 }
 
 KNyxTakeNodeContainer* GetDefaultAttribute(const KNyxObject& object)
@@ -274,11 +279,11 @@ void WriteLayersAndTimeWarp(KRecordWriter& out, const KFCurveNode& group)
 }
 
 /// A channel follows a property that has another name in the file. The early layout has names of its own for
-/// some more, and shininess in hundredths.
+/// some more.
 void WritePropertyChannel(KRecordWriter& out, const KNyxObject& owner, KFCurveNode& channel)
 {
     KString name = channel.GetName();
-    const bool isScaled = out.Is(eEarly5) && name == "Shininess" && owner.Is(KNyxSurfaceMaterial::ClassId);
+    const bool isScaled = IsInHundredths(out.GetLayout(), owner, name);
     const auto* geometry = KNyxCast<KNyxGeometry>(&owner);
     if (const KNyxProperty property = FindChannelProperty(owner, name); property.IsValid()) {
         if (!out.Is(eEarly5)) {
@@ -405,12 +410,8 @@ KTimeSpan FindSpan(const KRecordWriter& out, const KTake& take)
 
 void WriteTakeInfo(KRecordWriter& out, const KNyxTakeInfo& info)
 {
-    std::string fileName = std::string(info.mName.View()) + ".tak";
-    std::ranges::replace_if(
-        fileName, [](char letter) { return letter == ' ' || letter == '\t'; }, '_');
-    // Readers would prefer what an earlier save, by another program, has left there.
-    if (!FileExist(out.GetFile().GetFullFilePath(fileName.c_str())))
-        out.Put("FileName", fileName.c_str());
+    // No "FileName": readers would prefer what another program has left, or leaves later, in a file of that
+    // name.
     out.Put("LocalTime", info.mLocalTimeSpan.GetStart(), info.mLocalTimeSpan.GetStop());
     out.Put("ReferenceTime", info.mReferenceTimeSpan.GetStart(), info.mReferenceTimeSpan.GetStop());
     if (!info.mDescription.IsEmpty())
@@ -654,8 +655,13 @@ private:
             if (ReadChannel(FindChannelProperty(object, name)) || mIn.Is(kSince6) || name == "Transform")
                 continue;
             // Materials of version 5 have channels that no property follows.
-            if (KFCurveNode* channel = own->GetKFCurveNode()->FindOrCreate(name, false))
-                channel->NyxInternalRetrieve(&mContent.GetFile(), false, true);
+            KFCurveNode* channel = own->GetKFCurveNode()->FindOrCreate(name, false);
+            if (!channel)
+                continue;
+            channel->NyxInternalRetrieve(&mContent.GetFile(), false, true);
+            if (KFCurve* curve =
+                    IsInHundredths(mIn.GetLayout(), object, name) ? channel->FCurveGet() : nullptr)
+                curve->KeyScaleValueAndTangeant(false, 0.01f);
         }
         ReadLayersAndTimeWarp(mContent, own->FindKFCurveNode());
         for (const KNyxTakeNode* take : {own, ofAttribute}) {
