@@ -65,9 +65,7 @@ bool ReadVersion5Scene(KRecordReader& in, const KNyxStreamOptionsNyxReader* opti
     KMemoryReserve::Checkpoint();
     TakeOverProducerCameras(scene);
     ReadSwitcher(in, scene);
-    RenumberCameras(scene,
-                    [&](const char* name) { return in.FindObject(in.GetNodeId(KString("::") + name)); });
-    CompleteOlderScene(scene);
+    CompleteOlderScene(in, scene);
     MoveTexturesToMaterials(scene);
     if (hasTakes)
         scene.SetCurrentTake(scene.GetTakeInfo(currentTake) ? currentTake : KString());

@@ -61,7 +61,7 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
     if (scene) {
         TakeOverProducerCameras(*scene);
         ReadSwitcher(in, *scene);
-        CompleteOlderScene(*scene);
+        CompleteOlderScene(in, *scene);
         if (hasTakes)
             scene->SetCurrentTake(scene->GetTakeInfo(currentTake) ? currentTake : KString());
     }

@@ -56,7 +56,7 @@ bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader&)
     if (scene) {
         TakeOverProducerCameras(*scene);
         ReadSwitcher(in, *scene);
-        CompleteScene(*scene);
+        CompleteScene(in, *scene);
         if (IsImportOptionOn("Animation"))
             SetCurrentTake(*scene, currentTake);
     }

@@ -12,6 +12,7 @@
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/camera_switcher.h"
@@ -38,34 +39,45 @@ namespace
 class KCameraNumbers
 {
 public:
-    KCameraNumbers(const KNyxCameraSwitcher& switcher, const std::vector<KString>& sceneNames)
+    explicit KCameraNumbers(const KNyxCameraSwitcher& switcher)
+        : mSwitcher(switcher), mSceneNumbers(switcher.GetCameraNameCount())
+    {}
+
+    /// Looks for the names that were not found yet among those of the scene's cameras. Cameras that share a
+    /// name, as all without one do, are taken in turn.
+    void FindNames(const std::vector<KString>& sceneNames)
     {
-        // Cameras that share a name, as all without one do, are taken in turn.
         std::multimap<std::string_view, int> numbers;
         for (const KString& name : sceneNames)
             numbers.emplace(name.View(), int(numbers.size()) + 1);
-        for (unsigned i = 0; const char* name = switcher.GetCameraName(i); ++i) {
+        for (unsigned i = 0; i < mSceneNumbers.size(); ++i) {
+            const std::string_view name = mSwitcher.GetCameraName(i);
             const auto found = numbers.lower_bound(name);
             auto isMeant = [&](auto place) { return place != numbers.end() && place->first == name; };
-            mSceneNumbers.push_back(isMeant(found) ? found->second : 0);
-            if (isMeant(found) && isMeant(std::next(found)))
+            if (mSceneNumbers[i] != 0 || !isMeant(found))
+                continue;
+            mSceneNumbers[i] = found->second;
+            if (isMeant(std::next(found)))
                 numbers.erase(found);
         }
     }
 
-    /// For the names that no attribute has.
-    template <class FindNode>
-    void AddNodes(const KNyxCameraSwitcher& switcher, const KArrayTemplate<KNyxNode*>& cameras,
-                  FindNode findNode)
+    /// The same for names of nodes as the file has them. The nodes may have ended.
+    void FindStoredNames(KRecordReader& in, const KArrayTemplate<KNyxNode*>& cameras)
     {
         std::map<const KNyxObject*, int> numbers;
         for (const KNyxNode* camera : cameras)
             numbers.emplace(camera, int(numbers.size()) + 1);
         for (unsigned i = 0; i < mSceneNumbers.size(); ++i) {
-            if (mSceneNumbers[i] == 0)
-                mSceneNumbers[i] = numbers.emplace(findNode(switcher.GetCameraName(i)), 0).first->second;
+            if (mSceneNumbers[i] != 0)
+                continue;
+            const long long id = in.GetNodeId(KString("::") + mSwitcher.GetCameraName(i));
+            mSceneNumbers[i] = numbers.emplace(in.FindObject(id), 0).first->second;
         }
     }
+
+    /// Whether any name has led to a camera.
+    bool AreKnown() const { return std::ranges::any_of(mSceneNumbers, std::identity()); }
 
     /// Any other value, and the number of a camera that the scene lacks, stays.
     double ToScene(double value) const
@@ -83,7 +95,8 @@ public:
     }
 
 private:
-    std::vector<int> mSceneNumbers;
+    const KNyxCameraSwitcher& mSwitcher;
+    std::vector<int> mSceneNumbers; // 0 for a camera that was not found
 };
 
 void RenumberTakes(KNyxCameraSwitcher& switcher, const KCameraNumbers& numbers)
@@ -114,6 +127,37 @@ void RenumberLayers(KNyxCameraSwitcher& switcher, const KCameraNumbers& numbers)
     }
     for (KNyxAnimCurveKFCurve* curve : curves)
         numbers.ReplaceKeys(*curve);
+}
+
+/// From now on the values of the switcher and its list of names follow the scene. A name is that of a camera
+/// or of its node.
+void RenumberCameras(KRecordReader& in, KNyxScene& scene)
+{
+    KNyxCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
+    if (!switcher || !switcher->GetNode() || switcher->GetCameraNameCount() == 0)
+        return;
+    KArrayTemplate<KNyxNode*> cameras;
+    scene.FillNodeArrayRecursive(cameras, KNyxCamera::ClassId, scene.GetRootNode());
+    std::vector<KString> names, nodeNames;
+    for (const KNyxNode* camera : cameras) {
+        const KNyxNodeAttribute* attribute = camera->GetNodeAttribute();
+        names.push_back(attribute ? attribute->GetName() : "");
+        nodeNames.push_back(camera->GetName());
+    }
+    KCameraNumbers numbers(*switcher);
+    numbers.FindNames(names);
+    if (!in.Is(eVersion7))
+        numbers.FindStoredNames(in, cameras);
+    numbers.FindNames(nodeNames);
+    if (!numbers.AreKnown())
+        return;
+    const int index = int(numbers.ToScene(switcher->CameraIndex.Get()));
+    RenumberTakes(*switcher, numbers);
+    RenumberLayers(*switcher, numbers);
+    switcher->CameraIndex.Set(index);
+    switcher->ClearCameraNames();
+    for (size_t i = 0; i < names.size(); ++i)
+        switcher->AddCameraName(names[i].IsEmpty() ? nodeNames[i] : names[i]);
 }
 
 // Producer cameras
@@ -235,30 +279,6 @@ void TakeOverProducerCameras(KNyxScene& scene)
     }
 }
 
-void RenumberCameras(KNyxScene& scene, const std::function<const KNyxObject*(const char*)>& findNode)
-{
-    KNyxCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
-    if (!switcher || !switcher->GetNode() || switcher->GetCameraNameCount() == 0)
-        return;
-    KArrayTemplate<KNyxNode*> cameras;
-    scene.FillNodeArrayRecursive(cameras, KNyxCamera::ClassId, scene.GetRootNode());
-    std::vector<KString> names;
-    for (const KNyxNode* camera : cameras) {
-        const KNyxNodeAttribute* attribute = camera->GetNodeAttribute();
-        names.push_back(attribute ? attribute->GetName() : "");
-    }
-    KCameraNumbers numbers(*switcher, names);
-    if (findNode)
-        numbers.AddNodes(*switcher, cameras, findNode);
-    const int index = int(numbers.ToScene(switcher->CameraIndex.Get()));
-    RenumberTakes(*switcher, numbers);
-    RenumberLayers(*switcher, numbers);
-    switcher->CameraIndex.Set(index);
-    switcher->ClearCameraNames();
-    for (const KString& name : names)
-        switcher->AddCameraName(name);
-}
-
 void CreateProducerCameras(KNyxGlobalCameraSettings& settings)
 {
     const KString defaultCamera = settings.GetDefaultCamera();
@@ -268,18 +288,18 @@ void CreateProducerCameras(KNyxGlobalCameraSettings& settings)
     settings.SetDefaultViewingMode(viewingMode);
 }
 
-void CompleteScene(KNyxScene& scene)
+void CompleteScene(KRecordReader& in, KNyxScene& scene)
 {
     scene.BuildTextureLayersDirectArray();
     scene.FixInheritType(scene.GetRootNode());
-    RenumberCameras(scene);
+    RenumberCameras(in, scene);
     FindGobos(scene);
 }
 
-void CompleteOlderScene(KNyxScene& scene)
+void CompleteOlderScene(KRecordReader& in, KNyxScene& scene)
 {
     ReindexMaterials(scene);
-    CompleteScene(scene);
+    CompleteScene(in, scene);
     SeparateAnimatedProperties(scene);
     ConnectCameraBackgroundTextures(scene);
 }

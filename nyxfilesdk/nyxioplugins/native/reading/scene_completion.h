@@ -2,7 +2,6 @@
 
 #include "nyxfilesdk/base/text/text.h"
 
-#include <functional>
 #include <unordered_map>
 
 namespace nyxsdk_cm_infra
@@ -11,8 +10,8 @@ namespace nyxsdk_cm_infra
 class KNyx;
 class KNyxDocument;
 class KNyxGlobalCameraSettings;
-class KNyxObject;
 class KNyxScene;
+class KRecordReader;
 
 // What a reader puts right when all objects are read and connected, in this order.
 
@@ -26,13 +25,10 @@ void CreateProducerCameras(KNyxGlobalCameraSettings& settings);
 /// Files hold the producer cameras and the switcher as nodes. The settings of the scene take over the values
 /// of the cameras, whose nodes go, and the switcher itself.
 void TakeOverProducerCameras(KNyxScene& scene);
-/// From now on the values of the switcher and its list of names follow the scene. A name is that of a camera
-/// or, with the function, leads to its node, which may have ended.
-void RenumberCameras(KNyxScene& scene, const std::function<const KNyxObject*(const char*)>& findNode = {});
 /// Textures of layers, the scaling of older nodes, the numbers of switched cameras.
-void CompleteScene(KNyxScene& scene);
+void CompleteScene(KRecordReader& in, KNyxScene& scene);
 /// The same with what version 6 has in other places: materials and backgrounds of cameras.
-void CompleteOlderScene(KNyxScene& scene);
+void CompleteOlderScene(KRecordReader& in, KNyxScene& scene);
 /// Last, when all objects have their names: materials with textures in layers are copied.
 void MoveTexturesToMaterials(KNyxScene& scene);
 /// Documents in others store their objects with their own names in front.
