@@ -8,6 +8,7 @@
 #include "nyxfilesdk/nyxioplugins/native/records/geometry/geometry_records.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/shading/layered_texture.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 
@@ -163,6 +164,14 @@ struct KTextureList
     std::vector<KTexturedLayer> layers;
 };
 
+/// Of a layered texture, the lowest one tells.
+bool IsShown(const KNyxTexture* texture, std::span<KNyxTexture* const> shown)
+{
+    if (const auto* layered = KNyxCast<KNyxLayeredTexture>(texture))
+        texture = layered->GetSrcObject<KNyxTexture>();
+    return !texture || std::ranges::find(shown, texture) != shown.end();
+}
+
 void WriteTextureIds(KRecordWriter& out, const KNyxGeometry& geometry, const KTexturedLayer& textured)
 {
     const KPlaces places(*textured.element);
@@ -260,17 +269,22 @@ void WriteNormals(KRecordWriter& out, const KNyxMesh& mesh)
         return put(pointCount, [&](int point) { return mapping == eAllSame ? 0 : point; });
     if (mapping == eByPolygonVertex && cornerCount != pointCount)
         return put(cornerCount, std::identity());
-    std::vector<int> parts(size_t(cornerCount), 0);
+    std::vector<int> parts(size_t(cornerCount), -1);
+    bool isShared = false;
     for (int i = 0; const KNyxPolygonRecord& polygon : mesh.GetPolygons()) {
         for (int corner = polygon.mIndex; corner < polygon.mIndex + polygon.mSize; ++corner) {
             const size_t item =
                 size_t(cornerCount == pointCount ? mesh.GetPolygonVertices()[corner] : corner);
-            if (item < parts.size())
-                parts[item] = mapping == eByPolygon ? i : corner;
+            if (item >= parts.size())
+                continue;
+            isShared |= parts[item] >= 0;
+            parts[item] = mapping == eByPolygon ? i : corner;
         }
         ++i;
     }
-    put(cornerCount, [&](int item) { return parts[size_t(item)]; });
+    put(cornerCount, [&](int item) { return std::max(parts[size_t(item)], 0); });
+    if (isShared)
+        out.WarnOnce(mesh, "version 5 has normals by point for a mesh with as many points as corners");
 }
 
 void WriteMaterialAssignation(KRecordWriter& out, const KNyxMesh& mesh, const KNyxNode& node)
@@ -293,11 +307,9 @@ void WriteMaterialAssignation(KRecordWriter& out, const KNyxMesh& mesh, const KN
 
 void WritePolygonGroups(KRecordWriter& out, const KNyxMesh& mesh)
 {
-    const auto polygons = mesh.GetPolygons();
-    if (std::ranges::adjacent_find(polygons, std::not_equal_to(), &KNyxPolygonRecord::mGroup) !=
-        polygons.end())
+    if (const std::vector<int> groups = GetPolygonGroups(mesh); !groups.empty())
         PutOfParts(out, "PolygonGroup", mesh, eByPolygon,
-                   [&](int polygon) { return mesh.GetPolygonGroup(polygon); });
+                   [&](int polygon) { return groups[size_t(polygon)]; });
 }
 
 void WriteUVInfo(KRecordWriter& out, const KNyxMesh& mesh)
@@ -460,12 +472,9 @@ void ReadNormals(KRecordReader& in, KNyxMesh& mesh)
 void ReadPolygonGroups(KRecordReader& in, KNyxMesh& mesh)
 {
     const std::span<const int> groups = in.GetNumbers<int>("PolygonGroup");
-    const bool fits = !groups.empty() && std::ssize(groups) == mesh.GetPolygonCount();
-    // Without a call for each of millions of polygons.
-    for (size_t i = 0; const KNyxPolygonRecord& polygon : mesh.GetPolygons())
-        const_cast<int&>(polygon.mGroup) = fits ? groups[i++] : 0;
-    if (!fits)
-        return;
+    if (groups.empty() || std::ssize(groups) != mesh.GetPolygonCount())
+        return SetPolygonGroups(mesh, std::vector(size_t(mesh.GetPolygonCount()), 0));
+    SetPolygonGroups(mesh, groups);
     auto& element = MakeElement<KNyxLayerElementPolygonGroup>(mesh, eByPolygon, eIndex);
     NeedFirstLayer(mesh).SetPolygonGroups(&element);
     element.GetIndexArray().SetCount(int(groups.size()));
@@ -554,7 +563,7 @@ void WriteEarlyGeometry(KRecordWriter& out, KNyxGeometry& geometry)
     for (int i = 0; KNyxSurfaceMaterial* material = node.GetMaterial(i); ++i) {
         WriteEarlyMaterial(out, *material);
         const KNyxProperty diffuse = material->FindProperty(KNyxSurfaceMaterial::sDiffuse);
-        if (list.textures.empty() && diffuse.GetSrcObject<KNyxTexture>() && IsExportOptionOn("Texture"))
+        if (IsExportOptionOn("Texture") && !IsShown(diffuse.GetSrcObject<KNyxTexture>(), list.textures))
             out.WarnOnce(*material,
                          "version 5 has textures only where polygons have the index of their material");
     }

@@ -186,6 +186,75 @@ void ReadFlags(KRecordReader& in, const char* name, KNyxLayerElementArray& array
     std::copy_n(flags.begin(), values.size(), values.begin());
 }
 
+// Groups of polygons. In files they stand in place of the indices.
+
+bool HasValues(const Element& element)
+{
+    return element.UsesDirectArray() && element.GetDirectArray().GetCount() > 0;
+}
+
+bool HasDirectGroups(const KElementKind& kind, const Element& element)
+{
+    return kind.type == Element::ePolygonGroups && HasValues(element);
+}
+
+std::vector<int> GetGroups(const KNyxLayerElementPolygonGroup& element)
+{
+    const KNyxLockedArray<const int> indices(element.GetIndexArray());
+    if (!HasValues(element))
+        return {indices.begin(), indices.end()};
+    const KNyxLockedArray<const int> values(element.GetDirectArray());
+    if (!element.UsesIndexArray())
+        return {values.begin(), values.end()};
+    std::vector<int> groups;
+    for (int index : indices)
+        groups.push_back(size_t(index) < values.size() ? values[size_t(index)] : 0);
+    return groups;
+}
+
+/// Gives a mesh whose polygons alone know their groups an element of these while this lives.
+class KGroupsInLayer
+{
+public:
+    explicit KGroupsInLayer(KNyxGeometry& geometry)
+    {
+        auto* mesh = KNyxCast<KNyxMesh>(&geometry);
+        if (!mesh || mesh->GetLayerCount(Element::ePolygonGroups) > 0)
+            return;
+        const std::vector<int> groups = GetPolygonGroups(*mesh);
+        if (groups.empty())
+            return;
+        auto* element = KNyxLayerElementPolygonGroup::Create(mesh, "");
+        element->SetMappingMode(Element::eByPolygon);
+        element->SetReferenceMode(Element::eIndex);
+        element->GetIndexArray().SetCount(int(groups.size()));
+        if (element->GetIndexArray().GetCount() != int(groups.size())) {
+            element->Destroy();
+            throw std::bad_alloc();
+        }
+        std::ranges::copy(groups, KNyxLockedArray<int>(element->GetIndexArray()).begin());
+        mHasOwnLayer = !mesh->GetLayer(0);
+        mesh->GetLayer(mHasOwnLayer ? mesh->CreateLayer() : 0)->SetPolygonGroups(element);
+        mMesh = mesh;
+    }
+    KGroupsInLayer(const KGroupsInLayer&) = delete;
+    KGroupsInLayer& operator=(const KGroupsInLayer&) = delete;
+    ~KGroupsInLayer()
+    {
+        if (!mMesh)
+            return;
+        KNyxLayerElementPolygonGroup* element = mMesh->GetLayer(0)->GetPolygonGroups();
+        mMesh->GetLayer(0)->SetPolygonGroups(nullptr);
+        element->Destroy();
+        if (mHasOwnLayer)
+            mMesh->ClearLayers();
+    }
+
+private:
+    KNyxMesh* mMesh = nullptr;
+    bool mHasOwnLayer = false;
+};
+
 // Writing elements
 
 /// The places of the textures that the element's indices lead to, among those of the node. -1 for none.
@@ -210,7 +279,8 @@ void WriteTextures(KRecordWriter& out, const char* name, const KNyxLayerElementT
 {
     out.Put("BlendMode", GetWord(kBlendModes, element.GetBlendMode()));
     out.Put("TextureAlpha", element.GetAlpha());
-    if (!element.UsesDirectArray())
+    // Only scenes fill the direct array. Without it the indices count the textures of the node already.
+    if (!HasValues(element))
         return WriteElementValues(out, name, element.GetIndexArray());
     const std::vector<int> textures = FindNodeTextures(element, node);
     out.PutNumbers(name, textures.data(), textures.size());
@@ -267,12 +337,18 @@ void WriteElement(KRecordWriter& out, const KElementKind& kind, int number, cons
     out.Put("Name", WithPrefix(element.GetName()));
     out.Put("MappingInformationType",
             GetWord(kMappings, isOldSmoothing ? Element::eByEdge : element.GetMappingMode()));
-    out.Put("ReferenceInformationType", GetWord(kReferences, element.GetReferenceMode()));
+    out.Put(
+        "ReferenceInformationType",
+        GetWord(kReferences, HasDirectGroups(kind, element) ? Element::eIndex : element.GetReferenceMode()));
     if (isOldSmoothing)
         return WriteOldSmoothing(out, kind.values, element, static_cast<const KNyxMesh&>(geometry), number);
     if (kind.IsTexture())
         return WriteTextures(out, kind.indices, static_cast<const KNyxLayerElementTexture&>(element),
                              *FindNode(out, geometry));
+    if (HasDirectGroups(kind, element)) {
+        const std::vector<int> groups = GetGroups(static_cast<const KNyxLayerElementPolygonGroup&>(element));
+        return out.PutNumbers(kind.indices, groups.data(), groups.size());
+    }
     if (kind.type == Element::eUserData)
         WriteColumns(out, static_cast<const KNyxLayerElementUserData&>(element));
     if (kind.IsVector())
@@ -297,8 +373,8 @@ bool IsWritten(const KElementKind& kind, const Element& element, const KNyxGeome
     const bool isMapped =
         kind.type != Element::eSmoothing || mapping == Element::eByPolygon || mapping == Element::eByEdge;
     const bool hasOwner = kind.IsOfNode() || geometry.GetAttributeType() == KNyxNodeAttribute::eMesh;
-    return kind.written >> element.GetReferenceMode() & 1 && isMapped && hasOwner &&
-           (!kind.IsTexture() || geometry.GetNode());
+    return (kind.written >> element.GetReferenceMode() & 1 || HasDirectGroups(kind, element)) && isMapped &&
+           hasOwner && (!kind.IsTexture() || geometry.GetNode());
 }
 
 /// An element in the file, by its kind and number.
@@ -424,8 +500,37 @@ int ReadElementValues(KRecordReader& in, const char* name, KNyxLayerElementArray
     return array.GetCount();
 }
 
+std::vector<int> GetPolygonGroups(const KNyxMesh& mesh)
+{
+    auto differ = [](const auto& items, auto getGroup) {
+        return std::ranges::adjacent_find(items, std::not_equal_to(), getGroup) != items.end();
+    };
+    std::vector<int> groups;
+    if (differ(mesh.GetPolygons(), &KNyxPolygonRecord::mGroup)) {
+        for (const KNyxPolygonRecord& polygon : mesh.GetPolygons())
+            groups.push_back(polygon.mGroup);
+        return groups;
+    }
+    for (int i = 0; const KNyxLayer* layer = mesh.GetLayer(i, Element::ePolygonGroups); ++i) {
+        const KNyxLayerElementPolygonGroup& element = *layer->GetPolygonGroups();
+        if (element.GetMappingMode() == Element::eByPolygon)
+            groups = GetGroups(element);
+        if (std::ssize(groups) == mesh.GetPolygonCount() && differ(groups, std::identity()))
+            return groups;
+    }
+    return {};
+}
+
+void SetPolygonGroups(KNyxMesh& mesh, std::span<const int> groups)
+{
+    // Without a call for each of millions of polygons.
+    for (auto group = groups.begin(); const KNyxPolygonRecord& polygon : mesh.GetPolygons())
+        const_cast<int&>(polygon.mGroup) = *group++;
+}
+
 void WriteLayers(KRecordWriter& out, KNyxGeometry& geometry)
 {
+    const KGroupsInLayer groups(geometry);
     out.Put("GeometryVersion", 124);
     const KNyxObjectPtr<KNyxLayerContainer> copy = CopyWithoutEmptyPolygons(geometry);
     const KNyxLayerContainer& layers = copy ? *copy : geometry;
@@ -544,7 +649,11 @@ std::vector<KReadElement> ReadElements(KRecordReader& in, const KElementKind& ki
             else if (!(read.element = ReadUserData(in, kind, geometry)))
                 continue;
         }
-        elements.push_back(read);
+        // In version 6 layers get the default element for such a one, which shows the textures of the node.
+        if (in.Is(eVersion6) && kind.IsTexture() && read.element->GetIndexArray().GetCount() == 0)
+            read.element->Destroy();
+        else
+            elements.push_back(read);
     }
     // Other programs may have put the same number everywhere. Then the places count, as they do in version 5.
     std::vector<KReadElement> sorted = elements;
@@ -579,6 +688,17 @@ void ReadEntry(KRecordReader& in, const KReadElements& elements, KNyxGeometry& g
     }
     if (element)
         kind->elementClass.putInto(layer, element, kind->type);
+}
+
+/// Where the file has a group for each polygon, the polygons know theirs as well.
+void TakeOverGroups(KNyxMesh& mesh)
+{
+    const KNyxLayer* layer = mesh.GetLayer(0, Element::ePolygonGroups);
+    const KNyxLayerElementPolygonGroup* element = layer ? layer->GetPolygonGroups() : nullptr;
+    if (!element || element->GetMappingMode() != Element::eByPolygon)
+        return;
+    if (const std::vector<int> groups = GetGroups(*element); std::ssize(groups) == mesh.GetPolygonCount())
+        SetPolygonGroups(mesh, groups);
 }
 
 /// Older programs list the recent kinds in no layer. Element n belongs to layer n then.
@@ -619,6 +739,8 @@ void ReadLayers(KRecordReader& in, KNyxGeometry& geometry)
     }
     if (!in.Is(eVersion7))
         PlaceUnlisted(elements, geometry);
+    if (auto* mesh = KNyxCast<KNyxMesh>(&geometry))
+        TakeOverGroups(*mesh);
 }
 
 } // namespace nyxsdk_cm_infra
