@@ -69,15 +69,15 @@ double KNyxWeightedConstraint::GetWeightOf(const KNyxObject* object) const
 
 KNyxProperty KNyxWeightedConstraint::FindPropertyOf(const KNyxObject& object, const char* suffix) const
 {
-    KNyxProperty property = FindProperty(KString(object.GetNameWithoutNameSpacePrefix()) + suffix);
-    if (auto added = mAddedNames.find(object.GetUniqueID());
-        !property.IsValid() && added != mAddedNames.end())
-        property = FindProperty(added->second + suffix);
-    if (property.IsValid())
-        return property;
-    KString initialName = object.GetInitialName();
+    KString initialName = object.GetInitialName(); // from a file, the one that it was connected with
     initialName.FindAndReplace(object.GetNameSpacePrefix(), "");
-    return FindProperty(initialName + suffix);
+    const auto added = mAddedNames.find(object.GetUniqueID());
+    for (const KString& name : {added != mAddedNames.end() ? added->second : initialName,
+                                KString(object.GetNameWithoutNameSpacePrefix()), initialName}) {
+        if (const KNyxProperty property = FindProperty(name + suffix); property.IsValid())
+            return property;
+    }
+    return {};
 }
 
 KNyxProperty KNyxWeightedConstraint::MakePropertyOf(const KNyxObject& object, const char* suffix,
@@ -93,18 +93,19 @@ KNyxProperty KNyxWeightedConstraint::MakePropertyOf(const KNyxObject& object, co
 std::vector<std::pair<KNyxProperty, KString>> KNyxWeightedConstraint::FindOutdatedNames() const
 {
     std::vector<std::pair<KNyxProperty, KString>> outdated;
-    std::unordered_set<KString> current;
+    std::unordered_set<KString> kept;
     ForEachSourceObject(*this, [&](const KNyxObject& source) {
         for (const char* suffix : {kWeight, kTranslationOffset, kRotationOffset}) {
             const KString name = KString(source.GetNameWithoutNameSpacePrefix()) + suffix;
-            if (const KNyxProperty property = FindPropertyOf(source, suffix);
-                property.IsValid() && name != property.GetName())
+            const KNyxProperty property = FindPropertyOf(source, suffix);
+            if (property.IsValid() && name != property.GetName())
                 outdated.emplace_back(property, name);
-            current.insert(name);
+            else if (property.IsValid())
+                kept.insert(name);
         }
     });
     // Objects that had one name share their properties, and one of them may have it still.
-    std::erase_if(outdated, [&](const auto& entry) { return current.contains(entry.first.GetName()); });
+    std::erase_if(outdated, [&](const auto& entry) { return kept.contains(entry.first.GetName()); });
     return outdated;
 }
 

@@ -44,7 +44,8 @@ protected:
     {
         std::ofstream file(mPath);
         file << "; NYX 6.1.0 project file\nNYXHeaderExtension: { NYXVersion: 6100 }\nDefinitions: {\n";
-        for (const char* type : {"Model", "Material", "Texture", "Pose", "Deformer", "Document", "Geometry"})
+        for (const char* type :
+             {"Model", "Material", "Texture", "Pose", "Deformer", "Document", "Geometry", "Constraint"})
             file << "ObjectType: \"" << type << "\"\n";
         file << "}\nObjects: {\n"
              << objects << "\n}\nConnections: {\n"
@@ -155,6 +156,60 @@ TEST_P(Nyx6Once, GivesInstancesTheirValuesWhereverTheirOriginalsStand)
     EXPECT_EQ(scene->FindNodeByName("deep")->GetLight()->Intensity.Get(), 7);
     EXPECT_EQ(scene->FindNodeByName("plain")->GetLight()->Intensity.Get(), 9);
     EXPECT_EQ(KNyxCast<KNyxNode>(scene->FindSrcObject(KNyxNode::ClassId, "copy"))->LclScaling.Get()[0], 2);
+}
+
+TEST_P(Nyx6Once, GivesAnInstanceOfASkinnedMeshOneSkin)
+{
+    KNyxMesh* body = MakeMesh("body");
+    auto* skin = KNyxSkin::Create(mScene, "skin");
+    auto* cluster = KNyxCluster::Create(mScene, "cluster");
+    cluster->SetLink(AddNode("bone"));
+    skin->AddCluster(cluster);
+    body->AddDeformer(skin);
+    AddNode("body", body);
+    KNyxScene* other = KNyxScene::Create(mManager, "other");
+    KNyxNode* node = KNyxNode::Create(other, "twin");
+    other->GetRootNode()->AddChild(node);
+    node->SetNodeAttribute(body->TypedClone(other));
+    Export(other);
+    KNyxScene* scene = Import();
+    ASSERT_TRUE(scene->FindNodeByName("twin")->GetMesh());
+    EXPECT_EQ(scene->FindNodeByName("twin")->GetMesh()->GetDeformerCount(), 1);
+    EXPECT_EQ(scene->GetSrcObjectCount<KNyxCluster>(), 1);
+}
+
+TEST_P(Nyx6Once, KeepsTexturesByPolygonOutsideAScene)
+{
+    KNyxMesh* mesh = MakeMesh("wall");
+    KNyxNode* node = AddNode("wall", mesh);
+    auto* textures = KNyxLayerElementTexture::Create(mesh, "");
+    textures->SetMappingMode(KNyxLayerElement::eByPolygon);
+    textures->SetReferenceMode(KNyxLayerElement::eIndexToDirect);
+    for (int i = 0; i < 2; ++i) {
+        textures->GetDirectArray().Add(KNyxTexture::Create(mScene, KString(i)));
+        node->ConnectSrcObject(textures->GetDirectArray().GetAt(i));
+        textures->GetIndexArray().Add(1 - i);
+    }
+    mesh->GetLayer(0)->SetTextures(KNyxLayerElement::eDiffuseTextures, textures);
+    mFormat = kNyx7Formats[0];
+    Export(mScene);
+    for (int format : {kNyx7Formats[0], kNyx6Formats[0]}) {
+        // As asset tools do.
+        KNyxDocument* document = KNyxDocument::Create(mManager, "tool");
+        KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+        EXPECT_TRUE(importer->Initialize(mPath.c_str()) && importer->Import(document));
+        mFormat = format;
+        Export(document);
+    }
+    const KNyxDocument* document = Import();
+    mesh = document->GetSrcObject<KNyxMesh>();
+    ASSERT_TRUE(mesh);
+    for (int i = 0; i < 2; ++i) {
+        const KNyxSurfaceMaterial* material =
+            mesh->GetNode()->GetMaterial(mesh->GetLayer(0)->GetMaterials()->GetIndexArray().GetAt(i));
+        const auto* texture = material->FindProperty("DiffuseColor").GetSrcObject<KNyxTexture>();
+        EXPECT_STREQ(texture ? texture->GetName() : "none", KString(1 - i));
+    }
 }
 
 TEST_P(Nyx6Once, KeepsTheAttributeOfAnInstanceOfANode)
@@ -376,6 +431,103 @@ TEST_P(Nyx6Text, ReadsWhatOtherProgramsWrite)
     EXPECT_STREQ(sky->GetFileName(), "/sky.png");
     EXPECT_EQ(scene->GetPose(0)->GetNode(0), scene->GetRootNode());
     EXPECT_EQ(scene->GetGlobalCameraSettings().GetCameraProducerTop()->Position.Get()[1], 77);
+}
+
+TEST_P(Nyx6Text, ShowsTheTextureOfANodeWhereAnElementTellsNone)
+{
+    std::ofstream(mFolder / "bricks.png") << "red";
+    mScene = ImportText(R"x(
+        Model: "Model::wall", "Mesh" {
+            Vertices: 0,0,0,1,0,0,0,1,0
+            PolygonVertexIndex: 0,1,-3
+            LayerElementTexture: 0 {
+                MappingInformationType: "AllSame"
+                ReferenceInformationType: "IndexToDirect"
+                TextureId:
+            }
+            Layer: 0 {
+                LayerElement: {
+                    Type: "LayerElementTexture"
+                }
+            }
+        }
+        Texture: "Texture::bricks", "" {
+            FileName: "bricks.png"
+        })x",
+                        R"x(
+        Connect: "OO", "Model::wall", "Model::Scene"
+        Connect: "OO", "Texture::bricks", "Model::wall")x");
+    for (auto [format, name, written] :
+         {std::tuple(8, "wall.obj", "wall.mtl"), {9, "wall.dae", "wall.dae"}}) {
+        mFormat = format;
+        mPath = mFolder / name;
+        Export(mScene);
+        EXPECT_NE(ReadFile(mFolder / written).find("bricks.png"), std::string::npos) << name;
+    }
+}
+
+TEST_P(Nyx6Text, GivesTheFirstSourceTheOldOffsetOfAParentConstraint)
+{
+    const KNyxScene* scene = ImportText(R"x(
+        Model: "Model::hand", "" {
+        }
+        Constraint: "Constraint::hold", "Parent-Child" {
+            Version: 101
+            Offset: 1,2,3,4,5,6,0,0,0
+            Properties60: {
+                Property: "hand.Weight", "Number", "A+",30
+            }
+        })x",
+                                        R"x(
+        Connect: "OP", "Model::hand", "Constraint::hold", "Source (Parent)")x");
+    auto* constraint = scene->GetSrcObject<KNyxConstraintParent>();
+    ASSERT_TRUE(constraint && constraint->GetConstraintSourceCount() == 1);
+    KNyxObject* hand = constraint->GetConstraintSource(0);
+    EXPECT_EQ(constraint->GetRotationOffset(hand), KNyxVector4(1, 2, 3));
+    EXPECT_EQ(constraint->GetTranslationOffset(hand), KNyxVector4(4, 5, 6));
+    EXPECT_EQ(constraint->GetSourceWeight(hand), 30);
+}
+
+TEST_P(Nyx6Text, TellsWhereAProgramsTextIsCutOff)
+{
+    const std::string material = "Definitions: {\nObjectType: \"Material\"\nObjectType: \"Model\"\n}\n"
+                                 "Objects: {\nMaterial: \"Material::red\", \"\" {\nVersion: 102\n}\n}";
+    const std::string model = "Objects: {\nModel: \"Model::a\", \"\" {\nVersion: 232\n}\n}\n";
+    const std::pair<std::string, bool> cases[] = {
+        {material, true},
+        {material + "\nRemark: 5\n", true},
+        {material + "\nRemark: 5\n  ; the end", true},
+        {material + "\nRemark: 5", false},
+        {material + "\nTakes: {\n", false},
+        {model, false},
+        {model + "Connections: {\n}", true},
+        {"Definitions: {\n}\n", false},
+    };
+    for (const auto& [sections, isWhole] : cases) {
+        for (const char* version : {"6.1.0", "7.0.0"}) {
+            std::ofstream(mPath) << "; NYX " << version
+                                 << " project file\nCreationTime: \"2011-02-03 04:05:06:007\"\n"
+                                 << sections;
+            Import();
+            EXPECT_EQ(mIsRead, isWhole) << version << "\n" << sections;
+        }
+    }
+}
+
+TEST_P(Nyx6Text, AnnouncesEachDocumentThatItLists)
+{
+    struct KHost : knyxevents::KNyxListener
+    {
+        void Count(const KNyxEventReferencedDocument*) { ++count; }
+        int count = 0;
+    } host;
+    std::ofstream(mPath) << "; NYX 6.1.0 project file\nReferences: {\nFilePathUrl: \"woods.nyx\" {\n"
+                            "DocumentPath: \"woods\"\n}\n}\n";
+    KNyxScene* scene = KNyxScene::Create(mManager, "");
+    host.Bind(*scene, &KHost::Count);
+    KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+    EXPECT_TRUE(importer->Initialize(mPath.c_str()) && importer->Import(scene));
+    EXPECT_EQ(host.count, 1);
 }
 
 TEST_P(Nyx6Text, TakesNoHarmFromAbsurdRecords)

@@ -346,6 +346,25 @@ TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
     EXPECT_EQ(count, 6);
 }
 
+TEST_P(Nyx7Losses, KeepsTheWeightsOfSourcesThatTakeOverNames)
+{
+    KNyxNode *first = AddNode(mScene, "Arm"), *second = AddNode(mScene, "Arm_new");
+    auto* constraint = KNyxConstraintPosition::Create(mScene, "follow");
+    constraint->AddConstraintSource(first, 30);
+    constraint->AddConstraintSource(second, 70);
+    for (const char* names : {"Arm_old Arm", "x y", "y x"}) { // those that come from a file, too
+        const std::string text = names;
+        first->SetName(text.substr(0, text.find(' ')).c_str());
+        second->SetName(text.substr(text.find(' ') + 1).c_str());
+        mScene = ThereAndBack();
+        constraint = mScene->GetSrcObject<KNyxConstraintPosition>();
+        first = KNyxCast<KNyxNode>(constraint->GetConstraintSource(0));
+        second = KNyxCast<KNyxNode>(constraint->GetConstraintSource(1));
+        EXPECT_EQ(constraint->GetSourceWeight(first), 30) << names;
+        EXPECT_EQ(constraint->GetSourceWeight(second), 70) << names;
+    }
+}
+
 TEST_P(Nyx7Losses, KeepsTheAnimatedWeightOfARenamedSource)
 {
     KNyxNode* source = AddNode(mScene, "n");

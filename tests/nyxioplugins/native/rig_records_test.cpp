@@ -161,6 +161,13 @@ TEST_F(RigRecordsOfOthers, FillLinksByNameOrByPlace)
     EXPECT_FALSE(character->GetCharacterLink(eCharacterLeftLegRoll));
     EXPECT_EQ(character->EditCharacterLink(eCharacterSpine2)->mRotationOffset[1], 5);
 
+    for (auto [layout, max] : {std::pair(eVersion6, 3), std::pair(eVersion7, 0)}) {
+        mLayout = layout;
+        character = ReadText<KNyxCharacter>("Constraint", "Character",
+                                            "REFERENCE: { ROTATIONSPACE: { MIN: 1,2,3 } }");
+        EXPECT_EQ(character->EditCharacterLink(eCharacterReference)->mRotationLimits.GetLimitMax()[2], max);
+    }
+
     EXPECT_FALSE(ReadText<KNyxCharacterPose>("Pose", "CharacterPose", "Version: 100")); // has no scene
 }
 

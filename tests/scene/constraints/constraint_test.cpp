@@ -115,6 +115,19 @@ TEST_F(ConstraintTest, VectorsLoseTheirFourthComponent)
     EXPECT_EQ(aim->GetWorldUpType(), 3);
 }
 
+TEST_F(ConstraintTest, SourcesThatTakeOverNamesKeepTheirOwnWeights)
+{
+    auto* constraint = KNyxConstraintPosition::Create(mManager, "constraint");
+    KNyxNode *first = Make("Arm"), *second = Make("Arm_new");
+    constraint->AddConstraintSource(first, 30);
+    constraint->AddConstraintSource(second, 70);
+    first->SetName("Arm_old");
+    second->SetName("Arm");
+    EXPECT_EQ(constraint->GetSourceWeight(first), 30);
+    EXPECT_EQ(constraint->GetSourceWeight(second), 70);
+    EXPECT_EQ(constraint->FindOutdatedNames().size(), 2u);
+}
+
 TEST_F(ConstraintTest, ParentsHaveOffsets)
 {
     auto* constraint = KNyxConstraintParent::Create(mManager, "constraint");

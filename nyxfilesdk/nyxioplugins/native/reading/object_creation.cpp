@@ -2,10 +2,12 @@
 
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
+#include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 
 #include <algorithm>
 
@@ -111,6 +113,28 @@ KNyxObject* CreateInstance(KNyxObject& original, const KString& name)
     return instance;
 }
 
+/// An instance of a geometry has copies of its original's deformers. They end when the file connects others.
+void DropCopiedDeformersLater(KRecordReader& in, const KNyxObject* instance)
+{
+    const KNyxWeakPointer<KNyxGeometry> geometry = KNyxCast<KNyxGeometry>(const_cast<KNyxObject*>(instance));
+    std::vector<KNyxWeakPointer<KNyxObject>> copies;
+    for (int i = 0; KNyxDeformer* deformer = geometry ? geometry->GetDeformer(i) : nullptr; ++i) {
+        copies.emplace_back(deformer);
+        for (int j = 0; auto* cluster = deformer->GetSrcObject<KNyxCluster>(j); ++j)
+            copies.emplace_back(cluster);
+    }
+    if (copies.empty())
+        return;
+    in.AfterConnections([geometry, count = geometry->GetDeformerCount(), copies] {
+        if (!geometry || geometry->GetDeformerCount() == count)
+            return;
+        for (KNyxObject* copy : copies) {
+            if (copy)
+                copy->Destroy();
+        }
+    });
+}
+
 } // namespace
 
 kNyxClassId FindOrRegisterClass(KNyxSdkManager& manager, const KString& type, const KString& subtype,
@@ -139,6 +163,14 @@ KNyxObject* CreateObject(KRecordReader& in, const KString& type, const KObjectKi
                                : FindOrRegisterClass(manager, type, head.subtype, &in.GetFile());
     if (head.original && (!kind || head.original->IsRuntime(classId)))
         return CreateInstance(*head.original, head.name);
+    kNyxClassId classId =
+        kind ? FindClassOfKind(in, type, *kind) : FindOrRegisterClass(manager, type, head.subtype);
+    if (head.original && (!kind || head.original->IsRuntime(classId))) {
+        KNyxObject* instance = CreateInstance(*head.original, head.name);
+        if (instance != head.original)
+            DropCopiedDeformersLater(in, instance);
+        return instance;
+    }
     if (const kNyxClassId substitute = FindReplacement(manager, kSubstitutes, classId.GetName());
         kind && substitute.Is(classId))
         classId = substitute;

@@ -89,7 +89,7 @@ void KReadReferences::ReadSection(KRecordReader& in)
         info.mDocumentName = path.name;
         info.mParentFullName = path.parents;
         in.Get("ObjectType", info.mClassName);
-        if (paths.contains(path.GetText()))
+        if (!in.Is(eVersion7) || paths.contains(path.GetText()))
             in.GetDocument()->Emit(KNyxEventReferencedDocument(info));
     }
 }

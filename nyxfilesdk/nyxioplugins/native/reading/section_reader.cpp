@@ -13,6 +13,7 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/scene/attributes/camera_switcher.h"
+#include "nyxfilesdk/scene/characters/character.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/settings/global_settings.h"
@@ -371,6 +372,7 @@ void ReadConnections(KRecordReader& in)
         return;
     const bool isVersion7 = in.Is(eVersion7);
     std::vector<std::pair<KNyxWeakPointer<KNyxObject>, KNyxWeakPointer<KNyxDocument>>> moves;
+    std::vector<std::pair<KNyxCharacter*, KNyxObject*>> inputs;
     while (auto record = in.Open(isVersion7 ? "C" : "Connect")) {
         KMemoryReserve::Checkpoint();
         const std::string_view kind = in.GetFile().FieldReadC();
@@ -386,7 +388,14 @@ void ReadConnections(KRecordReader& in)
             moves.emplace_back(source.GetNyxObject(), inner);
         else if (!destination.IsConnectedSrc(source))
             destination.ConnectSrc(source);
+        if (auto* character =
+                destination.IsRoot() ? nullptr : KNyxCast<KNyxCharacter>(destination.GetNyxObject());
+            character && destination == character->SourceObject)
+            inputs.emplace_back(character, source.GetNyxObject());
     }
+    // Whatever else is connected to a character takes the place of its input.
+    for (const auto& [character, input] : inputs)
+        character->SourceObject.SetSrcObject(input);
     // Last: what is connected to an object follows it into its document.
     for (const auto& [object, inner] : moves) {
         if (object && inner)

@@ -75,6 +75,8 @@ void ReadRotationSpace(KRecordReader& in, KNyxCharacterLink& link)
     link.mRotationLimits.SetLimitMaxActive(x, y, z);
     KNyxVector4 min(0, 0, 0), max(0, 0, 0);
     getVector("MIN", min);
+    if (in.Is(eVersion6))
+        max = min;
     getVector("MAX", max);
     link.mRotationLimits.SetLimitMin(min);
     link.mRotationLimits.SetLimitMax(max);
@@ -461,9 +463,8 @@ void ReadControlSetLater(KRecordReader& in, const char*, KNyxCharacter&)
 {
     in.AfterConnections([&in, id = in.mHead.id] {
         auto* character = KNyxCast<KNyxCharacter>(in.FindObject(id));
-        auto* plug = character ? KNyxCast<KNyxControlSetPlug>(character->GetInputObject()) : nullptr;
-        if (plug)
-            character->GetControlSet().FromPlug(plug);
+        if (character)
+            character->GetControlSet().FromPlug(character->ControlSet.GetSrcObject<KNyxControlSetPlug>());
     });
 }
 
@@ -539,6 +540,7 @@ void ReadEarlyCharacters(KRecordReader& in)
             plug = KNyxControlSetPlug::Create(&scene, in.mHead.name + "_Ctrl");
             KMemoryReserve::Checkpoint();
             set.ToPlug(plug);
+            character->ControlSet.SetSrcObject(plug); // also when another character is the input
         }
         const int input = file.FieldReadI("INPUTOUTPUTTYPE", eCharacterNoInput);
         if (input == eCharacterInputCharacter)

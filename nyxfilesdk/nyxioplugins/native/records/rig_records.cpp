@@ -5,7 +5,7 @@
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
-#include "nyxfilesdk/scene/constraints/constraint.h"
+#include "nyxfilesdk/scene/constraints/constraint_parent.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
 #include <algorithm>
@@ -247,6 +247,19 @@ void ReadOlderOffset(KRecordReader& in, const char* name, KNyxConstraint& constr
         rotation.Set(rotationOffset);
     if (translation.IsValid())
         translation.Set(translationOffset);
+    if (rotation.IsValid() || translation.IsValid())
+        return;
+    // It is that of the first source, which gets the properties for it.
+    in.AfterConnections([&in, id = in.mHead.id, rotationOffset, translationOffset] {
+        auto* parent = KNyxCast<KNyxConstraintParent>(in.FindObject(id));
+        KNyxObject* source = parent ? parent->GetConstraintSource(0) : nullptr;
+        if (!source)
+            return;
+        auto toVector = [](const nyxVectorTemplate3<double>& v) { return KNyxVector4(v[0], v[1], v[2]); };
+        parent->AddConstraintSource(source, parent->GetSourceWeight(source));
+        parent->SetRotationOffset(source, toVector(rotationOffset));
+        parent->SetTranslationOffset(source, toVector(translationOffset));
+    });
 }
 
 /// A file holds only the current name of a source, so that its values must stand under that one.

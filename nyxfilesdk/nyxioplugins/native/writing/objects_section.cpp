@@ -149,9 +149,7 @@ std::vector<KWrittenObject> OrderObjects(KRecordWriter& out, const KDocumentCont
 
 void WarnOfLostControlSet(KNyxCharacter& character)
 {
-    const int last = character.GetSrcObjectCount<KNyxControlSetPlug>() - 1;
-    if (!character.GetControlSet().IsHeldBy(last < 0 ? nullptr
-                                                     : character.GetSrcObject<KNyxControlSetPlug>(last)))
+    if (!character.GetControlSet().IsHeldBy(character.ControlSet.GetSrcObject<KNyxControlSetPlug>()))
         WarnOfLoss(character, "files hold a control set only as far as its plug does");
 }
 
