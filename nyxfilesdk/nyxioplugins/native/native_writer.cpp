@@ -16,6 +16,7 @@
 #include "nyxfilesdk/utilities/images/document_videos.h"
 
 #include <optional>
+#include <utility>
 
 namespace nyxsdk_cm_infra
 {
@@ -90,6 +91,10 @@ bool KNativeWriter::FailAs(const KNyx& file)
 
 bool KNativeWriter::FileCreate(char* name)
 {
+    mError.ClearLastError();
+    mIsWritten = false;
+    if (!name || !*name)
+        return Fail(eFileNotCreated);
     if (!mFile)
         mFile = std::make_unique<KNyx>();
     mFile->Nyx7Support(mLayout == eVersion7);
@@ -166,6 +171,8 @@ bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
     const bool isOwnFile = !file;
     if (isOwnFile && !(file = mFile.get()))
         return Fail(eFileNotCreated);
+    if (isOwnFile && std::exchange(mIsWritten, true))
+        return Fail(eFileNotCreated, "The file is already written");
 
     KRecordWriter out(*file, mLayout, *document, mError);
     WriteHeader(out);

@@ -52,6 +52,7 @@ private:
     bool FailAs(const KNyx& file);
 
     std::unique_ptr<KNyx> mFile;
+    bool mIsWritten = false;
     KNyxExporter* mExporter;
     ELayout mLayout;
 };

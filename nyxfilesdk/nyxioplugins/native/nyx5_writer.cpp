@@ -9,6 +9,7 @@
 #include "nyxfilesdk/nyxioplugins/native/records/take_records.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/converted_nodes.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/temporary_members.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -40,8 +41,7 @@ void WriteVersion5Scene(KRecordWriter& out)
         WriteEarlyMedia(out);
     WriteSwitcherSection(out);
     WriteEarlyModels(out);
-    if (const KString password = GetExportPassword(); !password.IsEmpty())
-        out.GetFile().WritePassword(password); // which a block inside a file doesn't take
+    WritePassword(out);
     if (IsExportOptionOn("Animation"))
         WriteTakes(out);
     if (IsExportOptionOn("Gobo"))

@@ -85,8 +85,7 @@ void KNyxWriterNyx6::WriteContent(KRecordWriter& out)
             PluginsWrite(out.GetFile());
         mOut = nullptr;
     });
-    if (const KString password = GetExportPassword(); !password.IsEmpty())
-        out.GetFile().WritePassword(password);
+    WritePassword(out);
     WriteConnections(out, content, textures ? &*textures : nullptr);
     WriteTakes(out);
     WriteVersion5Settings(out);

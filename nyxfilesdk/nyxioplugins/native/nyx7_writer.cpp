@@ -63,8 +63,7 @@ void WriteSections(KRecordWriter& out)
     WriteReferences(out, content);
     WriteDefinitions(out, content);
     WriteObjects(out, content);
-    if (const KString password = GetExportPassword(); !password.IsEmpty())
-        out.GetFile().WritePassword(password);
+    WritePassword(out);
     WriteConnections(out, content);
     WriteEmbeddedFiles(out);
     WriteVersion5Settings(out);

@@ -540,13 +540,41 @@ TEST_P(Nyx5, WarnsOfEachKindOfLoss)
             node->SetRotationPivot(KNyxNode::eSourceSet, {1, 2, 3});
         },
         [&] { node->GetLimits().mTranslationLimits.SetLimitMaxActive(true, false, false); },
-        [&] { node->SetTransformationInheritType(eRSrs); },
+        [&] {
+            node->SetTransformationInheritType(eRSrs); // which shows only below a node that is scaled
+            AddNode("hand", node)->SetTransformationInheritType(eRSrs);
+            node->LclScaling.Set({1, 2, 1});
+        },
         [&] { KNyxProperty::Create(node, "note", DTString).ModifyFlag(eFlagUserDefined, true); },
         [&] { mScene->GetGlobalSettings().UnitScaleFactor.Set(100); },
         [&] { character->SetCharacterLink(eCharacterHips, link); },
         [&] { character->LockPick.Set(true); },
         [&] { character->GetControlSet().SetEffectorAux(EEffectorNodeId(0), node, eLastEffectorSet); },
         [&] { node->AddMaterial(KNyxSurfacePhong::Create(mScene, "spare")); },
+        [&] {
+            auto* light = KNyxLight::Create(mScene, "");
+            light->CastShadows.Set(true);
+            AddNode("lamp", nullptr, light);
+        },
+        [&] { KNyxGenericNode::Create(mScene, "notes"); },
+        [&] { KNyxVideo::Create(mScene, "film"); },
+        [&] {
+            // Two triangles of as many points as corners, with one of two materials.
+            auto* mesh = KNyxMesh::Create(mScene, "");
+            mesh->InitControlPoints(6);
+            mesh->SetPolygons(std::vector{0, 1, ~2, 2, 1, ~3});
+            mesh->InitMaterialIndices(KNyxLayerElement::eAllSame);
+            for (const char* name : {"shown", "hidden"}) {
+                auto* material = KNyxSurfacePhong::Create(mScene, name);
+                material->GetDiffuseColor().ConnectSrcObject(KNyxTexture::Create(mScene, name));
+                (mesh->GetNode() ? mesh->GetNode() : AddNode("wall", nullptr, mesh))->AddMaterial(material);
+            }
+        },
+        [&] {
+            KNyxMesh* mesh = mScene->FindNodeByName("wall")->GetMesh();
+            mesh->InitNormals(6);
+            mesh->GetLayer(0)->GetNormals()->SetMappingMode(KNyxLayerElement::eByPolygonVertex);
+        },
         [&] {
             KNyxNode* root = mScene->GetCharacterPose(mScene->CreateCharacterPose("rest"))->GetRootNode();
             KNyxNode* hips = KNyxNode::Create(root->GetScene(), "hips");
@@ -600,6 +628,22 @@ TEST_P(Nyx5, AppendsItsSummaryOnceAndUpdatesIt)
         EXPECT_EQ(file.ProjectGetExtensionSectionCount(), 1);
         file.ProjectClose();
         EXPECT_STREQ(Import()->GetSceneInfo()->mTitle, title.c_str());
+    }
+}
+
+TEST_P(Nyx5, CanWriteAgainAfterAFailure)
+{
+    AddNode("a");
+    KNyxWriterNyx writer(*mManager, nullptr, 0);
+    const KNyxObjectPtr<KNyxStreamOptions> options(writer.GetWriteOptions());
+    EXPECT_FALSE(writer.FileCreate(""));
+    EXPECT_EQ(writer.GetLastErrorID(), KNyxWriter::eFileNotCreated);
+    EXPECT_FALSE(writer.Write(mScene, options.get()));
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_TRUE(writer.FileCreate(mPath.c_str()) && writer.Write(mScene, options.get()));
+        EXPECT_TRUE(Import()->FindNodeByName("a"));
+        EXPECT_FALSE(writer.Write(mScene, options.get()));
+        EXPECT_STREQ(writer.GetLastErrorString(), "The file is already written");
     }
 }
 

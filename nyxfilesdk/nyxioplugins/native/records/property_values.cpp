@@ -511,6 +511,8 @@ void ForEachToWrite(KRecordWriter& out, KNyxObject& object, const KNyxObject* mo
         if (const KNyxProperty property = KNyxPropertyHandle(&page, id);
             !isLimited || !IsUnknownTo(out.mTarget, property))
             function(property);
+        else if (property.GetFlag(eFlagUserDefined))
+            out.WarnOnce(object, "the chosen version does not have all types of the user's properties");
     }
 }
 

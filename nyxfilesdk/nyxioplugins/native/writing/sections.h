@@ -23,6 +23,8 @@ void WriteDefinitions(KRecordWriter& out, const KDocumentContent& content);
 /// The function adds the parameters of plug-ins, behind the documents.
 void WriteObjects(KRecordWriter& out, const KDocumentContent& content,
                   const std::function<void()>& writePlugins = {});
+/// If there is one. A block inside a file takes none, and neither does a text, which is a loss.
+void WritePassword(KRecordWriter& out);
 /// Without those of materials to the textures that have moved into layers.
 void WriteConnections(KRecordWriter& out, const KDocumentContent& content,
                       const KTexturesInLayers* textures = nullptr);

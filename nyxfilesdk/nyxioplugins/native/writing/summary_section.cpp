@@ -83,6 +83,14 @@ void WriteTakeList(KRecordWriter& out, const KSummary& summary)
 
 } // namespace
 
+void WritePassword(KRecordWriter& out)
+{
+    KNyx& file = out.GetFile();
+    const KString password = GetExportPassword();
+    if (!password.IsEmpty() && !file.WritePassword(password) && !file.IsBinary() && !out.mOuter)
+        out.WarnOnce(out.GetDocument(), "texts are not protected by a password");
+}
+
 void WriteVersion5Settings(KRecordWriter& out)
 {
     if (!out.GetScene() || !IsExportOptionOn("Global_Settings"))

@@ -86,14 +86,17 @@ struct KMaterialValues
                 colors[i][j] = isGiven ? color.Get<KVector>()[j] * getNumber(row.factor, 1) : 0;
             ++i;
         }
-        if (const KNyxProperty color = find(M::sTransparentColor, DTColor3); color.IsValid()) {
+        // A colour has the factor 1 if there is none, and the factor counts alone if there is no colour.
+        auto getStrength = [&](const char* colorName, const char* factorName) {
+            const KNyxProperty color = find(colorName, DTColor3);
+            if (!color.IsValid())
+                return getNumber(factorName, 0);
             const KVector parts = color.Get<KVector>();
-            alpha = 1 - getNumber(M::sTransparencyFactor, 1) * (parts[0] + parts[1] + parts[2]) / 3;
-        } else {
-            alpha = 1 - getNumber(M::sTransparencyFactor, 0);
-        }
+            return getNumber(factorName, 1) * ((parts[0] + parts[1] + parts[2]) / 3);
+        };
+        alpha = 1 - getStrength(M::sTransparentColor, M::sTransparencyFactor);
         shininess = isLambert ? 0 : getNumber(M::sShininess, 0);
-        reflectivity = isLambert ? 0 : getNumber(M::sReflectionFactor, 0);
+        reflectivity = isLambert ? 0 : getStrength(M::sReflection, M::sReflectionFactor);
     }
 
     double colors[std::size(kColorRows)][3];
@@ -262,8 +265,14 @@ void WriteEarlyMedia(KRecordWriter& out)
     for (int i = 0; const auto* texture = scene.GetSrcObject<KNyxTexture>(i); ++i)
         out.mMediaNames[texture] = media.Add(texture->GetFileName(), false);
     for (int i = 0; const KNyxNode* node = scene.GetNode(i); ++i) {
-        if (const KNyxCamera* camera = node->GetCamera())
-            out.mMediaNames[camera] = media.Add(camera->GetBackgroundFileName(), true);
+        const KNyxCamera* camera = node->GetCamera();
+        if (!camera)
+            continue;
+        const auto* texture = camera->BackgroundTexture.GetSrcObject<KNyxTexture>();
+        KString name = camera->GetBackgroundFileName();
+        if (name.IsEmpty() && texture)
+            name = texture->GetFileName();
+        out.mMediaNames[camera] = media.Add(name, true);
     }
     out.mMediaCount = int(media.size());
 
@@ -302,6 +311,17 @@ void ReadEarlyMedia(KRecordReader& in)
         }
     }
     GiveMediaToCamerasAndLights(scene, files);
+    // Other versions know the picture behind a camera by its texture alone.
+    for (int i = 0; auto* camera = scene.GetSrcObject<KNyxCamera>(i); ++i) {
+        KMemoryReserve::Checkpoint();
+        const auto found = files.find(camera->GetBackgroundMediaName());
+        if (found == files.end() || camera->BackgroundTexture.GetSrcObject<KNyxTexture>())
+            continue;
+        auto* texture = KNyxTexture::Create(&scene, ExtractFileName(found->second, false));
+        texture->SetFileName(found->second);
+        texture->SetRelativeFileName(in.GetFile().GetRelativeFilePath(found->second));
+        camera->BackgroundTexture.ConnectSrcObject(texture);
+    }
 }
 
 void WriteGobos(KRecordWriter& out)

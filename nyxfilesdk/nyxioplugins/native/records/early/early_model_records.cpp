@@ -14,17 +14,21 @@
 #include "nyxfilesdk/nyxioplugins/native/records/take_records.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/scene/attributes/camera_switcher.h"
+#include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/attributes/marker.h"
 #include "nyxfilesdk/scene/attributes/null.h"
 #include "nyxfilesdk/scene/constraints/constraint.h"
+#include "nyxfilesdk/scene/container.h"
 #include "nyxfilesdk/scene/conversion/limits_utilities.h"
 #include "nyxfilesdk/scene/conversion/textures_in_layers.h"
+#include "nyxfilesdk/scene/generic_node.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/nodes/node_data.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/settings/global_settings.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/utilities/images/video.h"
 
 #include <algorithm>
 #include <array>
@@ -150,6 +154,19 @@ void TakeBounds(KRecordReader& in, KLimits::ELimitType type, KNyxLimits& limits)
 bool HasOwnMotionRules(const KNyxNode& node)
 {
     return node.InheritType.Get() != eRrSs || node.GetUseQuaternionForInterpolation(KNyxNode::eSourceSet);
+}
+
+bool IsEverScaled(const KNyxNode& node)
+{
+    return node.LclScaling.Get() != KVector(1, 1, 1) ||
+           HasKeys(node, PropertyNameToChannelName(node.LclScaling.GetName()));
+}
+
+bool HasDecayOrShadows(const KNyxNode* node)
+{
+    const KNyxLight* light = node->GetLight();
+    return light && (light->DecayType.Get() != KNyxLight::eNoDecay || light->EnableNearAttenuation.Get() ||
+                     light->EnableFarAttenuation.Get() || light->CastShadows.Get());
 }
 
 struct KPivotRow
@@ -521,9 +538,13 @@ void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted)
     if (!scene.GetRootNode())
         return;
     std::vector<const KNyxNode*> written;
+    std::unordered_set<const KNyxNode*> belowScaled;
     KNyxNodeWalk walk(*scene.GetRootNode());
-    for (walk.Next(); const KNyxNode* node = walk.Next();)
+    for (walk.Next(); const KNyxNode* node = walk.Next();) {
         written.push_back(node);
+        if (belowScaled.contains(node->GetParent()) || IsEverScaled(*node->GetParent()))
+            belowScaled.insert(node);
+    }
     auto warnOfFirst = [](const auto& objects, const char* reason, auto isLost) {
         if (const auto found = std::ranges::find_if(objects, isLost); found != objects.end())
             WarnOfLoss(**found, reason);
@@ -541,9 +562,14 @@ void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted)
     warnOfFirst(written, "version 5 has no bounds of limits that are not active", [&](const KNyxNode* node) {
         return HasInactiveRanges(*node) && !HasPropertyBlock(out, *node);
     });
-    warnOfFirst(
-        written, "version 5 has one way to inherit scaling and one to blend rotations",
-        [&](const KNyxNode* node) { return HasOwnMotionRules(*node) && !HasPropertyBlock(out, *node); });
+    warnOfFirst(written, "version 5 has one way to inherit scaling and one to blend rotations",
+                [&](const KNyxNode* node) {
+                    const bool isNoticed = belowScaled.contains(node) ||
+                                           node->GetUseQuaternionForInterpolation(KNyxNode::eSourceSet);
+                    return isNoticed && HasOwnMotionRules(*node) && !HasPropertyBlock(out, *node);
+                });
+    if (!out.mHasPropertyBlocks)
+        warnOfFirst(written, "version 5 has no decay and no shadows of lights", HasDecayOrShadows);
     warnOfFirst(written, "version 5 has only numbers as values of the user's properties", LosesUserValue);
 
     const KNyxGlobalSettings& settings = scene.GetGlobalSettings();
@@ -562,6 +588,13 @@ void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted)
     warnOfFirst(members, "version 5 has no constraints", [](const KNyxObject* member) {
         const auto* constraint = KNyxCast<KNyxConstraint>(member);
         return constraint && constraint->GetConstraintType() != KNyxConstraint::eCharacter;
+    });
+    warnOfFirst(members, "version 5 has no generic nodes and no containers", [](const KNyxObject* member) {
+        return member->Is(KNyxGenericNode::ClassId) || member->Is(KNyxContainer::ClassId);
+    });
+    warnOfFirst(members, "version 5 has only videos that something uses", [](const KNyxObject* member) {
+        return member->Is(KNyxVideo::ClassId) && // documents are collections too
+               member->GetDstObjectCount() == member->GetDstObjectCount<KNyxCollection>();
     });
 
     if (!IsExportOptionOn("Model") || !IsExportOptionOn("Material"))
