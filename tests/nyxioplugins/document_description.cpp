@@ -411,6 +411,10 @@ private:
 
     void DescribeOwn(KNyxMesh& mesh)
     {
+        const auto polygons = mesh.GetPolygons();
+        if (std::ranges::adjacent_find(polygons, std::not_equal_to(), &KNyxPolygonRecord::mGroup) !=
+            polygons.end())
+            Put("groups", ListOf(mesh.GetPolygonCount(), [&](int i) { return mesh.GetPolygonGroup(i); }));
         Put("polygons", ListOf(mesh.GetPolygonCount(), [&](int i) {
                 return ListOf(mesh.GetPolygonSize(i),
                               [&](int corner) { return mesh.GetPolygonVertex(i, corner); });

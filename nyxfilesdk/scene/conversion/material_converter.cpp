@@ -162,6 +162,7 @@ struct KTextureElement
 {
     int channel;
     KNyxTexture::EBlendMode blendMode;
+    const KNyxLayerElementUV* uvSet;         // null for none
     std::vector<KNyxTexture*> textures = {}; // null for one that is lost
     KPolygonIndices indices = {};
 };
@@ -188,6 +189,8 @@ private:
     void AddMaterials(std::span<KNyxNode* const> nodes, std::span<const KGeometryLayers> geometries);
     bool Read(KGeometryLayers& layers, int materialCount) const;
     void Convert(KGeometryLayers& layers, int materialCount, KLooks& looks);
+    void BindUVSets(KGeometryLayers& layers);
+    KNyxTexture* GetCopyFor(KNyxTexture& texture, const KString& uvSet);
     void ReplaceByLooks(std::span<int> numbers, std::span<const KPairs> pairs,
                         std::span<const KTextureElement> textureElements, KLooks& looks);
     KTextures GetTextures(std::span<const KTextureElement> elements, std::span<const int> indices);
@@ -196,8 +199,10 @@ private:
     void SetMaterials(KNyxNode& node, const KLooks& looks, const KMaterials& materialsOfGroup);
 
     KNyxSdkManager& mManager;
-    std::unordered_set<const KNyxObject*> mSeen; // nodes and geometries
+    std::unordered_set<const KNyxObject*> mSeen;  // nodes and geometries
+    std::unordered_set<const KNyxObject*> mBound; // textures that have the name of their coordinates
     // What was made, for all nodes to share
+    std::map<std::pair<KNyxTexture*, KString>, KNyxTexture*> mCopies; // for other coordinates
     std::map<KInputs, KNyxTexture*> mLayeredTextures;
     std::map<std::pair<KNyxSurfaceMaterial*, KTextures>, KNyxSurfaceMaterial*> mMaterials;
     int mLayeredTextureNumber = 0;
@@ -300,8 +305,10 @@ bool KTextureConnector::Read(KGeometryLayers& layers, int materialCount) const
         if (!element || element->GetDirectArray().GetCount() == 0)
             return;
         const int blendMode = element->GetBlendMode();
-        KTextureElement read = {
-            channel, KNyxTexture::EBlendMode(blendMode <= KNyxTexture::eModulate2 ? blendMode : 0)};
+        const KNyxLayerElementUV* own = layer.GetUVs(GetType(channel));
+        KTextureElement read = {channel,
+                                KNyxTexture::EBlendMode(blendMode <= KNyxTexture::eModulate2 ? blendMode : 0),
+                                own ? own : layer.GetUVs()};
         for (KNyxTexture* texture : KNyxLockedArray<KNyxTexture* const>(element->GetDirectArray()))
             read.textures.push_back(texture);
         isGood = isGood && read.indices.Read(*element, mesh);
@@ -348,26 +355,83 @@ void KTextureConnector::Convert(KGeometryLayers& layers, int materialCount, KLoo
         return;
     }
 
+    BindUVSets(layers);
     mLayeredTextureNumber = 0;
     ReplaceByLooks(layers.materials.values, layers.pairs, layers.textureElements, looks);
     layers.materials.Write(*layers.materialElement);
 
-    NameUVSets(geometry);
     ForEachChannel(geometry, [](KNyxLayer& layer, int channel) {
-        KNyxLayerElementTexture* element = layer.GetTextures(GetType(channel));
-        if (!element)
-            return;
-        const KNyxLayerElementUV* own = layer.GetUVs(GetType(channel));
-        if (const KNyxLayerElementUV* set = own ? own : layer.GetUVs()) {
-            for (KNyxTexture* texture : KNyxLockedArray<KNyxTexture* const>(element->GetDirectArray())) {
-                if (texture)
-                    texture->UVSet.Set(set->GetName());
-            }
+        if (KNyxLayerElementTexture* element = layer.GetTextures(GetType(channel))) {
+            layer.SetTextures(GetType(channel), nullptr);
+            element->Destroy();
         }
-        layer.SetTextures(GetType(channel), nullptr);
-        element->Destroy();
     });
     CollectUVSets(geometry);
+}
+
+/// A texture names one set of coordinates only, and keeps the first name. Another mesh gives its set that
+/// name, if it can. Else the texture gets a copy there.
+void KTextureConnector::BindUVSets(KGeometryLayers& layers)
+{
+    KNyxGeometry& geometry = *layers.geometry;
+    NameUVSets(geometry);
+    std::set<KString> names, used; // of the sets, and of those that a texture has named here
+    auto forEachSet = [&](auto function) {
+        ForEachChannel(geometry, [&](KNyxLayer& layer, int channel) {
+            if (KNyxLayerElementUV* set = layer.GetUVs(GetType(channel)))
+                function(*set);
+        });
+    };
+    forEachSet([&](const KNyxLayerElementUV& set) { names.insert(set.GetName()); });
+
+    auto bind = [&](KNyxTexture& texture, const KString& setName) {
+        if (mBound.insert(&texture).second)
+            texture.UVSet.Set(setName);
+        const KString name = texture.UVSet.Get();
+        if (name != setName && (names.contains(name) || used.contains(setName))) {
+            used.insert(setName);
+            return GetCopyFor(texture, setName);
+        }
+        if (name != setName) {
+            forEachSet([&, former = setName](KNyxLayerElementUV& set) {
+                if (former == set.GetName())
+                    set.SetName(name);
+            });
+            names.erase(setName);
+            names.insert(name);
+        }
+        used.insert(name);
+        return &texture;
+    };
+    // Those that have a name come first, so that one picture on many meshes stays one.
+    std::vector<std::pair<KNyxTexture**, const KNyxLayerElementUV*>> places;
+    for (KTextureElement& element : layers.textureElements) {
+        for (KNyxTexture*& texture : element.textures) {
+            if (texture && element.uvSet)
+                places.emplace_back(&texture, element.uvSet);
+        }
+    }
+    std::ranges::stable_partition(places, [&](auto place) { return mBound.contains(*place.first); });
+    for (auto [texture, set] : places)
+        *texture = bind(**texture, set->GetName());
+}
+
+/// It has all that is connected to the texture.
+KNyxTexture* KTextureConnector::GetCopyFor(KNyxTexture& texture, const KString& uvSet)
+{
+    KNyxTexture*& copy = mCopies[{&texture, uvSet}];
+    if (copy)
+        return copy;
+    copy = KNyxCastOrDestroy<KNyxTexture>(texture.Clone(nullptr, KNyxObject::eCloneCopy));
+    if (!copy)
+        return copy = &texture;
+    CloneSources(texture.GetRootProperty(), copy->GetRootProperty(), {}, [](const KNyxProperty& source) {
+        return KCloneSource{source, true};
+    });
+    CopyPropertyConnections(texture, *copy);
+    copy->UVSet.Set(uvSet);
+    mBound.insert(copy);
+    return copy;
 }
 
 /// Replaces the number of each polygon, which the last pairs have given it, by that of its look.
@@ -391,7 +455,7 @@ KTextures KTextureConnector::GetTextures(std::span<const KTextureElement> elemen
 {
     std::array<KInputs, kChannelCount> inputs;
     for (size_t i = 0; i < elements.size(); ++i) {
-        const auto& [channel, blendMode, textures, values] = elements[i];
+        const auto& [channel, blendMode, uvSet, textures, values] = elements[i];
         if (const int index = indices[i]; index >= 0)
             inputs[size_t(channel)].push_back({textures[size_t(index)], blendMode});
     }

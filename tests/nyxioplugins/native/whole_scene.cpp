@@ -214,7 +214,12 @@ void AddAttributes(KNyxScene& scene, const std::string& folder)
     KNyxNode* twice = Vary(AddAttribute<KNyxNull>(scene, "null"))->GetNode();
     twice->AddNodeAttribute(Vary(KNyxOpticalReference::Create(&scene, "optical")));
     AddNode(scene, "shares its null", twice->GetNodeAttribute());
-    Vary(AddAttribute<KNyxCamera>(scene, "camera"));
+    KNyxTexture* sky = KNyxTexture::Create(&scene, "sky");
+    KNyxVideo* clouds = KNyxVideo::Create(&scene, "sky");
+    clouds->SetFileName(MakeFile(folder, "sky.png"));
+    clouds->SetRelativeFileName("sky.png");
+    sky->ConnectSrcObject(clouds);
+    Vary(AddAttribute<KNyxCamera>(scene, "camera"))->BackgroundTexture.ConnectSrcObject(sky);
     KNyxLight* light = Vary(AddAttribute<KNyxLight>(scene, "light"));
     KNyxVideo* gobo = KNyxVideo::Create(&scene, "gobo");
     gobo->SetFileName(MakeFile(folder, "gobo.png"));
@@ -291,6 +296,15 @@ void AddLayers(KNyxScene& scene, const std::string&)
     layer.SetTangents(Fill(KNyxLayerElementTangent::Create(mesh, "along"), eByPolygon, {ahead}, {0, 0}));
     layer.SetPolygonGroups(
         Fill(KNyxLayerElementPolygonGroup::Create(mesh, "groups"), eByPolygon, {}, {3, 7}));
+    KNyxMesh* grouped = AddMesh(scene, "grouped");
+    for (KNyxMesh* other : {mesh, grouped}) {
+        other->SetPolygonGroup(0, 3);
+        other->SetPolygonGroup(1, 7);
+    }
+    KNyxSurfacePhong* mirror = KNyxSurfacePhong::Create(&scene, "mirror");
+    mirror->GetReflectionColor().Set({1, 1, 1});
+    mirror->GetReflectionFactor().Set(0.25);
+    grouped->GetNode()->AddMaterial(mirror);
     layer.SetVertexColors(Fill(KNyxLayerElementVertexColor::Create(mesh, "colors"), eByControlPoint,
                                {KNyxColor(1, 0, 0.5, 0.25), KNyxColor(0, 1, 0, 1)}, {0, 1, 1, 0, 1}));
     layer.SetUVs(Fill(KNyxLayerElementUV::Create(mesh, "map"), eByPolygonVertex,
@@ -458,6 +472,7 @@ void AddShading(KNyxScene& scene, const std::string& folder)
     wood->SetAlphaSource(KNyxTexture::eBlack);
     wood->SetCropping(1, 2, 3, 4);
     phong->GetDiffuseColor().ConnectSrcObject(wood);
+    lambert->GetDiffuseColor().ConnectSrcObject(wood);
     auto* layers = KNyxLayeredTexture::Create(&scene, "layers");
     layers->ConnectSrcObject(wood);
     layers->ConnectSrcObject(KNyxTexture::Create(&scene, "dirt"));
@@ -538,6 +553,15 @@ void AddCharacter(KNyxScene& scene, const std::string&)
     KNyxControlSetPlug* plug = scene.GetControlSetPlug(scene.CreateControlSetPlug("controls"));
     controls.ToPlug(plug);
     character->SetInput(eCharacterInputControlSet, plug);
+
+    // It follows the other one, and has a control set of its own.
+    KNyxCharacter* twin = scene.GetCharacter(scene.CreateCharacter("twin"));
+    twin->GetControlSet().SetType(KNyxControlSet::eIkOnly);
+    twin->GetControlSet().SetControlSetLink(eCharacterHips, {AddNode(scene, "other handle"), ""});
+    plug = scene.GetControlSetPlug(scene.CreateControlSetPlug("other controls"));
+    twin->GetControlSet().ToPlug(plug);
+    twin->SetInput(eCharacterInputControlSet, plug);
+    twin->SetInput(eCharacterInputCharacter, character);
 }
 
 void AddCharacterPose(KNyxScene& scene, const std::string&)

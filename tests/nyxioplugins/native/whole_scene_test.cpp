@@ -22,11 +22,14 @@ KLosses operator+(KLosses a, const KLosses& b)
 // clang-format off
 const KLosses kOfEachSave = {
     {"documents keep their members by kind, most kinds the last one first",  "^(Scene|Library|Document) \\w+ \\| order of sources"},
-    {"what is used twice learns of its users in the order of the members",   "order of users"},
     {"the matrices of clusters are stored as seen from their links",         "matrices: .* ~> "},
 };
+const KKnownLoss kUsersInOrder =
+    {"what is used twice learns of its users in the order of the members",   "order of users"};
 const KKnownLoss kKnowsItsFile =
     {"a document knows its file",                                            "^Scene whole \\| info \\| property (Src)?DocumentUrl"};
+const KKnownLoss kGroupsInLayer =
+    {"files have the groups of polygons in an element",                      "^Mesh grouped \\| layer 0 element"};
 const KLosses kOfVersion7 = {
     {"takes come back as stacks",                                            "take \"jump\".*=> none"},
     {"what the scene needs of other documents comes back in copies of them", "^(Document (Externals|shop) .*|Scene whole \\| source <Document Externals>): none =>"},
@@ -34,7 +37,7 @@ const KLosses kOfVersion7 = {
 const KLosses kOfVersion6 = {
     {"the scene's own properties",                                           "^Scene whole \\| property budget"},
     {"a node's attribute is its first source",                               "^Node .* \\| order of sources"},
-    {"textures move from layers to materials",                               "^(Mesh layered \\| layer|Node layered \\| source <Texture|Texture decal \\| property UVSet)|^SurfaceLambert (front|back) .*: none =>"},
+    {"textures move from layers to materials, with a copy for each UV set",  "^(Mesh layered \\| layer|Node layered \\| source <Texture|Texture decal )|^SurfaceLambert (front|back) .*: none =>|source <Texture decal"},
     {"the scene inside is a plain document",                                 "(Scene|Document) room|^GlobalSettings GlobalSettings #1"},
     {"what is not animatable has the format's type for its values",          "property (endless|vector|vector4|ramp|Original_\\w+) \\| value"},
 };
@@ -55,6 +58,9 @@ const KLosses kOfVersion5 = {
     {"each node has one attribute of its own",      "^(Node null|Null null|OpticalReference optical) \\||source <(Null null|OpticalReference optical)>"},
     {"materials and textures of no geometry",       "^" UNUSED "|source <" UNUSED},
     {"all materials have highlights",               "Surface\\w+ (front|back)"},
+    {"transparency has a factor alone",             "^SurfacePhong mirror \\| property (ShadingModel|TransparentColor)"},
+    {"the picture behind a camera is a file",       "^Texture sky \\| (file|media)"},
+    {"materials and groups stand in elements",      "^Mesh grouped \\| layer"},
     {"layers have few kinds, without names",        "^Mesh layered \\| (edges|layer)|^Texture decal \\| property UVSet|^Node layered \\| source <Texture"},
     {"the order of connections",                    "order of (sources|users)"},
     {"keys go from stacks to takes",                "take \"walk\".*: none =>"},
@@ -109,7 +115,7 @@ protected:
 
     KLosses GetLossesOfFirstSave() const
     {
-        KLosses losses = kOfEachSave + KLosses{kKnowsItsFile} +
+        KLosses losses = kOfEachSave + KLosses{kUsersInOrder, kKnowsItsFile, kGroupsInLayer} +
                          (IsVersion6() ? kOfVersion6 + KLosses{kKeysInTakes} : kOfVersion7);
         if (IsText())
             losses.push_back(kOfText);
@@ -121,7 +127,7 @@ INSTANTIATE_TEST_SUITE_P(Forms, WholeScene, testing::Range(0, 6));
 TEST_P(WholeScene, ComesBackTheSameTwice)
 {
     EXPECT_EQ(Send(GetLossesOfFirstSave()), "");
-    EXPECT_EQ(Send(kOfEachSave), "");
+    EXPECT_EQ(Send(IsVersion6() ? kOfEachSave : kOfEachSave + KLosses{kUsersInOrder}), "");
 }
 
 TEST_P(WholeScene, IsWrittenWholeWhileItsContentIsStoredAway)
@@ -240,6 +246,7 @@ TEST_P(WholeSceneIn6, ComesFromVersion7AndGoesBackWithTheSameMotion)
         mScene = ThereAndBack();
     }
     KLosses ofWayBack = {
+        kUsersInOrder,
         {"a take holds one layer of a stack", "<AnimLayer limp>.* => none"},
         {"a take has a curve for each component",
          "<AnimCurveNode [XY] in <AnimCurveNode R in <AnimLayer base>.*: none =>"},
@@ -316,6 +323,7 @@ protected:
             cluster->SetInitialName(cluster->GetLink()->GetName());
         scene->GetSrcObject<KNyxSkin>()->SetInitialName("skin");
         scene->GetControlSetPlug(0)->SetInitialName("controls");
+        scene->GetControlSetPlug(1)->SetInitialName("other controls");
         return scene;
     }
 };

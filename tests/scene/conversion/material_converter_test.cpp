@@ -216,6 +216,35 @@ TEST_F(MaterialConverter, LeavesTexturesOnMaterialsWhereNoLayerShowsThem)
     EXPECT_STREQ(Print(mOther, untouched), "wood(grain)");
 }
 
+TEST_F(MaterialConverter, GivesEachTextureCoordinatesThatItsMeshHas)
+{
+    for (KNyxNode* node : {mNode, mOther})
+        node->AddMaterial(mWood);
+    KNyxMesh *first = MakeMesh({mNode}, {0}), *second = MakeMesh({mOther}, {0});
+    KNyxNode* third = Make("third", mScene->GetRootNode());
+    third->AddMaterial(mWood);
+    KNyxMesh* layered = MakeMesh({third}, {0});
+    mGrain->ConnectSrcObject(mIron); // stands for its video
+    for (auto [mesh, layer, name] :
+         {std::tuple(first, 0, "uvA"), {second, 0, "uvB"}, {layered, 0, "uvA"}, {layered, 1, "uvC"}}) {
+        AddTextures(mesh, layer, Element::eDiffuseTextures, {mGrain}, {0});
+        AddUVSet(mesh, layer, name, layer);
+    }
+    EXPECT_TRUE(mConverter.ConnectTexturesToMaterials(*mScene));
+    // One picture on two meshes stays one, and so does the material.
+    EXPECT_EQ(mNode->GetMaterial(0), mOther->GetMaterial(0));
+    EXPECT_STREQ(mGrain->UVSet.Get(), "uvA");
+    EXPECT_STREQ(second->GetLayer(0)->GetUVs()->GetName(), "uvA");
+    // Over itself it needs a copy.
+    const KNyxProperty diffuse = third->GetMaterial(0)->FindProperty(KNyxSurfaceMaterial::sDiffuse);
+    const auto* inputs = diffuse.GetSrcObject<KNyxLayeredTexture>();
+    ASSERT_TRUE(inputs && inputs->GetSrcObjectCount<KNyxTexture>() == 2);
+    EXPECT_EQ(inputs->GetSrcObject<KNyxTexture>(0), mGrain);
+    const auto* copy = inputs->GetSrcObject<KNyxTexture>(1);
+    EXPECT_STREQ(copy->UVSet.Get(), "uvC");
+    EXPECT_TRUE(copy->IsConnectedSrcObject(mIron));
+}
+
 TEST_F(MaterialConverter, MakesAMaterialForTexturesWithoutOne)
 {
     KNyxMesh* mesh = MakeMesh({mNode}, {0, 0});
