@@ -1,4 +1,4 @@
-#include "nyxfilesdk/math/matrix.h"
+#include "nyxfilesdk/math/scaled_inverse.h"
 
 #include <gmock/gmock.h>
 
@@ -57,6 +57,11 @@ TEST(XMatrix, ProductsApplyTheRightOperandFirst)
     EXPECT_EQ(a.Inverse().MultT(a.MultT(point)), point);
     EXPECT_EQ((a * b).Inverse() * (a * b), KNyxXMatrix());
     EXPECT_EQ(KNyxXMatrix(kT, {}, {1, 1, 1e-11}).Inverse(), KNyxXMatrix());
+    for (const double scaling : {1e-9, 1e-4, 1e9}) {
+        const KNyxXMatrix scaled(kT, kR, {scaling, 2 * scaling, 3 * scaling});
+        EXPECT_EQ(InvertScaled(scaled) * scaled, KNyxXMatrix()) << scaling;
+    }
+    EXPECT_EQ(InvertScaled(KNyxXMatrix(kT, kR, {1, 0, 1})), KNyxXMatrix());
 
     EXPECT_THAT(Values(KNyxXMatrix(kT, {90, 0, 0}, {2, 2, 2}).MultR({10, 0, 0})), Near({100, 0, 0, 0}));
     EXPECT_THAT(Values(a.MultS({2, 2, 2})), Near({4, 6, 8, 0}));

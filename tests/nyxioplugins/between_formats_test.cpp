@@ -12,6 +12,7 @@
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/math/scaled_inverse.h"
 #include "nyxfilesdk/nyxioplugins/common/baked_mesh.h"
 #include "nyxfilesdk/nyxioplugins/common/material_values.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx5_writer.h"
@@ -246,7 +247,7 @@ std::vector<KNyxVector4> GetWorldPoints(KNyxNode& node, KTime time, int content)
             cluster.GetTransformMatrix(meshThen);
             cluster.GetTransformLinkMatrix(linkThen);
             const KNyxXMatrix move =
-                cluster.GetLink()->GetGlobalFromCurrentTake(deformed) * linkThen.Inverse() * meshThen;
+                cluster.GetLink()->GetGlobalFromCurrentTake(deformed) * InvertScaled(linkThen) * meshThen;
             for (int j = 0; j < cluster.GetControlPointIndicesCount(); ++j) {
                 const size_t point = size_t(cluster.GetControlPointIndices()[j]);
                 world[point] += move.MultT(local[point]) * cluster.GetControlPointWeights()[j];
@@ -332,10 +333,17 @@ struct KEvents : knyxevents::KNyxListener
     int count = 0;
 };
 
-class Carrier
+class Formats : public testing::Test
 {
 protected:
-    ~Carrier() { mManager->Destroy(); }
+    Formats()
+    {
+        // The one would thin out the keys, the other turn the scene into the axes of the drawing.
+        for (const char* option :
+             {"Import|AdvOptGrp|FileFormat|Pelmo_vts|Filter", "Import|AdvOptGrp|Dxf|ReferenceNode"})
+            KNyxIOSettings::IOSettingsRef().SetBoolProp(option, false);
+    }
+    ~Formats() override { mManager->Destroy(); }
 
     /// Writes it into the folder and reads it again.
     KNyxScene* Carry(KNyxScene* scene, const KFormat& format, const KTemporaryFolder& folder)
@@ -370,16 +378,39 @@ protected:
     KNyxSdkManager* mManager = KNyxSdkManager::Create();
 };
 
-class BetweenFormats : public testing::TestWithParam<std::tuple<KFormat, KFormat>>, protected Carrier
+TEST_F(Formats, KeepRigsBelowAnyScaling)
+{
+    for (const double scaling : {0.01, 100.0}) {
+        const double size = 1 / (scaling * scaling);
+        const KTemporaryFolder folder;
+        KNyxScene* scene = KNyxScene::Create(mManager, "");
+        KNyxNode* parent = scene->GetRootNode();
+        for (const char* name : {"yard", "house"}) {
+            parent = AddNode(parent, name, nullptr, {0, 0, 0}, {0, 0, 90});
+            parent->SetDefaultS({scaling, scaling, scaling});
+        }
+        KNyxNode* tent = AddHouse(parent, "tent", folder / "cloth.png");
+        tent->SetDefaultT(KNyxVector4(1, 2, 3) * size);
+        for (int i = 0; i < 5; ++i)
+            tent->GetMesh()->SetControlPointAt(tent->GetMesh()->GetControlPoints()[i] * size, i);
+        KNyxNode* hip = AddNode(parent, "hip", KNyxSkeleton::Create(scene, ""), {0, size, 0}, {0, 0, 20});
+        KNyxNode* knee = AddNode(hip, "knee", KNyxSkeleton::Create(scene, ""), {0, 4 * size, 0}, {5, 0, 0});
+        AddSkinAndShape(tent, {hip, knee});
+        knee->SetDefaultR({50, 0, 0});
+        for (const KFormat& format : kFormats) {
+            EXPECT_THAT(Describe(*Carry(scene, format, folder), 0, 0),
+                        testing::UnorderedElementsAreArray(Describe(*scene, 0, 0)))
+                << format.name << " at " << scaling;
+        }
+    }
+}
+
+class BetweenFormats : public Formats, public testing::WithParamInterface<std::tuple<KFormat, KFormat>>
 {};
 
 TEST_P(BetweenFormats, AllThatBothHoldArrives)
 {
     const auto& [from, to] = GetParam();
-    // The one would thin out the keys, the other turn the scene into the axes of the drawing.
-    for (const char* option :
-         {"Import|AdvOptGrp|FileFormat|Pelmo_vts|Filter", "Import|AdvOptGrp|Dxf|ReferenceNode"})
-        KNyxIOSettings::IOSettingsRef().SetBoolProp(option, false);
     const KTemporaryFolder folders[3];
     KNyxScene* scene = KNyxScene::Create(mManager, "");
     FillScene(scene, folders[0]);
@@ -538,7 +569,7 @@ private:
     ETransformInheritType mInheritType;
 };
 
-class RandomRigs : public testing::Test, protected Carrier
+class RandomRigs : public Formats
 {
 protected:
     KNyxScene* Make(unsigned seed, int without, ETransformInheritType inheritType)

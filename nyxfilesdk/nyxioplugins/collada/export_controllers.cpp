@@ -1,6 +1,7 @@
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
+#include "nyxfilesdk/math/scaled_inverse.h"
 #include "nyxfilesdk/nyxioplugins/collada/export.h"
 
 #include <numeric>
@@ -138,9 +139,9 @@ void KColladaExport::ExportSkin(const KNode& node)
         if (!joints[i].cluster)
             return KColladaFromMatrix(shape.Inverse());
         KNyxXMatrix link, own;
-        const KNyxXMatrix inverse = joints[i].cluster->GetTransformLinkMatrix(link).Inverse();
+        const KNyxXMatrix inverse = InvertScaled(joints[i].cluster->GetTransformLinkMatrix(link));
         const bool isAlike = KColladaIsSameMatrix(joints[i].cluster->GetTransformMatrix(own), shape, 0);
-        return KColladaFromMatrix(isAlike ? inverse : inverse * own * shape.Inverse());
+        return KColladaFromMatrix(isAlike ? inverse : inverse * own * InvertScaled(shape));
     });
     // No point uses the first weight.
     mOut.Source(weights, KColladaOutput::eNumbers, influences.all.size() + 1,

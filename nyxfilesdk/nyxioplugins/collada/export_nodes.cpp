@@ -1,3 +1,4 @@
+#include "nyxfilesdk/math/scaled_inverse.h"
 #include "nyxfilesdk/nyxioplugins/collada/export.h"
 #include "nyxfilesdk/scene/nodes/node_data.h"
 
@@ -120,7 +121,7 @@ KNyxXMatrix KColladaExport::GetLocalMatrix(const KNode& node, std::optional<KTim
     if (node.frame == KNode::eOwnValues || KgeRMatrixDeterminant(parent) == 0)
         local = GetOwnMatrix(*node.node, time);
     else
-        local = parent.Inverse() * GetGlobalMatrix(*node.node, time, node.IsAimed());
+        local = InvertScaled(parent) * GetGlobalMatrix(*node.node, time, node.IsAimed());
     const KNyxVector4 turn = GetOwnTurn(node);
     return IsNotZero3(turn) ? local * MakeRotation(turn) : local;
 }

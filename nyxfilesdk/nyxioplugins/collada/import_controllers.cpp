@@ -2,6 +2,7 @@
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/math/scaled_inverse.h"
 #include "nyxfilesdk/nyxioplugins/collada/import.h"
 #include "nyxfilesdk/scene/poses/pose.h"
 
@@ -189,7 +190,8 @@ bool KColladaImport::ImportSkinJoints(Element skin, KSkinWeights& weights, KCont
     const std::vector<double> numbers = matrices.Read(16);
     for (size_t i = 0; Text name : names.ReadNames()) {
         joints[i].name = name;
-        joints[i].bindMatrix = KColladaToMatrix(std::span(numbers).subspan(16 * i).first<16>()).Inverse();
+        joints[i].bindMatrix =
+            InvertScaled(KColladaToMatrix(std::span(numbers).subspan(16 * i).first<16>()));
         ++i;
     }
     return true;

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/conversion/ear_clipping.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
+#include "nyxfilesdk/math/scaled_inverse.h"
 #include "nyxfilesdk/nyxioplugins/common/corner_entries.h"
 #include "nyxfilesdk/nyxioplugins/common/deformation.h"
 #include "nyxfilesdk/nyxioplugins/common/scratch_geometries.h"
@@ -42,7 +43,7 @@ class KPlacement
 public:
     KPlacement(const KNyxXMatrix& beforeSkin, const KSkinDeformation* skin, const KNyxXMatrix& afterSkin)
         : mFirst(skin ? beforeSkin : afterSkin * beforeSkin), mLast(afterSkin),
-          mFirstInverse(mFirst.Inverse()), mLastInverse(mLast.Inverse()), mSkin(skin)
+          mFirstInverse(InvertScaled(mFirst)), mLastInverse(InvertScaled(mLast)), mSkin(skin)
     {}
 
     KNyxVector4 Move(int point, const KNyxVector4& position) const

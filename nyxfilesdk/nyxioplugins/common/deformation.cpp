@@ -4,6 +4,7 @@
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/math/scaled_inverse.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
 namespace nyxsdk_cm_infra
@@ -55,7 +56,7 @@ KSkinDeformation::KSkinDeformation(const KNyxXMatrix& global, const KNyxMesh& me
         }
         cluster.GetTransformLinkMatrix(linkThen);
         const KNyxXMatrix linkNow = cluster.GetLink()->GetGlobalFromDefaultTake();
-        Add(cluster, referenceNow.Inverse() * linkNow * linkThen.Inverse() * referenceThen);
+        Add(cluster, InvertScaled(referenceNow) * linkNow * InvertScaled(linkThen) * referenceThen);
     }
 }
 

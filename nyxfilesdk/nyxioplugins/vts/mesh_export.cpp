@@ -1,6 +1,7 @@
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/deformers/deformer.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/math/scaled_inverse.h"
 #include "nyxfilesdk/nyxioplugins/common/corner_entries.h"
 #include "nyxfilesdk/nyxioplugins/vts/export.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
@@ -108,7 +109,7 @@ void Skew(KBakedMesh& baked, const KNyxXMatrix& matrix)
 {
     for (KNyxVector4& point : baked.points)
         point = matrix.MultT(point);
-    KNyxXMatrix turn = matrix.Inverse().Transpose();
+    KNyxXMatrix turn = InvertScaled(matrix).Transpose();
     for (KNyxVector4& normal : baked.normals) {
         normal = turn.MultT(normal) - turn.GetT();
         normal.Normalize();

@@ -1,5 +1,7 @@
 #include "nyxfilesdk/animation/curve_nodes/curve_node_walk.h"
+#include "nyxfilesdk/animation/curves/curve.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
+#include "nyxfilesdk/math/scaled_inverse.h"
 #include "nyxfilesdk/nyxioplugins/vts/export.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
@@ -113,9 +115,9 @@ KNyxVector4 GetPointAhead(const KExport& state, KNyxNode& node, KTime time, cons
     if (KNyxNode* parent = node.GetParent()) {
         KNyxXMatrix above = GetGlobalMatrix(state, *parent, time);
         KgeMatrixSetT(above, 0, 0, 0);
-        KNyxVector4 seen = above.Inverse().MultT(GetGlobalMatrix(state, node, time).GetRow(axis));
+        KNyxVector4 seen = InvertScaled(above).MultT(GetGlobalMatrix(state, node, time).GetRow(axis));
         seen.Normalize();
-        if (std::fabs(KgeRMatrixDeterminant(above)) > 1e-12 && seen.SquareLength() > 0)
+        if (!Flattens(above) && seen.SquareLength() > 0)
             direction = seen;
     }
     return sample.translation + direction * distance;

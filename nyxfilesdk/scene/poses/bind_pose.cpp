@@ -2,6 +2,7 @@
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/math/scaled_inverse.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/poses/pose.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -56,7 +57,7 @@ void AddToPose(KNyxPose& pose, KNyxNode& node, KNyxSkin& skin)
         cluster->GetTransformLinkMatrix(link);
         cluster->GetTransformMatrix(geometry);
         if (isRelative) {
-            link = ((link.Inverse() * geometry) * global.Inverse()).Inverse();
+            link = InvertScaled(InvertScaled(link) * geometry * InvertScaled(global));
             geometry = global;
         }
         if (i == 0)

@@ -38,7 +38,7 @@ TEST_P(RigRecords, BringBackSkins)
     cluster->AddControlPointIndex(3, 0.25);
     cluster->SetUserData("id", "data");
     KNyxXMatrix link, geometry;
-    link.SetTRS({1, 2, 3}, {10, 20, 30}, {1e-4, 2e-4, 1e-4}); // too small for Inverse
+    link.SetTRS({1, 2, 3}, {10, 20, 30}, {1e-4, 2e-4, 1e-4}); // too small for the matrix's own Inverse
     geometry.SetTRS({4, 5, 6}, {0, 0, 90}, {1, 1, 1});
     cluster->SetTransformLinkMatrix(link);
     cluster->SetTransformMatrix(geometry);

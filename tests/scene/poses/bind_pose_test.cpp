@@ -75,12 +75,15 @@ TEST_F(BindPose, IsMadeForAllThatHaveNone)
              {{Make("a"), 0, 0}, {Make("b"), 0, -4}}); // the links are where the mesh is not
     MakeSkin("close", mRoot, {{Make("c"), 0, 0.1}, {Make("d"), 0, 0.5}});
     MakeSkin("unlinked", mRoot, {{nullptr, 0, 0}, {Make("e"), 7, 0}});
+    KNyxNode* small = Make("small", moved);
+    small->LclScaling.Set({1e-4, 1e-4, 1e-4});
+    MakeSkin("tiny", small, {{Make("f"), 1, 2}});
 
     mManager->CreateMissingBindPoses(mScene);
     EXPECT_EQ(mManager->GetBindPoseCount(mScene), 2);
     EXPECT_STREQ(mScene->GetPose(1)->GetName(), "NyxSDKBindPose");
     EXPECT_STREQ(Print(mScene->GetPose(1)), "plain 2, arm 1, leg 3, child 10, hand 11, relative 0, a 0, b 4, "
-                                            "close 0.1, c 0, d 0, e 7");
+                                            "close 0.1, c 0, d 0, e 7, tiny 10, f 9.9999");
 
     // The one without a link is in no pose, so it asks for another one.
     mManager->CreateMissingBindPoses(mScene);

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/math/scaled_inverse.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/scene/constraints/constraint_parent.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -159,9 +160,7 @@ void WriteMatrices(KRecordWriter& out, const char* name, KNyxCluster& cluster)
 {
     KNyxXMatrix link, matrix;
     cluster.GetTransformLinkMatrix(link);
-    KNyxXMatrix fromLink;
-    if (std::isnormal(KgeRMatrixDeterminant(link))) // Inverse gives up at a scaling of 0.0004
-        KgeAMatrixGeneralInverse(fromLink, link);
+    const KNyxXMatrix fromLink = InvertScaled(link);
     out.PutMatrix(name, fromLink * cluster.GetTransformMatrix(matrix));
     out.PutMatrix("TransformLink", link);
     if (cluster.GetAssociateModel()) {
