@@ -277,6 +277,20 @@ TEST_F(VtsFiles, KeepNodesOfOneName)
     EXPECT_EQ(Node("$$$DUMMY.RootNode")->GetChildCount(), 1000);
 }
 
+TEST_F(VtsFiles, StayOpenWhenAHostClosesItsOwn)
+{
+    AddSquare("square");
+    KNyxWriterVTS writer(*mManager, 0);
+    ASSERT_TRUE(writer.FileCreate((mFolder / "out.vts").c_str()));
+    CloseAllFilesvts();
+    EXPECT_TRUE(writer.Write(mScene, nullptr));
+    const KNyxObjectOwner<KNyxImporter> importer = KNyxImporter::Create(mManager, "");
+    importer->SetFileFormat(mManager->GetIOPluginRegistry()->FindReaderIDByExtension("vts"));
+    ASSERT_TRUE(importer->Initialize((mFolder / "out.vts").c_str()));
+    CloseAllFilesvts();
+    EXPECT_TRUE(importer->Import(mScene));
+}
+
 TEST_F(VtsFiles, RefuseWhatDoesNotFitAndKeepTheOldFile)
 {
     Put("out.vts", "old");

@@ -139,7 +139,7 @@ filevts* OpenOwnFilevts(const char* name, const char* mode)
     const uint32_t state = BeginOpening(name, mode);
     filevts* file = state ? OpenAnew(name, state) : nullptr;
     if (file)
-        file->isunnamed = true;
+        file->isunnamed = file->isowned = true;
     return file;
 }
 
@@ -162,8 +162,10 @@ void CloseFilevts(filevts* file)
 
 void CloseAllFilesvts()
 {
-    for (filevts* file : gFiles)
-        CloseFilevts(file);
+    for (filevts* file : gFiles) {
+        if (file && !file->isowned)
+            CloseFilevts(file);
+    }
 }
 
 void SwapToTempFilevts(filevts* file)

@@ -98,6 +98,7 @@ struct filevts
 
     // The toolkit's own.
     bool isunnamed = false; // is not found by its name
+    bool isowned = false;   // ends with its owner alone
     bool hasfailed = false; // what was written must not replace the old file
     uint32_t serial = 0;
     platform::KReplacementFile* replacement = nullptr;
@@ -106,9 +107,11 @@ struct filevts
 /// The mode holds "r" or "w". A name that is open in that mode gives the same file again. What is written
 /// takes the old file's place when it is closed, unless it is nothing or a write has failed.
 NYXSDK_API filevts* OpenFilevts(const char* name, const char* mode);
-/// As OpenFilevts, but the file is the caller's alone, whoever else opens that name.
+/// As OpenFilevts, but the file is the caller's alone, whoever else opens that name, and only CloseFilevts
+/// closes it.
 NYXSDK_API filevts* OpenOwnFilevts(const char* name, const char* mode);
 NYXSDK_API void CloseFilevts(filevts* file);
+/// Those of OpenFilevts. A reader or writer may be at work on the others.
 NYXSDK_API void CloseAllFilesvts();
 NYXSDK_API void InitFilevts(filevts** file);
 NYXSDK_API void SwapToTempFilevts(filevts* file);

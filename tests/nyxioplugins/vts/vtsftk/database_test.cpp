@@ -77,7 +77,7 @@ TEST_F(VtsToolkit, SavesEveryKindOfChunkAsItWas)
     DisconnectDatabasevts(db);
     CopyDatabasevts(db, copy);
     mDatabases.pop_front();
-    CloseAllFilesvts();
+    CloseFilevts(mLoaded);
     EXPECT_EQ(Save(copy), scene);
     EXPECT_EQ(GetDatabaseVersionvts(&copy), 2);
 

@@ -45,7 +45,8 @@ protected:
     void CloseAll()
     {
         mDatabases.clear();
-        CloseAllFilesvts();
+        for (int slot = 0; slot < NO_FILE_INDEX; ++slot) // also those that have an owner
+            CloseFilevts(GetFileByIndexvts(uint8_t(slot)));
     }
 
     static std::vector<int> TakeErrors()
