@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/nyxioplugins/collada/placement.h"
+#include "nyxfilesdk/nyxioplugins/common/named_files.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
@@ -235,6 +236,7 @@ private:
     KNyxScene& mScene;
     KNyxSdkManager& mManager;
     KString mFileName;
+    KNamedFiles mFiles;
     KColladaReport mReport;
     KColladaDocument mDocument;
     std::deque<KNyxWeakPointer<KNyxObject>> mMade; // some end with others

@@ -3,7 +3,6 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/user_notification.h"
 #include "nyxfilesdk/nyxioplugins/collada/import.h"
-#include "nyxfilesdk/nyxioplugins/common/named_files.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
 
@@ -138,7 +137,7 @@ bool KColladaImport::ImportImage(Element image)
     if (!file)
         return mReport.Error("Image ", KColladaGetAttribute(image, "id"), " has no input file.");
     const KString path = ToPath(Trimmed(XmlHelper::getText(file)), mReport);
-    mImages[image] = {FindNamedFile(ExtractDirectoryFromFilePath(KFullPath(mFileName)) + "/", path), path};
+    mImages[image] = {mFiles.Find(ExtractDirectoryFromFilePath(KFullPath(mFileName)) + "/", path), path};
     return true;
 }
 

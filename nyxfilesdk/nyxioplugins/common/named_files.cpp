@@ -14,31 +14,69 @@ bool IsRegularFile(const char* path)
     return platform::GetStatus(path, status) && status.mIsFile;
 }
 
-KString FindNamedFile(const KString& folder, const KString& name)
+KString GetPictureName(const KNyxTexture& texture)
 {
-    KString path = MakeFullPath(folder, name);
+    const KString name = texture.GetFileName();
+    return name.IsEmpty() ? KString(texture.GetRelativeFileName()) : name;
+}
+
+KString KNamedFiles::Find(const KString& folder, const KString& name)
+{
+    const KString path = MakeFullPath(folder, name);
     if (IsRegularFile(path))
         return path;
     // A project that was moved, or comes from another computer, mostly has its pictures where they were as
     // seen from the file. The longest end of the name that leads to one counts.
     constexpr int kMostNames = 8;
-    path = name;
+    std::vector<std::string_view> ends; // the longest last
+    KString found;
     std::string_view start = name.View();
     for (int i = 0; i < kMostNames; ++i) {
         const size_t separator = start.find_last_of("/\\");
         if (separator == start.npos)
             break;
-        const KString moved = GetPathInFolder(folder, name.Mid(separator + 1));
-        path = IsRegularFile(moved) ? moved : path;
+        const std::string_view end = name.View().substr(separator + 1);
+        if (const KString moved = GetPathInFolder(folder, KString(end)); !moved.IsEmpty()) {
+            ends.push_back(end);
+            found = IsRegularFile(moved) ? moved : found;
+        }
         start = start.substr(0, separator);
     }
-    return path;
+    if (!found.IsEmpty())
+        return found;
+
+    // Other systems don't tell cases apart. The search begins in the last folder that leads to both this one
+    // and the file, so "../MAPS/BRICK.PNG" is found too.
+    const std::string_view whole = path;
+    const KString own = folder + "/";
+    const size_t top =
+        whole.substr(0, size_t(std::ranges::mismatch(whole, own.View()).in1 - whole.begin())).rfind('/');
+    if (top != whole.npos && top > 0)
+        found = FindInAnyCase(KString(whole.substr(0, top)), whole.substr(top + 1));
+    for (auto end = ends.rbegin(); end != ends.rend() && found.IsEmpty(); ++end)
+        found = FindInAnyCase(folder, *end);
+    return found.IsEmpty() ? name : found;
 }
 
-KString GetPictureName(const KNyxTexture& texture)
+KString KNamedFiles::FindInAnyCase(const KString& folder, std::string_view name)
 {
-    const KString name = texture.GetFileName();
-    return name.IsEmpty() ? KString(texture.GetRelativeFileName()) : name;
+    const auto [place, isNew] = mFolders.try_emplace(folder);
+    if (std::vector<platform::KFolderEntry> entries; isNew && platform::ListFolder(folder, entries)) {
+        for (const platform::KFolderEntry& entry : entries)
+            place->second.emplace(entry.mName.View());
+    }
+    const size_t separator = name.find_first_of("/\\");
+    const auto [first, last] = place->second.equal_range(std::string(name.substr(0, separator)));
+    for (auto entry = first; entry != last; ++entry) {
+        const KString path = MakeFullPathNoClean(folder, entry->c_str());
+        if (separator == name.npos && IsRegularFile(path))
+            return path;
+        if (separator == name.npos)
+            continue;
+        if (KString found = FindInAnyCase(path, name.substr(separator + 1)); !found.IsEmpty())
+            return found;
+    }
+    return {};
 }
 
 } // namespace nyxsdk_cm_infra

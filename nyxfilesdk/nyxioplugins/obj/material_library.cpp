@@ -3,7 +3,6 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/nyxioplugins/common/line_reader.h"
-#include "nyxfilesdk/nyxioplugins/common/named_files.h"
 #include "nyxfilesdk/nyxioplugins/obj/obj_text.h"
 #include "nyxfilesdk/scene/scene.h"
 
@@ -34,7 +33,7 @@ bool KObjMaterials::OpenLibrary(std::string_view names)
     return areAllOpen;
 }
 
-bool KObjMaterials::Open(std::string_view name) { return Read(FindNamedFile(mFolder, KString(name))); }
+bool KObjMaterials::Open(std::string_view name) { return Read(mFiles.Find(mFolder, KString(name))); }
 
 bool KObjMaterials::Read(const KString& path)
 {
@@ -170,7 +169,7 @@ KNyxTexture* KObjMaterials::GetTexture(int number, ETextureFor user)
             !IsRegularFile(MakeFullPath(definition.folder, definition.picture)))
             definition.picture = name;
     }
-    texture->SetFileName(FindNamedFile(definition.folder, definition.picture));
+    texture->SetFileName(mFiles.Find(definition.folder, definition.picture));
     texture->SetRelativeFileName(definition.picture);
     if (user == eSurface)
         texture->SetSwapUV(true);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/nyxioplugins/common/named_files.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
@@ -69,6 +70,7 @@ private:
     KNyxScene& mScene;
     KNyxSdkManager& mManager;
     KString mFolder;
+    KNamedFiles mFiles;
     std::set<std::pair<uint64_t, uint64_t>> mLibraries; // by device and index
     std::deque<KDefinition> mDefinitions;
     KNames mWholeNames, mFirstWords;

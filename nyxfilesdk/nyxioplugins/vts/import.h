@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/nyxioplugins/common/named_files.h"
 #include "nyxfilesdk/nyxioplugins/vts/vts_common.h"
 #include "nyxfilesdk/nyxioplugins/vts/vts_reader.h"
 
@@ -64,6 +65,7 @@ struct KImport
     double scaleFactor = 1;
     fcolorvts ambientColor = {}, backgroundColor = {};
     KString folder;
+    KNamedFiles files;
     KRecord<databasevts> database;
 
     KNyxScene* scene = nullptr;

@@ -1,7 +1,6 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
-#include "nyxfilesdk/nyxioplugins/common/named_files.h"
 #include "nyxfilesdk/nyxioplugins/vts/import.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -34,10 +33,10 @@ void SetColors(KNyxSurfacePhong& material, const materialvts& record)
     material.GetTransparentColor().Set({1, 1, 1});
 }
 
-void SetMap(KNyxTexture& texture, const texturemapvts& map, const KString& folder)
+void SetMap(KNyxTexture& texture, const texturemapvts& map, KImport& import)
 {
-    const bool leavesFolder = GetPathInFolder(folder, map.name).IsEmpty();
-    texture.SetFileName(leavesFolder ? KString(map.name) : FindNamedFile(folder, map.name));
+    const bool leavesFolder = GetPathInFolder(import.folder, map.name).IsEmpty();
+    texture.SetFileName(leavesFolder ? KString(map.name) : import.files.Find(import.folder, map.name));
     texture.SetRelativeFileName(map.name);
     texture.SetDefaultAlpha(map.percent);
     texture.SetBlendMode(KNyxTexture::eTranslucent);
@@ -87,7 +86,7 @@ bool KNyxReaderVTS::ImportMaterials()
             textureNames.insert(map.name).second ? KString(map.name) : KString(map.name) + suffix;
         KNyxTexture* texture = KNyxTexture::Create(import.scene, name);
         if (texture)
-            SetMap(*texture, map, import.folder);
+            SetMap(*texture, map, import);
         else
             mMessage += KString("Unable to load texture file: ") + map.name + " .\n";
         return texture;
