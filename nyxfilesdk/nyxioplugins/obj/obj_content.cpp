@@ -47,7 +47,7 @@ bool KObjContent::FillNormals(const KObjMesh& mesh)
                     mean.sum += cornerNormals[corner] >= 0 ? normals[cornerNormals[corner]] : own;
                     if (cornerNormals[corner] < 0)
                         mean.lacking.push_back(corner);
-                } else if (!isComplete) {
+                } else if (cornerNormals[corner] < 0) {
                     cornerNormals.Set(corner, normals.GetCount() - 1);
                 }
             }

@@ -65,7 +65,7 @@ struct KObjContent
     int GetPoint(int corner) const { return corners[corner] < 0 ? ~corners[corner] : corners[corner]; }
 
     /// Gives normals to the corners that lack one: their face's in smoothing group 0, else the mean at their
-    /// point within the group. False for a mesh without faces. An import leaves such meshes without normals.
+    /// point within the group. False for a mesh without faces.
     bool FillNormals(const KObjMesh& mesh);
     /// Of the face that begins at this corner; zero with fewer than three corners.
     KNyxVector4 ComputeDefaultNormal(int firstCorner) const;

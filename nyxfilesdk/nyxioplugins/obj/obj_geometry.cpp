@@ -114,13 +114,17 @@ void KObjMeshBuilder::AddNormals(const KObjMesh& group, int cornerCount, KNyxMes
     const KObjContent& file = mContent;
     if (file.normals.GetCount() == 0)
         return;
-    bool isComplete = true, isByPoint = file.normals.GetCount() == file.points.GetCount();
+    bool hasAny = false, hasAll = true, isByPoint = file.normals.GetCount() == file.points.GetCount();
     group.ForEachCorner([&](int corner) {
-        isComplete &= file.cornerNormals[corner] >= 0;
+        hasAny |= file.cornerNormals[corner] >= 0;
+        hasAll &= file.cornerNormals[corner] >= 0;
         isByPoint &= file.cornerNormals[corner] == file.GetPoint(corner);
     });
-    if (!isComplete || (!isByPoint && cornerCount == 0))
+    if ((!hasAny && !hasAll) || (!isByPoint && cornerCount == 0))
         return;
+    const int count = file.normals.GetCount();
+    if (!hasAll)
+        mContent.FillNormals(group);
 
     mesh.InitNormals();
     KNyxLayerElementNormal& element = *mesh.GetLayer(0)->GetNormals();
@@ -130,6 +134,7 @@ void KObjMeshBuilder::AddNormals(const KObjMesh& group, int cornerCount, KNyxMes
         mPoints.Copy(file.normals, next);
     else
         group.ForEachCorner([&](int corner) { *next++ = file.normals[file.cornerNormals[corner]]; });
+    mContent.normals.Cut(count); // the others are this group's own
 }
 
 void KObjMeshBuilder::AddUVs(const KObjMesh& group, int cornerCount, KNyxMesh& mesh)
@@ -183,8 +188,11 @@ void KObjMeshBuilder::AddMaterials(const KObjMesh& group, KNyxMesh& mesh, KNyxNo
     for (const KObjRun& run : group.runs) {
         if (const auto [place, isNew] = places.try_emplace(run.material); isNew) {
             KNyxTexture* texture = mMaterials.GetTexture(run.material, KObjMaterials::eMesh);
+            // AT looks for the texture among all that there are. Each material has one of its own.
+            KNyxLayerElementTexture* textures = mesh.GetLayer(0)->GetDiffuseTextures();
             place->second = {node.AddMaterial(mMaterials.GetMaterial(run.material)),
-                             mesh.AT(texture, 0, KNyxMesh::kDiffuse)};
+                             texture && textures ? textures->GetDirectArray().Add(texture)
+                                                 : mesh.AT(texture, 0, KNyxMesh::kDiffuse)};
         }
     }
     auto fill = [&](Element& element, int KPlaces::*place) {

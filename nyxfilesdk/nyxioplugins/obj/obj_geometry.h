@@ -43,6 +43,7 @@ private:
         std::vector<int> mEntries, mPlaces;
     };
 
+    /// A group that has none at all stays without them.
     void AddNormals(const KObjMesh& group, int cornerCount, KNyxMesh& mesh);
     void AddUVs(const KObjMesh& group, int cornerCount, KNyxMesh& mesh);
     void AddPolygons(const KObjMesh& group, int cornerCount, KNyxMesh& mesh);

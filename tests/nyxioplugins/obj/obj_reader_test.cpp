@@ -72,12 +72,15 @@ TEST_F(ObjReader, GivesEachCornerItsValues)
 {
     ASSERT_TRUE(
         Read("v 0 0 0 0.5\nv 1 0 0 0.5 0.5 0.5\nv 0 1 0\nvt 0.5\nvt 1 2 3\nvn 1 0 0\nvn 0 1 0\nvn 0 0 1\n"
-             "g point\nf 1//1 2//2 3//3\ng corner\nf 1/2/3 2/1/3 3/7/-3\ng none\nf 1/1/1 2/1/2 3/1\n"));
+             "g point\nf 1//1 2//2 3//3\ng corner\nf 1/2/3 2/1/3 3/7/-3\ng partly\nf 1/1/1 2/1/2 3/1\ng "
+             "bare\nf 1 2 3\n"));
     EXPECT_EQ(Mesh("point")->GetControlPoints()[0][3], 0.5);
     EXPECT_EQ(Mesh("point")->GetControlPoints()[1][3], 1);
     EXPECT_EQ(Mesh("point")->GetLayer(0)->GetNormals()->GetMappingMode(), Element::eByControlPoint);
     EXPECT_THAT(IndicesOf(Mesh("point")->GetLayer(0)->GetUVs()), ElementsAre(-1, -1, -1));
-    EXPECT_EQ(Mesh("none")->GetLayer(0)->GetNormals(), nullptr);
+    EXPECT_EQ(Mesh("partly")->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(1), KNyxVector4(0, 1, 0));
+    EXPECT_EQ(Mesh("partly")->GetLayer(0)->GetNormals()->GetDirectArray().GetAt(2), KNyxVector4(0, 0, 1));
+    EXPECT_EQ(Mesh("bare")->GetLayer(0)->GetNormals(), nullptr);
 
     const KNyxLayer& layer = *Mesh("corner")->GetLayer(0);
     EXPECT_EQ(layer.GetNormals()->GetMappingMode(), Element::eByPolygonVertex);
