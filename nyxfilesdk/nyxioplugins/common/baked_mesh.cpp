@@ -7,6 +7,7 @@
 #include "nyxfilesdk/math/scaled_inverse.h"
 #include "nyxfilesdk/nyxioplugins/common/corner_entries.h"
 #include "nyxfilesdk/nyxioplugins/common/deformation.h"
+#include "nyxfilesdk/nyxioplugins/common/material_values.h"
 #include "nyxfilesdk/nyxioplugins/common/scratch_geometries.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/platform/memory.h"
@@ -249,7 +250,7 @@ void KLooks::AddLook(const KKey& key)
     KBakedMesh::KLook look{material, {bottom, second}};
     if (mTextureLayers.empty() && material) {
         const std::vector<KNyxTexture*> textures =
-            GetTexturesOf(material->FindProperty(KNyxSurfaceMaterial::sDiffuse));
+            GetTexturesOf(material->FindProperty(GetMainChannel(*material)));
         std::copy_n(textures.begin(), std::min(textures.size(), std::size(look.textures)), look.textures);
         mBaked.hasTexturesByPolygon |=
             !textures.empty() && mMaterials->IsByPolygon() && mMesh.GetPolygonCount() > 1;

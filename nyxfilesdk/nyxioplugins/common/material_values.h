@@ -30,6 +30,22 @@ inline std::optional<KNyxSurfaceMaterial::KColorValue> FindColor(const KNyxSurfa
     return color;
 }
 
+/// The property that formats of one colour take: an unlit material has none for its diffuse colour, and shows
+/// the emissive one.
+inline const char* GetMainChannel(const KNyxSurfaceMaterial& material)
+{
+    using Material = KNyxSurfaceMaterial;
+    const auto has = [&](const char* name) { return material.FindProperty(name, false).IsValid(); };
+    return !has(Material::sDiffuse) && has(Material::sEmissive) ? Material::sEmissive : Material::sDiffuse;
+}
+inline std::optional<KNyxSurfaceMaterial::KColorValue> FindMainColor(const KNyxSurfaceMaterial& material)
+{
+    using Material = KNyxSurfaceMaterial;
+    return GetMainChannel(material) == std::string_view(Material::sDiffuse)
+               ? FindColor(material, Material::sDiffuse, Material::sDiffuseFactor)
+               : FindColor(material, Material::sEmissive, Material::sEmissiveFactor);
+}
+
 /// For formats with one number in place of both: the mean of that colour, or the factor where it stands
 /// alone.
 inline std::optional<double> FindShare(const KNyxSurfaceMaterial& material, const char* name,

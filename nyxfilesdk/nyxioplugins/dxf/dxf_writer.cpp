@@ -50,8 +50,7 @@ int GetColor(const Material* material)
 {
     if (!material)
         return kNoColor;
-    const auto color = FindColor(*material, Material::sDiffuse, Material::sDiffuseFactor);
-    return KNyxWriterDxf::GetACIFromColor(color.value_or(KDxfColor(0, 0, 0)));
+    return KNyxWriterDxf::GetACIFromColor(FindMainColor(*material).value_or(KDxfColor(0, 0, 0)));
 }
 
 /// Null for none.

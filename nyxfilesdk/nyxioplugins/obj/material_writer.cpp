@@ -70,14 +70,14 @@ void KObjMaterialWriter::WriteValues(const Material& material)
 {
     const bool isPhong = KNyxCast<KNyxSurfacePhong>(&material);
     const bool isMatte = !isPhong && KNyxCast<KNyxSurfaceLambert>(&material);
-    auto writeColor = [&](const char* keyword, const char* colorName, const char* factorName) {
-        if (const auto color = FindColor(material, colorName, factorName))
+    auto writeColor = [&](const char* keyword, const std::optional<Material::KColorValue>& color) {
+        if (color)
             mOut << keyword << ' ' << (*color)[0] << ' ' << (*color)[1] << ' ' << (*color)[2] << '\n';
     };
-    writeColor("Ka", Material::sAmbient, Material::sAmbientFactor);
-    writeColor("Kd", Material::sDiffuse, Material::sDiffuseFactor);
+    writeColor("Ka", FindColor(material, Material::sAmbient, Material::sAmbientFactor));
+    writeColor("Kd", FindMainColor(material));
     if (!isMatte)
-        writeColor("Ks", Material::sSpecular, Material::sSpecularFactor);
+        writeColor("Ks", FindColor(material, Material::sSpecular, Material::sSpecularFactor));
     mOut << (isMatte ? "illum 1\n" : "illum 2\n");
     if (const auto shininess = FindValue<double>(material, Material::sShininess); shininess && !isMatte)
         mOut << "Ns " << (isPhong ? *shininess : *shininess * 100) << '\n';

@@ -25,8 +25,7 @@ void SetColors(materialvts& record, const Material& material)
     const Material::KColorValue black(0, 0, 0);
     record.ambient =
         ToColor(FindColor(material, Material::sAmbient, Material::sAmbientFactor).value_or(black));
-    record.diffuse =
-        ToColor(FindColor(material, Material::sDiffuse, Material::sDiffuseFactor).value_or(black));
+    record.diffuse = ToColor(FindMainColor(material).value_or(black));
     record.specular =
         ToColor(FindValue<Material::KColorValue>(material, Material::sSpecular).value_or(black));
     record.shin2pct = float(FindValue<double>(material, Material::sSpecularFactor).value_or(0) * 0.75);
