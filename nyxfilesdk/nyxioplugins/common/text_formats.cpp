@@ -4,6 +4,7 @@
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/nyxioplugins/common/line_reader.h"
+#include "nyxfilesdk/nyxioplugins/common/notices.h"
 #include "nyxfilesdk/nyxioplugins/common/text_writer.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/utilities/renaming/kept_names.h"
@@ -95,9 +96,13 @@ bool KTextFormatWriter::WriteScene(KNyxScene& scene)
 {
     if (!scene.GetRootNode())
         return Fail(eUnidentifiedError);
+    const KString losses = DescribeLostNodes(scene) + DescribeLostSettings(scene);
     const KKeptNames names(scene);
     PreprocessScene(scene);
-    return WriteNodes(*scene.GetRootNode());
+    if (!WriteNodes(*scene.GetRootNode()))
+        return false;
+    mMessage += losses;
+    return true;
 }
 
 } // namespace nyxsdk_cm_infra

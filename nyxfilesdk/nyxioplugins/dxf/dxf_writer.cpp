@@ -6,6 +6,7 @@
 #include "nyxfilesdk/nyxioplugins/common/baked_mesh.h"
 #include "nyxfilesdk/nyxioplugins/common/corner_entries.h"
 #include "nyxfilesdk/nyxioplugins/common/material_values.h"
+#include "nyxfilesdk/nyxioplugins/common/notices.h"
 #include "nyxfilesdk/nyxioplugins/common/scratch_geometries.h"
 #include "nyxfilesdk/nyxioplugins/common/text_writer.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_colors.h"
@@ -77,6 +78,7 @@ class KDrawingWriter
 public:
     KDrawingWriter(KTextWriter& out, KMeshBaker& baker) : mOut(out), mBaker(baker) {}
     void Write(KNyxNode& root);
+    const KNotice& GetLostTextures() const { return mLostTextures; }
 
 private:
     using KPolygon = KBakedMesh::KPolygon;
@@ -118,6 +120,8 @@ private:
     KMeshBaker& mBaker;
     KUniqueNames mNames;
     std::unordered_map<const KNyxNode*, KLayer> mLayers;
+    std::set<const Material*> mMaterials;
+    KNotice mLostTextures{kLostTexturesText};
 };
 
 void KDrawingWriter::Write(KNyxNode& root)
@@ -148,6 +152,10 @@ void KDrawingWriter::WriteLayerTable(KNyxNode& root)
             continue;
         const KLoadedContent content(*geometry);
         if (!KScratchGeometries().GetMesh(*geometry))
+        for (int i = 0; const Material* material = node->GetMaterial(i); ++i) {
+            if (mMaterials.insert(material).second)
+                NoteOtherTextures(*material, 0, mLostTextures);
+        }
             continue;
         const KLayer& layer = mLayers[node] = {MakeLayerName(*node), GetNodeColor(*node, *geometry)};
         WritePair(eType, "LAYER");
@@ -289,7 +297,9 @@ bool KNyxWriterDxf::WriteNodes(KNyxNode& root)
     const bool triangulates = settings.GetBoolProp("Export|AdvOptGrp|Dxf|Triangulate", true);
     KMeshBaker baker(deforms ? KMeshBaker::eDeformed : KMeshBaker::eUndeformed, triangulates ? 3 : 4,
                      mMessage);
-    KDrawingWriter(*mOut, baker).Write(root);
+    KDrawingWriter drawing(*mOut, baker);
+    drawing.Write(root);
+    mMessage += drawing.GetLostTextures().GetLine();
     KMemoryReserve::Checkpoint(); // the old file does not give way to one that lacks something
     return mOut->Finish() || Fail(eOutOfDiskSpace);
 }

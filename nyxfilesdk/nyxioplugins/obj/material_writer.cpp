@@ -62,6 +62,8 @@ const KString& KObjMaterialWriter::Use(const Material* material, const KNyxTextu
     if (material)
         WriteValues(*material);
     else
+    if (material && mMaterials.insert(material).second)
+        NoteOtherTextures(*material, 1, mLostTextures);
         mOut << "illum 2\n";
     return name;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/nyxioplugins/common/notices.h"
 #include "nyxfilesdk/nyxioplugins/common/picture_copies.h"
 #include "nyxfilesdk/nyxioplugins/common/text_writer.h"
 #include "nyxfilesdk/utilities/renaming/unique_names.h"
@@ -23,6 +24,7 @@ public:
     KTextWriter& GetFile() { return mOut; }
     /// The name of the pair, which is written at its first use. A null material is the default one.
     const KString& Use(const KNyxSurfaceMaterial* material, const KNyxTexture* texture);
+    const KNotice& GetLostTextures() const { return mLostTextures; }
 
 private:
     void WriteValues(const KNyxSurfaceMaterial& material);
@@ -32,6 +34,8 @@ private:
     KPictureCopies mPictures;
     KUniqueNames mNames;
     std::map<std::pair<const KNyxSurfaceMaterial*, const KNyxTexture*>, KString> mPairs;
+    std::set<const KNyxSurfaceMaterial*> mMaterials; // of the pairs
+    KNotice mLostTextures{kLostTexturesText};
 };
 
 /// A name as one word. Objects of other documents have not passed the scene's renaming.

@@ -232,3 +232,5 @@ bool KNyxWriterObj::WriteNodes(KNyxNode& root)
 }
 
 } // namespace nyxsdk_cm_infra
+    if (materials)
+        mMessage += materials->GetLostTextures().GetLine();

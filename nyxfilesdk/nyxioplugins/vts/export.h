@@ -75,7 +75,7 @@ struct KExport
     KNotice directionalLights{"Not written: directional lights"};
     KNotice dummyGeometries{"Geometry written as a dummy"};
     KNotice deformers{"Not written: skins and shapes"};
-    KNotice lostTextures{"Not written: textures that have no place"};
+    KNotice lostTextures{kLostTexturesText};
     KNotice earlyKeys{"Not written: keys before time 0"};
     KNotice otherTakes{"Not written: other takes"};
     KNotice incompleteStacks{"Stacks that are written in part at most"};

@@ -36,15 +36,14 @@ void SetColors(materialvts& record, const Material& material)
     record.selfilpct = float(FindShare(material, Material::sEmissive, Material::sEmissiveFactor).value_or(0));
 }
 
-/// A file has places for the first two textures of the diffuse colour.
-void NoteOtherTextures(KExport& state, const Material& material)
-{
-    for (const auto type : kMaterialTextureOrder) {
-        const char* name = GetTextureChannel(KNyxLayerElement::ELayerElementType(type)).materialProperty;
-        const std::vector<KNyxTexture*> textures = GetTexturesOf(material.FindProperty(name));
-        for (size_t i = KString::ViewOf(name) == Material::sDiffuse ? 2 : 0; i < textures.size(); ++i)
-            state.lostTextures.Add(textures[i]->GetName());
-    }
+    // A file has a share of the diffuse colour alone.
+    const fcolorvts glow =
+        ToColor(FindValue<Material::KColorValue>(material, Material::sEmissive).value_or(black));
+    const bool isOwnColor = KgeVectorCompare(ToScene(glow), ToScene(record.diffuse), 1e-5) == 0 &&
+                            KgeVectorCompare(ToScene(glow), KNyxVector4(0, 0, 0), 1e-5) != 0;
+    record.selfilpct =
+        float(isOwnColor ? FindValue<double>(material, Material::sEmissiveFactor).value_or(1)
+                         : FindShare(material, Material::sEmissive, Material::sEmissiveFactor).value_or(0));
 }
 
 void SetMap(KExport& state, texturemapvts& map, const KNyxTexture& texture, const KString& copy,
@@ -103,7 +102,7 @@ KRecord<materialvts> vts::ConvertMaterial(KExport& state, KLook look)
     KString generated;
     KString& name = first ? generated : state.plainMaterials[look.material];
     if (name.IsEmpty() && look.material && state.options.texture)
-        NoteOtherTextures(state, *look.material);
+        NoteOtherTextures(*look.material, std::size(look.textures), state.lostTextures);
     if (first) {
         const auto [m, t1, t2] = look.numbers;
         name = KString(state.meshCount) + ".Mat" + m +

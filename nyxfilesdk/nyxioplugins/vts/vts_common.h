@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/text/text.h"
 #include "nyxfilesdk/base/time/time_value.h"
 #include "nyxfilesdk/math/matrix.h"
+#include "nyxfilesdk/nyxioplugins/common/notices.h"
 #include "nyxfilesdk/nyxioplugins/vts/vtsftk/vtsftk.h"
 
 namespace nyxsdk_cm_infra
@@ -80,34 +81,6 @@ struct KAtEnd
 {
     ~KAtEnd() { function(); }
     Function function;
-};
-
-/// One line of a message: how many objects something holds for, and the first of them.
-class KNotice
-{
-public:
-    explicit KNotice(const char* text) : mText(text) {}
-
-    void Add(const char* name)
-    {
-        if (++mCount <= kMostNames)
-            mNames += KString(mCount > 1 ? ", \"" : "\"") + name + "\"";
-    }
-    bool IsEmpty() const { return mCount == 0; }
-    /// Empty without a name.
-    KString GetLine() const
-    {
-        return IsEmpty() ? KString()
-                         : KString(mText) + " (" + mCount + "): " + mNames +
-                               (mCount > kMostNames ? ", ...\n" : "\n");
-    }
-
-private:
-    static constexpr int kMostNames = 5;
-
-    const char* mText;
-    KString mNames;
-    int mCount = 0;
 };
 
 } // namespace vts

@@ -264,12 +264,11 @@ void NoteOtherTakes(KExport& state, const std::vector<KNyxNode*>& nodes)
 {
     std::set<KString> names;
     const auto add = [&](const KNyxTakeNodeContainer* object) {
-        for (int i = 0; object && i < object->GetTakeNodeCount(); ++i) {
-            KTime start, stop;
-            const KNyxTakeNode* take = object->GetTakeNode(i);
-            if (take != FindShownTake(*object) && take->GetAnimationInterval(start, stop))
-                names.insert(take->GetName());
-        }
+        std::set<KString> own;
+        ListTakesWithKeys(object, own);
+        if (const KNyxTakeNode* shown = object ? FindShownTake(*object) : nullptr)
+            own.erase(shown->GetName());
+        names.merge(own);
     };
     for (const KNyxNode* node : nodes) {
         add(node);
@@ -482,6 +481,7 @@ bool KNyxWriterVTS::InitWrite()
     state.scaleFactor = kInchesPerCentimetre;
     InitDatabasevts(state.database.Out());
     CreateNewDatabasevts(state.database);
+    mMessage += DescribeLostSettings(*scene);
     const std::vector<KNyxNode*> nodes = PlanNodes(state, *state.scene->GetRootNode());
     CheckSize(state, nodes);
     if (state.options.animation)

@@ -1,0 +1,78 @@
+#include "nyxfilesdk/nyxioplugins/common/notices.h"
+
+#include "nyxfilesdk/animation/stacks/anim_stack.h"
+#include "nyxfilesdk/animation/stacks/take_stacks.h"
+#include "nyxfilesdk/animation/takes/take_node.h"
+#include "nyxfilesdk/nyxioplugins/common/material_values.h"
+#include "nyxfilesdk/scene/conversion/material_converter.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/nodes/node_walk.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/settings/global_settings.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/scene/shading/texture_channels.h"
+
+namespace nyxsdk_cm_infra
+{
+
+void ListTakesWithKeys(const KNyxTakeNodeContainer* object, std::set<KString>& names)
+{
+    if (!object || object->HasOnlyNewTake())
+        return;
+    for (int i = 0; i < object->GetTakeNodeCount(); ++i) {
+        KTime start, stop;
+        if (object->GetTakeNode(i)->GetAnimationInterval(start, stop))
+            names.insert(object->GetTakeNodeName(i));
+    }
+}
+
+void NoteOtherTextures(const KNyxSurfaceMaterial& material, size_t placeCount, KNotice& notice)
+{
+    const std::string_view mainChannel = GetMainChannel(material);
+    for (const int type : kMaterialTextureOrder) {
+        const char* name = GetTextureChannel(type).materialProperty;
+        const std::vector<KNyxTexture*> textures = GetTexturesOf(material.FindProperty(name));
+        for (size_t i = name == mainChannel ? placeCount : 0; i < textures.size(); ++i)
+            notice.Add(textures[i]->GetName());
+    }
+}
+
+KString DescribeLostSettings(const KNyxScene& scene)
+{
+    const KNyxGlobalSettings& settings = scene.GetGlobalSettings();
+    const KNyxAxisSystem axes = settings.GetAxisSystem();
+    const double unit = settings.GetSystemUnit().GetScaleFactor();
+    KString lines;
+    int sign = 1;
+    if (axes.GetUpVector(sign) != KNyxAxisSystem::eYAxis || sign != 1 ||
+        axes.GetCoorSystem() != KNyxAxisSystem::eRightHanded)
+        lines +=
+            "Not turned: the y axis counts as up and the axes as right-handed, but the scene has others\n";
+    if (unit != 1)
+        lines += KString("Not scaled: numbers stay in the unit of the scene, which is ") +
+                 KNumberText::General(unit, 6).Buffer() + " cm\n";
+    return lines;
+}
+
+KString DescribeLostNodes(KNyxScene& scene)
+{
+    KNotice cameras("Not written: cameras"), lights("Not written: lights"), motion("Not written: motion");
+    std::set<KString> takes;
+    for (KNyxNodeWalk walk(*scene.GetRootNode()); KNyxNode* node = walk.Next();) {
+        if (node->GetCamera())
+            cameras.Add(node->GetName());
+        if (node->GetLight())
+            lights.Add(node->GetName());
+        ListTakesWithKeys(node, takes);
+        ListTakesWithKeys(node->GetNodeAttribute(), takes);
+    }
+    for (int i = 0; const auto* stack = scene.GetSrcObject<KNyxAnimStack>(i); ++i) {
+        if (HasKeys(*stack))
+            takes.insert(stack->GetName());
+    }
+    for (const KString& take : takes)
+        motion.Add(take);
+    return cameras.GetLine() + lights.GetLine() + motion.GetLine();
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "nyxfilesdk/base/text/text.h"
+
+#include <set>
+
+// What the writers of formats with few places put into their messages.
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxNode;
+class KNyxScene;
+class KNyxSurfaceMaterial;
+class KNyxTakeNodeContainer;
+
+/// One line of a message: how many objects something holds for, and the first of them.
+class KNotice
+{
+public:
+    explicit KNotice(const char* text) : mText(text) {}
+
+    void Add(const char* name)
+    {
+        if (++mCount <= kMostNames)
+            mNames += KString(mCount > 1 ? ", \"" : "\"") + name + "\"";
+    }
+    bool IsEmpty() const { return mCount == 0; }
+    /// Empty without a name.
+    KString GetLine() const
+    {
+        return IsEmpty() ? KString()
+                         : KString(mText) + " (" + mCount + "): " + mNames +
+                               (mCount > kMostNames ? ", ...\n" : "\n");
+    }
+
+private:
+    static constexpr int kMostNames = 5;
+
+    const char* mText;
+    KString mNames;
+    int mCount = 0;
+};
+
+constexpr const char* kLostTexturesText = "Not written: textures that have no place";
+
+/// Adds the names of the takes in which the object has keys. It may be null.
+void ListTakesWithKeys(const KNyxTakeNodeContainer* object, std::set<KString>& names);
+/// Adds the textures of a material for which a format has no place. It has some for those of the main
+/// channel.
+void NoteOtherTextures(const KNyxSurfaceMaterial& material, size_t placeCount, KNotice& notice);
+/// A line for each of the scene's axes and its unit that a format can't store.
+KString DescribeLostSettings(const KNyxScene& scene);
+/// A line for each kind of thing that no format of plain polygons has.
+KString DescribeLostNodes(KNyxScene& scene);
+
+} // namespace nyxsdk_cm_infra
