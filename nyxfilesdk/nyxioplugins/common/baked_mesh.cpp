@@ -58,7 +58,7 @@ public:
         if (mSkin)
             turned = MultTransposed(mLastInverse, mSkin->Turn(point, turned));
         const double length = turned.Length();
-        return length > 0 ? turned / length : KNyxVector4(0, 0, 0, 0);
+        return length > 0 && std::isfinite(length) ? turned / length : KNyxVector4(0, 0, 0, 0);
     }
 
 private:
@@ -276,7 +276,9 @@ const KLooks::KUVSet* KLooks::AddUVs(const KNyxTexture* texture)
     }
     KUVSet& used = mUsedUVs.try_emplace(set, mMesh, *set, int(values.size())).first->second;
     used.first = int(mBaked.uvs.size());
-    mBaked.uvs.insert(mBaked.uvs.end(), values.begin(), values.end());
+    std::ranges::transform(values, std::back_inserter(mBaked.uvs), [](const KNyxVector2& uv) {
+        return std::isfinite(uv[0] + uv[1]) ? uv : KNyxVector2(0, 0);
+    });
     return &used;
 }
 
@@ -290,9 +292,9 @@ void KLooks::FinishEmptyMesh()
 
 // ---- Polygons
 
-/// Returns the count of those that are left out.
+/// Returns the count of those that are left out. The lost points are sorted.
 int AddPolygons(const KNyxMesh& mesh, int mostCorners, const KNormals& normals, KLooks& looks,
-                KBakedMesh& baked)
+                std::span<const int> lostPoints, KBakedMesh& baked)
 {
     size_t polygonCount = 0, cornerCount = 0;
     for (const KNyxPolygonRecord& polygon : mesh.GetPolygons()) {
@@ -305,7 +307,10 @@ int AddPolygons(const KNyxMesh& mesh, int mostCorners, const KNormals& normals, 
 
     KEarClipper clipper;
     const int* points = mesh.GetPolygonVertices();
-    auto isPoint = [&](int point) { return size_t(point) < baked.points.size(); };
+    auto isPoint = [&](int point) {
+        return size_t(point) < baked.points.size() &&
+               (lostPoints.empty() || !std::ranges::binary_search(lostPoints, point));
+    };
     int leftOut = 0;
     for (int polygon = 0; polygon < mesh.GetPolygonCount(); ++polygon) {
         const int first = mesh.GetPolygonIndex(polygon), size = mesh.GetPolygonSize(polygon);
@@ -371,14 +376,21 @@ bool KMeshBaker::Bake(KNyxNode& node, KNyxXMatrix matrix, KBakedMesh& baked)
                                 node.GetGeometricRotation(KNyxNode::eSourceSet),
                                 node.GetGeometricScaling(KNyxNode::eSourceSet));
     const KPlacement placement(geometric * geometry->GetPivot(pivot), skin ? &*skin : nullptr, matrix);
-    for (size_t i = 0; i < baked.points.size(); ++i)
-        baked.points[i] = placement.Move(int(i), baked.points[i]);
+    std::vector<int> lostPoints; // have no place, and stay for the numbers of the others
+    for (size_t i = 0; i < baked.points.size(); ++i) {
+        KNyxVector4& point = baked.points[i];
+        point = placement.Move(int(i), point);
+        if (!std::isfinite(point[0] + point[1] + point[2])) {
+            point = {0, 0, 0};
+            lostPoints.push_back(int(i));
+        }
+    }
 
     const KNormals normals(*mesh, placement, baked);
     KLooks looks(*mesh, node, baked);
     if (mPrefersFirstMaterial)
         looks.PreferFirstMaterial();
-    if (const int leftOut = AddPolygons(*mesh, mMostCorners, normals, looks, baked))
+    if (const int leftOut = AddPolygons(*mesh, mMostCorners, normals, looks, lostPoints, baked))
         mMessage += KString("Not written: ") + leftOut + " polygon(s) of \"" + node.GetName() +
                     "\" with fewer than three corners or a missing point\n";
     return true;

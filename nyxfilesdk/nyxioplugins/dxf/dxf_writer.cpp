@@ -127,15 +127,14 @@ private:
 void KDrawingWriter::Write(KNyxNode& root)
 {
     mOut << kHeader << "  0\nSECTION\n  2\nTABLES\n";
-    if (root.GetChildCount() > 0) {
+    if (root.GetChildCount() > 0 || root.GetGeometry()) {
         mOut << kLineTypes;
         WriteLayerTable(root);
     }
     mOut << "  0\nENDSEC\n  0\nSECTION\n  2\nBLOCKS\n  0\nENDSEC\n  0\nSECTION\n  2\nENTITIES\n";
     KBakedMesh mesh;
     for (KNyxNodeWalk walk(root); KNyxNode* node = mOut.IsGood() ? walk.Next() : nullptr;) {
-        if (node != &root && node->GetNodeAttribute() &&
-            mBaker.Bake(*node, node->GetGlobalFromDefaultTake(), mesh))
+        if (node->GetNodeAttribute() && mBaker.Bake(*node, node->GetGlobalFromDefaultTake(), mesh))
             WriteMesh(*node, mLayers[node], mesh);
     }
     mOut << "  0\nENDSEC\n  0\nEOF\n";
@@ -144,19 +143,19 @@ void KDrawingWriter::Write(KNyxNode& root)
 void KDrawingWriter::WriteLayerTable(KNyxNode& root)
 {
     mOut << "  0\nTABLE\n  2\nLAYER\n";
-    WritePair(eFlags, root.GetChildCount(true));
+    WritePair(eFlags, root.GetChildCount(true) + (root.GetGeometry() ? 1 : 0));
     for (KNyxNodeWalk walk(root); KNyxNode* node = walk.Next();) {
         KMemoryReserve::Checkpoint();
         auto* geometry = KNyxCast<KNyxGeometry>(node->GetNodeAttribute());
-        if (!geometry || node == &root)
+        if (!geometry)
             continue;
         const KLoadedContent content(*geometry);
         if (!KScratchGeometries().GetMesh(*geometry))
+            continue;
         for (int i = 0; const Material* material = node->GetMaterial(i); ++i) {
             if (mMaterials.insert(material).second)
                 NoteOtherTextures(*material, 0, mLostTextures);
         }
-            continue;
         const KLayer& layer = mLayers[node] = {MakeLayerName(*node), GetNodeColor(*node, *geometry)};
         WritePair(eType, "LAYER");
         WritePair(eName, layer.name);

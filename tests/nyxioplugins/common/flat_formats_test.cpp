@@ -1,0 +1,161 @@
+#include "nyxfilesdk/animation/curves/curve.h"
+#include "nyxfilesdk/nyxioplugins/common/material_values.h"
+#include "nyxfilesdk/nyxioplugins/common/named_files.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/settings/global_settings.h"
+#include "tests/nyxioplugins/obj/obj_fixture.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace
+{
+
+TEST(NamedFiles, AreFoundWhereTheyAreNow)
+{
+    const KTemporaryFolder folder;
+    for (const char* name : {"scene/maps/brick.png", "scene/maps/Wood.png", "scene/maps/wood.PNG",
+                             "scene/top.png", "Textures/Sky.png"}) {
+        std::filesystem::create_directories(std::filesystem::path(folder / name).parent_path());
+        std::ofstream(folder / name) << name;
+    }
+    const std::pair<const char*, const char*> cases[] = {
+        {"top.png", "scene/top.png"},
+        {"C:\\work\\maps\\brick.png", "scene/maps/brick.png"},
+        {"TOP.PNG", "scene/top.png"},
+        {"MAPS/BRICK.PNG", "scene/maps/brick.png"},
+        {"C:\\work\\MAPS\\Brick.png", "scene/maps/brick.png"},
+        {"maps/wood.png", "scene/maps/Wood.png"}, // the first by name
+        {"../TEXTURES/SKY.PNG", "Textures/Sky.png"},
+        {"none.png", nullptr},
+        {"", nullptr},
+    };
+    KNamedFiles files;
+    for (const auto& [name, wanted] : cases) {
+        const KString found = files.Find((folder / "scene").c_str(), name);
+        EXPECT_EQ(found.View(), wanted ? folder / wanted : name) << name;
+    }
+}
+
+class FlatFormats : public ObjTest
+{
+protected:
+    KNyxNode* AddSquare(const char* name, KNyxNode* node = nullptr)
+    {
+        KNyxMesh* mesh = KNyxMesh::Create(mManager, "");
+        for (int i = 0; i < 4; ++i)
+            mesh->SetControlPointAt({double(i == 1 || i == 2), double(i / 2), 0}, i);
+        mesh->SetPolygons(std::vector{0, 1, ~2, 0, 2, ~3});
+        node = node ? node : Make(name, mScene->GetRootNode());
+        node->SetNodeAttribute(mesh);
+        return node;
+    }
+    /// Calls the function with the extension of each format.
+    template <class Function>
+    void ForEachFormat(Function function)
+    {
+        TurnOff("Import|AdvOptGrp|Dxf|ReferenceNode");
+        KNyxScene* const scene = mScene;
+        for (const char* extension : {"obj", "dxf", "vts"}) {
+            SCOPED_TRACE(extension);
+            mScene = scene;
+            mExtension = extension;
+            function(std::string("out.") + extension);
+        }
+    }
+};
+
+TEST_F(FlatFormats, LeaveOutOnlyWhatHasNoPlace)
+{
+    AddSquare("square")->GetMesh()->SetControlPointAt({NAN, 1, 0}, 3);
+    AddSquare("", mScene->GetRootNode())->SetDefaultT({0, 0, 7});
+    ForEachFormat([&](const std::string& name) {
+        ASSERT_TRUE(Export(name)) << mError;
+        EXPECT_THAT(mMessage, HasSubstr("\"square\""));
+        EXPECT_THAT(Get(name), Not(HasSubstr("nan")));
+        ASSERT_TRUE(Import(name)) << mError;
+        std::vector<std::pair<int, double>> meshes;
+        for (int i = 0; KNyxNode* node = mScene->GetNode(i); ++i) {
+            if (const KNyxMesh* mesh = node->GetMesh())
+                meshes.emplace_back(mesh->GetPolygonCount(),
+                                    node->GetGlobalFromDefaultTake().MultT(mesh->GetControlPoints()[0])[2]);
+        }
+        EXPECT_THAT(meshes, testing::UnorderedElementsAre(testing::Pair(1, testing::DoubleNear(7, 1e-5)),
+                                                          testing::Pair(2, testing::DoubleNear(7, 1e-5))));
+    });
+}
+
+TEST_F(FlatFormats, TellWhatTheyLack)
+{
+    mScene->SetCurrentTake("walk");
+    KNyxNode* square = AddSquare("square");
+    square->LclTranslation.GetKFCurveNode(true);
+    KFCurve* curve = square->LclTranslation.GetKFCurve("X");
+    curve->InitBuffers(2);
+    curve->KeySet(0, KTime(0), 0);
+    curve->KeySet(1, KTime::kTicksPerSecond, 1);
+    for (const char* name : {"eye", "spy"})
+        Make(name, mScene->GetRootNode())->SetNodeAttribute(KNyxCamera::Create(mManager, ""));
+    Make("lamp", mScene->GetRootNode())->SetNodeAttribute(KNyxLight::Create(mManager, ""));
+    auto* paint = KNyxSurfacePhong::Create(mScene, "paint");
+    for (const char* channel : {KNyxSurfaceMaterial::sDiffuse, KNyxSurfaceMaterial::sBump}) {
+        Put("a.png", "picture");
+        auto* texture = KNyxTexture::Create(mScene, channel);
+        texture->SetFileName((mFolder / "a.png").c_str());
+        paint->FindProperty(channel).ConnectSrcObject(texture);
+    }
+    square->AddMaterial(paint);
+    mScene->GetGlobalSettings().SetAxisSystem(KNyxAxisSystem::ZarnZUp);
+    mScene->GetGlobalSettings().SetSystemUnit({100, 1});
+    ForEachFormat([&](const std::string& name) {
+        ASSERT_TRUE(Export(name)) << mError;
+        EXPECT_THAT(mMessage, HasSubstr("Not turned: "));
+        EXPECT_THAT(mMessage, HasSubstr("which is 100 cm\n"));
+        EXPECT_THAT(mMessage,
+                    HasSubstr(name.ends_with("dxf") ? "no place (2): " : "no place (1): \"Bump\"\n"));
+        if (!name.ends_with("vts")) {
+            EXPECT_THAT(mMessage, HasSubstr("Not written: cameras (2): \"eye\", \"spy\"\n"
+                                            "Not written: lights (1): \"lamp\"\n"
+                                            "Not written: motion (1): \"walk\"\n"));
+        }
+    });
+}
+
+TEST_F(FlatFormats, ShowUnlitMaterialsInTheirOwnColor)
+{
+    Put("a.png", "picture");
+    Put("in.dae", R"(<COLLADA xmlns="http://www.collada.org/2005/11/COLLADASchema" version="1.4.1">
+<asset><created>2020-01-01T00:00:00Z</created><modified>2020-01-01T00:00:00Z</modified></asset>
+<library_images><image id="i"><init_from>a.png</init_from></image></library_images>
+<library_effects>
+<effect id="e"><profile_COMMON><technique sid="t"><constant><emission><color>1 0 0 1</color></emission></constant></technique></profile_COMMON></effect>
+<effect id="f"><profile_COMMON>
+<newparam sid="s"><surface type="2D"><init_from>i</init_from></surface></newparam>
+<newparam sid="p"><sampler2D><source>s</source></sampler2D></newparam>
+<technique sid="t"><constant><emission><texture texture="p" texcoord="uv"/></emission></constant></technique></profile_COMMON></effect>
+</library_effects>
+<library_materials><material id="red"><instance_effect url="#e"/></material>
+<material id="sign"><instance_effect url="#f"/></material></library_materials>
+<library_geometries><geometry id="g"><mesh>
+<source id="p0"><float_array id="a" count="9">0 0 0 1 0 0 0 1 0</float_array><technique_common>
+<accessor source="#a" count="3" stride="3"><param name="X" type="float"/><param name="Y" type="float"/><param name="Z" type="float"/></accessor></technique_common></source>
+<vertices id="v"><input semantic="POSITION" source="#p0"/></vertices>
+<triangles material="m" count="1"><input semantic="VERTEX" source="#v" offset="0"/><p>0 1 2</p></triangles>
+</mesh></geometry></library_geometries>
+<library_visual_scenes><visual_scene id="scene">
+<node id="a"><instance_geometry url="#g"><bind_material><technique_common><instance_material symbol="m" target="#red"/></technique_common></bind_material></instance_geometry></node>
+<node id="b"><instance_geometry url="#g"><bind_material><technique_common><instance_material symbol="m" target="#sign"/></technique_common></bind_material></instance_geometry></node>
+</visual_scene></library_visual_scenes>
+<scene><instance_visual_scene url="#scene"/></scene></COLLADA>)");
+    mExtension = "dae";
+    ASSERT_TRUE(Import("in.dae")) << mError;
+    ForEachFormat([&](const std::string& name) {
+        ASSERT_TRUE(Export(name) && Import(name)) << mError;
+        ASSERT_TRUE(Node("a")->GetMaterial(0) && Node("b")->GetMaterial(0));
+        EXPECT_EQ(FindMainColor(*Node("a")->GetMaterial(0)), KNyxSurfaceMaterial::KColorValue(1, 0, 0));
+        EXPECT_EQ(TextureOf(Node("b")->GetMaterial(0)) != nullptr, !name.ends_with("dxf"));
+    });
+}
+
+} // namespace
