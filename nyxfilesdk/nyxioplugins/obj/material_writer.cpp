@@ -14,11 +14,14 @@ using Material = KNyxSurfaceMaterial;
 
 constexpr const char* kDefaultName = "default";
 
+/// Blanks separate the names of libraries. Without them "my scene.obj" would share the one of "my_scene.obj".
 KString GetLibraryName(const KString& objPath)
 {
     KString name = ExtractFileName(objPath, true).Lower();
     name.ReplaceAll('\n', '_');
     name.ReplaceAll('\r', '_');
+    if (std::ranges::any_of(name.View(), IsAsciiSpace))
+        return MakeObjWord(name) + ".mtl";
     return (name.View().ends_with(".obj") ? name.Left(name.GetLen() - 4) : name) + ".mtl";
 }
 
@@ -59,11 +62,11 @@ const KString& KObjMaterialWriter::Use(const Material* material, const KNyxTextu
         if (const KString picture = mPictures.Add(*texture); !picture.IsEmpty())
             mOut << "map_Kd " << picture << '\n';
     }
+    if (material && mMaterials.insert(material).second)
+        NoteOtherTextures(*material, 1, mLostTextures);
     if (material)
         WriteValues(*material);
     else
-    if (material && mMaterials.insert(material).second)
-        NoteOtherTextures(*material, 1, mLostTextures);
         mOut << "illum 2\n";
     return name;
 }

@@ -10,6 +10,7 @@
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/utilities/renaming/unique_names.h"
 
 #include <optional>
 
@@ -25,7 +26,7 @@ class KGroupWriter
 public:
     /// Without materials, no "usemtl" lines are written.
     KGroupWriter(KTextWriter& out, KObjMaterialWriter* materials) : mOut(out), mMaterials(materials) {}
-    void Write(const char* name, const KBakedMesh& mesh);
+    void Write(const KString& name, const KBakedMesh& mesh);
 
 private:
     using KCorner = KBakedMesh::KCorner;
@@ -91,9 +92,9 @@ bool UseAll(const KBakedMesh& mesh, int KBakedMesh::KCorner::*kind, size_t count
     return count == 0;
 }
 
-void KGroupWriter::Write(const char* name, const KBakedMesh& mesh)
+void KGroupWriter::Write(const KString& name, const KBakedMesh& mesh)
 {
-    mOut << "g " << MakeObjWord(name) << '\n';
+    mOut << "g " << name << '\n';
     const bool usesAllPoints = UseAll(mesh, &KCorner::point, mesh.points.size());
     if (mPoints.Begin(mesh.points, usesAllPoints)) {
         for (const KNyxVector4& point : mesh.points)
@@ -193,6 +194,31 @@ bool HasAnyLook(KNyxNode& root)
     return false;
 }
 
+/// Names the groups. Readers call one without a name "default", and tell no cases apart.
+class KGroupNames
+{
+public:
+    explicit KGroupNames(KNyxNode& root) : mRoot(root) {}
+    KString Get(const KNyxNode& node)
+    {
+        const KString name = MakeObjWord(node.GetName()), unnamed = "default";
+        if (!name.IsEmpty())
+            return name;
+        for (KNyxNodeWalk walk(mRoot); const KNyxNode* other = mHasNames ? nullptr : walk.Next();)
+            mNames.Add(MakeObjWord(other->GetName()));
+        mHasNames = true;
+        if (mNames.Find(unnamed, KUniqueNames::eAnyCase))
+            return mNames.AddNumbered(unnamed, "", KUniqueNames::eAnyCase);
+        mNames.Add(unnamed);
+        return unnamed;
+    }
+
+private:
+    KNyxNode& mRoot;
+    KUniqueNames mNames; // of all nodes, once it is needed
+    bool mHasNames = false;
+};
+
 } // namespace
 
 KNyxWriter* CreateWriterObj(KNyxSdkManager& manager, KNyxExporter&, int, int pluginId)
@@ -219,12 +245,15 @@ bool KNyxWriterObj::WriteNodes(KNyxNode& root)
     KMeshBaker baker(deforms ? KMeshBaker::eDeformed : KMeshBaker::eUndeformed,
                      triangulates ? 3 : KMeshBaker::kAnyCornerCount, mMessage);
     KGroupWriter groups(out, materials ? &*materials : nullptr);
+    KGroupNames names(root);
     KBakedMesh mesh;
     for (KNyxNodeWalk walk(root); KNyxNode* node = out.IsGood() ? walk.Next() : nullptr;) {
         if (node->GetNodeAttribute() && baker.Bake(*node, node->GetGlobalFromDefaultTake(), mesh))
-            groups.Write(node->GetName(), mesh);
+            groups.Write(names.Get(*node), mesh);
     }
 
+    if (materials)
+        mMessage += materials->GetLostTextures().GetLine();
     // No old file gives way before both new ones are written, nor to one that lacks something.
     KMemoryReserve::Checkpoint();
     return (out.Flush() && (!materials || materials->GetFile().Finish()) && out.Finish()) ||
@@ -232,5 +261,3 @@ bool KNyxWriterObj::WriteNodes(KNyxNode& root)
 }
 
 } // namespace nyxsdk_cm_infra
-    if (materials)
-        mMessage += materials->GetLostTextures().GetLine();

@@ -314,6 +314,27 @@ TEST_F(ObjWriter, AWriteChangesNothingAndGivesTheSameTwice)
     EXPECT_EQ(mMessage, "");
 }
 
+TEST_F(ObjWriter, NamesALibraryThatOthersFind)
+{
+    AddMesh("a", {0, 1, ~2});
+    Node("a")->AddMaterial(KNyxSurfacePhong::Create(mScene, "red paint"));
+    Put("my_scene.mtl", "of another file");
+    ASSERT_TRUE(Export("My scene.obj"));
+    EXPECT_EQ(Lines("mtllib", "My scene.obj"), "mtllib my_scene.obj.mtl|");
+    EXPECT_EQ(Get("my_scene.mtl"), "of another file");
+    tinyobj::ObjReader other;
+    ASSERT_TRUE(other.ParseFromFile(mFolder / "My scene.obj"));
+    EXPECT_EQ(other.GetMaterials().size(), 1u);
+}
+
+TEST_F(ObjWriter, GivesAGroupWithoutANameOneOfItsOwn)
+{
+    for (const char* name : {"", "Default"})
+        AddMesh(name, {0, 1, ~2});
+    ASSERT_TRUE(Export("out.obj") && Import("out.obj"));
+    EXPECT_TRUE(Mesh("Default") && Mesh("default1"));
+}
+
 TEST_F(ObjWriter, WritesNoFileWithoutItsLibrary)
 {
     AddMesh("a", {0, 1, ~2});
