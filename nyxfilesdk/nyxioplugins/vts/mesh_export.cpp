@@ -128,9 +128,71 @@ KNyxVector4 GetNormal(const KBakedMesh& baked, const KBakedMesh::KPolygon& trian
     return normal;
 }
 
+/// Whether all corners have the normal of the face itself.
+bool IsFlat(const KBakedMesh& baked, const KBakedMesh::KPolygon& triangle, const KNyxVector4& own)
+{
+    return std::ranges::all_of(baked.GetCorners(triangle), [&](const KBakedMesh::KCorner& corner) {
+        return corner.normal >= 0 && !KgeVectorCompare(baked.normals[size_t(corner.normal)], own, 1e-6);
+    });
+}
+
+/// Corners without one get the mean of the faces at their point.
+void AddMissingNormals(KBakedMesh& baked)
+{
+    const auto lacksNormal = [](const KBakedMesh::KCorner& corner) { return corner.normal < 0; };
+    if (std::ranges::none_of(baked.corners, lacksNormal))
+        return;
+    const size_t first = baked.normals.size();
+    baked.normals.resize(first + baked.points.size(), {0, 0, 0, 0});
+    const std::span means = std::span(baked.normals).subspan(first);
+    for (const KBakedMesh::KPolygon& polygon : baked.polygons) {
+        const KNyxVector4 own = GetNormal(baked, polygon);
+        for (const KBakedMesh::KCorner& corner : baked.GetCorners(polygon))
+            means[size_t(corner.point)] += own;
+    }
+    for (KNyxVector4& mean : means)
+        mean.Normalize();
+    for (KBakedMesh::KCorner& corner : baked.corners) {
+        if (lacksNormal(corner))
+            corner.normal = int(first) + corner.point;
+    }
+}
+
+/// For a mesh with more points than a file holds: makes one of those that share their place in the file and
+/// their coordinates, and drops those that no polygon has. Smooth faces share points only where they have one
+/// normal; flat ones are told apart by having no smoothing group.
+void JoinPoints(KBakedMesh& baked, const KNyxXMatrix& matrix, bool hasUVs)
+{
+    AddMissingNormals(baked);
+    const auto toBits = [](double value) { return std::bit_cast<uint32_t>(float(value) + 0.0f); };
+    std::map<std::array<uint32_t, 8>, int> places;
+    std::vector<KNyxVector4> points;
+    for (const KBakedMesh::KPolygon& polygon : baked.polygons) {
+        const bool isFlat = IsFlat(baked, polygon, GetNormal(baked, polygon));
+        for (KBakedMesh::KCorner& corner :
+             std::span(baked.corners).subspan(polygon.firstCorner, size_t(polygon.size))) {
+            const KNyxVector4 point = baked.points[size_t(corner.point)], place = matrix.MultT(point);
+            const KNyxVector2 uv =
+                hasUVs && corner.uv >= 0 ? baked.uvs[size_t(corner.uv)] : KNyxVector2(0, 0);
+            const KNyxVector4 normal =
+                isFlat ? KNyxVector4(0, 0, 0, 0) : baked.normals[size_t(corner.normal)];
+            const auto round = [&](int axis) { return toBits(std::round(normal[axis] * 1000)); };
+            const auto [known, isNew] =
+                places.try_emplace({toBits(place[0]), toBits(place[1]), toBits(place[2]), toBits(uv[0]),
+                                    toBits(uv[1]), round(0), round(1), round(2)},
+                                   int(points.size()));
+            if (isNew)
+                points.push_back(point);
+            corner.point = known->second;
+        }
+    }
+    baked.points = std::move(points);
+}
+
 /// Smooth faces share group 1. Flat ones get a group each while there are any, and then none. Readers give
-/// each of these points of its own, so the later ones share group 1 too where all around them is flat.
-void SetSmoothing(const KBakedMesh& baked, meshvts& record)
+/// each of these points of its own, so the later ones share group 1 too where all around them is flat. With
+/// joined points no flat face has a group.
+void SetSmoothing(const KBakedMesh& baked, bool isJoined, meshvts& record)
 {
     struct KPoint
     {
@@ -153,17 +215,14 @@ void SetSmoothing(const KBakedMesh& baked, meshvts& record)
     uint32_t group = 1;
     for (size_t face = 0; face < normals.size(); ++face) {
         const auto corners = baked.GetCorners(baked.polygons[face]);
-        const bool isFlat = std::ranges::all_of(corners, [&](const KBakedMesh::KCorner& corner) {
-            return corner.normal >= 0 &&
-                   !KgeVectorCompare(baked.normals[size_t(corner.normal)], normals[face], 1e-6);
-        });
+        const bool isFlat = IsFlat(baked, baked.polygons[face], normals[face]);
         const bool isOnEdge = normals[face].SquareLength() > 0 &&
                               std::ranges::any_of(corners, [&](const KBakedMesh::KCorner& corner) {
                                   return points[size_t(corner.point)].isOnEdge;
                               });
         if (isFlat)
-            group <<= 2;
-        record.smootharray[face] = isFlat && (group != 0 || isOnEdge) ? group : 1;
+            group = isJoined ? 0 : group << 2;
+        record.smootharray[face] = isFlat && (group != 0 || isJoined || isOnEdge) ? group : 1;
     }
 }
 
@@ -258,10 +317,21 @@ KRecord<meshvts> vts::ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix ma
             state.lostTextures.Add(look.textures[0]->GetName());
     }
     const bool isProjected = hasTextures && baked.uvMapping == Element::eAllSame;
+    const bool hasUVs = hasTextures && !isProjected && !baked.uvs.empty();
+    if (!(std::fabs(KgeRMatrixDeterminant(matrix)) >= 1e-6)) // no reader could bring the points back
+        matrix.SetIdentity();
     KVertices vertices(baked.points.size());
     std::vector<facevts> faces;
-    if (baked.polygons.size() <= kMostParts)
-        faces = MakeFaces(state, baked, hasTextures && !isProjected && !baked.uvs.empty(), vertices);
+    bool isJoined = false;
+    if (baked.polygons.size() <= kMostParts) {
+        faces = MakeFaces(state, baked, hasUVs, vertices);
+        isJoined = vertices.list.size() > kMostParts;
+    }
+    if (isJoined) {
+        JoinPoints(baked, matrix, hasUVs);
+        vertices = KVertices(baked.points.size());
+        faces = MakeFaces(state, baked, hasUVs, vertices);
+    }
     if (std::max(baked.polygons.size(), vertices.list.size()) > kMostParts) {
         state.Refuse(KString("The mesh of \"") + node.GetName() +
                      "\" has more than 65,535 points or triangles");
@@ -274,8 +344,6 @@ KRecord<meshvts> vts::ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix ma
         return KRecord<meshvts>();
     CopyName(record->name, KString::ViewOf(name));
     record->isfast = 1;
-    if (!(std::fabs(KgeRMatrixDeterminant(matrix)) >= 1e-6)) // no reader could bring the points back
-        matrix.SetIdentity();
     SetMatrix(matrix, *record);
     for (size_t i = 0; i < vertices.list.size(); ++i) {
         record->vertexarray[i] = ToFile(matrix.MultT(baked.points[size_t(vertices.list[i].point)]));
@@ -284,7 +352,7 @@ KRecord<meshvts> vts::ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix ma
     if (isProjected)
         ProjectUVs(baked, *record);
     std::ranges::copy(faces, record->facearray);
-    SetSmoothing(baked, *record);
+    SetSmoothing(baked, isJoined, *record);
     if (state.options.material)
         AddGroups(state, node, baked, hasTextures, *record);
     return record;
