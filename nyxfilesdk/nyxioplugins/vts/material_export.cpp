@@ -30,11 +30,9 @@ void SetColors(materialvts& record, const Material& material)
         ToColor(FindValue<Material::KColorValue>(material, Material::sSpecular).value_or(black));
     record.shin2pct = float(FindValue<double>(material, Material::sSpecularFactor).value_or(0) * 0.75);
     if (const double exponent = FindValue<double>(material, Material::sShininess).value_or(1); exponent > 1)
-        record.shininess = float(std::min(std::log2(exponent) / 10, 1.0));
+        record.shininess = float(std::min(std::log2(exponent) / 20, 1.0)); // readers double it
     record.transparency =
         float(FindShare(material, Material::sTransparentColor, Material::sTransparencyFactor).value_or(0));
-    record.selfilpct = float(FindShare(material, Material::sEmissive, Material::sEmissiveFactor).value_or(0));
-}
 
     // A file has a share of the diffuse colour alone.
     const fcolorvts glow =
@@ -58,12 +56,12 @@ void SetMap(KExport& state, texturemapvts& map, const KNyxTexture& texture, cons
 
     const auto finite = [](double value) { return std::isfinite(float(value)) ? float(value) : 0; };
     const auto [su, sv] = std::pair(texture.GetScaleU(), texture.GetScaleV());
-    const double u = (0.5 - texture.GetTranslationU()) / su, v = (0.5 - texture.GetTranslationV()) / sv;
+    const double u = 0.5 - texture.GetTranslationU(), v = 0.5 - texture.GetTranslationV();
     const double angle = texture.GetRotationW() != 0 ? -texture.GetRotationW() : 0;
     double cosine;
     const double sine = SinCosDeg(angle, cosine);
-    map.uoffset = finite((angle != 0 ? u * cosine - v * sine : u) - 0.5);
-    map.voffset = finite(0.5 - (angle != 0 ? u * sine + v * cosine : v));
+    map.uoffset = finite((u * cosine - v * sine) / su - 0.5);
+    map.voffset = finite(0.5 - (u * sine + v * cosine) / sv);
     map.ang = float(angle);
     map.uscale = float(su);
     map.vscale = float(sv);
