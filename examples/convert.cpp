@@ -37,6 +37,7 @@ Forms of a native OUT:
   binary5   ascii5   encrypted5   version 5, with pivots baked into the motion
 
 Pictures are copied beside OUT, or embedded if they were before. Warnings tell what is left out.
+Scenes are turned for formats that know one up axis alone (.vts, .obj, .dxf); numbers keep their unit.
 When IN can't be read or OUT can't be written, the exit code is 1 and an old OUT stays as it is.
 )";
 
@@ -300,8 +301,11 @@ void Write(const Source& source, const char* in, const Target& target)
     KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
     settings.SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", embeds);
     settings.SetBoolProp("Export|AdvOptGrp|Nyx|COLLAPSE EXTERNALS", false);
-    if (target.version ? !embeds : TestFileExtension(target.fileName, "dae")) // other writers see to it
+    const bool isCollada = TestFileExtension(target.fileName, "dae");
+    if (target.version ? !embeds : isCollada) // other writers see to it
         BringPictures(*source.document, in, target);
+    if (auto* scene = KNyxCast<KNyxScene>(source.document); scene && !target.version && !isCollada)
+        KNyxAxisSystem::OpenGL.ConvertScene(scene); // the other formats can't say that z is up
 
     const Outcome outcome = (target.version == 5 ? WriteVersion5 : Export)(source.document, target);
     PrintDetails(source.document->GetNyxSdkManager());
