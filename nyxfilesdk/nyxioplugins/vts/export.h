@@ -48,6 +48,9 @@ struct KExport
     /// Of a node that is not in the scene, it is made up.
     KNodePlan GetPlan(KNyxNode& node) const;
     KString GetParentReference(const KNyxNode& node) const;
+    /// Also one that another format has made a node like any other. Null for none.
+    KNyxNode* GetTarget(const KNyxNode& node) const;
+    double GetMasterScale() const { return options.rescaling ? scaleFactor : 1; }
     /// The first reason counts.
     void Refuse(const KString& reason) { refusal = refusal.IsEmpty() ? reason : refusal; }
     bool IsGood() const { return refusal.IsEmpty() && !errorpendingvts; }
@@ -64,6 +67,7 @@ struct KExport
     std::optional<backgroundvts> background; // of the last camera
     KRenamingStrategyVTS names;
     std::unordered_map<const KNyxNode*, KNodePlan> plans;
+    std::unordered_map<const KNyxNode*, KNyxNode*> lostTargets; // by light or camera
     std::unordered_map<const KNyxNode*, KNyxXMatrix> skews; // from a mesh to what readers would make of it
     std::unordered_map<const KNyxSurfaceMaterial*, KString> plainMaterials; // those written without maps
     KString refusal;
@@ -71,6 +75,7 @@ struct KExport
     KNotice changedNames{"Names that had to change"};
     KNotice inheritTypes{"Nodes of inherit type \"Rrs\" inherit their parents' scaling"};
     KNotice skewedMeshes{"Meshes that a scaling above them skews, as they are at time 0"};
+    KNotice movedNodes{"Lights, cameras and dummies that a scaling above them moves, as they are at time 0"};
     KNotice lostPolygons{"Meshes with polygons left out for fewer than three corners or a missing point"};
     KNotice directionalLights{"Not written: directional lights"};
     KNotice dummyGeometries{"Geometry written as a dummy"};
@@ -103,6 +108,7 @@ struct KPlace
 {
     KNyxXMatrix rotation, matrix;
     KNyxVector4 scaling{1, 1, 1};
+    bool isScaled = false; // by any node on the way, even if all together make up for each other
 };
 KPlace PlaceBelow(const KExport& state, const KPlace& parent, KNyxNode& node);
 
@@ -114,7 +120,8 @@ bool IsTurnedOrScaled(const KExport& state, KNyxNode& node);
 /// At frame 0.
 KNyxXMatrix GetLocalMatrix(const KExport& state, KNyxNode& node);
 /// Without animation, the one at rest.
-KNyxXMatrix GetGlobalMatrix(const KExport& state, KNyxNode& node, KTime time = 0);
+enum EAim { eAsTurned, eAtTarget };
+KNyxXMatrix GetGlobalMatrix(const KExport& state, KNyxNode& node, KTime time = 0, EAim aim = eAsTurned);
 
 } // namespace vts
 

@@ -135,10 +135,25 @@ bool ForEachFrame(uint32_t count, std::initializer_list<keyheadervts*> tracks, F
     return true;
 }
 
-pointvts ToScaleKey(const KNyxVector4& s)
+/// No key is (0, 0, 0), which readers could not undo. The last value takes its place.
+pointvts ToScaleKey(const KNyxVector4& s, float ifNothing)
 {
     const bool isNothing = std::fabs(s[0]) < kTiny && std::fabs(s[1]) < kTiny && std::fabs(s[2]) < kTiny;
-    return isNothing ? pointvts{1, 1, 1} : pointvts{float(s[0]), float(s[2]), float(s[1])};
+    return isNothing ? pointvts{ifNothing, ifNothing, ifNothing}
+                     : pointvts{float(s[0]), float(s[2]), float(s[1])};
+}
+
+/// In degrees, from the up direction that a camera gets when it is aimed to its own.
+double GetBank(const KNyxXMatrix& global)
+{
+    const KNyxVector4 ahead = global.GetRow(0), up = global.GetRow(1);
+    KNyxVector4 side = ahead.CrossProduct({0, 1, 0});
+    if (side.SquareLength() <= 1e-12 * ahead.SquareLength()) // looks straight up or down
+        side = ahead.CrossProduct({0, 0, 1});
+    KNyxVector4 aimedUp = side.CrossProduct(ahead);
+    side.Normalize();
+    aimedUp.Normalize();
+    return Atan2Deg(-up.DotProduct(side), up.DotProduct(aimedUp));
 }
 
 /// Turns rotations into the steps between them.
@@ -188,7 +203,8 @@ uint32_t CountFrames(const KExport& state, KNyxNode& node)
 
 uint32_t CountTargetFrames(const KExport& state, KNyxNode& node)
 {
-    return CountFrames(state, node.GetTarget() ? *node.GetTarget() : node);
+    KNyxNode* target = state.GetTarget(node);
+    return CountFrames(state, target ? *target : node);
 }
 
 /// False for a record that could not be made.
@@ -206,11 +222,11 @@ bool SetNames(const KExport& state, KNyxNode& node, const KRecord<Motion>& motio
 template <class Motion>
 void SetTarget(const KExport& state, KNyxNode& node, Motion& motion)
 {
-    KNyxNode& target = node.GetTarget() ? *node.GetTarget() : node;
-    CopyName(motion.tparent, state.GetParentReference(target).View());
-    KSampler sample(state, target);
+    KNyxNode* const target = state.GetTarget(node);
+    CopyName(motion.tparent, state.GetParentReference(target ? *target : node).View());
+    KSampler sample(state, target ? *target : node);
     ForEachFrame(motion.ntposkeys, {motion.tposkeys}, [&](uint32_t i, KTime time) {
-        if (node.GetTarget())
+        if (target)
             motion.tpositions[i] = ToFile(sample(time).translation);
     });
 }
@@ -228,7 +244,10 @@ const KNyxTakeNode* vts::FindShownTake(const KNyxTakeNodeContainer& object)
 KPlace vts::PlaceBelow(const KExport& state, const KPlace& parent, KNyxNode& node)
 {
     const KSample sample = KSampler(state, node)(0);
-    KPlace place{parent.rotation * sample.rotation, {}, parent.scaling * sample.scaling};
+    KPlace place{parent.rotation * sample.rotation,
+                 {},
+                 parent.scaling * sample.scaling,
+                 parent.isScaled || !(sample.scaling == KNyxVector4(1, 1, 1))};
     KgeMatrixScaleRows(place.matrix, place.rotation, place.scaling);
     const KNyxVector4 t = parent.matrix.MultT(sample.translation);
     KgeMatrixSetT(place.matrix, t[0], t[1], t[2]);
@@ -252,9 +271,11 @@ KNyxXMatrix vts::GetLocalMatrix(const KExport& state, KNyxNode& node)
     return matrix;
 }
 
-KNyxXMatrix vts::GetGlobalMatrix(const KExport& state, KNyxNode& node, KTime time)
+KNyxXMatrix vts::GetGlobalMatrix(const KExport& state, KNyxNode& node, KTime time, EAim aim)
 {
-    return state.options.animation ? node.GetGlobalFromCurrentTake(time) : node.GetGlobalFromDefaultTake();
+    return state.options.animation
+               ? node.GetGlobalFromCurrentTake(time, KNyxNode::eSourceSet, aim == eAtTarget)
+               : node.GetGlobalFromDefaultTake(KNyxNode::eSourceSet, aim == eAtTarget);
 }
 
 kfmeshvts* KNyxWriterVTS::ConvMeshNodeNYtoVTS(KNyxNode* node)
@@ -272,7 +293,7 @@ kfmeshvts* KNyxWriterVTS::ConvMeshNodeNYtoVTS(KNyxNode* node)
         const KSample sample = sampler(time);
         m->positions[i] = ToFile(sample.translation);
         m->rotations[i] = step(sample.rotation);
-        m->scales[i] = ToScaleKey(sample.scaling);
+        m->scales[i] = ToScaleKey(sample.scaling, float(kTiny));
     });
     return m.Take();
 }
@@ -309,7 +330,7 @@ kfspotvts* KNyxWriterVTS::ConvSpotlightNodeNYtoVTS(KNyxNode* node)
     KSampler sampler(*mExport, *node);
     KChannels color(*mExport, node->GetLight()->Color);
     KChannel cone(*mExport, node->GetLight()->ConeAngle);
-    const bool isFree = !node->GetTarget();
+    const bool isFree = !mExport->GetTarget(*node);
     ForEachFrame(count, {m->poskeys, m->colkeys, m->hotkeys, m->fallkeys}, [&](uint32_t i, KTime time) {
         const KSample sample = sampler(time);
         m->positions[i] = ToFile(sample.translation);
@@ -334,13 +355,12 @@ kfcameravts* KNyxWriterVTS::ConvCameraNodeNYtoVTS(KNyxNode* node)
     KSampler sampler(*mExport, *node);
     auto fieldOfView = SampleFieldOfView(*mExport, *node->GetCamera());
     KChannel roll(*mExport, node->GetCamera()->Roll);
-    const bool isFree = !node->GetTarget();
+    const bool isFree = !mExport->GetTarget(*node);
     ForEachFrame(count, {m->poskeys, m->fovkeys, m->rollkeys}, [&](uint32_t i, KTime time) {
         const KSample sample = sampler(time);
-        const double bank = isFree ? Atan2Deg(sample.rotation.Get(2, 1), sample.rotation.Get(1, 1)) : 0;
         m->positions[i] = ToFile(sample.translation);
         m->fovs[i] = float(fieldOfView(time));
-        m->rolls[i] = float(bank + roll(time));
+        m->rolls[i] = float(GetBank(GetGlobalMatrix(*mExport, *node, time, eAtTarget)) + roll(time));
         if (isFree)
             m->tpositions[i] = ToFile(GetPointAhead(*mExport, *node, time, sample, 0, kTargetDistance));
     });
@@ -368,7 +388,7 @@ bool KNyxWriterVTS::CreateVTSScaleDataFromTCB(keyheadervts* keys, pointvts* valu
                                               KFCurve* z, uint32_t count)
 {
     KChannels s(x, y, z);
-    return ForEachFrame(count, {keys}, [&](uint32_t i, KTime time) { values[i] = ToScaleKey(s(time)); });
+    return ForEachFrame(count, {keys}, [&](uint32_t i, KTime time) { values[i] = ToScaleKey(s(time), 1); });
 }
 
 bool KNyxWriterVTS::CreateVTSColorDataFromTCB(keyheadervts* keys, fcolorvts* values, KFCurve* r, KFCurve* g,

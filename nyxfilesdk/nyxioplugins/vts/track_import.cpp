@@ -22,12 +22,29 @@ namespace
 struct KTrackKind
 {
     int channelCount;
-    double precision; // of the filter
+    double precision; // of the filter, at most
     double defaultValue;
     bool isRotation = false;
 };
 constexpr KTrackKind kPosition = {3, 1, 0}, kRotation = {3, 1, 0, true}, kFactors = {3, 0.01, 1};
 constexpr KTrackKind kOpening = {1, 1, 45}, kRoll = {1, 1, 0};
+
+/// A hundredth of the widest channel, as far as its numbers tell values apart: scenes may be of any size.
+double GetPrecision(std::span<KFCurve* const> curves)
+{
+    constexpr double kShare = 0.01, kNoise = 1e-6;
+    double precision = 0;
+    for (const KFCurve* curve : curves) {
+        float low = curve->KeyGetValue(0), high = low;
+        for (int i = 1; i < curve->KeyGetCount(); ++i) {
+            low = std::min(low, curve->KeyGetValue(i));
+            high = std::max(high, curve->KeyGetValue(i));
+        }
+        precision = std::max(
+            {precision, (double(high) - low) * kShare, std::max(std::fabs(low), std::fabs(high)) * kNoise});
+    }
+    return precision;
+}
 
 void Filter(const KImport& import, const KTrackKind& kind, KFCurve** curves)
 {
@@ -39,7 +56,8 @@ void Filter(const KImport& import, const KTrackKind& kind, KFCurve** curves)
     }
     if (import.options.filter) {
         KFCurveFilterKeyReducer reducer;
-        reducer.SetPrecision(kind.precision);
+        reducer.SetPrecision(
+            std::min(kind.precision, GetPrecision(std::span(curves, size_t(kind.channelCount)))));
         reducer.Apply(curves, kind.channelCount);
     }
 }

@@ -7,6 +7,7 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/math/scaled_inverse.h"
 #include "nyxfilesdk/nyxioplugins/common/deformation.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/nyxioplugins/vts/export.h"
@@ -102,21 +103,30 @@ bool RemoveDummyPrefix(std::string_view& name)
     return false;
 }
 
-/// For a light or camera that has no target.
+/// For a light or camera that has no target: whether it follows the place at every frame.
 bool LooksAt(const KExport& state, KNyxNode& node, KNyxNode& place)
 {
-    const KNyxXMatrix global = GetGlobalMatrix(state, node);
-    KNyxVector4 axis = node.GetCamera() ? global.GetRow(0) : -global.GetRow(1);
-    KNyxVector4 way = GetGlobalMatrix(state, place).GetT() - global.GetT();
-    axis.Normalize();
-    way.Normalize();
-    return axis.DotProduct(way) > 1 - 1e-6;
+    const KTime stop = std::max(GetOwnInterval(node).GetStop(), GetOwnInterval(place).GetStop());
+    const int64_t count = state.options.animation ? CountFrames(stop) : 1;
+    if (count > INT_MAX) // no file has room for that
+        return false;
+    for (int frame = 0; frame < int(count); ++frame) {
+        const KTime time = GetFrameTime(frame);
+        const KNyxXMatrix global = GetGlobalMatrix(state, node, time);
+        KNyxVector4 axis = node.GetCamera() ? global.GetRow(0) : -global.GetRow(1);
+        KNyxVector4 way = GetGlobalMatrix(state, place, time).GetT() - global.GetT();
+        axis.Normalize();
+        way.Normalize();
+        if (!(axis.DotProduct(way) > 1 - 1e-6))
+            return false;
+    }
+    return true;
 }
 
 /// What the file makes of the scene's own root and of the targets of lights and cameras comes back as nodes
 /// of their own. These are not written again, or each conversion would add to them. Other formats lose which
 /// node is the target.
-std::unordered_set<const KNyxNode*> ListKnownNodes(const KExport& state, KNyxNode& root)
+std::unordered_set<const KNyxNode*> ListKnownNodes(KExport& state, KNyxNode& root)
 {
     std::unordered_set<const KNyxNode*> known;
     std::vector<KNyxNode*> withoutTarget;
@@ -140,8 +150,10 @@ std::unordered_set<const KNyxNode*> ListKnownNodes(const KExport& state, KNyxNod
     for (KNyxNode* node : withoutTarget) {
         const auto target = lostTargets.find(KString(node->GetName()) + kCleanTargetSuffix);
         if (target != lostTargets.end() && target->second->GetParent() == node->GetParent() &&
-            LooksAt(state, *node, *target->second))
+            LooksAt(state, *node, *target->second)) {
             known.insert(target->second);
+            state.lostTargets.emplace(node, target->second);
+        }
     }
 
     KNyxNode* first = root.GetChild(0);
@@ -184,11 +196,17 @@ void ChooseKind(KExport& state, KNyxNode& node, KNodePlan& plan)
 /// The file can't say that a node inherits scaling in another way. The points of its mesh make up for it.
 void FindSkew(KExport& state, const KPlace& parent, const KPlace& place, KNyxNode& node)
 {
-    if (!node.GetGeometry() || parent.scaling == KNyxVector4(1, 1, 1) ||
-        !(std::fabs(KgeRMatrixDeterminant(place.matrix)) > 1e-10))
+    if (!parent.isScaled)
         return;
-    const KNyxXMatrix inverse = place.matrix.Inverse();
-    const KNyxXMatrix skew = inverse * GetGlobalMatrix(state, node);
+    if (!node.GetGeometry()) {
+        const KNyxVector4 t = GetGlobalMatrix(state, node).GetT();
+        if ((place.matrix.GetT() - t).Length() > 1e-6 * std::max(t.Length(), 1.0))
+            state.movedNodes.Add(node.GetName());
+        return;
+    }
+    if (Flattens(place.matrix))
+        return;
+    const KNyxXMatrix skew = InvertScaled(place.matrix) * GetGlobalMatrix(state, node);
     if (!KgeAMatrixCompare(skew, KNyxXMatrix(), 1e-6))
         return;
     state.skews.emplace(&node, skew);
@@ -207,7 +225,6 @@ std::vector<KNyxNode*> PlanNodes(KExport& state, KNyxNode& root)
         nodes.push_back(node);
         path.resize(size_t(walk.GetDepth()) + 1);
         path.push_back(PlaceBelow(state, path.back(), *node));
-        FindSkew(state, path.end()[-2], path.back(), *node);
         KNodePlan& plan = state.plans[node];
         const KTimeSpan interval = GetOwnInterval(*node);
         plan.frameCount = CountFrames(interval.GetStop());
@@ -219,9 +236,13 @@ std::vector<KNyxNode*> PlanNodes(KExport& state, KNyxNode& root)
             plan.reference = state.plans[&root].reference;
             continue;
         }
-        if (!known.contains(node))
+        const bool isKnown = known.contains(node);
+        if (!isKnown)
             ChooseKind(state, *node, plan);
-        if (plan.kind == KNodePlan::eNothing && !plan.hasDummy)
+        const bool isWritten = plan.kind != KNodePlan::eNothing || plan.hasDummy;
+        if (isWritten || isKnown)
+            FindSkew(state, path.end()[-2], path.back(), *node);
+        if (!isWritten)
             continue;
         plan.name = state.TakeName(node->GetName(), "Node", KRenamingStrategyVTS::kNodeLimit);
         plan.reference = plan.hasDummy ? KString(kDummyPrefix) + plan.name : plan.name;
@@ -250,8 +271,8 @@ void CheckSize(KExport& state, const std::vector<KNyxNode*>& nodes)
         byteCount += frames * (kBytesPerFrame[plan.kind] + plan.hasDummy * kBytesPerFrame[KNodePlan::eMesh]);
         if (plan.kind == KNodePlan::eSpotlight || plan.kind == KNodePlan::eCamera) {
             ++nodeCount;
-            const bool hasOwnFrames = state.options.animation && node->GetTarget();
-            byteCount += kTriple * (hasOwnFrames ? state.GetPlan(*node->GetTarget()).frameCount : frames);
+            KNyxNode* target = state.options.animation ? state.GetTarget(*node) : nullptr;
+            byteCount += kTriple * (target ? state.GetPlan(*target).frameCount : frames);
         }
         if (nodeCount > kMostNodes)
             return state.Refuse("The scene has more than 65,535 nodes");
@@ -274,6 +295,7 @@ void NoteOtherTakes(KExport& state, const std::vector<KNyxNode*>& nodes)
         add(node);
         add(node->GetNodeAttribute());
     }
+    names.erase(state.scene->GetCurrentTakeName());
     for (const KString& name : names)
         state.otherTakes.Add(name);
 }
@@ -350,7 +372,7 @@ void PutSettings(KExport& state)
         return state.options.ambientLight ? float(std::clamp(value, 0.0, 1.0)) : 0;
     };
     const meshsetvts settings = {
-        .masterscale = state.options.rescaling ? float(state.scaleFactor) : 1,
+        .masterscale = float(state.GetMasterScale()),
         .raybias = 3,
         .shadowmapsize = 500,
         .ambientlight = {clamp(ambient.mRed), clamp(ambient.mGreen), clamp(ambient.mBlue)}};
@@ -388,6 +410,12 @@ KNodePlan KExport::GetPlan(KNyxNode& node) const
     KTime start, stop;
     node.GetAnimationInterval(start, stop);
     return {KNodePlan::eNothing, false, node.GetName(), {}, std::min<int64_t>(CountFrames(stop), INT_MAX)};
+}
+
+KNyxNode* KExport::GetTarget(const KNyxNode& node) const
+{
+    const auto lost = lostTargets.find(&node);
+    return lost != lostTargets.end() ? lost->second : node.GetTarget();
 }
 
 KString KExport::GetParentReference(const KNyxNode& node) const
@@ -428,6 +456,8 @@ bool KNyxWriterVTS::FileClose()
     mExport->database.Reset();
     mExport->scene = nullptr;
     mExport->plans.clear();
+    mExport->lostTargets.clear();
+    mExport->skews.clear();
     mExport->plainMaterials.clear();
     if (mFile)
         mFile->hasfailed = true; // only CleanupWrite lets it replace the old file
@@ -447,10 +477,11 @@ bool KNyxWriterVTS::Write(KNyxDocument* document, KNyxStreamOptions*)
     if (!WriteScene(*scene))
         return false;
     const KExport& s = *mExport;
-    for (const KNotice* notice : {&s.changedNames, &s.inheritTypes, &s.skewedMeshes, &s.lostPolygons,
-                                  &s.directionalLights, &s.dummyGeometries, &s.deformers, &s.lostTextures,
-                                  &s.earlyKeys, &s.otherTakes, &s.incompleteStacks})
+    for (const KNotice* notice : {&s.changedNames, &s.inheritTypes, &s.skewedMeshes, &s.movedNodes,
+                                  &s.lostPolygons, &s.directionalLights, &s.dummyGeometries, &s.deformers,
+                                  &s.lostTextures, &s.earlyKeys, &s.otherTakes, &s.incompleteStacks})
         mMessage += notice->GetLine();
+    mMessage += DescribeLostSettings(*scene);
     KMemoryReserve::Checkpoint(); // no old file gives way to one that lacks something
     if (!CleanupWrite())
         return false;
@@ -481,7 +512,6 @@ bool KNyxWriterVTS::InitWrite()
     state.scaleFactor = kInchesPerCentimetre;
     InitDatabasevts(state.database.Out());
     CreateNewDatabasevts(state.database);
-    mMessage += DescribeLostSettings(*scene);
     const std::vector<KNyxNode*> nodes = PlanNodes(state, *state.scene->GetRootNode());
     CheckSize(state, nodes);
     if (state.options.animation)
@@ -559,6 +589,10 @@ cameravts* KNyxWriterVTS::ConvCameraNYtoVTS(KNyxCamera* camera, KNyxVector4 t, c
         return nullptr;
     CopyName(record->name, KString::ViewOf(name));
     record->pos = ToFile(t);
+    // Readers multiply the planes by the scale of the file, and the far one by ten.
+    const double factor = kCentimetresPerInch * mExport->GetMasterScale();
+    record->nearrange = float(camera->GetNearPlane() / factor);
+    record->farrange = float(camera->GetFarPlane() / factor / 10);
     mExport->background = backgroundvts{.solidcolor = ToColor(camera->BackgroundColor.Get())};
     return record.Take();
 }

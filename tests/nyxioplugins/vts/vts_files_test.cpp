@@ -516,7 +516,8 @@ TEST_F(VtsFiles, KeepLensesAndColors)
     paint->GetSpecularFactor().Set(1.0);
     paint->GetShininess().Set(4.0);
     TurnOff(READ_OPTION("Filter"));
-    for (int round : {1, 2}) {
+    for (const int round : {1, 2}) {
+        SCOPED_TRACE(round);
         ASSERT_TRUE(Export("out.vts") && Import("out.vts")) << mError;
         light = Node("lamp")->GetLight();
         KNyxLight* bulb = Node("bulb")->GetLight();
@@ -535,7 +536,7 @@ TEST_F(VtsFiles, KeepLensesAndColors)
                                             ambient.mRed,
                                             ambient.mGreen,
                                             bulb->Color.GetKFCurve("Y")->Evaluate(GetFrameTime(10))};
-        EXPECT_THAT(values, IsNear({250, 60, 51.774, 30, 1, round == 1 ? 16.0 : 256.0, 0.25, 1, 0.5}));
+        EXPECT_THAT(values, IsNear({250, 60, 51.774, 30, 1, 4, 0.25, 1, 0.5}));
         EXPECT_EQ(bulb->GetLightType(), KNyxLight::ePoint);
     }
 }

@@ -1,0 +1,281 @@
+#include "nyxfilesdk/animation/curves/curve.h"
+#include "nyxfilesdk/nyxioplugins/vts/vts_common.h"
+#include "nyxfilesdk/nyxioplugins/vts/vts_writer.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+#include "tests/nyxioplugins/obj/obj_fixture.h"
+
+using testing::HasSubstr;
+using vts::GetFrameTime;
+
+namespace
+{
+
+/// What a scene loses or gains when it is saved and read again.
+class VtsSaves : public ObjTest
+{
+protected:
+    VtsSaves()
+    {
+        mExtension = "vts";
+        mScene->SetCurrentTake("walk");
+    }
+
+    KNyxNode* Add(const char* name, KNyxNode* parent = nullptr, KNyxNodeAttribute* attribute = nullptr)
+    {
+        KNyxNode* node = Make(name, parent ? parent : mScene->GetRootNode());
+        node->SetNodeAttribute(attribute);
+        return node;
+    }
+    KNyxMesh* MakeTriangle()
+    {
+        KNyxMesh* mesh = KNyxMesh::Create(mManager, "");
+        for (const int i : {0, 1, 2})
+            mesh->SetControlPointAt({i == 1 ? 2.0 : 0, i == 2 ? 2.0 : 0, 0}, i);
+        mesh->SetPolygons(std::vector{0, 1, ~2});
+        return mesh;
+    }
+    static void Animate(KNyxProperty& property, const char* channel, float first, float last)
+    {
+        property.GetKFCurveNode(true);
+        KFCurve* curve = property.GetKFCurve(channel);
+        curve->InitBuffers(2);
+        curve->KeySetTCB(0, 0, first);
+        curve->KeySetTCB(1, GetFrameTime(10), last);
+    }
+    bool SaveAndRead() { return Export("out.vts") && Import("out.vts"); }
+
+    KNyxXMatrix GetGlobal(const char* name, int frame = 0)
+    {
+        return Node(name)->GetGlobalFromCurrentTake(GetFrameTime(frame), KNyxNode::eSourceSet, true);
+    }
+    static std::vector<double> Three(const KNyxVector4& v) { return {v[0], v[1], v[2]}; }
+    static auto IsNear(const std::vector<double>& values, double tolerance = 1e-3)
+    {
+        return testing::Pointwise(testing::DoubleNear(tolerance), values);
+    }
+};
+
+constexpr int kRockSide = 106; // points
+
+/// A hilly field of flat faces without smoothing groups, but for a smooth strip.
+void PutRocks(databasevts* db)
+{
+    vts::KRecord<meshvts> rocks;
+    InitMeshvts(rocks.Out(), kRockSide * kRockSide, 2 * (kRockSide - 1) * (kRockSide - 1), UINT16_MAX);
+    std::strcpy(rocks->name, "rocks");
+    for (int i = 0; i < kRockSide * kRockSide; ++i) {
+        const float x = float(i % kRockSide), y = float(i / kRockSide);
+        rocks->vertexarray[i] = {x, y, float(i * i % 101) / 20};
+        rocks->textarray[i] = {x / kRockSide, y / kRockSide};
+    }
+    facevts* face = rocks->facearray;
+    for (int y = 0; y + 1 < kRockSide; ++y) {
+        for (int x = 0; x + 1 < kRockSide; ++x) {
+            const uint16_t a = uint16_t(y * kRockSide + x), b = uint16_t(a + 1), c = uint16_t(a + kRockSide),
+                           d = uint16_t(c + 1);
+            *face++ = {a, b, d, 7};
+            *face++ = {a, d, c, 7};
+        }
+    }
+    std::fill_n(rocks->smootharray, 2 * (kRockSide - 1), 1u);
+    PutMeshvts(db, rocks);
+}
+
+void PutDoor(databasevts* db)
+{
+    materialvts paint;
+    std::strcpy(paint.name, "paint");
+    paint.diffuse = {1, 0, 0};
+    paint.selfilpct = 0.8f;
+    paint.shininess = 0.25f;
+    paint.shin2pct = 0.5f;
+    std::strcpy(paint.texmap.name, "a.png");
+    paint.texmap.uscale = 2;
+    paint.texmap.ang = 30;
+    paint.texmap.uoffset = 0.1f;
+    paint.texmap.voffset = 0.2f;
+    PutMaterialvts(db, &paint);
+
+    vts::KRecord<meshvts> mesh;
+    InitMeshvts(mesh.Out(), 3, 1, UINT16_MAX);
+    std::strcpy(mesh->name, "door");
+    mesh->vertexarray[1] = {1, 0, 0};
+    mesh->vertexarray[2] = {0, 1, 0};
+    mesh->facearray[0] = {0, 1, 2, 7};
+    mesh->nmats = 1;
+    InitMeshArraysvts(mesh, MESH_MAT_ARRAY);
+    InitMeshMatGroupvts(mesh, 0, 1);
+    mesh->matarray[0].nfaces = 1;
+    std::strcpy(mesh->matarray[0].name, "paint");
+    PutMeshvts(db, mesh);
+
+    vts::KRecord<kfmeshvts> motion;
+    InitObjectMotionvts(motion.Out(), 11, 1, 1);
+    std::strcpy(motion->name, "door");
+    for (uint32_t i = 0; i <= 10; ++i) {
+        motion->poskeys[i].frame = i;
+        motion->positions[i] = {0.08f * float(i), 0, 0};
+    }
+    motion->scales[0] = {1, 1, 1};
+    PutObjectMotionvts(db, motion);
+
+    lightvts lamp;
+    std::strcpy(lamp.name, "lamp");
+    lamp.color = {1, 0.5f, 0.25f};
+    PutOmnilightvts(db, &lamp);
+}
+
+/// The normals of all corners.
+std::vector<KNyxVector4> ListNormals(const KNyxMesh& mesh)
+{
+    std::vector<KNyxVector4> normals;
+    for (int polygon = 0; polygon < mesh.GetPolygonCount(); ++polygon) {
+        for (const int corner : {0, 1, 2})
+            mesh.GetPolygonVertexNormal(polygon, corner, normals.emplace_back());
+    }
+    return normals;
+}
+
+double GetLargestDifference(const std::vector<KNyxVector4>& a, const std::vector<KNyxVector4>& b)
+{
+    double largest = a.size() == b.size() ? 0 : 1e9;
+    for (size_t i = 0; i < std::min(a.size(), b.size()); ++i)
+        largest = std::max(largest, KNyxVector4(a[i] - b[i]).Length());
+    return largest;
+}
+
+} // namespace
+
+TEST_F(VtsSaves, LeaveAFileOfAnotherProgramAsItWas)
+{
+    ClearErrorsvts();
+    vts::KRecord<databasevts> db;
+    InitDatabasevts(db.Out());
+    CreateNewDatabasevts(db);
+    PutRocks(db);
+    PutDoor(db);
+    filevts* file = OpenOwnFilevts((mFolder / "in.vts").c_str(), "wb");
+    WriteDatabasevts(file, db);
+    CloseFilevts(file);
+    Put("a.png", "picture");
+    ASSERT_TRUE(Import("in.vts")) << mError;
+
+    const auto listValues = [&] {
+        const KNyxSurfacePhong& paint = *KNyxCast<KNyxSurfacePhong>(Node("door")->GetMaterial(0));
+        const KNyxTexture& texture = *TextureOf(&paint);
+        std::vector<double> values = {texture.GetTranslationU(),
+                                      texture.GetTranslationV(),
+                                      texture.GetScaleU(),
+                                      texture.GetScaleV(),
+                                      texture.GetRotationW(),
+                                      paint.GetShininess().Get(),
+                                      paint.GetSpecularFactor().Get(),
+                                      paint.GetEmissiveFactor().Get()};
+        for (const KNyxVector4& v :
+             {KNyxVector4(paint.GetDiffuseColor().Get()), KNyxVector4(paint.GetEmissiveColor().Get()),
+              KNyxVector4(Node("lamp")->GetLight()->Color.Get()), GetGlobal("door", 5).GetT(),
+              GetGlobal("door", 10).GetT()})
+            values.insert(values.end(), {v[0], v[1], v[2]});
+        return values;
+    };
+    const std::vector<double> values = listValues();
+    const std::vector<KNyxVector4> normals = ListNormals(*Mesh("rocks"));
+    const int pointCount = Mesh("rocks")->GetControlPointsCount();
+    EXPECT_GT(pointCount, UINT16_MAX);
+    EXPECT_NEAR(values[5], 32, 1e-3);
+    EXPECT_NEAR(values.end()[-3], 0.8 * 2.54, 1e-3);
+    for (const int round : {1, 2, 3}) {
+        ASSERT_TRUE(SaveAndRead()) << mError;
+        EXPECT_THAT(listValues(), IsNear(values, 0.01)) << round;
+        EXPECT_EQ(Mesh("rocks")->GetControlPointsCount(), pointCount);
+        EXPECT_LT(GetLargestDifference(ListNormals(*Mesh("rocks")), normals), 1e-3);
+    }
+
+    Mesh("rocks")->GetLayer(0)->GetNormals()->Destroy(); // each face still has its own points
+    ASSERT_TRUE(SaveAndRead()) << mError;
+    EXPECT_LT(GetLargestDifference(ListNormals(*Mesh("rocks")), normals), 1e-3);
+}
+
+TEST_F(VtsSaves, KeepTheHorizonOfCameras)
+{
+    const struct
+    {
+        KNyxVector4 parent, own;
+        double roll = 0;
+    } cases[] = {{{0, 0, 0}, {0, 0, 0}},  {{0, 0, 0}, {-30, 20, 0}},    {{40, 20, 10}, {10, 20, 30}, 15},
+                 {{0, 90, 0}, {0, 0, 0}}, {{0, 0, 0}, {20, 0, -90}, 5}, {{0, 0, 0}, {0, 35, 90}}};
+    for (int i = 0; const auto& [parent, own, roll] : cases) {
+        mScene = KNyxScene::Create(mManager, "");
+        Add("arm")->SetDefaultR(parent);
+        auto* camera = KNyxCamera::Create(mManager, "");
+        camera->Roll.Set(roll);
+        camera->SetFarPlane(700);
+        camera->SetNearPlane(0.5);
+        Add("eye", Node("arm"), camera)->SetDefaultR(own);
+        const auto getUp = [&] {
+            const KNyxXMatrix global = GetGlobal("eye");
+            double cosine;
+            const double sine = SinCosDeg(Node("eye")->GetCamera()->Roll.Get(), cosine);
+            return Three(global.GetRow(1) * cosine - global.GetRow(2) * sine);
+        };
+        const std::vector<double> up = getUp();
+        for (const int round : {1, 2, 3}) {
+            ASSERT_TRUE(SaveAndRead()) << mError;
+            KNyxVector4 found(getUp()[0], getUp()[1], getUp()[2]);
+            found.Normalize();
+            EXPECT_THAT(Three(found), IsNear(up)) << "case " << i << ", round " << round;
+            EXPECT_NEAR(Node("eye")->GetCamera()->GetNearPlane(), 0.5, 1e-4);
+            EXPECT_NEAR(Node("eye")->GetCamera()->GetFarPlane(), 700, 1e-2);
+        }
+        ++i;
+    }
+}
+
+TEST_F(VtsSaves, TakeForATargetOnlyWhatTheCameraFollows)
+{
+    TurnOff("Import|AdvOptGrp|FileFormat|Pelmo_vts|Filter");
+    for (const bool isFollowed : {true, false}) {
+        mScene = KNyxScene::Create(mManager, "");
+        mScene->SetCurrentTake("walk");
+        Add("eye", nullptr, KNyxCamera::Create(mManager, ""))->SetDefaultR({20, 0, 0});
+        Add("eye_Target")->SetDefaultT({50, 0, 0});
+        Animate(Node("eye_Target")->LclTranslation, isFollowed ? "X" : "Z", isFollowed ? 50 : 0, 80);
+        ASSERT_TRUE(SaveAndRead()) << mError;
+        KNyxNode* target = Node("eye")->GetTarget();
+        ASSERT_TRUE(target);
+        EXPECT_THAT(Three(target->GetGlobalFromCurrentTake(GetFrameTime(10)).GetT()),
+                    IsNear({isFollowed ? 80.0 : 10.0, 0, 0}));
+        EXPECT_NEAR(Node("eye")->GetCamera()->Roll.Get(), -20, 1e-3);
+        KNyxNode* dummy = Node("$$$DUMMY.eye_Target");
+        EXPECT_EQ(dummy == nullptr, isFollowed);
+        if (dummy) {
+            EXPECT_THAT(Three(GetGlobal(dummy->GetName(), 10).GetT()), IsNear({50, 0, 80}));
+        }
+    }
+}
+
+TEST_F(VtsSaves, KeepSizesAndTellWhatMoves)
+{
+    Add("a")->SetDefaultS({2, 2, 2});
+    Add("b", Node("a"))->SetDefaultS({0.5, 0.5, 0.5});
+    Add("c", Node("b"), MakeTriangle())->SetTransformationInheritType(eRrs);
+    Add("none", nullptr, MakeTriangle())->SetDefaultS({0, 0, 0});
+    Add("grows", nullptr, MakeTriangle());
+    for (const char* axis : {"X", "Y", "Z"})
+        Animate(Node("grows")->LclScaling, axis, 0, 1);
+    Add("wide")->SetDefaultS({1, 3, 1});
+    Add("turned", Node("wide"))->SetDefaultR({0, 0, 45});
+    Node("turned")->SetTransformationInheritType(eRSrs);
+    Add("eye", Node("turned"), KNyxCamera::Create(mManager, ""))->SetDefaultT({10, 0, 0});
+    const auto getCorner = [&](const char* name) {
+        return Three(GetGlobal(name).MultT(Mesh(name)->GetControlPoints()[1]));
+    };
+    const std::vector<double> corner = getCorner("c");
+    ASSERT_TRUE(Export("out.vts")) << mError;
+    EXPECT_THAT(mMessage, HasSubstr("that a scaling above them moves, as they are at time 0 (1): \"eye\""));
+    ASSERT_TRUE(Import("out.vts")) << mError;
+    EXPECT_THAT(getCorner("c"), IsNear(corner));
+    EXPECT_THAT(getCorner("none"), IsNear({0, 0, 0}));
+    EXPECT_THAT(getCorner("grows"), IsNear({0, 0, 0}));
+}
