@@ -430,6 +430,9 @@ TEST_P(Faults, MissingRightsChangeNothing)
     AddMedia(10);
     Export(mScene);
     fs::permissions(mFolder / "temporary", all);
+    // The folder around may be closed to others.
+    fs::permissions(fs::path(mFolder / ".").parent_path().parent_path(), fs::perms::others_exec,
+                    fs::perm_options::add);
     const KFiles files = GetFiles();
     const auto setRights = [&](fs::perms ofFolder, fs::perms ofFile) {
         fs::permissions(mFolder / "", ofFolder);
