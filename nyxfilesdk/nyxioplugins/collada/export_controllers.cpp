@@ -137,7 +137,7 @@ void KColladaExport::ExportSkin(const KNode& node)
                 [&](size_t i) { return mNodes[joints[i].node].id.View(); });
     mOut.Source(matrices, KColladaOutput::eMatrices, joints.size(), [&](size_t i) {
         if (!joints[i].cluster)
-            return KColladaFromMatrix(shape.Inverse());
+            return KColladaFromMatrix(InvertScaled(shape));
         KNyxXMatrix link, own;
         const KNyxXMatrix inverse = InvertScaled(joints[i].cluster->GetTransformLinkMatrix(link));
         const bool isAlike = KColladaIsSameMatrix(joints[i].cluster->GetTransformMatrix(own), shape, 0);
