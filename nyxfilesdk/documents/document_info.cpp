@@ -82,6 +82,7 @@ KNyxDocumentInfo& KNyxDocumentInfo::operator=(const KNyxDocumentInfo& other)
     mRevision = other.mRevision;
     mComment = other.mComment;
     mSceneThumbnail = other.mSceneThumbnail;
+    mFormerFolders = other.mFormerFolders;
     CopyPropertiesFrom(other);
     return *this;
 }

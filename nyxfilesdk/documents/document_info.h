@@ -6,6 +6,8 @@
 #include "nyxfilesdk/objects/values/uri.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 
+#include <vector>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -44,10 +46,15 @@ public:
     KNyxThumbnail* GetSceneThumbnail() const;
     void SetSceneThumbnail(KNyxThumbnail* thumbnail);
 
+    /// Where the document's file has been before. What its relative names lead to may still lie there. These
+    /// folders are not saved.
+    const std::vector<KString>& GetFormerFolders() const { return mFormerFolders; }
+    void SetFormerFolders(std::vector<KString> folders) { mFormerFolders = std::move(folders); }
+
     /// Empties all but DocumentUrl and SrcDocumentUrl.
     void Clear();
 
-    /// Copies the texts, the thumbnail and all properties, but not the name.
+    /// Copies the texts, the thumbnail, the former folders and all properties, but not the name.
     KNyxDocumentInfo& operator=(const KNyxDocumentInfo& other);
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
 
@@ -59,6 +66,7 @@ private:
     friend class KNyxDocument;
 
     KNyxWeakPointer<KNyxThumbnail> mSceneThumbnail;
+    std::vector<KString> mFormerFolders;
     KNyxDocument* mDocument = nullptr; // the one that owns this
 };
 

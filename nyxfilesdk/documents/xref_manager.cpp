@@ -29,29 +29,6 @@ KString GetMediaFolder(const KString& document)
     return document.IsEmpty() ? document : GetCleanFolder(ChangeFileExtension(document, ".qmd"));
 }
 
-/// Where the files that a document refers to may lie, the likeliest place first. An empty one is the current
-/// folder. A document inside another one lies in the file of that.
-std::vector<KString> GetFolders(const KNyxDocument* document)
-{
-    std::vector<KString> folders;
-    for (; document; document = document->GetDocument()) {
-        const KNyxDocumentInfo* info = document->GetDocumentInfo();
-        if (!info) {
-            folders.emplace_back();
-            continue;
-        }
-        const KString embedded = info->DocumentEmbeddedUrl.Get().ConvertToFileName();
-        if (!embedded.IsEmpty())
-            folders.push_back(GetCleanFolder(embedded));
-        for (const auto* url : {&info->DocumentUrl, &info->SrcDocumentUrl}) {
-            const KString file = url->Get().ConvertToFileName();
-            folders.push_back(GetCleanFolder(ExtractDirectoryFromFilePath(file)));
-            folders.push_back(GetMediaFolder(file));
-        }
-    }
-    return folders;
-}
-
 /// The file of a folder whose name begins like the path's; empty when there is none.
 KString FindMatch(const KString& folder, const char* prefix, const char* extension)
 {
@@ -148,32 +125,81 @@ bool KNyxXRefManager::IsRelativeUrl(const KNyxProperty& property, int index)
     return GetIsRelativePath(GetUrl(property, index));
 }
 
+KNyxObject* KNyxXRefManager::GetHolder(const KNyxProperty& property)
+{
+    const int id = property.GetPropertyHandle().GetId();
+    auto inherits = [&](const KNyxObject& object) {
+        const KNyxPropertyHandle own(object.GetPropertyHandle().GetPage(), id);
+        return KNyxProperty(own).GetValueInheritType() == eInherit;
+    };
+    KNyxObject* holder = property.GetNyxObject();
+    while (holder && holder->GetReferenceTo() && inherits(*holder))
+        holder = holder->GetReferenceTo();
+    return holder;
+}
+
+KNyxDocument* KNyxXRefManager::GetHome(const KNyxProperty& property)
+{
+    const KNyxObject* holder = GetHolder(property);
+    return holder ? holder->GetDocument() : nullptr;
+}
+
 // Resolution
 
+std::vector<KString> KNyxXRefManager::GetFolders(const KNyxDocument* document)
+{
+    std::vector<KString> folders, former;
+    auto add = [](std::vector<KString>& list, const KString& folder) {
+        if (std::ranges::find(list, folder) == list.end())
+            list.push_back(folder);
+    };
+    for (const KNyxDocument* next = document; next; next = next->GetDocument()) {
+        const KNyxDocumentInfo* info = next->GetDocumentInfo();
+        if (!info)
+            continue;
+        if (const KString embedded = info->DocumentEmbeddedUrl.Get().ConvertToFileName(); !embedded.IsEmpty())
+            add(folders, GetCleanFolder(embedded));
+        for (const auto* url : {&info->DocumentUrl, &info->SrcDocumentUrl}) {
+            if (const KString file = url->Get().ConvertToFileName(); !file.IsEmpty()) {
+                add(folders, GetCleanFolder(ExtractDirectoryFromFilePath(file)));
+                add(folders, GetMediaFolder(file));
+            }
+        }
+        for (const KString& folder : info->GetFormerFolders())
+            add(former, folder);
+    }
+    for (const KString& folder : former)
+        add(folders, folder);
+    if (document && folders.empty())
+        folders.emplace_back(); // a new document has no place but the current folder
+    return folders;
+}
+
 /// Empty when the URL leads nowhere.
-KString KNyxXRefManager::FindInProjects(const KString& url) const
+KString KNyxXRefManager::FindInProjects(const KString& url, EUser user) const
 {
     if (url.IsEmpty())
         return url;
     if (!GetIsRelativePath(url)) {
         if (UrlExist(url))
-            return KCleanPath(url);
+            return KFullPath(url);
     } else {
         for (const KProject& project : mProjects) {
-            const KString path = MakeFullPathNoClean(project.mUrl, url);
-            if (UrlExist(path))
-                return KCleanPath(path);
+            if (user == eDocument && project.mName == sLastMediaProject)
+                continue;
+            if (const KString path = MakeFullPathNoClean(project.mUrl, url); UrlExist(path))
+                return KFullPath(path);
         }
     }
     const KString name = ExtractFileName(url, true);
-    return name == url ? KString() : FindInProjects(name);
+    return name == url ? KString() : FindInProjects(name, user);
 }
 
 bool KNyxXRefManager::GetResolvedUrl(const char* url, KString& resolved) const
 {
     if (!url)
         return false;
-    const KString found = FindInProjects(url);
+    const KString found = FindInProjects(url, eHost);
     resolved = found.IsEmpty() ? CleanUrl(url) : found;
     return !found.IsEmpty();
 }
@@ -181,34 +207,33 @@ bool KNyxXRefManager::GetResolvedUrl(const char* url, KString& resolved) const
 bool KNyxXRefManager::GetResolvedUrl(const char* url, const KNyxDocument* document, KString& resolved) const
 {
     const KString given = url; // which may be the text of the result
-    if (given.IsEmpty())
-        return GetResolvedUrl("", resolved);
-    const bool isRelative = GetIsRelativePath(given);
-    if (!isRelative && UrlExist(given)) {
-        resolved = given;
-        return true;
-    }
-    for (const KString& folder : GetFolders(document)) {
-        KString found;
-        if (isRelative) {
-            found = MakeFullPathNoClean(folder, given);
-            if (!UrlExist(found))
-                continue;
-        } else if (!folder.IsEmpty()) {
-            found = FindInProjects(GetRelativePath(folder, KCleanPath(given)));
+    KString found;
+    if (GetIsRelativePath(given)) {
+        for (const KString& folder : given.IsEmpty() ? std::vector<KString>() : GetFolders(document)) {
+            if (const KString path = MakeFullPathNoClean(folder, given); UrlExist(path)) {
+                found = KFullPath(path);
+                break;
+            }
         }
-        if (!found.IsEmpty()) {
-            resolved = found;
-            return true;
+    } else if (UrlExist(given)) {
+        found = KFullPath(given);
+    } else {
+        for (const KString& folder : GetFolders(document)) {
+            if (!folder.IsEmpty())
+                found = FindInProjects(GetRelativePath(folder, KCleanPath(given)), eDocument);
+            if (!found.IsEmpty())
+                break;
         }
     }
-    return GetResolvedUrl(given, resolved);
+    if (found.IsEmpty())
+        found = FindInProjects(given, eDocument);
+    resolved = found.IsEmpty() ? CleanUrl(given) : found;
+    return !found.IsEmpty();
 }
 
 bool KNyxXRefManager::GetResolvedUrl(const KNyxProperty& property, int index, KString& resolved) const
 {
-    const KNyxObject* owner = property.GetNyxObject();
-    return GetResolvedUrl(GetUrl(property, index), owner ? owner->GetDocument() : nullptr, resolved);
+    return GetResolvedUrl(GetUrl(property, index), GetHome(property), resolved);
 }
 
 bool KNyxXRefManager::GetFirstMatchingUrl(const char* prefix, const char* extension,
@@ -220,10 +245,11 @@ bool KNyxXRefManager::GetFirstMatchingUrl(const char* prefix, const char* extens
     if (!GetIsRelativePath(prefix)) {
         folders.emplace_back();
     } else {
-        if (document && document->GetDocumentInfo())
-            folders = GetFolders(document);
-        for (const KProject& project : mProjects)
-            folders.push_back(project.mUrl);
+        folders = GetFolders(document);
+        for (const KProject& project : mProjects) {
+            if (!document || project.mName != sLastMediaProject)
+                folders.push_back(project.mUrl);
+        }
     }
     if (extension && *extension == '.')
         ++extension;

@@ -9,6 +9,7 @@ namespace nyxsdk_cm_infra
 {
 
 class KNyxDocument;
+class KNyxObject;
 class KNyxProperty;
 
 /// Finds the files that scenes refer to. Their URLs are often relative, or name a place on another machine:
@@ -19,6 +20,8 @@ public:
     // The projects of the folders that hold the files embedded in documents, and of temporary ones.
     static constexpr const char* sEmbeddedFileProject = "EmbeddedFileProject";
     static constexpr const char* sTemporaryFileProject = "TemporaryFileProject";
+    // That of the media folder of the last import. It tells hosts, and no document finds its files there.
+    static constexpr const char* sLastMediaProject = "QMDPath";
 
     KNyxXRefManager() = default;
     virtual ~KNyxXRefManager() = default;
@@ -54,16 +57,25 @@ public:
     /// All of them in that form.
     static std::vector<KString> GetUrls(const KNyxProperty& property);
     static bool IsRelativeUrl(const KNyxProperty& property, int index);
+    /// The object that holds its value: what an instance inherits is its original's, and so relative URLs
+    /// count from the document of that.
+    static KNyxObject* GetHolder(const KNyxProperty& property);
+    static KNyxDocument* GetHome(const KNyxProperty& property);
 
-    // Each of these looks for a file or folder and returns whether there is one.
+    /// The folders where the files that a document refers to may lie, the likeliest first: where its embedded
+    /// files are, beside its file and in the media folder of that, the same for the file that it was read
+    /// from and for the documents around it, and where these have been before. None without a document.
+    static std::vector<KString> GetFolders(const KNyxDocument* document);
+
+    // Each of these looks for a file or folder and returns whether there is one. What is found has its full
+    // path.
 
     /// Looks in the projects. What is not found there is looked for by its file name alone; when that fails
     /// too, the result is the cleaned URL.
     bool GetResolvedUrl(const char* url, KString& resolved) const;
-    /// Looks near the document first: where its embedded files are, beside its file and in the media folder
-    /// of that, then the same for the file that it was read from. The document may be null.
+    /// Looks in the folders of the document first, which may be null.
     bool GetResolvedUrl(const char* url, const KNyxDocument* document, KString& resolved) const;
-    /// The same with the document of the property's object.
+    /// The same with the property's home.
     bool GetResolvedUrl(const KNyxProperty& property, int index, KString& resolved) const;
     /// Looks in the same folders for the first file whose name begins with the prefix. The prefix may begin
     /// with a folder; a null extension admits all. Case makes no difference. Nothing found changes nothing.
@@ -82,7 +94,8 @@ private:
         return std::find_if(mProjects.begin(), mProjects.end(),
                             [&](const KProject& project) { return project.mName == name; });
     }
-    KString FindInProjects(const KString& url) const;
+    enum EUser { eHost, eDocument };
+    KString FindInProjects(const KString& url, EUser user) const;
 
     std::vector<KProject> mProjects;
 };

@@ -384,7 +384,7 @@ void KNyxImporter::TakeMediaFolder(KNyxDocument& document, IPathResolver* resolv
         return;
     const KString path = folder.Get<KString>();
     folder.Destroy();
-    GetNyxSdkManager()->GetXRefManager().AddXRefProject("QMDPath", path);
+    GetNyxSdkManager()->GetXRefManager().AddXRefProject(KNyxXRefManager::sLastMediaProject, path);
     if (resolver)
         resolver->AddSearchPath(path);
 }

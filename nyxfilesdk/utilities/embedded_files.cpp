@@ -28,17 +28,17 @@ public:
     {}
 
     /// The full path of the file. Empty when none can be read, which is logged.
-    const KString& Find(const KString& url, const KNyxObject& user)
+    const KString& Find(const KString& url, const KNyxProperty& user)
     {
-        const KNyxDocument* document = user.GetDocument();
+        const KNyxDocument* document = KNyxXRefManager::GetHome(user);
         auto [found, isNew] = mPaths.try_emplace({document, url});
         if (!isNew)
             return found->second;
         KString path;
         if (mXRefs.GetResolvedUrl(url, document, path) && FileExist(path))
-            found->second = KFullPath(path);
+            found->second = path;
         else if (mWarns)
-            Warn(url, user);
+            Warn(url, *user.GetNyxObject());
         return found->second;
     }
 
@@ -70,7 +70,7 @@ void KNyxEmbeddedFilesAccumulator::AddFiles(const KNyxObject& object, KFileFinde
         const std::vector<KString> urls = KNyxXRefManager::GetUrls(property);
         for (int i = 0; i < int(urls.size()); ++i) {
             const KString& url = urls[size_t(i)];
-            const KString& path = finder.Find(url, *owner);
+            const KString& path = finder.Find(url, property);
             if (path.IsEmpty())
                 continue;
             KNyxEmbeddedFileInfo& file = mFiles[path];
