@@ -4,6 +4,7 @@
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/bindings/binding_table.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -18,8 +19,10 @@
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/clone_object.h"
+#include "nyxfilesdk/utilities/images/document_videos.h"
 #include "nyxfilesdk/utilities/xref_copy.h"
 
+#include <optional>
 #include <typeinfo>
 #include <unordered_set>
 
@@ -202,16 +205,20 @@ bool KNyxLibrary::ImportAssets(KNyxLibrary* source, const KNyxCriteria& criteria
     std::vector<KNyxObject*> assets;
     for (int i = 0; KNyxObject* asset = source->GetMember(criteria, i); ++i)
         assets.push_back(asset);
-    // All files are copied before the first asset moves: afterwards its URLs lead nowhere.
+    // All files are copied before the first asset moves. From then on their names count from the new folder.
     const KString file =
         GetDocumentInfo() ? GetDocumentInfo()->SrcDocumentUrl.Get().ConvertToFileName() : KString();
+    std::optional<KNewMediaFolder> mediaFolder;
     if (!assets.empty() && !file.IsEmpty()) {
         if (const KNyxObjectOwner copier(KNyxProcessorXRefCopyUserLibrary::Create(GetNyxSdkManager(), ""));
             copier) {
             copier->OutputDirectory.Set(ChangeFileExtension(file, ".qmd"));
             copier->CopyExternalAssets.Set(false);
             KDir().Create(copier->OutputDirectory.Get());
-            copier->AddFilesOf(WithDependents(assets));
+            const std::vector<KNyxObject*> objects = WithDependents(assets);
+            copier->AddFilesOf(objects, *this);
+            mediaFolder.emplace(*source, copier->OutputDirectory.Get());
+            GiveVideosFullPaths(objects);
         }
     }
     for (KNyxObject* asset : assets) {
@@ -219,6 +226,13 @@ bool KNyxLibrary::ImportAssets(KNyxLibrary* source, const KNyxCriteria& criteria
         // This library itself may lie in the source. It can't join itself, and so has to stay there.
         if (IsMember(asset))
             source->RemoveMember(asset);
+    }
+    if (mediaFolder) {
+        mediaFolder.reset();
+        for (KNyxObject* asset : assets) {
+            if (auto* library = KNyxCast<KNyxDocument>(asset); library && IsMember(asset))
+                KNewMediaFolder(*library, ChangeFileExtension(file, ".qmd")).Keep();
+        }
     }
     return source->GetMemberCount(criteria) == 0;
 }

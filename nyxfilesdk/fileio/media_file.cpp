@@ -98,6 +98,14 @@ KString GetPathInFolder(const KString& folder, const KString& name)
     return SplitName(name).empty() ? KString() : MakeFullPath(folder, name);
 }
 
+KString GetNameInMediaFolder(KString path)
+{
+    constexpr std::string_view kEnding = ".qmd/";
+    path.ReplaceAll('\\', '/');
+    const size_t ending = path.View().rfind(kEnding);
+    return ending == std::string_view::npos ? KString() : path.Mid(ending + kEnding.size());
+}
+
 KString MakeFolderInFolder(const KString& folder, const KString& name)
 {
     const KString top = MakeFullPathNoClean(folder, "");
@@ -117,6 +125,16 @@ KMediaFile::KMediaFile(const KString& folder, const KString& name, EOldFile oldF
     mPath = top + mName;
     using File = platform::KReplacementFile;
     mFile.emplace(mPath, keepsOld ? File::eNothing : File::eName);
+}
+
+bool KMediaFile::Finish()
+{
+    // To replace a file means to wait for the disk.
+    const bool isThere = mFile && !platform::IsLink(mPath) && HaveSameContent(mFile->GetName(), mPath);
+    if (!isThere)
+        return mFile && mFile->Finish();
+    mFile.reset();
+    return true;
 }
 
 bool KMediaFile::CopyFrom(const char* source)

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/platform/file_system.h"
 
 #include <optional>
+#include <unordered_map>
 
 // Files whose names come from another file: embedded media, entries of archives, copies of pictures.
 
@@ -12,22 +13,36 @@ namespace nyxsdk_cm_infra
 /// Where a file of that name goes; empty for a name that leads out of the folder or to no file.
 KString GetPathInFolder(const KString& folder, const KString& name);
 
+/// How a file is named as seen from the media folder that it lies in: "maps/a.png" for
+/// "/b/scene.qmd/maps/a.png". In another media folder it keeps this place, so that no save puts it deeper.
+/// Empty when it lies in none.
+KString GetNameInMediaFolder(KString path);
+
 /// Makes sub-folders as KMediaFile does, and gives the path of the last. For a name that GetPathInFolder
 /// refuses that is the folder itself.
 KString MakeFolderInFolder(const KString& folder, const KString& name);
 
-/// The name itself if it is free, else the first of "0000/a.png", "0001/a.png" and so on.
-template <class IsTaken>
-KString MakeUniqueMediaName(const KString& name, IsTaken isTaken)
+/// Gives files that are to lie in one folder names of their own.
+class KUniqueMediaNames
 {
-    KString result = name;
-    for (int number = 0; isTaken(result); ++number) {
-        char folder[16];
-        std::snprintf(folder, sizeof folder, "%04d/", number);
-        result = folder + name;
+public:
+    /// The name itself if it is free, else the first free one of "0000/a.png", "0001/a.png" and so on. What
+    /// was taken once is not tried again.
+    template <class IsTaken>
+    KString Make(const KString& name, IsTaken isTaken)
+    {
+        KString result = name;
+        for (int& number = mNumbers[name.Lower()]; isTaken(result); ++number) {
+            char folder[16];
+            std::snprintf(folder, sizeof folder, "%04d/", number);
+            result = folder + name;
+        }
+        return result;
     }
-    return result;
-}
+
+private:
+    std::unordered_map<KString, int> mNumbers;
+};
 
 /// A new file inside a folder, whatever its name says and whatever links lie in wait: a link in the file's
 /// place is itself replaced, and one in the place of a sub-folder is passed by ("maps_1/a.png"). Folders that
@@ -46,8 +61,9 @@ public:
     KMediaFile(const KString& folder, const KString& name, EOldFile oldFile = eReplaceUnlessLinked);
 
     bool Write(std::string_view bytes) { return mFile && mFile->Write(bytes); }
-    /// False when this or any write before has failed.
-    bool Finish() { return mFile && mFile->Finish(); }
+    /// False when this or any write before has failed. A file that has the same content already is left
+    /// alone.
+    bool Finish();
     /// Writes all of a regular file, which may be empty, and finishes.
     bool CopyFrom(const char* source);
 

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/fileio/fields/field_header.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
@@ -11,6 +12,7 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx5_writer.h"
 
 #include <cmath>
+#include <map>
 
 namespace nyxsdk_cm_infra
 {
@@ -18,20 +20,46 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-/// The document goes by the name of its new file from now on. After a failure it has its former names again,
-/// from which its media are found.
+/// Gives the document the place of its new file, and remembers the former one. Most relative names stay as
+/// they are, so that a host can put the files beside the new one. Until then they lead to where they did.
+void MoveTo(KNyxDocument& document, KNyxDocumentInfo& info, const KString& fileName)
+{
+    std::map<const KNyxDocument*, KKeptFiles> files;
+    document.ForEachHeld<KNyxDocument>(
+        [&](const KNyxObject& member) { files[member.GetDocument()].Note(member, KKeptFiles::eMayBeFound); });
+    std::vector<KString> folders;
+    for (const auto* url : {&info.DocumentUrl, &info.SrcDocumentUrl}) {
+        if (const KString file = url->Get().ConvertToFileName(); !file.IsEmpty() || folders.empty())
+            folders.push_back(KFullPath(ExtractDirectoryFromFilePath(file)));
+    }
+    for (const KString& folder : info.GetFormerFolders()) {
+        if (std::ranges::find(folders, folder) == folders.end())
+            folders.push_back(folder);
+    }
+    info.SetFormerFolders(std::move(folders));
+    info.SrcDocumentUrl.Set(nyxURI(fileName));
+    info.DocumentUrl.Set(nyxURI(fileName));
+
+    // Who reads the new file does not know where the media of the old one were put.
+    const KNewMediaFolder none(document, "");
+    document.ForEachHeld<KNyxDocument>(
+        [&](KNyxObject& member) { files[member.GetDocument()].Correct(member); });
+}
+
+/// After a failure the document has its former names again, from which its media are found.
 bool WriteAs(const KString& fileName, KNyxWriter& writer, KNyxDocument& document, KNyxStreamOptions* options)
 {
     const KNyxWeakPointer<KNyxDocumentInfo> info = document.GetDocumentInfo();
     if (!info)
         return writer.Write(&document, options);
     const nyxURI formerSource = info->SrcDocumentUrl.Get(), formerUrl = info->DocumentUrl.Get();
-    info->SrcDocumentUrl.Set(nyxURI(fileName));
-    info->DocumentUrl.Set(nyxURI(fileName));
+    const std::vector<KString> formerFolders = info->GetFormerFolders();
+    MoveTo(document, *info, fileName);
     const bool isWritten = writer.Write(&document, options);
     if (!isWritten && info) {
         info->SrcDocumentUrl.Set(formerSource);
         info->DocumentUrl.Set(formerUrl);
+        info->SetFormerFolders(formerFolders);
     }
     return isWritten;
 }

@@ -74,13 +74,12 @@ struct KNyxProcessorXRefCopy::KWalk
         KString copy;
     };
 
-    KSource& Resolve(const KNyxObject& owner, const KString& url)
+    KSource& Resolve(const KNyxProperty& property, const KString& url)
     {
-        const auto [place, isNew] = sources.try_emplace({owner.GetDocument(), url});
-        KString path;
-        if (isNew &&
-            owner.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(url, place->first.first, path)) {
-            place->second.path = KFullPath(path);
+        const auto [place, isNew] = sources.try_emplace({KNyxXRefManager::GetHome(property), url});
+        const KNyxXRefManager& xrefs = property.GetNyxObject()->GetNyxSdkManager()->GetXRefManager();
+        if (KString path; isNew && xrefs.GetResolvedUrl(url, place->first.first, path)) {
+            place->second.path = path;
             named.insert(GetFileId(path));
         }
         return place->second;
@@ -91,6 +90,8 @@ struct KNyxProcessorXRefCopy::KWalk
     std::map<KFileId, KString> copies; // by their sources
     std::set<KFileId> named;           // by any URL
     std::set<KString> keptNames;       // relative URLs that stay as they are
+    std::vector<KString> otherFolders; // where the document's relative names may lead to as well
+    KUniqueMediaNames names;
     bool keepsAllFiles = false;
 };
 
@@ -122,6 +123,8 @@ bool KNyxProcessorXRefCopy::internal_ProcessCollectionBegin(KNyxCollection* coll
         return false;
     mRewrittenOriginals.clear();
     mWalk = std::make_shared<KWalk>();
+    if (TestFileExtension(folder, "qmd")) // the media folder of a file, beside which names lead first
+        mWalk->otherFolders.push_back(ExtractDirectory(KFullPath(folder)));
     collection->ForEachHeld<KNyxDocument>([&](const KNyxObject& member) { NoteFilesOf(member); });
     return true;
 }
@@ -140,9 +143,10 @@ bool KNyxProcessorXRefCopy::internal_ProcessCollectionEnd(KNyxCollection* collec
     return true;
 }
 
-void KNyxProcessorXRefCopy::AddFilesOf(std::span<KNyxObject* const> objects)
+void KNyxProcessorXRefCopy::AddFilesOf(std::span<KNyxObject* const> objects, const KNyxDocument& owner)
 {
     mWalk = std::make_shared<KWalk>();
+    mWalk->otherFolders = KNyxXRefManager::GetFolders(&owner);
     mWalk->keepsAllFiles = true;
     for (const KNyxObject* object : objects)
         NoteFilesOf(*object);
@@ -159,7 +163,7 @@ void KNyxProcessorXRefCopy::NoteFilesOf(const KNyxObject& object)
             continue;
         const bool isCopied = ValidPropertyForXRefCopy(const_cast<KNyxObject*>(&object), p);
         for (const KString& url : KNyxXRefManager::GetUrls(p)) {
-            mWalk->Resolve(object, url);
+            mWalk->Resolve(p, url);
             if (!isCopied && GetIsRelativePath(url))
                 mWalk->keptNames.insert(GetKey(url));
         }
@@ -190,12 +194,7 @@ bool KNyxProcessorXRefCopy::ProcessPathProperty(KNyxProperty& property)
         return true;
     // What an instance inherits may name the copies already.
     const int id = property.GetPropertyHandle().GetId();
-    const KNyxObject* holder = owner;
-    while (
-        holder->GetReferenceTo() &&
-        KNyxProperty(KNyxPropertyHandle(holder->GetPropertyHandle().GetPage(), id)).GetValueInheritType() ==
-            eInherit)
-        holder = holder->GetReferenceTo();
+    const KNyxObject* holder = KNyxXRefManager::GetHolder(property);
     if (holder != owner && mRewrittenOriginals.contains({holder->GetUniqueID(), id}))
         return true;
 
@@ -205,7 +204,7 @@ bool KNyxProcessorXRefCopy::ProcessPathProperty(KNyxProperty& property)
     KString newValue;
     const char* separator = "";
     for (KString url : KNyxXRefManager::GetUrls(property)) {
-        KWalk::KSource& source = walk.Resolve(*owner, url);
+        KWalk::KSource& source = walk.Resolve(property, url);
         if (!source.path.IsEmpty() && source.copy.IsEmpty())
             source.copy = Gather(walk, property, url, source.path);
         if (source.path.IsEmpty() && mMissingUrlHandler)
@@ -232,20 +231,33 @@ KString KNyxProcessorXRefCopy::Gather(KWalk& walk, const KNyxProperty& property,
     const KString folder = OutputDirectory.Get();
     const KString wanted = GetPathInFolder(folder, url).IsEmpty() ? ExtractFileName(url, true) : url;
     const KFileId id = GetFileId(source);
-    if (GetFileId(MakeFullPath(folder, wanted)) == id)
+    if (GetFileId(MakeFullPath(folder, wanted)) == id && !LeadsElsewhere(walk, wanted, source))
         return wanted;
     KString& copy = walk.copies[id];
     if (copy.IsEmpty()) {
         const KString name =
-            MakeUniqueMediaName(wanted, [&](const KString& tried) { return IsTaken(walk, tried, source); });
+            walk.names.Make(wanted, [&](const KString& tried) { return IsTaken(walk, tried, source); });
         copy = GetFileId(MakeFullPath(folder, name)) == id ? name : Copy(property, name, source);
         CopyVariants(walk, property, name, source);
     }
     return copy;
 }
 
+/// Whether the document has yet another file of the name.
+bool KNyxProcessorXRefCopy::LeadsElsewhere(const KWalk& walk, const KString& name,
+                                           const KString& source) const
+{
+    const KFileId own = GetFileId(MakeFullPath(OutputDirectory.Get(), name)), wanted = GetFileId(source);
+    return std::ranges::any_of(walk.otherFolders, [&](const KString& folder) {
+        const KFileId id = GetFileId(MakeFullPathNoClean(folder, name));
+        return id != KFileId() && id != own && id != wanted;
+    });
+}
+
 bool KNyxProcessorXRefCopy::IsTaken(const KWalk& walk, const KString& name, const KString& source) const
 {
+    if (LeadsElsewhere(walk, name, source))
+        return true;
     const KString target = MakeFullPath(OutputDirectory.Get(), name);
     const KFileId id = GetFileId(target);
     if (const auto made = mSources.find(GetKey(target)); made != mSources.end())

@@ -92,13 +92,14 @@ private:
     friend class KNyxLibrary;
     struct KWalk;
 
-    /// One walk for a folder that has files of its own, which all stay as they are.
-    void AddFilesOf(std::span<KNyxObject* const> objects);
+    /// One walk for the media folder of a document that has files of its own, which all stay as they are.
+    void AddFilesOf(std::span<KNyxObject* const> objects, const KNyxDocument& owner);
     void NoteFilesOf(const KNyxObject& object);
     // The names are those of the copies, as seen from the folder; empty after a failure.
     KString Gather(KWalk& walk, const KNyxProperty& property, const KString& url, const KString& source);
     KString Copy(const KNyxProperty& property, const KString& name, const KString& source);
     void CopyVariants(KWalk& walk, const KNyxProperty& property, const KString& name, const KString& source);
+    bool LeadsElsewhere(const KWalk& walk, const KString& name, const KString& source) const;
     bool IsTaken(const KWalk& walk, const KString& name, const KString& source) const;
 
     KUpdatedProperties mUpdatedProperties;

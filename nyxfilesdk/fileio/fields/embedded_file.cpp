@@ -52,12 +52,15 @@ bool KNyx::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName,
         KString path;
         if (const void* bytes = FieldReadR(&size)) {
             const bool hadError = mImpl->HasError();
-            KString folder = embeddedMediaDirectory;
-            if (folder.IsEmpty())
+            KString folder = embeddedMediaDirectory, name;
+            if (folder.IsEmpty()) {
+                name = GetNameInMediaFolder(fileName);
                 folder = mImpl->GetExtractionDirectory(mImpl->mFileName.IsEmpty() ? kGetTempPath()
                                                                                   : GetMediaDirectory(true));
-            path = mImpl->ExtractEmbeddedFile(folder, ExtractFileName(fileName, true), bytes, size_t(size),
-                                              isCreated);
+            }
+            if (GetPathInFolder(folder, name).IsEmpty())
+                name = ExtractFileName(fileName, true);
+            path = mImpl->ExtractEmbeddedFile(folder, name, bytes, size_t(size), isCreated);
             if (!hadError) // a media folder that cannot be made is none: there are other places
                 mImpl->mError.ClearLastError();
             const KString relativePath = MakeFullPath(KGetCurrentDirectory(), relativeFileName);

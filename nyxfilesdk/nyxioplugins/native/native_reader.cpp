@@ -11,6 +11,7 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/embedding_reader.h"
+#include "nyxfilesdk/nyxioplugins/native/reading/scene_completion.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -245,6 +246,7 @@ bool KNativeReader::Read(KNyxDocument* document, KNyxStreamOptions* options, KNy
     if (file == mFile.get() && LacksConnections(*file, in.GetLayout()))
         in.AddNotice("The file has no connections");
     const bool isRead = ReadContent(in, *nativeOptions);
+    GiveGobosToLights(*document);
     HandOverMediaFolder(in);
     file->ProjectSetXRefManager(formerProjects);
     mMessage = in.GetNotices();

@@ -87,6 +87,7 @@ void KNyxWriterNyx6::WriteContent(KRecordWriter& out)
     });
     WritePassword(out);
     WriteConnections(out, content, textures ? &*textures : nullptr);
+    WarnOfFilesLeftBehind(out);
     WriteTakes(out);
     WriteVersion5Settings(out);
     EndWithSummary(out);

@@ -2,8 +2,9 @@
 
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/inner_documents.h"
-#include "nyxfilesdk/fileio/directory.h"
+#include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/shading/texture.h"
@@ -81,20 +82,22 @@ KString GetDocumentFile(const KNyxDocumentInfo* info)
     return file.IsEmpty() ? info->SrcDocumentUrl.Get().ConvertToFileName() : file;
 }
 
-void ConnectLightVideo(KNyxNode& node, const KString& documentFile)
+/// The user is the light itself, or its node.
+void ConnectLightVideo(KNyxObject& user, const KNyxLight& light, const KNyxDocument& document)
 {
-    const KNyxLight* light = node.GetLight();
-    if (!light || node.IsAReferenceTo() || light->IsAReferenceTo())
-        return;
-    const KString fileName = light->FileName.Get();
-    if (fileName.IsEmpty())
+    const KString fileName = light.FileName.Get();
+    if (fileName.IsEmpty() || user.IsAReferenceTo() || light.IsAReferenceTo())
         return;
     KString relativeFileName;
-    if (!documentFile.IsEmpty() && !GetIsRelativePath(fileName))
-        relativeFileName = GetRelativeFilePath(documentFile, fileName);
+    if (const KString file = GetDocumentFile(document.GetDocumentInfo());
+        !file.IsEmpty() && !GetIsRelativePath(fileName))
+        relativeFileName = GetRelativeFilePath(file, fileName);
     // The video of a former gobo goes by the name of its picture, and takes the new one.
     const KString name = ExtractFileName(fileName, true);
-    if (KNyxVideo* video = node.GetSrcObject<KNyxVideo>(); video && FileExist(fileName)) {
+    const KNyxXRefManager& xrefs = document.GetNyxSdkManager()->GetXRefManager();
+    KString path;
+    if (auto* video = user.GetSrcObject<KNyxVideo>();
+        video && xrefs.GetResolvedUrl(fileName, &document, path)) {
         const KString former = video->GetFileName();
         const bool isCopy = GetIsRelativePath(former) && name == video->GetName(); // in the media folder
         if (!isCopy && ExtractFileName(former, true) == video->GetName()) {
@@ -102,7 +105,7 @@ void ConnectLightVideo(KNyxNode& node, const KString& documentFile)
             video->SetFileName(fileName);
         }
     }
-    EnsureVideo(node, name, fileName, relativeFileName);
+    EnsureVideo(user, name, fileName, relativeFileName);
 }
 
 } // namespace
@@ -110,14 +113,39 @@ void ConnectLightVideo(KNyxNode& node, const KString& documentFile)
 void KNyxDocument::ConnectVideos()
 {
     ForEachMember<KNyxTexture>(ConnectTextureVideo);
-    const KString documentFile = GetDocumentFile(mDocumentInfo);
-    ForEachMember<KNyxNode>([&](KNyxNode& node) { ConnectLightVideo(node, documentFile); });
+    ForEachMember<KNyxNode>([&](KNyxNode& node) {
+        if (const KNyxLight* light = node.GetLight())
+            ConnectLightVideo(node, *light, *this);
+    });
+    ForEachMember<KNyxLight>([&](KNyxLight& light) {
+        if (!light.GetNode())
+            ConnectLightVideo(light, light, *this);
+    });
 }
 
 void ConnectAllVideos(KNyxDocument& document)
 {
     for (KNyxDocument* next : ListDocuments(document))
         next->ConnectVideos();
+}
+
+void GiveVideosFullPaths(std::span<KNyxObject* const> objects)
+{
+    for (KNyxObject* object : objects) {
+        auto* video = KNyxCast<KNyxVideo>(object);
+        KString path;
+        if (!video || KNyxXRefManager::GetHolder(video->Path) != video ||
+            !video->GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(video->Path, 0, path))
+            continue;
+        video->Path.Set(nyxURI(path));
+        for (int i = 0; auto* texture = video->GetDstObject<KNyxTexture>(i); ++i) {
+            if (!texture->HasOwnFileName())
+                texture->FollowVideo(path);
+        }
+        const KNyxNode* node = video->GetDstObject<KNyxNode>();
+        if (KNyxLight* light = node ? node->GetLight() : video->GetDstObject<KNyxLight>())
+            light->FileName.Set(path);
+    }
 }
 
 } // namespace nyxsdk_cm_infra

@@ -1,5 +1,8 @@
 #include "nyxfilesdk/utilities/images/video.h"
 
+#include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/properties/property_table.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/shading/texture.h"
@@ -119,6 +122,18 @@ bool KNyxVideo::SetRelativeFileName(const char* name)
     return true;
 }
 
+/// The name for those who take it over: a relative one that an instance inherits counts from the place of its
+/// original, and not from theirs.
+static KString GetNameForUsers(const KNyxVideo& video)
+{
+    const KString name = video.GetFileName();
+    KString path;
+    const bool isElsewhere = GetIsRelativePath(name) &&
+                             KNyxXRefManager::GetHome(video.Path) != video.GetDocument() &&
+                             video.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(video.Path, 0, path);
+    return isElsewhere ? path : name;
+}
+
 bool KNyxVideo::ConnecNotify(const KNyxConnectEvent& event)
 {
     const KNyxProperty& user = event.GetDst();
@@ -126,11 +141,11 @@ bool KNyxVideo::ConnecNotify(const KNyxConnectEvent& event)
     if (event.GetType() == eConnected && event.GetDirection() == eConnectEventSrc &&
         event.GetSrc() == GetRootProperty() && user.IsRoot() && user.IsConnectedSrc(event.GetSrc())) {
         if (auto* texture = KNyxCast<KNyxTexture>(user.GetNyxObject())) {
-            texture->FollowVideo(GetFileName());
+            texture->FollowVideo(GetNameForUsers(*this));
             texture->SetRelativeFileName(GetRelativeFileName());
             texture->SetMediaName(GetName());
         } else if (auto* light = KNyxCast<KNyxLight>(user.GetNyxObject())) {
-            light->FileName.Set(GetFileName());
+            light->FileName.Set(GetNameForUsers(*this));
         }
     }
     return KNyxTakeNodeContainer::ConnecNotify(event);

@@ -3,14 +3,20 @@
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
 
 #include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/utilities/images/image_converter.h"
+#include "nyxfilesdk/utilities/images/tiff_file.h"
 #include "nyxfilesdk/utilities/images/video.h"
 #include "tests/fault_injection.h"
 
 #include <fstream>
+#include <map>
 
 namespace fs = std::filesystem;
 
@@ -46,6 +52,45 @@ protected:
     static std::string GetPicture(KNyxScene* scene, const char* texture)
     {
         return Read(scene->GetTexture(texture)->GetFileName());
+    }
+
+    /// As a host finds it: it opens the path by itself.
+    std::string Find(const KNyxObject& user, const KString& name) const
+    {
+        KString path;
+        if (!mManager->GetXRefManager().GetResolvedUrl(name, user.GetDocument(), path))
+            return "missing";
+        std::ifstream file(path.Buffer());
+        return std::string(std::istreambuf_iterator<char>(file), {});
+    }
+    /// The pictures of textures, lights and users' properties: "wood: wood.png, lamp: gobo/wood.png, ".
+    std::string ListPictures(const KNyxCollection& document) const
+    {
+        std::map<std::string, std::string> pictures;
+        document.ForEachHeld<KNyxDocument>([&](const KNyxObject& object) {
+            KString path;
+            if (auto* texture = KNyxCast<KNyxTexture>(&object))
+                pictures[object.GetName()] = Find(object, texture->GetFileName());
+            else if (auto* light = KNyxCast<KNyxLight>(&object))
+                pictures[object.GetName()] = Find(object, light->FileName.Get());
+            else if (const KNyxProperty map = object.FindProperty("Map"); map.IsValid())
+                pictures[object.GetName()] =
+                    mManager->GetXRefManager().GetResolvedUrl(map, 0, path) ? Read(path) : "missing";
+        });
+        std::string text;
+        for (const auto& [name, picture] : pictures)
+            text += name + ": " + picture + ", ";
+        return text;
+    }
+    void AddMap(const char* name, const KString& url)
+    {
+        KNyxProperty::Create(KNyxNode::Create(mScene->GetRootNode(), name), "Map", DTXRefUri).Set(url);
+    }
+    void AddLight(const char* name, const KString& gobo)
+    {
+        auto* light = KNyxLight::Create(mScene, name);
+        light->FileName.Set(gobo);
+        KNyxNode::Create(mScene->GetRootNode(), "lamp")->SetNodeAttribute(light);
     }
 };
 INSTANTIATE_TEST_SUITE_P(Forms, Media, testing::Values(kNyx7Formats[0], kNyx7Formats[1], kNyx6Formats[0]));
@@ -136,5 +181,153 @@ TEST_P(Media, BringALightTheGoboThatItWasGivenLast)
         Export(mScene);
         fs::remove(mFolder / name);
         EXPECT_EQ(Read(Import()->GetSrcObject<KNyxLight>()->FileName.Get()), name);
+    }
+}
+
+TEST_P(Media, StayWithTheirSceneWhereverItIsSaved)
+{
+    for (const char* name : {"beside.png", "maps/a/wood.png", "maps/b/wood.png"}) {
+        MakePicture(std::string("in/") + name);
+        KNyxTexture::Create(mScene, name)->SetFileName(name);
+    }
+    MakePicture("in/gobo/wood.png");
+    AddLight("light", "gobo/wood.png");
+    std::string pictures =
+        "beside.png: in/beside.png, light: in/gobo/wood.png, maps/a/wood.png: in/maps/a/wood.png, "
+        "maps/b/wood.png: in/maps/b/wood.png, ";
+    const char* const places[] = {"in", "out", "far/away"};
+    for (const std::string folder : {"out", "far/away", "far/away/copy.qmd"}) // others in the way
+        MakePicture(folder + "/beside.png");
+    for (const bool isPacked : {false, true}) {
+        const std::string first = mFolder / (isPacked ? "out/packed.nyx" : "in/scene.nyx");
+        mPath = first;
+        Embed(isPacked);
+        if (isPacked && !IsVersion6()) { // which embeds no files of users
+            AddMap("user", MakePicture("in/own/wood.png"));
+            pictures += "user: in/own/wood.png, ";
+        }
+        Export(mScene);
+        EXPECT_EQ(ListPictures(*mScene), pictures);
+        if (isPacked) {
+            for (const char* name : {"in/beside.png", "in/maps", "in/gobo", "in/own"})
+                fs::remove_all(mFolder / name);
+        }
+        for (int order = 0; order < 6; ++order) {
+            mPath = first;
+            mScene = Import();
+            EXPECT_EQ(ListPictures(*mScene), pictures) << isPacked;
+            for (int i = 0; i < 5; ++i) {
+                SCOPED_TRACE(std::to_string(isPacked) + ", order " + std::to_string(order) + ", " +
+                             std::to_string(i));
+                Embed((order + i) & 1);
+                mPath = mFolder / places[(1 + i * order / 2) % 3] + "/copy.nyx";
+                Export(mScene);
+                EXPECT_EQ(ListPictures(*mScene), pictures) << "saved";
+                mScene = Import();
+                EXPECT_EQ(ListPictures(*mScene), pictures) << "read";
+                for (int j = 0; const auto* video = mScene->GetVideo(j); ++j) {
+                    const std::string path = video->GetFileName().Buffer();
+                    EXPECT_EQ(path.find(".qmd/"), path.rfind(".qmd/")) << path;
+                }
+            }
+        }
+    }
+}
+
+TEST_P(Media, AreFoundBesideTheNewFileWhenTheyArePutThere)
+{
+    Embed(false);
+    MakePicture("in/textures/wood.png");
+    KNyxTexture::Create(mScene, "wood")->SetFileName("textures/wood.png");
+    for (const char* file : {"in/scene.nyx", "out/scene.nyx", "out/scene.nyx"}) {
+        mPath = mFolder / file;
+        fs::create_directories(fs::path(mPath).parent_path());
+        Export(mScene);
+        EXPECT_EQ(ListPictures(*mScene), "wood: in/textures/wood.png, ");
+    }
+    EXPECT_EQ(ListPictures(*Import()), "wood: in/textures/wood.png, ");
+    MakePicture("out/textures/wood.png");
+    fs::rename(mFolder / "out", mFolder / "another machine");
+    mPath = mFolder / "another machine/scene.nyx";
+    EXPECT_EQ(ListPictures(*Import()), "wood: out/textures/wood.png, ");
+}
+
+TEST_P(Media, ComeAlongFromSeveralLibraries)
+{
+    Embed(false);
+    std::string pictures;
+    auto fill = [&](KNyxDocument* document, const std::string& name) {
+        MakePicture(name + "/wood.png");
+        auto* material = KNyxSurfacePhong::Create(document, name.c_str());
+        auto* texture = KNyxTexture::Create(document, name.c_str());
+        texture->SetFileName("wood.png");
+        material->GetDiffuseColor().ConnectSrcObject(texture);
+        mPath = mFolder / name + "/file.nyx";
+        Export(document);
+        document->Destroy();
+        pictures += name + ": " + name + "/wood.png, ";
+        return material;
+    };
+    for (const std::string name : {"library 0", "library 1", "library 2"}) {
+        fill(KNyxLibrary::Create(mManager, ""), name);
+        auto* library = KNyxLibrary::Create(mManager, "");
+        KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+        EXPECT_TRUE(importer->Initialize(mPath.c_str()) && importer->Import(library));
+        library->CloneAsset(library->GetSrcObject<KNyxSurfaceMaterial>(), mScene);
+    }
+    MakePicture("out/wood.png");
+    for (const bool isOn : {false, true}) {
+        Embed(isOn);
+        EXPECT_EQ(ListPictures(*mScene), pictures);
+        mPath = mFolder / "out/scene.nyx";
+        EXPECT_EQ(ListPictures(*ThereAndBack()), pictures);
+    }
+}
+
+TEST_P(Media, StayMissingWhateverWasReadBefore)
+{
+    Embed(true);
+    for (const char* name : {"one", "two"}) {
+        mScene = KNyxScene::Create(mManager, "");
+        auto* texture = KNyxTexture::Create(mScene, name);
+        auto* material = KNyxSurfacePhong::Create(mScene, name);
+        material->GetDiffuseColor().ConnectSrcObject(texture);
+        KNyxNode::Create(mScene->GetRootNode(), name)->AddMaterial(material);
+        texture->SetFileName("wood.png");
+        MakePicture(std::string(name) + "/wood.png");
+        mPath = mFolder / name + "/scene.nyx";
+        if (name == std::string("two"))
+            fs::remove(mFolder / "two/wood.png");
+        Export(mScene);
+    }
+    mPath = mFolder / "one/scene.nyx";
+    Import();
+    mPath = mFolder / "two/scene.nyx";
+    EXPECT_EQ(ListPictures(*Import()), "two: missing, ");
+    EXPECT_EQ(ListPictures(*ThereAndBack()), "two: missing, ");
+}
+
+TEST_P(Media, OfAMissingConverterAreSeenAsTiff)
+{
+    if (IsText())
+        return;
+    Embed(true);
+    KNyxImageConverter* converter = KNyxImageConverter::Create(mManager, "");
+    converter->RegisterConverterFunction("raw", [](int, KString& name, ImageConverterBuffer& picture) {
+        picture.Init(1, 1, true);
+        std::fill_n(picture.GetData(), 3, 'x');
+        picture.SetOriginalFormat(false);
+        name = ChangeFileExtension(name, ".tif");
+        return 0;
+    });
+    AddTexture("wood", "wood.raw");
+    Export(mScene);
+    converter->Destroy();
+    fs::remove(mFolder / "wood.raw");
+    ImageConverterBuffer picture;
+    for (int i = 0; i < 2; ++i) {
+        mScene = Import();
+        EXPECT_TRUE(ReadFromTif(mScene->GetTexture("wood")->GetFileName(), picture, false)) << i;
+        EXPECT_TRUE(IsVersion6() || Read(mScene->GetVideo(0)->GetFileName()) == "wood.raw");
     }
 }

@@ -30,6 +30,8 @@ KString GetMediaFolder(KNyx& file)
     return KNyxImpl::Of(file).GetExtractionDirectory(file.GetMediaDirectory(true));
 }
 
+bool IsTiff(const KString& name) { return TestFileExtension(name, "tif") || TestFileExtension(name, "tiff"); }
+
 bool ExtractContent(KRecordReader& in, KMediaFile& file)
 {
     if (!in.NextBytes([&](std::span<const char> bytes) { return file.Write({bytes.data(), bytes.size()}); }))
@@ -43,7 +45,7 @@ bool ExtractContent(KRecordReader& in, KMediaFile& file)
 struct KEmbeddedFile
 {
     KString name;
-    KString path; // empty unless it was extracted
+    KString path; // empty when it is not there
 };
 
 /// A property that names files, with "|" between them.
@@ -53,8 +55,12 @@ struct KConsumer
     std::map<int, const KEmbeddedFile*> files; // by their places there
 };
 
+/// A video has the full path, since textures and lights take over its name. All others name the file as seen
+/// from the media folder, which stays good when the whole project moves.
 void PointToFiles(KConsumer& consumer)
 {
+    const auto* video = KNyxCast<KNyxVideo>(consumer.property.GetNyxObject());
+    const bool isVideo = video && consumer.property == video->Path;
     const KString text = consumer.property.Get<KString>();
     const std::vector<KString> urls = KNyxXRefManager::GetUrls(consumer.property);
     KString result;
@@ -62,10 +68,13 @@ void PointToFiles(KConsumer& consumer)
     KTokenWalker entries(text, "|");
     size_t i = 0;
     for (std::string_view entry; entries.Next(entry); ++i) {
-        if (auto file = consumer.files.find(int(i));
-            file != consumer.files.end() && urls[i] != file->second->name) {
-            entry = file->second->name.View();
-            isChanged = true;
+        if (const auto found = consumer.files.find(int(i)); found != consumer.files.end()) {
+            const KEmbeddedFile& file = *found->second;
+            const KString& name = isVideo && !file.path.IsEmpty() ? file.path : file.name;
+            if (urls[i] != name) {
+                entry = name.View();
+                isChanged = true;
+            }
         }
         if (i > 0)
             result += '|';
@@ -99,6 +108,8 @@ public:
             if (!isExtracted && !FileExist(GetPathInFolder(folder, file.name)))
                 return;
         }
+        if (const KString path = GetPathInFolder(folder, file.name); file.path.IsEmpty() && FileExist(path))
+            file.path = path;
         if (auto consumers = in.OpenBlock("Consumers"))
             ReadConsumers(in, file);
     }
@@ -131,9 +142,13 @@ private:
     }
 
     /// Textures still name what the record of their video told: the original, or another picture of its name.
+    /// One that a converter had turned into TIFF, and none here has turned back, is what this host can show.
+    /// The video keeps the original, for the next save.
     static void CorrectTextures(const KNyxVideo& video, const KString& path, KNyx& sceneFile)
     {
-        if (path.IsEmpty())
+        const auto* first = video.GetDstObject<KNyxTexture>();
+        if (path.IsEmpty() || !first ||
+            (!video.GetOriginalFormat() && IsTiff(first->GetFileName()) && !IsTiff(path)))
             return;
         for (int i = 0; auto* texture = video.GetDstObject<KNyxTexture>(i); ++i) {
             texture->FollowVideo(path);

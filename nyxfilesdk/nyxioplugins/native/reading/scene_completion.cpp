@@ -6,8 +6,6 @@
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/documents/inner_documents.h"
-#include "nyxfilesdk/documents/xref_manager.h"
-#include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/fields/field_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/geometry.h"
@@ -214,19 +212,6 @@ void ConnectCameraBackgroundTextures(KNyxScene& scene)
     }
 }
 
-/// A gobo that was embedded, or has moved with its project, is where the video of its node has found it.
-void FindGobos(const KNyxDocument& document)
-{
-    for (int i = 0; const auto* video = document.GetSrcObject<KNyxVideo>(i); ++i) {
-        KNyxNode* node = video->GetDstObject<KNyxNode>();
-        KNyxLight* light = node ? node->GetLight() : nullptr;
-        if (KString path; light && ExtractFileName(light->FileName.Get(), true) == video->GetName() &&
-                          !FileExist(light->FileName.Get()) &&
-                          document.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(video->Path, 0, path))
-            light->FileName.Set(path);
-    }
-}
-
 } // namespace
 
 void ResolveMediaFileNames(KNyxDocument& document, KNyx& file)
@@ -254,6 +239,19 @@ void GiveMediaToCamerasAndLights(KNyxDocument& document, const std::unordered_ma
     for (int i = 0; auto* light = document.GetSrcObject<KNyxLight>(i); ++i) {
         if (const auto found = files.find(light->FileName.Get()); found != files.end())
             light->FileName.Set(found->second);
+    }
+}
+
+void GiveGobosToLights(KNyxDocument& outermost)
+{
+    for (const KNyxDocument* document : ListDocuments(outermost)) {
+        for (int i = 0; const auto* video = document->GetSrcObject<KNyxVideo>(i); ++i) {
+            const KNyxNode* node = video->GetDstObject<KNyxNode>();
+            KNyxLight* light = node ? node->GetLight() : video->GetDstObject<KNyxLight>();
+            const KString path = video->GetFileName();
+            if (light && !path.IsEmpty() && ExtractFileName(light->FileName.Get(), true) == video->GetName())
+                light->FileName.Set(path);
+        }
     }
 }
 
@@ -293,7 +291,6 @@ void CompleteScene(KRecordReader& in, KNyxScene& scene)
     scene.BuildTextureLayersDirectArray();
     scene.FixInheritType(scene.GetRootNode());
     RenumberCameras(in, scene);
-    FindGobos(scene);
 }
 
 void CompleteOlderScene(KRecordReader& in, KNyxScene& scene)

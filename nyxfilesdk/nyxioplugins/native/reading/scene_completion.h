@@ -20,6 +20,8 @@ class KRecordReader;
 void ResolveMediaFileNames(KNyxDocument& document, KNyx& file);
 /// Its last step. The files go by the names of their media.
 void GiveMediaToCamerasAndLights(KNyxDocument& document, const std::unordered_map<KString, KString>& files);
+/// A light's video knows where its gobo is: embedded, moved with its project, or where it was.
+void GiveGobosToLights(KNyxDocument& outermost);
 /// With the switcher. Clearing the scene has removed its own.
 void CreateProducerCameras(KNyxGlobalCameraSettings& settings);
 /// Files hold the producer cameras and the switcher as nodes. The settings of the scene take over the values

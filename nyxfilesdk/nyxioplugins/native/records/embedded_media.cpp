@@ -1,6 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 
 #include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "nyxfilesdk/fileio/media_file.h"
@@ -109,6 +110,15 @@ KString UnpackMedia(KNyx& file, KNyxSdkManager& manager, const KString& storedNa
     state.mEmbeddedFiles[storedName.Buffer()] = newPath.Buffer();
     state.mEmbeddedPaths.try_emplace(newPath.Buffer(), 0);
     return newPath;
+}
+
+KString FindMedia(const KNyxObject& user, const KString& name)
+{
+    KString path;
+    const KNyxXRefManager& xrefs = user.GetNyxSdkManager()->GetXRefManager();
+    const bool isFound =
+        !name.IsEmpty() && GetIsRelativePath(name) && xrefs.GetResolvedUrl(name, user.GetDocument(), path);
+    return isFound ? path : name;
 }
 
 std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KString& path)

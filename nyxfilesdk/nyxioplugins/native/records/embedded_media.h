@@ -9,6 +9,7 @@ namespace nyxsdk_cm_infra
 {
 
 class KNyx;
+class KNyxObject;
 class KNyxSdkManager;
 class KRecordReader;
 class KRecordWriter;
@@ -42,6 +43,9 @@ private:
 /// the scene file has and which the stored name leads to from now on.
 KString UnpackMedia(KNyx& file, KNyxSdkManager& manager, const KString& storedName, const KString& path,
                     const KString& originalName);
+
+/// The full path of a file that the object names; the name itself when that leads nowhere.
+KString FindMedia(const KNyxObject& user, const KString& name);
 
 // The records of a video that tell its file.
 

@@ -2,6 +2,7 @@
 #include "nyxfilesdk/documents/bindings/binding_table.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
+#include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
@@ -371,23 +372,30 @@ constexpr KRecordBody MakeMaterialBody()
 
 // Videos
 
-/// Videos that came out of a file name their pictures as seen from its media folder.
-KString FindFile(const KNyxVideo& video)
+/// A relative name stays in the file, unless it leads to another picture from there.
+KString GetNameInFile(KNyx& sceneFile, const KNyxVideo& video, const KString& path)
 {
     const KString name = video.GetFileName();
-    KString path;
-    const bool isFound = !name.IsEmpty() && GetIsRelativePath(name) &&
-                         video.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(video.Path, 0, path);
-    return isFound ? path : name;
+    const KString beside = name.IsEmpty() ? name : KString(sceneFile.GetFullFilePath(name));
+    return name != path && beside != path && FileExist(beside) && !HaveSameContent(beside, path) ? path
+                                                                                                 : name;
 }
 
-/// After a project was moved, only the relative name still leads to the picture.
+/// After a project was moved, or its scene saved elsewhere, only the relative name still leads to the
+/// picture. One that was copied into the media folder, and not embedded, may be named as seen from there.
 KString FindMovedFile(KNyx& sceneFile, const KString& name, const KString& relativeName)
 {
-    if (GetIsRelativePath(name) || relativeName.IsEmpty() || FileExist(name))
+    if (name.IsEmpty() || FileExist(KString(sceneFile.GetFullFilePath(name))))
         return name;
-    const KString moved = KFullPath(sceneFile.GetFullFilePath(relativeName));
-    return FileExist(moved) ? moved : name;
+    const KString mediaFolder =
+        ChangeFileExtension(sceneFile.GetFullFilePath(sceneFile.GetFilename()), ".qmd");
+    for (const KString& path :
+         {GetPathInFolder(mediaFolder, name),
+          relativeName.IsEmpty() ? relativeName : KString(sceneFile.GetFullFilePath(relativeName))}) {
+        if (!path.IsEmpty() && FileExist(path))
+            return KFullPath(path);
+    }
+    return name;
 }
 
 void WriteVideo(KRecordWriter& out, KNyxObject& object)
@@ -401,13 +409,15 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
     KNyx& file = out.GetFile();
     const bool isRelativeAlone =
         !out.Is(eVersion7) && video.GetFileName().IsEmpty() && !video.GetRelativeFileName().IsEmpty();
-    const KString name =
-        isRelativeAlone ? KString(file.GetFullFilePath(video.GetRelativeFileName())) : FindFile(video);
+    const KString name = isRelativeAlone ? KString(file.GetFullFilePath(video.GetRelativeFileName()))
+                                         : FindMedia(video, video.GetFileName());
     const std::optional<KPackedMedia> media = PackMedia(out, name);
-    const KString storedName = media ? media->mName : isRelativeAlone ? name : video.GetFileName();
+    const KString storedName = media             ? media->mName
+                               : isRelativeAlone ? name
+                                                 : GetNameInFile(file, video, name);
     // A relative name may be all that is known.
     if (!name.IsEmpty())
-        video.SetRelativeFileName(file.GetRelativeFilePath(name));
+        video.SetRelativeFileName(GetIsRelativePath(name) ? name.Buffer() : file.GetRelativeFilePath(name));
 
     out.Put("Type", video.GetTypeName());
     {

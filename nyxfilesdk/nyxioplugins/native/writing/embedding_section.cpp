@@ -1,13 +1,19 @@
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/fileio/streams/file.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/utilities/embedded_files.h"
+#include "nyxfilesdk/utilities/images/video.h"
 #include "nyxfilesdk/utilities/renaming/unique_names.h"
 
 #include <algorithm>
@@ -23,6 +29,8 @@ constexpr int kPieceSize = 512 << 10;
 /// Where the file is to lie in the media folder: where its URL has it, but never above the folder.
 KString GetMediaName(const KString& url, const KString& folder, const KString& path)
 {
+    if (const KString name = GetNameInMediaFolder(path); !GetIsRelativePath(url) && !name.IsEmpty())
+        return name;
     KString name = GetIsRelativePath(url) ? url : GetRelativePath(folder, path);
     name.ReplaceAll('\\', '/');
     if (!GetIsRelativePath(name))
@@ -34,14 +42,6 @@ KString GetMediaName(const KString& url, const KString& folder, const KString& p
             rest = name.View().substr(size_t(step.data() + step.size() - name.Buffer()));
     }
     return KString(rest.substr(std::min(rest.find_first_not_of('/'), rest.size())));
-}
-
-KString MakeUnique(KUniqueNames& names, const KString& name)
-{
-    const KString result = MakeUniqueMediaName(
-        name, [&](const KString& tried) { return bool(names.Find(tried, KUniqueNames::eAnyCase)); });
-    names.Add(result);
-    return result;
 }
 
 /// A medium that does not fit, or is cut off while it is read, leaves an error, and the file is written on.
@@ -72,10 +72,38 @@ void WriteContent(KRecordWriter& out, const KString& path)
 
 } // namespace
 
+void WarnOfFilesLeftBehind(KRecordWriter& out)
+{
+    const KNyxDocumentInfo* info = out.GetDocument().GetDocumentInfo();
+    if (!info || info->GetFormerFolders().empty())
+        return;
+    KNyx& file = out.GetFile();
+    const KString mediaFolder = ChangeFileExtension(file.GetFullFilePath(file.GetFilename()), ".qmd");
+    auto isThere = [&](const KString& url) {
+        return FileExist(file.GetFullFilePath(url)) || FileExist(MakeFullPath(mediaFolder, url));
+    };
+    out.GetDocument().ForEachHeld<KNyxDocument>([&](const KNyxObject& object) {
+        if (object.Is(KNyxVideo::ClassId)) // has a second name
+            return;
+        for (KNyxProperty p = object.GetFirstProperty(); p.IsValid(); p = object.GetNextProperty(p)) {
+            if (p.GetPropertyDataType() != DTXRefUri || KNyxXRefManager::GetHolder(p) != &object)
+                continue;
+            const std::vector<KString> urls = KNyxXRefManager::GetUrls(p);
+            for (int i = 0; i < int(urls.size()); ++i) {
+                const KString& url = urls[size_t(i)];
+                KString path;
+                if (GetIsRelativePath(url) && !isThere(url) &&
+                    object.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(p, i, path))
+                    WarnOfLoss(object, KString("the file does not lead to \"") + url + "\"");
+            }
+        }
+    });
+}
+
 void WriteEmbeddedFiles(KRecordWriter& out)
 {
     if (!IsEmbeddingOn())
-        return;
+        return WarnOfFilesLeftBehind(out);
     KNyxEmbeddedFilesAccumulator files(*out.GetDocument().GetNyxSdkManager(), "", GetSkippedProperties());
     files.ProcessCollection(&out.GetDocument());
     if (files.mFiles.Empty())
@@ -84,12 +112,18 @@ void WriteEmbeddedFiles(KRecordWriter& out)
     const KString ownName = out.GetFile().GetFullFilePath(out.GetFile().GetFilename());
     const KString folder = ChangeFileExtension(ownName, ".qmd") + "/";
     KUniqueNames names;
+    KUniqueMediaNames uniqueNames;
     out.PutHeadline("Embedded Files");
     auto section = out.OpenBlock("Embedding");
     for (const auto& file : files.mFiles) {
         const KString& path = file.GetKey();
         auto block = out.OpenBlock("File");
-        out.Put("Filename", MakeUnique(names, GetMediaName(file.GetValue().mUrl, folder, path)));
+        const KString name =
+            uniqueNames.Make(GetMediaName(file.GetValue().mUrl, folder, path), [&](const KString& tried) {
+                return bool(names.Find(tried, KUniqueNames::eAnyCase));
+            });
+        names.Add(name);
+        out.Put("Filename", name);
         out.Put("Original", GetRelativeFilePath(folder, path));
         WriteContent(out, path);
         auto consumers = out.OpenBlock("Consumers");

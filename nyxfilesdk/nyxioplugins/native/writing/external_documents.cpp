@@ -3,6 +3,8 @@
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
 
 namespace nyxsdk_cm_infra
@@ -10,9 +12,14 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-/// The copy is a part of the written file. Where its original lies is kept beside that.
-void SetUrls(KNyxDocumentInfo& info, const KNyxDocumentInfo& original, const KNyxDocumentInfo& written)
+/// The copy is a part of the written file. Where its original lies is kept beside that, and its relative
+/// names lead to where they did.
+void SetUrls(KNyxDocumentInfo& info, const KNyxDocument& document, const KNyxDocumentInfo& written)
 {
+    const KNyxDocumentInfo& original = *document.GetDocumentInfo();
+    std::vector<KString> folders = KNyxXRefManager::GetFolders(&document);
+    info.DocumentEmbeddedUrl.Set(nyxURI(KFullPath(folders[0])));
+    info.SetFormerFolders(std::move(folders));
     for (auto url : {&KNyxDocumentInfo::SrcDocumentUrl, &KNyxDocumentInfo::DocumentUrl}) {
         const KString name = KString("Original_") + (info.*url).GetName();
         KNyxProperty::Create(&info, name, (info.*url).GetPropertyDataType()).Set((original.*url).Get());
@@ -70,9 +77,8 @@ KNyxDocument& KExternalDocuments::GetCopy(KNyxDocument* document)
         if (!copy) {
             copy = KNyxDocument::Create(container, path[i]->GetName());
             copy->SetPeripheral(path[i]->GetPeripheral()); // holds the content that is unloaded
-            const KNyxDocumentInfo* original = path[i]->GetDocumentInfo();
-            if (original && copy->GetDocumentInfo() && mDocument.GetDocumentInfo())
-                SetUrls(*copy->GetDocumentInfo(), *original, *mDocument.GetDocumentInfo());
+            if (path[i]->GetDocumentInfo() && copy->GetDocumentInfo() && mDocument.GetDocumentInfo())
+                SetUrls(*copy->GetDocumentInfo(), *path[i], *mDocument.GetDocumentInfo());
         }
         container = copy;
     }

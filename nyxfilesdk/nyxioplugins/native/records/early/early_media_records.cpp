@@ -263,15 +263,15 @@ void WriteEarlyMedia(KRecordWriter& out)
     KNyxScene& scene = *out.GetScene();
     KMediaList media;
     for (int i = 0; const auto* texture = scene.GetSrcObject<KNyxTexture>(i); ++i)
-        out.mMediaNames[texture] = media.Add(texture->GetFileName(), false);
+        out.mMediaNames[texture] = media.Add(FindMedia(*texture, texture->GetFileName()), false);
     for (int i = 0; const KNyxNode* node = scene.GetNode(i); ++i) {
         const KNyxCamera* camera = node->GetCamera();
         if (!camera)
             continue;
         const auto* texture = camera->BackgroundTexture.GetSrcObject<KNyxTexture>();
-        KString name = camera->GetBackgroundFileName();
+        KString name = FindMedia(*camera, camera->GetBackgroundFileName());
         if (name.IsEmpty() && texture)
-            name = texture->GetFileName();
+            name = FindMedia(*texture, texture->GetFileName());
         out.mMediaNames[camera] = media.Add(name, true);
     }
     out.mMediaCount = int(media.size());
@@ -336,7 +336,7 @@ void WriteGobos(KRecordWriter& out)
         if (!light)
             continue;
         const KGobo gobo = {KString("gobo-") + int(links.size()),
-                            light->FileName.Get(),
+                            FindMedia(*light, light->FileName.Get()),
                             {light->GetGroundProjection(), light->GetVolumetricProjection(),
                              light->GetFrontVolumetricProjection()}};
         const auto [place, isNew] =

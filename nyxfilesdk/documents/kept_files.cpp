@@ -1,0 +1,130 @@
+#include "nyxfilesdk/documents/kept_files.h"
+
+#include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/inner_documents.h"
+#include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/media_file.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+/// Calls the function with each text of the object that names files, with "|" between them, and with the
+/// document from which they count. What the function changes is stored, unless an original has it.
+template <class Function>
+void ForEachText(KNyxObject& object, Function function)
+{
+    auto update = [&](KString text, const KNyxDocument* home, auto store) {
+        if (!text.IsEmpty() && function(text, home))
+            store(text);
+    };
+    for (KNyxProperty p = object.GetFirstProperty(); p.IsValid(); p = object.GetNextProperty(p)) {
+        if (p.GetPropertyDataType() != DTXRefUri)
+            continue;
+        KNyxObject* holder = KNyxXRefManager::GetHolder(p);
+        update(p.Get<KString>(), holder->GetDocument(), [&](const KString& text) {
+            if (holder == &object)
+                p.Set(text);
+        });
+    }
+    if (auto* texture = KNyxCast<KNyxTexture>(&object)) {
+        update(texture->GetFileName(), texture->GetDocument(), [&](const KString& text) {
+            texture->HasOwnFileName() ? void(texture->SetFileName(text)) : texture->FollowVideo(text);
+        });
+    } else if (auto* light = KNyxCast<KNyxLight>(&object)) {
+        update(light->FileName.Get(), light->GetDocument(),
+               [&](const KString& text) { light->FileName.Set(text); });
+    }
+}
+
+/// Calls the function with each relative name in the text, and returns whether it has changed any.
+template <class Function>
+bool ReplaceNames(KString& text, Function function)
+{
+    KString result;
+    bool isChanged = false;
+    KTokenWalker names(text, "|");
+    for (std::string_view next; names.Next(next);) {
+        KString name(next);
+        if (name.Find("://") < 0 && GetIsRelativePath(name))
+            isChanged |= function(name);
+        result += (result.IsEmpty() ? "" : "|") + name;
+    }
+    if (isChanged)
+        text = result;
+    return isChanged;
+}
+
+bool IsSameFile(const KString& path, const KString& other)
+{
+    return path == other || HaveSameContent(path, other);
+}
+
+} // namespace
+
+void KKeptFiles::Note(const KNyxObject& object, EMissing missing)
+{
+    const KNyxXRefManager& xrefs = object.GetNyxSdkManager()->GetXRefManager();
+    ForEachText(const_cast<KNyxObject&>(object), [&](KString& text, const KNyxDocument* home) {
+        return ReplaceNames(text, [&](const KString& name) {
+            const auto [file, isNew] = mFiles.try_emplace(name);
+            KString path;
+            if (!isNew)
+                return false;
+            if (xrefs.GetResolvedUrl(name, home, path))
+                file->second = path;
+            else if (const auto folders = xrefs.GetFolders(home);
+                     missing == eStayMissing && !folders.empty() && !folders[0].IsEmpty())
+                file->second = KFullPath(MakeFullPathNoClean(folders[0], name));
+            return false;
+        });
+    });
+}
+
+void KKeptFiles::Correct(KNyxObject& object) const
+{
+    if (mFiles.empty())
+        return;
+    const KNyxXRefManager& xrefs = object.GetNyxSdkManager()->GetXRefManager();
+    ForEachText(object, [&](KString& text, const KNyxDocument* home) {
+        return ReplaceNames(text, [&](KString& name) {
+            const auto file = mFiles.find(name);
+            if (file == mFiles.end() || file->second.IsEmpty())
+                return false;
+            KString path;
+            platform::KFileStatus status;
+            const bool leadsElsewhere = xrefs.GetResolvedUrl(name, home, path)
+                                            ? !IsSameFile(file->second, path)
+                                            : platform::GetStatus(file->second, status);
+            if (leadsElsewhere)
+                name = file->second;
+            return leadsElsewhere;
+        });
+    });
+}
+
+KNewMediaFolder::KNewMediaFolder(KNyxDocument& document, const KString& folder)
+{
+    for (const KNyxDocument* next : ListDocuments(document)) {
+        if (KNyxDocumentInfo* info = next->GetDocumentInfo()) {
+            mFormer.emplace_back(info, info->DocumentEmbeddedUrl.Get());
+            info->DocumentEmbeddedUrl.Set(nyxURI(folder));
+        }
+    }
+}
+
+KNewMediaFolder::~KNewMediaFolder()
+{
+    for (const auto& [info, url] : mFormer) {
+        if (info)
+            info->DocumentEmbeddedUrl.Set(url);
+    }
+}
+
+} // namespace nyxsdk_cm_infra

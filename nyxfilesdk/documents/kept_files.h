@@ -1,0 +1,51 @@
+#pragma once
+
+#include "nyxfilesdk/objects/values/uri.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
+
+#include <map>
+#include <vector>
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxDocument;
+class KNyxDocumentInfo;
+class KNyxObject;
+
+/// A relative name of a file counts from the place of its document. Whoever takes an object elsewhere notes
+/// its names before and corrects them afterwards, also those of a copy: names that lead to another file by
+/// then become full paths. All others stay relative, so that a project can still be moved as a whole.
+class KKeptFiles
+{
+public:
+    enum EMissing {
+        eStayMissing, // a file that the new place has under such a name is another one
+        eMayBeFound
+    };
+
+    /// All objects that are noted belong to one document.
+    void Note(const KNyxObject& object, EMissing missing = eStayMissing);
+    void Correct(KNyxObject& object) const;
+
+private:
+    std::map<KString, KString> mFiles; // by their relative names
+};
+
+/// Until its end, a document and all in it look first in this folder for what relative names lead to, instead
+/// of in the one where the media of its file were put. An empty one is none.
+class KNewMediaFolder
+{
+public:
+    KNewMediaFolder(KNyxDocument& document, const KString& folder);
+    KNewMediaFolder(const KNewMediaFolder&) = delete;
+    KNewMediaFolder& operator=(const KNewMediaFolder&) = delete;
+    ~KNewMediaFolder();
+    /// They go on looking there.
+    void Keep() { mFormer.clear(); }
+
+private:
+    std::vector<std::pair<KNyxWeakPointer<KNyxDocumentInfo>, nyxURI>> mFormer;
+};
+
+} // namespace nyxsdk_cm_infra
