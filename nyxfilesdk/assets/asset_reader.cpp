@@ -2,16 +2,12 @@
 
 #include "nyxfilesdk/assets/package.h"
 #include "nyxfilesdk/base/text/ascii.h"
-#include "nyxfilesdk/documents/inner_documents.h"
-#include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/scene/shading/texture.h"
-#include "nyxfilesdk/utilities/images/video.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -50,21 +46,6 @@ private:
     std::vector<std::pair<KString, KString>> mMoves;
 };
 
-/// A picture that was copied and not embedded is named as seen from the media folder, which only its video
-/// knows how to resolve.
-void FindCopiedPictures(KNyxLibrary& library)
-{
-    for (const KNyxDocument* document : ListDocuments(library)) {
-        for (int i = 0; auto* texture = document->GetSrcObject<KNyxTexture>(i); ++i) {
-            const KNyxVideo* video = texture->GetSrcObject<KNyxVideo>();
-            if (KString path;
-                video && GetIsRelativePath(texture->GetFileName()) &&
-                library.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(video->Path, 0, path))
-                texture->FollowVideo(path);
-        }
-    }
-}
-
 } // namespace
 
 bool KNyxAssetReader::ReadLibrary(const char* fileName)
@@ -76,10 +57,7 @@ bool KNyxAssetReader::ReadLibrary(const char* fileName)
     if (!mLibrary)
         return false;
     const KNyxObjectOwner options(importer->GetImportOptions());
-    if (!importer->Import(mLibrary, options))
-        return false;
-    FindCopiedPictures(*mLibrary);
-    return true;
+    return importer->Import(mLibrary, options);
 }
 
 bool KNyxAssetReader::IsPackagedLibrary(const char* archiveName) const

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/assets/package.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/inner_documents.h"
+#include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/media_file.h"
@@ -43,36 +44,6 @@ class KNyxMissingUrlHandlerAsset : public KNyxProcessorXRefCopy::KNyxMissingUrlH
             property.GetNyxObject()->EmitMessage(message);
         }
     }
-};
-
-/// Copied media are named as seen from their new folder. Until its end the library and all in it look there
-/// first: the former folder may hold other files of these names.
-class KNewMediaFolder
-{
-public:
-    KNewMediaFolder(KNyxLibrary& library, const KString& folder)
-    {
-        for (const KNyxDocument* document : ListDocuments(library)) {
-            if (KNyxDocumentInfo* info = document->GetDocumentInfo()) {
-                mFormer.emplace_back(info, info->DocumentEmbeddedUrl.Get());
-                info->DocumentEmbeddedUrl.Set(nyxURI(folder));
-            }
-        }
-    }
-    KNewMediaFolder(const KNewMediaFolder&) = delete;
-    KNewMediaFolder& operator=(const KNewMediaFolder&) = delete;
-    ~KNewMediaFolder()
-    {
-        for (const auto& [info, url] : mFormer) {
-            if (info)
-                info->DocumentEmbeddedUrl.Set(url);
-        }
-    }
-    /// They stay there.
-    void Keep() { mFormer.clear(); }
-
-private:
-    std::vector<std::pair<KNyxWeakPointer<KNyxDocumentInfo>, nyxURI>> mFormer;
 };
 
 /// An export gives a document the name of its file, and names its pictures as seen from there. This brings
@@ -156,6 +127,7 @@ bool KNyxAssetWriter::ExportLibrary(KNyxLibrary& library, const KString& fileNam
         copier->mMissingUrlHandler = mReportMissingAssets ? &reporter : nullptr;
         copier->ProcessCollection(&library);
         copier->mMissingUrlHandler = nullptr;
+        // Copied media are named as seen from there. The former folder may hold other files of these names.
         mediaFolder.emplace(library, copier->OutputDirectory.Get());
     }
     const bool isWritten = exporter->Export(&library, options);
@@ -175,6 +147,7 @@ bool KNyxAssetWriter::WriteStandaloneLibrary(KNyxLibrary& library, const char* f
         copier.Reset(KNyxProcessorXRefCopy::Create(mManager, ""));
     } else if (auto* forUser = KNyxProcessorXRefCopyUserLibrary::Create(mManager, "")) {
         forUser->CopyExternalAssets.Set(false);
+        forUser->CopyAbsoluteUrlAssets.Set(mUseNyx6Format); // which embeds no more than pictures
         copier.Reset(forUser);
     }
     if (!copier)
@@ -196,6 +169,7 @@ bool KNyxAssetWriter::WritePackagedReferenceLibrary(KNyxLibrary& library, const 
     if (scratch.GetPath().IsEmpty() || !copier)
         return false;
     copier->CopyAbsoluteUrlAssets.Set(true);
+    copier->CopyAllAssets.Set(library.IsSystemLibrary());
     const KString fileName = GetTempName(scratch.GetPath(), "wvt") + ".nyx";
     // Only videos have their files copied, so they learn the names of the textures first.
     ConnectAllVideos(library);

@@ -6,6 +6,7 @@
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/messages/log_output.h"
 #include "nyxfilesdk/platform/file_system.h"
+#include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/shader_dependency.h"
 #include "nyxfilesdk/utilities/xref_copy.h"
@@ -60,6 +61,13 @@ protected:
         }
         return contents;
     }
+    std::string Find(const KNyxTexture* texture) const
+    {
+        KString path;
+        return mManager->GetXRefManager().GetResolvedUrl(texture->GetFileName(), texture->GetDocument(), path)
+                   ? Read(path)
+                   : "?";
+    }
     bool RunPython(const std::string& code) const
     {
         Put("run.py", "import os, zipfile\nos.chdir(os.path.dirname(__file__))\n" + code);
@@ -103,6 +111,21 @@ TEST_F(MediaCopies, ImportedAssetsBringTheirFiles)
     fs::remove_all(mFolder / "from");
     EXPECT_EQ(Contents(map), "ab");
     EXPECT_EQ(Read(Path("to/lib.qmd/a.png")), "own");
+}
+
+TEST_F(MediaCopies, ImportedTexturesKeepTheirPictures)
+{
+    Put("bought/wood.png", "bought"), Put("own/wood.png", "own"), Put("own/lib.qmd/oak.png", "other");
+    KNyxLibrary *own = MakeLibrary("own/lib.nyx"), *bought = MakeLibrary("bought/lib.nyx");
+    for (KNyxLibrary* library : {own, bought})
+        KNyxTexture::Create(library, "")->SetFileName("wood.png");
+    bought->ConnectVideos();
+    const KNyxProperty map = AddAsset(bought, "wood.png");
+    ASSERT_TRUE(own->ImportAssets(bought));
+    fs::remove_all(mFolder / "bought");
+    EXPECT_EQ(Contents(map), "bought");
+    EXPECT_STREQ(map.Get<KString>(), "0000\\wood.png");
+    EXPECT_EQ(Find(own->GetSrcObject<KNyxTexture>(0)) + Find(own->GetSrcObject<KNyxTexture>(1)), "ownbought");
 }
 
 TEST_F(MediaCopies, ShadersEndInOneFolder)
@@ -235,6 +258,47 @@ TEST_F(MediaCopies, PackagesHoldThePicturesOfAllLibrariesInside)
     library = reader.GetLibrary();
     EXPECT_EQ(Read(library->GetSrcObject<KNyxTexture>()->GetFileName()), "outer");
     EXPECT_EQ(Read(library->GetSubLibrary(0)->GetSrcObject<KNyxTexture>()->GetFileName()), "inner");
+}
+
+TEST_F(MediaCopies, LibrariesArePackedWithAllTheirFiles)
+{
+    for (const bool isSystem : {false, true}) {
+        for (const bool isVersion6 : {false, true}) {
+            SCOPED_TRACE(std::to_string(isSystem) + std::to_string(isVersion6));
+            KNyxLibrary* library = MakeLibrary("in/lib.nyx");
+            library->SystemLibrary(isSystem);
+            KNyxTexture::Create(library, "")->SetFileName("p.png");
+            KNyxTexture::Create(KNyxLibrary::Create(library, "sub"), "")
+                ->SetFileName(Put("in/sub/p.png", "sub"));
+            KNyxLight::Create(library, "")->FileName.Set("gobo/p.png");
+            AddAsset(library, "maps/p.png|" + Put("far/p.png", "far"));
+            Put("in/p.png", "p"), Put("in/gobo/p.png", "gobo"), Put("in/maps/p.png", "map");
+            fs::create_directory(mFolder / "alone");
+            KNyxAssetWriter writer(*mManager);
+            writer.UseNyx6Format(isVersion6);
+            KNyxAssetReader reader(*mManager);
+            auto show = [&](const char* file) {
+                ASSERT_TRUE(reader.ReadLibrary(Path(file)));
+                const KNyxLibrary& read = *reader.GetLibrary();
+                EXPECT_EQ(Find(read.GetSrcObject<KNyxTexture>()), "p");
+                EXPECT_EQ(Find(read.GetSubLibrary(0)->GetSrcObject<KNyxTexture>()), "sub");
+                EXPECT_EQ(Read(read.GetSrcObject<KNyxLight>()->FileName.Get()), "gobo");
+                EXPECT_EQ(Contents(read.FindSrcObject("asset")->FindProperty("map")), "mapfar");
+            };
+            ASSERT_TRUE(writer.WritePackagedReferenceLibrary(*library, Path("first")));
+            ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("alone/lib.nyx")));
+            ASSERT_TRUE(writer.WritePackagedReferenceLibrary(*library, Path("second")));
+            fs::remove_all(mFolder / "in"), fs::remove_all(mFolder / "far");
+            fs::rename(mFolder / "alone", mFolder / "moved");
+            show("moved/lib.nyx");
+            fs::remove_all(mFolder / "moved");
+            for (const char* archive : {"first.nyz", "second.nyz"}) {
+                ASSERT_TRUE(reader.ReadPackagedLibrary(Path(archive), Path("out/lib.nyx"))) << archive;
+                show("out/lib.nyx");
+            }
+            fs::remove_all(mFolder / "out");
+        }
+    }
 }
 
 TEST_F(MediaCopies, WhatIsNotCopiedIsReportedAndKeepsItsUrl)
