@@ -1,6 +1,4 @@
-#include "nyxfilesdk/objects/class_id.h"
-
-#include "nyxfilesdk/objects/properties/property_handle.h"
+#include "nyxfilesdk/nyxsdk.h"
 
 #include <gtest/gtest.h>
 
@@ -17,7 +15,27 @@ KNyxPlug* Create(KNyxSdkManager&, const char* name, const KNyxPlug*, const char*
     return reinterpret_cast<KNyxPlug*>(&gCreated);
 }
 
+/// Whether objects can be cast to the class and searched by it.
+template <class T>
+constexpr bool kHasClassId = requires
+{
+    T::ClassId;
+};
+
 } // namespace
+
+TEST(ClassId, IsNeverThatOfTheBase)
+{
+    EXPECT_FALSE(kHasClassId<KNyxNurbsGrid>);
+    EXPECT_FALSE(kHasClassId<KNyxWeightedConstraint>);
+    EXPECT_FALSE(kHasClassId<KNyxSourceConstraint>);
+    EXPECT_FALSE(kHasClassId<KNyxChannelConstraint>);
+    EXPECT_FALSE(kHasClassId<KNyxBufferedImage>);
+    EXPECT_FALSE(kHasClassId<KNyxNativeStreamOptions>);
+    EXPECT_FALSE(kHasClassId<KNyxMotionStreamOptions>);
+    EXPECT_FALSE(kHasClassId<KNyxKFCurveFilterOf<KFCurveFilterUnroll>>);
+    EXPECT_TRUE(kHasClassId<KNyxNurb> && kHasClassId<KNyxConstraintAim> && kHasClassId<KNyxRawImage>);
+}
 
 TEST(ClassId, DoesNothingWithoutARecord)
 {

@@ -75,6 +75,9 @@ protected:
     using KNyxKFCurveFilters::KNyxKFCurveFilters;
 
     Filter mFilter;
+
+private:
+    static void ClassId(); // hidden: no object can tell that it is one, so casts and searches don't compile
 };
 
 class NYXSDK_API KNyxKFCurveFilterConstantKeyReducer

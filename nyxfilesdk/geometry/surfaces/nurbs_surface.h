@@ -71,6 +71,8 @@ protected:
     void CopyGrid(const KNyxNurbsGrid& other);
 
 private:
+    static void ClassId(); // hidden: no object can tell that it is one, so casts and searches don't compile
+
     KDirection mU, mV;
     ESurfaceMode mSurfaceMode = eDefaultSurfaceMode;
     bool mApplyFlipUV = false;

@@ -67,6 +67,8 @@ protected:
     void CopyMembersFrom(const KNyxStreamOptions& other) override;
 
 private:
+    static void ClassId(); // hidden: no object can tell that it is one, so casts and searches don't compile
+
     std::vector<std::shared_ptr<KNyxTakeInfo>> mTakeInfos;
     std::shared_ptr<KNyxObjectOwner<KNyxDocumentInfo>> mDocumentInfo;
 };
@@ -180,6 +182,8 @@ protected:
     void CopyMembersFrom(const KNyxStreamOptions& other) override;
 
 private:
+    static void ClassId(); // hidden: no object can tell that it is one, so casts and searches don't compile
+
     void EndScene();
 
     std::shared_ptr<KNyxAsfSceneInterface> mAsfScene; // never deletes it

@@ -113,6 +113,9 @@ protected:
     /// Finds the property or creates it. That of a new object goes by the current name alone.
     KNyxProperty MakePropertyOf(const KNyxObject& object, const char* suffix, const KNyxDataType& type,
                                 bool isNew);
+
+private:
+    static void ClassId(); // hidden: no object can tell that it is one, so casts and searches don't compile
 };
 
 /// What the constraints share in which weighted sources drive one object.
@@ -135,6 +138,9 @@ public:
 
 protected:
     using KNyxWeightedConstraint::KNyxWeightedConstraint;
+
+private:
+    static void ClassId(); // hidden: no object can tell that it is one, so casts and searches don't compile
 };
 
 /// Does nothing but to keep the object that it was made with.

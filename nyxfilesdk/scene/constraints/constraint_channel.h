@@ -25,6 +25,9 @@ public:
 
 protected:
     using KNyxSourceConstraint::KNyxSourceConstraint;
+
+private:
+    static void ClassId(); // hidden: no object can tell that it is one, so casts and searches don't compile
 };
 
 /// Puts an object where its sources are.

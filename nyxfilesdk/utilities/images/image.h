@@ -124,6 +124,8 @@ protected:
     mutable KNyxImageData mPixels;
 
 private:
+    static void ClassId(); // hidden: no object can tell that it is one, so casts and searches don't compile
+
     const void* LockRead() const override;
     void* LockWrite() override;
 
