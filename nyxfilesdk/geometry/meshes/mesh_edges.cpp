@@ -21,6 +21,7 @@ KMeshTopology& KNyxMesh::GetTopology() const
 
 void KNyxMesh::BuildMeshEdgeArray()
 {
+    mTopology.reset(); // hosts write corners through GetPolygonVertices
     GetTopology().GetFirstSides(mEdges);
     GetTopology().SetEdgeList(GetMeshEdges());
 }

@@ -1,3 +1,4 @@
+#include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/platform/memory.h"
@@ -49,6 +50,7 @@ void KNyxMesh::RemovePolygons(std::span<const int> removed)
 {
     if (removed.empty())
         return;
+    const KLoadedContent content(*this);
     // Materials never leave their list, only the indices to them go.
     for (int i = 0; i < GetLayerCount(); ++i)
         ConvertDirectToIndexToDirect(i);

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 
+#include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/layers/mapped_part.h"
 
 namespace nyxsdk_cm_infra
@@ -43,6 +44,7 @@ void KNyxMesh::ComputeNormals(std::span<KNyxVector4> normals) const
 
 void KNyxMesh::ComputeVertexNormals(bool clockwise)
 {
+    const KLoadedContent content(*this);
     InitNormals();
     KNyxLockedArray<KNyxVector4> normals(*GetNormals());
     ComputeNormals(normals);
@@ -54,6 +56,7 @@ void KNyxMesh::ComputeVertexNormals(bool clockwise)
 
 bool KNyxMesh::CheckIfVertexNormalsCCW() const
 {
+    const KLoadedContent content(*this);
     const KNyxLayerElementNormal* element = GetLayer(0) ? GetLayer(0)->GetNormals() : nullptr;
     if (!element)
         return false;

@@ -1,3 +1,4 @@
+#include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
@@ -89,6 +90,20 @@ bool VariesByCorner(const Element* element)
 {
     return element && (element->GetMappingMode() == Element::eByPolygonVertex ||
                        element->GetMappingMode() == Element::eByControlPoint);
+}
+
+/// The texture coordinates of all layers, each once.
+std::vector<KNyxLayerElementUV*> ListUVs(KNyxMesh& mesh)
+{
+    std::vector<KNyxLayerElementUV*> sets;
+    for (int i = 0; KNyxLayer* layer = mesh.GetLayer(i); ++i) {
+        for (int type = Element::eFirstTextureChannel; type < Element::eElementTypeCount; ++type) {
+            KNyxLayerElementUV* set = layer->GetUVs(Element::ELayerElementType(type));
+            if (set && std::ranges::find(sets, set) == sets.end())
+                sets.push_back(set);
+        }
+    }
+    return sets;
 }
 
 /// The values of an element that is mapped by control point. Others leave them as they are.
@@ -183,6 +198,7 @@ void KNyxMesh::ForEachSplitCorner(Function function) const
 
 void KNyxMesh::BuildSplitList(KSplitList& list, ESplitObject what) const
 {
+    const KLoadedContent content(*this);
     if (!GetLayer(0) || what != eSplitByNormal)
         return;
     list.Clear();
@@ -194,6 +210,7 @@ void KNyxMesh::BuildSplitList(KSplitList& list, ESplitObject what) const
 
 void KNyxMesh::SplitPoints(ELayerElementType type)
 {
+    const KLoadedContent content(*this);
     if (!GetLayer(0))
         return;
     KSplit split(*this);
@@ -203,6 +220,7 @@ void KNyxMesh::SplitPoints(ELayerElementType type)
 
 void KNyxMesh::SplitPointsForHardEdge(const KSplitList& list, ELayerElementType type)
 {
+    const KLoadedContent content(*this);
     if (!GetLayer(0))
         return;
     KSplit split(*this);
@@ -262,6 +280,7 @@ bool KNyxMesh::BuildMergeList(KArrayTemplate<int>& list, ESplitObject what, bool
 {
     if (what != eSplitByNormal)
         return false;
+    const KLoadedContent content(*this);
     constexpr double kTolerance = 0.0001;
     constexpr double kCellSize = 8 * kTolerance;
     // Round numbers lie in the middle of a cell, where no other one is in reach.
@@ -319,6 +338,7 @@ bool KNyxMesh::BuildMergeList(KArrayTemplate<int>& list, ESplitObject what, bool
 
 void KNyxMesh::MergePointsForPolygonVerteNormals(const KArrayTemplate<int>& list)
 {
+    const KLoadedContent content(*this);
     int count = GetControlPointsCount();
     auto isTarget = [&](int point) {
         return unsigned(point) < unsigned(count) && (point >= list.GetCount() || list[point] == point);
@@ -334,10 +354,24 @@ void KNyxMesh::MergePointsForPolygonVerteNormals(const KArrayTemplate<int>& list
     if (kept.size() == places.size())
         return;
 
+    auto mapByCorner = [&](KNyxLayerElement& element) {
+        element.Rearrange({mPolygonVertices.begin(), mPolygonVertices.end()});
+        element.SetMappingMode(Element::eByPolygonVertex);
+    };
     KNyxLayerElementNormal* normals = GetLayer(0) ? GetLayer(0)->GetNormals() : nullptr;
-    if (normals && normals->GetMappingMode() == Element::eByControlPoint) {
-        normals->Rearrange({mPolygonVertices.begin(), mPolygonVertices.end()});
-        normals->SetMappingMode(Element::eByPolygonVertex);
+    if (normals && normals->GetMappingMode() == Element::eByControlPoint)
+        mapByCorner(*normals);
+    // Texture coordinates have seams where the points that merge differ.
+    for (KNyxLayerElementUV* uvs : ListUVs(*this)) {
+        std::vector<KNyxVector2> values(static_cast<size_t>(count));
+        GetByControlPoint(uvs, values);
+        bool hasSeam = false;
+        for (int i = 0; i < count && !hasSeam; ++i)
+            hasSeam = places[i] < 0 && values[i] != values[list[i]];
+        if (hasSeam) {
+            uvs->ConvertDirectToIndexToDirect();
+            mapByCorner(*uvs);
+        }
     }
     RearrangePoints(kept);
     for (KNyxCluster* cluster : GetClusters(*this)) {

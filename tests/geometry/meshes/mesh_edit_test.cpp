@@ -1,8 +1,10 @@
+#include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/geometry/conversion/geometry_converter.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/io/peripheral.h"
 #include "tests/objects/manager_test.h"
 
 #include <gmock/gmock.h>
@@ -186,6 +188,29 @@ TEST_F(MeshEditTest, RemovesPolygonsWithAllThatBelongsToThem)
     EXPECT_EQ(empty.GetDirectArray().GetCount(), 0);
 }
 
+TEST_F(MeshEditTest, ChangesContentThatIsStoredAway)
+{
+    auto polygons = ReadAll();
+    TempFilePeripheral peripheral;
+    KNyxDocument* document = KNyxDocument::Create(mManager, "");
+    document->SetPeripheral(&peripheral);
+    document->ConnectSrcObject(mMesh);
+    auto change = [&](auto function) {
+        ASSERT_EQ(mMesh->ContentUnload(), 1);
+        function();
+        EXPECT_FALSE(mMesh->ContentIsLoaded());
+        mMesh->ContentLoad();
+    };
+    change([&] { mMesh->RemovePolygon(1); });
+    polygons.erase(polygons.begin() + 1);
+    EXPECT_EQ(ReadAll(), polygons);
+    change([&] { mMesh->SplitPoints(); });
+    EXPECT_EQ(mMesh->GetControlPointsCount(), mMesh->GetPolygonVertexCount());
+    change([&] { mMesh->ComputeVertexNormals(); });
+    EXPECT_TRUE(mMesh->CheckIfVertexNormalsCCW());
+    document->Destroy();
+}
+
 TEST_F(MeshEditTest, CutsPolygonsIntoTriangles)
 {
     auto polygons = ReadAll();
@@ -252,12 +277,7 @@ TEST_F(MeshEditTest, SplitsAndMergesControlPoints)
     KArrayTemplate<int> list;
     EXPECT_TRUE(mMesh->BuildMergeList(list, KNyxMesh::eSplitByNormal));
     mMesh->MergePointsForPolygonVerteNormals(list);
-    auto merged = ReadAll();
-    for (size_t i = 0; i < polygons.size(); ++i) {
-        for (size_t j = 0; j < polygons[i].size(); ++j)
-            merged[i][j].uv = polygons[i][j].uv; // there is only one for each point now
-    }
-    EXPECT_EQ(merged, polygons);
+    EXPECT_EQ(ReadAll(), polygons);
     EXPECT_EQ(mMesh->GetControlPointsCount(), 8);
     EXPECT_EQ(mMesh->GetMeshEdgeCount(), 13);
     EXPECT_EQ(shape->GetControlPointsCount(), 8);

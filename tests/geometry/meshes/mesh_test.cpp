@@ -285,6 +285,18 @@ TEST_F(MeshTest, ListsItsEdges)
     EXPECT_EQ(std::pair(a, b), std::pair(-1, -1));
 }
 
+TEST_F(MeshTest, ListsEdgesOfCornersThatWereWrittenDirectly)
+{
+    mMesh->InitControlPoints(6);
+    AddPolygon({0, 1, 2, 3});
+    AddPolygon({1, 4, 5, 2});
+    mMesh->BuildMeshEdgeArray();
+    EXPECT_EQ(mMesh->GetMeshEdgeCount(), 7);
+    std::copy_n(mMesh->GetPolygonVertices(), 4, mMesh->GetPolygonVertices() + 4);
+    mMesh->BuildMeshEdgeArray();
+    EXPECT_EQ(mMesh->GetMeshEdgeCount(), 4);
+}
+
 TEST_F(MeshTest, KeepsCreases)
 {
     MakeCube();
