@@ -259,8 +259,10 @@ const KNyxBoundary* KNyxTrimNurbsSurface::GetBoundary(int index, int region) con
 void KNyxTrimNurbsSurface::ClearBoundaries()
 {
     for (int i = mRegionEnds.GetCount() > 0 ? mRegionEnds.GetLast() : -1; i >= 0; --i) {
-        if (KNyxBoundary* boundary = GetSrcObject<KNyxBoundary>(i))
+        if (KNyxBoundary* boundary = GetSrcObject<KNyxBoundary>(i)) {
+            boundary->ClearCurves();
             boundary->Destroy();
+        }
     }
     mRegionEnds.Clear();
     mBeginsRegion = true;

@@ -2,6 +2,7 @@
 #include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "tests/objects/manager_test.h"
 
@@ -76,6 +77,9 @@ TEST_F(TrimTest, GroupsBoundariesIntoRegions)
     check(*copy, {});
     EXPECT_TRUE(copy->AddBoundary(MakeBoundary(kSquare)));
     check(*copy, {1});
+    const KNyxWeakPointer<KNyxNurbsCurve> replaced(copy->GetBoundary(0)->GetCurve(0));
+    *copy = *mTrimmed;
+    EXPECT_FALSE(replaced);
 }
 
 TEST_F(TrimTest, TellsValidBoundaries)
