@@ -74,6 +74,8 @@ void KNyxSdkManager::CreateMissingBindPoses(KNyxScene* scene)
         return;
     KNyxPose* pose = nullptr;
     for (int i = 0; KNyxNode* node = KNyxGetManagerSrc<KNyxNode>(this, i); ++i) {
+        if (const KNyxScene* home = node->GetScene(); home && home != scene)
+            continue;
         const KNyxGeometry* geometry = node->GetGeometry();
         auto* skin = KNyxCast<KNyxSkin>(geometry ? geometry->GetDeformer(0, KNyxDeformer::eSkin) : nullptr);
         if (!skin)

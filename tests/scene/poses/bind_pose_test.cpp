@@ -85,8 +85,14 @@ TEST_F(BindPose, IsMadeForAllThatHaveNone)
     EXPECT_STREQ(Print(mScene->GetPose(1)), "plain 2, arm 1, leg 3, child 10, hand 11, relative 0, a 0, b 4, "
                                             "close 0.1, c 0, d 0, e 7, tiny 10, f 9.9999");
 
+    // Another scene has poses of its own.
+    KNyxScene* other = KNyxScene::Create(mManager, "other");
+    MakeSkin("elsewhere", other->GetRootNode(), {{Make("hand", other->GetRootNode()), 1, 2}});
+
     // The one without a link is in no pose, so it asks for another one.
     mManager->CreateMissingBindPoses(mScene);
     EXPECT_STREQ(Print(mScene->GetPose(2)), "e 7");
+    mManager->CreateMissingBindPoses(other);
+    EXPECT_STREQ(Print(other->GetPose(0)), "elsewhere 2, hand 1");
     EXPECT_EQ(mManager->GetBindPoseCount(nullptr), 0);
 }
