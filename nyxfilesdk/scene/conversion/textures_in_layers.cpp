@@ -173,6 +173,15 @@ bool HaveAllNodes(const KNyxGeometry& geometry, const KMaterials& materials)
     return true;
 }
 
+bool HasTexture(const KNyxSurfaceMaterial& material)
+{
+    for (int channel = 0; channel < kChannelCount; ++channel) {
+        if (!GetInputs(FindChannel(material, channel)).empty())
+            return true;
+    }
+    return false;
+}
+
 class KTextureAssigner
 {
 public:
@@ -231,8 +240,11 @@ bool KTextureAssigner::Convert(const KNyxNode& node, bool defaultsToLastMaterial
         mConverted[&geometry] = materials;
     if (mConverted[&geometry] != materials || node.GetSrcObjectCount<KNyxGeometry>() > 1)
         mStillUsed.insert(materials.begin(), materials.end());
-    if (!isConvertible)
-        return hasTextures || geometry.GetLayerCount(Element::eMaterials) == 0;
+    if (!isConvertible) {
+        return hasTextures || geometry.GetLayerCount(Element::eMaterials) == 0 ||
+               mConverted[&geometry] == materials ||
+               std::ranges::none_of(materials, [](auto* material) { return HasTexture(*material); });
+    }
 
     KTextureLayers layers(geometry, materials.size());
     std::vector<char> isDone(materials.size() + 1); // from no material on

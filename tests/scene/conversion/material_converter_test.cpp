@@ -245,6 +245,28 @@ TEST_F(MaterialConverter, GivesEachTextureCoordinatesThatItsMeshHas)
     EXPECT_TRUE(copy->IsConnectedSrcObject(mIron));
 }
 
+TEST_F(MaterialConverter, SucceedsForNodesThatShareAMesh)
+{
+    KNyxSurfaceMaterial* plain = KNyxSurfacePhong::Create(mScene, "plain");
+    mWood->FindProperty(KNyxSurfaceMaterial::sDiffuse).ConnectSrcObject(mGrain);
+    const struct
+    {
+        KNyxSurfaceMaterial *first, *second;
+        bool result;
+    } cases[] = {{mWood, mWood, true}, {plain, mIron, true}, {mWood, mIron, false}};
+    for (const auto& [first, second, result] : cases) {
+        mNode->RemoveAllMaterials();
+        mOther->RemoveAllMaterials();
+        mNode->AddMaterial(first);
+        mOther->AddMaterial(second);
+        KNyxMesh* mesh = MakeMesh({mNode, mOther}, {0, 0});
+        EXPECT_EQ(mConverter.AssignTexturesToLayerElements(*mScene), result) << second->GetName();
+        mesh->Destroy();
+        if (first == mWood && result)
+            mWood->FindProperty(KNyxSurfaceMaterial::sDiffuse).ConnectSrcObject(mGrain);
+    }
+}
+
 TEST_F(MaterialConverter, MakesAMaterialForTexturesWithoutOne)
 {
     KNyxMesh* mesh = MakeMesh({mNode}, {0, 0});
