@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
+#include "nyxfilesdk/utilities/renaming/renaming_marks.h"
 
 #include <unordered_map>
 #include <unordered_set>
@@ -17,16 +18,17 @@ constexpr const char* kClashMark = "_NSclash";
 
 /// Gives the parts of the namespace in a name their new names.
 template <class Find>
-KString ReplaceParts(const KString& name, char separator, Find findNewPart)
+KString ReplaceParts(std::string name, char separator, Find findNewPart)
 {
-    KString result;
-    std::string_view rest = name;
-    for (size_t end; (end = rest.find(separator)) != rest.npos; rest.remove_prefix(end + 1)) {
-        const KString part(rest.substr(0, end));
-        const KString* newPart = findNewPart(part);
-        (result += newPart ? *newPart : part) += separator;
+    size_t begin = 0;
+    for (size_t end; (end = name.find(separator, begin)) != name.npos; begin = end + 1) {
+        const KString part(std::string_view(name).substr(begin, end - begin));
+        if (const KString* newPart = findNewPart(part)) {
+            ReplaceBeforeCaseMark(name, begin, end - begin, *newPart);
+            end = begin + newPart->GetLen();
+        }
     }
-    return result += rest;
+    return KString(name);
 }
 
 } // namespace
@@ -134,7 +136,7 @@ bool KNyxRenamingStrategy::RemoveImportNameSpaceClash(KNyxNode* node)
             const size_t end = name.find(mOutNameSpaceSymbol.View(), mark);
             if (end == name.npos || end == mark) // not a mark of a namespace
                 break;
-            name.erase(mark, end - mark);
+            ReplaceBeforeCaseMark(name, mark, end - mark, "");
         }
         if (name.size() != oldLength)
             SetNodeName(*next, KString(name));

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/text/ascii.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstdint>
 #include <string>
 
@@ -148,14 +149,41 @@ bool KNyxRenamingStrategyUtilities::DecodeCaseInsensitive(KString& name)
     const uint32_t lowered = GetMask(text.substr(end), "ul");
     const uint32_t raised = GetMask(text.substr(end), "lu");
     KString decoded(text.substr(0, end));
-    for (size_t i = 0; i < std::min<size_t>(end, 32); ++i) {
-        if (lowered >> i & 1)
-            decoded[i] = ToAsciiLower(decoded[i]);
-        if (raised >> i & 1)
-            decoded[i] = ToAsciiUpper(decoded[i]);
-    }
+    // A bit may also stand for a place 32 letters further on: the first that it can change counts.
+    auto change = [&](uint32_t mask, char (*convert)(char)) {
+        for (size_t i = 0; i < 32; ++i) {
+            size_t place = mask >> i & 1 ? i : end;
+            while (place < end && convert(decoded[place]) == decoded[place])
+                place += 32;
+            if (place < end)
+                decoded[place] = convert(decoded[place]);
+        }
+    };
+    change(lowered, ToAsciiLower);
+    change(raised, ToAsciiUpper);
     name = decoded;
     return true;
+}
+
+void ReplaceBeforeCaseMark(std::string& name, size_t begin, size_t length, std::string_view text)
+{
+    name.replace(begin, length, text);
+    const size_t mark = name.find(kCase);
+    if (mark == name.npos || begin + length >= 32)
+        return;
+    const uint32_t staying = (1u << (begin + length)) - 1;
+    size_t end = mark + kCase.size();
+    for (const char* kind : {"ul", "lu"}) {
+        if (name.compare(end, 2, kind) != 0)
+            continue;
+        const uint32_t places = GetMask(std::string_view(name).substr(end), kind);
+        const uint32_t moved = std::rotl(places & ~staying, int(text.size()) - int(length));
+        const size_t number = end + 2;
+        end = std::min(name.find_first_not_of("-0123456789", number), name.size());
+        const std::string newNumber = std::to_string(int((places & staying) | moved));
+        name.replace(number, end - number, newNumber);
+        end = number + newNumber.size();
+    }
 }
 
 } // namespace nyxsdk_cm_infra

@@ -71,6 +71,20 @@ TEST_F(SceneRenaming, EachModeGivesItsNames)
     }
 }
 
+TEST_F(SceneRenaming, LettersKeepTheirCaseBehindANamespaceThatClashes)
+{
+    for (const Texts& names : {Texts{"hero:Arm", "hero:arm"},
+                               {"hero:arm", "Hero:ARM"},
+                               {"the_hero_of_the_second_reel:Arm", "the_hero_of_the_second_reel:arm"}}) {
+        Fill(names);
+        RenameFor(1);
+        EXPECT_TRUE(mObjects[1]->GetNameSpaceOnly().Find("_NSclash1") > 0);
+        RenameFor(7);
+        for (size_t i = 0; i < names.size(); ++i)
+            EXPECT_EQ(mObjects[i]->GetName(), names[i]);
+    }
+}
+
 TEST_F(SceneRenaming, NamesClashWithinTheirClassAlone)
 {
     Fill({"Arm", "RootNode"});
