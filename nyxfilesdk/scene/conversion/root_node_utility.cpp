@@ -26,8 +26,8 @@ KNyxAxisSystem GetSourceAxes(const KNyxXMatrix& root, const KNyxAxisSystem& scen
 
 KNyxSystemUnit GetSourceUnit(const KNyxXMatrix& root, const KNyxSystemUnit& sceneUnit)
 {
-    const double scale = root.GetS()[0];
-    return {(std::abs(scale) > 1e-6 ? scale : 1) * sceneUnit.GetScaleFactor(), 1};
+    const double scale = std::abs(root.GetS()[0]); // mirrors are turns of the axes
+    return {(scale > 1e-6 ? scale : 1) * sceneUnit.GetScaleFactor(), 1};
 }
 
 } // namespace
@@ -75,10 +75,13 @@ bool KNyxRootNodeUtility::RemoveAllNyxRoots(KNyxScene* scene)
     for (KNyxNode* nyxRoot : nyxRoots) {
         // Only places change: all else was converted when the root came.
         const KNyxXMatrix matrix = nyxRoot->GetGlobalFromDefaultTake();
-        if (KNyxSceneConversion exact{matrix})
+        if (KNyxSceneConversion exact{matrix}) {
+            if (exact.Mirrors())
+                exact.ScaleRrsNodes(*nyxRoot, -1);
             exact.ConvertPlaces(*nyxRoot);
-        else if (KNyxSceneConversion guessed{GetSourceAxes(matrix, axes), axes})
+        } else if (KNyxSceneConversion guessed{GetSourceAxes(matrix, axes), axes}) {
             guessed.ConvertPlaces(*nyxRoot);
+        }
         const KNyxSystemUnit sourceUnit = GetSourceUnit(matrix, unit);
         if (KNyxSceneConversion conversion{sourceUnit, unit, KNyxSystemUnit::DefaultConversionOptions}) {
             conversion.ScaleRrsNodes(*nyxRoot, unit.GetConversionFactorTo(sourceUnit));

@@ -16,6 +16,8 @@
 #include "nyxfilesdk/scene/settings/global_settings.h"
 
 #include <algorithm>
+#include <functional>
+#include <numeric>
 #include <unordered_set>
 
 namespace nyxsdk_cm_infra
@@ -89,6 +91,15 @@ void DropRotationLimits(KNyxNode& node)
     node.GetLimits().mRotationLimits.SetLimitMaxActive(false, false, false);
 }
 
+/// A mirrored node looks away from its target.
+void TurnRound(KNyxNode& node)
+{
+    KNyxXMatrix halfTurn, rotation;
+    halfTurn.SetR({0, 0, 180});
+    rotation.SetR(node.GetPostTargetRotation());
+    node.SetPostTargetRotation((halfTurn * rotation).GetR());
+}
+
 } // namespace
 
 KNyxSceneConversion::KNyxSceneConversion(const KNyxAxisSystem& source, const KNyxAxisSystem& target)
@@ -125,7 +136,32 @@ KNyxSceneConversion::KNyxSceneConversion(const KNyxXMatrix& turn) : mIsTurn(true
         }
     }
     const bool isIdentity = std::ranges::is_sorted(mSources) && std::ranges::min(mFactors) > 0;
-    mIsNeeded = found == 0b111'111 && !isIdentity && KgeRMatrixDeterminant(turn) > 0;
+    mIsNeeded = found == 0b111'111 && !isIdentity;
+}
+
+bool KNyxSceneConversion::Mirrors() const
+{
+    const bool isCyclic = mSources[1] == (mSources[0] + 1) % 3;
+    return mIsTurn && (mFactors[0] * mFactors[1] * mFactors[2] > 0) != isCyclic;
+}
+
+KNyxSceneConversion KNyxSceneConversion::GetTurn() const
+{
+    KNyxSceneConversion turn = *this;
+    if (Mirrors())
+        std::ranges::transform(mFactors, turn.mFactors, std::negate());
+    return turn;
+}
+
+KNyxSceneConversion KNyxSceneConversion::GetInversion() const
+{
+    KNyxSceneConversion inversion = *this;
+    inversion.mIsTurn = false;
+    std::iota(inversion.mSources, inversion.mSources + 3, 0);
+    std::ranges::fill(inversion.mFactors, -1);
+    inversion.mScale = -1;
+    inversion.mOptions.mConvertRrsDescendants = true;
+    return inversion;
 }
 
 void KNyxSceneConversion::ConvertScene(KNyxScene& scene, KNyxNode* nyxRoot) const
@@ -133,12 +169,7 @@ void KNyxSceneConversion::ConvertScene(KNyxScene& scene, KNyxNode* nyxRoot) cons
     KNyxNode* root = scene.GetRootNode();
     if (nyxRoot) {
         root = nyxRoot;
-        if (mIsTurn)
-            nyxRoot->SetDefaultR(ConvertMatrix(KNyxXMatrix()).GetR());
-        else
-            nyxRoot->LclScaling.Set(KVector(mScale * mMultiplier));
-        if (mOptions.mConvertRrsDescendants)
-            ScaleRrsNodes(*nyxRoot, mScale * mMultiplier);
+        ConvertRoot(*nyxRoot);
     } else if (root) {
         for (int i = 0; KNyxNode* child = root->GetChild(i); ++i)
             ScaleVector(child->LclScaling, mMultiplier);
@@ -147,6 +178,20 @@ void KNyxSceneConversion::ConvertScene(KNyxScene& scene, KNyxNode* nyxRoot) cons
     if (root)
         ConvertContents(*root);
     ConvertPoses(scene);
+}
+
+/// The node may have been converted before.
+void KNyxSceneConversion::ConvertRoot(KNyxNode& nyxRoot) const
+{
+    if (mIsTurn) {
+        KNyxXMatrix rotation;
+        rotation.SetR(KNyxVector4(nyxRoot.LclRotation.Get()));
+        nyxRoot.SetDefaultR(GetTurn().ConvertMatrix(rotation).GetR());
+    }
+    const double factor = mIsTurn ? (Mirrors() ? -1 : 1) : mScale * mMultiplier;
+    ScaleVector(nyxRoot.LclScaling, factor);
+    if (Mirrors() || mOptions.mConvertRrsDescendants)
+        ScaleRrsNodes(nyxRoot, factor);
 }
 
 /// A vector, or a row of a matrix.
@@ -181,6 +226,10 @@ void KNyxSceneConversion::ConvertProperty(const KNyxProperty& vector) const
 
 void KNyxSceneConversion::ConvertPlaces(KNyxNode& parent) const
 {
+    if (Mirrors()) {
+        GetTurn().ConvertPlaces(parent);
+        return GetInversion().ConvertPlaces(parent);
+    }
     KNyxObjectsContainer children;
     children.CollectChildren(parent, KNyxObjectsContainer::eChildren);
     for (KNyxNode* node : children.GetNodes()) {
@@ -214,7 +263,7 @@ void KNyxSceneConversion::ConvertRotation(KNyxNode& node) const
     KNyxXMatrix rotation;
     KgeEulerXYZToMatrix(rotation, angles[0], angles[1], angles[2]);
     rotation = ConvertMatrix(rotation);
-    KNyxQuaternion quaternion; // leaves out a reflection
+    KNyxQuaternion quaternion;
     KgeMatrixToQuaternion(quaternion, rotation);
     KgeQuaternionToMatrix(rotation, quaternion);
     KgeMatrixToEulerXYZ(angles, rotation);
@@ -280,8 +329,16 @@ void KNyxSceneConversion::ConvertScaling(KNyxNode& node) const
 {
     ScaleVector(node.LclScaling, mScale);
     KNyxLimits& limits = node.GetLimits().mScalingLimits;
-    limits.SetLimitMin(limits.GetLimitMin() * mScale);
-    limits.SetLimitMax(limits.GetLimitMax() * mScale);
+    const KNyxVector4 bounds[] = {limits.GetLimitMin() * mScale, limits.GetLimitMax() * mScale};
+    bool hasMin[3], hasMax[3];
+    limits.GetLimitMinActive(hasMin[0], hasMin[1], hasMin[2]);
+    limits.GetLimitMaxActive(hasMax[0], hasMax[1], hasMax[2]);
+    if (mScale < 0)
+        std::ranges::swap(hasMin, hasMax);
+    limits.SetLimitMin(bounds[mScale < 0]);
+    limits.SetLimitMax(bounds[mScale >= 0]);
+    limits.SetLimitMinActive(hasMin[0], hasMin[1], hasMin[2]);
+    limits.SetLimitMaxActive(hasMax[0], hasMax[1], hasMax[2]);
 }
 
 /// These don't take over the scaling of their parent, so that they need it themselves.
@@ -323,6 +380,8 @@ void KNyxSceneConversion::ConvertContents(KNyxNode& top) const
     KNyxNodeWalk walk(top);
     walk.Next();
     while (KNyxNode* node = walk.Next()) {
+        if (Mirrors() && node->GetTarget())
+            TurnRound(*node);
         for (int i = 0; KNyxNodeAttribute* attribute = node->GetNodeAttributeByIndex(i); ++i) {
             if (!converted.insert(attribute).second)
                 continue;

@@ -27,6 +27,8 @@ public:
 
     /// False when both are the same, or when one of them has no sense: then nothing is to be done.
     explicit operator bool() const { return mIsNeeded; }
+    /// Whether one of the two systems is right-handed and the other one left-handed.
+    bool Mirrors() const;
 
     /// Everything but the settings. With a Nyx root, that node alone takes the nodes to their new places.
     void ConvertScene(KNyxScene& scene, KNyxNode* nyxRoot) const;
@@ -38,6 +40,11 @@ public:
     void ConvertContents(KNyxNode& top) const;
 
 private:
+    // What mirrors is a turn and then a scaling by -1, which changes nothing below the nodes that get it.
+    KNyxSceneConversion GetTurn() const;
+    KNyxSceneConversion GetInversion() const;
+
+    void ConvertRoot(KNyxNode& nyxRoot) const;
     void ConvertVector(double* v) const;
     template <class Matrix>
     Matrix ConvertMatrix(Matrix matrix) const;

@@ -38,7 +38,9 @@ public:
     eCoorSystem GetCoorSystem() const;
 
     // Conversions of everything in a scene to this system. It looks the same afterwards. Nothing happens when
-    // the scene has the system already, or when one of the two was read from a file and has no sense.
+    // the scene has the system already, or when one of the two was read from a file and has no sense. From a
+    // right-handed system to a left-handed one, or back, the nodes are mirrored afterwards: a camera looks
+    // along the first row of its matrix, which is not what GetR alone tells.
 
     void ConvertScene(KNyxScene* scene) const;
     /// Leaves the nodes as they are and turns the one above them, which KNyxRootNodeUtility has put there.

@@ -17,6 +17,7 @@
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/settings/global_settings.h"
 
+#include <random>
 #include <sstream>
 
 using Axes = KNyxAxisSystem;
@@ -102,6 +103,68 @@ protected:
             EXPECT_EQ(KgeAMatrixCompare(after[i], change * before[i], 1e-4), 0) << i;
     }
 
+    /// Some nodes with all that places them, at random.
+    void MakeHierarchy(std::mt19937& random)
+    {
+        auto number = [&](double most) { return std::uniform_real_distribution(-most, most)(random); };
+        auto vector = [&](double most) { return KNyxVector4(number(most), number(most), number(most)); };
+        std::vector<KNyxNode*> nodes = {mRoot};
+        for (int i = 0; i < 6; ++i) {
+            KNyxNode* node = Make("node", nodes[random() % nodes.size()]);
+            nodes.push_back(node);
+            node->SetDefaultT(vector(9));
+            node->SetDefaultR(vector(180));
+            node->SetDefaultS(vector(0.5) + KNyxVector4(1, 1, 1));
+            node->SetRotationOffset(kSet, vector(3));
+            node->SetRotationPivot(kSet, vector(3));
+            node->SetScalingOffset(kSet, vector(3));
+            node->SetScalingPivot(kSet, vector(3));
+            node->SetRotationActive(random() % 2);
+            node->SetRotationOrder(kSet, ERotationOrder(random() % 6));
+            node->SetPreRotation(kSet, vector(180));
+            node->SetPostRotation(kSet, vector(180));
+            node->InheritType.Set(ETransformInheritType(random() % 3));
+            KNyxNodeLimits& limits = node->GetLimits();
+            for (KNyxLimits* each : {&limits.mTranslationLimits, &limits.mScalingLimits}) {
+                each->SetLimitMin(vector(1));
+                each->SetLimitMax(vector(1) + KNyxVector4(2, 2, 2));
+                each->SetLimitMinActive(random() % 2, random() % 2, random() % 2);
+                each->SetLimitMaxActive(random() % 2, random() % 2, random() % 2);
+            }
+            limits.SetTranslationLimitActive(random() % 2);
+            limits.SetScalingLimitActive(random() % 2);
+            node->CreateTakeNode("Walk");
+            node->SetCurrentTakeNode("Walk");
+            for (KVectorProperty* property : {&node->LclTranslation, &node->LclRotation, &node->LclScaling}) {
+                property->CreateKFCurveNode("Walk");
+                for (const char* axis : {"X", "Y", "Z"}) {
+                    KFCurve* curve = property->GetKFCurve(axis, "Walk");
+                    curve->KeySet(0, KTime(0), float(1 + number(0.5)));
+                    curve->KeySet(1, KTime(1000), float(2 + number(0.5)));
+                }
+            }
+        }
+    }
+
+    static Axes MakeAxes(std::mt19937& random)
+    {
+        auto pick = [&](int most) { return int(random() % unsigned(most) + 1) * (random() % 2 ? 1 : -1); };
+        return {Axes::eUpVector(pick(3)), Axes::eFrontVector(pick(2)), Axes::eCoorSystem(random() % 2)};
+    }
+
+    /// How much the places differ at most from those of before in the coordinates that the matrix leads to.
+    double GetError(const std::vector<KNyxXMatrix>& before, const KNyxXMatrix& change)
+    {
+        const std::vector<KNyxXMatrix> after = GetPlaces();
+        double error = after.size() == before.size() ? 0 : INFINITY;
+        for (size_t i = 2; i < after.size(); ++i) {
+            const KNyxXMatrix expected = change * before[i];
+            for (int j = 0; j < 16; ++j)
+                error = std::max(error, std::abs(after[i].Get(j / 4, j % 4) - expected.Get(j / 4, j % 4)));
+        }
+        return error;
+    }
+
     KNyxScene* mScene = KNyxScene::Create(mManager, "scene");
     KNyxNode* mRoot = mScene->GetRootNode();
 };
@@ -137,6 +200,63 @@ TEST_F(SceneConversion, LeavesNodesWhereTheyStand)
     Unit::Inch.ConvertScene(mScene);
     ExpectMoved(before, Scaled(1 / 2.54));
     EXPECT_EQ(mScene->GetGlobalSettings().GetSystemUnit(), Unit::Inch);
+}
+
+TEST_F(SceneConversion, KeepsTheLookBetweenAllSystems)
+{
+    for (unsigned seed = 0; seed < 100; ++seed) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        const Axes source = MakeAxes(random), target = MakeAxes(random);
+        MakeHierarchy(random);
+        mScene->GetGlobalSettings().SetAxisSystem(source);
+        KNyxPose* pose = KNyxPose::Create(mScene, "the change");
+        pose->Add(mRoot, KNyxMatrix());
+        const auto before = GetPlaces();
+
+        target.ConvertScene(mScene);
+        KNyxXMatrix change;
+        KgeAMatrixCopy(change, pose->GetMatrix(0));
+        EXPECT_LT(GetError(before, change), 1e-9);
+        source.ConvertScene(mScene);
+        EXPECT_LT(GetError(before, KNyxXMatrix()), 1e-9);
+
+        EXPECT_TRUE(KNyxRootNodeUtility::InsertNyxRoot(mScene, target, Unit(4, 1)));
+        EXPECT_LT(GetError(before, Scaled(0.25) * change), 1e-9);
+        source.ConvertScene(mScene, mRoot->GetChild(0));
+        EXPECT_LT(GetError(before, Scaled(0.25)), 1e-9);
+        target.ConvertScene(mScene, mRoot->GetChild(0));
+        EXPECT_TRUE(KNyxRootNodeUtility::RemoveAllNyxRoots(mScene));
+        while (mRoot->GetChildCount() > 0)
+            mRoot->GetChild(0)->Destroy(true);
+        Unit::cm.ConvertScene(mScene);
+        pose->Destroy();
+    }
+}
+
+TEST_F(SceneConversion, MirrorsWhatStandsThere)
+{
+    KNyxNode* node = Make("node", mRoot);
+    node->SetRotationActive(true);
+    node->SetPreRotation(kSet, {0, 0, 30});
+    KNyxNode* spot = Make("spot", mRoot);
+    spot->LclTranslation.Set({3, 4, 5});
+    KNyxNode* target = Make("target", node);
+    target->LclTranslation.Set({-7, 1, 2});
+    spot->SetTarget(target);
+    spot->SetPostTargetRotation({10, 20, 30});
+    const KNyxXMatrix before = node->GetGlobalFromDefaultTake();
+    const KNyxXMatrix aimed = spot->GetGlobalFromDefaultTake(kSet, true);
+
+    KNyxXMatrix mirror;
+    mirror.SetS({-1, 1, 1});
+    Axes::DirectX.ConvertScene(mScene);
+    EXPECT_EQ(KgeAMatrixCompare(node->GetGlobalFromDefaultTake(), mirror * before, 1e-9), 0);
+    EXPECT_EQ(KgeAMatrixCompare(spot->GetGlobalFromDefaultTake(kSet, true), mirror * aimed, 1e-9), 0);
+    Axes::Gestalor.ConvertScene(mScene);
+    EXPECT_EQ(node->GetPreRotation(kSet), KNyxVector4(0, 0, 30));
+    EXPECT_EQ(node->LclScaling.Get(), (nyxVectorTemplate3<double>{1, 1, 1}));
+    EXPECT_EQ(spot->GetPostTargetRotation(), KNyxVector4(10, 20, 30));
 }
 
 TEST_F(SceneConversion, ConvertsABranchThatCameFromElsewhere)
