@@ -118,6 +118,17 @@ KNyxVector4 GetTriple(const KNumberProperty& x, const KNumberProperty& y, const 
     return {x.Get(), y.Get(), z.Get(), 0};
 }
 
+/// Lets the default attribute stay the same one when another leaves. That before it takes its place.
+void PrepareLeave(KNyxNode& node, const KNyxNodeAttribute& attribute)
+{
+    const int defaultIndex = node.GetDefaultNodeAttributeIndex();
+    int index = defaultIndex;
+    while (index >= 0 && node.GetNodeAttributeByIndex(index) != &attribute)
+        --index;
+    if (index >= 0 && defaultIndex > 0)
+        node.DefaultAttributeIndex.Set(defaultIndex - 1);
+}
+
 } // namespace
 
 NYX_REGISTER_CLASS(KNyxNode)
@@ -235,13 +246,18 @@ unsigned int KNyxNode::GetChildNameCount() const
 
 bool KNyxNode::ConnecNotify(const KNyxConnectEvent& event)
 {
-    if (event.GetType() == eConnectRequest && event.GetDst() == GetRootProperty() &&
-        event.GetSrc().IsRoot()) {
-        const KNyxNode* child = KNyxCast<KNyxNode>(event.GetSrc().GetNyxObject());
+    KNyxObject* source = event.GetDst() == GetRootProperty() && event.GetSrc().IsRoot()
+                             ? event.GetSrc().GetNyxObject()
+                             : nullptr;
+    if (event.GetType() == eConnectRequest) {
+        const KNyxNode* child = KNyxCast<KNyxNode>(source);
         if (child && IsSameOrAbove(*child, *this, ClassId)) {
             mError.SetLastErrorID(eCyclicGraph);
             return false;
         }
+    } else if (event.GetType() == eDisconnecting) {
+        if (const auto* attribute = KNyxCast<KNyxNodeAttribute>(source))
+            PrepareLeave(*this, *attribute);
     }
     return KNyxTakeNodeContainer::ConnecNotify(event);
 }

@@ -98,9 +98,6 @@ KNyxNodeAttribute* KNyxNode::RemoveNodeAttributeByIndex(int index)
     if (!attribute)
         return nullptr;
     DisconnectSrcObject(attribute);
-    int defaultIndex = GetDefaultNodeAttributeIndex();
-    if (index <= defaultIndex)
-        SetDefaultNodeAttributeIndex(defaultIndex - 1);
     return attribute;
 }
 

@@ -50,8 +50,7 @@ void KNyxNode::DeepCopy(const KNyxNode& source, bool copyAttributes)
         former->Destroy();
     for (int i = 0; copyAttributes && i < source.GetNodeAttributeCount(); ++i)
         AddNodeAttribute(source.GetNodeAttributeByIndex(i)->TypedClone(nullptr, eCloneCopy));
-    if (!copyAttributes)
-        DefaultAttributeIndex.Set(-1);
+    DefaultAttributeIndex.Set(copyAttributes ? source.GetDefaultNodeAttributeIndex() : -1);
 
     KNyxNodeData::Copy(*this, source);
     mShadingMode = source.mShadingMode;

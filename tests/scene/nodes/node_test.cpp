@@ -160,6 +160,34 @@ TEST_F(Node, KeepsOneDefaultAttribute)
     EXPECT_EQ(node->GetNodeAttribute(), nullptr);
 }
 
+TEST_F(Node, KeepsTheDefaultAttributeWhenOthersLeave)
+{
+    using Leave = void (*)(KNyxNode*, KNyxNodeAttribute*);
+    const Leave ways[] = {
+        [](KNyxNode*, KNyxNodeAttribute* attribute) { attribute->Destroy(); },
+        [](KNyxNode* node, KNyxNodeAttribute* attribute) { node->DisconnectSrcObject(attribute); },
+        [](KNyxNode* node, KNyxNodeAttribute* attribute) { node->RemoveNodeAttribute(attribute); },
+        [](KNyxNode*, KNyxNodeAttribute* attribute) { attribute->DisconnectAllDstObject(); },
+    };
+    for (Leave leave : ways) {
+        KNyxNode* node = Make("node");
+        KNyxNodeAttribute* a[4];
+        for (KNyxNodeAttribute*& attribute : a) {
+            attribute = KNyxNodeAttribute::Create(mManager, "attribute");
+            node->AddNodeAttribute(attribute);
+        }
+        node->SetDefaultNodeAttributeIndex(2);
+        leave(node, a[3]);
+        EXPECT_EQ(node->GetNodeAttribute(), a[2]);
+        leave(node, a[0]);
+        EXPECT_EQ(node->GetNodeAttribute(), a[2]);
+        leave(node, a[2]);
+        EXPECT_EQ(node->GetNodeAttribute(), a[1]);
+        leave(node, a[1]);
+        EXPECT_EQ(node->GetNodeAttribute(), nullptr);
+    }
+}
+
 TEST_F(Node, HasEachMaterialOnce)
 {
     KNyxNode* node = Make("node");
