@@ -128,6 +128,8 @@ inline void CopyPropertyConnections(const KNyxObject& source, KNyxObject& destin
 /// Gives an object's clone; null when it has none, and for null.
 using KFindClone = std::function<KNyxObject*(KNyxObject*)>;
 
+/// Clones the object with all that its links don't bring, also where Clone alone leaves something out.
+KNyxObject* MakeClone(const KNyxObject& original, KNyxObject* container, KNyxObject::ECloneType type);
 /// Before any clone is linked: the materials and textures in a clone's layers become their clones, and a pose
 /// gets the clones of its nodes.
 void RedirectClone(KNyxObject& original, KNyxObject& clone, const KFindClone& findClone);

@@ -47,7 +47,7 @@ bool KNyxCloneManager::Clone(CloneSet& set, KNyxObject* container) const
     // All clones first: the links between them need both.
     for (CloneSet::RecordType& record : set) {
         if (record.GetKey())
-            record.GetValue().mObjectClone = record.GetKey()->Clone(container, record.GetValue().mType);
+            record.GetValue().mObjectClone = MakeClone(*record.GetKey(), container, record.GetValue().mType);
     }
     for (const CloneSet::RecordType& record : set) {
         const CloneSetElement& element = record.GetValue();

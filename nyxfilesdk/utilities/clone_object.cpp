@@ -27,8 +27,8 @@ struct KGraphCloner
 
     void Clone(KNyxObject* object, int depth)
     {
-        KNyxObject* clone =
-            object && !FindClone(object) && !made.contains(object) ? object->Clone(container, type) : nullptr;
+        const bool isMissing = object && !FindClone(object) && !made.contains(object);
+        KNyxObject* clone = isMissing ? MakeClone(*object, container, type) : nullptr;
         if (!clone)
             return;
         const bool clonesSources = srcPolicy & Manager::sConnectToClone && depth > 1;

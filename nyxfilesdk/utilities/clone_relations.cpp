@@ -3,6 +3,7 @@
 #include "nyxfilesdk/animation/stacks/twin_layers.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
+#include "nyxfilesdk/geometry/deformers/vertex_cache.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
@@ -129,6 +130,19 @@ void CallAs(KNyxObject& original, KNyxObject& clone, Function function)
 }
 
 } // namespace
+
+KNyxObject* MakeClone(const KNyxObject& original, KNyxObject* container, KNyxObject::ECloneType type)
+{
+    KNyxObject* clone = original.Clone(container, type);
+    if (type != KNyxObject::eCloneCopy)
+        return clone;
+    if (const auto* layered = KNyxCast<KNyxLayeredTexture>(&original); layered && !clone)
+        return CloneObject(*layered, container, type);
+    const auto* cache = KNyxCast<KNyxCache>(&original);
+    if (auto* copy = KNyxCast<KNyxCache>(clone); cache && copy)
+        copy->CopyPropertiesFrom(*cache);
+    return clone;
+}
 
 void DropCopiedSources(const KNyxObject& original, KNyxObject& clone,
                        const std::function<bool(KNyxObject&)>& isReplaced)

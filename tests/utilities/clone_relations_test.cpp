@@ -50,8 +50,7 @@ TEST_P(DeepCopy, HoldsAllOfAnAnimatedSkinnedScene)
     EXPECT_EQ(FindSurprises(
                   before, Describe(*mCopy),
                   {{"a set is ordered by addresses", "^Scene scene \\| order of sources|order of users"},
-                   {"the shapes of a copy are in no document", "^Scene scene \\| source <Mesh face shape"},
-                   {"the copy of a cache names no file", "^Cache cache \\| property Cache"}}),
+                   {"the shapes of a copy are in no document", "^Scene scene \\| source <Mesh face shape"}}),
               "");
 }
 
@@ -75,10 +74,9 @@ TEST_P(DeepCopy, OfOneObjectTakesAlongWhatItDependsOn)
 {
     Add({"layers", "deformers", "shading"});
     const KDescription before = Describe(*mScene);
-    auto clone = [&](const char* name) {
-        return KNyxCast<KNyxNode>(KCloneNyxObject(mScene->FindNodeByName(name), mCopy,
-                                                  Manager::sConnectToClone, 0, KNyxObject::eCloneInstance, {},
-                                                  255));
+    auto clone = [&](const char* name, KNyxObject::ECloneType type = KNyxObject::eCloneInstance) {
+        return KNyxCast<KNyxNode>(
+            KCloneNyxObject(mScene->FindNodeByName(name), mCopy, Manager::sConnectToClone, 0, type, {}, 255));
     };
 
     KNyxMesh* face = clone("face")->GetMesh();
@@ -93,10 +91,14 @@ TEST_P(DeepCopy, OfOneObjectTakesAlongWhatItDependsOn)
               mCopy->GetMaterial("back"));
     EXPECT_EQ(layered->GetMaterialCount(), 2);
 
-    clone("painted");
-    KNyxTexture::EBlendMode mode = {};
-    EXPECT_TRUE(mCopy->GetSrcObject<KNyxLayeredTexture>()->GetTextureBlendMode(1, mode));
-    EXPECT_EQ(mode, KNyxTexture::eModulate);
+    for (auto type : {KNyxObject::eCloneInstance, KNyxObject::eCloneCopy}) {
+        clone("painted", type);
+        const auto* texture = mCopy->GetSrcObject<KNyxLayeredTexture>(type == KNyxObject::eCloneCopy);
+        KNyxTexture::EBlendMode mode = {};
+        ASSERT_TRUE(texture && texture->GetDstPropertyCount() > 0);
+        EXPECT_TRUE(texture->GetTextureBlendMode(1, mode));
+        EXPECT_EQ(mode, KNyxTexture::eModulate);
+    }
     EXPECT_EQ(FindSurprises(before, Describe(*mScene)), "");
 }
 
