@@ -4,6 +4,7 @@
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/deformers/vertex_cache.h"
+#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
@@ -59,7 +60,7 @@ void Redirect(KNyxLayerContainer& original, KNyxLayerContainer& clone, const KFi
         if (KNyxLayerElementMaterial* materials = layer.GetMaterials();
             materials && materials->UsesDirectArray()) {
             // Nodes that share the geometry may each have their own materials.
-            if (hasClonedNode && model && !model->WasGivenMaterials())
+            if (hasClonedNode && model && CountsAmongNodeMaterials(*model))
                 materials->GetDirectArray().Clear();
             else
                 ReplaceByClones(materials->GetDirectArray(), findClone);

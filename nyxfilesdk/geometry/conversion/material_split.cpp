@@ -1,5 +1,6 @@
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/conversion/geometry_converter.h"
+#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -131,7 +132,8 @@ bool KNyxGeometryConverter::SplitMeshPerMaterial(KNyxMesh* mesh)
     const KNyxLayer* layer = mesh->GetLayer(0, Element::eMaterials);
     if (!layer || layer->GetMaterials()->GetMappingMode() != Element::eByPolygon)
         return true;
-    const auto polygons = SortPolygons(*mesh, *layer->GetMaterials(), node->GetMaterialCount());
+    const KNyxLayerElementMaterial& materials = *layer->GetMaterials();
+    const auto polygons = SortPolygons(*mesh, materials, int(GetShownMaterials(&materials, *node).size()));
     if (polygons.size() < 2)
         return true;
 

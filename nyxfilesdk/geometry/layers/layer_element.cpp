@@ -131,6 +131,7 @@ int KNyxLayerElement::RemapIndexTo(EMappingMode mapping)
     if (mapping != eByPolygonVertex)
         return unsigned(mapping) > eAllSame ? 1 : -1;
 
+    const KIndicesChange change(*this);
     std::vector<int> polygonOfCorner;
     for (int i = 0, count = std::min(mIndexArray->GetCount(), mesh->GetPolygonCount()); i < count; ++i)
         polygonOfCorner.insert(polygonOfCorner.end(), size_t(mesh->GetPolygonSize(i)), i);
@@ -142,6 +143,7 @@ int KNyxLayerElement::RemapIndexTo(EMappingMode mapping)
 
 void KNyxLayerElement::Rearrange(std::span<const int> sources)
 {
+    const KIndicesChange change(*this);
     KNyxLayerElementArray& array = UsesIndexArray() ? *mIndexArray : *mDirectArray;
     array.Gather(array, sources);
 }
@@ -207,8 +209,9 @@ bool KNyxLayerElement::HasSameArrays(const KNyxLayerElement& other) const
 
 void KNyxLayerElement::CopyArraysFrom(const KNyxLayerElement& other)
 {
+    FollowWrittenIndices(other);
     if (other.UsesDirectArray() && mDirectArray->CopyFrom(*other.mDirectArray))
-        CopyShownMaterials(*mDirectArray, *other.mDirectArray);
+        CopyShownMaterials(*this, other);
     if (other.UsesIndexArray())
         mIndexArray->CopyFrom(*other.mIndexArray);
     KNyxLayerElement::operator=(other);
@@ -251,9 +254,9 @@ int KNyxLayerElementTexture::MemorySize() const
 
 bool KNyxLayerElementMaterial::ContentWriteTo(KNyxStream& stream) const
 {
-    // What it has taken from the node it will take again.
-    return WasGivenMaterials() ? KNyxLayerElement::ContentWriteTo(stream)
-                               : WriteNumber(stream, 0) && WriteIndicesAndModes(stream);
+    // What it has taken from the node it will take again, unless the node has lost some of it.
+    return CountsAmongNodeMaterials(*this) ? WriteNumber(stream, 0) && WriteIndicesAndModes(stream)
+                                           : KNyxLayerElement::ContentWriteTo(stream);
 }
 
 bool KNyxLayerElementTexture::ContentWriteTo(KNyxStream& stream) const

@@ -104,11 +104,20 @@ bool Contains(const KMaterials& sorted, KNyxSurfaceMaterial* material)
     return std::binary_search(sorted.begin(), sorted.end(), material);
 }
 
+/// True while the materials of a node are only put in order.
+constinit thread_local bool tIsOrdering = false;
+
 /// Keeps an array of materials and those of the container's first node in step.
 class LayerElementArrayProxyImp : public KWatchedPointers<KNyxSurfaceMaterial>
 {
 public:
     explicit LayerElementArrayProxyImp(const KNyxLayerElementArray& array) : mArray(array) {}
+
+    /// Null for elements of other kinds.
+    static LayerElementArrayProxyImp* Of(const KNyxLayerElement& element)
+    {
+        return dynamic_cast<LayerElementArrayProxyImp*>(element.GetDirectArray().GetImplementation());
+    }
 
     void Lock() override
     {
@@ -119,6 +128,8 @@ public:
         if (GetArrayCount() > 0)
             return;
         mShown = node ? GetConnected<KNyxSurfaceMaterial>(*node) : KMaterials();
+        mFreePlaces.clear();
+        mIndices = {};
         if (!node || !Prepare(int(mShown.size())))
             return;
         mShownNodeId = node->GetUniqueID();
@@ -130,6 +141,21 @@ public:
     /// hosts also read through operator[].
     bool IsGiven() const { return GetArrayCount() > 0 && !std::ranges::equal(GetEntries(), mShown); }
 
+    bool IsTakenFrom(const KNyxNode& node) const { return !IsGiven() && mShownNodeId == node.GetUniqueID(); }
+
+    /// Whether it would take the same entries from these materials of a node once more.
+    bool CountsAmong(const KMaterials& nodeMaterials) const
+    {
+        return !IsGiven() && std::ranges::mismatch(GetEntries(), nodeMaterials).in1 == GetEntries().end();
+    }
+
+    /// The same for the present node.
+    bool CountsAmongPresent() const
+    {
+        const KNyxNode* node = GetNode();
+        return node ? CountsAmong(GetConnected<KNyxSurfaceMaterial>(*node)) : !IsGiven();
+    }
+
     void ShowAs(const LayerElementArrayProxyImp& source)
     {
         mShown = source.mShown;
@@ -139,11 +165,65 @@ public:
     void Unlock() override
     {
         KNyxNode* node = Update();
-        if (node && ConnectFirst<KNyxSurfaceMaterial>(*node, GetEntries()))
+        if (node && OrderMaterials(*node, {GetEntries().begin(), GetEntries().end()}))
             Remember(*node);
     }
 
+    /// The material is about to leave the first node.
+    void KeepPlacesOf(KNyxSurfaceMaterial& material)
+    {
+        // One that is ending becomes null with the next look.
+        const KMaterials before = GetArrayCount() > 0 && !ShowsFormerNode()
+                                      ? KMaterials(GetEntries().begin(), GetEntries().end())
+                                      : GetConnected<KNyxSurfaceMaterial>(*GetNode());
+        Lock();
+        for (size_t i = 0; i < GetEntries().size(); ++i) {
+            if (GetEntries()[i] != &material && (i >= before.size() || before[i] != &material))
+                continue;
+            GetEntries()[i] = nullptr;
+            if (i < mShown.size() && mShown[i] == &material)
+                mShown[i] = nullptr;
+            mFreePlaces.push_back({i, material.GetUniqueID()});
+        }
+        std::erase(mNodeMaterials, &material);
+    }
+
+    void RememberIndices(const KNyxLayerElement& element)
+    {
+        mIndices = element.UsesIndexArray() ? Describe(element, INT_MAX) : KIndices();
+    }
+
+    void FollowIndices(const KNyxLayerElement& element)
+    {
+        // Others may have come behind them, with new polygons.
+        if (mIndices.count > 0 && !IsGiven() && !mArray.IsInUse() &&
+            Describe(element, mIndices.count) != mIndices)
+            SetArrayCount(0);
+    }
+
+    bool HasIndices() const { return mIndices.count > 0; }
+
 private:
+    struct KFreePlace
+    {
+        size_t place;
+        uint64_t formerId;
+    };
+    struct KIndices
+    {
+        int count = 0;
+        size_t hash = 0;
+        bool operator==(const KIndices&) const = default;
+    };
+
+    static KIndices Describe(const KNyxLayerElement& element, int mostCount)
+    {
+        const LayerElementArrayImp& indices = *element.GetIndexArray().GetImplementation();
+        const int count = std::min(indices.GetArrayCount(), mostCount);
+        return {count, std::hash<std::string_view>()(
+                           {static_cast<const char*>(indices.GetArray()), size_t(count) * sizeof(int)})};
+    }
+
     KNyxNode* GetNode() const { return mContainer ? mContainer->GetDstObject<KNyxNode>() : nullptr; }
 
     /// What was only taken from another node gives way to the materials of the present one.
@@ -162,7 +242,7 @@ private:
         std::sort(mNodeMaterials.begin(), mNodeMaterials.end());
     }
 
-    /// Drops materials that have left the node since the last time. Returns the node.
+    /// Takes note of the materials that have joined or left the node since the last time. Returns the node.
     KNyxNode* Update()
     {
         KNyxNode* node = GetNode();
@@ -170,15 +250,59 @@ private:
             return nullptr;
         if (mNodeId != node->GetUniqueID()) {
             Remember(*node);
+            mFreePlaces.clear();
         } else if (mNodeUpdateId != node->GetUpdateId()) {
-            KMaterials old = std::move(mNodeMaterials);
+            const KMaterials old = std::move(mNodeMaterials);
             Remember(*node);
             for (KNyxSurfaceMaterial*& entry : GetEntries()) {
                 if (Contains(old, entry) && !Contains(mNodeMaterials, entry))
                     entry = nullptr;
             }
+            if (!mFreePlaces.empty())
+                FillFreePlaces(*node, old);
         }
         return node;
+    }
+
+    /// Gives the new materials of the node the places of those that have left. One that comes back gets its
+    /// own again.
+    void FillFreePlaces(const KNyxNode& node, const KMaterials& old)
+    {
+        std::erase_if(mFreePlaces, [this](const KFreePlace& free) {
+            return free.place >= GetEntries().size() || GetEntries()[free.place];
+        });
+        const bool areAllGone = !mFreePlaces.empty() && mFreePlaces.size() == GetEntries().size();
+        KMaterials others;
+        for (KNyxSurfaceMaterial* material : GetConnected<KNyxSurfaceMaterial>(node)) {
+            if (!Contains(old, material) && !FillPlaces(material->GetUniqueID(), material))
+                others.push_back(material);
+        }
+        for (KNyxSurfaceMaterial* material : others) {
+            if (const auto first = std::ranges::min_element(mFreePlaces, {}, &KFreePlace::place);
+                first != mFreePlaces.end())
+                FillPlaces(first->formerId, material);
+            else if (areAllGone && !mArray.IsInUse() && AddMultiple(1))
+                FillPlace(GetEntries().size() - 1, material);
+        }
+    }
+
+    bool FillPlaces(uint64_t formerId, KNyxSurfaceMaterial* material)
+    {
+        return std::erase_if(mFreePlaces, [&](const KFreePlace& free) {
+                   if (free.formerId == formerId)
+                       FillPlace(free.place, material);
+                   return free.formerId == formerId;
+               }) > 0;
+    }
+
+    void FillPlace(size_t place, KNyxSurfaceMaterial* material)
+    {
+        if (mShown.size() == place)
+            mShown.push_back(nullptr);
+        if (place < mShown.size() && !mShown[place])
+            mShown[place] = material;
+        GetEntries()[place] = material;
+        Watch(GetEntries().subspan(place, 1));
     }
 
     const KNyxLayerElementArray& mArray;
@@ -188,17 +312,85 @@ private:
     // The node as it was at the last access
     uint64_t mNodeId = UINT64_MAX;
     int mNodeUpdateId = 0;
-    KMaterials mNodeMaterials; // sorted by address
+    KMaterials mNodeMaterials;           // sorted by address
+    std::vector<KFreePlace> mFreePlaces; // of materials that have left the node
+    KIndices mIndices;                   // of the element, when one of them left last
 };
 
 } // namespace
 
-void CopyShownMaterials(KNyxLayerElementArray& copy, const KNyxLayerElementArray& source)
+std::vector<KNyxSurfaceMaterial*> GetShownMaterials(const KNyxLayerElementMaterial* element,
+                                                    const KNyxNode& node)
 {
-    auto* to = dynamic_cast<LayerElementArrayProxyImp*>(copy.GetImplementation());
-    auto* from = dynamic_cast<const LayerElementArrayProxyImp*>(source.GetImplementation());
-    if (to && from && !from->IsGiven())
+    KMaterials ofNode = GetConnected<KNyxSurfaceMaterial>(node);
+    if (!element || !element->UsesDirectArray())
+        return ofNode;
+    FollowWrittenIndices(*element);
+    const KNyxLockedArray<KNyxSurfaceMaterial* const> shown(element->GetDirectArray());
+    const auto* materials = LayerElementArrayProxyImp::Of(*element);
+    const bool isOfNode = materials && (materials->CountsAmong(ofNode) ||
+                                        (!materials->IsGiven() && !materials->IsTakenFrom(node)));
+    return isOfNode ? ofNode : KMaterials(shown.begin(), shown.end());
+}
+
+bool CountsAmongNodeMaterials(const KNyxLayerElementMaterial& element)
+{
+    FollowWrittenIndices(element);
+    element.GetDirectArray().GetCount(); // lets it fill itself
+    const auto* materials = LayerElementArrayProxyImp::Of(element);
+    return materials && materials->CountsAmongPresent();
+}
+
+void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
+{
+    if (tIsOrdering)
+        return;
+    for (KNyxLayerContainer* geometry : GetConnected<KNyxLayerContainer>(node)) {
+        const bool isFirstNode = geometry->GetDstObject<KNyxNode>() == &node;
+        for (int i = 0; isFirstNode && i < geometry->GetLayerCount(); ++i) {
+            const KNyxLayerElementMaterial* element = geometry->GetLayer(i)->GetMaterials();
+            auto* materials =
+                element && element->UsesDirectArray() ? LayerElementArrayProxyImp::Of(*element) : nullptr;
+            if (!materials)
+                continue;
+            materials->FollowIndices(*element);
+            if (element->UsesIndexArray() && !materials->IsGiven() &&
+                element->GetIndexArray().GetImplementation()->GetArrayCount() == 0)
+                continue; // nothing has a material yet
+            materials->KeepPlacesOf(material);
+            materials->RememberIndices(*element);
+        }
+    }
+}
+
+bool OrderMaterials(KNyxNode& node, const std::vector<KNyxSurfaceMaterial*>& first)
+{
+    struct KOrdering
+    {
+        ~KOrdering() { tIsOrdering = wasOrdering; }
+        const bool wasOrdering = std::exchange(tIsOrdering, true);
+    } ordering;
+    return ConnectFirst<KNyxSurfaceMaterial>(node, first);
+}
+
+void CopyShownMaterials(KNyxLayerElement& copy, const KNyxLayerElement& source)
+{
+    auto* to = LayerElementArrayProxyImp::Of(copy);
+    const auto* from = LayerElementArrayProxyImp::Of(source);
+    if (to && from && from->CountsAmongPresent())
         to->ShowAs(*from);
+}
+
+void FollowWrittenIndices(const KNyxLayerElement& element)
+{
+    if (auto* materials = LayerElementArrayProxyImp::Of(element))
+        materials->FollowIndices(element);
+}
+
+KIndicesChange::~KIndicesChange()
+{
+    if (auto* materials = LayerElementArrayProxyImp::Of(mElement); materials && materials->HasIndices())
+        materials->RememberIndices(mElement);
 }
 
 KNyxLayerElementMaterial::LayerElementArrayProxy::LayerElementArrayProxy(ENyxType type)
@@ -215,7 +407,7 @@ void KNyxLayerElementMaterial::LayerElementArrayProxy::SetContainer(KNyxLayerCon
 
 bool KNyxLayerElementMaterial::WasGivenMaterials() const
 {
-    const auto* materials = dynamic_cast<const LayerElementArrayProxyImp*>(mDirectArray->GetImplementation());
+    const auto* materials = LayerElementArrayProxyImp::Of(*this);
     return !materials || materials->IsGiven();
 }
 

@@ -1,12 +1,56 @@
 #pragma once
 
+#include <vector>
+
 namespace nyxsdk_cm_infra
 {
 
-class KNyxLayerElementArray;
+class KNyxLayerElement;
+class KNyxLayerElementMaterial;
+class KNyxNode;
+class KNyxSurfaceMaterial;
 
-/// After a copy: materials that the source only shows, since its node has them, are no more than that in the
-/// copy either. Nothing happens for other arrays.
-void CopyShownMaterials(KNyxLayerElementArray& copy, const KNyxLayerElementArray& source);
+// Unless a host gives it others, a material element shows the materials of its geometry's first node. When
+// these come and go, each polygon keeps its material: one that has left the node is null in the element, and
+// the next that joins the node takes its place.
+
+/// What the element's indices stand for at a node with the geometry. There may be nulls among them. Without
+/// an element, or where it has nothing to say, these are the materials of the node.
+std::vector<KNyxSurfaceMaterial*> GetShownMaterials(const KNyxLayerElementMaterial* element,
+                                                    const KNyxNode& node);
+
+/// Whether the indices are places among the materials of the geometry's nodes, of which each may have its
+/// own.
+bool CountsAmongNodeMaterials(const KNyxLayerElementMaterial& element);
+
+/// Comes before a material leaves the node.
+void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node);
+
+/// Lets the node's materials begin with these. None of them leaves it. Returns whether anything had to
+/// change.
+bool OrderMaterials(KNyxNode& node, const std::vector<KNyxSurfaceMaterial*>& first);
+
+/// After a copy of the direct array: materials that the source only shows, since its node has them, are no
+/// more than that in the copy either. Nothing happens for other elements.
+void CopyShownMaterials(KNyxLayerElement& copy, const KNyxLayerElement& source);
+
+/// Indices that a host has written since a material left count among the present ones of the node.
+void FollowWrittenIndices(const KNyxLayerElement& element);
+
+/// For changes to the indices that are not the host's, as long as this lives.
+class KIndicesChange
+{
+public:
+    explicit KIndicesChange(const KNyxLayerElement& element) : mElement(element)
+    {
+        FollowWrittenIndices(element);
+    }
+    KIndicesChange(const KIndicesChange&) = delete;
+    KIndicesChange& operator=(const KIndicesChange&) = delete;
+    ~KIndicesChange();
+
+private:
+    const KNyxLayerElement& mElement;
+};
 
 } // namespace nyxsdk_cm_infra

@@ -164,7 +164,8 @@ private:
     void PlanMaterials(KNode& node);
     struct KLayerTextures;
     std::deque<KLayerTextures> ListLayerTextures(const KNode& node);
-    static std::map<std::vector<int>, int> SortByLook(const KNyxMesh& mesh, int materialCount,
+    static std::map<std::vector<int>, int> SortByLook(const KNyxMesh& mesh,
+                                                      const std::vector<int>& materialPlaces,
                                                       const std::deque<KLayerTextures>& layers,
                                                       std::vector<int>& numbers);
     void PlanLooks(KGeometry& geometry, const Materials& own, const std::deque<KLayerTextures>& layers);

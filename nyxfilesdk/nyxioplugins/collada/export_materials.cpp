@@ -1,3 +1,4 @@
+#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/nyxioplugins/collada/export.h"
 #include "nyxfilesdk/nyxioplugins/common/corner_entries.h"
 #include "nyxfilesdk/nyxioplugins/common/named_files.h"
@@ -7,6 +8,7 @@
 #include "nyxfilesdk/scene/shading/texture_channels.h"
 
 #include <set>
+#include <unordered_map>
 
 // Materials, their effects, and the textures that reach these through connections or layers.
 
@@ -189,12 +191,15 @@ void KColladaExport::PlanMaterials(KNode& node)
 {
     KGeometry& geometry = *node.geometry;
     const KNyxMesh& mesh = *geometry.mesh;
-    Materials own = GetConnected<KNyxSurfaceMaterial>(*node.node);
-    if (own.size() > 1 && !(mesh.GetLayer(0) && mesh.GetLayer(0)->GetMaterials())) {
+    const KNyxLayerElementMaterial* element = mesh.GetLayer(0) ? mesh.GetLayer(0)->GetMaterials() : nullptr;
+    Materials own = GetShownMaterials(element, *node.node);
+    if (own.size() > 1 && !element) {
         Lose("materials that no polygons have", *own[1]);
         own.resize(1);
     }
-    if (const std::deque<KLayerTextures> layers = ListLayerTextures(node); !layers.empty())
+    const bool isPlain =
+        std::set(own.begin(), own.end()).size() == own.size() && std::ranges::count(own, nullptr) == 0;
+    if (const std::deque<KLayerTextures> layers = ListLayerTextures(node); !layers.empty() || !isPlain)
         return PlanLooks(geometry, own, layers);
     for (const KNyxSurfaceMaterial* material : own)
         geometry.materials.push_back(UseMaterial(material, {}, mesh));
@@ -255,13 +260,14 @@ std::deque<KColladaExport::KLayerTextures> KColladaExport::ListLayerTextures(con
 
 /// Finds all looks that polygons have: a place among the node's materials, and an entry of each layer, or -1
 /// for none. Gives each polygon the number of its look.
-std::map<std::vector<int>, int> KColladaExport::SortByLook(const KNyxMesh& mesh, int materialCount,
+std::map<std::vector<int>, int> KColladaExport::SortByLook(const KNyxMesh& mesh,
+                                                           const std::vector<int>& materialPlaces,
                                                            const std::deque<KLayerTextures>& layers,
                                                            std::vector<int>& numbers)
 {
     std::optional<KCornerEntries> materials;
     if (const Element* element = mesh.GetLayer(0)->GetMaterials())
-        materials.emplace(mesh, *element, materialCount);
+        materials.emplace(mesh, *element, int(materialPlaces.size()));
     std::map<std::vector<int>, int> looks;
     std::vector<int> look(layers.size() + 1);
     auto last = looks.end();
@@ -270,7 +276,8 @@ std::map<std::vector<int>, int> KColladaExport::SortByLook(const KNyxMesh& mesh,
         const int vertex = mesh.GetPolygonIndex(polygon);
         if (mesh.GetPolygonSize(polygon) == 0)
             continue;
-        look[0] = materials ? materials->Find(polygon, vertex) : materialCount - 1;
+        const int entry = materials ? materials->Find(polygon, vertex) : int(materialPlaces.size()) - 1;
+        look[0] = entry < 0 ? -1 : materialPlaces[size_t(entry)];
         for (size_t i = 0; i < layers.size(); ++i) {
             const int entry = layers[i].entries.Find(polygon, vertex);
             const auto use = entry < 0 ? KLayerTextures::eNotSeen : layers[i].pictures[size_t(entry)].second;
@@ -295,7 +302,12 @@ void KColladaExport::PlanLooks(KGeometry& geometry, const Materials& own,
 {
     const KNyxMesh& mesh = *geometry.mesh;
     std::vector<int>& places = geometry.materialPlaces;
-    const std::map<std::vector<int>, int> looks = SortByLook(mesh, int(own.size()), layers, places);
+    // That of the first entry with the same material; -1 for none
+    std::vector<int> materialPlaces;
+    std::unordered_map<const KNyxSurfaceMaterial*, int> known = {{nullptr, -1}};
+    for (const KNyxSurfaceMaterial* material : own)
+        materialPlaces.push_back(known.try_emplace(material, int(materialPlaces.size())).first->second);
+    const std::map<std::vector<int>, int> looks = SortByLook(mesh, materialPlaces, layers, places);
     std::vector<std::tuple<int, int, const std::vector<int>*>> order;
     for (const auto& [look, number] : looks)
         order.emplace_back(look[0], number, &look);
@@ -304,8 +316,10 @@ void KColladaExport::PlanLooks(KGeometry& geometry, const Materials& own,
     std::vector<int> placesOfLooks(looks.size(), -1);
     int next = 0; // of the node's materials
     auto addUnused = [&](int end) {
-        for (; next < end; ++next)
-            geometry.materials.push_back(UseMaterial(own[size_t(next)], {}, mesh));
+        for (; next < end; ++next) {
+            if (materialPlaces[size_t(next)] == next)
+                geometry.materials.push_back(UseMaterial(own[size_t(next)], {}, mesh));
+        }
     };
     for (const auto& [material, number, look] : order) {
         std::vector<KPicture> pictures;

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/conversion/ear_clipping.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
+#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/math/scaled_inverse.h"
 #include "nyxfilesdk/nyxioplugins/common/corner_entries.h"
 #include "nyxfilesdk/nyxioplugins/common/deformation.h"
@@ -137,10 +138,10 @@ public:
         mEntries.reset();
     }
 
-    /// The first one holds wherever none is named.
+    /// The first one holds where none is named for all.
     void PreferFirst()
     {
-        if (!mObjects.empty() && !mIsNamedForAll)
+        if (!mObjects.empty() && !mIsNamedForAll && !mEntries)
             mForAll = mObjects.front();
     }
     bool IsByPolygon() const { return mEntries.has_value(); }
@@ -213,9 +214,7 @@ KLooks::KLooks(const KNyxMesh& mesh, const KNyxNode& node, KBakedMesh& baked) : 
 {
     const KNyxLayer* first = mesh.GetLayer(0, Element::eMaterials);
     const KNyxLayerElementMaterial* element = first ? first->GetMaterials() : nullptr;
-    const bool hasOwn = element && !element->UsesIndexArray() && element->WasGivenMaterials();
-    mMaterials.emplace(mesh, element,
-                       hasOwn ? ListValues(*element) : GetConnected<KNyxSurfaceMaterial>(node));
+    mMaterials.emplace(mesh, element, GetShownMaterials(element, node));
 
     std::vector<const KNyxLayerElementUV*> otherUVs;
     for (int i = 0; const KNyxLayer* layer = mesh.GetLayer(i); ++i) {

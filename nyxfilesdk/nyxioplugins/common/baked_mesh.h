@@ -66,7 +66,7 @@ public:
         : mDeformation(deformation), mMostCorners(mostCorners), mMessage(message)
     {}
 
-    /// Polygons that name no material get the first one of their node.
+    /// Where no material is named, all polygons get the first one of the node, and not the last.
     void PreferFirstMaterial() { mPrefersFirstMaterial = true; }
     /// The points pass through shapes, the geometry's pivot, the node's geometric transform, the skin and
     /// then the matrix. False when the node has nothing that gives polygons.

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/geometry/content.h"
+#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/common/baked_mesh.h"
 #include "nyxfilesdk/nyxioplugins/common/corner_entries.h"
@@ -55,7 +56,7 @@ int GetColor(const Material* material)
 }
 
 /// Null for none.
-const Element* GetMaterialElement(const KNyxGeometry& geometry)
+const KNyxLayerElementMaterial* GetMaterialElement(const KNyxGeometry& geometry)
 {
     const KNyxLayer* layer = geometry.GetLayer(0);
     return layer ? layer->GetMaterials() : nullptr;
@@ -64,11 +65,13 @@ const Element* GetMaterialElement(const KNyxGeometry& geometry)
 /// That of the material which the geometry names for all its polygons, else that of the node's last one.
 int GetNodeColor(const KNyxNode& node, const KNyxGeometry& geometry)
 {
-    const Element* element = GetMaterialElement(geometry);
+    const KNyxLayerElementMaterial* element = GetMaterialElement(geometry);
     const Material* material = nullptr;
     if (element && element->GetMappingMode() == Element::eAllSame && element->UsesIndexArray()) {
+        const std::vector<Material*> materials = GetShownMaterials(element, node);
         const KNyxLockedArray<const int> indices(element->GetIndexArray());
-        material = indices.size() > 0 ? node.GetMaterial(indices[0]) : nullptr;
+        if (!indices.empty() && size_t(indices[0]) < materials.size())
+            material = materials[size_t(indices[0])];
     }
     return GetColor(material ? material : node.GetMaterial(node.GetMaterialCount() - 1));
 }
@@ -193,14 +196,14 @@ void KDrawingWriter::WriteMesh(KNyxNode& node, const KLayer& layer, const KBaked
 {
     KNyxGeometry& geometry = *KNyxCast<KNyxGeometry>(node.GetNodeAttribute());
     const KLoadedContent content(geometry);
-    const Element* element = GetMaterialElement(geometry);
+    const KNyxLayerElementMaterial* element = GetMaterialElement(geometry);
     const auto mapping = element ? element->GetMappingMode() : Element::eNoMapping;
     const bool hasIndices = element && element->UsesIndexArray();
 
     KColors colors;
     if (const KNyxMesh* own = node.GetMesh(); own && hasIndices && mapping == Element::eByControlPoint) {
         std::vector<int> ofMaterials;
-        for (int i = 0; const Material* material = node.GetMaterial(i); ++i)
+        for (const Material* material : GetShownMaterials(element, node))
             ofMaterials.push_back(GetColor(material));
         const KCornerEntries entries(*own, *element, int(ofMaterials.size()));
         for (int i = 0; i < int(mesh.points.size()); ++i) {

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/conversion/geometry_converter.h"
+#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -10,6 +11,8 @@
 #include "nyxfilesdk/scene/shading/texture_channels.h"
 
 #include <algorithm>
+#include <functional>
+#include <numeric>
 #include <unordered_map>
 
 // What scenes need after they are read and before they are written.
@@ -117,14 +120,6 @@ void ConnectMissing(KNyxNode& node, const KObjects<T>& objects)
     }
 }
 
-/// Whether the indices already are places among the materials of the nodes, of which each may have its own.
-bool IsInConnectionForm(const KNyxLayerElementMaterial& element, const KNyxNode& firstNode)
-{
-    const KObjects<KNyxSurfaceMaterial> shown = GetValues(element);
-    return !element.WasGivenMaterials() &&
-           std::ranges::mismatch(shown, GetConnected<KNyxSurfaceMaterial>(firstNode)).in1 == shown.end();
-}
-
 /// The element shows the materials of the first node. Its indices count among those of each node.
 void ShowNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
 {
@@ -146,6 +141,46 @@ void KeepNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNod
     }
 }
 
+/// Each node keeps its own materials, in such an order that one set of indices fits all. False when there is
+/// no such order.
+bool OrderNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
+{
+    std::vector<KObjects<KNyxSurfaceMaterial>> shown; // by node
+    size_t count = 0;
+    for (const KNyxNode* node : nodes)
+        count = std::max(count, shown.emplace_back(GetShownMaterials(&element, *node)).size());
+
+    // What nodes lack comes last, and what all of them lack is nothing.
+    auto countNodesWithout = [&](int index) {
+        return std::ranges::count_if(shown, [=](auto& materials) { return !GetAt(materials, index); });
+    };
+    std::vector<int> order(count);
+    std::iota(order.begin(), order.end(), 0);
+    std::ranges::stable_sort(order, {}, countNodesWithout);
+    while (!order.empty() && countNodesWithout(order.back()) == int(nodes.size()))
+        order.pop_back();
+    for (size_t i = 0; i < nodes.size(); ++i) {
+        KObjects<KNyxSurfaceMaterial> ordered;
+        for (int index : order)
+            ordered.push_back(GetAt(shown[i], index));
+        const auto end = std::ranges::find(ordered, nullptr);
+        if (std::any_of(end, ordered.end(), std::identity()) ||
+            (end != ordered.end() && nodes[i]->GetMaterialCount() > end - ordered.begin()))
+            return false;
+        ordered.erase(end, ordered.end());
+        shown[i] = std::move(ordered);
+    }
+
+    std::vector<int> places(count, -1);
+    for (size_t i = 0; i < order.size(); ++i)
+        places[size_t(order[i])] = int(i);
+    ChangeIndices(element, [&](int index) { return size_t(index) < count ? places[size_t(index)] : -1; });
+    for (size_t i = 0; i < nodes.size(); ++i)
+        OrderMaterials(*nodes[i], shown[i]);
+    element.GetDirectArray().Clear();
+    return true;
+}
+
 /// A file has one set of indices for all nodes. So the element and all nodes take the order of the last node.
 void ConnectOwnMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
 {
@@ -163,7 +198,7 @@ void ConnectOwnMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxN
     });
     SetValues(element, order);
     for (KNyxNode* node : nodes)
-        ConnectFirst<KNyxSurfaceMaterial>(*node, order);
+        OrderMaterials(*node, order);
 }
 
 /// The node whose materials an element of the geometry shows, or null. If it has none, it gets another's.
@@ -230,8 +265,11 @@ void KNyxScene::ConnectMaterials()
             if (element.GetReferenceMode() != KNyxLayerElement::eIndexToDirect)
                 return;
             elements.push_back(&element);
-            isInConnectionForm &= IsInConnectionForm(element, *nodes.front());
+            isInConnectionForm &= CountsAmongNodeMaterials(element);
         });
+        if (!isInConnectionForm && elements.size() == 1 && !elements[0]->WasGivenMaterials() &&
+            OrderNodeMaterials(*elements[0], nodes))
+            return;
         for (KNyxLayerElementMaterial* element : elements)
             (isInConnectionForm ? KeepNodeMaterials : ConnectOwnMaterials)(*element, nodes);
     });

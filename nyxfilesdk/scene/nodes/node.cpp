@@ -1,12 +1,15 @@
 #include "nyxfilesdk/scene/nodes/node.h"
 
+#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/properties/property_table.h"
 #include "nyxfilesdk/scene/attributes/node_attribute.h"
 #include "nyxfilesdk/scene/characters/character.h"
 #include "nyxfilesdk/scene/nodes/node_data.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/poses/pose.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
 
 #include <algorithm>
 
@@ -116,6 +119,13 @@ void SetTriple(KNumberProperty& x, KNumberProperty& y, KNumberProperty& z, const
 KNyxVector4 GetTriple(const KNumberProperty& x, const KNumberProperty& y, const KNumberProperty& z)
 {
     return {x.Get(), y.Get(), z.Get(), 0};
+}
+
+/// Whether the object is being destroyed, or will be together with others.
+bool IsEnding(KNyxObject& object)
+{
+    const KNyxObjectInternal& internal = KNyxObjectInternal::Of(object);
+    return internal.mIsDying || internal.mPlaceInWaiting >= 0;
 }
 
 /// Lets the default attribute stay the same one when another leaves. That before it takes its place.
@@ -258,6 +268,8 @@ bool KNyxNode::ConnecNotify(const KNyxConnectEvent& event)
     } else if (event.GetType() == eDisconnecting) {
         if (const auto* attribute = KNyxCast<KNyxNodeAttribute>(source))
             PrepareLeave(*this, *attribute);
+        else if (auto* material = KNyxCast<KNyxSurfaceMaterial>(source); material && !IsEnding(*this))
+            KeepPlacesOf(*material, *this);
     }
     return KNyxTakeNodeContainer::ConnecNotify(event);
 }

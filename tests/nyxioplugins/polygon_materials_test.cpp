@@ -1,0 +1,218 @@
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/io/exporter.h"
+#include "nyxfilesdk/io/importer.h"
+#include "nyxfilesdk/io/io_plugin_registry.h"
+#include "nyxfilesdk/nyxioplugins/common/baked_mesh.h"
+#include "nyxfilesdk/nyxioplugins/common/material_values.h"
+#include "nyxfilesdk/objects/clone_manager.h"
+#include "nyxfilesdk/scene/nodes/node_walk.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/utilities/clone_object.h"
+#include "tests/scene/scene_fixture.h"
+#include "tests/temporary_folder.h"
+
+// Whatever a host does to the materials of a node, each polygon has the one that it should have: in files and
+// in copies, and no matter whether anybody has looked at the layers in between.
+
+namespace
+{
+
+using Material = KNyxSurfaceMaterial;
+
+constexpr const char* kVersion7 = "NYX 7.0 binary (*.nyx)";
+
+class PolygonMaterials : public SceneTest
+{
+protected:
+    /// Its letter tells its colour: a bit each for red, green and blue.
+    Material* MakeMaterial(KNyxScene* scene, char letter)
+    {
+        const size_t bits = kLetters.find(letter);
+        KNyxSurfacePhong* material = KNyxSurfacePhong::Create(scene, std::string(1, letter).c_str());
+        material->GetDiffuseColor().Set({double(bits & 1), double(bits >> 1 & 1), double(bits >> 2 & 1)});
+        return material;
+    }
+
+    /// A mesh of three triangles in red, green and blue, as it comes out of a file. Another node may share
+    /// it, in colours of its own.
+    KNyxScene* ReadScene(bool isShared)
+    {
+        KNyxScene* scene = KNyxScene::Create(mManager, "");
+        KNyxMesh* mesh = KNyxMesh::Create(scene, "");
+        mesh->InitControlPoints(9);
+        mesh->InitMaterialIndices(KNyxLayerElement::eByPolygon);
+        for (int i = 0; i < 9; ++i)
+            mesh->SetControlPointAt({double(i), double(i % 2), 0}, i);
+        for (int i = 0; i < 3; ++i) {
+            mesh->BeginPolygon(i);
+            for (int corner = 0; corner < 3; ++corner)
+                mesh->AddPolygon(3 * i + corner);
+        }
+        for (const char* colors : {"rgb", "cmy"}) {
+            if (*colors == 'c' && !isShared)
+                break;
+            KNyxNode* node = Make(colors, scene->GetRootNode());
+            node->SetNodeAttribute(mesh);
+            for (int i = 0; i < 3; ++i)
+                node->AddMaterial(MakeMaterial(scene, colors[i]));
+        }
+        return Carry(scene, kVersion7);
+    }
+
+    /// Writes the scene and reads it again.
+    KNyxScene* Carry(KNyxScene* scene, const char* format)
+    {
+        const KNyxIOPluginRegistry& registry = *mManager->GetIOPluginRegistry();
+        const int writer = registry.FindWriterIDByDescription(format);
+        const std::string path = mFolder / "scene." + registry.GetWriterFormatExtension(writer);
+        KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
+        exporter->SetFileFormat(writer);
+        EXPECT_TRUE(exporter->Initialize(path.c_str()) && exporter->Export(scene))
+            << exporter->GetLastErrorString();
+        KNyxScene* copy = KNyxScene::Create(mManager, "");
+        KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+        importer->SetFileFormat(registry.FindReaderIDByExtension(registry.GetWriterFormatExtension(writer)));
+        EXPECT_TRUE(importer->Initialize(path.c_str()) && importer->Import(copy))
+            << importer->GetLastErrorString();
+        return copy;
+    }
+
+    /// The colours from left to right, of each node after the other.
+    static std::string GetColors(KNyxScene& scene)
+    {
+        std::string colors;
+        for (KNyxNodeWalk walk(*scene.GetRootNode()); KNyxNode* node = walk.Next();) {
+            KString message;
+            KBakedMesh mesh;
+            if (!node->GetMesh() || !KMeshBaker(KMeshBaker::eUndeformed, 3, message).Bake(*node, {}, mesh))
+                continue;
+            std::map<double, char> byPlace;
+            for (const KBakedMesh::KPolygon& polygon : mesh.polygons) {
+                double place = INFINITY;
+                for (const KBakedMesh::KCorner& corner : mesh.GetCorners(polygon))
+                    place = std::min(place, mesh.points[size_t(corner.point)][0]);
+                byPlace[place] = GetLetter(mesh.looks[size_t(polygon.look)].material);
+            }
+            colors += colors.empty() ? "" : " ";
+            for (const auto& [place, letter] : byPlace)
+                colors += letter;
+        }
+        return colors;
+    }
+
+    /// What formats give to polygons without a material is grey.
+    static char GetLetter(const Material* material)
+    {
+        const auto color =
+            material ? FindValue<Material::KColorValue>(*material, Material::sDiffuse) : std::nullopt;
+        size_t bits = color ? 0 : 7;
+        for (int i = 0; color && i < 3; ++i)
+            bits |= size_t((*color)[i] > 0.5) << i;
+        return kLetters[bits];
+    }
+
+    static constexpr std::string_view kLetters = "krgybmc-";
+    const KTemporaryFolder mFolder;
+};
+
+void SetIndices(KNyxNode& node, std::initializer_list<int> indices)
+{
+    std::ranges::copy(
+        indices, KNyxLockedArray<int>(node.GetMesh()->GetLayer(0)->GetMaterials()->GetIndexArray()).begin());
+}
+
+} // namespace
+
+TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
+{
+    using Change = std::function<void(KNyxScene&, KNyxNode&)>;
+    const struct
+    {
+        const char* name;
+        Change change;
+        const char* colors;
+    } cases[] = {
+        {"destroys red", [](auto&, auto& node) { node.GetMaterial(0)->Destroy(); }, "-gb"},
+        {"removes red", [](auto&, auto& node) { node.RemoveMaterial(node.GetMaterial(0)); }, "-gb"},
+        {"exchanges all",
+         [&](auto& scene, auto& node) {
+             node.RemoveAllMaterials();
+             for (char letter : {'y', 'c', 'm'})
+                 node.AddMaterial(MakeMaterial(&scene, letter));
+         },
+         "ycm"},
+        {"exchanges red",
+         [&](auto& scene, auto& node) {
+             node.GetMaterial(0)->Destroy();
+             node.AddMaterial(MakeMaterial(&scene, 'y'));
+         },
+         "ygb"},
+        {"exchanges blue",
+         [&](auto& scene, auto& node) {
+             node.RemoveMaterial(node.GetMaterial(2));
+             node.AddMaterial(MakeMaterial(&scene, 'y'));
+         },
+         "rgy"},
+        {"removes red and writes the indices",
+         [](auto&, auto& node) {
+             node.RemoveMaterial(node.GetMaterial(0));
+             SetIndices(node, {-1, 0, 1});
+         },
+         "-gb"},
+        {"removes red and a polygon",
+         [](auto&, auto& node) {
+             node.RemoveMaterial(node.GetMaterial(0));
+             node.GetMesh()->RemovePolygon(1);
+         },
+         "-b"},
+        {"puts red last",
+         [](auto&, auto& node) {
+             Material* red = node.GetMaterial(0);
+             node.RemoveMaterial(red);
+             node.AddMaterial(red);
+         },
+         "rgb"},
+    };
+    const char* const formats[] = {kVersion7,
+                                   "NYX binary (*.nyx)",
+                                   "Collada DAE (*.dae)",
+                                   "Vantor Studio VTS (*.vts)",
+                                   "Ostra OBJ (*.obj)",
+                                   "a copy"};
+    for (const auto& [name, change, colors] : cases) {
+        for (bool hasLooked : {false, true}) {
+            for (const char* format : formats) {
+                SCOPED_TRACE(testing::Message() << name << (hasLooked ? " after a look, " : ", ") << format);
+                KNyxScene* scene = ReadScene(false);
+                KNyxNode* node = scene->GetRootNode()->GetChild(0);
+                if (hasLooked) {
+                    EXPECT_EQ(node->GetMesh()->GetLayer(0)->GetMaterials()->GetDirectArray().GetCount(), 3);
+                }
+                change(*scene, *node);
+                KNyxScene* copy = KNyxScene::Create(mManager, "");
+                if (std::string_view(format) == "a copy")
+                    copy->GetRootNode()->AddChild(KNyxCast<KNyxNode>(KCloneNyxObject(
+                        node, copy, KNyxCloneManager::sConnectToClone, 0, KNyxObject::eCloneCopy, {}, 9)));
+                else
+                    copy = Carry(scene, format);
+                EXPECT_EQ(GetColors(*copy), colors);
+                EXPECT_EQ(GetColors(*scene), colors);
+                scene->Destroy();
+                copy->Destroy();
+            }
+        }
+    }
+}
+
+TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
+{
+    for (const char* format : {kVersion7, "NYX binary (*.nyx)"}) {
+        KNyxScene* scene = ReadScene(true);
+        KNyxNode* first = scene->GetRootNode()->GetChild(0);
+        first->GetMaterial(0)->Destroy();
+        EXPECT_EQ(GetColors(*scene), "-gb cmy");
+        EXPECT_EQ(GetColors(*Carry(scene, format)), "-gb cmy") << format;
+        first->AddMaterial(MakeMaterial(scene, 'c'));
+        EXPECT_EQ(GetColors(*Carry(scene, format)), "cgb cmy") << format;
+    }
+}
