@@ -161,10 +161,6 @@ KNyxObject* CreateObject(KRecordReader& in, const KString& type, const KObjectKi
     const KObjectHead& head = in.mHead;
     kNyxClassId classId = kind ? FindClassOfKind(in, type, *kind)
                                : FindOrRegisterClass(manager, type, head.subtype, &in.GetFile());
-    if (head.original && (!kind || head.original->IsRuntime(classId)))
-        return CreateInstance(*head.original, head.name);
-    kNyxClassId classId =
-        kind ? FindClassOfKind(in, type, *kind) : FindOrRegisterClass(manager, type, head.subtype);
     if (head.original && (!kind || head.original->IsRuntime(classId))) {
         KNyxObject* instance = CreateInstance(*head.original, head.name);
         if (instance != head.original)

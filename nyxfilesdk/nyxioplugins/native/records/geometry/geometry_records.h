@@ -109,7 +109,7 @@ constexpr KAccessMaker<KLayersHelper> Layers() { return {}; }
 inline bool HasControlPoints(const KNyxGeometry& geometry) { return geometry.GetControlPointsCount() > 0; }
 
 /// The properties and, for geometries that have anything, the records of a table.
-template <const auto& Fields, auto HasContent = HasControlPoints, class Here = decltype([] {})>
+template <const auto& Fields, auto HasContent, class Here = decltype([] {})>
 constexpr KRecordBody GeometryBody()
 {
     using T = typename std::remove_cvref_t<decltype(Fields[0])>::KOwner;
@@ -133,6 +133,11 @@ constexpr KRecordBody GeometryBody()
                 ReadFields(in, Fields, geometry);
                 return true;
             }};
+}
+template <const auto& Fields, class Here = decltype([] {})>
+constexpr KRecordBody GeometryBody()
+{
+    return GeometryBody<Fields, HasControlPoints, Here>();
 }
 
 } // namespace nyxsdk_cm_infra
