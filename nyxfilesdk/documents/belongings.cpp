@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/animation/stacks/twin_layers.h"
+#include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
@@ -44,9 +45,17 @@ void VisitLayers(const KNyxLayerContainer& geometry, const KVisit& visit)
 bool MoveAlone(KNyxObject& object, KNyxDocument* document)
 {
     KNyxDocument* home = object.GetDocument();
-    if (document == home || (home && !object.DisconnectDstObject(home)))
+    if (document == home)
         return false;
-    if (!document || (!object.IsConnectedDstObject(document) && !object.ConnectDstObject(document)))
+    KKeptFiles files;
+    if (home)
+        files.Note(object);
+    if (home && !object.DisconnectDstObject(home))
+        return false;
+    const bool isMoved =
+        document && (object.IsConnectedDstObject(document) || object.ConnectDstObject(document));
+    files.Correct(object);
+    if (!isMoved)
         return false;
     if (auto* curves = KNyxCast<KNyxAnimCurveNode>(&object))
         MoveToTwinLayers(*curves, *document);

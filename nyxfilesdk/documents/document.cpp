@@ -3,8 +3,10 @@
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 
+#include <optional>
 #include <unordered_set>
 #include <vector>
 
@@ -165,10 +167,16 @@ void KNyxDocument::SetDocument(KNyxDocument* parent)
     KNyxDocument* current = GetDocument();
     if (parent == current || (parent && Holds(*this, *parent)))
         return;
-    if (current)
+    // What its members name may lie where the document around it does.
+    std::optional<KKeptFilesOfMembers> files;
+    if (current) {
+        files.emplace(*this, KKeptFiles::eStayMissing);
         DisconnectDstObject(current);
+    }
     if (parent && !IsConnectedDstObject(parent))
         ConnectDstObject(parent);
+    if (files)
+        files->Correct();
 }
 
 KString KNyxDocument::GetPathToRootDocument() const

@@ -109,6 +109,21 @@ void KKeptFiles::Correct(KNyxObject& object) const
     });
 }
 
+KKeptFilesOfMembers::KKeptFilesOfMembers(KNyxDocument& document, KKeptFiles::EMissing missing)
+    : mDocument(document)
+{
+    document.ForEachHeld<KNyxDocument>(
+        [&](const KNyxObject& member) { mFiles[member.GetDocument()].Note(member, missing); });
+}
+
+void KKeptFilesOfMembers::Correct() const
+{
+    mDocument.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
+        if (const auto files = mFiles.find(member.GetDocument()); files != mFiles.end())
+            files->second.Correct(member);
+    });
+}
+
 KNewMediaFolder::KNewMediaFolder(KNyxDocument& document, const KString& folder)
 {
     for (const KNyxDocument* next : ListDocuments(document)) {

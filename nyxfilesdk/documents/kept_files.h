@@ -32,6 +32,18 @@ private:
     std::map<KString, KString> mFiles; // by their relative names
 };
 
+/// The same for all that a document holds, when the document itself gets another place.
+class KKeptFilesOfMembers
+{
+public:
+    KKeptFilesOfMembers(KNyxDocument& document, KKeptFiles::EMissing missing);
+    void Correct() const;
+
+private:
+    KNyxDocument& mDocument;
+    std::map<const KNyxDocument*, KKeptFiles> mFiles; // by the documents of the members
+};
+
 /// Until its end, a document and all in it look first in this folder for what relative names lead to, instead
 /// of in the one where the media of its file were put. An empty one is none.
 class KNewMediaFolder

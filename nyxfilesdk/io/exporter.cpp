@@ -12,7 +12,6 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx5_writer.h"
 
 #include <cmath>
-#include <map>
 
 namespace nyxsdk_cm_infra
 {
@@ -24,9 +23,7 @@ namespace
 /// they are, so that a host can put the files beside the new one. Until then they lead to where they did.
 void MoveTo(KNyxDocument& document, KNyxDocumentInfo& info, const KString& fileName)
 {
-    std::map<const KNyxDocument*, KKeptFiles> files;
-    document.ForEachHeld<KNyxDocument>(
-        [&](const KNyxObject& member) { files[member.GetDocument()].Note(member, KKeptFiles::eMayBeFound); });
+    const KKeptFilesOfMembers files(document, KKeptFiles::eMayBeFound);
     std::vector<KString> folders;
     for (const auto* url : {&info.DocumentUrl, &info.SrcDocumentUrl}) {
         if (const KString file = url->Get().ConvertToFileName(); !file.IsEmpty() || folders.empty())
@@ -42,8 +39,7 @@ void MoveTo(KNyxDocument& document, KNyxDocumentInfo& info, const KString& fileN
 
     // Who reads the new file does not know where the media of the old one were put.
     const KNewMediaFolder none(document, "");
-    document.ForEachHeld<KNyxDocument>(
-        [&](KNyxObject& member) { files[member.GetDocument()].Correct(member); });
+    files.Correct();
 }
 
 /// After a failure the document has its former names again, from which its media are found.

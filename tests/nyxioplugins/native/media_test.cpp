@@ -6,6 +6,8 @@
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/messages/log_message.h"
+#include "nyxfilesdk/messages/log_output.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
@@ -239,20 +241,29 @@ TEST_P(Media, AreFoundBesideTheNewFileWhenTheyArePutThere)
     Embed(false);
     MakePicture("in/textures/wood.png");
     KNyxTexture::Create(mScene, "wood")->SetFileName("textures/wood.png");
-    for (const char* file : {"in/scene.nyx", "out/scene.nyx", "out/scene.nyx"}) {
+    AddMap("user", "textures/wood.png");
+    int warnings = 0;
+    KNyxLogCallback listener;
+    listener.SetCallback([](KNyxMessage*, void* count) { ++*static_cast<int*>(count); }, &warnings);
+    mManager->GetMessageEmitter().AddListener(listener);
+    const std::pair<const char*, int> files[] = {
+        {"in/scene.nyx", 0}, {"out/scene.nyx", 1}, {"out/scene.nyx", 2}};
+    for (auto [file, count] : files) {
         mPath = mFolder / file;
         fs::create_directories(fs::path(mPath).parent_path());
         Export(mScene);
-        EXPECT_EQ(ListPictures(*mScene), "wood: in/textures/wood.png, ");
+        EXPECT_EQ(ListPictures(*mScene), "user: in/textures/wood.png, wood: in/textures/wood.png, ");
+        EXPECT_EQ(warnings, count) << "of the user's property, which has no second name";
     }
-    EXPECT_EQ(ListPictures(*Import()), "wood: in/textures/wood.png, ");
+    mManager->GetMessageEmitter().RemoveListener(listener);
+    EXPECT_EQ(ListPictures(*Import()), "user: missing, wood: in/textures/wood.png, ");
     MakePicture("out/textures/wood.png");
     fs::rename(mFolder / "out", mFolder / "another machine");
     mPath = mFolder / "another machine/scene.nyx";
-    EXPECT_EQ(ListPictures(*Import()), "wood: out/textures/wood.png, ");
+    EXPECT_EQ(ListPictures(*Import()), "user: out/textures/wood.png, wood: out/textures/wood.png, ");
 }
 
-TEST_P(Media, ComeAlongFromSeveralLibraries)
+TEST_P(Media, ComeAlongFromSeveralScenesAndLibraries)
 {
     Embed(false);
     std::string pictures;
@@ -274,6 +285,14 @@ TEST_P(Media, ComeAlongFromSeveralLibraries)
         KNyxImporter* importer = KNyxImporter::Create(mManager, "");
         EXPECT_TRUE(importer->Initialize(mPath.c_str()) && importer->Import(library));
         library->CloneAsset(library->GetSrcObject<KNyxSurfaceMaterial>(), mScene);
+    }
+    for (const std::string name : {"scene 0", "scene 1", "scene 2"}) {
+        fill(KNyxScene::Create(mManager, ""), name);
+        KNyxScene* scene = Import();
+        KNyxNode* node = KNyxNode::Create(scene->GetRootNode(), name.c_str());
+        node->AddMaterial(scene->GetMaterial(0));
+        mScene->GetRootNode()->AddChild(node);
+        scene->Destroy();
     }
     MakePicture("out/wood.png");
     for (const bool isOn : {false, true}) {
@@ -301,10 +320,13 @@ TEST_P(Media, StayMissingWhateverWasReadBefore)
         Export(mScene);
     }
     mPath = mFolder / "one/scene.nyx";
-    Import();
+    KNyxScene* first = Import();
     mPath = mFolder / "two/scene.nyx";
-    EXPECT_EQ(ListPictures(*Import()), "two: missing, ");
+    KNyxScene* second = Import();
+    EXPECT_EQ(ListPictures(*second), "two: missing, ");
     EXPECT_EQ(ListPictures(*ThereAndBack()), "two: missing, ");
+    first->GetRootNode()->AddChild(second->GetRootNode()->GetChild(0));
+    EXPECT_EQ(ListPictures(*first), "one: one/wood.png, two: missing, ");
 }
 
 TEST_P(Media, OfAMissingConverterAreSeenAsTiff)
