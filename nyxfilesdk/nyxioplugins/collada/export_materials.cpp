@@ -276,8 +276,8 @@ std::map<std::vector<int>, int> KColladaExport::SortByLook(const KNyxMesh& mesh,
         const int vertex = mesh.GetPolygonIndex(polygon);
         if (mesh.GetPolygonSize(polygon) == 0)
             continue;
-        const int entry = materials ? materials->Find(polygon, vertex) : int(materialPlaces.size()) - 1;
-        look[0] = entry < 0 ? -1 : materialPlaces[size_t(entry)];
+        const int own = materials ? materials->Find(polygon, vertex) : int(materialPlaces.size()) - 1;
+        look[0] = own < 0 ? -1 : materialPlaces[size_t(own)];
         for (size_t i = 0; i < layers.size(); ++i) {
             const int entry = layers[i].entries.Find(polygon, vertex);
             const auto use = entry < 0 ? KLayerTextures::eNotSeen : layers[i].pictures[size_t(entry)].second;
