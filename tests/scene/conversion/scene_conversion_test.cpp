@@ -245,6 +245,22 @@ TEST_F(SceneConversion, MirrorsWhatStandsThere)
     target->LclTranslation.Set({-7, 1, 2});
     spot->SetTarget(target);
     spot->SetPostTargetRotation({10, 20, 30});
+    KNyxMesh* mesh = KNyxMesh::Create(mManager, "");
+    KNyxSkin* skin = KNyxSkin::Create(mManager, "");
+    KNyxCluster* cluster = KNyxCluster::Create(mManager, "");
+    cluster->SetLink(target);
+    cluster->SetTransformMatrix(KNyxXMatrix({1, 2, 3}, {4, 5, 6}, {1, 2, 1}));
+    cluster->SetTransformLinkMatrix(KNyxXMatrix({3, 1, 2}, {60, 50, 40}, {1, 1, 1}));
+    skin->AddCluster(cluster);
+    mesh->AddDeformer(skin);
+    node->SetNodeAttribute(mesh);
+    auto getBoundPlace = [&] { // of the points that follow the target
+        KNyxXMatrix meshThen, linkThen;
+        cluster->GetTransformMatrix(meshThen);
+        cluster->GetTransformLinkMatrix(linkThen);
+        return target->GetGlobalFromDefaultTake() * linkThen.Inverse() * meshThen;
+    };
+    const KNyxXMatrix bound = getBoundPlace();
     const KNyxXMatrix before = node->GetGlobalFromDefaultTake();
     const KNyxXMatrix aimed = spot->GetGlobalFromDefaultTake(kSet, true);
 
@@ -253,6 +269,7 @@ TEST_F(SceneConversion, MirrorsWhatStandsThere)
     Axes::DirectX.ConvertScene(mScene);
     EXPECT_EQ(KgeAMatrixCompare(node->GetGlobalFromDefaultTake(), mirror * before, 1e-9), 0);
     EXPECT_EQ(KgeAMatrixCompare(spot->GetGlobalFromDefaultTake(kSet, true), mirror * aimed, 1e-9), 0);
+    EXPECT_EQ(KgeAMatrixCompare(getBoundPlace(), mirror * bound, 1e-9), 0);
     Axes::Gestalor.ConvertScene(mScene);
     EXPECT_EQ(node->GetPreRotation(kSet), KNyxVector4(0, 0, 30));
     EXPECT_EQ(node->LclScaling.Get(), (nyxVectorTemplate3<double>{1, 1, 1}));
