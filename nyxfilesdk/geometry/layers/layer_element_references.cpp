@@ -129,6 +129,7 @@ public:
             return;
         mShown = node ? GetConnected<KNyxSurfaceMaterial>(*node) : KMaterials();
         mFreePlaces.clear();
+        mIsNew = false;
         mIndices = {};
         if (!node || !Prepare(int(mShown.size())))
             return;
@@ -203,6 +204,9 @@ public:
 
     bool HasIndices() const { return mIndices.count > 0; }
 
+    /// For materials that join the node.
+    bool HasPlaces() const { return !mFreePlaces.empty() || mIsNew; }
+
 private:
     struct KFreePlace
     {
@@ -251,6 +255,7 @@ private:
         if (mNodeId != node->GetUniqueID()) {
             Remember(*node);
             mFreePlaces.clear();
+            mIsNew = false;
         } else if (mNodeUpdateId != node->GetUpdateId()) {
             const KMaterials old = std::move(mNodeMaterials);
             Remember(*node);
@@ -258,7 +263,7 @@ private:
                 if (Contains(old, entry) && !Contains(mNodeMaterials, entry))
                     entry = nullptr;
             }
-            if (!mFreePlaces.empty())
+            if (HasPlaces())
                 FillFreePlaces(*node, old);
         }
         return node;
@@ -271,17 +276,13 @@ private:
         std::erase_if(mFreePlaces, [this](const KFreePlace& free) {
             return free.place >= GetEntries().size() || GetEntries()[free.place];
         });
-        const bool areAllGone = !mFreePlaces.empty() && mFreePlaces.size() == GetEntries().size();
-        KMaterials others;
+        mIsNew = !GetEntries().empty() && (mIsNew || mFreePlaces.size() == GetEntries().size());
         for (KNyxSurfaceMaterial* material : GetConnected<KNyxSurfaceMaterial>(node)) {
-            if (!Contains(old, material) && !FillPlaces(material->GetUniqueID(), material))
-                others.push_back(material);
-        }
-        for (KNyxSurfaceMaterial* material : others) {
-            if (const auto first = std::ranges::min_element(mFreePlaces, {}, &KFreePlace::place);
-                first != mFreePlaces.end())
-                FillPlaces(first->formerId, material);
-            else if (areAllGone && !mArray.IsInUse() && AddMultiple(1))
+            if (Contains(old, material) || FillPlaces(material->GetUniqueID(), material))
+                continue;
+            if (!mFreePlaces.empty())
+                FillPlaces(std::ranges::min(mFreePlaces, {}, &KFreePlace::place).formerId, material);
+            else if (mIsNew && !mArray.IsInUse() && AddMultiple(1))
                 FillPlace(GetEntries().size() - 1, material);
         }
     }
@@ -314,6 +315,7 @@ private:
     int mNodeUpdateId = 0;
     KMaterials mNodeMaterials;           // sorted by address
     std::vector<KFreePlace> mFreePlaces; // of materials that have left the node
+    bool mIsNew = false;                 // once all had left: it takes all that have come since
     KIndices mIndices;                   // of the element, when one of them left last
 };
 
@@ -341,7 +343,9 @@ bool CountsAmongNodeMaterials(const KNyxLayerElementMaterial& element)
     return materials && materials->CountsAmongPresent();
 }
 
-void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
+/// Calls the function with each element that shows materials of the node, and with its direct array.
+template <class Function>
+static void ForEachShowing(KNyxNode& node, Function function)
 {
     if (tIsOrdering)
         return;
@@ -349,18 +353,33 @@ void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
         const bool isFirstNode = geometry->GetDstObject<KNyxNode>() == &node;
         for (int i = 0; isFirstNode && i < geometry->GetLayerCount(); ++i) {
             const KNyxLayerElementMaterial* element = geometry->GetLayer(i)->GetMaterials();
-            auto* materials =
-                element && element->UsesDirectArray() ? LayerElementArrayProxyImp::Of(*element) : nullptr;
-            if (!materials)
-                continue;
-            materials->FollowIndices(*element);
-            if (element->UsesIndexArray() && !materials->IsGiven() &&
-                element->GetIndexArray().GetImplementation()->GetArrayCount() == 0)
-                continue; // nothing has a material yet
-            materials->KeepPlacesOf(material);
-            materials->RememberIndices(*element);
+            if (auto* materials =
+                    element && element->UsesDirectArray() ? LayerElementArrayProxyImp::Of(*element) : nullptr)
+                function(*element, *materials);
         }
     }
+}
+
+void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
+{
+    ForEachShowing(node, [&](const KNyxLayerElement& element, LayerElementArrayProxyImp& materials) {
+        materials.FollowIndices(element);
+        if (element.UsesIndexArray() && !materials.IsGiven() &&
+            element.GetIndexArray().GetImplementation()->GetArrayCount() == 0)
+            return; // nothing has a material yet
+        materials.KeepPlacesOf(material);
+        materials.RememberIndices(element);
+    });
+}
+
+void FillFreePlaces(KNyxNode& node)
+{
+    ForEachShowing(node, [](const KNyxLayerElement& element, LayerElementArrayProxyImp& materials) {
+        if (!materials.HasPlaces())
+            return;
+        materials.FollowIndices(element);
+        materials.Lock();
+    });
 }
 
 bool OrderMaterials(KNyxNode& node, const std::vector<KNyxSurfaceMaterial*>& first)

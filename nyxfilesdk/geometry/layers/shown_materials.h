@@ -25,6 +25,8 @@ bool CountsAmongNodeMaterials(const KNyxLayerElementMaterial& element);
 
 /// Comes before a material leaves the node.
 void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node);
+/// Comes after a material has joined the node.
+void FillFreePlaces(KNyxNode& node);
 
 /// Lets the node's materials begin with these. None of them leaves it. Returns whether anything had to
 /// change.

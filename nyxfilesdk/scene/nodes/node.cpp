@@ -270,6 +270,8 @@ bool KNyxNode::ConnecNotify(const KNyxConnectEvent& event)
             PrepareLeave(*this, *attribute);
         else if (auto* material = KNyxCast<KNyxSurfaceMaterial>(source); material && !IsEnding(*this))
             KeepPlacesOf(*material, *this);
+    } else if (event.GetType() == eConnected && KNyxCast<KNyxSurfaceMaterial>(source)) {
+        FillFreePlaces(*this);
     }
     return KNyxTakeNodeContainer::ConnecNotify(event);
 }
