@@ -2,6 +2,8 @@
 
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/animation/stacks/twin_layers.h"
+#include "nyxfilesdk/documents/bindings/binding_table.h"
+#include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/geometry.h"
@@ -96,11 +98,39 @@ bool LiesIn(const KNyxDocument* inner, const KNyxDocument& outer)
     return inner;
 }
 
+/// Whether the test holds for any number below the count. Those who share something mostly leave it in order,
+/// the first or the last one first.
+template <class Test>
+bool IsAnyFromBothEnds(int count, Test test)
+{
+    for (int first = 0, last = count - 1; first <= last; ++first, --last) {
+        if (test(first) || test(last))
+            return true;
+    }
+    return false;
+}
+
+/// What the implementation shades: hosts connect such objects into it, descriptions it into them. Null for
+/// any other end of its connections.
+KNyxObject* AsShaded(const KNyxProperty& end)
+{
+    KNyxObject* object = end.GetNyxObject();
+    const bool isShaded = object && !object->GetClassId().Is(KNyxClassKind::eDocument) &&
+                          !object->Is(KNyxBindingTableBase::ClassId);
+    return isShaded ? object : nullptr;
+}
+
 /// The document of a user outside the one that the object lies in.
 KNyxDocument* FindUserElsewhere(const KNyxObject& object, const KNyxDocument& home)
 {
     using enum KNyxClassKind;
     const KNyxProperty& root = object.GetRootProperty();
+    for (int i = 0; object.Is(KNyxImplementation::ClassId) && i < root.GetSrcCount(); ++i) {
+        const KNyxObject* user = AsShaded(root.GetSrc(i));
+        KNyxDocument* document = user ? user->GetDocument() : nullptr;
+        if (document && !LiesIn(document, home))
+            return document;
+    }
     for (int i = 0, count = root.GetDstCount(); i < count; ++i) {
         const KNyxObject* user = root.GetDst(i).GetNyxObject();
         const kNyxClassId classId = user ? user->GetClassId() : kNyxClassId();
@@ -119,7 +149,20 @@ KNyxDocument* FindUserElsewhere(const KNyxObject& object, const KNyxDocument& ho
 void ForEachBelonging(const KNyxObject& object, const KVisit& visit)
 {
     const kNyxClassId classId = object.GetClassId();
+    const bool isImplementation = object.Is(KNyxImplementation::ClassId);
+    if (isImplementation || object.Is(KNyxBindingTableBase::ClassId)) {
+        ForEachSourceObject(object, [&](KNyxObject& source) {
+            if (!isImplementation || source.Is(KNyxBindingTableBase::ClassId))
+                visit(source);
+        });
+        return;
+    }
     ForEachSourceObject(object, visit, classId.Is(KNyxClassKind::eDocument));
+    const KNyxProperty& root = object.GetRootProperty();
+    for (int i = 0, count = root.GetDstCount(); i < count; ++i) {
+        if (auto* implementation = KNyxCast<KNyxImplementation>(root.GetDst(i).GetNyxObject()))
+            visit(*implementation);
+    }
     if (const auto* geometry = KNyxCast<KNyxLayerContainer>(&object))
         VisitLayers(*geometry, visit);
     if (!classId.Is(KNyxClassKind::eGeometry))
@@ -140,17 +183,18 @@ bool IsNeededAtHome(const KNyxObject& object)
         static_cast<const KNyxScene*>(home)->GetRootNode() == &object)
         return true;
     const KNyxProperty& root = object.GetRootProperty();
-    auto isNodeAtHome = [&](int index) {
+    if (object.Is(KNyxImplementation::ClassId)) {
+        auto isAtHome = [&](const KNyxObject* user) { return user && user->GetDocument() == home; };
+        return IsAnyFromBothEnds(root.GetSrcCount(),
+                                 [&](int index) { return isAtHome(AsShaded(root.GetSrc(index))); }) ||
+               IsAnyFromBothEnds(root.GetDstCount(),
+                                 [&](int index) { return isAtHome(AsShaded(root.GetDst(index))); });
+    }
+    return IsAnyFromBothEnds(root.GetDstCount(), [&](int index) {
         const KNyxProperty destination = root.GetDst(index);
         const KNyxObject* user = destination.IsRoot() ? destination.GetNyxObject() : nullptr;
         return user && user->GetClassId().Is(KNyxClassKind::eNode) && user->GetDocument() == home;
-    };
-    // Nodes that share something mostly leave in order, the first or the last one first.
-    for (int first = 0, last = root.GetDstCount() - 1; first <= last; ++first, --last) {
-        if (isNodeAtHome(first) || isNodeAtHome(last))
-            return true;
-    }
-    return false;
+    });
 }
 
 void MoveToDocument(KNyxObject& object, KNyxDocument* document)

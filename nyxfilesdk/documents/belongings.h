@@ -10,13 +10,14 @@ class KNyxObject;
 
 // What goes where an object goes. Whoever moves, writes or packs objects asks here.
 
-/// Calls the function with each object that is connected into this one or into one of its properties, and
-/// with what a geometry has without a connection: its shapes, and the textures and materials of its layers.
-/// Of a document only its properties count: its members are no belongings.
+/// Calls the function with each object that is connected into this one or into one of its properties, with
+/// its implementations, and with what a geometry has without a connection: its shapes, and the textures and
+/// materials of its layers. Of a document only its properties count: its members are no belongings. Neither
+/// is what an implementation shades.
 void ForEachBelonging(const KNyxObject& object, const std::function<void(KNyxObject&)>& function);
 
 /// Whether the object stays in its document when something that it belongs to leaves: as the root node of the
-/// scene, or as the child, attribute or material of a node there.
+/// scene, as the child, attribute or material of a node there, or as the implementation of any object there.
 bool IsNeededAtHome(const KNyxObject& object);
 
 /// Moves the object, with its belongings unless they are needed at home. Whoever leaves for no document goes

@@ -188,3 +188,54 @@ TEST_P(Belongings, WhatTheOldSceneNeedsStaysThere)
         old->Destroy();
     }
 }
+
+TEST_P(Belongings, ShadersStayWithTheirMaterials)
+{
+    // "own: Diffuse; shared: Diffuse"
+    auto showShaders = [](KNyxNode* node) {
+        std::string text;
+        KNyxSurfaceMaterial* material = node ? node->GetMaterial(0) : nullptr;
+        for (int i = 0; material && i < material->GetImplementationCount(); ++i) {
+            const KNyxImplementation* implementation = material->GetImplementation(i);
+            const KNyxBindingTable* table = implementation->GetTable(0);
+            text += std::string(implementation->GetName()) + ": " +
+                    (table ? table->GetEntry(0).GetSource() : "no table") + "; ";
+        }
+        return text;
+    };
+    for (const bool endsOld : {false, true}) {
+        KNyxScene* scene = KNyxScene::Create(mManager, "new");
+        KNyxScene* old = KNyxScene::Create(mManager, "old");
+        auto addShader = [&](const char* name, std::initializer_list<const char*> users) {
+            KNyxImplementation* implementation = KNyxImplementation::Create(old, name);
+            implementation->AddNewTable("root", "shader")->AddNewEntry().SetSource("Diffuse");
+            for (const char* user : users)
+                old->FindNodeByName(user)->GetMaterial(0)->AddImplementation(implementation);
+            return implementation;
+        };
+        AddModel(*old, "hero");
+        AddModel(*old, "dragon");
+        addShader("own", {"hero body"});
+        KNyxImplementation* shared = addShader("shared", {"hero body", "dragon body"});
+        scene->GetRootNode()->AddChild(old->FindNodeByName("hero"));
+        EXPECT_EQ(shared->GetDocument(), old);
+        EXPECT_EQ(InFile(scene, "hero body", showShaders), "own: Diffuse; shared: Diffuse; ");
+        EXPECT_EQ(InFile(old, "dragon body", showShaders), "shared: Diffuse; ");
+
+        KNyxLibrary* library = KNyxLibrary::Create(mManager, "shaders");
+        if (endsOld) {
+            old->Destroy();
+            EXPECT_EQ(shared->GetDocument(), scene);
+            EXPECT_EQ(InFile(scene, "hero body", showShaders), "own: Diffuse; shared: Diffuse; ");
+        }
+        // A shader leaves what it shades where it is.
+        library->AddMember(shared);
+        EXPECT_EQ(shared->GetTable(0)->GetDocument(), library);
+        EXPECT_EQ(InFile(scene, "hero body", Show), kBody);
+        library->Destroy();
+        EXPECT_EQ(scene->FindNodeByName("hero body")->GetMaterial(0)->GetDocument(), scene);
+        scene->Destroy();
+        if (!endsOld)
+            old->Destroy();
+    }
+}

@@ -4,10 +4,8 @@
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/twin_layers.h"
 #include "nyxfilesdk/documents/belongings.h"
-#include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
-#include "nyxfilesdk/scene/shading/shading_object.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -74,10 +72,6 @@ void KTemporaryMembers::AddBelongings(KNyxDocument& document)
                 AddToLayers(*curves, holder);
         };
         ForEachBelonging(object, addIfMissing);
-        if (object.Is(KNyxShadingObject::ClassId)) {
-            for (int i = 0; KNyxImplementation* implementation = object.GetImplementation(i); ++i)
-                addIfMissing(*implementation);
-        }
     };
     addWhatItNeeds(document);
     // New members come last, so the walk gets to them as well.
