@@ -177,6 +177,7 @@ TEST_P(HostClasses, ComeBackWholeFromAnyProgram)
         EXPECT_TRUE(KNyxCast<HostCluster>(Find(mScene, "muscle")));
         EXPECT_TRUE(KNyxCast<HostSkin>(Find(mScene, "body")));
         EXPECT_TRUE(KNyxCast<HostAttribute>(Find(mScene, "sensor")));
+        EXPECT_TRUE(KNyxCast<HostMaterial>(Find(mScene, "bark")));
     }
     gDefaultAmount = 1.5;
 }

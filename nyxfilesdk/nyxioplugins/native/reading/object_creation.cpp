@@ -1,5 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/object_creation.h"
 
+#include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/geometry.h"
@@ -8,6 +9,7 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
 
 #include <algorithm>
 
@@ -48,29 +50,44 @@ struct KStandIn
 {
     const char* type;   // null for any
     const char* record; // null for any
+    const char* value;  // of the record; null for any
     const kNyxClassId& parent;
     kNyxClassId (*registerClass)(KNyxSdkManager&, const char* name, const char* type, const char* subtype);
 };
 
 // clang-format off
 const KStandIn kStandIns[] = {
-    {"Geometry",      "PolygonVertexIndex", KNyxMesh::ClassId,              Register<KNyxMesh>},
-    {"Geometry",      "Vertices",           KNyxMesh::ClassId,              Register<KNyxMesh>},
-    {"Geometry",      "NurbsSurfaceOrder",  KNyxNurbsSurface::ClassId,      Register<KNyxNurbsSurface>},
-    {"Geometry",      nullptr,              KNyxGeometry::ClassId,          Register<KNyxGeometry>},
-    {"Deformer",      "Weights",            KNyxCluster::ClassId,           Register<KNyxCluster>},
-    {"Deformer",      "Link_DeformAcuracy", KNyxSkin::ClassId,              Register<KNyxSkin>},
-    {"NodeAttribute", nullptr,              KNyxNodeAttribute::ClassId,     Register<KNyxNodeAttribute>},
-    {nullptr,         nullptr,              KNyxTakeNodeContainer::ClassId, Register<KNyxTakeNodeContainer>},
+    {"Geometry",      "PolygonVertexIndex", nullptr,   KNyxMesh::ClassId,              Register<KNyxMesh>},
+    {"Geometry",      "Vertices",           nullptr,   KNyxMesh::ClassId,              Register<KNyxMesh>},
+    {"Geometry",      "NurbsSurfaceOrder",  nullptr,   KNyxNurbsSurface::ClassId,      Register<KNyxNurbsSurface>},
+    {"Geometry",      nullptr,              nullptr,   KNyxGeometry::ClassId,          Register<KNyxGeometry>},
+    {"Deformer",      "Weights",            nullptr,   KNyxCluster::ClassId,           Register<KNyxCluster>},
+    {"Deformer",      "Link_DeformAcuracy", nullptr,   KNyxSkin::ClassId,              Register<KNyxSkin>},
+    {"Material",      "ShadingModel",       "phong",   KNyxSurfacePhong::ClassId,      Register<KNyxSurfacePhong>},
+    {"Material",      "ShadingModel",       "lambert", KNyxSurfaceLambert::ClassId,    Register<KNyxSurfaceLambert>},
+    {"Material",      nullptr,              nullptr,   KNyxSurfaceMaterial::ClassId,   Register<KNyxSurfaceMaterial>},
+    {"NodeAttribute", nullptr,              nullptr,   KNyxNodeAttribute::ClassId,     Register<KNyxNodeAttribute>},
+    {nullptr,         nullptr,              nullptr,   KNyxTakeNodeContainer::ClassId, Register<KNyxTakeNodeContainer>},
 };
 // clang-format on
 
+bool HasRecord(KNyx& file, const char* name, const char* value)
+{
+    if (!value)
+        return file.FieldGetInstanceCount(name) > 0;
+    if (!file.FieldReadBegin(name, 0))
+        return false;
+    const bool isFitting = EqualNoCase(file.FieldReadC(), value);
+    file.FieldReadEnd();
+    return isFitting;
+}
+
 /// Without a file only the type tells.
-const KStandIn& FindStandIn(const KString& type, const KNyx* file)
+const KStandIn& FindStandIn(const KString& type, KNyx* file)
 {
     return *std::ranges::find_if(kStandIns, [&](const KStandIn& row) {
         return (!row.type || type == row.type) &&
-               (!row.record || (file && file->FieldGetInstanceCount(row.record) > 0));
+               (!row.record || (file && HasRecord(*file, row.record, row.value)));
     });
 }
 
@@ -138,7 +155,7 @@ void DropCopiedDeformersLater(KRecordReader& in, const KNyxObject* instance)
 } // namespace
 
 kNyxClassId FindOrRegisterClass(KNyxSdkManager& manager, const KString& type, const KString& subtype,
-                                const KNyx* file)
+                                KNyx* file)
 {
     const KStandIn& standIn = FindStandIn(type, file);
     const KString name = type + "_" + subtype; // as another manager may have it

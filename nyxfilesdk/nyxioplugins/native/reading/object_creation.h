@@ -10,7 +10,7 @@ struct KObjectKind;
 /// The class that a file means by these names. There always is one: objects of a type that nobody knows keep
 /// what they hold in a class that is made for them, as the open block of the file tells.
 kNyxClassId FindOrRegisterClass(KNyxSdkManager& manager, const KString& type, const KString& subtype,
-                                const KNyx* file = nullptr);
+                                KNyx* file = nullptr);
 
 /// The object for the record whose head was read and whose block is open: an instance of the original that
 /// the head names, or a new one. An original that can't be loaded takes the place itself. The kind is null

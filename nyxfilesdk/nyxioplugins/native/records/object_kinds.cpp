@@ -154,10 +154,10 @@ const char* GetRecordName(const KObjectKind* kind, const kNyxClassId& classId)
 KString GetSubtype(const KNyxObject& object, const KObjectKind* kind)
 {
     // Where the subtype tells the class, a host's or an unknown one keeps its own.
-    if (kind && kind->subtype && object.IsRuntimePlug()) {
-        if (const char* own = object.GetRuntimeClassId().GetNyxFileSubTypeName(); *own)
-            return own;
-    }
+    const kNyxClassId runtimeClass = object.GetRuntimeClassId();
+    if (kind && object.IsRuntimePlug() && *runtimeClass.GetNyxFileSubTypeName() &&
+        (kind->subtype || runtimeClass.GetClassIdInfo()->mOrigin == KNyxClassOrigin::eReader))
+        return runtimeClass.GetNyxFileSubTypeName();
     const KRecordBody* body = FindBody(object, kind);
     if (!kind || kind->type)
         return body && body->getSubtype ? KString(body->getSubtype(object)) : object.GetTypeName();

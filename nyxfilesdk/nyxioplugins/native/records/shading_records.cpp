@@ -6,6 +6,7 @@
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
+#include "nyxfilesdk/nyxioplugins/native/reading/object_creation.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
@@ -334,7 +335,7 @@ kNyxClassId FindModelClass(const KString& model)
     return EqualNoCase(model, "Lambert") ? KNyxSurfaceLambert::ClassId : kNyxClassId();
 }
 
-/// The subtype, or an own record, names the shading model.
+/// The subtype, or an own record, names the shading model. The subtype may also tell a host's class.
 kNyxClassId FindMaterialClass(KRecordReader& in)
 {
     if (in.Is(kVersion5))
@@ -342,12 +343,17 @@ kNyxClassId FindMaterialClass(KRecordReader& in)
     if (const auto* original = KNyxCast<KNyxSurfaceMaterial>(in.mHead.original))
         return original->GetRuntimeClassId();
     KString& model = in.mHead.subtype;
-    if (model.IsEmpty() && !in.Get("ShadingModel", model))
+    const bool hasSubtype = !model.IsEmpty();
+    if (!hasSubtype && !in.Get("ShadingModel", model))
         model = "Phong";
     if (const kNyxClassId classId = FindModelClass(model); classId.IsValid())
         return classId;
     const kNyxClassId definition = in.GetManager().FindClass("HLVRSurfaceMaterialDefinition");
-    return definition.Is(KNyxSurfaceMaterial::ClassId) ? definition : KNyxSurfaceMaterial::ClassId;
+    if (definition.Is(KNyxSurfaceMaterial::ClassId))
+        return definition;
+    const kNyxClassId named =
+        hasSubtype ? FindOrRegisterClass(in.GetManager(), "Material", model, &in.GetFile()) : kNyxClassId();
+    return named.Is(KNyxSurfaceMaterial::ClassId) ? named : KNyxSurfaceMaterial::ClassId;
 }
 
 /// Tells the class where the shading model would lead to another one, which lacks its properties.
