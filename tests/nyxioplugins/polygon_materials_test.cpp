@@ -217,9 +217,11 @@ TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
     for (const char* format : {kVersion7, "NYX binary (*.nyx)"}) {
         KNyxScene* scene = ReadScene(true);
         KNyxNode* first = scene->GetRootNode()->GetChild(0);
+        first->AddMaterial(MakeMaterial(scene, 'k')); // that no polygon has
         first->GetMaterial(0)->Destroy();
         EXPECT_EQ(GetColors(*scene), "-gb cmy");
         EXPECT_EQ(GetColors(*Carry(scene, format)), "-gb cmy") << format;
+        EXPECT_EQ(GetColors(*scene), "-gb cmy");
         first->AddMaterial(MakeMaterial(scene, 'c'));
         EXPECT_EQ(GetColors(*Carry(scene, format)), "cgb cmy") << format;
     }

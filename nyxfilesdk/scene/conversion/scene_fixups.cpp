@@ -14,6 +14,7 @@
 #include <functional>
 #include <numeric>
 #include <unordered_map>
+#include <unordered_set>
 
 // What scenes need after they are read and before they are written.
 
@@ -141,14 +142,39 @@ void KeepNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNod
     }
 }
 
+/// As many of the node's unused materials as there is room for. To fill all of it, the node gets others' too.
+KObjects<KNyxSurfaceMaterial> PickUnused(const KNyxNode& node, KObjects<KNyxSurfaceMaterial> own,
+                                         const std::vector<KObjects<KNyxSurfaceMaterial>>& all, size_t room,
+                                         bool fillsRoom)
+{
+    for (const auto& others : all) {
+        std::ranges::copy_if(others, std::back_inserter(own), [&](KNyxSurfaceMaterial* material) {
+            return fillsRoom && own.size() < room && !node.IsConnectedSrcObject(material) &&
+                   std::ranges::find(own, material) == own.end();
+        });
+    }
+    own.resize(std::min(own.size(), room));
+    return own;
+}
+
 /// Each node keeps its own materials, in such an order that one set of indices fits all. False when there is
 /// no such order.
 bool OrderNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
 {
-    std::vector<KObjects<KNyxSurfaceMaterial>> shown; // by node
+    using KMaterials = KObjects<KNyxSurfaceMaterial>;
+    std::unordered_set<int> used;
+    for (int index : KNyxLockedArray<const int>(element.GetIndexArray()))
+        used.insert(index);
+    std::vector<KMaterials> shown, unused; // by node
     size_t count = 0;
-    for (const KNyxNode* node : nodes)
-        count = std::max(count, shown.emplace_back(GetShownMaterials(&element, *node)).size());
+    for (const KNyxNode* node : nodes) {
+        KMaterials& own = shown.emplace_back(GetShownMaterials(&element, *node));
+        count = std::max(count, own.size());
+        for (size_t i = 0; i < own.size(); ++i)
+            own[i] = used.contains(int(i)) ? own[i] : nullptr;
+        std::erase_if(unused.emplace_back(GetConnected<KNyxSurfaceMaterial>(*node)),
+                      [&](auto* material) { return std::ranges::find(own, material) != own.end(); });
+    }
 
     // What nodes lack comes last, and what all of them lack is nothing.
     auto countNodesWithout = [&](int index) {
@@ -159,24 +185,40 @@ bool OrderNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNo
     std::ranges::stable_sort(order, {}, countNodesWithout);
     while (!order.empty() && countNodesWithout(order.back()) == int(nodes.size()))
         order.pop_back();
+    const auto firstLacked = std::ranges::find_if(order, countNodesWithout);
+    // In between is room for the unused materials of those nodes, and others have some there too.
+    size_t room = 0;
     for (size_t i = 0; i < nodes.size(); ++i) {
-        KObjects<KNyxSurfaceMaterial> ordered;
-        for (int index : order)
-            ordered.push_back(GetAt(shown[i], index));
-        const auto end = std::ranges::find(ordered, nullptr);
-        if (std::any_of(end, ordered.end(), std::identity()) ||
-            (end != ordered.end() && nodes[i]->GetMaterialCount() > end - ordered.begin()))
+        if (std::any_of(firstLacked, order.end(), [&](int index) { return !GetAt(shown[i], index); }))
+            room = std::max(room, unused[i].size());
+    }
+
+    std::vector<KMaterials> ordered(nodes.size());
+    for (size_t i = 0; i < nodes.size(); ++i) {
+        KMaterials& materials = ordered[i];
+        for (int index : std::span(order.begin(), firstLacked))
+            materials.push_back(shown[i][size_t(index)]);
+        KMaterials more;
+        for (int index : std::span(firstLacked, order.end()))
+            more.push_back(GetAt(shown[i], index));
+        const auto end = std::ranges::find(more, nullptr);
+        if (std::any_of(end, more.end(), std::identity()))
             return false;
-        ordered.erase(end, ordered.end());
-        shown[i] = std::move(ordered);
+        more.erase(end, more.end());
+
+        const KMaterials between = PickUnused(*nodes[i], unused[i], unused, room, !more.empty());
+        if (!more.empty() && between.size() < room)
+            return false;
+        materials.insert(materials.end(), between.begin(), between.end());
+        materials.insert(materials.end(), more.begin(), more.end());
     }
 
     std::vector<int> places(count, -1);
-    for (size_t i = 0; i < order.size(); ++i)
-        places[size_t(order[i])] = int(i);
+    for (auto index = order.begin(); index != order.end(); ++index)
+        places[size_t(*index)] = int(index - order.begin()) + (index < firstLacked ? 0 : int(room));
     ChangeIndices(element, [&](int index) { return size_t(index) < count ? places[size_t(index)] : -1; });
     for (size_t i = 0; i < nodes.size(); ++i)
-        OrderMaterials(*nodes[i], shown[i]);
+        OrderMaterials(*nodes[i], ordered[i]);
     element.GetDirectArray().Clear();
     return true;
 }
