@@ -3,7 +3,9 @@
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
+#include "nyxfilesdk/geometry/surfaces/patch.h"
 #include "nyxfilesdk/messages/log_output.h"
 #include "nyxfilesdk/messages/message.h"
 #include "nyxfilesdk/objects/properties/property_table.h"
@@ -36,6 +38,8 @@ static double gDefaultAmount = 1.5;
 
 HOST_CLASS(HostMesh, KNyxMesh, "Terrain")
 HOST_CLASS(HostSurface, KNyxNurbsSurface, "Sail")
+HOST_CLASS(HostPatch, KNyxPatch, "Canopy")
+HOST_CLASS(HostCurve, KNyxNurbsCurve, "Rope")
 HOST_CLASS(HostCluster, KNyxCluster, "Muscle")
 HOST_CLASS(HostSkin, KNyxSkin, "Body")
 HOST_CLASS(HostMaterial, KNyxSurfaceMaterial, "Bark")
@@ -52,6 +56,8 @@ protected:
     {
         mManager->RegisterNyxClass<HostMesh>("Terrain", KNyxMesh::ClassId, "Geometry", "Terrain");
         mManager->RegisterNyxClass<HostSurface>("Sail", KNyxNurbsSurface::ClassId, "Geometry", "Sail");
+        mManager->RegisterNyxClass<HostPatch>("Canopy", KNyxPatch::ClassId, "Geometry", "Canopy");
+        mManager->RegisterNyxClass<HostCurve>("Rope", KNyxNurbsCurve::ClassId, "Geometry", "Rope");
         mManager->RegisterNyxClass<HostCluster>("Muscle", KNyxCluster::ClassId, "Deformer", "Muscle");
         mManager->RegisterNyxClass<HostSkin>("Body", KNyxSkin::ClassId, "Deformer", "Body");
         mManager->RegisterNyxClass<HostMaterial>("Bark", KNyxSurfaceMaterial::ClassId, "Material", "Bark");
@@ -105,6 +111,13 @@ protected:
         sail->InitControlPoints(4, KNyxNurbsSurface::eOpen, 4, KNyxNurbsSurface::eOpen);
         sail->SetControlPointAt({4, 5, 6, 1}, 5);
         AddNode("mast")->AddNodeAttribute(sail);
+        auto* canopy = Make<HostPatch>("canopy");
+        canopy->InitControlPoints(4, KNyxPatch::eBezier, 4, KNyxPatch::eBezier);
+        AddNode("tent")->AddNodeAttribute(canopy);
+        auto* rope = Make<HostCurve>("rope");
+        rope->SetOrder(4);
+        rope->InitControlPoints(5, KNyxNurbsCurve::eOpen);
+        AddNode("rigging")->AddNodeAttribute(rope);
         auto* skin = Make<HostSkin>("body");
         skin->SetDeformAccuracy(7);
         auto* cluster = Make<HostCluster>("muscle");
@@ -132,6 +145,10 @@ protected:
         const auto* sail = KNyxCast<KNyxNurbsSurface>(Find(scene, "sail"));
         ASSERT_TRUE(sail && sail->GetControlPointsCount() == 16);
         EXPECT_EQ(sail->GetControlPoints()[5][1], 5);
+        const auto* canopy = KNyxCast<KNyxPatch>(Find(scene, "canopy"));
+        EXPECT_TRUE(canopy && canopy->GetControlPointsCount() == 16);
+        const auto* rope = KNyxCast<KNyxNurbsCurve>(Find(scene, "rope"));
+        EXPECT_TRUE(rope && rope->GetControlPointsCount() == 5);
         const auto* cluster = KNyxCast<KNyxCluster>(Find(scene, "muscle"));
         ASSERT_TRUE(cluster && cluster->GetControlPointIndicesCount() == 1);
         EXPECT_EQ(cluster->GetControlPointWeights()[0], 0.25);
@@ -143,7 +160,8 @@ protected:
         EXPECT_TRUE(ground->GetNodeAttribute() == mesh && ground->GetMaterialCount() == 1);
     }
 
-    static constexpr const char* kNames[] = {"terrain", "sail", "body", "muscle", "bark", "sensor"};
+    static constexpr const char* kNames[] = {"terrain", "sail",   "canopy", "rope",
+                                             "body",    "muscle", "bark",   "sensor"};
 };
 INSTANTIATE_TEST_SUITE_P(Forms, HostClasses,
                          testing::Values(kNyx7Formats[0], kNyx7Formats[1], kNyx6Formats[0], kNyx6Formats[1]));

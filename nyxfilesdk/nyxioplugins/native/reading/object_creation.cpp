@@ -5,7 +5,10 @@
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
+#include "nyxfilesdk/geometry/surfaces/patch.h"
+#include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
@@ -60,6 +63,11 @@ const KStandIn kStandIns[] = {
     {"Geometry",      "PolygonVertexIndex", nullptr,   KNyxMesh::ClassId,              Register<KNyxMesh>},
     {"Geometry",      "Vertices",           nullptr,   KNyxMesh::ClassId,              Register<KNyxMesh>},
     {"Geometry",      "NurbsSurfaceOrder",  nullptr,   KNyxNurbsSurface::ClassId,      Register<KNyxNurbsSurface>},
+    {"Geometry",      "NurbOrder",          nullptr,   KNyxNurb::ClassId,              Register<KNyxNurb>},
+    {"Geometry",      "PatchType",          nullptr,   KNyxPatch::ClassId,             Register<KNyxPatch>},
+    {"Geometry",      "NurbsCurveVersion",  nullptr,   KNyxNurbsCurve::ClassId,        Register<KNyxNurbsCurve>},
+    {"Geometry",      "TrimmedNurbVersion", nullptr,   KNyxTrimNurbsSurface::ClassId,  Register<KNyxTrimNurbsSurface>},
+    {"Geometry",      "BoundaryVersion",    nullptr,   KNyxBoundary::ClassId,          Register<KNyxBoundary>},
     {"Geometry",      nullptr,              nullptr,   KNyxGeometry::ClassId,          Register<KNyxGeometry>},
     {"Deformer",      "Weights",            nullptr,   KNyxCluster::ClassId,           Register<KNyxCluster>},
     {"Deformer",      "Link_DeformAcuracy", nullptr,   KNyxSkin::ClassId,              Register<KNyxSkin>},
