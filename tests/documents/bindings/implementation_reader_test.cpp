@@ -1,5 +1,7 @@
 #include "nyxfilesdk/documents/bindings/binding_operator.h"
 #include "nyxfilesdk/documents/bindings/implementation.h"
+#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "tests/objects/manager_test.h"
 #include "tests/temporary_folder.h"
@@ -129,6 +131,22 @@ TEST_F(ImplementationReader, GivesNothingElse)
     KNyxObject* object = MakeObject(kDescription);
     object->FindProperty("ImplementationHLSL").Set(KString());
     EXPECT_EQ(GetImplementation(object, "ImplementationHLSL"), nullptr);
+}
+
+TEST_F(ImplementationReader, LooksForTheDescriptionBesideTheScene)
+{
+    // A project has another file of that name.
+    std::filesystem::create_directory(mFolder / "project");
+    std::ofstream(mFolder / "project/shader.xml") << "<a render='other'><api name='Tessane'/></a>";
+    mManager->GetXRefManager().AddXRefProject("Project", (mFolder / "project").c_str());
+    KNyxDocument* document = KNyxDocument::Create(mManager, "scene");
+    document->GetDocumentInfo()->DocumentUrl.Set(nyxURI((mFolder / "scene.nyx").c_str()));
+    KNyxObject* object = MakeObject("<a render='own'><api name='Tessane'/></a>", "ImplementationGeneric");
+    object->FindProperty("ImplementationGeneric").Set(KString("shader.xml"));
+    document->AddMember(object);
+    const KNyxImplementation* implementation = GetImplementation(object, "ImplementationGeneric");
+    ASSERT_NE(implementation, nullptr);
+    EXPECT_EQ(implementation->RenderName, "own");
 }
 
 TEST_F(ImplementationReader, ReadsDocumentTypesFromFilesAlone)
