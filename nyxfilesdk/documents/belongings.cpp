@@ -59,6 +59,7 @@ bool MoveAlone(KNyxObject& object, KNyxDocument* document)
     files.Correct(object);
     if (!isMoved)
         return false;
+    KKeptFiles::Settle(object);
     if (auto* curves = KNyxCast<KNyxAnimCurveNode>(&object))
         MoveToTwinLayers(*curves, *document);
     return true;

@@ -7,6 +7,7 @@
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 
@@ -15,31 +16,23 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-/// Calls the function with each text of the object that names files, with "|" between them, and with the
-/// document from which they count. What the function changes is stored, unless an original has it.
+/// Calls the function with each text of the object's own that names files, with "|" between them, and stores
+/// what it changes.
 template <class Function>
 void ForEachText(KNyxObject& object, Function function)
 {
-    auto update = [&](KString text, const KNyxDocument* home, auto store) {
-        if (!text.IsEmpty() && function(text, home))
+    auto update = [&](KString text, auto store) {
+        if (!text.IsEmpty() && function(text))
             store(text);
     };
-    for (KNyxProperty p = object.GetFirstProperty(); p.IsValid(); p = object.GetNextProperty(p)) {
-        if (p.GetPropertyDataType() != DTXRefUri)
-            continue;
-        KNyxObject* holder = KNyxXRefManager::GetHolder(p);
-        update(p.Get<KString>(), holder->GetDocument(), [&](const KString& text) {
-            if (holder == &object)
-                p.Set(text);
-        });
-    }
+    for (KNyxProperty property : KNyxXRefManager::GetUrlProperties(object))
+        update(property.Get<KString>(), [&](const KString& text) { property.Set(text); });
     if (auto* texture = KNyxCast<KNyxTexture>(&object)) {
-        update(texture->GetFileName(), texture->GetDocument(), [&](const KString& text) {
+        update(texture->GetFileName(), [&](const KString& text) {
             texture->HasOwnFileName() ? void(texture->SetFileName(text)) : texture->FollowVideo(text);
         });
     } else if (auto* light = KNyxCast<KNyxLight>(&object)) {
-        update(light->FileName.Get(), light->GetDocument(),
-               [&](const KString& text) { light->FileName.Set(text); });
+        update(light->FileName.Get(), [&](const KString& text) { light->FileName.Set(text); });
     }
 }
 
@@ -66,25 +59,68 @@ bool IsSameFile(const KString& path, const KString& other)
     return path == other || HaveSameContent(path, other);
 }
 
+/// Null for all but copies that have joined no document.
+const KKeptFiles* GetFilesOfSource(const KNyxObject& object)
+{
+    const auto& extras = KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).mExtras;
+    return extras ? extras->mFilesOfSource.get() : nullptr;
+}
+
 } // namespace
 
 void KKeptFiles::Note(const KNyxObject& object, EMissing missing)
 {
+    if (!object.GetDocument()) {
+        if (const KKeptFiles* files = GetFilesOfSource(object))
+            mFiles.insert(files->mFiles.begin(), files->mFiles.end());
+        return;
+    }
     const KNyxXRefManager& xrefs = object.GetNyxSdkManager()->GetXRefManager();
-    ForEachText(const_cast<KNyxObject&>(object), [&](KString& text, const KNyxDocument* home) {
-        return ReplaceNames(text, [&](const KString& name) {
-            const auto [file, isNew] = mFiles.try_emplace(name);
-            KString path;
-            if (!isNew)
-                return false;
-            if (xrefs.GetResolvedUrl(name, home, path))
-                file->second = path;
-            else if (const auto folders = xrefs.GetFolders(home);
-                     missing == eStayMissing && !folders.empty() && !folders[0].IsEmpty())
-                file->second = KFullPath(MakeFullPathNoClean(folders[0], name));
+    const KNyxDocument* home = nullptr;
+    auto note = [&](const KString& name) {
+        const auto [file, isNew] = mFiles.try_emplace(name);
+        KString path;
+        if (!isNew)
             return false;
-        });
-    });
+        if (xrefs.GetResolvedUrl(name, home, path))
+            file->second = path;
+        else if (const auto folders = xrefs.GetFolders(home);
+                 missing == eStayMissing && !folders.empty() && !folders[0].IsEmpty())
+            file->second = KFullPath(MakeFullPathNoClean(folders[0], name));
+        return false;
+    };
+    // A copy gets what an instance inherits as its own.
+    for (auto* holder = const_cast<KNyxObject*>(&object); holder; holder = holder->GetReferenceTo()) {
+        home = holder->GetDocument();
+        ForEachText(*holder, [&](KString& text) { return ReplaceNames(text, note); });
+    }
+}
+
+void KKeptFiles::HandOver(const KNyxObject& source, KNyxObject& copy)
+{
+    const KNyxDocument* document = copy.GetDocument();
+    if (document && document == source.GetDocument())
+        return;
+    KKeptFiles files;
+    files.Note(source);
+    if (document)
+        files.Correct(copy);
+    else if (!files.mFiles.empty())
+        KNyxObjectInternal::Of(copy).MakeExtras().mFilesOfSource =
+            std::make_shared<const KKeptFiles>(std::move(files));
+}
+
+void KKeptFiles::Settle(KNyxObject& object)
+{
+    if (GetFilesOfSource(object) && object.GetDocument())
+        std::exchange(KNyxObjectInternal::Of(object).mExtras->mFilesOfSource, nullptr)->Correct(object);
+}
+
+KString KKeptFiles::FindForCopy(const KNyxObject& copy, const KString& name)
+{
+    const KKeptFiles* files = GetFilesOfSource(copy);
+    const auto file = files ? files->mFiles.find(name) : std::map<KString, KString>::const_iterator();
+    return files && file != files->mFiles.end() ? file->second : KString();
 }
 
 void KKeptFiles::Correct(KNyxObject& object) const
@@ -92,7 +128,8 @@ void KKeptFiles::Correct(KNyxObject& object) const
     if (mFiles.empty())
         return;
     const KNyxXRefManager& xrefs = object.GetNyxSdkManager()->GetXRefManager();
-    ForEachText(object, [&](KString& text, const KNyxDocument* home) {
+    const KNyxDocument* home = object.GetDocument();
+    ForEachText(object, [&](KString& text) {
         return ReplaceNames(text, [&](KString& name) {
             const auto file = mFiles.find(name);
             if (file == mFiles.end() || file->second.IsEmpty())

@@ -28,6 +28,13 @@ public:
     void Note(const KNyxObject& object, EMissing missing = eStayMissing);
     void Correct(KNyxObject& object) const;
 
+    /// For each copy and instance. One that is in no document yet remembers the files until it settles in
+    /// one.
+    static void HandOver(const KNyxObject& source, KNyxObject& copy);
+    static void Settle(KNyxObject& object);
+    /// What a name leads to that such an object has. May be empty.
+    static KString FindForCopy(const KNyxObject& copy, const KString& name);
+
 private:
     std::map<KString, KString> mFiles; // by their relative names
 };

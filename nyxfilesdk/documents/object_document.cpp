@@ -1,6 +1,7 @@
 #include "nyxfilesdk/animation/takes/take_node_container.h"
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/peripheral.h"
@@ -58,6 +59,7 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
             document = destination->GetDocument();
         if (document)
             SetDocument(document);
+        KKeptFiles::Settle(*this);
     }
     // Only its document can bring back what is stored away.
     if (event.GetType() == eDisconnecting && !ContentIsLoaded() && event.GetSrc() == mRootProperty &&

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/platform/file_system.h"
@@ -144,6 +145,18 @@ KNyxDocument* KNyxXRefManager::GetHome(const KNyxProperty& property)
     return holder ? holder->GetDocument() : nullptr;
 }
 
+std::vector<KNyxProperty> KNyxXRefManager::GetUrlProperties(const KNyxObject& object)
+{
+    std::vector<KNyxProperty> properties;
+    KNyxPropertyPage* page = object.GetPropertyHandle().GetPage();
+    for (int id = page->GetNextWithOwnValue(0); id != -1; id = page->GetNextWithOwnValue(id)) {
+        if (const KNyxProperty property(KNyxPropertyHandle(page, id));
+            property.GetPropertyDataType() == DTXRefUri)
+            properties.push_back(property);
+    }
+    return properties;
+}
+
 // Resolution
 
 std::vector<KString> KNyxXRefManager::GetFolders(const KNyxDocument* document)
@@ -233,7 +246,12 @@ bool KNyxXRefManager::GetResolvedUrl(const char* url, const KNyxDocument* docume
 
 bool KNyxXRefManager::GetResolvedUrl(const KNyxProperty& property, int index, KString& resolved) const
 {
-    return GetResolvedUrl(GetUrl(property, index), GetHome(property), resolved);
+    const KNyxObject* holder = GetHolder(property);
+    const KString url = GetUrl(property, index);
+    const KString copied =
+        holder && !holder->GetDocument() ? KKeptFiles::FindForCopy(*holder, url) : KString();
+    return GetResolvedUrl(copied.IsEmpty() ? url : copied, holder ? holder->GetDocument() : nullptr,
+                          resolved);
 }
 
 bool KNyxXRefManager::GetFirstMatchingUrl(const char* prefix, const char* extension,

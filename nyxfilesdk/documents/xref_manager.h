@@ -61,6 +61,8 @@ public:
     /// count from the document of that.
     static KNyxObject* GetHolder(const KNyxProperty& property);
     static KNyxDocument* GetHome(const KNyxProperty& property);
+    /// The properties that hold URLs of the object's own.
+    static std::vector<KNyxProperty> GetUrlProperties(const KNyxObject& object);
 
     /// The folders where the files that a document refers to may lie, the likeliest first: where its embedded
     /// files are, beside its file and in the media folder of that, the same for the file that it was read

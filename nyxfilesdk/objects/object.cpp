@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/message.h"
 #include "nyxfilesdk/objects/object_internal.h"
@@ -216,6 +217,8 @@ void KNyxObject::Construct(const KNyxObject* from)
     mRootProperty = root;
     if (ConstructProperties(isFirst) && isFirst)
         root.PushPropertiesToParentInstance();
+    if (from)
+        KKeptFiles::HandOver(*from, *this);
 }
 
 void KNyxObject::Destroy(bool recursive, bool dependents)
@@ -347,6 +350,7 @@ void KNyxObject::CopyPropertiesFrom(const KNyxObject& source)
 {
     if (this != &source)
         KPropertyCopier{*source.GetPropertyHandle().GetPage(), *GetPropertyHandle().GetPage()}.Copy();
+    KKeptFiles::HandOver(source, *this);
 }
 
 const uint64_t& KNyxObject::GetUniqueID() const { return mInternal->mUniqueId; }

@@ -5,8 +5,12 @@
 #include "nyxfilesdk/objects/slot_list.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 
+#include <memory>
+
 namespace nyxsdk_cm_infra
 {
+
+class KKeptFiles;
 
 /// What an object keeps to itself.
 struct KNyxObjectInternal : KSmallBlock
@@ -21,6 +25,8 @@ struct KNyxObjectInternal : KSmallBlock
     {
         KArrayTemplate<KUserData> mUserData;
         KNyxWeakPointer<KNyxImplementation> mDefaultImplementation;
+        /// Where the relative names of a copy lead, until it joins a document.
+        std::shared_ptr<const KKeptFiles> mFilesOfSource;
     };
 
     KNyxObjectInternal(KNyxSdkManager& manager, const char* name);

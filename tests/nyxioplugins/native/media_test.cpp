@@ -292,7 +292,17 @@ TEST_P(Media, ComeAlongFromSeveralScenesAndLibraries)
         KNyxNode* node = KNyxNode::Create(scene->GetRootNode(), name.c_str());
         node->AddMaterial(scene->GetMaterial(0));
         mScene->GetRootNode()->AddChild(node);
+
+        // Copies, of which one joins late.
+        mPath = mFolder / name + "/file.nyx";
+        scene = Import();
+        KNyxObject* texture = scene->GetTexture(0);
+        KNyxObject *copy = texture->Clone(mScene, texture->eCloneCopy),
+                   *late = texture->Clone(nullptr, texture->eCloneCopy);
         scene->Destroy();
+        mScene->AddMember(late);
+        copy->SetName((name + " copied").c_str()), late->SetName((name + " late").c_str());
+        pictures += name + " copied: " + name + "/wood.png, " + name + " late: " + name + "/wood.png, ";
     }
     MakePicture("out/wood.png");
     for (const bool isOn : {false, true}) {

@@ -85,9 +85,7 @@ void WarnOfFilesLeftBehind(KRecordWriter& out)
     out.GetDocument().ForEachHeld<KNyxDocument>([&](const KNyxObject& object) {
         if (object.Is(KNyxVideo::ClassId)) // has a second name
             return;
-        for (KNyxProperty p = object.GetFirstProperty(); p.IsValid(); p = object.GetNextProperty(p)) {
-            if (p.GetPropertyDataType() != DTXRefUri || KNyxXRefManager::GetHolder(p) != &object)
-                continue;
+        for (const KNyxProperty& p : KNyxXRefManager::GetUrlProperties(object)) {
             const std::vector<KString> urls = KNyxXRefManager::GetUrls(p);
             for (int i = 0; i < int(urls.size()); ++i) {
                 const KString& url = urls[size_t(i)];
