@@ -300,7 +300,11 @@ bool KColladaSource::Open(const KColladaDocument& document, KColladaElement sour
 
     // The last item may be cut off where its values count as one.
     mValues = KColladaValues(array);
-    const auto wordCount = int64_t(mValues.CountWords());
+    int64_t wordCount = 0;
+    if (array && (offset > 0 || array->parent != source))
+        mValues = document.FindWord(array, offset, wordCount);
+    else
+        wordCount = int64_t(mValues.CountWords());
     std::vector<int> places = kind == eMatrices ? std::vector<int>() : FindNamedPlaces(accessor, stride);
     const bool hasNames = int(places.size()) >= rule.least;
     const int last = hasNames ? places.back() : std::min(stride, rule.most) - 1;
@@ -315,7 +319,6 @@ bool KColladaSource::Open(const KColladaDocument& document, KColladaElement sour
         return false;
 
     mCount = int(count);
-    mValues.SkipWords(offset);
     mGaps.clear();
     for (int next = 0; const int place : places) {
         mGaps.push_back(place - next);
@@ -444,6 +447,23 @@ KColladaElement KColladaDocument::FindArray(KColladaElement source, KColladaElem
     }
     KColladaElement other = Find(kArray, id);
     return IsArray(other, ofNames) ? other : own;
+}
+
+KColladaValues KColladaDocument::FindWord(KColladaElement array, int64_t offset, int64_t& count) const
+{
+    constexpr int64_t kStep = 256;
+    KWordMarks& marks = mWordMarks[array];
+    if (marks.values.empty()) {
+        KColladaValues values(array);
+        marks.count = int64_t(values.CountWords());
+        for (marks.values.push_back(values); !values.AtEnd(); marks.values.push_back(values))
+            values.SkipWords(kStep);
+    }
+    count = marks.count;
+    const int64_t mark = std::min(offset, count) / kStep;
+    KColladaValues values = marks.values[size_t(mark)];
+    values.SkipWords(offset - mark * kStep);
+    return values;
 }
 
 KColladaElement KColladaDocument::FindSource(KColladaElement owner, KColladaElement input,

@@ -141,6 +141,9 @@ public:
                                const char* name = "source") const;
     /// What the accessor of a source refers to; else the source's own array.
     KColladaElement FindArray(KColladaElement source, KColladaElement accessor, bool ofNames) const;
+    /// The values of an array from that word on, and how many the array has. Sources may share an array, and
+    /// each begin further on: none passes over all that is before it.
+    KColladaValues FindWord(KColladaElement array, int64_t offset, int64_t& count) const;
 
 private:
     using KKey = std::pair<std::string_view, std::string_view>; // name and id
@@ -151,6 +154,12 @@ private:
 
     KXmlRoot mRoot;
     std::unordered_map<KKey, KColladaElement, KHash> mIndex;
+    struct KWordMarks
+    {
+        int64_t count = 0;
+        std::vector<KColladaValues> values; // at each so many words
+    };
+    mutable std::unordered_map<KColladaElement, KWordMarks> mWordMarks; // of arrays that are shared
 };
 
 } // namespace nyxsdk_cm_infra
