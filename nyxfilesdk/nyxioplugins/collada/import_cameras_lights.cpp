@@ -33,10 +33,11 @@ void SetAspectRatio(KLens& lens, double ratio)
     lens.camera.SetAspect(KNyxCamera::eWindowSize, width, width / ratio);
 }
 
-/// Cut to five decimals.
+/// To five decimals. The writer cuts the centimetres there, so cutting again would make a film smaller each
+/// time.
 double ToInches(double centimetres)
 {
-    return std::floor(centimetres / kColladaCentimetresPerInch * 1e5) / 1e5;
+    return std::round(centimetres / kColladaCentimetresPerInch * 1e5) / 1e5;
 }
 
 // clang-format off

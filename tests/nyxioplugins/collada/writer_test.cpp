@@ -505,7 +505,7 @@ TEST_F(ColladaWriter, MotionStaysBetweenFrames)
     }
 }
 
-TEST_F(ColladaWriter, CamerasKeepTheirAspect)
+TEST_F(ColladaWriter, CamerasKeepTheirAspectAndFilm)
 {
     struct Case
     {
@@ -521,6 +521,8 @@ TEST_F(ColladaWriter, CamerasKeepTheirAspect)
     auto* camera = KNyxCamera::Create(mScene, "");
     Add("eye", nullptr, camera);
     camera->SetApertureMode(KNyxCamera::eVertical);
+    camera->FilmWidth.Set(0.98);
+    camera->FilmHeight.Set(0.735);
     for (const auto& [mode, width, height, ratio] : cases) {
         camera->SetAspect(mode, width, height);
         KNyxScene* scene = mScene;
@@ -528,6 +530,7 @@ TEST_F(ColladaWriter, CamerasKeepTheirAspect)
             ASSERT_TRUE(Export());
             ExpectInFile({(string("<aspect_ratio>") + ratio).c_str()});
             mScene = Import();
+            EXPECT_EQ(mScene->GetRootNode()->FindChild("eye")->GetCamera()->FilmWidth.Get(), 0.98);
         }
         mScene = scene;
     }
