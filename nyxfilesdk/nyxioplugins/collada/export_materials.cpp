@@ -211,9 +211,7 @@ std::deque<KColladaExport::KLayerTextures> KColladaExport::ListLayerTextures(con
     const KNyxMesh& mesh = *node.geometry->mesh;
     const Materials materials = GetConnected<KNyxSurfaceMaterial>(*node.node);
     std::deque<KLayerTextures> layers;
-    bool hasMaterials = false;
     for (int i = 0; const KNyxLayer* layer = mesh.GetLayer(i); ++i) {
-        hasMaterials |= layer->GetMaterials() != nullptr;
         for (const int channel : kLayerChannels) {
             const KNyxLayerElementTexture* element = layer->GetTextures(Element::ELayerElementType(channel));
             if (!element)
@@ -241,7 +239,7 @@ std::deque<KColladaExport::KLayerTextures> KColladaExport::ListLayerTextures(con
                 if (element->GetAlpha() != 1 || (mode != texture->GetBlendMode() &&
                                                  (i > 0 || mode != KNyxLayerElementTexture::eTranslucent)))
                     Lose("blending of texture layers", *node.node);
-                if (texture->UseMaterial.Get() && hasMaterials) {
+                if (texture->UseMaterial.Get()) {
                     use = KLayerTextures::eOnMaterial;
                 } else if (i == 0 && channel == Element::eDiffuseTextures) {
                     use = KLayerTextures::eInPlaceOfMaterial;

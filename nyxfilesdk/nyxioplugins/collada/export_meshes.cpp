@@ -60,6 +60,7 @@ public:
     KMeshWriter(const KGeometry& geometry, Output& out, bool triangulates)
         : mGeometry(geometry), mMesh(*geometry.mesh), mOut(out), mTriangulates(triangulates)
     {
+        LeaveOutPolygons();
         ListElements();
         SortPolygons();
     }
@@ -105,7 +106,7 @@ private:
         KCornerEntries entries;
     };
 
-    bool IsWhole(int polygon) const;
+    void LeaveOutPolygons();
     bool HasValues(int polygon, const KCornerEntries& entries) const;
     void ListElements();
     void SortPolygons();
@@ -113,6 +114,8 @@ private:
     void WritePolygons(const KString& name, const KMaterial* material, Lists::const_iterator begin,
                        Lists::const_iterator end);
     void WritePolygon(int polygon, std::span<const KInput* const> inputs);
+
+    static constexpr int kLeftOut = -2;
 
     const KGeometry& mGeometry;
     const KNyxMesh& mMesh;
@@ -126,20 +129,26 @@ private:
     KEarClipper mClipper;
 };
 
-bool KColladaExport::KMeshWriter::IsWhole(int polygon) const
+void KColladaExport::KMeshWriter::LeaveOutPolygons()
 {
-    const int* points = mMesh.GetPolygonVertices() + mMesh.GetPolygonIndex(polygon);
-    const int size = mMesh.GetPolygonSize(polygon);
-    return size >= (mTriangulates ? 3 : 1) &&
-           std::all_of(points, points + size, [count = unsigned(mMesh.GetControlPointsCount())](int point) {
-               return unsigned(point) < count;
-           });
+    mNext.assign(size_t(mMesh.GetPolygonCount()), -1);
+    const int* points = mMesh.GetPolygonVertices();
+    auto isPoint = [count = unsigned(mMesh.GetControlPointsCount())](int point) {
+        return unsigned(point) < count;
+    };
+    for (int polygon = 0; polygon < mMesh.GetPolygonCount(); ++polygon) {
+        const int first = mMesh.GetPolygonIndex(polygon), size = mMesh.GetPolygonSize(polygon);
+        if (size < (mTriangulates ? 3 : 1) || !std::all_of(points + first, points + first + size, isPoint)) {
+            mNext[size_t(polygon)] = kLeftOut;
+            ++mLeftOut;
+        }
+    }
 }
 
 bool KColladaExport::KMeshWriter::HasValues(int polygon, const KCornerEntries& entries) const
 {
-    const int first = mMesh.GetPolygonIndex(polygon);
-    for (int vertex = first; vertex < first + mMesh.GetPolygonSize(polygon); ++vertex) {
+    const int first = mMesh.GetPolygonIndex(polygon), end = first + mMesh.GetPolygonSize(polygon);
+    for (int vertex = first; vertex < end; ++vertex) {
         if (entries.Find(polygon, vertex) < 0)
             return false;
     }
@@ -157,7 +166,7 @@ void KColladaExport::KMeshWriter::ListElements()
             const KCornerEntries entries(mMesh, *element);
             bool hasValue = false, hasGap = false;
             for (int polygon = 0; polygon < mMesh.GetPolygonCount() && !(hasValue && hasGap); ++polygon) {
-                if (IsWhole(polygon))
+                if (mNext[size_t(polygon)] != kLeftOut)
                     (HasValues(polygon, entries) ? hasValue : hasGap) = true;
             }
             mElements.push_back({kind, layer, *element});
@@ -186,14 +195,11 @@ void KColladaExport::KMeshWriter::SortPolygons()
             gaps.emplace_back(mMesh, known.element);
     }
 
-    mNext.assign(size_t(mMesh.GetPolygonCount()), -1);
     KListKey key{0, std::vector<bool>(gaps.size())};
     auto list = mLists.end();
     for (int polygon = mMesh.GetPolygonCount(); polygon-- > 0;) {
-        if (!IsWhole(polygon)) {
-            ++mLeftOut;
+        if (mNext[size_t(polygon)] == kLeftOut)
             continue;
-        }
         key.material = findMaterial(polygon);
         for (size_t i = 0; i < gaps.size(); ++i)
             key.gaps[i] = !HasValues(polygon, gaps[i]);
@@ -227,7 +233,7 @@ void KColladaExport::KMeshWriter::ListInputs(const KNyxShape* shape, const KColl
         if (isOwn) {
             const KCornerEntries entries(mMesh, *own);
             for (int polygon = 0; polygon < mMesh.GetPolygonCount() && isOwn; ++polygon)
-                isOwn = !IsWhole(polygon) || HasValues(polygon, entries);
+                isOwn = mNext[size_t(polygon)] == kLeftOut || HasValues(polygon, entries);
         }
         mInputs.emplace_back(known, isOwn ? *own : known.element, mMesh);
     }

@@ -219,6 +219,8 @@ TEST_F(ColladaLooks, EachLookThatPolygonsHaveIsAMaterial)
     all->GetNode()->AddMaterial(white);
     SetMaterials(some, {0});
     SetMaterials(all, {0});
+    KNyxMesh* lone = AddSquare("lone"); // has a material, and no element that says so
+    AddMaterial(lone, "red");
     KNyxTexture* pictures[] = {MakeTexture("a", "a.png"), MakeTexture("b", "b.png")};
     for (KNyxTexture* picture : pictures)
         picture->UseMaterial.Set(true);
@@ -229,6 +231,7 @@ TEST_F(ColladaLooks, EachLookThatPolygonsHaveIsAMaterial)
     lay(both, Element::eAllSame, {0});
     lay(some, Element::eByPolygon, {0, 1});
     lay(all, Element::eAllSame, {1});
+    lay(lone, Element::eAllSame, {0});
     ASSERT_TRUE(Export());
     EXPECT_TRUE(OthersTakeIt());
     ExpectInFile({"<instance_material symbol='white_ncl1_1' target='#white_ncl1_1'>"});
@@ -244,7 +247,8 @@ TEST_F(ColladaLooks, EachLookThatPolygonsHaveIsAMaterial)
         }
         return text;
     };
-    EXPECT_EQ(list("both") + " " + list("some") + " " + list("all"), "a.png|a.png| a.png|b.png| b.png|");
+    EXPECT_EQ(list("both") + " " + list("some") + " " + list("all") + " " + list("lone"),
+              "a.png|a.png| a.png|b.png| b.png| a.png|");
 }
 
 TEST_F(ColladaLooks, TexturesTakeTheirSetsOnEachMesh)
