@@ -2,16 +2,25 @@
 
 #include <nyxsdk.h>
 
+#include <pthread.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <chrono>
+#include <csignal>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <future>
 #include <set>
+#include <sstream>
 #include <stdexcept>
+#include <string>
+#include <thread>
 
 using namespace nyxsdk_cm_infra;
 namespace fs = std::filesystem;
@@ -128,6 +137,13 @@ struct Source
     bool hasMedia = false; // embedded
 };
 
+/// Where the reader has put what was embedded; empty when nothing was.
+KString GetMediaFolder(const KNyxDocument& document)
+{
+    const KNyxDocumentInfo* info = document.GetDocumentInfo();
+    return info ? info->DocumentEmbeddedUrl.Get().ConvertToFileName() : KString();
+}
+
 KString WithoutPattern(const KString& description)
 {
     return description.Left(size_t(description.Find(" (*")));
@@ -191,8 +207,7 @@ Source Read(KNyxSdkManager* manager, const char* fileName)
         Fail(failure + (isRead ? "parts would be lost" : importer->GetLastErrorString()) +
              (notices.IsEmpty() ? "" : "\n") + notices);
     Warn(notices);
-    const KNyxDocumentInfo* info = source.document->GetDocumentInfo();
-    source.hasMedia = info && !info->DocumentEmbeddedUrl.Get().ConvertToFileName().IsEmpty();
+    source.hasMedia = !GetMediaFolder(*source.document).IsEmpty();
     return source;
 }
 
@@ -229,10 +244,11 @@ Target ChooseTarget(const KNyxIOPluginRegistry& registry, const char* fileName, 
 KString GetFolder(const char* fileName) { return ExtractDirectoryFromFilePath(KFullPath(fileName)); }
 
 /// Native and COLLADA files name their pictures wherever these lie. This lets the textures name copies beside
-/// the new file, unless that lies beside the old one.
-void BringPictures(KNyxDocument& document, const char* in, const Target& target)
+/// the new file, unless that lies beside the old one. What was embedded there is copied all the same: the
+/// next one who reads the old file replaces it.
+KString BringPictures(KNyxDocument& document, const char* in, const Target& target)
 {
-    const KString folder = GetFolder(target.fileName);
+    const KString folder = GetFolder(target.fileName), mediaFolder = GetMediaFolder(document);
     std::error_code none;
     const bool isSameFolder = fs::equivalent(GetFolder(in).Buffer(), folder.Buffer(), none);
     KString notices;
@@ -246,15 +262,18 @@ void BringPictures(KNyxDocument& document, const char* in, const Target& target)
         if (!fs::is_regular_file(picture.Buffer(), none)) {
             if (missing.insert(picture).second)
                 notices += "Unable to locate texture file \"" + picture + "\".\n";
-        } else if (!isSameFolder) {
+        } else if (isSameFolder && (mediaFolder.IsEmpty() || !picture.View().starts_with(mediaFolder.View()))) {
+            if (!target.version) // COLLADA has room for one name
+                texture->SetFileName(GetRelativePath(folder + "/", picture));
+        } else {
             const KString name = copies.Add(picture), path = MakeFullPath(folder, name);
             if (fs::is_regular_file(path.Buffer(), none)) {
-                texture->SetFileName(target.version ? path : name); // COLLADA has room for one name
+                texture->SetFileName(target.version ? path : name);
                 texture->SetRelativeFileName(name);
             }
         }
     }
-    Warn(notices);
+    return notices;
 }
 
 struct Outcome
@@ -302,8 +321,9 @@ void Write(const Source& source, const char* in, const Target& target)
     settings.SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", embeds);
     settings.SetBoolProp("Export|AdvOptGrp|Nyx|COLLAPSE EXTERNALS", false);
     const bool isCollada = TestFileExtension(target.fileName, "dae");
+    KString notices;
     if (target.version ? !embeds : isCollada) // other writers see to it
-        BringPictures(*source.document, in, target);
+        notices = BringPictures(*source.document, in, target);
     if (auto* scene = KNyxCast<KNyxScene>(source.document); scene && !target.version && !isCollada)
         KNyxAxisSystem::OpenGL.ConvertScene(scene); // the other formats can't say that z is up
 
@@ -313,13 +333,49 @@ void Write(const Source& source, const char* in, const Target& target)
         Fail(failure + outcome.error + (outcome.notices.IsEmpty() ? "" : "\n") + outcome.notices);
     if (outcome.lacksMedia)
         Warn("Some media are missing or too large, and were not embedded");
-    Warn(outcome.notices);
+    notices += outcome.notices;
+    Warn(notices);
+    if (notices.View().find("Error writing texture") != std::string_view::npos ||
+        notices.View().find("Error reading texture") != std::string_view::npos)
+        Fail(target.fileName + " is written, but not all of its pictures could be copied");
+}
+
+/// An OBJ file may share its library with others, whatever it is called.
+bool UsesLibrary(const char* in, const fs::path& library)
+{
+    constexpr std::string_view kKeyword = "mtllib", kBlanks = " \t\r";
+    std::ifstream file(in);
+    for (std::string line; std::getline(file, line);) {
+        if (!line.starts_with(kKeyword))
+            continue;
+        line.erase(0, std::min(line.find_first_not_of(kBlanks, kKeyword.size()), line.size()));
+        line.erase(line.find_last_not_of(kBlanks) + 1);
+        std::istringstream names(line); // one with blanks, or several
+        for (std::string name = line; !name.empty(); name.clear(), names >> name) {
+            if (std::error_code none; fs::equivalent(fs::path(in).parent_path() / name, library, none))
+                return true;
+        }
+    }
+    return false;
+}
+
+/// What the new file would replace must not be what the old one is made of.
+void CheckNames(const char* in, const char* out)
+{
+    if (std::error_code none; fs::equivalent(in, out, none))
+        Fail(KString(in) + " and " + out + " are the same file: choose another name for the new one");
+    if (!TestFileExtension(in, "obj") || !TestFileExtension(out, "obj"))
+        return;
+    const fs::path library =
+        fs::path(out).parent_path() / KNyxWriterObj::GetMaterialLibraryName(out).Buffer();
+    if (UsesLibrary(in, library))
+        Fail(KString(in) + " uses " + library.c_str() + ", which belongs to a file called " + out +
+             ": choose another name for the new one");
 }
 
 void Convert(KNyxSdkManager* manager, const char* in, const char* out, const char* form)
 {
-    if (std::error_code none; fs::equivalent(in, out, none))
-        Fail(KString(in) + " and " + out + " are the same file: choose another name for the new one");
+    CheckNames(in, out);
     const Target target = ChooseTarget(*manager->GetIOPluginRegistry(), out, form);
 
     const Source source = Read(manager, in);
@@ -330,8 +386,81 @@ void Convert(KNyxSdkManager* manager, const char* in, const char* out, const cha
     std::fflush(stdout);
 
     Write(source, in, target);
-    std::printf("Wrote %s: %s, %ju bytes\n", out, target.description.Buffer(),
-                std::uintmax_t(fs::file_size(out)));
+    std::printf("Wrote %s: %s", out, target.description.Buffer());
+    std::string path = out;
+    std::ranges::replace(path, '\\', '/'); // as the library takes it
+    std::error_code error;
+    if (const std::uintmax_t size = fs::file_size(path, error); !error) // devices have none
+        std::printf(", %ju bytes", size);
+    std::printf("\n");
+}
+
+// Ending early
+
+/// A folder of its own for all that the library puts into the temporary one: embedded media, where the folder
+/// of their file can't be written.
+class ScratchFolder
+{
+public:
+    ScratchFolder()
+    {
+        std::string path = fs::path(kGetTempPath().Buffer()) / "nyxsdk-XXXXXX";
+        if (mkdtemp(path.data()))
+            setenv("TMPDIR", (mPath = path).c_str(), true);
+    }
+    ~ScratchFolder()
+    {
+        if (std::error_code none; !mPath.empty())
+            fs::remove_all(mPath, none);
+    }
+    const fs::path& GetPath() const { return mPath; }
+
+private:
+    fs::path mPath;
+};
+
+/// Until a new file is whole, the library keeps it under its name with the process's id and a number.
+void RemoveUnfinished(const fs::path& folder)
+{
+    const std::string mark = "." + std::to_string(getpid()) + "-";
+    std::error_code none;
+    for (const fs::directory_entry& entry : fs::directory_iterator(folder, none)) {
+        const std::string name = entry.path().filename();
+        const size_t place = name.rfind(mark);
+        if (place != name.npos && name.find_first_not_of("0123456789", place + mark.size()) == name.npos)
+            fs::remove(entry.path(), none);
+    }
+}
+
+/// Has a signal end the program as it would without this, but only when nothing unfinished is left. A thread
+/// waits for it, since a handler may not do such things.
+void CleanUpOnSignals(const fs::path& outFolder, const fs::path& scratchFolder)
+{
+    static std::atomic<bool> isHeld = false;
+    sigset_t signals;
+    sigemptyset(&signals);
+    for (int signal : {SIGINT, SIGTERM, SIGHUP})
+        sigaddset(&signals, signal);
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+    // Meanwhile the conversion must not go on.
+    std::signal(SIGUSR1, [](int) {
+        isHeld = true;
+        while (true)
+            pause();
+    });
+    std::thread([=, converter = pthread_self()] {
+        int signal = 0;
+        sigwait(&signals, &signal);
+        pthread_kill(converter, SIGUSR1);
+        while (!isHeld)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        RemoveUnfinished(outFolder);
+        std::error_code none;
+        fs::remove_all(scratchFolder, none);
+        std::signal(signal, SIG_DFL);
+        pthread_sigmask(SIG_UNBLOCK, &signals, nullptr);
+        std::raise(signal);
+    }).detach();
 }
 
 } // namespace
@@ -343,6 +472,9 @@ int main(int argc, char** argv)
         std::fputs(kHelp + 1, isAsked ? stdout : stderr);
         return isAsked ? 0 : 1;
     }
+    const ScratchFolder scratch;
+    CleanUpOnSignals(GetFolder(argv[2]).Buffer(), scratch.GetPath());
+    std::signal(SIGXFSZ, SIG_IGN); // a file that grows too large fails like any other
     Warnings warnings;
     KNyxSdkManager* manager = KNyxSdkManager::Create();
     manager->GetMessageEmitter().AddListener(warnings);

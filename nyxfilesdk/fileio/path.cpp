@@ -30,6 +30,32 @@ std::string_view GetDriveName(std::string_view path)
     return name.ends_with(':') ? name : std::string_view();
 }
 
+/// Behind a link ".." leads to the folder above its target, which only the system knows. Such a beginning of
+/// an absolute path is replaced by where it leads.
+KString FollowLinks(KString path)
+{
+    KString folder; // clean
+    for (size_t end = 0; end < path.GetLen();) {
+        const size_t begin = end + 1;
+        end = std::min(path.View().find_first_of(kSeparators, begin), path.GetLen());
+        const std::string_view name = path.View().substr(begin, end - begin);
+        if (name != "..") {
+            if (!name.empty() && name != ".")
+                folder = folder + '/' + KString(name);
+            continue;
+        }
+        const KString above = platform::IsLink(folder) ? platform::GetRealFolder(folder + "/..") : KString();
+        if (above.IsEmpty()) {
+            folder = folder.Left(std::min(folder.View().rfind('/'), folder.GetLen()));
+        } else {
+            path = above + path.Mid(end);
+            end = above.GetLen();
+            folder = above;
+        }
+    }
+    return path;
+}
+
 struct ParsedPath
 {
     explicit ParsedPath(std::string_view path)
@@ -152,7 +178,10 @@ KString KFullPath(const char* path)
 {
     if (!path)
         return KString();
-    return KCleanPath(GetIsRelativePath(path) ? platform::GetCurrentFolder() + '/' + path : KString(path));
+    const KString full = GetIsRelativePath(path) ? platform::GetCurrentFolder() + '/' + path : KString(path);
+    const bool mayLeadElsewhere =
+        full.View().starts_with('/') && !IsNetworkPath(full) && full.View().find("..") != kNone;
+    return KCleanPath(mayLeadElsewhere ? FollowLinks(full) : full);
 }
 
 bool GetIsRelativePath(const char* path)

@@ -17,7 +17,8 @@ NYXSDK_API void KCleanPathW(char16_t* destination, const char16_t* path);
 /// The path, below the base when it is relative.
 NYXSDK_API KString MakeFullPathNoClean(const char* base, const char* path);
 NYXSDK_API KString MakeFullPath(const char* base, const char* path);
-/// The absolute and cleaned path, from the current directory when it is relative.
+/// The absolute and cleaned path, from the current directory when it is relative. It leads where the system
+/// would go, also with ".." behind a link; the functions above know the text alone.
 NYXSDK_API KString KFullPath(const char* path);
 
 NYXSDK_API bool GetIsRelativePath(const char* path);

@@ -183,8 +183,7 @@ bool KReplacementFile::Finish()
         return false;
     if (mTemporary.empty())
         return mFile.Close();
-    if ((!mIsNew && !mFile.Sync()) || !mFile.Close() ||
-        !RenameSystemFile(mTemporary, mName, mReplaced != eNothing))
+    if (!Sync() || !mFile.Close() || !RenameSystemFile(mTemporary, mName, mReplaced != eNothing))
         return false;
     mTemporary.clear();
     return true;
@@ -276,6 +275,14 @@ bool ListFolder(const char* name, std::vector<KFolderEntry>& entries)
     std::sort(entries.begin(), entries.end(),
               [](const KFolderEntry& a, const KFolderEntry& b) { return a.mName < b.mName; });
     return true;
+}
+
+KString GetRealFolder(const char* name)
+{
+    char* folder = realpath((SystemName(name) + '/').c_str(), nullptr);
+    KString result(folder);
+    std::free(folder);
+    return result;
 }
 
 KString GetCurrentFolder()

@@ -83,6 +83,9 @@ public:
     /// Where the new content stands until then, for those who write it in another way. Empty when there is no
     /// such place.
     const char* GetName() const;
+    /// Waits until the disk holds what was written, if an old file is to give way to it. Finish does so too,
+    /// but two files that belong together should both be safe before the first takes its place.
+    bool Sync() { return mFile.IsOpen() && (mTemporary.empty() || mIsNew || mFile.Sync()); }
     /// False when this or any write before has failed.
     bool Finish();
 
@@ -144,6 +147,8 @@ struct KFolderEntry
 bool ListFolder(const char* name, std::vector<KFolderEntry>& entries);
 
 KString GetCurrentFolder();
+/// Where a path to a folder leads in the end, without links and "..". Empty when there is no such folder.
+KString GetRealFolder(const char* name);
 bool SetCurrentFolder(const char* name);
 /// Ends in "/".
 KString GetTemporaryFolder();

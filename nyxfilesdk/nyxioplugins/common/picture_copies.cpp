@@ -43,18 +43,38 @@ KString KPictureCopies::Copy(const KString& source)
     for (int number = 0;; ++number) {
         const KString name = MakeName(wanted, number), path = MakeFullPathNoClean(mFolder, name);
         const bool isThere = platform::GetStatus(path, status) || platform::IsLink(path);
-        // A file of the very name of a picture that is lost is most likely that picture.
+        // A file of the very name of a picture that is lost may be that picture.
         const bool isSame = isThere && (isFound ? HaveSameContent(source, path)
                                                 : number == 0 && !mTakenNames.contains(name.Lower()));
         if (!isSame && (isThere || mTakenNames.contains(name.Lower())))
             continue;
+        if (isFound && !isSame && !CopyTo(name, source)) {
+            --number; // another process has taken the name in the meantime, perhaps for the same picture
+            continue;
+        }
         Reserve(name);
-        if (!isSame && !isFound)
+        if (!isFound)
             mMessage += KString("Unable to locate texture file \"") + source + "\".\n";
-        else if (!isSame && !KMediaFile(mFolder, name, KMediaFile::eKeep).CopyFrom(source))
-            mMessage += KString("Error writing texture file \"") + path + "\".\n";
         return name;
     }
+}
+
+bool KPictureCopies::CopyTo(const KString& name, const KString& source)
+{
+    KMediaFile copy(mFolder, name, KMediaFile::eKeep);
+    if (!copy.GetName().IsEmpty() && copy.GetName() != name)
+        return false;
+    if (copy.CopyFrom(source))
+        return true;
+    const KString path = MakeFullPathNoClean(mFolder, name);
+    platform::KFileStatus status;
+    if (platform::GetStatus(path, status))
+        return false;
+    const bool isReadable = platform::KDiskFile().Open(source, platform::KDiskFile::eRead);
+    mMessage +=
+        (isReadable ? "Error writing texture file \"" + path : "Error reading texture file \"" + source) +
+        "\".\n";
+    return true;
 }
 
 KString KPictureCopies::MakeName(const KString& name, int number) const

@@ -34,6 +34,8 @@ public:
 
 private:
     KString Copy(const KString& source);
+    /// False when there is a file of that name by now.
+    bool CopyTo(const KString& name, const KString& source);
     /// Number 0 stands for none.
     KString MakeName(const KString& name, int number) const;
 

@@ -21,6 +21,8 @@ public:
     bool IsGood() const { return *mFile.GetName(); }
     /// Hands all that was written to the system. False when anything has failed.
     bool Flush();
+    /// The same, and waits until the disk holds it, if there is an old file.
+    bool Sync() { return Flush() && mFile.Sync(); }
     /// The same, and replaces the old file. Without this call, or when it fails, that stays as it was.
     bool Finish() { return Flush() && mFile.Finish(); }
 

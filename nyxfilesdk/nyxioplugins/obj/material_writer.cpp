@@ -14,6 +14,8 @@ using Material = KNyxSurfaceMaterial;
 
 constexpr const char* kDefaultName = "default";
 
+} // namespace
+
 /// Blanks separate the names of libraries. Without them "my scene.obj" would share the one of "my_scene.obj".
 KString GetLibraryName(const KString& objPath)
 {
@@ -24,8 +26,6 @@ KString GetLibraryName(const KString& objPath)
         return MakeObjWord(name) + ".mtl";
     return (name.View().ends_with(".obj") ? name.Left(name.GetLen() - 4) : name) + ".mtl";
 }
-
-} // namespace
 
 KString MakeObjWord(const char* name)
 {

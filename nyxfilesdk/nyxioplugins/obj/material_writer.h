@@ -38,6 +38,8 @@ private:
     KNotice mLostTextures{kLostTexturesText};
 };
 
+/// The name of the library beside an OBJ file.
+KString GetLibraryName(const KString& objPath);
 /// A name as one word. Objects of other documents have not passed the scene's renaming.
 KString MakeObjWord(const char* name);
 

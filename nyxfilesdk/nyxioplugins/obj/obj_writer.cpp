@@ -226,6 +226,8 @@ KNyxWriter* CreateWriterObj(KNyxSdkManager& manager, KNyxExporter&, int, int plu
     return new KNyxWriterObj(manager, pluginId);
 }
 
+KString KNyxWriterObj::GetMaterialLibraryName(const char* path) { return GetLibraryName(path); }
+
 bool KNyxWriterObj::WriteNodes(KNyxNode& root)
 {
     KTextWriter& out = *mOut;
@@ -256,7 +258,8 @@ bool KNyxWriterObj::WriteNodes(KNyxNode& root)
         mMessage += materials->GetLostTextures().GetLine();
     // No old file gives way before both new ones are written, nor to one that lacks something.
     KMemoryReserve::Checkpoint();
-    return (out.Flush() && (!materials || materials->GetFile().Finish()) && out.Finish()) ||
+    return (out.Sync() && (!materials || (materials->GetFile().Sync() && materials->GetFile().Finish())) &&
+            out.Finish()) ||
            Fail(eOutOfDiskSpace);
 }
 

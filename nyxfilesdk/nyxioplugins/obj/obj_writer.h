@@ -12,6 +12,9 @@ class NYXSDK_API KNyxWriterObj : public KTextFormatWriter
 public:
     using KTextFormatWriter::KTextFormatWriter;
 
+    /// What the library beside a file of that path is called.
+    static KString GetMaterialLibraryName(const char* path);
+
 private:
     bool WriteNodes(KNyxNode& root) override;
 };
