@@ -5,11 +5,11 @@ set(files ${stage}/files)
 file(REMOVE_RECURSE ${stage})
 file(MAKE_DIRECTORY ${files})
 
-# Runs a command among the files. It must end with the code, and what it prints must match the pattern.
+# Runs a command among the files. Its code and what it prints must match the patterns.
 function(expect code pattern)
     execute_process(COMMAND ${ARGN} WORKING_DIRECTORY ${files}
         RESULT_VARIABLE result OUTPUT_VARIABLE output ERROR_VARIABLE output)
-    if(NOT result STREQUAL code OR NOT output MATCHES "${pattern}")
+    if(NOT result MATCHES "^${code}$" OR NOT output MATCHES "${pattern}")
         message(FATAL_ERROR "${ARGN}\nended with ${result}; expected were ${code} and \"${pattern}\":\n${output}")
     endif()
 endfunction()
@@ -97,6 +97,37 @@ expect(0 "Wrote again.dxf: " ${convert} scene.dxf again.dxf)
 file(WRITE ${files}/odd.mtl "newmtl wood\nmap_Kd gone.png\n")
 file(WRITE ${files}/odd.obj "mtllib odd.mtl\nusemtl wood\nv 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\nbevel on\n")
 expect(0 "^Warning: [^\n]*bevel.*Warning: [^\n]*gone.png.*Wrote " ${convert} odd.obj odd.nyx)
+
+# Conversions side by side into one folder, whose pictures share a name: each model shows its own.
+set(triangle "usemtl wood\nv 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n")
+foreach(i RANGE 1 12)
+    file(WRITE ${files}/models/${i}/wood.ppm "P3 1 1 255 ${i} 0 0")
+    file(WRITE ${files}/models/${i}/m.mtl "newmtl wood\nmap_Kd wood.ppm\n")
+    file(WRITE ${files}/models/${i}/m.obj "mtllib m.mtl\n${triangle}")
+endforeach()
+run(sh -c "for i in models/*\ndo '${convert}' $i/m.obj together/\${i#models/}.obj &\ndone\nwait")
+foreach(i RANGE 1 12)
+    file(STRINGS ${files}/together/${i}.mtl map REGEX "^map_Kd ")
+    string(REPLACE "map_Kd " "${files}/together/" map "${map}")
+    file(READ ${map} picture)
+    if(NOT picture STREQUAL "P3 1 1 255 ${i} 0 0")
+        message(FATAL_ERROR "Model ${i} shows another one's picture: ${picture}")
+    endif()
+endforeach()
+
+# No library that the old file needs is replaced, and an interrupted conversion leaves nothing unfinished.
+file(WRITE ${files}/chair.mtl "newmtl wood\n")
+file(WRITE ${files}/chair_old.obj "mtllib chair.mtl\n${triangle}")
+expect(1 "uses chair.mtl" ${convert} chair_old.obj chair.obj)
+string(REPEAT "f 1 2 3\n" 300000 many)
+file(WRITE ${files}/large.obj "v 0 0 0\nv 1 0 0\nv 0 1 0\n${many}")
+foreach(seconds 0.05 0.1 0.2 0.4)
+    expect("(0|124)" ".*" timeout -s INT ${seconds} ${convert} large.obj cut/out.obj)
+endforeach()
+file(GLOB unfinished ${files}/cut/*-*)
+if(unfinished)
+    message(FATAL_ERROR "An interrupted conversion has left ${unfinished}")
+endif()
 
 # Writes a text file of one document.
 function(store name type rest)

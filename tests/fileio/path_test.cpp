@@ -1,6 +1,7 @@
 #include "nyxfilesdk/fileio/path.h"
 
 #include "nyxfilesdk/platform/file_system.h"
+#include "tests/temporary_folder.h"
 
 #include <gtest/gtest.h>
 
@@ -60,6 +61,19 @@ TEST(Path, Joins)
 
     EXPECT_STREQ(KFullPath("../x"), KCleanPath(platform::GetCurrentFolder() + "/../x"));
     EXPECT_STREQ(KFullPath("/a/../x"), "/x");
+
+    const KTemporaryFolder folder;
+    std::filesystem::create_directories(folder / "releases/v2/maps");
+    std::filesystem::create_directory_symlink("releases/v2", folder / "current");
+    // The system goes up from where the link leads.
+    const std::string releases = std::filesystem::canonical(folder / "releases");
+    const std::pair<const char*, std::string> links[] = {{"current/../x", releases + "/x"},
+                                                         {"current/maps/../../x", releases + "/x"},
+                                                         {"current/x", folder / "current/x"},
+                                                         {"releases/../x", folder / "x"},
+                                                         {"gone/../x", folder / "x"}};
+    for (const auto& [path, full] : links)
+        EXPECT_EQ(KFullPath((folder / path).c_str()), full) << path;
     EXPECT_TRUE(GetIsRelativePath("\\a") && GetIsRelativePath("a:b") && GetIsRelativePath(""));
     EXPECT_FALSE(GetIsRelativePath("/a") || GetIsRelativePath("//a") || GetIsRelativePath("c:/a"));
 }

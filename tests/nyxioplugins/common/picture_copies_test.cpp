@@ -38,6 +38,12 @@ TEST_F(PictureCopies, NamesAreShortUniqueAndNeverThoseOfOtherFiles)
         EXPECT_EQ(content, source);
     }
     EXPECT_STREQ(message, "");
+    // That there is a file of its name tells nothing of whose it is.
+    EXPECT_STREQ(copies.Add(KString(from / "lost.png")), "lost.png");
+    std::ofstream(to / "kept.png") << "another";
+    EXPECT_STREQ(copies.Add(KString(from / "kept.png")), "kept.png");
+    EXPECT_EQ(KString::ViewOf(message), "Unable to locate texture file \"" + from / "lost.png" + "\".\n" +
+                                            "Unable to locate texture file \"" + from / "kept.png" + "\".\n");
     EXPECT_FALSE(std::filesystem::exists(from / "victim"));
 }
 
