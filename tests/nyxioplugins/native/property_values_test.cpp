@@ -115,6 +115,7 @@ TEST_F(PropertyValues, OfHostsTypesReachProgramsWithoutThese)
         {"known", weight, weight, kAnimated, 0.5},
         {"plain", weight, weight, eFlagUserDefined, 0.75},
         {"visibility", DTVisibility, DTVisibility, eFlagUserDefined, 0.25}, // a bool has that name, too
+        {"faded", DTVisibility, DTVisibility, kAnimated, 0.25},
         {"sold", KNyxDataType::Create("Sold", eBool), DTBool, eFlagUserDefined, 1},
     };
     for (const auto& row : cases)

@@ -120,6 +120,9 @@ const KNyxDataType& KRecordReader::FindDataType(std::string_view name)
     const KNyxDataType* type = &KNyxSdkManager::GetNyxDataTypeFromName(text);
     if (!type->Valid())
         type = &FormatPropertyTypeToNyxDataType(text);
+    // Two types have that name. It stands alone only with animatable values, and those are numbers.
+    if (*type == DTLayerElementVisibility)
+        type = &DTVisibility;
     if (type->Valid())
         mDataTypes.emplace(name, type);
     return *type;
