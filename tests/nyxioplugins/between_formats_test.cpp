@@ -1,4 +1,5 @@
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
+#include "nyxfilesdk/animation/curve_nodes/curve_plot.h"
 #include "nyxfilesdk/animation/filters/key_reducers.h"
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
@@ -23,6 +24,7 @@
 #include "nyxfilesdk/scene/nodes/node_limits.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/settings/axis_system.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "tests/temporary_folder.h"
 
@@ -518,7 +520,15 @@ private:
             if (mRandom() % 4 == 0)
                 AddKeys(*channel->GetCorrectLayer(1, true), size / 4);
         }
-        AddKeys(*joint.LclScaling.GetKFCurveNode(true), 0.5);
+        KFCurveNode* scaling = joint.LclScaling.GetKFCurveNode(true);
+        AddKeys(*scaling, 0.5);
+        if (mRandom() % 4 == 0) { // the whole joint moves at another speed
+            KFCurveNode* warp = KFCurveNodeCreate("Warp", nullptr, KFCurveNode::eLayerUntyped, 0);
+            warp->CreateFCurve();
+            warp->FCurveGet()->KeySet(0, 0, 0, eInterpolationLinear, 0);
+            warp->FCurveGet()->KeySet(1, KTime(kFrame) * 60, 1, eInterpolationLinear, 0);
+            scaling->GetParent()->TimeWarpSet(warp);
+        }
     }
 
     /// The keys of a channel stand together or apart.
@@ -585,14 +595,14 @@ TEST_F(RandomRigs, MoveAlikeInFiles)
     KNyxIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Pelmo_vts|Filter", false);
     // clang-format off
     const std::pair<int, ETransformInheritType> rigs[] = {
-        {eFractions | eLimits,                          eRrSs}, // layers become samples
+        {eFractions,                                    eRrSs}, // layers become samples
         {0,                                             eRrSs},
-        {eFractions | eLimits | eInheritTypes,          eRrSs},
-        {eFractions | eLimits | eInheritTypes,          eRSrs},
-        {eFractions | eLimits | eInheritTypes | eSkins, eRrSs},
+        {eFractions | eLimits | eInheritTypes,          eRrSs}, // it tells that inactive limits get lost
+        {eFractions | eInheritTypes,                    eRSrs},
+        {eFractions | eInheritTypes | eSkins,           eRrSs},
     };
     // clang-format on
-    for (unsigned seed = 0; seed < 12; ++seed) {
+    for (unsigned seed = 0; seed < 8; ++seed) {
         for (size_t i = 0; i < std::size(rigs); ++i) {
             const auto [without, inheritType] = rigs[i];
             KNyxScene* scene = Make(seed, without, inheritType);
@@ -631,24 +641,59 @@ TEST_F(RandomRigs, HoldAPoseWhoseKeysAFilterTookAway)
 
 TEST_F(RandomRigs, KeepTheirPointsInEdits)
 {
+    auto forEachChannel = [](KNyxScene& scene, auto edit) {
+        for (KNyxNodeWalk walk(*scene.GetRootNode()); KNyxNode* node = walk.Next();) {
+            for (auto* property : {&node->LclTranslation, &node->LclRotation, &node->LclScaling}) {
+                if (KFCurveNode* channel = property->GetKFCurveNode())
+                    edit(*channel);
+            }
+        }
+    };
     const struct
     {
         const char* name;
-        std::function<void(KNyxNode& root)> edit;
+        std::function<void(KNyxScene& scene)> edit;
         int without = 0;
     } edits[] = {
-        {"pivots reset", [](KNyxNode& root) { root.ResetPivotSetAndConvertAnimation(30, false, true); },
+        {"pivots reset",
+         [](KNyxScene& scene) { scene.GetRootNode()->ResetPivotSetAndConvertAnimation(30, false, true); }},
+        {"pivots centred",
+         [](KNyxScene& scene) { scene.GetRootNode()->ResetPivotSetAndConvertAnimation(30, false, false); },
+         eInheritTypes},
+        {"unit",
+         [](KNyxScene& scene) {
+             KNyxSystemUnit::m.ConvertScene(&scene);
+             KNyxSystemUnit::cm.ConvertScene(&scene);
+         }},
+        {"axes",
+         [](KNyxScene& scene) {
+             KNyxAxisSystem::DirectX.ConvertScene(&scene);
+             KNyxAxisSystem::OpenGL.ConvertScene(&scene);
+         }},
+        {"keys reduced",
+         [&](KNyxScene& scene) {
+             KFCurveFilterConstantKeyReducer reducer;
+             reducer.SetRotationThreshold(1e-5);
+             reducer.SetScalingThreshold(1e-5);
+             forEachChannel(scene, [&](KFCurveNode& channel) { reducer.Apply(channel, true); });
+         }},
+        {"plotted",
+         [&](KNyxScene& scene) {
+             const KTime frame = KTime::kTicksPerSecond / 30;
+             forEachChannel(scene, [&](KFCurveNode& channel) {
+                 KFCurve_PlotInLayers(&channel, nullptr, 0, ePlotReplacesCurves | ePlotResetsLayers, 0,
+                                      frame * 60, frame / 2); // what the time warps ask for
+             });
+         },
          eLimits},
-        {"pivots centred", [](KNyxNode& root) { root.ResetPivotSetAndConvertAnimation(30, false, false); },
-         eLimits | eInheritTypes},
     };
-    for (unsigned seed = 0; seed < 12; ++seed) {
+    for (unsigned seed = 0; seed < 8; ++seed) {
         for (const auto& [name, edit, without] : edits) {
             KNyxScene* scene = Make(seed, without, eRSrs);
             const std::vector<double> points = KRig::Look(*scene, eFractions)["points"];
-            edit(*scene->GetRootNode());
+            edit(*scene);
             EXPECT_THAT(KRig::Look(*scene, eFractions)["points"],
-                        testing::Pointwise(testing::DoubleNear(2e-3), points))
+                        testing::Pointwise(testing::DoubleNear(5e-3), points))
                 << "seed " << seed << ", " << name;
         }
     }

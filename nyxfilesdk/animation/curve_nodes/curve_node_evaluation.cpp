@@ -223,6 +223,10 @@ void CombineLayerValues(int layerType, int rotationOrder, double* values, const 
         KgeRMatrixMult(rotation, rotation, layerRotation);
         KgeRVector angles;
         order.M2V(angles, rotation);
+        // Limits act on angles: a layer that changes nothing leaves them as they are.
+        KgeRVector sum;
+        KgeVectorAdd(sum, values, layer);
+        order.V2VRef(angles, KgeRVector(angles), sum);
         std::copy_n(&angles.x, 3, values);
         break;
     }

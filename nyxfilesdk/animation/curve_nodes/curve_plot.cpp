@@ -8,6 +8,7 @@
 #include "nyxfilesdk/math/rotation_order.h"
 
 #include <new>
+#include <optional>
 
 namespace nyxsdk_cm_infra
 {
@@ -271,7 +272,7 @@ KNode KPlot::Sample(KTime period) const
 
     const KLayers layers = FindLayers(mNode, mIds);
     const KNode listed = mSource && mIds ? CloneChain(layers) : nullptr;
-    KgeRVector angles(0, 0, 0);
+    std::optional<KgeRVector> angles; // the first ones stay as they are, since limits may act on them
     KPlotTimes times(regular, std::move(keyTimes), std::max(mOptions.mKeyTimeOffset, KTime()));
     do {
         const KTime time = times.Get();
@@ -279,8 +280,10 @@ KNode KPlot::Sample(KTime period) const
         KChannelValues values =
             mSource ? SolveLayer(mNode, mIds ? listed.get() : &mNode, mLayerId, *mSource, warped)
                     : EvaluateLayers(mNode, layers, warped);
-        if (mNode.GetUsedLayerType() == KFCurveNode::eLayerEuler)
-            ContinueAngles(values, angles, mNode.GetRotationOrder());
+        if (mNode.GetUsedLayerType() == KFCurveNode::eLayerEuler) {
+            angles = angles.value_or(KgeRVector(values));
+            ContinueAngles(values, *angles, mNode.GetRotationOrder());
+        }
         samples->KeyAppend(time, values);
         for (size_t i = 0; times.IsAtKey() && i < keyCurves.size(); ++i) {
             if (hasKey(i, time))
@@ -407,8 +410,8 @@ void MakePlain(KFCurveNode& node)
 class KBaking
 {
 public:
-    KBaking(KFCurveNode& channel, int order)
-        : mChannel(channel), mAncestor(FindWarpedAncestor(channel)), mOrder(order),
+    KBaking(KFCurveNode& channel, const KAngleRules& angles)
+        : mChannel(channel), mAncestor(FindWarpedAncestor(channel)), mAngles(angles),
           mResult(CloneBuild(channel))
     {
         ForEachPair(*mResult, channel, KeepLook);
@@ -495,8 +498,23 @@ private:
         KChannelValues values(mChannel);
         mChannel.GeneralEvaluate(values, mAncestor ? mAncestor->WarpTime(time, false) : time);
         for (KRotation& rotation : mRotations)
-            ContinueAngles(values + rotation.mPlace, rotation.mPrevious, mOrder);
+            Continue(values + rotation.mPlace, rotation.mPrevious);
         return values;
+    }
+
+    void Continue(double* angles, KgeRVector& previous) const
+    {
+        KgeRVector shown(angles);
+        if (mAngles.mLimit)
+            mAngles.mLimit(shown);
+        std::copy_n(&shown.x, 3, angles);
+        ContinueAngles(angles, previous, mAngles.mOrder);
+        // Limits may let the rotation through by other angles alone.
+        KgeRVector limited(angles);
+        if (mAngles.mLimit)
+            mAngles.mLimit(limited);
+        if (KgeVectorCompare(limited, angles, 1e-6) != 0)
+            std::copy_n(&(previous = shown).x, 3, angles);
     }
 
     void AddSamples(bool isStepped)
@@ -542,7 +560,7 @@ private:
 
     KFCurveNode& mChannel;
     KFCurveNode* mAncestor;
-    int mOrder;
+    const KAngleRules& mAngles;
     KNode mResult;
     std::vector<KFCurve*> mCurves; // with keys, and under no time warp
     bool mIsWarped = false;
@@ -615,17 +633,24 @@ bool NeedsBaking(const KFCurveNode& channel)
     return FindWarpedAncestor(channel) || IsMoreThanCurves(channel);
 }
 
-std::unique_ptr<KFCurveNode> BakeChannel(KFCurveNode& channel, int order)
+KTime WarpFromAbove(const KFCurveNode& channel, KTime time)
 {
-    return KBaking(channel, order).Bake();
+    KFCurveNode* above = FindWarpedAncestor(channel);
+    return above ? above->WarpTime(time, false) : time;
 }
 
-void BakeInPlace(KFCurveNode& tree, int order, const std::function<void(KFCurveNode&)>& whenBaked)
+std::unique_ptr<KFCurveNode> BakeChannel(KFCurveNode& channel, const KAngleRules& angles)
+{
+    return KBaking(channel, angles).Bake();
+}
+
+void BakeInPlace(KFCurveNode& tree, const KAngleRules& angles,
+                 const std::function<void(KFCurveNode&)>& whenBaked)
 {
     const bool isGroup = IsGroup(tree);
     for (int i = 0; isGroup && i < tree.GetCount(); ++i)
-        BakeInPlace(*tree.Get(i), order, whenBaked);
-    const KNode baked = !isGroup && NeedsBaking(tree) ? BakeChannel(tree, order) : nullptr;
+        BakeInPlace(*tree.Get(i), angles, whenBaked);
+    const KNode baked = !isGroup && NeedsBaking(tree) ? BakeChannel(tree, angles) : nullptr;
     MakePlain(tree);
     if (!baked)
         return;

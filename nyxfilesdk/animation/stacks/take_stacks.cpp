@@ -202,7 +202,7 @@ int CopyTake(const KNyxTakeNode& take, const KNyxObject& owner, KNyxAnimLayer& l
             continue;
         if (!NeedsBaking(*channel))
             count += CopyChannel(*channel, property, layer, replaced);
-        else if (const auto baked = BakeChannel(*channel, GetOrderOfAngles(owner));
+        else if (const auto baked = BakeChannel(*channel, GetAngleRules(owner));
                  CopyChannel(*baked, property, layer, replaced) == CountKeys(baked.get()))
             count += CountKeys(channel);
     }
@@ -334,6 +334,21 @@ int GetOrderOfAngles(const KNyxObject& object)
     const KQZTransform& transform = KNyxNodeData::GetTransform(*node).mTransform;
     const bool isUsed = transform.IsRotationActive() && !transform.GetRotationSpaceForLimitOnly();
     return isUsed ? transform.GetRotationSpace().GetRotationOrder().GetOrder() : 0;
+}
+
+KAngleRules GetAngleRules(const KNyxObject& object)
+{
+    using namespace KNyxNode_internal;
+    KAngleRules rules = {GetOrderOfAngles(object)};
+    const auto* node = KNyxCast<KNyxNode>(&object);
+    if (node && KNyxNodeData::GetTransform(*node).mTransform.GetRotationLimit().GetSomethingEnable())
+        rules.mLimit = [node](KgeRVector& angles) {
+            KNyxVector4 r(angles.x, angles.y, angles.z);
+            LimitRotation(r, KNyxNodeData::GetTransform(*node).mTransform,
+                          node->GetUseRotationSpaceForLimitOnly(KNyxNode::eSourceSet));
+            angles = KgeRVector(r);
+        };
+    return rules;
 }
 
 void PassRotationSettings(const KNyxProperty& property, KFCurveNode& channel)
@@ -550,7 +565,7 @@ void KStackTakes::BakeTakes(KNyxTakeNodeContainer& object)
         if (!take->FindKFCurveNode() || !NeedsBaking(*take->FindKFCurveNode()))
             continue;
         KMemoryReserve::Checkpoint();
-        BakeInPlace(*Edit(object, take->GetName()).GetKFCurveNode(), GetOrderOfAngles(object));
+        BakeInPlace(*Edit(object, take->GetName()).GetKFCurveNode(), GetAngleRules(object));
     }
 }
 

@@ -19,6 +19,7 @@ namespace nyxsdk_cm_infra
 {
 
 class KFCurveNode;
+struct KAngleRules;
 class KNyxAnimCurveNode;
 class KNyxAnimLayer;
 class KNyxAnimStack;
@@ -32,6 +33,8 @@ class KNyxTakeNodeContainer;
 bool HasKeys(const KNyxAnimStack& stack);
 /// The code of the order in which a node reads the angles of its local rotation; XYZ for other objects.
 int GetOrderOfAngles(const KNyxObject& object);
+/// The same with the limits of a node.
+KAngleRules GetAngleRules(const KNyxObject& object);
 /// Lets the channel of a node's local rotation go by the node's order, and from key to key as the node wants.
 /// Channels of other properties stay as they are.
 void PassRotationSettings(const KNyxProperty& property, KFCurveNode& channel);

@@ -116,6 +116,7 @@ struct KChange
     bool mClamps = false; // the translation takes in its limits
     bool mTurns = false;  // the angles change
     int mOldOrder = 0, mNewOrder = 0;
+    std::function<void(KgeRVector&)> mLimit = {}; // of the angles before
     bool mUsedQuaternion = false, mUsesQuaternion = false;
     bool mSetsProperties = false;
     KTime mPeriod;
@@ -195,7 +196,7 @@ private:
         for (EPart part : {eT, eR, eS}) {
             if (const KFCurveNode* channel = FindChannel(take, part);
                 channel && MaySample() && NeedsBaking(*channel))
-                BakeInPlace(*take.GetKFCurveNode(), mChange.mOldOrder);
+                BakeInPlace(*take.GetKFCurveNode(), {mChange.mOldOrder, mChange.mLimit});
         }
         KCurves curves(mOld);
         for (int i = 0; i < 9; ++i) {
@@ -486,18 +487,22 @@ void ConvertWhole(KNyxNode& node, KNyxNode::EPivotSet target, KTime period, bool
                         Differ(a.GetSOffset(), b.GetSOffset());
     if (!turns && !swings && KgeVectorCompare(a.GetROffset(), b.GetROffset(), 1e-12) == 0)
         return;
+    auto limit = [&a](KgeRVector& r) {
+        KNyxVector4 angles(r.x, r.y, r.z);
+        LimitRotation(angles, a, a.GetRotationSpaceForLimitOnly());
+        r = KgeRVector(angles);
+    };
     auto convert = [&](KTransformValues values) {
         // What the node shows lies within its limits.
-        KNyxVector4 angles(values.mR.x, values.mR.y, values.mR.z);
         if (limitsR)
-            LimitRotation(angles, a, a.GetRotationSpaceForLimitOnly());
+            limit(values.mR);
         if (swings)
             a.GetTranslationLimit().Apply(values.mT, KgeTVector(values.mT));
         KgeTVector s, translation;
         a.GetScalingLimit().Apply(s, KgeTVector(values.mS.x, values.mS.y, values.mS.z));
         const KgeSMatrix scaling(s.x, s.y, s.z);
         KgeRMatrix rotation;
-        a.DoF2LRM(rotation, KgeRVector(angles));
+        a.DoF2LRM(rotation, values.mR);
         a.DoF2LT(translation, values.mT, rotation, scaling);
         b.LT2DoF(values.mT, translation, rotation, scaling);
         if (turns)
@@ -510,6 +515,7 @@ void ConvertWhole(KNyxNode& node, KNyxNode::EPivotSet target, KTime period, bool
                          .mTurns = turns,
                          .mOldOrder = from.GetOrder(),
                          .mNewOrder = to.GetOrder(),
+                         .mLimit = limitsR ? limit : std::function<void(KgeRVector&)>(),
                          .mUsedQuaternion = from.mUsesQuaternion,
                          .mUsesQuaternion = to.mUsesQuaternion,
                          .mSetsProperties = true,

@@ -1,3 +1,4 @@
+#include "nyxfilesdk/animation/curve_nodes/curve_baking.h"
 #include "nyxfilesdk/animation/curve_nodes/curve_node_walk.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/base/threads/thread_own.h"
@@ -55,6 +56,7 @@ void EvaluateCurves(KNyxNode& node, const KLocalRow& row, KTime time, KNyxVector
     KFCurveNode* channel = FindTransformChannel(take->FindChannel(node.*row.property), row.channel);
     if (!channel)
         return;
+    time = WarpFromAbove(*channel, time);
     KChannelValues values(*channel);
     std::copy_n(&value[0], 3, static_cast<double*>(values));
     channel->GeneralEvaluate(values, time, &lastKey, channel->HasProposalAt(time));
@@ -365,7 +367,8 @@ void KNyxNode_internal::LimitRotation(KNyxVector4& r, const KQZTransform& transf
     Limit(limited, transform.GetRotationLimit());
     transform.DoF2LRM(matrix, KgeRVector(limited), true);
     transform.LRM2DoF(angles, matrix);
-    r = KNyxVector4(angles.x, angles.y, angles.z);
+    KQZRotationOrder().V2VRef(closest, angles, KgeRVector(r));
+    r = KNyxVector4(closest.x, closest.y, closest.z);
 }
 
 KNodeCache& KNodeCache::Make(KNyxNode& node)

@@ -565,11 +565,11 @@ void ReadLayersAndTimeWarp(KRecordReader& in, KFCurveNode* group)
 }
 
 /// Leaves plain curves, without the keys that they don't need.
-void MergeLayersAndTimeWarps(KFCurveNode& root, int order)
+void MergeLayersAndTimeWarps(KFCurveNode& root, const KAngleRules& angles)
 {
-    BakeInPlace(root, order, [order](KFCurveNode& channel) {
+    BakeInPlace(root, angles, [&](KFCurveNode& channel) {
         if (channel.GetLayerType() == KFCurveNode::eLayerEuler) {
-            channel.SetRotationOrder(order);
+            channel.SetRotationOrder(angles.mOrder);
             KFCURVE_ApplyRotationFilter(&channel, KTIME_MINUS_INFINITY, KTIME_PLUS_INFINITY);
         }
         // Without a key, a pose that is held would not be saved again.
@@ -666,7 +666,7 @@ private:
         ReadLayersAndTimeWarp(mContent, own->FindKFCurveNode());
         for (const KNyxTakeNode* take : {own, ofAttribute}) {
             if (mMerges && take && take->FindKFCurveNode())
-                MergeLayersAndTimeWarps(*take->FindKFCurveNode(), GetOrderOfAngles(object));
+                MergeLayersAndTimeWarps(*take->FindKFCurveNode(), GetAngleRules(object));
         }
     }
 
