@@ -104,8 +104,7 @@ bool Contains(const KMaterials& sorted, KNyxSurfaceMaterial* material)
     return std::binary_search(sorted.begin(), sorted.end(), material);
 }
 
-/// True while the materials of a node are only put in order.
-constinit thread_local bool tIsOrdering = false;
+constinit thread_local bool tIsExchanging = false;
 
 /// Keeps an array of materials and those of the container's first node in step.
 class LayerElementArrayProxyImp : public KWatchedPointers<KNyxSurfaceMaterial>
@@ -347,7 +346,7 @@ bool CountsAmongNodeMaterials(const KNyxLayerElementMaterial& element)
 template <class Function>
 static void ForEachShowing(KNyxNode& node, Function function)
 {
-    if (tIsOrdering)
+    if (tIsExchanging)
         return;
     for (KNyxLayerContainer* geometry : GetConnected<KNyxLayerContainer>(node)) {
         const bool isFirstNode = geometry->GetDstObject<KNyxNode>() == &node;
@@ -382,13 +381,12 @@ void FillFreePlaces(KNyxNode& node)
     });
 }
 
+KMaterialsExchange::KMaterialsExchange() : mWasExchanging(std::exchange(tIsExchanging, true)) {}
+KMaterialsExchange::~KMaterialsExchange() { tIsExchanging = mWasExchanging; }
+
 bool OrderMaterials(KNyxNode& node, const std::vector<KNyxSurfaceMaterial*>& first)
 {
-    struct KOrdering
-    {
-        ~KOrdering() { tIsOrdering = wasOrdering; }
-        const bool wasOrdering = std::exchange(tIsOrdering, true);
-    } ordering;
+    const KMaterialsExchange exchange;
     return ConnectFirst<KNyxSurfaceMaterial>(node, first);
 }
 

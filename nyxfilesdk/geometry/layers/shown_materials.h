@@ -28,6 +28,20 @@ void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node);
 /// Comes after a material has joined the node.
 void FillFreePlaces(KNyxNode& node);
 
+/// As long as it lives, materials join and leave nodes without regard to elements. For code that sets these
+/// itself afterwards: a node with many materials would else take long to give them up.
+class KMaterialsExchange
+{
+public:
+    KMaterialsExchange();
+    KMaterialsExchange(const KMaterialsExchange&) = delete;
+    KMaterialsExchange& operator=(const KMaterialsExchange&) = delete;
+    ~KMaterialsExchange();
+
+private:
+    const bool mWasExchanging;
+};
+
 /// Lets the node's materials begin with these. None of them leaves it. Returns whether anything had to
 /// change.
 bool OrderMaterials(KNyxNode& node, const std::vector<KNyxSurfaceMaterial*>& first);

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 
+#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/objects/clone_links.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/conversion/layer_textures.h"
@@ -263,6 +264,7 @@ bool KTextureConnector::ConvertGroup(KNyxNode& first)
         KLooks looks;
         for (KGeometryLayers& layers : geometries)
             Convert(layers, int(materials.size()), looks);
+        const KMaterialsExchange exchange;
         for (KNyxNode* node : nodes)
             SetMaterials(*node, looks, materials);
         for (const KGeometryLayers& layers : geometries) {
