@@ -185,15 +185,20 @@ void KObjMeshBuilder::AddMaterials(const KObjMesh& group, KNyxMesh& mesh, KNyxNo
         int material = -1, texture = -1;
     };
     std::unordered_map<int, KPlaces> places = {{-1, {}}}; // in the node and the mesh, by the file's number
+    std::vector<KNyxTexture*> textures;                   // each material has one of its own
     for (const KObjRun& run : group.runs) {
         if (const auto [place, isNew] = places.try_emplace(run.material); isNew) {
-            KNyxTexture* texture = mMaterials.GetTexture(run.material, KObjMaterials::eMesh);
-            // AT looks for the texture among all that there are. Each material has one of its own.
-            KNyxLayerElementTexture* textures = mesh.GetLayer(0)->GetDiffuseTextures();
-            place->second = {node.AddMaterial(mMaterials.GetMaterial(run.material)),
-                             texture && textures ? textures->GetDirectArray().Add(texture)
-                                                 : mesh.AT(texture, 0, KNyxMesh::kDiffuse)};
+            place->second.material = node.AddMaterial(mMaterials.GetMaterial(run.material));
+            if (KNyxTexture* texture = mMaterials.GetTexture(run.material, KObjMaterials::eMesh)) {
+                place->second.texture = int(textures.size());
+                textures.push_back(texture);
+            }
         }
+    }
+    // AT looks for each texture among all that there are.
+    for (KNyxTexture* texture : textures) {
+        KNyxLayerElementTexture* element = mesh.GetLayer(0)->GetDiffuseTextures();
+        element ? element->GetDirectArray().Add(texture) : mesh.AT(texture, 0, KNyxMesh::kDiffuse);
     }
     auto fill = [&](Element& element, int KPlaces::*place) {
         int* next = Prepare(element.GetIndexArray(), mesh.GetPolygonCount());
