@@ -15,13 +15,13 @@
 namespace nyxsdk_cm_infra
 {
 
-void ListTakesWithKeys(const KNyxTakeNodeContainer* object, std::set<KString>& names)
+void ListTakesWithKeys(const KNyxTakeNodeContainer* object, EKeys keys, std::set<KString>& names)
 {
     if (!object || object->HasOnlyNewTake())
         return;
     for (int i = 0; i < object->GetTakeNodeCount(); ++i) {
-        KTime start, stop;
-        if (object->GetTakeNode(i)->GetAnimationInterval(start, stop))
+        KTime start = KTIME_PLUS_INFINITY, stop = KTIME_MINUS_INFINITY;
+        if (object->GetTakeNode(i)->GetAnimationInterval(start, stop) && (keys == eAnyKeys || start < stop))
             names.insert(object->GetTakeNodeName(i));
     }
 }
@@ -63,8 +63,8 @@ KString DescribeLostNodes(KNyxScene& scene)
             cameras.Add(node->GetName());
         if (node->GetLight())
             lights.Add(node->GetName());
-        ListTakesWithKeys(node, takes);
-        ListTakesWithKeys(node->GetNodeAttribute(), takes);
+        ListTakesWithKeys(node, eMotion, takes);
+        ListTakesWithKeys(node->GetNodeAttribute(), eMotion, takes);
     }
     for (int i = 0; const auto* stack = scene.GetSrcObject<KNyxAnimStack>(i); ++i) {
         if (HasKeys(*stack))

@@ -44,8 +44,9 @@ private:
 
 constexpr const char* kLostTexturesText = "Not written: textures that have no place";
 
-/// Adds the names of the takes in which the object has keys. It may be null.
-void ListTakesWithKeys(const KNyxTakeNodeContainer* object, std::set<KString>& names);
+/// Adds the names of the takes in which the object has keys, or keys at different times. It may be null.
+enum EKeys { eAnyKeys, eMotion };
+void ListTakesWithKeys(const KNyxTakeNodeContainer* object, EKeys keys, std::set<KString>& names);
 /// Adds the textures of a material for which a format has no place. It has some for those of the main
 /// channel.
 void NoteOtherTextures(const KNyxSurfaceMaterial& material, size_t placeCount, KNotice& notice);

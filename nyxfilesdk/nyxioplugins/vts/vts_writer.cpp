@@ -286,7 +286,7 @@ void NoteOtherTakes(KExport& state, const std::vector<KNyxNode*>& nodes)
     std::set<KString> names;
     const auto add = [&](const KNyxTakeNodeContainer* object) {
         std::set<KString> own;
-        ListTakesWithKeys(object, own);
+        ListTakesWithKeys(object, eAnyKeys, own);
         if (const KNyxTakeNode* shown = object ? FindShownTake(*object) : nullptr)
             own.erase(shown->GetName());
         names.merge(own);
