@@ -215,6 +215,7 @@ void HandOverMembers(KNyxDocument& document)
     using enum KNyxClassKind;
     std::vector<std::pair<KNyxObject*, KNyxDocument*>> used;
     for (int i = 0; KNyxObject* member = document.GetMember(i); ++i) {
+        KKeptFiles::HandOverToInstances(*member);
         const kNyxClassId classId = member->GetClassId();
         if (classId.Is(eNode) || classId.Is(eDocument))
             continue;

@@ -170,7 +170,7 @@ void KNyxDocument::SetDocument(KNyxDocument* parent)
     // What its members name may lie where the document around it does.
     std::optional<KKeptFilesOfMembers> files;
     if (current) {
-        files.emplace(*this, KKeptFiles::eStayMissing);
+        files.emplace(*this, KKeptFiles::eObjectMoves);
         DisconnectDstObject(current);
     }
     if (parent && !IsConnectedDstObject(parent))

@@ -11,6 +11,8 @@
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 
+#include <algorithm>
+
 namespace nyxsdk_cm_infra
 {
 namespace
@@ -68,7 +70,7 @@ const KKeptFiles* GetFilesOfSource(const KNyxObject& object)
 
 } // namespace
 
-void KKeptFiles::Note(const KNyxObject& object, EMissing missing)
+void KKeptFiles::Note(const KNyxObject& object)
 {
     if (!object.GetDocument()) {
         if (const KKeptFiles* files = GetFilesOfSource(object))
@@ -85,7 +87,7 @@ void KKeptFiles::Note(const KNyxObject& object, EMissing missing)
         if (xrefs.GetResolvedUrl(name, home, path))
             file->second = path;
         else if (const auto folders = xrefs.GetFolders(home);
-                 missing == eStayMissing && !folders.empty() && !folders[0].IsEmpty())
+                 mReason == eObjectMoves && !folders.empty() && !folders[0].IsEmpty())
             file->second = KFullPath(MakeFullPathNoClean(folders[0], name));
         return false;
     };
@@ -116,6 +118,26 @@ void KKeptFiles::Settle(KNyxObject& object)
         std::exchange(KNyxObjectInternal::Of(object).mExtras->mFilesOfSource, nullptr)->Correct(object);
 }
 
+void KKeptFiles::HandOverToInstances(const KNyxObject& original)
+{
+    if (original.GetReferencedByCount() == 0)
+        return;
+    const KNyxXRefManager& xrefs = original.GetNyxSdkManager()->GetXRefManager();
+    for (const KNyxProperty& property : KNyxXRefManager::GetUrlProperties(original)) {
+        KString text = property.Get<KString>();
+        const bool isChanged = ReplaceNames(text, [&](KString& name) {
+            return xrefs.GetResolvedUrl(KString(name), original.GetDocument(), name);
+        });
+        for (int i = 0; isChanged && i < original.GetReferencedByCount(); ++i) {
+            const KNyxObject& instance = *original.GetReferencedBy(i);
+            KNyxProperty inherited(KNyxPropertyHandle(instance.GetPropertyHandle().GetPage(),
+                                                      property.GetPropertyHandle().GetId()));
+            if (KNyxXRefManager::GetHolder(inherited) == &original)
+                inherited.Set(text);
+        }
+    }
+}
+
 KString KKeptFiles::FindForCopy(const KNyxObject& copy, const KString& name)
 {
     const KKeptFiles* files = GetFilesOfSource(copy);
@@ -123,34 +145,47 @@ KString KKeptFiles::FindForCopy(const KNyxObject& copy, const KString& name)
     return files && file != files->mFiles.end() ? file->second : KString();
 }
 
+bool KKeptFiles::LeadsElsewhere(const KString& name, const KString& file, const KNyxObject& object) const
+{
+    const KNyxDocument* document = object.GetDocument();
+    KString path;
+    platform::KFileStatus status;
+    if (!object.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(name, document, path))
+        return platform::GetStatus(file, status);
+    if (!IsSameFile(file, path))
+        return true;
+    // A former place of the document is none for an object that comes from elsewhere.
+    auto isBehind = [&](const KString& folder) {
+        return KFullPath(MakeFullPathNoClean(folder, name)) == path;
+    };
+    using Manager = KNyxXRefManager;
+    return mReason == eObjectMoves &&
+           std::ranges::any_of(Manager::GetFolders(document, Manager::eFormer), isBehind) &&
+           std::ranges::none_of(Manager::GetFolders(document, Manager::ePresent), isBehind);
+}
+
 void KKeptFiles::Correct(KNyxObject& object) const
 {
     if (mFiles.empty())
         return;
-    const KNyxXRefManager& xrefs = object.GetNyxSdkManager()->GetXRefManager();
-    const KNyxDocument* home = object.GetDocument();
     ForEachText(object, [&](KString& text) {
         return ReplaceNames(text, [&](KString& name) {
             const auto file = mFiles.find(name);
-            if (file == mFiles.end() || file->second.IsEmpty())
-                return false;
-            KString path;
-            platform::KFileStatus status;
-            const bool leadsElsewhere = xrefs.GetResolvedUrl(name, home, path)
-                                            ? !IsSameFile(file->second, path)
-                                            : platform::GetStatus(file->second, status);
-            if (leadsElsewhere)
+            const bool isChanged =
+                file != mFiles.end() && !file->second.IsEmpty() && LeadsElsewhere(name, file->second, object);
+            if (isChanged)
                 name = file->second;
-            return leadsElsewhere;
+            return isChanged;
         });
     });
 }
 
-KKeptFilesOfMembers::KKeptFilesOfMembers(KNyxDocument& document, KKeptFiles::EMissing missing)
+KKeptFilesOfMembers::KKeptFilesOfMembers(KNyxDocument& document, KKeptFiles::EReason reason)
     : mDocument(document)
 {
-    document.ForEachHeld<KNyxDocument>(
-        [&](const KNyxObject& member) { mFiles[member.GetDocument()].Note(member, missing); });
+    document.ForEachHeld<KNyxDocument>([&](const KNyxObject& member) {
+        mFiles.try_emplace(member.GetDocument(), reason).first->second.Note(member);
+    });
 }
 
 void KKeptFilesOfMembers::Correct() const

@@ -19,23 +19,29 @@ class KNyxObject;
 class KKeptFiles
 {
 public:
-    enum EMissing {
-        eStayMissing, // a file that the new place has under such a name is another one
-        eMayBeFound
+    enum EReason {
+        eObjectMoves,  // to another document, whose files are its own
+        eDocumentMoves // and may find missing files in its new place, and all others in the former one
     };
+    explicit KKeptFiles(EReason reason = eObjectMoves) : mReason(reason) {}
 
     /// All objects that are noted belong to one document.
-    void Note(const KNyxObject& object, EMissing missing = eStayMissing);
+    void Note(const KNyxObject& object);
     void Correct(KNyxObject& object) const;
 
     /// For each copy and instance. One that is in no document yet remembers the files until it settles in
     /// one.
     static void HandOver(const KNyxObject& source, KNyxObject& copy);
     static void Settle(KNyxObject& object);
+    /// Before the document of an original ends. Its instances get copies of what they inherit.
+    static void HandOverToInstances(const KNyxObject& original);
     /// What a name leads to that such an object has. May be empty.
     static KString FindForCopy(const KNyxObject& copy, const KString& name);
 
 private:
+    bool LeadsElsewhere(const KString& name, const KString& file, const KNyxObject& object) const;
+
+    EReason mReason;
     std::map<KString, KString> mFiles; // by their relative names
 };
 
@@ -43,7 +49,7 @@ private:
 class KKeptFilesOfMembers
 {
 public:
-    KKeptFilesOfMembers(KNyxDocument& document, KKeptFiles::EMissing missing);
+    KKeptFilesOfMembers(KNyxDocument& document, KKeptFiles::EReason reason);
     void Correct() const;
 
 private:

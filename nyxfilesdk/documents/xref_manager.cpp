@@ -159,7 +159,7 @@ std::vector<KNyxProperty> KNyxXRefManager::GetUrlProperties(const KNyxObject& ob
 
 // Resolution
 
-std::vector<KString> KNyxXRefManager::GetFolders(const KNyxDocument* document)
+std::vector<KString> KNyxXRefManager::GetFolders(const KNyxDocument* document, EPlaces places)
 {
     std::vector<KString> folders, former;
     auto add = [](std::vector<KString>& list, const KString& folder) {
@@ -181,7 +181,9 @@ std::vector<KString> KNyxXRefManager::GetFolders(const KNyxDocument* document)
         for (const KString& folder : info->GetFormerFolders())
             add(former, folder);
     }
-    for (const KString& folder : former)
+    if (places == eFormer)
+        return former;
+    for (const KString& folder : places == ePresent ? std::vector<KString>() : former)
         add(folders, folder);
     if (document && folders.empty())
         folders.emplace_back(); // a new document has no place but the current folder

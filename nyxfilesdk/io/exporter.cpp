@@ -23,7 +23,7 @@ namespace
 /// they are, so that a host can put the files beside the new one. Until then they lead to where they did.
 void MoveTo(KNyxDocument& document, KNyxDocumentInfo& info, const KString& fileName)
 {
-    const KKeptFilesOfMembers files(document, KKeptFiles::eMayBeFound);
+    const KKeptFilesOfMembers files(document, KKeptFiles::eDocumentMoves);
     std::vector<KString> folders;
     for (const auto* url : {&info.DocumentUrl, &info.SrcDocumentUrl}) {
         if (const KString file = url->Get().ConvertToFileName(); !file.IsEmpty() || folders.empty())

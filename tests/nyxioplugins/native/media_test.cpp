@@ -285,6 +285,8 @@ TEST_P(Media, ComeAlongFromSeveralScenesAndLibraries)
         KNyxImporter* importer = KNyxImporter::Create(mManager, "");
         EXPECT_TRUE(importer->Initialize(mPath.c_str()) && importer->Import(library));
         library->CloneAsset(library->GetSrcObject<KNyxSurfaceMaterial>(), mScene);
+        if (name == "library 2")
+            library->Destroy();
     }
     for (const std::string name : {"scene 0", "scene 1", "scene 2"}) {
         fill(KNyxScene::Create(mManager, ""), name);
@@ -311,6 +313,24 @@ TEST_P(Media, ComeAlongFromSeveralScenesAndLibraries)
         mPath = mFolder / "out/scene.nyx";
         EXPECT_EQ(ListPictures(*ThereAndBack()), pictures);
     }
+}
+
+TEST_P(Media, OfAnotherSceneAreNoneThatLieBesideThisOneLater)
+{
+    Embed(false);
+    for (const char* folder : {"one", "two"}) {
+        fs::create_directory(mFolder / folder);
+        mPath = mFolder / folder + "/scene.nyx";
+        Export(mScene);
+    }
+    MakePicture("one/wood.png");
+    KNyxScene* scene = KNyxScene::Create(mManager, "");
+    KNyxTexture::Create(scene, "wood")->SetFileName("wood.png");
+    mPath = mFolder / "one/other.nyx";
+    Export(scene);
+    mScene->AddMember(scene->GetTexture(0));
+    MakePicture("two/wood.png");
+    EXPECT_EQ(ListPictures(*mScene), "wood: one/wood.png, ");
 }
 
 TEST_P(Media, StayMissingWhateverWasReadBefore)
