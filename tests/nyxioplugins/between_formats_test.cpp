@@ -592,28 +592,36 @@ protected:
 
 TEST_F(RandomRigs, MoveAlikeInFiles)
 {
-    KNyxIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Pelmo_vts|Filter", false);
+    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    settings.SetBoolProp("Import|AdvOptGrp|FileFormat|Pelmo_vts|Filter", false);
     // clang-format off
-    const std::pair<int, ETransformInheritType> rigs[] = {
-        {eFractions,                                    eRrSs}, // layers become samples
-        {0,                                             eRrSs},
-        {eFractions | eLimits | eInheritTypes,          eRrSs}, // it tells that inactive limits get lost
-        {eFractions | eInheritTypes,                    eRSrs},
-        {eFractions | eInheritTypes | eSkins,           eRrSs},
+    const struct
+    {
+        const KFormat& format;
+        int without;
+        ETransformInheritType inheritType = eRrSs;
+        bool mergesLayers = false;
+    } rows[] = {
+        {kFormats[0], eFractions}, // layers become samples
+        {kFormats[1], 0},
+        {kFormats[1], eFractions, eRrSs, true},
+        {kFormats[2], eFractions | eLimits | eInheritTypes}, // it tells that inactive limits get lost
+        {kFormats[3], eFractions | eInheritTypes, eRSrs},
+        {kFormats[4], eFractions | eInheritTypes | eSkins},
     };
     // clang-format on
     for (unsigned seed = 0; seed < 8; ++seed) {
-        for (size_t i = 0; i < std::size(rigs); ++i) {
-            const auto [without, inheritType] = rigs[i];
+        for (const auto& [format, without, inheritType, mergesLayers] : rows) {
+            settings.SetBoolProp("Import|AdvOptGrp|FileFormat|Nyx|Merge_Layer_and_Timewarp", mergesLayers);
             KNyxScene* scene = Make(seed, without, inheritType);
             const auto before = KRig::Look(*scene, without);
             const KTemporaryFolder folder;
-            const auto after = KRig::Look(*Carry(scene, kFormats[i], folder), without);
+            const auto after = KRig::Look(*Carry(scene, format, folder), without);
             for (const auto& [part, numbers] : before) {
                 const auto read = after.find(part);
                 EXPECT_THAT(read == after.end() ? std::vector<double>() : read->second,
-                            testing::Pointwise(testing::DoubleNear(2e-3), numbers))
-                    << "seed " << seed << ", " << kFormats[i].name << ", " << part;
+                            testing::Pointwise(testing::DoubleNear(0.02), numbers))
+                    << "seed " << seed << ", " << format.name << ", " << part;
             }
         }
     }

@@ -216,6 +216,10 @@ void CombineLayerValues(int layerType, int rotationOrder, double* values, const 
             values[i] *= layer[i];
         break;
     case KFCurveNode::eLayerEuler: {
+        // Limits act on angles: a layer that changes nothing leaves them as they are, and others change them
+        // no more than they have to.
+        if (layer[0] == 0 && layer[1] == 0 && layer[2] == 0)
+            break;
         const KQZRotationOrder order(rotationOrder);
         KgeRMatrix rotation, layerRotation;
         order.V2M(rotation, values);
@@ -223,7 +227,6 @@ void CombineLayerValues(int layerType, int rotationOrder, double* values, const 
         KgeRMatrixMult(rotation, rotation, layerRotation);
         KgeRVector angles;
         order.M2V(angles, rotation);
-        // Limits act on angles: a layer that changes nothing leaves them as they are.
         KgeRVector sum;
         KgeVectorAdd(sum, values, layer);
         order.V2VRef(angles, KgeRVector(angles), sum);

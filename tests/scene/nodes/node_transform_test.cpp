@@ -1,6 +1,7 @@
 #include "tests/scene/scene_fixture.h"
 
 #include "nyxfilesdk/animation/curves/curve.h"
+#include "nyxfilesdk/animation/curves/curve_settings.h"
 #include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/scene/nodes/node_limits.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -179,6 +180,13 @@ TEST_F(NodeTransform, FollowsTheCurvesOfTheCurrentTake)
 
     curve->KeySetValue(1, 50);
     EXPECT_EQ(getX(second), 31);
+    add(second * 3, 50);
+    curve->KeySetTCB(0, 0, 10);
+    curve->KeySetTCB(1, second * 2, 50, 0, 0.8f);
+    const double x = getX(second);
+    KFCURVE_SetTCB4051EvalMode(true);
+    EXPECT_NE(getX(second), x);
+    KFCURVE_SetTCB4051EvalMode(false);
     curve->KeyClear();
     curve->SetValue(5);
     EXPECT_EQ(getX(second), 6);

@@ -570,7 +570,8 @@ void MergeLayersAndTimeWarps(KFCurveNode& root, const KAngleRules& angles)
     BakeInPlace(root, angles, [&](KFCurveNode& channel) {
         if (channel.GetLayerType() == KFCurveNode::eLayerEuler) {
             channel.SetRotationOrder(angles.mOrder);
-            KFCURVE_ApplyRotationFilter(&channel, KTIME_MINUS_INFINITY, KTIME_PLUS_INFINITY);
+            if (!angles.mLimit) // which may not let other angles for the same rotation through
+                KFCURVE_ApplyRotationFilter(&channel, KTIME_MINUS_INFINITY, KTIME_PLUS_INFINITY);
         }
         // Without a key, a pose that is held would not be saved again.
         KFCurveFilterConstantKeyReducer reducer;
