@@ -108,7 +108,8 @@ bool LooksAt(const KExport& state, KNyxNode& node, KNyxNode& place)
 {
     const KTime stop = std::max(GetOwnInterval(node).GetStop(), GetOwnInterval(place).GetStop());
     const int64_t count = state.options.animation ? CountFrames(stop) : 1;
-    if (count > INT_MAX) // no file has room for that
+    constexpr int64_t kBytesOfKey = 30;
+    if (count > kMostBytes / kBytesOfKey) // no file has room for that
         return false;
     for (int frame = 0; frame < int(count); ++frame) {
         const KTime time = GetFrameTime(frame);
