@@ -142,6 +142,10 @@ Model: "d" {
 }
 Model: "Scene" { Type: "Null" }
 Model: "e" { Texture: "" { Version: 202 } }
+Model: "f" {
+    : "no material"
+    Vertices: 0,0,0
+}
 CHARACTER: { BASE: { LINK: "Hips" { MODEL: "Model::a" } } }
 CHARACTER: {
     INPUTOUTPUTTYPE: 1
@@ -151,7 +155,8 @@ Settings: {
     FrameRate: "fast"
     TimeMode: 2
 })text");
-    EXPECT_EQ(Tree(scene->GetRootNode()), "Scene a(c(b)) d e");
+    EXPECT_EQ(Tree(scene->GetRootNode()), "Scene a(c(b)) d e f");
+    EXPECT_EQ(scene->FindNodeByName("f")->GetMaterialCount(), 0);
     EXPECT_FALSE(scene->FindNodeByName("c")->GetNodeAttribute());
     KNyxNode* a = scene->FindNodeByName("a");
     EXPECT_EQ(a->GetSkeleton()->Size.Get(), 25);
