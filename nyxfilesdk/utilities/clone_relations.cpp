@@ -62,6 +62,8 @@ void Redirect(KNyxLayerContainer& original, KNyxLayerContainer& clone, const KFi
             // Nodes that share the geometry may each have their own materials.
             if (hasClonedNode && model && CountsAmongNodeMaterials(*model))
                 materials->GetDirectArray().Clear();
+            else if (hasClonedNode && model && !model->WasGivenMaterials())
+                CopyPlaces(*materials, *model, findClone);
             else
                 ReplaceByClones(materials->GetDirectArray(), findClone);
         }

@@ -2,6 +2,7 @@
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
+#include "nyxfilesdk/io/peripheral.h"
 #include "nyxfilesdk/nyxioplugins/common/baked_mesh.h"
 #include "nyxfilesdk/nyxioplugins/common/material_values.h"
 #include "nyxfilesdk/objects/clone_manager.h"
@@ -20,6 +21,7 @@ namespace
 using Material = KNyxSurfaceMaterial;
 
 constexpr const char* kVersion7 = "NYX 7.0 binary (*.nyx)";
+constexpr const char* kCopy = "a copy"; // of the graph, without a file
 
 class PolygonMaterials : public SceneTest
 {
@@ -62,6 +64,13 @@ protected:
     /// Writes the scene and reads it again.
     KNyxScene* Carry(KNyxScene* scene, const char* format)
     {
+        if (format == kCopy) {
+            KNyxScene* copy = KNyxScene::Create(mManager, "");
+            copy->GetRootNode()->AddChild(KNyxCast<KNyxNode>(
+                KCloneNyxObject(scene->GetRootNode(), copy, KNyxCloneManager::sConnectToClone, 0,
+                                KNyxObject::eCloneCopy, {}, 9)));
+            return copy;
+        }
         const KNyxIOPluginRegistry& registry = *mManager->GetIOPluginRegistry();
         const int writer = registry.FindWriterIDByDescription(format);
         const std::string path = mFolder / "scene." + registry.GetWriterFormatExtension(writer);
@@ -173,6 +182,23 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              node.GetMesh()->RemovePolygon(1);
          },
          "-b"},
+        {"exchanges red, with a save in between",
+         [&](auto& scene, auto& node) {
+             node.GetMaterial(0)->Destroy();
+             Carry(&scene, kVersion7)->Destroy();
+             node.AddMaterial(MakeMaterial(&scene, 'y'));
+         },
+         "ygb"},
+        {"destroys red while the mesh is stored away",
+         [](auto& scene, auto& node) {
+             TempFilePeripheral file;
+             scene.SetPeripheral(&file);
+             EXPECT_GT(scene.UnloadContent(), 0);
+             node.GetMaterial(0)->Destroy();
+             scene.LoadContent();
+             scene.SetPeripheral(nullptr);
+         },
+         "-gb"},
         {"puts red last",
          [](auto&, auto& node) {
              Material* red = node.GetMaterial(0);
@@ -186,7 +212,7 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
                                    "Collada DAE (*.dae)",
                                    "Vantor Studio VTS (*.vts)",
                                    "Ostra OBJ (*.obj)",
-                                   "a copy"};
+                                   kCopy};
     for (const auto& [name, change, colors] : cases) {
         for (bool hasLooked : {false, true}) {
             for (const char* format : formats) {
@@ -197,12 +223,7 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
                     EXPECT_EQ(node->GetMesh()->GetLayer(0)->GetMaterials()->GetDirectArray().GetCount(), 3);
                 }
                 change(*scene, *node);
-                KNyxScene* copy = KNyxScene::Create(mManager, "");
-                if (std::string_view(format) == "a copy")
-                    copy->GetRootNode()->AddChild(KNyxCast<KNyxNode>(KCloneNyxObject(
-                        node, copy, KNyxCloneManager::sConnectToClone, 0, KNyxObject::eCloneCopy, {}, 9)));
-                else
-                    copy = Carry(scene, format);
+                KNyxScene* copy = Carry(scene, format);
                 EXPECT_EQ(GetColors(*copy), colors);
                 EXPECT_EQ(GetColors(*scene), colors);
                 scene->Destroy();
@@ -214,15 +235,39 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
 
 TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
 {
-    for (const char* format : {kVersion7, "NYX binary (*.nyx)"}) {
-        KNyxScene* scene = ReadScene(true);
-        KNyxNode* first = scene->GetRootNode()->GetChild(0);
-        first->AddMaterial(MakeMaterial(scene, 'k')); // that no polygon has
-        first->GetMaterial(0)->Destroy();
-        EXPECT_EQ(GetColors(*scene), "-gb cmy");
-        EXPECT_EQ(GetColors(*Carry(scene, format)), "-gb cmy") << format;
-        EXPECT_EQ(GetColors(*scene), "-gb cmy");
-        first->AddMaterial(MakeMaterial(scene, 'c'));
-        EXPECT_EQ(GetColors(*Carry(scene, format)), "cgb cmy") << format;
+    using Change = std::function<void(KNyxNode&, KNyxNode&)>;
+    const struct
+    {
+        Change change;
+        const char *colors, *afterMore; // once each node has got a black one
+    } cases[] = {
+        {[](auto& first, auto&) { first.GetMaterial(0)->Destroy(); }, "-gb cmy", "kgb cmy"},
+        {[](auto&, auto& second) { second.GetMaterial(0)->Destroy(); }, "rgb -my", "rgb kmy"},
+        {[](auto& first, auto& second) {
+             second.RemoveAllMaterials();
+             for (int i = 0; i < 3; ++i)
+                 second.AddMaterial(first.GetMaterial(i));
+             first.GetMaterial(1)->Destroy();
+         },
+         "r-b r-b", "rkb rkb"},
+        {[&](auto& first, auto&) {
+             first.AddMaterial(MakeMaterial(first.GetScene(), 'k')); // that no polygon has
+             first.GetMaterial(0)->Destroy();
+         },
+         "-gb cmy", "kgb cmy"},
+    };
+    for (const auto& [change, colors, afterMore] : cases) {
+        for (const char* format : {kVersion7, "NYX binary (*.nyx)", "Collada DAE (*.dae)", kCopy}) {
+            SCOPED_TRACE(testing::Message() << colors << ", " << format);
+            KNyxScene* scene = ReadScene(true);
+            KNyxNode* nodes[] = {scene->GetRootNode()->GetChild(0), scene->GetRootNode()->GetChild(1)};
+            change(*nodes[0], *nodes[1]);
+            EXPECT_EQ(GetColors(*scene), colors);
+            EXPECT_EQ(GetColors(*Carry(scene, format)), colors);
+            for (KNyxNode* node : nodes)
+                node->AddMaterial(MakeMaterial(scene, 'k'));
+            EXPECT_EQ(GetColors(*scene), afterMore);
+            EXPECT_EQ(GetColors(*Carry(scene, format)), afterMore);
+        }
     }
 }

@@ -168,7 +168,7 @@ bool KNyxLayerElement::ContentReadFrom(const KNyxStream& stream)
     if (!ReadArray(stream, references))
         return false;
     DropLostReferences(KNyxLockedArray<void*>(references));
-    return mDirectArray->CopyFrom(references) && ReadIndicesAndModes(stream);
+    return mDirectArray->CopyFrom(references) && ReadIndicesAndModes(stream) && ReadPlaces(stream, *this);
 }
 
 bool KNyxLayerElement::WriteIndicesAndModes(KNyxStream& stream) const
@@ -254,9 +254,11 @@ int KNyxLayerElementTexture::MemorySize() const
 
 bool KNyxLayerElementMaterial::ContentWriteTo(KNyxStream& stream) const
 {
-    // What it has taken from the node it will take again, unless the node has lost some of it.
-    return CountsAmongNodeMaterials(*this) ? WriteNumber(stream, 0) && WriteIndicesAndModes(stream)
-                                           : KNyxLayerElement::ContentWriteTo(stream);
+    FollowWrittenIndices(*this);
+    // What it has taken from the node it will take again.
+    return (WasGivenMaterials() ? KNyxLayerElement::ContentWriteTo(stream)
+                                : WriteNumber(stream, 0) && WriteIndicesAndModes(stream)) &&
+           WritePlaces(stream, *this);
 }
 
 bool KNyxLayerElementTexture::ContentWriteTo(KNyxStream& stream) const

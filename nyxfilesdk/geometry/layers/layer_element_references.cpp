@@ -1,4 +1,5 @@
 #include "nyxfilesdk/base/edit_stamp.h"
+#include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/layers/layer_container.h"
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
@@ -8,6 +9,7 @@
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -106,6 +108,43 @@ bool Contains(const KMaterials& sorted, KNyxSurfaceMaterial* material)
 
 constinit thread_local bool tIsExchanging = false;
 
+/// The materials that indices of an element mean at a node, by their ids. Those that the node doesn't have
+/// left it, and others may take their places.
+using KPlaces = std::vector<uint64_t>;
+using KPlacesOfNodes = std::unordered_map<uint64_t, KPlaces>; // by the ids of nodes
+
+KPlaces GetIds(const KMaterials& materials)
+{
+    KPlaces ids;
+    for (const KNyxSurfaceMaterial* material : materials)
+        ids.push_back(material->GetUniqueID());
+    return ids;
+}
+
+/// Gives new materials of the node the free places, and those behind these. Returns null for each that is
+/// still free.
+KMaterials PlaceMaterials(KPlaces& places, const KNyxNode& node)
+{
+    const KMaterials ofNode = GetConnected<KNyxSurfaceMaterial>(node);
+    std::unordered_map<uint64_t, KNyxSurfaceMaterial*> byId;
+    for (KNyxSurfaceMaterial* material : ofNode)
+        byId[material->GetUniqueID()] = material;
+    const std::unordered_set<uint64_t> known(places.begin(), places.end());
+    size_t next = 0;
+    for (uint64_t id : GetIds(ofNode)) {
+        if (known.contains(id))
+            continue;
+        while (next < places.size() && byId.contains(places[next]))
+            ++next;
+        places.resize(std::max(places.size(), next + 1));
+        places[next] = id;
+    }
+    KMaterials materials;
+    for (uint64_t id : places)
+        materials.push_back(byId.contains(id) ? byId[id] : nullptr);
+    return materials;
+}
+
 /// Keeps an array of materials and those of the container's first node in step.
 class LayerElementArrayProxyImp : public KWatchedPointers<KNyxSurfaceMaterial>
 {
@@ -120,17 +159,30 @@ public:
 
     void Lock() override
     {
-        if (ShowsFormerNode())
+        if (ShowsFormerNode()) {
             SetArrayCount(0);
+            mShown.clear();
+        }
         KWatchedPointers::Lock();
         KNyxNode* node = Update();
         if (GetArrayCount() > 0)
             return;
-        mShown = node ? GetConnected<KNyxSurfaceMaterial>(*node) : KMaterials();
+        if (!mShown.empty()) // somebody has emptied it
+            ShowPresent();
         mFreePlaces.clear();
         mIsNew = false;
-        mIndices = {};
-        if (!node || !Prepare(int(mShown.size())))
+        if (!node)
+            return;
+        if (auto kept = mOtherNodes.extract(node->GetUniqueID())) {
+            mShown = PlaceMaterials(kept.mapped(), *node);
+            for (size_t i = 0; i < mShown.size(); ++i) {
+                if (!mShown[i])
+                    mFreePlaces.push_back({i, kept.mapped()[i]});
+            }
+        } else {
+            mShown = GetConnected<KNyxSurfaceMaterial>(*node);
+        }
+        if (!Prepare(int(mShown.size())))
             return;
         mShownNodeId = node->GetUniqueID();
         std::ranges::copy(mShown, GetEntries().begin());
@@ -188,6 +240,80 @@ public:
         std::erase(mNodeMaterials, &material);
     }
 
+    /// A material is about to leave a node that is not the first one.
+    void KeepPlacesAt(const KNyxNode& node)
+    {
+        if (!IsGiven() && !mOtherNodes.contains(node.GetUniqueID()))
+            mOtherNodes[node.GetUniqueID()] = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
+    }
+
+    /// What the indices mean at a node that has got or lost materials and is not the first one.
+    std::optional<KMaterials> FillPlacesAt(const KNyxNode& node)
+    {
+        const auto places = mOtherNodes.find(node.GetUniqueID());
+        if (places == mOtherNodes.end() || IsGiven())
+            return std::nullopt;
+        return PlaceMaterials(places->second, node);
+    }
+
+    /// Whether the indices count among the present materials of each node.
+    bool CountsAmongAll()
+    {
+        for (int i = 1; const KNyxNode* node = mOtherNodes.empty() ? nullptr : GetNode(i); ++i) {
+            if (const auto materials = FillPlacesAt(*node);
+                materials && *materials != GetConnected<KNyxSurfaceMaterial>(*node))
+                return false;
+        }
+        return CountsAmongPresent();
+    }
+
+    /// Nothing for materials that a host has given to the element: they are the same for all nodes.
+    KPlacesOfNodes GetPlaces()
+    {
+        Lock();
+        KPlacesOfNodes places;
+        for (int i = 0; const KNyxNode* node = IsGiven() ? nullptr : GetNode(i); ++i) {
+            KPlaces& ids = places[node->GetUniqueID()];
+            const KPlaces ofNode = GetIds(GetConnected<KNyxSurfaceMaterial>(*node));
+            if (const auto kept = mOtherNodes.find(node->GetUniqueID()); kept != mOtherNodes.end()) {
+                ids = kept->second;
+            } else if (!IsTakenFrom(*node)) {
+                ids = ofNode;
+            } else {
+                for (const KNyxSurfaceMaterial* material : GetEntries())
+                    ids.push_back(material ? material->GetUniqueID() : 0);
+                for (const KFreePlace& free : mFreePlaces)
+                    ids[free.place] = free.formerId;
+                const std::unordered_set<uint64_t> known(ids.begin(), ids.end());
+                std::ranges::copy_if(ofNode, std::back_inserter(ids),
+                                     [&](uint64_t id) { return !known.contains(id); });
+            }
+        }
+        return places;
+    }
+
+    void SetPlaces(const KNyxLayerElement& element, KPlacesOfNodes places)
+    {
+        ShowPresent();
+        mOtherNodes = std::move(places);
+        for (int i = 0; const KNyxNode* node = GetNode(i); ++i) {
+            const auto kept = mOtherNodes.find(node->GetUniqueID());
+            if (kept != mOtherNodes.end() && kept->second == GetIds(GetConnected<KNyxSurfaceMaterial>(*node)))
+                mOtherNodes.erase(kept);
+        }
+        if (!mOtherNodes.empty())
+            RememberIndices(element);
+    }
+
+    /// From now on the indices count among the present materials of each node.
+    void ShowPresent()
+    {
+        SetArrayCount(0);
+        mShown.clear();
+        mOtherNodes.clear();
+        mIndices = {};
+    }
+
     void RememberIndices(const KNyxLayerElement& element)
     {
         mIndices = element.UsesIndexArray() ? Describe(element, INT_MAX) : KIndices();
@@ -198,7 +324,7 @@ public:
         // Others may have come behind them, with new polygons.
         if (mIndices.count > 0 && !IsGiven() && !mArray.IsInUse() &&
             Describe(element, mIndices.count) != mIndices)
-            SetArrayCount(0);
+            ShowPresent();
     }
 
     bool HasIndices() const { return mIndices.count > 0; }
@@ -227,7 +353,10 @@ private:
                            {static_cast<const char*>(indices.GetArray()), size_t(count) * sizeof(int)})};
     }
 
-    KNyxNode* GetNode() const { return mContainer ? mContainer->GetDstObject<KNyxNode>() : nullptr; }
+    KNyxNode* GetNode(int index = 0) const
+    {
+        return mContainer ? mContainer->GetDstObject<KNyxNode>(index) : nullptr;
+    }
 
     /// What was only taken from another node gives way to the materials of the present one.
     bool ShowsFormerNode() const
@@ -316,6 +445,7 @@ private:
     std::vector<KFreePlace> mFreePlaces; // of materials that have left the node
     bool mIsNew = false;                 // once all had left: it takes all that have come since
     KIndices mIndices;                   // of the element, when one of them left last
+    KPlacesOfNodes mOtherNodes;          // that have lost materials
 };
 
 } // namespace
@@ -328,7 +458,9 @@ std::vector<KNyxSurfaceMaterial*> GetShownMaterials(const KNyxLayerElementMateri
         return ofNode;
     FollowWrittenIndices(*element);
     const KNyxLockedArray<KNyxSurfaceMaterial* const> shown(element->GetDirectArray());
-    const auto* materials = LayerElementArrayProxyImp::Of(*element);
+    auto* materials = LayerElementArrayProxyImp::Of(*element);
+    if (auto places = materials ? materials->FillPlacesAt(node) : std::nullopt)
+        return *std::move(places);
     const bool isOfNode = materials && (materials->CountsAmong(ofNode) ||
                                         (!materials->IsGiven() && !materials->IsTakenFrom(node)));
     return isOfNode ? ofNode : KMaterials(shown.begin(), shown.end());
@@ -338,11 +470,12 @@ bool CountsAmongNodeMaterials(const KNyxLayerElementMaterial& element)
 {
     FollowWrittenIndices(element);
     element.GetDirectArray().GetCount(); // lets it fill itself
-    const auto* materials = LayerElementArrayProxyImp::Of(element);
-    return materials && materials->CountsAmongPresent();
+    auto* materials = LayerElementArrayProxyImp::Of(element);
+    return materials && materials->CountsAmongAll();
 }
 
-/// Calls the function with each element that shows materials of the node, and with its direct array.
+/// Calls the function with each element that shows materials of the node, with its direct array, and with
+/// whether the node is the first one that has the geometry.
 template <class Function>
 static void ForEachShowing(KNyxNode& node, Function function)
 {
@@ -350,34 +483,41 @@ static void ForEachShowing(KNyxNode& node, Function function)
         return;
     for (KNyxLayerContainer* geometry : GetConnected<KNyxLayerContainer>(node)) {
         const bool isFirstNode = geometry->GetDstObject<KNyxNode>() == &node;
-        for (int i = 0; isFirstNode && i < geometry->GetLayerCount(); ++i) {
+        for (int i = 0; i < geometry->GetLayerCount(); ++i) {
             const KNyxLayerElementMaterial* element = geometry->GetLayer(i)->GetMaterials();
             if (auto* materials =
                     element && element->UsesDirectArray() ? LayerElementArrayProxyImp::Of(*element) : nullptr)
-                function(*element, *materials);
+                function(*element, *materials, isFirstNode);
         }
     }
 }
 
 void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
 {
-    ForEachShowing(node, [&](const KNyxLayerElement& element, LayerElementArrayProxyImp& materials) {
-        materials.FollowIndices(element);
+    ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials, bool isFirstNode) {
+        if (isFirstNode) // others may be thousands, and their look can wait
+            materials.FollowIndices(element);
         if (element.UsesIndexArray() && !materials.IsGiven() &&
             element.GetIndexArray().GetImplementation()->GetArrayCount() == 0)
             return; // nothing has a material yet
-        materials.KeepPlacesOf(material);
-        materials.RememberIndices(element);
+        if (isFirstNode)
+            materials.KeepPlacesOf(material);
+        else
+            materials.KeepPlacesAt(node);
+        if (isFirstNode || !materials.HasIndices())
+            materials.RememberIndices(element);
     });
 }
 
 void FillFreePlaces(KNyxNode& node)
 {
-    ForEachShowing(node, [](const KNyxLayerElement& element, LayerElementArrayProxyImp& materials) {
-        if (!materials.HasPlaces())
-            return;
-        materials.FollowIndices(element);
-        materials.Lock();
+    ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials, bool isFirstNode) {
+        if (!isFirstNode)
+            materials.FillPlacesAt(node);
+        else if (materials.HasPlaces()) {
+            materials.FollowIndices(element);
+            materials.Lock();
+        }
     });
 }
 
@@ -402,6 +542,124 @@ void FollowWrittenIndices(const KNyxLayerElement& element)
 {
     if (auto* materials = LayerElementArrayProxyImp::Of(element))
         materials->FollowIndices(element);
+}
+
+void ShowPresentMaterials(KNyxLayerElement& element)
+{
+    if (auto* materials = LayerElementArrayProxyImp::Of(element))
+        materials->ShowPresent();
+}
+
+void CopyPlaces(KNyxLayerElement& copy, const KNyxLayerElement& source, const KFindClone& findClone)
+{
+    auto* to = LayerElementArrayProxyImp::Of(copy);
+    auto* from = LayerElementArrayProxyImp::Of(source);
+    if (!to || !from)
+        return;
+    KPlacesOfNodes places = from->GetPlaces(), copied;
+    for (int i = 0; KNyxNode* node = source.GetOwner()->GetDstObject<KNyxNode>(i); ++i) {
+        const KNyxObject* nodeClone = findClone(node);
+        if (!nodeClone)
+            continue;
+        KPlaces& ofClone = copied[nodeClone->GetUniqueID()] = places[node->GetUniqueID()];
+        for (KNyxSurfaceMaterial* material : GetConnected<KNyxSurfaceMaterial>(*node)) {
+            if (const KNyxObject* clone = findClone(material))
+                std::ranges::replace(ofClone, material->GetUniqueID(), clone->GetUniqueID());
+        }
+    }
+    to->SetPlaces(copy, std::move(copied));
+}
+
+bool WritePlaces(KNyxStream& stream, const KNyxLayerElement& element)
+{
+    auto* materials = LayerElementArrayProxyImp::Of(element);
+    const KPlacesOfNodes places = materials ? materials->GetPlaces() : KPlacesOfNodes();
+    bool isWritten = WriteNumber(stream, int(places.size()));
+    for (const auto& [node, ids] : places)
+        isWritten = isWritten && WriteNumber(stream, node) &&
+                    WriteElements(stream, ids.data(), int(ids.size()), sizeof(uint64_t));
+    return isWritten;
+}
+
+bool ReadPlaces(const KNyxStream& stream, KNyxLayerElement& element)
+{
+    int count = 0;
+    if (!dynamic_cast<KNyxLayerElementMaterial*>(&element))
+        return true;
+    if (!ReadNumber(stream, count))
+        return false;
+    KPlacesOfNodes places;
+    for (int i = 0; i < count; ++i) {
+        uint64_t node = 0;
+        if (!ReadNumber(stream, node) || !ReadElements(stream, sizeof(uint64_t), [&](int idCount) {
+                places[node].resize(size_t(idCount));
+                return places[node].data();
+            }))
+            return false;
+    }
+    if (auto* materials = LayerElementArrayProxyImp::Of(element); materials && count > 0)
+        materials->SetPlaces(element, std::move(places));
+    return true;
+}
+
+struct KKeptPlaces::KElement
+{
+    int layer;
+    KNyxLayerElement::EReferenceMode mode;
+    std::vector<int> indices;
+    KPlacesOfNodes places;
+};
+
+struct KKeptPlaces::KNode
+{
+    KNyxWeakPointer<KNyxNode> node;
+    KPlaces materials;
+};
+
+KKeptPlaces::KKeptPlaces(KNyxLayerContainer& geometry) : mGeometry(&geometry)
+{
+    for (int i = 0; const KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+        const KNyxLayerElementMaterial* element = layer->GetMaterials();
+        if (!element || CountsAmongNodeMaterials(*element) || element->WasGivenMaterials())
+            continue;
+        const KNyxLockedArray<const int> indices(element->GetIndexArray());
+        mElements.push_back({i,
+                             element->GetReferenceMode(),
+                             {indices.begin(), indices.end()},
+                             LayerElementArrayProxyImp::Of(*element)->GetPlaces()});
+    }
+    for (int i = 0; KNyxNode* node = mElements.empty() ? nullptr : geometry.GetDstObject<KNyxNode>(i); ++i)
+        mNodes.push_back({node, GetIds(GetConnected<KNyxSurfaceMaterial>(*node))});
+}
+
+KKeptPlaces::~KKeptPlaces()
+{
+    for (const KNode& kept : mNodes) {
+        if (!kept.node)
+            continue;
+        const KMaterialsExchange exchange;
+        KMaterials materials(kept.materials.size());
+        for (KNyxSurfaceMaterial* material : GetConnected<KNyxSurfaceMaterial>(*kept.node)) {
+            const auto place = std::ranges::find(kept.materials, material->GetUniqueID());
+            if (place == kept.materials.end())
+                kept.node->DisconnectSrcObject(material);
+            else
+                materials[size_t(place - kept.materials.begin())] = material;
+        }
+        std::erase(materials, nullptr);
+        OrderMaterials(*kept.node, materials);
+    }
+    for (KElement& kept : mElements) {
+        KNyxLayer* layer = mGeometry ? mGeometry->GetLayer(kept.layer) : nullptr;
+        KNyxLayerElementMaterial* element = layer ? layer->GetMaterials() : nullptr;
+        if (!element)
+            continue;
+        element->SetReferenceMode(kept.mode);
+        element->GetIndexArray().Resize(int(kept.indices.size()));
+        const KNyxLockedArray<int> indices(element->GetIndexArray());
+        std::copy_n(kept.indices.begin(), std::min(kept.indices.size(), indices.size()), indices.begin());
+        LayerElementArrayProxyImp::Of(*element)->SetPlaces(*element, std::move(kept.places));
+    }
 }
 
 KIndicesChange::~KIndicesChange()

@@ -1,18 +1,24 @@
 #pragma once
 
+#include "nyxfilesdk/objects/clone_links.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
+
 #include <vector>
 
 namespace nyxsdk_cm_infra
 {
 
+class KNyxLayerContainer;
 class KNyxLayerElement;
 class KNyxLayerElementMaterial;
 class KNyxNode;
+class KNyxStream;
 class KNyxSurfaceMaterial;
 
 // Unless a host gives it others, a material element shows the materials of its geometry's first node. When
 // these come and go, each polygon keeps its material: one that has left the node is null in the element, and
-// the next that joins the node takes its place.
+// the next that joins the node takes its place. The same holds for the other nodes, which have materials of
+// their own.
 
 /// What the element's indices stand for at a node with the geometry. There may be nulls among them. Without
 /// an element, or where it has nothing to say, these are the materials of the node.
@@ -50,6 +56,18 @@ bool OrderMaterials(KNyxNode& node, const std::vector<KNyxSurfaceMaterial*>& fir
 /// more than that in the copy either. Nothing happens for other elements.
 void CopyShownMaterials(KNyxLayerElement& copy, const KNyxLayerElement& source);
 
+/// The same for a copy whose nodes are clones too, where materials have left the original nodes.
+void CopyPlaces(KNyxLayerElement& copy, const KNyxLayerElement& source, const KFindClone& findClone);
+
+/// From now on the indices count among the present materials of each node.
+void ShowPresentMaterials(KNyxLayerElement& element);
+
+/// Stores what the indices mean at each node, which may get and lose materials until the content is read
+/// again.
+bool WritePlaces(KNyxStream& stream, const KNyxLayerElement& element);
+/// Reads nothing for other elements.
+bool ReadPlaces(const KNyxStream& stream, KNyxLayerElement& element);
+
 /// Indices that a host has written since a material left count among the present ones of the node.
 void FollowWrittenIndices(const KNyxLayerElement& element);
 
@@ -67,6 +85,25 @@ public:
 
 private:
     const KNyxLayerElement& mElement;
+};
+
+/// What a scene does to the materials of a geometry and its nodes, so that a file can hold them, is undone
+/// when this ends. It matters where materials have left: others may still take their places.
+class KKeptPlaces
+{
+public:
+    explicit KKeptPlaces(KNyxLayerContainer& geometry);
+    KKeptPlaces(const KKeptPlaces&) = delete;
+    KKeptPlaces& operator=(const KKeptPlaces&) = delete;
+    ~KKeptPlaces();
+
+private:
+    struct KElement;
+    struct KNode;
+
+    KNyxWeakPointer<KNyxLayerContainer> mGeometry;
+    std::vector<KElement> mElements;
+    std::vector<KNode> mNodes;
 };
 
 } // namespace nyxsdk_cm_infra

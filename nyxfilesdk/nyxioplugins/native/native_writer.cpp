@@ -5,6 +5,7 @@
 #include "nyxfilesdk/fileio/fields/field_header.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/geometry.h"
+#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/io/options/io_settings.h"
@@ -15,6 +16,7 @@
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/utilities/images/document_videos.h"
 
+#include <deque>
 #include <optional>
 #include <utility>
 
@@ -140,7 +142,10 @@ bool KNativeWriter::Write(KNyxDocument* document, KNyxStreamOptions* options)
         KTemporaryMembers members;
         members.AddBelongings(*document);
         std::optional<KUnusedGeometries> unused;
+        std::deque<KKeptPlaces> places;
         if (scene) {
+            for (int i = 0; auto* geometry = scene->GetSrcObject<KNyxGeometry>(i); ++i)
+                places.emplace_back(*geometry);
             unused.emplace(*scene);
             PreprocessScene(*scene);
         }

@@ -11,7 +11,6 @@
 #include "nyxfilesdk/scene/shading/texture_channels.h"
 
 #include <algorithm>
-#include <functional>
 #include <numeric>
 #include <unordered_map>
 #include <unordered_set>
@@ -124,7 +123,7 @@ void ConnectMissing(KNyxNode& node, const KObjects<T>& objects)
 /// The element shows the materials of the first node. Its indices count among those of each node.
 void ShowNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
 {
-    element.GetDirectArray().Clear(); // fills itself anew: the node may have got more
+    ShowPresentMaterials(element); // the node may have got more
     int count = 0;
     for (const KNyxNode* node : nodes)
         count = std::max(count, node->GetMaterialCount());
@@ -157,6 +156,31 @@ KObjects<KNyxSurfaceMaterial> PickUnused(const KNyxNode& node, KObjects<KNyxSurf
     return own;
 }
 
+/// Lets the indices count among all materials of each node, if the same ones fit all nodes.
+bool CountAmongAll(KNyxLayerElementMaterial& element, const std::vector<KObjects<KNyxSurfaceMaterial>>& shown,
+                   const std::vector<KObjects<KNyxSurfaceMaterial>>& all)
+{
+    std::vector<int> places;
+    for (size_t i = 0; i < shown.size(); ++i) {
+        const KPlaces<KNyxSurfaceMaterial> ofNode(all[i]);
+        places.resize(std::max(places.size(), shown[i].size()), -1);
+        for (size_t j = 0; j < shown[i].size(); ++j) {
+            const auto place = ofNode.find(shown[i][j]);
+            places[j] = std::max(places[j], place != ofNode.end() ? place->second : -1);
+        }
+    }
+    for (size_t i = 0; i < shown.size(); ++i) {
+        for (size_t j = 0; j < places.size(); ++j) {
+            if (GetAt(all[i], places[j]) != GetAt(shown[i], int(j)))
+                return false;
+        }
+    }
+    ChangeIndices(element,
+                  [&](int index) { return size_t(index) < places.size() ? places[size_t(index)] : -1; });
+    ShowPresentMaterials(element);
+    return true;
+}
+
 /// Each node keeps its own materials, in such an order that one set of indices fits all. False when there is
 /// no such order.
 bool OrderNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
@@ -165,16 +189,19 @@ bool OrderNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNo
     std::unordered_set<int> used;
     for (int index : KNyxLockedArray<const int>(element.GetIndexArray()))
         used.insert(index);
-    std::vector<KMaterials> shown, unused; // by node
+    std::vector<KMaterials> shown, unused, all; // by node
     size_t count = 0;
     for (const KNyxNode* node : nodes) {
         KMaterials& own = shown.emplace_back(GetShownMaterials(&element, *node));
         count = std::max(count, own.size());
         for (size_t i = 0; i < own.size(); ++i)
             own[i] = used.contains(int(i)) ? own[i] : nullptr;
-        std::erase_if(unused.emplace_back(GetConnected<KNyxSurfaceMaterial>(*node)),
+        std::erase_if(unused.emplace_back(all.emplace_back(GetConnected<KNyxSurfaceMaterial>(*node))),
                       [&](auto* material) { return std::ranges::find(own, material) != own.end(); });
     }
+    if (CountAmongAll(element, shown, all))
+        return true;
+    all.insert(all.begin(), unused.begin(), unused.end());
 
     // What nodes lack comes last, and what all of them lack is nothing.
     auto countNodesWithout = [&](int index) {
@@ -201,14 +228,20 @@ bool OrderNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNo
         KMaterials more;
         for (int index : std::span(firstLacked, order.end()))
             more.push_back(GetAt(shown[i], index));
-        const auto end = std::ranges::find(more, nullptr);
-        if (std::any_of(end, more.end(), std::identity()))
-            return false;
-        more.erase(end, more.end());
+        while (!more.empty() && !more.back())
+            more.pop_back();
 
-        const KMaterials between = PickUnused(*nodes[i], unused[i], unused, room, !more.empty());
-        if (!more.empty() && between.size() < room)
+        const size_t wanted = room + size_t(std::ranges::count(more, nullptr));
+        KMaterials between = PickUnused(*nodes[i], unused[i], all, wanted, !more.empty());
+        if (!more.empty() && between.size() < wanted)
             return false;
+        // A polygon without a material can only get one that the node has no other use for.
+        for (KNyxSurfaceMaterial*& material : more) {
+            if (!material) {
+                material = between.back();
+                between.pop_back();
+            }
+        }
         materials.insert(materials.end(), between.begin(), between.end());
         materials.insert(materials.end(), more.begin(), more.end());
     }
@@ -219,7 +252,7 @@ bool OrderNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNo
     ChangeIndices(element, [&](int index) { return size_t(index) < count ? places[size_t(index)] : -1; });
     for (size_t i = 0; i < nodes.size(); ++i)
         OrderMaterials(*nodes[i], ordered[i]);
-    element.GetDirectArray().Clear();
+    ShowPresentMaterials(element);
     return true;
 }
 
