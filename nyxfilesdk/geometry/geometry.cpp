@@ -95,6 +95,7 @@ int KNyxGeometry::AddShape(KNyxShape* shape, const char* shapeName)
     mShapeNames.Add(name);
     mUsedShapeNames.insert(name.Buffer());
     shape->mGeometries.Add(this);
+    shape->mIsPartOfCopy = false;
     if (KNyxNode* node = GetNode()) {
         CreateShapeChannelProperties(name);
         for (int i = 0; i < node->GetTakeNodeCount(); ++i)
@@ -291,8 +292,20 @@ void KNyxGeometry::CopyShapes(const KNyxGeometry* source)
         if (shape->mGeometries.GetCount() == 0)
             shape->Destroy();
     }
-    for (const auto& [shape, name] : copies)
+    for (const auto& [shape, name] : copies) {
         AddShape(shape, name);
+        shape->mIsPartOfCopy = true;
+    }
+}
+
+void KNyxGeometry::EndShapes(EShapes which)
+{
+    const std::vector<KNyxShape*> shapes(mShapes.begin(), mShapes.end());
+    KNyxGeometry::ClearShape();
+    for (KNyxShape* shape : shapes) {
+        if (shape->mGeometries.GetCount() == 0 && (which == eAllShapes || shape->mIsPartOfCopy))
+            shape->Destroy();
+    }
 }
 
 KNyxObject* KNyxGeometry::Clone(KNyxObject* container, ECloneType type) const
@@ -302,7 +315,7 @@ KNyxObject* KNyxGeometry::Clone(KNyxObject* container, ECloneType type) const
 
 void KNyxGeometry::Destruct(bool recursive, bool dependents)
 {
-    KNyxGeometry::ClearShape();
+    EndShapes(eCopiedShapes);
     mPivot.reset();
     KNyxGeometryBase::Destruct(recursive, dependents);
 }

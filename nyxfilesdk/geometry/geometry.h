@@ -107,7 +107,8 @@ public:
     // ---- The object
 
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
-    /// Copies layers, points, deformers, shapes, pivot, properties and takes.
+    /// Copies layers, points, deformers, shapes, pivot, properties and takes. Copied shapes end with the
+    /// copy.
     KNyxGeometry& operator=(const KNyxGeometry& other);
     // What these replace is destroyed, unless another geometry has it too.
     void CopyDeformers(const KNyxGeometry* source);
@@ -126,6 +127,7 @@ protected:
 
 private:
     friend class KNyxShape;
+    friend class KNyxGeometryConverter;
 
     /// The names of a shape while a file of an old version is written.
     struct KOldShapeNames
@@ -135,7 +137,11 @@ private:
         KString channelName;
     };
 
+    enum EShapes { eAllShapes, eCopiedShapes };
+
     void Fail(EError error) const { mError.SetLastErrorID(error); }
+    /// Lets go of all its shapes. Those of the kind end, unless another geometry has them too.
+    void EndShapes(EShapes which);
     void ForgetShape(KNyxShape* shape);
     void RenameShape(int index, const KString& name);
     KNyxProperty FindShapeProperty(const char* shapeName) const;

@@ -162,7 +162,7 @@ bool KNyxGeometryConverter::TriangulateInPlace(KNyxNode* node)
     if (!IsUsed(*geometry)) {
         if (mesh)
             HandOver(*geometry, *triangles);
-        geometry->Destroy();
+        Discard(geometry);
     }
     return true;
 }
@@ -178,8 +178,7 @@ void KNyxGeometryConverter::Discard(KNyxGeometry* copy)
 {
     if (!copy)
         return;
-    while (copy->GetShapeCount() > 0)
-        copy->GetShape(copy->GetShapeCount() - 1)->Destroy();
+    copy->EndShapes(KNyxGeometry::eAllShapes);
     copy->Destroy();
 }
 
@@ -265,6 +264,8 @@ void KNyxGeometryConverter::ConvertShapes(const KNyxGeometry* source, KNyxGeomet
         }
         if (destination->AddShape(newShape, source->GetShapeName(i)) < 0)
             newShape->Destroy();
+        else
+            newShape->mIsPartOfCopy = true;
     }
 }
 
@@ -290,7 +291,7 @@ bool KNyxGeometryConverter::CopyAnimationCurves(KNyxNode* node, KNyxGeometry* ne
         }
     }
     if (!IsUsed(*geometry))
-        geometry->Destroy();
+        Discard(geometry);
     return true;
 }
 

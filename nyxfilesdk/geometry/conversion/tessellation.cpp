@@ -231,6 +231,8 @@ void KNyxGeometryConverter::ConvertShapes(const KNyxGeometry* source, KNyxGeomet
         if (!Sample(*evaluator, *newShape, nullptr) ||
             destination->AddShape(newShape, source->GetShapeName(i)) < 0)
             newShape->Destroy();
+        else
+            newShape->mIsPartOfCopy = true;
     }
     // The evaluator must not point to the copy.
     const bool hasAll = size_t(source->GetControlPointsCount()) >= points.size();

@@ -23,8 +23,10 @@ protected:
 
 private:
     friend class KNyxGeometry;
+    friend class KNyxGeometryConverter;
 
     KArrayTemplate<KNyxGeometry*> mGeometries; // those that hold the shape
+    bool mIsPartOfCopy = false;                // was made for its geometry, and ends with the last one
 };
 
 } // namespace nyxsdk_cm_infra
