@@ -291,8 +291,7 @@ KNyxStreamOptions* KNyxImporter::ReadOptions(EStreamOptionsGeneration generation
             file.sceneInfo.Reset(KNyxDocumentInfo::Create(GetNyxSdkManager(), ""));
             *file.sceneInfo = *info;
         }
-        file.currentTake = KNyxIOSettings::IOSettingsRef().GetStringProp(
-            "Import|AdvOptGrp|FileFormat|Nyx|Current_Take_Name", "");
+        file.currentTake = native->GetCurrentTakeName() ? *native->GetCurrentTakeName() : KString();
     }
     return options.release();
 }
@@ -359,6 +358,7 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
         native->ClearTakeInfos();
         for (const KNyxTakeInfo& take : file.takes)
             native->AddTakeInfo(take);
+        native->SetCurrentTakeName(file.currentTake);
     }
     if (ownOptions && IsNYX())
         file.hasOptionsInfo = true;

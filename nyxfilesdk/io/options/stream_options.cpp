@@ -124,6 +124,7 @@ void KNyxNativeStreamOptions::SetDocumentInfo(KNyxDocumentInfo* info)
 void KNyxNativeStreamOptions::Reset()
 {
     ClearTakeInfos();
+    mCurrentTake.reset();
     SetDocumentInfo(nullptr);
     KNyxStreamOptions::Reset();
     for (KNyxProperty option = GetFirstProperty(); option.IsValid(); option = GetNextProperty(option)) {
@@ -136,6 +137,7 @@ void KNyxNativeStreamOptions::CopyMembersFrom(const KNyxStreamOptions& other)
 {
     const auto& options = static_cast<const KNyxNativeStreamOptions&>(other);
     mTakeInfos = options.mTakeInfos;
+    mCurrentTake = options.mCurrentTake;
     mDocumentInfo = options.mDocumentInfo;
 }
 

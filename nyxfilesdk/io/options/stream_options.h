@@ -5,6 +5,7 @@
 #include "nyxfilesdk/objects/weak_pointer.h"
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -53,6 +54,9 @@ public:
     /// Adds a copy and returns it.
     KNyxTakeInfo* AddTakeInfo(const KNyxTakeInfo& take);
     void ClearTakeInfos() { mTakeInfos.clear(); }
+    /// The take that is current in the file. Null when the options don't tell.
+    const KString* GetCurrentTakeName() const { return mCurrentTake ? &*mCurrentTake : nullptr; }
+    void SetCurrentTakeName(const KString& name) { mCurrentTake = name; }
 
     /// May be null.
     KNyxDocumentInfo* GetDocumentInfo() const;
@@ -70,6 +74,7 @@ private:
     static void ClassId(); // hidden: no object can tell that it is one, so casts and searches don't compile
 
     std::vector<std::shared_ptr<KNyxTakeInfo>> mTakeInfos;
+    std::optional<KString> mCurrentTake;
     std::shared_ptr<KNyxObjectOwner<KNyxDocumentInfo>> mDocumentInfo;
 };
 

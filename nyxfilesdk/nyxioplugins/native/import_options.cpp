@@ -26,6 +26,10 @@ void SetCount(const char* name, int count)
 
 // Takes
 
+constexpr const char* kCurrentTake = "Current_Take_Name";
+/// What the setting got from the last file that was asked. A host may set another one.
+KString gCurrentTakeOfFile;
+
 void ReadTakeContent(KRecordReader& in, KNyxTakeInfo& take)
 {
     in.Get("Comments", take.mDescription);
@@ -76,7 +80,9 @@ void ReadTakes(KRecordReader& in, KNyxStreamOptionsNyxReader& options)
     // Files that keep their animation in stacks may list no takes.
     if (!isCurrentListed && options.GetTakeInfoCount() > 0)
         currentTake = options.GetTakeInfo(0)->mName;
-    KNyxIOSettings::IOSettingsRef().SetStringProp(GetImportOptionPath("Current_Take_Name"), currentTake);
+    options.SetCurrentTakeName(currentTake);
+    KNyxIOSettings::IOSettingsRef().SetStringProp(GetImportOptionPath(kCurrentTake), currentTake);
+    gCurrentTakeOfFile = currentTake;
 }
 
 // Sections
@@ -175,8 +181,8 @@ bool AppendSummary(KRecordReader& in, KSummary summary, const KNyxStreamOptionsN
     const KNyxObjectPtr<KNyxDocument> none(KNyxDocument::Create(&in.GetManager(), ""));
     if (!none)
         return false;
-    summary.currentTake =
-        KNyxIOSettings::IOSettingsRef().GetStringProp(GetImportOptionPath("Current_Take_Name"), "");
+    if (const KString* currentTake = options.GetCurrentTakeName())
+        summary.currentTake = *currentTake;
     for (int i = 0; i < options.GetTakeInfoCount(); ++i)
         summary.takes.push_back(*options.GetTakeInfo(i));
     KRecordWriter out(in.GetFile(), in.GetLayout(), *none, in.GetError());
@@ -186,6 +192,13 @@ bool AppendSummary(KRecordReader& in, KSummary summary, const KNyxStreamOptionsN
 }
 
 } // namespace
+
+KString GetCurrentTake(const KNyxStreamOptionsNyxReader& options)
+{
+    const KString set = KNyxIOSettings::IOSettingsRef().GetStringProp(GetImportOptionPath(kCurrentTake), "");
+    const bool isChosen = !set.IsEmpty() && set != gCurrentTakeOfFile;
+    return isChosen || !options.GetCurrentTakeName() ? set : *options.GetCurrentTakeName();
+}
 
 KString GetImportOptionPath(const char* name) { return KString("Import|AdvOptGrp|FileFormat|Nyx|") + name; }
 

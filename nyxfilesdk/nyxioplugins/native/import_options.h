@@ -13,6 +13,9 @@ KString GetImportOptionPath(const char* name);
 /// True also for one that the settings lack.
 bool IsImportOptionOn(const char* name);
 
+/// The take that is to be current: that of the file, unless the host has set another one since.
+KString GetCurrentTake(const KNyxStreamOptionsNyxReader& options);
+
 /// Finds out what a file holds without reading it: its takes go into the options; counts, the current take
 /// and whether it has a password go into the settings. The summary of the file tells all this. Without one
 /// the answer is false, unless the main section, or the one that is open, may be parsed instead. Before

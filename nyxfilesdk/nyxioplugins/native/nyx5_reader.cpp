@@ -56,8 +56,7 @@ bool ReadVersion5Scene(KRecordReader& in, const KNyxStreamOptionsNyxReader* opti
 {
     KNyxScene& scene = *in.GetScene();
     in.Is(eEarly5) ? ReadEarlySections(in, scene) : ReadLaterSections(in, scene);
-    KString currentTake =
-        KNyxIOSettings::IOSettingsRef().GetStringProp(GetImportOptionPath("Current_Take_Name"), "");
+    KString currentTake = options ? GetCurrentTake(*options) : KString();
     const bool hasTakes = options && options->GetTakeInfoCount() > 0 && IsImportOptionOn("Animation");
     const bool areTakesRead = !hasTakes || ReadTakes(in, *options, currentTake);
 

@@ -31,8 +31,7 @@ void KNyxReaderNyx6::PluginReadParameters(KNyxObject& parameters)
 bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& options)
 {
     // Before the references: other files that are loaded for them leave their own there.
-    KString currentTake =
-        KNyxIOSettings::IOSettingsRef().GetStringProp(GetImportOptionPath("Current_Take_Name"), "");
+    KString currentTake = GetCurrentTake(options);
     KNyxDocument& document = *in.GetDocument();
     KNyxScene* scene = in.GetScene();
     if (scene)

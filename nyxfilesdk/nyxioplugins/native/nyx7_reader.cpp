@@ -29,11 +29,10 @@ KNyxReader* CreateReaderNyx7(KNyxSdkManager& manager, KNyxImporter& importer, in
     return new KNyxReaderNyx7(manager, importer, pluginId);
 }
 
-bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader&)
+bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& options)
 {
     // Before the references: other files that are loaded for them leave their own there.
-    const KString currentTake =
-        KNyxIOSettings::IOSettingsRef().GetStringProp(GetImportOptionPath("Current_Take_Name"), "");
+    const KString currentTake = GetCurrentTake(options);
     KNyxScene* scene = in.GetScene();
 
     KInnerDocuments innerDocuments(*in.GetDocument());

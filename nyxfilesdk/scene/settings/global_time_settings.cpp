@@ -15,6 +15,11 @@ KTime::ETimeMode KNyxGlobalTimeSettings::GetTimeMode() const
     return mode == KTime::eDefaultMode ? KTime::eFrames30 : mode;
 }
 
+double KNyxGlobalTimeSettings::GetFrameRate() const
+{
+    return mValues.customFrameRate > 0 ? mValues.customFrameRate : KTime_GetFrameRate(GetTimeMode());
+}
+
 KTime::ETimeProtocol KNyxGlobalTimeSettings::GetTimeProtocol() const
 {
     KTime::ETimeProtocol protocol = mValues.timeProtocol;

@@ -25,9 +25,21 @@ public:
     /// Also removes the markers. The span of the time line stays.
     void RestoreDefaultSettings() { mValues = {}; }
 
-    void SetTimeMode(KTime::ETimeMode mode) { mValues.timeMode = mode; }
+    void SetTimeMode(KTime::ETimeMode mode)
+    {
+        mValues.timeMode = mode;
+        mValues.customFrameRate = 0;
+    }
     /// For the default mode, the global one.
     KTime::ETimeMode GetTimeMode() const;
+    /// Sets the custom mode with a rate of the scene's own.
+    void SetCustomFrameRate(double frameRate)
+    {
+        mValues.timeMode = KTime::eCustom;
+        mValues.customFrameRate = frameRate;
+    }
+    /// Of the time mode. The custom mode has the rate of the process, unless the scene has its own.
+    double GetFrameRate() const;
     void SetTimeProtocol(KTime::ETimeProtocol protocol) { mValues.timeProtocol = protocol; }
     /// For the default protocol, the global one.
     KTime::ETimeProtocol GetTimeProtocol() const;
@@ -67,6 +79,7 @@ private:
     struct KValues
     {
         KTime::ETimeMode timeMode = KTime::eFrames30;
+        double customFrameRate = 0; // 0 for none of its own
         KTime::ETimeProtocol timeProtocol = KTime::eFrameCount;
         ESnapOnFrameMode snapOnFrameMode = eNoSnap;
         std::deque<KNyxTimeMarker> timeMarkers;

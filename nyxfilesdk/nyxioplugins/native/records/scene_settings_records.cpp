@@ -1,4 +1,5 @@
 #include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/base/text/number_text.h"
 #include "nyxfilesdk/base/time/time_value.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_tables.h"
@@ -63,7 +64,16 @@ void ReadShadowPlanes(KRecordReader& in, const char* name, KLight& light)
 
 // Time
 
-const char* GetFrameRate(KTimes& times) { return KTime_GetGlobalFrameRateString(times.GetTimeMode()); }
+/// What files without a number for it were written with.
+constexpr double kFirstCustomRate = 12.5;
+
+/// The mode's own text, or the rate of the custom mode.
+KString GetFrameRate(KTimes& times)
+{
+    const KTime::ETimeMode mode = times.GetTimeMode();
+    return mode == KTime::eCustom ? KString(KNumberText::General(times.GetFrameRate(), 15))
+                                  : KString(KTime_GetGlobalFrameRateString(mode));
+}
 
 int GetOldTimeMode(KTimes& times) { return KTime_GetOldTimeModeCorrespondance(times.GetTimeMode()); }
 
@@ -79,6 +89,26 @@ bool IsFrameRate(const KString& text)
     return rate > 0;
 }
 
+/// For a rate that is not possible: the nearest one. Frames are left out of the count only by name.
+void SetNearestFrameRate(KTimes& times, double frameRate)
+{
+    double nearest = 0;
+    KTime::ETimeMode nearestMode = KTime::eCustom;
+    KTime_GetNearestCustomFramerate(frameRate, nearest);
+    for (int mode = 1; mode < KTime::eCustom; ++mode) {
+        const double rate = KTime_GetFrameRate(KTime::ETimeMode(mode));
+        if (mode != KTime::eNtscDropFrame && mode != KTime::eFrames30Drop &&
+            std::abs(rate - frameRate) <= std::abs(nearest - frameRate)) {
+            nearest = rate;
+            nearestMode = KTime::ETimeMode(mode);
+        }
+    }
+    if (nearestMode == KTime::eCustom)
+        times.SetCustomFrameRate(nearest);
+    else
+        times.SetTimeMode(nearestMode);
+}
+
 /// Older files have the number of a mode instead of a rate.
 void ReadTimeMode(KRecordReader& in, const char* name, KTimes& times)
 {
@@ -86,9 +116,20 @@ void ReadTimeMode(KRecordReader& in, const char* name, KTimes& times)
     int oldMode = 6;
     in.Get(name, frameRate);
     in.Get("TimeMode", oldMode);
-    const bool isRate = in.Is(kVersion5) ? IsFrameRate(frameRate) : frameRate != "0.0";
-    times.SetTimeMode(!isRate ? KTime_GetTimeModeFromOldValue(oldMode)
-                              : KTime_GetTimeModeFromFrameRate(frameRate));
+    if (in.Is(kVersion5) ? !IsFrameRate(frameRate) : frameRate == "0.0")
+        return times.SetTimeMode(KTime_GetTimeModeFromOldValue(oldMode));
+    const KTime::ETimeMode mode = KTime_GetTimeModeFromFrameRate(frameRate); // hosts find a custom rate there
+    if (mode != KTime::eCustom)
+        return times.SetTimeMode(mode);
+    double rate = 0;
+    ParseNumber(frameRate, rate);
+    if (!(rate > 0))
+        return times.SetCustomFrameRate(kFirstCustomRate);
+    if (KTime_IsValidCustomFramerate(rate))
+        return times.SetCustomFrameRate(rate);
+    SetNearestFrameRate(times, rate);
+    in.AddNotice("Scenes can't have the frame rate " + frameRate + ", so this one has " +
+                 KNumberText::General(times.GetFrameRate(), 6));
 }
 
 void WriteMarkers(KRecordWriter& out, const char* name, KTimes& times)
