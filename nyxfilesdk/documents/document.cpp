@@ -1,5 +1,7 @@
 #include "nyxfilesdk/documents/document.h"
 
+#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
+#include "nyxfilesdk/animation/stacks/twin_layers.h"
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document_info.h"
@@ -177,6 +179,13 @@ void KNyxDocument::SetDocument(KNyxDocument* parent)
         ConnectDstObject(parent);
     if (files)
         files->Correct();
+    if (!parent)
+        return;
+    // Its members are animated by layers of the scene around it.
+    ForEachHeld<KNyxDocument>([](KNyxObject& object) {
+        if (auto* curves = KNyxCast<KNyxAnimCurveNode>(&object))
+            MoveToTwinLayers(*curves, *curves->GetDocument());
+    });
 }
 
 KString KNyxDocument::GetPathToRootDocument() const

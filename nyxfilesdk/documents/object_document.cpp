@@ -57,7 +57,10 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
         auto* document = KNyxCast<KNyxDocument>(destination);
         if (destination && !document)
             document = destination->GetDocument();
-        if (document)
+        // But a bone or a target is only referred to: it stays in its hierarchy.
+        const bool isReference = GetClassId().Is(KNyxClassKind::eNode) && destination != document &&
+                                 !destination->GetClassId().Is(KNyxClassKind::eNode);
+        if (document && !(isReference && IsNeededAtHome(*this)))
             SetDocument(document);
         KKeptFiles::Settle(*this);
     }

@@ -5,6 +5,7 @@
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/message.h"
+#include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 
@@ -270,6 +271,10 @@ void KNyxObject::Destruct(bool recursive, bool dependents)
             wait(source);
     }
     std::for_each(instances.rbegin(), instances.rend(), wait);
+    constexpr bool kOnlyIntoProperties = true;
+    ForEachSourceObject(
+        *this, [](KNyxObject& source) { KNyxObjectInternal::Of(source).mHasOutlivedUser = true; },
+        kOnlyIntoProperties);
     mRootProperty.ClearConnectCache();
     mRootProperty.DisconnectAllSrc();
     mRootProperty.DisconnectAllDst();

@@ -54,6 +54,7 @@ struct KNyxObjectInternal : KSmallBlock
     bool mIsKept : 1 = false;      // stands in one of the lists of objects that Clear spares
 
     bool mIsSelected : 1 = false;
+    bool mHasOutlivedUser : 1 = false; // was connected into a property of an object that has ended
 
     // For Destroy
     bool mIsDying : 1 = false;

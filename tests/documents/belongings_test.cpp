@@ -74,6 +74,7 @@ std::string Show(KNyxNode* node)
     return text + (curve && curve->KeyGetCount() > 0 ? " | 1 key" : "");
 }
 
+constexpr int kColladaWriter = 9, kColladaReader = 4;
 constexpr const char* kBody = "3 points smile bound to hero bone | hero paint hero cloth | 1 key";
 
 } // namespace
@@ -88,8 +89,13 @@ protected:
     auto InFile(KNyxScene* scene, const char* name, Function function)
     {
         Export(scene);
-        KNyxScene* copy = Import();
-        EXPECT_TRUE(mIsRead) << mError;
+        KNyxScene* copy = KNyxScene::Create(mManager, "");
+        KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+        if (mFormat == kColladaWriter)
+            importer->SetFileFormat(kColladaReader);
+        EXPECT_TRUE(importer->Initialize(mPath.c_str()) && importer->Import(copy))
+            << importer->GetLastErrorString();
+        importer->Destroy();
         auto answer = function(copy->FindNodeByName(name));
         copy->Destroy();
         return answer;
@@ -127,6 +133,30 @@ TEST_P(Belongings, MergedScenesKeepAll)
         }
         scene->Destroy();
     }
+}
+
+TEST_P(Belongings, MergedScenesAreInOneColladaFile)
+{
+    mFormat = kColladaWriter;
+    KNyxScene* other = KNyxScene::Create(mManager, "other");
+    AddModel(*mScene, "hero");
+    AddModel(*other, "dragon");
+    auto count = [](KNyxNode* root) {
+        const KNyxScene& scene = *root->GetScene();
+        return std::vector{scene.GetNodeCount() - 1,
+                           scene.GetSrcObjectCount<KNyxMesh>(),
+                           scene.GetSrcObjectCount<KNyxSkin>(),
+                           scene.GetMaterialCount(),
+                           scene.GetTextureCount(),
+                           scene.GetSrcObjectCount<KNyxSkeleton>()};
+    };
+    const std::vector<int> one = InFile(mScene, "RootNode", count);
+    EXPECT_THAT(one, testing::Each(testing::Gt(0)));
+    mScene->GetRootNode()->AddChild(other->GetRootNode()->GetChild(0));
+    other->Destroy();
+    const std::vector<int> both = InFile(mScene, "RootNode", count);
+    for (size_t i = 0; i < one.size(); ++i)
+        EXPECT_EQ(both[i], 2 * one[i]) << i;
 }
 
 TEST_P(Belongings, WhatTwoScenesShareIsInBothFilesAndOutlivesEither)
@@ -237,5 +267,112 @@ TEST_P(Belongings, ShadersStayWithTheirMaterials)
         scene->Destroy();
         if (!endsOld)
             old->Destroy();
+    }
+}
+
+TEST_P(Belongings, CopiesKeepTheirMotion)
+{
+    AddModel(*mScene, "hero");
+    KNyxNode* body = mScene->FindNodeByName("hero body");
+    KNyxScene* other = KNyxScene::Create(mManager, "other");
+    for (KNyxScene* scene : {mScene, other}) {
+        const KNyxCriteria noNodes = !KNyxCriteria(KNyxNode::ClassId);
+        KNyxObject* copy =
+            KCloneNyxObject(body, scene, KNyxCloneManager::sConnectToClone, 0, KNyxObject::eCloneCopy,
+                            noNodes, KNyxCloneManager::sMaximumCloneDepth);
+        copy->SetName("copy");
+        scene->GetRootNode()->AddChild(static_cast<KNyxNode*>(copy));
+        EXPECT_THAT(InFile(scene, "copy", Show), testing::EndsWith(" | hero paint hero cloth | 1 key"));
+        EXPECT_EQ(scene->GetSrcObjectCount<KNyxAnimStack>(), 1);
+    }
+}
+
+TEST_P(Belongings, CurvesWithoutAPropertyAreLeftOut)
+{
+    KNyxNode* hero = AddModel(*mScene, "hero");
+    AddModel(*mScene, "dragon");
+    auto* curves = mScene->FindNodeByName("hero body")->LclTranslation.GetSrcObject<KNyxAnimCurveNode>();
+    hero->Destroy(true);
+    int warningCount = 0;
+    KNyxLogCallback listener;
+    listener.SetCallback([](KNyxMessage*, void* data) { ++*static_cast<int*>(data); }, &warningCount);
+    mManager->GetMessageEmitter().AddListener(listener);
+    auto countCurves = [](KNyxNode* node) {
+        return node->GetScene()->GetSrcObjectCount<KNyxAnimCurve>() + int(Show(node).ends_with("1 key"));
+    };
+    EXPECT_EQ(InFile(mScene, "dragon body", countCurves), 2);
+    mScene->FindNodeByName("dragon")->LclTranslation.ConnectSrcObject(curves);
+    EXPECT_EQ(InFile(mScene, "dragon", countCurves), 3);
+    mManager->GetMessageEmitter().RemoveListener(listener);
+    EXPECT_EQ(warningCount, 0);
+}
+
+TEST_P(Belongings, ShapesOfCopiesEndWithThem)
+{
+    AddModel(*mScene, "hero");
+    KNyxNode* body = mScene->FindNodeByName("hero body");
+    KNyxGeometryConverter converter(mManager);
+    for (KNyxMesh* copy : {converter.TriangulateMesh(body->GetMesh()),
+                           body->GetMesh()->TypedClone(mScene, KNyxObject::eCloneCopy)}) {
+        const KNyxWeakPointer<KNyxShape> shape = copy->GetShape(0);
+        copy->Destroy();
+        EXPECT_FALSE(shape);
+    }
+
+    // A conversion in place ends those of the former geometry, unless another one has them too.
+    KNyxWeakPointer<KNyxShape> shape = body->GetMesh()->GetShape(0);
+    EXPECT_TRUE(converter.TriangulateInPlace(body));
+    EXPECT_FALSE(shape);
+    shape = body->GetMesh()->GetShape(0);
+    KNyxMesh::Create(mScene, "")->AddShape(shape, "smile");
+    EXPECT_TRUE(converter.TriangulateInPlace(body));
+    EXPECT_TRUE(shape);
+    EXPECT_EQ(body->GetMesh()->GetShapeCount(), 1);
+}
+
+TEST_P(Belongings, EachSceneKeepsItsCurrentTakeAndFrameRate)
+{
+    struct KFile
+    {
+        const char* take;
+        double rate;
+        std::string path;
+        KNyxImporter* importer = nullptr;
+    } files[] = {
+        {"walk", 15, mFolder / "a.nyx"}, {"run", 12.5, mFolder / "b.nyx"}, {"fall", 24, mFolder / "c.nyx"}};
+    for (KFile& file : files) {
+        KNyxScene* scene = KNyxScene::Create(mManager, "");
+        KNyxNode* node = KNyxNode::Create(scene, "ball");
+        scene->GetRootNode()->AddChild(node);
+        for (const char* take : {"walk", "run", "fall"})
+            node->LclTranslation.GetKFCurveNode(true, take)->FindRecursive("X")->FCurveGet()->KeyInsert(0);
+        scene->SetCurrentTake(file.take);
+        if (file.rate != 24)
+            scene->GetGlobalTimeSettings().SetCustomFrameRate(file.rate);
+        else
+            scene->GetGlobalTimeSettings().SetTimeMode(KTime::eFrames24);
+        mPath = file.path;
+        Export(scene);
+        scene->Destroy();
+    }
+    for (int round = 0; round < 2; ++round) {
+        KNyxScene* scenes[3];
+        for (KFile& file : files) {
+            file.importer = KNyxImporter::Create(mManager, "");
+            EXPECT_TRUE(file.importer->Initialize(file.path.c_str()));
+            file.importer->GetTakeCount();
+        }
+        for (int i : {1, 0, 2}) {
+            scenes[i] = KNyxScene::Create(mManager, "");
+            EXPECT_TRUE(files[i].importer->Import(scenes[i]));
+            files[i].importer->Destroy();
+        }
+        for (int i = 0; i < 3; ++i) {
+            EXPECT_STREQ(scenes[i]->GetCurrentTakeName(), files[i].take);
+            EXPECT_EQ(scenes[i]->GetGlobalTimeSettings().GetFrameRate(), files[i].rate);
+            mPath = files[i].path;
+            Export(scenes[i]);
+            scenes[i]->Destroy();
+        }
     }
 }

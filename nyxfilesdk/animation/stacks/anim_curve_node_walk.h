@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/animation/stacks/anim_curve.h"
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
+#include "nyxfilesdk/objects/object_internal.h"
 
 #include <unordered_set>
 #include <vector>
@@ -26,6 +27,13 @@ void WalkNodes(KNyxAnimCurveNode* start, Function function)
         for (int i = node->GetSrcObjectCount<KNyxAnimCurveNode>() - 1; i >= 0; --i)
             pending.push_back(node->GetSrcObject<KNyxAnimCurveNode>(i));
     }
+}
+
+/// Whether all that the node animated has ended. It lives on for the host to use again, but no file holds it.
+inline bool IsLeftBehind(KNyxAnimCurveNode& node)
+{
+    return KNyxObjectInternal::Of(node).mHasOutlivedUser && node.GetDstPropertyCount() == 0 &&
+           !node.GetDstObject<KNyxAnimCurveNode>();
 }
 
 /// Whether a curve of the node, or of one below it, has keys.

@@ -642,7 +642,7 @@ bool KStackTakes::AddLayers(KTake& take, KNyxAnimStack& stack)
                 if (!user.IsRoot())
                     isWhole &= AddProperty(take, user, *layer, *node);
             }
-            isWhole = isWhole && (isUsed || !HasKeys(*node));
+            isWhole = isWhole && (isUsed || !HasKeys(*node) || IsLeftBehind(*node));
         }
     }
     return isWhole;

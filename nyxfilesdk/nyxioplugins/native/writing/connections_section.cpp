@@ -87,7 +87,7 @@ private:
                 return;
             const KNyxDocument* home = mContent.FindDocument(&source);
             if (!home)
-                return WarnIfOutside(source);
+                return mContent.IsLeftOut(source) ? void() : WarnIfOutside(source);
             Put("OO", &source, GetDestination(source, object));
             // An object joins the document of what it is connected to, so it has to be sent back.
             if (home != document && mOut.Is(eVersion7))

@@ -1,6 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
 
-#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
+#include "nyxfilesdk/animation/stacks/anim_curve_node_walk.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/constraints/constraint.h"
@@ -16,6 +16,7 @@ KDocumentContent::KDocumentContent(KNyxDocument& document, const KReplacedCurves
     : mReplaced(replaced)
 {
     AddMembers(document);
+    LeaveOutCurves();
     AddProducers(document);
     for (const KMember& member : mMembers) {
         if (!member.object->GetClassId().Is(KNyxClassKind::eConstraint))
@@ -63,6 +64,26 @@ void KDocumentContent::AddMembers(KNyxDocument& document)
         }
         std::reverse(waiting.begin() + ptrdiff_t(firstInner), waiting.end());
     }
+}
+
+void KDocumentContent::LeaveOutCurves()
+{
+    for (const KMember& member : mMembers) {
+        auto* curves = KNyxCast<KNyxAnimCurveNode>(member.object);
+        if (!curves || !IsLeftBehind(*curves))
+            continue;
+        WalkNodes(curves, [&](KNyxAnimCurveNode& node) {
+            mLeftOut.insert(&node);
+            for (int i = 0; const auto* curve = node.GetSrcObject<KNyxAnimCurve>(i); ++i)
+                mLeftOut.insert(curve);
+            return false;
+        });
+    }
+    if (mLeftOut.empty())
+        return;
+    std::erase_if(mMembers, [&](const KMember& member) { return IsLeftOut(*member.object); });
+    for (const KNyxObject* object : mLeftOut)
+        mHomes[uintptr_t(object)] = nullptr;
 }
 
 void KDocumentContent::AddProducers(KNyxDocument& document)

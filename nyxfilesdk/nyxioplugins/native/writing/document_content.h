@@ -7,6 +7,7 @@
 
 #include <span>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -18,7 +19,8 @@ class KNyxNode;
 class KNyxObject;
 class KNyxWeightedConstraint;
 
-/// All that a document holds while it is written, also in the documents inside it.
+/// All that a document holds while it is written, also in the documents inside it. Curves that have nothing
+/// to animate any more are left out.
 class KDocumentContent
 {
 public:
@@ -49,6 +51,7 @@ public:
     {
         return mReplaced.Has(source) || mReplaced.Has(destination, source);
     }
+    bool IsLeftOut(const KNyxObject& object) const { return mLeftOut.contains(&object); }
     /// What the file calls the object, without prefix and marks.
     const char* GetName(const KNyxObject& object) const;
     /// The objects for which that is not their own name.
@@ -57,6 +60,7 @@ public:
 private:
     void RenameCurveNodes(const KNyxWeightedConstraint& constraint);
     void AddMembers(KNyxDocument& document);
+    void LeaveOutCurves();
     void AddProducers(KNyxDocument& document);
 
     KReplacedCurves mReplaced;
@@ -64,6 +68,7 @@ private:
     std::vector<KMember> mMembers;
     std::vector<KProducer> mProducers;
     KIdMap<KNyxDocument> mHomes; // by the addresses of the members
+    std::unordered_set<const KNyxObject*> mLeftOut;
     std::unordered_map<const KNyxObject*, KString> mNewNames;
 };
 
