@@ -8,7 +8,7 @@ set -euo pipefail
 cd "$(dirname "$0")/.."
 # Each target with its program. The first three are the forms of native files, of all versions.
 declare -A programs=([binary]=nyx [ascii]=nyx [encrypted]=nyx [dae]=dae [dxf]=dxf [obj]=obj [vts]=vts [nyz]=nyz
-    [tif]=tif [vts_toolkit]=vts_toolkit [field_file]=field_file)
+    [tif]=tif [vts_toolkit]=vts_toolkit [field_file]=field_file [scenes]=scenes)
 target=${1:?one of ${!programs[*]}}
 program=fuzz_${programs[$target]:?the targets are ${!programs[*]}}
 seconds=${2:-600}
@@ -30,6 +30,7 @@ grep -rohE '"[A-Za-z][A-Za-z0-9_ |:.-]{0,40}"' nyxfilesdk/{nyxioplugins,manager,
 
 case $target in
 field_file) seeds=(seeds/{binary,ascii,encrypted}) ;;
+scenes) seeds=() ;; # the bytes are the steps of a host
 *) seeds=(seeds/"${target%_toolkit}") ;;
 esac
 cp build/fuzz/"$program" "$TMPDIR/fuzzer"
