@@ -13,6 +13,17 @@ namespace
 constexpr unsigned char kUsed = 0xFF;
 constexpr unsigned char kGivenUp = 0xFE;
 
+/// Keeps nothing.
+struct KCountingStream : KNyxStream
+{
+    size_t Write(const void*, size_t size) override
+    {
+        count += int64_t(size);
+        return size;
+    }
+    int64_t count = 0;
+};
+
 TempFilePeripheral gTempFilePeripheral;
 NullPeripheral gNullPeripheral;
 
@@ -69,14 +80,24 @@ TempFilePeripheral::~TempFilePeripheral() { mStream.Discard(); }
 void TempFilePeripheral::Reset()
 {
     mStream.Discard();
-    mPositions.clear();
+    mPlaces.clear();
     mEnd = 0;
     mStream.Open();
 }
 
 bool TempFilePeripheral::StoreContent(KNyxObject* object)
 {
-    if (!object || !object->ContentIsLoaded() || !mStream.Open() || !mStream.Seek(mEnd))
+    if (!object || !object->ContentIsLoaded())
+        return false;
+    const auto old = mPlaces.find(object->GetUniqueID());
+    bool keepsPlace = false;
+    if (old != mPlaces.end()) {
+        KCountingStream counter;
+        keepsPlace =
+            object->ContentWriteTo(counter) && counter.count + 1 == old->second.end - old->second.begin;
+    }
+    const int64_t begin = keepsPlace ? old->second.begin : mEnd;
+    if (!mStream.Open() || !mStream.Seek(begin))
         return false;
     const bool isWritten = mStream.Write(&kUsed, 1) == 1 && object->ContentWriteTo(mStream);
     const bool isFlushed =
@@ -84,22 +105,23 @@ bool TempFilePeripheral::StoreContent(KNyxObject* object)
     const int64_t end = mStream.GetPosition();
     if (!isWritten || !isFlushed || end > mMaxFileSize)
         return false; // the next content takes this place
+    if (keepsPlace)
+        return true;
 
-    auto [place, isNew] = mPositions.try_emplace(object->GetUniqueID(), mEnd);
-    if (!isNew && mStream.Seek(place->second)) {
+    if (old != mPlaces.end() && mStream.Seek(old->second.begin)) {
         mStream.Write(&kGivenUp, 1);
         mStream.Flush();
     }
-    place->second = mEnd;
+    mPlaces[object->GetUniqueID()] = {begin, end};
     mEnd = end;
     return true;
 }
 
 bool TempFilePeripheral::RestoreContent(KNyxObject* object)
 {
-    auto place = object ? mPositions.find(object->GetUniqueID()) : mPositions.end();
+    auto place = object ? mPlaces.find(object->GetUniqueID()) : mPlaces.end();
     unsigned char mark = 0;
-    return place != mPositions.end() && mStream.Seek(place->second) && mStream.Read(&mark, 1) == 1 &&
+    return place != mPlaces.end() && mStream.Seek(place->second.begin) && mStream.Read(&mark, 1) == 1 &&
            mark == kUsed && object->ContentReadFrom(mStream);
 }
 

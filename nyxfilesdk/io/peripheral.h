@@ -45,7 +45,7 @@ private:
 };
 
 /// Keeps the content of objects in one temporary file, until the object ends or Reset. Content that is stored
-/// anew gets a new place: the file only grows.
+/// anew takes its old place when it has its old length, and else a new one.
 class NYXSDK_API TempFilePeripheral : public KNyxPeripheral
 {
 public:
@@ -61,8 +61,13 @@ public:
     bool CanRestore(KNyxObject* object) override { return object; }
 
 private:
+    struct KPlace
+    {
+        int64_t begin = 0, end = 0;
+    };
+
     KNyxTempFileStream mStream;
-    std::unordered_map<uint64_t, int64_t> mPositions; // by the objects' unique ids, which no later object has
+    std::unordered_map<uint64_t, KPlace> mPlaces; // by the objects' unique ids, which no later object has
     int64_t mEnd = 0;
     int64_t mMaxFileSize;
 };

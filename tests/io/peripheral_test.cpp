@@ -44,6 +44,10 @@ TEST_F(Peripheral, BringsStoredContentBack)
         EXPECT_TRUE(file.RestoreContent(mMesh)) << "a second time";
     }
 
+    // Content of the same length takes no more room.
+    for (int i = 0; i < 1000; ++i)
+        ASSERT_TRUE(file.StoreContent(mMesh)) << i;
+
     // Content that does not fit changes nothing, and leaves its place to what does.
     SetPoint(mMesh, 3);
     KNyxMesh* large = KNyxMesh::Create(mManager, "");

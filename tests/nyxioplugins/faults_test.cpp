@@ -542,6 +542,7 @@ void Faults::ImportWithoutMemory(size_t sizeToCount, long tries)
         failures += !result.isDone;
         ASSERT_TRUE(result.isDone ? FindDifferences(read, description).empty() : result.IsOutOfMemory())
             << result.text;
+        ASSERT_TRUE(result.isDone || scene->GetNodeCount() == scene->GetRootNode()->GetChildCount(true) + 1);
         scene->Destroy();
         ASSERT_EQ(FindSurprises(objectCount, CountObjects()), "");
         ASSERT_EQ(FindChangedFiles(files), "");

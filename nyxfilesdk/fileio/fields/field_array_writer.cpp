@@ -52,8 +52,8 @@ KFieldArrayWriter<T>::KFieldArrayWriter(KNyx& file, int count, int size, bool ha
         error = "Write field error : Arrays are not supported in NYX files versions prior to 7.0";
     else if (size < 1)
         error = "Write Array Error : Size must be at least one.";
-    else if (mTotal > kMaximumCount || mTotal * sizeof(T) > INT_MAX)
-        error = "Write Array Error : Attempt to write too many entries in the array.";
+    else if (mTotal > kMaximumCount || mTotal * sizeof(T) > mFile.mMostBytesOfArray)
+        error = kTooManyEntriesText;
     if (error)
         mFile.SetError(KNyx::eInvalidData, error);
     else if (mFile.mIsBinary)

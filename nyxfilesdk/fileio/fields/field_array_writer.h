@@ -12,6 +12,10 @@ class KFieldWriter;
 class KNyx;
 struct KNyxImpl;
 
+/// The error of an array whose bytes readers could not count.
+inline constexpr const char* kTooManyEntriesText =
+    "Write Array Error : Attempt to write too many entries in the array.";
+
 /// Writes one array as a value of the open record. Its items may come in any number of parts, so that nobody
 /// needs a copy of the whole. What the file refuses becomes its error, and then nothing is written.
 template <class T>

@@ -166,6 +166,10 @@ struct KNyxImpl : KFieldFileContent
     void SetError(KNyx::EError id) { mError.SetLastErrorID(id); }
     void SetError(KNyx::EError id, const char* text) { mError.SetLastError(id, text); }
 
+    // Readers count these bytes in 32 bits. Tests set the limits lower.
+    uint64_t mMostBytes = UINT32_MAX;
+    uint64_t mMostBytesOfArray = INT_MAX;
+
     // Settings and others that stay from one file to the next.
     bool mNyx7Support = false;
     bool mCompressArrays = false;

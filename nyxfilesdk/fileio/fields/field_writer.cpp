@@ -182,8 +182,9 @@ void KFieldWriter::CompleteRecord()
     if (level.mStart < 0)
         return;
     long end = mFile.mStream->GetPosition();
-    if (end > long(UINT32_MAX)) {
-        mFile.SetError(KNyx::eNoSpaceLeft);
+    if (uint64_t(end) > mFile.mMostBytes) {
+        mFile.SetError(KNyx::eNoSpaceLeft,
+                       "A binary file can't be larger than 4 GiB. Texts can, and version 7 needs less room");
         return;
     }
     char header[KHeader::kNumbersSize];

@@ -398,7 +398,9 @@ bool KColladaDocument::Parse(const char* fileName)
     parser->sax->processingInstruction = nullptr;
     constexpr int kOptions = XML_PARSE_HUGE | XML_PARSE_NOCDATA | XML_PARSE_NOBLANKS | XML_PARSE_COMPACT;
     mRoot.reset(XmlHelper::readFile(fileName, kOptions, parser.get()));
-    return mRoot && parser->errNo != XML_ERR_NO_MEMORY;
+    if (parser->errNo == XML_ERR_NO_MEMORY)
+        throw std::bad_alloc();
+    return mRoot != nullptr;
 }
 
 void KColladaDocument::MakeIndex(KColladaReport& report)

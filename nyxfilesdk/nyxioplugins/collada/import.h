@@ -110,6 +110,8 @@ private:
         // For joints, made when the first is looked for.
         std::unordered_map<Text, std::vector<size_t>> nodesById, nodesBySid;
         std::unordered_map<Text, KNyxNode*> madeJoints;
+        Element skeletonsOf = nullptr; // the instance that these are of
+        std::vector<int> skeletons;
     };
 
     // ---- What channels animate
@@ -177,6 +179,7 @@ private:
     bool ImportSkinJoints(Element skin, KSkinWeights& weights, KController& controller);
     bool ImportMorphTargets(Element morph, KController& controller);
     bool BindSkin(const KInstance& instance, KNyxMesh& mesh, KTree& tree);
+    const std::vector<int>& FindSkeletons(const KInstance& instance, KTree& tree);
     KNyxNode* FindJoint(const KJoint& joint, const KInstance& instance, KTree& tree);
     void ImportMorphShapes(const KInstance& instance, KNyxMesh& mesh, const KTree& tree);
 

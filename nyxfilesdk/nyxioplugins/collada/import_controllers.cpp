@@ -190,8 +190,7 @@ bool KColladaImport::ImportSkinJoints(Element skin, KSkinWeights& weights, KCont
     const std::vector<double> numbers = matrices.Read(16);
     for (size_t i = 0; Text name : names.ReadNames()) {
         joints[i].name = name;
-        joints[i].bindMatrix =
-            InvertScaled(KColladaToMatrix(std::span(numbers).subspan(16 * i).first<16>()));
+        joints[i].bindMatrix = InvertScaled(KColladaToMatrix(std::span(numbers).subspan(16 * i).first<16>()));
         ++i;
     }
     return true;
@@ -275,6 +274,29 @@ bool KColladaImport::BindSkin(const KInstance& instance, KNyxMesh& mesh, KTree& 
     return true;
 }
 
+/// For each node the first of the instance's skeletons that it is part of, or -1.
+const std::vector<int>& KColladaImport::FindSkeletons(const KInstance& instance, KTree& tree)
+{
+    if (tree.skeletonsOf == instance.element)
+        return tree.skeletons;
+    tree.skeletonsOf = instance.element;
+    tree.skeletons.assign(tree.nodes.size(), -1);
+    int count = 0;
+    for (Element skeleton : KXmlChildren(instance.element, "skeleton")) {
+        const Text url = KColladaValues(skeleton).NextWord();
+        const std::vector<size_t>& roots = tree.nodesById[url.substr(url.find('#') + 1)];
+        // Below a node that is taken already, all are.
+        for (size_t i = roots.empty() ? 0 : roots[0]; !roots.empty() && i < tree.nodes[roots[0]].end;) {
+            const bool isTaken = tree.skeletons[i] >= 0;
+            if (!isTaken)
+                tree.skeletons[i] = count;
+            i = isTaken ? tree.nodes[i].end : i + 1;
+        }
+        ++count;
+    }
+    return tree.skeletons;
+}
+
 /// Makes one that is found nowhere. Null, with an error, when it is not clear which is meant.
 KNyxNode* KColladaImport::FindJoint(const KJoint& joint, const KInstance& instance, KTree& tree)
 {
@@ -285,14 +307,11 @@ KNyxNode* KColladaImport::FindJoint(const KJoint& joint, const KInstance& instan
         }
     }
     const std::vector<size_t>& withSid = tree.nodesBySid[joint.name];
-    for (Element skeleton : KXmlChildren(withSid.empty() ? nullptr : instance.element, "skeleton")) {
-        const Text url = KColladaValues(skeleton).NextWord();
-        const std::vector<size_t>& roots = tree.nodesById[url.substr(url.find('#') + 1)];
-        if (roots.empty())
-            continue;
-        const auto found = std::ranges::lower_bound(withSid, roots[0]);
-        if (found != withSid.end() && *found < tree.nodes[roots[0]].end)
-            return tree.nodes[*found].node;
+    if (!withSid.empty()) {
+        const std::vector<int>& skeletons = FindSkeletons(instance, tree);
+        const size_t found = std::ranges::min(withSid, {}, [&](size_t i) { return unsigned(skeletons[i]); });
+        if (skeletons[found] >= 0)
+            return tree.nodes[found].node;
     }
 
     const std::vector<size_t>& withId = tree.nodesById[joint.name];

@@ -239,21 +239,35 @@ bool KNativeReader::Read(KNyxDocument* document, KNyxStreamOptions* options, KNy
     if (!isOpen)
         return false;
 
+    try {
+        if (!ReadDocument(*document, *nativeOptions, *file))
+            return false;
+    } catch (const std::bad_alloc&) {
+        // Its nodes would hang together only at the end.
+        if (auto* scene = KNyxCast<KNyxScene>(document))
+            scene->Clear();
+        throw;
+    }
+    EmitDocumentEvent(*document, KNyxEventPostImport(document));
+    return true;
+}
+
+bool KNativeReader::ReadDocument(KNyxDocument& document, KNyxStreamOptionsNyxReader& options, KNyx& file)
+{
     // The manager knows where media are to go.
-    const KNyxXRefManager* const formerProjects = file->ProjectGetXRefManager();
-    file->ProjectSetXRefManager(&mManager.GetXRefManager());
-    KRecordReader in(*file, GetLayout(*file), *document->GetNyxSdkManager(), document, mError);
-    if (file == mFile.get() && LacksConnections(*file, in.GetLayout()))
+    const KNyxXRefManager* const formerProjects = file.ProjectGetXRefManager();
+    file.ProjectSetXRefManager(&mManager.GetXRefManager());
+    KRecordReader in(file, GetLayout(file), *document.GetNyxSdkManager(), &document, mError);
+    if (&file == mFile.get() && LacksConnections(file, in.GetLayout()))
         in.AddNotice("The file has no connections");
-    const bool isRead = ReadContent(in, *nativeOptions);
-    GiveGobosToLights(*document);
+    const bool isRead = ReadContent(in, options);
+    GiveGobosToLights(document);
     HandOverMediaFolder(in);
-    file->ProjectSetXRefManager(formerProjects);
+    file.ProjectSetXRefManager(formerProjects);
     mMessage = in.GetNotices();
     // The file of a take that can't be opened has left its own error.
     if (!isRead)
         return in.IsDamaged() || mError.GetLastErrorID() == eNoError ? Fail(eFileCorrupted) : false;
-    EmitDocumentEvent(*document, KNyxEventPostImport(document));
     return true;
 }
 

@@ -64,6 +64,7 @@ private:
     void ReadOpenSettings();
     void ReadOpenStatistics();
     bool OpenForReading(KNyx& file);
+    bool ReadDocument(KNyxDocument& document, KNyxStreamOptionsNyxReader& options, KNyx& file);
 
     std::unique_ptr<KNyx> mFile;
     KNyxImporter& mImporter;

@@ -190,8 +190,9 @@ bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
     if (isWritten)
         return true;
     Fail(eOutOfDiskSpace);
-    if (file->GetLastErrorID() != KNyx::eNoSpaceLeft)
-        mError.SetLastErrorString(file->GetLastErrorString());
+    const char* text = file->GetLastErrorString();
+    if (KString::ViewOf(text) != KString::ViewOf(file->GetError().GetErrorString(KNyx::eNoSpaceLeft)))
+        mError.SetLastErrorString(text);
     return false;
 }
 

@@ -2,7 +2,7 @@
 #pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
 
 #include "nyxfilesdk/animation/takes/take_info.h"
-#include "nyxfilesdk/fileio/fields/field_file.h"
+#include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/io/exporter.h"
@@ -279,6 +279,29 @@ TEST_F(Nyx7Writer, WritesIntoAFieldFileOfItsCaller)
 
     EXPECT_FALSE(writer.WriteToFieldFile(mScene, options, nullptr));
     EXPECT_EQ(writer.GetLastErrorID(), KNyxWriter::eFileNotCreated);
+}
+
+TEST_F(Nyx7Writer, NamesWhatAFileCannotHold)
+{
+    auto* mesh = KNyxMesh::Create(mScene, "terrain");
+    mesh->InitControlPoints(1000);
+    KNyxNode* node = KNyxNode::Create(mScene, "ground");
+    mScene->GetRootNode()->AddChild(node);
+    node->SetNodeAttribute(mesh);
+    KNyxWriterNyx7 writer(*mManager, *KNyxExporter::Create(mManager, ""), 0);
+    KNyxStreamOptions* options = writer.CreateWriteOptions();
+    for (const bool isArray : {true, false}) {
+        KNyx file;
+        file.Nyx7Support(true);
+        ASSERT_TRUE(file.ProjectCreateEmpty(mPath.c_str(), &writer, 7000, true, false));
+        KNyxImpl& state = KNyxImpl::Of(file);
+        (isArray ? state.mMostBytesOfArray : state.mMostBytes) = 5000;
+        EXPECT_FALSE(writer.WriteToFieldFile(mScene, options, &file));
+        const KString text = writer.GetLastErrorString();
+        EXPECT_NE(text.View().find(isArray ? "\"terrain\" has an array" : "larger than 4 GiB"),
+                  std::string::npos)
+            << text.Buffer();
+    }
 }
 
 TEST_F(Nyx7Writer, SumsUpWhatAProtectedFileHolds)

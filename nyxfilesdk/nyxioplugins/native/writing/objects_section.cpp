@@ -1,4 +1,5 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/fileio/fields/field_array_writer.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
@@ -153,6 +154,16 @@ void WarnOfLostControlSet(KNyxCharacter& character)
         WarnOfLoss(character, "files hold a control set only as far as its plug does");
 }
 
+/// The field file knows no objects, and the user needs to know which one to divide.
+void NameTooLarge(KRecordWriter& out, const KNyxObject& object)
+{
+    KError& error = out.GetFile().GetError();
+    if (KString::ViewOf(error.GetLastErrorString()) == kTooManyEntriesText)
+        error.SetLastErrorString(
+            KString("\"") + object.GetName() +
+            "\" has an array of more than 2 GiB, which version 7 can't hold. Version 6 can");
+}
+
 } // namespace
 
 void WriteObjects(KRecordWriter& out, const KDocumentContent& content,
@@ -173,6 +184,7 @@ void WriteObjects(KRecordWriter& out, const KDocumentContent& content,
         for (; next != objects.end() && std::get<0>(next->order) < pass; ++next) {
             KMemoryReserve::Checkpoint();
             WriteObject(out, *next->object, next->kind);
+            NameTooLarge(out, *next->object);
         }
     };
     if (!out.Is(eVersion7)) {
