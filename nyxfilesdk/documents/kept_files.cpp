@@ -70,6 +70,15 @@ const KKeptFiles* GetFilesOfSource(const KNyxObject& object)
 
 } // namespace
 
+const std::vector<KString>& KKeptFiles::KFolders::Get(const KNyxDocument* document)
+{
+    if (mDocument != document) {
+        mDocument = document;
+        mFolders = KNyxXRefManager::GetFolders(document);
+    }
+    return mFolders;
+}
+
 void KKeptFiles::Note(const KNyxObject& object)
 {
     if (!object.GetDocument()) {
@@ -84,10 +93,10 @@ void KKeptFiles::Note(const KNyxObject& object)
         KString path;
         if (!isNew)
             return false;
-        if (xrefs.GetResolvedUrl(name, home, path))
+        const std::vector<KString>& folders = mFormerFolders.Get(home);
+        if (xrefs.GetResolvedUrl(name, folders, path))
             file->second = path;
-        else if (const auto folders = xrefs.GetFolders(home);
-                 mReason == eObjectMoves && !folders.empty() && !folders[0].IsEmpty())
+        else if (mReason == eObjectMoves && !folders.empty() && !folders[0].IsEmpty())
             file->second = KFullPath(MakeFullPathNoClean(folders[0], name));
         return false;
     };
@@ -150,7 +159,7 @@ bool KKeptFiles::LeadsElsewhere(const KString& name, const KString& file, const 
     const KNyxDocument* document = object.GetDocument();
     KString path;
     platform::KFileStatus status;
-    if (!object.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(name, document, path))
+    if (!object.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(name, mFolders.Get(document), path))
         return platform::GetStatus(file, status);
     if (!IsSameFile(file, path))
         return true;

@@ -39,9 +39,19 @@ public:
     static KString FindForCopy(const KNyxObject& copy, const KString& name);
 
 private:
+    /// Those of the document that was asked for last: its objects come one after the other.
+    struct KFolders
+    {
+        const std::vector<KString>& Get(const KNyxDocument* document);
+
+        const KNyxDocument* mDocument = nullptr;
+        std::vector<KString> mFolders;
+    };
     bool LeadsElsewhere(const KString& name, const KString& file, const KNyxObject& object) const;
 
     EReason mReason;
+    KFolders mFormerFolders;
+    mutable KFolders mFolders;         // when the names are corrected
     std::map<KString, KString> mFiles; // by their relative names
 };
 

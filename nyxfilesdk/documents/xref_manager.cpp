@@ -221,10 +221,20 @@ bool KNyxXRefManager::GetResolvedUrl(const char* url, KString& resolved) const
 
 bool KNyxXRefManager::GetResolvedUrl(const char* url, const KNyxDocument* document, KString& resolved) const
 {
+    const bool isThere = url && !GetIsRelativePath(url) && UrlExist(url);
+    return GetResolvedUrl(url, isThere ? std::vector<KString>() : GetFolders(document), resolved);
+}
+
+bool KNyxXRefManager::GetResolvedUrl(const char* url, const std::vector<KString>& folders,
+                                     KString& resolved) const
+{
     const KString given = url; // which may be the text of the result
+    resolved = given;
+    if (given.IsEmpty())
+        return false;
     KString found;
     if (GetIsRelativePath(given)) {
-        for (const KString& folder : given.IsEmpty() ? std::vector<KString>() : GetFolders(document)) {
+        for (const KString& folder : folders) {
             if (const KString path = MakeFullPathNoClean(folder, given); UrlExist(path)) {
                 found = KFullPath(path);
                 break;
@@ -233,7 +243,7 @@ bool KNyxXRefManager::GetResolvedUrl(const char* url, const KNyxDocument* docume
     } else if (UrlExist(given)) {
         found = KFullPath(given);
     } else {
-        for (const KString& folder : GetFolders(document)) {
+        for (const KString& folder : folders) {
             if (!folder.IsEmpty())
                 found = FindInProjects(GetRelativePath(folder, KCleanPath(given)), eDocument);
             if (!found.IsEmpty())

@@ -78,6 +78,8 @@ public:
     bool GetResolvedUrl(const char* url, KString& resolved) const;
     /// Looks in the folders of the document first, which may be null.
     bool GetResolvedUrl(const char* url, const KNyxDocument* document, KString& resolved) const;
+    /// The same for who looks for many files of one document, with the folders that GetFolders gives.
+    bool GetResolvedUrl(const char* url, const std::vector<KString>& folders, KString& resolved) const;
     /// The same with the property's home.
     bool GetResolvedUrl(const KNyxProperty& property, int index, KString& resolved) const;
     /// Looks in the same folders for the first file whose name begins with the prefix. The prefix may begin
