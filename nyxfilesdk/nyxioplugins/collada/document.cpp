@@ -361,10 +361,14 @@ std::vector<double> KColladaSource::Read(int perItem) const
 
 std::vector<double> KColladaSource::ReadDoubles() const
 {
-    KColladaValues values = mValues;
-    std::vector<double> numbers(size_t(mCount), 0);
-    for (double& number : numbers)
-        number = values.NextDouble();
+    std::vector<double> numbers;
+    numbers.reserve(size_t(GetCount()));
+    ForEachItem([&](KColladaValues& values) {
+        for (size_t i = 0; i + 1 < mGaps.size(); ++i) {
+            values.SkipWords(mGaps[i]);
+            numbers.push_back(values.NextDouble());
+        }
+    });
     return numbers;
 }
 

@@ -418,6 +418,13 @@ TEST_F(ColladaReader, AccessorsMayTakePartsOfAnyArray)
         EXPECT_FALSE(Read(MeshFile(source("p", accessor, "XYZ") + all + rest))) << accessor;
         EXPECT_THAT(Details(), HasSubstr("reading array in <source>: #p"));
     }
+
+    // The times of keys are 9, 2 and 4 seconds.
+    ASSERT_TRUE(Read(File("<node id='n'><translate sid='t'>0 0 0</translate></node>",
+                          Animation("n/t.X", "90 20 40", 3, 1, all + source("u", "stride='6'", "T"),
+                                    "<input semantic='INPUT' source='#u'/>"))));
+    EXPECT_EQ(Node("n")->GetLocalTFromCurrentTake(Seconds(9))[0], 90);
+    EXPECT_EQ(Node("n")->GetLocalTFromCurrentTake(Seconds(2))[0], 20);
 }
 
 TEST_F(ColladaReader, WeightsGoToTheJointsThatTheyName)
