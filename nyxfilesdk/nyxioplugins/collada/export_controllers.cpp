@@ -92,17 +92,21 @@ void KColladaExport::PlanSkin(KNode& node)
     }
 }
 
-/// A skinned mesh has no transform in the file. Points that stay with it need its node as a joint.
+/// A skinned mesh has no transform in the file. Points that stay with it need its node as a joint. Where that
+/// would not move the mesh, only those need it that others take in part: readers give these the rest too.
 void KColladaExport::PlanOwnJoint(KNode& node)
 {
-    if (!node.IsSkinned() || (!node.moves && KColladaIsSameMatrix(GetLocalMatrix(node, {}), {}, 1e-6)))
+    if (!node.IsSkinned())
+        return;
+    const bool isInPlace = !node.moves && KColladaIsSameMatrix(GetLocalMatrix(node, {}), {}, 1e-6);
+    if (isInPlace && node.geometry->joints[0].cluster->GetLinkMode() == KNyxCluster::eNormalize)
         return;
     const KNyxMesh& mesh = *node.geometry->mesh;
     const KLoadedContent content(mesh);
     const auto pointCount = size_t(mesh.GetControlPointsCount());
     const KInfluences influences(node.geometry->joints, pointCount);
     for (size_t point = 0; point < pointCount; ++point) {
-        if (influences.GetLeftWeight(point) > 0) {
+        if (influences.GetLeftWeight(point) > 0 && !(isInPlace && influences.sums[point] == 0)) {
             node.geometry->joints.push_back({nullptr, size_t(&node - mNodes.data())});
             node.isLink = node.carriesOthers = true;
             return;

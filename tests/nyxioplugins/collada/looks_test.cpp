@@ -285,7 +285,7 @@ TEST_F(ColladaLooks, PointsStayWithTheirMeshAsFarAsNoJointTakesThem)
         // how weights count, that of the points, the mesh's x, whether its node becomes a joint
         {KNyxCluster::eNormalize, 0.5, 10, false}, {KNyxCluster::eNormalize, 0, 10, true},
         {KNyxCluster::eTotal1, 0.25, 10, true},    {KNyxCluster::eTotal1, 0.9995, 10, false},
-        {KNyxCluster::eTotal1, 0.25, 0, false},
+        {KNyxCluster::eTotal1, 0.25, 0, true},     {KNyxCluster::eNormalize, 0, 0, false},
     };
     for (const auto& [mode, weight, x, isJoint] : cases) {
         SCOPED_TRACE(testing::Message() << mode << " " << weight << " " << x);
@@ -300,7 +300,7 @@ TEST_F(ColladaLooks, PointsStayWithTheirMeshAsFarAsNoJointTakesThem)
         ASSERT_TRUE(Export());
         EXPECT_EQ(Flat().find("<skeleton>#body</skeleton>") != string::npos, isJoint);
         EXPECT_TRUE(OthersTakeIt());
-        if (x != 0 && weight != 0.9995)
+        if (weight != 0.9995)
             ExpectSame(View(*Import()), View(*mScene));
     }
 }
