@@ -50,6 +50,7 @@ private:
         {
             const KImage* image;
             int channel;
+            int layer;     // of the meshes that have it there; -1 for one of the material
             int blendMode; // a KNyxTexture::EBlendMode
             int number;    // of the coordinates in the effect, which each mesh binds to one of its sets
         };
@@ -172,8 +173,7 @@ private:
     KMaterialUse UseMaterial(const KNyxSurfaceMaterial* material, const std::vector<KPicture>& pictures,
                              const KNyxMesh& mesh);
     const KImage& AddImage(const KNyxTexture& texture);
-    void AddTextureToEffect(KMaterial& material, const KNyxTexture& texture, int channel, int number,
-                            int blendMode);
+    void AddTextureToEffect(KMaterial& material, const KPicture& picture, int number, int blendMode);
     void NameMaterials();
     void ExportImages();
     void ExportMaterials();

@@ -355,23 +355,20 @@ KColladaExport::KMaterialUse KColladaExport::UseMaterial(const KNyxSurfaceMateri
             for (const KNyxTexture* texture :
                  material ? GetChannelTextures(*material, type) : std::vector<KNyxTexture*>()) {
                 if (GetTextureChannelName(type))
-                    AddTextureToEffect(*entry, *texture, type, std::max(FindUVLayer(*texture, mesh), 0),
+                    AddTextureToEffect(*entry, {texture, type, -1}, std::max(FindUVLayer(*texture, mesh), 0),
                                        GetBlendMode(*texture, *material, type));
                 else
                     mReport.WarnOnce("Could not export texture ", texture->GetName(), ".");
             }
         }
-        for (const auto& [texture, channel, layer] : pictures)
-            AddTextureToEffect(*entry, *texture, channel, layer, texture->GetBlendMode());
+        for (const KPicture& picture : pictures)
+            AddTextureToEffect(*entry, picture, picture.layer, picture.texture->GetBlendMode());
     }
 
     KMaterialUse use{entry, {}};
     for (const KMaterial::KTexture& has : entry->textures) {
-        const auto picture = std::ranges::find_if(pictures, [&](const KPicture& own) {
-            return own.texture == has.image->texture && own.channel == has.channel;
-        });
-        const bool isInLayer = picture != pictures.end() && mesh.GetLayer(picture->layer)->GetUVs();
-        use.uvLayers.push_back(isInLayer ? picture->layer : FindUVLayer(*has.image->texture, mesh));
+        const bool isInLayer = has.layer >= 0 && mesh.GetLayer(has.layer)->GetUVs();
+        use.uvLayers.push_back(isInLayer ? has.layer : FindUVLayer(*has.image->texture, mesh));
     }
 
     // Textures that share a number, but not their coordinates on this mesh, get different ones.
@@ -397,15 +394,17 @@ const KColladaExport::KImage& KColladaExport::AddImage(const KNyxTexture& textur
     return *image;
 }
 
-void KColladaExport::AddTextureToEffect(KMaterial& material, const KNyxTexture& texture, int channel,
-                                        int number, int blendMode)
+void KColladaExport::AddTextureToEffect(KMaterial& material, const KPicture& picture, int number,
+                                        int blendMode)
 {
-    const KImage* image = &AddImage(texture);
+    const auto& [texture, channel, layer] = picture;
+    const KImage* image = &AddImage(*texture);
     if (blendMode > KNyxTexture::eAdditive)
-        Lose("modulation by textures, which becomes addition", texture);
-    if (std::ranges::none_of(material.textures,
-                             [&](const auto& has) { return has.image == image && has.channel == channel; }))
-        material.textures.push_back({image, channel, blendMode, number});
+        Lose("modulation by textures, which becomes addition", *texture);
+    if (std::ranges::none_of(material.textures, [&](const KMaterial::KTexture& has) {
+            return has.image == image && has.channel == picture.channel && has.layer == picture.layer;
+        }))
+        material.textures.push_back({image, channel, layer, blendMode, number});
 }
 
 void KColladaExport::NameMaterials()

@@ -232,6 +232,10 @@ TEST_F(ColladaLooks, EachLookThatPolygonsHaveIsAMaterial)
     lay(some, Element::eByPolygon, {0, 1});
     lay(all, Element::eAllSame, {1});
     lay(lone, Element::eAllSame, {0});
+    KNyxMesh* twice = AddSquare("twice", {"x", "y"}); // one picture, with the coordinates of each layer
+    AddMaterial(twice, "blue");
+    lay(twice, Element::eAllSame, {0});
+    twice->GetLayer(1)->SetDiffuseTextures(twice->GetLayer(0)->GetDiffuseTextures());
     ASSERT_TRUE(Export());
     EXPECT_TRUE(OthersTakeIt());
     ExpectInFile({"<instance_material symbol='white_ncl1_1' target='#white_ncl1_1'>"});
@@ -247,8 +251,9 @@ TEST_F(ColladaLooks, EachLookThatPolygonsHaveIsAMaterial)
         }
         return text;
     };
-    EXPECT_EQ(list("both") + " " + list("some") + " " + list("all") + " " + list("lone"),
-              "a.png|a.png| a.png|b.png| b.png| a.png|");
+    EXPECT_EQ(list("both") + " " + list("some") + " " + list("all") + " " + list("lone") + " " +
+                  list("twice"),
+              "a.png|a.png| a.png|b.png| b.png| a.png| a.pnga.png|");
 }
 
 TEST_F(ColladaLooks, TexturesTakeTheirSetsOnEachMesh)
