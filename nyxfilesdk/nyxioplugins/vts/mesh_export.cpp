@@ -189,9 +189,9 @@ void JoinPoints(KBakedMesh& baked, const KNyxXMatrix& matrix, bool hasUVs)
     baked.points = std::move(points);
 }
 
-/// Smooth faces share group 1. Flat ones get a group each while there are any, and then none. Readers give
-/// each of these points of its own, so the later ones share group 1 too where all around them is flat. With
-/// joined points no flat face has a group.
+/// Smooth faces share group 1, and so do flat ones where all around them is flat. Other flat ones get a group
+/// each while there are any, and then none: readers give each of these points of its own. With joined points
+/// no flat face has a group.
 void SetSmoothing(const KBakedMesh& baked, bool isJoined, meshvts& record)
 {
     struct KPoint
@@ -220,9 +220,10 @@ void SetSmoothing(const KBakedMesh& baked, bool isJoined, meshvts& record)
                               std::ranges::any_of(corners, [&](const KBakedMesh::KCorner& corner) {
                                   return points[size_t(corner.point)].isOnEdge;
                               });
-        if (isFlat)
+        const bool isApart = isFlat && (isOnEdge || isJoined);
+        if (isApart)
             group = isJoined ? 0 : group << 2;
-        record.smootharray[face] = isFlat && (group != 0 || isJoined || isOnEdge) ? group : 1;
+        record.smootharray[face] = isApart ? group : 1;
     }
 }
 

@@ -640,7 +640,7 @@ TEST_F(VtsFiles, OfferTheirStepsToHosts)
     const vts::KRecord record(writer.ConvMeshNYtoVTS(mesh, {1, 2, 3}, {0, 0, 0}, {1, 1, 1}, "twelve chars"));
     EXPECT_STREQ(record->name, "twelve cha");
     EXPECT_EQ(record->vertexarray[0].y, -3.5);
-    EXPECT_EQ(record->smootharray[1], 16u);
+    EXPECT_EQ(record->smootharray[1], 1u); // no edge beside it
     KNyxMesh* split = writer.VertexToPoint(mesh);
     ASSERT_EQ(split->GetControlPointsCount(), 6);
     EXPECT_EQ(split->GetControlPoints()[4], mesh->GetControlPoints()[2]);

@@ -279,3 +279,19 @@ TEST_F(VtsSaves, KeepSizesAndTellWhatMoves)
     EXPECT_THAT(getCorner("none"), IsNear({0, 0, 0}));
     EXPECT_THAT(getCorner("grows"), IsNear({0, 0, 0}));
 }
+
+TEST_F(VtsSaves, BendNoCurveAndCutNoFace)
+{
+    KNyxMesh* mesh = MakeTriangle();
+    mesh->SetControlPointAt({2, 2, 0}, 3);
+    mesh->SetPolygons(std::vector{0, 1, 3, ~2});
+    Add("door", nullptr, mesh);
+    Animate(Node("door")->LclTranslation, "X", 0, 20);
+    Node("door")->LclTranslation.GetKFCurve("X")->KeySet(0, 0, 0, eInterpolationCubic, eTangentUser);
+    const double place = GetGlobal("door", 3).GetT()[0];
+    for (const int round : {1, 2, 3, 4, 5}) {
+        ASSERT_TRUE(SaveAndRead()) << mError;
+        EXPECT_NEAR(GetGlobal("door", 3).GetT()[0], place, 1e-3) << round;
+        EXPECT_EQ(Mesh("door")->GetControlPointsCount(), 4) << round;
+    }
+}
