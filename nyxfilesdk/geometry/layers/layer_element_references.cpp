@@ -9,6 +9,7 @@
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 
+#include <atomic>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
@@ -107,6 +108,10 @@ bool Contains(const KMaterials& sorted, KNyxSurfaceMaterial* material)
 }
 
 constinit thread_local bool tIsExchanging = false;
+
+/// How often materials have joined and left nodes. An element that was in step before one did so need not
+/// look at all the others of its node.
+constinit std::atomic<uint64_t> gMoveCount = 0;
 
 /// The materials that indices of an element mean at a node, by their ids. Those that the node doesn't have
 /// left it, and others may take their places.
@@ -221,9 +226,12 @@ public:
             Remember(*node);
     }
 
-    /// The material is about to leave the first node.
-    void KeepPlacesOf(KNyxSurfaceMaterial& material)
+    /// The material is about to leave the first node. The count is that from before.
+    void KeepPlacesOf(KNyxSurfaceMaterial& material, uint64_t moveCount)
     {
+        if (const KNyxNode& node = *GetNode();
+            mNodeId == node.GetUniqueID() && (mMoveCount == moveCount || mNodeUpdateId == node.GetUpdateId()))
+            mMoveCount = moveCount + 1;
         // One that is ending becomes null with the next look.
         const KMaterials before = GetArrayCount() > 0 && !ShowsFormerNode()
                                       ? KMaterials(GetEntries().begin(), GetEntries().end())
@@ -238,6 +246,18 @@ public:
             mFreePlaces.push_back({i, material.GetUniqueID()});
         }
         std::erase(mNodeMaterials, &material);
+    }
+
+    /// The material has joined the first node. The count is that from before.
+    void GivePlaceTo(KNyxSurfaceMaterial& material, uint64_t moveCount)
+    {
+        if (mMoveCount != moveCount || mNodeId != GetNode()->GetUniqueID() || GetArrayCount() == 0 ||
+            ShowsFormerNode() || Contains(mNodeMaterials, &material))
+            return Lock();
+        KWatchedPointers::Lock();
+        mMoveCount = moveCount + 1;
+        mNodeMaterials.insert(std::ranges::upper_bound(mNodeMaterials, &material), &material);
+        FillFreePlaces({&material});
     }
 
     /// A material is about to leave a node that is not the first one.
@@ -369,6 +389,7 @@ private:
     void Remember(const KNyxNode& node)
     {
         mNodeId = node.GetUniqueID();
+        mMoveCount = gMoveCount;
         mNodeUpdateId = node.GetUpdateId();
         mNodeMaterials = GetConnected<KNyxSurfaceMaterial>(node);
         std::sort(mNodeMaterials.begin(), mNodeMaterials.end());
@@ -384,29 +405,32 @@ private:
             Remember(*node);
             mFreePlaces.clear();
             mIsNew = false;
-        } else if (mNodeUpdateId != node->GetUpdateId()) {
+        } else if (mMoveCount != gMoveCount && mNodeUpdateId != node->GetUpdateId()) {
             const KMaterials old = std::move(mNodeMaterials);
             Remember(*node);
             for (KNyxSurfaceMaterial*& entry : GetEntries()) {
                 if (Contains(old, entry) && !Contains(mNodeMaterials, entry))
                     entry = nullptr;
             }
-            if (HasPlaces())
-                FillFreePlaces(*node, old);
+            if (HasPlaces()) {
+                KMaterials joined = GetConnected<KNyxSurfaceMaterial>(*node);
+                std::erase_if(joined, [&](KNyxSurfaceMaterial* material) { return Contains(old, material); });
+                FillFreePlaces(joined);
+            }
         }
         return node;
     }
 
     /// Gives the new materials of the node the places of those that have left. One that comes back gets its
     /// own again.
-    void FillFreePlaces(const KNyxNode& node, const KMaterials& old)
+    void FillFreePlaces(const KMaterials& joined)
     {
         std::erase_if(mFreePlaces, [this](const KFreePlace& free) {
             return free.place >= GetEntries().size() || GetEntries()[free.place];
         });
         mIsNew = !GetEntries().empty() && (mIsNew || mFreePlaces.size() == GetEntries().size());
-        for (KNyxSurfaceMaterial* material : GetConnected<KNyxSurfaceMaterial>(node)) {
-            if (Contains(old, material) || FillPlaces(material->GetUniqueID(), material))
+        for (KNyxSurfaceMaterial* material : joined) {
+            if (FillPlaces(material->GetUniqueID(), material))
                 continue;
             if (!mFreePlaces.empty())
                 FillPlaces(std::ranges::min(mFreePlaces, {}, &KFreePlace::place).formerId, material);
@@ -440,6 +464,7 @@ private:
     uint64_t mShownNodeId = UINT64_MAX;
     // The node as it was at the last access
     uint64_t mNodeId = UINT64_MAX;
+    uint64_t mMoveCount = 0;
     int mNodeUpdateId = 0;
     KMaterials mNodeMaterials;           // sorted by address
     std::vector<KFreePlace> mFreePlaces; // of materials that have left the node
@@ -494,6 +519,7 @@ static void ForEachShowing(KNyxNode& node, Function function)
 
 void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
 {
+    const uint64_t moveCount = gMoveCount++;
     ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials, bool isFirstNode) {
         if (isFirstNode) // others may be thousands, and their look can wait
             materials.FollowIndices(element);
@@ -501,7 +527,7 @@ void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
             element.GetIndexArray().GetImplementation()->GetArrayCount() == 0)
             return; // nothing has a material yet
         if (isFirstNode)
-            materials.KeepPlacesOf(material);
+            materials.KeepPlacesOf(material, moveCount);
         else
             materials.KeepPlacesAt(node);
         if (isFirstNode || !materials.HasIndices())
@@ -509,14 +535,15 @@ void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
     });
 }
 
-void FillFreePlaces(KNyxNode& node)
+void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node)
 {
+    const uint64_t moveCount = gMoveCount++;
     ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials, bool isFirstNode) {
         if (!isFirstNode)
             materials.FillPlacesAt(node);
         else if (materials.HasPlaces()) {
             materials.FollowIndices(element);
-            materials.Lock();
+            materials.GivePlaceTo(material, moveCount);
         }
     });
 }

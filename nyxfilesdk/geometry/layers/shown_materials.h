@@ -32,7 +32,7 @@ bool CountsAmongNodeMaterials(const KNyxLayerElementMaterial& element);
 /// Comes before a material leaves the node.
 void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node);
 /// Comes after a material has joined the node.
-void FillFreePlaces(KNyxNode& node);
+void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node);
 
 /// As long as it lives, materials join and leave nodes without regard to elements. For code that sets these
 /// itself afterwards: a node with many materials would else take long to give them up.

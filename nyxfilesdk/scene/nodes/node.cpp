@@ -270,8 +270,9 @@ bool KNyxNode::ConnecNotify(const KNyxConnectEvent& event)
             PrepareLeave(*this, *attribute);
         else if (auto* material = KNyxCast<KNyxSurfaceMaterial>(source); material && !IsEnding(*this))
             KeepPlacesOf(*material, *this);
-    } else if (event.GetType() == eConnected && KNyxCast<KNyxSurfaceMaterial>(source)) {
-        FillFreePlaces(*this);
+    } else if (event.GetType() == eConnected) {
+        if (auto* material = KNyxCast<KNyxSurfaceMaterial>(source))
+            GivePlaceTo(*material, *this);
     }
     return KNyxTakeNodeContainer::ConnecNotify(event);
 }
