@@ -342,6 +342,15 @@ int AddPolygons(const KNyxMesh& mesh, int mostCorners, const KNormals& normals, 
     return leftOut;
 }
 
+/// What is mirrored would show its back.
+void TurnPolygons(KBakedMesh& baked)
+{
+    for (const KBakedMesh::KPolygon& polygon : baked.polygons) {
+        const auto first = baked.corners.begin() + ptrdiff_t(polygon.firstCorner);
+        std::reverse(first + 1, first + polygon.size);
+    }
+}
+
 } // namespace
 
 bool KMeshBaker::Bake(KNyxNode& node, KNyxXMatrix matrix, KBakedMesh& baked)
@@ -374,7 +383,8 @@ bool KMeshBaker::Bake(KNyxNode& node, KNyxXMatrix matrix, KBakedMesh& baked)
     const KNyxXMatrix geometric(node.GetGeometricTranslation(KNyxNode::eSourceSet),
                                 node.GetGeometricRotation(KNyxNode::eSourceSet),
                                 node.GetGeometricScaling(KNyxNode::eSourceSet));
-    const KPlacement placement(geometric * geometry->GetPivot(pivot), skin ? &*skin : nullptr, matrix);
+    const KNyxXMatrix ownPlace = geometric * geometry->GetPivot(pivot);
+    const KPlacement placement(ownPlace, skin ? &*skin : nullptr, matrix);
     std::vector<int> lostPoints; // have no place, and stay for the numbers of the others
     for (size_t i = 0; i < baked.points.size(); ++i) {
         KNyxVector4& point = baked.points[i];
@@ -392,6 +402,8 @@ bool KMeshBaker::Bake(KNyxNode& node, KNyxXMatrix matrix, KBakedMesh& baked)
     if (const int leftOut = AddPolygons(*mesh, mMostCorners, normals, looks, lostPoints, baked))
         mMessage += KString("Not written: ") + leftOut + " polygon(s) of \"" + node.GetName() +
                     "\" with fewer than three corners or a missing point\n";
+    if (KgeMatrixIsRightHanded(ownPlace) != KgeMatrixIsRightHanded(matrix))
+        TurnPolygons(baked);
     return true;
 }
 

@@ -121,6 +121,17 @@ TEST_F(ObjWriter, PointsPassShapesPivotGeometricTransformSkinAndNode)
     EXPECT_THAT(Lines("v"), testing::StartsWith("v 8 0 5|"));
 }
 
+TEST_F(ObjWriter, MirroredPolygonsDoNotShowTheirBacks)
+{
+    AddMesh("a", {0, 1, ~2});
+    Node("a")->SetDefaultS({-1, 1, 1});
+    ASSERT_TRUE(Export("out.obj"));
+    EXPECT_EQ(Lines("v|f"), "v 0 0 0|v -1 0 0|v -1 1 0|v 0 1 0|f 1 3 2|");
+    Node("a")->SetGeometricScaling(KNyxNode::eSourceSet, {1, -1, 1});
+    ASSERT_TRUE(Export("out.obj"));
+    EXPECT_EQ(Lines("v|f"), "v 0 0 0|v -1 0 0|v -1 -1 0|v 0 -1 0|f 1 2 3|");
+}
+
 TEST_F(ObjWriter, EachPairOfMaterialAndTextureGetsAName)
 {
     auto* wood = KNyxSurfaceLambert::Create(mScene, "wood");
