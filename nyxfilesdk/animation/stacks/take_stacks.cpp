@@ -493,17 +493,18 @@ KStackTakes::KStackTakes(KNyxScene* scene)
 
 KStackTakes::KStackTakes(KNyxScene& scene, ETakes takes) : KStackTakes(&scene)
 {
-    for (int i = 0; KNyxObject* member = mScene.GetMember(i); ++i) {
-        auto* object = KNyxCast<KNyxTakeNodeContainer>(member);
-        if (object && object->GetTakeNodeCount() > 1)
+    mScene.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
+        auto* object = KNyxCast<KNyxTakeNodeContainer>(&member);
+        if (!object)
+            return;
+        if (object->GetTakeNodeCount() > 1)
             mCurrents.push_back({object, object->mCurrentTake});
-        if (object)
-            KeyValues(*object);
-        if (object && takes == eBakeTakes)
+        KeyValues(*object);
+        if (takes == eBakeTakes)
             BakeTakes(*object);
-        if (object && object->GetTakeNodeCount() > 1)
+        if (object->GetTakeNodeCount() > 1)
             NameUnnamedTake(*object);
-    }
+    });
     AddStacks();
 }
 

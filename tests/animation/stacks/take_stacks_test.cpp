@@ -188,6 +188,16 @@ TEST_F(StackTakes, GiveTheTakeWithoutANameOne)
     EXPECT_STREQ(mNode->GetCurrentTakeNodeName(), "");
 }
 
+TEST_F(StackTakes, KeyWhatCurvesHoldInDocumentsInside)
+{
+    KNyxNode* lamp = KNyxNode::Create(KNyxDocument::Create(mScene, "props"), "lamp");
+    KFCurve* curve = lamp->LclTranslation.GetKFCurveNode(true, "walk")->Get(1)->FCurveGet();
+    curve->SetValue(8);
+    curve->SetStandsForKeys();
+    const KStackTakes takes(*mScene);
+    EXPECT_EQ(lamp->LclTranslation.GetKFCurve("Y", "walk")->KeyGetCount(), 1);
+}
+
 TEST_F(StackTakes, NameTheStacksThatTheyHoldInPart)
 {
     KNyxAnimLayer* base = MakeStack(*mScene, "layers");
