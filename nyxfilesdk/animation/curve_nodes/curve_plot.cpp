@@ -524,7 +524,8 @@ private:
         // Keys that all but share a time would have tangents of noise.
         const KTime margin = period / 1000;
         const KSampleTimes regular(mFirst, mLast, period, KSampleTimes::eAtStop, margin);
-        const std::vector<KTime> keyTimes = GetKeyTimes(mCurves);
+        std::vector<KTime> keyTimes = GetKeyTimes(mCurves);
+        const std::vector<KTime> holds = AddStepTimes(keyTimes, margin);
         std::vector<KTime> times;
         auto key = keyTimes.begin();
         for (int i = 0; i < regular.GetCount(); ++i) {
@@ -540,10 +541,41 @@ private:
             throw std::bad_alloc();
         for (KTime time : times)
             mResult->KeyAppend(time, Evaluate(time));
-        for (KFCurve* curve : curves) {
-            for (int i = 0; isStepped && i < curve->KeyGetCount(); ++i)
-                curve->KeySet(i, curve->KeyGetTime(i), curve->KeyGetValue(i), eInterpolationConstant, 0);
+        auto isHeld = [&](size_t i) {
+            return i < times.size() && std::ranges::binary_search(holds, times[i]);
+        };
+        for (size_t i = 0; i < times.size(); ++i) {
+            // Automatic tangents would swing towards a step.
+            const unsigned interpolation = isStepped || isHeld(i)           ? eInterpolationConstant
+                                           : isHeld(i + 1) || isHeld(i - 1) ? eInterpolationLinear
+                                                                            : eInterpolationCubic;
+            for (KFCurve* curve : curves) {
+                if (interpolation != eInterpolationCubic)
+                    curve->KeySet(int(i), times[i], curve->KeyGetValue(int(i)), interpolation, 0);
+            }
         }
+    }
+
+    /// Adds times so that one lies on each side of every step, the margin apart. Returns those before steps.
+    std::vector<KTime> AddStepTimes(std::vector<KTime>& times, KTime margin) const
+    {
+        std::vector<KTime> holds;
+        for (const KFCurve* curve : mCurves) {
+            for (int i = 0; i + 1 < curve->KeyGetCount(); ++i) {
+                if (curve->KeyGetInterpolation(i) != eInterpolationConstant ||
+                    curve->KeyGetValue(i) == curve->KeyGetValue(i + 1))
+                    continue;
+                const bool isAtStart = curve->KeyGetConstantMode(i) == eConstantNext;
+                const KTime added = isAtStart ? AddTimes(curve->KeyGetTime(i), margin)
+                                              : AddTimes(curve->KeyGetTime(i + 1), KTime() - margin);
+                holds.push_back(isAtStart ? curve->KeyGetTime(i) : added);
+                times.push_back(added);
+            }
+        }
+        std::ranges::sort(holds);
+        std::ranges::sort(times);
+        times.erase(std::unique(times.begin(), times.end()), times.end());
+        return holds;
     }
 
     /// A curve that spans all keys goes on beyond them as it did.

@@ -278,6 +278,18 @@ TEST(CurveBaking, ShowsWhatTheChannelShows)
     }
 }
 
+TEST(CurveBaking, KeepsStepsBesideOtherMotion)
+{
+    for (const unsigned mode : {0u, unsigned(eConstantNext)}) {
+        KNode node = Make(1);
+        SetKeys(*node, 0, {{0, 1}, {kSecond, 2}}, eInterpolationLinear);
+        SetKeys(*node, 1, {{0, 0}, {kSecond / 2, 90}, {kSecond, 0}}, eInterpolationConstant, mode);
+        const KNode baked = BakeChannel(*node, 0);
+        for (KTime time = 0; time <= kSecond; time += kSecond / 400)
+            EXPECT_NEAR(Show(*baked, time, 0)[0], Show(*node, time, 0)[0], 0.01) << time.GetSecondDouble();
+    }
+}
+
 TEST(CurveBaking, KeepsTurnsAndEndsForKeysYearsApart)
 {
     KNode node = Make(KFCurveNode::eLayerEuler, 3);
