@@ -16,15 +16,39 @@ constexpr const char* kErrors[] = {"No key", "Left unchanged", "Multiple key cou
 constexpr const char* kResampleErrors[] = {"Bad Period", "Bad Interval"};
 constexpr const char* kNothingToSync = "KeySyncFilter, No key were changed by filter.";
 
-/// Whether a new key in the segment is a plain one of its kind, and leaves the other records as they are.
+/// Whether neither the segment nor its neighbours have tangents, so that a new key leaves the records there.
 bool IsPlainSegment(const KFCurve& curve, int index)
 {
-    if (index < 0 || index >= curve.KeyGetCount() - 1)
-        return false;
-    const KFCurveKey key = curve.KeyGet(index), next = curve.KeyGet(index + 1);
-    if (!key.IsCubic())
-        return !next.IsCubic() && (index == 0 || !curve.KeyGet(index - 1).IsCubic());
-    return LeadsToPlainKey(key) && next.IsAuto();
+    return index >= 0 && index < curve.KeyGetCount() - 1 && !curve.KeyGet(index).IsCubic() &&
+           !curve.KeyGet(index + 1).IsCubic() && (index == 0 || !curve.KeyGet(index - 1).IsCubic());
+}
+
+/// The curve keeps its shape.
+void InsertKey(KFCurve& curve, KTime time, float value)
+{
+    const int last = curve.KeyGetCount() - 1, before = curve.Locate(time).mKey;
+    const int nearest = std::max(before, 0);
+    const KFCurveKey key = curve.KeyGet(nearest);
+    const unsigned outside = before < 0       ? curve.GetPreExtrapolation()
+                             : before == last ? curve.GetPostExtrapolation()
+                                              : 0;
+    if (outside == eExtrapolationConstant && key.IsCubic()) {
+        FixSlopes(curve, nearest, eTangentUserBreak);
+        if (before == last) {
+            curve.KeySetDataFloat(last, eDataRightSlope, 0);
+            curve.KeySetDataFloat(last, eDataNextLeftSlope, 0);
+        }
+        KFCurveKey flat;
+        flat.Set(time, value, eInterpolationCubic, eTangentUser);
+        curve.KeyAdd(time, flat);
+        return;
+    }
+    // A TCB key has no room for the slope that another kind of key has on its left.
+    const bool endsTCB = key.IsTCB() && before < last && !curve.KeyGet(nearest + 1).IsTCB();
+    curve.CandidateSet(time, value);
+    curve.CandidateKey(nullptr, int(key.GetInterpolation()),
+                       endsTCB ? int(eTangentUser) : int(curve.KeyGetTangeantMode(nearest)),
+                       eContinuityInsert);
 }
 
 /// Gives the curve a key at each of the rising times. The result grows from left to right, so that a new key
@@ -58,8 +82,10 @@ bool InsertKeys(KFCurve& curve, const std::vector<KTime>& times)
             result.KeyAdd(time, key);
         } else {
             copyUpTo(before + 1 + kKeysAhead);
-            result.CandidateSet(time, value);
-            result.KeyInsert(time);
+            if (result.KeyGetCount() > 0)
+                InsertKey(result, time, value);
+            else
+                result.KeyAdd(time);
         }
         ++added;
     }

@@ -5,6 +5,13 @@
 namespace nyxsdk_cm_infra
 {
 
+/// Whether a key is automatic, and holds neither weights, velocities nor a number for the next one.
+static bool LeadsToPlainKey(const KFCurveKey& key)
+{
+    return key.IsAuto() && key.GetDataFloat(eDataNextLeftSlope) == 0 && !key.GetTangeantWeightMode() &&
+           !key.GetTangeantVelocityMode();
+}
+
 KTime SnapToPeriod(KTime time, KTime period)
 {
     const KTime below = time / period * period;
@@ -39,12 +46,6 @@ void FixSlopes(KFCurve& curve, int index, unsigned tangentMode)
     if (hasNext)
         curve.KeySetDataFloat(index, eDataNextLeftSlope,
                               curve.KeyGet(index + 1).IsAuto() ? nextLeft.mAuto : nextLeft.mDerivative);
-}
-
-bool LeadsToPlainKey(const KFCurveKey& key)
-{
-    return key.IsAuto() && key.GetDataFloat(eDataNextLeftSlope) == 0 && !key.GetTangeantWeightMode() &&
-           !key.GetTangeantVelocityMode();
 }
 
 void KeepKeys(KFCurve& curve, const std::vector<int>& indexes)

@@ -20,9 +20,6 @@ void ScaleUserSlopes(KFCurve& curve, int index, float factor);
 /// Gives a key cubic tangents of the user's, with the slopes that it has.
 void FixSlopes(KFCurve& curve, int index, unsigned tangentMode);
 
-/// Whether a key is automatic, and holds neither weights, velocities nor a number for the next one.
-bool LeadsToPlainKey(const KFCurveKey& key);
-
 /// Deletes all keys but those of these rising indexes, in one pass. They keep their tangents.
 void KeepKeys(KFCurve& curve, const std::vector<int>& indexes);
 

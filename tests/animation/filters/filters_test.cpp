@@ -219,26 +219,22 @@ TEST(CurveFilters, TimeShiftMovesLayersAndSaturates)
     EXPECT_EQ(Values(base), Numbers{1});
 }
 
-TEST(CurveFilters, KeySyncInsertsAsTheCurveDoes)
+TEST(CurveFilters, KeySyncKeepsTheShapeOfCurves)
 {
     const std::pair<unsigned, unsigned> kinds[] = {{eInterpolationCubic, eTangentAuto},
                                                    {eInterpolationCubic, eTangentUser},
                                                    {eInterpolationLinear, 0},
                                                    {eInterpolationConstant, 0}};
-    KFCurve a, b, old, expected;
+    KFCurve a, b, old;
     Fill(a, Random(80, 10, 1));
     std::mt19937 random(2);
     for (int i = 0; i < 80; ++i) {
         const auto [interpolation, mode] = kinds[i < 40 ? i / 10 : random() % 4];
         a.KeySet(i, At(i), a.KeyGetValue(i), interpolation, mode, mode == eTangentUser ? 2 : 0);
     }
+    // With keys before and behind those of the other one
     Fill(b, Numbers(220, 0), eTangentAuto, eInterpolationCubic, -1.01, 0.37).KeySetTime(3, 1);
     old.CopyFrom(a);
-    expected.CopyFrom(a);
-    for (int i = 0; i < b.KeyGetCount(); ++i) {
-        expected.CandidateSet(b.KeyGetTime(i), old.Evaluate(b.KeyGetTime(i)));
-        expected.KeyInsert(b.KeyGetTime(i));
-    }
 
     KFCurve* curves[] = {&a, &b};
     KFCurveFilterKeySync filter;
@@ -246,7 +242,7 @@ TEST(CurveFilters, KeySyncInsertsAsTheCurveDoes)
     EXPECT_EQ(filter.GetLastErrorID(), 2);
     EXPECT_TRUE(filter.Apply(curves, 2));
     EXPECT_FALSE(filter.NeedApply(curves, 2));
-    EXPECT_LT(Distance(a, expected, -2, 82), 1e-3);
+    EXPECT_LT(Distance(a, old, -2, 82), 1e-3);
 }
 
 TEST(KeyReducers, FlatStretchesLoseKeys)
