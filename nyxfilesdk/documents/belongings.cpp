@@ -49,14 +49,10 @@ bool MoveAlone(KNyxObject& object, KNyxDocument* document)
     KNyxDocument* home = object.GetDocument();
     if (document == home)
         return false;
-    KKeptFiles files;
-    if (home)
-        files.Note(object);
     if (home && !object.DisconnectDstObject(home))
         return false;
     const bool isMoved =
         document && (object.IsConnectedDstObject(document) || object.ConnectDstObject(document));
-    files.Correct(object);
     if (!isMoved)
         return false;
     KKeptFiles::Settle(object);

@@ -116,9 +116,22 @@ void KKeptFiles::HandOver(const KNyxObject& source, KNyxObject& copy)
     files.Note(source);
     if (document)
         files.Correct(copy);
-    else if (!files.mFiles.empty())
-        KNyxObjectInternal::Of(copy).MakeExtras().mFilesOfSource =
-            std::make_shared<const KKeptFiles>(std::move(files));
+    else
+        std::move(files).LeaveWith(copy);
+}
+
+void KKeptFiles::Remember(KNyxObject& object)
+{
+    KKeptFiles files;
+    files.Note(object);
+    std::move(files).LeaveWith(object);
+}
+
+void KKeptFiles::LeaveWith(KNyxObject& object) &&
+{
+    if (!mFiles.empty())
+        KNyxObjectInternal::Of(object).MakeExtras().mFilesOfSource =
+            std::make_shared<const KKeptFiles>(std::move(*this));
 }
 
 void KKeptFiles::Settle(KNyxObject& object)
@@ -173,19 +186,36 @@ bool KKeptFiles::LeadsElsewhere(const KString& name, const KString& file, const 
            std::ranges::none_of(Manager::GetFolders(document, Manager::ePresent), isBehind);
 }
 
-void KKeptFiles::Correct(KNyxObject& object) const
+std::map<KString, KString> KKeptFiles::Correct(KNyxObject& object) const
 {
+    std::map<KString, KString> changes;
     if (mFiles.empty())
-        return;
+        return changes;
     ForEachText(object, [&](KString& text) {
-        return ReplaceNames(text, [&](KString& name) {
+        const KString former = text;
+        const bool isChanged = ReplaceNames(text, [&](KString& name) {
             const auto file = mFiles.find(name);
-            const bool isChanged =
+            const bool leadsElsewhere =
                 file != mFiles.end() && !file->second.IsEmpty() && LeadsElsewhere(name, file->second, object);
-            if (isChanged)
+            if (leadsElsewhere)
                 name = file->second;
-            return isChanged;
+            return leadsElsewhere;
         });
+        if (isChanged)
+            changes.emplace(text, former);
+        return isChanged;
+    });
+    return changes;
+}
+
+void KKeptFiles::Revert(KNyxObject& object, const std::map<KString, KString>& changes)
+{
+    ForEachText(object, [&](KString& text) {
+        const auto change = changes.find(text);
+        if (change == changes.end())
+            return false;
+        text = KString(change->second);
+        return true;
     });
 }
 

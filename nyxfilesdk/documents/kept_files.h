@@ -27,11 +27,15 @@ public:
 
     /// All objects that are noted belong to one document.
     void Note(const KNyxObject& object);
-    void Correct(KNyxObject& object) const;
+    /// Returns what it has changed: the new texts with the former ones.
+    std::map<KString, KString> Correct(KNyxObject& object) const;
+    static void Revert(KNyxObject& object, const std::map<KString, KString>& changes);
 
     /// For each copy and instance. One that is in no document yet remembers the files until it settles in
     /// one.
     static void HandOver(const KNyxObject& source, KNyxObject& copy);
+    /// The same for an object that is about to leave its document.
+    static void Remember(KNyxObject& object);
     static void Settle(KNyxObject& object);
     /// Before the document of an original ends. Its instances get copies of what they inherit.
     static void HandOverToInstances(const KNyxObject& original);
@@ -47,6 +51,7 @@ private:
         const KNyxDocument* mDocument = nullptr;
         std::vector<KString> mFolders;
     };
+    void LeaveWith(KNyxObject& object) &&;
     bool LeadsElsewhere(const KString& name, const KString& file, const KNyxObject& object) const;
 
     EReason mReason;

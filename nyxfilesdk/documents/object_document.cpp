@@ -64,11 +64,16 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
             SetDocument(document);
         KKeptFiles::Settle(*this);
     }
-    // Only its document can bring back what is stored away.
-    if (event.GetType() == eDisconnecting && !ContentIsLoaded() && event.GetSrc() == mRootProperty &&
-        event.GetDst().IsRoot() && event.GetDst().GetNyxObject() == GetDocument() && !mInternal->mIsDying &&
-        mInternal->mPlaceInWaiting < 0)
-        ContentLoad();
+    if (event.GetType() == eDisconnecting && event.GetSrc() == mRootProperty && event.GetDst().IsRoot() &&
+        !mInternal->mIsDying && mInternal->mPlaceInWaiting < 0) {
+        const auto* document = KNyxCast<KNyxDocument>(event.GetDst().GetNyxObject());
+        if (document && document == GetDocument()) {
+            // Only its document can bring back what is stored away, and knows where relative names lead.
+            if (!ContentIsLoaded())
+                ContentLoad();
+            KKeptFiles::Remember(*this);
+        }
+    }
     if (event.GetType() == eConnecting || event.GetType() == eDisconnecting)
         IncUpdateId(eUpdateIdObject);
     return true;

@@ -315,6 +315,34 @@ TEST_P(Media, ComeAlongFromSeveralScenesAndLibraries)
     }
 }
 
+TEST_P(Media, ComeFromTheOtherSceneOfASharedOrMovedTexture)
+{
+    Embed(false);
+    KNyxScene* scenes[2];
+    for (const std::string name : {"one", "two"}) {
+        mScene = KNyxScene::Create(mManager, "");
+        MakePicture(name + "/wood.png");
+        KNyxTexture::Create(mScene, name.c_str())->SetFileName("wood.png");
+        mPath = mFolder / name + "/scene.nyx";
+        scenes[name == "two"] = ThereAndBack();
+    }
+    KNyxTexture* texture = scenes[0]->GetTexture(0);
+    KNyxSurfacePhong::Create(scenes[1], "")->GetDiffuseColor().ConnectSrcObject(texture);
+    for (const bool isMoved : {false, true}) {
+        if (isMoved) {
+            scenes[0]->RemoveMember(texture);
+            scenes[1]->AddMember(texture);
+        }
+        for (const bool isPacked : {false, true}) {
+            Embed(isPacked);
+            mPath = mFolder / "two/other.nyx";
+            Export(scenes[1]);
+            EXPECT_EQ(ListPictures(*Import()), "one: one/wood.png, two: two/wood.png, ") << isMoved;
+        }
+        EXPECT_EQ(KString("wood.png") == texture->GetFileName(), !isMoved) << "a save changes no names";
+    }
+}
+
 TEST_P(Media, OfAnotherSceneAreNoneThatLieBesideThisOneLater)
 {
     Embed(false);

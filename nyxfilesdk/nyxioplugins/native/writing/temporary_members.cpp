@@ -5,6 +5,7 @@
 #include "nyxfilesdk/animation/stacks/twin_layers.h"
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
 
 namespace nyxsdk_cm_infra
@@ -24,6 +25,8 @@ KNyxConnectionPoint* GetPoint(const KNyxObject& object)
 
 KTemporaryMembers::~KTemporaryMembers()
 {
+    for (const auto& [object, changes] : mNames)
+        KKeptFiles::Revert(*object, changes);
     for (; !mLoans.empty(); mLoans.pop_back())
         GetRoot(*mLoans.back().holder).DisconnectSrc(GetRoot(*mLoans.back().object));
 }
@@ -67,7 +70,11 @@ void KTemporaryMembers::AddBelongings(KNyxDocument& document)
                 (home && (classId.Is(KNyxClassKind::eNode) || LiesIn(needed, document))))
                 return;
             KNyxDocument& holder = LiesIn(object, document) ? *object.GetDocument() : document;
+            KKeptFiles files;
+            files.Note(needed);
             Add(needed, holder);
+            if (auto changes = files.Correct(needed); !changes.empty())
+                mNames.emplace_back(&needed, std::move(changes));
             if (auto* curves = KNyxCast<KNyxAnimCurveNode>(&needed))
                 AddToLayers(*curves, holder);
         };

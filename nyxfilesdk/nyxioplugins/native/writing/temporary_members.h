@@ -1,8 +1,10 @@
 #pragma once
 
+#include "nyxfilesdk/base/text/text.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 
 #include <deque>
+#include <map>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -41,6 +43,7 @@ private:
 
     std::deque<KNyxObjectOwner<KNyxObject>> mStacks; // and layers, which were missing
     std::vector<KLoan> mLoans;
+    std::vector<std::pair<KNyxObject*, std::map<KString, KString>>> mNames; // of files, changed for the loan
 };
 
 } // namespace nyxsdk_cm_infra
