@@ -235,6 +235,31 @@ void KKeptFilesOfMembers::Correct() const
     });
 }
 
+std::set<KString> ListFilesOfOthers(KNyxDocument& document)
+{
+    const std::vector<KNyxDocument*> own = ListDocuments(document);
+    KNyxSdkManager* manager = document.GetNyxSdkManager();
+    const KNyxXRefManager& xrefs = manager->GetXRefManager();
+    std::set<KString> files;
+    for (int i = 0; const auto* other = KNyxGetManagerSrc<KNyxDocument>(manager, i); ++i) {
+        if (std::ranges::find(own, other) != own.end())
+            continue;
+        const std::vector<KString> folders = KNyxXRefManager::GetFolders(other);
+        auto list = [&](const KString& text) {
+            KTokenWalker names(text, "|");
+            KString path;
+            for (std::string_view name; names.Next(name);) {
+                if (xrefs.GetResolvedUrl(KString(name), folders, path))
+                    files.insert(path);
+            }
+            return false;
+        };
+        for (int j = 0; KNyxObject* member = other->GetMember(j); ++j)
+            ForEachText(*member, list);
+    }
+    return files;
+}
+
 KNewMediaFolder::KNewMediaFolder(KNyxDocument& document, const KString& folder)
 {
     for (const KNyxDocument* next : ListDocuments(document)) {

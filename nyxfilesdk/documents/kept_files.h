@@ -4,6 +4,7 @@
 #include "nyxfilesdk/objects/weak_pointer.h"
 
 #include <map>
+#include <set>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -71,6 +72,9 @@ private:
     KNyxDocument& mDocument;
     std::map<const KNyxDocument*, KKeptFiles> mFiles; // by the documents of the members
 };
+
+/// The full paths of the files that all documents name but this one and those in it.
+std::set<KString> ListFilesOfOthers(KNyxDocument& document);
 
 /// Until its end, a document and all in it look first in this folder for what relative names lead to, instead
 /// of in the one where the media of its file were put. An empty one is none.

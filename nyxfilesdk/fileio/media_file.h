@@ -2,7 +2,9 @@
 
 #include "nyxfilesdk/platform/file_system.h"
 
+#include <functional>
 #include <optional>
+#include <set>
 #include <unordered_map>
 
 // Files whose names come from another file: embedded media, entries of archives, copies of pictures.
@@ -44,6 +46,24 @@ private:
     std::unordered_map<KString, int> mNumbers;
 };
 
+/// Files that must not give way to others of their names, by their full paths.
+class KFilesInUse
+{
+public:
+    using KList = std::function<std::set<KString>()>;
+
+    KFilesInUse() = default;
+    /// Makes the list when it is first needed.
+    explicit KFilesInUse(KList list) : mList(std::move(list)) {}
+
+    bool Contains(const KString& path);
+    void Add(const KString& path);
+
+private:
+    KList mList;
+    std::set<KString> mPaths;
+};
+
 /// A new file inside a folder, whatever its name says and whatever links lie in wait: a link in the file's
 /// place is itself replaced, and one in the place of a sub-folder is passed by ("maps_1/a.png"). Folders that
 /// are missing are made. A file that is there already stays until all of the new one is.
@@ -64,6 +84,8 @@ public:
     /// False when this or any write before has failed. A file that has the same content already is left
     /// alone.
     bool Finish();
+    /// Where a file in use has the name, the new one gets another: "a_1.png".
+    bool Finish(KFilesInUse& inUse);
     /// Writes all of a regular file, which may be empty, and finishes.
     bool CopyFrom(const char* source);
 

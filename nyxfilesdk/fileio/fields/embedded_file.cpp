@@ -30,7 +30,7 @@ KString KNyxImpl::ExtractEmbeddedFile(const KString& folder, const KString& name
         KMediaFile file(place, GetUnusedEmbeddedName(MakeFullPathNoClean(place, ""), name),
                         platform::IsLink(mMediaDirectory) ? KMediaFile::eKeep
                                                           : KMediaFile::eReplaceUnlessLinked);
-        isCreated = file.Write({static_cast<const char*>(bytes), size}) && file.Finish();
+        isCreated = file.Write({static_cast<const char*>(bytes), size}) && file.Finish(mFilesOfOthers);
         const KString& path = file.GetPath();
         return isCreated || (FileExist(path) && !platform::IsLink(path)) ? path : KString();
     };

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/fileio/fields/field_file.h"
 #include "nyxfilesdk/fileio/fields/field_list.h"
 #include "nyxfilesdk/fileio/fields/field_writer.h"
+#include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/streams/chained_file.h"
 #include "nyxfilesdk/platform/file_system.h"
 
@@ -67,6 +68,7 @@ struct KFieldFileContent
     std::map<std::string, std::string> mEmbeddedFiles;
     // The paths in use, and how many more files of the same name there are.
     std::map<std::string, int> mEmbeddedPaths;
+    KFilesInUse mFilesOfOthers; // which embedded files do not replace
     bool mHasLoadedEmbeddedFile = false;
 };
 

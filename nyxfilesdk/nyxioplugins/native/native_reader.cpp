@@ -1,6 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/native/native_reader.h"
 
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -257,6 +258,10 @@ bool KNativeReader::ReadDocument(KNyxDocument& document, KNyxStreamOptionsNyxRea
     // The manager knows where media are to go.
     const KNyxXRefManager* const formerProjects = file.ProjectGetXRefManager();
     file.ProjectSetXRefManager(&mManager.GetXRefManager());
+    // A file of the caller may outlive the document.
+    KNyxImpl::Of(file).mFilesOfOthers = KFilesInUse([own = KNyxWeakPointer<KNyxDocument>(&document)] {
+        return own ? ListFilesOfOthers(*own) : std::set<KString>();
+    });
     KRecordReader in(file, GetLayout(file), *document.GetNyxSdkManager(), &document, mError);
     if (&file == mFile.get() && LacksConnections(file, in.GetLayout()))
         in.AddNotice("The file has no connections");

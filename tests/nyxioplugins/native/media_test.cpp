@@ -343,6 +343,20 @@ TEST_P(Media, ComeFromTheOtherSceneOfASharedOrMovedTexture)
     }
 }
 
+TEST_P(Media, InUseByOneSceneStayWhenAnotherIsRead)
+{
+    Embed(true);
+    mPath = mFolder / "scene.nyx";
+    AddTexture("old", "wood.png");
+    KNyxScene* scene = ThereAndBack();
+    std::ofstream(mFolder / "wood.png") << "new";
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(ListPictures(*ThereAndBack()), "old: new, ");
+    EXPECT_EQ(ListPictures(*scene), "old: wood.png, ");
+    const auto files = fs::recursive_directory_iterator(mFolder / "scene.qmd");
+    EXPECT_EQ(std::distance(begin(files), end(files)), 2);
+}
+
 TEST_P(Media, OfAnotherSceneAreNoneThatLieBesideThisOneLater)
 {
     Embed(false);

@@ -36,7 +36,7 @@ bool ExtractContent(KRecordReader& in, KMediaFile& file)
 {
     if (!in.NextBytes([&](std::span<const char> bytes) { return file.Write({bytes.data(), bytes.size()}); }))
         return false;
-    if (file.Finish())
+    if (file.Finish(KNyxImpl::Of(in.GetFile()).mFilesOfOthers))
         return true;
     in.GetError().SetLastErrorID(KNyxReaderErrors::eFileNotCreated);
     return false;
