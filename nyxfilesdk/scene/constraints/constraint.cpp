@@ -5,6 +5,9 @@
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/objects/properties/property_table.h"
 
+#include <algorithm>
+#include <set>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -92,21 +95,25 @@ KNyxProperty KNyxWeightedConstraint::MakePropertyOf(const KNyxObject& object, co
 
 std::vector<std::pair<KNyxProperty, KString>> KNyxWeightedConstraint::FindOutdatedNames() const
 {
-    std::vector<std::pair<KNyxProperty, KString>> outdated;
-    std::unordered_set<KString> kept;
+    std::map<KString, std::set<KString>> names; // by those of the properties
     ForEachSourceObject(*this, [&](const KNyxObject& source) {
         for (const char* suffix : {kWeight, kTranslationOffset, kRotationOffset}) {
-            const KString name = KString(source.GetNameWithoutNameSpacePrefix()) + suffix;
-            const KNyxProperty property = FindPropertyOf(source, suffix);
-            if (property.IsValid() && name != property.GetName())
-                outdated.emplace_back(property, name);
-            else if (property.IsValid())
-                kept.insert(name);
+            if (const KNyxProperty property = FindPropertyOf(source, suffix); property.IsValid())
+                names[property.GetName()].insert(KString(source.GetNameWithoutNameSpacePrefix()) + suffix);
         }
     });
-    // Objects that had one name share their properties, and one of them may have it still.
-    std::erase_if(outdated, [&](const auto& entry) { return kept.contains(entry.first.GetName()); });
-    return outdated;
+    if (std::ranges::all_of(names, [](const auto& entry) { return entry.second == std::set{entry.first}; }))
+        return {};
+    std::vector<std::pair<KNyxProperty, KString>> result;
+    for (const auto& [former, current] : names) {
+        for (const KString& name : current) {
+            result.emplace_back(FindProperty(former), name);
+            // What a former source has left there is in the way.
+            if (const KNyxProperty left = FindProperty(name); left.IsValid() && !names.contains(name))
+                result.emplace_back(left, "");
+        }
+    }
+    return result;
 }
 
 void KNyxSourceConstraint::SetConstrainedObject(KNyxObject* object)

@@ -90,7 +90,8 @@ public:
         return CloneCopy(container, type);
     }
 
-    /// For writers: the properties of objects that have been renamed, each with the name it would get now.
+    /// For writers, when sources were renamed: the names that the properties of all would get now. One that
+    /// sources share may have several, and one that is in their way has an empty one.
     std::vector<std::pair<KNyxProperty, KString>> FindOutdatedNames() const;
 
 protected:

@@ -365,6 +365,42 @@ TEST_P(Nyx7Losses, KeepsTheWeightsOfSourcesThatTakeOverNames)
     }
 }
 
+TEST_P(Nyx7Losses, KeepsWeightsThatSourcesShareOrHaveLeft)
+{
+    struct
+    {
+        const char *added[2], *renamed[2];
+        bool isFirstRemoved;
+        std::vector<double> weights;
+    } const cases[] = {
+        {{"Arm", "Arm"}, {"Arm", "Leg"}, false, {70, 70}},
+        {{"Arm", "Arm"}, {"Hand", "Leg"}, false, {70, 70}},
+        {{"Zoe", "Arm"}, {"x", "Zoe"}, true, {70}},
+        {{"Arm", "Zoe"}, {"x", "Arm"}, true, {70}},
+    };
+    for (int format : {mFormat, kNyx6Formats[0]}) {
+        for (const auto& [added, renamed, isFirstRemoved, weights] : cases) {
+            mFormat = format;
+            mScene = KNyxScene::Create(mManager, "");
+            auto* constraint = KNyxConstraintPosition::Create(mScene, "follow");
+            KNyxNode* sources[] = {AddNode(mScene, added[0]), AddNode(mScene, added[1])};
+            // The one that stays is older, so that the other's weight comes later.
+            constraint->AddConstraintSource(sources[1], 70);
+            constraint->AddConstraintSource(sources[0], isFirstRemoved ? 30 : 70);
+            if (isFirstRemoved)
+                constraint->Sources.DisconnectSrcObject(sources[0]);
+            for (int i : {0, 1})
+                sources[i]->SetName(renamed[i]);
+            mScene = ThereAndBack();
+            constraint = mScene->GetSrcObject<KNyxConstraintPosition>();
+            std::vector<double> read;
+            for (int i = 0; i < constraint->GetConstraintSourceCount(); ++i)
+                read.push_back(constraint->GetSourceWeight(constraint->GetConstraintSource(i)));
+            EXPECT_EQ(read, weights) << renamed[1] << " " << format;
+        }
+    }
+}
+
 TEST_P(Nyx7Losses, KeepsTheAnimatedWeightOfARenamedSource)
 {
     KNyxNode* source = AddNode(mScene, "n");

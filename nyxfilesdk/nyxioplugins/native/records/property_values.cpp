@@ -528,7 +528,8 @@ const KPropertyTexts& GetTexts(KRecordWriter& out, const KNyxProperty& property,
     if (const KPropertyTexts* known = out.mClassTexts.Find(info))
         return *known;
     const KNyxDataType type = property.GetPropertyDataType();
-    room = {out.GetName(property), type.GetName(), NyxDataTypeToFormatPropertyType(type), type.GetName()};
+    room = {property.GetHierarchicalName(), type.GetName(), NyxDataTypeToFormatPropertyType(type),
+            type.GetName()};
     // Programs without a host's own type read its values as those of the format's type. Where a record has
     // room for one name, the host looks for its type there.
     if (!IsBuiltInDataType(type)) {
@@ -635,14 +636,16 @@ void WriteProperty(KRecordWriter& out, KNyxProperty property, EPropertyOwner own
     if (owner == eOfAttribute)
         letters += kAttributeLetter;
 
-    out.GetFile().FieldWriteBegin(GetRecordName(out.GetLayout()));
-    out.Add(texts.name);
-    out.Add(formatName);
-    if (HasNewBlocks(out))
-        out.Add(EqualNoCase(texts.typeName, formatName) ? "" : texts.typeName);
-    out.Add(letters.c_str());
-    WriteValue(out, property);
-    out.GetFile().FieldWriteEnd();
+    for (const KString& name : out.GetNames(property, texts.name)) {
+        out.GetFile().FieldWriteBegin(GetRecordName(out.GetLayout()));
+        out.Add(name);
+        out.Add(formatName);
+        if (HasNewBlocks(out))
+            out.Add(EqualNoCase(texts.typeName, formatName) ? "" : texts.typeName);
+        out.Add(letters.c_str());
+        WriteValue(out, property);
+        out.GetFile().FieldWriteEnd();
+    }
 }
 
 void WriteObjectFlags(KRecordWriter& out, const KNyxObject& object)

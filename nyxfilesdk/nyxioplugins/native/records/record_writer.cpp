@@ -124,14 +124,16 @@ const KObjectKind* KRecordWriter::FindKind(const KNyxObject& object)
 void KRecordWriter::Rename(const KNyxProperty& property, const KString& name)
 {
     const KNyxPropertyHandle& handle = property.GetPropertyHandle();
-    mPropertyNames[{handle.GetPage(), handle.GetId()}] = name;
+    std::vector<KString>& names = mPropertyNames[{handle.GetPage(), handle.GetId()}];
+    if (!name.IsEmpty())
+        names.push_back(name);
 }
 
-KString KRecordWriter::GetName(const KNyxProperty& property) const
+std::span<const KString> KRecordWriter::GetNames(const KNyxProperty& property, const KString& own) const
 {
     const KNyxPropertyHandle& handle = property.GetPropertyHandle();
     const auto found = mPropertyNames.find({handle.GetPage(), handle.GetId()});
-    return found != mPropertyNames.end() ? found->second : property.GetHierarchicalName();
+    return found != mPropertyNames.end() ? std::span(found->second) : std::span(&own, 1);
 }
 
 } // namespace nyxsdk_cm_infra

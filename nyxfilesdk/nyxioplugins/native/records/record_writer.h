@@ -163,9 +163,11 @@ public:
     /// As FindObjectKind, but each class is looked up once.
     const KObjectKind* FindKind(const KNyxObject& object);
 
-    /// From now on the property has another name in the file than in its object.
+    /// From now on the property has another name in the file than in its object. With several it stands there
+    /// under each, and with an empty one not at all.
     void Rename(const KNyxProperty& property, const KString& name);
-    KString GetName(const KNyxProperty& property) const;
+    /// Its own name, unless it has got others.
+    std::span<const KString> GetNames(const KNyxProperty& property, const KString& own) const;
     /// The same for an object, in version 7.
     void Rename(const KNyxObject& object, const KString& name) { mObjectNames[&object] = name; }
 
@@ -210,7 +212,7 @@ private:
     std::unordered_set<std::string_view> mLossReasons;
     std::unordered_map<const KNyxClassIdInfo*, const KObjectKind*> mKinds;
     std::unordered_set<const KNyxClassIdInfo*> mTemplates; // the classes that have one
-    std::map<std::pair<const KNyxPropertyPage*, int>, KString> mPropertyNames;
+    std::map<std::pair<const KNyxPropertyPage*, int>, std::vector<KString>> mPropertyNames;
 };
 
 template <class Number, class Make>

@@ -264,9 +264,14 @@ void ReadOlderOffset(KRecordReader& in, const char* name, KNyxConstraint& constr
 /// A file holds only the current name of a source, so that its values must stand under that one.
 void RenameValuesOfSources(KRecordWriter& out, const char*, KNyxConstraint& constraint)
 {
-    if (const auto* weighted = dynamic_cast<const KNyxWeightedConstraint*>(&constraint)) {
-        for (const auto& [property, name] : weighted->FindOutdatedNames())
-            out.Rename(property, name);
+    const auto* weighted = dynamic_cast<const KNyxWeightedConstraint*>(&constraint);
+    if (!weighted)
+        return;
+    std::unordered_set<KString> taken;
+    for (const auto& [property, name] : weighted->FindOutdatedNames()) {
+        out.Rename(property, name);
+        if (!name.IsEmpty() && !taken.insert(name).second)
+            out.WarnOnce(constraint, "sources of one name have one weight in files");
     }
 }
 

@@ -278,26 +278,8 @@ void WriteLayersAndTimeWarp(KRecordWriter& out, const KFCurveNode& group)
         WriteChannel(out, *group.LayerGet(), "LayerChannel");
 }
 
-/// A channel follows a property that has another name in the file. The early layout has names of its own for
-/// some more.
-void WritePropertyChannel(KRecordWriter& out, const KNyxObject& owner, KFCurveNode& channel)
+void WriteChannelAs(KRecordWriter& out, KFCurveNode& channel, const KString& name, bool isScaled)
 {
-    KString name = channel.GetName();
-    const bool isScaled = IsInHundredths(out.GetLayout(), owner, name);
-    const auto* geometry = KNyxCast<KNyxGeometry>(&owner);
-    if (const KNyxProperty property = FindChannelProperty(owner, name); property.IsValid()) {
-        if (!out.Is(eEarly5)) {
-            if (const KString stored = out.GetName(property); stored != property.GetHierarchicalName())
-                name = stored;
-        } else if (owner.Is(KNyxNode::ClassId) && property.GetFlag(eFlagUserDefined))
-            name = GetEarlyChannelName(property);
-        else if (const auto* texture = KNyxCast<KNyxTexture>(&owner);
-                 texture && property == texture->TextureAlpha)
-            name = "Alpha";
-        else if (geometry &&
-                 FindShapeIndex(*geometry, [&](int i) { return name == geometry->GetShapeName(i); }) >= 0)
-            name = KNyxGeometry::CreateShapeChannelName(name);
-    }
     if (!isScaled && name == channel.GetName())
         return WriteChannel(out, channel);
 
@@ -314,6 +296,31 @@ void WritePropertyChannel(KRecordWriter& out, const KNyxObject& owner, KFCurveNo
     if (channel.GetLayerType() != KFCurveNode::eLayerUntyped)
         out.Put("LayerType", channel.GetLayerType());
     WriteLayersAndTimeWarp(out, channel);
+}
+
+/// A channel follows a property that has another name in the file. The early layout has names of its own for
+/// some more.
+void WritePropertyChannel(KRecordWriter& out, const KNyxObject& owner, KFCurveNode& channel)
+{
+    KString name = channel.GetName();
+    const bool isScaled = IsInHundredths(out.GetLayout(), owner, name);
+    const auto* geometry = KNyxCast<KNyxGeometry>(&owner);
+    if (const KNyxProperty property = FindChannelProperty(owner, name); property.IsValid()) {
+        if (!out.Is(eEarly5)) {
+            for (const KString& stored : out.GetNames(property, name))
+                WriteChannelAs(out, channel, stored, isScaled);
+            return;
+        }
+        if (owner.Is(KNyxNode::ClassId) && property.GetFlag(eFlagUserDefined))
+            name = GetEarlyChannelName(property);
+        else if (const auto* texture = KNyxCast<KNyxTexture>(&owner);
+                 texture && property == texture->TextureAlpha)
+            name = "Alpha";
+        else if (geometry &&
+                 FindShapeIndex(*geometry, [&](int i) { return name == geometry->GetShapeName(i); }) >= 0)
+            name = KNyxGeometry::CreateShapeChannelName(name);
+    }
+    WriteChannelAs(out, channel, name, isScaled);
 }
 
 /// The local transform, then the others in the order of their properties.

@@ -38,7 +38,7 @@ public:
             WriteIntoProperty(object, KNyxPropertyHandle(&page, id));
         ForEachSource(object.GetRootProperty(), eProperties,
                       [&](KNyxObject& owner, const KNyxProperty& source) {
-                          Put("PO", &owner, mOut.GetName(source), &object);
+                          ForEachName(source, [&](const KString& name) { Put("PO", &owner, name, &object); });
                       });
     }
 
@@ -63,6 +63,15 @@ private:
     {
         const KNyxNode* node = BelongsToAttribute(source, object) ? FindHoldingNode(mOut, object) : nullptr;
         return node ? node : &object;
+    }
+
+    /// That the property has in the file.
+    template <class Function>
+    void ForEachName(const KNyxProperty& property, Function function)
+    {
+        const KString own = property.GetHierarchicalName();
+        for (const KString& name : mOut.GetNames(property, own))
+            function(name);
     }
 
     template <class Function>
@@ -99,9 +108,14 @@ private:
     {
         if (property.GetSrcCount() == 0)
             return;
-        const KString name = mOut.GetName(property);
+        ForEachName(property, [&](const KString& name) { WriteIntoProperty(object, property, name); });
+    }
+
+    void WriteIntoProperty(KNyxObject& object, const KNyxProperty& property, const KString& name)
+    {
         ForEachSource(property, eProperties, [&](KNyxObject& owner, const KNyxProperty& source) {
-            Put("PP", &owner, mOut.GetName(source), &object, name);
+            ForEachName(source,
+                        [&](const KString& sourceName) { Put("PP", &owner, sourceName, &object, name); });
         });
         ForEachSource(property, eObjects, [&](KNyxObject& source, const KNyxProperty&) {
             if (&source == &mOut.GetDocument() && mOut.Is(eVersion7))

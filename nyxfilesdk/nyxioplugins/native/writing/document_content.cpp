@@ -32,7 +32,7 @@ void KDocumentContent::RenameCurveNodes(const KNyxWeightedConstraint& constraint
 {
     for (const auto& [property, name] : constraint.FindOutdatedNames()) {
         for (int i = 0; const auto* node = property.GetSrcObject<KNyxAnimCurveNode>(i); ++i) {
-            if (KString(node->GetName()) == property.GetName())
+            if (!name.IsEmpty() && KString(node->GetName()) == property.GetName())
                 mNewNames[node] = name;
         }
     }
