@@ -1,5 +1,7 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 
+#include <utility>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -317,8 +319,17 @@ bool KNyxMesh::TakePolygons(KArrayTemplate<int> vertices)
 
 void KNyxMesh::SetPolygonGroup(int polygon, int group) const
 {
-    if (HasPolygon(polygon))
-        mPolygons[polygon].mGroup = group;
+    if (!HasPolygon(polygon))
+        return;
+    const int former = std::exchange(mPolygons[polygon].mGroup, group);
+    // Files have the groups in an element. What was the same there stays the same.
+    KNyxLayer* layer = const_cast<KNyxMesh*>(this)->GetLayer(0, Element::ePolygonGroups);
+    KNyxLayerElementPolygonGroup* element = layer ? layer->GetPolygonGroups() : nullptr;
+    int own = 0;
+    if (element && element->GetMappingMode() == Element::eByPolygon &&
+        element->GetReferenceMode() == Element::eIndex && element->GetIndexArray().GetAt(polygon, &own) &&
+        own == former)
+        element->GetIndexArray().SetAt(polygon, group);
 }
 
 bool KNyxMesh::IsTriangleMesh() const

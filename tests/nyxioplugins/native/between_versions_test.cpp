@@ -149,6 +149,18 @@ TEST_P(BetweenVersions, PolygonsStayInTheirGroups)
             }
             EXPECT_EQ(mScene->FindNodeByName("none")->GetMesh()->GetLayerCount(Element::ePolygonGroups), 0);
         }
+        // What is edited after a read, too.
+        mFormat = first;
+        for (int i = 0; i < 2; ++i) {
+            mesh = mScene->FindNodeByName("own")->GetMesh();
+            i == 0 ? mesh->SetPolygonGroup(1, 8) : mesh->BeginPolygon(-1, -1, 9);
+            for (int corner = 0; corner < 3 * i; ++corner)
+                mesh->AddPolygon(corner);
+            mScene = ThereAndBack();
+            mesh = mScene->FindNodeByName("own")->GetMesh();
+            EXPECT_TRUE(mesh->GetPolygonGroup(1) == 8 && mesh->GetPolygonGroup(3) == (i == 0 ? -1 : 9))
+                << first;
+        }
     }
 }
 

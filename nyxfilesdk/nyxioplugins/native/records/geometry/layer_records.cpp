@@ -212,6 +212,14 @@ std::vector<int> GetGroups(const KNyxLayerElementPolygonGroup& element)
     return groups;
 }
 
+/// Whether polygons have been added behind those that it knows.
+bool IsOutgrown(const KNyxLayerElementPolygonGroup& element, const KNyxMesh& mesh)
+{
+    const int count =
+        element.UsesIndexArray() ? element.GetIndexArray().GetCount() : element.GetDirectArray().GetCount();
+    return element.GetMappingMode() == Element::eByPolygon && count < mesh.GetPolygonCount();
+}
+
 /// Gives a mesh whose polygons alone know their groups an element of these while this lives.
 class KGroupsInLayer
 {
@@ -219,7 +227,8 @@ public:
     explicit KGroupsInLayer(KNyxGeometry& geometry)
     {
         auto* mesh = KNyxCast<KNyxMesh>(&geometry);
-        if (!mesh || mesh->GetLayerCount(Element::ePolygonGroups) > 0)
+        KNyxLayer* layer = mesh ? mesh->GetLayer(0, Element::ePolygonGroups) : nullptr;
+        if (!mesh || (layer && !IsOutgrown(*layer->GetPolygonGroups(), *mesh)))
             return;
         const std::vector<int> groups = GetPolygonGroups(*mesh);
         if (groups.empty())
@@ -234,7 +243,9 @@ public:
         }
         std::ranges::copy(groups, KNyxLockedArray<int>(element->GetIndexArray()).begin());
         mHasOwnLayer = !mesh->GetLayer(0);
-        mesh->GetLayer(mHasOwnLayer ? mesh->CreateLayer() : 0)->SetPolygonGroups(element);
+        mLayer = layer ? layer : mesh->GetLayer(mHasOwnLayer ? mesh->CreateLayer() : 0);
+        mFormer = mLayer->GetPolygonGroups();
+        mLayer->SetPolygonGroups(element);
         mMesh = mesh;
     }
     KGroupsInLayer(const KGroupsInLayer&) = delete;
@@ -243,8 +254,8 @@ public:
     {
         if (!mMesh)
             return;
-        KNyxLayerElementPolygonGroup* element = mMesh->GetLayer(0)->GetPolygonGroups();
-        mMesh->GetLayer(0)->SetPolygonGroups(nullptr);
+        KNyxLayerElementPolygonGroup* element = mLayer->GetPolygonGroups();
+        mLayer->SetPolygonGroups(mFormer);
         element->Destroy();
         if (mHasOwnLayer)
             mMesh->ClearLayers();
@@ -252,6 +263,8 @@ public:
 
 private:
     KNyxMesh* mMesh = nullptr;
+    KNyxLayer* mLayer = nullptr;
+    KNyxLayerElementPolygonGroup* mFormer = nullptr;
     bool mHasOwnLayer = false;
 };
 
