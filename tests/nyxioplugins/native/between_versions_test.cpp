@@ -264,6 +264,20 @@ Connections: {
         ASSERT_EQ(switcher->GetCameraNameCount(), 2u);
         EXPECT_STREQ(KString(switcher->GetCameraName(0)) + " " + switcher->GetCameraName(1), read);
     }
+
+    // The first camera goes by the name of its node, which is that of the second one.
+    mScene = KNyxScene::Create(mManager, "");
+    AddNode("x", KNyxCamera::Create(mScene, ""));
+    AddNode("y", KNyxCamera::Create(mScene, "x"));
+    auto* switcher = KNyxCameraSwitcher::Create(mScene, "");
+    AddNode("Camera Switcher", switcher);
+    mScene->GetGlobalCameraSettings().SetCameraSwitcher(switcher);
+    switcher->AddCameraName("x");
+    switcher->AddCameraName("x");
+    switcher->SetDefaultCameraIndex(1);
+    mFormat = kText7;
+    mScene = ThereAndBack();
+    EXPECT_EQ(mScene->GetGlobalCameraSettings().GetCameraSwitcher()->GetDefaultCameraIndex(), 1);
 }
 
 TEST_P(BetweenVersions, TheLogTellsWhatOlderOnesLack)

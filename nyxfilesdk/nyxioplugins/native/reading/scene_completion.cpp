@@ -136,14 +136,17 @@ void RenumberCameras(KRecordReader& in, KNyxScene& scene)
         return;
     KArrayTemplate<KNyxNode*> cameras;
     scene.FillNodeArrayRecursive(cameras, KNyxCamera::ClassId, scene.GetRootNode());
-    std::vector<KString> names, nodeNames;
+    std::vector<KString> names, ownNames, nodeNames;
     for (const KNyxNode* camera : cameras) {
         const KNyxNodeAttribute* attribute = camera->GetNodeAttribute();
-        names.push_back(attribute ? attribute->GetName() : "");
+        ownNames.push_back(attribute ? attribute->GetName() : "");
         nodeNames.push_back(camera->GetName());
+        names.push_back(ownNames.back().IsEmpty() ? nodeNames.back() : ownNames.back());
     }
     KCameraNumbers numbers(*switcher);
-    numbers.FindNames(names);
+    if (in.Is(eVersion7))
+        numbers.FindNames(names); // as an earlier read has left them
+    numbers.FindNames(ownNames);
     if (!in.Is(eVersion7))
         numbers.FindStoredNames(in, cameras);
     numbers.FindNames(nodeNames);
@@ -154,8 +157,8 @@ void RenumberCameras(KRecordReader& in, KNyxScene& scene)
     RenumberLayers(*switcher, numbers);
     switcher->CameraIndex.Set(index);
     switcher->ClearCameraNames();
-    for (size_t i = 0; i < names.size(); ++i)
-        switcher->AddCameraName(names[i].IsEmpty() ? nodeNames[i] : names[i]);
+    for (const KString& name : names)
+        switcher->AddCameraName(name);
 }
 
 // Producer cameras
