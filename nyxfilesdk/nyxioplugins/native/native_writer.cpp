@@ -95,7 +95,9 @@ bool KNativeWriter::FileCreate(char* name)
 {
     mError.ClearLastError();
     mIsWritten = false;
-    if (!name || !*name)
+    // The name of a folder would lead to a file beside it.
+    const KString fileName = ExtractFileName(name, true);
+    if (fileName.IsEmpty() || fileName == "." || fileName == "..")
         return Fail(eFileNotCreated);
     if (!mFile)
         mFile = std::make_unique<KNyx>();

@@ -641,8 +641,10 @@ TEST_P(Nyx5, CanWriteAgainAfterAFailure)
     AddNode("a");
     KNyxWriterNyx writer(*mManager, nullptr, 0);
     const KNyxObjectPtr<KNyxStreamOptions> options(writer.GetWriteOptions());
-    EXPECT_FALSE(writer.FileCreate(""));
-    EXPECT_EQ(writer.GetLastErrorID(), KNyxWriter::eFileNotCreated);
+    for (std::string name : {std::string(), std::string("."), mFolder / "..", mFolder / ""}) {
+        EXPECT_FALSE(writer.FileCreate(name.data())) << name;
+        EXPECT_EQ(writer.GetLastErrorID(), KNyxWriter::eFileNotCreated);
+    }
     EXPECT_FALSE(writer.Write(mScene, options.get()));
     for (int i = 0; i < 2; ++i) {
         EXPECT_TRUE(writer.FileCreate(mPath.c_str()) && writer.Write(mScene, options.get()));
