@@ -427,8 +427,8 @@ KNyxTexture* KTextureConnector::GetCopyFor(KNyxTexture& texture, const KString& 
     copy = KNyxCastOrDestroy<KNyxTexture>(texture.Clone(nullptr, KNyxObject::eCloneCopy));
     if (!copy)
         return copy = &texture;
-    CloneSources(texture.GetRootProperty(), copy->GetRootProperty(), {}, [](const KNyxProperty& source) {
-        return KCloneSource{source, true};
+    CloneSources(texture.GetRootProperty(), copy->GetRootProperty(), {}, [](const KNyxProperty&) {
+        return KCloneSource{{}, true}; // unless Clone has connected it
     });
     CopyPropertyConnections(texture, *copy);
     copy->UVSet.Set(uvSet);

@@ -15,6 +15,7 @@
 #include "nyxfilesdk/io/peripheral.h"
 #include "nyxfilesdk/messages/log_output.h"
 #include "nyxfilesdk/objects/object_meta_data.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/characters/character.h"
 #include "nyxfilesdk/scene/characters/control_set_plug.h"
 #include "nyxfilesdk/scene/constraints/constraint_channel.h"
@@ -337,13 +338,15 @@ TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
             character->GetControlSet().SetEffector(EEffectorNodeId(1), {node});
     }
 
+    KNyxCamera::Create(mScene, "eye")->SetBackgroundFileName("sky.png");
+
     int count = 0;
     KNyxLogCallback listener;
     listener.SetCallback([](KNyxMessage*, void* data) { ++*static_cast<int*>(data); }, &count);
     mManager->GetMessageEmitter().AddListener(listener);
     Export(mScene);
     mManager->GetMessageEmitter().RemoveListener(listener);
-    EXPECT_EQ(count, 6);
+    EXPECT_EQ(count, 7);
 }
 
 TEST_P(Nyx7Losses, KeepsTheWeightsOfSourcesThatTakeOverNames)

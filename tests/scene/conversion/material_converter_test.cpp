@@ -242,7 +242,7 @@ TEST_F(MaterialConverter, GivesEachTextureCoordinatesThatItsMeshHas)
     EXPECT_EQ(inputs->GetSrcObject<KNyxTexture>(0), mGrain);
     const auto* copy = inputs->GetSrcObject<KNyxTexture>(1);
     EXPECT_STREQ(copy->UVSet.Get(), "uvC");
-    EXPECT_TRUE(copy->IsConnectedSrcObject(mIron));
+    EXPECT_TRUE(copy->IsConnectedSrcObject(mIron) && copy->GetSrcObjectCount() == 1);
 }
 
 TEST_F(MaterialConverter, SucceedsForNodesThatShareAMesh)

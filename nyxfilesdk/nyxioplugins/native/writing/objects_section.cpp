@@ -11,6 +11,7 @@
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/settings/global_settings.h"
+#include "nyxfilesdk/scene/shading/texture.h"
 
 #include <algorithm>
 #include <climits>
@@ -154,6 +155,13 @@ void WarnOfLostControlSet(KNyxCharacter& character)
         WarnOfLoss(character, "files hold a control set only as far as its plug does");
 }
 
+void WarnOfLostBackground(const KNyxCamera& camera)
+{
+    if (!KString::ViewOf(camera.GetBackgroundFileName()).empty() &&
+        !camera.BackgroundTexture.GetSrcObject<KNyxTexture>())
+        WarnOfLoss(camera, "only version 5 has a background picture without a texture");
+}
+
 /// The field file knows no objects, and the user needs to know which one to divide.
 void NameTooLarge(KRecordWriter& out, const KNyxObject& object)
 {
@@ -179,6 +187,10 @@ void WriteObjects(KRecordWriter& out, const KDocumentContent& content,
             continue;
         if (auto* character = KNyxCast<KNyxCharacter>(next.object))
             WarnOfLostControlSet(*character);
+    }
+    for (const KDocumentContent::KMember& member : content.GetMembers()) {
+        if (const auto* camera = KNyxCast<KNyxCamera>(member.object); camera && !out.Is(kVersion5))
+            WarnOfLostBackground(*camera);
     }
     auto writeAheadOf = [&, next = objects.begin()](int pass) mutable {
         for (; next != objects.end() && std::get<0>(next->order) < pass; ++next) {
