@@ -98,7 +98,8 @@ void KColladaExport::PlanOwnJoint(KNode& node)
 {
     if (!node.IsSkinned())
         return;
-    const bool isInPlace = !node.moves && KColladaIsSameMatrix(GetLocalMatrix(node, {}), {}, 1e-6);
+    const KNyxXMatrix place = GetLocalMatrix(node, {}) * GetGeometricMatrix(*node.node);
+    const bool isInPlace = !node.moves && KColladaIsSameMatrix(place, {}, 1e-6);
     if (isInPlace && node.geometry->joints[0].cluster->GetLinkMode() == KNyxCluster::eNormalize)
         return;
     const KNyxMesh& mesh = *node.geometry->mesh;

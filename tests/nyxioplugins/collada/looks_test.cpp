@@ -286,17 +286,19 @@ TEST_F(ColladaLooks, TexturesTakeTheirSetsOnEachMesh)
 
 TEST_F(ColladaLooks, PointsStayWithTheirMeshAsFarAsNoJointTakesThem)
 {
-    const std::tuple<KNyxCluster::ELinkMode, double, double, bool> cases[] = {
-        // how weights count, that of the points, the mesh's x, whether its node becomes a joint
-        {KNyxCluster::eNormalize, 0.5, 10, false}, {KNyxCluster::eNormalize, 0, 10, true},
-        {KNyxCluster::eTotal1, 0.25, 10, true},    {KNyxCluster::eTotal1, 0.9995, 10, false},
-        {KNyxCluster::eTotal1, 0.25, 0, true},     {KNyxCluster::eNormalize, 0, 0, false},
+    const std::tuple<KNyxCluster::ELinkMode, double, double, double, bool> cases[] = {
+        // how weights count, that of the points, the node's x, its mesh's there, whether it becomes a joint
+        {KNyxCluster::eNormalize, 0.5, 10, 0, false}, {KNyxCluster::eNormalize, 0, 10, 0, true},
+        {KNyxCluster::eNormalize, 0, 0, 0, false},    {KNyxCluster::eNormalize, 0, 0, 5, true},
+        {KNyxCluster::eTotal1, 0.25, 10, 0, true},    {KNyxCluster::eTotal1, 0.9995, 10, 0, false},
+        {KNyxCluster::eTotal1, 0.25, 0, 0, true},
     };
-    for (const auto& [mode, weight, x, isJoint] : cases) {
-        SCOPED_TRACE(testing::Message() << mode << " " << weight << " " << x);
+    for (const auto& [mode, weight, x, meshX, isJoint] : cases) {
+        SCOPED_TRACE(testing::Message() << mode << " " << weight << " " << x << " " << meshX);
         mScene = KNyxScene::Create(mManager, "");
         KNyxMesh* body = AddSquare("body");
         body->GetNode()->SetDefaultT({x, 0, 0});
+        body->GetNode()->SetGeometricTranslation(KNyxNode::eSourceSet, {meshX, 0, 0});
         KNyxNode* hip = Add("hip");
         KNyxCluster* cluster = AddCluster(body, hip, mode);
         for (const int point : {0, 1, 2, 3})
