@@ -211,8 +211,8 @@ bool KNyxReaderDxf::LoadScene(KNyxScene& scene)
         return Fail(eUnidentifiedError);
     KBuilder builder(mManager);
     if (settings.GetBoolProp("Import|AdvOptGrp|Dxf|ReferenceNode", true)) {
-        parent = &builder.AddNode(*parent, "Nyx_Root");
-        parent->LclRotation.Set({90, 0, 0}); // back into the axes of the drawing
+        parent = &builder.AddNode(*parent, kDxfReferenceNode);
+        parent->LclRotation.Set({kDxfReferenceTurn, 0, 0}); // back into the axes of the drawing
     }
 
     KDxfDrawing drawing;

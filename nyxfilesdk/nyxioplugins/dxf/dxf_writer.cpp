@@ -76,6 +76,19 @@ int GetNodeColor(const KNyxNode& node, const KNyxGeometry& geometry)
     return GetColor(material ? material : node.GetMaterial(node.GetMaterialCount() - 1));
 }
 
+/// The reader can hang a drawing below a node that turns the world into the drawing's axes. This turns it
+/// back, or each save would turn the drawing once more.
+KNyxXMatrix GetTurnBack(const KNyxNode& root)
+{
+    for (int i = 0; const KNyxNode* node = root.GetChild(i); ++i) {
+        if (KString::ViewOf(node->GetName()) == kDxfReferenceNode &&
+            !KgeVectorCompare(KNyxVector4(node->LclRotation.Get()), KNyxVector4(kDxfReferenceTurn, 0, 0),
+                              1e-9))
+            return KNyxXMatrix({0, 0, 0}, {-kDxfReferenceTurn, 0, 0}, {1, 1, 1});
+    }
+    return {};
+}
+
 class KDrawingWriter
 {
 public:
@@ -135,9 +148,10 @@ void KDrawingWriter::Write(KNyxNode& root)
         WriteLayerTable(root);
     }
     mOut << "  0\nENDSEC\n  0\nSECTION\n  2\nBLOCKS\n  0\nENDSEC\n  0\nSECTION\n  2\nENTITIES\n";
+    const KNyxXMatrix turnBack = GetTurnBack(root);
     KBakedMesh mesh;
     for (KNyxNodeWalk walk(root); KNyxNode* node = mOut.IsGood() ? walk.Next() : nullptr;) {
-        if (node->GetNodeAttribute() && mBaker.Bake(*node, node->GetGlobalFromDefaultTake(), mesh))
+        if (node->GetNodeAttribute() && mBaker.Bake(*node, turnBack * node->GetGlobalFromDefaultTake(), mesh))
             WriteMesh(*node, mLayers[node], mesh);
     }
     mOut << "  0\nENDSEC\n  0\nEOF\n";

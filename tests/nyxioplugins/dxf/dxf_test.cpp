@@ -355,6 +355,20 @@ TEST_F(Dxf, LargeMeshesAreWrittenInPieces)
                   mesh->GetControlPoints()[mesh->GetPolygonVertices()[i]]);
 }
 
+TEST_F(Dxf, SavesTurnNoDrawing)
+{
+    AddMesh("a");
+    ASSERT_TRUE(Export("out.dxf") && Import("out.dxf"));
+    const auto getCorner = [&] {
+        return Node("a")->GetGlobalFromDefaultTake().MultT(Mesh("a")->GetControlPoints()[2]);
+    };
+    const KNyxVector4 corner = getCorner();
+    for (const int round : {1, 2, 3}) {
+        ASSERT_TRUE(Export("out.dxf") && Import("out.dxf"));
+        EXPECT_EQ(getCorner(), corner) << round;
+    }
+}
+
 TEST_F(Dxf, AWriteChangesNothingAndGivesTheSameTwice)
 {
     mScene = MakeWholeScene(*mManager, mFolder / ".");
