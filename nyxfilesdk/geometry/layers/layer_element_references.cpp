@@ -302,8 +302,10 @@ public:
             } else {
                 for (const KNyxSurfaceMaterial* material : GetEntries())
                     ids.push_back(material ? material->GetUniqueID() : 0);
-                for (const KFreePlace& free : mFreePlaces)
-                    ids[free.place] = free.formerId;
+                for (const KFreePlace& free : mFreePlaces) {
+                    if (free.place < ids.size() && ids[free.place] == 0)
+                        ids[free.place] = free.formerId;
+                }
                 const std::unordered_set<uint64_t> known(ids.begin(), ids.end());
                 std::ranges::copy_if(ofNode, std::back_inserter(ids),
                                      [&](uint64_t id) { return !known.contains(id); });
