@@ -3,6 +3,7 @@
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/animation/stacks/twin_layers.h"
 #include "nyxfilesdk/animation/takes/take_info.h"
+#include "nyxfilesdk/animation/takes/take_node_container.h"
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/kept_files.h"
@@ -157,6 +158,13 @@ bool KNyxDocument::ConnecNotify(const KNyxConnectEvent& event)
         const auto* member = source.IsRoot() ? KNyxCast<KNyxDocument>(source.GetNyxObject()) : nullptr;
         if (member && Holds(*member, *this))
             return false;
+    } else if (event.GetType() == eConnected && event.GetDst() == GetRootProperty() &&
+               !mCurrentTakeName.IsEmpty() && event.GetSrc().IsRoot()) {
+        // What was animated before it came here is to show.
+        auto* member = KNyxCast<KNyxTakeNodeContainer>(event.GetSrc().GetNyxObject());
+        if (member && !member->HasOnlyNewTake() && member->GetCurrentTakeNodeIndex() == 0 &&
+            member->FindTakeNode(mCurrentTakeName))
+            member->SetCurrentTakeNode(mCurrentTakeName);
     }
     return KNyxCollection::ConnecNotify(event);
 }

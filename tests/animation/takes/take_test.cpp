@@ -229,6 +229,10 @@ TEST_F(Takes, ShowInThePlaceOfANode)
     KNyxNode* named = KNyxNode::Create(scene, "named");
     named->LclTranslation.GetKFCurveNode(true, "walk")->KeyAdd(0, values);
     EXPECT_EQ(named->GetGlobalFromCurrentTake(0).GetT()[0], 1) << "or may name the scene's";
+    KNyxNode* joined = KNyxNode::Create(mManager, "joined");
+    joined->LclTranslation.GetKFCurveNode(true, "walk")->KeyAdd(0, values);
+    scene->GetRootNode()->AddChild(joined);
+    EXPECT_EQ(joined->GetGlobalFromCurrentTake(0).GetT()[0], 1) << "also before the node joins the scene";
     scene->SetCurrentTake("");
 
     channel->CandidateSet(Seconds(1), proposed);
