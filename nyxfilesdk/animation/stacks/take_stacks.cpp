@@ -679,8 +679,11 @@ bool KStackTakes::AddProperty(KTake& take, KNyxProperty& property, const KNyxAni
     bool isWhole = !source.mHasOthers;
     const KCurves curves = GetCurves(channel, property);
     for (size_t i = 0; i < curves.size(); ++i) {
-        if (source.mCurves[i] && curves[i])
+        if (source.mCurves[i] && curves[i]) {
+            const float value = curves[i]->GetValue(); // the property's, which shows when the keys go
             curves[i]->CopyFrom(*source.mCurves[i]);
+            curves[i]->SetValue(value);
+        }
         isWhole &= CountKeys(curves[i]) == CountKeys(source.mCurves[i]);
     }
     channel.GetAnimationInterval(take.mKeys.GetStart(), take.mKeys.GetStop());

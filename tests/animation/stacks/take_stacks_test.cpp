@@ -136,6 +136,7 @@ TEST_F(StackTakes, ShowTheMotionOfStacksWhileTheyLive)
         EXPECT_TRUE(takes.GetIncompleteStacks().empty());
         EXPECT_STREQ(mScene->GetCurrentTakeName(), "walk");
         EXPECT_EQ(mNode->GetLocalTFromCurrentTake(10), KNyxVector4(1, 7, 3));
+        EXPECT_EQ(mNode->LclTranslation.GetKFCurve("Y")->GetValue(), 2) << "for when its keys go";
         EXPECT_EQ(weight.GetKFCurve()->KeyGetValue(0), 4);
         EXPECT_EQ(mNode->LclRotation.GetKFCurveNode()->GetRotationOrder(), 2 * eEulerZXY);
         EXPECT_TRUE(mNode->LclRotation.GetKFCurveNode()->GetUseQuaternion());
