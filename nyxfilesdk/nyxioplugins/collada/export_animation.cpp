@@ -15,6 +15,7 @@ using Output = KColladaOutput;
 
 constexpr uint64_t kMostSamples = 10'000'000;
 constexpr uint64_t kMostChecks = 10'000; // of one chain
+constexpr KTime kStepTime = KTime::kTicksPerSecond / 50'000;
 constexpr int kWhole = -1;
 
 /// What a node must have for a channel's target to exist.
@@ -149,8 +150,14 @@ std::vector<KTime> KColladaExport::ListKeyTimes(const KNode& node) const
     auto add = [&](const KNyxProperty& property) {
         for (int axis = 0; axis < 3; ++axis) {
             const KFCurve* curve = KColladaFindKeys(property, axis);
-            for (int key = 0; curve && key < curve->KeyGetCount(); ++key)
+            for (int key = 0; curve && key < curve->KeyGetCount(); ++key) {
                 times.push_back(curve->KeyGetTime(key));
+                // The file leads from sample to sample: one stands on each side of a step.
+                if (key > 0 && curve->KeyGetInterpolation(key - 1) == eInterpolationConstant)
+                    times.push_back(curve->KeyGetConstantMode(key - 1) == eConstantNext
+                                        ? AddTimes(curve->KeyGetTime(key - 1), kStepTime)
+                                        : AddTimes(curve->KeyGetTime(key), KTime() - kStepTime));
+            }
         }
     };
     auto addPlace = [&](const KNode& from) {

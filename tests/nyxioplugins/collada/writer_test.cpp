@@ -481,6 +481,9 @@ TEST_F(ColladaWriter, MotionStaysBetweenFrames)
     KNyxNode* ball = Add("ball");
     KFCurve& height = Animate(ball->LclTranslation, "Y", {10, 0, 10});
     height.KeySetTime(1, kSecond * 5 / 24);
+    KFCurve& steps = Animate(Add("lift")->LclTranslation, "Y", {0, 50, 0}, eInterpolationConstant);
+    for (const int key : {0, 1})
+        steps.KeySetConstantMode(key, 0);
     KNyxNode* turn = Add("turn");
     turn->QuaternionInterpolate.Set(true);
     turn->UpdatePivotsAndLimitsFromProperties();
@@ -496,6 +499,7 @@ TEST_F(ColladaWriter, MotionStaysBetweenFrames)
         const KNyxNode& root = *Import()->GetRootNode();
         EXPECT_EQ(Details(), "");
         EXPECT_NEAR(root.FindChild("ball")->GetLocalTFromCurrentTake(kSecond * 5 / 24)[1], 0, 1e-3);
+        EXPECT_NEAR(root.FindChild("lift")->GetLocalTFromCurrentTake(kSecond * 59 / 60)[1], 0, 1e-3);
         EXPECT_EQ(root.FindChild("lamp")->Visibility.GetKFCurve()->Evaluate(kSecond), 0);
         for (int64_t frame = 0; frame <= 60; ++frame)
             EXPECT_TRUE(
