@@ -4,6 +4,8 @@
 #include "nyxfilesdk/objects/properties/property_table.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
+#include <algorithm>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -54,6 +56,10 @@ void KNyxCluster::SetControlPointIWCount(int count)
 {
     mControlPointIndices.SetCount(count);
     mControlPointWeights.SetCount(count);
+    // Where memory was short for one of them, both stay at what there is.
+    const int common = std::min(mControlPointIndices.GetCount(), mControlPointWeights.GetCount());
+    mControlPointIndices.SetCount(common);
+    mControlPointWeights.SetCount(common);
 }
 
 void KNyxCluster::SetTransformParentMatrix(const KNyxXMatrix& matrix)

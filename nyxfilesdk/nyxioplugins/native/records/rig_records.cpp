@@ -148,6 +148,8 @@ void ReadPoints(KRecordReader& in, const char* name, KNyxCluster& cluster)
     cluster.SetControlPointIWCount(0);
     cluster.SetControlPointIWCount(int(indices.size()));
     const size_t count = size_t(cluster.GetControlPointIndicesCount());
+    if (count != indices.size())
+        throw std::bad_alloc();
     if (count == 0)
         return;
     std::ranges::copy(indices, cluster.GetControlPointIndices());
