@@ -76,6 +76,7 @@ private:
     KObjMaterialWriter* mMaterials;
     KLines<KNyxVector4> mPoints, mNormals;
     KLines<KNyxVector2> mUVs;
+    bool mHasUVsByCorner = false;       // within the mesh that is being written
     const KString* mUsedName = nullptr; // within the mesh that is being written
 };
 
@@ -113,7 +114,9 @@ void KGroupWriter::WriteUVs(const KBakedMesh& mesh)
     auto write = [&](const KNyxVector2& uv, bool swap) {
         mOut << "vt " << uv[swap ? 1 : 0] << ' ' << uv[swap ? 0 : 1] << '\n';
     };
-    if (!mesh.hasTexturesByPolygon) {
+    // Only then can two corners need one entry in two ways.
+    mHasUVsByCorner = mesh.hasTexturesByPolygon && std::ranges::count(isSwapped, true) > 0;
+    if (!mHasUVsByCorner) {
         const bool swaps = !isSwapped.empty() && isSwapped[0];
         if (mUVs.Begin(mesh.uvs, swaps || UseAll(mesh, &KCorner::uv, mesh.uvs.size()))) {
             for (const KNyxVector2& uv : mesh.uvs)
@@ -168,7 +171,7 @@ void KGroupWriter::WriteFaces(const KBakedMesh& mesh)
             if (hasUVs || hasNormals)
                 mOut << '/';
             if (hasUVs)
-                mOut << (mesh.hasTexturesByPolygon ? nextUV++ : mUVs.first + corner.uv);
+                mOut << (mHasUVsByCorner ? nextUV++ : mUVs.first + corner.uv);
             if (hasNormals)
                 mOut << '/' << (mesh.hasNormalsByPoint ? mNormals.first + corner.normal : nextNormal++);
         }

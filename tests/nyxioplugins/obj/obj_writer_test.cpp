@@ -310,6 +310,17 @@ TEST_F(ObjWriter, AnotherReaderFindsWhatWentThroughANativeFile)
                                                 "wood wood.png 1 21/0.25/0 23/0.25/0 40/0.25/0"));
 }
 
+TEST_F(ObjWriter, FilesDoNotGrowWithEachSave)
+{
+    Put("a.png", "picture");
+    Put("a.mtl", "newmtl wood\nmap_Kd a.png\nnewmtl plain\n");
+    Put("a.obj", "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nvt 0 0\nvt 1 0\nvt 0 1\n"
+                 "g a\nusemtl wood\nf 1/1 2/2 3/3\ng b\nusemtl plain\nf 1/1 2/2 3/3\n");
+    ASSERT_TRUE(Import("a.obj") && Export("1.obj") && Import("1.obj") && Export("2.obj"));
+    ASSERT_TRUE(Import("2.obj") && Export("3.obj"));
+    EXPECT_EQ(Get("3.obj").size(), Get("2.obj").size());
+}
+
 TEST_F(ObjWriter, AWriteChangesNothingAndGivesTheSameTwice)
 {
     mScene = MakeWholeScene(*mManager, mFolder / ".");
