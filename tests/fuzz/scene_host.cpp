@@ -394,7 +394,7 @@ private:
         mList.Drop(scene);
     }
 
-    /// Saves a scene and reads it in its place.
+    /// Saves a scene, reads it, and may go on with that.
     void TakeOutOfFile(int scene)
     {
         constexpr const char* kFormats[] = {"NYX 7.0 binary (*.nyx)", "NYX 7.0 ascii (*.nyx)",
@@ -424,7 +424,48 @@ private:
             if (shown.scene == scene)
                 Compare("file: ", copy->FindNodeByName(name.c_str()), name, shown, mList.Tell(shown, scene));
         }
-        copy->Destroy();
+        if (!mFault.empty() || Choose(2) == 0)
+            return copy->Destroy();
+        Say("go on with what was read");
+        mScenes[scene]->Destroy();
+        mScenes[scene] = copy;
+        Separate(scene);
+    }
+
+    /// What a scene out of a file shows is its own, and nobody else knows its nodes.
+    void Separate(int scene)
+    {
+        auto liesHere = [&](const std::string& name) {
+            const auto found = mList.nodes.find(name);
+            return found != mList.nodes.end() && found->second.scene == scene;
+        };
+        std::map<int, int> materials;
+        std::map<int, KAttribute> attributes;
+        for (auto& [name, shown] : mList.nodes) {
+            if (liesHere(shown.target) != (shown.scene == scene))
+                shown.target = "";
+            if (shown.scene != scene)
+                continue;
+            KAttribute attribute = mList.attributes[shown.attribute];
+            if (!liesHere(attribute.bone))
+                attribute.bone = "";
+            attributes[shown.attribute = ++mNumber] = attribute;
+            const KNyxNode* node = mScenes[scene]->FindNodeByName(name.c_str());
+            for (size_t i = 0; i < shown.materials.size(); ++i) {
+                int& material = materials[shown.materials[i]];
+                if (material == 0) {
+                    material = ++mNumber;
+                    mList.textures[material] = mList.textures[shown.materials[i]];
+                    node->GetMaterial(int(i))->SetName(("m" + std::to_string(material)).c_str());
+                }
+                shown.materials[i] = material;
+            }
+        }
+        for (auto& [number, attribute] : mList.attributes) {
+            if (liesHere(attribute.bone))
+                attribute.bone = "";
+        }
+        mList.attributes.merge(attributes);
     }
 
     // What must hold
