@@ -11,6 +11,7 @@
 #include "nyxfilesdk/objects/properties/property_table.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/attributes/skeleton.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 
 // Classes as a studio derives them. Each has an amount, whose default tells versions of the plug-in apart.
@@ -44,6 +45,10 @@ HOST_CLASS(HostCluster, KNyxCluster, "Muscle")
 HOST_CLASS(HostSkin, KNyxSkin, "Body")
 HOST_CLASS(HostMaterial, KNyxSurfaceMaterial, "Bark")
 HOST_CLASS(HostAttribute, KNyxNodeAttribute, "Sensor")
+// These are called as those of the library.
+HOST_CLASS(HostNode, KNyxNode, KNyxNode::GetTypeName())
+HOST_CLASS(HostJoint, KNyxSkeleton, KNyxSkeleton::GetTypeName())
+HOST_CLASS(HostLight, KNyxLight, KNyxLight::GetTypeName())
 
 namespace
 {
@@ -63,6 +68,9 @@ protected:
         mManager->RegisterNyxClass<HostMaterial>("Bark", KNyxSurfaceMaterial::ClassId, "Material", "Bark");
         mManager->RegisterNyxClass<HostAttribute>("Sensor", KNyxNodeAttribute::ClassId, "NodeAttribute",
                                                   "Sensor");
+        mManager->RegisterNyxClass<HostNode>("Plot", KNyxNode::ClassId);
+        mManager->RegisterNyxClass<HostJoint>("Spine", KNyxSkeleton::ClassId, "NodeAttribute", "Spine");
+        mManager->RegisterNyxClass<HostLight>("Lantern", KNyxLight::ClassId, "NodeAttribute", "Lantern");
     }
     void StartAnew()
     {
@@ -127,6 +135,13 @@ protected:
         mesh->AddDeformer(skin);
         node->AddMaterial(Make<HostMaterial>("bark"));
         AddNode("pole")->AddNodeAttribute(Make<HostAttribute>("sensor"));
+        auto* plot = Make<HostNode>("plot");
+        mScene->GetRootNode()->AddChild(plot);
+        plot->AddNodeAttribute(Make<KNyxCamera>("view"));
+        auto* joint = Make<HostJoint>("joint");
+        joint->SetSkeletonType(KNyxSkeleton::eLimbNode);
+        AddNode("back")->AddNodeAttribute(joint);
+        AddNode("hook")->AddNodeAttribute(Make<HostLight>("lantern"));
         for (const char* name : kNames)
             Find(mScene, name)->FindProperty("Amount").Set(name == kNames[0] ? 3.0 : gDefaultAmount);
     }
@@ -156,12 +171,16 @@ protected:
         ASSERT_TRUE(skin && skin->GetClusterCount() == 1);
         EXPECT_EQ(skin->GetDeformAccuracy(), 7);
         EXPECT_EQ(mesh->GetDeformerCount(), 1);
+        const auto* plot = KNyxCast<KNyxNode>(Find(scene, "plot"));
+        EXPECT_TRUE(plot && plot->GetCamera() && plot->GetParent() == scene->GetRootNode());
+        const auto* joint = KNyxCast<KNyxSkeleton>(Find(scene, "joint"));
+        EXPECT_TRUE(joint && joint->GetSkeletonType() == KNyxSkeleton::eLimbNode);
         const auto* ground = KNyxCast<KNyxNode>(Find(scene, "ground"));
         EXPECT_TRUE(ground->GetNodeAttribute() == mesh && ground->GetMaterialCount() == 1);
     }
 
-    static constexpr const char* kNames[] = {"terrain", "sail",   "canopy", "rope",
-                                             "body",    "muscle", "bark",   "sensor"};
+    static constexpr const char* kNames[] = {"terrain", "sail",   "canopy", "rope",  "body",   "muscle",
+                                             "bark",    "sensor", "plot",   "joint", "lantern"};
 };
 INSTANTIATE_TEST_SUITE_P(Forms, HostClasses,
                          testing::Values(kNyx7Formats[0], kNyx7Formats[1], kNyx6Formats[0], kNyx6Formats[1]));
@@ -196,6 +215,9 @@ TEST_P(HostClasses, ComeBackWholeFromAnyProgram)
         EXPECT_TRUE(KNyxCast<HostSkin>(Find(mScene, "body")));
         EXPECT_TRUE(KNyxCast<HostAttribute>(Find(mScene, "sensor")));
         EXPECT_TRUE(KNyxCast<HostMaterial>(Find(mScene, "bark")));
+        EXPECT_TRUE(KNyxCast<HostNode>(Find(mScene, "plot")));
+        EXPECT_TRUE(KNyxCast<HostJoint>(Find(mScene, "joint")));
+        EXPECT_TRUE(KNyxCast<HostLight>(Find(mScene, "lantern")));
     }
     gDefaultAmount = 1.5;
 }

@@ -12,7 +12,14 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/attributes/marker.h"
+#include "nyxfilesdk/scene/attributes/null.h"
+#include "nyxfilesdk/scene/attributes/skeleton.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/scene/shading/texture.h"
 
 #include <algorithm>
 
@@ -124,6 +131,35 @@ kNyxClassId FindClassOfKind(KRecordReader& in, const KString& type, const KObjec
     return base.Is(KNyxClassKind::eConstraint) ? FindOrRegisterClass(manager, type, in.mHead.subtype) : base;
 }
 
+/// Makes up a class whose objects are those of the parent. Invalid when the parent is none of these.
+template <class... Parents>
+kNyxClassId RegisterBelow(KNyxSdkManager& manager, const kNyxClassId& parent, const char* name)
+{
+    kNyxClassId classId;
+    ((parent == Parents::ClassId &&
+      (classId = Register<Parents>(manager, name, nullptr, nullptr)).IsValid()) ||
+     ...);
+    return classId;
+}
+
+/// The class that a record of its own tells, or the one that the kind has led to.
+kNyxClassId FindNamedClass(KRecordReader& in, const KObjectKind& kind, const kNyxClassId& ofKind)
+{
+    KString name;
+    if (!in.Is(kSince6) || !in.Get(GetClassRecord(kind), name) || name.IsEmpty())
+        return ofKind;
+    kNyxClassId named = in.GetManager().FindClass(name);
+    if (!named.IsValid()) {
+        named = RegisterBelow<KNyxNode, KNyxSkeleton, KNyxNull, KNyxMarker, KNyxCamera, KNyxLight, KNyxMesh,
+                              KNyxNurb, KNyxNurbsSurface, KNyxNurbsCurve, KNyxPatch, KNyxSkin, KNyxCluster,
+                              KNyxTexture>(in.GetManager(), ofKind, name);
+        if (named.IsValid())
+            named.GetClassIdInfo()->mOrigin = KNyxClassOrigin::eReader;
+    }
+    const bool isHosts = named.IsValid() && named.GetClassIdInfo()->mOrigin != KNyxClassOrigin::eLibrary;
+    return isHosts && named.Is(ofKind) ? named : ofKind;
+}
+
 KNyxObject* CreateInstance(KNyxObject& original, const KString& name)
 {
     if (!original.ContentIsLoaded() && !original.ContentLoad())
@@ -184,7 +220,7 @@ KNyxObject* CreateObject(KRecordReader& in, const KString& type, const KObjectKi
 {
     KNyxSdkManager& manager = in.GetManager();
     const KObjectHead& head = in.mHead;
-    kNyxClassId classId = kind ? FindClassOfKind(in, type, *kind)
+    kNyxClassId classId = kind ? FindNamedClass(in, *kind, FindClassOfKind(in, type, *kind))
                                : FindOrRegisterClass(manager, type, head.subtype, &in.GetFile());
     if (head.original && (!kind || head.original->IsRuntime(classId))) {
         KNyxObject* instance = CreateInstance(*head.original, head.name);

@@ -121,6 +121,20 @@ void WriteHead(KRecordWriter& out, const KNyxObject& object, const KString& subt
     }
 }
 
+/// For objects of a host's class whose subtype tells something else, such as the attribute of a node.
+void WriteClassName(KRecordWriter& out, const KNyxObject& object, const KObjectKind* kind)
+{
+    const kNyxClassId classId = object.GetRuntimeClassId();
+    const KNyxClassOrigin origin = classId.GetClassIdInfo()->mOrigin;
+    if (origin == KNyxClassOrigin::eLibrary || !out.Is(kSince6) || !kind || !kind->type ||
+        (kind->body && kind->body->findClass))
+        return;
+    // One that a reader has made up for a subtype goes by that.
+    const bool hasSubtype = origin == KNyxClassOrigin::eReader && *classId.GetNyxFileSubTypeName();
+    if (!hasSubtype && FindObjectKind(kind->type, GetSubtype(object, kind), out.GetLayout()))
+        out.Put(GetClassRecord(*kind), classId.GetName());
+}
+
 } // namespace
 
 std::span<const KObjectKind> GetObjectKinds() { return kObjectKinds; }
@@ -155,10 +169,11 @@ KString GetSubtype(const KNyxObject& object, const KObjectKind* kind)
 {
     // Where the subtype tells the class, a host's or an unknown one keeps its own.
     const kNyxClassId runtimeClass = object.GetRuntimeClassId();
-    if (kind && object.IsRuntimePlug() && *runtimeClass.GetNyxFileSubTypeName() &&
-        (kind->subtype || runtimeClass.GetClassIdInfo()->mOrigin == KNyxClassOrigin::eReader))
-        return runtimeClass.GetNyxFileSubTypeName();
     const KRecordBody* body = FindBody(object, kind);
+    const bool tellsClass = kind && kind->subtype && !(body && body->getSubtype);
+    if (kind && object.IsRuntimePlug() && *runtimeClass.GetNyxFileSubTypeName() &&
+        (tellsClass || runtimeClass.GetClassIdInfo()->mOrigin == KNyxClassOrigin::eReader))
+        return runtimeClass.GetNyxFileSubTypeName();
     if (!kind || kind->type)
         return body && body->getSubtype ? KString(body->getSubtype(object)) : object.GetTypeName();
     // A class that a reader has made for an unknown subtype keeps that.
@@ -196,8 +211,14 @@ void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind
         WriteAttributeNames(out, object);
 }
 
+const char* GetClassRecord(const KObjectKind& kind)
+{
+    return kind.body == &kNodeBody ? "ModelClass" : "ObjectClass";
+}
+
 void WriteBody(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind)
 {
+    WriteClassName(out, object, kind);
     if (const KRecordBody* body = FindBody(object, kind))
         return body->write(out, object);
     WriteProperties(out, object);
