@@ -158,9 +158,10 @@ struct KHeldValues
     {
         const KNyxNodeLimits& all = KNyxNodeData::GetTransform(node).mLimits;
         for (size_t i = 0; i < std::size(kLimits); ++i) {
-            const KNyxLimits& stored = all.*kLimits[i].limits;
+            const KLimitRow& row = kLimits[i];
+            const KNyxLimits& stored = all.*row.limits;
             KLimit& limit = limits[i];
-            limit.active = (all.*kLimits[i].getActive)();
+            limit.active = (all.*row.getActive)();
             stored.GetLimitMinActive(limit.isMinOn[0], limit.isMinOn[1], limit.isMinOn[2]);
             stored.GetLimitMaxActive(limit.isMaxOn[0], limit.isMaxOn[1], limit.isMaxOn[2]);
             limit.min = stored.GetLimitMin();
@@ -175,9 +176,10 @@ struct KHeldValues
         node.PivotSetToQZTransform(KNyxNode::eSourceSet);
         KNyxNodeLimits& all = node.GetLimits();
         for (size_t i = 0; i < std::size(kLimits); ++i) {
-            KNyxLimits& stored = all.*kLimits[i].limits;
+            const KLimitRow& row = kLimits[i];
+            KNyxLimits& stored = all.*row.limits;
             const KLimit& limit = limits[i];
-            (all.*kLimits[i].setActive)(limit.active);
+            (all.*row.setActive)(limit.active);
             stored.SetLimitMinActive(limit.isMinOn[0], limit.isMinOn[1], limit.isMinOn[2]);
             stored.SetLimitMaxActive(limit.isMaxOn[0], limit.isMaxOn[1], limit.isMaxOn[2]);
             stored.SetLimitMin(limit.min);

@@ -101,8 +101,9 @@ TEST_F(PropertyValues, ComeBackWithAllTypes)
 TEST_F(PropertyValues, OfHostsTypesReachProgramsWithoutThese)
 {
     constexpr auto kAnimated = eNyxPropertyFlags(eFlagAnimatable | eFlagUserDefined);
-    // What nobody has registered is unknown to the reader.
-    const KNyxDataType price = KNyxDataType::Create("Price", eNumber);
+    // What nobody has registered is unknown to the reader. Types of hosts stay for good.
+    static const KNyxDataType price = KNyxDataType::Create("Price", eNumber);
+    static const KNyxDataType sold = KNyxDataType::Create("Sold", eBool);
     const KNyxDataType weight = KNyxSdkManager::CreateNyxDataType("Host weight", eNumber);
     const struct
     {
@@ -116,7 +117,7 @@ TEST_F(PropertyValues, OfHostsTypesReachProgramsWithoutThese)
         {"plain", weight, weight, eFlagUserDefined, 0.75},
         {"visibility", DTVisibility, DTVisibility, eFlagUserDefined, 0.25}, // a bool has that name, too
         {"faded", DTVisibility, DTVisibility, kAnimated, 0.25},
-        {"sold", KNyxDataType::Create("Sold", eBool), DTBool, eFlagUserDefined, 1},
+        {"sold", sold, DTBool, eFlagUserDefined, 1},
     };
     for (const auto& row : cases)
         Add(row.name, row.type, row.flags).Set(row.value);
