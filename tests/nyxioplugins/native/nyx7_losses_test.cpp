@@ -19,6 +19,7 @@
 #include "nyxfilesdk/scene/characters/character.h"
 #include "nyxfilesdk/scene/characters/control_set_plug.h"
 #include "nyxfilesdk/scene/constraints/constraint_channel.h"
+#include "nyxfilesdk/scene/constraints/constraint_parent.h"
 #include "nyxfilesdk/scene/generic_node.h"
 #include "nyxfilesdk/scene/settings/global_settings.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
@@ -374,32 +375,33 @@ TEST_P(Nyx7Losses, KeepsWeightsThatSourcesShareOrHaveLeft)
     {
         const char *added[2], *renamed[2];
         bool isFirstRemoved;
-        std::vector<double> weights;
+        std::vector<double> values; // the weight and the offset
     } const cases[] = {
-        {{"Arm", "Arm"}, {"Arm", "Leg"}, false, {70, 70}},
-        {{"Arm", "Arm"}, {"Hand", "Leg"}, false, {70, 70}},
-        {{"Zoe", "Arm"}, {"x", "Zoe"}, true, {70}},
-        {{"Arm", "Zoe"}, {"x", "Arm"}, true, {70}},
+        {{"Arm", "Arm"}, {"Arm", "Leg"}, false, {77, 77}},
+        {{"Arm", "Arm"}, {"Hand", "Leg"}, false, {77, 77}},
+        {{"Zoe", "Arm"}, {"x", "Zoe"}, true, {77}},
     };
-    for (int format : {mFormat, kNyx6Formats[0]}) {
-        for (const auto& [added, renamed, isFirstRemoved, weights] : cases) {
-            mFormat = format;
+    for (int i = 0; i < 4; ++i) {
+        for (const auto& [added, renamed, isFirstRemoved, values] : cases) {
+            mFormat = i < 2 ? kNyx6Formats[0] : kNyx7Formats[0];
             mScene = KNyxScene::Create(mManager, "");
-            auto* constraint = KNyxConstraintPosition::Create(mScene, "follow");
+            auto* constraint = KNyxConstraintParent::Create(mScene, "follow");
             KNyxNode* sources[] = {AddNode(mScene, added[0]), AddNode(mScene, added[1])};
-            // The one that stays is older, so that the other's weight comes later.
-            constraint->AddConstraintSource(sources[1], 70);
-            constraint->AddConstraintSource(sources[0], isFirstRemoved ? 30 : 70);
+            for (int source : {i % 2, 1 - i % 2})
+                constraint->AddConstraintSource(sources[source], isFirstRemoved && source == 0 ? 30 : 70);
+            constraint->SetRotationOffset(sources[0], {3, 3, 3});
+            constraint->SetRotationOffset(sources[1], {7, 7, 7});
             if (isFirstRemoved)
                 constraint->Sources.DisconnectSrcObject(sources[0]);
-            for (int i : {0, 1})
-                sources[i]->SetName(renamed[i]);
+            for (int source : {0, 1})
+                sources[source]->SetName(renamed[source]);
             mScene = ThereAndBack();
-            constraint = mScene->GetSrcObject<KNyxConstraintPosition>();
+            constraint = mScene->GetSrcObject<KNyxConstraintParent>();
             std::vector<double> read;
-            for (int i = 0; i < constraint->GetConstraintSourceCount(); ++i)
-                read.push_back(constraint->GetSourceWeight(constraint->GetConstraintSource(i)));
-            EXPECT_EQ(read, weights) << renamed[1] << " " << format;
+            for (int j = 0; KNyxObject* source = constraint->GetConstraintSource(j); ++j)
+                read.push_back(constraint->GetSourceWeight(source) +
+                               constraint->GetRotationOffset(source)[0]);
+            EXPECT_EQ(read, values) << renamed[1] << " " << i;
         }
     }
 }

@@ -213,10 +213,14 @@ struct KOffsets
 };
 
 /// Version 6 also keeps those of one source of a parent constraint apart: the first that it has any of.
-KOffsets FindFirstOffsets(const KNyxConstraint& constraint)
+KOffsets FindFirstOffsets(const KNyxConstraint& constraint, const KRecordWriter* out = nullptr)
 {
+    auto isMeant = [&](const KNyxProperty& property) {
+        return KString::ViewOf(property.GetName()).ends_with(".Offset R") &&
+               (!out || !out->GetNames(property, "").empty()); // it may stay out of the file
+    };
     KNyxProperty rotation = constraint.GetFirstProperty();
-    while (rotation.IsValid() && !KString::ViewOf(rotation.GetName()).ends_with(".Offset R"))
+    while (rotation.IsValid() && !isMeant(rotation))
         rotation = constraint.GetNextProperty(rotation);
     if (!rotation.IsValid())
         return {};
@@ -230,7 +234,7 @@ void WriteOlderOffset(KRecordWriter& out, const char* name, KNyxConstraint& cons
         !constraint.GetConstraintSource(0))
         return;
     using KVector = nyxVectorTemplate3<double>;
-    const auto [rotation, translation] = FindFirstOffsets(constraint);
+    const auto [rotation, translation] = FindFirstOffsets(constraint, &out);
     out.Put("Version", kOlderParentVersion);
     out.Put(name, rotation.Get<KVector>(), translation.Get<KVector>(), KVector());
 }
