@@ -151,15 +151,21 @@ TEST_P(BetweenVersions, PolygonsStayInTheirGroups)
         }
         // What is edited after a read, too.
         mFormat = first;
-        for (int i = 0; i < 2; ++i) {
+        for (int i = 0; i < 3; ++i) {
             mesh = mScene->FindNodeByName("own")->GetMesh();
-            i == 0 ? mesh->SetPolygonGroup(1, 8) : mesh->BeginPolygon(-1, -1, 9);
-            for (int corner = 0; corner < 3 * i; ++corner)
+            if (i == 0)
+                mesh->SetPolygonGroup(1, 8);
+            else if (i == 1)
+                mesh->BeginPolygon(-1, -1, 9);
+            else
+                mesh->GetLayer(0)->GetPolygonGroups()->GetIndexArray().SetAt(0, 4);
+            for (int corner = 0; i == 1 && corner < 3; ++corner)
                 mesh->AddPolygon(corner);
             mScene = ThereAndBack();
             mesh = mScene->FindNodeByName("own")->GetMesh();
-            EXPECT_TRUE(mesh->GetPolygonGroup(1) == 8 && mesh->GetPolygonGroup(3) == (i == 0 ? -1 : 9))
-                << first;
+            EXPECT_EQ(mesh->GetPolygonGroup(0), i == 2 ? 4 : 5) << first;
+            EXPECT_EQ(mesh->GetPolygonGroup(1), 8) << first;
+            EXPECT_EQ(mesh->GetPolygonGroup(3), i == 0 ? -1 : 9) << first;
         }
     }
 }

@@ -54,7 +54,7 @@ void WriteElementValues(KRecordWriter& out, const char* name, const KNyxLayerEle
                         int size = 1);
 /// Fills the array of a new element, and returns its count. The components that files don't hold are 0.
 int ReadElementValues(KRecordReader& in, const char* name, KNyxLayerElementArray& array, int size = 1);
-/// The group of each polygon: its own or, where these are all the same, that of an element by polygon. Empty
+/// The group of each polygon: that of an element by polygon or, where these are all the same, its own. Empty
 /// when all are in one group.
 std::vector<int> GetPolygonGroups(const KNyxMesh& mesh);
 /// One for each polygon.

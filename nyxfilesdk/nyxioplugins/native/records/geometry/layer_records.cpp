@@ -519,11 +519,6 @@ std::vector<int> GetPolygonGroups(const KNyxMesh& mesh)
         return std::ranges::adjacent_find(items, std::not_equal_to(), getGroup) != items.end();
     };
     std::vector<int> groups;
-    if (differ(mesh.GetPolygons(), &KNyxPolygonRecord::mGroup)) {
-        for (const KNyxPolygonRecord& polygon : mesh.GetPolygons())
-            groups.push_back(polygon.mGroup);
-        return groups;
-    }
     for (int i = 0; const KNyxLayer* layer = mesh.GetLayer(i, Element::ePolygonGroups); ++i) {
         const KNyxLayerElementPolygonGroup& element = *layer->GetPolygonGroups();
         if (element.GetMappingMode() == Element::eByPolygon)
@@ -531,7 +526,12 @@ std::vector<int> GetPolygonGroups(const KNyxMesh& mesh)
         if (std::ssize(groups) == mesh.GetPolygonCount() && differ(groups, std::identity()))
             return groups;
     }
-    return {};
+    groups.clear();
+    if (differ(mesh.GetPolygons(), &KNyxPolygonRecord::mGroup)) {
+        for (const KNyxPolygonRecord& polygon : mesh.GetPolygons())
+            groups.push_back(polygon.mGroup);
+    }
+    return groups;
 }
 
 void SetPolygonGroups(KNyxMesh& mesh, std::span<const int> groups)
