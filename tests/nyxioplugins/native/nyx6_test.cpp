@@ -212,6 +212,20 @@ TEST_P(Nyx6Once, KeepsTexturesByPolygonOutsideAScene)
     }
 }
 
+TEST_P(Nyx6Once, KeepsATextureOverItself)
+{
+    auto* layered = KNyxLayeredTexture::Create(mScene, "layers");
+    auto* grain = KNyxTexture::Create(mScene, "grain");
+    for (int i = 0; i < 2; ++i)
+        layered->ConnectSrcObject(grain);
+    for (int format : {kNyx6Formats[0], kNyx7Formats[0]}) {
+        mFormat = format;
+        mScene = ThereAndBack();
+        layered = mScene->GetSrcObject<KNyxLayeredTexture>();
+        EXPECT_TRUE(layered && layered->GetSrcObjectCount<KNyxTexture>() == 2) << format;
+    }
+}
+
 TEST_P(Nyx6Once, KeepsTheAttributeOfAnInstanceOfANode)
 {
     KNyxNode* copy = AddNode("first", KNyxNurbsCurve::Create(mScene, "line"))->TypedClone(mScene);

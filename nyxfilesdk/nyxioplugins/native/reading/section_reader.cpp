@@ -20,6 +20,7 @@
 #include "nyxfilesdk/scene/shading/layered_texture.h"
 
 #include <algorithm>
+#include <map>
 #include <unordered_set>
 
 namespace nyxsdk_cm_infra
@@ -362,6 +363,28 @@ void ReadObjects(KRecordReader& in, const KDefinitions& definitions, const KRead
     in.mTemplates = nullptr;
 }
 
+/// Tells which connections of a file are still to be made. An instance has some from its original.
+class KMissingConnections
+{
+public:
+    bool Has(const KNyxProperty& source, const KNyxProperty& destination)
+    {
+        const auto* layered =
+            destination.IsRoot() ? KNyxCast<KNyxLayeredTexture>(destination.GetNyxObject()) : nullptr;
+        const bool isConnected = destination.IsConnectedSrc(source);
+        if (!layered)
+            return !isConnected;
+        // It may show a texture several times.
+        const auto [found, isNew] = mPresent.try_emplace({source.GetNyxObject(), layered}, 0);
+        for (int i = 0; isNew && isConnected && i < destination.GetSrcCount(); ++i)
+            found->second += destination.GetSrc(i) == source;
+        return found->second-- <= 0;
+    }
+
+private:
+    std::map<std::pair<const KNyxObject*, const KNyxObject*>, int> mPresent;
+};
+
 /// A record says by two letters what its source and its destination are, and then names them.
 void ReadConnections(KRecordReader& in)
 {
@@ -373,6 +396,7 @@ void ReadConnections(KRecordReader& in)
     const bool isVersion7 = in.Is(eVersion7);
     std::vector<std::pair<KNyxWeakPointer<KNyxObject>, KNyxWeakPointer<KNyxDocument>>> moves;
     std::vector<std::pair<KNyxCharacter*, KNyxObject*>> inputs;
+    KMissingConnections missing;
     while (auto record = in.Open(isVersion7 ? "C" : "Connect")) {
         KMemoryReserve::Checkpoint();
         const std::string_view kind = in.GetFile().FieldReadC();
@@ -386,7 +410,7 @@ void ReadConnections(KRecordReader& in)
             !isVersion7 && kind == "OD" ? KNyxCast<KNyxDocument>(destination.GetNyxObject()) : nullptr;
         if (inner)
             moves.emplace_back(source.GetNyxObject(), inner);
-        else if (!destination.IsConnectedSrc(source))
+        else if (missing.Has(source, destination))
             destination.ConnectSrc(source);
         if (auto* character =
                 destination.IsRoot() ? nullptr : KNyxCast<KNyxCharacter>(destination.GetNyxObject());
