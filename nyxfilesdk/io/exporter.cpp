@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/fileio/fields/field_header.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -11,6 +12,7 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx5_writer.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace nyxsdk_cm_infra
@@ -23,6 +25,13 @@ namespace
 /// they are, so that a host can put the files beside the new one. Until then they lead to where they did.
 void MoveTo(KNyxDocument& document, KNyxDocumentInfo& info, const KString& fileName)
 {
+    const nyxURI place(fileName);
+    const bool staysInPlace = info.DocumentUrl.Get() == place && info.SrcDocumentUrl.Get() == place;
+    if (staysInPlace && std::ranges::none_of(ListDocuments(document), [](const KNyxDocument* next) {
+            const KNyxDocumentInfo* inner = next->GetDocumentInfo();
+            return inner && !inner->DocumentEmbeddedUrl.Get().ConvertToFileName().IsEmpty();
+        }))
+        return;
     const KKeptFilesOfMembers files(document, KKeptFiles::eDocumentMoves);
     std::vector<KString> folders;
     for (const auto* url : {&info.DocumentUrl, &info.SrcDocumentUrl}) {
@@ -34,8 +43,8 @@ void MoveTo(KNyxDocument& document, KNyxDocumentInfo& info, const KString& fileN
             folders.push_back(folder);
     }
     info.SetFormerFolders(std::move(folders));
-    info.SrcDocumentUrl.Set(nyxURI(fileName));
-    info.DocumentUrl.Set(nyxURI(fileName));
+    info.SrcDocumentUrl.Set(place);
+    info.DocumentUrl.Set(place);
 
     // Who reads the new file does not know where the media of the old one were put.
     const KNewMediaFolder none(document, "");
