@@ -4,6 +4,7 @@
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
@@ -235,29 +236,60 @@ void KKeptFilesOfMembers::Correct() const
     });
 }
 
-std::set<KString> ListFilesOfOthers(KNyxDocument& document)
+KFilesOfOthers::KFilesOfOthers(KNyxDocument& document) : mDocument(&document) {}
+
+bool KFilesOfOthers::Contains(const KString& path)
 {
-    const std::vector<KNyxDocument*> own = ListDocuments(document);
-    KNyxSdkManager* manager = document.GetNyxSdkManager();
-    const KNyxXRefManager& xrefs = manager->GetXRefManager();
-    std::set<KString> files;
-    for (int i = 0; const auto* other = KNyxGetManagerSrc<KNyxDocument>(manager, i); ++i) {
-        if (std::ranges::find(own, other) != own.end())
-            continue;
-        const std::vector<KString> folders = KNyxXRefManager::GetFolders(other);
+    if (!mOthers)
+        ListOthers();
+    const std::string_view full = path.View();
+    auto looksThere = [&](const KString& folder) {
+        return folder.View().ends_with(".qmd/") && full.starts_with(folder.View());
+    };
+    // To list all names takes long. Few documents look into the media folder of another file.
+    if (!mPaths && !FileExist(path) && std::ranges::none_of(*mOthers, [&](const KOther& other) {
+            return std::ranges::any_of(other.folders, looksThere);
+        }))
+        return false;
+    if (!mPaths)
+        ListPaths();
+    return mPaths->contains(KFullPath(path));
+}
+
+void KFilesOfOthers::ListOthers()
+{
+    mOthers.emplace();
+    const std::vector<KNyxDocument*> own =
+        mDocument ? ListDocuments(*mDocument) : std::vector<KNyxDocument*>();
+    const KNyxSdkManager* manager = mDocument ? mDocument->GetNyxSdkManager() : nullptr;
+    for (int i = 0; auto* other = KNyxGetManagerSrc<KNyxDocument>(manager, i); ++i) {
+        if (std::ranges::find(own, other) == own.end())
+            mOthers->push_back({other, KNyxXRefManager::GetFolders(other)});
+    }
+}
+
+void KFilesOfOthers::ListPaths()
+{
+    mPaths.emplace();
+    for (const KOther& other : *mOthers) {
         auto list = [&](const KString& text) {
             KTokenWalker names(text, "|");
-            KString path;
-            for (std::string_view name; names.Next(name);) {
-                if (xrefs.GetResolvedUrl(KString(name), folders, path))
-                    files.insert(path);
+            for (std::string_view next; names.Next(next);) {
+                const KString name(next);
+                bool isFound = !GetIsRelativePath(name);
+                if (isFound)
+                    mPaths->insert(KFullPath(name));
+                for (size_t i = 0; !isFound && i < other.folders.size(); ++i) {
+                    const KString path = KFullPath(MakeFullPathNoClean(other.folders[i], name));
+                    mPaths->insert(path);
+                    isFound = FileExist(path);
+                }
             }
             return false;
         };
-        for (int j = 0; KNyxObject* member = other->GetMember(j); ++j)
+        for (int i = 0; KNyxObject* member = other.document ? other.document->GetMember(i) : nullptr; ++i)
             ForEachText(*member, list);
     }
-    return files;
 }
 
 KNewMediaFolder::KNewMediaFolder(KNyxDocument& document, const KString& folder)

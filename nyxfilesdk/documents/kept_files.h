@@ -4,6 +4,7 @@
 #include "nyxfilesdk/objects/weak_pointer.h"
 
 #include <map>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -73,8 +74,28 @@ private:
     std::map<const KNyxDocument*, KKeptFiles> mFiles; // by the documents of the members
 };
 
-/// The full paths of the files that all documents name but this one and those in it.
-std::set<KString> ListFilesOfOthers(KNyxDocument& document);
+/// The files that other documents name than this one and those in it. Who puts files beside a document asks
+/// first.
+class KFilesOfOthers
+{
+public:
+    explicit KFilesOfOthers(KNyxDocument& document);
+    /// Whether one of them names the path, or would find a new file there in place of its own.
+    bool Contains(const KString& path);
+
+private:
+    void ListOthers();
+    void ListPaths();
+
+    struct KOther
+    {
+        KNyxWeakPointer<KNyxDocument> document;
+        std::vector<KString> folders;
+    };
+    KNyxWeakPointer<KNyxDocument> mDocument;
+    std::optional<std::vector<KOther>> mOthers;
+    std::optional<std::set<KString>> mPaths;
+};
 
 /// Until its end, a document and all in it look first in this folder for what relative names lead to, instead
 /// of in the one where the media of its file were put. An empty one is none.

@@ -113,15 +113,6 @@ KString MakeFolderInFolder(const KString& folder, const KString& name)
     return path.Left(path.GetLen() - 1);
 }
 
-bool KFilesInUse::Contains(const KString& path)
-{
-    if (mList)
-        mPaths.merge(std::exchange(mList, nullptr)());
-    return mPaths.contains(KFullPath(path));
-}
-
-void KFilesInUse::Add(const KString& path) { mPaths.insert(KFullPath(path)); }
-
 KMediaFile::KMediaFile(const KString& folder, const KString& name, EOldFile oldFile)
 {
     const std::vector<KString> steps = SplitName(name);
@@ -149,18 +140,18 @@ bool KMediaFile::Finish()
 bool KMediaFile::Finish(KFilesInUse& inUse)
 {
     const KString written = mFile ? mFile->GetName() : "";
-    auto isTaken = [&](const KString& path) { return IsTaken(path) && !HaveSameContent(written, path); };
-    if (!written.IsEmpty() && isTaken(mPath) && inUse.Contains(mPath)) {
-        const KString folder = mPath.Left(mPath.GetLen() - mName.GetLen());
-        KMediaFile other(folder, FindFreeName(folder, mName, isTaken));
-        const bool isFinished = other.CopyFrom(written);
-        mName = other.mName;
-        mPath = other.mPath;
-        mFile.reset();
-        inUse.Add(mPath);
-        return isFinished;
-    }
-    return Finish();
+    if (written.IsEmpty() || HaveSameContent(written, mPath) || !inUse.Contains(mPath))
+        return Finish();
+    const KString folder = mPath.Left(mPath.GetLen() - mName.GetLen());
+    KMediaFile other(folder, FindFreeName(folder, mName, [&](const KString& path) {
+                         return (IsTaken(path) || inUse.Contains(path)) && !HaveSameContent(written, path);
+                     }));
+    const bool isFinished = other.CopyFrom(written);
+    mName = other.mName;
+    mPath = other.mPath;
+    mFile.reset();
+    inUse.Add(mPath);
+    return isFinished;
 }
 
 bool KMediaFile::CopyFrom(const char* source)

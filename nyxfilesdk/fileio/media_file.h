@@ -46,21 +46,20 @@ private:
     std::unordered_map<KString, int> mNumbers;
 };
 
-/// Files that must not give way to others of their names, by their full paths.
+/// Paths that new files must not take, since others name them.
 class KFilesInUse
 {
 public:
-    using KList = std::function<std::set<KString>()>;
+    using KTest = std::function<bool(const KString& path)>;
 
     KFilesInUse() = default;
-    /// Makes the list when it is first needed.
-    explicit KFilesInUse(KList list) : mList(std::move(list)) {}
+    explicit KFilesInUse(KTest isInUse) : mIsInUse(std::move(isInUse)) {}
 
-    bool Contains(const KString& path);
-    void Add(const KString& path);
+    bool Contains(const KString& path) const { return mPaths.contains(path) || (mIsInUse && mIsInUse(path)); }
+    void Add(const KString& path) { mPaths.insert(path); }
 
 private:
-    KList mList;
+    KTest mIsInUse;
     std::set<KString> mPaths;
 };
 
@@ -84,7 +83,7 @@ public:
     /// False when this or any write before has failed. A file that has the same content already is left
     /// alone.
     bool Finish();
-    /// Where a file in use has the name, the new one gets another: "a_1.png".
+    /// Where the name is in use for another content, the new file gets a free one: "a_1.png".
     bool Finish(KFilesInUse& inUse);
     /// Writes all of a regular file, which may be empty, and finishes.
     bool CopyFrom(const char* source);

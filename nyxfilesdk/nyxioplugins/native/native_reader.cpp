@@ -258,10 +258,8 @@ bool KNativeReader::ReadDocument(KNyxDocument& document, KNyxStreamOptionsNyxRea
     // The manager knows where media are to go.
     const KNyxXRefManager* const formerProjects = file.ProjectGetXRefManager();
     file.ProjectSetXRefManager(&mManager.GetXRefManager());
-    // A file of the caller may outlive the document.
-    KNyxImpl::Of(file).mFilesOfOthers = KFilesInUse([own = KNyxWeakPointer<KNyxDocument>(&document)] {
-        return own ? ListFilesOfOthers(*own) : std::set<KString>();
-    });
+    KNyxImpl::Of(file).mFilesOfOthers = KFilesInUse(
+        [others = KFilesOfOthers(document)](const KString& path) mutable { return others.Contains(path); });
     KRecordReader in(file, GetLayout(file), *document.GetNyxSdkManager(), &document, mError);
     if (&file == mFile.get() && LacksConnections(file, in.GetLayout()))
         in.AddNotice("The file has no connections");

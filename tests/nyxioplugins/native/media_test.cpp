@@ -357,6 +357,25 @@ TEST_P(Media, InUseByOneSceneStayWhenAnotherIsRead)
     EXPECT_EQ(std::distance(begin(files), end(files)), 2);
 }
 
+TEST_P(Media, ThatARelativeNameLeadsToStayWhenItsSceneIsReadAgain)
+{
+    for (const char* folder : {"in", "out"}) {
+        Embed(folder == std::string("out"));
+        mPath = mFolder / folder + "/scene.nyx";
+        fs::create_directories(mFolder / folder);
+        if (folder == std::string("in")) {
+            Export(mScene);
+            MakePicture("in/wood.png");
+            KNyxTexture::Create(mScene, "relative")->SetFileName("wood.png");
+            AddTexture("full", "a.qmd/wood.png");
+        } else {
+            const std::string pictures = "full: a.qmd/wood.png, relative: in/wood.png, ";
+            EXPECT_EQ(ListPictures(*ThereAndBack()), pictures);
+            EXPECT_EQ(ListPictures(*mScene), pictures);
+        }
+    }
+}
+
 TEST_P(Media, OfAnotherSceneAreNoneThatLieBesideThisOneLater)
 {
     Embed(false);
