@@ -265,6 +265,7 @@ bool KNativeReader::ReadDocument(KNyxDocument& document, KNyxStreamOptionsNyxRea
         in.AddNotice("The file has no connections");
     const bool isRead = ReadContent(in, options);
     GiveGobosToLights(document);
+    GivePicturesToInstances(document);
     HandOverMediaFolder(in);
     file.ProjectSetXRefManager(formerProjects);
     mMessage = in.GetNotices();

@@ -376,6 +376,25 @@ TEST_P(Media, ThatARelativeNameLeadsToStayWhenItsSceneIsReadAgain)
     }
 }
 
+TEST_P(Media, OfInstancesAreFoundWhereverTheirSceneIsSaved)
+{
+    Embed(false);
+    KNyxScene* library = KNyxScene::Create(mManager, "library");
+    mPath = mFolder / "in/scene.nyx";
+    MakePicture("in/wood.png");
+    Export(mScene);
+    Export(library);
+    KNyxTexture* texture = KNyxTexture::Create(library, "wood");
+    texture->SetFileName("wood.png");
+    texture->Clone(mScene, texture->eCloneInstance)->SetName("instance");
+    fs::create_directories(mFolder / "out");
+    mPath = mFolder / "out/scene.nyx";
+    for (const bool isPacked : {false, true}) {
+        Embed(isPacked);
+        EXPECT_EQ(ListPictures(*ThereAndBack()).substr(0, 23), "instance: in/wood.png, ") << isPacked;
+    }
+}
+
 TEST_P(Media, OfAnotherSceneAreNoneThatLieBesideThisOneLater)
 {
     Embed(false);

@@ -6,6 +6,7 @@
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/documents/inner_documents.h"
+#include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/fields/field_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/geometry.h"
@@ -254,6 +255,20 @@ void GiveGobosToLights(KNyxDocument& outermost)
             const KString path = video->GetFileName();
             if (light && !path.IsEmpty() && ExtractFileName(light->FileName.Get(), true) == video->GetName())
                 light->FileName.Set(path);
+        }
+    }
+}
+
+void GivePicturesToInstances(KNyxDocument& outermost)
+{
+    const KNyxXRefManager& xrefs = outermost.GetNyxSdkManager()->GetXRefManager();
+    for (const KNyxDocument* document : ListDocuments(outermost)) {
+        for (int i = 0; auto* texture = document->GetSrcObject<KNyxTexture>(i); ++i) {
+            const auto* original = KNyxCast<KNyxTexture>(texture->GetReferenceTo());
+            KString path;
+            if (original && !xrefs.GetResolvedUrl(texture->GetFileName(), document, path) &&
+                xrefs.GetResolvedUrl(original->GetFileName(), original->GetDocument(), path))
+                texture->FollowVideo(path);
         }
     }
 }

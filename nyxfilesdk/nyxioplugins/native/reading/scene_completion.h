@@ -22,6 +22,8 @@ void ResolveMediaFileNames(KNyxDocument& document, KNyx& file);
 void GiveMediaToCamerasAndLights(KNyxDocument& document, const std::unordered_map<KString, KString>& files);
 /// A light's video knows where its gobo is: embedded, moved with its project, or where it was.
 void GiveGobosToLights(KNyxDocument& outermost);
+/// A texture that was made from another one has no video of its own, and is lost without the original's.
+void GivePicturesToInstances(KNyxDocument& outermost);
 /// With the switcher. Clearing the scene has removed its own.
 void CreateProducerCameras(KNyxGlobalCameraSettings& settings);
 /// Files hold the producer cameras and the switcher as nodes. The settings of the scene take over the values

@@ -43,6 +43,9 @@ KExternalDocuments::KExternalDocuments(KNyxDocument& document) : mDocument(docum
         for (int j = 0; KNyxImplementation* implementation = mBrought[i]->GetImplementation(j); ++j)
             Bring(*implementation);
     }
+    // What was made in memory has none yet. They end with the copies.
+    for (const auto& [original, copy] : mCopies)
+        copy->ConnectVideos();
 }
 
 /// Puts the object and all that it needs into the copy of its document, unless they are in the file already.
