@@ -189,6 +189,29 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              node.AddMaterial(MakeMaterial(&scene, 'y'));
          },
          "ygb"},
+        {"makes materials for the indices after a save",
+         [&](auto& scene, auto& node) {
+             node.RemoveAllMaterials();
+             SetIndices(node, {0, 2, 1});
+             Carry(&scene, kVersion7)->Destroy();
+             for (char letter : {'y', 'c', 'm'})
+                 node.AddMaterial(MakeMaterial(&scene, letter));
+         },
+         "ymc"},
+        {"the same while the mesh is stored away",
+         [&](auto& scene, auto& node) {
+             node.RemoveAllMaterials();
+             SetIndices(node, {0, 2, 1});
+             TempFilePeripheral file;
+             scene.SetPeripheral(&file);
+             EXPECT_GT(scene.UnloadContent(), 0);
+             Carry(&scene, kVersion7)->Destroy();
+             scene.LoadContent();
+             scene.SetPeripheral(nullptr);
+             for (char letter : {'y', 'c', 'm'})
+                 node.AddMaterial(MakeMaterial(&scene, letter));
+         },
+         "ymc"},
         {"destroys red while the mesh is stored away",
          [](auto& scene, auto& node) {
              TempFilePeripheral file;

@@ -647,11 +647,19 @@ struct KKeptPlaces::KNode
 
 KKeptPlaces::KKeptPlaces(KNyxLayerContainer& geometry) : mGeometry(&geometry)
 {
+    const KLoadedContent content(geometry);
+    int materialCount = geometry.GetDstObject<KNyxNode>() ? 0 : INT_MAX; // nothing is done without a node
+    for (int i = 0; const KNyxNode* node = geometry.GetDstObject<KNyxNode>(i); ++i)
+        materialCount = std::max(materialCount, node->GetMaterialCount());
     for (int i = 0; const KNyxLayer* layer = geometry.GetLayer(i); ++i) {
         const KNyxLayerElementMaterial* element = layer->GetMaterials();
-        if (!element || CountsAmongNodeMaterials(*element) || element->WasGivenMaterials())
+        const bool isInStep = element && CountsAmongNodeMaterials(*element);
+        if (!element || element->WasGivenMaterials())
             continue;
         const KNyxLockedArray<const int> indices(element->GetIndexArray());
+        // The host may add the materials that these wait for after the write.
+        if (isInStep && std::ranges::none_of(indices, [=](int index) { return index >= materialCount; }))
+            continue;
         mElements.push_back({i,
                              element->GetReferenceMode(),
                              {indices.begin(), indices.end()},
@@ -678,8 +686,11 @@ KKeptPlaces::~KKeptPlaces()
         std::erase(materials, nullptr);
         OrderMaterials(*kept.node, materials);
     }
+    if (!mGeometry || mElements.empty())
+        return;
+    const KLoadedContent content(*mGeometry);
     for (KElement& kept : mElements) {
-        KNyxLayer* layer = mGeometry ? mGeometry->GetLayer(kept.layer) : nullptr;
+        KNyxLayer* layer = mGeometry->GetLayer(kept.layer);
         KNyxLayerElementMaterial* element = layer ? layer->GetMaterials() : nullptr;
         if (!element)
             continue;
