@@ -138,7 +138,12 @@ KNyxObject* KNyxClassPattern::Create(const kNyxClassId& classId, KNyxObject* con
 KNyxObject* KNyxClassPattern::CreateForClone(const kNyxClassId& classId, KNyxSdkManager* manager,
                                              const char* name, const KNyxObject* from)
 {
-    return manager ? CastOrDestroy(manager->CreateClassFrom(classId, name, from), classId) : nullptr;
+    if (!manager)
+        return nullptr;
+    // A host's class may leave Clone to the class above it.
+    const kNyxClassId ownClass = from ? from->GetClassId() : classId;
+    return CastOrDestroy(manager->CreateClassFrom(ownClass.Is(classId) ? ownClass : classId, name, from),
+                         classId);
 }
 
 KNyxObject* KNyxClassPattern::TypedClone(const kNyxClassId& classId, const KNyxObject& source,

@@ -222,6 +222,20 @@ TEST_P(HostClasses, ComeBackWholeFromAnyProgram)
     gDefaultAmount = 1.5;
 }
 
+TEST_P(HostClasses, HaveInstancesThatFollowThem)
+{
+    RegisterClasses();
+    auto* plot = Make<HostNode>("plot");
+    auto* instance = KNyxCast<KNyxNode>(plot->Clone(mScene, KNyxObject::eCloneInstance));
+    instance->SetName("instance");
+    mScene->GetRootNode()->AddChild(plot);
+    mScene->GetRootNode()->AddChild(instance);
+    plot->FindProperty("Amount").Set(4.0);
+    const auto* copy = KNyxCast<HostNode>(ThereAndBack()->FindNodeByName("instance"));
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(copy->FindProperty("Amount").Get<double>(), 4);
+}
+
 TEST_P(HostClasses, ReachOthersWithTheDefaultsOfTheHost)
 {
     AddNode("eye")->AddNodeAttribute(Make<KNyxCamera>("camera"));
