@@ -242,8 +242,10 @@ void MoveInto(KNyxDocument& read, KNyxObject& object, KNyxDocument& inner)
     KNyxPropertyHandle(read.GetPropertyHandle()).DisconnectSrc(root);
     // No record can name these.
     if (auto* geometry = KNyxCast<KNyxGeometry>(&object)) {
-        for (int i = 0; i < geometry->GetShapeCount(); ++i)
-            MoveInto(read, *geometry->GetShape(i), inner);
+        for (int i = 0; i < geometry->GetShapeCount(); ++i) {
+            if (KNyxShape* shape = geometry->GetShape(i))
+                MoveInto(read, *shape, inner);
+        }
     }
     const auto* node = KNyxCast<KNyxNode>(&object);
     if (KNyxObject* attribute = node ? node->GetNodeAttribute() : nullptr;
