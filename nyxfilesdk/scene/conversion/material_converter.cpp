@@ -177,6 +177,8 @@ struct KGeometryLayers
     std::vector<KTextureElement> textureElements = {};
     /// What the numbers in the materials stand for: each element has paired them with its indices.
     std::vector<KPairs> pairs = {};
+    /// On polygons without a material.
+    bool hasBareTextures = false;
 };
 
 class KTextureConnector
@@ -187,6 +189,7 @@ public:
 
 private:
     bool ConvertGroup(KNyxNode& first);
+    KNyxSurfaceMaterial* MakeMaterial(const KNyxNode& node) const;
     void AddMaterials(std::span<KNyxNode* const> nodes, std::span<const KGeometryLayers> geometries);
     bool Read(KGeometryLayers& layers, int materialCount) const;
     void Convert(KGeometryLayers& layers, int materialCount, KLooks& looks);
@@ -206,6 +209,7 @@ private:
     std::map<std::pair<KNyxTexture*, KString>, KNyxTexture*> mCopies; // for other coordinates
     std::map<KInputs, KNyxTexture*> mLayeredTextures;
     std::map<std::pair<KNyxSurfaceMaterial*, KTextures>, KNyxSurfaceMaterial*> mMaterials;
+    std::vector<KNyxObjectPtr<KNyxSurfaceMaterial>> mBareMaterials; // whose copies polygons without one get
     int mLayeredTextureNumber = 0;
 };
 
@@ -254,16 +258,19 @@ bool KTextureConnector::ConvertGroup(KNyxNode& first)
         materials = GetConnected<KNyxSurfaceMaterial>(first);
     }
 
+    const int materialCount = int(materials.size());
     int goodCount = 0;
     int badCount = 0;
     for (KGeometryLayers& layers : geometries) {
         if (layers.isTextured)
-            ++(Read(layers, int(materials.size())) ? goodCount : badCount);
+            ++(Read(layers, materialCount) ? goodCount : badCount);
     }
+    if (std::ranges::any_of(geometries, &KGeometryLayers::hasBareTextures))
+        materials.push_back(mBareMaterials.emplace_back(MakeMaterial(first)).get());
     if (goodCount > 0) {
         KLooks looks;
         for (KGeometryLayers& layers : geometries)
-            Convert(layers, int(materials.size()), looks);
+            Convert(layers, materialCount, looks);
         const KMaterialsExchange exchange;
         for (KNyxNode* node : nodes)
             SetMaterials(*node, looks, materials);
@@ -277,12 +284,18 @@ bool KTextureConnector::ConvertGroup(KNyxNode& first)
     return badCount == 0;
 }
 
-/// Gives nodes without any material something to hold the textures.
+/// Something to hold textures.
+KNyxSurfaceMaterial* KTextureConnector::MakeMaterial(const KNyxNode& node) const
+{
+    return KNyxSurfacePhong::Create(&mManager, KString(node.GetName()) + "Mat");
+}
+
+/// For nodes without any.
 void KTextureConnector::AddMaterials(std::span<KNyxNode* const> nodes,
                                      std::span<const KGeometryLayers> geometries)
 {
     for (KNyxNode* node : nodes)
-        node->AddMaterial(KNyxSurfacePhong::Create(&mManager, KString(node->GetName()) + "Mat"));
+        node->AddMaterial(MakeMaterial(*node));
     for (const KGeometryLayers& layers : geometries) {
         if (!layers.isTextured)
             continue;
@@ -327,6 +340,14 @@ bool KTextureConnector::Read(KGeometryLayers& layers, int materialCount) const
     spread(layers.materials);
     for (KTextureElement& element : layers.textureElements) {
         spread(element.indices);
+        for (size_t i = 0; i < element.indices.values.size(); ++i) {
+            if (layers.materials.values[i] == -1 && element.indices.values[i] != -1)
+                layers.materials.values[i] = materialCount; // the place behind those that there are
+        }
+    }
+    layers.hasBareTextures = std::ranges::count(layers.materials.values, materialCount) > 0;
+    materialCount += layers.hasBareTextures;
+    for (KTextureElement& element : layers.textureElements) {
         const KPairs& pairs =
             layers.pairs.emplace_back(layers.materials.values, materialCount, element.indices.values);
         materialCount = pairs.GetCount();
@@ -568,13 +589,20 @@ void NameUVSets(KNyxGeometry& geometry)
 {
     std::set<KString> names;
     std::vector<KNyxLayerElementUV*> unnamed;
+    std::vector<std::pair<KNyxLayerElementUV*, const KNyxLayerElementUV*>> copies; // of these
     for (int i = 0; KNyxLayer* layer = geometry.GetLayer(i); ++i) {
         for (ELayerElementType type : layer->GetUVSetChannels()) {
             KNyxLayerElementUV* set = layer->GetUVs(type);
-            if (*set->GetName())
+            if (*set->GetName()) {
                 names.insert(set->GetName());
-            else
+                continue;
+            }
+            const auto same = std::ranges::find_if(
+                unnamed, [set](const KNyxLayerElementUV* other) { return other == set || *other == *set; });
+            if (same == unnamed.end())
                 unnamed.push_back(set);
+            else
+                copies.emplace_back(set, *same);
         }
     }
     int number = 0;
@@ -583,6 +611,8 @@ void NameUVSets(KNyxGeometry& geometry)
             ++number;
         set->SetName(KString("UVSet") + number++);
     }
+    for (const auto& [copy, set] : copies)
+        copy->SetName(KString(set->GetName()));
 }
 
 KNyxMaterialConverter::KNyxMaterialConverter(KNyxSdkManager& manager, KNyxSurfaceMaterial*)

@@ -66,8 +66,8 @@ class KTextureLayers
 {
 public:
     KTextureLayers(KNyxGeometry& geometry, size_t materialCount);
-    /// Puts the texture on a layer for all polygons of the material.
-    void Add(const KInput& input, ELayerElementType type, size_t material);
+    /// Puts the textures on layers for all polygons of the material, one above the other.
+    void Add(const KInputs& inputs, ELayerElementType type, size_t material);
     void Finish(const KPolygonIndices& materials);
 
 private:
@@ -77,8 +77,10 @@ private:
         bool isPlaced = false;
     };
 
-    KNyxLayer& FindLayer(const KInput& input, ELayerElementType type, size_t material);
-    void PlaceUVSet(KNyxLayer& layer, ELayerElementType type, const KString& name);
+    KUVSet* FindUVSet(const KNyxTexture& texture, ELayerElementType type);
+    int FindLayer(const KInput& input, ELayerElementType type, const KUVSet* set, size_t material,
+                  int lowest);
+    void PlaceUVSet(KNyxLayer& layer, ELayerElementType type, KUVSet& set);
 
     KNyxGeometry& mGeometry;
     size_t mMaterialCount;
@@ -97,51 +99,65 @@ KTextureLayers::KTextureLayers(KNyxGeometry& geometry, size_t materialCount)
     }
 }
 
-void KTextureLayers::Add(const KInput& input, ELayerElementType type, size_t material)
+void KTextureLayers::Add(const KInputs& inputs, ELayerElementType type, size_t material)
 {
-    KNyxLayer& layer = FindLayer(input, type, material);
-    PlaceUVSet(layer, type, input.texture->UVSet.Get());
-    KNyxLayerElementTexture* element = layer.GetTextures(type);
-    if (!element) {
-        element = KNyxLayerElementTexture::Create(&mGeometry, "");
-        element->SetReferenceMode(Element::eIndexToDirect);
-        element->SetBlendMode(KNyxLayerElementTexture::EBlendMode(input.blendMode));
-        layer.SetTextures(type, element);
-        mTextures[element].assign(mMaterialCount + 1, -1);
+    int lowest = 0;
+    for (const KInput& input : inputs) {
+        KUVSet* set = FindUVSet(*input.texture, type);
+        const int index = FindLayer(input, type, set, material, lowest);
+        lowest = index + 1;
+        KNyxLayer& layer = *mGeometry.GetLayer(index);
+        if (set && !layer.GetUVs(type))
+            PlaceUVSet(layer, type, *set);
+        KNyxLayerElementTexture* element = layer.GetTextures(type);
+        if (!element) {
+            element = KNyxLayerElementTexture::Create(&mGeometry, "");
+            element->SetReferenceMode(Element::eIndexToDirect);
+            element->SetBlendMode(KNyxLayerElementTexture::EBlendMode(input.blendMode));
+            layer.SetTextures(type, element);
+            mTextures[element].assign(mMaterialCount + 1, -1);
+        }
+        auto& textures = element->GetDirectArray();
+        const int known = textures.Find(input.texture);
+        mTextures[element][material + 1] = known >= 0 ? known : textures.Add(input.texture);
     }
-    auto& textures = element->GetDirectArray();
-    const int index = textures.Find(input.texture);
-    mTextures[element][material + 1] = index >= 0 ? index : textures.Add(input.texture);
 }
 
-/// The first layer with room for the texture and no other coordinates than the texture's.
-KNyxLayer& KTextureLayers::FindLayer(const KInput& input, ELayerElementType type, size_t material)
+/// A name that no set has stands for the first one. In other channels the layer's diffuse set serves then.
+KTextureLayers::KUVSet* KTextureLayers::FindUVSet(const KNyxTexture& texture, ELayerElementType type)
 {
-    const KString name = input.texture->UVSet.Get();
-    for (int i = 0; KNyxLayer* layer = mGeometry.GetLayer(i); ++i) {
-        const KNyxLayerElementUV* set = layer->GetUVs(type);
+    const KString name = texture.UVSet.Get();
+    for (KUVSet& set : mUVSets) {
+        if (name == set.element->GetName())
+            return &set;
+    }
+    return type == Element::eDiffuseTextures && !mUVSets.empty() ? &mUVSets.front() : nullptr;
+}
+
+/// The first layer, from the lowest on, with room for the texture and no other coordinates than its set.
+int KTextureLayers::FindLayer(const KInput& input, ELayerElementType type, const KUVSet* set, size_t material,
+                              int lowest)
+{
+    for (int i = lowest; KNyxLayer* layer = mGeometry.GetLayer(i); ++i) {
+        const KNyxLayerElementUV* placed = layer->GetUVs(type);
         KNyxLayerElementTexture* element = layer->GetTextures(type);
-        if ((!set || name == set->GetName()) &&
+        if ((!placed || (set && KString::ViewOf(set->element->GetName()) == placed->GetName())) &&
             (!element || (mTextures[element][material + 1] == -1 &&
                           int(element->GetBlendMode()) == int(input.blendMode))))
-            return *layer;
+            return i;
     }
-    return *mGeometry.GetLayer(mGeometry.CreateLayer());
+    return mGeometry.CreateLayer();
 }
 
-void KTextureLayers::PlaceUVSet(KNyxLayer& layer, ELayerElementType type, const KString& name)
+void KTextureLayers::PlaceUVSet(KNyxLayer& layer, ELayerElementType type, KUVSet& set)
 {
-    const auto set =
-        std::ranges::find_if(mUVSets, [&](const KUVSet& s) { return name == s.element->GetName(); });
-    if (set == mUVSets.end() || layer.GetUVs(type))
-        return;
-    KNyxLayerElementUV* element = set->element;
-    if (set->isPlaced) {
-        element = KNyxLayerElementUV::Create(&mGeometry, name);
-        *element = *set->element;
+    KNyxLayerElementUV* element = set.element;
+    if (set.isPlaced) {
+        element = KNyxLayerElementUV::Create(&mGeometry, element->GetName());
+        *element = *set.element;
     }
     layer.SetUVs(element, type);
-    set->isPlaced = true;
+    set.isPlaced = true;
 }
 
 void KTextureLayers::Finish(const KPolygonIndices& materials)
@@ -256,8 +272,7 @@ bool KTextureAssigner::Convert(const KNyxNode& node, bool defaultsToLastMaterial
         KNyxSurfaceMaterial* material = materials[size_t(index)];
         for (int channel = 0; channel < kChannelCount; ++channel) {
             const KInputs inputs = GetInputs(FindChannel(*material, channel));
-            for (const KInput& input : inputs)
-                layers.Add(input, GetType(channel), size_t(index));
+            layers.Add(inputs, GetType(channel), size_t(index));
             if (!inputs.empty())
                 mPlaced.insert({material, channel});
         }
@@ -272,8 +287,12 @@ bool KNyxMaterialConverter::AssignTexturesToLayerElements(KNyxScene& scene)
 {
     KTextureAssigner assigner(KTextureAssigner::eOnlyIfAlike);
     const bool isGood = assigner.Convert(scene);
-    for (KNyxProperty& property : assigner.ListMovedChannels())
+    for (KNyxProperty& property : assigner.ListMovedChannels()) {
+        // On a layer, a texture that ignores the material takes its place.
+        for (KNyxTexture* texture : GetTexturesOf(property))
+            texture->UseMaterial.Set(true);
         property.DisconnectSrcObject(GetTexture(property));
+    }
     scene.BuildMaterialLayersDirectArray();
     return isGood;
 }

@@ -103,13 +103,14 @@ TEST_F(MaterialConverter, GivesEachLookAMaterial)
         node->AddMaterial(mWood);
         node->AddMaterial(mIron);
     }
-    KNyxMesh* mesh = MakeMesh({mNode, mOther}, {1, 0, 0, -1, 0, 0});
+    KNyxMesh* mesh = MakeMesh({mNode, mOther}, {1, 0, 0, -1, 0, 0, -1});
     AddTextures(mesh, 0, Element::eDiffuseTextures, {mGrain, mDirt}, {-1, 0, 1, 0, 0});
     AddTextures(mesh, 1, Element::eDiffuseTextures, {mDirt}, {-1, -1, -1, 0, 0})
         ->SetBlendMode(KNyxLayerElementTexture::eAdd);
 
     EXPECT_TRUE(mConverter.ConnectTexturesToMaterials(*mScene));
-    const char* expected = "iron wood(grain) wood(dirt) - wood(NewLayeredTexture0 grain dirt) wood";
+    const char* expected = "iron wood(grain) wood(dirt) nodeMat(NewLayeredTexture0 grain dirt) "
+                           "wood(NewLayeredTexture0 grain dirt) wood -";
     EXPECT_STREQ(Print(mNode, mesh), expected);
     EXPECT_STREQ(Print(mOther, mesh), expected);
     EXPECT_EQ(mOther->GetMaterial(0), mIron);
