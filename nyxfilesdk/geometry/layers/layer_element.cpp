@@ -100,10 +100,17 @@ void KNyxLayerElement::Destroy()
 
 bool KNyxLayerElement::ConvertDirectToIndexToDirect()
 {
-    if (mReferenceMode != eDirect)
+    const bool isAlwaysDirect = mType == &DTLayerElementSmoothing || mType == &DTLayerElementCrease;
+    if (mReferenceMode != eDirect || isAlwaysDirect)
         return false;
+    int count = mDirectArray->GetCount();
+    if (const auto* table = dynamic_cast<const KNyxLayerElementUserData*>(this)) {
+        count = 0;
+        for (int i = 0; i < table->GetDirectArrayCount(); ++i)
+            count = std::max(count, table->GetArrayCount(i));
+    }
     SetReferenceMode(eIndexToDirect);
-    mIndexArray->Resize(mDirectArray->GetCount());
+    mIndexArray->Resize(count);
     KNyxLockedArray<int> indices(*mIndexArray);
     std::iota(indices.begin(), indices.end(), 0);
     return true;
@@ -145,7 +152,13 @@ void KNyxLayerElement::Rearrange(std::span<const int> sources)
 {
     const KIndicesChange change(*this);
     KNyxLayerElementArray& array = UsesIndexArray() ? *mIndexArray : *mDirectArray;
-    array.Gather(array, sources);
+    const int formerCount = array.GetCount();
+    if (!array.Gather(array, sources) || !UsesIndexArray() || mMappingMode != eByEdge)
+        return;
+    // New edges have no value, not the first one.
+    KNyxLockedArray<int> indices(*mIndexArray);
+    for (size_t i = 0; i < indices.size(); ++i)
+        indices[i] = unsigned(sources[i]) < unsigned(formerCount) ? indices[i] : -1;
 }
 
 int KNyxLayerElement::MemorySize() const

@@ -22,8 +22,18 @@ KMeshTopology& KNyxMesh::GetTopology() const
 void KNyxMesh::BuildMeshEdgeArray()
 {
     mTopology.reset(); // hosts write corners through GetPolygonVertices
-    GetTopology().GetFirstSides(mEdges);
-    GetTopology().SetEdgeList(GetMeshEdges());
+    KMeshTopology& topology = GetTopology();
+    KArrayTemplate<int> edges;
+    topology.GetFirstSides(edges);
+    if (mEdges.GetCount() > 0 && !std::ranges::equal(edges, mEdges)) {
+        // Values follow the edges of the former list.
+        std::vector<int> sources(edges.begin(), edges.end());
+        for (int& source : sources)
+            source = topology.GetEdgeOfSide(source);
+        RearrangeElements(Element::eByEdge, sources);
+    }
+    mEdges = std::move(edges);
+    topology.SetEdgeList(GetMeshEdges());
 }
 
 void KNyxMesh::SetMeshEdgeCount(int count)

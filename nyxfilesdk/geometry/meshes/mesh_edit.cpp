@@ -269,6 +269,19 @@ void KNyxMesh::Triangulate(const std::function<std::span<const int>(int polygon)
     int edgeCount = mEdges.GetCount();
     mEdges.SetCount(edgeCount + int(cuts.size()));
     std::ranges::copy(cuts, mEdges.begin() + edgeCount);
+
+    std::vector<int> edges(size_t(mEdges.GetCount()), -1);
+    std::iota(edges.begin(), edges.begin() + edgeCount, 0);
+    RearrangeElements(Element::eByEdge, edges);
+    for (int i = 0; KNyxLayer* layer = GetLayer(i); ++i) {
+        KNyxLayerElementSmoothing* smoothing = layer->GetSmoothing();
+        if (!smoothing || smoothing->GetMappingMode() != Element::eByEdge)
+            continue;
+        // The cuts lie within a polygon. An element without any values stays so.
+        const KNyxLockedArray<int> values(smoothing->GetDirectArray());
+        if (values.size() == edges.size())
+            std::fill(values.begin() + edgeCount, values.end(), 1);
+    }
 }
 
 } // namespace nyxsdk_cm_infra

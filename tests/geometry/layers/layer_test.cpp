@@ -155,6 +155,20 @@ TEST_F(LayerTest, HoldsTablesOfUserData)
     EXPECT_EQ(copy->GetArrayCount(0), 3);
 }
 
+TEST_F(LayerTest, GivesIndicesToEachValueThatCanHaveThem)
+{
+    KNyxLayerElementUserData* table = MakeUserData(*mGeometry);
+    table->ResizeAllDirectArrays(4);
+    EXPECT_TRUE(table->ConvertDirectToIndexToDirect());
+    EXPECT_THAT(Values<int>(table->GetIndexArray()), ElementsAre(0, 1, 2, 3));
+    Element* const alwaysDirect[] = {KNyxLayerElementSmoothing::Create(mGeometry, ""),
+                                     KNyxLayerElementCrease::Create(mGeometry, "")};
+    for (Element* element : alwaysDirect) {
+        EXPECT_FALSE(element->ConvertDirectToIndexToDirect());
+        EXPECT_EQ(element->GetReferenceMode(), Element::eDirect);
+    }
+}
+
 TEST_F(LayerTest, ClonesAndStoresAllElements)
 {
     KNyxTexture* texture = KNyxTexture::Create(mManager, "texture");

@@ -239,6 +239,60 @@ TEST_F(MeshEditTest, CutsPolygonsIntoTriangles)
     EXPECT_EQ(mesh->GetPolygonCount(), triangle);
 }
 
+TEST_F(MeshEditTest, KeepsValuesByEdgeWhereTheyAre)
+{
+    const std::pair<const char*, std::function<KNyxMesh*(KNyxMesh*)>> changes[] = {
+        {"new list", [](auto* mesh) { return mesh; }},
+        {"removed polygon",
+         [](auto* mesh) {
+             mesh->RemovePolygon(0);
+             return mesh;
+         }},
+        {"triangles", [&](auto* mesh) { return KNyxGeometryConverter(mManager).TriangulateMesh(mesh); }},
+    };
+    for (const auto& [name, change] : changes) {
+        // A sheet of 3 x 3 squares. Each crease tells its ends.
+        mMesh = KNyxMesh::Create(mManager, "");
+        mMesh->InitControlPoints(16);
+        for (int i = 0; i < 9; ++i) {
+            const int corner = i / 3 * 4 + i % 3;
+            mMesh->BeginPolygon();
+            for (int point : {corner, corner + 1, corner + 5, corner + 4})
+                mMesh->AddPolygon(point);
+        }
+        mMesh->BuildMeshEdgeArray();
+        auto& creases = MakeElement(&KNyxLayer::SetEdgeCrease, Element::eByEdge);
+        auto& smoothing = MakeElement(&KNyxLayer::SetSmoothing, Element::eByEdge);
+        auto& shown = MakeElement(&KNyxLayer::SetVisibility, Element::eByEdge);
+        shown.SetReferenceMode(Element::eIndexToDirect);
+        shown.GetDirectArray().Add(true);
+        for (int edge = 0, a, b; edge < mMesh->GetMeshEdgeCount(); ++edge) {
+            mMesh->GetMeshEdgeVertices(edge, a, b);
+            creases.GetDirectArray().Add(std::min(a, b) * 100 + std::max(a, b));
+            smoothing.GetDirectArray().Add(1);
+            shown.GetIndexArray().Add(0);
+        }
+
+        KNyxMesh* mesh = change(mMesh);
+        for (bool isRebuilt : {false, true}) {
+            SCOPED_TRACE(testing::Message() << name << isRebuilt);
+            if (isRebuilt)
+                mesh->BuildMeshEdgeArray();
+            const int count = mesh->GetMeshEdgeCount();
+            const KNyxLayer& layer = *mesh->GetLayer(0);
+            ASSERT_EQ(layer.GetEdgeCrease()->GetDirectArray().GetCount(), count);
+            ASSERT_EQ(layer.GetSmoothing()->GetDirectArray().GetCount(), count);
+            for (int edge = 0, a, b; edge < count; ++edge) {
+                mesh->GetMeshEdgeVertices(edge, a, b);
+                const bool isCut = std::abs(a - b) != 1 && std::abs(a - b) != 4;
+                EXPECT_EQ(mesh->GetEdgeCreaseInfo(edge), isCut ? 0 : std::min(a, b) * 100 + std::max(a, b));
+                EXPECT_EQ(layer.GetSmoothing()->GetDirectArray().GetAt(edge), 1);
+                EXPECT_EQ(layer.GetVisibility()->GetIndexArray().GetAt(edge), isCut ? -1 : 0);
+            }
+        }
+    }
+}
+
 TEST_F(MeshEditTest, SplitsAndMergesControlPoints)
 {
     auto* shape = KNyxShape::Create(mManager, "");
