@@ -116,6 +116,20 @@ TEST_P(LayerFiles, BringBackWhatVariesOverAMesh)
     }
 }
 
+TEST_P(LayerFiles, HaveAVisibilityForEachPart)
+{
+    KNyxMesh* mesh = MakeMesh();
+    mesh->GetLayer(mesh->CreateLayer())
+        ->SetVisibility(Fill(KNyxLayerElementVisibility::Create(mesh, ""), Element::eByPolygon,
+                             Element::eIndexToDirect, {false, true}, {1, 0}));
+    const KNyxLayer* layer =
+        ThereAndBack()->GetRootNode()->GetChild(0)->GetMesh()->GetLayer(0, Element::eVisibility);
+    ASSERT_TRUE(layer);
+    EXPECT_EQ(layer->GetVisibility()->GetReferenceMode(), Element::eDirect);
+    EXPECT_TRUE(layer->GetVisibility()->GetDirectArray().GetAt(0));
+    EXPECT_FALSE(layer->GetVisibility()->GetDirectArray().GetAt(1));
+}
+
 TEST_P(LayerFiles, DontLetLayersTakeTheElementsOfOthers)
 {
     KNyxMesh* mesh = MakeMesh();

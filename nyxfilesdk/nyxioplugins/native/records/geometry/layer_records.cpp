@@ -341,6 +341,23 @@ void WriteOldSmoothing(KRecordWriter& out, const char* name, const Element& elem
     out.PutNumbers(name, flags.GetArray(), size_t(flags.GetCount()));
 }
 
+/// Files have no indices of these.
+bool IsIndexedVisibility(const KElementKind& kind, const Element& element)
+{
+    return kind.type == Element::eVisibility && element.UsesIndexArray() && HasValues(element);
+}
+
+/// The value that each part has by its index.
+void WriteVisibility(KRecordWriter& out, const char* name, const Element& element)
+{
+    const KNyxLockedArray<const int> indices(element.GetIndexArray());
+    if (std::ssize(indices) != element.GetIndexArray().GetCount()) // fails: someone is writing into them
+        return WriteElementValues(out, name, element.GetIndexArray());
+    KNyxLayerElementArrayTemplate<bool> values;
+    const bool isComplete = values.Gather(element.GetDirectArray(), indices);
+    WriteElementValues(out, name, isComplete ? values : element.GetDirectArray());
+}
+
 void WriteElement(KRecordWriter& out, const KElementKind& kind, int number, const Element& element,
                   const KNyxGeometry& geometry)
 {
@@ -350,9 +367,10 @@ void WriteElement(KRecordWriter& out, const KElementKind& kind, int number, cons
     out.Put("Name", WithPrefix(element.GetName()));
     out.Put("MappingInformationType",
             GetWord(kMappings, isOldSmoothing ? Element::eByEdge : element.GetMappingMode()));
-    out.Put(
-        "ReferenceInformationType",
-        GetWord(kReferences, HasDirectGroups(kind, element) ? Element::eIndex : element.GetReferenceMode()));
+    out.Put("ReferenceInformationType",
+            GetWord(kReferences, HasDirectGroups(kind, element)       ? Element::eIndex
+                                 : IsIndexedVisibility(kind, element) ? Element::eDirect
+                                                                      : element.GetReferenceMode()));
     if (isOldSmoothing)
         return WriteOldSmoothing(out, kind.values, element, static_cast<const KNyxMesh&>(geometry), number);
     if (kind.IsTexture())
@@ -362,6 +380,8 @@ void WriteElement(KRecordWriter& out, const KElementKind& kind, int number, cons
         const std::vector<int> groups = GetGroups(static_cast<const KNyxLayerElementPolygonGroup&>(element));
         return out.PutNumbers(kind.indices, groups.data(), groups.size());
     }
+    if (IsIndexedVisibility(kind, element))
+        return WriteVisibility(out, kind.values, element);
     if (kind.type == Element::eUserData)
         WriteColumns(out, static_cast<const KNyxLayerElementUserData&>(element));
     if (kind.IsVector())
@@ -582,7 +602,7 @@ void ReadElement(KRecordReader& in, const KElementKind& kind, Element& element)
     in.Get("ReferenceInformationType", reference);
     const auto mode = Element::EMappingMode(FindWord(kMappings, mapping));
     element.SetMappingMode(mode == Element::eByEdge && in.Is(kVersion5) ? Element::eNoMapping : mode);
-    if (kind.written != kDirect)
+    if (kind.indexed) // in older files visibility may claim to have indices
         element.SetReferenceMode(Element::EReferenceMode(FindWord(kReferences, reference)));
     if (kind.IsTexture()) {
         auto& textures = static_cast<KNyxLayerElementTexture&>(element);
