@@ -563,6 +563,7 @@ TEST_P(Nyx5, WarnsOfEachKindOfLoss)
         },
         [&] { KNyxGenericNode::Create(mScene, "notes"); },
         [&] { KNyxVideo::Create(mScene, "film"); },
+        [&] { mScene->GetSrcObject<KNyxVideo>()->SetLoop(true); },
         [&] {
             // Two triangles of as many points as corners, with one of two materials.
             auto* mesh = KNyxMesh::Create(mScene, "");
@@ -574,6 +575,10 @@ TEST_P(Nyx5, WarnsOfEachKindOfLoss)
                 material->GetDiffuseColor().ConnectSrcObject(KNyxTexture::Create(mScene, name));
                 (mesh->GetNode() ? mesh->GetNode() : AddNode("wall", nullptr, mesh))->AddMaterial(material);
             }
+        },
+        [&] { mScene->GetMaterial("shown")->FindProperty(KNyxSurfaceMaterial::sBumpFactor).Set(0.5); },
+        [&] {
+            mScene->GetTexture("shown")->TextureScalingPivot.Set({0.5, 0.5, 0});
         },
         [&] {
             KNyxMesh* mesh = mScene->FindNodeByName("wall")->GetMesh();

@@ -11,6 +11,7 @@
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/utilities/images/video.h"
 #include "nyxfilesdk/utilities/renaming/unique_names.h"
 
 #include <array>
@@ -102,6 +103,33 @@ struct KMaterialValues
     double colors[std::size(kColorRows)][3];
     double shininess, alpha, reflectivity;
 };
+
+void WarnOfLostValues(KRecordWriter& out, const M& material)
+{
+    auto isNew = [&]<class T>(const char* name, const T& value) {
+        const KNyxProperty property = material.FindProperty(name);
+        return !property.IsValid() || property.Get<T>() == value;
+    };
+    using Lambert = KNyxSurfaceLambert;
+    if (!isNew(M::sBump, Lambert::sBumpDefault) || !isNew(M::sBumpFactor, Lambert::sBumpFactorDefault) ||
+        !isNew(M::sDisplacementColor, Lambert::sDisplacementDefault) ||
+        !isNew(M::sDisplacementFactor, Lambert::sDisplacementFactorDefault) ||
+        !isNew(M::sNormalMap, Lambert::sNormalMapDefault))
+        out.WarnOnce(material, "version 5 has no values for bumps, normal maps and displacements");
+}
+
+void WarnOfLostValues(KRecordWriter& out, const KNyxTexture& texture)
+{
+    if (texture.TextureRotationPivot.Get() != KVector() || texture.TextureScalingPivot.Get() != KVector())
+        out.WarnOnce(texture, "version 5 has no pivots of textures");
+}
+
+void WarnOfLostValues(KRecordWriter& out, const KNyxVideo& video)
+{
+    if (video.GetStartFrame() || video.GetStopFrame() || video.GetPlaySpeed() || video.GetOffset() != 0 ||
+        video.GetFreeRunning() || video.GetLoop() || video.GetInterlaceMode())
+        out.WarnOnce(video, "version 5 has nothing of how a film plays");
+}
 
 void ReadMaterialValues(KRecordReader& in, KNyxSurfacePhong& material)
 {
@@ -228,6 +256,7 @@ struct KGobo
 void WriteEarlyMaterial(KRecordWriter& out, KNyxSurfaceMaterial& material)
 {
     const KMaterialValues values(material);
+    WarnOfLostValues(out, material);
     auto block = out.OpenBlock("Material", &material);
     out.Put("Version", 100);
     out.Put("ShadingModel", material.GetShadingModel().Get().Lower());
@@ -243,6 +272,7 @@ void WriteEarlyMaterial(KRecordWriter& out, KNyxSurfaceMaterial& material)
 
 void WriteEarlyTexture(KRecordWriter& out, KNyxTexture& texture)
 {
+    WarnOfLostValues(out, texture);
     auto block = out.OpenBlock("Texture", &texture);
     kTextureBody.write(out, texture);
     WriteAnimated(out, texture, {{"Translation"}, {"Rotation"}, {"Scaling"}, {"Alpha", "Texture alpha"}});
@@ -261,6 +291,8 @@ KNyxObject* ReadEarlyTexture(KRecordReader& in)
 void WriteEarlyMedia(KRecordWriter& out)
 {
     KNyxScene& scene = *out.GetScene();
+    for (int i = 0; const auto* video = scene.GetSrcObject<KNyxVideo>(i); ++i)
+        WarnOfLostValues(out, *video);
     KMediaList media;
     for (int i = 0; const auto* texture = scene.GetSrcObject<KNyxTexture>(i); ++i)
         out.mMediaNames[texture] = media.Add(FindMedia(*texture, texture->GetFileName()), false);
