@@ -33,7 +33,7 @@ void NoteOtherTextures(const KNyxSurfaceMaterial& material, size_t placeCount, K
         const char* name = GetTextureChannel(type).materialProperty;
         const std::vector<KNyxTexture*> textures = GetTexturesOf(material.FindProperty(name));
         for (size_t i = name == mainChannel ? placeCount : 0; i < textures.size(); ++i)
-            notice.Add(textures[i]->GetName());
+            notice.Add(textures[i]->GetName(), textures[i]);
     }
 }
 

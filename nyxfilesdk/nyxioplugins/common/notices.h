@@ -10,6 +10,7 @@ namespace nyxsdk_cm_infra
 {
 
 class KNyxNode;
+class KNyxObject;
 class KNyxScene;
 class KNyxSurfaceMaterial;
 class KNyxTakeNodeContainer;
@@ -20,8 +21,11 @@ class KNotice
 public:
     explicit KNotice(const char* text) : mText(text) {}
 
-    void Add(const char* name)
+    /// An object counts once.
+    void Add(const char* name, const KNyxObject* object = nullptr)
     {
+        if (object && !mObjects.insert(object).second)
+            return;
         if (++mCount <= kMostNames)
             mNames += KString(mCount > 1 ? ", \"" : "\"") + name + "\"";
     }
@@ -40,6 +44,7 @@ private:
     const char* mText;
     KString mNames;
     int mCount = 0;
+    std::set<const KNyxObject*> mObjects;
 };
 
 constexpr const char* kLostTexturesText = "Not written: textures that have no place";

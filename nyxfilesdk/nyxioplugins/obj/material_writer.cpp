@@ -14,6 +14,14 @@ using Material = KNyxSurfaceMaterial;
 
 constexpr const char* kDefaultName = "default";
 
+/// Whether the picture lies elsewhere than the coordinates say.
+bool IsPlaced(const KNyxTexture& texture)
+{
+    using KVector = nyxVectorTemplate3<double>;
+    return texture.Translation.Get() != KVector() || texture.Rotation.Get() != KVector() ||
+           texture.GetScaleU() != 1 || texture.GetScaleV() != 1;
+}
+
 } // namespace
 
 /// Blanks separate the names of libraries. Without them "my scene.obj" would share the one of "my_scene.obj".
@@ -47,8 +55,11 @@ KObjMaterialWriter::KObjMaterialWriter(const KString& objPath, KString& message)
     mOut << "# \n# Corvalent material file\n# Created with Morvane NYX\n# \n";
 }
 
-const KString& KObjMaterialWriter::Use(const Material* material, const KNyxTexture* texture)
+const KString& KObjMaterialWriter::Use(const Material* material, const KNyxTexture* texture,
+                                       const KNyxTexture* second)
 {
+    if (second)
+        mLostTextures.Add(second->GetName(), second);
     KString& name = mPairs[{material, texture}];
     if (!name.IsEmpty())
         return name;
@@ -58,9 +69,13 @@ const KString& KObjMaterialWriter::Use(const Material* material, const KNyxTextu
     mNames.Add(name);
 
     mOut << "\nnewmtl " << name << '\n';
-    if (texture && texture->GetTextureUse() == KNyxTexture::eStandard) {
+    if (texture && texture->GetTextureUse() != KNyxTexture::eStandard) {
+        mLostTextures.Add(texture->GetName(), texture);
+    } else if (texture) {
         if (const KString picture = mPictures.Add(*texture); !picture.IsEmpty())
             mOut << "map_Kd " << picture << '\n';
+        if (IsPlaced(*texture))
+            mLostPlaces.Add(texture->GetName(), texture);
     }
     if (material && mMaterials.insert(material).second)
         NoteOtherTextures(*material, 1, mLostTextures);

@@ -22,9 +22,12 @@ public:
     /// Without its folder.
     const KString& GetFileName() const { return mFileName; }
     KTextWriter& GetFile() { return mOut; }
-    /// The name of the pair, which is written at its first use. A null material is the default one.
-    const KString& Use(const KNyxSurfaceMaterial* material, const KNyxTexture* texture);
-    const KNotice& GetLostTextures() const { return mLostTextures; }
+    /// The name of the pair, which is written at its first use. A null material is the default one. Of a
+    /// second texture, which lies over the first, there is no more than a notice.
+    const KString& Use(const KNyxSurfaceMaterial* material, const KNyxTexture* texture,
+                       const KNyxTexture* second = nullptr);
+    /// What the library has no place for.
+    KString DescribeLosses() const { return mLostTextures.GetLine() + mLostPlaces.GetLine(); }
 
 private:
     void WriteValues(const KNyxSurfaceMaterial& material);
@@ -36,6 +39,7 @@ private:
     std::map<std::pair<const KNyxSurfaceMaterial*, const KNyxTexture*>, KString> mPairs;
     std::set<const KNyxSurfaceMaterial*> mMaterials; // of the pairs
     KNotice mLostTextures{kLostTexturesText};
+    KNotice mLostPlaces{"Not written: how textures are scaled, turned and moved"};
 };
 
 /// The name of the library beside an OBJ file.

@@ -183,7 +183,7 @@ void KGroupWriter::UseLook(const KBakedMesh::KLook& look)
 {
     if (!mMaterials)
         return;
-    const KString& name = mMaterials->Use(look.material, look.textures[0]);
+    const KString& name = mMaterials->Use(look.material, look.textures[0], look.textures[1]);
     if (std::exchange(mUsedName, &name) != &name)
         mOut << "usemtl " << name << '\n';
 }
@@ -258,7 +258,7 @@ bool KNyxWriterObj::WriteNodes(KNyxNode& root)
     }
 
     if (materials)
-        mMessage += materials->GetLostTextures().GetLine();
+        mMessage += materials->DescribeLosses();
     // No old file gives way before both new ones are written, nor to one that lacks something.
     KMemoryReserve::Checkpoint();
     return (out.Sync() && (!materials || (materials->GetFile().Sync() && materials->GetFile().Finish())) &&

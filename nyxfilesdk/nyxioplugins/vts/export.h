@@ -81,6 +81,7 @@ struct KExport
     KNotice dummyGeometries{"Geometry written as a dummy"};
     KNotice deformers{"Not written: skins and shapes"};
     KNotice lostTextures{kLostTexturesText};
+    KNotice joinedTextures{"Textures with the coordinates of the one below them"};
     KNotice earlyKeys{"Not written: keys before time 0"};
     KNotice otherTakes{"Not written: other takes"};
     KNotice incompleteStacks{"Stacks that are written in part at most"};

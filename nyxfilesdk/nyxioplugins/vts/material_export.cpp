@@ -81,7 +81,7 @@ KRecord<materialvts> vts::ConvertMaterial(KExport& state, KLook look)
             copies[i] = state.pictures.Add(*texture);
         if (!texture || !copies[i].IsEmpty())
             continue;
-        state.lostTextures.Add(texture->GetName());
+        state.lostTextures.Add(texture->GetName(), texture);
         texture = i == 0 ? second : nullptr;
         copies[i] = copies[1];
     }

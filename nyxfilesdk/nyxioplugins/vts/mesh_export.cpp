@@ -236,6 +236,20 @@ void SetMatrix(const KNyxXMatrix& matrix, meshvts& record)
     }
 }
 
+/// The set that the texture names, else the first.
+const KNyxLayerElementUV* FindUVs(const KNyxGeometry& geometry, const KNyxTexture& texture)
+{
+    const KString name = texture.UVSet.Get();
+    for (int i = 0; const KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+        for (const KNyxLayerElementUV* set : layer->GetUVSets()) {
+            if (name == set->GetName())
+                return set;
+        }
+    }
+    const KNyxLayer* first = geometry.GetLayer(0, Element::eUVs);
+    return first ? first->GetUVs() : nullptr;
+}
+
 void AddGroups(KExport& state, const KNyxNode& node, const KBakedMesh& baked, bool hasTextures,
                meshvts& record)
 {
@@ -265,6 +279,9 @@ void AddGroups(KExport& state, const KNyxNode& node, const KBakedMesh& baked, bo
         for (size_t i : {0u, 1u})
             look.numbers[i + 1] = look.textures[i] ? number(look.textures[i], textureCount) : kNoTexture;
         hasLook |= given.material || given.textures[0];
+        const auto& [bottom, second] = look.textures;
+        if (second && FindUVs(*node.GetGeometry(), *bottom) != FindUVs(*node.GetGeometry(), *second))
+            state.joinedTextures.Add(second->GetName(), second);
         groupsOfLooks.push_back(&groups.try_emplace(look.numbers, KGroup{look}).first->second);
     }
     if (!hasLook)
@@ -315,7 +332,7 @@ KRecord<meshvts> vts::ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix ma
     const bool hasTextures = state.options.texture && geometry.GetAttributeType() == KNyxNodeAttribute::eMesh;
     for (const KBakedMesh::KLook& look : baked.looks) {
         if (state.options.texture && !hasTextures && look.textures[0])
-            state.lostTextures.Add(look.textures[0]->GetName());
+            state.lostTextures.Add(look.textures[0]->GetName(), look.textures[0]);
     }
     const bool isProjected = hasTextures && baked.uvMapping == Element::eAllSame;
     const bool hasUVs = hasTextures && !isProjected && !baked.uvs.empty();

@@ -478,9 +478,10 @@ bool KNyxWriterVTS::Write(KNyxDocument* document, KNyxStreamOptions*)
     if (!WriteScene(*scene))
         return false;
     const KExport& s = *mExport;
-    for (const KNotice* notice : {&s.changedNames, &s.inheritTypes, &s.skewedMeshes, &s.movedNodes,
-                                  &s.lostPolygons, &s.directionalLights, &s.dummyGeometries, &s.deformers,
-                                  &s.lostTextures, &s.earlyKeys, &s.otherTakes, &s.incompleteStacks})
+    for (const KNotice* notice :
+         {&s.changedNames, &s.inheritTypes, &s.skewedMeshes, &s.movedNodes, &s.lostPolygons,
+          &s.directionalLights, &s.dummyGeometries, &s.deformers, &s.lostTextures, &s.joinedTextures,
+          &s.earlyKeys, &s.otherTakes, &s.incompleteStacks})
         mMessage += notice->GetLine();
     mMessage += DescribeLostSettings(*scene);
     KMemoryReserve::Checkpoint(); // no old file gives way to one that lacks something
