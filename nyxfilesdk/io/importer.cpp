@@ -63,7 +63,8 @@ struct KNyxImporter::KState
     int openFlags = 0;
     int version[3] = {};
     KNyxFileHeaderInfo headerInfo;
-    std::optional<KOpenFile> file; // always there
+    std::optional<KOpenFile> file;   // always there
+    KNyxScene* unfinished = nullptr; // what a reader is filling
 };
 
 KNyxImporter::KNyxImporter(KNyxSdkManager& manager, const char* name)
@@ -84,8 +85,13 @@ void KNyxImporter::Destruct(bool recursive, bool dependents)
 template <class Work>
 auto KNyxImporter::Run(Work work)
 {
-    return RunWithMemoryReserve(
-        mError, [this] { FileClose(); }, work);
+    mState->unfinished = nullptr;
+    const auto close = [this] {
+        FileClose();
+        if (mState->unfinished) // its nodes would hang together only at the end
+            mState->unfinished->Clear();
+    };
+    return RunWithMemoryReserve(mError, close, work);
 }
 
 /// Most failures of reading share one number; the reader's text tells them apart.
@@ -364,6 +370,7 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
         file.hasOptionsInfo = true;
 
     file.wasRead = true;
+    mState->unfinished = KNyxCast<KNyxScene>(document);
     const bool isRead = reader.Read(document, options);
     if (document) {
         TakeMediaFolder(*document, resolver);
@@ -413,6 +420,7 @@ bool KNyxImporter::Import(KNyxDocument* document, KNyxStreamOptions* options, KN
         return Fail(eUnidentifiedError);
     return Run([&] {
         KNyxReaderNyx reader(*GetNyxSdkManager(), *this, mState->format);
+        mState->unfinished = KNyxCast<KNyxScene>(document);
         const bool isRead = reader.Read(document, options, fieldFile);
         TakeMediaFolder(*document, nullptr);
         reader.GetMessage(mMessage);

@@ -240,15 +240,8 @@ bool KNativeReader::Read(KNyxDocument* document, KNyxStreamOptions* options, KNy
     if (!isOpen)
         return false;
 
-    try {
-        if (!ReadDocument(*document, *nativeOptions, *file))
-            return false;
-    } catch (const std::bad_alloc&) {
-        // Its nodes would hang together only at the end.
-        if (auto* scene = KNyxCast<KNyxScene>(document))
-            scene->Clear();
-        throw;
-    }
+    if (!ReadDocument(*document, *nativeOptions, *file))
+        return false;
     EmitDocumentEvent(*document, KNyxEventPostImport(document));
     return true;
 }
