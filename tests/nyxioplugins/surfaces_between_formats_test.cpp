@@ -58,10 +58,18 @@ protected:
         }
         mesh->BuildMeshEdgeArray();
         auto* creases = KNyxLayerElementCrease::Create(mesh, "");
-        creases->SetMappingMode(Element::eByEdge);
-        for (int edge = 0; edge < mesh->GetMeshEdgeCount(); ++edge)
-            creases->GetDirectArray().Add(edge / 32.0);
+        auto* smoothing = KNyxLayerElementSmoothing::Create(mesh, "");
+        auto* shown = KNyxLayerElementVisibility::Create(mesh, "");
         mesh->GetLayer(0)->SetEdgeCrease(creases);
+        mesh->GetLayer(0)->SetSmoothing(smoothing);
+        mesh->GetLayer(0)->SetVisibility(shown);
+        for (Element* element : std::initializer_list<Element*>{creases, smoothing, shown})
+            element->SetMappingMode(Element::eByEdge);
+        for (int edge = 0; edge < mesh->GetMeshEdgeCount(); ++edge) {
+            creases->GetDirectArray().Add(edge / 32.0);
+            smoothing->GetDirectArray().Add(edge % 2);
+            shown->GetDirectArray().Add(edge % 3 == 0);
+        }
 
         for (const char* name : {"floor", "wall", "table"}) {
             auto* material = KNyxSurfacePhong::Create(mScene, name);
@@ -123,7 +131,10 @@ protected:
             text << place << ": " << look << "\n";
         for (int edge = 0, a, b; edge < mesh.GetMeshEdgeCount() && !(losses & eEdges); ++edge) {
             mesh.GetMeshEdgeVertices(edge, a, b);
-            text << a << "-" << b << ": " << mesh.GetEdgeCreaseInfo(edge) << "\n";
+            text << a << "-" << b << ": " << mesh.GetEdgeCreaseInfo(edge)
+                 << mesh.GetLayer(0, Element::eSmoothing)->GetSmoothing()->GetDirectArray().GetAt(edge)
+                 << mesh.GetLayer(0, Element::eVisibility)->GetVisibility()->GetDirectArray().GetAt(edge)
+                 << "\n";
         }
         return text.str();
     }

@@ -77,7 +77,7 @@ private:
         bool isPlaced = false;
     };
 
-    KUVSet* FindUVSet(const KNyxTexture& texture, ELayerElementType type);
+    KUVSet* FindUVSet(const KNyxTexture& texture);
     int FindLayer(const KInput& input, ELayerElementType type, const KUVSet* set, size_t material,
                   int lowest);
     void PlaceUVSet(KNyxLayer& layer, ELayerElementType type, KUVSet& set);
@@ -103,7 +103,7 @@ void KTextureLayers::Add(const KInputs& inputs, ELayerElementType type, size_t m
 {
     int lowest = 0;
     for (const KInput& input : inputs) {
-        KUVSet* set = FindUVSet(*input.texture, type);
+        KUVSet* set = FindUVSet(*input.texture);
         const int index = FindLayer(input, type, set, material, lowest);
         lowest = index + 1;
         KNyxLayer& layer = *mGeometry.GetLayer(index);
@@ -123,15 +123,15 @@ void KTextureLayers::Add(const KInputs& inputs, ELayerElementType type, size_t m
     }
 }
 
-/// A name that no set has stands for the first one. In other channels the layer's diffuse set serves then.
-KTextureLayers::KUVSet* KTextureLayers::FindUVSet(const KNyxTexture& texture, ELayerElementType type)
+/// A name that no set has stands for the first one.
+KTextureLayers::KUVSet* KTextureLayers::FindUVSet(const KNyxTexture& texture)
 {
     const KString name = texture.UVSet.Get();
     for (KUVSet& set : mUVSets) {
         if (name == set.element->GetName())
             return &set;
     }
-    return type == Element::eDiffuseTextures && !mUVSets.empty() ? &mUVSets.front() : nullptr;
+    return mUVSets.empty() ? nullptr : &mUVSets.front();
 }
 
 /// The first layer, from the lowest on, with room for the texture and no other coordinates than its set.

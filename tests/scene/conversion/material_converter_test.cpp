@@ -246,6 +246,27 @@ TEST_F(MaterialConverter, GivesEachTextureCoordinatesThatItsMeshHas)
     EXPECT_TRUE(copy->IsConnectedSrcObject(mIron) && copy->GetSrcObjectCount() == 1);
 }
 
+TEST_F(MaterialConverter, GivesTexturesWithoutASetTheFirst)
+{
+    mNode->AddMaterial(mWood);
+    mNode->AddMaterial(mIron);
+    KNyxMesh* mesh = MakeMesh({mNode}, {0, 1});
+    AddUVSet(mesh, 0, "uvA", 1);
+    mesh->CreateLayer();
+    AddUVSet(mesh, 1, "uvB", 2);
+    KNyxTexture* bumps = KNyxTexture::Create(mScene, "bumps");
+    mWood->FindProperty(KNyxSurfaceMaterial::sDiffuse).ConnectSrcObject(mGrain);
+    mWood->FindProperty(KNyxSurfaceMaterial::sBump).ConnectSrcObject(bumps);
+    mIron->FindProperty(KNyxSurfaceMaterial::sDiffuse).ConnectSrcObject(mDirt);
+    mGrain->UVSet.Set("uvB");
+    EXPECT_TRUE(mConverter.AssignTexturesToLayerElements(*mScene));
+    EXPECT_TRUE(mConverter.ConnectTexturesToMaterials(*mScene));
+    EXPECT_STREQ(Print(mNode, mesh), "wood(grain) iron(dirt)");
+    EXPECT_STREQ(mGrain->UVSet.Get(), "uvB");
+    EXPECT_STREQ(mDirt->UVSet.Get(), "uvA");
+    EXPECT_STREQ(bumps->UVSet.Get(), "uvA");
+}
+
 TEST_F(MaterialConverter, SucceedsForNodesThatShareAMesh)
 {
     KNyxSurfaceMaterial* plain = KNyxSurfacePhong::Create(mScene, "plain");
