@@ -31,7 +31,7 @@ protected:
         return texture;
     }
 
-    /// A sheet of 3 x 3 squares: a floor whose picture is repeated, a wall under two pictures, and a table.
+    /// A sheet of 3 x 3 squares: a table, a wall under two pictures, and a floor whose picture is repeated.
     void MakeScene()
     {
         KNyxMesh* mesh = KNyxMesh::Create(mScene, "house");
@@ -71,7 +71,7 @@ protected:
             shown->GetDirectArray().Add(edge % 3 == 0);
         }
 
-        for (const char* name : {"floor", "wall", "table"}) {
+        for (const char* name : {"table", "wall", "floor"}) {
             auto* material = KNyxSurfacePhong::Create(mScene, name);
             material->GetShininess().Set(50);
             node->AddMaterial(material);
@@ -183,7 +183,7 @@ TEST_F(SurfacesBetweenFormats, KeepTheirPictures)
         {"vts", eEdges | eCoordinatesOfTheSecond, {"below them (1): \"dirt\"\n", "no place (1): \"gaps\"\n"}},
         {"obj",
          eEdges | eScaling | eUpperPictures,
-         {"moved (1): \"stone\"\n", "no place (2): \"gaps\", \"dirt\"\n"}},
+         {"moved (1): \"stone\"\n", "no place (2): \"dirt\", \"gaps\"\n"}},
     };
     for (const auto& [format, losses, messages] : cases) {
         SCOPED_TRACE(format);
