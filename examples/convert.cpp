@@ -439,8 +439,11 @@ void CleanUpOnSignals(const fs::path& outFolder, const fs::path& scratchFolder)
     static std::atomic<bool> isHeld = false;
     sigset_t signals;
     sigemptyset(&signals);
-    for (int signal : {SIGINT, SIGTERM, SIGHUP})
-        sigaddset(&signals, signal);
+    for (int signal : {SIGINT, SIGTERM, SIGHUP}) {
+        struct sigaction action = {};
+        if (sigaction(signal, nullptr, &action) == 0 && action.sa_handler != SIG_IGN) // as nohup has it
+            sigaddset(&signals, signal);
+    }
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
     // Meanwhile the conversion must not go on.
     std::signal(SIGUSR1, [](int) {
