@@ -262,7 +262,8 @@ KString BringPictures(KNyxDocument& document, const char* in, const Target& targ
         if (!fs::is_regular_file(picture.Buffer(), none)) {
             if (missing.insert(picture).second)
                 notices += "Unable to locate texture file \"" + picture + "\".\n";
-        } else if (isSameFolder && (mediaFolder.IsEmpty() || !picture.View().starts_with(mediaFolder.View()))) {
+        } else if (isSameFolder &&
+                   (mediaFolder.IsEmpty() || !picture.View().starts_with(mediaFolder.View()))) {
             if (!target.version) // COLLADA has room for one name
                 texture->SetFileName(GetRelativePath(folder + "/", picture));
         } else {
@@ -432,19 +433,26 @@ void RemoveUnfinished(const fs::path& folder)
     }
 }
 
-/// Has a signal end the program as it would without this, but only when nothing unfinished is left. A thread
-/// waits for it, since a handler may not do such things.
-void CleanUpOnSignals(const fs::path& outFolder, const fs::path& scratchFolder)
+/// What would end the program is left to the thread below. Who started it may have switched some off, as
+/// nohup does.
+sigset_t BlockSignals()
 {
-    static std::atomic<bool> isHeld = false;
     sigset_t signals;
     sigemptyset(&signals);
     for (int signal : {SIGINT, SIGTERM, SIGHUP}) {
         struct sigaction action = {};
-        if (sigaction(signal, nullptr, &action) == 0 && action.sa_handler != SIG_IGN) // as nohup has it
+        if (sigaction(signal, nullptr, &action) == 0 && action.sa_handler != SIG_IGN)
             sigaddset(&signals, signal);
     }
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+    return signals;
+}
+
+/// Has a blocked signal end the program as it would without this, but only when nothing unfinished is left. A
+/// thread waits for it, since a handler may not do such things.
+void CleanUpOnSignals(const sigset_t& signals, const fs::path& outFolder, const fs::path& scratchFolder)
+{
+    static std::atomic<bool> isHeld = false;
     // Meanwhile the conversion must not go on.
     std::signal(SIGUSR1, [](int) {
         isHeld = true;
@@ -475,8 +483,9 @@ int main(int argc, char** argv)
         std::fputs(kHelp + 1, isAsked ? stdout : stderr);
         return isAsked ? 0 : 1;
     }
+    const sigset_t signals = BlockSignals();
     const ScratchFolder scratch;
-    CleanUpOnSignals(GetFolder(argv[2]).Buffer(), scratch.GetPath());
+    CleanUpOnSignals(signals, GetFolder(argv[2]).Buffer(), scratch.GetPath());
     std::signal(SIGXFSZ, SIG_IGN); // a file that grows too large fails like any other
     Warnings warnings;
     KNyxSdkManager* manager = KNyxSdkManager::Create();
