@@ -3,19 +3,22 @@
 #include "nyxfilesdk/objects/object.h"
 #include "nyxfilesdk/platform/file_system.h"
 
+#include <algorithm>
+#include <iterator>
+
 namespace nyxsdk_cm_infra
 {
 
 namespace
 {
 
-// Each content in the file begins with one of these.
+// Each content in the file begins with this.
 constexpr unsigned char kUsed = 0xFF;
-constexpr unsigned char kGivenUp = 0xFE;
 
 /// Keeps nothing.
 struct KCountingStream : KNyxStream
 {
+    int GetState() override { return KNyxTempFileStream::eOpen; }
     size_t Write(const void*, size_t size) override
     {
         count += int64_t(size);
@@ -81,47 +84,63 @@ void TempFilePeripheral::Reset()
 {
     mStream.Discard();
     mPlaces.clear();
-    mEnd = 0;
+    mFree = {{0, mMaxFileSize}};
     mStream.Open();
 }
 
 bool TempFilePeripheral::StoreContent(KNyxObject* object)
 {
-    if (!object || !object->ContentIsLoaded())
+    KCountingStream counter;
+    if (!object || !object->ContentIsLoaded() || !object->ContentWriteTo(counter))
         return false;
-    const auto old = mPlaces.find(object->GetUniqueID());
-    bool keepsPlace = false;
-    if (old != mPlaces.end()) {
-        KCountingStream counter;
-        keepsPlace =
-            object->ContentWriteTo(counter) && counter.count + 1 == old->second.end - old->second.begin;
+    const int64_t size = counter.count + 1;
+    const auto fits = [&](const auto& place) { return place.second - place.first >= size; };
+    auto free = std::ranges::find_if(mFree, fits);
+    const uint64_t id = object->GetUniqueID();
+    const auto old = mPlaces.find(id);
+    if (free == mFree.end() && old != mPlaces.end() && fits(old->second)) {
+        Release(old);
+        free = std::ranges::find_if(mFree, fits);
     }
-    const int64_t begin = keepsPlace ? old->second.begin : mEnd;
+    if (free == mFree.end())
+        return false;
+
+    const auto [begin, end] = *free;
     if (!mStream.Open() || !mStream.Seek(begin))
         return false;
     const bool isWritten = mStream.Write(&kUsed, 1) == 1 && object->ContentWriteTo(mStream);
-    const bool isFlushed =
-        mStream.Flush(); // also after a failure: what is left over would fail the next seek
-    const int64_t end = mStream.GetPosition();
-    if (!isWritten || !isFlushed || end > mMaxFileSize)
-        return false; // the next content takes this place
-    if (keepsPlace)
-        return true;
-
-    if (old != mPlaces.end() && mStream.Seek(old->second.begin)) {
-        mStream.Write(&kGivenUp, 1);
-        mStream.Flush();
-    }
-    mPlaces[object->GetUniqueID()] = {begin, end};
-    mEnd = end;
+    // Also after a failure: what is left over would fail the next seek.
+    if (!mStream.Flush() || !isWritten)
+        return false;
+    mFree.erase(free);
+    if (begin + size < end)
+        mFree.emplace(begin + size, end);
+    if (const auto former = mPlaces.find(id); former != mPlaces.end())
+        Release(former);
+    mPlaces[id] = {begin, begin + size};
     return true;
+}
+
+void TempFilePeripheral::Release(KPlaces::iterator place)
+{
+    auto [begin, end] = place->second;
+    mPlaces.erase(place);
+    if (const auto next = mFree.find(end); next != mFree.end()) {
+        end = next->second;
+        mFree.erase(next);
+    }
+    const auto previous = mFree.lower_bound(begin);
+    if (previous != mFree.begin() && std::prev(previous)->second == begin)
+        std::prev(previous)->second = end;
+    else
+        mFree.emplace(begin, end);
 }
 
 bool TempFilePeripheral::RestoreContent(KNyxObject* object)
 {
     auto place = object ? mPlaces.find(object->GetUniqueID()) : mPlaces.end();
     unsigned char mark = 0;
-    return place != mPlaces.end() && mStream.Seek(place->second.begin) && mStream.Read(&mark, 1) == 1 &&
+    return place != mPlaces.end() && mStream.Seek(place->second.first) && mStream.Read(&mark, 1) == 1 &&
            mark == kUsed && object->ContentReadFrom(mStream);
 }
 

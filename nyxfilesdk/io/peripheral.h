@@ -6,7 +6,9 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <map>
 #include <unordered_map>
+#include <utility>
 
 namespace nyxsdk_cm_infra
 {
@@ -45,7 +47,7 @@ private:
 };
 
 /// Keeps the content of objects in one temporary file, until the object ends or Reset. Content that is stored
-/// anew takes its old place when it has its old length, and else a new one.
+/// anew gets another place, and its old one is free for what comes next.
 class NYXSDK_API TempFilePeripheral : public KNyxPeripheral
 {
 public:
@@ -53,7 +55,7 @@ public:
     ~TempFilePeripheral() override;
 
     void Reset() override;
-    /// When it fails, what was stored before can still be restored.
+    /// When it fails, what was stored before can still be restored, unless the file had no room for both.
     bool StoreContent(KNyxObject* object) override;
     /// As often as wanted.
     bool RestoreContent(KNyxObject* object) override;
@@ -61,15 +63,14 @@ public:
     bool CanRestore(KNyxObject* object) override { return object; }
 
 private:
-    struct KPlace
-    {
-        int64_t begin = 0, end = 0;
-    };
+    using KPlaces = std::unordered_map<uint64_t, std::pair<int64_t, int64_t>>;
+
+    void Release(KPlaces::iterator place);
 
     KNyxTempFileStream mStream;
-    std::unordered_map<uint64_t, KPlace> mPlaces; // by the objects' unique ids, which no later object has
-    int64_t mEnd = 0;
+    KPlaces mPlaces; // where each begins and ends, by the objects' unique ids, which no later object has
     int64_t mMaxFileSize;
+    std::map<int64_t, int64_t> mFree{{0, mMaxFileSize}}; // the ends of all other places, by their beginnings
 };
 
 /// Lets objects drop their content for good.

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "tests/fault_injection.h"
 #include "tests/objects/manager_test.h"
 
 using namespace nyxsdk_cm_infra;
@@ -44,9 +45,13 @@ TEST_F(Peripheral, BringsStoredContentBack)
         EXPECT_TRUE(file.RestoreContent(mMesh)) << "a second time";
     }
 
-    // Content of the same length takes no more room.
-    for (int i = 0; i < 1000; ++i)
+    // Content that is stored anew takes the places of what was there before, whatever its length.
+    for (int i = 0; i < 1000; ++i) {
+        mMesh->InitControlPoints(500 + i / 2);
         ASSERT_TRUE(file.StoreContent(mMesh)) << i;
+    }
+    SetPoint(mMesh, 2);
+    EXPECT_TRUE(file.StoreContent(mMesh));
 
     // Content that does not fit changes nothing, and leaves its place to what does.
     SetPoint(mMesh, 3);
@@ -66,6 +71,23 @@ TEST_F(Peripheral, BringsStoredContentBack)
     EXPECT_TRUE(file.StoreContent(mMesh) && file.RestoreContent(mMesh));
     EXPECT_FALSE(file.StoreContent(nullptr));
     mDocument->SetPeripheral(nullptr);
+}
+
+TEST_F(Peripheral, KeepsWhatWasStoredWhenTheDiskIsFull)
+{
+    for (const bool hasRoomForBoth : {true, false}) {
+        TempFilePeripheral file(hasRoomForBoth ? 100'000 : 40'000);
+        for (double x : {1., 2.}) {
+            SetPoint(mMesh, x);
+            EXPECT_TRUE(file.StoreContent(mMesh));
+        }
+        SetPoint(mMesh, 3);
+        EXPECT_FALSE((KFullDisk(20'000), file.StoreContent(mMesh)));
+        EXPECT_EQ(GetPoint(mMesh), 3);
+        EXPECT_EQ(file.RestoreContent(mMesh), hasRoomForBoth);
+        EXPECT_EQ(GetPoint(mMesh), hasRoomForBoth ? 2 : 3);
+        EXPECT_TRUE(file.StoreContent(mMesh) && file.RestoreContent(mMesh));
+    }
 }
 
 TEST_F(Peripheral, LosesNothingWhenWhatIsStoredAwayIsClonedAssignedOrMoved)
