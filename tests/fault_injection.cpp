@@ -4,10 +4,12 @@
 
 #include <csignal>
 #include <cstdlib>
+#include <cstring>
 #include <new>
 #include <stdexcept>
 
 #include <dlfcn.h>
+#include <libxml/xmlmemory.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -42,6 +44,10 @@ KMemoryShortage::KMemoryShortage(long refusedRequest, size_t sizeToCount, size_t
         [](size_t count, size_t size) { return Refuses(count * size) ? nullptr : std::calloc(count, size); });
     SetReallocHandler(
         [](void* block, size_t size) { return Refuses(size) ? nullptr : std::realloc(block, size); });
+    xmlMemSetup(
+        std::free, [](size_t size) { return Refuses(size) ? nullptr : std::malloc(size); },
+        [](void* block, size_t size) { return Refuses(size) ? nullptr : std::realloc(block, size); },
+        [](const char* text) { return Refuses(std::strlen(text) + 1) ? nullptr : strdup(text); });
 }
 
 KMemoryShortage::~KMemoryShortage()
@@ -49,6 +55,7 @@ KMemoryShortage::~KMemoryShortage()
     tShortage = nullptr;
     const KNyxDefaultMemoryAllocator usual;
     SetMemoryAllocator(&usual);
+    xmlMemSetup(std::free, std::malloc, std::realloc, strdup);
 }
 
 bool KMemoryShortage::Refuses(size_t size)

@@ -5,8 +5,8 @@
 
 // Ways to make the surroundings fail. Each lasts as long as its object.
 
-/// Memory runs out: the allocation handlers and operator new refuse the request of a number, and from then on
-/// all large ones. Requests of other threads pass.
+/// Memory runs out: the allocation handlers, operator new and the XML library refuse the request of a number,
+/// and from then on all large ones. Requests of other threads pass.
 class KMemoryShortage
 {
 public:

@@ -17,6 +17,31 @@ namespace
 
 constexpr int kQuiet = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
 
+/// The XML library prints that it has no memory, whatever the options say, and parsers hear of it only now
+/// and then. The function for errors belongs to the whole thread, and the host may have one.
+class KErrorListener
+{
+public:
+    explicit KErrorListener(xmlParserCtxt* parser) : mParser(parser)
+    {
+        xmlSetStructuredErrorFunc(this, [](void* listener, auto* error) {
+            static_cast<KErrorListener*>(listener)->mHasNoMemory |= error->code == XML_ERR_NO_MEMORY;
+        });
+    }
+    ~KErrorListener()
+    {
+        xmlSetStructuredErrorFunc(mFormerContext, mFormerFunction);
+        if (mParser && mHasNoMemory)
+            mParser->errNo = XML_ERR_NO_MEMORY;
+    }
+
+private:
+    xmlParserCtxt* mParser;
+    bool mHasNoMemory = false;
+    void* mFormerContext = xmlStructuredErrorContext;
+    xmlStructuredErrorFunc mFormerFunction = xmlStructuredError;
+};
+
 const xmlChar* ToXml(const char* text) { return reinterpret_cast<const xmlChar*>(text); }
 const char* FromXml(const xmlChar* text) { return reinterpret_cast<const char*>(text); }
 
@@ -98,6 +123,12 @@ bool Print(xmlDoc* document, int options, Sink& sink)
 
 } // namespace
 
+_xmlParserCtxt* XmlHelper::newParser()
+{
+    const KErrorListener listener(nullptr);
+    return xmlNewParserCtxt();
+}
+
 _xmlNode* XmlHelper::getFileRootNode(const char* fileName, int options, _xmlParserCtxt* context)
 {
     _xmlNode* root = readFile(fileName, options, context);
@@ -117,6 +148,7 @@ _xmlNode* XmlHelper::readFile(const char* fileName, int options, _xmlParserCtxt*
         return source->GetError() ? -1 : count;
     };
     options |= kQuiet;
+    const KErrorListener listener(context);
     return GetRoot(context ? xmlCtxtReadIO(context, read, nullptr, &file, fileName, nullptr, options)
                            : xmlReadIO(read, nullptr, &file, fileName, nullptr, options));
 }
@@ -124,6 +156,7 @@ _xmlNode* XmlHelper::readFile(const char* fileName, int options, _xmlParserCtxt*
 _xmlNode* XmlHelper::getBufferRootNode(const char* text, int options, _xmlParserCtxt* context)
 {
     options |= kQuiet;
+    const KErrorListener listener(context);
     return GetRoot(context ? xmlCtxtReadDoc(context, ToXml(text), nullptr, nullptr, options)
                            : xmlReadDoc(ToXml(text), nullptr, nullptr, options));
 }

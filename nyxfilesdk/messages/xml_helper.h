@@ -25,6 +25,8 @@ public:
     /// The same without a word.
     static _xmlNode* readFile(const char* fileName, int options = 0, _xmlParserCtxt* context = nullptr);
     static _xmlNode* getBufferRootNode(const char* text, int options, _xmlParserCtxt* context = nullptr);
+    /// A context for these, to be freed as such. Null when there is no memory, without a word.
+    static _xmlParserCtxt* newParser();
     /// Frees the whole document that the node is in.
     static void freeXmlDoc(_xmlNode* node);
     static void freeXmlDoc(_xmlDoc* document);

@@ -536,8 +536,10 @@ void Faults::ImportWithoutMemory(size_t sizeToCount, long tries)
     for (long request : Sample(requestCount, tries)) {
         SCOPED_TRACE("import, request " + std::to_string(request));
         scene = KNyxScene::Create(mManager, "");
+        testing::internal::CaptureStderr();
         const KResult result =
             TryImport(scene, [&] { return KMemoryShortage(request, sizeToCount, kLarge); });
+        ASSERT_EQ(testing::internal::GetCapturedStderr(), "");
         const KDescription description = Describe(*scene); // all of it can be walked through
         failures += !result.isDone;
         ASSERT_TRUE(result.isDone ? FindDifferences(read, description).empty() : result.IsOutOfMemory())

@@ -159,7 +159,7 @@ xmlEntity* FindPartOfDocumentType(void* parser, const xmlChar* name)
 /// a device it would wait for ever.
 KXmlRoot Parse(const KString& fileName)
 {
-    const std::unique_ptr<xmlParserCtxt, void (*)(xmlParserCtxt*)> parser(xmlNewParserCtxt(),
+    const std::unique_ptr<xmlParserCtxt, void (*)(xmlParserCtxt*)> parser(XmlHelper::newParser(),
                                                                           xmlFreeParserCtxt);
     if (!parser)
         return nullptr;

@@ -134,8 +134,11 @@ void AppendText(void* context, const xmlChar* piece, int length)
         text = {text.fileSize, xmlAddChild(parser.node, xmlNewDocText(parser.myDoc, nullptr))};
     }
     const size_t end = text.length + size_t(length);
-    if (!text.node || (end >= text.capacity && !text.Grow(end + 1)))
-        return Stop(parser);
+    if (!text.node || (end >= text.capacity && !text.Grow(end + 1))) {
+        Stop(parser);
+        parser.errNo = XML_ERR_NO_MEMORY;
+        return;
+    }
     std::memcpy(text.node->content + text.length, piece, size_t(length));
     text.node->content[end] = 0;
     text.length = end;
@@ -389,10 +392,10 @@ std::vector<std::string_view> KColladaSource::ReadNames() const
 
 bool KColladaDocument::Parse(const char* fileName)
 {
-    const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> parser(xmlNewParserCtxt(),
+    const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> parser(XmlHelper::newParser(),
                                                                               xmlFreeParserCtxt);
     if (!parser)
-        return false;
+        throw std::bad_alloc();
     KOpenText text{size_t(GetFileSize(fileName))};
     parser->_private = &text;
     parser->sax->characters = AppendText;

@@ -82,7 +82,7 @@ KColladaImport::~KColladaImport()
 }
 
 bool KColladaImport::Read()
-{
+try {
     mScene.SetCurrentTake(kTakeName);
     if (!mDocument.Parse(mFileName) || !ImportMainStructure())
         return false;
@@ -94,6 +94,13 @@ bool KColladaImport::Read()
     mScene.GetGlobalTimeSettings().SetTimelineDefautTimeSpan(take.mLocalTimeSpan);
     mScene.SetTakeInfo(take);
     return true;
+} catch (const std::bad_alloc&) {
+    // Some nodes came into the scene with others that use them, ahead of their parents.
+    for (const KNyxWeakPointer<KNyxObject>& object : mMade) {
+        if (auto* node = KNyxCast<KNyxNode>(object); node && !node->GetParent())
+            node->Destroy();
+    }
+    throw;
 }
 
 bool KColladaImport::ImportMainStructure()
