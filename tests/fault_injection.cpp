@@ -1,12 +1,14 @@
 #include "tests/fault_injection.h"
 
 #include "nyxfilesdk/base/memory/allocation.h"
+#include "nyxfilesdk/fileio/fields/field_file_state.h"
 
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
 #include <new>
 #include <stdexcept>
+#include <utility>
 
 #include <dlfcn.h>
 #include <libxml/xmlmemory.h>
@@ -65,6 +67,17 @@ bool KMemoryShortage::Refuses(size_t size)
     if (tShortage->HasBegun())
         return size >= tShortage->mLargeSize;
     return size >= tShortage->mSizeToCount && tShortage->mCount++ == tShortage->mRefusedRequest;
+}
+
+KSmallFiles::KSmallFiles(uint64_t mostBytes, uint64_t mostBytesOfArray)
+    : mFormer{std::exchange(KNyxImpl::sMostBytes, mostBytes),
+              std::exchange(KNyxImpl::sMostBytesOfArray, mostBytesOfArray)}
+{}
+
+KSmallFiles::~KSmallFiles()
+{
+    KNyxImpl::sMostBytes = mFormer[0];
+    KNyxImpl::sMostBytesOfArray = mFormer[1];
 }
 
 KFullDisk::KFullDisk(size_t size) : mFormerHandler(std::signal(SIGXFSZ, SIG_IGN))

@@ -29,6 +29,17 @@ private:
     long mCount = 0;
 };
 
+/// Native files of 4 GiB, and arrays and media of 2 GiB, are as small as this.
+class KSmallFiles
+{
+public:
+    KSmallFiles(uint64_t mostBytes, uint64_t mostBytesOfArray);
+    ~KSmallFiles();
+
+private:
+    uint64_t mFormer[2];
+};
+
 /// No file grows beyond a size.
 class KFullDisk
 {

@@ -84,7 +84,7 @@ private:
 } // namespace
 
 bool KNyxAssetWriter::ExportLibrary(KNyxLibrary& library, const KString& fileName,
-                                    KNyxProcessorXRefCopy* copier)
+                                    KNyxProcessorXRefCopy* copier, EMedia media)
 {
     const KNyxObjectOwner exporter(KNyxExporter::Create(mManager, ""));
     if (!exporter)
@@ -129,6 +129,8 @@ bool KNyxAssetWriter::ExportLibrary(KNyxLibrary& library, const KString& fileNam
         copier->mMissingUrlHandler = nullptr;
         // Copied media are named as seen from there. The former folder may hold other files of these names.
         mediaFolder.emplace(library, copier->OutputDirectory.Get());
+        if (auto* native = KNyxCast<KNyxStreamOptionsNyxWriter>(options); native && media == eGoAlong)
+            native->mFolderAlong = copier->OutputDirectory.Get();
     }
     const bool isWritten = exporter->Export(&library, options);
     mError = exporter->GetError();
@@ -175,7 +177,8 @@ bool KNyxAssetWriter::WritePackagedReferenceLibrary(KNyxLibrary& library, const 
     ConnectAllVideos(library);
     const KKeptFileNames keptNames(library);
     const KNyxProcessorXRefCopy::KNyxAutoRevertPropertyChanges revert(copier);
-    return ExportLibrary(library, fileName, copier) && PackageReferenceLibrary(fileName, archiveName);
+    return ExportLibrary(library, fileName, copier, eGoAlong) &&
+           PackageReferenceLibrary(fileName, archiveName);
 }
 
 bool KNyxAssetWriter::PackageReferenceLibrary(const char* libraryFileName, const char* archiveName)

@@ -37,7 +37,9 @@ public:
     bool UseNyx6Format() const { return mUseNyx6Format; }
 
 private:
-    bool ExportLibrary(KNyxLibrary& library, const KString& fileName, KNyxProcessorXRefCopy* copier);
+    enum EMedia { eMayStayBehind, eGoAlong };
+    bool ExportLibrary(KNyxLibrary& library, const KString& fileName, KNyxProcessorXRefCopy* copier,
+                       EMedia media = eMayStayBehind);
 
     KError mError;
     bool mUseASCIIFormat = false;

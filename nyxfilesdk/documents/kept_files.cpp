@@ -110,6 +110,9 @@ void KKeptFiles::Note(const KNyxObject& object)
 
 void KKeptFiles::HandOver(const KNyxObject& source, KNyxObject& copy)
 {
+    const auto& extras = KNyxObjectInternal::Of(const_cast<KNyxObject&>(source)).mExtras;
+    if (extras && extras->mMediaInFiles)
+        KNyxObjectInternal::Of(copy).MakeExtras().mMediaInFiles = extras->mMediaInFiles;
     const KNyxDocument* document = copy.GetDocument();
     if (document && document == source.GetDocument())
         return;

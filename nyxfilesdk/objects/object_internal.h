@@ -11,6 +11,7 @@ namespace nyxsdk_cm_infra
 {
 
 class KKeptFiles;
+struct KMediaInFiles;
 
 /// What an object keeps to itself.
 struct KNyxObjectInternal : KSmallBlock
@@ -27,6 +28,7 @@ struct KNyxObjectInternal : KSmallBlock
         KNyxWeakPointer<KNyxImplementation> mDefaultImplementation;
         /// Where the relative names of a copy lead, until it joins a document.
         std::shared_ptr<const KKeptFiles> mFilesOfSource;
+        std::shared_ptr<KMediaInFiles> mMediaInFiles; // copies share it
     };
 
     KNyxObjectInternal(KNyxSdkManager& manager, const char* name);

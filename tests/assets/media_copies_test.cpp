@@ -204,6 +204,36 @@ TEST_F(MediaCopies, APackageHoldsThePictureThatATextureWasGivenLast)
     }
 }
 
+TEST_F(MediaCopies, APackageHoldsPicturesThatItsLibraryHasNoRoomFor)
+{
+    KNyxLibrary* library = MakeLibrary("in/lib.nyx");
+    const std::string text(100'000, 'x');
+    AddAsset(library, Put("in/maps/a.png", "map" + text));
+    for (const char* name : {"a", "b", "c"})
+        KNyxTexture::Create(library, name)->SetFileName(Put(std::string("in/") + name + ".png", name + text));
+    KNyxAssetWriter writer(*mManager);
+    for (const bool isVersion6 : {false, true}) {
+        writer.UseNyx6Format(isVersion6);
+        // The file is too small for all of them, or for each.
+        for (const auto& [bytes, bytesOfPicture] : {std::pair(250'000, 150'000), {5'000'000, 50'000}}) {
+            const KSmallFiles limits{uint64_t(bytes), uint64_t(bytesOfPicture)};
+            ASSERT_TRUE(writer.WritePackagedReferenceLibrary(*library, Path("a")))
+                << writer.GetLastErrorString();
+            KNyxAssetReader reader(*mManager);
+            ASSERT_TRUE(reader.ReadPackagedLibrary(Path("a.nyz"), Path("out/a.nyx")));
+            for (int i = 0; i < 3; ++i) {
+                const auto* texture = reader.GetLibrary()->GetSrcObject<KNyxTexture>(i);
+                const KString picture = texture->GetFileName();
+                EXPECT_TRUE(picture.View().starts_with(Path("out/").View()) &&
+                            Read(picture) == texture->GetName() + text)
+                    << picture << isVersion6 << bytes;
+            }
+            EXPECT_TRUE(Contents(reader.GetLibrary()->FindSrcObject("asset")->FindProperty("map")) ==
+                        "map" + text);
+        }
+    }
+}
+
 TEST_F(MediaCopies, InstancesGoOnInheritingTheirUrls)
 {
     KNyxLibrary* library = MakeLibrary("in/lib.nyx");

@@ -68,13 +68,12 @@ bool KNyx::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName,
                 path = fileName;
             else if (path.IsEmpty() && FileExist(relativePath))
                 path = relativePath;
-        }
-        if (!path.IsEmpty())
             known = mImpl->mEmbeddedFiles.emplace(fileName, path).first;
+        }
     }
     if (isFileCreated)
         *isFileCreated = isCreated;
-    if (known == mImpl->mEmbeddedFiles.end())
+    if (known == mImpl->mEmbeddedFiles.end() || known->second.empty())
         return false;
     fileName = known->second;
     relativeFileName = GetRelativeFilePath(fileName);

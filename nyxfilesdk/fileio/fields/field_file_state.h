@@ -64,7 +64,8 @@ struct KFieldFileContent
     bool mIsPasswordProtected = false;
     std::string mPassword;
 
-    // Embedded files written or extracted so far: the stored path and the one in use.
+    // Embedded files written or extracted so far: the stored path and the one in use, which is empty when
+    // there was no room for the file.
     std::map<std::string, std::string> mEmbeddedFiles;
     // The paths in use, and how many more files of the same name there are.
     std::map<std::string, int> mEmbeddedPaths;
@@ -169,8 +170,10 @@ struct KNyxImpl : KFieldFileContent
     void SetError(KNyx::EError id, const char* text) { mError.SetLastError(id, text); }
 
     // Readers count these bytes in 32 bits. Tests set the limits lower.
-    uint64_t mMostBytes = UINT32_MAX;
-    uint64_t mMostBytesOfArray = INT_MAX;
+    static inline uint64_t sMostBytes = UINT32_MAX;
+    static inline uint64_t sMostBytesOfArray = INT_MAX;
+    uint64_t mMostBytes = sMostBytes;
+    uint64_t mMostBytesOfArray = sMostBytesOfArray; // or of a medium
 
     // Settings and others that stay from one file to the next.
     bool mNyx7Support = false;

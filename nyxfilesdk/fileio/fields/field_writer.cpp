@@ -421,7 +421,7 @@ bool KFieldWriter::WriteFile(const KString& name, const KString& otherName)
     file.Seek(eSeekEnd, 0);
     const long size = file.GetPosition();
     file.SetPosition(0);
-    if (size > INT_MAX || !CanWriteValue())
+    if (uint64_t(size) > mFile.mMostBytesOfArray || !CanWriteValue())
         return false;
 
     const KMemoryPtr<char> piece(static_cast<char*>(NyxSdkMalloc(kFieldPieceSize)));

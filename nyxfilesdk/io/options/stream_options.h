@@ -91,6 +91,11 @@ class NYXSDK_API KNyxStreamOptionsNyxWriter : public KNyxNativeStreamOptions
 {
     NYX_OBJECT_CLASS(KNyxStreamOptionsNyxWriter, KNyxNativeStreamOptions)
 
+public:
+    /// A folder that goes wherever the file goes: what lies there is embedded only as long as the file has
+    /// room for all media. Empty for none.
+    KString mFolderAlong;
+
 protected:
     /// Always begins anew.
     void Construct(const KNyxObject* from) override;

@@ -10,9 +10,12 @@
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/io/options/stream_options.h"
+#include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
+#include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/temporary_members.h"
+#include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/utilities/images/document_videos.h"
 
@@ -36,6 +39,26 @@ struct KAnimationAlone
         GetExportOptionPath("")};
     ScopedIOSettings on{{"Animation"}, true, GetExportOptionPath("")};
 };
+
+/// What the document uses and could not unpack when it was read must not go with the file that alone holds
+/// it. Returns why the file can't be written; empty when it can.
+KString CheckMediaInFiles(const KNyxDocument& document, const KString& fileName)
+{
+    platform::KFileStatus old, holder;
+    const bool isThere = platform::GetStatus(fileName, old);
+    KString names;
+    for (const auto& [name, file] : FindMediaInFiles(document)) {
+        if (isThere && platform::GetStatus(file, holder) && holder.mDevice == old.mDevice &&
+            holder.mIndex == old.mIndex)
+            names += (names.IsEmpty() ? "\"" : ", \"") + name + "\"";
+        else
+            WarnOfLoss(document, "\"" + name + "\" could not be unpacked from \"" + file + "\"");
+    }
+    return names.IsEmpty() ? names
+                           : "The old file alone holds " + names +
+                                 ", which could not be unpacked when it was read. Read it again, or save "
+                                 "under another name";
+}
 
 /// A scene that connects its materials and textures takes them off each geometry without a node, unless
 /// somebody works on them. But the host may put the geometry back after the write.
@@ -182,11 +205,18 @@ bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
         return Fail(eFileNotCreated, "The file is already written");
 
     KRecordWriter out(*file, mLayout, *document, mError);
+    if (const auto* nativeOptions = dynamic_cast<KNyxStreamOptionsNyxWriter*>(options))
+        out.mFolderAlong = nativeOptions->mFolderAlong;
     WriteHeader(out);
     if (file->GetLastErrorID() != KNyx::eNoError)
         return FailAs(*file);
     if (mLayout != eEarly5) // which lists its media itself
         ConnectAllVideos(*document);
+    if (isOwnFile) {
+        const KString reason = CheckMediaInFiles(*document, file->GetFullFilePath(file->GetFilename()));
+        if (!reason.IsEmpty())
+            return Fail(eFileNotCreated, reason);
+    }
     WriteContent(out);
     const bool isWritten = isOwnFile ? file->ProjectReplaceOld() : file->GetLastErrorID() == KNyx::eNoError;
     if (isWritten)

@@ -10,6 +10,7 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/scene/conversion/textures_in_layers.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/utilities/embedded_files.h"
 
 #include <algorithm>
 #include <optional>
@@ -73,6 +74,10 @@ void KNyxWriterNyx6::WriteContent(KRecordWriter& out)
     if (scene && out.mTarget.hasTexturesInLayers)
         textures.emplace(*scene);
 
+    if (!out.mFolderAlong.IsEmpty()) {
+        KNyxEmbeddedFilesAccumulator files(*out.GetDocument().GetNyxSdkManager(), "", GetSkippedProperties());
+        FindEmbeddedFiles(out, files);
+    }
     const KDocumentContent content(out.GetDocument());
     const KStoredNames names(content);
     out.mNames = &names;

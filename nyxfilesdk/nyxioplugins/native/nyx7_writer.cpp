@@ -9,6 +9,7 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/external_documents.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/utilities/embedded_files.h"
 
 #include <deque>
 #include <optional>
@@ -58,6 +59,8 @@ void WriteSections(KRecordWriter& out)
     if (IsExportOptionOn("COLLAPSE EXTERNALS"))
         externals.emplace(document);
 
+    KNyxEmbeddedFilesAccumulator files(*document.GetNyxSdkManager(), "", GetSkippedProperties());
+    FindEmbeddedFiles(out, files);
     const KDocumentContent content(document, replaced);
     WriteDocuments(out, content);
     WriteReferences(out, content);
@@ -65,7 +68,7 @@ void WriteSections(KRecordWriter& out)
     WriteObjects(out, content);
     WritePassword(out);
     WriteConnections(out, content);
-    WriteEmbeddedFiles(out);
+    WriteEmbeddedFiles(out, files);
     WriteVersion5Settings(out);
 }
 

@@ -173,6 +173,74 @@ TEST_P(Media, LeaveTheOriginalInUseWhereTheyFindNoRoom)
     EXPECT_EQ(GetPicture(Import(), "wood"), "wood.png");
 }
 
+TEST_P(Media, ThatFoundNoRoomAreNotLostWithTheirFile)
+{
+    Embed(true);
+    for (const char* name : {"wood", "second"}) // which share the picture
+        AddTexture(name, "wood.png");
+    if (!IsVersion6())
+        AddMap("user", MakePicture("map.png"));
+    Export(mScene);
+    fs::remove(mFolder / "wood.png"), fs::remove(mFolder / "map.png");
+    const std::string bytes = Read(mPath.c_str());
+    const std::string others = IsVersion6() ? "" : "user: map.png, ";
+
+    KString message;
+    int warnings = 0;
+    KNyxLogCallback listener;
+    listener.SetCallback([](KNyxMessage*, void* count) { ++*static_cast<int*>(count); }, &warnings);
+    mManager->GetMessageEmitter().AddListener(listener);
+    auto save = [&](KNyxScene* scene) {
+        KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
+        exporter->SetFileFormat(mFormat);
+        exporter->Initialize(mPath.c_str());
+        warnings = 0;
+        return exporter->Export(scene) ? std::string() : exporter->GetLastErrorString();
+    };
+    KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+    ASSERT_TRUE((KFullDisk(4), importer->Initialize(mPath.c_str()) && importer->Import(mScene)));
+    importer->GetMessage(message);
+    EXPECT_NE(message.View().find("wood.png\" was not extracted"), std::string::npos) << message;
+
+    mScene->GetTexture("wood")->Destroy();
+    const std::string first = mPath;
+    for (int i = 0; i < 2; ++i) {
+        mPath = first;
+        EXPECT_NE(save(mScene).find("wood.png"), std::string::npos);
+        EXPECT_EQ(Read(mPath.c_str()), bytes);
+        mPath = mFolder / "other.nyx";
+        EXPECT_EQ(save(mScene), "");
+        EXPECT_GT(warnings, 0);
+    }
+    mPath = first;
+    KNyxScene* moved = KNyxScene::Create(mManager, "");
+    moved->AddMember(mScene->GetTexture("second"));
+    EXPECT_NE(save(moved), "");
+
+    // Nothing is in the way of a scene that has its pictures, or needs them no more.
+    EXPECT_EQ(ListPictures(*Import()), "second: wood.png, " + others + "wood: wood.png, ");
+    EXPECT_EQ(save(Import()), "");
+    moved->GetTexture("second")->SetFileName(MakePicture("new.png"));
+    EXPECT_EQ(save(moved), "");
+    mManager->GetMessageEmitter().RemoveListener(listener);
+}
+
+TEST_P(Media, AreInTheFileOnceWhereItHasNoRoomForMore)
+{
+    Embed(true);
+    const std::string text(100'000, 'x');
+    for (const char* name : {"a.png", "b.png"}) {
+        AddTexture(name, name);
+        std::ofstream(mFolder / name) << name << text;
+    }
+    const KSmallFiles limits(300'000, 150'000);
+    Export(mScene);
+    for (const char* name : {"a.png", "b.png"}) {
+        fs::remove(mFolder / name);
+        EXPECT_EQ(GetPicture(Import(), name), name + text);
+    }
+}
+
 TEST_P(Media, BringALightTheGoboThatItWasGivenLast)
 {
     Embed(true);

@@ -11,6 +11,7 @@
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/images/video.h"
@@ -105,13 +106,22 @@ public:
             }
             in.CheckFile("Content");
             // Those who use it keep what they have, unless an earlier import has left it there.
-            if (!isExtracted && !FileExist(GetPathInFolder(folder, file.name)))
+            if (!isExtracted && !FileExist(GetPathInFolder(folder, file.name))) {
+                ForEachConsumer(in, [&](const KNyxProperty& user, int index) {
+                    LeaveMediaInFile(in, *user.GetNyxObject(), KNyxXRefManager::GetUrl(user, index));
+                });
                 return;
+            }
         }
         if (const KString path = GetPathInFolder(folder, file.name); file.path.IsEmpty() && FileExist(path))
             file.path = path;
-        if (auto consumers = in.OpenBlock("Consumers"))
-            ReadConsumers(in, file);
+        ForEachConsumer(in, [&](const KNyxProperty& user, int index) {
+            auto [place, isNew] = mPlaces.try_emplace({user.GetNyxObject(), user.GetPropertyHandle().GetId()},
+                                                      mConsumers.size());
+            if (isNew)
+                mConsumers.push_back({user, {}});
+            mConsumers[place->second].files[index] = &file;
+        });
     }
 
     void ChangeConsumers(KNyx& sceneFile)
@@ -125,19 +135,17 @@ public:
     }
 
 private:
-    void ReadConsumers(KRecordReader& in, const KEmbeddedFile& file)
+    /// Calls the function with each property that uses the file, and the place of the file there.
+    template <class Use>
+    static void ForEachConsumer(KRecordReader& in, Use use)
     {
+        auto consumers = in.OpenBlock("Consumers");
         KNyxObject* object = nullptr;
         KString name;
-        for (int index = 0; in.Get("Consumer", object, name, index);) {
-            const KNyxProperty property = KNyxProperty::GetRootOf(object).FindHierarchical(name);
-            if (!property.IsValid())
-                continue;
-            auto [place, isNew] =
-                mPlaces.try_emplace({object, property.GetPropertyHandle().GetId()}, mConsumers.size());
-            if (isNew)
-                mConsumers.push_back({property, {}});
-            mConsumers[place->second].files[index] = &file;
+        for (int index = 0; consumers && in.Get("Consumer", object, name, index);) {
+            if (const KNyxProperty user = KNyxProperty::GetRootOf(object).FindHierarchical(name);
+                user.IsValid())
+                use(user, index);
         }
     }
 

@@ -12,8 +12,15 @@
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_writer.h"
+#include "nyxfilesdk/objects/object_internal.h"
+#include "nyxfilesdk/platform/file_system.h"
+#include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/images/image_converter.h"
 #include "nyxfilesdk/utilities/images/tiff_file.h"
+
+#include <algorithm>
+#include <iterator>
+#include <memory>
 
 namespace nyxsdk_cm_infra
 {
@@ -121,9 +128,31 @@ KString FindMedia(const KNyxObject& user, const KString& name)
     return isFound ? path : name;
 }
 
+uint64_t GetMediaSize(const KString& path)
+{
+    platform::KFileStatus status;
+    return platform::GetStatus(path, status) ? uint64_t(status.mSize) : 0;
+}
+
+bool GoesAlong(const KRecordWriter& out, const KString& path)
+{
+    return !out.mFolderAlong.IsEmpty() && path.View().starts_with((out.mFolderAlong + "/").View());
+}
+
+bool IsToBeEmbedded(const KRecordWriter& out, const KString& path)
+{
+    if (GoesAlong(out, path))
+        return false;
+    const bool fits = GetMediaSize(path) <= KNyxImpl::Of(out.GetFile()).mMostBytesOfArray;
+    if (!fits)
+        out.GetError().SetLastErrorID(KNyxWriterErrors::eEmbeddedOutOfSpace);
+    return fits;
+}
+
 std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KString& path)
 {
-    if (!out.GetFile().IsBinary() || path.IsEmpty() || !IsEmbeddingOn())
+    if (!out.GetFile().IsBinary() || path.IsEmpty() || !IsEmbeddingOn() || out.mHoldsMediaOnce ||
+        !IsToBeEmbedded(out, path))
         return std::nullopt;
     return std::make_optional<KPackedMedia>(*out.GetDocument().GetNyxSdkManager(), path, out.mMediaSources);
 }
@@ -153,14 +182,26 @@ void WriteMediaFile(KRecordWriter& out, const std::optional<KPackedMedia>& media
         out.GetError().SetLastErrorID(KNyxWriterErrors::eEmbeddedOutOfSpace);
 }
 
-bool ReadMediaContent(KRecordReader& in, KString& name, KString& relativeName, bool isOriginalFormat,
-                      const KString& originalName)
+bool ExtractMedia(KRecordReader& in, KNyxObject& user, KString& name, KString& relativeName, bool* isCreated)
+{
+    if (in.GetFile().FieldReadEmbeddedFile(name, relativeName, "", isCreated))
+        return true;
+    if (KNyxImpl::Of(in.GetFile()).mEmbeddedFiles.contains(name.Buffer())) {
+        LeaveMediaInFile(in, user, name);
+        if (!in.Is(eVersion7)) // which holds it once more
+            in.AddNotice(KString("The embedded file \"") + name + "\" was not extracted");
+    }
+    return false;
+}
+
+bool ReadMediaContent(KRecordReader& in, KNyxObject& user, KString& name, KString& relativeName,
+                      bool isOriginalFormat, const KString& originalName)
 {
     auto content = in.Open("Content");
     const KString storedName = name;
     // What is not made now was unpacked for another video, or is a file of the user's.
     bool isCreated = false;
-    if (!content || !in.GetFile().FieldReadEmbeddedFile(name, relativeName, "", &isCreated))
+    if (!content || !ExtractMedia(in, user, name, relativeName, &isCreated))
         return false;
     const KString extractedName = name;
     if (isCreated && !isOriginalFormat)
@@ -168,6 +209,43 @@ bool ReadMediaContent(KRecordReader& in, KString& name, KString& relativeName, b
     if (name != extractedName)
         relativeName.Empty();
     return true;
+}
+
+void LeaveMediaInFile(KRecordReader& in, KNyxObject& user, const KString& name)
+{
+    if (name.IsEmpty())
+        return;
+    auto& media = KNyxObjectInternal::Of(user).MakeExtras().mMediaInFiles;
+    if (!media)
+        media = std::make_shared<KMediaInFiles>();
+    (*media)[KCleanPath(name)] = KFullPath(KNyxImpl::Of(in.GetFile()).mFullFileName);
+}
+
+KMediaInFiles FindMediaInFiles(const KNyxDocument& document)
+{
+    KMediaInFiles media, used;
+    auto addMedia = [&](const KNyxObject& object) {
+        const auto& extras = KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).mExtras;
+        if (extras && extras->mMediaInFiles)
+            media.insert(extras->mMediaInFiles->begin(), extras->mMediaInFiles->end());
+    };
+    addMedia(document);
+    document.ForEachHeld<KNyxDocument>(addMedia);
+    if (media.empty())
+        return media;
+    document.ForEachHeld<KNyxDocument>([&](const KNyxObject& object) {
+        std::vector<KString> names;
+        for (const KNyxProperty& property : KNyxXRefManager::GetUrlProperties(object))
+            std::ranges::move(KNyxXRefManager::GetUrls(property), std::back_inserter(names));
+        if (const auto* texture = KNyxCast<KNyxTexture>(&object))
+            names.push_back(KCleanPath(texture->GetFileName()));
+        for (const KString& name : names) {
+            if (const auto found = media.find(name);
+                found != media.end() && !FileExist(FindMedia(object, name)))
+                used.insert(*found);
+        }
+    });
+    return used;
 }
 
 } // namespace nyxsdk_cm_infra

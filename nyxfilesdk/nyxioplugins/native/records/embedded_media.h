@@ -2,6 +2,8 @@
 
 #include "nyxfilesdk/base/text/text.h"
 
+#include <cstdint>
+#include <map>
 #include <optional>
 #include <unordered_map>
 
@@ -9,6 +11,7 @@ namespace nyxsdk_cm_infra
 {
 
 class KNyx;
+class KNyxDocument;
 class KNyxObject;
 class KNyxSdkManager;
 class KRecordReader;
@@ -49,13 +52,32 @@ KString FindMedia(const KNyxObject& user, const KString& name);
 
 // The records of a video that tell its file.
 
-/// Nothing, unless the file is to hold the picture.
+/// 0 when there is none.
+uint64_t GetMediaSize(const KString& path);
+/// Whether it lies in a folder that makes room in the file.
+bool GoesAlong(const KRecordWriter& out, const KString& path);
+/// Whether the file is to hold the medium. One that is too large leaves an error.
+bool IsToBeEmbedded(const KRecordWriter& out, const KString& path);
+/// Nothing, unless the file is to hold the picture there.
 std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KString& path);
 /// The names count for a picture that is not packed. One that can't be embedded leaves an error.
 void WriteMediaFile(KRecordWriter& out, const std::optional<KPackedMedia>& media, KString name,
                     KString relativeName);
-/// Extracts and unpacks it, and gives the names of the new file. False without content.
-bool ReadMediaContent(KRecordReader& in, KString& name, KString& relativeName, bool isOriginalFormat,
-                      const KString& originalName);
+/// Extracts what the open record holds, and gives the names of the new file. False without content, or
+/// without room for it: then the user is left with its name.
+bool ExtractMedia(KRecordReader& in, KNyxObject& user, KString& name, KString& relativeName,
+                  bool* isCreated = nullptr);
+/// The same for the next record "Content", with what unpacks it.
+bool ReadMediaContent(KRecordReader& in, KNyxObject& user, KString& name, KString& relativeName,
+                      bool isOriginalFormat, const KString& originalName);
+
+/// Embedded media for which there was no room when their scene was read: their names, and the files that
+/// alone hold them.
+struct KMediaInFiles : std::map<KString, KString>
+{};
+/// The object uses one of these, which the file that is read holds.
+void LeaveMediaInFile(KRecordReader& in, KNyxObject& user, const KString& name);
+/// Those that the document still uses and that are still missing.
+KMediaInFiles FindMediaInFiles(const KNyxDocument& document);
 
 } // namespace nyxsdk_cm_infra

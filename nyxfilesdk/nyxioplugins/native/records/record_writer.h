@@ -189,6 +189,10 @@ public:
     std::deque<KPropertyTexts> mKeptTexts;
     /// The files of the pictures that are embedded so far, by what they are called in the records.
     std::unordered_map<KString, KString> mMediaSources;
+    /// Whether videos leave their media to the section of embedded files, as in texts.
+    bool mHoldsMediaOnce = false;
+    /// See KNyxStreamOptionsNyxWriter.
+    KString mFolderAlong;
 
 private:
     struct KOriginal

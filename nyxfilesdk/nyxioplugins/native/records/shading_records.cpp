@@ -461,9 +461,7 @@ bool ReadVideo(KRecordReader& in, KNyxObject& object)
     }
     in.Get("RelativeFilename", relativeName);
     KString name = video.GetFileName();
-    const bool hasContent = in.GetFile().FieldGetInstanceCount("Content") > 0;
-    ReadMediaContent(in, name, relativeName, isOriginalFormat, originalName);
-    if (!hasContent)
+    if (!ReadMediaContent(in, video, name, relativeName, isOriginalFormat, originalName))
         name = FindMovedFile(in.GetFile(), name, relativeName);
     video.ImageTextureSetMipMap(useMipMap);
     video.SetOriginalFormat(isOriginalFormat);
@@ -616,8 +614,8 @@ void ReadDescriptions(KRecordReader& in, const char* name, KNyxBindingTableBase&
         KString path, relativePath;
         in.Get("Filename", path);
         in.Get("RelativeFilename", relativePath);
-        if (auto content = in.Open("Content");
-            content && in.GetFile().FieldReadEmbeddedFile(path, relativePath, "")) {
+        if (auto content = in.Open("Content")) {
+            ExtractMedia(in, *table, path, relativePath);
             const char* separator = paths.IsEmpty() ? "" : "|";
             (paths += separator) += path;
             (relativePaths += separator) += relativePath;

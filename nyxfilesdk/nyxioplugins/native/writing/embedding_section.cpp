@@ -3,14 +3,17 @@
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
+#include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/fileio/streams/file.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
+#include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/utilities/embedded_files.h"
 #include "nyxfilesdk/utilities/images/video.h"
@@ -44,19 +47,15 @@ KString GetMediaName(const KString& url, const KString& folder, const KString& p
     return KString(rest.substr(std::min(rest.find_first_not_of('/'), rest.size())));
 }
 
-/// A medium that does not fit, or is cut off while it is read, leaves an error, and the file is written on.
+/// A medium that is cut off while it is read leaves an error, and the file is written on.
 void WriteContent(KRecordWriter& out, const KString& path)
 {
     KFile file;
-    if (!file.Open(path, "rb"))
+    if (!IsToBeEmbedded(out, path) || !file.Open(path, "rb"))
         return;
     file.Seek(eSeekEnd, 0);
-    const long size = std::max(file.GetPosition(), 0L);
+    const long size = std::clamp(file.GetPosition(), 0L, long(INT_MAX));
     file.SetPosition(0);
-    if (size > INT_MAX) {
-        out.GetError().SetLastErrorID(KNyxWriterErrors::eEmbeddedOutOfSpace);
-        return;
-    }
     std::vector<char> piece;
     long missing = size;
     out.GetFile().FieldWriteBegin("Content");
@@ -68,6 +67,22 @@ void WriteContent(KRecordWriter& out, const KString& path)
         return std::span<const char>(piece);
     });
     out.GetFile().FieldWriteEnd();
+}
+
+/// Version 7 holds the medium of a video twice, since some programs look into the records of videos alone.
+bool HasRoomFor(const KNyxEmbeddedFilesAccumulator& files, const KRecordWriter& out)
+{
+    const KNyxImpl& state = KNyxImpl::Of(out.GetFile());
+    uint64_t total = 0;
+    for (const auto& file : files.mFiles) {
+        const uint64_t size = GetMediaSize(file.GetKey());
+        bool isOfVideo = false;
+        for (const auto& user : file.GetValue().mUsers)
+            isOfVideo |= user.GetKey()->Is(KNyxVideo::ClassId);
+        if (size <= state.mMostBytesOfArray && !GoesAlong(out, file.GetKey()))
+            total += size * (unsigned(isOfVideo) + unsigned(out.Is(eVersion7)));
+    }
+    return total <= state.mMostBytes;
 }
 
 } // namespace
@@ -98,12 +113,26 @@ void WarnOfFilesLeftBehind(KRecordWriter& out)
     });
 }
 
-void WriteEmbeddedFiles(KRecordWriter& out)
+void FindEmbeddedFiles(KRecordWriter& out, KNyxEmbeddedFilesAccumulator& files)
+{
+    const KString folderAlong = std::exchange(out.mFolderAlong, "");
+    if (!IsEmbeddingOn())
+        return;
+    files.ProcessCollection(&out.GetDocument());
+    if (!out.GetFile().IsBinary() || HasRoomFor(files, out))
+        return;
+    out.mFolderAlong = folderAlong;
+    out.mHoldsMediaOnce = out.Is(eVersion7) && !HasRoomFor(files, out);
+    if (out.mHoldsMediaOnce)
+        out.GetDocument().EmitMessage(KNyxLogMsg::CreateWarningLogMsg(
+            "The file holds each medium once, since two copies would pass 4 GiB: programs that look into the "
+            "records of videos alone won't find any"));
+}
+
+void WriteEmbeddedFiles(KRecordWriter& out, const KNyxEmbeddedFilesAccumulator& files)
 {
     if (!IsEmbeddingOn())
         return WarnOfFilesLeftBehind(out);
-    KNyxEmbeddedFilesAccumulator files(*out.GetDocument().GetNyxSdkManager(), "", GetSkippedProperties());
-    files.ProcessCollection(&out.GetDocument());
     if (files.mFiles.Empty())
         return;
 

@@ -8,6 +8,7 @@ namespace nyxsdk_cm_infra
 {
 
 class KNyxDocumentInfo;
+class KNyxEmbeddedFilesAccumulator;
 class KTexturesInLayers;
 
 // The sections of files of versions 6 and 7, in their order. Failures are those of the field file.
@@ -28,8 +29,10 @@ void WritePassword(KRecordWriter& out);
 /// Without those of materials to the textures that have moved into layers.
 void WriteConnections(KRecordWriter& out, const KDocumentContent& content,
                       const KTexturesInLayers* textures = nullptr);
-/// The files that properties refer to, if they are wanted. What is too large leaves an error in the writer.
-void WriteEmbeddedFiles(KRecordWriter& out);
+/// The files that properties refer to, if they are wanted. Settles which of them the file holds, and where.
+void FindEmbeddedFiles(KRecordWriter& out, KNyxEmbeddedFilesAccumulator& files);
+/// What is too large leaves an error in the writer.
+void WriteEmbeddedFiles(KRecordWriter& out, const KNyxEmbeddedFilesAccumulator& files);
 /// For files that hold none: logs the relative names that lead to a file from the document's former places
 /// alone.
 void WarnOfFilesLeftBehind(KRecordWriter& out);

@@ -236,7 +236,7 @@ KString ReadVideo(KRecordReader& in)
     }
     in.Get("Filename", name);
     in.Get("RelativeFilename", relativeName);
-    if (ReadMediaContent(in, name, relativeName, isOriginalFormat, originalName))
+    if (ReadMediaContent(in, *in.GetDocument(), name, relativeName, isOriginalFormat, originalName))
         return name;
     const KString path = name.IsEmpty() ? "" : file.GetFullFilePath(name);
     const KString moved = relativeName.IsEmpty() ? "" : file.GetFullFilePath(relativeName);
