@@ -201,6 +201,10 @@ TEST_F(SurfacesBetweenFormats, KeepTheirPictures)
 
     // And the same through the layers, with no file in between.
     mScene = scene;
+    auto* spare = KNyxSurfacePhong::Create(scene, "spare"); // that no polygon has, with a picture of others
+    spare->GetShininess().Set(50);
+    spare->GetDiffuseColor().ConnectSrcObject(scene->GetTexture("wood"));
+    Node("house")->AddMaterial(spare);
     EXPECT_TRUE(KNyxMaterialConverter(*mManager).AssignTexturesToLayerElements(*scene));
     const std::string expected = Describe(*scene, eEdges | eScaling);
     Save("dae");

@@ -37,6 +37,13 @@ std::vector<KNyxTexture*> GetChannelTextures(const KNyxSurfaceMaterial& material
     return GetTexturesOf(material.FindProperty(GetTextureChannel(channel).materialProperty));
 }
 
+bool HasTexture(const KNyxSurfaceMaterial* material, const KNyxTexture* texture, int channel)
+{
+    const std::vector<KNyxTexture*> own =
+        material ? GetChannelTextures(*material, channel) : std::vector<KNyxTexture*>();
+    return std::ranges::find(own, texture) != own.end();
+}
+
 /// In a layered texture, the mode that this gives it.
 KNyxTexture::EBlendMode GetBlendMode(const KNyxTexture& texture, const KNyxSurfaceMaterial& material,
                                      int channel)
@@ -170,6 +177,26 @@ std::vector<KNyxTexture*> ListTextures(const KNyxLayerElementTexture& element, c
     return textures;
 }
 
+/// The entries that polygons have, each with the places of their materials, or -1 for none.
+std::set<std::pair<int, int>> ListUses(const KNyxMesh& mesh, const KCornerEntries& entries, int materialCount)
+{
+    std::optional<KCornerEntries> materials;
+    if (const Element* element = mesh.GetLayer(0)->GetMaterials())
+        materials.emplace(mesh, *element, materialCount);
+    std::set<std::pair<int, int>> uses;
+    std::pair<int, int> last = {-1, -1};
+    for (int polygon = 0; polygon < mesh.GetPolygonCount(); ++polygon) {
+        const int vertex = mesh.GetPolygonIndex(polygon);
+        if (mesh.GetPolygonSize(polygon) == 0)
+            continue;
+        const int material = materials ? materials->Find(polygon, vertex) : std::min(materialCount, 1) - 1;
+        const std::pair use(entries.Find(polygon, vertex), material);
+        if (use.first >= 0 && std::exchange(last, use) != use)
+            uses.insert(use);
+    }
+    return uses;
+}
+
 } // namespace
 
 /// What a layer of a mesh has for one channel.
@@ -183,6 +210,8 @@ struct KColladaExport::KLayerTextures
 
     KCornerEntries entries;
     std::vector<std::pair<KPicture, EUse>> pictures; // by entry
+    /// Entries with the places of materials that have the texture too.
+    std::set<std::pair<int, int>> onMaterials;
 };
 
 // The plan
@@ -217,13 +246,23 @@ std::deque<KColladaExport::KLayerTextures> KColladaExport::ListLayerTextures(con
             if (!element)
                 continue;
             const std::vector<KNyxTexture*> textures = ListTextures(*element, mScene);
-            std::set<const KNyxTexture*> connected; // these have found their materials
+            std::set<const KNyxTexture*> connected; // these have found materials
             for (const KNyxSurfaceMaterial* material : materials) {
                 for (const KNyxTexture* texture : GetChannelTextures(*material, channel))
                     connected.insert(texture);
             }
 
             KLayerTextures& own = layers.emplace_back(mesh, *element, textures.size());
+            std::vector<bool> areMissing(textures.size()); // on the material of any polygon
+            const Materials shown = GetShownMaterials(mesh.GetLayer(0)->GetMaterials(), *node.node);
+            for (const auto& use : connected.empty() ? std::set<std::pair<int, int>>()
+                                                     : ListUses(mesh, own.entries, int(shown.size()))) {
+                const auto [entry, place] = use;
+                if (HasTexture(place < 0 ? nullptr : shown[size_t(place)], textures[size_t(entry)], channel))
+                    own.onMaterials.insert(use);
+                else
+                    areMissing[size_t(entry)] = true;
+            }
             bool isSeen = false;
             for (KNyxTexture* texture : textures) {
                 auto& [picture, use] =
@@ -231,7 +270,7 @@ std::deque<KColladaExport::KLayerTextures> KColladaExport::ListLayerTextures(con
                 if (!texture && element->UsesDirectArray())
                     mReport.Warning("Could not find texture ", int(own.pictures.size()) - 1, " of layer ", i,
                                     " in mesh for node ", node.id, ".");
-                if (!texture || connected.contains(texture))
+                if (!texture || (connected.contains(texture) && !areMissing[own.pictures.size() - 1]))
                     continue;
                 AddImage(*texture);
                 // The file has the texture's own mode. At the bottom there is nothing to blend with.
@@ -278,7 +317,8 @@ std::map<std::vector<int>, int> KColladaExport::SortByLook(const KNyxMesh& mesh,
         look[0] = own < 0 ? -1 : materialPlaces[size_t(own)];
         for (size_t i = 0; i < layers.size(); ++i) {
             const int entry = layers[i].entries.Find(polygon, vertex);
-            const auto use = entry < 0 ? KLayerTextures::eNotSeen : layers[i].pictures[size_t(entry)].second;
+            const bool isSeen = entry >= 0 && !layers[i].onMaterials.contains({entry, own});
+            const auto use = isSeen ? layers[i].pictures[size_t(entry)].second : KLayerTextures::eNotSeen;
             if (use == KLayerTextures::eInPlaceOfMaterial) {
                 std::ranges::fill(look, -1);
                 look[i + 1] = entry;
