@@ -14,6 +14,9 @@
 #include <ranges>
 #include <unordered_map>
 
+// Objects that a host's library owns. Files hold proxies in their places; after a read the host gives the
+// objects, which take over the proxies' links.
+
 namespace nyxsdk_cm_infra
 {
 namespace

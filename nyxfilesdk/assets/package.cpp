@@ -14,6 +14,10 @@
 #include <memory>
 #include <set>
 
+// A library as a ZIP archive with its media folder. Packing leaves the work to minizip. Unpacking reads the
+// records itself and trusts none of them: names stay inside the folder, and no entry gets more room than it
+// announces.
+
 namespace nyxsdk_cm_infra
 {
 namespace

@@ -21,6 +21,9 @@
 
 #include <optional>
 
+// The importer opens a file once, for its options or its content, and keeps what it has learnt from it until
+// it is closed. Every call that may run out of memory goes through Run.
+
 namespace nyxsdk_cm_infra
 {
 

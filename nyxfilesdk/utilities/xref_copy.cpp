@@ -10,6 +10,9 @@
 #include "nyxfilesdk/objects/properties/property_table.h"
 #include "nyxfilesdk/objects/values/uri.h"
 
+// Copies the files that a document refers to into another folder. All names are collected first, so that no
+// copy replaces a file that is still to be copied, or is taken for it.
+
 namespace nyxsdk_cm_infra
 {
 

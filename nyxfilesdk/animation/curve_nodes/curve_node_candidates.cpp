@@ -5,6 +5,9 @@
 
 #include <algorithm>
 
+// Values that a host proposes for a channel before it keys them. They show in evaluations at their time,
+// wait in the node until a layer takes them, and become keys there.
+
 namespace nyxsdk_cm_infra
 {
 

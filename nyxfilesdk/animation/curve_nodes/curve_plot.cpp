@@ -10,6 +10,10 @@
 #include <new>
 #include <optional>
 
+// What turns layers and time warps into plain keys: plotting puts a key at every step of a period, baking
+// keeps the keys that there are and adds those that the mixture needs. Both work on copies of the channel's
+// tree, and see all layers as lists of values at one time.
+
 namespace nyxsdk_cm_infra
 {
 namespace

@@ -8,6 +8,9 @@
 #include <cmath>
 #include <memory>
 
+// Curves in files. Keys stand in one record as a row of values, and each tells by a letter what follows. The
+// older version knows fewer kinds of keys, which then become others with the same slopes.
+
 namespace nyxsdk_cm_infra
 {
 

@@ -7,6 +7,10 @@
 #include <cmath>
 #include <vector>
 
+// What a key's tangents are for callers: slopes, automatic parameters, weights and velocities. A key stores
+// its right side, and the left side of the next one, so that a change on the left edits the key before. The
+// form of what is stored depends on the key's kind, which is why nobody else reads these words.
+
 namespace nyxsdk_cm_infra
 {
 

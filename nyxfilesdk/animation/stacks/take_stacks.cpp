@@ -18,6 +18,10 @@
 #include <array>
 #include <unordered_map>
 
+// How a scene gets the form of motion that it lacks for the time of a write. KTakeStacks adds objects, and
+// destroys them in the end. KStackTakes changes takes in place: it keeps what was there, and puts it back
+// last first. So neither may lose track of a change when memory runs out halfway.
+
 namespace nyxsdk_cm_infra
 {
 namespace

@@ -11,6 +11,10 @@
 #include <climits>
 #include <memory>
 
+// One writer for the binary and the text form. Records nest: a level begins with a header of a fixed size,
+// which is filled in when the record ends and its length is known. Large arrays have a writer of their own
+// (field_array_writer.h).
+
 namespace nyxsdk_cm_infra
 {
 namespace

@@ -5,6 +5,10 @@
 
 #include <typeinfo>
 
+// Arrays that hosts lock before they touch them, also in another type than their own: then they get a
+// converted copy, which is converted back at the release. Every change ends in EndChange, which tells the
+// implementation of a host what was written.
+
 namespace nyxsdk_cm_infra
 {
 

@@ -3,6 +3,9 @@
 #include "nyxfilesdk/geometry/conversion/weighted_mapping.h"
 #include "nyxfilesdk/math/geometry.h"
 
+// Samples of patches and NURBS surfaces. The basis functions of each direction are worked out once for all
+// samples; the grid then goes row by row, with the control points of the row already summed.
+
 namespace nyxsdk_cm_infra
 {
 

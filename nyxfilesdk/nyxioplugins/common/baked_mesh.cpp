@@ -21,6 +21,9 @@
 #include <map>
 #include <optional>
 
+// A geometry as other formats want it: points and normals in their place, plain polygons, and for each the
+// look that it has, with the texture coordinates that this look needs.
+
 namespace nyxsdk_cm_infra
 {
 

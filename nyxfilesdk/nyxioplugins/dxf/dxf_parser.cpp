@@ -10,6 +10,9 @@
 #include <cmath>
 #include <set>
 
+// From the lines of a drawing to plain lists of layers, blocks and entities. Nodes are made of these later,
+// once it is known how much the blocks ask for.
+
 namespace nyxsdk_cm_infra
 {
 

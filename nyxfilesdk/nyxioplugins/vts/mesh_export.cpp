@@ -13,6 +13,10 @@
 #include <map>
 #include <ranges>
 
+// A mesh in VTS has one list of points, which hold their texture coordinates, and faces with smoothing
+// groups in place of normals. So points are doubled where corners differ, joined again where a file has too
+// few places, and groups are chosen that give readers the same edges.
+
 namespace nyxsdk_cm_infra
 {
 

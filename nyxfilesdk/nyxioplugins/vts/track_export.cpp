@@ -8,6 +8,9 @@
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/nodes/node_data.h"
 
+// Motion in VTS is sampled: a key for each frame, in the axes and units of the file. Rotations are steps
+// from the last key, not angles.
+
 namespace nyxsdk_cm_infra
 {
 

@@ -19,6 +19,10 @@
 #include <algorithm>
 #include <unordered_set>
 
+// The order of a read: materials, then the objects with their nodes, then the hierarchy and the motion. An
+// object's record has its values, a node's its keys; a light or camera that moves others has a second node
+// for that.
+
 namespace nyxsdk_cm_infra
 {
 

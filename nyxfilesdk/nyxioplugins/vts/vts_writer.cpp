@@ -24,6 +24,11 @@
 #include <set>
 #include <unordered_set>
 
+// The order of a write: plan all nodes, check that they fit, put objects and motion into the toolkit's
+// database, and write that as one file. VTS has no root, no nodes without objects and no names beyond a few
+// letters, so readers make dummies and targets with marks in their names. Each conversion would add to
+// these, also where another format has cleaned the marks in between: the plan finds them again.
+
 namespace nyxsdk_cm_infra
 {
 

@@ -6,6 +6,11 @@
 #include <span>
 #include <vector>
 
+// Both ends of a link list it, and so does each view that lets it through: a link is made or ended in all of
+// these lists at once. Before that all are asked, around it all are told, and any of them may end then. So
+// every change first notes whom it concerns, and looks again after each notice. Most points have a few links
+// and none of the extras, which keeps them small.
+
 namespace nyxsdk_cm_infra
 {
 

@@ -10,6 +10,9 @@
 
 #include <cstring>
 
+// Connections of properties ask and tell the owners of both ends. Any of these may end itself meanwhile, so
+// each step looks whether there is still somebody to tell.
+
 namespace nyxsdk_cm_infra
 {
 

@@ -12,6 +12,10 @@
 #include <set>
 #include <unordered_set>
 
+// Textures in the layers of geometries become textures on materials. Each polygon has a look: a material and
+// a texture for each channel. All nodes that share geometries get one list of materials, one for each look,
+// and their polygons the numbers in that list.
+
 namespace nyxsdk_cm_infra
 {
 

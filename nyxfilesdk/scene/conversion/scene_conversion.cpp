@@ -20,6 +20,9 @@
 #include <numeric>
 #include <unordered_set>
 
+// Other axes and units for a scene. ConvertPlaces sees to what places nodes, ConvertContents to what they
+// carry. The curves of a value are converted with it, in takes and in stacks.
+
 namespace nyxsdk_cm_infra
 {
 

@@ -8,6 +8,9 @@
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
+// Characters and their control sets. Both consist of links to nodes, in groups whose order the character's
+// class knows. Newer versions connect the nodes; the early layout of version 5 names them in the links.
+
 namespace nyxsdk_cm_infra
 {
 namespace

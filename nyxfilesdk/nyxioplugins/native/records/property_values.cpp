@@ -17,6 +17,10 @@
 #include <limits>
 #include <optional>
 
+// Blocks of properties: one record for each, with its name, types, flags and value. Writers leave out what
+// the reader begins with anyway, the values of the class or of the original. Readers take records in any
+// order, and in older files a node's block holds its attribute's properties too.
+
 namespace nyxsdk_cm_infra
 {
 namespace

@@ -31,6 +31,11 @@
 
 #include <deque>
 
+// The section "Takes" of versions 5 and 6. Writing first lists all takes in one walk through the document,
+// since each take is a record with the objects that have keys in it. Reading takes one record after the
+// other; its objects exist by then, and a channel finds its property by name. Time warps are numbered for
+// the length of one take, and channels refer to them by these numbers.
+
 namespace nyxsdk_cm_infra
 {
 namespace

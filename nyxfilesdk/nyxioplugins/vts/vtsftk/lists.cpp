@@ -3,6 +3,9 @@
 #include <optional>
 #include <vector>
 
+// The lists of materials, objects and nodes that a database gives out. Each is made from the tree of chunks
+// when it is asked for, and marked as dirty when the tree changes.
+
 namespace nyxsdk_cm_infra
 {
 

@@ -35,6 +35,10 @@
 #include <cmath>
 #include <unordered_set>
 
+// Models of version 5's early layout, which holds a node with its attribute, its children's names and its
+// default take in one record. Most values have no type there: their names tell what they are. What has no
+// place at all is told by WarnOfEarlyLosses.
+
 namespace nyxsdk_cm_infra
 {
 namespace
