@@ -31,6 +31,23 @@ constexpr KArrayKind kArrayKinds[] = {
 };
 // clang-format on
 
+/// Empty for a character that stands for itself.
+std::string_view GetEscape(char character)
+{
+    switch (character) {
+    case '&':
+        return "&amp;";
+    case '<':
+        return "&lt;";
+    case '>':
+        return "&gt;";
+    case '\r':
+        return "&#13;";
+    default:
+        return {};
+    }
+}
+
 } // namespace
 
 KColladaOutput::KColladaOutput(KTextWriter& file) : mFile(file)
@@ -56,8 +73,9 @@ void KColladaOutput::OpenIfUsed(const char* name, KString attributes)
 
 void KColladaOutput::BeginTag(const char* name)
 {
-    if (std::exchange(mState, eInTag) == eInTag)
+    if (mState == eInTag)
         mFile << ">\n";
+    mState = eInTag;
     Indent();
     mFile << '<' << name;
     mOpen.push_back(name);
@@ -74,27 +92,27 @@ void KColladaOutput::Close(int count)
         mOpen.pop_back();
         if (mState == eInLines)
             Indent();
-        if (std::exchange(mState, eInLines) == eInTag)
+        if (mState == eInTag)
             mFile << "/>\n";
         else
             mFile << "</" << name << ">\n";
+        mState = eInLines;
     }
 }
 
 KTextWriter& KColladaOutput::Content()
 {
-    return std::exchange(mState, eInText) == eInTag ? mFile << '>' : mFile;
+    if (mState == eInTag)
+        mFile << '>';
+    mState = eInText;
+    return mFile;
 }
 
 KColladaOutput& KColladaOutput::Text(const char* text)
 {
     for (const KString valid = XmlHelper::getValidText(text); const char c : valid.View()) {
-        const char* escape = c == '&'    ? "&amp;"
-                             : c == '<'  ? "&lt;"
-                             : c == '>'  ? "&gt;"
-                             : c == '\r' ? "&#13;"
-                                         : "";
-        Content() << (*escape ? std::string_view(escape) : std::string_view(&c, 1));
+        const std::string_view escape = GetEscape(c);
+        Content() << (escape.empty() ? std::string_view(&c, 1) : escape);
     }
     return *this;
 }
@@ -108,8 +126,10 @@ void KColladaOutput::AddNumber(double number)
         mFile << std::string_view(KNumberText::General(number, 8));
     else if (std::isfinite(number))
         mFile << number;
+    else if (std::isnan(number))
+        mFile << "NaN";
     else
-        mFile << (std::isnan(number) ? "NaN" : number > 0 ? "INF" : "-INF");
+        mFile << (number > 0 ? "INF" : "-INF");
 }
 
 KColladaOutput& KColladaOutput::Numbers(std::span<const double> numbers)

@@ -54,6 +54,27 @@ KNyxConnectionPointEntry GetPassing(const KNyxConnectionPointEntryList& links,
     return {};
 }
 
+/// Where the views that show a link have it, while it is made or ended.
+class KViewPlaces
+{
+public:
+    void Set(const KNyxConnectionPoint& view, int place)
+    {
+        if (place >= 0)
+            mPlaces.emplace_back(&view, place);
+    }
+    /// -1 for a view without it.
+    int Get(const KNyxConnectionPoint& view) const
+    {
+        const auto found =
+            std::ranges::find(mPlaces, &view, &std::pair<const KNyxConnectionPoint*, int>::first);
+        return found == mPlaces.end() ? -1 : found->second;
+    }
+
+private:
+    std::vector<std::pair<const KNyxConnectionPoint*, int>> mPlaces;
+};
+
 } // namespace
 
 /// What only few points have.
@@ -63,7 +84,6 @@ struct KNyxConnectionPoint::KExtras
     KNyxConnectionPointFilter* filter = nullptr;
     std::vector<KNyxConnectionPoint*> subConnects;
     KNyxConnectionPointEntryList oneWayLinks; // to destinations that alone show the link
-    int place = -1;                           // in this view, of the link that is being made or removed
 };
 
 /// One end of a link that changes.
@@ -291,13 +311,13 @@ bool KNyxConnectionPoint::InternalConnectBefore(KNyxConnectionPoint* src, KNyxCo
         int index = before ? side.point->Find(side.end, before) : -1;
         side.index = index >= 0 ? index : side.point->mLinks[side.end].GetCount();
     }
+    KViewPlaces places;
     KSide::ForEachView(sides, [&](KNyxConnectionPoint& view, KSide& side) {
-        bool takesPart = view.RequestValidConnection(side.end, side.other, type);
-        view.MakeExtras().place =
-            takesPart ? view.FindIndexFromOwnerConnectIndex(side.end, side.point, side.index) : -1;
+        if (view.RequestValidConnection(side.end, side.other, type))
+            places.Set(view, view.FindIndexFromOwnerConnectIndex(side.end, side.point, side.index));
     });
     KSide::ForEachView(sides, [&](KNyxConnectionPoint& view, KSide& side) {
-        if (view.MakeExtras().place >= 0)
+        if (places.Get(view) >= 0)
             side.Tell(&view, eBeforeConnectSrc, -1, type);
     });
 
@@ -311,15 +331,15 @@ bool KNyxConnectionPoint::InternalConnectBefore(KNyxConnectionPoint* src, KNyxCo
         return false;
     }
     KSide::ForEachView(sides, [&](KNyxConnectionPoint& view, KSide& side) {
-        if (view.MakeExtras().place >= 0)
-            view.mLinks[side.end].Insert(view.MakeExtras().place, {side.other, number, type});
+        if (const int place = places.Get(view); place >= 0)
+            view.mLinks[side.end].Insert(place, {side.other, number, type});
     });
 
     for (KSide& side : sides)
         side.Tell(side.point, eAfterConnectSrc, side.index, type);
     KSide::ForEachView(sides, [&](KNyxConnectionPoint& view, KSide& side) {
-        if (view.MakeExtras().place >= 0)
-            side.Tell(&view, eAfterConnectSrc, view.MakeExtras().place, type);
+        if (const int place = places.Get(view); place >= 0)
+            side.Tell(&view, eAfterConnectSrc, place, type);
     });
     return true;
 }
@@ -354,6 +374,7 @@ bool KNyxConnectionPoint::Disconnect(KNyxConnectionPoint* src, KNyxConnectionPoi
             side.Tell(&view, eBeforeDisconnectSrc, -1);
     });
 
+    KViewPlaces places;
     for (KSide& side : sides) {
         KNyxConnectionPointEntryList& links = side.point->mLinks[side.end];
         KNyxConnectionPointEntry link = links.GetAt(side.index);
@@ -363,8 +384,9 @@ bool KNyxConnectionPoint::Disconnect(KNyxConnectionPoint* src, KNyxConnectionPoi
         }
         links.RemoveAt(side.index);
         side.point->ForEachSubConnect([&](KNyxConnectionPoint& view) {
-            view.MakeExtras().place = view.mLinks[side.end].FindNumber(link.number);
-            view.mLinks[side.end].RemoveAt(view.MakeExtras().place);
+            const int place = view.mLinks[side.end].FindNumber(link.number);
+            places.Set(view, place);
+            view.mLinks[side.end].RemoveAt(place);
         });
     }
     if (isOneWay) {
@@ -375,8 +397,8 @@ bool KNyxConnectionPoint::Disconnect(KNyxConnectionPoint* src, KNyxConnectionPoi
     for (KSide& side : sides)
         side.Tell(side.point, eAfterDisconnectSrc, side.index);
     KSide::ForEachView(sides, [&](KNyxConnectionPoint& view, KSide& side) {
-        if (view.MakeExtras().place >= 0)
-            side.Tell(&view, eAfterDisconnectSrc, view.MakeExtras().place);
+        if (const int place = places.Get(view); place >= 0)
+            side.Tell(&view, eAfterDisconnectSrc, place);
     });
     if (!src->IsInReplace(dst, src)) {
         dst->ConnectCleanUp(dst);

@@ -36,7 +36,9 @@ EJointSort GetJointSort(const KNyxNode& node)
 {
     if (const KNyxSkeleton* skeleton = node.GetSkeleton())
         return skeleton->GetSkeletonType() == KNyxSkeleton::eRoot ? eRootJoint : eOtherJoint;
-    return !node.GetNodeAttribute() ? eNoAttribute : node.GetMarker() ? eMarker : eOther;
+    if (!node.GetNodeAttribute())
+        return eNoAttribute;
+    return node.GetMarker() ? eMarker : eOther;
 }
 
 KNyxVector4 GetAngles(const KgeRMatrix& matrix)
@@ -62,10 +64,15 @@ void KNyxLimitsUtilities::SetAuto(ELimitType type, bool on)
 
 bool KNyxLimitsUtilities::GetAuto(ELimitType type) const
 {
-    return !(type == eT   ? mLimits->GetTranslationLimitActive()
-             : type == eR ? mLimits->GetRotationLimitActive()
-             : type == eS ? mLimits->GetScalingLimitActive()
-                          : false);
+    switch (type) {
+    case eT:
+        return !mLimits->GetTranslationLimitActive();
+    case eR:
+        return !mLimits->GetRotationLimitActive();
+    case eS:
+        return !mLimits->GetScalingLimitActive();
+    }
+    return true;
 }
 
 void KNyxLimitsUtilities::SetEnable(ELimitType type, bool on)
