@@ -9,6 +9,7 @@
 #include "nyxfilesdk/objects/connections/connection_point.h"
 #include "nyxfilesdk/objects/properties/property_records.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
 
 #include <climits>
 #include <ranges>
@@ -233,11 +234,11 @@ bool KNyx7AssetContext::ExportAssetReferences(KNyxDocument& document)
     });
 }
 
-KNyxObject* KNyx7AssetContext::MakeObject(const KString& name, const char* property, const KNyxDataType& type,
-                                          const auto& value)
+KNyxObject* KNyx7AssetContext::MakeObject(const kNyxClassId& classId, const KString& name,
+                                          const char* property, const KNyxDataType& type, const auto& value)
 {
     KNyxObject*& object = mTemporaryObjects.emplace_back();
-    if (!(object = KNyxObject::Create(&mManager, name)))
+    if (!(object = KNyxCast<KNyxObject>(mManager.CreateClass(classId, name))))
         throw std::bad_alloc();
     KNyxProperty::Create(object, property, type).Set(value);
     return object;
@@ -276,9 +277,13 @@ void KNyx7AssetContext::Export(KNyxDocument& document, IAssetLibraryManager& lib
         }
     }
     KProxies proxies;
-    for (const auto& [object, id] : accepted)
-        proxies.emplace_back(
-            object, MakeObject(KString("ProxyObject_") + object->GetName(), kIdProperty, DTString, id));
+    for (const auto& [object, id] : accepted) {
+        // Where nobody knows the asset, polygons still count the materials of their node.
+        const kNyxClassId& classId =
+            object->Is(KNyxSurfaceMaterial::ClassId) ? KNyxSurfaceMaterial::ClassId : KNyxObject::ClassId;
+        proxies.emplace_back(object, MakeObject(classId, KString("ProxyObject_") + object->GetName(),
+                                                kIdProperty, DTString, id));
+    }
 
     const nyxBlob image = Serialize(*library, libraries);
     if (image.Size() == 0)
@@ -296,7 +301,7 @@ void KNyx7AssetContext::Export(KNyxDocument& document, IAssetLibraryManager& lib
     for (const auto& [form, blob] : {std::pair(kForms[0], image), std::pair(kForms[2], olderImage)}) {
         if (blob.Size() == 0)
             continue;
-        KNyxObject* references = MakeObject(form.object, form.blob, DTBlob, blob);
+        KNyxObject* references = MakeObject(KNyxObject::ClassId, form.object, form.blob, DTBlob, blob);
         references->SetNameSpace("HLVRAsset");
         AddLink(references->GetRootProperty(), document.GetRootProperty());
         AddLink(references->GetRootProperty(), document.FindProperty("SourceObject"));

@@ -36,8 +36,8 @@ private:
     using KProxies = std::vector<std::pair<KNyxObject*, KNyxObject*>>;
 
     void Export(KNyxDocument& document, assets::IAssetLibraryManager& libraries);
-    KNyxObject* MakeObject(const KString& name, const char* property, const KNyxDataType& type,
-                           const auto& value);
+    KNyxObject* MakeObject(const kNyxClassId& classId, const KString& name, const char* property,
+                           const KNyxDataType& type, const auto& value);
     void Swap(const KProxies& proxies);
     void AddLink(const KNyxProperty& source, const KNyxProperty& destination, kNyxConnectionType type = 0);
 

@@ -11,6 +11,7 @@
 #include "nyxfilesdk/geometry/surfaces/patch.h"
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/camera_switcher.h"
 #include "nyxfilesdk/scene/attributes/light.h"
@@ -119,7 +120,15 @@ void KNyxScene::Destruct(bool recursive, bool dependents)
     // A host may have registered this class. Its objects end first.
     if (kNyxClassId processors = GetNyxSdkManager()->FindClass("KNYXSceneProcessor"); processors.IsValid())
         DestroyMembers(processors, false);
+    if (!mAssetInstances.empty())
+        HandOverMembers(*this); // who uses them elsewhere keeps them
     for (const auto& [id, object] : std::exchange(mAssetInstances, {})) {
+        KNyxDocument* home = object ? object->GetDocument() : nullptr;
+        if (home && !IsSameOrAbove(*this, *home, KNyxDocument::ClassId)) {
+            if (auto* scene = KNyxCast<KNyxScene>(home))
+                scene->AddAssetInstances(object);
+            continue;
+        }
         if (auto* asset =
                 dynamic_cast<halvoran::platform::assets::IAssetInstance*>(static_cast<KNyxObject*>(object)))
             asset->Release();

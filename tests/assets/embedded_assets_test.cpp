@@ -214,7 +214,15 @@ TEST_F(EmbeddedAssets, MeshesKeepTheirMaterialsAndLightsTheirNodes)
     lamp->AddMaterial(node->GetMaterial(1));
     ASSERT_TRUE(Save(mScene));
 
-    for (KNyxScene* scene : {mScene, Load()}) {
+    KNyxScene* direct = Load();
+    Install(nullptr);
+    KNyxScene* stranger = Load();
+    const auto& seen =
+        stranger->GetRootNode()->GetChild(0)->GetMesh()->GetLayer(0)->GetMaterials()->GetIndexArray();
+    EXPECT_STREQ(stranger->GetRootNode()->GetChild(0)->GetMaterial(seen.GetAt(0))->GetName(), "c");
+    ASSERT_TRUE(Save(stranger));
+    Install(&mLibrary);
+    for (KNyxScene* scene : {mScene, direct, Load()}) {
         node = scene->GetRootNode()->GetChild(0), lamp = scene->GetRootNode()->GetChild(1);
         ASSERT_STREQ(SourceNames(*lamp), "light b");
         ASSERT_TRUE(lamp->GetLight());
@@ -223,6 +231,26 @@ TEST_F(EmbeddedAssets, MeshesKeepTheirMaterialsAndLightsTheirNodes)
         const auto& indices = node->GetMesh()->GetLayer(0)->GetMaterials()->GetIndexArray();
         EXPECT_STREQ(node->GetMaterial(indices.GetAt(0))->GetName(), "c");
         EXPECT_STREQ(node->GetMaterial(indices.GetAt(1))->GetName(), "b");
+    }
+}
+
+TEST_F(EmbeddedAssets, LiveAsLongAsTheSceneThatHasThem)
+{
+    ASSERT_TRUE(Save(mScene));
+    for (const bool isShared : {false, true}) {
+        KNyxScene *first = Load(), *second = KNyxScene::Create(mManager, "");
+        KNyxNode* node = first->GetRootNode()->GetChild(0);
+        const KNyxWeakPointer<KNyxSurfaceMaterial> b = node->GetMaterial(1);
+        if (isShared)
+            KNyxNode::Create(second->GetRootNode(), "user")->AddMaterial(b);
+        else
+            second->GetRootNode()->AddChild(node);
+        first->Destroy();
+        ASSERT_TRUE(b);
+        EXPECT_EQ(b->GetDocument(), second);
+        b->SetDocument(nullptr); // as the scene's asset, it still ends with that
+        second->Destroy();
+        EXPECT_FALSE(b);
     }
 }
 
