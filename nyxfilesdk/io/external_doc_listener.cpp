@@ -146,6 +146,11 @@ KNyxDocument* KNyxExternalDocRefListener::LoadDocument(KNyxObject* parent, const
             document = nullptr;
         }
     }
+    if (!document) {
+        KNyxLogMsg* message = KNyxLogMsg::CreateWarningLogMsg("Cannot load {path}: {error}");
+        message->Add("path", filePathUrl).Add("error", importer->GetLastErrorString());
+        mData.mManager.GetMessageEmitter().LogMessage(message);
+    }
     importer->Destroy();
     mData.mFilesBeingLoaded.pop_back();
     if (!document)
