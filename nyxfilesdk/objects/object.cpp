@@ -6,6 +6,7 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/message.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 
@@ -283,8 +284,11 @@ void KNyxObject::Destruct(bool recursive, bool dependents)
     mRootProperty.ClearConnectCache();
     mRootProperty.DisconnectAllSrc();
     mRootProperty.DisconnectAllDst();
+    KNyxObject* original = GetReferenceTo();
     KNyxPropertyHandle(GetPropertyHandle()).Destroy();
     mRootProperty = KNyxProperty();
+    if (original && FindMissingOriginal(*original) && original->GetReferencedByCount() == 0)
+        original->Destroy();
 
     kNyxClassId classId = GetClassId();
     KNyxPropertyHandle* classRoot = classId.GetRootClassDefaultPropertyHandle();

@@ -12,6 +12,7 @@ namespace nyxsdk_cm_infra
 
 class KKeptFiles;
 struct KMediaInFiles;
+struct KMissingOriginal;
 
 /// What an object keeps to itself.
 struct KNyxObjectInternal : KSmallBlock
@@ -29,6 +30,7 @@ struct KNyxObjectInternal : KSmallBlock
         /// Where the relative names of a copy lead, until it joins a document.
         std::shared_ptr<const KKeptFiles> mFilesOfSource;
         std::shared_ptr<KMediaInFiles> mMediaInFiles; // copies share it
+        std::shared_ptr<const KMissingOriginal> mMissing; // what the object stands for
     };
 
     KNyxObjectInternal(KNyxSdkManager& manager, const char* name);

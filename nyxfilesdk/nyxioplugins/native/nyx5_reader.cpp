@@ -39,7 +39,8 @@ void ReadEarlySections(KRecordReader& in, KNyxScene& scene)
 void ReadLaterSections(KRecordReader& in, KNyxScene& scene)
 {
     KInnerDocuments innerDocuments(scene);
-    ReadObjects(in, ReadDefinitions(in), KReadReferences());
+    KReadReferences none;
+    ReadObjects(in, ReadDefinitions(in), none);
     CreateSwitcher(in);
     if (IsImportOptionOn("Gobo"))
         ReadGobos(in);

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/object_creation.h"
 
+#include "nyxfilesdk/assets/asset_interfaces.h"
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
@@ -10,6 +11,7 @@
 #include "nyxfilesdk/geometry/surfaces/patch.h"
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/reading/references.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
@@ -162,7 +164,8 @@ kNyxClassId FindNamedClass(KRecordReader& in, const KObjectKind& kind, const kNy
 
 KNyxObject* CreateInstance(KNyxObject& original, const KString& name)
 {
-    if (!original.ContentIsLoaded() && !original.ContentLoad())
+    const bool isLoaded = original.ContentIsLoaded() || original.ContentLoad();
+    if (!isLoaded && !dynamic_cast<const halvoran::platform::assets::IAssetInstance*>(&original))
         return &original;
     KNyxObject* instance = original.Clone(nullptr, KNyxObject::eCloneInstance);
     // Classes without a way of their own have nothing but their properties.
@@ -219,19 +222,20 @@ kNyxClassId FindOrRegisterClass(KNyxSdkManager& manager, const KString& type, co
 KNyxObject* CreateObject(KRecordReader& in, const KString& type, const KObjectKind* kind)
 {
     KNyxSdkManager& manager = in.GetManager();
-    const KObjectHead& head = in.mHead;
-    kNyxClassId classId = kind ? FindNamedClass(in, *kind, FindClassOfKind(in, type, *kind))
-                               : FindOrRegisterClass(manager, type, head.subtype, &in.GetFile());
+    KObjectHead& head = in.mHead;
+    const kNyxClassId classId = kind ? FindNamedClass(in, *kind, FindClassOfKind(in, type, *kind))
+                                     : FindOrRegisterClass(manager, type, head.subtype, &in.GetFile());
+    const kNyxClassId substitute = FindReplacement(manager, kSubstitutes, classId.GetName());
+    const kNyxClassId newClass = kind && substitute.Is(classId) ? substitute : classId;
+    if (!head.original && !head.originalName.IsEmpty() && in.mReferences)
+        head.original = in.mReferences->ReplaceMissing(in, head.originalName, newClass);
     if (head.original && (!kind || head.original->IsRuntime(classId))) {
         KNyxObject* instance = CreateInstance(*head.original, head.name);
         if (instance != head.original)
             DropCopiedDeformersLater(in, instance);
         return instance;
     }
-    if (const kNyxClassId substitute = FindReplacement(manager, kSubstitutes, classId.GetName());
-        kind && substitute.Is(classId))
-        classId = substitute;
-    return KNyxCast<KNyxObject>(manager.CreateClass(classId, head.name));
+    return KNyxCast<KNyxObject>(manager.CreateClass(newClass, head.name));
 }
 
 } // namespace nyxsdk_cm_infra

@@ -13,8 +13,8 @@ kNyxClassId FindOrRegisterClass(KNyxSdkManager& manager, const KString& type, co
                                 KNyx* file = nullptr);
 
 /// The object for the record whose head was read and whose block is open: an instance of the original that
-/// the head names, or a new one. An original that can't be loaded takes the place itself. The kind is null
-/// for a type without one. Null when the class makes no objects.
+/// the head names, or a new one. An original that can't be loaded takes the place itself, unless it is a
+/// host's asset. The kind is null for a type without one. Null when the class makes no objects.
 KNyxObject* CreateObject(KRecordReader& in, const KString& type, const KObjectKind* kind);
 
 } // namespace nyxsdk_cm_infra

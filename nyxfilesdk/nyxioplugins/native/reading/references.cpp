@@ -5,6 +5,7 @@
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 
+#include <algorithm>
 #include <unordered_set>
 
 namespace nyxsdk_cm_infra
@@ -12,42 +13,26 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-/// The names of a document and of those around it.
-struct KDocumentPath
-{
-    void Descend(const KString& inner)
-    {
-        if (!parents.IsEmpty())
-            parents += "::";
-        parents += name;
-        name = inner;
-    }
-    KString GetText() const { return parents.IsEmpty() ? name : parents + "::" + name; }
-
-    KString parents;
-    KString name;
-};
-
 /// Older files nest a record for each document.
-void ReadNestedDocuments(KRecordReader& in, KDocumentPath& path)
+void ReadNestedNames(KRecordReader& in, KDocumentNames& names)
 {
     if (auto record = in.Open("Document")) {
-        path.Descend(in.Next<KString>());
+        names.push_back(in.Next<KString>());
         if (auto block = in.OpenBlock())
-            ReadNestedDocuments(in, path);
+            ReadNestedNames(in, names);
     }
 }
 
-KDocumentPath ReadDocumentPath(KRecordReader& in)
+KDocumentNames ReadDocumentNames(KRecordReader& in)
 {
-    KDocumentPath path;
+    KDocumentNames names;
     if (auto record = in.Open("DocumentPath")) {
         while (in.GetFile().FieldReadGetRemain() > 0)
-            path.Descend(in.Next<KString>());
+            names.push_back(in.Next<KString>());
     } else {
-        ReadNestedDocuments(in, path);
+        ReadNestedNames(in, names);
     }
-    return path;
+    return names;
 }
 
 } // namespace
@@ -70,7 +55,7 @@ void KReadReferences::ReadSection(KRecordReader& in)
     auto section = in.OpenBlock("References");
     if (!section)
         return;
-    std::unordered_set<KString> paths;
+    std::unordered_set<KString> paths; // of the documents with originals, and of those around them
     for (KString name, kind; auto block = in.OpenBlock("Reference", name, kind);) {
         mPlaces.try_emplace(name, mReferences.size());
         KReference& reference = mReferences.emplace_back();
@@ -79,18 +64,26 @@ void KReadReferences::ReadSection(KRecordReader& in)
             in.Get("Object", reference.objectName);
         else if (auto object = in.Open("Object"))
             reference.id = in.NextId();
-        reference.path = ReadDocumentPath(in).GetText();
-        paths.insert(reference.path);
+        reference.document = ReadDocumentNames(in);
+        reference.path = JoinNames(reference.document);
+        const std::span<const KString> names = reference.document;
+        for (size_t count = reference.isExternal ? 0 : names.size(); count <= names.size(); ++count)
+            paths.insert(JoinNames(names.first(count)));
     }
     for (KString url; auto block = in.OpenBlock("FilePathUrl", url);) {
-        const KDocumentPath path = ReadDocumentPath(in);
+        KDocumentPlace::KFile file;
+        file.document = ReadDocumentNames(in);
+        in.Get("ObjectType", file.type);
+        file.path = in.GetFile().GetFullFilePath(url);
+        const std::span<const KString> names = file.document;
         KNyxExternalDocumentInfo info;
         info.mFilePathUrl = url;
-        info.mDocumentName = path.name;
-        info.mParentFullName = path.parents;
-        in.Get("ObjectType", info.mClassName);
-        if (!in.Is(eVersion7) || paths.contains(path.GetText()))
+        info.mDocumentName = names.empty() ? KString() : names.back();
+        info.mParentFullName = JoinNames(names.first(names.empty() ? 0 : names.size() - 1));
+        info.mClassName = file.type;
+        if (!in.Is(eVersion7) || paths.contains(JoinNames(names)))
             in.GetDocument()->Emit(KNyxEventReferencedDocument(info));
+        mFiles.push_back(std::move(file));
     }
 }
 
@@ -128,6 +121,28 @@ KNyxObject* KReadReferences::Find(const KRecordReader& in, const KString& name) 
     if (reference.isExternal)
         return reference.object;
     return in.FindObject(reference.id);
+}
+
+KNyxObject* KReadReferences::ReplaceMissing(const KRecordReader& in, const KString& name,
+                                            const kNyxClassId& classId)
+{
+    const auto found = mPlaces.find(name);
+    if (found == mPlaces.end() || !mReferences[found->second].isExternal)
+        return nullptr;
+    KReference& reference = mReferences[found->second];
+    auto* object = KNyxCast<KNyxObject>(
+        in.GetManager().CreateClass(classId, KNyxObject::StripPrefix(reference.objectName)));
+    if (!object)
+        return nullptr;
+    KMissingOriginal missing{{reference.document, {}}, reference.objectName};
+    for (const KDocumentPlace::KFile& file : mFiles) {
+        if (file.document.size() <= reference.document.size() &&
+            std::ranges::equal(file.document, std::span(reference.document).first(file.document.size())))
+            missing.place.files.push_back(file);
+    }
+    LetStandFor(*object, std::move(missing));
+    reference.object = object;
+    return object;
 }
 
 } // namespace nyxsdk_cm_infra

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
+#include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 
 #include <unordered_map>
@@ -19,21 +20,25 @@ public:
     void Read(KRecordReader& in);
     /// Null for an unknown name and for an object that is not there, or not yet.
     KNyxObject* Find(const KRecordReader& in, const KString& name) const;
+    /// Makes an object that stands for a missing one outside the file. Null for all others.
+    KNyxObject* ReplaceMissing(const KRecordReader& in, const KString& name, const kNyxClassId& classId);
 
 private:
     struct KReference
     {
-        KString path; // the names of the documents around the object: "Library::Chairs"
+        KDocumentNames document; // that the object lies in
+        KString path;            // the same: "Library::Chairs"
         KString objectName;
         long long id = -1;
         bool isExternal = false;
-        KNyxWeakPointer<KNyxObject> object; // of an external one
+        KNyxWeakPointer<KNyxObject> object; // of an external one, or what stands for it
     };
 
     void ReadSection(KRecordReader& in);
     void Resolve(const KNyxDocument& target);
 
     std::vector<KReference> mReferences;
+    std::vector<KDocumentPlace::KFile> mFiles;
     std::unordered_map<KString, size_t> mPlaces; // by the names that the file gives them
 };
 

@@ -83,8 +83,11 @@ void ReadHead(KRecordReader& in)
     }
     in.Next(head.subtype);
     KString word = in.Next<KString>();
-    if (word == "ReferenceTo")
-        head.original = in.mReferences->Find(in, in.Next<KString>());
+    head.originalName = "";
+    if (word == "ReferenceTo") {
+        in.Next(head.originalName);
+        head.original = in.mReferences->Find(in, head.originalName);
+    }
     if (!word.IsEmpty() && word != "Doc")
         in.Next(word);
     if (word == "Doc" && in.Is(eVersion7))
@@ -330,7 +333,7 @@ KDefinitions ReadDefinitions(KRecordReader& in)
     return definitions;
 }
 
-void ReadObjects(KRecordReader& in, const KDefinitions& definitions, const KReadReferences& references,
+void ReadObjects(KRecordReader& in, const KDefinitions& definitions, KReadReferences& references,
                  const std::function<void()>& readPlugin)
 {
     auto section = in.OpenBlock("Objects");

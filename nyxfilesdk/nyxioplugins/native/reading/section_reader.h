@@ -37,7 +37,7 @@ struct KDefinitions
 KDefinitions ReadDefinitions(KRecordReader& in);
 
 /// The function reads the open block with the parameters of the plug-in that the head names.
-void ReadObjects(KRecordReader& in, const KDefinitions& definitions, const KReadReferences& references,
+void ReadObjects(KRecordReader& in, const KDefinitions& definitions, KReadReferences& references,
                  const std::function<void()>& readPlugin = {});
 void ReadConnections(KRecordReader& in);
 

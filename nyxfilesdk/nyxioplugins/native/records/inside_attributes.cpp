@@ -128,7 +128,7 @@ void WriteInsideAttribute(KRecordWriter& out, KNyxNode& node)
 void WriteAttributeNames(KRecordWriter& out, const KNyxObject& attribute)
 {
     out.Put("NodeAttributeName", &attribute);
-    if (const KString* originalName = out.FindOriginalName(out.GetOriginal(attribute)))
+    if (const KString* originalName = out.FindOriginalName(attribute))
         out.Put("NodeAttributeRefTo", *originalName);
 }
 
@@ -145,9 +145,12 @@ void ReadInsideAttribute(KRecordReader& in, KNyxNode& node)
     if (subtype.IsEmpty())
         subtype = in.mHead.name == "Camera Switcher" ? "CameraSwitcher" : "Mesh";
     if (const KObjectKind* kind = attribute ? nullptr : FindInsideKind(subtype, in.GetLayout())) {
-        KObjectHead head = {known ? in.MakeId() : id, DecodeStoredName(name, KNyxNodeAttribute::ClassId),
-                            subtype, in.mReferences ? in.mReferences->Find(in, originalName) : nullptr,
-                            in.mHead.document};
+        KObjectHead head = {known ? in.MakeId() : id,
+                            DecodeStoredName(name, KNyxNodeAttribute::ClassId),
+                            subtype,
+                            in.mReferences ? in.mReferences->Find(in, originalName) : nullptr,
+                            in.mHead.document,
+                            originalName};
         std::swap(in.mHead, head);
         attribute = ReadNewAttribute(in, node, *kind);
         std::swap(in.mHead, head);

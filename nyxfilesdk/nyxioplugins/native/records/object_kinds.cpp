@@ -110,7 +110,7 @@ void WriteHead(KRecordWriter& out, const KNyxObject& object, const KString& subt
     if (out.Is(eVersion7))
         out.Add(out.GetStoredName(object));
     out.Add(subtype);
-    if (const KString* originalName = out.FindOriginalName(out.GetOriginal(object))) {
+    if (const KString* originalName = out.FindOriginalName(object)) {
         out.Add("ReferenceTo");
         out.Add(*originalName);
     }

@@ -5,6 +5,7 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
+#include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/objects/values/date_time.h"
 #include "nyxfilesdk/objects/values/uri.h"
 #include "nyxfilesdk/scene/attributes/marker.h"
@@ -295,8 +296,11 @@ void ReadValue(KRecordReader& in, KNyxProperty& property, bool isUserDefined)
         }
         // An enumeration takes a value only when it has its item.
         if constexpr (!std::is_same_v<T, KNyxReferenceValue>) {
-            if (isGiven && (in.Is(eVersion7) || !IsInherited(property, value, type)))
-                property.Set(value);
+            // What was set over the value of a missing original stays, whatever that is.
+            const KNyxObject* original = property.GetNyxObject()->GetReferenceTo();
+            const bool mayInherit = !original || !FindMissingOriginal(*original);
+            if (isGiven && (in.Is(eVersion7) || !mayInherit || !IsInherited(property, value, type)))
+                property.Set(value, mayInherit);
         }
     });
 }
@@ -482,8 +486,10 @@ bool IsAsInBasis(KNyxPropertyPage& page, KNyxPropertyPage& basis, int id)
         return false;
     if (page.FindPropertyValue(id) == basis.FindPropertyValue(id))
         return true;
-    // A value that was set over that of the class is written even when it is the same.
-    return basis.GetDataPtr() &&
+    // A value that was set over that of the class, or over one that is missing, is written even when it is
+    // the same.
+    const auto* original = static_cast<const KNyxObject*>(basis.GetDataPtr());
+    return original && !FindMissingOriginal(*original) &&
            KNyxProperty(KNyxPropertyHandle(&page, id)).CompareValue(KNyxPropertyHandle(&basis, id));
 }
 

@@ -34,6 +34,7 @@ struct KObjectHead
     KString subtype;
     KNyxObject* original = nullptr; // what the object is to be made from
     KNyxDocument* document = nullptr;
+    KString originalName = {}; // what the references call it
 };
 
 /// Reads records. They are found by name, and each is read once: asking again for a name gives the next one.
@@ -166,7 +167,7 @@ public:
     /// While the records of an attribute are read inside those of a node.
     KInsideAttribute mInside;
     // What objects are made from. Null in a file without.
-    const KReadReferences* mReferences = nullptr;
+    KReadReferences* mReferences = nullptr;
     const KPropertyTemplates* mTemplates = nullptr;
 
     /// The data type of that name, else the one that the format calls so. Invalid for neither.

@@ -77,11 +77,6 @@ long long KRecordWriter::GetId(const KNyxObject* object) const
     return object == mRootNode ? 0 : (long long)(reinterpret_cast<intptr_t>(object));
 }
 
-void KRecordWriter::NameOriginal(const KNyxObject& original, const KString& name, bool isInternal)
-{
-    mOriginals[&original] = {name, isInternal};
-}
-
 void KRecordWriter::BeginObject(const KNyxObject& object, const char* recordName)
 {
     mRecordName = recordName;
@@ -89,20 +84,29 @@ void KRecordWriter::BeginObject(const KNyxObject& object, const char* recordName
         found->second.recordName = recordName;
 }
 
-const KString* KRecordWriter::FindOriginalName(const KNyxObject* original) const
+const KRecordWriter::KOriginal* KRecordWriter::FindOriginal(const KNyxObject& object) const
 {
-    auto found = mOriginals.find(original);
-    if (found == mOriginals.end())
+    const KNyxObject* original = object.GetReferenceTo();
+    const auto found = original ? mOriginals.find(original) : mOriginals.end();
+    // A reader makes the object by cloning, which gives no other class than the original's.
+    if (found == mOriginals.end() || !original->IsRuntime(object.GetRuntimeClassId()))
         return nullptr;
-    const auto& [name, isInternal, recordName] = found->second;
-    return Is(eVersion7) || !isInternal || KString::ViewOf(recordName) == mRecordName ? &name : nullptr;
+    const KOriginal& known = found->second;
+    const bool isAhead =
+        Is(eVersion7) || !known.isInternal || KString::ViewOf(known.recordName) == mRecordName;
+    return isAhead ? &known : nullptr;
+}
+
+const KString* KRecordWriter::FindOriginalName(const KNyxObject& object) const
+{
+    const KOriginal* original = FindOriginal(object);
+    return original ? &original->name : nullptr;
 }
 
 KNyxObject* KRecordWriter::GetOriginal(const KNyxObject& object) const
 {
-    KNyxObject* original = object.GetReferenceTo();
-    // A reader makes the object by cloning, which gives no other class than the original's.
-    return FindOriginalName(original) && original->IsRuntime(object.GetRuntimeClassId()) ? original : nullptr;
+    const KOriginal* original = FindOriginal(object);
+    return original && original->hasValues ? object.GetReferenceTo() : nullptr;
 }
 
 bool KRecordWriter::HasTemplate(const KNyxObject& object) const

@@ -143,14 +143,22 @@ public:
     /// The size and, in a block of its own, the bytes. They are the last value of their record.
     void AddBytes(int size, const KByteSource& source);
 
-    // Objects made from another one leave out what is equal there, when the file says which one it is.
+    // Objects made from another one leave out what is equal there, when the file says which one it is and
+    // readers will find it with its values.
 
-    void NameOriginal(const KNyxObject& original, const KString& name, bool isInternal);
+    struct KOriginal
+    {
+        KString name;
+        bool isInternal;
+        bool hasValues = true;            // for who reads the file
+        const char* recordName = nullptr; // once it is written
+    };
+    void NameOriginal(const KNyxObject& original, const KOriginal& names) { mOriginals[&original] = names; }
     /// The object stands in the record that begins. Before version 7 an original in the file counts only
     /// behind its own record, and only for records of the same name.
     void BeginObject(const KNyxObject& object, const char* recordName);
-    /// Null for an original that has no name in the file.
-    const KString* FindOriginalName(const KNyxObject* original) const;
+    /// What the file calls the original of the object; null when readers are to know of none.
+    const KString* FindOriginalName(const KNyxObject& object) const;
     /// What the object was made from; null when it has to be written in full.
     KNyxObject* GetOriginal(const KNyxObject& object) const;
 
@@ -195,14 +203,8 @@ public:
     KString mFolderAlong;
 
 private:
-    struct KOriginal
-    {
-        KString name;
-        bool isInternal;
-        const char* recordName = nullptr; // once it is written
-    };
-
     long long GetId(const KNyxObject* object) const;
+    const KOriginal* FindOriginal(const KNyxObject& object) const;
 
     std::unordered_map<const KNyxObject*, KString> mObjectNames;
     KNyx& mFile;

@@ -10,6 +10,7 @@
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
+#include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/utilities/images/video.h"
@@ -223,7 +224,9 @@ void WriteMaterialProperties(KRecordWriter& out, const char* name, KNyxSurfaceMa
     const auto* original = KNyxCast<KNyxSurfaceMaterial>(out.GetOriginal(material));
     const std::vector<KChannel> known = GetChannels(original);
     std::vector<KNyxProperty> added;
-    for (const KChannel& channel : GetChannels(&material)) {
+    // Nobody can tell what follows from the values of a missing one.
+    const bool isOriginalMissing = original && FindMissingOriginal(*original);
+    for (const KChannel& channel : GetChannels(isOriginalMissing ? nullptr : &material)) {
         // A property that the host has under such a name stays its own.
         if (std::ranges::find(known, channel) != known.end() || material.FindProperty(channel.name).IsValid())
             continue;
@@ -284,13 +287,14 @@ void ReadMaterialProperties(KRecordReader& in, const char* name, KNyxSurfaceMate
     in.Get("Version", version);
     KPropertiesHelper::Read(in, name, material);
     const bool isOlder = version < kMaterialVersion;
+    const bool isOriginalMissing = in.mHead.original && FindMissingOriginal(*in.mHead.original);
     if (isOlder)
         TakeChannels(material);
     // The single values would be out of date with the next change. A host's properties of such names stay.
     for (const KChannel& channel : GetChannels(&material)) {
         KNyxProperty property = material.FindProperty(channel.name);
         if (property.IsValid() && !property.GetFlag(eFlagUserDefined) && !property.GetFlag(eFlagAnimatable) &&
-            (isOlder || IsDerived(property, channel)))
+            (isOlder || isOriginalMissing || IsDerived(property, channel)))
             property.Destroy();
     }
 }
@@ -446,7 +450,8 @@ bool ReadVideo(KRecordReader& in, KNyxObject& object)
     auto& video = static_cast<KNyxVideo&>(object);
     ReadProperties(in, video);
     ReadObjectFlags(in, video);
-    if (KNyxCast<KNyxVideo>(video.GetReferenceTo()))
+    // Only an instance whose original readers may miss tells all.
+    if (KNyxCast<KNyxVideo>(video.GetReferenceTo()) && in.GetFile().FieldGetInstanceCount("Type") == 0)
         return true;
 
     bool useMipMap = false, isOriginalFormat = true;

@@ -1,11 +1,16 @@
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
+#include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
+
+#include <algorithm>
+#include <set>
 
 namespace nyxsdk_cm_infra
 {
@@ -32,37 +37,69 @@ void WriteDocument(KRecordWriter& out, KNyxDocument& document)
         WriteSceneInfo(out, document.GetDocumentInfo());
 }
 
-using KPath = KArrayTemplate<KNyxDocument*>;
-
 /// Before version 7 the record of each document holds that of the next.
-void WriteNestedPath(KRecordWriter& out, const KPath& path, int first)
+void WriteNestedNames(KRecordWriter& out, std::span<const KString> names)
 {
-    if (first < path.GetCount() && out.GetFile().GetLastErrorID() == KNyx::eNoError) {
-        auto block = out.OpenBlock("Document", path[first]->GetNameOnly());
-        WriteNestedPath(out, path, first + 1);
+    if (!names.empty() && out.GetFile().GetLastErrorID() == KNyx::eNoError) {
+        auto block = out.OpenBlock("Document", names[0]);
+        WriteNestedNames(out, names.subspan(1));
     }
 }
 
-void WritePath(KRecordWriter& out, const KPath& path)
+void WriteNames(KRecordWriter& out, const KDocumentNames& names)
 {
     if (!out.Is(eVersion7))
-        return WriteNestedPath(out, path, 0);
+        return WriteNestedNames(out, names);
     out.GetFile().FieldWriteBegin("DocumentPath");
-    for (int i = 0; i < path.GetCount(); ++i)
-        out.Add(path[i]->GetNameOnly());
+    for (const KString& name : names)
+        out.Add(name);
     out.GetFile().FieldWriteEnd();
 }
 
 /// A document with originals, inside the file or not.
 struct KReferencedDocument
 {
-    KNyxDocument* document;
-    std::vector<const KNyxObject*> originals;
+    const KNyxDocument* document; // null for one that was missing when the scene was read
+    KDocumentPlace place;
+    bool isInternal = false;
+    bool isSaved = true; // where readers find it
+    std::vector<const KNyxObject*> originals = {};
 };
 
-/// Whether a reader will find the object with its values. What is made from any other is written in full.
-bool ServesAsOriginal(KRecordWriter& out, const KNyxObject& original, const KDocumentContent& content)
+/// Whether every program has the document, without a file.
+bool IsBuiltIn(const KNyxDocument& document)
 {
+    const KNyxSdkManager& manager = *document.GetNyxSdkManager();
+    return &document == manager.GetRootLibrary() || &document == manager.GetSystemLibraries() ||
+           &document == manager.GetUserLibraries();
+}
+
+KReferencedDocument Locate(const KNyxDocument& document, const KNyxDocument& written)
+{
+    std::vector<const KNyxDocument*> path;
+    for (const KNyxDocument* next = &document; next; next = next->GetDocument())
+        path.insert(path.begin(), next);
+    KReferencedDocument result{&document, {}};
+    result.isInternal = std::ranges::find(path, &written) != path.end();
+    auto& [names, files] = result.place;
+    for (const KNyxDocument* next : path) {
+        names.emplace_back(next->GetNameOnly());
+        const KNyxDocumentInfo* info = next->GetDocumentInfo();
+        const KString file = info ? info->SrcDocumentUrl.Get().ConvertToFileName() : KString();
+        if (!file.IsEmpty() && (!result.isInternal || next == &document))
+            files.push_back({names, GetDocumentType(*next, "Library"), KFullPath(file)});
+        // A file is read into the document around it, or is the outermost one.
+        result.isSaved &= !files.empty() || IsBuiltIn(*next);
+    }
+    result.isSaved = result.isInternal || (result.isSaved && !files.empty());
+    return result;
+}
+
+/// Whether the original is to have a reference. What is made from any other is written in full.
+bool CanBeNamed(KRecordWriter& out, const KNyxObject& original, const KDocumentContent& content)
+{
+    if (FindMissingOriginal(original))
+        return true;
     if (!original.GetDocument() || original.GetClassId().Is(KNyxClassKind::eDocument))
         return false;
     const KNyxDocument* document = content.FindDocument(&original);
@@ -74,47 +111,91 @@ bool ServesAsOriginal(KRecordWriter& out, const KNyxObject& original, const KDoc
 std::vector<KReferencedDocument> FindOriginals(KRecordWriter& out, const KDocumentContent& content)
 {
     std::vector<KReferencedDocument> documents;
-    std::unordered_map<const KNyxDocument*, size_t> places;
+    std::unordered_map<const void*, size_t> places;
     std::unordered_set<const KNyxObject*> known;
     for (const KDocumentContent::KMember& member : content.GetMembers()) {
         const KNyxObject* original = member.object->GetReferenceTo();
-        if (!original || !known.insert(original).second || !ServesAsOriginal(out, *original, content))
+        if (!original || !known.insert(original).second || !CanBeNamed(out, *original, content))
             continue;
-        auto [place, isNew] = places.try_emplace(original->GetDocument(), documents.size());
+        const KMissingOriginal* missing = FindMissingOriginal(*original);
+        const KNyxDocument* home = original->GetDocument();
+        auto [place, isNew] =
+            places.try_emplace(home ? static_cast<const void*>(home) : missing, documents.size());
         if (isNew)
-            documents.push_back({original->GetDocument(), {}});
+            documents.push_back(home ? Locate(*home, out.GetDocument())
+                                     : KReferencedDocument{nullptr, missing->place});
         documents[place->second].originals.push_back(original);
     }
     return documents;
 }
 
-/// Where the file of another document lies, if that is known.
-void WriteFilePath(KRecordWriter& out, KNyxDocument& document)
+KString GetReferenceName(const KNyxObject& original)
 {
-    const KNyxDocumentInfo* info = document.GetDocumentInfo();
-    const KString file = info ? info->SrcDocumentUrl.Get().ConvertToFileName() : KString();
-    if (file.IsEmpty())
-        return;
-    auto block = out.OpenBlock("FilePathUrl", out.GetFile().GetRelativeFilePath(KFullPath(file)));
-    out.Put("ObjectType", GetDocumentType(document, "Library"));
-    KPath path;
-    document.GetDocumentPathToRootDocument(path, true);
-    WritePath(out, path);
+    const KMissingOriginal* missing = FindMissingOriginal(original);
+    return missing ? missing->name : original.GetNameWithNameSpacePrefix();
 }
 
-void WriteReference(KRecordWriter& out, const KNyxObject& original, const KPath& path, const KString& name)
+/// What readers know other documents and their objects by, and how often it is taken.
+class KNamesElsewhere
 {
-    const bool isInternal = path.Find(&out.GetDocument()) >= 0;
-    out.NameOriginal(original, name, isInternal);
-    auto block = out.OpenBlock("Reference", name, isInternal ? "Internal" : "External");
-    const KString fullName = original.GetNameWithNameSpacePrefix();
+public:
+    explicit KNamesElsewhere(const std::vector<KReferencedDocument>& documents)
+    {
+        std::set<std::pair<KString, KString>> known; // the same file may have been opened twice
+        for (const bool isMissing : {false, true}) {
+            for (const KReferencedDocument& next : documents) {
+                const auto& [names, files] = next.place;
+                if (next.isInternal || isMissing == bool(next.document) ||
+                    (!files.empty() && !known.emplace(JoinNames(names), files.back().path).second))
+                    continue;
+                ++mCounts[JoinNames(names)];
+                for (int i = 0;
+                     const KNyxObject* object = next.document ? next.document->GetMember(i) : nullptr; ++i)
+                    ++mCounts[GetKey(next, *object)];
+                if (isMissing)
+                    ++mCounts[GetKey(next, *next.originals[0])];
+            }
+        }
+    }
+    bool IsShared(const KReferencedDocument& document) const
+    {
+        return mCounts.at(JoinNames(document.place.names)) > 1;
+    }
+    bool IsShared(const KReferencedDocument& document, const KNyxObject& object) const
+    {
+        const auto found = mCounts.find(GetKey(document, object));
+        return found != mCounts.end() && found->second > 1;
+    }
+
+private:
+    static KString GetKey(const KReferencedDocument& document, const KNyxObject& object)
+    {
+        return JoinNames(document.place.names) + "\n" + GetReferenceName(object);
+    }
+
+    std::unordered_map<KString, int> mCounts;
+};
+
+/// Where a file with other documents lies.
+void WriteFilePath(KRecordWriter& out, const KDocumentPlace::KFile& file)
+{
+    auto block = out.OpenBlock("FilePathUrl", out.GetFile().GetRelativeFilePath(file.path));
+    out.Put("ObjectType", file.type);
+    WriteNames(out, file.document);
+}
+
+void WriteReference(KRecordWriter& out, const KNyxObject& original, const KReferencedDocument& home,
+                    const KString& name)
+{
+    auto block = out.OpenBlock("Reference", name, home.isInternal ? "Internal" : "External");
+    const KString fullName = GetReferenceName(original);
     if (!out.Is(eVersion7))
-        auto empty = out.OpenBlock("Object", isInternal ? out.GetStoredName(original) : fullName);
-    else if (isInternal)
+        auto empty = out.OpenBlock("Object", home.isInternal ? out.GetStoredName(original) : fullName);
+    else if (home.isInternal)
         out.Put("Object", &original, fullName);
     else
         out.Put("Object", fullName);
-    WritePath(out, path);
+    WriteNames(out, home.place.names);
 }
 
 } // namespace
@@ -139,16 +220,33 @@ void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
 {
     out.PutHeadline("Document References");
     auto section = out.OpenBlock("References");
-    const std::vector<KReferencedDocument> referenced = FindOriginals(out, content);
-    for (const auto& [document, originals] : referenced)
-        WriteFilePath(out, *document);
+    std::vector<KReferencedDocument> referenced = FindOriginals(out, content);
+    const KNamesElsewhere names(referenced);
+    for (KReferencedDocument& next : referenced) {
+        if (next.document && !next.isInternal)
+            std::erase_if(next.originals,
+                          [&](const KNyxObject* original) { return names.IsShared(next, *original); });
+    }
+    std::erase_if(referenced, [](const KReferencedDocument& next) { return next.originals.empty(); });
+
+    std::set<std::pair<KString, KString>> written;
+    for (const KReferencedDocument& next : referenced) {
+        for (const KDocumentPlace::KFile& file : next.place.files) {
+            if (written.emplace(JoinNames(file.document), file.path).second)
+                WriteFilePath(out, file);
+        }
+    }
     int number = 0;
-    for (const auto& [document, originals] : referenced) {
-        KPath path;
-        document->GetDocumentPathToRootDocument(path, true);
-        for (const KNyxObject* original : originals) {
+    for (const KReferencedDocument& next : referenced) {
+        // What readers may not find is written in full as well.
+        const bool isFound = next.isInternal || !next.document || (next.isSaved && !names.IsShared(next));
+        for (const KNyxObject* original : next.originals) {
+            const bool hasValues =
+                isFound && (next.isInternal || !next.document ||
+                            (!IsUnsaved(*original) && !IsRootNode(*original, next.document)));
             const KString name = KString("Reference_") + ++number;
-            WriteReference(out, *original, path, name);
+            out.NameOriginal(*original, {name, next.isInternal, hasValues});
+            WriteReference(out, *original, next, name);
         }
     }
 }

@@ -6,6 +6,7 @@
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
+#include "nyxfilesdk/objects/missing_original.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -56,7 +57,8 @@ void KExternalDocuments::Bring(KNyxObject& external)
     while (!waiting.empty()) {
         KNyxObject* object = waiting.back();
         waiting.pop_back();
-        if (!object || object->GetClassId().Is(KNyxClassKind::eDocument) || LiesIn(*object, mDocument))
+        if (!object || object->GetClassId().Is(KNyxClassKind::eDocument) || FindMissingOriginal(*object) ||
+            LiesIn(*object, mDocument))
             continue;
         if (!mMembers.Add(*object, GetCopy(home)))
             continue;

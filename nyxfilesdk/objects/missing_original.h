@@ -1,0 +1,44 @@
+#pragma once
+
+#include "nyxfilesdk/base/text/text.h"
+
+#include <span>
+#include <vector>
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxObject;
+
+/// How files name a document: with those around it, the outermost one first.
+using KDocumentNames = std::vector<KString>;
+/// "Library::Chairs"
+KString JoinNames(std::span<const KString> names);
+
+struct KDocumentPlace
+{
+    struct KFile
+    {
+        KDocumentNames document;
+        KString type; // of the document
+        KString path;
+    };
+
+    KDocumentNames names;
+    std::vector<KFile> files; // of the document and of those around it, as far as they have one
+};
+
+/// An object that others were made from, and whose document was not there when these were read. An empty
+/// object without a document takes its place until the last of them ends, so that files still refer to the
+/// missing one.
+struct KMissingOriginal
+{
+    KDocumentPlace place;
+    KString name; // with the prefix of its class
+};
+
+/// What the object stands for; null for nearly all objects.
+const KMissingOriginal* FindMissingOriginal(const KNyxObject& object);
+void LetStandFor(KNyxObject& object, KMissingOriginal missing);
+
+} // namespace nyxsdk_cm_infra

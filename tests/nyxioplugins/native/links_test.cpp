@@ -1,0 +1,220 @@
+// Instances of what lies in other documents: files hold a link where a reader finds its end.
+
+#include "tests/nyxioplugins/native/nyx7_fixture.h"
+
+#include "nyxfilesdk/assets/asset_interfaces.h"
+#include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/io/external_doc_listener.h"
+#include "nyxfilesdk/io/options/io_settings.h"
+#include "nyxfilesdk/messages/log_message.h"
+#include "nyxfilesdk/messages/log_output.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
+#include "tests/objects/test_peripheral.h"
+
+#include <map>
+
+/// An asset of the host that lives in a document.
+class StoredPaint : public KNyxSurfaceMaterial, public halvoran::platform::assets::IAssetInstance
+{
+    NYX_OBJECT_CLASS(StoredPaint, KNyxSurfaceMaterial)
+
+public:
+    using IIterator = halvoran::platform::assets::IAssetPropertyIterator;
+    IIterator* OpenProperties() override { return nullptr; }
+    void CloseProperties(IIterator*) override {}
+    IIterator* OpenPropertiesForWrite() override { return nullptr; }
+    void ClosePropertiesForWrite(IIterator*) override {}
+    void Release() override {}
+    halvoran::platform::assets::IAssetInfo* GetInfo() override { return nullptr; }
+    IAssetInstance* Duplicate() override { return this; }
+    halvoran::platform::assets::IAssetSchema* GetSchema() override { return nullptr; }
+};
+NYX_REGISTER_CLASS(StoredPaint)
+
+namespace
+{
+
+class Links : public Nyx7Test
+{
+protected:
+    static KNyxSurfacePhong* AddMaterial(KNyxObject* document, const char* name, double shininess)
+    {
+        auto* material = KNyxSurfacePhong::Create(document, name);
+        material->GetShininess().Set(shininess);
+        return material;
+    }
+    void AddInstance(KNyxObject* original, const char* name)
+    {
+        original->Clone(mScene, KNyxObject::eCloneInstance)->SetName(name);
+    }
+    void SaveAs(KNyxDocument* document, const char* file)
+    {
+        KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|COLLAPSE EXTERNALS", mIsCollapsed);
+        mPath = mFolder / file;
+        Export(document);
+    }
+
+    /// As another program does that knows nothing of this one's documents, but may make its own.
+    void OpenElsewhere(const std::function<void()>& makeDocuments = [] {})
+    {
+        mListener.reset();
+        mManager->Destroy();
+        mManager = KNyxSdkManager::Create();
+        mPath = mFolder / "scene.nyx";
+        mListener = std::make_unique<KNyxExternalDocRefListener>(*mManager, mPath.c_str());
+        makeDocuments();
+        mScene = KNyxScene::Create(mManager, "");
+        mListener->Bind(*mScene, &KNyxExternalDocRefListener::HandleEvent);
+        KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+        KNyxLogCallback log;
+        log.SetCallback(
+            [](KNyxMessage* message, void* list) {
+                char text[1000];
+                if (auto* line = dynamic_cast<KNyxLogMsg*>(message))
+                    line->Format(text, sizeof text, nullptr), *static_cast<std::string*>(list) += text;
+            },
+            &(mLog = ""));
+        mManager->GetMessageEmitter().AddListener(log);
+        EXPECT_TRUE(importer->Initialize(mPath.c_str()) && importer->Import(mScene));
+        mManager->GetMessageEmitter().RemoveListener(log);
+        importer->GetMessage(mNotices);
+        importer->Destroy();
+    }
+
+    std::map<std::string, double> GetValues() const
+    {
+        std::map<std::string, double> values;
+        for (int i = 0; const auto* material = mScene->GetMaterial(i); ++i)
+            values[material->GetName()] = material->FindProperty("ShininessExponent").Get<double>();
+        for (int i = 0; KNyxNode* node = mScene->GetNode(i); ++i) {
+            if (node != mScene->GetRootNode())
+                values[node->GetName()] = node->LclTranslation.Get()[0];
+            if (const KNyxLight* light = node->GetLight())
+                values["light"] = light->Intensity.Get();
+        }
+        return values;
+    }
+
+    std::unique_ptr<KNyxExternalDocRefListener> mListener;
+    KString mNotices;
+    std::string mLog;
+    bool mIsCollapsed = false;
+};
+
+TEST_P(Links, ShowTheSameAfterASaveAndOneWithoutTheirLibraries)
+{
+    namespace fs = std::filesystem;
+    for (const bool isCollapsed : {false, true}) {
+        SCOPED_TRACE(mIsCollapsed = isCollapsed);
+        auto* woods = KNyxLibrary::Create(mManager, "woods");
+        AddInstance(AddMaterial(woods, "oak", 1), "of a library");
+        AddInstance(woods->GetMember(0), "of a library, with the value of the class");
+        mScene->GetMaterial(1)
+            ->FindProperty("ShininessExponent")
+            .Set(KNyxSurfacePhong::Create(mManager, "new")->GetShininess().Get());
+        AddInstance(AddMaterial(KNyxLibrary::Create(woods, "rare"), "ebony", 2), "of a library inside");
+        for (double shininess : {3, 4})
+            AddInstance(AddMaterial(woods, "skin", shininess), shininess == 3 ? "first twin" : "second twin");
+        SaveAs(woods, "woods.nyx");
+        for (const char* file : {"metals.nyx", "more metals.nyx"}) {
+            auto* metals = KNyxLibrary::Create(mManager, "metals");
+            AddInstance(AddMaterial(metals, "gold", double(strlen(file))), file);
+            AddInstance(AddMaterial(metals, file, double(strlen(file) + 1)),
+                        (KString("own of ") + file).Buffer());
+            SaveAs(metals, file);
+        }
+        KNyxScene* draft = KNyxScene::Create(mManager, "draft");
+        KNyxNode* node = KNyxNode::Create(draft->GetRootNode(), "lamp");
+        node->SetNodeAttribute(KNyxLight::Create(draft, "bulb"));
+        node->GetLight()->Intensity.Set(33.0);
+        node->LclTranslation.Set({5, 0, 0});
+        KNyxNode* copy = node->TypedClone(mScene, KNyxObject::eCloneInstance);
+        copy->SetName("of a draft");
+        mScene->GetRootNode()->AddChild(copy);
+        if (!copy->GetLight())
+            copy->SetNodeAttribute(node->GetLight()->TypedClone(mScene, KNyxObject::eCloneInstance));
+        AddInstance(AddMaterial(draft, "chalk", 6), "chalk of a draft");
+
+        const std::map<std::string, double> values = GetValues();
+        EXPECT_EQ(values.size(), 12u);
+        SaveAs(mScene, "scene.nyx");
+        OpenElsewhere();
+        EXPECT_EQ(GetValues(), values);
+
+        fs::create_directory(mFolder / "away");
+        for (const char* file : {"woods.nyx", "metals.nyx", "more metals.nyx"})
+            fs::rename(mFolder / file, (mFolder / "away/") + file);
+        OpenElsewhere();
+        EXPECT_EQ(mNotices.Find("oak") >= 0, !isCollapsed || IsVersion6()) << mNotices;
+        SaveAs(mScene, "scene.nyx");
+        for (const char* file : {"woods.nyx", "metals.nyx", "more metals.nyx"})
+            fs::rename((mFolder / "away/") + file, mFolder / file);
+        OpenElsewhere();
+        EXPECT_EQ(GetValues(), values);
+        KNyxSurfaceMaterial* oak = mScene->GetMaterial("of a library");
+        EXPECT_TRUE(oak->GetReferenceTo() && oak->GetReferenceTo()->GetDocument());
+        mScene = KNyxScene::Create(mManager, "scene");
+    }
+}
+
+TEST_P(Links, FindALibraryThatEachProgramMakesAnew)
+{
+    KNyxSurfacePhong* tin = nullptr;
+    auto makePaints = [&] { tin = AddMaterial(KNyxLibrary::Create(mManager, "paints"), "tin", 7); };
+    makePaints();
+    AddInstance(tin, "can");
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere(makePaints);
+    EXPECT_EQ(mScene->GetMaterial("can")->GetReferenceTo(), tin);
+    tin->GetShininess().Set(8.0);
+    EXPECT_EQ(GetValues()["can"], 8);
+}
+
+TEST_P(Links, SurviveALibraryWithAnotherPassword)
+{
+    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    settings.SetBoolProp("Export|AdvOptGrp|Nyx|Password_Enable", true);
+    settings.SetStringProp("Export|AdvOptGrp|Nyx|Password", "secret");
+    auto* safe = KNyxLibrary::Create(mManager, "safe");
+    AddInstance(AddMaterial(safe, "gold", 9), "ring");
+    SaveAs(safe, "safe.nyx");
+    settings.SetBoolProp("Export|AdvOptGrp|Nyx|Password_Enable", false);
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_NE(mLog.find("password"), mLog.npos) << mLog;
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere([] {
+        KNyxIOSettings::IOSettingsRef().SetStringProp("Import|AdvOptGrp|FileFormat|Nyx|Password", "secret");
+    });
+    EXPECT_EQ(GetValues()["ring"], 9) << mLog;
+}
+
+TEST_P(Links, LeadToInstancesOfAssetsWhoseContentIsAway)
+{
+    TestPeripheral peripheral;
+    peripheral.mRestores = false;
+    KNyxObject* paint = nullptr;
+    auto makeStore = [&] {
+        mManager->RegisterNyxClass<StoredPaint>("StoredPaint", KNyxSurfaceMaterial::ClassId, "Material",
+                                                "Stored");
+        auto* store = KNyxLibrary::Create(mManager, "store");
+        store->SetPeripheral(&peripheral);
+        paint = StoredPaint::Create(store, "paint");
+    };
+    makeStore();
+    AddInstance(paint, "wall");
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere([&] {
+        makeStore();
+        EXPECT_EQ(paint->ContentUnload(), 1);
+    });
+    const KNyxObject* wall = mScene->GetMaterial("wall");
+    ASSERT_TRUE(wall);
+    EXPECT_EQ(wall->GetReferenceTo(), paint);
+    EXPECT_STREQ(paint->GetDocument()->GetName(), "store");
+    OpenElsewhere(); // the peripheral ends before the manager
+}
+INSTANTIATE_TEST_SUITE_P(Forms, Links, testing::Values(kNyx6Formats[0], kNyx7Formats[0]));
+
+} // namespace
