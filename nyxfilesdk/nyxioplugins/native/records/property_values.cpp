@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/base/time/time_value.h"
+#include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
@@ -249,11 +250,29 @@ void ReadItems(KRecordReader& in, KNyxProperty& property, const Value& value)
 
 bool HasItems(ENyxType type) { return type == eEnum || type == eIntegerList; }
 
+/// Relative names that an instance inherits count from the place of its original, which readers may not have.
+nyxURI GetSeenFromHere(const KNyxProperty& property)
+{
+    nyxURI uri = property.Get<nyxURI>();
+    const KNyxObject* object = property.GetNyxObject();
+    if (object && KNyxXRefManager::GetHome(property) != object->GetDocument()) {
+        const KNyxXRefManager& xrefs = object->GetNyxSdkManager()->GetXRefManager();
+        for (size_t i = 0; i < uri.GetNumberOfURIs(); ++i) {
+            if (KString path; xrefs.GetResolvedUrl(property, int(i), path))
+                uri.SetURI(path, i);
+        }
+    }
+    return uri;
+}
+
 void WriteValue(KRecordWriter& out, KNyxProperty& property)
 {
     const ENyxType type = property.GetPropertyHandle().GetType();
     WithValueType(type, [&]<class T>(std::type_identity<T>) {
-        Write(out, property.Get<T>());
+        if constexpr (std::is_same_v<T, nyxURI>)
+            Write(out, GetSeenFromHere(property));
+        else
+            Write(out, property.Get<T>());
         if (!property.GetFlag(eFlagUserDefined))
             return;
         // A half float's limits are doubles.

@@ -419,12 +419,18 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
     KNyx& file = out.GetFile();
     const bool isRelativeAlone =
         !out.Is(eVersion7) && video.GetFileName().IsEmpty() && !video.GetRelativeFileName().IsEmpty();
+    // That of an instance may count from the place of its original.
+    KString inherited;
+    const bool isInherited =
+        KNyxXRefManager::GetHome(video.Path) != video.GetDocument() &&
+        video.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(video.Path, 0, inherited);
     const KString name = isRelativeAlone ? KString(file.GetFullFilePath(video.GetRelativeFileName()))
+                         : isInherited   ? inherited
                                          : FindMedia(video, video.GetFileName());
     const std::optional<KPackedMedia> media = PackMedia(out, name);
-    const KString storedName = media             ? media->mName
-                               : isRelativeAlone ? name
-                                                 : GetNameInFile(file, video, name);
+    const KString storedName = media                            ? media->mName
+                               : isRelativeAlone || isInherited ? name
+                                                                : GetNameInFile(file, video, name);
     // A relative name may be all that is known.
     if (!name.IsEmpty())
         video.SetRelativeFileName(GetIsRelativePath(name) ? name.Buffer() : file.GetRelativeFilePath(name));
