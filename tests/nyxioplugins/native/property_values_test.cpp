@@ -146,3 +146,54 @@ TEST_F(PropertyValues, KeepTheLastItemWhereItIsEmpty)
         EXPECT_EQ(read.Get<int>(), value);
     }
 }
+
+TEST_F(PropertyValues, OfAUserKeepTheirTypes)
+{
+    int count = 0;
+    for (int i = 0; i < GetNyxDataTypeCount(); ++i) {
+        const KNyxDataType type = GetNyxDataTypeAt(i);
+        // A second type of that name has no values either.
+        if (!IsBuiltInDataType(type) || type == DTReferenceProperty)
+            continue;
+        ++count;
+        for (auto flags : {eFlagUserDefined, eNyxPropertyFlags(eFlagUserDefined | eFlagAnimatable)}) {
+            KNyxProperty property =
+                Add(KString(type.GetName()) + " " + i + (flags & eFlagAnimatable), type, flags);
+            const bool isSet = property.Set(1.0);
+            for (ELayout layout : {eVersion7, eVersion6}) {
+                SCOPED_TRACE(testing::Message() << type.GetName() << layout << flags);
+                const KNyxProperty read = ReadAgain(property, layout, true);
+                ASSERT_TRUE(read.IsValid());
+                // Version 6 has one name for each type, and two types have this one.
+                const bool isKept = read.GetPropertyDataType() == type ||
+                                    (type == DTLayerElementVisibility && layout == eVersion6);
+                EXPECT_TRUE(isKept) << read.GetPropertyDataType().GetName();
+                EXPECT_TRUE(!isSet || type == DTAction || property.CompareValue(read));
+            }
+            property.Destroy();
+        }
+    }
+    EXPECT_GT(count, 100);
+}
+
+TEST_F(PropertyValues, OfAUserGetNoLimitsFromASave)
+{
+    constexpr auto kAnimated = eNyxPropertyFlags(eFlagAnimatable | eFlagUserDefined);
+    for (const KNyxDataType& type : {DTDouble, DTInteger, DTHalfFloat, DTUByte}) {
+        for (ELayout layout : {eVersion7, eVersion6}) {
+            for (bool isBinary : {true, false}) {
+                SCOPED_TRACE(testing::Message() << type.GetName() << layout << isBinary);
+                KNyxProperty bend = Add("Bend", type, kAnimated);
+                bend.Set(45.0);
+                KNyxProperty read = ReadAgain(bend, layout, isBinary);
+                EXPECT_EQ(read.Get<double>(), 45);
+                EXPECT_FALSE(bend.HasMinLimit() || bend.HasMaxLimit());
+                EXPECT_FALSE(read.HasMinLimit() || read.HasMaxLimit());
+                bend.SetLimits(0, 90);
+                read = ReadAgain(bend, layout, isBinary);
+                EXPECT_TRUE(read.GetMinLimit() == 0 && read.GetMaxLimit() == 90);
+                bend.Destroy();
+            }
+        }
+    }
+}

@@ -157,23 +157,20 @@ bool Read(KRecordReader& in, KNyxValueList<Item>& value)
 template <class T>
 concept KHasLimits = std::is_arithmetic_v<T> && !std::is_same_v<T, bool> && !std::is_same_v<T, float>;
 
-/// Animated values of a host's own always come with limits. Limits are only kept, never enforced.
-void EnsureLimits(KNyxProperty& property)
+/// Animated values of a host's own always come with limits: twice the value stands for none.
+template <class T>
+void WriteLimits(KRecordWriter& out, const KNyxProperty& property)
 {
     const bool isLimited = (property.HasMinLimit() && property.GetMinLimit() != -HUGE_VAL) ||
                            (property.HasMaxLimit() && property.GetMaxLimit() != HUGE_VAL);
-    if (!isLimited)
-        property.SetLimits(property.Get<double>(), property.Get<double>());
-}
-
-template <class T>
-void WriteLimits(KRecordWriter& out, KNyxProperty& property)
-{
-    EnsureLimits(property);
     T limits[2] = {std::numeric_limits<T>::lowest(),
                    std::numeric_limits<T>::max()}; // for one that is missing
-    property.GetPropertyHandle().GetMin(&limits[0], GetValueType<T>());
-    property.GetPropertyHandle().GetMax(&limits[1], GetValueType<T>());
+    if (isLimited) {
+        property.GetPropertyHandle().GetMin(&limits[0], GetValueType<T>());
+        property.GetPropertyHandle().GetMax(&limits[1], GetValueType<T>());
+    } else {
+        limits[0] = limits[1] = property.Get<T>();
+    }
     out.Add(limits[0]);
     out.Add(limits[1]);
 }
@@ -186,15 +183,20 @@ void ReadLimits(KRecordReader& in, KNyxProperty& property)
     if (file.FieldReadGetRemain() < 2)
         return;
     const bool areDoubles = file.IsBinary() ? file.FieldReadGetType() == 'D' : sizeof(T) < sizeof(double);
+    auto set = [&]<class Limit>(Limit min, Limit max) {
+        if (min == max && property.GetFlag(eFlagAnimatable))
+            return; // no limits
+        KNyxPropertyHandle handle = property.GetPropertyHandle();
+        handle.SetMin(&min, GetValueType<Limit>());
+        handle.SetMax(&max, GetValueType<Limit>());
+    };
     if (areDoubles) {
-        property.SetMinLimit(in.Next<double>());
-        property.SetMaxLimit(in.Next<double>());
-        return;
+        const double min = in.Next<double>();
+        set(min, in.Next<double>());
+    } else {
+        const T min = in.Next<T>();
+        set(min, in.Next<T>());
     }
-    const T limits[2] = {in.Next<T>(), in.Next<T>()};
-    KNyxPropertyHandle handle = property.GetPropertyHandle();
-    handle.SetMin(&limits[0], GetValueType<T>());
-    handle.SetMax(&limits[1], GetValueType<T>());
 }
 
 /// Whether the value of an enumeration, or of a list of such values, is that item.
@@ -559,17 +561,17 @@ const KPropertyTexts& GetTexts(KRecordWriter& out, const KNyxProperty& property,
     const KNyxDataType type = property.GetPropertyDataType();
     room = {property.GetHierarchicalName(), type.GetName(), NyxDataTypeToFormatPropertyType(type),
             type.GetName()};
+    if (type.GetType() == eBool && type != DTAction)
+        room.formatName = "bool"; // an "Action" would lose its value
     // Programs without a host's own type read its values as those of the format's type. Where a record has
     // room for one name, the host looks for its type there.
-    if (!IsBuiltInDataType(type)) {
-        if (type.GetType() == eBool)
-            room.formatName = "bool"; // an "Action" would lose its value
-        if (HasNewBlocks(out) || !FindNyxDataType(room.typeName).Valid())
-            room.animatedName = room.formatName;
-    }
-    // Readers make a "Vector3D" of the type of that name. Told by its values alone it would be a colour next
-    // time.
-    if (!HasNewBlocks(out) && FormatPropertyTypeToNyxDataType(room.typeName).Valid())
+    const bool isFound = FindStoredDataType(room.typeName) == type;
+    if (!isFound || (HasNewBlocks(out) && !IsBuiltInDataType(type)))
+        room.animatedName = room.formatName;
+    // Told by its values alone, a "Vector3D" or a user's "Rotation" would be a colour next time.
+    const bool isOther = property.GetFlag(eFlagUserDefined) && IsBuiltInDataType(type) &&
+                         FindStoredDataType(room.formatName) != type;
+    if (!HasNewBlocks(out) && isFound && (isOther || FormatPropertyTypeToNyxDataType(room.typeName).Valid()))
         room.formatName = room.typeName;
     if (holder && !holder->GetDataPtr())
         out.mClassTexts[info] = &out.mKeptTexts.emplace_back(room);
@@ -615,6 +617,15 @@ void WriteBareValues(KRecordWriter& out, KNyxObject& object, KNyxObject* attribu
 }
 
 } // namespace
+
+const KNyxDataType& FindStoredDataType(const char* name)
+{
+    const KNyxDataType& type = FindNyxDataType(name);
+    if (!type.Valid())
+        return FormatPropertyTypeToNyxDataType(name);
+    // Two types have that name. It stands alone only with numbers.
+    return type == DTLayerElementVisibility ? DTVisibility : type;
+}
 
 const char* GetPropertyBlockName(const KRecordWriter& out)
 {

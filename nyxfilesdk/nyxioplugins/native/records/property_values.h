@@ -9,6 +9,8 @@ namespace nyxsdk_cm_infra
 // What every object has, whatever its kind: its properties in one block, each in a record with its type, its
 // flags and its value, and the flags of the object.
 
+/// What a record that tells no other name of its type holds. Not valid for an unknown one.
+const KNyxDataType& FindStoredDataType(const char* name);
 const char* GetPropertyBlockName(const KRecordWriter& out);
 /// Leaves out what the object shares with the one that it was made from or with its class. The block of a
 /// model also gets those of the attribute inside it, which writes none itself.

@@ -5,6 +5,7 @@
 #include "nyxfilesdk/base/time/time_value.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/records/property_values.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -116,13 +117,7 @@ const KNyxDataType& KRecordReader::FindDataType(std::string_view name)
         mLastDataType = *found;
         return *found->second;
     }
-    const KString text(name);
-    const KNyxDataType* type = &KNyxSdkManager::GetNyxDataTypeFromName(text);
-    if (!type->Valid())
-        type = &FormatPropertyTypeToNyxDataType(text);
-    // Two types have that name. It stands alone only with animatable values, and those are numbers.
-    if (*type == DTLayerElementVisibility)
-        type = &DTVisibility;
+    const KNyxDataType* type = &FindStoredDataType(KString(name));
     if (type->Valid())
         mDataTypes.emplace(name, type);
     return *type;
