@@ -178,6 +178,7 @@ void KNyxScene::Clear()
         root->RemoveTakeNode(i);
     mGlobalLightSettings.RestoreDefaultSettings();
     mGlobalTimeSettings.RestoreDefaultSettings();
+    mGlobalTimeSettings.mTimelineSpan = KNyxGlobalTimeSettings().mTimelineSpan;
     GetGlobalSettings(); // makes new ones
     mCurrentTakeName = "";
     mTakeInfos.clear();

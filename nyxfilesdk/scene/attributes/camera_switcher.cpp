@@ -19,8 +19,10 @@ bool KNyxCameraSwitcher::ConstructProperties(bool forceSet)
 
 KNyxCameraSwitcher& KNyxCameraSwitcher::operator=(const KNyxCameraSwitcher& other)
 {
-    if (this != &other)
+    if (this != &other) {
+        mCountsSceneCameras = mCameraNames.empty() && other.mCountsSceneCameras;
         mCameraNames.insert(mCameraNames.end(), other.mCameraNames.begin(), other.mCameraNames.end());
+    }
     return *this;
 }
 

@@ -19,11 +19,23 @@ public:
     void SetDefaultCameraIndex(int index) { CameraIndex.Set(index); }
 
     // What each index stands for in older files.
-    void AddCameraName(const char* name) { mCameraNames.emplace_back(name); }
+    void AddCameraName(const char* name)
+    {
+        mCameraNames.emplace_back(name);
+        mCountsSceneCameras = false;
+    }
     /// Null when the index is out of range.
     const char* GetCameraName(unsigned int index) const;
     unsigned int GetCameraNameCount() const { return unsigned(mCameraNames.size()); }
-    void ClearCameraNames() { mCameraNames.clear(); }
+    void ClearCameraNames()
+    {
+        mCameraNames.clear();
+        mCountsSceneCameras = false;
+    }
+    /// Readers say so once the names are those of all the scene's cameras. Files then get the names that
+    /// these have by the time of the write.
+    void SetCountsSceneCameras() { mCountsSceneCameras = true; }
+    bool CountsSceneCameras() const { return mCountsSceneCameras; }
 
     /// Adds the other one's camera names and copies nothing else.
     KNyxCameraSwitcher& operator=(const KNyxCameraSwitcher& other);
@@ -36,6 +48,7 @@ protected:
 
 private:
     std::vector<KString> mCameraNames;
+    bool mCountsSceneCameras = false;
 };
 
 } // namespace nyxsdk_cm_infra

@@ -286,6 +286,94 @@ Connections: {
     EXPECT_EQ(mScene->GetGlobalCameraSettings().GetCameraSwitcher()->GetDefaultCameraIndex(), 1);
 }
 
+TEST_P(BetweenVersions, TheSwitcherFollowsTheCamerasThatAreLeft)
+{
+    // By the names of nodes, of cameras, of both, and of neither.
+    struct KNames
+    {
+        const char *node, *camera;
+    } const cases[][4] = {{{"A", ""}, {"B", ""}, {"C", ""}, {"D", ""}},
+                          {{"a", "A"}, {"b", "B"}, {"c", "C"}, {"d", "D"}},
+                          {{"x", ""}, {"y", "x"}, {"y", "z"}, {"z", "y"}},
+                          {{"x", "x"}, {"x", "x"}, {"x", ""}, {"x", ""}}};
+    for (const auto& names : cases) {
+        for (int format : {kText5, kText6, kText7}) {
+            SCOPED_TRACE(testing::Message() << names[0].node << names[1].node << " " << format);
+            mFormat = format;
+            mScene = KNyxScene::Create(mManager, "");
+            for (int i = 0; i < 4; ++i)
+                AddNode(names[i].node, KNyxCamera::Create(mScene, names[i].camera))
+                    ->LclTranslation.Set({i, 0, 0});
+            auto* switcher = KNyxCameraSwitcher::Create(mScene, "");
+            AddNode("Camera Switcher", switcher);
+            mScene->GetGlobalCameraSettings().SetCameraSwitcher(switcher);
+            for (const KNames& name : names)
+                switcher->AddCameraName(*name.camera ? name.camera : name.node);
+            switcher->SetDefaultCameraIndex(4);
+            KFCurve* cut = switcher->CameraIndex.GetKFCurveNode(true, "cut")->FCurveGet();
+            cut->KeySetValue(cut->KeyAdd(0), 3);
+            for (int i = 0; i < 4; ++i) {
+                mScene = ThereAndBack();
+                switcher = mScene->GetGlobalCameraSettings().GetCameraSwitcher();
+                cut = switcher->CameraIndex.GetKFCurve(nullptr, "cut");
+                if (auto* node = switcher->CameraIndex.GetSrcObject<KNyxAnimCurveNode>(); node && !cut)
+                    cut = &node->GetSrcObject<KNyxAnimCurveKFCurve>()->GetKFCurve();
+                ASSERT_TRUE(cut);
+                auto getPlace = [&](double number) {
+                    KArrayTemplate<KNyxNode*> cameras;
+                    mScene->FillNodeArrayRecursive(cameras, KNyxCamera::ClassId, mScene->GetRootNode());
+                    return number >= 1 && number <= cameras.GetCount()
+                               ? cameras[int(number) - 1]->LclTranslation.Get()[0]
+                               : -1;
+                };
+                EXPECT_EQ(getPlace(switcher->GetDefaultCameraIndex()), 3) << i;
+                EXPECT_EQ(getPlace(cut->KeyGetValue(0)), 2) << i;
+                if (i != 1)
+                    continue;
+                // The first camera ends, and the host counts those that are left.
+                for (int j = 0; const KNyxNode* node = mScene->GetRootNode()->GetChild(j); ++j) {
+                    if (node->GetCamera() && node->LclTranslation.Get()[0] == 0) {
+                        mScene->GetRootNode()->GetChild(j)->Destroy();
+                        break;
+                    }
+                }
+                switcher->SetDefaultCameraIndex(3);
+                cut->KeySetValue(0, 2);
+            }
+        }
+    }
+}
+
+TEST_P(BetweenVersions, ChildrenOfASwitcherThatGoesStayInTheScene)
+{
+    for (int format : {kText6, kText7}) {
+        mFormat = format;
+        mScene = KNyxScene::Create(mManager, "");
+        KNyxNode* set = AddNode("set");
+        for (const char* name : {"cuts", "more cuts"}) {
+            set->AddChild(AddNode(name, KNyxCameraSwitcher::Create(mScene, "")));
+            mScene->FindNodeByName(name)->AddChild(AddNode(KString("child of ") + name));
+        }
+        mScene = ThereAndBack();
+        EXPECT_FALSE(mScene->FindNodeByName("cuts"));
+        EXPECT_STREQ(mScene->FindNodeByName("child of cuts")->GetParent()->GetName(), "set");
+        EXPECT_STREQ(mScene->FindNodeByName("child of more cuts")->GetParent()->GetName(), "more cuts");
+    }
+}
+
+TEST_P(BetweenVersions, AScenesFormerTimeLineGoesWhenVersion5IsRead)
+{
+    Export(mScene);
+    const KTimeSpan former{5, 6};
+    mScene->GetGlobalTimeSettings().SetTimelineDefautTimeSpan(former);
+    KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+    EXPECT_TRUE(importer->Initialize(mPath.c_str()) && importer->Import(mScene));
+    KTimeSpan span, usual;
+    mScene->GetGlobalTimeSettings().GetTimelineDefautTimeSpan(span);
+    KNyxScene::Create(mManager, "")->GetGlobalTimeSettings().GetTimelineDefautTimeSpan(usual);
+    EXPECT_EQ(span, usual);
+}
+
 TEST_P(BetweenVersions, TheLogTellsWhatOlderOnesLack)
 {
     KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|Password_Enable", true);

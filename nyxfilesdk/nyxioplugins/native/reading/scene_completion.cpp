@@ -42,6 +42,15 @@ public:
         : mSwitcher(switcher), mSceneNumbers(switcher.GetCameraNameCount())
     {}
 
+    /// Whether these are the names of the list, each in its place.
+    bool AreNames(const std::vector<KString>& names) const
+    {
+        bool areSame = names.size() == mSceneNumbers.size();
+        for (unsigned i = 0; areSame && i < names.size(); ++i)
+            areSame = names[i] == mSwitcher.GetCameraName(i);
+        return areSame;
+    }
+
     /// Looks for the names that were not found yet among those of the scene's cameras. Cameras that share a
     /// name, as all without one do, are taken in turn.
     void FindNames(const std::vector<KString>& sceneNames)
@@ -137,15 +146,15 @@ void RenumberCameras(KRecordReader& in, KNyxScene& scene)
         return;
     KArrayTemplate<KNyxNode*> cameras;
     scene.FillNodeArrayRecursive(cameras, KNyxCamera::ClassId, scene.GetRootNode());
-    std::vector<KString> names, ownNames, nodeNames;
+    const std::vector<KString> names = ListCameraNames(scene);
+    std::vector<KString> ownNames, nodeNames;
     for (const KNyxNode* camera : cameras) {
         const KNyxNodeAttribute* attribute = camera->GetNodeAttribute();
         ownNames.push_back(attribute ? attribute->GetName() : "");
         nodeNames.push_back(camera->GetName());
-        names.push_back(ownNames.back().IsEmpty() ? nodeNames.back() : ownNames.back());
     }
     KCameraNumbers numbers(*switcher);
-    if (in.Is(eVersion7))
+    if (in.Is(eVersion7) || numbers.AreNames(names))
         numbers.FindNames(names); // as an earlier read has left them
     numbers.FindNames(ownNames);
     if (!in.Is(eVersion7))
@@ -160,6 +169,7 @@ void RenumberCameras(KRecordReader& in, KNyxScene& scene)
     switcher->ClearCameraNames();
     for (const KString& name : names)
         switcher->AddCameraName(name);
+    switcher->SetCountsSceneCameras();
 }
 
 // Producer cameras
@@ -217,6 +227,19 @@ void ConnectCameraBackgroundTextures(KNyxScene& scene)
 }
 
 } // namespace
+
+std::vector<KString> ListCameraNames(const KNyxScene& scene)
+{
+    KArrayTemplate<KNyxNode*> cameras;
+    scene.FillNodeArrayRecursive(cameras, KNyxCamera::ClassId, scene.GetRootNode());
+    std::vector<KString> names;
+    for (const KNyxNode* camera : cameras) {
+        const KNyxNodeAttribute* attribute = camera->GetNodeAttribute();
+        const KString name = attribute ? attribute->GetName() : "";
+        names.push_back(name.IsEmpty() ? KString(camera->GetName()) : name);
+    }
+    return names;
+}
 
 void ResolveMediaFileNames(KNyxDocument& document, KNyx& file)
 {
@@ -288,10 +311,14 @@ void TakeOverProducerCameras(KNyxScene& scene)
     for (KNyxNode* node : std::vector<KNyxWeakPointer<KNyxNode>>(found.begin(), found.end())) {
         KNyxCameraSwitcher* switcher = node ? node->GetCameraSwitcher() : nullptr;
         const KNyxCameraSwitcher* former = settings.GetCameraSwitcher();
-        if (node && !switcher)
+        if (node && !switcher) {
             TakeOverProducerCamera(settings, *node);
-        else if (switcher && (!former || former->GetNode() != node))
+        } else if (switcher && (!former || former->GetNode() != node)) {
+            KNyxNode* formerNode = former ? former->GetNode() : nullptr;
+            while (formerNode && formerNode->GetParent() && formerNode->GetChildCount() > 0)
+                formerNode->GetParent()->AddChild(formerNode->GetChild(0));
             settings.SetCameraSwitcher(switcher); // destroys the former one with its node
+        }
     }
 }
 

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/text/text.h"
 
 #include <unordered_map>
+#include <vector>
 
 namespace nyxsdk_cm_infra
 {
@@ -26,6 +27,8 @@ void GiveGobosToLights(KNyxDocument& outermost);
 void GivePicturesToInstances(KNyxDocument& outermost);
 /// With the switcher. Clearing the scene has removed its own.
 void CreateProducerCameras(KNyxGlobalCameraSettings& settings);
+/// What the switcher's list calls them: by their own names, or by those of their nodes.
+std::vector<KString> ListCameraNames(const KNyxScene& scene);
 /// Files hold the producer cameras and the switcher as nodes. The settings of the scene take over the values
 /// of the cameras, whose nodes go, and the switcher itself.
 void TakeOverProducerCameras(KNyxScene& scene);

@@ -1,3 +1,4 @@
+#include "nyxfilesdk/nyxioplugins/native/reading/scene_completion.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
@@ -7,6 +8,7 @@
 #include "nyxfilesdk/scene/attributes/null.h"
 #include "nyxfilesdk/scene/attributes/skeleton.h"
 #include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/scene.h"
 
 #include <algorithm>
 
@@ -236,9 +238,15 @@ constexpr KField<KNyxCamera> kCameraFields[] = {
 
 void WriteCameraNames(KRecordWriter& out, const char* name, KNyxCameraSwitcher& switcher)
 {
-    out.GetFile().FieldWriteBegin(name);
+    std::vector<KString> names;
     for (unsigned i = 0; i < switcher.GetCameraNameCount(); ++i)
-        out.Add(switcher.GetCameraName(i));
+        names.emplace_back(switcher.GetCameraName(i));
+    KNyxScene* scene = switcher.CountsSceneCameras() ? out.GetScene() : nullptr;
+    if (scene && scene->GetGlobalCameraSettings().GetCameraSwitcher() == &switcher)
+        names = ListCameraNames(*scene); // cameras may have come or gone since the read
+    out.GetFile().FieldWriteBegin(name);
+    for (const KString& camera : names)
+        out.Add(camera);
     out.GetFile().FieldWriteEnd();
 }
 
