@@ -553,7 +553,7 @@ TEST_P(Nyx5, WarnsOfEachKindOfLoss)
         [&] { KNyxProperty::Create(node, "note", DTString).ModifyFlag(eFlagUserDefined, true); },
         [&] { mScene->GetGlobalSettings().UnitScaleFactor.Set(100); },
         [&] { character->SetCharacterLink(eCharacterHips, link); },
-        [&] { character->LockPick.Set(true); },
+        [&] { character->Weight.Set(50); },
         [&] { character->GetControlSet().SetEffectorAux(EEffectorNodeId(0), node, eLastEffectorSet); },
         [&] { node->AddMaterial(KNyxSurfacePhong::Create(mScene, "spare")); },
         [&] {

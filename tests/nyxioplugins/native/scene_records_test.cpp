@@ -92,6 +92,28 @@ TEST_F(SceneRecords, KeepLightTimeAndCamera)
                  });
 }
 
+TEST_F(SceneRecords, TellWhichFrameRateTakesThePlaceOfAnImpossibleOne)
+{
+    struct
+    {
+        const char* stored;
+        double rate;
+        const char* notice;
+    } const cases[] = {{"15", 15, ""}, {"59.94", 60, "59.94, so this one has 60"}};
+    for (const auto& [stored, rate, notice] : cases) {
+        auto write = [&](KRecordWriter& out) {
+            auto block = out.OpenBlock("Settings");
+            out.Put("FrameRate", stored);
+        };
+        ThereAndBack(write, [&](KRecordReader& in) {
+            ReadSceneSettings(in, *mReadScene);
+            EXPECT_EQ(mReadScene->GetGlobalTimeSettings().GetFrameRate(), rate);
+            EXPECT_NE(in.GetNotices().View().find(notice), std::string_view::npos) << in.GetNotices();
+            EXPECT_EQ(in.GetNotices().IsEmpty(), !*notice);
+        });
+    }
+}
+
 TEST_F(SceneRecords, KeepNodes)
 {
     KNyxNode* node = KNyxNode::Create(mScene, "arm");

@@ -442,8 +442,12 @@ void WarnOfLostSettings(KRecordWriter& out, KNyxCharacter& character)
             out.WarnOnce(character, "version 5 has no offsets of parents and no rotation spaces");
     }
     const KControls& controls = character.GetControlSet();
-    if (character.LockXForm.Get() || character.LockPick.Get() || !controls.GetUseAxis())
-        out.WarnOnce(character, "version 5 has no locks of characters, and their controls always use axes");
+    const bool isAsNew = character.Active.Get() && !character.Lock.Get() && character.Weight.Get() == 100 &&
+                         character.Characterize.Get() && !character.LockXForm.Get() &&
+                         !character.LockPick.Get();
+    if (!isAsNew || !controls.GetUseAxis())
+        out.WarnOnce(character, "version 5 has no weights, switches and locks of characters, and their "
+                                "controls always use axes");
     for (int id = 0; id < eEffectorCount; ++id) {
         for (int set = eFirstEffectorSet + 1; set <= eLastEffectorSet; ++set) {
             KNyxNode* node = nullptr;
