@@ -7,11 +7,16 @@
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/geometry.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
+
+#include <optional>
+#include <unordered_map>
 
 namespace nyxsdk_cm_infra
 {
@@ -121,6 +126,13 @@ KNyxObject* AsShaded(const KNyxProperty& end)
 KNyxDocument* FindUserElsewhere(const KNyxObject& object, const KNyxDocument& home)
 {
     using enum KNyxClassKind;
+    if (const auto* shape = KNyxCast<KNyxShape>(&object)) {
+        for (const KNyxGeometry* geometry : shape->GetGeometries()) {
+            KNyxDocument* document = geometry->GetDocument();
+            if (document && !LiesIn(document, home))
+                return document;
+        }
+    }
     const KNyxProperty& root = object.GetRootProperty();
     for (int i = 0; object.Is(KNyxImplementation::ClassId) && i < root.GetSrcCount(); ++i) {
         const KNyxObject* user = AsShaded(root.GetSrc(i));
@@ -139,6 +151,26 @@ KNyxDocument* FindUserElsewhere(const KNyxObject& object, const KNyxDocument& ho
             return document;
     }
     return nullptr;
+}
+
+/// Layers have textures without a connection. They watch them, which few others do.
+bool MayBeInLayers(KNyxObject& object)
+{
+    return object.GetClassId().Is(KNyxClassKind::eTexture) && KNyxObjectInternal::Of(object).mWeakPointers;
+}
+
+/// The document of a geometry outside that one for each texture that its layers have.
+std::unordered_map<const KNyxObject*, KNyxDocument*> FindLayersElsewhere(const KNyxDocument& home)
+{
+    std::unordered_map<const KNyxObject*, KNyxDocument*> users;
+    const KNyxSdkManager* manager = home.GetNyxSdkManager();
+    for (int i = 0; auto* document = KNyxGetManagerSrc<KNyxDocument>(manager, i); ++i) {
+        if (LiesIn(document, home))
+            continue;
+        for (int j = 0; const auto* geometry = document->GetSrcObject<KNyxLayerContainer>(j); ++j)
+            VisitLayers(*geometry, [&](const KNyxObject& object) { users.emplace(&object, document); });
+    }
+    return users;
 }
 
 } // namespace
@@ -210,12 +242,20 @@ void HandOverMembers(KNyxDocument& document)
 {
     using enum KNyxClassKind;
     std::vector<std::pair<KNyxObject*, KNyxDocument*>> used;
+    std::optional<std::unordered_map<const KNyxObject*, KNyxDocument*>> layers;
     for (int i = 0; KNyxObject* member = document.GetMember(i); ++i) {
         KKeptFiles::HandOverToInstances(*member);
         const kNyxClassId classId = member->GetClassId();
         if (classId.Is(eNode) || classId.Is(eDocument))
             continue;
-        if (KNyxDocument* user = FindUserElsewhere(*member, document))
+        KNyxDocument* user = FindUserElsewhere(*member, document);
+        if (!user && MayBeInLayers(*member)) {
+            if (!layers)
+                layers = FindLayersElsewhere(document);
+            const auto found = layers->find(member);
+            user = found != layers->end() ? found->second : nullptr;
+        }
+        if (user)
             used.emplace_back(member, user);
     }
     for (const auto& [member, user] : used) {

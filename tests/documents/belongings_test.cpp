@@ -182,6 +182,32 @@ TEST_P(Belongings, WhatTwoScenesShareIsInBothFilesAndOutlivesEither)
     }
 }
 
+TEST_P(Belongings, WhatGeometriesHaveWithoutAConnectionOutlivesItsScene)
+{
+    for (const bool isCleared : {false, true}) {
+        KNyxScene* old = KNyxScene::Create(mManager, "old");
+        const KNyxWeakPointer<KNyxShape> shape = KNyxShape::Create(old, "smile");
+        const KNyxWeakPointer<KNyxTexture> texture = KNyxTexture::Create(old, "cloth");
+        const KNyxWeakPointer<KNyxTexture> unused = KNyxTexture::Create(old, "old cloth");
+        KNyxScene* scene = KNyxScene::Create(mManager, "new");
+        for (KNyxScene* home : {old, scene}) {
+            auto* mesh = KNyxMesh::Create(home, "");
+            mesh->AddShape(shape, "smile");
+            mesh->AT(texture, 0, KNyxLayerElement::eDiffuseTextures);
+            if (home == old)
+                mesh->AT(unused, 0, KNyxLayerElement::eDiffuseTextures);
+        }
+        for (KNyxObject* object : {static_cast<KNyxObject*>(shape), static_cast<KNyxObject*>(texture)})
+            object->SetDocument(old);
+        isCleared ? old->Clear() : old->Destroy();
+        EXPECT_TRUE(shape && shape->GetDocument() == scene);
+        EXPECT_TRUE(texture && texture->GetDocument() == scene);
+        EXPECT_FALSE(unused);
+        scene->Destroy();
+        EXPECT_FALSE(shape || texture);
+    }
+}
+
 TEST_P(Belongings, WhatTheOldSceneNeedsStaysThere)
 {
     const std::pair<const char*, std::function<void(KNyxScene&, KNyxNode&)>> uses[] = {

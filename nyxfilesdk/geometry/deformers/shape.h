@@ -17,6 +17,8 @@ public:
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
     /// Copies the layers and the control points.
     KNyxShape& operator=(const KNyxShape& other);
+    /// Those that hold the shape.
+    const KArrayTemplate<KNyxGeometry*>& GetGeometries() const { return mGeometries; }
 
 protected:
     void Destruct(bool recursive, bool dependents) override;
@@ -25,8 +27,8 @@ private:
     friend class KNyxGeometry;
     friend class KNyxGeometryConverter;
 
-    KArrayTemplate<KNyxGeometry*> mGeometries; // those that hold the shape
-    bool mIsPartOfCopy = false;                // was made for its geometry, and ends with the last one
+    KArrayTemplate<KNyxGeometry*> mGeometries;
+    bool mIsPartOfCopy = false; // was made for its geometry, and ends with the last one
 };
 
 } // namespace nyxsdk_cm_infra
