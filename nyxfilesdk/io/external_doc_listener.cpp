@@ -5,14 +5,17 @@
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/io/import_run.h"
 #include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
+#include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/scene.h"
 
 #include <algorithm>
+#include <unordered_set>
 #include <utility>
 
 namespace nyxsdk_cm_infra
@@ -27,6 +30,20 @@ KString GetFileName(const KNyxDocument& document)
     return info ? info->DocumentUrl.Get().ConvertToFileName() : KString();
 }
 
+/// The same for all paths and links that lead to one file.
+KString GetIdentity(const KString& fileName)
+{
+    platform::KFileStatus status;
+    return platform::GetStatus(fileName, status) ? KString(status.mDevice) + ":" + KString(status.mIndex)
+                                                 : fileName;
+}
+
+KString GetFullName(const KNyxExternalDocumentInfo& info)
+{
+    return info.mParentFullName.IsEmpty() ? info.mDocumentName
+                                          : info.mParentFullName + "::" + info.mDocumentName;
+}
+
 } // namespace
 
 KNyxExternalDocRefListener::KNyxExternalDocRefListener(KNyxSdkManager& manager,
@@ -38,17 +55,28 @@ void KNyxExternalDocRefListener::HandleEvent(const KNyxEventReferencedDocument* 
 {
     if (!event)
         return;
+    StartWithNewImport();
     const KNyxExternalDocumentInfo& info = event->mDocumentInfo;
-    if (info.mParentFullName.IsEmpty()) {
-        if (!FindDocument(info.mDocumentName)) {
-            if (KNyxDocument* document = LoadDocument(nullptr, info.mClassName, info.mFilePathUrl))
-                SetName(*document, info.mDocumentName);
-        }
-    } else if (!FindDocument(info.mParentFullName + "::" + info.mDocumentName) &&
-               !ConnectToParentLibrary(info)) {
+    if (FindDocument(GetFullName(info))) {
+        // It is there.
+    } else if (info.mParentFullName.IsEmpty()) {
+        if (KNyxDocument* document = LoadDocument(nullptr, info.mClassName, info.mFilePathUrl))
+            SetName(*document, info);
+    } else if (!ConnectToParentLibrary(info)) {
         mData.mDanglingLibraries.insert(info);
     }
     TryConnectingDanglingLibraries();
+}
+
+/// The user may have brought back what was missing, or have closed what was there.
+void KNyxExternalDocRefListener::StartWithNewImport()
+{
+    const uint64_t import = KImportRun::GetNumber();
+    if (!mData.mFilesBeingLoaded.empty() || (import > 0 && import == mData.mImport))
+        return;
+    mData.mImport = import;
+    mData.mFailedFiles.clear();
+    mData.mNamedDocuments.clear();
 }
 
 /// What such a file refers to is looked for from there.
@@ -66,7 +94,7 @@ bool KNyxExternalDocRefListener::ConnectToParentLibrary(const KNyxExternalDocume
     if (!parent)
         return false;
     if (KNyxDocument* document = LoadDocument(parent, info.mClassName, info.mFilePathUrl)) {
-        SetName(*document, info.mDocumentName);
+        SetName(*document, info);
         return true;
     }
     KNyxLogMsg* message = KNyxLogMsg::CreateDebugLogMsg("Cannot load asset library {name} {path}");
@@ -76,24 +104,31 @@ bool KNyxExternalDocRefListener::ConnectToParentLibrary(const KNyxExternalDocume
 }
 
 /// The next reference, and who looks for the document's media, finds it by this name.
-void KNyxExternalDocRefListener::SetName(KNyxDocument& document, const KString& name)
+void KNyxExternalDocRefListener::SetName(KNyxDocument& document, const KNyxExternalDocumentInfo& info)
 {
     KNyxXRefManager& projects = mData.mManager.GetXRefManager();
     const bool isProject = projects.RemoveXRefProject(document.GetName());
-    document.SetName(name);
+    document.SetName(info.mDocumentName);
     if (isProject)
         projects.AddXRefProject(&document);
+    mData.mNamedDocuments[GetFullName(info)] = &document;
+    mData.mKnownDocumentCount = -1;
 }
 
 void KNyxExternalDocRefListener::TryConnectingDanglingLibraries()
 {
-    // Each library that is loaded may be the parent of others, and may bring more of them.
+    // Each document that comes may be the parent of others, and may bring more of them.
     std::set<KNyxExternalDocumentInfo>& waiting = mData.mDanglingLibraries;
-    for (bool isProgress = true; isProgress;) {
-        isProgress = false;
+    auto countDocuments = [&] { return KNyxGetManagerSrcCount<KNyxDocument>(&mData.mManager); };
+    while (!waiting.empty() && mData.mKnownDocumentCount != countDocuments()) {
+        mData.mKnownDocumentCount = countDocuments();
+        std::unordered_set<KString> parents;
+        for (int i = 0; i < mData.mKnownDocumentCount; ++i)
+            parents.insert(KNyxGetManagerSrc<KNyxDocument>(&mData.mManager, i)->GetPathToRootDocument());
         for (const KNyxExternalDocumentInfo& info : std::set(waiting)) {
-            if (waiting.contains(info) && ConnectToParentLibrary(info))
-                isProgress |= waiting.erase(info) > 0;
+            if (parents.contains(info.mParentFullName) && waiting.contains(info) &&
+                ConnectToParentLibrary(info))
+                waiting.erase(info);
         }
     }
 }
@@ -105,7 +140,8 @@ KString KNyxExternalDocRefListener::MakeFilenameAbsolute(const KString& name)
 
 KNyxDocument* KNyxExternalDocRefListener::FindDocument(const KString& fullName)
 {
-    KNyxDocument* found = nullptr;
+    const auto named = mData.mNamedDocuments.find(fullName);
+    KNyxDocument* found = named != mData.mNamedDocuments.end() ? static_cast<KNyxDocument*>(named->second) : nullptr;
     for (int i = 0; !found && i < KNyxGetManagerSrcCount<KNyxDocument>(&mData.mManager); ++i) {
         KNyxDocument* document = KNyxGetManagerSrc<KNyxDocument>(&mData.mManager, i);
         if (document->GetPathToRootDocument() == fullName)
@@ -125,7 +161,9 @@ KNyxDocument* KNyxExternalDocRefListener::LoadDocument(KNyxObject* parent, const
     if (!mData.mManager.GetIOPluginRegistry()->DetectFileFormat(fileName, format))
         return nullptr;
     // Files may refer to each other.
-    if (std::ranges::count(mData.mFilesBeingLoaded, fileName) > 0)
+    const KString file = GetIdentity(fileName);
+    if (mData.mFailedFiles.contains(file) || file == GetIdentity(mData.mDocumentFilePath) ||
+        std::ranges::find(mData.mFilesBeingLoaded, file, GetIdentity) != mData.mFilesBeingLoaded.end())
         return nullptr;
     mData.mFilesBeingLoaded.push_back(fileName);
 
@@ -153,8 +191,10 @@ KNyxDocument* KNyxExternalDocRefListener::LoadDocument(KNyxObject* parent, const
     }
     importer->Destroy();
     mData.mFilesBeingLoaded.pop_back();
-    if (!document)
+    if (!document) {
+        mData.mFailedFiles.insert(file);
         return nullptr;
+    }
 
     if (KNyxDocumentInfo* info = document->GetDocumentInfo())
         info->DocumentUrl.Set(nyxURI(fileName));

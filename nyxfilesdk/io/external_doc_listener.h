@@ -23,6 +23,13 @@ struct KNyxExternalDocRefListenerData
     std::vector<KNyxWeakPointer<KNyxDocument>> mLoadedDocuments;
     std::vector<KString> mFilesBeingLoaded; // each for the one before it
     bool mWereAllValid = true;
+
+    // Of the present import. Files go by what tells them apart whatever they are called.
+    uint64_t mImport = 0;
+    std::set<KString> mFailedFiles = {};
+    std::map<KString, KNyxWeakPointer<KNyxDocument>> mNamedDocuments = {}; // by their paths
+    int mKnownDocumentCount =
+        0; // when the waiting libraries were tried last; -1 since a new one got its name
 };
 
 /// Loads the documents that a file refers to while the file is read, and those that they refer to:
@@ -32,6 +39,7 @@ struct KNyxExternalDocRefListenerData
 ///     importer->Import(scene);
 ///
 /// What it loads belongs to the manager. It remembers the date of each file, to tell whether one has changed.
+/// A file that can't be read is tried once in each import.
 class NYXSDK_API KNyxExternalDocRefListener : public knyxevents::KNyxListener
 {
 public:
@@ -67,7 +75,8 @@ protected:
 
 private:
     void HandleEventOfLoadedFile(const KNyxEventReferencedDocument* event);
-    void SetName(KNyxDocument& document, const KString& name);
+    void StartWithNewImport();
+    void SetName(KNyxDocument& document, const KNyxExternalDocumentInfo& info);
 };
 
 } // namespace nyxsdk_cm_infra

@@ -8,6 +8,7 @@
 #include "nyxfilesdk/fileio/fields/field_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/fileio/streams/file.h"
+#include "nyxfilesdk/io/import_run.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/io/nyx_version.h"
 #include "nyxfilesdk/io/options/io_settings.h"
@@ -340,6 +341,7 @@ bool KNyxImporter::Import(KNyxDocument* document, KNyxStreamOptions* options, IP
 
 bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPathResolver* resolver)
 {
+    const KImportRun run;
     if (!mState->file->reader && !FileOpen(nullptr))
         return false;
     KState::KOpenFile& file = *mState->file;
@@ -422,6 +424,7 @@ bool KNyxImporter::Import(KNyxDocument* document, KNyxStreamOptions* options, KN
     if (!KNyxCast<KNyxScene>(document))
         return Fail(eUnidentifiedError);
     return Run([&] {
+        const KImportRun run;
         KNyxReaderNyx reader(*GetNyxSdkManager(), *this, mState->format);
         mState->unfinished = KNyxCast<KNyxScene>(document);
         const bool isRead = reader.Read(document, options, fieldFile);

@@ -119,6 +119,38 @@ TEST_F(ExternalDocListener, LoadsWhatLoadedFilesReferTo)
     EXPECT_EQ(host_format::Reader::sLastFile, mFolder / "shop/legs.hst");
 }
 
+TEST_F(ExternalDocListener, ReadsDamagedFilesOnceInEachImport)
+{
+    std::ofstream(mFolder / "scene.hst") << "stored";
+    std::ofstream(mFolder / "broken.hst") << "error 0";
+    std::ofstream(mFolder / "torn.hst") << "error 0";
+    for (const char* name : {"scene", "broken", "torn"})
+        std::filesystem::create_symlink(mFolder / (std::string(name) + ".hst"),
+                                        mFolder / (std::string(name) + " link.hst"));
+    std::string reads;
+    host_format::Reader::sDuringRead = [&] {
+        reads += std::filesystem::path(host_format::Reader::sLastFile).stem().string() + " ";
+        for (const char* file : {"scene.hst", "scene link.hst", "broken.hst", "./broken.hst", "torn.hst",
+                                 "broken link.hst", "torn link.hst"})
+            Refer("", file, file);
+    };
+    auto import = [&] {
+        reads.clear();
+        KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+        importer->SetFileFormat(mManager->GetIOPluginRegistry()->FindReaderIDByExtension("hst"));
+        EXPECT_TRUE(importer->Initialize((mFolder / "scene.hst").c_str()) && importer->Import(mScene));
+        return reads;
+    };
+    EXPECT_EQ(import(), "scene broken torn ");
+    // The user brings one of them back, and later closes what it held.
+    std::ofstream(mFolder / "torn.hst") << "whole";
+    EXPECT_EQ(import(), "scene broken torn torn link ");
+    EXPECT_EQ(import(), "scene broken ");
+    mListener.UnloadExternalDocuments();
+    EXPECT_EQ(import(), "scene broken torn torn link ");
+    host_format::Reader::sDuringRead = nullptr;
+}
+
 TEST_F(ExternalDocListener, TellsWhenAFileHasChanged)
 {
     EXPECT_TRUE(mListener.AreAllExternalDocumentsStillValid());
