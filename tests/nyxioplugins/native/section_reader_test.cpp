@@ -269,6 +269,22 @@ Connections: { C: "OO",3,1 })");
     }
 }
 
+TEST_F(DocumentReader, TellsUnknownClassesOfSeveralFilesApart)
+{
+    // Both make the same text of their types and subtypes.
+    const std::pair<std::string, std::string> classes[] = {
+        {"NodeAttribute", "My_Shape"}, {"NodeAttribute_My", "Shape"}};
+    for (int i = 0; i < 2; ++i) {
+        for (const auto& [type, subtype] : classes) {
+            Read(type, "Objects: { " + type + ": 1, \"odd\", \"" + subtype + "\" { } }");
+            const kNyxClassId classId = Find("odd")->GetRuntimeClassId();
+            EXPECT_EQ(classId.GetNyxFileTypeName(false), type);
+            EXPECT_EQ(classId.GetNyxFileSubTypeName(), subtype);
+            EXPECT_EQ(classId.Is(KNyxNodeAttribute::ClassId), type == "NodeAttribute");
+        }
+    }
+}
+
 TEST_F(DocumentReader, FindsOriginalsInOtherDocumentsAndNamesThoseThatAreMissing)
 {
     struct KLoader : knyxevents::KNyxListener

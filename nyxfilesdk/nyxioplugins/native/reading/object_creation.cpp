@@ -205,7 +205,15 @@ kNyxClassId FindOrRegisterClass(KNyxSdkManager& manager, const KString& type, co
                                 KNyx* file)
 {
     const KStandIn& standIn = FindStandIn(type, file);
-    const KString name = type + "_" + subtype; // as another manager may have it
+    const KString stem = type + "_" + subtype; // as another manager may have it
+    KString name = stem;
+    // "a_b" and "c" make the same name as "a" and "b_c".
+    auto isOfOthers = [&](const kNyxClassId& made) {
+        return made.IsValid() && made.GetClassIdInfo()->mOrigin == KNyxClassOrigin::eReader &&
+               (type != made.GetNyxFileTypeName(false) || subtype != made.GetNyxFileSubTypeName());
+    };
+    for (int number = 2; isOfOthers(manager.FindClass(name)); ++number)
+        name = stem + "_" + number;
     for (kNyxClassId classId :
          {FindReplacement(manager, kOlderTypes, type), manager.FindClassForReading(type, subtype),
           manager.FindClass(subtype), manager.FindClass(type), manager.FindClass(name)}) {
