@@ -6,6 +6,7 @@
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
+#include "nyxfilesdk/nyxioplugins/native/records/take_records.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 
@@ -42,13 +43,13 @@ void ReadTakeContent(KRecordReader& in, KNyxTakeInfo& take)
 }
 
 /// The open block tells of a take, or names the file that does.
-void ReadTake(KRecordReader& in, KNyxTakeInfo& take)
+void ReadTake(KRecordReader& in, KNyxTakeInfo& take, KTakeFiles& files)
 {
     KString fileName;
     if (in.Get("FileName", fileName)) {
         KNyx file;
         file.Nyx7Support(true);
-        if (file.ProjectOpenDirectReadOnly(in.GetFile().GetFullFilePath(fileName))) {
+        if (files.Open(in, fileName, file)) {
             KRecordReader takeIn(file, in.GetLayout(), in.GetManager(), nullptr, in.GetError());
             ReadTakeContent(takeIn, take);
             return;
@@ -66,13 +67,14 @@ void ReadTakes(KRecordReader& in, KNyxStreamOptionsNyxReader& options)
     options.ClearTakeInfos();
     KString currentTake;
     bool isCurrentListed = false;
+    KTakeFiles files;
     if (auto section = in.OpenBlock("Takes")) {
         in.Get("Current", currentTake);
         while (auto record = in.Open("Take")) {
             KNyxTakeInfo take;
             take.mName = take.mImportName = in.Next<KString>();
             if (auto block = in.OpenBlock())
-                ReadTake(in, take);
+                ReadTake(in, take, files);
             isCurrentListed |= take.mName == currentTake;
             options.AddTakeInfo(take);
         }

@@ -474,17 +474,23 @@ TEST_P(Nyx5, PrefersATakeInItsOwnFile)
         return "Comments: \"" + value + "\"\nModel: \"Model::a\" { Channel: \"T\" { Channel: \"X\" {\n" +
                "Default: 0\nKeyVer: 4004\nKeyCount: 1\nKey: 0," + value + ",L } } }\n";
     };
-    const std::string records =
-        "Model: \"a\" { Type: \"Null\" }\nTakes: { Take: \"walk\" {\nFileName: \"walk.tak\"\n" +
-        makeTake("1") + "} }";
-    auto expectValue = [&](int value) {
+    // The file may come from another computer, and must not take the motion of another scene of this one.
+    std::filesystem::create_directory(mFolder / "elsewhere");
+    std::ofstream(mFolder / "elsewhere/walk.tak") << "; NYX 5.0.0 project file\n" << makeTake("3");
+    std::string records = "Model: \"a\" { Type: \"Null\" }\nTakes: {";
+    for (const char* take : {"walk", "run"})
+        records += "Take: \"" + std::string(take) + "\" {\nFileName: \"" + (mFolder / "elsewhere/walk.tak") +
+                   "\"\n" + makeTake("1") + "}\n";
+    records += "}";
+    auto expectValue = [&](const char* take, int value) {
         KNyxScene* scene = ReadText(records);
-        EXPECT_EQ(scene->FindNodeByName("a")->LclTranslation.GetKFCurve("X", "walk")->KeyGetValue(0), value);
-        EXPECT_EQ(scene->GetTakeInfo("walk")->mDescription, KString() + value);
+        EXPECT_EQ(scene->FindNodeByName("a")->LclTranslation.GetKFCurve("X", take)->KeyGetValue(0), value);
+        EXPECT_EQ(scene->GetTakeInfo(take)->mDescription, KString() + value);
     };
-    expectValue(1);
+    expectValue("walk", 1);
     std::ofstream(mFolder / "walk.tak") << "; NYX 5.0.0 project file\n" << makeTake("2");
-    expectValue(2);
+    expectValue("walk", 2);
+    expectValue("run", 1); // the file is that of one take
 
     // The oldest files hold no takes themselves.
     std::filesystem::remove(mFolder / "walk.tak");

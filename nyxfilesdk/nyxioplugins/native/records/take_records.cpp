@@ -10,6 +10,8 @@
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/base/containers/sorted_pairs.h"
 #include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/fileio/media_file.h"
+#include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/io/options/io_settings.h"
@@ -749,18 +751,23 @@ private:
 };
 
 /// The open block holds the take, unless it names a file that is there.
-bool ReadTake(KRecordReader& in, const KNyxTakeInfo& info)
+bool ReadTake(KRecordReader& in, const KNyxTakeInfo& info, KTakeFiles& files)
 {
     if (KString fileName; in.Get("FileName", fileName)) {
         KNyx file;
-        if (file.ProjectOpenDirectReadOnly(in.GetFile().GetFullFilePath(fileName))) {
+        if (files.Open(in, fileName, file)) {
             KRecordReader content(file, in.GetLayout(), in.GetManager(), nullptr, in.GetError());
             KTakeReader(in, content, info).Read();
             if (content.IsDamaged())
                 in.ReportDamage("Take");
             return true;
         }
-        if (!in.GetFile().IsEmbedded()) {
+        if (in.GetFile().IsEmbedded()) {
+            // The block holds the take as well.
+        } else if (files.WasOpenedBefore()) {
+            in.AddNotice(KString("The file \"") + fileName + "\" was read for another take than \"" +
+                         info.mName + "\"");
+        } else {
             const KNyx::EError error = file.GetLastErrorID();
             in.GetError().SetLastError(error == KNyx::eFileCorrupted   ? KNyxReaderErrors::eFileCorrupted
                                        : error == KNyx::eFileNotOpened ? KNyxReaderErrors::eFileNotOpened
@@ -774,6 +781,18 @@ bool ReadTake(KRecordReader& in, const KNyxTakeInfo& info)
 }
 
 } // namespace
+
+bool KTakeFiles::Open(KRecordReader& in, const KString& name, KNyx& file)
+{
+    const KString folder = in.GetFile().GetFullFilePath("");
+    KString path = GetPathInFolder(folder, name);
+    if (path.IsEmpty())
+        path = GetPathInFolder(folder, ExtractFileName(name, true));
+    platform::KFileStatus status;
+    const bool isThere = !path.IsEmpty() && platform::GetStatus(path, status);
+    mWasOpenedBefore = isThere && !mOpened.emplace(status.mDevice, status.mIndex).second;
+    return !mWasOpenedBefore && file.ProjectOpenDirectReadOnly(path);
+}
 
 KNyxProperty FindChannelProperty(const KNyxObject& object, const KString& channelName)
 {
@@ -820,11 +839,12 @@ bool ReadTakes(KRecordReader& in, const KNyxStreamOptionsNyxReader& options, KSt
         infos.try_emplace(options.GetTakeInfo(i)->mName, options.GetTakeInfo(i));
 
     bool isRead = true;
+    KTakeFiles files;
     if (auto section = in.OpenBlock("Takes")) {
         for (KString name; auto block = in.OpenBlock("Take", name);) {
             const auto info = infos.find(name);
             if (!name.IsEmpty() && info != infos.end() && info->second->mSelect)
-                isRead &= ReadTake(in, *info->second);
+                isRead &= ReadTake(in, *info->second, files);
         }
     }
     in.CheckFile("Takes");

@@ -3,6 +3,8 @@
 #include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_writer.h"
 
+#include <set>
+
 // The section "Takes", in which files before version 7 hold all keys.
 
 namespace nyxsdk_cm_infra
@@ -18,6 +20,19 @@ void WriteTakes(KRecordWriter& out);
 /// them current, but turns the name of the current one into that which the take is imported under. False,
 /// with an error, when the file of a take can't be opened; the other takes are read all the same.
 bool ReadTakes(KRecordReader& in, const KNyxStreamOptionsNyxReader& options, KString& currentTake);
+
+/// The files of takes that have one of their own. They lie beside that of the scene, whatever it calls them.
+class KTakeFiles
+{
+public:
+    /// False when there is none, or when it was opened for another take before.
+    bool Open(KRecordReader& in, const KString& name, KNyx& file);
+    bool WasOpenedBefore() const { return mWasOpenedBefore; }
+
+private:
+    std::set<std::pair<uint64_t, uint64_t>> mOpened; // devices and indices
+    bool mWasOpenedBefore = false;
+};
 
 /// The property that a "Channel" of the object stands for: its own, else one of its default attribute. Not
 /// valid for none.
