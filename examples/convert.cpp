@@ -267,7 +267,7 @@ KString BringPictures(KNyxDocument& document, const char* in, const Target& targ
             if (!target.version) // COLLADA has room for one name
                 texture->SetFileName(GetRelativePath(folder + "/", picture));
         } else {
-            const KString name = copies.Add(picture), path = MakeFullPath(folder, name);
+            const KString name = copies.Add(*texture), path = MakeFullPath(folder, name);
             if (fs::is_regular_file(path.Buffer(), none)) {
                 texture->SetFileName(target.version ? path : name);
                 texture->SetRelativeFileName(name);

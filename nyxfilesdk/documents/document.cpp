@@ -6,6 +6,7 @@
 #include "nyxfilesdk/animation/takes/take_node_container.h"
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 
@@ -114,7 +115,12 @@ KNyxObject* KNyxDocument::Clone(KNyxObject* container, ECloneType type) const
     return clone;
 }
 
-void KNyxDocument::Clear() { SetDocumentInfo(nullptr); }
+void KNyxDocument::Clear()
+{
+    SetDocumentInfo(nullptr);
+    if (KForeignNames* names = KForeignNames::Find(this))
+        *names = {};
+}
 
 void KNyxDocument::SetDocumentInfo(KNyxDocumentInfo* info)
 {

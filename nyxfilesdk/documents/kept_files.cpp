@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
@@ -82,11 +83,17 @@ const std::vector<KString>& KKeptFiles::KFolders::Get(const KNyxDocument* docume
 
 void KKeptFiles::Note(const KNyxObject& object)
 {
-    if (!object.GetDocument()) {
-        if (const KKeptFiles* files = GetFilesOfSource(object))
-            mFiles.insert(files->mFiles.begin(), files->mFiles.end());
-        return;
+    if (object.GetDocument()) {
+        NoteFiles(object);
+        NoteForeignNames(object);
+    } else if (const KKeptFiles* files = GetFilesOfSource(object)) {
+        mFiles.insert(files->mFiles.begin(), files->mFiles.end());
+        mForeignNames.insert(files->mForeignNames.begin(), files->mForeignNames.end());
     }
+}
+
+void KKeptFiles::NoteFiles(const KNyxObject& object)
+{
     const KNyxXRefManager& xrefs = object.GetNyxSdkManager()->GetXRefManager();
     const KNyxDocument* home = nullptr;
     auto note = [&](const KString& name) {
@@ -105,6 +112,23 @@ void KKeptFiles::Note(const KNyxObject& object)
     for (auto* holder = const_cast<KNyxObject*>(&object); holder; holder = holder->GetReferenceTo()) {
         home = holder->GetDocument();
         ForEachText(*holder, [&](KString& text) { return ReplaceNames(text, note); });
+    }
+}
+
+/// What may go along with the object here may do so anywhere.
+void KKeptFiles::NoteForeignNames(const KNyxObject& object)
+{
+    const KNyxXRefManager& xrefs = object.GetNyxSdkManager()->GetXRefManager();
+    for (const KNyxObject* holder = &object; holder; holder = holder->GetReferenceTo()) {
+        const KNyxDocument* home = holder->GetDocument();
+        if (!KForeignNames::Find(home))
+            continue;
+        for (const KString& name : KForeignNames::List(*holder)) {
+            KString path;
+            xrefs.GetResolvedUrl(name, home, path);
+            if (!MayGoAlong(*holder, name, path))
+                mForeignNames.insert({name, KForeignNames::GetKey(path)});
+        }
     }
 }
 
@@ -133,7 +157,7 @@ void KKeptFiles::Remember(KNyxObject& object)
 
 void KKeptFiles::LeaveWith(KNyxObject& object) &&
 {
-    if (!mFiles.empty())
+    if (!mFiles.empty() || !mForeignNames.empty())
         KNyxObjectInternal::Of(object).MakeExtras().mFilesOfSource =
             std::make_shared<const KKeptFiles>(std::move(*this));
 }
@@ -149,6 +173,13 @@ void KKeptFiles::HandOverToInstances(const KNyxObject& original)
     if (original.GetReferencedByCount() == 0)
         return;
     const KNyxXRefManager& xrefs = original.GetNyxSdkManager()->GetXRefManager();
+    KKeptFiles files;
+    files.NoteForeignNames(original);
+    for (int i = 0; !files.mForeignNames.empty() && i < original.GetReferencedByCount(); ++i) {
+        if (KNyxDocument* document = original.GetReferencedBy(i)->GetDocument())
+            KForeignNames::Make(*document).mNames.insert(files.mForeignNames.begin(),
+                                                         files.mForeignNames.end());
+    }
     for (const KNyxProperty& property : KNyxXRefManager::GetUrlProperties(original)) {
         KString text = property.Get<KString>();
         const bool isChanged = ReplaceNames(text, [&](KString& name) {
@@ -192,6 +223,13 @@ bool KKeptFiles::LeadsElsewhere(const KString& name, const KString& file, const 
 
 std::map<KString, KString> KKeptFiles::Correct(KNyxObject& object) const
 {
+    if (KNyxDocument* document = mForeignNames.empty() ? nullptr : object.GetDocument())
+        KForeignNames::Make(*document).mNames.insert(mForeignNames.begin(), mForeignNames.end());
+    return CorrectNames(object);
+}
+
+std::map<KString, KString> KKeptFiles::CorrectNames(KNyxObject& object) const
+{
     std::map<KString, KString> changes;
     if (mFiles.empty())
         return changes;
@@ -201,8 +239,10 @@ std::map<KString, KString> KKeptFiles::Correct(KNyxObject& object) const
             const auto file = mFiles.find(name);
             const bool leadsElsewhere =
                 file != mFiles.end() && !file->second.IsEmpty() && LeadsElsewhere(name, file->second, object);
-            if (leadsElsewhere)
+            if (leadsElsewhere) {
+                KForeignNames::Rename(object.GetDocument(), name, file->second);
                 name = file->second;
+            }
             return leadsElsewhere;
         });
         if (isChanged)
@@ -227,7 +267,7 @@ KKeptFilesOfMembers::KKeptFilesOfMembers(KNyxDocument& document, KKeptFiles::ERe
     : mDocument(document)
 {
     document.ForEachHeld<KNyxDocument>([&](const KNyxObject& member) {
-        mFiles.try_emplace(member.GetDocument(), reason).first->second.Note(member);
+        mFiles.try_emplace(member.GetDocument(), reason).first->second.NoteFiles(member);
     });
 }
 
@@ -235,7 +275,7 @@ void KKeptFilesOfMembers::Correct() const
 {
     mDocument.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
         if (const auto files = mFiles.find(member.GetDocument()); files != mFiles.end())
-            files->second.Correct(member);
+            files->second.CorrectNames(member);
     });
 }
 

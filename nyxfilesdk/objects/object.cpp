@@ -190,6 +190,8 @@ KNyxObjectInternal::KNyxObjectInternal(KNyxSdkManager& manager, const char* name
     : mManager(&manager), mName(name), mUniqueId(gNextUniqueId++)
 {}
 
+uint64_t KNyxObjectInternal::GetNextUniqueId() { return gNextUniqueId; }
+
 KNyxObject::KNyxObject(KNyxSdkManager& manager, const char* name)
     : mInternal(std::make_unique<KNyxObjectInternal>(manager, name))
 {}

@@ -11,6 +11,7 @@ namespace nyxsdk_cm_infra
 {
 
 class KKeptFiles;
+struct KForeignNames;
 struct KMediaInFiles;
 struct KMissingOriginal;
 
@@ -31,10 +32,13 @@ struct KNyxObjectInternal : KSmallBlock
         std::shared_ptr<const KKeptFiles> mFilesOfSource;
         std::shared_ptr<KMediaInFiles> mMediaInFiles; // copies share it
         std::shared_ptr<const KMissingOriginal> mMissing; // what the object stands for
+        std::shared_ptr<KForeignNames> mForeignNames; // in a document
     };
 
     KNyxObjectInternal(KNyxSdkManager& manager, const char* name);
     static KNyxObjectInternal& Of(KNyxObject& object) { return *object.mInternal; }
+    /// That of the next object that is made: all that come later have higher ones.
+    static uint64_t GetNextUniqueId();
     KExtras& MakeExtras()
     {
         if (!mExtras)

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/utilities/embedded_files.h"
 
 #include "nyxfilesdk/documents/collection.h"
+#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
@@ -35,7 +36,8 @@ public:
         if (!isNew)
             return found->second;
         KString path;
-        if (mXRefs.GetResolvedUrl(url, document, path) && FileExist(path))
+        if (mXRefs.GetResolvedUrl(url, document, path) && FileExist(path) &&
+            MayGoAlong(*user.GetNyxObject(), url, path))
             found->second = path;
         else if (mWarns)
             Warn(url, *user.GetNyxObject());

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/utilities/xref_copy.h"
 
+#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
@@ -81,7 +82,8 @@ struct KNyxProcessorXRefCopy::KWalk
     {
         const auto [place, isNew] = sources.try_emplace({KNyxXRefManager::GetHome(property), url});
         const KNyxXRefManager& xrefs = property.GetNyxObject()->GetNyxSdkManager()->GetXRefManager();
-        if (KString path; isNew && xrefs.GetResolvedUrl(url, place->first.first, path)) {
+        if (KString path; isNew && xrefs.GetResolvedUrl(url, place->first.first, path) &&
+                          MayGoAlong(*property.GetNyxObject(), url, path)) {
             place->second.path = path;
             named.insert(GetFileId(path));
         }

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/collada/reader.h"
 
+#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/fileio/streams/file.h"
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/nyxioplugins/collada/import.h"
@@ -35,7 +36,10 @@ bool KNyxReaderCollada::Read(KNyxDocument* document, KNyxStreamOptions*)
         return Fail(eInvalidDocumentHandle);
 
     EmitDocumentEvent(*scene, KNyxEventPreImport(scene));
-    if (!KColladaImport(*scene, mFileName).Read()) {
+    const KForeignNamesOfFile names(*scene);
+    const bool isRead = KColladaImport(*scene, mFileName).Read();
+    names.Note(mFileName);
+    if (!isRead) {
         constexpr const char* kText = "Unable to parse xml/dae file\n";
         AddNotificationError(kText);
         return Fail(eFileCorrupted, kText);

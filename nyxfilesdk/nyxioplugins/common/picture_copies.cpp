@@ -1,8 +1,10 @@
 #include "nyxfilesdk/nyxioplugins/common/picture_copies.h"
 
+#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/nyxioplugins/common/named_files.h"
+#include "nyxfilesdk/scene/shading/texture.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -20,17 +22,17 @@ std::string_view Cut(std::string_view text, size_t most)
 
 } // namespace
 
-KString KPictureCopies::Add(const KNyxTexture& texture) { return Add(GetPictureName(texture)); }
+KString KPictureCopies::Add(const KNyxTexture& texture) { return Add(GetPictureName(texture), &texture); }
 
-KString KPictureCopies::Add(const KString& source)
+KString KPictureCopies::Add(const KString& source, const KNyxTexture* user)
 {
     const auto [copy, isNew] = mCopies.try_emplace(source);
     if (isNew)
-        copy->second = Copy(source);
+        copy->second = Copy(source, IsRegularFile(source) && (!user || MayGoAlong(*user, source, source)));
     return copy->second;
 }
 
-KString KPictureCopies::Copy(const KString& source)
+KString KPictureCopies::Copy(const KString& source, bool isFound)
 {
     KString wanted = ExtractFileName(source, true);
     wanted.ReplaceAll('\n', '_');
@@ -38,7 +40,6 @@ KString KPictureCopies::Copy(const KString& source)
     if (GetPathInFolder(mFolder, wanted).IsEmpty())
         return {};
     platform::KFileStatus status;
-    const bool isFound = IsRegularFile(source);
 
     for (int number = 0;; ++number) {
         const KString name = MakeName(wanted, number), path = MakeFullPathNoClean(mFolder, name);

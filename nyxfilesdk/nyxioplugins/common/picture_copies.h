@@ -30,10 +30,11 @@ public:
     void Reserve(const KString& name) { mTakenNames.insert(name.Lower()); }
     /// Returns the name of the copy, also when that failed. Empty for a texture that names no file.
     KString Add(const KNyxTexture& texture);
-    KString Add(const KString& source);
+    KString Add(const KString& source) { return Add(source, nullptr); }
 
 private:
-    KString Copy(const KString& source);
+    KString Add(const KString& source, const KNyxTexture* user);
+    KString Copy(const KString& source, bool isFound);
     /// False when there is a file of that name by now.
     bool CopyTo(const KString& name, const KString& source);
     /// Number 0 stands for none.

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/common/text_formats.h"
 
+#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
@@ -43,7 +44,10 @@ bool KTextFormatReader::Read(KNyxDocument* document, KNyxStreamOptions*)
     mError.ClearLastError();
     ClearMessage();
     EmitDocumentEvent(*scene, KNyxEventPreImport(scene));
-    if (!LoadScene(*scene))
+    const KForeignNamesOfFile names(*scene);
+    const bool isRead = LoadScene(*scene);
+    names.Note(mFileName);
+    if (!isRead)
         return false;
     EmitDocumentEvent(*scene, KNyxEventPostImport(scene));
     return true;

@@ -1,8 +1,10 @@
 #include "nyxfilesdk/nyxioplugins/native/native_reader.h"
 
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/importer.h"
@@ -256,10 +258,14 @@ bool KNativeReader::ReadDocument(KNyxDocument& document, KNyxStreamOptionsNyxRea
     KRecordReader in(file, GetLayout(file), *document.GetNyxSdkManager(), &document, mError);
     if (&file == mFile.get() && LacksConnections(file, in.GetLayout()))
         in.AddNotice("The file has no connections");
+    const KForeignNamesOfFile names(document);
     const bool isRead = ReadContent(in, options);
     GiveGobosToLights(document);
     GivePicturesToInstances(document);
     HandOverMediaFolder(in);
+    const KNyxImpl& state = KNyxImpl::Of(file);
+    names.Note(state.mGivenName, {state.mMediaDirectory == kGetTempPath() ? KString() : state.mMediaDirectory,
+                                  state.mPrivateDirectory});
     file.ProjectSetXRefManager(formerProjects);
     mMessage = in.GetNotices();
     // The file of a take that can't be opened has left its own error.

@@ -212,6 +212,9 @@ void SetEmbeddedUrl(KRecordReader& in, const KString& folder)
 
 void HandOverMediaFolder(KRecordReader& in)
 {
+    // A file may not tell where its own media lie: later files would find theirs there, too.
+    if (KNyxProperty told = in.GetDocument()->FindProperty("nyx_qmd"); told.IsValid())
+        told.Destroy();
     KString folder = in.GetFile().GetMediaDirectory(true);
     if (folder == kGetTempPath())
         folder = KNyxImpl::Of(in.GetFile()).mPrivateDirectory;

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 
 #include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
@@ -149,11 +150,16 @@ bool IsToBeEmbedded(const KRecordWriter& out, const KString& path)
     return fits;
 }
 
-std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KString& path)
+std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KNyxObject& user, const KString& name,
+                                      const KString& path)
 {
     if (!out.GetFile().IsBinary() || path.IsEmpty() || !IsEmbeddingOn() || out.mHoldsMediaOnce ||
         !IsToBeEmbedded(out, path))
         return std::nullopt;
+    if (!MayGoAlong(user, name, path)) {
+        out.GetError().SetLastErrorID(KNyxWriterErrors::eEmbeddedOutOfSpace);
+        return std::nullopt;
+    }
     return std::make_optional<KPackedMedia>(*out.GetDocument().GetNyxSdkManager(), path, out.mMediaSources);
 }
 

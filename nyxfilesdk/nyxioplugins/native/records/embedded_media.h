@@ -58,8 +58,10 @@ uint64_t GetMediaSize(const KString& path);
 bool GoesAlong(const KRecordWriter& out, const KString& path);
 /// Whether the file is to hold the medium. One that is too large leaves an error.
 bool IsToBeEmbedded(const KRecordWriter& out, const KString& path);
-/// Nothing, unless the file is to hold the picture there.
-std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KString& path);
+/// Nothing, unless the file is to hold the picture there, which the user calls by the name. One that must
+/// stay behind leaves an error.
+std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KNyxObject& user, const KString& name,
+                                      const KString& path);
 /// The names count for a picture that is not packed. One that can't be embedded leaves an error.
 void WriteMediaFile(KRecordWriter& out, const std::optional<KPackedMedia>& media, KString name,
                     KString relativeName);

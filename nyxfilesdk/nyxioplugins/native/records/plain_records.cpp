@@ -86,14 +86,14 @@ void WriteTemplates(KRecordWriter& out, const char*, KNyxContainer& container)
     if (!out.GetFile().IsBinary() || !IsEmbeddingOn())
         return;
     const KString path = container.TemplatePath.Get();
-    out.PutContent(path);
+    out.PutContent(container, path, path);
     const KNyxObjectPtr<KNyxContainerTemplate> parsed(
         KNyxContainerTemplate::Create(container.GetNyxSdkManager(), ""));
     if (!parsed || !parsed->SetTemplatePath(path))
         return;
     parsed->ParseTemplateFile();
     for (const KString& extended : parsed->GetExtendTemplateNames())
-        out.PutContent(FindTemplateFile(container, extended));
+        out.PutContent(container, path, FindTemplateFile(container, extended));
 }
 
 /// Extracts the next record of the name. Empty without one, and when that fails.

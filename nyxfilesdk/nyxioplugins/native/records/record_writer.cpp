@@ -1,6 +1,9 @@
 #include "nyxfilesdk/nyxioplugins/native/records/record_writer.h"
 
 #include "nyxfilesdk/base/time/time_value.h"
+#include "nyxfilesdk/documents/foreign_names.h"
+#include "nyxfilesdk/fileio/directory.h"
+#include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
@@ -36,10 +39,13 @@ KString KRecordWriter::GetStoredName(const KNyxObject& object) const
                            renamed != mObjectNames.end() ? renamed->second.Buffer() : object.GetName());
 }
 
-void KRecordWriter::PutContent(const KString& path)
+void KRecordWriter::PutContent(const KNyxObject& user, const KString& name, const KString& path)
 {
     mFile.FieldWriteBegin("Content");
-    mFile.FieldWriteEmbeddedFile(path, path);
+    if (!FileExist(path) || MayGoAlong(user, name, path))
+        mFile.FieldWriteEmbeddedFile(path, path);
+    else
+        mError.SetLastErrorID(KNyxWriterErrors::eEmbeddedOutOfSpace);
     mFile.FieldWriteEnd();
 }
 
@@ -71,10 +77,10 @@ void KRecordWriter::AddBytes(int size, const KByteSource& source)
     mFile.FieldWriteBlockEnd();
 }
 
-/// The address, which no two living objects share.
+/// What is no object has none, and the first object of a process has the number 0.
 long long KRecordWriter::GetId(const KNyxObject* object) const
 {
-    return object == mRootNode ? 0 : (long long)(reinterpret_cast<intptr_t>(object));
+    return !object || object == mRootNode ? 0 : (long long)(object->GetUniqueID() + 1);
 }
 
 void KRecordWriter::BeginObject(const KNyxObject& object, const char* recordName)

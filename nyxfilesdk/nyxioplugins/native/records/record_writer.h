@@ -92,8 +92,9 @@ public:
     {
         PutNumbers(name, static_cast<const double*>(matrix), 16);
     }
-    /// A record "Content" with the bytes of the file, unless they were written before or can't be read.
-    void PutContent(const KString& path);
+    /// A record "Content" with the bytes of the file, which the user calls by the name. It has none when they
+    /// were written before or can't be read, or must stay behind, which leaves an error.
+    void PutContent(const KNyxObject& user, const KString& name, const KString& path);
     /// Of the objects that lose something for this reason, the first one tells.
     void WarnOnce(const KNyxObject& object, const char* reason);
     /// Four lines of comment, in text files.

@@ -424,10 +424,11 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
     const bool isInherited =
         KNyxXRefManager::GetHome(video.Path) != video.GetDocument() &&
         video.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(video.Path, 0, inherited);
-    const KString name = isRelativeAlone ? KString(file.GetFullFilePath(video.GetRelativeFileName()))
+    const KString ownName = isRelativeAlone ? video.GetRelativeFileName() : video.GetFileName();
+    const KString name = isRelativeAlone ? KString(file.GetFullFilePath(ownName))
                          : isInherited   ? inherited
-                                         : FindMedia(video, video.GetFileName());
-    const std::optional<KPackedMedia> media = PackMedia(out, name);
+                                         : FindMedia(video, ownName);
+    const std::optional<KPackedMedia> media = PackMedia(out, video, ownName, name);
     const KString storedName = media                            ? media->mName
                                : isRelativeAlone || isInherited ? name
                                                                 : GetNameInFile(file, video, name);
@@ -610,7 +611,7 @@ void WriteDescriptions(KRecordWriter& out, const char* name, KNyxBindingTableBas
             table->GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(url, table->GetDocument(), path)) {
             out.Put("Filename", path);
             out.Put("RelativeFilename", KString(file.GetRelativeFilePath(path)));
-            out.PutContent(path);
+            out.PutContent(*table, url, path);
         }
     }
 }

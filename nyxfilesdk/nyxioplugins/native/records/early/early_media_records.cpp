@@ -198,25 +198,31 @@ KNyxObject* ReadOnce(KRecordReader& in, const char* prefix, Read read)
 
 // Media
 
+struct KMedium
+{
+    KString name;
+    KString path;
+    const KNyxObject* user;
+    KString fileName; // as the user has it
+};
+
 /// The pictures of a scene, each under a name that no other has.
-class KMediaList : public std::vector<std::pair<KString, KString>> // names and paths
+class KMediaList : public std::vector<KMedium>
 {
 public:
-    KString Add(const char* fileName, bool withExtension)
+    KString Add(const KNyxObject& user, const KString& fileName, bool withExtension)
     {
-        if (KString::ViewOf(fileName).empty())
-            return {};
-        const KString path = KCleanPath(fileName);
+        const KString path = KCleanPath(FindMedia(user, fileName));
         KString name = ExtractFileName(path, withExtension);
         if (name.IsEmpty())
             return name;
         const auto [place, isNew] = mPlaces.try_emplace(path, size());
         if (!isNew)
-            return at(place->second).first;
+            return at(place->second).name;
         if (mNames.Find(name, KUniqueNames::eExactCase))
             name = mNames.AddNumbered(name, "", KUniqueNames::eExactCase);
         mNames.Add(name);
-        return emplace_back(name, path).first;
+        return emplace_back(name, path, &user, fileName).name;
     }
 
 private:
@@ -295,25 +301,25 @@ void WriteEarlyMedia(KRecordWriter& out)
         WarnOfLostValues(out, *video);
     KMediaList media;
     for (int i = 0; const auto* texture = scene.GetSrcObject<KNyxTexture>(i); ++i)
-        out.mMediaNames[texture] = media.Add(FindMedia(*texture, texture->GetFileName()), false);
+        out.mMediaNames[texture] = media.Add(*texture, texture->GetFileName(), false);
     for (int i = 0; const KNyxNode* node = scene.GetNode(i); ++i) {
         const KNyxCamera* camera = node->GetCamera();
         if (!camera)
             continue;
         const auto* texture = camera->BackgroundTexture.GetSrcObject<KNyxTexture>();
-        KString name = FindMedia(*camera, camera->GetBackgroundFileName());
-        if (name.IsEmpty() && texture)
-            name = FindMedia(*texture, texture->GetFileName());
-        out.mMediaNames[camera] = media.Add(name, true);
+        const KString name = camera->GetBackgroundFileName();
+        out.mMediaNames[camera] = name.IsEmpty() && texture
+                                      ? media.Add(*texture, texture->GetFileName(), true)
+                                      : media.Add(*camera, name, true);
     }
     out.mMediaCount = int(media.size());
 
     auto section = out.OpenBlock("Media");
     auto list = out.OpenBlock("Video");
-    for (const auto& [name, path] : media) {
+    for (const auto& [name, path, user, fileName] : media) {
         auto block = out.OpenBlock("Video", WithPrefix(name));
         out.Put("Type", "Clip");
-        const std::optional<KPackedMedia> packed = PackMedia(out, path);
+        const std::optional<KPackedMedia> packed = PackMedia(out, *user, fileName, path);
         WriteMediaFile(out, packed, path, out.GetFile().GetRelativeFilePath(path));
     }
 }

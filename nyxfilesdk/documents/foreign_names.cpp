@@ -1,0 +1,244 @@
+#include "nyxfilesdk/documents/foreign_names.h"
+
+#include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/objects/object_internal.h"
+#include "nyxfilesdk/objects/values/uri.h"
+#include "nyxfilesdk/platform/file_system.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/container.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/utilities/images/video.h"
+
+#include <libxml/xmlreader.h>
+
+#include <algorithm>
+
+namespace nyxsdk_cm_infra
+{
+namespace
+{
+
+using namespace std::string_view_literals;
+
+// clang-format off
+/// What scenes are made of.
+constexpr std::string_view kExtensions[] = {
+    // pictures
+    "png", "jpg", "jpeg", "jpe", "jfif", "jp2", "j2k", "jpx", "jxl", "tif", "tiff", "tx", "tex", "bmp",
+    "dib", "gif", "tga", "targa", "psd", "psb", "dds", "hdr", "rgbe", "exr", "iff", "ilbm", "lbm", "sgi",
+    "rgb", "rgba", "bw", "pcx", "pct", "pict", "pic", "pnm", "ppm", "pgm", "pbm", "pfm", "xpm", "xbm",
+    "ras", "rla", "rpf", "als", "cin", "dpx", "webp", "avif", "heic", "ico", "cur", "svg", "ptx", "ptex",
+    "map", "ktx", "ktx2", "pvr", "basis", "vtf", "xcf", "kra", "raw", "yuv", "swatch", "ies",
+    // videos
+    "avi", "mov", "qt", "mp4", "m4v", "mpg", "mpeg", "mpe", "m2v", "wmv", "asf", "mkv", "webm", "flv",
+    "swf", "ogv", "3gp", "dv", "mxf", "ifl",
+    // sounds
+    "wav", "mp3", "ogg", "oga", "opus", "aif", "aiff", "aifc", "au", "snd", "flac", "m4a", "aac", "wma",
+    "mid", "midi",
+    // point caches
+    "mc", "mcx", "pc2", "mdd", "abc", "bgeo", "ptc", "vdb",
+    // shaders
+    "fx", "fxh", "cgfx", "cg", "cgh", "hlsl", "hlsli", "glsl", "glslfx", "vert", "frag", "geom", "comp",
+    "tesc", "tese", "vs", "ps", "gs", "vsh", "fsh", "psh", "spv", "sl", "slo", "osl", "oso", "mi", "mtlx",
+    // colour tables
+    "cube", "3dl", "lut", "csp", "icc", "icm", "spi1d", "spi3d", "act",
+};
+
+struct KBeginning
+{
+    size_t offset;
+    std::string_view bytes;
+};
+
+/// The same by what the files begin with.
+constexpr KBeginning kBeginnings[] = {
+    {0, "\x89PNG\r\n"sv}, {0, "\xFF\xD8\xFF"sv}, {0, "GIF8"sv}, {0, "II*\0"sv}, {0, "MM\0*"sv},
+    {0, "II+\0"sv}, {0, "MM\0+"sv}, {0, "8BPS"sv}, {0, "DDS "sv}, {0, "#?RADIANCE"sv}, {0, "#?RGBE"sv},
+    {0, "\x76\x2F\x31\x01"sv}, {0, "\x01\xDA"sv}, {0, "SDPX"sv}, {0, "XPDS"sv}, {0, "\x80\x2A\x5F\xD7"sv},
+    {0, "\0\0\0\x0CjP  "sv}, {0, "\xFF\x4F\xFF\x51"sv}, {0, "\xABKTX "sv}, {0, "gimp xcf"sv},
+    {0, "\0\0\1\0"sv}, {0, "P5\n"sv}, {0, "P6\n"sv}, {0, "RIFF"sv}, {0, "FORM"sv}, {0, "FOR4"sv},
+    {0, "FOR8"sv}, {4, "ftyp"sv}, {4, "moov"sv}, {4, "mdat"sv}, {4, "wide"sv}, {0, "\0\0\1\xBA"sv},
+    {0, "\0\0\1\xB3"sv}, {0, "\x30\x26\xB2\x75\x8E\x66\xCF\x11"sv}, {0, "\x1A\x45\xDF\xA3"sv},
+    {0, "FLV\1"sv}, {0, "OggS"sv}, {0, "fLaC"sv}, {0, "ID3"sv}, {0, "\xFF\xFB"sv}, {0, ".snd"sv},
+    {0, "MThd"sv}, {0, "POINTCACHE2"sv}, {0, "Ogawa"sv},
+};
+// clang-format on
+
+bool BeginsLikeMedia(std::string_view beginning)
+{
+    const bool isBitmap = beginning.starts_with("BM") && beginning.substr(6).starts_with("\0\0\0\0"sv);
+    return isBitmap || std::ranges::any_of(kBeginnings, [&](const KBeginning& kind) {
+               return beginning.size() > kind.offset && beginning.substr(kind.offset).starts_with(kind.bytes);
+           });
+}
+
+/// Whether the text is that of container templates, or describes how shaders are bound.
+bool BeginsLikeDescription(std::string_view beginning)
+{
+    const std::unique_ptr<xmlTextReader, void (*)(xmlTextReader*)> reader(
+        xmlReaderForMemory(beginning.data(), int(beginning.size()), nullptr, nullptr,
+                           XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING),
+        xmlFreeTextReader);
+    while (reader && xmlTextReaderRead(reader.get()) == 1) {
+        if (xmlTextReaderNodeType(reader.get()) != XML_READER_TYPE_ELEMENT)
+            continue;
+        const auto* render = reinterpret_cast<const xmlChar*>("render");
+        const auto* name = reinterpret_cast<const char*>(xmlTextReaderConstLocalName(reader.get()));
+        return KString::ViewOf(name) == "templates" ||
+               xmlTextReaderMoveToAttribute(reader.get(), render) == 1;
+    }
+    return false;
+}
+
+bool LooksLikePartOfScene(const KString& path)
+{
+    constexpr size_t kMostBytes = 64 << 10; // a description may begin with a long comment
+    platform::KDiskFile file;
+    std::string beginning(kMostBytes, '\0');
+    if (!file.Open(path, platform::KDiskFile::eRead))
+        return false;
+    beginning.resize(size_t(std::max<int64_t>(file.Read(beginning.data(), beginning.size(), 0), 0)));
+    return BeginsLikeMedia(beginning) || BeginsLikeDescription(beginning);
+}
+
+/// But keys often lie hidden in the folder of a user, beside whatever he has downloaded.
+bool LiesIn(const KString& folder, const KString& path)
+{
+    return folder.GetLen() > 1 && path.View().starts_with(folder.View()) &&
+           path.View().find("/.", folder.GetLen() - 1) == std::string_view::npos;
+}
+
+KString GetFolder(const KString& path) { return MakeFullPathNoClean(KFullPath(path), ""); }
+
+template <class Function>
+void ForEachName(const KNyxObject& object, Function function)
+{
+    for (const KNyxProperty& property : KNyxXRefManager::GetUrlProperties(object)) {
+        const KString text = property.Get<KString>();
+        KTokenWalker names(text, "|");
+        for (std::string_view name; names.Next(name);)
+            function(KString(name));
+    }
+    if (object.GetClassId().Is(KNyxClassKind::eNode))
+        return;
+    if (const auto* texture = KNyxCast<KNyxTexture>(&object)) {
+        function(texture->GetFileName());
+        function(texture->GetRelativeFileName());
+    } else if (const auto* video = KNyxCast<KNyxVideo>(&object)) {
+        function(video->GetRelativeFileName());
+    } else if (const auto* light = KNyxCast<KNyxLight>(&object)) {
+        function(light->FileName.Get());
+    } else if (const auto* camera = KNyxCast<KNyxCamera>(&object)) {
+        function(camera->GetBackgroundFileName());
+    } else if (const auto* container = KNyxCast<KNyxContainer>(&object)) {
+        function(container->TemplatePath.Get());
+    }
+}
+
+} // namespace
+
+KString KForeignNames::GetKey(const KString& name)
+{
+    const KString file = nyxURI(name).ConvertToFileName(), cleaned = KCleanPath(file);
+    const KString& key = cleaned.IsEmpty() ? file : cleaned;
+    const KString extension = ExtractFileExtension(key).Lower();
+    return std::ranges::find(kExtensions, extension.View()) == std::end(kExtensions) ? key : KString();
+}
+
+KForeignNames* KForeignNames::Find(const KNyxDocument* document)
+{
+    const auto* extras =
+        document ? KNyxObjectInternal::Of(const_cast<KNyxDocument&>(*document)).mExtras.get() : nullptr;
+    return extras ? extras->mForeignNames.get() : nullptr;
+}
+
+KForeignNames& KForeignNames::Make(KNyxDocument& document)
+{
+    auto& names = KNyxObjectInternal::Of(document).MakeExtras().mForeignNames;
+    if (!names)
+        names = std::make_shared<KForeignNames>();
+    return *names;
+}
+
+void KForeignNames::Rename(const KNyxDocument* document, const KString& name, const KString& newName)
+{
+    KForeignNames* names = Find(document);
+    if (names && names->mNames.contains(GetKey(name)))
+        names->mNames.insert(GetKey(newName));
+}
+
+std::set<KString> KForeignNames::List(const KNyxObject& object)
+{
+    std::set<KString> keys;
+    ForEachName(object, [&](const KString& name) {
+        if (KString key = GetKey(name); !key.IsEmpty())
+            keys.insert(std::move(key));
+    });
+    return keys;
+}
+
+KForeignNamesOfFile::KForeignNamesOfFile(const KNyxDocument& document)
+    : mDocument(document), mFirstId(KNyxObjectInternal::GetNextUniqueId())
+{}
+
+void KForeignNamesOfFile::Note(const KString& fileName, const std::vector<KString>& mediaFolders) const
+{
+    std::vector<KString> folders;
+    if (!fileName.IsEmpty()) {
+        folders.push_back(GetFolder(ExtractDirectoryFromFilePath(fileName)));
+        folders.push_back(GetFolder(ChangeFileExtension(fileName, ".qmd")));
+    }
+    for (const KString& folder : mediaFolders) {
+        if (!folder.IsEmpty())
+            folders.push_back(GetFolder(folder));
+    }
+    mDocument.ForEachHeld<KNyxDocument>([&](const KNyxObject& object) {
+        if (object.GetUniqueID() < mFirstId)
+            return;
+        for (const KString& key : KForeignNames::List(object)) {
+            KForeignNames& names = KForeignNames::Make(*object.GetDocument());
+            names.mNames.insert(key);
+            for (const KString& folder : folders) {
+                if (GetIsRelativePath(key)) // which may become a full path later on
+                    names.mNames.insert(KFullPath(MakeFullPathNoClean(folder, key)));
+                if (std::ranges::find(names.mFolders, folder) == names.mFolders.end())
+                    names.mFolders.push_back(folder);
+            }
+        }
+    });
+}
+
+bool MayGoAlong(const KNyxObject& user, const KString& name, const KString& path)
+{
+    const KString keys[] = {KForeignNames::GetKey(name), KForeignNames::GetKey(path)};
+    const KForeignNames* names = nullptr;
+    // What an instance inherits is named by its original.
+    for (const KNyxObject* holder = &user; holder && !names; holder = holder->GetReferenceTo()) {
+        names = KForeignNames::Find(holder->GetDocument());
+        if (names &&
+            std::ranges::none_of(keys, [&](const KString& key) { return names->mNames.contains(key); }))
+            names = nullptr;
+    }
+    if (!names)
+        return true;
+    const KString full = KFullPath(path);
+    platform::KFileStatus status;
+    if (!platform::GetStatus(full, status) || !status.mIsFile || status.mSize == 0)
+        return false;
+    const KNyxXRefManager& projects = user.GetNyxSdkManager()->GetXRefManager();
+    for (int i = 0; i < projects.GetXRefProjectCount(); ++i) {
+        if (KString::ViewOf(projects.GetXRefProjectName(i)) != KNyxXRefManager::sLastMediaProject &&
+            LiesIn(GetFolder(projects.GetXRefProjectUrl(i)), full))
+            return true;
+    }
+    return std::ranges::any_of(names->mFolders,
+                               [&](const KString& folder) { return LiesIn(folder, full); }) ||
+           LooksLikePartOfScene(full);
+}
+
+} // namespace nyxsdk_cm_infra
