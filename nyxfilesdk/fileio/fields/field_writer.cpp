@@ -188,7 +188,8 @@ void KFieldWriter::CompleteRecord()
     long end = mFile.mStream->GetPosition();
     if (uint64_t(end) > mFile.mMostBytes) {
         mFile.SetError(KNyx::eNoSpaceLeft,
-                       "A binary file can't be larger than 4 GiB. Texts can, and version 7 needs less room");
+                       "A binary file can't be larger than 4 GiB. Texts can, and a file needs less room in "
+                       "version 7 and without its media");
         return;
     }
     char header[KHeader::kNumbersSize];

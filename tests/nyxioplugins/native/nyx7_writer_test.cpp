@@ -283,9 +283,9 @@ TEST_F(Nyx7Writer, WritesIntoAFieldFileOfItsCaller)
 
 TEST_F(Nyx7Writer, NamesWhatAFileCannotHold)
 {
-    auto* mesh = KNyxMesh::Create(mScene, "terrain");
+    auto* mesh = KNyxMesh::Create(mScene, "");
     mesh->InitControlPoints(1000);
-    KNyxNode* node = KNyxNode::Create(mScene, "ground");
+    KNyxNode* node = KNyxNode::Create(mScene, "terrain");
     mScene->GetRootNode()->AddChild(node);
     node->SetNodeAttribute(mesh);
     KNyxWriterNyx7 writer(*mManager, *KNyxExporter::Create(mManager, ""), 0);

@@ -166,10 +166,14 @@ void WarnOfLostBackground(const KNyxCamera& camera)
 void NameTooLarge(KRecordWriter& out, const KNyxObject& object)
 {
     KError& error = out.GetFile().GetError();
-    if (KString::ViewOf(error.GetLastErrorString()) == kTooManyEntriesText)
-        error.SetLastErrorString(
-            KString("\"") + object.GetName() +
-            "\" has an array of more than 2 GiB, which version 7 can't hold. Version 6 can");
+    if (KString::ViewOf(error.GetLastErrorString()) != kTooManyEntriesText)
+        return;
+    const auto* attribute = KNyxCast<KNyxNodeAttribute>(&object);
+    const KNyxNode* node = attribute ? attribute->GetNode() : nullptr;
+    const char* name =
+        *object.GetName() || !node ? object.GetName() : node->GetName(); // most meshes have none
+    error.SetLastErrorString(KString("\"") + name +
+                             "\" has an array of more than 2 GiB, which version 7 can't hold. Version 6 can");
 }
 
 } // namespace
