@@ -176,6 +176,26 @@ bool HaveSameContent(const char* file, const char* other)
     return false;
 }
 
+KFileComparison::KFileComparison(const char* file)
+{
+    platform::KFileStatus status;
+    if (platform::GetStatus(file, status) && status.mIsFile && mFile.Open(file, platform::KDiskFile::eRead))
+        mSize = status.mSize;
+}
+
+void KFileComparison::Add(std::string_view bytes)
+{
+    std::vector<char> block(std::min<size_t>(bytes.size(), 1 << 20));
+    while (!bytes.empty() && mPosition >= 0) {
+        const std::string_view next = bytes.substr(0, block.size());
+        const bool isSame = mFile.IsOpen() &&
+                            mFile.Read(block.data(), next.size(), mPosition) == int64_t(next.size()) &&
+                            next == std::string_view(block.data(), next.size());
+        mPosition = isSame ? mPosition + int64_t(next.size()) : -2;
+        bytes.remove_prefix(next.size());
+    }
+}
+
 KScratchFolder::KScratchFolder(const KString& parent) : mPath(platform::MakePrivateFolder(parent, "nyx")) {}
 
 KScratchFolder::~KScratchFolder()

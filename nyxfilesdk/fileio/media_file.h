@@ -101,6 +101,21 @@ private:
 /// Whether both are regular files with the same bytes.
 bool HaveSameContent(const char* file, const char* other);
 
+/// Compares a regular file with bytes that come piece by piece.
+class KFileComparison
+{
+public:
+    explicit KFileComparison(const char* file);
+    void Add(std::string_view bytes);
+    /// Whether the file holds all these bytes, and no more.
+    bool IsSame() const { return mPosition == mSize; }
+
+private:
+    platform::KDiskFile mFile;
+    int64_t mSize = -1;
+    int64_t mPosition = 0; // behind the last byte; -2 from the first difference on
+};
+
 /// A new folder for this user alone, which is removed with all that it holds.
 class KScratchFolder
 {

@@ -18,8 +18,8 @@ KString KNyxImpl::GetUnusedEmbeddedName(const KString& folder, const KString& na
     return unused;
 }
 
-/// Writes the content into the folder or, when that is impossible, into the private one. A file that cannot
-/// be overwritten is used as it is. Returns the file's path, or the empty text.
+/// Writes the content into the folder or, when that is impossible, into the private one. An older file that
+/// holds it will do. Returns the file's path, or the empty text.
 KString KNyxImpl::ExtractEmbeddedFile(const KString& folder, const KString& name, const void* bytes,
                                       size_t size, bool& isCreated)
 {
@@ -30,9 +30,14 @@ KString KNyxImpl::ExtractEmbeddedFile(const KString& folder, const KString& name
         KMediaFile file(place, GetUnusedEmbeddedName(MakeFullPathNoClean(place, ""), name),
                         platform::IsLink(mMediaDirectory) ? KMediaFile::eKeep
                                                           : KMediaFile::eReplaceUnlessLinked);
-        isCreated = file.Write({static_cast<const char*>(bytes), size}) && file.Finish(mFilesOfOthers);
+        const std::string_view content(static_cast<const char*>(bytes), size);
+        isCreated = file.Write(content) && file.Finish(mFilesOfOthers);
         const KString& path = file.GetPath();
-        return isCreated || (FileExist(path) && !platform::IsLink(path)) ? path : KString();
+        if (isCreated || platform::IsLink(path))
+            return isCreated ? path : KString();
+        KFileComparison older(path);
+        older.Add(content);
+        return older.IsSame() ? path : KString();
     };
     if (GetPathInFolder(".", name).IsEmpty())
         return {};

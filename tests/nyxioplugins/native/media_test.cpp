@@ -225,6 +225,24 @@ TEST_P(Media, ThatFoundNoRoomAreNotLostWithTheirFile)
     mManager->GetMessageEmitter().RemoveListener(listener);
 }
 
+TEST_P(Media, ThatFoundNoRoomAreNotTakenForOlderOnes)
+{
+    Embed(true);
+    AddTexture("wood", "wood.png");
+    ThereAndBack(); // leaves it in the media folder
+    for (const char* content : {"oak", "ash"}) {
+        std::ofstream(mFolder / "wood.png") << content;
+        Export(mScene);
+        fs::remove(mFolder / "wood.png");
+        KNyxScene* scene = (KFullDisk(2), Import());
+        EXPECT_NE(GetPicture(scene, "wood"), "wood.png");
+        KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
+        exporter->Initialize(mPath.c_str());
+        EXPECT_FALSE(exporter->Export(scene));
+        EXPECT_EQ(GetPicture(Import(), "wood"), content);
+    }
+}
+
 TEST_P(Media, AreInTheFileOnceWhereItHasNoRoomForMore)
 {
     Embed(true);

@@ -43,6 +43,18 @@ bool ExtractContent(KRecordReader& in, KMediaFile& file)
     return false;
 }
 
+/// Reads the content of the open block once more.
+bool HoldsContent(KRecordReader& in, const KString& path)
+{
+    KFileComparison file(path);
+    in.GetFile().FieldReadResetPosition();
+    auto content = in.Open("Content");
+    return in.NextBytes([&](std::span<const char> bytes) {
+        file.Add({bytes.data(), bytes.size()});
+        return true;
+    }) && file.IsSame();
+}
+
 struct KEmbeddedFile
 {
     KString name;
@@ -105,8 +117,8 @@ public:
                 in.AddNotice(KString("The embedded file \"") + file.name + "\" was not extracted");
             }
             in.CheckFile("Content");
-            // Those who use it keep what they have, unless an earlier import has left it there.
-            if (!isExtracted && !FileExist(GetPathInFolder(folder, file.name))) {
+            // Those who use it keep what they have, unless an earlier import has left the same there.
+            if (!isExtracted && !HoldsContent(in, GetPathInFolder(folder, file.name))) {
                 ForEachConsumer(in, [&](const KNyxProperty& user, int index) {
                     LeaveMediaInFile(in, *user.GetNyxObject(), KNyxXRefManager::GetUrl(user, index));
                 });
