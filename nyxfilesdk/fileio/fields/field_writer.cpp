@@ -179,6 +179,16 @@ void KFieldWriter::End()
     mNextValue = 0;
 }
 
+bool KFieldWriter::CheckEnd(long end)
+{
+    const bool isReachable = uint64_t(end) <= mFile.mMostBytes;
+    if (!isReachable)
+        mFile.SetError(KNyx::eNoSpaceLeft,
+                       "A binary file can't be larger than 4 GiB. Texts can, and a file needs less room in "
+                       "version 7 and without its media");
+    return isReachable;
+}
+
 /// Fills in the header of the level's last record, which ends here.
 void KFieldWriter::CompleteRecord()
 {
@@ -186,15 +196,63 @@ void KFieldWriter::CompleteRecord()
     if (level.mStart < 0)
         return;
     long end = mFile.mStream->GetPosition();
-    if (uint64_t(end) > mFile.mMostBytes) {
-        mFile.SetError(KNyx::eNoSpaceLeft,
-                       "A binary file can't be larger than 4 GiB. Texts can, and a file needs less room in "
-                       "version 7 and without its media");
+    if (!CheckEnd(end))
         return;
-    }
     char header[KHeader::kNumbersSize];
     KHeader{uint32_t(end), level.mValueCount, level.mValuesLength}.StoreNumbers(header, mFile.mIsSwapped);
     Patch(level.mStart, header, sizeof(header));
+}
+
+std::string KFieldWriter::MakeRecord(const std::function<void()>& write)
+{
+    struct KDetour
+    {
+        explicit KDetour(KFieldWriter& records) : records(records)
+        {
+            stream->Open(nullptr, 0, true);
+            Swap();
+        }
+        ~KDetour()
+        {
+            Swap();
+            unsigned long size = 0;
+            NyxSdkFree(stream->GetMemoryFileInfo(size));
+        }
+        void Swap()
+        {
+            std::swap(records.mFile.mStream, stream);
+            std::swap(records.mLevels, levels);
+        }
+
+        KFieldWriter& records;
+        std::unique_ptr<KChainedFile> stream = std::make_unique<KChainedFile>();
+        std::vector<KLevel> levels{1};
+    };
+    KDetour detour(*this);
+    write();
+    CompleteRecord();
+    unsigned long size = 0;
+    const void* bytes = mFile.mStream->GetMemoryFileInfo(size);
+    return {static_cast<const char*>(bytes), size};
+}
+
+void KFieldWriter::PutRecords(std::string_view records)
+{
+    if (records.empty() || !CanWrite())
+        return;
+    CompleteRecord();
+    mLevels.back() = KLevel();
+    const long begin = mFile.mStream->GetPosition();
+    if (!CheckEnd(begin + long(records.size())))
+        return;
+    char* const piece = GetPiece(records.size());
+    records.copy(piece, records.size());
+    for (size_t place = 0; place < records.size();) {
+        const uint32_t size = LoadNumber<uint32_t>(piece + place, mFile.mIsSwapped); // its end in MakeRecord
+        StoreNumber(piece + place, uint32_t(begin + long(place) + long(size)), mFile.mIsSwapped);
+        place += size;
+    }
+    Put(piece, records.size());
 }
 
 void KFieldWriter::BeginBlock()

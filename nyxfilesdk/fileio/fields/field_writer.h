@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -51,6 +52,11 @@ public:
     int GetRawMaximum() const;
     bool WriteFile(const KString& name, const KString& otherName);
 
+    /// Returns the binary record that the function writes, which does not get into the file. It has no block.
+    std::string MakeRecord(const std::function<void()>& write);
+    /// Adds any number of such records.
+    void PutRecords(std::string_view records);
+
     /// Writes a record with one value.
     template <class Value>
     void WriteRecord(const char* name, Value value)
@@ -83,6 +89,8 @@ private:
     /// Room to convert a value in, until the next one.
     char* GetPiece(size_t size);
 
+    /// Records can't end anywhere: false, with an error, when this is too far.
+    bool CheckEnd(long end);
     void CompleteRecord();
     void CloseBlock();
     std::string Indentation() const { return std::string(4 * (mLevels.size() - 1), ' '); }

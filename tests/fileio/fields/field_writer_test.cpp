@@ -144,6 +144,33 @@ TEST(FieldWriter, CompletesTheHeadersOfRecords)
                                         null + null);
 }
 
+TEST(FieldWriter, RepeatsRecordsThatWereMadeOnce)
+{
+    for (EForm form : {eBinary, eSwappedBinary}) {
+        KBareFile written(form), repeated(form);
+        std::string records;
+        for (const char* text : {"one", "two"}) {
+            records += repeated.mState.mRecords.MakeRecord([&] { repeated.FieldWriteC("Text", text); });
+            records += repeated.mState.mRecords.MakeRecord([] {});
+        }
+        for (KBareFile* file : {&written, &repeated}) {
+            file->FieldWriteBegin("Block");
+            file->FieldWriteBlockBegin();
+            file->FieldWriteI("Number", 1);
+            if (file == &repeated)
+                repeated.mState.mRecords.PutRecords(records);
+            for (const char* text : {"one", "two"}) {
+                if (file == &written)
+                    file->FieldWriteC("Text", text);
+            }
+            file->FieldWriteI("Number", 2);
+            file->FieldWriteBlockEnd();
+            file->FieldWriteEnd();
+        }
+        EXPECT_EQ(Hex(written.GetBytes()), Hex(repeated.GetBytes()));
+    }
+}
+
 TEST(FieldWriter, LaysOutText)
 {
     KBareFile file(eText);

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/base/time/time_value.h"
 #include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
@@ -341,6 +342,32 @@ KNyxProperty CreateProperty(KNyxObject& object, const KString& name, const KNyxD
     return KNyxProperty::Create(&object, name, type);
 }
 
+bool IsOwn(const KNyxPropertyPage& page, int id)
+{
+    const KNyxPropertyPage* holder = nullptr;
+    page.GetPropertyEntry(id, &holder);
+    return holder == &page;
+}
+
+/// The next property of which the page itself holds anything, -1 for none. Those between are all as in the
+/// page that it is an instance of.
+int GetNextOwn(const KNyxPropertyPage& page, int id)
+{
+    const int end = page.GetPropertyEntryCount();
+    do
+        ++id;
+    while (id < end && !IsOwn(page, id));
+    return id < end ? id : -1;
+}
+
+/// The page of the object's class. Null when the object was made from another one, or is not the library's
+/// own.
+KNyxPropertyPage* FindClassPage(const KNyxObject& object)
+{
+    KNyxPropertyPage* basis = object.GetPropertyHandle().GetPage()->GetInstanceOf();
+    return basis && !basis->GetDataPtr() && IsOfLibraryClass(object) ? basis : nullptr;
+}
+
 const char* GetRecordName(ELayout layout) { return layout == eVersion7 ? "P" : "Property"; }
 
 /// In the block of a model it marks the properties of the attribute.
@@ -534,7 +561,8 @@ void ForEachToWrite(KRecordWriter& out, KNyxObject& object, const KNyxObject* mo
     const int notInherited = node && node->DefaultAttributeIndex.Get() != -1
                                  ? node->DefaultAttributeIndex.GetPropertyHandle().GetId()
                                  : -1;
-    for (int id = 0; (id = page.GetMinimumPropertyId(id, false)) != -1;) {
+    const bool isOfClass = basis && basis == FindClassPage(object) && !model;
+    for (int id = 0; (id = isOfClass ? GetNextOwn(page, id) : page.GetMinimumPropertyId(id, false)) != -1;) {
         const bool isKnown = basis && id != notInherited && IsAsInBasis(page, *basis, id) &&
                              !(model && model->FindProperty(page.GetName(id)).IsValid());
         if (isKnown || page.GetFlags(id) & eFlagNotSaved)
@@ -576,6 +604,47 @@ const KPropertyTexts& GetTexts(KRecordWriter& out, const KNyxProperty& property,
     if (holder && !holder->GetDataPtr())
         out.mClassTexts[info] = &out.mKeptTexts.emplace_back(room);
     return room;
+}
+
+/// The first object of a class has them made.
+const KClassRecords& GetClassRecords(KRecordWriter& out, KNyxPropertyPage& page, EPropertyOwner owner)
+{
+    const auto [found, isNew] = out.mClassRecords.try_emplace({&page, owner == eOfAttribute});
+    KClassRecords& records = found->second;
+    if (!isNew)
+        return records;
+    for (int id = 0; (id = page.GetMinimumPropertyId(id, false)) != -1;) {
+        const KNyxProperty property = KNyxPropertyHandle(&page, id);
+        if (property.GetFlag(eFlagUserDefined) || property.GetPropertyHandle().GetType() == eBlob)
+            return records = {}; // these have more than values
+        records.places.resize(size_t(id) + 1, records.bytes.size());
+        records.bytes +=
+            KNyxImpl::Of(out.GetFile()).mRecords.MakeRecord([&] { WriteProperty(out, property, owner); });
+    }
+    records.places.push_back(records.bytes.size());
+    return records;
+}
+
+/// Writes all properties of an object of which most are as in its class. False when that needs another way.
+bool WriteWithClassRecords(KRecordWriter& out, const KNyxObject& object, EPropertyOwner owner)
+{
+    KNyxPropertyPage* page = object.GetPropertyHandle().GetPage();
+    KNyxPropertyPage* classPage = FindClassPage(object);
+    if (!classPage || out.Is(eVersion7) || out.mTarget.hasTemplates || out.mTarget.leftOutTypes ||
+        !out.GetFile().IsBinary() || out.HasRenamed(*page))
+        return false;
+    const KClassRecords& records = GetClassRecords(out, *classPage, owner);
+    if (records.places.empty())
+        return false;
+    auto find = [&](int id) { return records.places[std::min(size_t(id), records.places.size() - 1)]; };
+    for (int id = 0, next = 0; id != -1; id = next) {
+        if (id != 0)
+            WriteProperty(out, KNyxPropertyHandle(page, id), owner);
+        next = GetNextOwn(*page, id);
+        const size_t begin = find(id + 1), end = find(next);
+        KNyxImpl::Of(out.GetFile()).mRecords.PutRecords({&records.bytes[begin], end - begin});
+    }
+    return true;
 }
 
 // Version 5 has a record of each property's name with the bare value, if that is not animatable.
@@ -627,6 +696,13 @@ const KNyxDataType& FindStoredDataType(const char* name)
     return type == DTLayerElementVisibility ? DTVisibility : type;
 }
 
+bool IsOfLibraryClass(const KNyxObject& object)
+{
+    const kNyxClassId classId = object.GetClassId(); // the one that its defaults come from
+    return classId.GetClassIdInfo()->mOrigin == KNyxClassOrigin::eLibrary &&
+           classId == object.GetRuntimeClassId();
+}
+
 const char* GetPropertyBlockName(const KRecordWriter& out)
 {
     return HasNewBlocks(out) ? "Properties70" : "Properties60";
@@ -649,12 +725,13 @@ void WriteProperties(KRecordWriter& out, KNyxObject& object, KNyxObject* attribu
     };
     if (!out.Is(eVersion7)) // which leaves an empty one out
         openBlock();
-    ForEachToWrite(out, object, nullptr, [&](const KNyxProperty& property) {
-        if (!block)
-            openBlock();
-        WriteProperty(out, property);
-    });
-    if (attribute)
+    if (!WriteWithClassRecords(out, object, eOfObject))
+        ForEachToWrite(out, object, nullptr, [&](const KNyxProperty& property) {
+            if (!block)
+                openBlock();
+            WriteProperty(out, property);
+        });
+    if (attribute && !WriteWithClassRecords(out, *attribute, eOfAttribute))
         ForEachToWrite(out, *attribute, &object,
                        [&](const KNyxProperty& property) { WriteProperty(out, property, eOfAttribute); });
 }

@@ -11,6 +11,9 @@ namespace nyxsdk_cm_infra
 
 /// What a record that tells no other name of its type holds. Not valid for an unknown one.
 const KNyxDataType& FindStoredDataType(const char* name);
+/// Whether no class of a host has a say in the object's properties.
+bool IsOfLibraryClass(const KNyxObject& object);
+
 const char* GetPropertyBlockName(const KRecordWriter& out);
 /// Leaves out what the object shares with the one that it was made from or with its class. The block of a
 /// model also gets those of the attribute inside it, which writes none itself.

@@ -117,9 +117,7 @@ KNyxObject* KRecordWriter::GetOriginal(const KNyxObject& object) const
 
 bool KRecordWriter::HasTemplate(const KNyxObject& object) const
 {
-    const kNyxClassId classId = object.GetClassId(); // the one that its defaults come from
-    return classId.GetClassIdInfo()->mOrigin == KNyxClassOrigin::eLibrary &&
-           classId == object.GetRuntimeClassId() && mTemplates.contains(classId.GetClassIdInfo());
+    return IsOfLibraryClass(object) && mTemplates.contains(object.GetClassId().GetClassIdInfo());
 }
 
 const KObjectKind* KRecordWriter::FindKind(const KNyxObject& object)
@@ -144,6 +142,12 @@ std::span<const KString> KRecordWriter::GetNames(const KNyxProperty& property, c
     const KNyxPropertyHandle& handle = property.GetPropertyHandle();
     const auto found = mPropertyNames.find({handle.GetPage(), handle.GetId()});
     return found != mPropertyNames.end() ? std::span(found->second) : std::span(&own, 1);
+}
+
+bool KRecordWriter::HasRenamed(const KNyxPropertyPage& page) const
+{
+    const auto first = mPropertyNames.lower_bound({&page, 0});
+    return first != mPropertyNames.end() && first->first.first == &page;
 }
 
 } // namespace nyxsdk_cm_infra

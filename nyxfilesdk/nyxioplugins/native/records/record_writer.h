@@ -34,6 +34,14 @@ struct KPropertyTexts
     const char* animatedName; // what stands in its place where the property is animatable
 };
 
+/// The binary records of a class's properties, which each object repeats for all that it has not set itself.
+/// Empty for a class whose objects can't.
+struct KClassRecords
+{
+    std::string bytes;
+    std::vector<size_t> places; // in the bytes, by id, and the end
+};
+
 /// Writes records as typed values: out.Put("Step", 4, 4) writes what in.Get("Step", u, v) reads.
 /// It borrows a field file, works in the block that is open there, and leaves it as it found it.
 class KRecordWriter
@@ -177,6 +185,7 @@ public:
     void Rename(const KNyxProperty& property, const KString& name);
     /// Its own name, unless it has got others.
     std::span<const KString> GetNames(const KNyxProperty& property, const KString& own) const;
+    bool HasRenamed(const KNyxPropertyPage& page) const;
     /// The same for an object, in version 7.
     void Rename(const KNyxObject& object, const KString& name) { mObjectNames[&object] = name; }
 
@@ -196,6 +205,8 @@ public:
     /// What the records of the properties of classes begin with, by their descriptions.
     KIdMap<const KPropertyTexts> mClassTexts;
     std::deque<KPropertyTexts> mKeptTexts;
+    /// By the page of the class, and whether its objects are the attributes of models.
+    std::map<std::pair<const KNyxPropertyPage*, bool>, KClassRecords> mClassRecords;
     /// The files of the pictures that are embedded so far, by what they are called in the records.
     std::unordered_map<KString, KString> mMediaSources;
     /// Whether videos leave their media to the section of embedded files, as in texts.
