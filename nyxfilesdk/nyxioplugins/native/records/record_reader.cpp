@@ -129,8 +129,10 @@ long long KRecordReader::GetId(std::string_view storedName)
         return 0;
     if (storedName.empty())
         return MakeId();
-    const auto found = mIds.find(storedName);
-    return found != mIds.end() ? found->second : mIds.emplace(storedName, MakeId()).first->second;
+    long long& id = mIds[storedName];
+    if (id == 0)
+        id = MakeId();
+    return id;
 }
 
 KNyxObject* KRecordReader::FindObject(long long id) const

@@ -6,6 +6,7 @@
 #include "nyxfilesdk/fileio/fields/field_value.h"
 #include "nyxfilesdk/math/matrix.h"
 #include "nyxfilesdk/nyxioplugins/native/records/layout.h"
+#include "nyxfilesdk/nyxioplugins/native/records/name_ids.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_scope.h"
 #include "nyxfilesdk/objects/object.h"
 
@@ -225,7 +226,7 @@ private:
     KRecordReader* mOutermost = this;
     int mDepth = 0;
     KIdMap<KNyxObject> mObjects;
-    std::unordered_map<std::string, long long, KNameHash, std::equal_to<>> mIds; // by stored names
+    KNameIds mIds; // by stored names
     long long mLastId = 0;
     std::unordered_map<std::string, const KNyxDataType*, KNameHash, std::equal_to<>> mDataTypes;
     std::pair<std::string_view, const KNyxDataType*> mLastDataType = {}; // many records have that of the last
