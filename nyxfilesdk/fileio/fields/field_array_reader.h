@@ -30,8 +30,9 @@ template <class T>
 std::optional<std::span<T>> ReadFieldArray(KNyx& file, const KArrayRoom<T>& room = {});
 
 /// Before version 7 there are no arrays: fills count items from single values of the open record. Each takes
-/// size of them and has width elements; those that are added become 0.
+/// size of them and has width elements; those that are added become 0. False when the file can't give what it
+/// had.
 template <class T>
-void ReadFieldValues(KNyx& file, T* items, size_t count, int size, int width);
+bool ReadFieldValues(KNyx& file, T* items, size_t count, int size, int width);
 
 } // namespace nyxsdk_cm_infra

@@ -113,6 +113,10 @@ struct KNyxImpl : KFieldFileContent
         return none;
     }
 
+    // field_reader.cpp
+    /// As FieldReadBlockBegin. Records that are passed are not in the list; null for none.
+    bool BeginBlock(KPassedRecords* passed);
+
     // field_project.cpp
     void SetNames(const KString& givenName, const KString& fullFileName);
     bool OpenStream(const KString& name);

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/memory/allocation.h"
 #include "nyxfilesdk/fileio/fields/field_value.h"
+#include "nyxfilesdk/fileio/fields/passed_records.h"
 #include "nyxfilesdk/fileio/streams/chained_file.h"
 #include "nyxfilesdk/platform/memory.h"
 
@@ -19,6 +20,21 @@ namespace
 
 // Smaller values are read with their record: to come back for them would cost more than it saves.
 constexpr size_t kLargeValue = 256 << 10;
+
+/// Larger lists are read in pieces, and so are the blocks inside them.
+constexpr size_t kSmallBlock = 64 << 10;
+
+constexpr uint32_t kArrayHeadSize = 1 + KFieldArrayHeader::kSize;
+
+/// How much of the values of a record is to be read with it: all, unless they can wait in the file.
+uint32_t GetHeadSize(std::string_view values, uint32_t length, uint32_t count, bool isSwapped)
+{
+    const uint64_t firstSize = GetStoredValueSize(values, isSwapped);
+    if (firstSize * count != length)
+        return length;
+    const bool isNumber = std::string_view("CZYIFLD").find(values[0]) != std::string_view::npos;
+    return isNumber ? 1 : count == 1 ? kArrayHeadSize : length;
+}
 
 /// Takes the memory of the lists from the library's allocation handlers. A hostile file can need many times
 /// its own size.
@@ -52,9 +68,14 @@ std::pmr::monotonic_buffer_resource MakeMemory(std::span<char> first, long block
 class KNyxFieldList::KPieceReader
 {
 public:
-    KPieceReader(KChainedFile& stream, long begin, long end) : mStream(stream), mPieceEnd(begin), mEnd(end)
+    /// The bytes are the whole part when it is in memory already.
+    KPieceReader(KChainedFile& stream, long begin, long end, std::string_view bytes = {})
+        : mStream(stream), mPieceEnd(begin + long(bytes.size())), mEnd(bytes.empty() ? end : mPieceEnd)
     {
-        mStream.SetPosition(begin);
+        if (bytes.empty())
+            mStream.SetPosition(begin);
+        else
+            mPiece = bytes;
     }
 
     long GetPosition() const { return mPieceEnd - long(mPiece.size()); }
@@ -72,7 +93,7 @@ public:
     /// The bytes that come next: at least count, up to the size of a piece, unless the end is nearer.
     std::string_view Peek(size_t count)
     {
-        if (mPiece.size() < count) {
+        if (mPiece.size() < count && mPieceEnd < mEnd) {
             std::memmove(mBuffer, mPiece.data(), mPiece.size());
             size_t room = std::min(sizeof mBuffer - mPiece.size(), size_t(mEnd - mPieceEnd));
             size_t loaded = mStream.Read(mBuffer + mPiece.size(), room);
@@ -115,10 +136,10 @@ KNyxFieldList::KNyxFieldList(KChainedFile& stream, long begin, long end, bool is
       mMemory(MakeMemory(mFirstMemory, end - begin))
 {}
 
-bool KNyxFieldList::Parse()
+bool KNyxFieldList::Parse(KPassedRecords* passed)
 {
     try {
-        if (mIsBinary ? !BinaryParse() : !AsciiParse())
+        if (mIsBinary ? !BinaryParse(passed) : !AsciiParse())
             return false;
         mOrder.reserve(mFields.size());
         for (auto& [name, field] : mFields)
@@ -130,9 +151,14 @@ bool KNyxFieldList::Parse()
     return true;
 }
 
-bool KNyxFieldList::BinaryParse()
+bool KNyxFieldList::BinaryParse(KPassedRecords* passed)
 {
-    for (KPieceReader reader(mStream, mBegin, mEnd);;) {
+    if (const size_t size = size_t(mEnd - mBegin); mBytes.empty() && size <= kSmallBlock) {
+        char* bytes = Allocate(size);
+        mStream.SetPosition(mBegin);
+        mBytes = {bytes, mStream.Read(bytes, size)};
+    }
+    for (KPieceReader reader(mStream, mBegin, mEnd, mBytes);;) {
         KFieldRecordHeader header;
         const long position = reader.GetPosition();
         if (!header.Load(reader.Peek(KFieldRecordHeader::kMaximumSize), mIsSwapped))
@@ -147,6 +173,13 @@ bool KNyxFieldList::BinaryParse()
         const long valuesEnd = valuesBegin + long(header.mValuesLength);
         if (valuesEnd > header.mEnd || header.mEnd > mEnd || header.mValueCount > header.mValuesLength / 2)
             return false;
+        if (passed && !mBytes.empty()) {
+            const std::string_view record = reader.Peek(0).substr(0, size_t(header.mEnd - position));
+            if (passed->Has(record.substr(sizeof header.mEnd), mIsSwapped)) {
+                reader.SetPosition(header.mEnd);
+                continue;
+            }
+        }
         KNyxFieldInstance& record = AddRecord(header.mName);
         record.mValueCount = int(header.mValueCount);
         reader.SetPosition(valuesBegin);
@@ -160,20 +193,26 @@ bool KNyxFieldList::BinaryParse()
 
 bool KNyxFieldList::ParseValues(KPieceReader& reader, uint32_t length, KNyxFieldInstance& record)
 {
-    constexpr uint32_t kHeadSize = 1 + KFieldArrayHeader::kSize; // the longest
-    if (length >= kLargeValue && record.mValueCount == 1 &&
-        GetStoredValueSize(reader.Peek(kHeadSize), mIsSwapped) == length) {
+    if (!mBytes.empty()) {
+        const std::string_view values = reader.Peek(length).substr(0, length);
+        record.mValues = values.data();
+        record.mValuesLength = length;
+        return values.size() == length && AreValuesSound(record);
+    }
+    const uint32_t headSize = length < kLargeValue ? length
+                                                   : GetHeadSize(reader.Peek(kArrayHeadSize), length,
+                                                                 uint32_t(record.mValueCount), mIsSwapped);
+    if (headSize < length) {
         const long begin = reader.GetPosition();
         record.mRest = new (Allocate(sizeof(KFieldPlace), alignof(KFieldPlace)))
-            KFieldPlace{begin + kHeadSize, begin + length};
-        length = kHeadSize;
+            KFieldPlace{begin + headSize, begin + length};
     }
-    char* values = Allocate(length);
-    if (length >= kLargeValue)
-        platform::AnnounceFilling(values, length);
+    char* values = Allocate(headSize);
+    if (headSize >= kLargeValue)
+        platform::AnnounceFilling(values, headSize);
     record.mValues = values;
-    record.mValuesLength = length;
-    return reader.Read(values, length) && AreValuesSound(record);
+    record.mValuesLength = headSize;
+    return reader.Read(values, headSize) && (record.mRest || AreValuesSound(record));
 }
 
 /// Whether each value begins inside the record. The last one may be cut off.
@@ -298,7 +337,7 @@ try {
     return false; // as Parse will find
 }
 
-KNyxFieldList* KNyxFieldList::CreateChildFieldList()
+KNyxFieldList* KNyxFieldList::CreateChildFieldList(KPassedRecords* passed)
 {
     if (!mRecord || !mRecord->mBlock.mBegin || mLevel == kMaximumFieldLevels)
         return nullptr;
@@ -307,7 +346,9 @@ KNyxFieldList* KNyxFieldList::CreateChildFieldList()
     mChild->mParent = this;
     mChild->mLevel = mLevel + 1;
     mChild->mBlockEnds = mBlockEnds;
-    if (!mChild->Parse())
+    if (!mBytes.empty())
+        mChild->mBytes = mBytes.substr(size_t(mRecord->mBlock.mBegin - mBegin), mRecord->mBlock.GetSize());
+    if (!mChild->Parse(passed))
         mChild.reset();
     return mChild.get();
 }
@@ -411,9 +452,12 @@ KNyxFieldList::KValue KNyxFieldList::TakeWholeValue()
         char* value = Allocate(size);
         std::memcpy(value, mRecord->mValues, headSize);
         Load(rest, {value + headSize, rest.GetSize()});
-        mNextValue = mRecord->mValues = value;
-        mRecord->mValuesLength = uint32_t(size);
-        mRecord->mRest = nullptr;
+        const KNyxFieldInstance whole{value, uint32_t(size), mRecord->mValueCount, nullptr, mRecord->mBlock};
+        if (!AreValuesSound(whole))
+            throw std::runtime_error("A list of numbers is damaged");
+        const int takenCount = whole.mValueCount - mRemainingCount;
+        mNextValue = value + size_t(takenCount) * (size / size_t(whole.mValueCount));
+        *mRecord = whole;
     }
     return TakeValue();
 }

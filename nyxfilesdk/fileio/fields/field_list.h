@@ -17,6 +17,7 @@ namespace nyxsdk_cm_infra
 {
 
 class KChainedFile;
+class KPassedRecords;
 
 /// A part of the file.
 struct KFieldPlace
@@ -34,8 +35,9 @@ struct KNyxFieldInstance
     const char* mValues = nullptr;
     uint32_t mValuesLength = 0; // of the binary form
     int mValueCount = 0;
-    /// A large value that is alone in a binary record stays in the file until someone asks for it. The values
-    /// then hold only its head, and this is the place of the rest.
+    /// A large array or a long list of numbers of one type stays in the file until someone asks for it, when
+    /// a binary record holds nothing else. The values then are only its head, and this is the place of the
+    /// rest.
     KFieldPlace* mRest = nullptr;
     KFieldPlace mBlock; // begins at 0 when there is none
 };
@@ -77,8 +79,9 @@ public:
     /// The block lies between the two positions.
     KNyxFieldList(KChainedFile& stream, long begin, long end, bool isBinary, bool isSwapped);
 
-    /// False when the block is corrupt or too large for the memory.
-    bool Parse();
+    /// False when the block is corrupt or too large for the memory. Small binary ones leave out what is
+    /// passed.
+    bool Parse(KPassedRecords* passed = nullptr);
     /// What the last record of a text is like. Nothing else tells where a text was cut off.
     enum EEnding { eEndsAfterLine, eEndsInsideLine, eEndsInsideBlock, eEndsAfterBlock };
     EEnding GetEnding() const { return mEnding; }
@@ -91,7 +94,7 @@ public:
     // The blocks inside: one at a time.
 
     /// Reads the block of the current record. Null when it has none or is corrupt.
-    KNyxFieldList* CreateChildFieldList();
+    KNyxFieldList* CreateChildFieldList(KPassedRecords* passed);
     void DeleteChildFieldList() { mChild.reset(); }
     KNyxFieldList* GetParentFieldList() const { return mParent; }
 
@@ -150,7 +153,7 @@ private:
     };
 
     class KPieceReader;
-    bool BinaryParse();
+    bool BinaryParse(KPassedRecords* passed);
     bool ParseValues(KPieceReader& reader, uint32_t length, KNyxFieldInstance& record);
     bool AsciiParse();
     KNyxFieldInstance& AddRecord(std::string_view name);
@@ -159,6 +162,8 @@ private:
     KValue PeekValue() const;
     KValue TakeValue();
     KValue TakeWholeValue();
+    template <class T>
+    size_t ReadPlain(const char* values, T* items, size_t count, int size, int width) const;
 
     KChainedFile& mStream;
     long mBegin;
@@ -168,6 +173,9 @@ private:
     KNyxFieldList* mParent = nullptr;
     size_t mLevel = 1;
     std::unique_ptr<KNyxFieldList> mChild;
+    /// A small binary list is read at once, with the blocks inside it, and its records point into these
+    /// bytes.
+    std::string_view mBytes;
 
     alignas(std::max_align_t) char mFirstMemory[1536]; // all that most blocks need
     std::pmr::monotonic_buffer_resource mMemory;

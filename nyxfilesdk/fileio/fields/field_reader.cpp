@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <vector>
 
 namespace nyxsdk_cm_infra
 {
@@ -45,6 +46,10 @@ Number NumberOf(char code, std::string_view data, bool isSwapped)
     }
 }
 
+/// What a number is stored as when it is a value of its own.
+template <class T>
+using KStoredAlone = std::conditional_t<sizeof(T) == 1, int, T>;
+
 } // namespace
 
 template <class Number>
@@ -61,42 +66,63 @@ Number KNyxFieldList::Read()
             value = FlushedTiny(value);
         return value;
     }
-    KValue value = TakeValue();
+    KValue value = TakeWholeValue();
     return mIsBinary ? NumberOf<Number>(value.mCode, value.mData, mIsSwapped)
                      : ParseFieldText<Number>(value.mData);
+}
+
+/// As long as the values have the type that is wanted, nothing else needs a look. Returns the count of items
+/// that are filled.
+template <class T>
+size_t KNyxFieldList::ReadPlain(const char* values, T* items, size_t count, int size, int width) const
+{
+    using Stored = KStoredAlone<T>;
+    const bool isSwapped = mIsSwapped;
+    for (size_t done = 0; done < count; ++done, items += width) {
+        bool isPlain = true;
+        for (int i = 0; i < size; ++i, values += 1 + sizeof(Stored)) {
+            isPlain &= *values == KFieldType<Stored>::kCode;
+            items[i] = T(LoadNumber<Stored>(values + 1, isSwapped));
+            if constexpr (std::is_floating_point_v<T>)
+                items[i] = FlushedTiny(items[i]);
+        }
+        if (!isPlain)
+            return done;
+        for (int i = size; i < width; ++i)
+            items[i] = T();
+    }
+    return count;
 }
 
 template <class T>
 void KNyxFieldList::ReadRun(T* items, size_t count, int size, int width)
 {
-    using Stored = std::conditional_t<sizeof(T) == 1, int, T>;
+    using Stored = KStoredAlone<T>;
     constexpr size_t kValueSize = 1 + sizeof(Stored);
     T* item = items;
     T* const end = items + count * size_t(width);
-    if (mIsBinary && mRecord) {
-        // As long as the values have the type that is wanted, nothing else needs a look.
+    const size_t itemSize = size_t(size) * kValueSize;
+    auto take = [&](const char* values, size_t itemCount) {
+        const size_t done = ReadPlain(values, item, itemCount, size, width);
+        item += done * size_t(width);
+        mRemainingCount -= int(done) * size;
+        return done;
+    };
+    if (mIsBinary && mRecord && mRecord->mRest && *mNextValue == KFieldType<Stored>::kCode) {
+        const size_t taken = size_t(mRecord->mValueCount - mRemainingCount);
+        KFieldPlace rest{mRecord->mRest->mBegin - 1 + long(taken * kValueSize), mRecord->mRest->mEnd};
+        std::vector<char> piece(std::min(std::max(kFieldPieceSize / itemSize, size_t(1)), count) * itemSize);
+        for (size_t left = std::min(count, size_t(mRemainingCount / size)), next; left > 0; left -= next) {
+            next = std::min(left, piece.size() / itemSize);
+            Load(rest, std::span(piece).first(next * itemSize));
+            if (take(piece.data(), next) < next)
+                break;
+        }
+    } else if (mIsBinary && mRecord && !mRecord->mRest) {
         const size_t available =
             std::min(size_t(mRecord->mValues + mRecord->mValuesLength - mNextValue) / kValueSize,
                      size_t(mRemainingCount));
-        const bool isSwapped = mIsSwapped;
-        const char* next = mNextValue;
-        for (size_t left = std::min(count, available / size_t(size)); left > 0; --left, item += width) {
-            bool isPlain = true;
-            for (int i = 0; i < size; ++i) {
-                const char* value = next + size_t(i) * kValueSize;
-                isPlain &= *value == KFieldType<Stored>::kCode;
-                item[i] = T(LoadNumber<Stored>(value + 1, isSwapped));
-                if constexpr (std::is_floating_point_v<T>)
-                    item[i] = FlushedTiny(item[i]);
-            }
-            if (!isPlain)
-                break;
-            for (int i = size; i < width; ++i)
-                item[i] = T();
-            next += size_t(size) * kValueSize;
-        }
-        mRemainingCount -= int(size_t(next - mNextValue) / kValueSize);
-        mNextValue = next;
+        mNextValue += take(mNextValue, std::min(count, available / size_t(size))) * itemSize;
     }
     for (; item < end; item += width) {
         for (int i = 0; i < width; ++i)
@@ -105,13 +131,15 @@ void KNyxFieldList::ReadRun(T* items, size_t count, int size, int width)
 }
 
 template <class T>
-void ReadFieldValues(KNyx& file, T* items, size_t count, int size, int width)
+bool ReadFieldValues(KNyx& file, T* items, size_t count, int size, int width)
 {
-    if (KNyxFieldList* block = KNyxImpl::Of(file).mBlock)
-        block->ReadRun(items, count, size, width);
+    return KNyxImpl::Of(file).ReadFromBlock(false, [&](KNyxFieldList& block) {
+        block.ReadRun(items, count, size, width);
+        return true;
+    });
 }
 
-#define NYX_INSTANTIATE(T) template void ReadFieldValues(KNyx&, T*, size_t, int, int);
+#define NYX_INSTANTIATE(T) template bool ReadFieldValues(KNyx&, T*, size_t, int, int);
 NYX_FOR_EACH_ARRAY_TYPE(NYX_INSTANTIATE)
 #undef NYX_INSTANTIATE
 
@@ -166,7 +194,7 @@ namespace
 template <class Number>
 Number ReadNumber(KNyxImpl& file)
 {
-    return file.mBlock ? file.mBlock->Read<Number>() : Number();
+    return file.ReadFromBlock(Number(), [](KNyxFieldList& block) { return block.Read<Number>(); });
 }
 
 template <class Number>
@@ -248,17 +276,19 @@ bool KNyx::FieldReadIsBlock() const
     return record && record->mBlock.mBegin;
 }
 
-bool KNyx::FieldReadBlockBegin()
+bool KNyx::FieldReadBlockBegin() { return mImpl->BeginBlock(nullptr); }
+
+bool KNyxImpl::BeginBlock(KPassedRecords* passed)
 {
-    if (!FieldReadIsBlock())
+    if (!mFile.FieldReadIsBlock())
         return false;
     KNyxFieldList* none = nullptr;
     KNyxFieldList* child =
-        mImpl->ReadFromBlock(none, [](KNyxFieldList& block) { return block.CreateChildFieldList(); });
+        ReadFromBlock(none, [=](KNyxFieldList& block) { return block.CreateChildFieldList(passed); });
     if (child)
-        mImpl->mBlock = child;
+        mBlock = child;
     else
-        mImpl->SetError(eFileCorrupted);
+        SetError(KNyx::eFileCorrupted);
     return child;
 }
 

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/fileio/fields/field_list.h"
 
 #include "nyxfilesdk/base/time/time_value.h"
+#include "nyxfilesdk/fileio/fields/field_array_reader.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "nyxfilesdk/fileio/streams/chained_file.h"
 #include "tests/fileio/fields/field_file_walk.h"
@@ -140,6 +141,40 @@ TEST(FieldReader, ConvertsValuesOfOtherTypes)
     EXPECT_EQ(large.FieldReadI(), -1); // the nearest in 32 bits, then its bits
     EXPECT_EQ(large.FieldReadUI(), UINT_MAX);
     EXPECT_EQ(large.FieldReadI(), -1);
+}
+
+TEST(FieldReader, ConvertsLongListsOnTheirWayFromTheFile)
+{
+    constexpr int kCount = 200'001; // some pieces
+    std::string values;
+    for (int i = 0; i < kCount; ++i)
+        values += 'I' + Number(uint32_t(i));
+    const struct
+    {
+        char code; // of a value in the middle
+        bool isSound;
+        int value;
+    } cases[] = {{'I', true, kCount / 2}, {'F', true, 0}, {'?', false, 0}};
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.code);
+        values[size_t(kCount / 2) * 5] = row.code;
+        KBareReader file(RecordOf(kCount, values), true);
+        ASSERT_TRUE(file.mIsSound && file.FieldReadBegin("A"));
+        EXPECT_EQ(file.FieldReadGetRemain(), kCount);
+        // Two of three, the others become 0.
+        std::vector<int> items(kCount, 9);
+        ASSERT_EQ(ReadFieldValues(file, items.data(), kCount / 3, 2, 3), row.isSound);
+        EXPECT_EQ(file.GetLastErrorID() == KNyx::eNoError, row.isSound);
+        if (!row.isSound)
+            continue;
+        EXPECT_EQ(items[kCount / 4 * 3], row.value);
+        EXPECT_EQ(items[kCount - 2], kCount / 3 * 2 - 1);
+        EXPECT_EQ(items[kCount - 1], 0);
+        EXPECT_EQ(file.FieldReadI(), kCount / 3 * 2);
+        EXPECT_EQ(file.FieldReadLL(), kCount / 3 * 2 + 1);
+        ASSERT_TRUE(file.FieldReadBegin("A", 0) && ReadFieldValues(file, items.data(), 2, 1, 1));
+        EXPECT_EQ(items[1], 1);
+    }
 }
 
 TEST(FieldReader, RoundsSecondsToTicks)

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/objects/values/date_time.h"
 #include "nyxfilesdk/objects/values/uri.h"
 #include "nyxfilesdk/scene/generic_node.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 
 class PropertyValues : public RecordTest
 {
@@ -196,4 +197,48 @@ TEST_F(PropertyValues, OfAUserGetNoLimitsFromASave)
             }
         }
     }
+}
+
+/// Of most properties files before version 7 only repeat the class, which readers pass over.
+TEST_F(PropertyValues, OfNodesDontDependOnTheNodeBefore)
+{
+    mLayout = eVersion6;
+    KNyxNode* plain = KNyxNode::Create(mManager, "plain");
+    KNyxNode* turned = KNyxNode::Create(mManager, "turned");
+    turned->RotationActive.Set(true);
+    turned->RotationOrder.Set(eEulerZYX);
+    KNyxProperty::Create(turned, "mark", DTInteger).ModifyFlag(eFlagUserDefined, true);
+    turned->FindProperty("mark").Set(3);
+    // A block with two records for one property: the second one holds.
+    auto writeTwice = [](KRecordWriter& out, KNyxNode& first, KNyxNode& second) {
+        auto block = out.OpenBlock(GetPropertyBlockName(out));
+        for (KNyxNode* node : {&first, &second}) {
+            for (KNyxProperty property = node->GetFirstProperty(); property.IsValid();
+                 property = node->GetNextProperty(property))
+                WriteProperty(out, property);
+        }
+    };
+    const auto write = [&](KRecordWriter& out) {
+        for (KNyxNode* node : {plain, plain, turned, plain})
+            WriteProperties(out, *node);
+        writeTwice(out, *turned, *plain);
+        writeTwice(out, *plain, *turned);
+        WriteProperties(out, *plain);
+    };
+    const auto read = [&](KRecordReader& in) {
+        for (bool isTurned : {false, false, true, false, false, true, false}) {
+            auto* node = KNyxNode::Create(mManager, "read");
+            ReadProperties(in, *node);
+            EXPECT_EQ(node->RotationActive.Get(), isTurned);
+            EXPECT_EQ(node->RotationOrder.Get(), isTurned ? eEulerZYX : eEulerXYZ);
+            EXPECT_TRUE(!isTurned || node->FindProperty("mark").Get<int>() == 3);
+            EXPECT_EQ(node->ScalingMax.Get()[0], 1);
+        }
+        // An instance has more than its class.
+        KNyxNode* instance = KNyxCast<KNyxNode>(turned->Clone(nullptr, KNyxObject::eCloneInstance));
+        in.GetFile().FieldReadResetPosition();
+        ReadProperties(in, *instance);
+        EXPECT_FALSE(instance->RotationActive.Get());
+    };
+    ThereAndBack(write, read);
 }

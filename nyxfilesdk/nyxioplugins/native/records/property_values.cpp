@@ -377,9 +377,12 @@ constexpr char kAttributeLetter = 'N';
 class KBlockReader
 {
 public:
-    /// Of a model without an attribute of its own, the attribute's records are passed over.
-    KBlockReader(KRecordReader& in, KNyxObject& object, KNyxObject* attribute, bool hasTypeNames)
-        : mIn(in), mObject(object), mAttribute(attribute), mHasTypeNames(hasTypeNames)
+    /// Of a model without an attribute of its own, the attribute's records are passed over. The records that
+    /// the block goes without may be null.
+    KBlockReader(KRecordReader& in, KNyxObject& object, KNyxObject* attribute, bool hasTypeNames,
+                 KPassedRecords* passed)
+        : mIn(in), mObject(object), mAttribute(attribute), mHasTypeNames(hasTypeNames),
+          mPassed(in.GetFile().FieldGetCount() == 1 ? passed : nullptr)
     {}
 
     void Read(bool takesAttributeRecords)
@@ -401,6 +404,9 @@ public:
                 unclear.push_back(place);
             else
                 ReadInto(owner, property);
+            if (mPassed && !isOfAttribute && !Has('U') && property.IsValid() &&
+                !IsOwn(*property.GetPropertyHandle().GetPage(), property.GetPropertyHandle().GetId()))
+                mPassed->Add(size_t(place));
         }
         if (!mAttribute)
             return;
@@ -490,6 +496,7 @@ private:
     KNyxObject& mObject;
     KNyxObject* mAttribute;
     bool mHasTypeNames;
+    KPassedRecords* mPassed;
     std::vector<std::string> mToldNames; // of the attribute's records
     const KNyxObject* mLastOwner = nullptr;
     int mLastId = 0;
@@ -500,11 +507,30 @@ private:
     std::string_view mLetters;
 };
 
+/// What can be left out of the block of an object that has nothing yet but what its class gives. Null for
+/// others.
+KPassedRecords* FindPassedRecords(KRecordReader& in, const KNyxObject& object)
+{
+    const KNyxPropertyPage* classPage = in.GetFile().IsBinary() ? FindClassPage(object) : nullptr;
+    if (!classPage || GetNextOwn(*object.GetPropertyHandle().GetPage(), 0) != -1)
+        return nullptr;
+    KPassedRecords& passed = in.mPassedRecords[classPage];
+    passed.BeginBlock();
+    return &passed;
+}
+
 void ReadBlock(KRecordReader& in, KNyxObject& object, KNyxObject* attribute, bool takesAttributeRecords)
 {
     const bool isNewBlock = in.Is(eVersion7) || in.GetFile().FieldGetInstanceCount("Properties70") > 0;
-    if (auto block = in.OpenBlock(isNewBlock ? "Properties70" : "Properties60"))
-        KBlockReader(in, object, attribute, isNewBlock).Read(takesAttributeRecords);
+    const char* name = isNewBlock ? "Properties70" : "Properties60";
+    KPassedRecords* passed = isNewBlock ? nullptr : FindPassedRecords(in, object);
+    while (auto record = in.Open(name)) {
+        if (KNyxImpl::Of(in.GetFile()).BeginBlock(passed)) {
+            const KRecordScope block(in.GetFile(), true, KRecordScope::eBlock);
+            return KBlockReader(in, object, attribute, isNewBlock, passed).Read(takesAttributeRecords);
+        }
+        in.CheckFile(name);
+    }
 }
 
 /// The properties that a reader begins the object with: those of its original or of its class. Null when the

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/base/error_record.h"
 #include "nyxfilesdk/fileio/fields/field_array_reader.h"
 #include "nyxfilesdk/fileio/fields/field_value.h"
+#include "nyxfilesdk/fileio/fields/passed_records.h"
 #include "nyxfilesdk/math/matrix.h"
 #include "nyxfilesdk/nyxioplugins/native/records/layout.h"
 #include "nyxfilesdk/nyxioplugins/native/records/name_ids.h"
@@ -167,6 +168,8 @@ public:
     KObjectHead mHead;
     /// While the records of an attribute are read inside those of a node.
     KInsideAttribute mInside;
+    /// Of the properties of classes, by their pages.
+    std::unordered_map<const KNyxPropertyPage*, KPassedRecords> mPassedRecords;
     // What objects are made from. Null in a file without.
     KReadReferences* mReferences = nullptr;
     const KPropertyTemplates* mTemplates = nullptr;
@@ -275,7 +278,8 @@ std::optional<std::span<Number>> KRecordReader::NextList(const KArrayRoom<Number
     Number* numbers = room.mMake ? room.mMake(count) : reinterpret_cast<Number*>(mNumbers.data());
     if (!numbers)
         return std::nullopt;
-    ReadFieldValues(mFile, numbers, size_t(count), room.mSize, room.mWidth);
+    if (!ReadFieldValues(mFile, numbers, size_t(count), room.mSize, room.mWidth))
+        return std::nullopt;
     return std::span(numbers, total);
 }
 
