@@ -4,7 +4,8 @@
 #include "nyxfilesdk/nyxioplugins/collada/common.h"
 #include "nyxfilesdk/platform/memory.h"
 
-#include <libxml/parser.h>
+#include <libxml/SAX2.h>
+#include <libxml/parserInternals.h>
 
 #include <climits>
 #include <cstring>
@@ -144,6 +145,27 @@ void AppendText(void* context, const xmlChar* piece, int length)
     text.length = end;
 }
 
+/// A mesh may have a "p" for each of its polygons. Such a one goes on in the text of the one before, behind a
+/// mark: millions of elements would need far more memory than their numbers.
+void BeginElement(void* context, const xmlChar* name, const xmlChar* prefix, const xmlChar* space,
+                  int spaceCount, const xmlChar** spaces, int attributeCount, int defaultCount,
+                  const xmlChar** attributes)
+{
+    auto& parser = *static_cast<xmlParserCtxt*>(context);
+    const xmlNode* text = static_cast<KOpenText*>(parser._private)->node;
+    xmlNode* before = parser.node ? parser.node->last : nullptr;
+    const bool goesOn = text && before && before->children == text && before->last == text && !prefix &&
+                        spaceCount + attributeCount == 0 && xmlStrEqual(name, BAD_CAST "p") &&
+                        xmlStrEqual(before->name, name) &&
+                        xmlStrEqual(parser.node->name, BAD_CAST "polygons");
+    if (!goesOn)
+        return xmlSAX2StartElementNs(context, name, prefix, space, spaceCount, spaces, attributeCount,
+                                     defaultCount, attributes);
+    constexpr xmlChar mark = KColladaValues::kListMark;
+    nodePush(&parser, before);
+    AppendText(context, &mark, 1);
+}
+
 } // namespace
 
 // Elements
@@ -259,7 +281,7 @@ int KColladaValues::NextOddInt()
 {
     int64_t value = 0;
     int sign = 1;
-    for (bool hasBegun = false; *mAt && !(hasBegun && IsEndOfWord(*mAt)); ++mAt) {
+    for (bool hasBegun = false; !AtEnd() && !(hasBegun && IsEndOfWord(*mAt)); ++mAt) {
         if (*mAt == '-')
             sign = -sign;
         else if (IsAsciiDigit(*mAt))
@@ -399,6 +421,7 @@ bool KColladaDocument::Parse(const char* fileName)
     KOpenText text{size_t(GetFileSize(fileName))};
     parser->_private = &text;
     parser->sax->characters = AppendText;
+    parser->sax->startElementNs = BeginElement;
     parser->sax->entityDecl = RefuseEntity;
     // Without these and sections of CDATA, the text of an element is in one piece.
     parser->sax->comment = nullptr;

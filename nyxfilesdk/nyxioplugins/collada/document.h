@@ -47,8 +47,20 @@ public:
     explicit KColladaValues(const char* text) : mAt(text) { SkipBlanks(); }
     explicit KColladaValues(KColladaElement element);
 
-    bool AtEnd() const { return !*mAt; }
-    /// How many words are left. There are as many numbers, and no more integers.
+    /// Stands between the lists of one text; no XML document has it.
+    static constexpr char kListMark = 1;
+
+    bool AtEnd() const { return !*mAt || *mAt == kListMark; }
+    /// Goes from the end of a list to the next one of the text. False when there is none.
+    bool NextList()
+    {
+        if (*mAt != kListMark)
+            return false;
+        ++mAt;
+        SkipBlanks();
+        return true;
+    }
+    /// How many words are left in all lists. There are as many numbers, and no more integers.
     size_t CountWords() const;
 
     std::string_view NextWord();
@@ -82,13 +94,13 @@ private:
     void SkipBlanks()
     {
         const char* at = mAt;
-        while (*at && IsEndOfWord(*at))
+        while (*at > kListMark && IsEndOfWord(*at))
             ++at;
         mAt = at;
     }
     int NextOddInt();
 
-    const char* mAt; // at a word or the end
+    const char* mAt; // at a word or the end of a list
 };
 
 /// Three numbers; white when none is left.

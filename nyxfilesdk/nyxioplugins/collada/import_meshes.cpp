@@ -131,6 +131,7 @@ private:
     void AddNormalsOfPoints();
     bool Connect(KInput& input);
     bool ReadPolygons(KPrimitive& primitive);
+    bool ReadList(KPrimitive& primitive, KColladaValues& values, KColladaValues sizes, int usualSize);
     bool ReadCorner(const KPrimitive& primitive, KColladaValues& values);
     void FinishChannel(EVarying varying, Layers& element);
     void SetMaterials();
@@ -362,31 +363,39 @@ bool KColladaImport::KMeshImport::ReadPolygons(KPrimitive& primitive)
     const Text kind = KColladaGetName(primitive.element);
     const bool isList = kind == "polylist";
     const int usualSize = kind == "triangles" ? 3 : INT_MAX;
-    const KColladaValues allSizes(isList ? KColladaFindChildElement(primitive.element, "vcount") : nullptr);
-    if (isList && allSizes.AtEnd())
+    const KColladaValues sizes(isList ? KColladaFindChildElement(primitive.element, "vcount") : nullptr);
+    if (primitive.wordCount == 0 || (isList && sizes.AtEnd()))
         return true;
+    if (primitive.stride > primitive.wordCount)
+        return mImport.FailSource(primitive.vertex.element);
 
-    for (Element list : KXmlChildren(primitive.element, "p")) {
-        KColladaValues values(list), sizes = allSizes;
-        if (mCorner.size() < primitive.stride && !values.AtEnd()) {
-            if (primitive.stride > primitive.wordCount)
-                return mImport.FailSource(primitive.vertex.element);
-            mCorner.resize(primitive.stride);
+    mCorner.resize(primitive.stride);
+    for (Element element : KXmlChildren(primitive.element, "p")) {
+        KColladaValues values(element);
+        do {
+            if (!ReadList(primitive, values, sizes, usualSize))
+                return false;
+        } while (values.NextList());
+    }
+    return true;
+}
+
+/// The last polygon of a list takes all corners that are left.
+bool KColladaImport::KMeshImport::ReadList(KPrimitive& primitive, KColladaValues& values,
+                                           KColladaValues sizes, int usualSize)
+{
+    while (!values.AtEnd()) {
+        int size = 0;
+        while (size <= 0 && !sizes.AtEnd())
+            size = sizes.NextInt();
+        if (sizes.AtEnd())
+            size = usualSize;
+        for (; size > 0 && !values.AtEnd(); --size) {
+            if (!ReadCorner(primitive, values))
+                return false;
         }
-        while (!values.AtEnd()) {
-            // The last polygon of a list takes all corners that are left.
-            int size = 0;
-            while (size <= 0 && !sizes.AtEnd())
-                size = sizes.NextInt();
-            if (sizes.AtEnd())
-                size = usualSize;
-            for (; size > 0 && !values.AtEnd(); --size) {
-                if (!ReadCorner(primitive, values))
-                    return false;
-            }
-            mVertices[mCornerCount - 1] = ~mVertices[mCornerCount - 1];
-            ++primitive.polygonCount;
-        }
+        mVertices[mCornerCount - 1] = ~mVertices[mCornerCount - 1];
+        ++primitive.polygonCount;
     }
     return true;
 }

@@ -548,6 +548,37 @@ TEST_F(ColladaReader, KeepsTheValuesOfPrimitivesApart)
               "1,0,0.5,1 1,1,1,1 1,1,1,1 1,1,1,1");
 }
 
+TEST_F(ColladaReader, PolygonsMayHaveAListEach)
+{
+    const string before = Source("p", "0 0 0 1 0 0 1 1 0 0 1 0", 4, 3) +
+                          "<vertices><input semantic='POSITION' source='#p'/></vertices>"
+                          "<polygons><input semantic='VERTEX'/><input semantic='UV' source='#p' offset='1'/>";
+    constexpr const char* kBroken = "";
+    const std::pair<const char*, const char*> cases[] = {
+        {"<p>0 1 1 1 2 1</p>\n<p>2 0 3 0 0 0 1 0</p><p>3 1 1 1 0 1 </p>", "012 2301 310 "},
+        {"<p/><p>0 1 1 1 2 1</p><p> </p><p/><p>2 0 3 0 0 0</p>", "012 230 "},
+        {"<p>0 1 1 1 2 1</p><p id='a'>2 0 3 0 0 0</p><p>3 1 1 1 0 1</p>", "012 230 310 "},
+        {"<p>0 1 1 1<!-- --> 2 1</p><p>2 0 3 0 0 0<x>1</x>2</p><p>3 1 1 1 0 1</p>", "012 230 310 "},
+        {"<p>0 1 1 1 2 1</p><p><x/>2 0 3 0 0 0</p>1 1<p>3 1 1 1 0 1</p>", "012 310 "},
+        {"<p>0 1 1 1 2 1</p></polygons><polygons><input semantic='VERTEX'/><p>2 3 0</p>", "012 230 "},
+        // What one lacks is not taken from the next.
+        {"<p>0 1 1 1 2</p><p>2 3 0 0 0 1</p>", kBroken},
+        {"<p>0 1 1 1 2 1</p><p>2 0 3 0 0 x</p><p>3 1 1 1 0 1</p>", "012 230 310 "},
+    };
+    for (const auto& [lists, expected] : cases) {
+        ASSERT_EQ(Read(MeshFile(before + lists + "</polygons>")), expected != kBroken) << lists << Details();
+        string polygons;
+        if (const KNyxNode* node = expected != kBroken ? Node("n") : nullptr) {
+            for (const KNyxPolygonRecord& polygon : node->GetMesh()->GetPolygons()) {
+                for (int i = 0; i < polygon.mSize; ++i)
+                    polygons += std::to_string(node->GetMesh()->GetPolygonVertices()[polygon.mIndex + i]);
+                polygons += " ";
+            }
+        }
+        EXPECT_EQ(polygons, expected) << lists;
+    }
+}
+
 TEST_F(ColladaReader, NodesStandWhereTheirElementsPutThem)
 {
     const string x = "<rotate>1 0 0 10</rotate>", y = "<rotate>0 1 0 20</rotate>",
