@@ -290,6 +290,23 @@ void KNyxMesh::SetPolygons(std::span<const int> vertices)
     TakePolygons(std::move(copy));
 }
 
+namespace
+{
+
+/// The size of all polygons, whose last corners are negative; 0 when they differ.
+int FindCommonSize(std::span<const int> corners, int polygonCount)
+{
+    const size_t size = corners.size() / size_t(polygonCount);
+    if (size * size_t(polygonCount) != corners.size())
+        return 0;
+    int lastCorners = -1;
+    for (size_t i = size - 1; i < corners.size(); i += size)
+        lastCorners &= corners[i];
+    return lastCorners < 0 ? int(size) : 0;
+}
+
+} // namespace
+
 bool KNyxMesh::TakePolygons(KArrayTemplate<int> vertices)
 {
     ClearPolygons();
@@ -299,18 +316,27 @@ bool KNyxMesh::TakePolygons(KArrayTemplate<int> vertices)
         return true;
     if (corners.back() >= 0)
         corners.back() = ~corners.back(); // the last polygon was left open
-    if (!mPolygons.Prepare(int(std::ranges::count_if(corners, [](int vertex) { return vertex < 0; }))))
+    const int count = int(std::ranges::count_if(corners, [](int vertex) { return vertex < 0; }));
+    if (!mPolygons.Prepare(count))
         return false;
 
     KNyxPolygonRecord* polygon = mPolygons;
-    int begin = 0;
-    int end = 0;
-    for (int& vertex : corners) {
-        ++end;
-        if (vertex < 0) {
-            vertex = ~vertex;
-            *polygon++ = {begin, end - begin};
-            begin = end;
+    if (const int size = FindCommonSize(corners, count)) {
+        for (int i = 0; i < count; ++i) {
+            polygon[i] = {i * size, size};
+            int& last = corners[size_t(i) * size_t(size) + size_t(size) - 1];
+            last = ~last;
+        }
+    } else {
+        int begin = 0;
+        int end = 0;
+        for (int& vertex : corners) {
+            ++end;
+            if (vertex < 0) {
+                vertex = ~vertex;
+                *polygon++ = {begin, end - begin};
+                begin = end;
+            }
         }
     }
     mPolygonVertices = std::move(vertices);

@@ -30,6 +30,18 @@ inline bool TakeCorner(std::string_view& text, KIndexGroup& corner)
     if (next == end || *next == '#')
         return false;
 
+    // Most are one plain number.
+    const char* const begin = next;
+    uint64_t plain = 0;
+    for (; next != end && IsAsciiDigit(*next); ++next)
+        plain = plain * 10 + uint64_t(*next - '0');
+    if (unsigned(next - begin) - 1 < 18 && (next == end || IsAsciiSpace(*next))) {
+        corner = {int64_t(plain), 0, 0};
+        text = {next, end};
+        return true;
+    }
+    next = begin;
+
     auto isInCorner = [&] { return next != end && !IsAsciiSpace(*next) && *next != '#'; };
     auto takeIndex = [&] {
         const bool isNegative = next != end && *next == '-';
