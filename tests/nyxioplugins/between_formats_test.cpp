@@ -264,6 +264,7 @@ void AddTriangles(KNyxNode& node, KTime time, int content, std::vector<KFact>& f
     KString message;
     KBakedMesh mesh;
     KMeshBaker(KMeshBaker::eUndeformed, 3, message).Bake(node, {}, mesh);
+    mesh.NextPolygons();
     const std::vector<KNyxVector4> points = GetWorldPoints(node, time, content);
     for (const KBakedMesh::KPolygon& polygon : mesh.polygons) {
         std::vector corners(mesh.GetCorners(polygon).begin(), mesh.GetCorners(polygon).end());

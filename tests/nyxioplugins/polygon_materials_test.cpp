@@ -95,6 +95,7 @@ protected:
             KBakedMesh mesh;
             if (!node->GetMesh() || !KMeshBaker(KMeshBaker::eUndeformed, 3, message).Bake(*node, {}, mesh))
                 continue;
+            mesh.NextPolygons();
             std::map<double, char> byPlace;
             for (const KBakedMesh::KPolygon& polygon : mesh.polygons) {
                 double place = INFINITY;

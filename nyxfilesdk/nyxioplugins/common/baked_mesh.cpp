@@ -82,38 +82,53 @@ private:
 class KNormals
 {
 public:
-    KNormals(const KNyxMesh& mesh, const KPlacement& placement, KBakedMesh& baked)
+    KNormals(const KNyxMesh& mesh, const KPlacement& placement) : mMesh(mesh), mPlacement(placement)
     {
         const KNyxLayer* layer = mesh.GetLayer(0, Element::eNormals);
         const KNyxLayerElementNormal* element = layer ? layer->GetNormals() : nullptr;
         if (!element || element->GetDirectArray().GetCount() <= 0)
             return;
-        const KNyxLockedArray<const KNyxVector4> values(element->GetDirectArray());
-        const KCornerEntries& entries = mEntries.emplace(mesh, *element, int(values.size()));
-        auto add = [&](int point, int entry) {
-            baked.normals.push_back(entry < 0 ? KNyxVector4(0, 0, 0, 0)
-                                              : placement.Turn(point, values[size_t(entry)]));
-        };
-        mIsByPoint = baked.hasNormalsByPoint = element->GetMappingMode() == Element::eByControlPoint;
-        Reserve(baked.normals, mIsByPoint ? baked.points.size() : size_t(mesh.GetPolygonVertexCount()));
-        if (mIsByPoint) {
-            for (int point = 0; point < int(baked.points.size()); ++point)
-                add(point, entries.FindForPart(point));
-            return;
-        }
-        const int* points = mesh.GetPolygonVertices();
-        for (int polygon = 0, vertex = 0; polygon < mesh.GetPolygonCount(); ++polygon) {
-            for (const int end = vertex + mesh.GetPolygonSize(polygon); vertex < end; ++vertex)
-                add(points[vertex], entries.Find(polygon, vertex));
-        }
+        mValues.emplace(element->GetDirectArray());
+        mEntries.emplace(mesh, *element, int(mValues->size()));
+        mIsByPoint = element->GetMappingMode() == Element::eByControlPoint;
     }
 
-    int Find(int polygon, int vertex, int point) const
+    bool HasAny() const { return mEntries.has_value(); }
+    bool IsByPoint() const { return mIsByPoint; }
+    /// Those of these polygons in the mesh; all where each point has one.
+    void Bake(int polygon, int end, std::vector<KNyxVector4>& normals) const
     {
-        return !mEntries || mEntries->Find(polygon, vertex) < 0 ? -1 : mIsByPoint ? point : vertex;
+        if (!mEntries || !normals.empty())
+            return;
+        auto add = [&](int point, int entry) {
+            normals.push_back(entry < 0 ? KNyxVector4(0, 0, 0, 0)
+                                        : mPlacement.Turn(point, (*mValues)[size_t(entry)]));
+        };
+        if (mIsByPoint) {
+            const int count = mMesh.GetControlPointsCount();
+            Reserve(normals, size_t(count));
+            for (int point = 0; point < count; ++point)
+                add(point, mEntries->FindForPart(point));
+            return;
+        }
+        for (; polygon < end; ++polygon) {
+            const int first = mMesh.GetPolygonIndex(polygon);
+            for (int vertex = first; vertex < first + mMesh.GetPolygonSize(polygon); ++vertex)
+                add(mMesh.GetPolygonVertices()[vertex], mEntries->Find(polygon, vertex));
+        }
+    }
+    /// The first vertex is that of the first polygon at hand.
+    int Find(int polygon, int vertex, int firstVertex, int point) const
+    {
+        return !mEntries || mEntries->Find(polygon, vertex) < 0 ? -1
+               : mIsByPoint                                     ? point
+                                                                : vertex - firstVertex;
     }
 
 private:
+    const KNyxMesh& mMesh;
+    const KPlacement& mPlacement;
+    std::optional<KNyxLockedArray<const KNyxVector4>> mValues;
     std::optional<KCornerEntries> mEntries;
     bool mIsByPoint = false;
 };
@@ -188,23 +203,27 @@ public:
 
     KLooks(const KNyxMesh& mesh, const KNyxNode& node, KBakedMesh& baked);
     void PreferFirstMaterial() { mMaterials->PreferFirst(); }
-    /// The number of a polygon's look.
-    int Add(int polygon, int firstVertex);
+    /// The number of a polygon's look, which the baked mesh then has.
+    int Add(int polygon, int firstVertex, KBakedMesh& baked)
+    {
+        return mAreByPolygon || mLastNumber < 0 ? Find(polygon, firstVertex, baked) : mLastNumber;
+    }
     /// Null for none.
     const KUVSet* GetUVs(int look) const { return mUVsOfLooks[size_t(look)]; }
     /// A mesh without polygons still shows what holds for all of them.
-    void FinishEmptyMesh();
+    void FinishEmptyMesh(KBakedMesh& baked);
 
 private:
     using KKey = std::tuple<KNyxSurfaceMaterial*, KNyxTexture*, KNyxTexture*>;
 
-    void AddLook(const KKey& key);
-    const KUVSet* AddUVs(const KNyxTexture* texture);
+    int Find(int polygon, int firstVertex, KBakedMesh& baked);
+    void AddLook(const KKey& key, KBakedMesh& baked);
+    const KUVSet* AddUVs(const KNyxTexture* texture, KBakedMesh& baked);
 
     const KNyxMesh& mMesh;
-    KBakedMesh& mBaked;
     std::optional<KChoice<KNyxSurfaceMaterial>> mMaterials;
     std::deque<KChoice<KNyxTexture>> mTextureLayers;
+    bool mAreByPolygon = false;
     std::map<KKey, int> mNumbers;
     KKey mLastKey;
     int mLastNumber = -1;
@@ -213,7 +232,7 @@ private:
     std::vector<const KUVSet*> mUVsOfLooks;
 };
 
-KLooks::KLooks(const KNyxMesh& mesh, const KNyxNode& node, KBakedMesh& baked) : mMesh(mesh), mBaked(baked)
+KLooks::KLooks(const KNyxMesh& mesh, const KNyxNode& node, KBakedMesh& baked) : mMesh(mesh)
 {
     const KNyxLayer* first = mesh.GetLayer(0, Element::eMaterials);
     const KNyxLayerElementMaterial* element = first ? first->GetMaterials() : nullptr;
@@ -229,9 +248,10 @@ KLooks::KLooks(const KNyxMesh& mesh, const KNyxNode& node, KBakedMesh& baked) : 
             (set == layer->GetUVs() ? mAllUVs : otherUVs).push_back(set);
     }
     mAllUVs.insert(mAllUVs.end(), otherUVs.begin(), otherUVs.end());
+    mAreByPolygon = mMaterials->IsByPolygon() || baked.hasTexturesByPolygon;
 }
 
-int KLooks::Add(int polygon, int firstVertex)
+int KLooks::Find(int polygon, int firstVertex, KBakedMesh& baked)
 {
     KKey key(mMaterials->Find(polygon, firstVertex), nullptr, nullptr);
     auto& [material, bottom, second] = key;
@@ -239,14 +259,14 @@ int KLooks::Add(int polygon, int firstVertex)
         (bottom ? second : bottom) = layer->Find(polygon, firstVertex);
     if (mLastNumber >= 0 && key == mLastKey)
         return mLastNumber;
-    const auto [place, isNew] = mNumbers.try_emplace(key, int(mBaked.looks.size()));
+    const auto [place, isNew] = mNumbers.try_emplace(key, int(baked.looks.size()));
     if (isNew)
-        AddLook(key);
+        AddLook(key, baked);
     mLastKey = key;
     return mLastNumber = place->second;
 }
 
-void KLooks::AddLook(const KKey& key)
+void KLooks::AddLook(const KKey& key, KBakedMesh& baked)
 {
     const auto [material, bottom, second] = key;
     KBakedMesh::KLook look{material, {bottom, second}};
@@ -254,14 +274,14 @@ void KLooks::AddLook(const KKey& key)
         const std::vector<KNyxTexture*> textures =
             GetTexturesOf(material->FindProperty(GetMainChannel(*material)));
         std::copy_n(textures.begin(), std::min(textures.size(), std::size(look.textures)), look.textures);
-        mBaked.hasTexturesByPolygon |=
+        baked.hasTexturesByPolygon |=
             !textures.empty() && mMaterials->IsByPolygon() && mMesh.GetPolygonCount() > 1;
     }
-    mBaked.looks.push_back(look);
-    mUVsOfLooks.push_back(AddUVs(look.textures[0]));
+    baked.looks.push_back(look);
+    mUVsOfLooks.push_back(AddUVs(look.textures[0], baked));
 }
 
-const KLooks::KUVSet* KLooks::AddUVs(const KNyxTexture* texture)
+const KLooks::KUVSet* KLooks::AddUVs(const KNyxTexture* texture, KBakedMesh& baked)
 {
     if (mAllUVs.empty())
         return nullptr;
@@ -273,88 +293,222 @@ const KLooks::KUVSet* KLooks::AddUVs(const KNyxTexture* texture)
         return &used->second;
     const KNyxLockedArray<const KNyxVector2> values(set->GetDirectArray());
     if (mUsedUVs.empty()) {
-        mBaked.uvMapping = set->GetMappingMode();
-        Reserve(mBaked.uvs, values.size());
+        baked.uvMapping = set->GetMappingMode();
+        Reserve(baked.uvs, values.size());
     }
     KUVSet& used = mUsedUVs.try_emplace(set, mMesh, *set, int(values.size())).first->second;
-    used.first = int(mBaked.uvs.size());
-    std::ranges::transform(values, std::back_inserter(mBaked.uvs), [](const KNyxVector2& uv) {
+    used.first = int(baked.uvs.size());
+    std::ranges::transform(values, std::back_inserter(baked.uvs), [](const KNyxVector2& uv) {
         return std::isfinite(uv[0] + uv[1]) ? uv : KNyxVector2(0, 0);
     });
     return &used;
 }
 
-void KLooks::FinishEmptyMesh()
+void KLooks::FinishEmptyMesh(KBakedMesh& baked)
 {
-    if (mMaterials->IsByPolygon() || mBaked.hasTexturesByPolygon)
-        AddUVs(nullptr);
+    if (mMaterials->IsByPolygon() || baked.hasTexturesByPolygon)
+        AddUVs(nullptr, baked);
     else
-        Add(0, 0);
-}
-
-// ---- Polygons
-
-/// Returns the count of those that are left out. The lost points are sorted.
-int AddPolygons(const KNyxMesh& mesh, int mostCorners, const KNormals& normals, KLooks& looks,
-                std::span<const int> lostPoints, KBakedMesh& baked)
-{
-    size_t polygonCount = 0, cornerCount = 0;
-    for (const KNyxPolygonRecord& polygon : mesh.GetPolygons()) {
-        const bool isCut = polygon.mSize > mostCorners;
-        polygonCount += isCut ? size_t(polygon.mSize - 2) : 1;
-        cornerCount += isCut ? 3 * size_t(polygon.mSize - 2) : size_t(polygon.mSize);
-    }
-    Reserve(baked.polygons, polygonCount);
-    Reserve(baked.corners, cornerCount);
-
-    KEarClipper clipper;
-    const int* points = mesh.GetPolygonVertices();
-    auto isPoint = [&](int point) {
-        return size_t(point) < baked.points.size() &&
-               (lostPoints.empty() || !std::ranges::binary_search(lostPoints, point));
-    };
-    int leftOut = 0;
-    for (int polygon = 0; polygon < mesh.GetPolygonCount(); ++polygon) {
-        const int first = mesh.GetPolygonIndex(polygon), size = mesh.GetPolygonSize(polygon);
-        if (size < 3 || !std::all_of(points + first, points + first + size, isPoint)) {
-            ++leftOut;
-            continue;
-        }
-        const int look = looks.Add(polygon, first);
-        const KLooks::KUVSet* uvs = looks.GetUVs(look);
-        auto addCorner = [&](int vertex) {
-            const int uv = uvs ? uvs->Find(polygon, vertex) : -1;
-            baked.corners.push_back({points[vertex], normals.Find(polygon, vertex, points[vertex]),
-                                     uv < 0 ? -1 : uvs->first + uv});
-        };
-        if (size <= mostCorners) {
-            baked.polygons.push_back({baked.corners.size(), size, look});
-            for (int vertex = first; vertex < first + size; ++vertex)
-                addCorner(vertex);
-            continue;
-        }
-        const std::span<const int> triangles = clipper.Cut(mesh, polygon);
-        for (size_t i = 0; i < triangles.size(); ++i) {
-            if (i % 3 == 0)
-                baked.polygons.push_back({baked.corners.size(), 3, look});
-            addCorner(first + triangles[i]);
-        }
-    }
-    if (baked.polygons.empty())
-        looks.FinishEmptyMesh();
-    return leftOut;
-}
-
-/// What is mirrored would show its back.
-void TurnPolygons(KBakedMesh& baked)
-{
-    for (const KBakedMesh::KPolygon& polygon : baked.polygons) {
-        const auto first = baked.corners.begin() + ptrdiff_t(polygon.firstCorner);
-        std::reverse(first + 1, first + polygon.size);
-    }
+        Add(0, 0, baked);
 }
 
 } // namespace
+
+// ---- Polygons
+
+/// Has the mesh at hand for as long as its polygons are asked for.
+class KBakedMesh::KSource
+{
+public:
+    KSource(KNyxGeometry& geometry, const KMeshBaker::KSettings& settings)
+        : mSettings(settings), mContent(geometry), mMesh(mScratch.GetMesh(geometry))
+    {}
+
+    /// Null for a surface that can't be sampled.
+    const KNyxMesh* GetMesh() const { return mMesh; }
+    /// Fills in all but the polygons. Returns the count of those that are left out.
+    int Bake(KNyxNode& node, const KNyxXMatrix& matrix, KBakedMesh& baked);
+    bool NextPolygons(KBakedMesh& baked);
+    bool HasPolygonsAtAllPoints() const;
+    void BakeNormals(KBakedMesh& baked) const { mNormals->Bake(mFirst, mEnd, baked.normals); }
+
+private:
+    /// Whether it has three corners and all its points.
+    bool IsWhole(const KNyxPolygonRecord& polygon) const;
+    bool IsLeftOut(const KNyxPolygonRecord& polygon) const { return !mAreAllWhole && !IsWhole(polygon); }
+    /// How many triangles it is cut into; 0 for one that stays as it is.
+    int CountTriangles(const KNyxPolygonRecord& polygon) const
+    {
+        return polygon.mSize > mSettings.mostCorners ? polygon.mSize - 2 : 0;
+    }
+    void FillPiece(KBakedMesh& baked);
+
+    const KMeshBaker::KSettings mSettings;
+    const KLoadedContent mContent;
+    KScratchGeometries mScratch;
+    const KNyxMesh* mMesh;
+    std::optional<KSkinDeformation> mSkin;
+    std::optional<KPlacement> mPlacement;
+    std::optional<KNormals> mNormals;
+    std::optional<KLooks> mLooks;
+    std::vector<int> mLostPoints; // have no place, and stay for the numbers of the others; sorted
+    bool mAreAllWhole = false;
+    bool mIsMirrored = false;
+    KEarClipper mClipper;
+    int mFirst = 0, mEnd = 0; // the polygons of the mesh that are at hand
+    size_t mGivenCount = 0;
+};
+
+int KBakedMesh::KSource::Bake(KNyxNode& node, const KNyxXMatrix& matrix, KBakedMesh& baked)
+{
+    const int pointCount = mMesh->GetControlPointsCount();
+    const KNyxVector4* points = mMesh->GetControlPoints();
+    std::vector<KNyxVector4> shapedPoints;
+    if (mSettings.deformation == KMeshBaker::eDeformed && mMesh->GetShapeCount() > 0) {
+        shapedPoints.assign(points, points + pointCount);
+        ComputeShapeDeformation(*mMesh, shapedPoints.data());
+        points = shapedPoints.data();
+    }
+    if (mSettings.deformation != KMeshBaker::eUndeformed && mMesh->GetDeformerCount(KNyxDeformer::eSkin) > 0)
+        mSkin.emplace(KNyxXMatrix(node.GetGlobalFromDefaultTake()), *mMesh);
+    KNyxXMatrix pivot;
+    const KNyxXMatrix geometric(node.GetGeometricTranslation(KNyxNode::eSourceSet),
+                                node.GetGeometricRotation(KNyxNode::eSourceSet),
+                                node.GetGeometricScaling(KNyxNode::eSourceSet));
+    const KNyxXMatrix ownPlace = geometric * node.GetGeometry()->GetPivot(pivot);
+    mIsMirrored = KgeMatrixIsRightHanded(ownPlace) != KgeMatrixIsRightHanded(matrix);
+    mPlacement.emplace(ownPlace, mSkin ? &*mSkin : nullptr, matrix);
+    Reserve(baked.points, size_t(pointCount));
+    for (int i = 0; i < pointCount; ++i) {
+        KNyxVector4& point = baked.points.emplace_back(mPlacement->Move(i, points[i]));
+        if (!std::isfinite(point[0] + point[1] + point[2])) {
+            point = {0, 0, 0};
+            mLostPoints.push_back(i);
+        }
+    }
+
+    mNormals.emplace(*mMesh, *mPlacement);
+    baked.hasNormalsByPoint = mNormals->IsByPoint();
+    mLooks.emplace(*mMesh, node, baked);
+    if (mSettings.prefersFirstMaterial)
+        mLooks->PreferFirstMaterial();
+    int leftOut = 0;
+    for (int i = 0; const KNyxPolygonRecord& polygon : mMesh->GetPolygons()) {
+        if (IsWhole(polygon)) {
+            mLooks->Add(i, polygon.mIndex, baked);
+            baked.polygonCount += size_t(std::max(CountTriangles(polygon), 1));
+        } else {
+            ++leftOut;
+        }
+        ++i;
+    }
+    mAreAllWhole = leftOut == 0;
+    if (baked.polygonCount == 0)
+        mLooks->FinishEmptyMesh(baked);
+    return leftOut;
+}
+
+bool KBakedMesh::KSource::IsWhole(const KNyxPolygonRecord& polygon) const
+{
+    if (polygon.mSize < 3)
+        return false;
+    const std::span points(mMesh->GetPolygonVertices() + polygon.mIndex, size_t(polygon.mSize));
+    unsigned highest = 0;
+    for (const int point : points)
+        highest = std::max(highest, unsigned(point));
+    return highest < unsigned(mMesh->GetControlPointsCount()) &&
+           (mLostPoints.empty() || std::ranges::none_of(points, [this](int point) {
+                return std::ranges::binary_search(mLostPoints, point);
+            }));
+}
+
+bool KBakedMesh::KSource::NextPolygons(KBakedMesh& baked)
+{
+    if (mGivenCount == baked.polygonCount) {
+        mGivenCount = 0;
+        return false;
+    }
+    if (baked.polygons.size() < baked.polygonCount) // else all are at hand
+        FillPiece(baked);
+    mGivenCount += baked.polygons.size();
+    return true;
+}
+
+void KBakedMesh::KSource::FillPiece(KBakedMesh& baked)
+{
+    if (!baked.hasNormalsByPoint)
+        baked.normals.clear();
+    const std::span records = mMesh->GetPolygons();
+    const int* points = mMesh->GetPolygonVertices();
+    size_t polygonCount = 0, cornerCount = 0;
+    mFirst = mGivenCount > 0 ? mEnd : 0;
+    for (mEnd = mFirst; mEnd < int(records.size()) && polygonCount < kPieceSize; ++mEnd) {
+        const KNyxPolygonRecord& record = records[size_t(mEnd)];
+        if (IsLeftOut(record))
+            continue;
+        const int triangles = CountTriangles(record);
+        polygonCount += size_t(std::max(triangles, 1));
+        cornerCount += size_t(triangles > 0 ? 3 * triangles : record.mSize);
+    }
+    baked.polygons.resize(polygonCount);
+    baked.corners.resize(cornerCount);
+
+    KPolygon* nextPolygon = baked.polygons.data();
+    KCorner* nextCorner = baked.corners.data();
+    const int firstVertex = records[size_t(mFirst)].mIndex;
+    for (int i = mFirst; i < mEnd; ++i) {
+        const KNyxPolygonRecord& record = records[size_t(i)];
+        if (IsLeftOut(record))
+            continue;
+        const int look = mLooks->Add(i, record.mIndex, baked);
+        const KLooks::KUVSet* uvs = mLooks->GetUVs(look);
+        const bool isShaded = uvs || mNormals->HasAny();
+        auto add = [&](int size, auto getCorner) {
+            KCorner* const first = nextCorner;
+            *nextPolygon++ = {size_t(first - baked.corners.data()), size, look};
+            for (int j = 0; j < size; ++j) {
+                const int vertex = record.mIndex + getCorner(j), point = points[vertex];
+                *nextCorner = {point, -1, -1};
+                if (isShaded) {
+                    const int uv = uvs ? uvs->Find(i, vertex) : -1;
+                    nextCorner->normal = mNormals->Find(i, vertex, firstVertex, point);
+                    nextCorner->uv = uv < 0 ? -1 : uvs->first + uv;
+                }
+                ++nextCorner;
+            }
+            if (mIsMirrored) // it would show its back
+                std::reverse(first + 1, nextCorner);
+        };
+        if (CountTriangles(record) == 0) {
+            add(record.mSize, [](int corner) { return corner; });
+            continue;
+        }
+        for (std::span<const int> rest = mClipper.Cut(*mMesh, i); !rest.empty(); rest = rest.subspan(3))
+            add(3, [&](int corner) { return rest[size_t(corner)]; });
+    }
+}
+
+bool KBakedMesh::KSource::HasPolygonsAtAllPoints() const
+{
+    std::vector<char> hasPolygon(size_t(mMesh->GetControlPointsCount()));
+    const int* points = mMesh->GetPolygonVertices();
+    for (const KNyxPolygonRecord& record : mMesh->GetPolygons()) {
+        for (int i = IsLeftOut(record) ? record.mSize : 0; i < record.mSize; ++i)
+            hasPolygon[size_t(points[record.mIndex + i])] = true;
+    }
+    return std::ranges::find(hasPolygon, false) == hasPolygon.end();
+}
+
+bool KBakedMesh::HasPolygonsAtAllPoints() const { return !source || source->HasPolygonsAtAllPoints(); }
+bool KBakedMesh::NextPolygons() { return source && source->NextPolygons(*this); }
+
+void KBakedMesh::BakeNormals()
+{
+    if (source)
+        source->BakeNormals(*this);
+}
+
+// ---- The baker
 
 bool KMeshBaker::Bake(KNyxNode& node, KNyxXMatrix matrix, KBakedMesh& baked)
 {
@@ -369,44 +523,13 @@ bool KMeshBaker::Bake(KNyxNode& node, KNyxXMatrix matrix, KBakedMesh& baked)
                         : type == Attribute::eNurbsCurve || type == Attribute::eBoundary
                             ? "curves"
                             : "geometry of other kinds");
-    const KLoadedContent content(*geometry);
-    KScratchGeometries scratch;
-    const KNyxMesh* mesh = scratch.GetMesh(*geometry);
-    if (!mesh)
+    baked.source = std::make_shared<KBakedMesh::KSource>(*geometry, mSettings);
+    if (!baked.source->GetMesh())
         return LeaveOut("surfaces that can't be sampled");
 
-    Reserve(baked.points, size_t(mesh->GetControlPointsCount()));
-    baked.points.assign(mesh->GetControlPoints(), mesh->GetControlPoints() + mesh->GetControlPointsCount());
-    std::optional<KSkinDeformation> skin;
-    if (mDeformation == eDeformed)
-        ComputeShapeDeformation(*mesh, baked.points.data());
-    if (mDeformation != eUndeformed && mesh->GetDeformerCount(KNyxDeformer::eSkin) > 0)
-        skin.emplace(KNyxXMatrix(node.GetGlobalFromDefaultTake()), *mesh);
-    KNyxXMatrix pivot;
-    const KNyxXMatrix geometric(node.GetGeometricTranslation(KNyxNode::eSourceSet),
-                                node.GetGeometricRotation(KNyxNode::eSourceSet),
-                                node.GetGeometricScaling(KNyxNode::eSourceSet));
-    const KNyxXMatrix ownPlace = geometric * geometry->GetPivot(pivot);
-    const KPlacement placement(ownPlace, skin ? &*skin : nullptr, matrix);
-    std::vector<int> lostPoints; // have no place, and stay for the numbers of the others
-    for (size_t i = 0; i < baked.points.size(); ++i) {
-        KNyxVector4& point = baked.points[i];
-        point = placement.Move(int(i), point);
-        if (!std::isfinite(point[0] + point[1] + point[2])) {
-            point = {0, 0, 0};
-            lostPoints.push_back(int(i));
-        }
-    }
-
-    const KNormals normals(*mesh, placement, baked);
-    KLooks looks(*mesh, node, baked);
-    if (mPrefersFirstMaterial)
-        looks.PreferFirstMaterial();
-    if (const int leftOut = AddPolygons(*mesh, mMostCorners, normals, looks, lostPoints, baked))
+    if (const int leftOut = baked.source->Bake(node, matrix, baked))
         mMessage += KString("Not written: ") + leftOut + " polygon(s) of \"" + node.GetName() +
                     "\" with fewer than three corners or a missing point\n";
-    if (KgeMatrixIsRightHanded(ownPlace) != KgeMatrixIsRightHanded(matrix))
-        TurnPolygons(baked);
     return true;
 }
 

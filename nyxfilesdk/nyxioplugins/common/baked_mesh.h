@@ -3,6 +3,7 @@
 #include "nyxfilesdk/geometry/layers/layer_element.h"
 #include "nyxfilesdk/math/matrix.h"
 
+#include <memory>
 #include <set>
 
 namespace nyxsdk_cm_infra
@@ -33,21 +34,36 @@ struct KBakedMesh
         int look;
     };
 
+    /// A mesh with no more polygons comes in one piece.
+    static constexpr size_t kPieceSize = 65536;
+
+    /// Puts the next polygons in place of those at hand. False behind the last one; then it begins again.
+    bool NextPolygons();
+    /// Fills in the normals of the polygons at hand.
+    void BakeNormals();
+
+    bool HasPolygonsAtAllPoints() const;
     std::span<const KCorner> GetCorners(const KPolygon& polygon) const
     {
         return {corners.data() + polygon.firstCorner, size_t(polygon.size)};
     }
 
-    std::vector<KNyxVector4> points;  // one for each control point
-    std::vector<KNyxVector4> normals; // of length 1 or 0
-    std::vector<KNyxVector2> uvs;     // the sets that are used, whole and one after the other
+    std::vector<KNyxVector4> points; // one for each control point
+    std::vector<KNyxVector2> uvs;    // the sets that are used, whole and one after the other
+    std::vector<KLook> looks;        // in the order of their first polygons
+    size_t polygonCount = 0;         // of all pieces
+
+    // The polygons at hand
     std::vector<KCorner> corners;
     std::vector<KPolygon> polygons;
-    std::vector<KLook> looks; // in the order of their first polygons
+    std::vector<KNyxVector4> normals; // of length 1 or 0
 
-    bool hasNormalsByPoint = false;    // else there is one for each corner that the mesh had
+    bool hasNormalsByPoint = false;    // all of them; else one for each corner in the mesh
     bool hasTexturesByPolygon = false; // as they are mapped, even if all polygons have the same
     KNyxLayerElement::EMappingMode uvMapping = KNyxLayerElement::eNoMapping; // of the first set in the list
+
+    class KSource;
+    std::shared_ptr<KSource> source; // of the polygons
 };
 
 /// Bakes the nodes of a scene for one file, and changes nothing in the scene.
@@ -59,15 +75,21 @@ class KMeshBaker
 public:
     enum EDeformation { eUndeformed, eSkinAlone, eDeformed };
     static constexpr int kAnyCornerCount = INT_MAX;
+    struct KSettings
+    {
+        EDeformation deformation;
+        int mostCorners;
+        bool prefersFirstMaterial = false;
+    };
 
     /// Polygons with more corners than the most are cut into triangles. The message gets a line for what is
     /// left out.
     KMeshBaker(EDeformation deformation, int mostCorners, KString& message)
-        : mDeformation(deformation), mMostCorners(mostCorners), mMessage(message)
+        : mSettings{deformation, mostCorners}, mMessage(message)
     {}
 
     /// Where no material is named, all polygons get the first one of the node, and not the last.
-    void PreferFirstMaterial() { mPrefersFirstMaterial = true; }
+    void PreferFirstMaterial() { mSettings.prefersFirstMaterial = true; }
     /// The points pass through shapes, the geometry's pivot, the node's geometric transform, the skin and
     /// then the matrix. False when the node has nothing that gives polygons.
     bool Bake(KNyxNode& node, KNyxXMatrix matrix, KBakedMesh& baked);
@@ -80,9 +102,7 @@ private:
     /// Tells each kind once. Returns false.
     bool LeaveOut(const char* kind);
 
-    EDeformation mDeformation;
-    int mMostCorners;
-    bool mPrefersFirstMaterial = false;
+    KSettings mSettings;
     KString& mMessage;
     std::set<std::string_view> mKindsLeftOut;
 };

@@ -39,11 +39,17 @@ public:
     KTextWriter& operator<<(Integer number)
     {
         MakeRoom();
-        if (std::in_range<unsigned>(+number) && +number < kEightDigits)
-            mNext = PutDigits(mNext, unsigned(number));
-        else
-            mNext = std::to_chars(mNext, mNext + kRoom, +number).ptr;
+        mNext = PutInteger(mNext, number);
         return *this;
+    }
+    /// Both at once, for lists of many numbers.
+    template <std::integral Integer>
+    void Put(char separator, Integer number)
+    {
+        MakeRoom();
+        char* next = mNext;
+        *next = separator;
+        mNext = PutInteger(next + 1, number);
     }
     /// As "%f". For other forms, write a KNumberText.
     KTextWriter& operator<<(double number);
@@ -72,6 +78,13 @@ private:
         const uint64_t text = (digits | 0x30303030'30303030) >> 8 * zeros;
         std::memcpy(next, &text, 8);
         return next + 8 - zeros;
+    }
+    template <std::integral Integer>
+    static char* PutInteger(char* next, Integer number)
+    {
+        if (std::in_range<unsigned>(+number) && +number < kEightDigits)
+            return PutDigits(next, unsigned(number));
+        return std::to_chars(next, next + kRoom - 1, +number).ptr;
     }
 
     void MakeRoom()

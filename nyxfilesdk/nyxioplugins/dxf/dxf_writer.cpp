@@ -105,6 +105,13 @@ private:
         int color;
     };
 
+    /// What one record holds.
+    struct KPolyface
+    {
+        std::vector<int> points; // of the mesh
+        std::vector<KPolygon> polygons = {};
+        std::vector<int> corners = {}; // places among these points
+    };
     struct KColors
     {
         std::vector<int> ofPoints; // may be empty
@@ -113,13 +120,11 @@ private:
 
     void WriteLayerTable(KNyxNode& root);
     KString MakeLayerName(const KNyxNode& node);
-    void WriteMesh(KNyxNode& node, const KLayer& layer, const KBakedMesh& mesh);
+    void WriteMesh(KNyxNode& node, const KLayer& layer, KBakedMesh& mesh);
     /// For a mesh with too many points or polygons. Those points that no polygon has come last.
-    void WritePieces(const KLayer& layer, const KBakedMesh& mesh, const KColors& colors);
-    /// The places are those of the mesh's points among the ones that are written.
+    void WritePieces(const KLayer& layer, KBakedMesh& mesh, const KColors& colors);
     void WritePolyface(const KLayer& layer, const KBakedMesh& mesh, const KColors& colors,
-                       std::span<const int> points, std::span<const int> places,
-                       std::span<const KPolygon> polygons);
+                       const KPolyface& polyface);
     void BeginRecord(std::string_view type, const KLayer& layer, int color);
 
     void WriteCode(int code) { mOut << (code < 10 ? std::string_view("  ") : " ") << code << '\n'; }
@@ -206,7 +211,7 @@ void KDrawingWriter::BeginRecord(std::string_view type, const KLayer& layer, int
         WritePair(eColor, color);
 }
 
-void KDrawingWriter::WriteMesh(KNyxNode& node, const KLayer& layer, const KBakedMesh& mesh)
+void KDrawingWriter::WriteMesh(KNyxNode& node, const KLayer& layer, KBakedMesh& mesh)
 {
     KNyxGeometry& geometry = *KNyxCast<KNyxGeometry>(node.GetNodeAttribute());
     const KLoadedContent content(geometry);
@@ -230,57 +235,64 @@ void KDrawingWriter::WriteMesh(KNyxNode& node, const KLayer& layer, const KBaked
                                  : hasIndices                   ? GetColor(look.material)
                                                                 : kNoColor);
 
-    if (std::max(mesh.points.size(), mesh.polygons.size()) > kMostParts)
+    if (std::max(mesh.points.size(), mesh.polygonCount) > kMostParts)
         return WritePieces(layer, mesh, colors);
-    std::vector<int> points(mesh.points.size());
-    std::iota(points.begin(), points.end(), 0);
-    WritePolyface(layer, mesh, colors, points, points, mesh.polygons);
+    mesh.NextPolygons();
+    KPolyface whole{std::vector<int>(mesh.points.size()), mesh.polygons};
+    std::iota(whole.points.begin(), whole.points.end(), 0);
+    std::ranges::transform(mesh.corners, std::back_inserter(whole.corners), &KBakedMesh::KCorner::point);
+    WritePolyface(layer, mesh, colors, whole);
 }
 
-void KDrawingWriter::WritePieces(const KLayer& layer, const KBakedMesh& mesh, const KColors& colors)
+void KDrawingWriter::WritePieces(const KLayer& layer, KBakedMesh& mesh, const KColors& colors)
 {
-    std::vector<int> points, places(mesh.points.size(), -1);
+    KPolyface piece;
+    std::vector<int> places(mesh.points.size(), -1); // in the piece
     std::vector<bool> isWritten(mesh.points.size());
-    for (std::span<const KPolygon> rest = mesh.polygons; !rest.empty();) {
-        points.clear();
-        size_t count = 0;
-        while (count < std::min(rest.size(), kMostParts) && points.size() + rest[count].size <= kMostParts) {
-            for (const KBakedMesh::KCorner& corner : mesh.GetCorners(rest[count++])) {
-                if (int& place = places[size_t(corner.point)]; place < 0) {
-                    place = int(points.size());
-                    points.push_back(corner.point);
+    auto write = [&] {
+        WritePolyface(layer, mesh, colors, piece);
+        for (int point : piece.points)
+            places[size_t(point)] = -1;
+        piece = {};
+    };
+    while (mesh.NextPolygons()) {
+        for (const KPolygon& polygon : mesh.polygons) {
+            if (piece.polygons.size() == kMostParts || piece.points.size() + polygon.size > kMostParts)
+                write();
+            piece.polygons.push_back({piece.corners.size(), polygon.size, polygon.look});
+            for (const KBakedMesh::KCorner& corner : mesh.GetCorners(polygon)) {
+                int& place = places[size_t(corner.point)];
+                if (place < 0) {
+                    place = int(piece.points.size());
+                    piece.points.push_back(corner.point);
                     isWritten[size_t(corner.point)] = true;
                 }
+                piece.corners.push_back(place);
             }
         }
-        WritePolyface(layer, mesh, colors, points, places, rest.first(count));
-        rest = rest.subspan(count);
-        for (int point : points)
-            places[size_t(point)] = -1;
     }
-    points.clear();
+    if (!piece.polygons.empty())
+        write();
     for (int point = 0; point < int(isWritten.size()); ++point) {
         if (!isWritten[size_t(point)])
-            points.push_back(point);
+            piece.points.push_back(point);
+        if (piece.points.size() == kMostParts)
+            write();
     }
-    for (std::span<const int> rest = points; !rest.empty();) {
-        const size_t count = std::min(rest.size(), kMostParts);
-        WritePolyface(layer, mesh, colors, rest.first(count), places, {});
-        rest = rest.subspan(count);
-    }
+    if (!piece.points.empty())
+        write();
 }
 
 void KDrawingWriter::WritePolyface(const KLayer& layer, const KBakedMesh& mesh, const KColors& colors,
-                                   std::span<const int> points, std::span<const int> places,
-                                   std::span<const KPolygon> polygons)
+                                   const KPolyface& polyface)
 {
     BeginRecord("POLYLINE", layer, layer.color);
     WritePair(eHasVertices, 1);
     mOut << kOrigin;
     WritePair(eFlags, kPolyface);
-    WritePair(ePointCount, points.size());
-    WritePair(eFaceCount, polygons.size());
-    for (int i : points) {
+    WritePair(ePointCount, polyface.points.size());
+    WritePair(eFaceCount, polyface.polygons.size());
+    for (int i : polyface.points) {
         const KNyxVector4& point = mesh.points[size_t(i)];
         BeginRecord("VERTEX", layer, colors.ofPoints.empty() ? kNoColor : colors.ofPoints[size_t(i)]);
         WritePair(eX, point[0]);
@@ -288,13 +300,13 @@ void KDrawingWriter::WritePolyface(const KLayer& layer, const KBakedMesh& mesh, 
         WritePair(eZ, point[1]);
         WritePair(eFlags, kPointVertex);
     }
-    for (const KPolygon& polygon : polygons) {
+    for (const KPolygon& polygon : polyface.polygons) {
         BeginRecord("VERTEX", layer, colors.ofLooks[size_t(polygon.look)]);
         mOut << kOrigin;
         WritePair(eFlags, kFaceVertex);
-        const auto corners = mesh.GetCorners(polygon);
+        const int* last = &polyface.corners[polygon.firstCorner + size_t(polygon.size) - 1];
         for (int i = 0; i < polygon.size; ++i)
-            WritePair(eFirstCorner + i, places[size_t(corners.rbegin()[i].point)] + 1);
+            WritePair(eFirstCorner + i, last[-i] + 1);
     }
     WritePair(eType, "SEQEND");
 }

@@ -26,7 +26,7 @@ class KGroupWriter
 public:
     /// Without materials, no "usemtl" lines are written.
     KGroupWriter(KTextWriter& out, KObjMaterialWriter* materials) : mOut(out), mMaterials(materials) {}
-    void Write(const KString& name, const KBakedMesh& mesh);
+    void Write(const KString& name, KBakedMesh& mesh);
 
 private:
     using KCorner = KBakedMesh::KCorner;
@@ -57,12 +57,14 @@ private:
         std::vector<T> shared;
     };
 
-    void WriteUVs(const KBakedMesh& mesh);
-    void WriteNormals(const KBakedMesh& mesh, bool usesAllPoints);
-    void WriteFaces(const KBakedMesh& mesh);
-    void WriteVector(const char* keyword, const KNyxVector4& v)
+    void WriteUVs(KBakedMesh& mesh);
+    void WriteNormals(KBakedMesh& mesh, bool usesAllPoints);
+    void WriteFaces(KBakedMesh& mesh);
+    void WriteVector(std::string_view keyword, const KNyxVector4& v)
     {
-        mOut << keyword << v[0] << ' ' << v[1] << ' ' << v[2] << '\n';
+        for (const char character : keyword)
+            mOut << character;
+        mOut << v[0] << ' ' << v[1] << ' ' << v[2] << '\n';
     }
     void UseLook(const KBakedMesh::KLook& look);
 
@@ -80,23 +82,22 @@ private:
     const KString* mUsedName = nullptr; // within the mesh that is being written
 };
 
-/// Whether the corners have every entry of a list.
-bool UseAll(const KBakedMesh& mesh, int KBakedMesh::KCorner::*kind, size_t count)
+/// Whether the corners have every one of the coordinates.
+bool UseAllUVs(KBakedMesh& mesh)
 {
-    std::vector<bool> isUsed(count);
-    for (const KBakedMesh::KCorner& corner : mesh.corners) {
-        if (const int entry = corner.*kind; entry >= 0 && !isUsed[size_t(entry)]) {
-            isUsed[size_t(entry)] = true;
-            --count;
-        }
+    std::vector<char> isUsed(mesh.uvs.size() + 1);
+    isUsed[0] = true; // for corners without any
+    while (!mesh.uvs.empty() && mesh.NextPolygons()) {
+        for (const KBakedMesh::KCorner& corner : mesh.corners)
+            isUsed[size_t(corner.uv + 1)] = true;
     }
-    return count == 0;
+    return std::ranges::find(isUsed, false) == isUsed.end();
 }
 
-void KGroupWriter::Write(const KString& name, const KBakedMesh& mesh)
+void KGroupWriter::Write(const KString& name, KBakedMesh& mesh)
 {
     mOut << "g " << name << '\n';
-    const bool usesAllPoints = UseAll(mesh, &KCorner::point, mesh.points.size());
+    const bool usesAllPoints = mesh.HasPolygonsAtAllPoints();
     if (mPoints.Begin(mesh.points, usesAllPoints)) {
         for (const KNyxVector4& point : mesh.points)
             WriteVector("v ", point);
@@ -106,7 +107,7 @@ void KGroupWriter::Write(const KString& name, const KBakedMesh& mesh)
     WriteFaces(mesh);
 }
 
-void KGroupWriter::WriteUVs(const KBakedMesh& mesh)
+void KGroupWriter::WriteUVs(KBakedMesh& mesh)
 {
     std::vector<bool> isSwapped;
     for (const KBakedMesh::KLook& look : mesh.looks)
@@ -118,25 +119,28 @@ void KGroupWriter::WriteUVs(const KBakedMesh& mesh)
     mHasUVsByCorner = mesh.hasTexturesByPolygon && std::ranges::count(isSwapped, true) > 0;
     if (!mHasUVsByCorner) {
         const bool swaps = !isSwapped.empty() && isSwapped[0];
-        if (mUVs.Begin(mesh.uvs, swaps || UseAll(mesh, &KCorner::uv, mesh.uvs.size()))) {
+        if (mUVs.Begin(mesh.uvs, swaps || UseAllUVs(mesh))) {
             for (const KNyxVector2& uv : mesh.uvs)
                 write(uv, swaps);
         }
         return;
     }
     mUVs.Begin();
-    for (const KBakedMesh::KPolygon& polygon : mesh.polygons) {
-        if (const auto corners = mesh.GetCorners(polygon); HasAll(corners, &KCorner::uv)) {
-            for (const KCorner& corner : corners)
-                write(mesh.uvs[size_t(corner.uv)], isSwapped[size_t(polygon.look)]);
-            mUVs.next += polygon.size;
+    while (mesh.NextPolygons()) {
+        for (const KBakedMesh::KPolygon& polygon : mesh.polygons) {
+            if (const auto corners = mesh.GetCorners(polygon); HasAll(corners, &KCorner::uv)) {
+                for (const KCorner& corner : corners)
+                    write(mesh.uvs[size_t(corner.uv)], isSwapped[size_t(polygon.look)]);
+                mUVs.next += polygon.size;
+            }
         }
     }
 }
 
-void KGroupWriter::WriteNormals(const KBakedMesh& mesh, bool usesAllPoints)
+void KGroupWriter::WriteNormals(KBakedMesh& mesh, bool usesAllPoints)
 {
     if (mesh.hasNormalsByPoint) {
+        mesh.BakeNormals();
         if (mNormals.Begin(mesh.normals, usesAllPoints)) {
             for (const KNyxVector4& normal : mesh.normals)
                 WriteVector("vn ", normal);
@@ -144,38 +148,43 @@ void KGroupWriter::WriteNormals(const KBakedMesh& mesh, bool usesAllPoints)
         return;
     }
     mNormals.Begin();
-    for (const KBakedMesh::KPolygon& polygon : mesh.polygons) {
-        if (const auto corners = mesh.GetCorners(polygon); HasAll(corners, &KCorner::normal)) {
-            for (const KCorner& corner : corners)
-                WriteVector("vn ", mesh.normals[size_t(corner.normal)]);
-            mNormals.next += polygon.size;
+    while (mesh.NextPolygons()) {
+        mesh.BakeNormals();
+        for (const KBakedMesh::KPolygon& polygon : mesh.polygons) {
+            if (const auto corners = mesh.GetCorners(polygon); HasAll(corners, &KCorner::normal)) {
+                for (const KCorner& corner : corners)
+                    WriteVector("vn ", mesh.normals[size_t(corner.normal)]);
+                mNormals.next += polygon.size;
+            }
         }
     }
 }
 
-void KGroupWriter::WriteFaces(const KBakedMesh& mesh)
+void KGroupWriter::WriteFaces(KBakedMesh& mesh)
 {
     mUsedName = nullptr;
     int look = 0;
     if (!mesh.looks.empty())
         UseLook(mesh.looks[0]);
     int64_t nextUV = mUVs.first, nextNormal = mNormals.first; // where each corner has a line of its own
-    for (const KBakedMesh::KPolygon& polygon : mesh.polygons) {
-        if (polygon.look != look)
-            UseLook(mesh.looks[size_t(look = polygon.look)]);
-        const auto corners = mesh.GetCorners(polygon);
-        const bool hasUVs = HasAll(corners, &KCorner::uv), hasNormals = HasAll(corners, &KCorner::normal);
-        mOut << 'f';
-        for (const KCorner& corner : corners) {
-            mOut << ' ' << mPoints.first + corner.point;
-            if (hasUVs || hasNormals)
-                mOut << '/';
-            if (hasUVs)
-                mOut << (mHasUVsByCorner ? nextUV++ : mUVs.first + corner.uv);
-            if (hasNormals)
-                mOut << '/' << (mesh.hasNormalsByPoint ? mNormals.first + corner.normal : nextNormal++);
+    while (mesh.NextPolygons()) {
+        for (const KBakedMesh::KPolygon& polygon : mesh.polygons) {
+            if (polygon.look != look)
+                UseLook(mesh.looks[size_t(look = polygon.look)]);
+            const auto corners = mesh.GetCorners(polygon);
+            const bool hasUVs = HasAll(corners, &KCorner::uv), hasNormals = HasAll(corners, &KCorner::normal);
+            mOut << 'f';
+            for (const KCorner& corner : corners) {
+                mOut.Put(' ', mPoints.first + corner.point);
+                if (hasUVs)
+                    mOut.Put('/', mHasUVsByCorner ? nextUV++ : mUVs.first + corner.uv);
+                else if (hasNormals)
+                    mOut << '/';
+                if (hasNormals)
+                    mOut.Put('/', mesh.hasNormalsByPoint ? mNormals.first + corner.normal : nextNormal++);
+            }
+            mOut << '\n';
         }
-        mOut << '\n';
     }
 }
 

@@ -328,8 +328,11 @@ KRecord<meshvts> vts::ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix ma
     const KNyxGeometry& geometry = *node.GetGeometry();
     if (geometry.GetShapeCount() > 0 || geometry.GetDeformerCount(KNyxDeformer::eSkin) > 0)
         state.deformers.Add(node.GetName());
-    if (baked.polygons.empty())
+    if (baked.polygonCount == 0)
         return record;
+    const bool mayFit = baked.polygonCount <= kMostParts; // then all come at once
+    if (mayFit && baked.NextPolygons())
+        baked.BakeNormals();
     if (const auto skew = state.skews.find(&node); skew != state.skews.end())
         Skew(baked, skew->second);
 
@@ -345,7 +348,7 @@ KRecord<meshvts> vts::ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix ma
     KVertices vertices(baked.points.size());
     std::vector<facevts> faces;
     bool isJoined = false;
-    if (baked.polygons.size() <= kMostParts) {
+    if (mayFit) {
         faces = MakeFaces(state, baked, hasUVs, vertices);
         isJoined = vertices.list.size() > kMostParts;
     }
@@ -354,7 +357,7 @@ KRecord<meshvts> vts::ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix ma
         vertices = KVertices(baked.points.size());
         faces = MakeFaces(state, baked, hasUVs, vertices);
     }
-    if (std::max(baked.polygons.size(), vertices.list.size()) > kMostParts) {
+    if (!mayFit || vertices.list.size() > kMostParts) {
         state.Refuse(KString("The mesh of \"") + node.GetName() +
                      "\" has more than 65,535 points or triangles");
         return record;

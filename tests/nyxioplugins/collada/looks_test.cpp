@@ -52,6 +52,7 @@ KView View(const KNyxScene& scene)
         KBakedMesh mesh;
         if (!baker.Bake(*node, node->GetGlobalFromDefaultTake(), mesh))
             continue;
+        mesh.NextPolygons();
         for (const KBakedMesh::KPolygon& polygon : mesh.polygons) {
             const auto corners = mesh.GetCorners(polygon);
             auto point = [&](size_t i) { return mesh.points[size_t(corners[i].point)]; };
