@@ -53,16 +53,26 @@ protected:
     /// The text file with the name of each object, or of its class when it has none, for its number.
     std::string ReadText()
     {
-        std::stringstream stream;
-        stream << std::ifstream(mPath).rdbuf();
-        std::string text = stream.str();
-        const std::regex head("\\w+: (\\d{6,}), \"(?:(\\w+)::)?([^\"]*)\", \"");
+        // Numbers of objects stand outside of quotes in the heads of records and in connections, and alone
+        // there.
+        const std::regex head(" *\\w+: (\\d+), \"(?:(\\w+)::)?([^\"]*)\", \".*"),
+            others(" *(?:C|Object|Consumer): .*");
+        const std::regex token("\"[^\"]*\"|\\d+|[^\"\\d]+");
         std::map<std::string, std::string> names;
-        for (std::sregex_iterator found(text.begin(), text.end(), head), end; found != end; ++found)
-            names[(*found)[1]] = (*found)[3].length() ? (*found)[3] : (*found)[2];
-        for (const auto& [id, name] : names) {
-            for (size_t at = 0; (at = text.find(id, at)) != text.npos; at += name.size())
-                text.replace(at, id.size(), name);
+        std::vector<std::string> lines;
+        std::ifstream file(mPath);
+        for (std::string line; std::getline(file, line); lines.push_back(line)) {
+            if (std::smatch found; std::regex_match(line, found, head))
+                names[found[1]] = found[3].length() ? found[3] : found[2];
+        }
+        std::string text;
+        for (const std::string& line : lines) {
+            const bool hasNumbers = std::regex_match(line, head) || std::regex_match(line, others);
+            for (std::sregex_iterator part(line.begin(), line.end(), token), end; part != end; ++part) {
+                const auto name = hasNumbers ? names.find(part->str()) : names.end();
+                text += name != names.end() ? name->second : part->str();
+            }
+            text += '\n';
         }
         return text;
     }
