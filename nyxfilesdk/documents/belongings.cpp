@@ -10,13 +10,18 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/objects/object_internal.h"
+#include "nyxfilesdk/scene/constraints/constraint.h"
+#include "nyxfilesdk/scene/container.h"
 #include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/nodes/node_data.h"
+#include "nyxfilesdk/scene/poses/pose.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 
 #include <optional>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace nyxsdk_cm_infra
 {
@@ -110,6 +115,58 @@ bool IsAnyFromBothEnds(int count, Test test)
             return true;
     }
     return false;
+}
+
+/// Whether the object tells of nodes without belonging to them: as constraint, character, pose, set or
+/// container.
+bool IsFollower(const KNyxObject& object)
+{
+    const kNyxClassId classId = object.GetClassId();
+    return classId.Is(KNyxClassKind::eConstraint) || classId.Is(KNyxPose::ClassId) ||
+           classId.Is(KNyxContainer::ClassId) ||
+           (classId.Is(KNyxCollection::ClassId) && !classId.Is(KNyxClassKind::eDocument));
+}
+
+template <class Function>
+void ForEachFollower(const KNyxNode& node, Function function)
+{
+    for (KNyxPose* pose : KNyxNode_internal::KNyxNodeData::Of(node).mPoses)
+        function(*pose);
+    const KNyxProperty& root = node.GetRootProperty();
+    auto visit = [&](const KNyxProperty& end) {
+        if (KNyxObject* object = end.GetNyxObject(); object && IsFollower(*object))
+            function(*object);
+    };
+    for (int i = 0, count = root.GetDstCount(); i < count; ++i)
+        visit(root.GetDst(i));
+    for (int i = 0, count = root.GetSrcCount(); i < count; ++i) // constraints drive it
+        visit(root.GetSrc(i));
+}
+
+/// Whether the document has all nodes that the follower tells of. The root of a scene never leaves it.
+bool HasNodesOf(const KNyxDocument& document, const KNyxObject& follower)
+{
+    auto isElsewhere = [&](const KNyxObject* object) {
+        if (!object || !object->GetClassId().Is(KNyxClassKind::eNode))
+            return false;
+        const KNyxDocument* home = object->GetDocument();
+        const bool isInScene = home && home->GetClassId().Is(KNyxClassKind::eScene);
+        return home != &document &&
+               !(isInScene && static_cast<const KNyxScene*>(home)->GetRootNode() == object);
+    };
+    if (const auto* pose = KNyxCast<KNyxPose>(&follower))
+        return !IsAnyFromBothEnds(pose->GetCount(), [&](int i) { return isElsewhere(pose->GetNode(i)); });
+    if (const auto* constraint = KNyxCast<KNyxConstraint>(&follower);
+        constraint && isElsewhere(constraint->GetConstrainedObject()))
+        return false;
+    KNyxPropertyPage* page = follower.GetPropertyHandle().GetPage();
+    for (int id = 0; id != -1; id = page->GetNextConnected(id)) {
+        const KNyxProperty property(KNyxPropertyHandle(page, id));
+        if (IsAnyFromBothEnds(property.GetSrcCount(),
+                              [&](int i) { return isElsewhere(property.GetSrc(i).GetNyxObject()); }))
+            return false;
+    }
+    return true;
 }
 
 /// What the implementation shades: hosts connect such objects into it, descriptions it into them. Null for
@@ -229,13 +286,41 @@ bool IsNeededAtHome(const KNyxObject& object)
 void MoveToDocument(KNyxObject& object, KNyxDocument* document)
 {
     const KNyxDocument* home = object.GetDocument();
+    std::vector<const KNyxNode*> nodes;
+    auto noteNode = [&](const KNyxObject& moving) {
+        if (home && document && moving.GetClassId().Is(KNyxClassKind::eNode))
+            nodes.push_back(static_cast<const KNyxNode*>(&moving));
+    };
+    if (home != document)
+        noteNode(object);
     Move(object, document, [&](const KNyxObject& belonging) {
         // A document may be connected into what it holds, and is not drawn after that.
         if (belonging.GetClassId().Is(KNyxClassKind::eDocument))
             return belonging.GetDocument() == home &&
                    !LiesIn(home, static_cast<const KNyxDocument&>(belonging));
-        return !IsNeededAtHome(belonging);
+        const bool isMoving = !IsNeededAtHome(belonging);
+        if (isMoving)
+            noteNode(belonging);
+        return isMoving;
     });
+
+    std::vector<KNyxObject*> followers;
+    std::unordered_set<const KNyxObject*> known;
+    for (const KNyxNode* node : nodes) {
+        ForEachFollower(*node, [&](KNyxObject& follower) {
+            if (follower.GetDocument() == home && known.insert(&follower).second)
+                followers.push_back(&follower);
+        });
+    }
+    for (KNyxObject* follower : followers) {
+        if (!HasNodesOf(*document, *follower))
+            continue;
+        Move(*follower, document, [&](const KNyxObject& belonging) {
+            const kNyxClassId classId = belonging.GetClassId();
+            return !classId.Is(KNyxClassKind::eDocument) && !classId.Is(KNyxClassKind::eNode) &&
+                   !IsNeededAtHome(belonging) && (!IsFollower(belonging) || HasNodesOf(*document, belonging));
+        });
+    }
 }
 
 void HandOverMembers(KNyxDocument& document)

@@ -20,8 +20,8 @@ void ForEachBelonging(const KNyxObject& object, const std::function<void(KNyxObj
 /// scene, as the child, attribute or material of a node there, or as the implementation of any object there.
 bool IsNeededAtHome(const KNyxObject& object);
 
-/// Moves the object, with its belongings unless they are needed at home. Whoever leaves for no document goes
-/// alone.
+/// Moves the object, with its belongings unless they are needed at home. Constraints, characters, poses, sets
+/// and containers go after the last of their nodes. Whoever leaves for no document goes alone.
 void MoveToDocument(KNyxObject& object, KNyxDocument* document);
 
 /// Before a document ends or is emptied: what nodes, attributes, materials and textures of other documents

@@ -135,6 +135,51 @@ TEST_P(Belongings, MergedScenesKeepAll)
     }
 }
 
+TEST_P(Belongings, RigsFollowTheLastOfTheirNodes)
+{
+    KNyxScene* old = KNyxScene::Create(mManager, "old");
+    std::vector<KNyxNode*> nodes = {AddModel(*old, "hero"), AddModel(*old, "dragon")};
+    auto* character = KNyxCharacter::Create(old, "character");
+    auto* driver = KNyxCharacter::Create(old, "driver");
+    KNyxNode* staying = KNyxNode::Create(old, "staying");
+    old->GetRootNode()->AddChild(staying);
+    KNyxCharacterLink link;
+    link.mNode = staying;
+    driver->SetCharacterLink(eCharacterHips, link);
+    link.mNode = nodes[0];
+    character->SetCharacterLink(eCharacterHips, link);
+    link.mNode = nodes[1];
+    character->SetCharacterLink(eCharacterHead, link);
+    character->SetInput(eCharacterInputCharacter, driver);
+    auto* aim = KNyxConstraintAim::Create(old, "aim");
+    aim->SetConstrainedObject(nodes[0]);
+    aim->AddConstraintSource(nodes[1], 50);
+    auto* bindPose = KNyxPose::Create(old, "pose");
+    auto* set = KNyxCollection::Create(old, "set");
+    for (KNyxNode* node : {old->GetRootNode(), nodes[0], nodes[1]})
+        bindPose->Add(node, KNyxMatrix(), false, true);
+    for (KNyxNode* node : nodes)
+        set->AddMember(node);
+    KNyxObject* const rig[] = {character, aim, bindPose, set};
+    for (KNyxNode* node : nodes) {
+        for (const KNyxObject* part : rig)
+            EXPECT_EQ(part->GetDocument(), old) << part->GetName();
+        mScene->GetRootNode()->AddChild(node);
+    }
+    for (const KNyxObject* part : rig)
+        EXPECT_EQ(part->GetDocument(), mScene) << part->GetName();
+    EXPECT_EQ(driver->GetDocument(), old) << "another character follows, but has nodes of its own";
+    old->Destroy();
+    auto countRigs = [](KNyxNode* node) {
+        const KNyxScene& scene = *node->GetScene();
+        return scene.GetSrcObjectCount<KNyxCharacter>() + 10 * scene.GetSrcObjectCount<KNyxConstraintAim>() +
+               100 * scene.GetSrcObjectCount<KNyxPose>() +
+               1000 * KNyxCast<KNyxConstraintAim>(scene.FindSrcObject(KNyxConstraintAim::ClassId, "aim"))
+                          ->GetConstraintSourceCount();
+    };
+    EXPECT_EQ(InFile(mScene, "hero", countRigs), 1111);
+}
+
 TEST_P(Belongings, MergedScenesAreInOneColladaFile)
 {
     mFormat = kColladaWriter;
