@@ -10,6 +10,7 @@
 #include "nyxfilesdk/messages/log_output.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/container.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/images/image_converter.h"
@@ -225,6 +226,21 @@ TEST_P(Media, ThatFoundNoRoomAreNotLostWithTheirFile)
     mManager->GetMessageEmitter().RemoveListener(listener);
 }
 
+TEST_P(Media, AndTemplatesThatFoundNoRoomAreNotLostWithTheirFile)
+{
+    if (!IsVersion6()) // which alone embeds them
+        return;
+    Embed(true);
+    KNyxContainer* container = KNyxContainer::Create(mScene, "");
+    container->TemplatePath.Set(MakePicture("box.template"));
+    Export(mScene);
+    fs::remove(mFolder / "box.template");
+    KNyxScene* scene = (KFullDisk(4), Import());
+    KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
+    EXPECT_FALSE(exporter->Initialize(mPath.c_str()) && exporter->Export(scene));
+    EXPECT_EQ(Read(Import()->GetSrcObject<KNyxContainer>()->TemplatePath.Get()), "box.template");
+}
+
 TEST_P(Media, ThatFoundNoRoomAreNotTakenForOlderOnes)
 {
     Embed(true);
@@ -257,6 +273,14 @@ TEST_P(Media, AreInTheFileOnceWhereItHasNoRoomForMore)
         fs::remove(mFolder / name);
         EXPECT_EQ(GetPicture(Import(), name), name + text);
     }
+
+    AddTexture("film", "film.mov");
+    const KSmallFiles tooSmall(300'000, 3);
+    KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
+    exporter->SetFileFormat(mFormat);
+    EXPECT_TRUE(exporter->Initialize(mPath.c_str()) && exporter->Export(mScene));
+    EXPECT_EQ(exporter->GetLastErrorID(), KNyxIO::eEmbeddedOutOfSpace);
+    EXPECT_NE(KString(exporter->GetLastErrorString()).Find("film.mov\" is larger than 2 GiB"), -1);
 }
 
 TEST_P(Media, BringALightTheGoboThatItWasGivenLast)

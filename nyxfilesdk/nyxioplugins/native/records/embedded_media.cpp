@@ -15,11 +15,13 @@
 #include "nyxfilesdk/nyxioplugins/native/records/record_writer.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/platform/file_system.h"
+#include "nyxfilesdk/scene/container.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/images/image_converter.h"
 #include "nyxfilesdk/utilities/images/tiff_file.h"
 
 #include <algorithm>
+#include <atomic>
 #include <iterator>
 #include <memory>
 
@@ -27,6 +29,9 @@ namespace nyxsdk_cm_infra
 {
 namespace
 {
+
+/// Whether this process has left any medium in its file. Else no save needs to look for them.
+std::atomic<bool> gIsAnyLeft = false;
 
 /// Offers the picture to the converters, one after the other.
 bool AskConverters(const KNyxSdkManager& manager, KNyxImageConverter::EDirection direction, KString& fileName,
@@ -146,7 +151,11 @@ bool IsToBeEmbedded(const KRecordWriter& out, const KString& path)
         return false;
     const bool fits = GetMediaSize(path) <= KNyxImpl::Of(out.GetFile()).mMostBytesOfArray;
     if (!fits)
-        out.GetError().SetLastErrorID(KNyxWriterErrors::eEmbeddedOutOfSpace);
+        out.GetError().SetLastError(
+            KNyxWriterErrors::eEmbeddedOutOfSpace,
+            KString("\"") + path +
+                "\" is larger than 2 GiB, so it can't be embedded and has to go along "
+                "with the file");
     return fits;
 }
 
@@ -224,12 +233,15 @@ void LeaveMediaInFile(KRecordReader& in, KNyxObject& user, const KString& name)
     auto& media = KNyxObjectInternal::Of(user).MakeExtras().mMediaInFiles;
     if (!media)
         media = std::make_shared<KMediaInFiles>();
+    gIsAnyLeft = true;
     (*media)[KCleanPath(name)] = KFullPath(KNyxImpl::Of(in.GetFile()).mFullFileName);
 }
 
 KMediaInFiles FindMediaInFiles(const KNyxDocument& document)
 {
     KMediaInFiles media, used;
+    if (!gIsAnyLeft)
+        return used;
     auto addMedia = [&](const KNyxObject& object) {
         const auto& extras = KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).mExtras;
         if (extras && extras->mMediaInFiles)
@@ -245,6 +257,8 @@ KMediaInFiles FindMediaInFiles(const KNyxDocument& document)
             std::ranges::move(KNyxXRefManager::GetUrls(property), std::back_inserter(names));
         if (const auto* texture = KNyxCast<KNyxTexture>(&object))
             names.push_back(KCleanPath(texture->GetFileName()));
+        else if (const auto* container = KNyxCast<KNyxContainer>(&object))
+            names.push_back(KCleanPath(container->TemplatePath.Get()));
         for (const KString& name : names) {
             if (const auto found = media.find(name);
                 found != media.end() && !FileExist(FindMedia(object, name)))

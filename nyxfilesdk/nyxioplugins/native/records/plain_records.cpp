@@ -1,8 +1,10 @@
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/fileio/directory.h"
+#include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/deformers/vertex_cache.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
+#include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/scene/container.h"
@@ -97,7 +99,8 @@ void WriteTemplates(KRecordWriter& out, const char*, KNyxContainer& container)
 }
 
 /// Extracts the next record of the name. Empty without one, and when that fails.
-KString ExtractTemplate(KRecordReader& in, const char* name, const KString& templateName)
+KString ExtractTemplate(KRecordReader& in, const char* name, KNyxContainer& container,
+                        const KString& templateName)
 {
     auto record = in.Open(name);
     if (!record)
@@ -105,19 +108,23 @@ KString ExtractTemplate(KRecordReader& in, const char* name, const KString& temp
     const KString folder = in.GetFile().GetContainerTemplateDirectory(templateName, true);
     KString path = MakeFullPath(folder, GetTemplateFileName(templateName));
     KString relativePath = path;
-    return in.GetFile().FieldReadEmbeddedFile(path, relativePath, folder) ? path : KString();
+    if (in.GetFile().FieldReadEmbeddedFile(path, relativePath, folder))
+        return path;
+    if (KNyxImpl::Of(in.GetFile()).mEmbeddedFiles.contains(path.Buffer()))
+        LeaveMediaInFile(in, container, container.TemplatePath.Get());
+    return {};
 }
 
 void ReadTemplates(KRecordReader& in, const char* name, KNyxContainer& container)
 {
-    const KString path = ExtractTemplate(in, name, container.TemplateName.Get());
+    const KString path = ExtractTemplate(in, name, container, container.TemplateName.Get());
     KNyxContainerTemplate* own = container.GetContainerTemplate();
     if (!own || !own->SetTemplatePath(path))
         return;
     container.TemplatePath.Set(path);
     own->ParseTemplateFile();
     for (const KString& extended : own->GetExtendTemplateNames())
-        ExtractTemplate(in, name, extended);
+        ExtractTemplate(in, name, container, extended);
 }
 
 constexpr KField<KNyxContainer> kContainerFields[] = {
