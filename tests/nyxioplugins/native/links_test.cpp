@@ -10,9 +10,15 @@
 #include "nyxfilesdk/messages/log_output.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/utilities/images/thumbnail.h"
+#include "nyxfilesdk/utilities/images/video.h"
+#include "tests/nyxioplugins/document_description.h"
+#include "tests/nyxioplugins/native/whole_scene.h"
 #include "tests/objects/test_peripheral.h"
 
 #include <map>
+#include <regex>
 
 /// An asset of the host that lives in a document.
 class StoredPaint : public KNyxSurfaceMaterial, public halvoran::platform::assets::IAssetInstance
@@ -155,6 +161,46 @@ TEST_P(Links, ShowTheSameAfterASaveAndOneWithoutTheirLibraries)
         KNyxSurfaceMaterial* oak = mScene->GetMaterial("of a library");
         EXPECT_TRUE(oak->GetReferenceTo() && oak->GetReferenceTo()->GetDocument());
         mScene = KNyxScene::Create(mManager, "scene");
+    }
+}
+
+TEST_P(Links, KeepEveryKindOfObjectOverASaveWithoutTheOtherScene)
+{
+    // Of the copies. Clusters have no names, and change places within their skin.
+    auto describe = [&] {
+        static const std::regex copies("^(?!Cluster).* copy\\d"), links("\\| (instance of|order of)");
+        KDescription facts = Describe(*mScene);
+        std::erase_if(facts, [](const auto& fact) {
+            return !std::regex_search(fact.first, copies) || std::regex_search(fact.first, links);
+        });
+        return facts;
+    };
+    for (const bool isSaved : {false, true}) {
+        SCOPED_TRACE(isSaved);
+        mScene = KNyxScene::Create(mManager, "scene");
+        KNyxScene* other = MakeWholeScene(*mManager, mFolder / "");
+        other->SetName("other");
+        if (isSaved)
+            SaveAs(other, "other.nyx");
+        for (int i = 0; const KNyxObject* member = other->GetMember(i); ++i) {
+            const bool isPart = member->Is(KNyxNodeAttribute::ClassId) ||
+                                member->Is(KNyxSurfaceMaterial::ClassId) ||
+                                member->Is(KNyxTexture::ClassId) || member->Is(KNyxVideo::ClassId) ||
+                                member->Is(KNyxThumbnail::ClassId);
+            if (KNyxObject* copy = isPart ? member->Clone(mScene, KNyxObject::eCloneInstance) : nullptr)
+                copy->SetName(KString("copy") + i);
+        }
+        SaveAs(mScene, "scene.nyx");
+        OpenElsewhere();
+        const KDescription facts = describe();
+        EXPECT_GT(facts.size(), 500u);
+        std::error_code none; // where it was never saved
+        std::filesystem::rename(mFolder / "other.nyx", mFolder / "away.nyx", none);
+        OpenElsewhere();
+        SaveAs(mScene, "scene.nyx");
+        std::filesystem::rename(mFolder / "away.nyx", mFolder / "other.nyx", none);
+        OpenElsewhere();
+        EXPECT_EQ(FindSurprises(facts, describe()), "");
     }
 }
 

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/scene_completion.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
+#include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/camera_switcher.h"
 #include "nyxfilesdk/scene/attributes/light.h"
@@ -129,9 +130,20 @@ void ReadColorChannel(KRecordReader& in, KNyxMarker& marker)
         marker.Color.Set(color);
 }
 
+/// The type decides which properties there are, so that what stands for a missing original needs it as well.
+template <class Attribute, class Type>
+void SetTypeWithOriginal(Attribute& attribute, void (Attribute::*setType)(Type), Type type)
+{
+    auto* original = KNyxCast<Attribute>(attribute.GetReferenceTo());
+    if (original && FindMissingOriginal(*original))
+        (original->*setType)(type);
+    (attribute.*setType)(type);
+}
+
 void ReadOldMarker(KRecordReader& in, const char* name, KNyxMarker& marker)
 {
-    marker.SetType(KNyxMarker::EType(FindWord(kMarkerTypes, in.mHead.subtype)));
+    SetTypeWithOriginal(marker, &KNyxMarker::SetType,
+                        KNyxMarker::EType(FindWord(kMarkerTypes, in.mHead.subtype)));
     if (auto block = in.OpenBlock(name))
         ReadFields(in, kOldMarkerFields, marker);
     else if (in.Is(kSince6)) // before, it is one of the channels of the model
@@ -190,7 +202,7 @@ void WriteEarlyJoint(KRecordWriter& out, const char* name, KNyxSkeleton& joint)
 void ReadOldJoint(KRecordReader& in, const char* name, KNyxSkeleton& joint)
 {
     const auto type = KNyxSkeleton::ESkeletonType(FindWord(kSkeletonTypes, in.mHead.subtype));
-    joint.SetSkeletonType(type);
+    SetTypeWithOriginal(joint, &KNyxSkeleton::SetSkeletonType, type);
     if (type == KNyxSkeleton::eEffector && !in.Is(eEarly5))
         return;
     double size = 0;

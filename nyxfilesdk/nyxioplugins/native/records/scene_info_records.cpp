@@ -2,6 +2,7 @@
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
+#include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/utilities/images/thumbnail.h"
 
 #include <algorithm>
@@ -71,7 +72,9 @@ constexpr KRecordBody MakeThumbnailBody()
 {
     KRecordBody body = BodyOf<kThumbnailFields>();
     body.isWorthRecord = [](KNyxObject& thumbnail) {
-        return static_cast<KNyxThumbnail&>(thumbnail).GetSize() != KNyxThumbnail::eNotSet;
+        const KNyxObject* original = thumbnail.GetReferenceTo();
+        return static_cast<KNyxThumbnail&>(thumbnail).GetSize() != KNyxThumbnail::eNotSet ||
+               (original && FindMissingOriginal(*original));
     };
     return body;
 }

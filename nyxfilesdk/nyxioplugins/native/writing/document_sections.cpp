@@ -95,6 +95,18 @@ KReferencedDocument Locate(const KNyxDocument& document, const KNyxDocument& wri
     return result;
 }
 
+/// What had no file, or shared its path with another one, had all values beside its references, and keeps
+/// them.
+KReferencedDocument LocateMissing(const KDocumentPlace& place, const KNyxSdkManager& manager)
+{
+    const auto& [names, files] = place;
+    const bool isReachable = !files.empty() && (files[0].document.size() == 1 ||
+                                                names[0] == manager.GetRootLibrary()->GetNameOnly());
+    const bool isAmbiguous =
+        isReachable && std::ranges::count(files, files.back().document, &KDocumentPlace::KFile::document) > 1;
+    return {nullptr, place, false, isReachable && !isAmbiguous};
+}
+
 /// Whether the original is to have a reference. What is made from any other is written in full.
 bool CanBeNamed(KRecordWriter& out, const KNyxObject& original, const KDocumentContent& content)
 {
@@ -123,7 +135,7 @@ std::vector<KReferencedDocument> FindOriginals(KRecordWriter& out, const KDocume
             places.try_emplace(home ? static_cast<const void*>(home) : missing, documents.size());
         if (isNew)
             documents.push_back(home ? Locate(*home, out.GetDocument())
-                                     : KReferencedDocument{nullptr, missing->place});
+                                     : LocateMissing(missing->place, *original->GetNyxSdkManager()));
         documents[place->second].originals.push_back(original);
     }
     return documents;
@@ -239,13 +251,14 @@ void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
     int number = 0;
     for (const KReferencedDocument& next : referenced) {
         // What readers may not find is written in full as well.
-        const bool isFound = next.isInternal || !next.document || (next.isSaved && !names.IsShared(next));
+        auto isFound = [&](const KNyxObject& original) {
+            const bool isOpen = next.document && !next.isInternal;
+            return next.isSaved && !(isOpen && (names.IsShared(next) || IsUnsaved(original) ||
+                                                IsRootNode(original, next.document)));
+        };
         for (const KNyxObject* original : next.originals) {
-            const bool hasValues =
-                isFound && (next.isInternal || !next.document ||
-                            (!IsUnsaved(*original) && !IsRootNode(*original, next.document)));
             const KString name = KString("Reference_") + ++number;
-            out.NameOriginal(*original, {name, next.isInternal, hasValues});
+            out.NameOriginal(*original, {name, next.isInternal, isFound(*original)});
             WriteReference(out, *original, next, name);
         }
     }
