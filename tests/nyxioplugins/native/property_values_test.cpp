@@ -177,7 +177,7 @@ TEST_F(PropertyValues, OfAUserKeepTheirTypes)
     EXPECT_GT(count, 100);
 }
 
-TEST_F(PropertyValues, OfAUserGetNoLimitsFromASave)
+TEST_F(PropertyValues, OfAUserKeepTheLimitsThatTheyHave)
 {
     constexpr auto kAnimated = eNyxPropertyFlags(eFlagAnimatable | eFlagUserDefined);
     for (const KNyxDataType& type : {DTDouble, DTInteger, DTHalfFloat, DTUByte}) {
@@ -191,8 +191,11 @@ TEST_F(PropertyValues, OfAUserGetNoLimitsFromASave)
                 EXPECT_FALSE(bend.HasMinLimit() || bend.HasMaxLimit());
                 EXPECT_FALSE(read.HasMinLimit() || read.HasMaxLimit());
                 bend.SetLimits(0, 90);
-                read = ReadAgain(bend, layout, isBinary);
-                EXPECT_TRUE(read.GetMinLimit() == 0 && read.GetMaxLimit() == 90);
+                for (const bool isAnimatable : {true, false}) {
+                    bend.ModifyFlag(eFlagAnimatable, isAnimatable);
+                    read = ReadAgain(bend, layout, isBinary);
+                    EXPECT_TRUE(read.GetMinLimit() == 0 && read.GetMaxLimit() == 90) << isAnimatable;
+                }
                 bend.Destroy();
             }
         }

@@ -158,19 +158,21 @@ bool Read(KRecordReader& in, KNyxValueList<Item>& value)
 template <class T>
 concept KHasLimits = std::is_arithmetic_v<T> && !std::is_same_v<T, bool> && !std::is_same_v<T, float>;
 
-/// Animated values of a host's own always come with limits: twice the value stands for none.
+/// Values of a user come with their limits. Those that can be animated always have some in files: twice the
+/// value stands for none, and the end of the type's range for one that is missing.
 template <class T>
 void WriteLimits(KRecordWriter& out, const KNyxProperty& property)
 {
     const bool isLimited = (property.HasMinLimit() && property.GetMinLimit() != -HUGE_VAL) ||
                            (property.HasMaxLimit() && property.GetMaxLimit() != HUGE_VAL);
-    T limits[2] = {std::numeric_limits<T>::lowest(),
-                   std::numeric_limits<T>::max()}; // for one that is missing
+    T limits[2] = {std::numeric_limits<T>::lowest(), std::numeric_limits<T>::max()};
     if (isLimited) {
         property.GetPropertyHandle().GetMin(&limits[0], GetValueType<T>());
         property.GetPropertyHandle().GetMax(&limits[1], GetValueType<T>());
-    } else {
+    } else if (property.GetFlag(eFlagAnimatable)) {
         limits[0] = limits[1] = property.Get<T>();
+    } else {
+        return;
     }
     out.Add(limits[0]);
     out.Add(limits[1]);
@@ -282,10 +284,8 @@ void WriteValue(KRecordWriter& out, KNyxProperty& property)
         using Limit = std::conditional_t<std::is_same_v<T, nyxHalfFloat>, double, T>;
         if (HasItems(type))
             WriteItems(out, property);
-        else if constexpr (KHasLimits<Limit>) {
-            if (property.GetFlag(eFlagAnimatable))
-                WriteLimits<Limit>(out, property);
-        }
+        else if constexpr (KHasLimits<Limit>)
+            WriteLimits<Limit>(out, property);
     });
 }
 
