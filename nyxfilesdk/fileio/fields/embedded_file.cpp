@@ -6,6 +6,18 @@
 namespace nyxsdk_cm_infra
 {
 
+namespace
+{
+
+bool HasContent(const KString& file, std::string_view content)
+{
+    KFileComparison comparison(file);
+    comparison.Add(content);
+    return comparison.IsSame();
+}
+
+} // namespace
+
 /// Files of one name get folders with numbers: "a.png", "1/a.png", "2/a.png".
 KString KNyxImpl::GetUnusedEmbeddedName(const KString& folder, const KString& name)
 {
@@ -33,11 +45,7 @@ KString KNyxImpl::ExtractEmbeddedFile(const KString& folder, const KString& name
         const std::string_view content(static_cast<const char*>(bytes), size);
         isCreated = file.Write(content) && file.Finish(mFilesOfOthers);
         const KString& path = file.GetPath();
-        if (isCreated || platform::IsLink(path))
-            return isCreated ? path : KString();
-        KFileComparison older(path);
-        older.Add(content);
-        return older.IsSame() ? path : KString();
+        return isCreated || (!platform::IsLink(path) && HasContent(path, content)) ? path : KString();
     };
     if (GetPathInFolder(".", name).IsEmpty())
         return {};
@@ -69,9 +77,14 @@ bool KNyx::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName,
             if (!hadError) // a media folder that cannot be made is none: there are other places
                 mImpl->mError.ClearLastError();
             const KString relativePath = MakeFullPath(KGetCurrentDirectory(), relativeFileName);
-            if (path.IsEmpty() && FileExist(fileName))
+            // The original may have changed since, but not what was extracted from another file.
+            const auto isOriginal = [&](const KString& file) {
+                return FileExist(file) && (GetNameInMediaFolder(file).IsEmpty() ||
+                                           HasContent(file, {static_cast<const char*>(bytes), size_t(size)}));
+            };
+            if (path.IsEmpty() && isOriginal(fileName))
                 path = fileName;
-            else if (path.IsEmpty() && FileExist(relativePath))
+            else if (path.IsEmpty() && isOriginal(relativePath))
                 path = relativePath;
             known = mImpl->mEmbeddedFiles.emplace(fileName, path).first;
         }

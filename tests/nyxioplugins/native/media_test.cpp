@@ -245,13 +245,15 @@ TEST_P(Media, ThatFoundNoRoomAreNotTakenForOlderOnes)
 {
     Embed(true);
     AddTexture("wood", "wood.png");
-    ThereAndBack(); // leaves it in the media folder
+    KNyxScene* extracted = ThereAndBack();
+    const std::string copy = mFolder / "scene.qmd/wood.png";
     for (const char* content : {"oak", "ash"}) {
-        std::ofstream(mFolder / "wood.png") << content;
-        Export(mScene);
+        const bool isOriginal = content == std::string("oak");
+        std::ofstream(isOriginal ? mFolder / "wood.png" : copy) << content;
+        Export(isOriginal ? mScene : extracted);
         fs::remove(mFolder / "wood.png");
+        std::ofstream(copy) << "old";
         KNyxScene* scene = (KFullDisk(2), Import());
-        EXPECT_NE(GetPicture(scene, "wood"), "wood.png");
         KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
         exporter->Initialize(mPath.c_str());
         EXPECT_FALSE(exporter->Export(scene));

@@ -260,8 +260,10 @@ KMediaInFiles FindMediaInFiles(const KNyxDocument& document)
         else if (const auto* container = KNyxCast<KNyxContainer>(&object))
             names.push_back(KCleanPath(container->TemplatePath.Get()));
         for (const KString& name : names) {
+            // What lies in a media folder has come from another file.
             if (const auto found = media.find(name);
-                found != media.end() && !FileExist(FindMedia(object, name)))
+                found != media.end() &&
+                (!GetNameInMediaFolder(name).IsEmpty() || !FileExist(FindMedia(object, name))))
                 used.insert(*found);
         }
     });
