@@ -4,6 +4,7 @@
 
 #include "nyxfilesdk/assets/asset_interfaces.h"
 #include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/io/external_doc_listener.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/messages/log_message.h"
@@ -194,6 +195,7 @@ TEST_P(Links, KeepEveryKindOfObjectOverASaveWithoutTheOtherScene)
         OpenElsewhere();
         const KDescription facts = describe();
         EXPECT_GT(facts.size(), 500u);
+        EXPECT_EQ(mScene->GetSrcObject<KNyxTrimNurbsSurface>()->GetTrimRegionCount(), 2);
         std::error_code none; // where it was never saved
         std::filesystem::rename(mFolder / "other.nyx", mFolder / "away.nyx", none);
         OpenElsewhere();
@@ -230,6 +232,11 @@ TEST_P(Links, SurviveALibraryWithAnotherPassword)
     OpenElsewhere();
     EXPECT_NE(mLog.find("password"), mLog.npos) << mLog;
     SaveAs(mScene, "scene.nyx");
+    // What stands for the original ends with its last instance.
+    const KNyxWeakPointer<KNyxObject> original = mScene->GetMaterial("ring")->GetReferenceTo();
+    EXPECT_TRUE(original);
+    mScene->GetMaterial("ring")->Destroy();
+    EXPECT_FALSE(original);
     OpenElsewhere([] {
         KNyxIOSettings::IOSettingsRef().SetStringProp("Import|AdvOptGrp|FileFormat|Nyx|Password", "secret");
     });

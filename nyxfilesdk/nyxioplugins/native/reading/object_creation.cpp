@@ -177,26 +177,33 @@ KNyxObject* CreateInstance(KNyxObject& original, const KString& name)
     return instance;
 }
 
-/// An instance of a geometry has copies of its original's deformers. They end when the file connects others.
-void DropCopiedDeformersLater(KRecordReader& in, const KNyxObject* instance)
+/// An instance of a geometry has copies of its original's deformers, boundaries and their curves. Those of a
+/// kind end when the file connects others.
+void DropCopiedPartsLater(KRecordReader& in, const KNyxObject* instance)
 {
     const KNyxWeakPointer<KNyxGeometry> geometry = KNyxCast<KNyxGeometry>(const_cast<KNyxObject*>(instance));
-    std::vector<KNyxWeakPointer<KNyxObject>> copies;
-    for (int i = 0; KNyxDeformer* deformer = geometry ? geometry->GetDeformer(i) : nullptr; ++i) {
-        copies.emplace_back(deformer);
-        for (int j = 0; auto* cluster = deformer->GetSrcObject<KNyxCluster>(j); ++j)
-            copies.emplace_back(cluster);
-    }
-    if (copies.empty())
-        return;
-    in.AfterConnections([geometry, count = geometry->GetDeformerCount(), copies] {
-        if (!geometry || geometry->GetDeformerCount() == count)
-            return;
-        for (KNyxObject* copy : copies) {
-            if (copy)
-                copy->Destroy();
+    for (const kNyxClassId& kind : {KNyxDeformer::ClassId, KNyxBoundary::ClassId, KNyxNurbsCurve::ClassId}) {
+        std::vector<KNyxWeakPointer<KNyxObject>> copies;
+        for (int i = 0; KNyxObject* part = geometry ? geometry->GetSrcObject(kind, i) : nullptr; ++i) {
+            copies.emplace_back(part);
+            for (const kNyxClassId& inner : {KNyxCluster::ClassId, KNyxNurbsCurve::ClassId}) {
+                for (int j = 0; KNyxObject* copy = part->GetSrcObject(inner, j); ++j)
+                    copies.emplace_back(copy);
+            }
         }
-    });
+        if (copies.empty())
+            continue;
+        in.AfterConnections([geometry, kind, count = geometry->GetSrcObjectCount(kind), copies] {
+            if (!geometry || geometry->GetSrcObjectCount(kind) == count)
+                return;
+            for (KNyxObject* copy : copies) {
+                if (copy)
+                    copy->Destroy();
+            }
+            if (auto* surface = KNyxCast<KNyxTrimNurbsSurface>(static_cast<KNyxGeometry*>(geometry)))
+                surface->RebuildRegions();
+        });
+    }
 }
 
 } // namespace
@@ -240,7 +247,7 @@ KNyxObject* CreateObject(KRecordReader& in, const KString& type, const KObjectKi
     if (head.original && (!kind || head.original->IsRuntime(classId))) {
         KNyxObject* instance = CreateInstance(*head.original, head.name);
         if (instance != head.original)
-            DropCopiedDeformersLater(in, instance);
+            DropCopiedPartsLater(in, instance);
         return instance;
     }
     return KNyxCast<KNyxObject>(manager.CreateClass(newClass, head.name));
