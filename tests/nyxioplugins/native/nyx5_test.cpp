@@ -563,6 +563,9 @@ TEST_P(Nyx5, WarnsOfEachKindOfLoss)
         [&] { character->GetControlSet().SetEffectorAux(EEffectorNodeId(0), node, eLastEffectorSet); },
         [&] { node->AddMaterial(KNyxSurfacePhong::Create(mScene, "spare")); },
         [&] {
+            KNyxProperty::Create(node->GetMaterial(0), "Price", DTDouble).ModifyFlag(eFlagUserDefined, true);
+        },
+        [&] {
             auto* light = KNyxLight::Create(mScene, "");
             light->CastShadows.Set(true);
             AddNode("lamp", nullptr, light);

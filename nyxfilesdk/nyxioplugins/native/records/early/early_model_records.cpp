@@ -601,6 +601,15 @@ void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted)
                member->GetDstObjectCount() == member->GetDstObjectCount<KNyxCollection>();
     });
 
+    warnOfFirst(members, "version 5 has the properties that a user gave to nodes, and no others",
+                [](const KNyxObject* member) {
+                    bool isLost = false;
+                    if (!member->Is(KNyxNode::ClassId))
+                        ForEachProperty(*member, eFlagUserDefined,
+                                        [&](const KNyxProperty&) { isLost = true; });
+                    return isLost;
+                });
+
     if (!IsExportOptionOn("Model") || !IsExportOptionOn("Material"))
         return;
     std::unordered_set<const KNyxObject*> used;
