@@ -7,33 +7,18 @@ namespace nyxsdk_cm_infra
 
 KString GetExportOptionPath(const char* name) { return KString("Export|AdvOptGrp|Nyx|") + name; }
 
-bool IsExportOptionOn(const char* name)
+KExportOptions::KExportOptions() : KContentOptions(GetExportOptionPath(""))
 {
-    return KNyxIOSettings::IOSettingsRef().GetBoolProp(GetExportOptionPath(name), true);
-}
-
-bool IsEmbeddingOn()
-{
-    return KNyxIOSettings::IOSettingsRef().GetBoolProp(GetExportOptionPath("EMBEDDED"), false);
-}
-
-KSet2<KString> GetSkippedProperties()
-{
-    KSet2<KString> names;
-    const KNyxProperty list =
-        KNyxIOSettings::IOSettingsRef().GetProperty(GetExportOptionPath("Embedded_Skipped_Properties"));
+    const KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    embedsMedia = settings.GetBoolProp(GetExportOptionPath("EMBEDDED"), false);
+    collapsesExternals = settings.GetBoolProp(GetExportOptionPath("COLLAPSE EXTERNALS"), true);
+    if (settings.GetBoolProp(GetExportOptionPath("Password_Enable"), true))
+        password = settings.GetStringProp(GetExportOptionPath("Password"), "");
+    const KNyxProperty list = settings.GetProperty(GetExportOptionPath("Embedded_Skipped_Properties"));
     for (KNyxProperty item = list; item.IsValid(); item = list.GetNextDescendent(item)) {
         if (const KString name = item.Get<KString>(); !name.IsEmpty())
-            names.Insert(name);
+            skippedProperties.Insert(name);
     }
-    return names;
-}
-
-KString GetExportPassword()
-{
-    return IsExportOptionOn("Password_Enable")
-               ? KNyxIOSettings::IOSettingsRef().GetStringProp(GetExportOptionPath("Password"), "")
-               : KString();
 }
 
 void SetSkippedProperties(KNyxIOSettings& settings)

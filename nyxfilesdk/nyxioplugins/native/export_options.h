@@ -2,22 +2,28 @@
 
 #include "nyxfilesdk/base/containers/ordered_map.h"
 #include "nyxfilesdk/base/text/text.h"
+#include "nyxfilesdk/nyxioplugins/native/content_options.h"
 
 namespace nyxsdk_cm_infra
 {
 
 class KNyxIOSettings;
-// The IO settings that native files are written with, by their names in the group of the format.
 
+/// What a native file is written with.
+struct KExportOptions : KContentOptions
+{
+    /// As the settings are now.
+    KExportOptions();
+
+    bool embedsMedia;
+    KSet2<KString> skippedProperties; // whose files are not embedded
+    bool collapsesExternals;          // writes what lies in other documents with the scene
+    KString password;                 // empty for none
+};
+
+/// Where the settings keep an option for writing native files.
 KString GetExportOptionPath(const char* name);
-/// True when the settings lack the switch.
-bool IsExportOptionOn(const char* name);
 /// Sets the names of the properties whose files are never embedded.
 void SetSkippedProperties(KNyxIOSettings& settings);
-bool IsEmbeddingOn();
-/// The names of properties whose files are not embedded.
-KSet2<KString> GetSkippedProperties();
-/// The password to protect files with; empty for none.
-KString GetExportPassword();
 
 } // namespace nyxsdk_cm_infra

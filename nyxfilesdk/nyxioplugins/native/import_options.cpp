@@ -15,14 +15,14 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-void SetOption(const char* name, bool value)
+/// Hosts look there for what the last file holds.
+void ShowInSettings(const KSummary& summary)
 {
-    KNyxIOSettings::IOSettingsRef().SetBoolProp(GetImportOptionPath(name), value);
-}
-
-void SetCount(const char* name, int count)
-{
-    KNyxIOSettings::IOSettingsRef().SetIntProp(GetImportOptionPath(name) + "_Count", count);
+    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    settings.SetBoolProp(GetImportOptionPath("Template"), summary.isTemplate);
+    settings.SetBoolProp(GetImportOptionPath("Password_Enable"), summary.hasPassword);
+    for (size_t i = 0; i < std::size(summary.counts); ++i)
+        settings.SetIntProp(GetImportOptionPath(KSummary::kCounted[i]) + "_Count", summary.counts[i]);
 }
 
 // Takes
@@ -90,17 +90,18 @@ void ReadTakes(KRecordReader& in, KNyxStreamOptionsNyxReader& options)
 // Sections
 
 /// False when the open section has none.
-bool ReadSummary(KRecordReader& in, KNyxStreamOptionsNyxReader& options)
+bool ReadSummary(KRecordReader& in, KNyxStreamOptionsNyxReader& options, KSummary& summary)
 {
-    auto summary = in.OpenBlock("Summary");
-    if (!summary)
+    auto block = in.OpenBlock("Summary");
+    if (!block)
         return false;
-    SetOption("Template", in.GetFile().FieldReadB("Template"));
-    SetOption("Password_Enable", in.GetFile().FieldReadB("PasswordProtection"));
+    summary.isTemplate = in.GetFile().FieldReadB("Template");
+    summary.hasPassword = in.GetFile().FieldReadB("PasswordProtection");
     if (auto counts = in.OpenBlock("ContentCount")) {
-        for (const char* name : KSummary::kCounted)
-            SetCount(name, in.GetFile().FieldReadI(name));
+        for (size_t i = 0; i < std::size(summary.counts); ++i)
+            summary.counts[i] = in.GetFile().FieldReadI(KSummary::kCounted[i]);
     }
+    ShowInSettings(summary);
     if (!in.Is(eVersion7) && in.GetFile().FieldReadI("Version", 100) > 100)
         options.SetDocumentInfo(ReadSceneInfo(in));
     ReadTakes(in, options);
@@ -108,12 +109,12 @@ bool ReadSummary(KRecordReader& in, KNyxStreamOptionsNyxReader& options)
 }
 
 /// The last one counts. Gives its section, or 0: the main section never has one.
-int FindSummary(KRecordReader& in, KNyxStreamOptionsNyxReader& options)
+int FindSummary(KRecordReader& in, KNyxStreamOptionsNyxReader& options, KSummary& summary)
 {
     KNyx& file = in.GetFile();
     for (int section = file.ProjectGetExtensionSectionCount(); section > 0; --section) {
         if (file.ProjectOpenSection(section)) {
-            const bool isFound = ReadSummary(in, options);
+            const bool isFound = ReadSummary(in, options, summary);
             file.ProjectCloseSection();
             if (isFound)
                 return section;
@@ -167,10 +168,7 @@ KSummary ParseOpenSection(KRecordReader& in, KNyxStreamOptionsNyxReader& options
     CountObjects(in, summary);
     if (in.Is(kVersion5))
         ParseEarlySections(in, summary, options);
-    SetOption("Template", summary.isTemplate);
-    SetOption("Password_Enable", summary.hasPassword);
-    for (size_t i = 0; i < std::size(summary.counts); ++i)
-        SetCount(KSummary::kCounted[i], summary.counts[i]);
+    ShowInSettings(summary);
     ReadTakes(in, options);
     file.FieldReadResetPosition();
     return summary;
@@ -204,16 +202,16 @@ KString GetCurrentTake(const KNyxStreamOptionsNyxReader& options)
 
 KString GetImportOptionPath(const char* name) { return KString("Import|AdvOptGrp|FileFormat|Nyx|") + name; }
 
-bool IsImportOptionOn(const char* name)
-{
-    return KNyxIOSettings::IOSettingsRef().GetBoolProp(GetImportOptionPath(name), true);
-}
+KImportOptions::KImportOptions()
+    : KContentOptions(GetImportOptionPath("")), mergesLayers(KNyxIOSettings::IOSettingsRef().GetBoolProp(
+                                                    GetImportOptionPath("Merge_Layer_and_Timewarp"), false))
+{}
 
 bool FillReadOptions(KRecordReader& in, KNyxStreamOptionsNyxReader& options, bool mayParse)
 {
     KNyx& file = in.GetFile();
     const bool wasOpen = file.ProjectGetCurrentSection() >= 0;
-    if (!wasOpen && FindSummary(in, options))
+    if (KSummary stored; !wasOpen && FindSummary(in, options, stored))
         return true;
     if (!mayParse)
         return false;
@@ -234,17 +232,12 @@ bool ReplaceSummary(KRecordReader& in, const KNyxStreamOptionsNyxReader& options
 {
     const KNyxObjectOwner<KNyxStreamOptionsNyxReader> stored(
         KNyxStreamOptionsNyxReader::Create(&in.GetManager(), ""));
-    const int section = stored ? FindSummary(in, *stored) : 0;
+    KSummary summary;
+    const int section = stored ? FindSummary(in, *stored, summary) : 0;
     if (section == 0)
         return false;
     for (int i = 0; i < std::min(stored->GetTakeInfoCount(), options.GetTakeInfoCount()); ++i)
         *stored->GetTakeInfo(i) = *options.GetTakeInfo(i);
-    const KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
-    KSummary summary;
-    summary.isTemplate = settings.GetBoolProp(GetImportOptionPath("Template"), false);
-    summary.hasPassword = settings.GetBoolProp(GetImportOptionPath("Password_Enable"), false);
-    for (size_t i = 0; i < std::size(summary.counts); ++i)
-        summary.counts[i] = settings.GetIntProp(GetImportOptionPath(KSummary::kCounted[i]) + "_Count", 0);
     summary.sceneInfo = options.GetDocumentInfo();
     return AppendSummary(in, summary, *stored, section == in.GetFile().ProjectGetExtensionSectionCount());
 }

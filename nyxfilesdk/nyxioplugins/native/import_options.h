@@ -1,6 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/base/text/text.h"
+#include "nyxfilesdk/nyxioplugins/native/content_options.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -8,10 +9,17 @@ namespace nyxsdk_cm_infra
 class KNyxStreamOptionsNyxReader;
 class KRecordReader;
 
+/// What a native file is read with.
+struct KImportOptions : KContentOptions
+{
+    /// As the settings are now.
+    KImportOptions();
+
+    bool mergesLayers; // of takes, and their time warps
+};
+
 /// Where the settings keep an option for reading native files.
 KString GetImportOptionPath(const char* name);
-/// True also for one that the settings lack.
-bool IsImportOptionOn(const char* name);
 
 /// The take that is to be current: that of the file, unless the host has set another one since.
 KString GetCurrentTake(const KNyxStreamOptionsNyxReader& options);

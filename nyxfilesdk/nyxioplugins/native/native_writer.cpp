@@ -8,10 +8,8 @@
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/io_events.h"
-#include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
-#include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/temporary_members.h"
@@ -29,16 +27,6 @@ namespace
 {
 
 int GetFileVersion(ELayout layout) { return layout == eVersion7 ? 7000 : layout == eVersion6 ? 6100 : 5800; }
-
-/// The settings ask for animation alone while this lives.
-struct KAnimationAlone
-{
-    ScopedIOSettings off{
-        {"Model", "Material", "Texture", "Shape", "Gobo", "Pivot", "Global_Settings", "EMBEDDED"},
-        false,
-        GetExportOptionPath("")};
-    ScopedIOSettings on{{"Animation"}, true, GetExportOptionPath("")};
-};
 
 /// What the document uses and could not unpack when it was read must not go with the file that alone holds
 /// it. Returns why the file can't be written; empty when it can.
@@ -193,10 +181,8 @@ bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
 {
     if (!document)
         return Fail(eInvalidDocumentHandle);
-    std::optional<KAnimationAlone> animationAlone;
-    if (dynamic_cast<KNyxStreamOptionsMotionWriter*>(options))
-        animationAlone.emplace();
-    else if (!dynamic_cast<KNyxStreamOptionsNyxWriter*>(options))
+    const bool isMotionAlone = dynamic_cast<KNyxStreamOptionsMotionWriter*>(options);
+    if (!isMotionAlone && !dynamic_cast<KNyxStreamOptionsNyxWriter*>(options))
         return Fail(eStreamOptionsNotSet);
     const bool isOwnFile = !file;
     if (isOwnFile && !(file = mFile.get()))
@@ -207,6 +193,11 @@ bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
     KRecordWriter out(*file, mLayout, *document, mError);
     if (const auto* nativeOptions = dynamic_cast<KNyxStreamOptionsNyxWriter*>(options))
         out.mFolderAlong = nativeOptions->mFolderAlong;
+    if (isMotionAlone) {
+        out.mOptions.KeepMotionAndRigs();
+        out.mOptions.animation = true;
+        out.mOptions.embedsMedia = false;
+    }
     WriteHeader(out);
     if (file->GetLastErrorID() != KNyx::eNoError)
         return FailAs(*file);

@@ -1,7 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx5_reader.h"
 
 #include "nyxfilesdk/base/memory/memory_reserve.h"
-#include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
@@ -25,14 +24,14 @@ void ReadEarlySections(KRecordReader& in, KNyxScene& scene)
     CreateSwitcher(in);
     in.DoWorkAfterConnections();
     ConnectNamedBackgrounds(scene);
-    if (IsImportOptionOn("Gobo"))
+    if (in.mOptions.gobo)
         ReadGobos(in);
-    if (IsImportOptionOn("Texture"))
+    if (in.mOptions.texture)
         ReadEarlyMedia(in);
-    if (IsImportOptionOn("Character"))
+    if (in.mOptions.character)
         ReadEarlyCharacters(in);
     ReadGenericPersistence(in);
-    if (IsImportOptionOn("Global_Settings"))
+    if (in.mOptions.globalSettings)
         ReadSceneSettings(in, scene);
 }
 
@@ -42,7 +41,7 @@ void ReadLaterSections(KRecordReader& in, KNyxScene& scene)
     KReadReferences none;
     ReadObjects(in, ReadDefinitions(in), none);
     CreateSwitcher(in);
-    if (IsImportOptionOn("Gobo"))
+    if (in.mOptions.gobo)
         ReadGobos(in);
     ReadGenericPersistence(in);
     ReadSettings(in, scene);
@@ -58,7 +57,7 @@ bool ReadVersion5Scene(KRecordReader& in, const KNyxStreamOptionsNyxReader* opti
     KNyxScene& scene = *in.GetScene();
     in.Is(eEarly5) ? ReadEarlySections(in, scene) : ReadLaterSections(in, scene);
     KString currentTake = options ? GetCurrentTake(*options) : KString();
-    const bool hasTakes = options && options->GetTakeInfoCount() > 0 && IsImportOptionOn("Animation");
+    const bool hasTakes = options && options->GetTakeInfoCount() > 0 && in.mOptions.animation;
     const bool areTakesRead = !hasTakes || ReadTakes(in, *options, currentTake);
 
     // From here on objects end that the reader still knows.

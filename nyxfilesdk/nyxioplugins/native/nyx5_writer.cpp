@@ -3,7 +3,6 @@
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/io/out_of_memory.h"
-#include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/take_records.h"
@@ -32,26 +31,26 @@ void WriteVersion5Scene(KRecordWriter& out)
     KNyxScene& scene = *out.GetScene();
     KTemporaryMembers members;
     members.AddBelongings(scene);
-    if (IsExportOptionOn("Texture"))
+    if (out.mOptions.texture)
         scene.ConnectTextures();
 
     const KStoredNames names(KDocumentContent(scene), eEarly5);
     out.mNames = &names;
-    if (IsExportOptionOn("Texture"))
+    if (out.mOptions.texture)
         WriteEarlyMedia(out);
     WriteSwitcherSection(out);
     WriteEarlyModels(out);
     WritePassword(out);
-    if (IsExportOptionOn("Animation"))
+    if (out.mOptions.animation)
         WriteTakes(out);
-    if (IsExportOptionOn("Gobo"))
+    if (out.mOptions.gobo)
         WriteGobos(out);
-    if (IsExportOptionOn("Character"))
+    if (out.mOptions.character)
         WriteEarlyCharacters(out);
     WriteGenericPersistence(out);
-    if (IsExportOptionOn("Character"))
+    if (out.mOptions.character)
         WriteEarlyConstraints(out);
-    if (IsExportOptionOn("Global_Settings"))
+    if (out.mOptions.globalSettings)
         WriteSceneSettings(out, scene);
     out.mNames = nullptr;
 }
@@ -136,7 +135,7 @@ void KNyxWriterNyx::WriteContent(KRecordWriter& out)
 {
     out.mHasPropertyBlocks = !out.GetFile().IsBeforeVersion6();
     std::optional<KStackTakes> takes;
-    if (IsExportOptionOn("Animation"))
+    if (out.mOptions.animation)
         WarnOfIncompleteStacks(takes.emplace(*out.GetScene()));
     WarnOfEarlyLosses(out, mConvertsNodes);
     KConvertedNodes converted; // from their takes: stacks have become such before

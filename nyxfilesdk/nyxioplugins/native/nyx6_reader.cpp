@@ -1,7 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx6_reader.h"
 
 #include "nyxfilesdk/base/memory/memory_reserve.h"
-#include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
@@ -46,14 +45,14 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
         PluginsRead(in.mHead.name, in.mHead.subtype);
         mIn = nullptr;
     });
-    if (IsImportOptionOn("Texture"))
+    if (in.mOptions.texture)
         ResolveMediaFileNames(document, in.GetFile());
     if (scene)
         ReadSettings(in, *scene);
     ReadConnections(in);
     innerDocuments.TakeBackHostsObjects();
     in.DoWorkAfterConnections();
-    const bool hasTakes = IsImportOptionOn("Animation") && options.GetTakeInfoCount() > 0;
+    const bool hasTakes = in.mOptions.animation && options.GetTakeInfoCount() > 0;
     const bool areTakesRead = !hasTakes || ReadTakes(in, options, currentTake);
 
     KMemoryReserve::Checkpoint();

@@ -2,7 +2,6 @@
 
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
-#include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
 #include "nyxfilesdk/nyxioplugins/native/records/property_values.h"
 #include "nyxfilesdk/nyxioplugins/native/records/take_records.h"
@@ -75,7 +74,8 @@ void KNyxWriterNyx6::WriteContent(KRecordWriter& out)
         textures.emplace(*scene);
 
     if (!out.mFolderAlong.IsEmpty()) {
-        KNyxEmbeddedFilesAccumulator files(*out.GetDocument().GetNyxSdkManager(), "", GetSkippedProperties());
+        KNyxEmbeddedFilesAccumulator files(*out.GetDocument().GetNyxSdkManager(), "",
+                                           out.mOptions.skippedProperties);
         FindEmbeddedFiles(out, files);
     }
     const KDocumentContent content(out.GetDocument());

@@ -2,7 +2,6 @@
 
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/base/memory/memory_reserve.h"
-#include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/embedding_reader.h"
@@ -56,7 +55,7 @@ bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
         TakeOverProducerCameras(*scene);
         ReadSwitcher(in, *scene);
         CompleteScene(in, *scene);
-        if (IsImportOptionOn("Animation"))
+        if (in.mOptions.animation)
             SetCurrentTake(*scene, currentTake);
     }
     StripDocumentNames(*in.GetDocument());

@@ -21,7 +21,7 @@ namespace
 
 void SetCompression(KNyx& file, KNyxIOSettings& settings)
 {
-    file.CompressArrays(IsExportOptionOn("Compress_Arrays"));
+    file.CompressArrays(settings.GetBoolProp(GetExportOptionPath("Compress_Arrays"), true));
     file.CompressMinimumSize(settings.GetIntProp(GetExportOptionPath("Compress_Minsize"), 1024));
     file.CompressLevel(settings.GetIntProp(GetExportOptionPath("Compress_Level"), 1));
 }
@@ -56,10 +56,10 @@ void WriteSections(KRecordWriter& out)
         replaced.Add(stacks.back().GetReplacedCurves());
     }
     std::optional<KExternalDocuments> externals;
-    if (IsExportOptionOn("COLLAPSE EXTERNALS"))
+    if (out.mOptions.collapsesExternals)
         externals.emplace(document);
 
-    KNyxEmbeddedFilesAccumulator files(*document.GetNyxSdkManager(), "", GetSkippedProperties());
+    KNyxEmbeddedFilesAccumulator files(*document.GetNyxSdkManager(), "", out.mOptions.skippedProperties);
     FindEmbeddedFiles(out, files);
     const KDocumentContent content(document, replaced);
     WriteDocuments(out, content);

@@ -5,7 +5,6 @@
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/object_creation.h"
 #include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
@@ -434,7 +433,7 @@ void ReadConnections(KRecordReader& in)
 
 void ReadSettings(KRecordReader& in, KNyxScene& scene)
 {
-    if (!IsImportOptionOn("Global_Settings"))
+    if (!in.mOptions.globalSettings)
         return;
     if (auto section = in.OpenBlock("Version5"))
         ReadSceneSettings(in, scene);

@@ -10,7 +10,6 @@
 #include "nyxfilesdk/fileio/streams/file.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_writer.h"
 #include "nyxfilesdk/objects/object_internal.h"
@@ -162,7 +161,7 @@ bool IsToBeEmbedded(const KRecordWriter& out, const KString& path)
 std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KNyxObject& user, const KString& name,
                                       const KString& path)
 {
-    if (!out.GetFile().IsBinary() || path.IsEmpty() || !IsEmbeddingOn() || out.mHoldsMediaOnce ||
+    if (!out.GetFile().IsBinary() || path.IsEmpty() || !out.mOptions.embedsMedia || out.mHoldsMediaOnce ||
         !IsToBeEmbedded(out, path))
         return std::nullopt;
     if (!MayGoAlong(user, name, path)) {

@@ -3,7 +3,6 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/geometry/conversion/weighted_mapping.h"
 #include "nyxfilesdk/geometry/deformers/deformer.h"
-#include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/object_creation.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/property_templates.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/references.h"
@@ -114,7 +113,7 @@ bool BelongsToAttribute(const KNyxObject& source, const KNyxObject& attribute)
 void WriteInsideAttribute(KRecordWriter& out, KNyxNode& node)
 {
     KNyxNodeAttribute* attribute = FindInsideAttribute(out, node);
-    if (!node.GetNodeAttribute() || (attribute && !IsAlwaysWritten(*attribute) && !IsExportOptionOn("Model")))
+    if (!node.GetNodeAttribute() || (attribute && !IsAlwaysWritten(*attribute) && !out.mOptions.model))
         return out.Put("TypeFlags", "Null");
     if (!attribute)
         return;

@@ -30,10 +30,10 @@ struct KObjectKind
     int scenePass6;   // the same before version 7
     int documentPass6;
 
-    const KRecordBody* body = nullptr; // null: the properties alone
-    const char* option = nullptr;      // switches the kind off when a scene is written
-    unsigned flags = 0;                // EKindFlag
-    unsigned layouts = kAllLayouts;    // in which the row holds
+    const KRecordBody* body = nullptr;       // null: the properties alone
+    bool KContentOptions::*option = nullptr; // switches the kind off when a scene is written
+    unsigned flags = 0;                      // EKindFlag
+    unsigned layouts = kAllLayouts;          // in which the row holds
 };
 
 std::span<const KObjectKind> GetObjectKinds();

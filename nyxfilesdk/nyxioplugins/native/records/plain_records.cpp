@@ -3,7 +3,6 @@
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/deformers/vertex_cache.h"
-#include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
@@ -85,7 +84,7 @@ KString FindTemplateFile(const KNyxContainer& container, const KString& template
 
 void WriteTemplates(KRecordWriter& out, const char*, KNyxContainer& container)
 {
-    if (!out.GetFile().IsBinary() || !IsEmbeddingOn())
+    if (!out.GetFile().IsBinary() || !out.mOptions.embedsMedia)
         return;
     const KString path = container.TemplatePath.Get();
     out.PutContent(container, path, path);

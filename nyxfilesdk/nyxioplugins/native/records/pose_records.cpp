@@ -1,10 +1,7 @@
 #include "nyxfilesdk/animation/stacks/anim_curve.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/documents/document_info.h"
-#include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/nyxioplugins/native/export_options.h"
-#include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
@@ -106,14 +103,14 @@ void WritePoseScene(KRecordWriter& out, KNyxObject& pose)
     KNyxScene* scene = FindSceneToWrite(out, pose);
     if (!scene)
         return;
-    if (IsExportOptionOn("Animation") && std::ranges::any_of(GetConnected<KNyxObject>(*scene), HasKeys))
+    if (out.mOptions.animation && std::ranges::any_of(GetConnected<KNyxObject>(*scene), HasKeys))
         WarnOfLoss(pose, "files don't hold the keys in the scene of a pose");
-    const ScopedIOSettings off({"Model", "Material", "Texture", "Shape", "Gobo", "Pivot", "Animation",
-                                "Global_Settings", "EMBEDDED"},
-                               false, GetExportOptionPath(""));
     auto block = out.OpenBlock("PoseScene");
     KRecordWriter inner(out.GetFile(), eEarly5, *scene, out.GetError());
     inner.mOuter = &out;
+    inner.mOptions = out.mOptions;
+    inner.mOptions.KeepMotionAndRigs();
+    inner.mOptions.animation = inner.mOptions.embedsMedia = false;
     WarnOfEarlyLosses(inner);
     WriteVersion5Scene(inner);
 }
@@ -126,12 +123,11 @@ bool ReadPoseScene(KRecordReader& in, KNyxObject& pose)
         in.AddNotice(KString("The character pose \"") + pose.GetName() + "\" was not read");
         return false;
     }
-    const ScopedIOSettings off(
-        {"Model", "Material", "Texture", "Shape", "Gobo", "Pivot", "Animation", "Global_Settings"}, false,
-        GetImportOptionPath(""));
     scene->Clear();
     KRecordReader inner(in, in.GetFile().FieldGetInstanceCount("Definitions") > 0 ? eLater5 : eEarly5,
                         *scene);
+    inner.mOptions.KeepMotionAndRigs();
+    inner.mOptions.animation = false;
     ReadVersion5Scene(inner, nullptr);
     if (scene->GetCharacterCount() == 0)
         scene->CreateCharacter("PoseCharacter");
@@ -143,7 +139,7 @@ void ReadEarlyPose(KRecordReader& in, const KString& name)
 {
     in.mHead.subtype = in.GetFile().FieldReadC("Type");
     const KObjectKind* kind = FindObjectKind("Pose", in.mHead.subtype, in.GetLayout());
-    if (!kind || !kind->className || (kind->option && !IsImportOptionOn(kind->option)))
+    if (!kind || !kind->className || (kind->option && !(in.mOptions.*kind->option)))
         return;
     const long long id = in.MakeId();
     KNyxObject* pose = CreateEarlyObject(in, in.GetManager().FindClass(kind->className), name, id);
@@ -161,7 +157,7 @@ constinit const KRecordBody kCharacterPoseBody = {WritePoseScene, ReadPoseScene}
 void WriteGenericPersistence(KRecordWriter& out)
 {
     KNyxScene& scene = *out.GetScene();
-    const int characterPoseCount = IsExportOptionOn("Character") ? scene.GetCharacterPoseCount() : 0;
+    const int characterPoseCount = out.mOptions.character ? scene.GetCharacterPoseCount() : 0;
     if (characterPoseCount == 0 && scene.GetPoseCount() == 0 && !scene.GetSceneInfo())
         return;
     auto section = out.OpenBlock("SceneGenericPersistence");

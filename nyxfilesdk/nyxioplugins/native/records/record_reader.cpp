@@ -25,6 +25,7 @@ KRecordReader::KRecordReader(KNyx& file, ELayout layout, KNyxSdkManager& manager
 KRecordReader::KRecordReader(KRecordReader& outer, ELayout layout, KNyxScene& scene)
     : KRecordReader(outer.mFile, layout, outer.mManager, &scene, outer.mError)
 {
+    mOptions = outer.mOptions;
     mOutermost = outer.mOutermost;
     mDepth = outer.mDepth + 1;
 }

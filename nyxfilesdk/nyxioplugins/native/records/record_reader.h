@@ -6,6 +6,7 @@
 #include "nyxfilesdk/fileio/fields/field_value.h"
 #include "nyxfilesdk/fileio/fields/passed_records.h"
 #include "nyxfilesdk/math/matrix.h"
+#include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/layout.h"
 #include "nyxfilesdk/nyxioplugins/native/records/name_ids.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_scope.h"
@@ -166,6 +167,7 @@ public:
 
     /// The head of the object that is being read.
     KObjectHead mHead;
+    KImportOptions mOptions;
     /// While the records of an attribute are read inside those of a node.
     KInsideAttribute mInside;
     /// Of the properties of classes, by their pages.

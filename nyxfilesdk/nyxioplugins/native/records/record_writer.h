@@ -5,6 +5,7 @@
 #include "nyxfilesdk/fileio/fields/field_array_writer.h"
 #include "nyxfilesdk/fileio/fields/field_value.h"
 #include "nyxfilesdk/math/matrix.h"
+#include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/layout.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_scope.h"
 #include "nyxfilesdk/objects/object.h"
@@ -189,6 +190,7 @@ public:
     /// The same for an object, in version 7.
     void Rename(const KNyxObject& object, const KString& name) { mObjectNames[&object] = name; }
 
+    KExportOptions mOptions;
     /// Before version 7. They are set ahead of the first record that names an object.
     const KStoredNames* mNames = nullptr;
     KExportTarget mTarget;

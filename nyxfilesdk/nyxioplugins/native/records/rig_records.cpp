@@ -3,7 +3,6 @@
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
-#include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/math/scaled_inverse.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/scene/constraints/constraint_parent.h"
@@ -293,7 +292,7 @@ constexpr KRecordBody MakeConstraintBody()
 {
     KRecordBody body = BodyOf<kConstraintFields>();
     body.read = [](KRecordReader& in, KNyxObject& object) {
-        if (!KNyxIOSettings::IOSettingsRef().GetBoolProp("Import|AdvOptGrp|FileFormat|Nyx|Constraint", true))
+        if (!in.mOptions.constraint)
             return false;
         ReadFields(in, kConstraintFields, static_cast<KNyxConstraint&>(object));
         return true;

@@ -5,7 +5,6 @@
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/object_creation.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
@@ -598,9 +597,9 @@ void WriteDescriptions(KRecordWriter& out, const char* name, KNyxBindingTableBas
 {
     KNyx& file = out.GetFile();
     const auto* table = KNyxCast<KNyxBindingTable>(&base);
-    if (!table || !file.IsBinary() || !IsEmbeddingOn())
+    if (!table || !file.IsBinary() || !out.mOptions.embedsMedia)
         return;
-    const KSet2<KString> skipped = GetSkippedProperties();
+    const KSet2<KString>& skipped = out.mOptions.skippedProperties;
     if (skipped.Find(table->sDescAbsoluteURL) || skipped.Find(table->sDescRelativeURL))
         return;
     const bool hasAbsolute = KNyxXRefManager::GetUrlCount(table->DescAbsoluteURL) > 0;

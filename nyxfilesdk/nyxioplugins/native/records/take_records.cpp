@@ -14,7 +14,6 @@
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/io/error_table.h"
-#include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
@@ -680,7 +679,7 @@ private:
         }
         ReadLayersAndTimeWarp(mContent, own->FindKFCurveNode());
         for (const KNyxTakeNode* take : {own, ofAttribute}) {
-            if (mMerges && take && take->FindKFCurveNode())
+            if (mIn.mOptions.mergesLayers && take && take->FindKFCurveNode())
                 MergeLayersAndTimeWarps(*take->FindKFCurveNode(), GetAngleRules(object));
         }
     }
@@ -745,8 +744,6 @@ private:
     KRecordReader& mIn;
     KRecordReader& mContent;
     KNyxTakeInfo mInfo;
-    const bool mMerges =
-        KNyxIOSettings::IOSettingsRef().GetBoolProp(GetImportOptionPath("Merge_Layer_and_Timewarp"), false);
     std::vector<KNyxTakeNode*> mTakes; // of the objects; some more than once
 };
 

@@ -1,6 +1,5 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/document.h"
-#include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
@@ -138,7 +137,7 @@ private:
     KRecordWriter& mOut;
     const KDocumentContent& mContent;
     const KTexturesInLayers* mTextures;
-    const bool mWithAttributes = IsExportOptionOn("Model");
+    const bool mWithAttributes = mOut.mOptions.model;
     std::unordered_set<const KNyxObject*> mOutside;
 };
 
@@ -162,7 +161,7 @@ void WriteVersion6Connections(KConnectionWriter& connections, KRecordWriter& out
     for (const auto [member, document] : plugs) {
         KMemoryReserve::Checkpoint();
         const KObjectKind* kind = out.FindKind(*member);
-        if (!out.GetScene() || !kind || !kind->option || IsExportOptionOn(kind->option))
+        if (!out.GetScene() || !kind || !kind->option || out.mOptions.*kind->option)
             connections.WriteInto(*member, document);
     }
     for (const auto [member, document] : content.GetMembers()) {

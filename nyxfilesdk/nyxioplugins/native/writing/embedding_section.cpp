@@ -8,11 +8,9 @@
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/fileio/streams/file.h"
 #include "nyxfilesdk/io/error_table.h"
-#include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
-#include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/utilities/embedded_files.h"
@@ -116,7 +114,7 @@ void WarnOfFilesLeftBehind(KRecordWriter& out)
 void FindEmbeddedFiles(KRecordWriter& out, KNyxEmbeddedFilesAccumulator& files)
 {
     const KString folderAlong = std::exchange(out.mFolderAlong, "");
-    if (!IsEmbeddingOn())
+    if (!out.mOptions.embedsMedia)
         return;
     files.ProcessCollection(&out.GetDocument());
     if (!out.GetFile().IsBinary() || HasRoomFor(files, out))
@@ -131,7 +129,7 @@ void FindEmbeddedFiles(KRecordWriter& out, KNyxEmbeddedFilesAccumulator& files)
 
 void WriteEmbeddedFiles(KRecordWriter& out, const KNyxEmbeddedFilesAccumulator& files)
 {
-    if (!IsEmbeddingOn())
+    if (!out.mOptions.embedsMedia)
         return WarnOfFilesLeftBehind(out);
     if (files.mFiles.Empty())
         return;

@@ -1,6 +1,5 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/fileio/fields/field_array_writer.h"
-#include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
@@ -57,7 +56,7 @@ private:
         const bool isVersion7 = mOut.Is(eVersion7);
         if (!mOut.GetScene())
             return isVersion7 ? kind.documentPass : kind.documentPass6;
-        if (kind.option && !IsExportOptionOn(kind.option))
+        if (kind.option && !(mOut.mOptions.*kind.option))
             return 0;
         return isVersion7 ? kind.scenePass : kind.scenePass6;
     }

@@ -86,14 +86,14 @@ void WriteTakeList(KRecordWriter& out, const KSummary& summary)
 void WritePassword(KRecordWriter& out)
 {
     KNyx& file = out.GetFile();
-    const KString password = GetExportPassword();
+    const KString& password = out.mOptions.password;
     if (!password.IsEmpty() && !file.WritePassword(password) && !file.IsBinary() && !out.mOuter)
         out.WarnOnce(out.GetDocument(), "texts are not protected by a password");
 }
 
 void WriteVersion5Settings(KRecordWriter& out)
 {
-    if (!out.GetScene() || !IsExportOptionOn("Global_Settings"))
+    if (!out.GetScene() || !out.mOptions.globalSettings)
         return;
     for (const KString& line : {KString("Version 5 settings"), KString('-', 66), KString()})
         out.GetFile().WriteComments(line);

@@ -2,8 +2,6 @@
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
-#include "nyxfilesdk/nyxioplugins/native/export_options.h"
-#include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/geometry/geometry_records.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
@@ -378,11 +376,12 @@ void FillUp(KRecordReader& in, KNyxLayerElementArray& array, int count, size_t s
 }
 
 /// Connects the objects of these records to the node, and returns their places there: one may come twice.
-std::vector<int> ReadShared(KRecordReader& in, const char* name, KNyxObject* (*read)(KRecordReader&))
+std::vector<int> ReadShared(KRecordReader& in, const char* name, bool isWanted,
+                            KNyxObject* (*read)(KRecordReader&))
 {
     std::vector<int> places;
     std::unordered_map<const KNyxObject*, int> known;
-    while (auto record = in.Open(Has(in, name) && IsImportOptionOn(name) ? name : "")) {
+    while (auto record = in.Open(Has(in, name) && isWanted ? name : "")) {
         in.CheckMemory();
         KNyxObject* object = read(in);
         const auto [place, isNew] = known.try_emplace(object, int(known.size()));
@@ -563,7 +562,7 @@ void WriteEarlyGeometry(KRecordWriter& out, KNyxGeometry& geometry)
     for (int i = 0; KNyxSurfaceMaterial* material = node.GetMaterial(i); ++i) {
         WriteEarlyMaterial(out, *material);
         const KNyxProperty diffuse = material->FindProperty(KNyxSurfaceMaterial::sDiffuse);
-        if (IsExportOptionOn("Texture") && !IsShown(diffuse.GetSrcObject<KNyxTexture>(), list.textures))
+        if (out.mOptions.texture && !IsShown(diffuse.GetSrcObject<KNyxTexture>(), list.textures))
             out.WarnOnce(*material,
                          "version 5 has textures only where polygons have the index of their material");
     }
@@ -604,9 +603,11 @@ void WriteEarlyLayers(KRecordWriter& out, KNyxGeometry& geometry)
 
 void ReadEarlyLayers(KRecordReader& in, KNyxGeometry& geometry)
 {
-    if (const std::vector<int> materials = ReadShared(in, "Material", ReadEarlyMaterial); !materials.empty())
+    if (const std::vector<int> materials =
+            ReadShared(in, "Material", in.mOptions.material, ReadEarlyMaterial);
+        !materials.empty())
         ReadMaterialAssignation(in, geometry, materials);
-    const std::vector<int> textures = ReadShared(in, "Texture", ReadEarlyTexture);
+    const std::vector<int> textures = ReadShared(in, "Texture", in.mOptions.texture, ReadEarlyTexture);
     if (auto* mesh = KNyxCast<KNyxMesh>(&geometry)) {
         ReadNormals(in, *mesh);
         ReadPolygonGroups(in, *mesh);

@@ -6,8 +6,6 @@
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
-#include "nyxfilesdk/nyxioplugins/native/export_options.h"
-#include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/object_creation.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
@@ -354,7 +352,7 @@ void WriteChannels(KRecordWriter& out, const KNyxNode& node)
                         WritePropertyChannel(out, names.back(), property);
                     });
     const KNyxNodeAttribute* attribute = FindInsideAttribute(out, node);
-    if (!attribute || (node.GetGeometry() && !IsExportOptionOn("Model")))
+    if (!attribute || (node.GetGeometry() && !out.mOptions.model))
         return;
     ForEachProperty(*attribute, eFlagAnimatable, [&](const KNyxProperty& property) {
         const bool isWritten = node.GetMarker() && property == attribute->Color;
@@ -610,7 +608,7 @@ void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted)
                     return isLost;
                 });
 
-    if (!IsExportOptionOn("Model") || !IsExportOptionOn("Material"))
+    if (!out.mOptions.model || !out.mOptions.material)
         return;
     std::unordered_set<const KNyxObject*> used;
     for (const KNyxNode* node : written) {
@@ -701,7 +699,7 @@ void ReadLimits(KRecordReader& in, const char* name, KNyxNode& node)
         limits.SetRotationType(file.FieldReadI("RType", 1) ? KLimits::eEuler : KLimits::eSpherical);
         limits.SetRotationAxis(GetLimit(in, KLimits::eR, "Axis"));
     }
-    if (auto block = in.OpenBlock("Pivots"); block && IsImportOptionOn("Pivot")) {
+    if (auto block = in.OpenBlock("Pivots"); block && in.mOptions.pivot) {
         ReadPivotSet(in, "Package", node, KNyxNode::eSourceSet);
         ReadPivotSet(in, "File", node, KNyxNode::eDestinationSet);
     }
@@ -751,7 +749,7 @@ bool HasKeys(const KNyxTakeNodeContainer& object, const char* channelName)
 void WriteEarlyAttribute(KRecordWriter& out, const char* name, KNyxNode& node)
 {
     KNyxNodeAttribute* attribute = FindInsideAttribute(out, node);
-    if (!attribute || (node.GetGeometry() && !IsExportOptionOn("Model"))) {
+    if (!attribute || (node.GetGeometry() && !out.mOptions.model)) {
         out.Put(name, "Null");
         out.Put("TypeFlags", "Null");
         auto block = out.OpenBlock("Properties");
@@ -767,7 +765,7 @@ void WriteEarlyAttribute(KRecordWriter& out, const char* name, KNyxNode& node)
     if (type == eOpticalReference)
         out.Put("TypeFlags", "Marker");
     std::optional<KTexturesInLayers> textures;
-    if (node.GetGeometry() && IsExportOptionOn("Texture"))
+    if (node.GetGeometry() && out.mOptions.texture)
         textures.emplace(node);
     out.mInside = {&node, attribute};
     WriteBody(out, *attribute, kind);

@@ -2,7 +2,6 @@
 
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/geometry.h"
-#include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 
 #include <cstring>
@@ -117,7 +116,7 @@ constexpr KRecordBody GeometryBody()
                 T& geometry = static_cast<T&>(object);
                 KPropertiesHelper::Write(out, kProperties, geometry);
                 // Scenes leave out the whole object instead.
-                if (!out.GetScene() && !IsExportOptionOn("Model"))
+                if (!out.GetScene() && !out.mOptions.model)
                     return out.Put("TypeFlags", "Null");
                 const KLoadedContent content(geometry);
                 if (!HasContent(geometry))

@@ -3,7 +3,6 @@
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
-#include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/geometry/geometry_records.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
@@ -225,12 +224,6 @@ void AddToDocument(const KRecordReader& in, KNyxObject& object)
         in.mHead.document->ConnectSrcObject(&object);
 }
 
-bool IsImportOptionOn(const char* name)
-{
-    return KNyxIOSettings::IOSettingsRef().GetBoolProp(KString("Import|AdvOptGrp|FileFormat|Nyx|") + name,
-                                                       true);
-}
-
 /// Clusters inside of a geometry name their nodes, with or without the prefix.
 void ConnectNamedNodes(KRecordReader& in, KNyxCluster& cluster)
 {
@@ -262,7 +255,7 @@ void WriteShapes(KRecordWriter& out, KNyxGeometry& geometry)
 
 void ReadShapes(KRecordReader& in, KNyxGeometry& geometry)
 {
-    if (!HasOwnShapes(geometry) || !IsImportOptionOn("Shape"))
+    if (!HasOwnShapes(geometry) || !in.mOptions.shape)
         return;
     while (geometry.GetShapeCount() > 0)
         geometry.GetShape(geometry.GetShapeCount() - 1)->Destroy();
@@ -289,7 +282,7 @@ void ReadShapes(KRecordReader& in, KNyxGeometry& geometry)
 void ReadLinks(KRecordReader& in, KNyxGeometry& geometry)
 {
     // A geometry that was made from another one has its skin already.
-    if (!IsImportOptionOn("Link") || geometry.GetDeformerCount(KNyxDeformer::eSkin) > 0)
+    if (!in.mOptions.link || geometry.GetDeformerCount(KNyxDeformer::eSkin) > 0)
         return;
     KNyxSkin* skin = nullptr;
     while (auto record = in.Open("Link")) {
