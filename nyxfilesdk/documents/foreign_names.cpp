@@ -198,10 +198,11 @@ void KForeignNamesOfFile::Note(const KString& fileName, const std::vector<KStrin
             folders.push_back(GetFolder(folder));
     }
     mDocument.ForEachHeld<KNyxDocument>([&](const KNyxObject& object) {
-        if (object.GetUniqueID() < mFirstId)
+        KNyxDocument* home = object.GetUniqueID() < mFirstId ? nullptr : object.GetDocument();
+        if (!home)
             return;
         for (const KString& key : KForeignNames::List(object)) {
-            KForeignNames& names = KForeignNames::Make(*object.GetDocument());
+            KForeignNames& names = KForeignNames::Make(*home);
             names.mNames.insert(key);
             for (const KString& folder : folders) {
                 if (GetIsRelativePath(key)) // which may become a full path later on

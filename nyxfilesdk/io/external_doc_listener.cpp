@@ -77,6 +77,7 @@ void KNyxExternalDocRefListener::StartWithNewImport()
     mData.mImport = import;
     mData.mFailedFiles.clear();
     mData.mNamedDocuments.clear();
+    mData.mFirstNewDocument = 0;
 }
 
 /// What such a file refers to is looked for from there.
@@ -112,23 +113,31 @@ void KNyxExternalDocRefListener::SetName(KNyxDocument& document, const KNyxExter
     if (isProject)
         projects.AddXRefProject(&document);
     mData.mNamedDocuments[GetFullName(info)] = &document;
-    mData.mKnownDocumentCount = -1;
+    mData.mFirstNewDocument = std::min(mData.mFirstNewDocument, document.GetUniqueID());
 }
 
 void KNyxExternalDocRefListener::TryConnectingDanglingLibraries()
 {
     // Each document that comes may be the parent of others, and may bring more of them.
     std::set<KNyxExternalDocumentInfo>& waiting = mData.mDanglingLibraries;
-    auto countDocuments = [&] { return KNyxGetManagerSrcCount<KNyxDocument>(&mData.mManager); };
-    while (!waiting.empty() && mData.mKnownDocumentCount != countDocuments()) {
-        mData.mKnownDocumentCount = countDocuments();
+    for (bool isProgress = !waiting.empty(); isProgress;) {
         std::unordered_set<KString> parents;
-        for (int i = 0; i < mData.mKnownDocumentCount; ++i)
-            parents.insert(KNyxGetManagerSrc<KNyxDocument>(&mData.mManager, i)->GetPathToRootDocument());
-        for (const KNyxExternalDocumentInfo& info : std::set(waiting)) {
-            if (parents.contains(info.mParentFullName) && waiting.contains(info) &&
-                ConnectToParentLibrary(info))
-                waiting.erase(info);
+        const uint64_t first = mData.mFirstNewDocument;
+        for (int i = 0; auto* document = KNyxGetManagerSrc<KNyxDocument>(&mData.mManager, i); ++i) {
+            if (document->GetUniqueID() < first)
+                continue;
+            parents.insert(document->GetPathToRootDocument());
+            mData.mFirstNewDocument =
+                std::max<uint64_t>(mData.mFirstNewDocument, document->GetUniqueID() + 1);
+        }
+        std::vector<KNyxExternalDocumentInfo> ready;
+        std::ranges::copy_if(waiting, std::back_inserter(ready), [&](const KNyxExternalDocumentInfo& info) {
+            return parents.contains(info.mParentFullName);
+        });
+        isProgress = false;
+        for (const KNyxExternalDocumentInfo& info : ready) {
+            if (waiting.contains(info) && ConnectToParentLibrary(info))
+                isProgress |= waiting.erase(info) > 0;
         }
     }
 }
@@ -141,7 +150,8 @@ KString KNyxExternalDocRefListener::MakeFilenameAbsolute(const KString& name)
 KNyxDocument* KNyxExternalDocRefListener::FindDocument(const KString& fullName)
 {
     const auto named = mData.mNamedDocuments.find(fullName);
-    KNyxDocument* found = named != mData.mNamedDocuments.end() ? static_cast<KNyxDocument*>(named->second) : nullptr;
+    KNyxDocument* found =
+        named != mData.mNamedDocuments.end() ? static_cast<KNyxDocument*>(named->second) : nullptr;
     for (int i = 0; !found && i < KNyxGetManagerSrcCount<KNyxDocument>(&mData.mManager); ++i) {
         KNyxDocument* document = KNyxGetManagerSrc<KNyxDocument>(&mData.mManager, i);
         if (document->GetPathToRootDocument() == fullName)

@@ -28,8 +28,8 @@ struct KNyxExternalDocRefListenerData
     uint64_t mImport = 0;
     std::set<KString> mFailedFiles = {};
     std::map<KString, KNyxWeakPointer<KNyxDocument>> mNamedDocuments = {}; // by their paths
-    int mKnownDocumentCount =
-        0; // when the waiting libraries were tried last; -1 since a new one got its name
+    /// All made before it have been tried as parents of the waiting libraries.
+    uint64_t mFirstNewDocument = 0;
 };
 
 /// Loads the documents that a file refers to while the file is read, and those that they refer to:
