@@ -17,6 +17,8 @@ namespace
 
 /// The most descriptions that a search by name looks at one by one.
 constexpr int kMostWithoutIndex = 16;
+/// The most properties of a page that a search by id looks at in their order.
+constexpr size_t kMostInTurn = 8;
 
 // The types of parts that a page's lookups are made for
 constexpr const KNyxPropertyFlags* kFlags = nullptr;
@@ -155,6 +157,12 @@ inline size_t KNyxPropertyPage::FindSlot(int id) const
     size_t distance = size_t(mSlots.back().id - id);
     if (distance < mSlots.size() && mSlots[mSlots.size() - 1 - distance].id == id)
         return mSlots.size() - 1 - distance;
+    if (mSlots.size() <= kMostInTurn) {
+        size_t slot = 0;
+        while (mSlots[slot].id < id)
+            ++slot;
+        return slot;
+    }
     auto found = std::lower_bound(mSlots.begin(), mSlots.end(), id,
                                   [](const KSlot& slot, int wanted) { return slot.id < wanted; });
     return size_t(found - mSlots.begin());

@@ -74,41 +74,55 @@ KNyxNodePivot& EditPivots(const KNyxNode& node, KNyxNode::EPivotSet set)
     return KNyxNodeData::Make(KNyxNodeData::Edit(node).mPivots[set]);
 }
 
-/// Each node that is read is asked for forty values. Only a class of a host can care for the requests.
-template <class T>
-T GetQuickly(const KNyxTypedProperty<T>& property, bool isPlainNode)
-{
-    const KNyxPropertyHandle& handle = property.GetPropertyHandle();
-    const KNyxPropertyValue* value =
-        isPlainNode && handle.Valid() ? handle.GetPage()->FindPropertyValue(handle.GetId()) : nullptr;
-    return value && value->GetType() == GetValueType<T>() ? *static_cast<const T*>(value->GetData())
-                                                          : property.Get();
-}
-
-bool IsPlain(const KNyxNode& node)
-{
-    return typeid(node) == typeid(KNyxNode) && node.LclRotation.GetNyxObject() == &node;
-}
-
-/// Whether no pivot was set in the properties.
-bool HasDefaultPivots(const KNyxNode& node)
-{
-    const bool isPlain = IsPlain(node);
-    for (int i = 0; i < kPivotCount; ++i) {
-        if (!IsDefault(i, GetQuickly(node.*kPivots[i].property, isPlain)))
-            return false;
-    }
-    return node.RotationOrder.Get() == eEulerXYZ && !node.RotationSpaceForLimitOnly.Get() &&
-           !node.QuaternionInterpolate.Get();
-}
-
 /// Whether the node holds none of these properties itself. They stand in one row.
-bool HasUnsetProperties(const KNyxNode& node)
+bool SetsNone(const KNyxNode& node)
 {
     const int first = node.QuaternionInterpolate.GetPropertyHandle().GetId();
     const int last = node.GeometricScaling.GetPropertyHandle().GetId();
     const int next = node.GetPropertyHandle().GetPage()->GetNextWithOwnValue(first - 1);
-    return !node.GetReferenceTo() && (next == -1 || next > last);
+    return next == -1 || next > last;
+}
+
+bool HasUnsetProperties(const KNyxNode& node) { return !node.GetReferenceTo() && SetsNone(node); }
+
+/// Asks a node for its forty values. Each node that is read is asked, and most have set none: then it is the
+/// class that tells them.
+class KQuickValues
+{
+public:
+    explicit KQuickValues(const KNyxNode& node)
+    {
+        // Only a class of a host can care for the requests.
+        if (typeid(node) != typeid(KNyxNode) || node.LclRotation.GetNyxObject() != &node)
+            return;
+        mPage = node.GetPropertyHandle().GetPage();
+        if (mPage->GetInstanceOf() && SetsNone(node))
+            mPage = mPage->GetInstanceOf();
+    }
+
+    template <class T>
+    T Get(const KNyxTypedProperty<T>& property) const
+    {
+        const KNyxPropertyValue* value =
+            mPage ? mPage->FindPropertyValue(property.GetPropertyHandle().GetId()) : nullptr;
+        return value && value->GetType() == GetValueType<T>() ? *static_cast<const T*>(value->GetData())
+                                                              : property.Get();
+    }
+
+private:
+    const KNyxPropertyPage* mPage = nullptr;
+};
+
+/// Whether no pivot was set in the properties.
+bool HasDefaultPivots(const KNyxNode& node)
+{
+    const KQuickValues values(node);
+    for (int i = 0; i < kPivotCount; ++i) {
+        if (!IsDefault(i, values.Get(node.*kPivots[i].property)))
+            return false;
+    }
+    return node.RotationOrder.Get() == eEulerXYZ && !values.Get(node.RotationSpaceForLimitOnly) &&
+           !values.Get(node.QuaternionInterpolate);
 }
 
 bool IsOn(const KNyxNode& node, KBoolMember property) { return (node.*property).Get(); }
@@ -116,7 +130,7 @@ bool IsOn(const KNyxNode& node, KBoolMember property) { return (node.*property).
 /// Whether no limit was set in the properties.
 bool HasDefaultLimits(const KNyxNode& node)
 {
-    auto get = [&, isPlain = IsPlain(node)](auto property) { return GetQuickly(node.*property, isPlain); };
+    auto get = [&, values = KQuickValues(node)](auto property) { return values.Get(node.*property); };
     for (const KLimitRow& row : kLimits) {
         if (get(row.active) || get(row.min) != nyxVectorTemplate3<double>(0) ||
             get(row.max) != nyxVectorTemplate3<double>(row.defaultMax))

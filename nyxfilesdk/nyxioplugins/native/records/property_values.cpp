@@ -523,8 +523,8 @@ void ReadBlock(KRecordReader& in, KNyxObject& object, KNyxObject* attribute, boo
 {
     const bool isNewBlock = in.Is(eVersion7) || in.GetFile().FieldGetInstanceCount("Properties70") > 0;
     const char* name = isNewBlock ? "Properties70" : "Properties60";
-    KPassedRecords* passed = isNewBlock ? nullptr : FindPassedRecords(in, object);
     while (auto record = in.Open(name)) {
+        KPassedRecords* passed = isNewBlock ? nullptr : FindPassedRecords(in, object);
         if (KNyxImpl::Of(in.GetFile()).BeginBlock(passed)) {
             const KRecordScope block(in.GetFile(), true, KRecordScope::eBlock);
             return KBlockReader(in, object, attribute, isNewBlock, passed).Read(takesAttributeRecords);
