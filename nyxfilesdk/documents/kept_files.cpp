@@ -95,13 +95,13 @@ void KKeptFiles::Note(const KNyxObject& object)
 void KKeptFiles::NoteFiles(const KNyxObject& object)
 {
     const KNyxXRefManager& xrefs = object.GetNyxSdkManager()->GetXRefManager();
-    const KNyxDocument* home = nullptr;
+    auto* holder = const_cast<KNyxObject*>(&object);
     auto note = [&](const KString& name) {
         const auto [file, isNew] = mFiles.try_emplace(name);
         KString path;
         if (!isNew)
             return false;
-        const std::vector<KString>& folders = mFormerFolders.Get(home);
+        const std::vector<KString>& folders = mFormerFolders.Get(holder->GetDocument());
         if (xrefs.GetResolvedUrl(name, folders, path))
             file->second = path;
         else if (mReason == eObjectMoves && !folders.empty() && !folders[0].IsEmpty())
@@ -109,10 +109,8 @@ void KKeptFiles::NoteFiles(const KNyxObject& object)
         return false;
     };
     // A copy gets what an instance inherits as its own.
-    for (auto* holder = const_cast<KNyxObject*>(&object); holder; holder = holder->GetReferenceTo()) {
-        home = holder->GetDocument();
+    for (; holder; holder = holder->GetReferenceTo())
         ForEachText(*holder, [&](KString& text) { return ReplaceNames(text, note); });
-    }
 }
 
 /// What may go along with the object here may do so anywhere.
@@ -273,6 +271,8 @@ KKeptFilesOfMembers::KKeptFilesOfMembers(KNyxDocument& document, KKeptFiles::ERe
 
 void KKeptFilesOfMembers::Correct() const
 {
+    if (std::ranges::all_of(mFiles, [](const auto& files) { return files.second.mFiles.empty(); }))
+        return;
     mDocument.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
         if (const auto files = mFiles.find(member.GetDocument()); files != mFiles.end())
             files->second.CorrectNames(member);
