@@ -17,7 +17,6 @@
 #include <cmath>
 #include <fstream>
 #include <map>
-#include <variant>
 #include <vector>
 
 #include <malloc.h>
@@ -318,91 +317,6 @@ void FieldRead(benchmark::State& state)
     });
 }
 
-/// A record as the field file gives it.
-struct KRecord
-{
-    /// The next one of the name.
-    KRecord(KNyx& file, std::string recordName) : name(std::move(recordName))
-    {
-        Require(file.FieldReadBegin(name.c_str()));
-        while (file.FieldReadGetRemain() > 0) {
-            switch (file.FieldReadGetType()) {
-            // clang-format off
-            case 'C': values.emplace_back(file.FieldReadCH()); break;
-            case 'I': values.emplace_back(file.FieldReadI()); break;
-            case 'L': values.emplace_back(file.FieldReadLL()); break;
-            case 'S': values.emplace_back(KString(file.FieldReadC())); break;
-            default:  values.emplace_back(file.FieldReadD()); // clang-format on
-            }
-        }
-        if (file.FieldReadBlockBegin()) {
-            for (int i = 0; i < file.FieldGetCount(); ++i) {
-                for (int count = file.FieldGetInstanceCount(file.FieldGetName(i)); count > 0; --count)
-                    block.emplace_back(file, file.FieldGetName(i));
-            }
-            file.FieldReadBlockEnd();
-        }
-        file.FieldReadEnd();
-    }
-
-    void Visit(auto& steps) const
-    {
-        steps.Begin(name.c_str());
-        for (const auto& value : values)
-            std::visit([&](const auto& held) { steps.Value(held); }, value);
-        if (!block.empty()) {
-            steps.BeginBlock();
-            for (const KRecord& record : block)
-                record.Visit(steps);
-            steps.EndBlock();
-        }
-        steps.End();
-    }
-
-    std::string name;
-    std::vector<std::variant<char, int, long long, double, KString>> values;
-    std::vector<KRecord> block;
-};
-
-/// The records that version 6 has for a hundredth of the nodes, a hundred times.
-template <bool isRead>
-void FieldsOfVersion6(benchmark::State& state)
-{
-    const KTemporaryFolder folder;
-    const std::string path = folder / "scene.nyx";
-    KNyxSdkManager* manager = KNyxSdkManager::Create();
-    Export(MakeScene(manager, kNodeCount / 100, eInTakes), path, kBinary6);
-    manager->Destroy();
-    KNyx file;
-    Require(file.ProjectOpen(path.c_str(), nullptr));
-    const KRecord sections[] = {{file, "Objects"}, {file, "Connections"}, {file, "Takes"}};
-    file.ProjectClose();
-
-    auto visit = [&](auto& steps) {
-        for (int i = 0; i < 100; ++i) {
-            for (const KRecord& section : sections)
-                section.Visit(steps);
-        }
-        Require(steps.file.ProjectClose());
-    };
-    auto write = [&] {
-        KFieldWrites writes;
-        KNyxFileHeaderInfo info;
-        info.mFileVersion = 6100;
-        Require(writes.file.ProjectCreate(path.c_str(), nullptr, true, false, &info));
-        visit(writes);
-    };
-    if (!isRead)
-        return Measure(
-            state, [&] { std::filesystem::remove(path); }, write);
-    write();
-    Measure(state, [&] {
-        KFieldReads reads;
-        Require(reads.file.ProjectOpen(path.c_str(), nullptr));
-        visit(reads);
-    });
-}
-
 /// In memory.
 template <bool isParsed>
 void ConvertNumbers(benchmark::State& state)
@@ -436,8 +350,8 @@ NYX_BENCHMARK(ManyNodesDestroy_tenScenes,      Show(kStacks, &KFigures::destroy)
 NYX_BENCHMARK(ManyNodesInTakesWrite_inStacks,  Show(kTakes, &KFigures::write),        Show(kStacks, &KFigures::write));
 NYX_BENCHMARK(ManyNodesInTakesWrite_tenScenes, Show(kTakes, &KFigures::write),        Show(kTenTakes, &KFigures::write));
 NYX_BENCHMARK(ManyNodesInTakesRead_tenScenes,  Show(kTakes, &KFigures::read),         Show(kTenTakes, &KFigures::read));
-NYX_BENCHMARK(ManyNodes6Write_FieldWrite,      Show(kTakes6, &KFigures::write),       FieldsOfVersion6<false>);
-NYX_BENCHMARK(ManyNodes6Read_FieldRead,        Show(kTakes6, &KFigures::read),        FieldsOfVersion6<true>);
+NYX_BENCHMARK(ManyNodes6Write_version7,        Show(kTakes6, &KFigures::write),       Show(kStacks, &KFigures::write));
+NYX_BENCHMARK(ManyNodes6Read_version7,         Show(kTakes6, &KFigures::read),        Show(kStacks, &KFigures::read));
 NYX_BENCHMARK(ManyNodes6MB_made,               Show(kTakes6, &KFigures::memory),      Show(kTakes6, &KFigures::madeMemory));
 NYX_BENCHMARK(ManyNodesTextWrite_FieldWrite,   Show(kStacksAsText, &KFigures::write), FieldWrite<kText>);
 NYX_BENCHMARK(ManyNodesTextRead_FieldRead,     Show(kStacksAsText, &KFigures::read),  FieldRead<kText>);
