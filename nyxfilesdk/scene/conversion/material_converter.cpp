@@ -165,6 +165,8 @@ private:
 /// A texture element of a layer, as it was read.
 struct KTextureElement
 {
+    bool HasTexture(int index) const { return size_t(index) < textures.size() && textures[size_t(index)]; }
+
     int channel;
     KNyxTexture::EBlendMode blendMode;
     const KNyxLayerElementUV* uvSet;         // null for none
@@ -345,7 +347,7 @@ bool KTextureConnector::Read(KGeometryLayers& layers, int materialCount) const
     for (KTextureElement& element : layers.textureElements) {
         spread(element.indices);
         for (size_t i = 0; i < element.indices.values.size(); ++i) {
-            if (layers.materials.values[i] == -1 && element.indices.values[i] != -1)
+            if (layers.materials.values[i] == -1 && element.HasTexture(element.indices.values[i]))
                 layers.materials.values[i] = materialCount; // the place behind those that there are
         }
     }
@@ -356,7 +358,7 @@ bool KTextureConnector::Read(KGeometryLayers& layers, int materialCount) const
             layers.pairs.emplace_back(layers.materials.values, materialCount, element.indices.values);
         materialCount = pairs.GetCount();
         for (const auto& [number, index] : pairs) {
-            if (index != -1 && (size_t(index) >= element.textures.size() || !element.textures[size_t(index)]))
+            if (index != -1 && !element.HasTexture(index))
                 return false;
         }
     }

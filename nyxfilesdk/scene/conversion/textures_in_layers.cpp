@@ -84,7 +84,7 @@ private:
 
     KNyxGeometry& mGeometry;
     size_t mMaterialCount;
-    std::vector<KUVSet> mUVSets; // those of the diffuse channel, taken off their layers
+    std::vector<KUVSet> mUVSets; // those of the diffuse channel, taken off their layers, then all others
     /// For each element the indices of its textures by the material of a polygon, from no material on.
     std::map<KNyxLayerElementTexture*, std::vector<int>> mTextures;
 };
@@ -96,6 +96,10 @@ KTextureLayers::KTextureLayers(KNyxGeometry& geometry, size_t materialCount)
         if (layer->GetUVs())
             mUVSets.push_back({layer->GetUVs()});
         layer->SetUVs(nullptr);
+    }
+    for (int i = 0; KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+        for (ELayerElementType channel : layer->GetUVSetChannels())
+            mUVSets.push_back({layer->GetUVs(channel), true});
     }
 }
 
@@ -152,12 +156,14 @@ int KTextureLayers::FindLayer(const KInput& input, ELayerElementType type, const
 void KTextureLayers::PlaceUVSet(KNyxLayer& layer, ELayerElementType type, KUVSet& set)
 {
     KNyxLayerElementUV* element = set.element;
-    if (set.isPlaced) {
+    // Other channels get copies: some files hold the diffuse one alone.
+    if (set.isPlaced || type != Element::eDiffuseTextures) {
         element = KNyxLayerElementUV::Create(&mGeometry, element->GetName());
         *element = *set.element;
+    } else {
+        set.isPlaced = true;
     }
     layer.SetUVs(element, type);
-    set.isPlaced = true;
 }
 
 void KTextureLayers::Finish(const KPolygonIndices& materials)

@@ -104,7 +104,8 @@ TEST_F(MaterialConverter, GivesEachLookAMaterial)
         node->AddMaterial(mIron);
     }
     KNyxMesh* mesh = MakeMesh({mNode, mOther}, {1, 0, 0, -1, 0, 0, -1});
-    AddTextures(mesh, 0, Element::eDiffuseTextures, {mGrain, mDirt}, {-1, 0, 1, 0, 0});
+    constexpr int kLost = 9; // names no texture
+    AddTextures(mesh, 0, Element::eDiffuseTextures, {mGrain, mDirt}, {-1, 0, 1, 0, 0, -1, kLost});
     AddTextures(mesh, 1, Element::eDiffuseTextures, {mDirt}, {-1, -1, -1, 0, 0})
         ->SetBlendMode(KNyxLayerElementTexture::eAdd);
 
@@ -265,6 +266,30 @@ TEST_F(MaterialConverter, GivesTexturesWithoutASetTheFirst)
     EXPECT_STREQ(mGrain->UVSet.Get(), "uvB");
     EXPECT_STREQ(mDirt->UVSet.Get(), "uvA");
     EXPECT_STREQ(bumps->UVSet.Get(), "uvA");
+}
+
+TEST_F(MaterialConverter, FindsCoordinatesInAllChannels)
+{
+    mNode->AddMaterial(mWood);
+    KNyxMesh* mesh = MakeMesh({mNode}, {0});
+    KNyxLayer& layer = *mesh->GetLayer(0);
+    layer.SetUVs(AddUVSet(mesh, 0, "ofBumps", 2), Element::eBumpTextures);
+    AddUVSet(mesh, 0, "main", 1);
+    KNyxTexture* glow = KNyxTexture::Create(mScene, "glow");
+    for (const auto& [channel, texture, set] : {std::tuple(KNyxSurfaceMaterial::sDiffuse, mGrain, "ofBumps"),
+                                                {KNyxSurfaceMaterial::sBump, mDirt, "ofBumps"},
+                                                {KNyxSurfaceMaterial::sEmissive, glow, "main"}}) {
+        mWood->FindProperty(channel).ConnectSrcObject(texture);
+        texture->UVSet.Set(set);
+    }
+    EXPECT_TRUE(mConverter.AssignTexturesToLayerElements(*mScene));
+    // No set leaves the channel that all files have.
+    EXPECT_STREQ(mesh->GetLayer(1)->GetUVs()->GetName(), "main");
+    EXPECT_TRUE(mConverter.ConnectTexturesToMaterials(*mScene));
+    EXPECT_STREQ(mGrain->UVSet.Get(), "ofBumps");
+    EXPECT_STREQ(mDirt->UVSet.Get(), "ofBumps");
+    EXPECT_STREQ(glow->UVSet.Get(), "main");
+    EXPECT_EQ(mesh->GetLayerCount(Element::eUVs), 2);
 }
 
 TEST_F(MaterialConverter, SucceedsForNodesThatShareAMesh)
