@@ -55,23 +55,29 @@ public:
         return mFile.Open(name, platform::KDiskFile::eRead) && Open(name, "rm");
     }
     /// Whether the bytes of each strip or tile can give its pixels: to be asked before memory is taken for
-    /// them.
+    /// them. Some programs store equal strips once, but a large picture of such could be of any size.
     bool CanHoldPixels() const
     {
+        constexpr uint64_t kMostPixelsOfSharedStrips = (64 << 20) / 4; // each takes four bytes
         const uint64_t fileSize = uint64_t(std::max<int64_t>(mFile.GetSize(), 0));
         const uint64_t ratio = GetBestRatio(Get<uint16_t>(TIFFTAG_COMPRESSION, COMPRESSION_NONE));
         const uint32_t height = Get<uint32_t>(TIFFTAG_IMAGELENGTH, 0);
         const uint32_t rowsPerStrip = std::max(Get<uint32_t>(TIFFTAG_ROWSPERSTRIP, height), 1u);
         const bool isTiled = TIFFIsTiled(mTiff);
         const uint32_t count = isTiled ? TIFFNumberOfTiles(mTiff) : TIFFNumberOfStrips(mTiff);
+        const uint64_t pixelCount = Get<uint32_t>(TIFFTAG_IMAGEWIDTH, 0) * uint64_t(height);
         uint32_t row = 0;
+        uint64_t sum = 0;
         for (uint32_t i = 0; i < count; ++i) {
             const uint32_t rows = std::min(rowsPerStrip, height - row);
             row = row + rows < height ? row + rows : 0; // each plane begins anew
             const uint64_t size = isTiled ? TIFFTileSize64(mTiff) : TIFFVStripSize64(mTiff, rows);
             const uint64_t rest = fileSize - std::min(TIFFGetStrileOffset(mTiff, i), fileSize);
             const uint64_t stored = std::min(TIFFGetStrileByteCount(mTiff, i), rest);
-            if (size == 0 || stored == 0 || size / ratio > stored) {
+            sum += stored;
+            const bool isShared = sum > fileSize;
+            if (size == 0 || stored == 0 || size / ratio > stored ||
+                (isShared && pixelCount > kMostPixelsOfSharedStrips)) {
                 TIFFErrorExtR(mTiff, "", "The file is too short for its picture");
                 return false;
             }

@@ -240,6 +240,7 @@ TEST_F(TiffFileTest, WritesBuffersOfConverters)
 TEST_F(TiffFileTest, RefusesAtOnceWhatItsBytesCannotGive)
 {
     const std::string name = Write({.width = 20000, .height = 20000, .rowsPerStrip = 20000}, 30, Count(30));
+    const char* sharedStrips = "tests/fuzz/seeds/shared_strips.tif"; // 128 times the same one
     KNyxRawImage* image = KNyxRawImage::Create(mManager, "image");
     ImageConverterBuffer buffer;
     TIFFSetErrorHandler(mErrorHandler);
@@ -247,8 +248,10 @@ TEST_F(TiffFileTest, RefusesAtOnceWhatItsBytesCannotGive)
     testing::internal::CaptureStderr();
     {
         const KMemoryShortage largeRequests(KMemoryShortage::kNever, 16 << 20, 16 << 20);
-        EXPECT_FALSE(image->Load(name.c_str()));
-        EXPECT_FALSE(ReadFromTif(name.c_str(), buffer, false));
+        for (const char* file : {name.c_str(), sharedStrips}) {
+            EXPECT_FALSE(image->Load(file));
+            EXPECT_FALSE(ReadFromTif(file, buffer, false));
+        }
         EXPECT_EQ(largeRequests.GetRequestCount(), 0);
     }
     EXPECT_STREQ(image->GetLastErrorString(), "The file is too short for its picture");
