@@ -89,6 +89,7 @@ void KNyxImporter::Destruct(bool recursive, bool dependents)
 template <class Work>
 auto KNyxImporter::Run(Work work)
 {
+    const KMemoryWatch watch;
     mState->unfinished = nullptr;
     const auto close = [this] {
         FileClose();

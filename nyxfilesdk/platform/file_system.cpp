@@ -1,5 +1,7 @@
 #include "nyxfilesdk/platform/file_system.h"
 
+#include "nyxfilesdk/platform/memory.h"
+
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
@@ -367,6 +369,12 @@ uint64_t GetAvailableMemory()
     rlimit limit;
     if (getrlimit(RLIMIT_AS, &limit) == 0)
         available = std::min<uint64_t>(available, limit.rlim_cur);
+    constexpr std::string_view kGroup = "0::";
+    std::ifstream groups("/proc/self/cgroup");
+    for (std::string line; std::getline(groups, line);) {
+        if (line.starts_with(kGroup))
+            available = std::min(available, GetMemoryOfGroup("/sys/fs/cgroup", line.substr(kGroup.size())));
+    }
     return available;
 }
 

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/platform/memory.h"
 
-#include <cstdint>
+#include <algorithm>
+#include <fstream>
 
 #include <sys/mman.h>
 #include <unistd.h>
@@ -18,6 +19,36 @@ void AnnounceFilling(void* block, size_t size)
     const size_t before = reinterpret_cast<uintptr_t>(block) % size_t(sysconf(_SC_PAGESIZE));
     madvise(static_cast<char*>(block) - before, before + size,
             size < kLargeBlock ? MADV_POPULATE_WRITE : MADV_HUGEPAGE);
+}
+
+namespace
+{
+
+/// The first number in the file, or behind one of its words; the other value without any.
+uint64_t ReadNumber(const std::string& fileName, const char* word, uint64_t other)
+{
+    std::ifstream file(fileName);
+    for (std::string next; word && next != word && file >> next;) {
+    }
+    uint64_t number = 0;
+    return file >> number ? number : other;
+}
+
+} // namespace
+
+uint64_t GetMemoryOfGroup(const std::string& root, const std::string& name)
+{
+    const std::string folder = root + name + "/";
+    uint64_t available = ReadNumber(folder + "memory.max", nullptr, UINT64_MAX); // or "max"
+    if (available != UINT64_MAX) {
+        // What was read from files counts, and gives way to everything else.
+        uint64_t used = ReadNumber(folder + "memory.current", nullptr, 0);
+        for (const char* kind : {"inactive_file", "active_file"})
+            used -= std::min(used, ReadNumber(folder + "memory.stat", kind, 0));
+        available -= std::min(used, available);
+    }
+    return name.empty() ? available
+                        : std::min(available, GetMemoryOfGroup(root, name.substr(0, name.rfind('/'))));
 }
 
 } // namespace nyxsdk_cm_infra::platform

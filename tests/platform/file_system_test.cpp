@@ -1,5 +1,6 @@
 #include "nyxfilesdk/platform/file_system.h"
 
+#include "nyxfilesdk/platform/memory.h"
 #include "tests/temporary_folder.h"
 
 #include <gtest/gtest.h>
@@ -98,4 +99,24 @@ TEST(FileSystem, KnowsItsPlaces)
     EXPECT_EQ(std::filesystem::current_path(), GetCurrentFolder().Buffer());
     EXPECT_TRUE(GetExecutablePath().View().ends_with("nyxsdk_tests"));
     EXPECT_GT(GetAvailableMemory(), 1u << 20);
+}
+
+TEST(Memory, IsWhatTheNarrowestGroupLeaves)
+{
+    const KTemporaryFolder folder;
+    const std::tuple<const char*, const char*, const char*, const char*> groups[] = {
+        {"", "5000\n", "100\n", ""},
+        {"/service", "max\n", "1000\n", ""},
+        {"/service/job", "4000\n", "3000\n", "anon 500\ninactive_file 2000\nactive_file 400\n"}};
+    for (const auto& [name, most, used, kinds] : groups) {
+        std::filesystem::create_directories(folder / name);
+        std::ofstream(folder / name + "/memory.max") << most;
+        std::ofstream(folder / name + "/memory.current") << used;
+        std::ofstream(folder / name + "/memory.stat") << kinds;
+    }
+    const std::string root = folder / ".";
+    EXPECT_EQ(GetMemoryOfGroup(root, "/service/job"), 3400);
+    EXPECT_EQ(GetMemoryOfGroup(root, "/service"), 4900);
+    EXPECT_EQ(GetMemoryOfGroup(root, "/"), 4900);
+    EXPECT_EQ(GetMemoryOfGroup(folder / "missing", "/a"), UINT64_MAX);
 }

@@ -1,8 +1,11 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 
 #include "nyxfilesdk/base/memory/allocation.h"
+#include "nyxfilesdk/platform/file_system.h"
 
+#include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <mutex>
 #include <utility>
 
@@ -18,6 +21,9 @@ struct KThreadReserve
     int users = 0;
     bool isSpent = false;
     bool hasFailed = false;
+    // For watches
+    std::chrono::steady_clock::time_point lastLook = {};
+    uint64_t mostAvailable = 0;
     // The two may be different heaps.
     void* ofHandlers = nullptr;
     void* ofNew = nullptr;
@@ -29,6 +35,7 @@ struct KThreadReserve
     }
 };
 constinit thread_local KThreadReserve tReserve;
+constinit thread_local int tWatchCount = 0;
 
 // The new-handler is one for the process: ours stands in front of the host's while any thread has a reserve.
 constinit std::mutex gHandlerMutex;
@@ -46,6 +53,20 @@ void OnRefusedNew()
         if (!KMemoryReserve::Spend())
             throw;
     }
+}
+
+void LookAtSystem()
+{
+    constexpr std::chrono::milliseconds kInterval(20); // too short to fill much, and long beside the question
+    constexpr int kLeastShare = 16;
+    const auto now = std::chrono::steady_clock::now();
+    if (now - tReserve.lastLook < kInterval)
+        return;
+    tReserve.lastLook = now;
+    const uint64_t available = platform::GetAvailableMemory();
+    tReserve.mostAvailable = std::max(tReserve.mostAvailable, available);
+    if (available < tReserve.mostAvailable / kLeastShare)
+        KMemoryReserve::Spend();
 }
 
 } // namespace
@@ -84,6 +105,8 @@ bool KMemoryReserve::HasFailed() { return tReserve.hasFailed; }
 
 void KMemoryReserve::Checkpoint()
 {
+    if (tWatchCount > 0)
+        LookAtSystem();
     if (tReserve.isSpent)
         throw std::bad_alloc();
 }
@@ -96,5 +119,8 @@ bool KMemoryReserve::Spend()
     tReserve.Release();
     return !tReserve.hasFailed;
 }
+
+KMemoryWatch::KMemoryWatch() { ++tWatchCount; }
+KMemoryWatch::~KMemoryWatch() { --tWatchCount; }
 
 } // namespace nyxsdk_cm_infra

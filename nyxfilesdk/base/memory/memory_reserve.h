@@ -29,4 +29,16 @@ public:
     static bool Spend();
 };
 
+/// While one lives, the checkpoints of its thread also end the work when the system has little memory left:
+/// many systems refuse no request, and end the process instead. For work that makes things by the thousand
+/// out of little, as readers do.
+class KMemoryWatch
+{
+public:
+    KMemoryWatch();
+    ~KMemoryWatch();
+    KMemoryWatch(const KMemoryWatch&) = delete;
+    KMemoryWatch& operator=(const KMemoryWatch&) = delete;
+};
+
 } // namespace nyxsdk_cm_infra

@@ -348,7 +348,7 @@ void ReadObjects(KRecordReader& in, const KDefinitions& definitions, KReadRefere
         const bool isPlugin = readPlugin && type == "PluginParameters";
         const bool isInfo = !in.Is(eVersion7) && type == "SceneInfo";
         while (auto record = in.Open(type)) {
-            in.CheckMemory();
+            KMemoryReserve::Checkpoint();
             ReadHead(in);
             if (auto block = in.OpenBlock()) {
                 if (isPlugin)

@@ -533,7 +533,7 @@ void ReadEarlyCharacters(KRecordReader& in)
     KNyxScene& scene = *in.GetScene();
     std::vector<std::pair<KNyxCharacter*, int>> driven; // by the character of that index
     for (int unnamedCount = 0; auto block = in.OpenBlock("CHARACTER");) {
-        in.CheckMemory();
+        KMemoryReserve::Checkpoint();
         KString name = "Character";
         if (!in.Get("CONSTRAINT", name) && unnamedCount++ > 0)
             name += unnamedCount - 1;

@@ -1,13 +1,11 @@
 #include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
 
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/base/time/time_value.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/property_values.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
-#include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
@@ -93,21 +91,6 @@ bool KRecordReader::MayFillIn(int64_t size)
         return false;
     mOutermost->mFillInAllowance -= std::max<int64_t>(size, 0);
     return true;
-}
-
-void KRecordReader::CheckMemory()
-{
-    if (mOutermost != this)
-        return mOutermost->CheckMemory();
-    constexpr std::chrono::milliseconds kInterval(20); // too short to fill much, and long beside the question
-    if (const auto now = std::chrono::steady_clock::now(); now - mLastMemoryCheck > kInterval) {
-        mLastMemoryCheck = now;
-        const uint64_t free = platform::GetAvailableMemory();
-        mMostFreeMemory = std::max(mMostFreeMemory, free);
-        if (free < mMostFreeMemory / 16)
-            KMemoryReserve::Spend();
-    }
-    KMemoryReserve::Checkpoint();
 }
 
 const KNyxDataType& KRecordReader::FindDataType(std::string_view name)

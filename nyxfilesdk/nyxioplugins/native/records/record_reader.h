@@ -12,7 +12,6 @@
 #include "nyxfilesdk/nyxioplugins/native/records/record_scope.h"
 #include "nyxfilesdk/objects/object.h"
 
-#include <chrono>
 #include <climits>
 #include <concepts>
 #include <cstddef>
@@ -159,11 +158,6 @@ public:
     /// Whether so many bytes may be spent on values that the file announces and does not hold. All its
     /// records share one allowance: many small ones must not take the memory either.
     bool MayFillIn(int64_t size);
-    /// A checkpoint of the memory reserve, between records that copy what the file holds once: shapes,
-    /// instances and objects with a template. A small file can ask for any amount with them, and the system
-    /// would rather end the process than refuse it. So the read ends when nearly all is gone that was free at
-    /// its beginning.
-    void CheckMemory();
 
     /// The head of the object that is being read.
     KObjectHead mHead;
@@ -238,8 +232,6 @@ private:
     std::vector<std::function<void()>> mWorkAfterConnections;
     std::vector<std::byte> mNumbers; // of the last list
     int64_t mFillInAllowance = 32 << 20;
-    std::chrono::steady_clock::time_point mLastMemoryCheck = std::chrono::steady_clock::now();
-    uint64_t mMostFreeMemory = 0;
     KString mNotices;
     bool mIsDamaged = false;
 };

@@ -382,7 +382,7 @@ std::vector<int> ReadShared(KRecordReader& in, const char* name, bool isWanted,
     std::vector<int> places;
     std::unordered_map<const KNyxObject*, int> known;
     while (auto record = in.Open(Has(in, name) && isWanted ? name : "")) {
-        in.CheckMemory();
+        KMemoryReserve::Checkpoint();
         KNyxObject* object = read(in);
         const auto [place, isNew] = known.try_emplace(object, int(known.size()));
         if (isNew)
@@ -438,7 +438,7 @@ void ReadGeometryLayers(KRecordReader& in, KNyxGeometry& geometry, std::span<con
         auto info = in.OpenBlock("LayerTextureInfo");
         if (!info)
             continue;
-        in.CheckMemory();
+        KMemoryReserve::Checkpoint();
         const int mode = in.GetFile().FieldReadI("TextureMode");
         const bool isByPolygon = mode == eModeByPolygon && geometry.Is(KNyxMesh::ClassId);
         auto& element = MakeElement<KTextureElement>(geometry,

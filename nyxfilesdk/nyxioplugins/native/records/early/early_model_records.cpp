@@ -624,7 +624,7 @@ void ReadEarlyModels(KRecordReader& in)
 {
     KHierarchy hierarchy;
     while (auto record = in.Open("Model")) {
-        in.CheckMemory();
+        KMemoryReserve::Checkpoint();
         const KString name = in.Next<KString>();
         // The first model of a name keeps it, also against the root.
         const long long id = in.GetNodeId(name);

@@ -1,3 +1,4 @@
+#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
@@ -261,7 +262,7 @@ void ReadShapes(KRecordReader& in, KNyxGeometry& geometry)
         geometry.GetShape(geometry.GetShapeCount() - 1)->Destroy();
     std::optional<KShapeBase> base;
     while (auto record = in.Open("Shape")) {
-        in.CheckMemory();
+        KMemoryReserve::Checkpoint();
         const KString name = in.Next<KString>();
         KNyxShape* shape = KNyxShape::Create(&in.GetManager(), "");
         if (auto block = in.OpenBlock()) {
