@@ -59,17 +59,26 @@ const char* FindLocalTransform(std::string_view channelName)
     return found != std::end(kLocalTransform) ? *found : nullptr;
 }
 
-/// Channels also go by the names of properties that lie in others, or by the whole way to them.
-KNyxProperty FindOwnProperty(const KNyxObject& object, const char* name)
+/// The properties of an object by their own names, at any depth.
+struct KOwnProperties
 {
-    KNyxProperty property = object.FindPropertyHierarchical(name);
-    if (property.IsValid())
-        return property;
-    property = object.GetFirstProperty();
-    while (property.IsValid() && KString::ViewOf(property.GetName()) != name)
-        property = object.GetNextProperty(property);
-    return property;
-}
+    /// Channels also go by the names of properties that lie in others, or by the whole way to them.
+    KNyxProperty Find(const char* name)
+    {
+        if (const KNyxProperty property = mObject.FindPropertyHierarchical(name); property.IsValid())
+            return property;
+        if (mByName.empty()) {
+            for (KNyxProperty property = mObject.GetFirstProperty(); property.IsValid();
+                 property = mObject.GetNextProperty(property))
+                mByName.try_emplace(property.GetName(), property);
+        }
+        const auto found = mByName.find(name);
+        return found == mByName.end() ? KNyxProperty() : found->second;
+    }
+
+    const KNyxObject& mObject;
+    std::unordered_map<std::string_view, KNyxProperty> mByName = {}; // made for the first that needs it
+};
 
 /// Whether files have the values of the channel times 100, as the early layout has shininess.
 bool IsInHundredths(ELayout layout, const KNyxObject& owner, const KString& channelName)
@@ -83,31 +92,71 @@ KNyxTakeNodeContainer* GetDefaultAttribute(const KNyxObject& object)
     return node ? node->GetNodeAttribute() : nullptr;
 }
 
-/// -1 for none.
-template <class Function>
-int FindShapeIndex(const KNyxGeometry& geometry, Function isMeant)
+/// The places of a geometry's shapes by the names of their channels: "Smile (Shape)" or else, by the number,
+/// "Shape 02 (Shape)". The last one of a name counts.
+std::unordered_map<KString, int> NameShapeChannels(const KNyxGeometry& geometry)
 {
-    int index = geometry.GetShapeCount() - 1;
-    while (index >= 0 && !isMeant(index))
-        --index;
-    return index;
+    std::unordered_map<KString, int> places;
+    for (int i = geometry.GetShapeCount() - 1; i >= 0; --i)
+        places.try_emplace(KNyxGeometry::CreateShapeChannelName(KString(geometry.GetShapeName(i))), i);
+    for (int i = geometry.GetShapeCount() - 1; i >= 0; --i)
+        places.try_emplace(KNyxGeometry::CreateShapeChannelName(i), i);
+    return places;
 }
 
-/// "Smile (Shape)" or, by its number, "Shape 02 (Shape)".
-KNyxProperty FindShapeWeight(const KNyxObject& object, const KString& channelName)
+/// Finds the properties of an object, and of a node's attribute, by the names of their channels.
+class KChannelProperties
 {
-    const auto* geometry =
-        KNyxCast<KNyxGeometry>(object.Is(KNyxNode::ClassId) ? GetDefaultAttribute(object) : &object);
-    if (!geometry)
-        return {};
-    int index = FindShapeIndex(*geometry, [&](int i) {
-        return KNyxGeometry::CreateShapeChannelName(KString(geometry->GetShapeName(i))) == channelName;
-    });
-    if (index < 0)
-        index = FindShapeIndex(*geometry,
-                               [&](int i) { return KNyxGeometry::CreateShapeChannelName(i) == channelName; });
-    return index < 0 ? KNyxProperty() : geometry->FindProperty(geometry->GetShapeName(index));
-}
+public:
+    explicit KChannelProperties(const KNyxObject& object)
+        : mAttribute(GetDefaultAttribute(object)), mOwn{object}, mOfAttribute{mAttribute ? *mAttribute
+                                                                                         : object}
+    {}
+
+    KNyxProperty Find(const KString& name)
+    {
+        const KNyxObject& object = mOwn.mObject;
+        KNyxProperty property = object.FindProperty(name);
+        if (!property.IsValid() && mAttribute)
+            property = mAttribute->FindProperty(name);
+        if (!property.IsValid())
+            property = mOwn.Find(name);
+        if (!property.IsValid() && mAttribute)
+            property = mOfAttribute.Find(name);
+        if (property.IsValid())
+            return property;
+        if (const char* local = FindLocalTransform(name.View()))
+            return object.FindProperty(local);
+        if (const auto* texture = KNyxCast<KNyxTexture>(&object); texture && name == "Alpha")
+            return texture->TextureAlpha;
+
+        // Older files have a remark behind the name: "Smile (Shape)".
+        const std::string_view bare = name.View().substr(0, name.View().find('('));
+        if (bare.size() == name.View().size())
+            return property;
+        if (property = FindShapeWeight(name); property.IsValid())
+            return property;
+        return Find(KString(bare.substr(0, bare.find_last_not_of(' ') + 1)));
+    }
+
+private:
+    KNyxProperty FindShapeWeight(const KString& channelName)
+    {
+        const KNyxObject& object = mOwn.mObject;
+        const auto* geometry = KNyxCast<KNyxGeometry>(object.Is(KNyxNode::ClassId) ? mAttribute : &object);
+        if (!geometry)
+            return {};
+        if (mShapes.empty())
+            mShapes = NameShapeChannels(*geometry);
+        const auto found = mShapes.find(channelName);
+        return found == mShapes.end() ? KNyxProperty()
+                                      : geometry->FindProperty(geometry->GetShapeName(found->second));
+    }
+
+    const KNyxObject* mAttribute;
+    KOwnProperties mOwn, mOfAttribute;
+    std::unordered_map<KString, int> mShapes;
+};
 
 // ---- Writing
 
@@ -171,8 +220,9 @@ const KFCurveNode* FindRoot(const KNyxTakeNodeContainer* object, const char* tak
 /// Whether readers would take one of the attribute's channels for the node's.
 bool HidesChannel(const KNyxObject& node, const KFCurveNode& attributeRoot)
 {
+    KOwnProperties properties{node};
     for (int i = 0; i < attributeRoot.GetCount(); ++i) {
-        if (FindOwnProperty(node, attributeRoot.Get(i)->GetName()).IsValid())
+        if (properties.Find(attributeRoot.Get(i)->GetName()).IsValid())
             return true;
     }
     return false;
@@ -322,9 +372,12 @@ void WritePropertyChannel(KRecordWriter& out, const KNyxObject& owner, KFCurveNo
         else if (const auto* texture = KNyxCast<KNyxTexture>(&owner);
                  texture && property == texture->TextureAlpha)
             name = "Alpha";
-        else if (geometry &&
-                 FindShapeIndex(*geometry, [&](int i) { return name == geometry->GetShapeName(i); }) >= 0)
-            name = KNyxGeometry::CreateShapeChannelName(name);
+        for (int i = 0; geometry && i < geometry->GetShapeCount(); ++i) {
+            if (name == geometry->GetShapeName(i)) {
+                name = KNyxGeometry::CreateShapeChannelName(name);
+                break;
+            }
+        }
     }
     WriteChannelAs(out, channel, name, isScaled);
 }
@@ -516,7 +569,7 @@ public:
             auto block = in.OpenBlock("TW", number);
             if (!block)
                 break;
-            in.CheckMemory();
+            KMemoryReserve::Checkpoint();
             std::unique_ptr<KFCurveNode> warp(KFCurveNodeCreate(&in.GetFile(), false, false));
             if (!warp)
                 continue;
@@ -659,14 +712,15 @@ private:
 
     void ReadObject(KNyxTakeNodeContainer& object)
     {
-        mIn.CheckMemory();
+        KMemoryReserve::Checkpoint();
         KNyxTakeNode* own = AddTake(&object);
         KNyxTakeNode* ofAttribute = AddTake(GetDefaultAttribute(object));
+        KChannelProperties properties(object);
         while (auto record = mContent.Open("Channel")) {
             const KString name = mContent.Next<KString>();
-            if (name == "Transform" && ReadTransform(object))
+            if (name == "Transform" && ReadTransform(object, properties))
                 continue;
-            if (ReadChannel(FindChannelProperty(object, name)) || mIn.Is(kSince6) || name == "Transform")
+            if (ReadChannel(properties.Find(name)) || mIn.Is(kSince6) || name == "Transform")
                 continue;
             // Materials of version 5 have channels that no property follows.
             KFCurveNode* channel = own->GetKFCurveNode()->FindOrCreate(name, false);
@@ -685,7 +739,7 @@ private:
     }
 
     /// False for the channel of a property that is called "Transform".
-    bool ReadTransform(KNyxTakeNodeContainer& object)
+    bool ReadTransform(KNyxTakeNodeContainer& object, KChannelProperties& properties)
     {
         auto block = mContent.OpenBlock();
         if (!block)
@@ -694,9 +748,9 @@ private:
         while (auto record = mContent.Open("Channel")) {
             const KString name = mContent.Next<KString>();
             const char* local = FindLocalTransform(name.View());
-            if (!local && FindChannelProperty(object, "Transform").IsValid())
+            if (!local && properties.Find("Transform").IsValid())
                 continue;
-            KFCurveNode* channel = ReadChannel(FindChannelProperty(object, local ? local : name.Buffer()));
+            KFCurveNode* channel = ReadChannel(properties.Find(local ? KString(local) : name));
             if (!channel || !local)
                 continue;
             group = channel->GetParent();
@@ -793,28 +847,7 @@ bool KTakeFiles::Open(KRecordReader& in, const KString& name, KNyx& file)
 
 KNyxProperty FindChannelProperty(const KNyxObject& object, const KString& channelName)
 {
-    KNyxProperty property = object.FindProperty(channelName);
-    const KNyxObject* attribute = property.IsValid() ? nullptr : GetDefaultAttribute(object);
-    if (attribute)
-        property = attribute->FindProperty(channelName);
-    for (const KNyxObject* owner : {&object, attribute}) {
-        if (owner && !property.IsValid())
-            property = FindOwnProperty(*owner, channelName);
-    }
-    if (property.IsValid())
-        return property;
-    if (const char* local = FindLocalTransform(channelName.View()))
-        return object.FindProperty(local);
-    if (const auto* texture = KNyxCast<KNyxTexture>(&object); texture && channelName == "Alpha")
-        return texture->TextureAlpha;
-
-    // Older files have a remark behind the name: "Smile (Shape)".
-    std::string_view name = channelName.View().substr(0, channelName.View().find('('));
-    if (name.size() == channelName.View().size())
-        return property;
-    if (property = FindShapeWeight(object, channelName); property.IsValid())
-        return property;
-    return FindChannelProperty(object, KString(name.substr(0, name.find_last_not_of(' ') + 1)));
+    return KChannelProperties(object).Find(channelName);
 }
 
 void WriteTakes(KRecordWriter& out)
