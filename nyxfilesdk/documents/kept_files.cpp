@@ -108,9 +108,13 @@ void KKeptFiles::NoteFiles(const KNyxObject& object)
             file->second = KFullPath(MakeFullPathNoClean(folders[0], name));
         return false;
     };
-    // A copy gets what an instance inherits as its own.
-    for (; holder; holder = holder->GetReferenceTo())
-        ForEachText(*holder, [&](KString& text) { return ReplaceNames(text, note); });
+    // A copy gets what an instance inherits as its own. Textures and lights name files without it.
+    const bool isNaming = object.Is(KNyxTexture::ClassId) || object.Is(KNyxLight::ClassId);
+    for (; holder; holder = holder->GetReferenceTo()) {
+        // There may be thousands.
+        if (isNaming || holder->GetPropertyHandle().GetPage()->GetNextWithOwnValue(0) != -1)
+            ForEachText(*holder, [&](KString& text) { return ReplaceNames(text, note); });
+    }
 }
 
 /// What may go along with the object here may do so anywhere.

@@ -264,6 +264,24 @@ TEST_F(PropertyPage, InstanceOutlivesItsOriginal)
     EXPECT_EQ(mInstance->FastFind(mMode, "Own", nullptr, true), own);
 }
 
+TEST_F(PropertyPage, FollowsWhatAnyPageBeforeItGains)
+{
+    const Page last(KNyxPropertyPage::Create(mInstance.get()));
+    EXPECT_EQ(Get<double>(*last, mIntensity), 7.4);
+    Set(*mObject, mIntensity, 1.0);
+    EXPECT_EQ(Get<double>(*last, mIntensity), 1.0);
+    Set(*mInstance, mIntensity, 2.0);
+    EXPECT_EQ(Get<double>(*last, mIntensity), 2.0);
+    const int own = mObject->Add(0, "Own", eInteger);
+    Set(*mObject, own, 5);
+    EXPECT_EQ(last->FastFind(0, "Own", nullptr, true), own);
+    mObject->ModifyFlags(0, eFlagNotSaved, true, false);
+    EXPECT_EQ(last->GetFlags(0) & eFlagNotSaved, eFlagNotSaved);
+    mObject = nullptr;
+    EXPECT_EQ(Get<int>(*last, own), 5);
+    EXPECT_EQ(Get<double>(*last, mIntensity), 2.0);
+}
+
 TEST_F(PropertyPage, LinksBelongToOnePage)
 {
     EXPECT_TRUE(mObject->ConnectSrc(mIntensity, mInstance.get(), mMode, 6));

@@ -73,21 +73,40 @@ struct KWrittenObject
     std::tuple<int, int, ptrdiff_t> order; // its pass, how often it is an instance of an instance, its place
 };
 
-int GetInstanceDepth(const KNyxObject& object)
+/// Tells how often an object is an instance of an instance.
+class KInstanceDepths
 {
-    int depth = 0;
-    for (const KNyxObject* next = object.GetReferenceTo(); next; next = next->GetReferenceTo())
-        ++depth;
-    return depth;
-}
+public:
+    explicit KInstanceDepths(KRecordWriter& out) : mOut(out) {}
 
-/// A model also waits for the original of its attribute.
-int GetInstanceDepth(KRecordWriter& out, const KNyxObject& object)
-{
-    const auto* node = KNyxCast<KNyxNode>(&object);
-    const KNyxObject* attribute = node ? FindInsideAttribute(out, *node) : nullptr;
-    return std::max(GetInstanceDepth(object), attribute ? GetInstanceDepth(*attribute) : 0);
-}
+    /// A model also waits for the original of its attribute.
+    int Get(const KNyxObject& object)
+    {
+        const auto* node = KNyxCast<KNyxNode>(&object);
+        const KNyxObject* attribute = node ? FindInsideAttribute(mOut, *node) : nullptr;
+        return std::max(GetOwn(object), attribute ? GetOwn(*attribute) : 0);
+    }
+
+private:
+    int GetOwn(const KNyxObject& object)
+    {
+        std::vector<const KNyxObject*> unknown;
+        int depth = 0;
+        for (const KNyxObject* next = &object; next->GetReferenceTo(); next = next->GetReferenceTo()) {
+            if (const auto known = mKnown.find(next); known != mKnown.end()) {
+                depth = known->second;
+                break;
+            }
+            unknown.push_back(next);
+        }
+        for (; !unknown.empty(); unknown.pop_back())
+            mKnown[unknown.back()] = ++depth;
+        return depth;
+    }
+
+    KRecordWriter& mOut;
+    std::unordered_map<const KNyxObject*, int> mKnown;
+};
 
 /// The document is the one that readers make the object in.
 bool HasRecord(KRecordWriter& out, const KNyxObject& object, const KTurn& turn, const KNyxDocument& document)
@@ -117,6 +136,7 @@ std::vector<KWrittenObject> OrderObjects(KRecordWriter& out, const KDocumentCont
     std::vector<KWrittenObject> objects;
     objects.reserve(content.GetMembers().size());
     KTurns turns(out);
+    KInstanceDepths depths(out);
     ptrdiff_t place = 0;
     for (const auto [member, home] : content.GetMembers()) {
         // Before version 7 objects move into the documents inside only after they are read.
@@ -132,8 +152,7 @@ std::vector<KWrittenObject> OrderObjects(KRecordWriter& out, const KDocumentCont
             WarnOfLoss(*member, "a scene inside another document is read as a plain document");
         const bool isInOrder = !isVersion7 || (turn.kind && turn.kind->flags & eInOrder);
         ++place;
-        objects.push_back(
-            {member, turn.kind, {turn.pass, GetInstanceDepth(out, *member), isInOrder ? place : -place}});
+        objects.push_back({member, turn.kind, {turn.pass, depths.Get(*member), isInOrder ? place : -place}});
     }
     auto addLast = [&](KNyxObject* object) {
         if (const KTurn turn = object ? turns.Find(*object) : KTurn(); turn.pass != 0)
