@@ -48,13 +48,15 @@ bool IsTaken(const char* path)
     return platform::GetStatus(path, status) || platform::IsLink(path);
 }
 
-/// Makes each folder inside the one before, past links. Gives their names, each with "/" at its end.
+/// Makes each folder inside the one before, past links, until one can't be made. Gives their names, each with
+/// "/" at its end.
 KString MakeFolders(const KString& top, std::span<const KString> steps)
 {
     KString names;
     for (const KString& step : steps) {
         names += FindFreeName(top + names, step, platform::IsLink) + "/";
-        platform::MakeFolder(top + names);
+        if (!platform::MakeFolder(top + names) && !KDirectoryExist(top + names))
+            break; // no file gets there either
     }
     return names;
 }

@@ -1,3 +1,4 @@
+#include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
@@ -100,9 +101,12 @@ KString KNyx::GetContainerTemplateDirectory(const char* templateName, bool creat
         return folder;
     folder = MakeFolderInFolder(KCleanPath(folder), "templates");
     // "a.b.c" lies in "a/b".
-    const KString name = templateName;
-    for (int i = 0; i < name.GetTokenCount(".") - 1; ++i)
-        folder = MakeFolderInFolder(folder, name.GetToken(i, "."));
+    constexpr int kMostFolders = 32;
+    KTokenWalker parts(KString::ViewOf(templateName), ".");
+    std::string_view part, next;
+    parts.Next(part);
+    for (int i = 0; i < kMostFolders && parts.Next(next); ++i)
+        folder = MakeFolderInFolder(folder, KString(std::exchange(part, next)));
     return folder;
 }
 

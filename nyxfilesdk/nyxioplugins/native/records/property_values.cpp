@@ -233,24 +233,23 @@ void WriteItems(KRecordWriter& out, const KNyxProperty& property)
 template <class Value>
 void ReadItems(KRecordReader& in, KNyxProperty& property, const Value& value)
 {
-    std::unordered_set<KString> known;
-    for (int i = 0; i < property.GetEnumCount(); ++i)
-        known.insert(property.GetEnumValue(i));
-    const KString items = in.Next<KString>();
-    int count = 0;
-    auto add = [&](const KString& item) {
-        ++count;
-        if (!known.contains(item))
-            property.InsertEnumValue(property.GetEnumCount(), item);
-    };
-    for (std::string_view rest = items.View(); !rest.empty();) {
-        const KString item(rest.substr(0, rest.find('~')));
-        rest.remove_prefix(std::min(item.GetLen() + 1, rest.size()));
-        add(item);
+    const KString text = in.Next<KString>();
+    std::vector<std::string_view> items;
+    for (std::string_view rest = text.View(); !rest.empty();) {
+        items.push_back(rest.substr(0, rest.find('~')));
+        rest.remove_prefix(std::min(items.back().size() + 1, rest.size()));
     }
     // Behind the last "~" stands an empty item, or nothing: other programs end the text so.
-    if (items.View().ends_with('~') && IsNamed(count, value))
-        add("");
+    if (text.View().ends_with('~') && IsNamed(int(items.size()), value))
+        items.push_back("");
+
+    std::unordered_set<std::string_view> missing(items.begin(), items.end());
+    for (int i = 0; i < property.GetEnumCount() && !missing.empty(); ++i)
+        missing.erase(property.GetEnumValue(i));
+    for (std::string_view item : items) {
+        if (missing.contains(item))
+            property.InsertEnumValue(property.GetEnumCount(), KString(item));
+    }
 }
 
 bool HasItems(ENyxType type) { return type == eEnum || type == eIntegerList; }
