@@ -87,8 +87,11 @@ void Print(const char* text)
 /// A warning for each line.
 void Warn(const KString& text)
 {
-    for (int i = 0; i < text.GetTokenCount("\n"); ++i)
-        Print(KString("Warning: ") + text.GetToken(i, "\n"));
+    std::istringstream lines(text.Buffer());
+    for (std::string line; std::getline(lines, line);) {
+        if (!line.empty())
+            Print(("Warning: " + line).c_str());
+    }
 }
 
 struct Warnings : KNyxMessageListener

@@ -134,7 +134,7 @@ private:
     bool mIsRational = false;
     int mDegrees[2] = {};
 
-    std::unordered_set<std::string> mUnsupported;
+    std::unordered_set<std::string> mUnsupported, mMissingMaterials;
     bool mHasColors = false;
     int64_t mLostFaces = 0, mLostCorners = 0, mFirstLoss = 0;
 };
@@ -309,7 +309,7 @@ void KObjParser::UseMaterial()
     if (mRest.empty())
         return;
     mMaterial = mMaterials.Find(mRest);
-    if (mMaterial < 0)
+    if (mMaterial < 0 && mMissingMaterials.emplace(mRest).second)
         mMessage += KString("Unable to read material \"") + mRest + "\" in .mtl file\n";
 }
 

@@ -135,12 +135,12 @@ TEST_F(ObjReader, FindsMaterialsAndTheirPictures)
     Put("b  2.mtl", "newmtl Blue # the sky\nmap_Kd -s 1 1 1 lost\\ one.png\n");
     std::string text =
         "mtllib sub\\my lib.mtl\nmtllib b\\ \\ 2.mtl missing.mtl sub\n" + kSquare + "f 1 2 3\n";
-    for (const char* name : {"Red", "red", "Material 2", "nowhere", "BLUE", "Red and more"})
+    for (const char* name : {"Red", "red", "Material 2", "nowhere", "BLUE", "Red and more", "nowhere"})
         text += "usemtl "s + name + "\nf 1 2 3\n";
     ASSERT_TRUE(Read(text));
     EXPECT_EQ(mMessage,
               "Unable to load material library\nUnable to read material \"nowhere\" in .mtl file\n");
-    EXPECT_THAT(IndicesOf(Mesh()->GetLayer(0)->GetMaterials()), ElementsAre(-1, 0, 1, 2, -1, 3, 0));
+    EXPECT_THAT(IndicesOf(Mesh()->GetLayer(0)->GetMaterials()), ElementsAre(-1, 0, 1, 2, -1, 3, 0, -1));
     ASSERT_EQ(Node()->GetMaterialCount(), 4);
     EXPECT_EQ(mScene->GetSrcObjectCount<KNyxSurfaceMaterial>(), 4);
     EXPECT_EQ(mScene->GetSrcObjectCount<KNyxTexture>(), 2);
