@@ -139,18 +139,29 @@ _xmlNode* XmlHelper::getFileRootNode(const char* fileName, int options, _xmlPars
 
 _xmlNode* XmlHelper::readFile(const char* fileName, int options, _xmlParserCtxt* context)
 {
-    KFile file;
-    if (!file.Open(fileName, eFileRead))
+    struct KSource
+    {
+        KFile file;
+        const xmlParserCtxt* parser;
+    };
+    using KParser = std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)>;
+    const KParser own(context ? nullptr : xmlNewParserCtxt(), xmlFreeParserCtxt);
+    xmlParserCtxt* parser = context ? context : own.get();
+    KSource source{{}, parser};
+    if (!parser || !source.file.Open(fileName, eFileRead))
         return nullptr;
     auto read = [](void* from, char* buffer, int size) {
-        KFile* source = static_cast<KFile*>(from);
-        const int count = int(source->Read(buffer, size_t(size)));
-        return source->GetError() ? -1 : count;
+        // At the end of a tag the parser compares each attribute with all others.
+        constexpr int kMostAttributes = 5000, kWordsOfAttribute = 5, kWordsOfNamespace = 2;
+        KSource& source = *static_cast<KSource*>(from);
+        if (source.parser->maxatts > kMostAttributes * kWordsOfAttribute ||
+            source.parser->nsNr > kMostAttributes * kWordsOfNamespace)
+            return -1;
+        const int count = int(source.file.Read(buffer, size_t(size)));
+        return source.file.GetError() ? -1 : count;
     };
-    options |= kQuiet;
-    const KErrorListener listener(context);
-    return GetRoot(context ? xmlCtxtReadIO(context, read, nullptr, &file, fileName, nullptr, options)
-                           : xmlReadIO(read, nullptr, &file, fileName, nullptr, options));
+    const KErrorListener listener(parser);
+    return GetRoot(xmlCtxtReadIO(parser, read, nullptr, &source, fileName, nullptr, options | kQuiet));
 }
 
 _xmlNode* XmlHelper::getBufferRootNode(const char* text, int options, _xmlParserCtxt* context)
