@@ -20,6 +20,18 @@ std::string_view Cut(std::string_view text, size_t most)
     return text.substr(0, most);
 }
 
+/// Files of other sizes or beginnings get other numbers.
+size_t DescribeContent(const KString& path)
+{
+    char beginning[4096];
+    platform::KFileStatus status;
+    platform::KDiskFile file;
+    if (!platform::GetStatus(path, status) || !status.mIsFile || !file.Open(path, platform::KDiskFile::eRead))
+        return 0;
+    const int64_t count = std::max<int64_t>(file.Read(beginning, sizeof beginning, 0), 0);
+    return std::hash<std::string_view>()({beginning, size_t(count)}) + size_t(status.mSize);
+}
+
 } // namespace
 
 KString KPictureCopies::Add(const KNyxTexture& texture) { return Add(GetPictureName(texture), &texture); }
@@ -41,14 +53,28 @@ KString KPictureCopies::Copy(const KString& source, bool isFound)
         return {};
     platform::KFileStatus status;
 
-    for (int number = 0;; ++number) {
+    KNumbered& numbered = mNumbered[MakeName(wanted, 0).Lower()];
+    if (isFound && numbered.next > 0) {
+        auto [other, end] = numbered.others.equal_range(DescribeContent(source));
+        for (; other != end; ++other) {
+            if (HaveSameContent(source, MakeFullPathNoClean(mFolder, other->second))) {
+                Reserve(other->second);
+                return other->second;
+            }
+        }
+    }
+    for (int number = isFound ? numbered.next : 0;; number = std::max(number + 1, numbered.next)) {
         const KString name = MakeName(wanted, number), path = MakeFullPathNoClean(mFolder, name);
         const bool isThere = platform::GetStatus(path, status) || platform::IsLink(path);
         // A file of the very name of a picture that is lost may be that picture.
         const bool isSame = isThere && (isFound ? HaveSameContent(source, path)
                                                 : number == 0 && !mTakenNames.contains(name.Lower()));
-        if (!isSame && (isThere || mTakenNames.contains(name.Lower())))
+        if (!isSame && (isThere || mTakenNames.contains(name.Lower()))) {
+            if (isThere && number >= numbered.next)
+                numbered.others.emplace(DescribeContent(path), name);
+            numbered.next = std::max(numbered.next, number + 1);
             continue;
+        }
         if (isFound && !isSame && !CopyTo(name, source)) {
             --number; // another process has taken the name in the meantime, perhaps for the same picture
             continue;

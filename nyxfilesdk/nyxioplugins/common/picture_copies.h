@@ -33,6 +33,13 @@ public:
     KString Add(const KString& source) { return Add(source, nullptr); }
 
 private:
+    /// What is known of a name and its numbers.
+    struct KNumbered
+    {
+        int next = 0;                                    // all before it are taken
+        std::unordered_multimap<size_t, KString> others; // by content, those that were there
+    };
+
     KString Add(const KString& source, const KNyxTexture* user);
     KString Copy(const KString& source, bool isFound);
     /// False when there is a file of that name by now.
@@ -43,8 +50,9 @@ private:
     KString mFolder;
     ENames mNames;
     KString& mMessage;
-    std::unordered_map<KString, KString> mCopies; // by source
-    std::unordered_set<KString> mTakenNames;      // in lower case
+    std::unordered_map<KString, KString> mCopies;     // by source
+    std::unordered_set<KString> mTakenNames;          // in lower case
+    std::unordered_map<KString, KNumbered> mNumbered; // by the name without a number, in lower case
 };
 
 } // namespace nyxsdk_cm_infra
