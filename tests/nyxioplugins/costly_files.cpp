@@ -1,0 +1,117 @@
+#include "tests/nyxioplugins/costly_files.h"
+
+namespace
+{
+
+/// The text for each number from 0 on, in which "#" stands for the number and "@" for the one before.
+std::string Repeat(int count, const std::string& pattern)
+{
+    std::string text;
+    for (int i = 0; i < count; ++i) {
+        for (char next : pattern)
+            next == '#'   ? text += std::to_string(i)
+            : next == '@' ? text += std::to_string(i - 1)
+                          : text += next;
+    }
+    return text;
+}
+
+std::string MakeNative(int version, const std::string& objects, const std::string& connections,
+                       const std::string& more = "")
+{
+    const std::string number = std::to_string(version);
+    return "; NYX " + number.substr(0, 1) + "." + number.substr(1, 1) +
+           ".0 project file\nNYXHeaderExtension: {\nNYXHeaderVersion: 1003\nNYXVersion: " + number + "\n}\n" +
+           (version == 7000 ? more : "") +
+           "Definitions: {\nObjectType: \"Model\"\nObjectType: \"Geometry\"\nObjectType: \"Material\"\n"
+           "ObjectType: \"Texture\"\nObjectType: \"Container\"\n}\nObjects: {\n" +
+           objects + "}\nConnections: {\n" + connections + "}\n" + (version == 7000 ? "" : more);
+}
+
+std::string MakeFolders(int count)
+{
+    return MakeNative(6100,
+                      "Container: \"Container::a\", \"Container\" {\nVersion: 100\nProperties60: {\n"
+                      "Property: \"templateName\", \"KString\", \"\", \"" +
+                          Repeat(count, "a.") + "b\"\n}\nContent: , \"eA==\"\n}\n",
+                      "");
+}
+
+std::string MakeItems(int count)
+{
+    return MakeNative(
+        7000,
+        "Model: 1, \"Model::a\", \"Null\" {\nProperties70: {\nP: \"e\", \"enum\", \"\", \"U\",1,\"" +
+            Repeat(count, "#~") + "\"\n" + Repeat(count / 10, "P: \"e\", \"enum\", \"\", \"U\",2,\"1\"\n") +
+            "}\n}\n",
+        "");
+}
+
+/// The channels are those of others.
+std::string MakeShapes(int count)
+{
+    return MakeNative(6100,
+                      "Model: \"Model::a\", \"Mesh\" {\nVersion: 232\nVertices: 0,0,0,1,0,0,0,1,0\n"
+                      "PolygonVertexIndex: 0,1,-3\n" +
+                          Repeat(count, "Shape: \"Shape::s#\" {\nIndexes: 0\nVertices: 1,1,1\n}\n") + "}\n",
+                      "",
+                      "Takes: {\nCurrent: \"t\"\nTake: \"t\" {\nModel: \"Model::a\" {\n" +
+                          Repeat(count, "Channel: \"x# (Shape)\" {\nDefault: 1\n}\n") + "}\n}\n}\n");
+}
+
+/// Each node is an instance of the one before.
+std::string MakeInstances(int count)
+{
+    return MakeNative(7000,
+                      "Model: 1000000, \"Model::a\", \"Null\" {\n}\n" +
+                          Repeat(count, "Model: 1#, \"Model::b#\", \"Null\", \"ReferenceTo\", \"r#\" {\n}\n"),
+                      "C: \"OO\",1000000,0\n" + Repeat(count, "C: \"OO\",1#,0\n"),
+                      "References: {\nReference: \"r0\", \"Internal\" {\nObject: 1000000\n}\n" +
+                          Repeat(count, "Reference: \"r#\", \"Internal\" {\nObject: 1@\n}\n") + "}\n");
+}
+
+std::string MakeAttributes(int count)
+{
+    return "<COLLADA xmlns=\"http://www.collada.org/2005/11/COLLADASchema\" version=\"1.4.1\"" +
+           Repeat(count, " a#=\"\"") + "/>";
+}
+
+/// All have the same name, in folders of their own.
+std::string MakePictures(int count)
+{
+    std::string indices, polygons;
+    for (int i = 0; i < count; ++i) {
+        indices += (i ? "," : "") + std::to_string(i);
+        polygons += i ? ",0,1,-3" : "0,1,-3";
+    }
+    return MakeNative(7000,
+                      "Model: 1, \"Model::a\", \"Mesh\" {\nProperties70: {\nP: \"DefaultAttributeIndex\", "
+                      "\"int\", \"Integer\", "
+                      "\"\",0\n}\n}\nGeometry: 2, \"Geometry::\", \"Mesh\" {\nVertices: "
+                      "0,0,0,1,0,0,0,1,0\nPolygonVertexIndex: " +
+                          polygons +
+                          "\nLayerElementMaterial: 0 {\nVersion: 101\nMappingInformationType: \"ByPolygon\"\n"
+                          "ReferenceInformationType: \"IndexToDirect\"\nMaterials: " +
+                          indices +
+                          "\n}\nLayer: 0 {\nVersion: 100\nLayerElement: {\nType: "
+                          "\"LayerElementMaterial\"\nTypedIndex: 0\n}\n}\n}\n" +
+                          Repeat(count, "Material: 3#, \"Material::m#\", \"\" {\n}\n"
+                                        "Texture: 4#, \"Texture::t#\", \"\" {\nFileName: \"#/a.png\"\n}\n"),
+                      "C: \"OO\",1,0\nC: \"OO\",2,1\n" +
+                          Repeat(count, "C: \"OO\",3#,1\nC: \"OP\",4#,3#, \"DiffuseColor\"\n"));
+}
+
+// clang-format off
+constexpr KCostlyFile kCostlyFiles[] = {
+    {"folders of a template",         "nyx", 300,  MakeFolders},
+    {"items of an enumeration",       "nyx", 2000, MakeItems},
+    {"shapes and channels of others", "nyx", 300,  MakeShapes},
+    {"instances of instances",        "nyx", 200,  MakeInstances},
+    {"attributes of a tag",           "dae", 5000, MakeAttributes},
+    {"pictures of one name",          "nyx", 200,  MakePictures},
+};
+// clang-format on
+
+} // namespace
+
+std::span<const KCostlyFile> GetCostlyFiles() { return kCostlyFiles; }
