@@ -438,6 +438,7 @@ KTakeStacks::~KTakeStacks()
 
 void KTakeStacks::AddTakes(KNyxScene& scene)
 {
+    const KMemoryWatch watch;
     std::unordered_map<KString, KNyxAnimLayer*> layers;
     for (KNyxTakeNodeContainer* container : FindObjectsWithTakes(scene)) {
         for (int j = 0; j < container->GetTakeNodeCount(); ++j) {
@@ -497,6 +498,7 @@ KStackTakes::KStackTakes(KNyxScene* scene)
 
 KStackTakes::KStackTakes(KNyxScene& scene, ETakes takes) : KStackTakes(&scene)
 {
+    const KMemoryWatch watch;
     mScene.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
         auto* object = KNyxCast<KNyxTakeNodeContainer>(&member);
         if (!object)
