@@ -231,6 +231,7 @@ TEST_P(Links, SurviveALibraryWithAnotherPassword)
     SaveAs(mScene, "scene.nyx");
     OpenElsewhere();
     EXPECT_NE(mLog.find("password"), mLog.npos) << mLog;
+    mIsCollapsed = true; // which brings no more into the file than there is
     SaveAs(mScene, "scene.nyx");
     // What stands for the original ends with its last instance.
     const KNyxWeakPointer<KNyxObject> original = mScene->GetMaterial("ring")->GetReferenceTo();
