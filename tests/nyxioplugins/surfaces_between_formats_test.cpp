@@ -207,6 +207,10 @@ TEST_F(SurfacesBetweenFormats, KeepTheirPictures)
     Node("house")->AddMaterial(spare);
     EXPECT_TRUE(KNyxMaterialConverter(*mManager).AssignTexturesToLayerElements(*scene));
     const std::string expected = Describe(*scene, eEdges | eScaling);
+    for (const char* format : {"obj", "vts", "dxf"}) {
+        Save(format);
+        EXPECT_THAT(mMessage, HasSubstr("\"gaps\"")) << format;
+    }
     Save("dae");
     ASSERT_TRUE(Import("scene.dae"));
     EXPECT_EQ(Describe(*mScene, eEdges | eScaling), expected);

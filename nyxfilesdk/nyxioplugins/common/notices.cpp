@@ -3,6 +3,9 @@
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
+#include "nyxfilesdk/geometry/content.h"
+#include "nyxfilesdk/geometry/geometry.h"
+#include "nyxfilesdk/nyxioplugins/common/baked_mesh.h"
 #include "nyxfilesdk/nyxioplugins/common/material_values.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -34,6 +37,26 @@ void NoteOtherTextures(const KNyxSurfaceMaterial& material, size_t placeCount, K
         const std::vector<KNyxTexture*> textures = GetTexturesOf(material.FindProperty(name));
         for (size_t i = name == mainChannel ? placeCount : 0; i < textures.size(); ++i)
             notice.Add(textures[i]->GetName(), textures[i]);
+    }
+}
+
+void NoteLayerTextures(const KNyxGeometry& geometry, const KBakedMesh* baked, KNotice& notice)
+{
+    std::set<const KNyxTexture*> known = {nullptr};
+    for (const KBakedMesh::KLook& look : baked ? baked->looks : std::vector<KBakedMesh::KLook>())
+        known.insert(std::begin(look.textures), std::end(look.textures));
+    const KLoadedContent content(geometry);
+    for (int i = 0; const KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+        for (const int type : kMaterialTextureOrder) {
+            const auto* element = layer->GetTextures(KNyxLayerElement::ELayerElementType(type));
+            if (!element || !element->UsesDirectArray())
+                continue;
+            for (const KNyxTexture* texture :
+                 KNyxLockedArray<KNyxTexture* const>(element->GetDirectArray())) {
+                if (!known.contains(texture))
+                    notice.Add(texture->GetName(), texture);
+            }
+        }
     }
 }
 

@@ -9,11 +9,13 @@
 namespace nyxsdk_cm_infra
 {
 
+class KNyxGeometry;
 class KNyxNode;
 class KNyxObject;
 class KNyxScene;
 class KNyxSurfaceMaterial;
 class KNyxTakeNodeContainer;
+struct KBakedMesh;
 
 /// One line of a message: how many objects something holds for, and the first of them.
 class KNotice
@@ -55,6 +57,9 @@ void ListTakesWithKeys(const KNyxTakeNodeContainer* object, EKeys keys, std::set
 /// Adds the textures of a material for which a format has no place. It has some for those of the main
 /// channel.
 void NoteOtherTextures(const KNyxSurfaceMaterial& material, size_t placeCount, KNotice& notice);
+/// Adds the textures on the layers of a geometry that are in no look of what was baked of it, if anything
+/// was.
+void NoteLayerTextures(const KNyxGeometry& geometry, const KBakedMesh* baked, KNotice& notice);
 /// A line for each of the scene's axes and its unit that a format can't store.
 KString DescribeLostSettings(const KNyxScene& scene);
 /// A line for each kind of thing that no format of plain polygons has.

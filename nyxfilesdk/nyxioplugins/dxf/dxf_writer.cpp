@@ -178,6 +178,7 @@ void KDrawingWriter::WriteLayerTable(KNyxNode& root)
             if (mMaterials.insert(material).second)
                 NoteOtherTextures(*material, 0, mLostTextures);
         }
+        NoteLayerTextures(*geometry, nullptr, mLostTextures);
         const KLayer& layer = mLayers[node] = {MakeLayerName(*node), GetNodeColor(*node, *geometry)};
         WritePair(eType, "LAYER");
         WritePair(eName, layer.name);

@@ -26,6 +26,10 @@ public:
     /// second texture, which lies over the first, there is no more than a notice.
     const KString& Use(const KNyxSurfaceMaterial* material, const KNyxTexture* texture,
                        const KNyxTexture* second = nullptr);
+    void NoteLayers(const KNyxGeometry& geometry, const KBakedMesh& baked)
+    {
+        NoteLayerTextures(geometry, &baked, mLostTextures);
+    }
     /// What the library has no place for.
     KString DescribeLosses() const { return mLostTextures.GetLine() + mLostPlaces.GetLine(); }
 

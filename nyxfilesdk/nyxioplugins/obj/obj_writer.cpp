@@ -262,8 +262,11 @@ bool KNyxWriterObj::WriteNodes(KNyxNode& root)
     KGroupNames names(root);
     KBakedMesh mesh;
     for (KNyxNodeWalk walk(root); KNyxNode* node = out.IsGood() ? walk.Next() : nullptr;) {
-        if (node->GetNodeAttribute() && baker.Bake(*node, node->GetGlobalFromDefaultTake(), mesh))
-            groups.Write(names.Get(*node), mesh);
+        if (!node->GetNodeAttribute() || !baker.Bake(*node, node->GetGlobalFromDefaultTake(), mesh))
+            continue;
+        groups.Write(names.Get(*node), mesh);
+        if (materials)
+            materials->NoteLayers(*node->GetGeometry(), mesh);
     }
 
     if (materials)

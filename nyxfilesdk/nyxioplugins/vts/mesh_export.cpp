@@ -341,6 +341,8 @@ KRecord<meshvts> vts::ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix ma
         if (state.options.texture && !hasTextures && look.textures[0])
             state.lostTextures.Add(look.textures[0]->GetName(), look.textures[0]);
     }
+    if (state.options.texture)
+        NoteLayerTextures(geometry, &baked, state.lostTextures);
     const bool isProjected = hasTextures && baked.uvMapping == Element::eAllSame;
     const bool hasUVs = hasTextures && !isProjected && !baked.uvs.empty();
     if (!(std::fabs(KgeRMatrixDeterminant(matrix)) >= 1e-6)) // no reader could bring the points back
