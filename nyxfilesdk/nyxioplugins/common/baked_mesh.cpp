@@ -448,7 +448,7 @@ void KBakedMesh::KSource::FillPiece(KBakedMesh& baked)
             continue;
         const int triangles = CountTriangles(record);
         polygonCount += size_t(std::max(triangles, 1));
-        cornerCount += size_t(triangles > 0 ? 3 * triangles : record.mSize);
+        cornerCount += triangles > 0 ? 3 * size_t(triangles) : size_t(record.mSize);
     }
     baked.polygons.resize(polygonCount);
     baked.corners.resize(cornerCount);

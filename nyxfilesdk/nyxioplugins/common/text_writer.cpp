@@ -6,6 +6,13 @@
 namespace nyxsdk_cm_infra
 {
 
+constinit const std::array<uint32_t, 10'000> KTextWriter::kFourDigits = [] {
+    std::array<uint32_t, 10'000> digits{};
+    for (uint32_t i = 0; i < digits.size(); ++i)
+        digits[i] = i / 1000 | i / 100 % 10 << 8 | i / 10 % 10 << 16 | i % 10 << 24;
+    return digits;
+}();
+
 bool KTextWriter::Flush()
 {
     const std::string_view text(mBuffer.get(), mNext);

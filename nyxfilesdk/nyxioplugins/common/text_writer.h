@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/text/number_text.h"
 #include "nyxfilesdk/platform/file_system.h"
 
+#include <array>
 #include <bit>
 #include <cstring>
 #include <memory>
@@ -59,21 +60,13 @@ private:
     static constexpr size_t kRoom = 32; // behind that size, for one short number
     static constexpr int kEightDigits = 100'000'000;
 
-    /// The eight digits of a number below that, as values in the bytes of a word. The first is the lowest.
-    static uint64_t SplitDigits(unsigned number)
-    {
-        // Each step halves all fields at once; the products with their shifts divide by 100 and by 10.
-        const uint64_t fours = number / 10'000 | uint64_t(number % 10'000) << 32;
-        const uint64_t hundreds = fours * 10'486 >> 20 & 0x0000007F'0000007F;
-        const uint64_t twos = hundreds | (fours - 100 * hundreds) << 16;
-        const uint64_t tens = twos * 103 >> 10 & 0x000F000F'000F000F;
-        return tens | (twos - 10 * tens) << 8;
-    }
+    /// The digits of each number below 10,000, as values in four bytes. The first is the lowest.
+    static const std::array<uint32_t, 10'000> kFourDigits;
     /// Leaves out the zeros in front, but fills eight bytes. Returns the end of the digits.
     static char* PutDigits(char* next, unsigned number)
     {
         static_assert(std::endian::native == std::endian::little);
-        const uint64_t digits = SplitDigits(number);
+        const uint64_t digits = kFourDigits[number / 10'000] | uint64_t(kFourDigits[number % 10'000]) << 32;
         const int zeros = std::countr_zero(digits | uint64_t(1) << 56) / 8;
         const uint64_t text = (digits | 0x30303030'30303030) >> 8 * zeros;
         std::memcpy(next, &text, 8);

@@ -92,6 +92,33 @@ TEST_F(ObjWriter, WritesGroupsWhoseIndicesRunOn)
     EXPECT_THAT(Lines("f"), testing::StartsWith("f 1 2 3 4|"));
 }
 
+TEST_F(ObjWriter, PolygonsOfALargeMeshKeepTheirNormals)
+{
+    constexpr int kCount = 70'000; // more than the writer has at hand at a time
+    auto isWhole = [](int polygon) { return polygon % 7 != 0; };
+    std::vector<int> corners;
+    for (int i = 0; i < kCount; ++i)
+        corners.insert(corners.end(), {0, 1, isWhole(i) ? ~2 : ~9});
+    KNyxMesh* mesh = AddMesh("a", corners);
+    mesh->InitNormals();
+    KNyxLayerElementNormal& given = *mesh->GetLayer(0)->GetNormals();
+    given.SetMappingMode(Element::eByPolygon);
+    given.GetDirectArray().Clear();
+    for (int i = 0; i < kCount; ++i)
+        given.GetDirectArray().Add({std::cos(i), std::sin(i), 0, 0});
+
+    ASSERT_TRUE(Export("out.obj") && Import("out.obj"));
+    const KNyxLayerElementNormal& read = *Node("a")->GetMesh()->GetLayer(0)->GetNormals();
+    int next = 0, different = 0;
+    for (int i = 0; i < kCount; ++i) {
+        for (int corner = 0; isWhole(i) && corner < 3; ++corner)
+            different += KgeVectorCompare(read.GetDirectArray().GetAt(next++),
+                                          given.GetDirectArray().GetAt(i), 1e-5) != 0;
+    }
+    EXPECT_EQ(read.GetDirectArray().GetCount(), next);
+    EXPECT_EQ(different, 0);
+}
+
 TEST_F(ObjWriter, PointsPassShapesPivotGeometricTransformSkinAndNode)
 {
     KNyxMesh* mesh = AddMesh("a", {0, 1, ~2});
