@@ -89,7 +89,13 @@ struct KDaeFile
         KNyxReaderCollada reader(*manager, 0);
         Require(reader.FileOpen(name.c_str()) && reader.Read(KNyxScene::Create(manager, ""), nullptr));
     }
-    void Parse() const { xmlFreeDoc(xmlReadFile(name.c_str(), nullptr, XML_PARSE_HUGE)); }
+    /// Without a tree.
+    void Parse() const
+    {
+        xmlSAXHandler nothing{};
+        nothing.initialized = XML_SAX2_MAGIC;
+        Require(xmlSAXUserParseFile(&nothing, nullptr, name.c_str()) == 0);
+    }
     void Clear()
     {
         std::exchange(manager, KNyxSdkManager::Create())->Destroy();
@@ -114,13 +120,13 @@ auto Time(EContent content, auto work, int times = 1)
     };
 }
 
-auto Peak(EContent content, auto work, double moreMegabytes = 0)
+auto PeakOfImport(EContent content)
 {
     return [=](benchmark::State& state) {
         KDaeFile file(content);
         for (auto _ : state) {
             file.Clear();
-            state.counters["figure"] = MeasurePeakMegabytes([&] { (file.*work)(); }) + moreMegabytes;
+            state.counters["figure"] = MeasurePeakMegabytes([&] { file.Import(); });
         }
     };
 }
@@ -128,6 +134,16 @@ auto Peak(EContent content, auto work, double moreMegabytes = 0)
 /// Points and texture coordinates; a polygon's record; a corner's point, normal and index of coordinates.
 constexpr double kMeshMegabytes =
     (kPointCount * (32.0 + 16) + kTriangleCount * (12.0 + 3 * (4 + 32 + 4))) / 1e6;
+
+auto FileAndMesh(EContent content)
+{
+    return [=](benchmark::State& state) {
+        const KDaeFile file(content);
+        for (auto _ : state)
+            state.counters["figure"] = double(std::filesystem::file_size(file.name)) / 1e6 + kMeshMegabytes;
+    };
+}
+
 constexpr auto kImport = &KDaeFile::Import;
 constexpr auto kParse = &KDaeFile::Parse;
 
@@ -136,7 +152,7 @@ constexpr auto kParse = &KDaeFile::Parse;
 // clang-format off
 NYX_BENCHMARK(ColladaReadTriangles_libxml2,           Time(eTriangles, kImport), Time(eTriangles, kParse));
 NYX_BENCHMARK(ColladaReadPolygons_libxml2,            Time(ePolygons, kImport),  Time(ePolygons, kParse));
-NYX_BENCHMARK(ColladaReadTrianglesPeakMB_treeAndMesh, Peak(eTriangles, kImport), Peak(eTriangles, kParse, kMeshMegabytes));
-NYX_BENCHMARK(ColladaReadPolygonsPeakMB_treeAndMesh,  Peak(ePolygons, kImport),  Peak(ePolygons, kParse, kMeshMegabytes));
+NYX_BENCHMARK(ColladaReadTrianglesPeakMB_fileAndMesh, PeakOfImport(eTriangles),  FileAndMesh(eTriangles));
+NYX_BENCHMARK(ColladaReadPolygonsPeakMB_fileAndMesh,  PeakOfImport(ePolygons),   FileAndMesh(ePolygons));
 NYX_BENCHMARK(ColladaReadManyNodes_tenSmallScenes,    Time(eManyNodes, kImport), Time(eFewNodes, kImport, 10));
 // clang-format on

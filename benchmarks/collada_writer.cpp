@@ -2,16 +2,17 @@
 #include "nyxfilesdk/animation/curves/curve.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/messages/xml_helper.h"
 #include "nyxfilesdk/nyxioplugins/collada/writer.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "tests/temporary_folder.h"
 
-#include <libxml/parser.h>
-
+#include <charconv>
 #include <cmath>
+#include <fstream>
+#include <variant>
+
 #include <malloc.h>
 
 using namespace nyxsdk_cm_infra;
@@ -87,13 +88,36 @@ auto Write(int nodeCount, int side, int times = 1)
     };
 }
 
-void SaveReadyTree(benchmark::State& state)
+/// The numbers of the mesh alone.
+void PrintNumbers(benchmark::State& state)
 {
     const KExported file(1, kLargeSide);
     file.Write();
-    xmlDoc* tree = xmlReadFile(file.name.c_str(), nullptr, XML_PARSE_HUGE | XML_PARSE_NOBLANKS);
-    Measure(state, [&] { Require(XmlHelper::saveXmlDoc(tree, file.name.c_str())); });
-    xmlFreeDoc(tree);
+    std::vector<std::variant<int, double>> numbers;
+    std::ifstream text(file.name);
+    for (std::string word; text >> word;) {
+        word.erase(0, word.find('>') + 1);
+        if (word.find('.') != word.npos)
+            numbers.emplace_back(std::atof(word.c_str()));
+        else if (!word.empty() && std::isdigit(word[0]))
+            numbers.emplace_back(std::atoi(word.c_str()));
+    }
+    Measure(state, [&] {
+        std::FILE* target = std::fopen(file.name.c_str(), "wb");
+        char piece[(256 << 10) + 64];
+        char* next = piece;
+        for (const auto& number : numbers) {
+            if (const int* index = std::get_if<int>(&number))
+                next = std::to_chars(next, next + 32, *index).ptr;
+            else
+                next =
+                    std::to_chars(next, next + 32, std::get<double>(number), std::chars_format::fixed, 6).ptr;
+            *next++ = ' ';
+            if (next - piece >= 256 << 10 || &number == &numbers.back())
+                std::fwrite(piece, 1, size_t(std::exchange(next, piece) - piece), target);
+        }
+        Require(std::fclose(target) == 0);
+    });
 }
 
 void Peak(benchmark::State& state)
@@ -115,7 +139,7 @@ void Allowance(benchmark::State& state)
 } // namespace
 
 // clang-format off
-NYX_BENCHMARK(ColladaWriteMesh_saveXmlDoc,          Write(1, kLargeSide), SaveReadyTree);
+NYX_BENCHMARK(ColladaWriteMesh_toChars,             Write(1, kLargeSide), PrintNumbers);
 NYX_BENCHMARK(ColladaWriteMeshPeakMB_allowance,     Peak,                 Allowance);
 NYX_BENCHMARK(ColladaWriteManyNodes_tenSmallScenes, Write(100'000, 2),    Write(10'000, 2, 10));
 // clang-format on
