@@ -10,6 +10,7 @@
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
+#include "nyxfilesdk/base/containers/name_places.h"
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/nodes/node_data.h"
@@ -524,6 +525,7 @@ KStackTakes::~KStackTakes()
             object->mTakes[index] = std::move(take);
         else
             object->RemoveTakeNode(int(index));
+        object->mTakes[0]->mPlaces = nullptr; // names may be others
     }
     for (; !mCurrents.empty(); mCurrents.pop_back()) {
         if (const auto& [object, index] = mCurrents.back(); object)

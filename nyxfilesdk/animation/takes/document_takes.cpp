@@ -24,20 +24,6 @@ bool ChangeTakes(KNyxDocument& document, const char* takeName, const char* messa
     return isDone;
 }
 
-/// Calls the function with the name of each take of each member, and with its place there, until it returns
-/// true; the result tells whether it did.
-template <class Function>
-bool FindTake(const KNyxDocument& document, Function function)
-{
-    for (int i = 0; const auto* container = document.GetSrcObject<KNyxTakeNodeContainer>(i); ++i) {
-        for (int take = 0, count = container->GetTakeNodeCount(); take < count; ++take) {
-            if (function(std::string_view(container->GetTakeNodeName(take)), take))
-                return true;
-        }
-    }
-    return false;
-}
-
 } // namespace
 
 bool KNyxDocument::CreateTake(const char* name)
@@ -66,18 +52,26 @@ void KNyxDocument::FillTakeNameArray(KArrayTemplate<KString*>& names) const
 {
     names.DeleteAndClear();
     std::unordered_set<std::string_view> known;
-    FindTake(*this, [&](std::string_view name, int place) {
-        // Most members have the same takes in the same order.
-        const bool isKnown = place < names.GetCount() && *names[place] == name;
-        if (!isKnown && known.insert(name).second)
-            names.Add(new KString(name));
-        return false;
-    });
+    for (int i = 0; const auto* member = GetSrcObject<KNyxTakeNodeContainer>(i); ++i) {
+        for (int take = 0, count = member->GetTakeNodeCount(); take < count; ++take) {
+            const std::string_view name = member->GetTakeNodeName(take);
+            // Most members have the same takes in the same order.
+            const bool isKnown = take < names.GetCount() && *names[take] == name;
+            if (!isKnown && known.insert(name).second)
+                names.Add(new KString(name));
+        }
+    }
 }
 
 bool KNyxDocument::FindTakeName(const KString& name) const
 {
-    return FindTake(*this, [&](std::string_view take, int) { return take == name.View(); });
+    for (int i = 0; const auto* member = GetSrcObject<KNyxTakeNodeContainer>(i); ++i) {
+        // To ask a member that has only a new take would make that.
+        if (member->HasOnlyNewTake() ? name == member->GetTakeNodeName(0)
+                                     : member->FindTakeNode(name) != nullptr)
+            return true;
+    }
+    return false;
 }
 
 KNyxTakeInfo* KNyxDocument::GetTakeInfo(const KString& name) const

@@ -5,10 +5,12 @@
 #include "nyxfilesdk/animation/curve_nodes/data_type.h"
 #include "nyxfilesdk/animation/curves/sample_times.h"
 #include "nyxfilesdk/animation/takes/nested_channels.h"
+#include "nyxfilesdk/base/containers/name_places.h"
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/geometry/geometry.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 namespace nyxsdk_cm_infra
@@ -18,6 +20,8 @@ namespace
 {
 
 constexpr const char* kErrors[] = {"Curve not found"};
+
+constinit std::atomic<uint64_t> gRenameStamp = 0;
 
 /// A node of the container type does not own its children: of these, the take owns those of the same type.
 void DeleteContainers(KFCurveNode& node)
@@ -55,6 +59,14 @@ KNyxTakeNode::KNyxTakeNode(const KNyxTakeNode& other) : KNyxTakeNode(other.GetNa
         ShareTimeWarps(mRoot.get(), other.mRoot.get());
     }
 }
+
+void KNyxTakeNode::SetName(const char* name)
+{
+    mName = name;
+    ++gRenameStamp;
+}
+
+uint64_t KNyxTakeNode::GetRenameStamp() { return gRenameStamp; }
 
 KNyxTakeNode::~KNyxTakeNode()
 {

@@ -13,6 +13,7 @@ namespace nyxsdk_cm_infra
 class KDataType;
 class KFCurve;
 class KFCurveNode;
+class KNamePlaces;
 class KNyxGeometry;
 class KNyxObject;
 class KNyxProperty;
@@ -32,7 +33,9 @@ public:
     ~KNyxTakeNode();
 
     const char* GetName() const { return mName; }
-    void SetName(const char* name) { mName = name; }
+    void SetName(const char* name);
+    /// Another number once any take has got another name.
+    static uint64_t GetRenameStamp();
     /// The root of the channels, made when it is first asked for.
     KFCurveNode* GetKFCurveNode();
     /// The same root; null while nothing has asked for it.
@@ -168,6 +171,9 @@ public:
     // clang-format on
 
 private:
+    friend class KNyxTakeNodeContainer;
+    friend class KStackTakes;
+
     KFCurveNode* FindChannel(const char* propertyName, const KNyxObject* owner) const;
     /// Goes down the tree, by the names that are not null.
     KFCurveNode* Follow(std::initializer_list<const char*> names) const;
@@ -178,6 +184,8 @@ private:
     KFCurve* GetKFCurve(const KNyxObject* object, const char* suffix, const char* component = nullptr) const;
     KFCurve* GetKFCurveOfType(const char* dataTypeName) const;
 
+    /// Of an object's first take: the places of all its takes, where there are many, once one is searched.
+    std::unique_ptr<KNamePlaces> mPlaces;
     KString mName;
     std::unique_ptr<KFCurveNode> mRoot;
     mutable KError mError;

@@ -6,6 +6,7 @@
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/animation/takes/nested_channels.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
+#include "nyxfilesdk/base/containers/name_places.h"
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/scene/scene.h"
 
@@ -165,11 +166,21 @@ bool KNyxTakeNodeContainer::Fail(const char* text) const
 
 int KNyxTakeNodeContainer::FindTake(const char* name) const
 {
+    constexpr size_t kFew = 16;
+    const std::string_view wanted = KString::ViewOf(name);
     if (HasOnlyNewTake())
-        return KString::ViewOf(name) == kDefaultTake ? 0 : -1;
-    auto isNamed = [name](const auto& take) { return KString::ViewOf(name) == take->GetName(); };
-    auto found = std::find_if(mTakes.begin(), mTakes.end(), isNamed);
-    return found == mTakes.end() ? -1 : int(found - mTakes.begin());
+        return wanted == kDefaultTake ? 0 : -1;
+    for (size_t i = 0; i < std::min(mTakes.size(), kFew); ++i) {
+        if (wanted == mTakes[i]->GetName())
+            return int(i);
+    }
+    if (mTakes.size() <= kFew)
+        return -1;
+    std::unique_ptr<KNamePlaces>& places = mTakes[0]->mPlaces;
+    if (!places)
+        places = std::make_unique<KNamePlaces>();
+    return places->Find(KString(wanted), mTakes.size(), KNyxTakeNode::GetRenameStamp(),
+                        [this](size_t place) { return mTakes[place]->GetName(); });
 }
 
 KNyxTakeNode* KNyxTakeNodeContainer::CreateTakeNode(const char* name)
@@ -181,7 +192,7 @@ KNyxTakeNode* KNyxTakeNodeContainer::CreateTakeNode(const char* name)
     MakeDefaultTake();
     mTakes.push_back(mTakes.empty() ? std::make_unique<KNyxTakeNode>()
                                     : std::make_unique<KNyxTakeNode>(*mTakes[0]));
-    mTakes.back()->SetName(name);
+    mTakes.back()->mName = name;
     return mTakes.back().get();
 }
 
@@ -195,6 +206,7 @@ bool KNyxTakeNodeContainer::RemoveTakeNode(int index)
         --mCurrentTake;
     RaiseEditStamp();
     mTakes.erase(mTakes.begin() + index);
+    mTakes[0]->mPlaces = nullptr;
     return true;
 }
 

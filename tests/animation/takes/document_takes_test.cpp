@@ -1,4 +1,5 @@
 #include "nyxfilesdk/animation/takes/take_info.h"
+#include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/animation/takes/take_node_container.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/texture.h"
@@ -56,6 +57,33 @@ TEST_F(DocumentTakes, AreMadeAndRemovedOnAllMembers)
                  "Not all nodes, textures, materials and shaders have a take called Default");
     EXPECT_TRUE(mDocument->RemoveTake(first->GetTakeNodeName(1))) << "by the take's own text";
     EXPECT_EQ(GetTakeNames(), "Default Run ");
+}
+
+TEST_F(DocumentTakes, AreFoundAmongManyByTheirPresentNames)
+{
+    KNyxTexture* texture = KNyxTexture::Create(mDocument, "texture");
+    KNyxTakeInfo info;
+    for (int i = 0; i < 40; ++i) {
+        info.mName = KString("take") + i;
+        texture->CreateTakeNode(info.mName);
+        ASSERT_TRUE(mDocument->SetTakeInfo(info));
+    }
+    EXPECT_TRUE(texture->FindTakeNode("take30"));
+    EXPECT_FALSE(texture->CreateTakeNode("take30"));
+    texture->FindTakeNode("take30")->SetName("walk");
+    texture->RemoveTakeNode("take25");
+    EXPECT_TRUE(texture->CreateTakeNode("take30"));
+    EXPECT_STREQ(texture->FindTakeNode("walk")->GetName(), "walk");
+    EXPECT_STREQ(texture->FindTakeNode("take39")->GetName(), "take39");
+    EXPECT_FALSE(texture->FindTakeNode("take25"));
+
+    mDocument->GetTakeInfo("take30")->mName = "walk";
+    EXPECT_FALSE(mDocument->GetTakeInfo("take30"));
+    EXPECT_TRUE(mDocument->GetTakeInfo("walk"));
+    info.mDescription = "again";
+    info.mName = "walk";
+    EXPECT_TRUE(mDocument->SetTakeInfo(info));
+    EXPECT_STREQ(mDocument->GetTakeInfo("walk")->mDescription, "again");
 }
 
 TEST_F(DocumentTakes, HaveInformationOnceTheyExist)

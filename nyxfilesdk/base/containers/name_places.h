@@ -1,0 +1,34 @@
+#pragma once
+
+#include "nyxfilesdk/base/text/text.h"
+
+#include <unordered_map>
+
+namespace nyxsdk_cm_infra
+{
+
+/// The places of names in a list that mostly grows at its end. Whoever changes it elsewhere makes new ones.
+class KNamePlaces
+{
+public:
+    /// The first place of the name among so many, or -1. GetName gives that at a place. The stamp is another
+    /// one once names may have changed.
+    template <class GetName>
+    int Find(const KString& name, size_t count, uint64_t stamp, GetName getName)
+    {
+        if (count < mCount || stamp != mStamp)
+            *this = {};
+        mStamp = stamp;
+        for (; mCount < count; ++mCount)
+            mPlaces.try_emplace(getName(mCount), int(mCount));
+        const auto found = mPlaces.find(name);
+        return found == mPlaces.end() ? -1 : found->second;
+    }
+
+private:
+    std::unordered_map<KString, int> mPlaces;
+    size_t mCount = 0;
+    uint64_t mStamp = 0;
+};
+
+} // namespace nyxsdk_cm_infra
