@@ -20,6 +20,14 @@ KNyxScene* GetSceneToWrite(KNyxWriter& writer, KNyxDocument* document);
 /// Makes the folders that a new file lacks, and returns its full path.
 KString PrepareNewFile(const char* name);
 
+/// Calls the function at the end of its scope.
+template <class Function>
+struct KAtEnd
+{
+    ~KAtEnd() { function(); }
+    Function function;
+};
+
 /// What a renaming strategy makes of a name. It remembers that this is taken.
 template <class Strategy>
 KString GetRenamed(Strategy& strategy, const char* wanted)

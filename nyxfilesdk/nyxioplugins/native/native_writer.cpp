@@ -1,23 +1,21 @@
 #include "nyxfilesdk/nyxioplugins/native/native_writer.h"
 
-#include "nyxfilesdk/assets/asset_context.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/fileio/fields/field_header.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/geometry.h"
-#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/io/options/stream_options.h"
+#include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/prepared_document.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
-#include "nyxfilesdk/nyxioplugins/native/writing/temporary_members.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/utilities/images/document_videos.h"
 
-#include <deque>
 #include <optional>
 #include <utility>
 
@@ -47,40 +45,6 @@ KString CheckMediaInFiles(const KNyxDocument& document, const KString& fileName)
                                  ", which could not be unpacked when it was read. Read it again, or save "
                                  "under another name";
 }
-
-/// A scene that connects its materials and textures takes them off each geometry without a node, unless
-/// somebody works on them. But the host may put the geometry back after the write.
-class KUnusedGeometries
-{
-public:
-    explicit KUnusedGeometries(const KNyxScene& scene)
-    {
-        for (int i = 0; auto* geometry = scene.GetSrcObject<KNyxGeometry>(i); ++i) {
-            for (int j = 0; KNyxLayer* layer = geometry->GetNode() ? nullptr : geometry->GetLayer(j); ++j) {
-                Keep(layer->GetMaterials());
-                for (int type = KNyxLayerElement::eFirstTextureChannel;
-                     type < KNyxLayerElement::eElementTypeCount; ++type)
-                    Keep(layer->GetTextures(KNyxLayerElement::ELayerElementType(type)));
-            }
-        }
-    }
-    KUnusedGeometries(const KUnusedGeometries&) = delete;
-    KUnusedGeometries& operator=(const KUnusedGeometries&) = delete;
-    ~KUnusedGeometries()
-    {
-        for (const KNyxLayerElementArray* indices : mLocked)
-            indices->ReadUnlock();
-    }
-
-private:
-    void Keep(KNyxLayerElement* element)
-    {
-        if (element && element->GetIndexArray().ReadLock() > 0)
-            mLocked.push_back(&element->GetIndexArray());
-    }
-
-    std::vector<const KNyxLayerElementArray*> mLocked;
-};
 
 } // namespace
 
@@ -152,19 +116,18 @@ bool KNativeWriter::Write(KNyxDocument* document, KNyxStreamOptions* options)
         PluginsWriteBegin(*scene);
     bool isWritten;
     {
-        KTemporaryMembers members;
-        members.AddBelongings(*document);
-        std::optional<KUnusedGeometries> unused;
-        std::deque<KKeptPlaces> places;
+        KPreparedDocument prepared;
+        prepared.belongings.AddBelongings(*document);
         if (scene) {
             for (int i = 0; auto* geometry = scene->GetSrcObject<KNyxGeometry>(i); ++i)
-                places.emplace_back(*geometry);
-            unused.emplace(*scene);
+                prepared.places.emplace_back(*geometry);
+            prepared.unusedGeometries.emplace(*scene);
             PreprocessScene(*scene);
         }
-        KNyx7AssetContext assetContext(mManager);
-        if (mLayout == eVersion7 && !assetContext.ExportAssetReferences(*document))
+        if (mLayout == eVersion7 && !prepared.assets.emplace(mManager).ExportAssetReferences(*document))
             return Fail(eInvalidDocumentHandle, "The asset library failed");
+        mPrepared = &prepared;
+        const KAtEnd end{[this] { mPrepared = nullptr; }};
         isWritten = WriteToFieldFile(document, options, nullptr);
     }
     if (!isWritten && mLayout == eVersion7)
@@ -190,6 +153,7 @@ bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
     if (isOwnFile && std::exchange(mIsWritten, true))
         return Fail(eFileNotCreated, "The file is already written");
 
+    KPreparedDocument ofFieldFile;
     KRecordWriter out(*file, mLayout, *document, mError);
     if (const auto* nativeOptions = dynamic_cast<KNyxStreamOptionsNyxWriter*>(options))
         out.mFolderAlong = nativeOptions->mFolderAlong;
@@ -208,7 +172,7 @@ bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
         if (!reason.IsEmpty())
             return Fail(eFileNotCreated, reason);
     }
-    WriteContent(out);
+    WriteContent(out, mPrepared ? *mPrepared : ofFieldFile);
     const bool isWritten = isOwnFile ? file->ProjectReplaceOld() : file->GetLastErrorID() == KNyx::eNoError;
     if (isWritten)
         return true;

@@ -9,6 +9,7 @@ namespace nyxsdk_cm_infra
 {
 
 class KRecordWriter;
+struct KPreparedDocument;
 
 /// What the writers of all versions of the native format do around their sections: the options, the events,
 /// the header, the summary. The new file takes the place of an older one of that name when it is complete.
@@ -42,7 +43,7 @@ protected:
     /// From the exporter's information. A field file of the caller has its header already.
     virtual void WriteHeader(KRecordWriter& out);
     /// The sections, and then EndWithSummary. After an error the field file writes nothing more.
-    virtual void WriteContent(KRecordWriter& out) = 0;
+    virtual void WriteContent(KRecordWriter& out, KPreparedDocument& prepared) = 0;
     /// Closes the main section and adds the summary of a scene. Does nothing to a field file of the caller.
     void EndWithSummary(KRecordWriter& out);
 
@@ -52,6 +53,7 @@ private:
     bool FailAs(const KNyx& file);
 
     std::unique_ptr<KNyx> mFile;
+    KPreparedDocument* mPrepared = nullptr; // while Write is at work
     bool mIsWritten = false;
     KNyxExporter* mExporter;
     ELayout mLayout;

@@ -1,19 +1,15 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx5_writer.h"
 
-#include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/io/out_of_memory.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/take_records.h"
-#include "nyxfilesdk/nyxioplugins/native/writing/converted_nodes.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/prepared_document.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
-#include "nyxfilesdk/nyxioplugins/native/writing/temporary_members.h"
 #include "nyxfilesdk/scene/scene.h"
-
-#include <optional>
 
 namespace nyxsdk_cm_infra
 {
@@ -131,16 +127,15 @@ bool KNyxWriterNyx::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
                                            file);
 }
 
-void KNyxWriterNyx::WriteContent(KRecordWriter& out)
+void KNyxWriterNyx::WriteContent(KRecordWriter& out, KPreparedDocument& prepared)
 {
     out.mHasPropertyBlocks = !out.GetFile().IsBeforeVersion6();
-    std::optional<KStackTakes> takes;
     if (out.mOptions.animation)
-        WarnOfIncompleteStacks(takes.emplace(*out.GetScene()));
+        WarnOfIncompleteStacks(prepared.stackTakes.emplace(*out.GetScene()));
     WarnOfEarlyLosses(out, mConvertsNodes);
-    KConvertedNodes converted; // from their takes: stacks have become such before
     if (mConvertsNodes)
-        converted.Convert(*out.GetScene(), mResamplingRate > 0 ? mResamplingRate : kUsualFrameRate);
+        prepared.convertedNodes.Convert(*out.GetScene(),
+                                        mResamplingRate > 0 ? mResamplingRate : kUsualFrameRate);
     WriteVersion5Scene(out);
     EndWithSummary(out);
 }

@@ -36,7 +36,7 @@ public:
 
 private:
     bool WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file) override;
-    void WriteContent(KRecordWriter& out) override;
+    void WriteContent(KRecordWriter& out, KPreparedDocument& prepared) override;
 
     /// Hosts call the writer without an exporter, which would see to a lack of memory.
     template <class Work>

@@ -1,18 +1,16 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx6_writer.h"
 
-#include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
 #include "nyxfilesdk/nyxioplugins/native/records/property_values.h"
 #include "nyxfilesdk/nyxioplugins/native/records/take_records.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/prepared_document.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
-#include "nyxfilesdk/scene/conversion/textures_in_layers.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/utilities/embedded_files.h"
 
 #include <algorithm>
-#include <optional>
 
 namespace nyxsdk_cm_infra
 {
@@ -60,18 +58,15 @@ void KNyxWriterNyx6::PluginWriteParameters(KNyxObject& parameters)
     }
 }
 
-void KNyxWriterNyx6::WriteContent(KRecordWriter& out)
+void KNyxWriterNyx6::WriteContent(KRecordWriter& out, KPreparedDocument& prepared)
 {
-    // What the scene gains for the time of the write.
     KNyxScene* scene = out.GetScene();
     out.mTarget = FindTarget(mExportVersion);
     WarnOfLostProperties(out.GetDocument());
-    std::optional<KStackTakes> takes;
     if (scene)
-        WarnOfIncompleteStacks(takes.emplace(*scene));
-    std::optional<KTexturesInLayers> textures;
+        WarnOfIncompleteStacks(prepared.stackTakes.emplace(*scene));
     if (scene && out.mTarget.hasTexturesInLayers)
-        textures.emplace(*scene);
+        prepared.texturesInLayers.emplace(*scene);
 
     if (!out.mFolderAlong.IsEmpty()) {
         KNyxEmbeddedFilesAccumulator files(*out.GetDocument().GetNyxSdkManager(), "",
@@ -91,7 +86,7 @@ void KNyxWriterNyx6::WriteContent(KRecordWriter& out)
         mOut = nullptr;
     });
     WritePassword(out);
-    WriteConnections(out, content, textures ? &*textures : nullptr);
+    WriteConnections(out, content, prepared.texturesInLayers ? &*prepared.texturesInLayers : nullptr);
     WarnOfFilesLeftBehind(out);
     WriteTakes(out);
     WriteVersion5Settings(out);

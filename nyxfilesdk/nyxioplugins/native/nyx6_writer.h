@@ -16,7 +16,7 @@ public:
     void PluginWriteParameters(KNyxObject& parameters) override;
 
 private:
-    void WriteContent(KRecordWriter& out) override;
+    void WriteContent(KRecordWriter& out, KPreparedDocument& prepared) override;
 
     KRecordWriter* mOut = nullptr; // while plug-ins are written
 };

@@ -1,18 +1,14 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx7_writer.h"
 
-#include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/fileio/fields/field_header.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
-#include "nyxfilesdk/nyxioplugins/native/writing/external_documents.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/prepared_document.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/utilities/embedded_files.h"
-
-#include <deque>
-#include <optional>
 
 namespace nyxsdk_cm_infra
 {
@@ -40,24 +36,22 @@ std::vector<KNyxScene*> FindScenes(KNyxDocument& document)
 }
 
 /// All between the header and the summary. After an error the field file writes nothing more.
-void WriteSections(KRecordWriter& out)
+void WriteSections(KRecordWriter& out, KPreparedDocument& prepared)
 {
-    // What the document gains for the time of the write.
     KNyxDocument& document = out.GetDocument();
-    std::deque<KTakeStacks> stacks;
     KReplacedCurves replaced;
     for (KNyxScene* scene : FindScenes(document)) {
-        if (stacks.emplace_back(*scene).HasDefaultKeys())
+        const KTakeStacks& stacks = prepared.takeStacks.emplace_back(*scene);
+        if (stacks.HasDefaultKeys())
             WarnOfLoss(*scene, "files don't hold the keys of the default take");
-        for (const std::string& take : stacks.back().GetIncompleteTakes())
+        for (const std::string& take : stacks.GetIncompleteTakes())
             WarnOfLoss(*scene, ("its stack holds only a part of the take \"" + take + "\"").c_str());
-        for (const std::string& take : stacks.back().GetPreferredTakes())
+        for (const std::string& take : stacks.GetPreferredTakes())
             WarnOfLoss(*scene, ("keys of the take \"" + take + "\" replace those of its stack").c_str());
-        replaced.Add(stacks.back().GetReplacedCurves());
+        replaced.Add(stacks.GetReplacedCurves());
     }
-    std::optional<KExternalDocuments> externals;
     if (out.mOptions.collapsesExternals)
-        externals.emplace(document);
+        prepared.externals.emplace(document);
 
     KNyxEmbeddedFilesAccumulator files(*document.GetNyxSdkManager(), "", out.mOptions.skippedProperties);
     FindEmbeddedFiles(out, files);
@@ -105,9 +99,12 @@ void KNyxWriterNyx7::WriteHeader(KRecordWriter& out)
     }
 }
 
-void KNyxWriterNyx7::WriteContent(KRecordWriter& out)
+void KNyxWriterNyx7::WriteContent(KRecordWriter& out, KPreparedDocument& prepared)
 {
-    WriteSections(out);
+    WriteSections(out, prepared);
+    // The summary tells of the scene's own takes.
+    prepared.externals.reset();
+    prepared.takeStacks.clear();
     WriteTakesOfText(out);
     EndWithSummary(out);
 }

@@ -21,7 +21,7 @@ public:
 
 private:
     void WriteHeader(KRecordWriter& out) override;
-    void WriteContent(KRecordWriter& out) override;
+    void WriteContent(KRecordWriter& out, KPreparedDocument& prepared) override;
 };
 
 } // namespace nyxsdk_cm_infra

@@ -75,14 +75,6 @@ private:
     Record* mRecord;
 };
 
-/// Calls the function at the end of its scope.
-template <class Function>
-struct KAtEnd
-{
-    ~KAtEnd() { function(); }
-    Function function;
-};
-
 } // namespace vts
 
 } // namespace nyxsdk_cm_infra
