@@ -4,6 +4,7 @@
 
 #include "nyxfilesdk/nyxsdk.h"
 #include "tests/fuzz/record_tree.h"
+#include "tests/nyxioplugins/costly_files.h"
 #include "tests/nyxioplugins/native/whole_scene.h"
 #include "tests/temporary_folder.h"
 
@@ -224,6 +225,16 @@ int main(int count, char** arguments)
             StoreWithPieces(path, arguments[1]);
         else
             Store(Load(path), std::filesystem::path(arguments[1]) / path.extension().string().substr(1));
+    }
+    constexpr size_t kLargest = 15'000; // their binary forms are twice as long, and the fuzzers take 32 KB
+    for (const KCostlyFile& file : GetCostlyFiles()) {
+        int count = file.count;
+        while (file.make(count).size() > kLargest)
+            count /= 2;
+        if (file.extension == std::string_view("nyx"))
+            Store(KRecordTree::Read(file.make(count)).value(), arguments[1]);
+        else
+            Store(file.make(count), std::filesystem::path(arguments[1]) / file.extension);
     }
     for (int photometric :
          {PHOTOMETRIC_MINISBLACK, PHOTOMETRIC_RGB, PHOTOMETRIC_SEPARATED, PHOTOMETRIC_YCBCR}) {
