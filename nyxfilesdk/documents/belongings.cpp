@@ -1,6 +1,8 @@
 #include "nyxfilesdk/documents/belongings.h"
 
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
+#include "nyxfilesdk/animation/stacks/anim_layer.h"
+#include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/animation/stacks/twin_layers.h"
 #include "nyxfilesdk/documents/bindings/binding_table.h"
 #include "nyxfilesdk/documents/bindings/implementation.h"
@@ -10,6 +12,7 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/objects/object_internal.h"
+#include "nyxfilesdk/scene/characters/character.h"
 #include "nyxfilesdk/scene/constraints/constraint.h"
 #include "nyxfilesdk/scene/container.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -19,6 +22,7 @@
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 
+#include <numeric>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
@@ -106,15 +110,35 @@ bool LiesIn(const KNyxDocument* inner, const KNyxDocument& outer)
 }
 
 /// Whether the test holds for any number below the count. Those who share something mostly leave it in order,
-/// the first or the last one first.
+/// the first or the last one first. Leaps find those that are left in any other order, too.
 template <class Test>
-bool IsAnyFromBothEnds(int count, Test test)
+bool IsAny(int count, Test test)
 {
-    for (int first = 0, last = count - 1; first <= last; ++first, --last) {
-        if (test(first) || test(last))
+    if (count > 0 && test(count - 1))
+        return true;
+    int leap = std::max(1, int(count * 0.618));
+    while (std::gcd(leap, count) != 1)
+        ++leap;
+    for (int64_t i = 0, place = 0; i < count; ++i, place = (place + leap) % count) {
+        if (test(int(place)))
             return true;
     }
     return false;
+}
+
+bool IsRootNode(const KNyxObject& object, const KNyxDocument& home)
+{
+    return home.GetClassId().Is(KNyxClassKind::eScene) &&
+           static_cast<const KNyxScene&>(home).GetRootNode() == &object;
+}
+
+/// Whether it is a set or a container, of nodes or of such as tell of nodes.
+bool IsGroup(const KNyxObject& object)
+{
+    const kNyxClassId classId = object.GetClassId();
+    return classId.Is(KNyxContainer::ClassId) ||
+           (classId.Is(KNyxCollection::ClassId) && !classId.Is(KNyxClassKind::eDocument) &&
+            !classId.Is(KNyxAnimStack::ClassId) && !classId.Is(KNyxAnimLayer::ClassId));
 }
 
 /// Whether the object tells of nodes without belonging to them: as constraint, character, pose, set or
@@ -122,9 +146,17 @@ bool IsAnyFromBothEnds(int count, Test test)
 bool IsFollower(const KNyxObject& object)
 {
     const kNyxClassId classId = object.GetClassId();
-    return classId.Is(KNyxClassKind::eConstraint) || classId.Is(KNyxPose::ClassId) ||
-           classId.Is(KNyxContainer::ClassId) ||
-           (classId.Is(KNyxCollection::ClassId) && !classId.Is(KNyxClassKind::eDocument));
+    return classId.Is(KNyxClassKind::eConstraint) || classId.Is(KNyxPose::ClassId) || IsGroup(object);
+}
+
+template <class Function>
+void ForEachGroup(const KNyxObject& member, Function function)
+{
+    const KNyxProperty& root = member.GetRootProperty();
+    for (int i = 0, count = root.GetDstCount(); i < count; ++i) {
+        if (KNyxObject* object = root.GetDst(i).GetNyxObject(); object && IsGroup(*object))
+            function(*object);
+    }
 }
 
 template <class Function>
@@ -143,30 +175,36 @@ void ForEachFollower(const KNyxNode& node, Function function)
         visit(root.GetSrc(i));
 }
 
-/// Whether the document has all nodes that the follower tells of. The root of a scene never leaves it.
-bool HasNodesOf(const KNyxDocument& document, const KNyxObject& follower)
+/// Whether the test holds for any that the follower tells of: nodes, and in a group other followers as well.
+template <class Test>
+bool TellsOfAny(const KNyxObject& follower, Test test)
 {
-    auto isElsewhere = [&](const KNyxObject* object) {
-        if (!object || !object->GetClassId().Is(KNyxClassKind::eNode))
-            return false;
-        const KNyxDocument* home = object->GetDocument();
-        const bool isInScene = home && home->GetClassId().Is(KNyxClassKind::eScene);
-        return home != &document &&
-               !(isInScene && static_cast<const KNyxScene*>(home)->GetRootNode() == object);
+    const bool isGroup = IsGroup(follower);
+    auto isOne = [&](const KNyxObject* object) {
+        return object &&
+               (object->GetClassId().Is(KNyxClassKind::eNode) || (isGroup && IsFollower(*object))) &&
+               test(*object);
     };
     if (const auto* pose = KNyxCast<KNyxPose>(&follower))
-        return !IsAnyFromBothEnds(pose->GetCount(), [&](int i) { return isElsewhere(pose->GetNode(i)); });
+        return IsAny(pose->GetCount(), [&](int i) { return isOne(pose->GetNode(i)); });
     if (const auto* constraint = KNyxCast<KNyxConstraint>(&follower);
-        constraint && isElsewhere(constraint->GetConstrainedObject()))
-        return false;
+        constraint && isOne(constraint->GetConstrainedObject()))
+        return true;
     KNyxPropertyPage* page = follower.GetPropertyHandle().GetPage();
     for (int id = 0; id != -1; id = page->GetNextConnected(id)) {
         const KNyxProperty property(KNyxPropertyHandle(page, id));
-        if (IsAnyFromBothEnds(property.GetSrcCount(),
-                              [&](int i) { return isElsewhere(property.GetSrc(i).GetNyxObject()); }))
-            return false;
+        if (IsAny(property.GetSrcCount(), [&](int i) { return isOne(property.GetSrc(i).GetNyxObject()); }))
+            return true;
     }
-    return true;
+    return false;
+}
+
+/// Whether the follower stays for any of those it tells of. The root of a scene never leaves it.
+bool HasNodesIn(const KNyxDocument& home, const KNyxObject& follower)
+{
+    return TellsOfAny(follower, [&](const KNyxObject& object) {
+        return object.GetDocument() == &home && !IsRootNode(object, home);
+    });
 }
 
 /// What the implementation shades: hosts connect such objects into it, descriptions it into them. Null for
@@ -182,7 +220,6 @@ KNyxObject* AsShaded(const KNyxProperty& end)
 /// The document of a user outside the one that the object lies in.
 KNyxDocument* FindUserElsewhere(const KNyxObject& object, const KNyxDocument& home)
 {
-    using enum KNyxClassKind;
     if (const auto* shape = KNyxCast<KNyxShape>(&object)) {
         for (const KNyxGeometry* geometry : shape->GetGeometries()) {
             KNyxDocument* document = geometry->GetDocument();
@@ -199,15 +236,27 @@ KNyxDocument* FindUserElsewhere(const KNyxObject& object, const KNyxDocument& ho
     }
     for (int i = 0, count = root.GetDstCount(); i < count; ++i) {
         const KNyxObject* user = root.GetDst(i).GetNyxObject();
-        const kNyxClassId classId = user ? user->GetClassId() : kNyxClassId();
-        if (!classId.Is(eNode) && !classId.Is(eNodeAttribute) && !classId.Is(eSurfaceMaterial) &&
-            !classId.Is(eTexture))
-            continue;
-        KNyxDocument* document = user->GetDocument();
-        if (document && !LiesIn(document, home))
+        KNyxDocument* document = user ? user->GetDocument() : nullptr;
+        if (document && document != &home && !LiesIn(document, home) && !user->Is(KNyxCollection::ClassId) &&
+            !IsFollower(*user) && !user->Is(KNyxImplementation::ClassId) &&
+            !user->Is(KNyxBindingTableBase::ClassId))
             return document;
     }
-    return nullptr;
+    if (!IsFollower(object))
+        return nullptr;
+    // Nodes that live on elsewhere keep their poses, sets and characters, but a constraint needs both its
+    // ends.
+    KNyxDocument* found = nullptr;
+    const bool needsAll =
+        object.GetClassId().Is(KNyxClassKind::eConstraint) && !object.Is(KNyxCharacter::ClassId);
+    if (!needsAll || !HasNodesIn(home, object)) {
+        TellsOfAny(object, [&](const KNyxObject& told) {
+            KNyxDocument* document = told.GetDocument();
+            found = document && !LiesIn(document, home) ? document : nullptr;
+            return found != nullptr;
+        });
+    }
+    return found;
 }
 
 /// Layers have textures without a connection. They watch them, which few others do.
@@ -260,26 +309,27 @@ void ForEachBelonging(const KNyxObject& object, const KVisit& visit)
     }
 }
 
-bool IsNeededAtHome(const KNyxObject& object)
+bool IsNeededAtHome(const KNyxObject& object, const KNyxDocument* target)
 {
     const KNyxDocument* home = object.GetDocument();
     if (!home)
         return false;
-    if (home->GetClassId().Is(KNyxClassKind::eScene) &&
-        static_cast<const KNyxScene*>(home)->GetRootNode() == &object)
+    if (IsRootNode(object, *home))
         return true;
     const KNyxProperty& root = object.GetRootProperty();
     if (object.Is(KNyxImplementation::ClassId)) {
         auto isAtHome = [&](const KNyxObject* user) { return user && user->GetDocument() == home; };
-        return IsAnyFromBothEnds(root.GetSrcCount(),
-                                 [&](int index) { return isAtHome(AsShaded(root.GetSrc(index))); }) ||
-               IsAnyFromBothEnds(root.GetDstCount(),
-                                 [&](int index) { return isAtHome(AsShaded(root.GetDst(index))); });
+        return IsAny(root.GetSrcCount(), [&](int index) { return isAtHome(AsShaded(root.GetSrc(index))); }) ||
+               IsAny(root.GetDstCount(), [&](int index) { return isAtHome(AsShaded(root.GetDst(index))); });
     }
-    return IsAnyFromBothEnds(root.GetDstCount(), [&](int index) {
+    const bool isInner = target && home->GetDocument();
+    return IsAny(root.GetDstCount(), [&](int index) {
         const KNyxProperty destination = root.GetDst(index);
         const KNyxObject* user = destination.IsRoot() ? destination.GetNyxObject() : nullptr;
-        return user && user->GetClassId().Is(KNyxClassKind::eNode) && user->GetDocument() == home;
+        if (!user || !user->GetClassId().Is(KNyxClassKind::eNode))
+            return false;
+        const KNyxDocument* document = user->GetDocument();
+        return document == home || (isInner && document && document != target && LiesIn(home, *document));
     });
 }
 
@@ -298,7 +348,7 @@ void MoveToDocument(KNyxObject& object, KNyxDocument* document)
         if (belonging.GetClassId().Is(KNyxClassKind::eDocument))
             return belonging.GetDocument() == home &&
                    !LiesIn(home, static_cast<const KNyxDocument&>(belonging));
-        const bool isMoving = !IsNeededAtHome(belonging);
+        const bool isMoving = !IsNeededAtHome(belonging, document);
         if (isMoving)
             noteNode(belonging);
         return isMoving;
@@ -312,14 +362,17 @@ void MoveToDocument(KNyxObject& object, KNyxDocument* document)
                 followers.push_back(&follower);
         });
     }
-    for (KNyxObject* follower : followers) {
-        if (!HasNodesOf(*document, *follower))
+    for (size_t i = 0; i < followers.size(); ++i) {
+        KNyxObject& follower = *followers[i];
+        if (follower.GetDocument() != home || HasNodesIn(*home, follower))
             continue;
-        Move(*follower, document, [&](const KNyxObject& belonging) {
+        Move(follower, document, [&](const KNyxObject& belonging) {
             const kNyxClassId classId = belonging.GetClassId();
             return !classId.Is(KNyxClassKind::eDocument) && !classId.Is(KNyxClassKind::eNode) &&
-                   !IsNeededAtHome(belonging) && (!IsFollower(belonging) || HasNodesOf(*document, belonging));
+                   !IsNeededAtHome(belonging, document) &&
+                   (!IsFollower(belonging) || !HasNodesIn(*home, belonging));
         });
+        ForEachGroup(follower, [&](KNyxObject& group) { followers.push_back(&group); });
     }
 }
 
@@ -343,14 +396,19 @@ void HandOverMembers(KNyxDocument& document)
         if (user)
             used.emplace_back(member, user);
     }
-    for (const auto& [member, user] : used) {
+    for (size_t i = 0; i < used.size(); ++i) {
+        const auto [member, user] = used[i];
         if (member->GetDocument() != &document)
             continue; // went along with another one
+        const bool isGroup = IsGroup(*member);
         Move(*member, user, [&](const KNyxObject& belonging) {
             const KNyxDocument* home = belonging.GetDocument();
             return (!home || home == &document) && !belonging.GetClassId().Is(eNode) &&
-                   !belonging.GetClassId().Is(eDocument);
+                   !belonging.GetClassId().Is(eDocument) && !IsFollower(belonging) &&
+                   !(isGroup && belonging.IsConnectedDstObject(member));
         });
+        if (IsFollower(*member))
+            ForEachGroup(*member, [&](KNyxObject& group) { used.emplace_back(&group, user); });
     }
 }
 

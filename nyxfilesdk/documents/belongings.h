@@ -18,14 +18,16 @@ void ForEachBelonging(const KNyxObject& object, const std::function<void(KNyxObj
 
 /// Whether the object stays in its document when something that it belongs to leaves: as the root node of the
 /// scene, as the child, attribute or material of a node there, or as the implementation of any object there.
-bool IsNeededAtHome(const KNyxObject& object);
+/// What leaves for a target also stays in a library for the nodes of a scene around it.
+bool IsNeededAtHome(const KNyxObject& object, const KNyxDocument* target = nullptr);
 
 /// Moves the object, with its belongings unless they are needed at home. Constraints, characters, poses, sets
 /// and containers go after the last of their nodes. Whoever leaves for no document goes alone.
 void MoveToDocument(KNyxObject& object, KNyxDocument* document);
 
 /// Before a document ends or is emptied: what nodes, attributes, materials and textures of other documents
-/// use goes there, with all its belongings but for nodes.
+/// use goes there, with all its belongings but for nodes. Poses, characters, sets and containers go after
+/// those of their nodes that live elsewhere, but take no other members along.
 void HandOverMembers(KNyxDocument& document);
 
 } // namespace nyxsdk_cm_infra

@@ -188,9 +188,16 @@ void KNyxScene::Clear()
 void KNyxScene::DestroyMembers(const KNyxCriteria& which, bool withAll)
 {
     // Members may end with others. Instances end before their originals, as they do with the whole scene.
+    // Libraries come last: they hand over what nodes around them use.
     std::deque<KNyxWeakPointer<KNyxObject>> members;
-    for (int i = 0; KNyxObject* member = GetMember(which, i); ++i)
-        member->IsAReferenceTo() ? members.emplace_front(member) : members.emplace_back(member);
+    std::vector<KNyxObject*> documents;
+    for (int i = 0; KNyxObject* member = GetMember(which, i); ++i) {
+        if (member->GetClassId().Is(KNyxClassKind::eDocument))
+            documents.push_back(member);
+        else
+            member->IsAReferenceTo() ? members.emplace_front(member) : members.emplace_back(member);
+    }
+    members.insert(members.end(), documents.begin(), documents.end());
     GetRootProperty().ClearConnectCache();
     for (const KNyxWeakPointer<KNyxObject>& member : members) {
         if (member)

@@ -160,7 +160,9 @@ TEST_P(Belongings, RigsFollowTheLastOfTheirNodes)
         bindPose->Add(node, KNyxMatrix(), false, true);
     for (KNyxNode* node : nodes)
         set->AddMember(node);
-    KNyxObject* const rig[] = {character, aim, bindPose, set};
+    auto* outerSet = KNyxCollection::Create(old, "set of sets");
+    outerSet->AddMember(set);
+    KNyxObject* const rig[] = {character, aim, bindPose, set, outerSet};
     for (KNyxNode* node : nodes) {
         for (const KNyxObject* part : rig)
             EXPECT_EQ(part->GetDocument(), old) << part->GetName();
@@ -234,23 +236,47 @@ TEST_P(Belongings, WhatGeometriesHaveWithoutAConnectionOutlivesItsScene)
         const KNyxWeakPointer<KNyxShape> shape = KNyxShape::Create(old, "smile");
         const KNyxWeakPointer<KNyxTexture> texture = KNyxTexture::Create(old, "cloth");
         const KNyxWeakPointer<KNyxTexture> unused = KNyxTexture::Create(old, "old cloth");
+        const KNyxWeakPointer<KNyxCache> cache = KNyxCache::Create(old, "waves");
         KNyxScene* scene = KNyxScene::Create(mManager, "new");
         for (KNyxScene* home : {old, scene}) {
             auto* mesh = KNyxMesh::Create(home, "");
             mesh->AddShape(shape, "smile");
             mesh->AT(texture, 0, KNyxLayerElement::eDiffuseTextures);
+            auto* deformer = KNyxVertexCacheDeformer::Create(home, "");
+            deformer->SetCache(cache);
+            mesh->AddDeformer(deformer);
             if (home == old)
                 mesh->AT(unused, 0, KNyxLayerElement::eDiffuseTextures);
         }
-        for (KNyxObject* object : {static_cast<KNyxObject*>(shape), static_cast<KNyxObject*>(texture)})
+        KNyxObject* const shared[] = {shape, texture, cache};
+        for (KNyxObject* object : shared)
             object->SetDocument(old);
         isCleared ? old->Clear() : old->Destroy();
         EXPECT_TRUE(shape && shape->GetDocument() == scene);
         EXPECT_TRUE(texture && texture->GetDocument() == scene);
+        EXPECT_TRUE(cache && cache->GetDocument() == scene);
         EXPECT_FALSE(unused);
         scene->Destroy();
-        EXPECT_FALSE(shape || texture);
+        EXPECT_FALSE(shape || texture || cache);
     }
+}
+
+TEST_P(Belongings, AssetsOfAnInnerLibraryStayForTheNodesAroundItAndEndWithThem)
+{
+    KNyxLibrary* library = KNyxLibrary::Create(mScene, "library");
+    AddModel(*mScene, "hero");
+    AddModel(*mScene, "dragon");
+    const KNyxWeakPointer<KNyxSurfaceMaterial> paint = mScene->FindNodeByName("hero body")->GetMaterial(0);
+    mScene->FindNodeByName("dragon body")->AddMaterial(paint);
+    paint->SetDocument(library);
+    KNyxScene* other = KNyxScene::Create(mManager, "other");
+    other->GetRootNode()->AddChild(mScene->FindNodeByName("hero"));
+    EXPECT_EQ(paint->GetDocument(), library);
+    EXPECT_EQ(InFile(other, "hero body", Show), kBody);
+    other->Destroy();
+    mScene->Clear();
+    EXPECT_FALSE(paint);
+    EXPECT_EQ(mScene->GetMemberCount(), 2) << "the root node and the settings";
 }
 
 TEST_P(Belongings, WhatTheOldSceneNeedsStaysThere)

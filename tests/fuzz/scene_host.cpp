@@ -77,6 +77,26 @@ std::string Tell(KNyxNode& node)
     return text;
 }
 
+/// The names of those that a pose, a set, a container or a constraint tells of, in the order of the alphabet.
+std::set<std::string> TellNodes(const KNyxObject& rig)
+{
+    std::set<std::string> names;
+    auto add = [&](const KNyxObject* node) {
+        if (node)
+            names.insert(node->GetName());
+    };
+    if (const auto* pose = KNyxCast<KNyxPose>(&rig)) {
+        for (int i = 0; i < pose->GetCount(); ++i)
+            add(pose->GetNode(i));
+    } else if (const auto* constraint = KNyxCast<KNyxConstraint>(&rig)) {
+        add(constraint->GetConstrainedObject());
+        add(constraint->GetConstraintSource(0));
+    }
+    for (int i = 0; const auto* node = rig.GetSrcObject<KNyxNode>(i); ++i)
+        add(node);
+    return names;
+}
+
 // The same, by a plain list
 
 struct KShown
@@ -95,11 +115,19 @@ struct KAttribute
     std::string bone;
 };
 
+/// A pose, a set, a container or a constraint.
+struct KRig
+{
+    std::set<std::string> nodes;
+    bool isConstraint;
+};
+
 struct KList
 {
     std::map<std::string, KShown> nodes;
     std::map<int, KAttribute> attributes;
     std::map<int, int> textures; // by material
+    std::map<std::string, KRig> rigs;
 
     /// The scene is that of a file, which has no nodes of others; -1 for none.
     std::string Tell(const KShown& node, int scene) const
@@ -120,6 +148,17 @@ struct KList
             text += " m" + std::to_string(material) + " t" + texture + " picture" + texture;
         }
         return has(node.target) ? text + " looks at " + node.target : text;
+    }
+
+    /// Rigs live on without the nodes for which the test holds, but a constraint needs both of its own.
+    template <class Test>
+    void DropFromRigs(Test test)
+    {
+        for (auto entry = rigs.begin(); entry != rigs.end();) {
+            auto& [nodes, isConstraint] = entry->second;
+            const bool hasLost = std::erase_if(nodes, test) > 0;
+            entry = nodes.empty() || (hasLost && isConstraint) ? rigs.erase(entry) : std::next(entry);
+        }
     }
 
     void Drop(int scene)
@@ -177,7 +216,7 @@ private:
 
     void Step()
     {
-        switch (Choose(12)) {
+        switch (Choose(14)) {
         case 0:
         case 1:
         case 2:
@@ -197,6 +236,9 @@ private:
             return TakeOutOfFile(Choose(kSceneCount));
         case 10:
             return End(Choose(kSceneCount));
+        case 11:
+        case 12:
+            return MakeRig();
         default:
             return LookAt();
         }
@@ -354,6 +396,10 @@ private:
         cloner.Clone(set, mScenes[scene]);
         auto* copy = static_cast<KNyxNode*>(set[node].mObjectClone);
         copy->SetName(name.c_str());
+        for (int i = 0; i < copy->GetRootProperty().GetSrcCount(); ++i) {
+            if (auto* constraint = KNyxCast<KNyxConstraint>(copy->GetRootProperty().GetSrc(i).GetNyxObject()))
+                constraint->SetName("copied along");
+        }
         mScenes[scene]->GetRootNode()->AddChild(copy);
 
         KShown shown = Shown(*node);
@@ -379,6 +425,51 @@ private:
         Say("let", node->GetName(), "look at", target->GetName());
         node->SetTarget(target);
         Shown(*node).target = target->GetName();
+    }
+
+    void MakeRig()
+    {
+        KNyxNode *first = ChooseNode(), *second = ChooseNode();
+        const int kind = Choose(4);
+        if (!first || first == second || Shown(*first).scene != Shown(*second).scene)
+            return;
+        KNyxScene* scene = mScenes[Shown(*first).scene];
+        const std::string name = "rig" + std::to_string(++mNumber);
+        if (kind == 0) {
+            auto* aim = KNyxConstraintAim::Create(scene, name.c_str());
+            aim->SetConstrainedObject(first);
+            aim->AddConstraintSource(second, 50);
+        } else if (kind == 1) {
+            auto* pose = KNyxPose::Create(scene, name.c_str());
+            for (KNyxNode* node : {first, second})
+                pose->Add(node, KNyxMatrix(), false, true);
+        } else {
+            KNyxObject* group = kind == 2
+                                    ? static_cast<KNyxObject*>(KNyxContainer::Create(scene, name.c_str()))
+                                    : KNyxCollection::Create(scene, name.c_str());
+            for (KNyxNode* node : {first, second})
+                group->ConnectSrcObject(node);
+        }
+        mList.rigs[name] = {{first->GetName(), second->GetName()}, kind == 0};
+        Say("make", name, "of kind", kind, "with", first->GetName(), "and", second->GetName());
+    }
+
+    static KNyxObject* FindRig(const KNyxScene& scene, const std::string& name)
+    {
+        return scene.FindSrcObject(KNyxObject::ClassId, name.c_str());
+    }
+
+    /// Whoever tells of nodes lies where one of them is.
+    void CheckRigs()
+    {
+        mList.DropFromRigs([&](const std::string& node) { return !mList.nodes.contains(node); });
+        for (const auto& [name, expected] : mList.rigs) {
+            const KNyxObject* rig = nullptr;
+            for (const std::string& node : expected.nodes)
+                rig = rig ? rig : FindRig(*mScenes[mList.nodes[node].scene], name);
+            if (mFault.empty() && (!rig || TellNodes(*rig) != expected.nodes))
+                mFault = name + (rig ? " tells of other nodes\n" : " is lost\n");
+        }
     }
 
     void End(int scene)
@@ -424,12 +515,38 @@ private:
             if (shown.scene == scene)
                 Compare("file: ", copy->FindNodeByName(name.c_str()), name, shown, mList.Tell(shown, scene));
         }
+        const std::map<std::string, KRig> rigs = TakeRigs(scene, *copy);
         if (!mFault.empty() || Choose(2) == 0)
             return copy->Destroy();
         Say("go on with what was read");
+        mList.DropFromRigs([&](const std::string& node) { return mList.nodes[node].scene == scene; });
+        mList.rigs.insert(rigs.begin(), rigs.end());
         mScenes[scene]->Destroy();
         mScenes[scene] = copy;
         Separate(scene);
+    }
+
+    /// Those of a scene as its file has them, without the nodes of others and under new names.
+    std::map<std::string, KRig> TakeRigs(int scene, const KNyxScene& copy)
+    {
+        std::map<std::string, KRig> rigs;
+        for (const auto& [name, rig] : mList.rigs) {
+            if (!mFault.empty() || !FindRig(*mScenes[scene], name))
+                continue;
+            KRig own = rig;
+            std::erase_if(own.nodes,
+                          [&](const std::string& node) { return mList.nodes[node].scene != scene; });
+            KNyxObject* found = FindRig(copy, name);
+            if (!found || TellNodes(*found) != own.nodes) {
+                mFault = "file: " + name + (found ? " tells of other nodes\n" : " is lost\n");
+                continue;
+            }
+            const std::string newName = "rig" + std::to_string(++mNumber);
+            found->SetName(newName.c_str());
+            if (!rig.isConstraint || own.nodes == rig.nodes)
+                rigs[newName] = own;
+        }
+        return rigs;
     }
 
     /// What a scene out of a file shows is its own, and nobody else knows its nodes.
@@ -497,6 +614,7 @@ private:
                          std::to_string(mScenes[scene]->GetNodeCount() - 1) + " nodes and not " +
                          std::to_string(count) + "\n";
         }
+        CheckRigs();
     }
 
     std::span<const uint8_t> mChoices;
