@@ -381,7 +381,12 @@ void HandOverMembers(KNyxDocument& document)
     using enum KNyxClassKind;
     std::vector<std::pair<KNyxObject*, KNyxDocument*>> used;
     std::optional<std::unordered_map<const KNyxObject*, KNyxDocument*>> layers;
-    for (int i = 0; KNyxObject* member = document.GetMember(i); ++i) {
+    const KNyxProperty& root = document.GetRootProperty();
+    for (int i = 0; i < root.GetSrcCount(); ++i) {
+        const KNyxProperty source = root.GetSrc(i);
+        KNyxObject* member = source.IsRoot() ? source.GetNyxObject() : nullptr;
+        if (!member)
+            continue;
         KKeptFiles::HandOverToInstances(*member);
         const kNyxClassId classId = member->GetClassId();
         if (classId.Is(eNode) || classId.Is(eDocument))

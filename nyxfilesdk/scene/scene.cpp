@@ -12,6 +12,7 @@
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/objects/connections/query.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/camera_switcher.h"
 #include "nyxfilesdk/scene/attributes/light.h"
@@ -33,7 +34,7 @@
 #include "nyxfilesdk/scene/take_time_warps.h"
 #include "nyxfilesdk/utilities/images/video.h"
 
-#include <deque>
+#include <algorithm>
 
 namespace nyxsdk_cm_infra
 {
@@ -185,23 +186,27 @@ void KNyxScene::Clear()
     KNyxDocument::Clear();
 }
 
+/// Makes no list of them: memory may have run out. Members may end with others.
 void KNyxScene::DestroyMembers(const KNyxCriteria& which, bool withAll)
 {
-    // Members may end with others. Instances end before their originals, as they do with the whole scene.
-    // Libraries come last: they hand over what nodes around them use.
-    std::deque<KNyxWeakPointer<KNyxObject>> members;
-    std::vector<KNyxObject*> documents;
-    for (int i = 0; KNyxObject* member = GetMember(which, i); ++i) {
-        if (member->GetClassId().Is(KNyxClassKind::eDocument))
-            documents.push_back(member);
-        else
-            member->IsAReferenceTo() ? members.emplace_front(member) : members.emplace_back(member);
-    }
-    members.insert(members.end(), documents.begin(), documents.end());
+    // Instances end before their originals, as they do with the whole scene. Libraries come last: they hand
+    // over what nodes around them use.
+    enum ETurn { eInstance, eOther, eLibrary, eTurnCount };
+    auto getTurn = [](const KNyxObject& member) {
+        if (member.GetClassId().Is(KNyxClassKind::eDocument))
+            return eLibrary;
+        return member.IsAReferenceTo() ? eInstance : eOther;
+    };
+    const KNyxProperty root = GetRootProperty();
     GetRootProperty().ClearConnectCache();
-    for (const KNyxWeakPointer<KNyxObject>& member : members) {
-        if (member)
-            member->Destroy(withAll, withAll);
+    for (int turn = 0; turn < eTurnCount; ++turn) {
+        for (int i = root.GetSrcCount() - 1; i >= 0; i = std::min(i, root.GetSrcCount()) - 1) {
+            const KNyxProperty source = root.GetSrc(i);
+            KNyxObject* member = source.IsRoot() ? source.GetNyxObject() : nullptr;
+            if (member && getTurn(*member) <= turn &&
+                (!which.GetQuery() || which.GetQuery()->IsValid(source)))
+                member->Destroy(withAll, withAll);
+        }
     }
 }
 

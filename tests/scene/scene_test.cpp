@@ -9,6 +9,7 @@
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/settings/global_settings.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
+#include "tests/fault_injection.h"
 
 class Scene : public SceneTest
 {
@@ -101,6 +102,26 @@ TEST_F(Scene, IsClearedButForItsRootNode)
     EXPECT_FALSE(mScene->GetGlobalLightSettings().GetFogEnable());
     EXPECT_EQ(mScene->GetGlobalCameraSettings().GetCameraProducerTop(), nullptr);
     EXPECT_EQ(mManager->GetSrcObjectCount(mRoot), 1);
+}
+
+TEST_F(Scene, IsSeenAndClearedAsAWholeWithoutLargeMemory)
+{
+    constexpr int kCount = 3000;
+    constexpr size_t kLarge = 16 << 10;
+    KNyxNode* parent = Make("parent", mRoot);
+    for (int i = 0; i < kCount; ++i)
+        i % 2 == 0 ? Make("", parent) : KNyxNode::Create(mScene, "");
+    {
+        const KMemoryShortage shortage(0, kLarge, kLarge);
+        EXPECT_EQ(mScene->GetNodeCount(), kCount + 2);
+    }
+    EXPECT_EQ(mScene->GetNodeCount(), kCount + 2);
+    {
+        const KMemoryShortage shortage(0, kLarge, kLarge);
+        mScene->Clear();
+    }
+    EXPECT_EQ(mScene->GetMemberCount(), 2);
+    EXPECT_EQ(mScene->GetNode(0), mRoot);
 }
 
 TEST_F(Scene, BearsTheEndOfWhatItRefersTo)

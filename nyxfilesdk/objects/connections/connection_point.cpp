@@ -84,6 +84,7 @@ struct KNyxConnectionPoint::KExtras
     KNyxConnectionPointFilter* filter = nullptr;
     std::vector<KNyxConnectionPoint*> subConnects;
     KNyxConnectionPointEntryList oneWayLinks; // to destinations that alone show the link
+    bool lacksLinks = false;                  // of a view for which there was no memory
 };
 
 /// One end of a link that changes.
@@ -189,6 +190,11 @@ inline const KNyxConnectionPointEntryList& KNyxConnectionPoint::GetLinks(ENyxCon
         mExtras && !mExtras->subConnects.empty() ? mExtras->subConnects.back() : nullptr;
     if (!view || view->GetFilter() != filter)
         view = SubConnectGetOrCreate(filter);
+    if (view->mExtras->lacksLinks) {
+        SubConnectRemove(view); // it is made anew when there is memory again
+        view->Destroy();
+        return mLinks[end];
+    }
     filter = nullptr;
     return view->mLinks[end];
 }
@@ -332,7 +338,7 @@ bool KNyxConnectionPoint::InternalConnectBefore(KNyxConnectionPoint* src, KNyxCo
     }
     KSide::ForEachView(sides, [&](KNyxConnectionPoint& view, KSide& side) {
         if (const int place = places.Get(view); place >= 0)
-            view.mLinks[side.end].Insert(place, {side.other, number, type});
+            view.mExtras->lacksLinks |= !view.mLinks[side.end].Insert(place, {side.other, number, type});
     });
 
     for (KSide& side : sides)
@@ -609,8 +615,11 @@ void KNyxConnectionPoint::SubConnectFill(KNyxConnectionPoint* sub)
         for (int i = 0; i < links.GetCount(); ++i) {
             LookAhead(links, i, sub->GetFilter());
             const KNyxConnectionPointEntry link = links.GetAt(i);
-            if (sub->IsValidConnection(end, link.point, kNyxConnectionType(link.type)))
-                sub->mLinks[end].Insert(-1, link);
+            if (sub->IsValidConnection(end, link.point, kNyxConnectionType(link.type)) &&
+                !sub->mLinks[end].Insert(-1, link)) {
+                sub->MakeExtras().lacksLinks = true;
+                return;
+            }
         }
     }
 }
