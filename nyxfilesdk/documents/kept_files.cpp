@@ -12,6 +12,7 @@
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/utilities/images/video.h"
 
 #include <algorithm>
 
@@ -136,9 +137,14 @@ void KKeptFiles::NoteForeignNames(const KNyxObject& object)
 
 void KKeptFiles::HandOver(const KNyxObject& source, KNyxObject& copy)
 {
-    const auto& extras = KNyxObjectInternal::Of(const_cast<KNyxObject&>(source)).mExtras;
-    if (extras && extras->mMediaInFiles)
-        KNyxObjectInternal::Of(copy).MakeExtras().mMediaInFiles = extras->mMediaInFiles;
+    // A copy of a texture comes without its video.
+    const KNyxObject* video = source.Is(KNyxTexture::ClassId) ? source.GetSrcObject<KNyxVideo>() : nullptr;
+    for (const KNyxObject* holder : {video, &source}) {
+        const auto* extras =
+            holder ? KNyxObjectInternal::Of(const_cast<KNyxObject&>(*holder)).mExtras.get() : nullptr;
+        if (extras && extras->mMediaInFiles)
+            KNyxObjectInternal::Of(copy).MakeExtras().mMediaInFiles = extras->mMediaInFiles;
+    }
     const KNyxDocument* document = copy.GetDocument();
     if (document && document == source.GetDocument())
         return;

@@ -28,22 +28,34 @@ int GetFileVersion(ELayout layout) { return layout == eVersion7 ? 7000 : layout 
 
 /// What the document uses and could not unpack when it was read must not go with the file that alone holds
 /// it. Returns why the file can't be written; empty when it can.
-KString CheckMediaInFiles(const KNyxDocument& document, const KString& fileName)
+KString CheckMediaInFiles(const KRecordWriter& out)
 {
-    platform::KFileStatus old, holder;
+    const KNyxDocument& document = out.GetDocument();
+    const KString fileName = out.GetFile().GetFullFilePath(out.GetFile().GetFilename());
+    const bool isEmbedding = out.mOptions.embedsMedia && (out.Is(eVersion7) || out.GetFile().IsBinary());
+    platform::KFileStatus old;
     const bool isThere = platform::GetStatus(fileName, old);
+    const auto isOld = [&](const KMediaHolder& holder) {
+        platform::KFileStatus status;
+        if (!holder.mHasOtherPlace && platform::GetStatus(holder.mFile, status))
+            return status.mDevice == old.mDevice && status.mIndex == old.mIndex;
+        return holder.mSize == old.mSize && holder.mModified == old.mModified; // it was moved here
+    };
     KString names;
-    for (const auto& [name, file] : FindMediaInFiles(document)) {
-        if (isThere && platform::GetStatus(file, holder) && holder.mDevice == old.mDevice &&
-            holder.mIndex == old.mIndex)
+    const KMediaInFiles media = FindMediaInFiles(document, isEmbedding);
+    for (const auto& [name, holder] : media) {
+        if (isThere && isOld(holder))
             names += (names.IsEmpty() ? "\"" : ", \"") + name + "\"";
         else
-            WarnOfLoss(document, "\"" + name + "\" could not be unpacked from \"" + file + "\"");
+            WarnOfLoss(document, "\"" + name + "\" could not be unpacked beside \"" + holder.mFile + "\"");
     }
-    return names.IsEmpty() ? names
-                           : "The old file alone holds " + names +
-                                 ", which could not be unpacked when it was read. Read it again, or save "
-                                 "under another name";
+    if (!isThere && !media.empty())
+        NoteNewFile(document, KFullPath(fileName));
+    return names.IsEmpty()
+               ? names
+               : "The old file alone holds " + names +
+                     ", which could not be unpacked beside it when it was read. Read it again, or save "
+                     "under another name";
 }
 
 } // namespace
@@ -168,7 +180,7 @@ bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
     if (mLayout != eEarly5) // which lists its media itself
         ConnectAllVideos(*document);
     if (isOwnFile) {
-        const KString reason = CheckMediaInFiles(*document, file->GetFullFilePath(file->GetFilename()));
+        const KString reason = CheckMediaInFiles(out);
         if (!reason.IsEmpty())
             return Fail(eFileNotCreated, reason);
     }

@@ -85,6 +85,12 @@ protected:
             text += name + ": " + picture + ", ";
         return text;
     }
+    bool CanSave(KNyxScene* scene) const
+    {
+        const KNyxObjectPtr<KNyxExporter> exporter(KNyxExporter::Create(mManager, ""));
+        exporter->SetFileFormat(mFormat);
+        return exporter->Initialize(mPath.c_str()) && exporter->Export(scene);
+    }
     void AddMap(const char* name, const KString& url)
     {
         KNyxProperty::Create(KNyxNode::Create(mScene->GetRootNode(), name), "Map", DTXRefUri).Set(url);
@@ -224,6 +230,47 @@ TEST_P(Media, ThatFoundNoRoomAreNotLostWithTheirFile)
     moved->GetTexture("second")->SetFileName(MakePicture("new.png"));
     EXPECT_EQ(save(moved), "");
     mManager->GetMessageEmitter().RemoveListener(listener);
+}
+
+TEST_P(Media, ThatFoundNoRoomAreNotLostWithTheirFileWhenItWasMoved)
+{
+    Embed(true);
+    AddTexture("wood", "wood.png");
+    Export(mScene);
+    fs::remove(mFolder / "wood.png");
+    KNyxScene* scene = (KFullDisk(4), Import());
+    KNyxScene* other = KNyxScene::Create(mManager, "");
+    scene->GetTexture("wood")->Clone(other, KNyxObject::eCloneCopy);
+    const std::string first = mPath, moved = mFolder / "moved.nyx";
+    fs::rename(first, moved);
+    for (int i = 0; i < 2; ++i) { // the new file of the old name does not hold them
+        mPath = first;
+        EXPECT_TRUE(CanSave(scene));
+        mPath = moved;
+        EXPECT_FALSE(CanSave(scene));
+        EXPECT_FALSE(CanSave(other));
+    }
+    EXPECT_EQ(GetPicture(Import(), "wood"), "wood.png");
+}
+
+TEST_P(Media, InAPrivateFolderAreEnoughForFilesThatEmbedThem)
+{
+    if (IsText()) // whose pictures have one place alone
+        return;
+    Embed(true);
+    AddTexture("wood", "wood.png");
+    Export(mScene);
+    fs::remove(mFolder / "wood.png");
+    MakePicture("scene.qmd/wood.png/in the way");
+    KNyxScene* scene = Import();
+    Embed(false);
+    EXPECT_FALSE(CanSave(scene));
+    Embed(true);
+    EXPECT_TRUE(CanSave(scene));
+    const fs::path privateCopy = scene->GetTexture("wood")->GetFileName().Buffer();
+    fs::remove_all(privateCopy.parent_path().parent_path());
+    fs::remove_all(mFolder / "scene.qmd");
+    EXPECT_EQ(GetPicture(Import(), "wood"), "wood.png");
 }
 
 TEST_P(Media, AndTemplatesThatFoundNoRoomAreNotLostWithTheirFile)

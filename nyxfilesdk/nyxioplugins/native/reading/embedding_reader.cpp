@@ -136,13 +136,16 @@ public:
         });
     }
 
-    void ChangeConsumers(KNyx& sceneFile)
+    void ChangeConsumers(KRecordReader& in)
     {
         std::ranges::for_each(mConsumers, PointToFiles);
         for (const auto& [property, files] : mConsumers) {
+            for (const auto& [index, file] : files)
+                LeavePrivateMediaInFile(in, *property.GetNyxObject(),
+                                        KNyxXRefManager::GetUrl(property, index), file->path);
             if (const auto* video = KNyxCast<KNyxVideo>(property.GetNyxObject());
                 video && property == video->Path)
-                CorrectTextures(*video, files.begin()->second->path, sceneFile);
+                CorrectTextures(*video, files.begin()->second->path, in.GetFile());
         }
     }
 
@@ -198,7 +201,7 @@ void ReadEmbeddedFiles(KRecordReader& in)
     KEmbeddedFiles files;
     while (auto block = in.OpenBlock("File"))
         files.ReadFile(in, folder);
-    files.ChangeConsumers(in.GetFile());
+    files.ChangeConsumers(in);
     SetEmbeddedUrl(in, folder);
 }
 

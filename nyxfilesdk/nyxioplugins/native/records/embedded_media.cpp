@@ -32,6 +32,25 @@ namespace
 /// Whether this process has left any medium in its file. Else no save needs to look for them.
 std::atomic<bool> gIsAnyLeft = false;
 
+/// False without a folder.
+bool LiesIn(const KString& path, const KString& folder)
+{
+    return !folder.IsEmpty() && path.View().starts_with(folder.View());
+}
+
+/// Calls the function with what each object was left with.
+template <class Function>
+void ForEachMediaInFiles(const KNyxDocument& document, Function function)
+{
+    auto visit = [&](const KNyxObject& object) {
+        const auto& extras = KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).mExtras;
+        if (extras && extras->mMediaInFiles)
+            function(*extras->mMediaInFiles);
+    };
+    visit(document);
+    document.ForEachHeld<KNyxDocument>(visit);
+}
+
 /// Offers the picture to the converters, one after the other.
 bool AskConverters(const KNyxSdkManager& manager, KNyxImageConverter::EDirection direction, KString& fileName,
                    ImageConverterBuffer& picture)
@@ -105,9 +124,8 @@ KString UnpackMedia(KNyx& file, KNyxSdkManager& manager, const KString& storedNa
     }
     KNyxImpl& state = KNyxImpl::Of(file);
     if (newPath.View().starts_with(scratch.GetPath().View())) {
-        const bool isPrivate =
-            !state.mPrivateDirectory.IsEmpty() && path.View().starts_with(state.mPrivateDirectory.View());
-        const KString folder = isPrivate ? state.mPrivateDirectory : state.mMediaDirectory;
+        const KString folder =
+            LiesIn(path, state.mPrivateDirectory) ? state.mPrivateDirectory : state.mMediaDirectory;
         const KString place = path.Mid(folder.GetLen());
         KString name = place.Left(place.GetLen() - oldName.GetLen()) + ExtractFileName(newPath, true);
         if (name != place)
@@ -198,8 +216,10 @@ void WriteMediaFile(KRecordWriter& out, const std::optional<KPackedMedia>& media
 
 bool ExtractMedia(KRecordReader& in, KNyxObject& user, KString& name, KString& relativeName, bool* isCreated)
 {
-    if (in.GetFile().FieldReadEmbeddedFile(name, relativeName, "", isCreated))
+    if (in.GetFile().FieldReadEmbeddedFile(name, relativeName, "", isCreated)) {
+        LeavePrivateMediaInFile(in, user, name, name);
         return true;
+    }
     if (KNyxImpl::Of(in.GetFile()).mEmbeddedFiles.contains(name.Buffer())) {
         LeaveMediaInFile(in, user, name);
         if (!in.Is(eVersion7)) // which holds it once more
@@ -220,8 +240,10 @@ bool ReadMediaContent(KRecordReader& in, KNyxObject& user, KString& name, KStrin
     const KString extractedName = name;
     if (isCreated && !isOriginalFormat)
         name = UnpackMedia(in.GetFile(), in.GetManager(), storedName, extractedName, originalName);
-    if (name != extractedName)
+    if (name != extractedName) {
         relativeName.Empty();
+        LeavePrivateMediaInFile(in, user, name, name);
+    }
     return true;
 }
 
@@ -233,21 +255,26 @@ void LeaveMediaInFile(KRecordReader& in, KNyxObject& user, const KString& name)
     if (!media)
         media = std::make_shared<KMediaInFiles>();
     gIsAnyLeft = true;
-    (*media)[KCleanPath(name)] = KFullPath(KNyxImpl::Of(in.GetFile()).mFullFileName);
+    const KNyxImpl& state = KNyxImpl::Of(in.GetFile());
+    platform::KFileStatus status;
+    platform::GetStatus(state.mFullFileName, status);
+    (*media)[KCleanPath(name)] = {KFullPath(state.mFullFileName), status.mSize, status.mModified, false,
+                                  state.mPrivateDirectory};
 }
 
-KMediaInFiles FindMediaInFiles(const KNyxDocument& document)
+void LeavePrivateMediaInFile(KRecordReader& in, KNyxObject& user, const KString& name, const KString& path)
+{
+    const KNyxImpl& state = KNyxImpl::Of(in.GetFile());
+    if (!state.mFullFileName.IsEmpty() && LiesIn(path, state.mPrivateDirectory))
+        LeaveMediaInFile(in, user, name);
+}
+
+KMediaInFiles FindMediaInFiles(const KNyxDocument& document, bool isEmbedding)
 {
     KMediaInFiles media, used;
     if (!gIsAnyLeft)
         return used;
-    auto addMedia = [&](const KNyxObject& object) {
-        const auto& extras = KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).mExtras;
-        if (extras && extras->mMediaInFiles)
-            media.insert(extras->mMediaInFiles->begin(), extras->mMediaInFiles->end());
-    };
-    addMedia(document);
-    document.ForEachHeld<KNyxDocument>(addMedia);
+    ForEachMediaInFiles(document, [&](const KMediaInFiles& some) { media.insert(some.begin(), some.end()); });
     if (media.empty())
         return media;
     document.ForEachHeld<KNyxDocument>([&](const KNyxObject& object) {
@@ -259,14 +286,27 @@ KMediaInFiles FindMediaInFiles(const KNyxDocument& document)
         else if (const auto* container = KNyxCast<KNyxContainer>(&object))
             names.push_back(KCleanPath(container->TemplatePath.Get()));
         for (const KString& name : names) {
-            // What lies in a media folder has come from another file.
-            if (const auto found = media.find(name);
-                found != media.end() &&
-                (!GetNameInMediaFolder(name).IsEmpty() || !FileExist(FindMedia(object, name))))
+            const auto found = media.find(name);
+            if (found == media.end())
+                continue;
+            const KString path = FindMedia(object, name);
+            // What else lies in a media folder has come from another file.
+            const bool isMissing = !FileExist(path) || (LiesIn(path, found->second.mPrivateFolder)
+                                                            ? !isEmbedding
+                                                            : !GetNameInMediaFolder(name).IsEmpty());
+            if (isMissing)
                 used.insert(*found);
         }
     });
     return used;
+}
+
+void NoteNewFile(const KNyxDocument& document, const KString& fileName)
+{
+    ForEachMediaInFiles(document, [&](KMediaInFiles& media) {
+        for (auto& [name, holder] : media)
+            holder.mHasOtherPlace |= holder.mFile == fileName;
+    });
 }
 
 } // namespace nyxsdk_cm_infra

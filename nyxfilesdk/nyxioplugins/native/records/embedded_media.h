@@ -73,13 +73,26 @@ bool ExtractMedia(KRecordReader& in, KNyxObject& user, KString& name, KString& r
 bool ReadMediaContent(KRecordReader& in, KNyxObject& user, KString& name, KString& relativeName,
                       bool isOriginalFormat, const KString& originalName);
 
-/// Embedded media for which there was no room when their scene was read: their names, and the files that
-/// alone hold them.
-struct KMediaInFiles : std::map<KString, KString>
+/// A scene file that alone holds media for good, as it was when it was read.
+struct KMediaHolder
+{
+    KString mFile;
+    int64_t mSize = 0;
+    int64_t mModified = 0;
+    bool mHasOtherPlace = false; // a file that has its name now is another one
+    KString mPrivateFolder;      // has copies that may go with the session; empty without any
+};
+/// Embedded media for which there was no room beside their file when it was read, by their names.
+struct KMediaInFiles : std::map<KString, KMediaHolder>
 {};
 /// The object uses one of these, which the file that is read holds.
 void LeaveMediaInFile(KRecordReader& in, KNyxObject& user, const KString& name);
-/// Those that the document still uses and that are still missing.
-KMediaInFiles FindMediaInFiles(const KNyxDocument& document);
+/// The same for a medium that was unpacked there, if that is a private folder.
+void LeavePrivateMediaInFile(KRecordReader& in, KNyxObject& user, const KString& name, const KString& path);
+/// Those that the document still uses and that are still missing. Private copies are enough for a file that
+/// embeds them.
+KMediaInFiles FindMediaInFiles(const KNyxDocument& document, bool isEmbedding);
+/// The file was moved or removed, and the document is about to be saved in its place.
+void NoteNewFile(const KNyxDocument& document, const KString& fileName);
 
 } // namespace nyxsdk_cm_infra
