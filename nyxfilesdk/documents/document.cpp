@@ -4,6 +4,7 @@
 #include "nyxfilesdk/animation/stacks/twin_layers.h"
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/animation/takes/take_node_container.h"
+#include "nyxfilesdk/base/containers/name_places.h"
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/foreign_names.h"
@@ -79,6 +80,7 @@ KNyxDocument& KNyxDocument::operator=(const KNyxDocument& other)
     mPeripheral = other.mPeripheral;
     mCurrentTakeName = other.mCurrentTakeName;
     mTakeInfos.clear();
+    mTakeInfoPlaces = nullptr;
     for (const auto& info : other.mTakeInfos)
         mTakeInfos.push_back(std::make_unique<KNyxTakeInfo>(*info));
     return *this;

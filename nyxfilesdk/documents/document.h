@@ -8,6 +8,7 @@
 namespace nyxsdk_cm_infra
 {
 
+class KNamePlaces;
 class KNyxDocumentInfo;
 class KNyxTakeInfo;
 
@@ -129,8 +130,12 @@ private:
     friend class KStackTakes;
 
     int MoveContent(int (KNyxObject::*move)());
+    /// As GetTakeInfo, for those who leave the name as it is.
+    KNyxTakeInfo* FindTakeInfo(const KString& name) const;
 
     KNyxProperty mRootMembers;
+    mutable std::unique_ptr<KNamePlaces> mTakeInfoPlaces;
+    mutable bool mMayRenameTakeInfos = false; // somebody
     KNyxPeripheral* mPeripheral = nullptr;
     KError mError;
     KNyxDocumentInfo* mDocumentInfo = nullptr;

@@ -247,8 +247,10 @@ void KNyxObject::Destroy(bool recursive, bool dependents)
             continue;
         KNyxObjectInternal& internal = *next.object->mInternal;
         internal.mIsDying = true;
-        if (internal.mWeakPointers)
+        if (internal.mWeakPointers) {
             RaiseEditStamp();
+            RaiseEndStamp();
+        }
         while (internal.mWeakPointers)
             internal.mWeakPointers->Set(nullptr);
         internal.mManager->ForgetObject(next.object);

@@ -623,7 +623,7 @@ void KStackTakes::AddStacks()
             Edit(*root, take.mName);
         if (!AddLayers(take, *stacks[i]))
             mIncompleteStacks.push_back(stacks[i]);
-        if (!mScene.GetTakeInfo(take.mName))
+        if (!mScene.FindTakeInfo(take.mName))
             mScene.mTakeInfos.push_back(
                 std::make_unique<KNyxTakeInfo>(MakeTakeInfo(take.mName, *stacks[i], take.mKeys)));
     }

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/animation/takes/take_node_container.h"
+#include "nyxfilesdk/base/containers/name_places.h"
 #include "nyxfilesdk/documents/document.h"
 
 #include <unordered_set>
@@ -74,20 +75,33 @@ bool KNyxDocument::FindTakeName(const KString& name) const
     return false;
 }
 
-KNyxTakeInfo* KNyxDocument::GetTakeInfo(const KString& name) const
+KNyxTakeInfo* KNyxDocument::FindTakeInfo(const KString& name) const
 {
-    for (const auto& info : mTakeInfos) {
-        if (info->mName == name)
-            return info.get();
+    if (!mTakeInfoPlaces)
+        mTakeInfoPlaces = std::make_unique<KNamePlaces>();
+    const int place =
+        mTakeInfoPlaces->Find(name, mTakeInfos.size(), 0, [this](size_t i) { return mTakeInfos[i]->mName; });
+    if (place >= 0 && mTakeInfos[size_t(place)]->mName == name)
+        return mTakeInfos[size_t(place)].get();
+    for (size_t i = 0; mMayRenameTakeInfos && i < mTakeInfos.size(); ++i) {
+        if (mTakeInfos[i]->mName == name)
+            return mTakeInfos[i].get();
     }
     return nullptr;
+}
+
+KNyxTakeInfo* KNyxDocument::GetTakeInfo(const KString& name) const
+{
+    KNyxTakeInfo* info = FindTakeInfo(name);
+    mMayRenameTakeInfos |= info != nullptr;
+    return info;
 }
 
 bool KNyxDocument::SetTakeInfo(const KNyxTakeInfo& info)
 {
     if (!FindTakeName(info.mName))
         return false;
-    if (KNyxTakeInfo* known = GetTakeInfo(info.mName))
+    if (KNyxTakeInfo* known = FindTakeInfo(info.mName))
         *known = info;
     else
         mTakeInfos.push_back(std::make_unique<KNyxTakeInfo>(info));

@@ -86,7 +86,7 @@ private:
             }
         }
 
-        const uint64_t stamp = GetEditStamp();
+        const uint64_t stamp = GetEndStamp();
         auto isDestroyed = [](const auto& watch) { return !watch.second; };
         if (std::exchange(mStamp, stamp) == stamp || std::ranges::none_of(mWatches, isDestroyed))
             return;
