@@ -198,10 +198,12 @@ void KForeignNamesOfFile::Note(const KString& fileName, const std::vector<KStrin
             folders.push_back(GetFolder(folder));
     }
     mDocument.ForEachHeld<KNyxDocument>([&](const KNyxObject& object) {
-        KNyxDocument* home = object.GetUniqueID() < mFirstId ? nullptr : object.GetDocument();
-        if (!home)
+        if (object.GetUniqueID() < mFirstId)
             return;
         for (const KString& key : KForeignNames::List(object)) {
+            KNyxDocument* home = object.GetDocument();
+            if (!home)
+                return;
             KForeignNames& names = KForeignNames::Make(*home);
             names.mNames.insert(key);
             for (const KString& folder : folders) {
