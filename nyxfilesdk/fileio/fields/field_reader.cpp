@@ -66,7 +66,7 @@ Number KNyxFieldList::Read()
             value = FlushedTiny(value);
         return value;
     }
-    KValue value = TakeWholeValue();
+    KValue value = mRecord && mRecord->mRest ? TakeWholeValue() : TakeValue();
     return mIsBinary ? NumberOf<Number>(value.mCode, value.mData, mIsSwapped)
                      : ParseFieldText<Number>(value.mData);
 }
