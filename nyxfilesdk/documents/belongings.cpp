@@ -368,8 +368,11 @@ void MoveToDocument(KNyxObject& object, KNyxDocument* document)
             continue;
         Move(follower, document, [&](const KNyxObject& belonging) {
             const kNyxClassId classId = belonging.GetClassId();
-            return !classId.Is(KNyxClassKind::eDocument) && !classId.Is(KNyxClassKind::eNode) &&
-                   !IsNeededAtHome(belonging, document) &&
+            // Documents, and stacks with their layers, stay also where a set has them.
+            if (classId.Is(KNyxClassKind::eNode) ||
+                (classId.Is(KNyxCollection::ClassId) && !IsGroup(belonging)))
+                return false;
+            return !IsNeededAtHome(belonging, document) &&
                    (!IsFollower(belonging) || !HasNodesIn(*home, belonging));
         });
         ForEachGroup(follower, [&](KNyxObject& group) { followers.push_back(&group); });
