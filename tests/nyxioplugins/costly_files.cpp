@@ -70,6 +70,11 @@ std::string MakeInstances(int count)
                           Repeat(count, "Reference: \"r#\", \"Internal\" {\nObject: 1@\n}\n") + "}\n");
 }
 
+std::string MakeMaterials(int count)
+{
+    return MakeNative(7000, Repeat(count, "Material: 3#, \"Material::m#\", \"\" {\n}\n"), "");
+}
+
 std::string MakeAttributes(int count)
 {
     return "<COLLADA xmlns=\"http://www.collada.org/2005/11/COLLADASchema\" version=\"1.4.1\"" +
@@ -107,6 +112,7 @@ constexpr KCostlyFile kCostlyFiles[] = {
     {"items of an enumeration",       "nyx", 2000, MakeItems},
     {"shapes and channels of others", "nyx", 300,  MakeShapes},
     {"instances of instances",        "nyx", 200,  MakeInstances},
+    {"materials",                     "nyx", 500,  MakeMaterials},
     {"attributes of a tag",           "dae", 5000, MakeAttributes},
     {"pictures of one name",          "nyx", 200,  MakePictures},
 };

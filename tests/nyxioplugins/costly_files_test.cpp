@@ -13,11 +13,11 @@ using namespace nyxsdk_cm_infra;
 namespace
 {
 
-/// The processor time to read a file and to write what it holds as OBJ.
+/// The processor time to read a file and to write what it holds as OBJ and as a native file.
 double Convert(const KCostlyFile& file, int count)
 {
     const KTemporaryFolder folder;
-    const KString in((folder / "in." + file.extension).c_str()), out((folder / "out.obj").c_str());
+    const KString in((folder / "in." + file.extension).c_str());
     std::ofstream(in.Buffer()) << file.make(count);
     KNyxSdkManager* manager = KNyxSdkManager::Create();
     const KNyxIOPluginRegistry& registry = *manager->GetIOPluginRegistry();
@@ -27,9 +27,11 @@ double Convert(const KCostlyFile& file, int count)
     KNyxImporter* importer = KNyxImporter::Create(manager, "");
     importer->SetFileFormat(registry.FindReaderIDByExtension(file.extension));
     importer->Initialize(in) && importer->Import(scene); // some are refused
-    KNyxExporter* exporter = KNyxExporter::Create(manager, "");
-    exporter->SetFileFormat(registry.FindWriterIDByExtension("obj"));
-    EXPECT_TRUE(exporter->Initialize(out) && exporter->Export(scene));
+    for (const char* extension : {"obj", "nyx"}) {
+        KNyxExporter* exporter = KNyxExporter::Create(manager, "");
+        exporter->SetFileFormat(registry.FindWriterIDByExtension(extension));
+        EXPECT_TRUE(exporter->Initialize((folder / "out." + extension).c_str()) && exporter->Export(scene));
+    }
 
     const std::clock_t end = std::clock();
     manager->Destroy();

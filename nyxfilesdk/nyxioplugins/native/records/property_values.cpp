@@ -352,11 +352,12 @@ bool IsOwn(const KNyxPropertyPage& page, int id)
 /// page that it is an instance of.
 int GetNextOwn(const KNyxPropertyPage& page, int id)
 {
-    const int end = page.GetPropertyEntryCount();
-    do
-        ++id;
-    while (id < end && !IsOwn(page, id));
-    return id < end ? id : -1;
+    do {
+        // The objects of a class share their ids, so that the numbers between those of one may be many.
+        if (!page.GetPropertyEntry(++id))
+            id = page.GetMinimumPropertyId(id, false);
+    } while (id != -1 && !IsOwn(page, id));
+    return id;
 }
 
 /// The page of the object's class. Null when the object was made from another one, or is not the library's
