@@ -2,6 +2,9 @@
 
 #include "nyxfilesdk/objects/object_internal.h"
 
+#include <algorithm>
+#include <string_view>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -24,8 +27,26 @@ const KMissingOriginal* FindMissingOriginal(const KNyxObject& object)
 
 void LetStandFor(KNyxObject& object, KMissingOriginal missing)
 {
-    KNyxObjectInternal::Of(object).MakeExtras().mMissing =
-        std::make_shared<const KMissingOriginal>(std::move(missing));
+    auto& internal = KNyxObjectInternal::Of(object);
+    internal.MakeExtras().mMissing = std::make_shared<const KMissingOriginal>(std::move(missing));
+    internal.mIsOfMissing = true;
+}
+
+bool InheritsFromMissing(const KNyxObject& object)
+{
+    return KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).mIsOfMissing && object.GetReferenceTo();
+}
+
+void KeepRecord(KNyxObject& object, const char* name)
+{
+    KNyxObjectInternal::Of(object).MakeExtras().mKeptRecords.push_back(name);
+}
+
+bool IsRecordKept(const KNyxObject& object, const char* name)
+{
+    const auto& extras = KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).mExtras;
+    return extras &&
+           std::ranges::find(extras->mKeptRecords, std::string_view(name)) != extras->mKeptRecords.end();
 }
 
 } // namespace nyxsdk_cm_infra

@@ -41,4 +41,11 @@ struct KMissingOriginal
 const KMissingOriginal* FindMissingOriginal(const KNyxObject& object);
 void LetStandFor(KNyxObject& object, KMissingOriginal missing);
 
+/// Whether the object takes values from a missing one, be it through others. Nobody can tell then which
+/// values are the same there, so that all of its own stay its own.
+bool InheritsFromMissing(const KNyxObject& object);
+/// The same for records beside the properties: the next file has those that the last one had.
+void KeepRecord(KNyxObject& object, const char* name);
+bool IsRecordKept(const KNyxObject& object, const char* name);
+
 } // namespace nyxsdk_cm_infra

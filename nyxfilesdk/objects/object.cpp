@@ -214,6 +214,7 @@ void KNyxObject::Construct(const KNyxObject* from)
     if (from && classId.Is(from->GetClassId())) {
         model = from->GetPropertyHandle();
         mInternal->mFlags = from->mInternal->mFlags | eContentLoaded; // nothing of its own is stored away
+        mInternal->mIsOfMissing = from->mInternal->mIsOfMissing;
     } else if (KNyxPropertyHandle* classRoot = classId.GetRootClassDefaultPropertyHandle()) {
         isFirst = !classRoot->Valid();
         if (isFirst)

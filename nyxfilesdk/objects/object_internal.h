@@ -30,9 +30,10 @@ struct KNyxObjectInternal : KSmallBlock
         KNyxWeakPointer<KNyxImplementation> mDefaultImplementation;
         /// Where the relative names of a copy lead, until it joins a document.
         std::shared_ptr<const KKeptFiles> mFilesOfSource;
-        std::shared_ptr<KMediaInFiles> mMediaInFiles; // copies share it
+        std::shared_ptr<KMediaInFiles> mMediaInFiles;     // copies share it
         std::shared_ptr<const KMissingOriginal> mMissing; // what the object stands for
-        std::shared_ptr<KForeignNames> mForeignNames; // in a document
+        std::vector<const char*> mKeptRecords;            // see KeepRecord
+        std::shared_ptr<KForeignNames> mForeignNames;     // in a document
     };
 
     KNyxObjectInternal(KNyxSdkManager& manager, const char* name);
@@ -63,6 +64,7 @@ struct KNyxObjectInternal : KSmallBlock
 
     bool mIsSelected : 1 = false;
     bool mHasOutlivedUser : 1 = false; // was connected into a property of an object that has ended
+    bool mIsOfMissing : 1 = false;     // stands for a missing original, or was made from what does
 
     // For Destroy
     bool mIsDying : 1 = false;

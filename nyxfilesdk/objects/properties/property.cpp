@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/text/number_text.h"
 #include "nyxfilesdk/base/time/time_value.h"
 #include "nyxfilesdk/objects/connections/query.h"
+#include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/objects/object.h"
 #include "nyxfilesdk/objects/values/date_time.h"
 #include "nyxfilesdk/objects/values/uri.h"
@@ -296,6 +297,9 @@ bool KNyxProperty::Set(const void* value, ENyxType type, bool checkForValueEqual
     KNyxObject* owner = GetNyxObject();
     if (owner && !owner->PropertyNotify(KNyxObject::ePropertySetRequest, this))
         return false;
+    // Nobody can tell whether a missing original has the same: what was set stays.
+    if (owner && checkForValueEquality && InheritsFromMissing(*owner))
+        checkForValueEquality = GetValueInheritType() != eOverride;
     bool stored = mHandle.Set(value, type, checkForValueEquality);
     if (owner)
         owner->PropertyNotify(KNyxObject::ePropertySet, this);

@@ -117,9 +117,12 @@ TEST_P(Links, ShowTheSameAfterASaveAndOneWithoutTheirLibraries)
         auto* woods = KNyxLibrary::Create(mManager, "woods");
         AddInstance(AddMaterial(woods, "oak", 1), "of a library");
         AddInstance(woods->GetMember(0), "of a library, with the value of the class");
-        mScene->GetMaterial(1)
-            ->FindProperty("ShininessExponent")
-            .Set(KNyxSurfacePhong::Create(mManager, "new")->GetShininess().Get());
+        AddInstance(mScene->GetMaterial(0), "of an instance, with the value of the class");
+        AddInstance(woods->GetMember(0), "edited while the library is away");
+        const double ofClass = KNyxSurfacePhong::Create(mManager, "new")->GetShininess().Get();
+        const std::pair<int, double> own[] = {{1, ofClass}, {2, ofClass}, {3, 11}};
+        for (const auto& [index, shininess] : own)
+            mScene->GetMaterial(index)->FindProperty("ShininessExponent").Set(shininess);
         AddInstance(AddMaterial(KNyxLibrary::Create(woods, "rare"), "ebony", 2), "of a library inside");
         for (double shininess : {3, 4})
             AddInstance(AddMaterial(woods, "skin", shininess), shininess == 3 ? "first twin" : "second twin");
@@ -143,8 +146,8 @@ TEST_P(Links, ShowTheSameAfterASaveAndOneWithoutTheirLibraries)
             copy->SetNodeAttribute(node->GetLight()->TypedClone(mScene, KNyxObject::eCloneInstance));
         AddInstance(AddMaterial(draft, "chalk", 6), "chalk of a draft");
 
-        const std::map<std::string, double> values = GetValues();
-        EXPECT_EQ(values.size(), 12u);
+        std::map<std::string, double> values = GetValues();
+        EXPECT_EQ(values.size(), 14u);
         SaveAs(mScene, "scene.nyx");
         OpenElsewhere();
         EXPECT_EQ(GetValues(), values);
@@ -154,6 +157,8 @@ TEST_P(Links, ShowTheSameAfterASaveAndOneWithoutTheirLibraries)
             fs::rename(mFolder / file, (mFolder / "away/") + file);
         OpenElsewhere();
         EXPECT_EQ(mNotices.Find("oak") >= 0, !isCollapsed || IsVersion6()) << mNotices;
+        const char* edited = "edited while the library is away";
+        mScene->GetMaterial(edited)->FindProperty("ShininessExponent").Set(values[edited] = ofClass);
         SaveAs(mScene, "scene.nyx");
         for (const char* file : {"woods.nyx", "metals.nyx", "more metals.nyx"})
             fs::rename((mFolder / "away/") + file, mFolder / file);
@@ -188,8 +193,11 @@ TEST_P(Links, KeepEveryKindOfObjectOverASaveWithoutTheOtherScene)
                                 member->Is(KNyxSurfaceMaterial::ClassId) ||
                                 member->Is(KNyxTexture::ClassId) || member->Is(KNyxVideo::ClassId) ||
                                 member->Is(KNyxThumbnail::ClassId);
-            if (KNyxObject* copy = isPart ? member->Clone(mScene, KNyxObject::eCloneInstance) : nullptr)
+            KNyxObject* copy = isPart ? member->Clone(mScene, KNyxObject::eCloneInstance) : nullptr;
+            if (copy)
                 copy->SetName(KString("copy") + i);
+            if (auto* texture = KNyxCast<KNyxTexture>(copy))
+                texture->SetCropping(0, 0, 0, 0); // as in the class
         }
         SaveAs(mScene, "scene.nyx");
         OpenElsewhere();
@@ -221,6 +229,8 @@ TEST_P(Links, FindALibraryThatEachProgramMakesAnew)
 
 TEST_P(Links, SurviveALibraryWithAnotherPassword)
 {
+    if (IsText())
+        return; // has none
     KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
     settings.SetBoolProp("Export|AdvOptGrp|Nyx|Password_Enable", true);
     settings.SetStringProp("Export|AdvOptGrp|Nyx|Password", "secret");
@@ -269,6 +279,6 @@ TEST_P(Links, LeadToInstancesOfAssetsWhoseContentIsAway)
     EXPECT_STREQ(paint->GetDocument()->GetName(), "store");
     OpenElsewhere(); // the peripheral ends before the manager
 }
-INSTANTIATE_TEST_SUITE_P(Forms, Links, testing::Values(kNyx6Formats[0], kNyx7Formats[0]));
+INSTANTIATE_TEST_SUITE_P(Forms, Links, testing::Values(kNyx6Formats[0], kNyx7Formats[0], kNyx7Formats[1]));
 
 } // namespace

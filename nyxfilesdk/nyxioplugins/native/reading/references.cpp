@@ -4,6 +4,7 @@
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/reading/property_templates.h"
 
 #include <algorithm>
 #include <unordered_set>
@@ -134,6 +135,8 @@ KNyxObject* KReadReferences::ReplaceMissing(const KRecordReader& in, const KStri
         in.GetManager().CreateClass(classId, KNyxObject::StripPrefix(reference.objectName)));
     if (!object)
         return nullptr;
+    if (in.mTemplates) // else the instances would take the file's values of the class as their own
+        in.mTemplates->ApplyTo(*object);
     KMissingOriginal missing{{reference.document, {}}, reference.objectName};
     for (const KDocumentPlace::KFile& file : mFiles) {
         if (file.document.size() <= reference.document.size() &&

@@ -318,8 +318,7 @@ void ReadValue(KRecordReader& in, KNyxProperty& property, bool isUserDefined)
         // An enumeration takes a value only when it has its item.
         if constexpr (!std::is_same_v<T, KNyxReferenceValue>) {
             // What was set over the value of a missing original stays, whatever that is.
-            const KNyxObject* original = property.GetNyxObject()->GetReferenceTo();
-            const bool mayInherit = !original || !FindMissingOriginal(*original);
+            const bool mayInherit = !InheritsFromMissing(*property.GetNyxObject());
             if (isGiven && (in.Is(eVersion7) || !mayInherit || !IsInherited(property, value, type)))
                 property.Set(value, mayInherit);
         }
@@ -562,8 +561,7 @@ bool IsAsInBasis(KNyxPropertyPage& page, KNyxPropertyPage& basis, int id)
         return true;
     // A value that was set over that of the class, or over one that is missing, is written even when it is
     // the same.
-    const auto* original = static_cast<const KNyxObject*>(basis.GetDataPtr());
-    return original && !FindMissingOriginal(*original) &&
+    return basis.GetDataPtr() && !InheritsFromMissing(*static_cast<const KNyxObject*>(page.GetDataPtr())) &&
            KNyxProperty(KNyxPropertyHandle(&page, id)).CompareValue(KNyxPropertyHandle(&basis, id));
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/nyxioplugins/native/records/property_values.h"
+#include "nyxfilesdk/objects/missing_original.h"
 
 #include <functional>
 #include <tuple>
@@ -292,7 +293,9 @@ void WriteFields(KRecordWriter& out, const KField<T> (&fields)[count], std::type
     for (const KField<T>& field : fields) {
         if (!out.Is(field.layouts))
             continue;
-        const bool isSame = original && field.flags & eUnlessSame && field.access.isSame(*original, object);
+        bool isSame = original && field.flags & eUnlessSame && field.access.isSame(*original, object);
+        if constexpr (std::is_base_of_v<KNyxObject, T>)
+            isSame = isSame && !IsRecordKept(object, field.name);
         if (field.access.write && !isSame)
             field.access.write(out, field.name, object);
     }
@@ -303,8 +306,14 @@ void ReadFields(KRecordReader& in, const KField<T> (&fields)[count], std::type_i
 {
     for (unsigned turn : {unsigned(eReadEarly), 0u}) {
         for (const KField<T>& field : fields) {
-            if (field.access.read && (field.flags & eReadEarly) == turn && in.Is(field.layouts))
-                field.access.read(in, field.name, object);
+            if (!field.access.read || (field.flags & eReadEarly) != turn || !in.Is(field.layouts))
+                continue;
+            if constexpr (std::is_base_of_v<KNyxObject, T>) {
+                if (field.flags & eUnlessSame && InheritsFromMissing(object) &&
+                    in.GetFile().FieldGetInstanceCount(field.name) > 0)
+                    KeepRecord(object, field.name);
+            }
+            field.access.read(in, field.name, object);
         }
     }
 }

@@ -72,9 +72,8 @@ constexpr KRecordBody MakeThumbnailBody()
 {
     KRecordBody body = BodyOf<kThumbnailFields>();
     body.isWorthRecord = [](KNyxObject& thumbnail) {
-        const KNyxObject* original = thumbnail.GetReferenceTo();
         return static_cast<KNyxThumbnail&>(thumbnail).GetSize() != KNyxThumbnail::eNotSet ||
-               (original && FindMissingOriginal(*original));
+               InheritsFromMissing(thumbnail);
     };
     return body;
 }

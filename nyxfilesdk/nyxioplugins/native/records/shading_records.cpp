@@ -224,7 +224,7 @@ void WriteMaterialProperties(KRecordWriter& out, const char* name, KNyxSurfaceMa
     const std::vector<KChannel> known = GetChannels(original);
     std::vector<KNyxProperty> added;
     // Nobody can tell what follows from the values of a missing one.
-    const bool isOriginalMissing = original && FindMissingOriginal(*original);
+    const bool isOriginalMissing = original && InheritsFromMissing(material);
     for (const KChannel& channel : GetChannels(isOriginalMissing ? nullptr : &material)) {
         // A property that the host has under such a name stays its own.
         if (std::ranges::find(known, channel) != known.end() || material.FindProperty(channel.name).IsValid())
@@ -286,7 +286,7 @@ void ReadMaterialProperties(KRecordReader& in, const char* name, KNyxSurfaceMate
     in.Get("Version", version);
     KPropertiesHelper::Read(in, name, material);
     const bool isOlder = version < kMaterialVersion;
-    const bool isOriginalMissing = in.mHead.original && FindMissingOriginal(*in.mHead.original);
+    const bool isOriginalMissing = InheritsFromMissing(material);
     if (isOlder)
         TakeChannels(material);
     // The single values would be out of date with the next change. A host's properties of such names stay.
