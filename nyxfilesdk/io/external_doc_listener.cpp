@@ -194,9 +194,13 @@ KNyxDocument* KNyxExternalDocRefListener::LoadDocument(KNyxObject* parent, const
             document = nullptr;
         }
     }
-    if (!document) {
-        KNyxLogMsg* message = KNyxLogMsg::CreateWarningLogMsg("Cannot load {path}: {error}");
-        message->Add("path", filePathUrl).Add("error", importer->GetLastErrorString());
+    KString notices; // such as of objects that it is missing itself
+    importer->GetMessage(notices);
+    if (!document || !notices.IsEmpty()) {
+        KNyxLogMsg* message = KNyxLogMsg::CreateWarningLogMsg(document ? "Loaded {path}: {error}"
+                                                                       : "Cannot load {path}: {error}");
+        message->Add("path", filePathUrl)
+            .Add("error", document ? notices : KString(importer->GetLastErrorString()));
         mData.mManager.GetMessageEmitter().LogMessage(message);
     }
     importer->Destroy();

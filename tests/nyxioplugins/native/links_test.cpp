@@ -214,6 +214,25 @@ TEST_P(Links, KeepEveryKindOfObjectOverASaveWithoutTheOtherScene)
     }
 }
 
+TEST_P(Links, LeadToAndFroBetweenScenes)
+{
+    for (const KString& name : {KString("other"), KString(mScene->GetName())}) {
+        KNyxScene* other = KNyxScene::Create(mManager, name);
+        AddInstance(AddMaterial(other, "theirs", 3), "of theirs");
+        AddMaterial(mScene, "ours", 4)->Clone(other, KNyxObject::eCloneInstance)->SetName("of ours");
+        AddInstance(other->GetMaterial("of ours"), "of ours over there");
+        const std::map<std::string, double> values = GetValues();
+        SaveAs(other, "other.nyx");
+        SaveAs(mScene, "scene.nyx");
+        for (int i = 0; i < 2; ++i) {
+            OpenElsewhere();
+            EXPECT_EQ(GetValues(), values) << name;
+            SaveAs(mScene, "scene.nyx");
+        }
+        mScene = KNyxScene::Create(mManager, "scene");
+    }
+}
+
 TEST_P(Links, FindALibraryThatEachProgramMakesAnew)
 {
     KNyxSurfacePhong* tin = nullptr;

@@ -141,6 +141,15 @@ std::vector<KReferencedDocument> FindOriginals(KRecordWriter& out, const KDocume
     return documents;
 }
 
+/// Whether the values come from the written document by way of others: readers have these before it.
+bool LeadsBack(const KNyxObject& original, const KNyxDocument& written)
+{
+    const KNyxObject* next = original.GetReferenceTo();
+    while (next && !LiesIn(*next, written))
+        next = next->GetReferenceTo();
+    return next;
+}
+
 KString GetReferenceName(const KNyxObject& original)
 {
     const KMissingOriginal* missing = FindMissingOriginal(original);
@@ -151,8 +160,9 @@ KString GetReferenceName(const KNyxObject& original)
 class KNamesElsewhere
 {
 public:
-    explicit KNamesElsewhere(const std::vector<KReferencedDocument>& documents)
+    KNamesElsewhere(const std::vector<KReferencedDocument>& documents, const KNyxDocument& written)
     {
+        ++mCounts[written.GetPathToRootDocument()];  // readers have it open
         std::set<std::pair<KString, KString>> known; // the same file may have been opened twice
         for (const bool isMissing : {false, true}) {
             for (const KReferencedDocument& next : documents) {
@@ -233,7 +243,7 @@ void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
     out.PutHeadline("Document References");
     auto section = out.OpenBlock("References");
     std::vector<KReferencedDocument> referenced = FindOriginals(out, content);
-    const KNamesElsewhere names(referenced);
+    const KNamesElsewhere names(referenced, out.GetDocument());
     for (KReferencedDocument& next : referenced) {
         if (next.document && !next.isInternal)
             std::erase_if(next.originals,
@@ -254,7 +264,8 @@ void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
         auto isFound = [&](const KNyxObject& original) {
             const bool isOpen = next.document && !next.isInternal;
             return next.isSaved && !(isOpen && (names.IsShared(next) || IsUnsaved(original) ||
-                                                IsRootNode(original, next.document)));
+                                                IsRootNode(original, next.document) ||
+                                                LeadsBack(original, out.GetDocument())));
         };
         for (const KNyxObject* original : next.originals) {
             const KString name = KString("Reference_") + ++number;
