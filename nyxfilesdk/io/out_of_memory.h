@@ -26,9 +26,11 @@ auto RunWithMemoryReserve(KError& error, Close close, Work work) -> decltype(wor
     } catch (const std::bad_alloc&) {
     }
     try {
-        error.SetLastError(KNyxIOErrors::eUnidentifiedError, nullptr);
         close();
-        error.SetLastErrorString("Out of memory");
+    } catch (const std::bad_alloc&) { // all but the last of it is done
+    }
+    try {
+        error.SetLastError(KNyxIOErrors::eUnidentifiedError, "Out of memory");
     } catch (const std::bad_alloc&) { // not even for the text
     }
     return {};

@@ -149,12 +149,7 @@ void KNyxSdkManager::Clear(const KArrayTemplate<kNyxClassId>* classesToSpare, bo
 
 KNyxPlug* KNyxSdkManager::CreateClass(const kNyxClassId& classId, const char* name, const char*, const char*)
 {
-    KNyxPlug* plug = classId.Create(*this, name, nullptr);
-    if (plug) {
-        plug->SetRuntimeClassId(classId);
-        RegisterObject(plug);
-    }
-    return plug;
+    return CreateClassFrom(classId, name, nullptr);
 }
 
 KNyxPlug* KNyxSdkManager::CreateClass(KNyxObject* container, const kNyxClassId& classId, const char* name,

@@ -180,10 +180,10 @@ void KNyxScene::Clear()
     mGlobalLightSettings.RestoreDefaultSettings();
     mGlobalTimeSettings.RestoreDefaultSettings();
     mGlobalTimeSettings.mTimelineSpan = KNyxGlobalTimeSettings().mTimelineSpan;
-    GetGlobalSettings(); // makes new ones
     mCurrentTakeName = "";
     mTakeInfos.clear();
     KNyxDocument::Clear();
+    GetGlobalSettings(); // makes new ones; without memory for them, the next call does
 }
 
 /// Makes no list of them: memory may have run out. Members may end with others.
