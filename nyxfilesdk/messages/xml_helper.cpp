@@ -145,7 +145,7 @@ _xmlNode* XmlHelper::readFile(const char* fileName, int options, _xmlParserCtxt*
         const xmlParserCtxt* parser;
     };
     using KParser = std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)>;
-    const KParser own(context ? nullptr : xmlNewParserCtxt(), xmlFreeParserCtxt);
+    const KParser own(context ? nullptr : newParser(), xmlFreeParserCtxt);
     xmlParserCtxt* parser = context ? context : own.get();
     KSource source{{}, parser};
     if (!parser || !source.file.Open(fileName, eFileRead))
