@@ -94,13 +94,20 @@ bool TempFilePeripheral::StoreContent(KNyxObject* object)
     if (!object || !object->ContentIsLoaded() || !object->ContentWriteTo(counter))
         return false;
     const int64_t size = counter.count + 1;
-    const auto fits = [&](const auto& place) { return place.second - place.first >= size; };
-    auto free = std::ranges::find_if(mFree, fits);
+    const auto findFree = [&] {
+        return std::ranges::find_if(mFree,
+                                    [&](const auto& place) { return place.second - place.first >= size; });
+    };
+    auto free = findFree();
+    if (free == mFree.end()) {
+        ReleaseEndedObjects();
+        free = findFree();
+    }
     const uint64_t id = object->GetUniqueID();
     const auto old = mPlaces.find(id);
-    if (free == mFree.end() && old != mPlaces.end() && fits(old->second)) {
+    if (free == mFree.end() && old != mPlaces.end() && old->second.mEnd - old->second.mBegin >= size) {
         Release(old);
-        free = std::ranges::find_if(mFree, fits);
+        free = findFree();
     }
     if (free == mFree.end())
         return false;
@@ -117,13 +124,24 @@ bool TempFilePeripheral::StoreContent(KNyxObject* object)
         mFree.emplace(begin + size, end);
     if (const auto former = mPlaces.find(id); former != mPlaces.end())
         Release(former);
-    mPlaces[id] = {begin, begin + size};
+    mPlaces[id] = {begin, begin + size, object};
     return true;
+}
+
+void TempFilePeripheral::ReleaseEndedObjects()
+{
+    for (auto place = mPlaces.begin(); place != mPlaces.end();) {
+        const auto next = std::next(place);
+        if (!place->second.mObject)
+            Release(place);
+        place = next;
+    }
 }
 
 void TempFilePeripheral::Release(KPlaces::iterator place)
 {
-    auto [begin, end] = place->second;
+    const int64_t begin = place->second.mBegin;
+    int64_t end = place->second.mEnd;
     mPlaces.erase(place);
     if (const auto next = mFree.find(end); next != mFree.end()) {
         end = next->second;
@@ -140,7 +158,7 @@ bool TempFilePeripheral::RestoreContent(KNyxObject* object)
 {
     auto place = object ? mPlaces.find(object->GetUniqueID()) : mPlaces.end();
     unsigned char mark = 0;
-    return place != mPlaces.end() && mStream.Seek(place->second.first) && mStream.Read(&mark, 1) == 1 &&
+    return place != mPlaces.end() && mStream.Seek(place->second.mBegin) && mStream.Read(&mark, 1) == 1 &&
            mark == kUsed && object->ContentReadFrom(mStream);
 }
 

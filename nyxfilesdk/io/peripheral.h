@@ -3,12 +3,12 @@
 #include "nyxfilesdk/base/text/text.h"
 #include "nyxfilesdk/objects/peripheral.h"
 #include "nyxfilesdk/objects/stream.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 
 #include <cstdint>
 #include <cstdio>
 #include <map>
 #include <unordered_map>
-#include <utility>
 
 namespace nyxsdk_cm_infra
 {
@@ -63,12 +63,19 @@ public:
     bool CanRestore(KNyxObject* object) override { return object; }
 
 private:
-    using KPlaces = std::unordered_map<uint64_t, std::pair<int64_t, int64_t>>;
+    struct KPlace
+    {
+        int64_t mBegin;
+        int64_t mEnd;
+        KNyxWeakPointer<KNyxObject> mObject;
+    };
+    using KPlaces = std::unordered_map<uint64_t, KPlace>;
 
     void Release(KPlaces::iterator place);
+    void ReleaseEndedObjects();
 
     KNyxTempFileStream mStream;
-    KPlaces mPlaces; // where each begins and ends, by the objects' unique ids, which no later object has
+    KPlaces mPlaces; // by the objects' unique ids, which no later object has
     int64_t mMaxFileSize;
     std::map<int64_t, int64_t> mFree{{0, mMaxFileSize}}; // the ends of all other places, by their beginnings
 };

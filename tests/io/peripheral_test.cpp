@@ -127,6 +127,16 @@ TEST_F(Peripheral, ForgetsObjectsThatEnded)
     TMPFILE_PERIPHERAL->Reset();
 }
 
+TEST_F(Peripheral, GivesThePlacesOfObjectsThatEndedToOthers)
+{
+    TempFilePeripheral file(100'000);
+    for (int i = 0; i < 20; ++i) {
+        const KNyxObjectPtr<KNyxMesh> mesh(KNyxMesh::Create(mManager, ""));
+        mesh->InitControlPoints(1000);
+        ASSERT_TRUE(file.StoreContent(mesh.get())) << i;
+    }
+}
+
 TEST_F(Peripheral, DropsContentForGood)
 {
     mDocument->SetPeripheral(NULL_PERIPHERAL);
