@@ -2,6 +2,8 @@
 
 #include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/base/text/text.h"
+#include "nyxfilesdk/objects/missing_original.h"
+#include "nyxfilesdk/objects/object.h"
 #include "nyxfilesdk/objects/values/uri.h"
 #include "nyxfilesdk/objects/values/value_convert.h"
 
@@ -163,24 +165,37 @@ const KNyxPropertyPage::KInstances& KNyxPropertyPage::GetInstances() const
     return mExtras ? mExtras->instances : none;
 }
 
-/// Makes everything that the page inherits its own.
+/// Makes everything that the page inherits its own. Where it comes from a missing original, nobody knows most
+/// of it: the page then takes what its original has set, and goes on as an instance of the next one.
 void KNyxPropertyPage::LeaveInstanceOf()
 {
+    KNyxPropertyPage* next = mInstanceOf->mInstanceOf;
+    const auto* owner = next ? static_cast<const KNyxObject*>(next->mDataPtr) : nullptr;
+    if (!owner || !(FindMissingOriginal(*owner) || InheritsFromMissing(*owner)))
+        next = nullptr;
     for (int id = 0; id != -1; id = GetMinimumPropertyId(id, false)) {
+        const KNyxPropertyEntry* former = mInstanceOf->GetOwnEntry(id);
+        if (next && !former)
+            continue;
         KNyxPropertyFlags flags;
         flags.SetFlags(eFlagAll, GetFlags(id));
         // Labels, enumeration items and limits stay shared. The root has none.
         KNyxPropertyInfo* info = FindPropertyInfo(id);
         if (info && info != OverrideEntry(id)->Get(kInfo))
             SetInfo(id, id == 0 ? info->Clone(this) : info);
-        ChangePropertyValueState(id, eOverride);
+        if (!next || former->Get(kValue))
+            ChangePropertyValueState(id, eOverride);
         OverrideEntry(id)->Set(flags);
     }
-    MakeExtras().idGenerator = &GetIdGenerator();
+    MakeExtras();
+    if (!next)
+        mExtras->idGenerator = &GetIdGenerator();
     KExtras::MakeHolder(*this);
-    mExtras->nextHolder = nullptr;
     mInstanceOf->mExtras->instances.Remove(this);
-    mInstanceOf = nullptr;
+    mInstanceOf = next;
+    if (next)
+        next->MakeExtras().instances.Add(this);
+    mExtras->nextHolder = KExtras::GetNext(*this);
 }
 
 // Entries

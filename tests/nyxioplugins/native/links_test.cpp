@@ -264,8 +264,11 @@ TEST_P(Links, SurviveALibraryWithAnotherPassword)
     SaveAs(mScene, "scene.nyx");
     // What stands for the original ends with its last instance.
     const KNyxWeakPointer<KNyxObject> original = mScene->GetMaterial("ring")->GetReferenceTo();
-    EXPECT_TRUE(original);
+    AddInstance(mScene->GetMaterial("ring"), "heir");
     mScene->GetMaterial("ring")->Destroy();
+    ASSERT_TRUE(original);
+    EXPECT_EQ(mScene->GetMaterial("heir")->GetReferenceTo(), original);
+    mScene->GetMaterial("heir")->Destroy();
     EXPECT_FALSE(original);
     OpenElsewhere([] {
         KNyxIOSettings::IOSettingsRef().SetStringProp("Import|AdvOptGrp|FileFormat|Nyx|Password", "secret");
