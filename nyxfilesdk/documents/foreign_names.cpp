@@ -33,6 +33,7 @@ constexpr std::string_view kExtensions[] = {
     "dib", "gif", "tga", "targa", "psd", "psb", "dds", "hdr", "rgbe", "exr", "iff", "ilbm", "lbm", "sgi",
     "rgb", "rgba", "bw", "pcx", "pct", "pict", "pic", "pnm", "ppm", "pgm", "pbm", "pfm", "xpm", "xbm",
     "ras", "rla", "rpf", "als", "cin", "dpx", "webp", "avif", "heic", "ico", "cur", "svg", "ptx", "ptex",
+    "eps", "hdri", "icb", "vda", "vst", "rat", "vrimg", "wdp", "hdp", "jxr", "mng", "jng", "wmf", "emf",
     "map", "ktx", "ktx2", "pvr", "basis", "vtf", "xcf", "kra", "raw", "yuv", "swatch", "ies",
     // videos
     "avi", "mov", "qt", "mp4", "m4v", "mpg", "mpeg", "mpe", "m2v", "wmv", "asf", "mkv", "webm", "flv",
@@ -69,10 +70,23 @@ constexpr KBeginning kBeginnings[] = {
 };
 // clang-format on
 
+/// These have no mark, but few kinds and depths.
+bool BeginsLikeTarga(std::string_view beginning)
+{
+    constexpr size_t kHeaderSize = 18, kMap = 1, kKind = 2, kWidth = 12, kHeight = 14, kDepth = 16;
+    auto isOneOf = [&](size_t place, std::string_view values) {
+        return values.find(beginning[place]) != values.npos;
+    };
+    return beginning.size() > kHeaderSize && isOneOf(kMap, "\0\1"sv) &&
+           isOneOf(kKind, "\x01\x02\x03\x09\x0A\x0B") && isOneOf(kDepth, "\x08\x0F\x10\x18\x20") &&
+           beginning.substr(kWidth, 2) != "\0\0"sv && beginning.substr(kHeight, 2) != "\0\0"sv;
+}
+
 bool BeginsLikeMedia(std::string_view beginning)
 {
     const bool isBitmap = beginning.starts_with("BM") && beginning.substr(6).starts_with("\0\0\0\0"sv);
-    return isBitmap || std::ranges::any_of(kBeginnings, [&](const KBeginning& kind) {
+    return isBitmap || BeginsLikeTarga(beginning) ||
+           std::ranges::any_of(kBeginnings, [&](const KBeginning& kind) {
                return beginning.size() > kind.offset && beginning.substr(kind.offset).starts_with(kind.bytes);
            });
 }
@@ -146,7 +160,13 @@ KString KForeignNames::GetKey(const KString& name)
 {
     const KString file = nyxURI(name).ConvertToFileName(), cleaned = KCleanPath(file);
     const KString& key = cleaned.IsEmpty() ? file : cleaned;
-    const KString extension = ExtractFileExtension(key).Lower();
+    KString stem = key, extension = ExtractFileExtension(stem).Lower();
+    // The pictures of a film may be called "a.tga.0001".
+    while (!extension.IsEmpty() &&
+           extension.View().find_first_not_of("0123456789") == std::string_view::npos) {
+        stem = stem.Left(stem.GetLen() - extension.GetLen() - 1);
+        extension = ExtractFileExtension(stem).Lower();
+    }
     return std::ranges::find(kExtensions, extension.View()) == std::end(kExtensions) ? key : KString();
 }
 

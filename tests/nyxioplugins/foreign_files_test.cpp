@@ -37,6 +37,8 @@ constexpr KFile kFiles[] = {
     {"user/customer.nyx",  "<SCENE>"},
     {"user/settings.xml",  "<settings><PASSWORD/></settings>"},
     {"user/photo",         "\x89PNG\r\n<PHOTO>"},
+    {"user/targa",         "\1\1\1\1\1\1\1\1\1\1\1\1\1\1\1\1\x8\1<TARGA>"},
+    {"user/film.tga.0001", "<FILM>"},
     {"user/warm.cube",     "<TABLE>"},
     {"user/hall.template", "<templates><HALL/></templates>"},
     {"in/notes",           "<NOTES>"},
@@ -175,7 +177,7 @@ TEST_F(ForeignFiles, OnlyMediaGoAlong)
                 Export(scene, folder + "/scene.nyx", writer);
             }
             const std::string marks = FindMarks(folder);
-            EXPECT_EQ(marks, "photo warm.cube hall.template notes list.txt own ")
+            EXPECT_EQ(marks, "photo targa film.tga.0001 warm.cube hall.template notes list.txt own ")
                 << writer << ", way " << way;
             fs::remove_all(folder);
         }
