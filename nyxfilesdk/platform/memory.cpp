@@ -41,11 +41,15 @@ uint64_t GetMemoryOfGroup(const std::string& root, const std::string& name)
     const std::string folder = root + name + "/";
     uint64_t available = ReadNumber(folder + "memory.max", nullptr, UINT64_MAX); // or "max"
     if (available != UINT64_MAX) {
-        // What was read from files counts, and gives way to everything else.
+        // What the system keeps of files and folders counts, and gives way to everything else.
         uint64_t used = ReadNumber(folder + "memory.current", nullptr, 0);
-        for (const char* kind : {"inactive_file", "active_file"})
+        for (const char* kind : {"inactive_file", "active_file", "slab_reclaimable"})
             used -= std::min(used, ReadNumber(folder + "memory.stat", kind, 0));
         available -= std::min(used, available);
+        const uint64_t mostSwap = ReadNumber(folder + "memory.swap.max", nullptr, UINT64_MAX);
+        const uint64_t usedSwap = ReadNumber(folder + "memory.swap.current", nullptr, 0);
+        available += std::min(mostSwap - std::min(usedSwap, mostSwap),
+                              ReadNumber("/proc/meminfo", "SwapFree:", 0) * 1024);
     }
     return name.empty() ? available
                         : std::min(available, GetMemoryOfGroup(root, name.substr(0, name.rfind('/'))));

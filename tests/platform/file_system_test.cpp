@@ -107,12 +107,13 @@ TEST(Memory, IsWhatTheNarrowestGroupLeaves)
     const std::tuple<const char*, const char*, const char*, const char*> groups[] = {
         {"", "5000\n", "100\n", ""},
         {"/service", "max\n", "1000\n", ""},
-        {"/service/job", "4000\n", "3000\n", "anon 500\ninactive_file 2000\nactive_file 400\n"}};
+        {"/service/job", "4000\n", "3000\n", "inactive_file 2000\nactive_file 100\nslab_reclaimable 300\n"}};
     for (const auto& [name, most, used, kinds] : groups) {
         std::filesystem::create_directories(folder / name);
         std::ofstream(folder / name + "/memory.max") << most;
         std::ofstream(folder / name + "/memory.current") << used;
         std::ofstream(folder / name + "/memory.stat") << kinds;
+        std::ofstream(folder / name + "/memory.swap.max") << 0;
     }
     const std::string root = folder / ".";
     EXPECT_EQ(GetMemoryOfGroup(root, "/service/job"), 3400);

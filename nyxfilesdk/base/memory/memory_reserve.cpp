@@ -59,13 +59,14 @@ void LookAtSystem()
 {
     constexpr std::chrono::milliseconds kInterval(20); // too short to fill much, and long beside the question
     constexpr int kLeastShare = 16;
+    constexpr uint64_t kMostLeft = 1 << 30; // other programs may take most of a large memory meanwhile
     const auto now = std::chrono::steady_clock::now();
     if (now - tReserve.lastLook < kInterval)
         return;
     tReserve.lastLook = now;
     const uint64_t available = platform::GetAvailableMemory();
     tReserve.mostAvailable = std::max(tReserve.mostAvailable, available);
-    if (available < tReserve.mostAvailable / kLeastShare)
+    if (available < std::min(tReserve.mostAvailable / kLeastShare, kMostLeft))
         KMemoryReserve::Spend();
 }
 
@@ -120,7 +121,11 @@ bool KMemoryReserve::Spend()
     return !tReserve.hasFailed;
 }
 
-KMemoryWatch::KMemoryWatch() { ++tWatchCount; }
+KMemoryWatch::KMemoryWatch()
+{
+    if (tWatchCount++ == 0)
+        tReserve.mostAvailable = 0; // what there was long ago says nothing
+}
 KMemoryWatch::~KMemoryWatch() { --tWatchCount; }
 
 } // namespace nyxsdk_cm_infra

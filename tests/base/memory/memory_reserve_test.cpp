@@ -36,7 +36,7 @@ void TakeMemoryAway()
 {
     rlimit limit;
     getrlimit(RLIMIT_AS, &limit);
-    limit.rlim_cur = platform::GetAvailableMemory() / 100;
+    limit.rlim_cur = std::min<uint64_t>(platform::GetAvailableMemory() / 100, 512 << 20);
     setrlimit(RLIMIT_AS, &limit);
 }
 
