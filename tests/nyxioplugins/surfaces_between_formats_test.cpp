@@ -147,6 +147,8 @@ protected:
         return mesh.GetLayer(0)->GetUVs();
     }
 
+    std::string mFormat; // of the last file
+
     void Save(const std::string& format)
     {
         const std::string path = mFolder / "scene.nyx";
@@ -157,7 +159,7 @@ protected:
             const KNyxObjectOwner<KNyxExporter> exporter = KNyxExporter::Create(mManager, "");
             EXPECT_TRUE(exporter->Initialize(path.c_str()) && exporter->Export(mScene));
         } else {
-            mExtension = format.c_str();
+            mExtension = (mFormat = format).c_str();
             EXPECT_TRUE(Export("scene." + (format == "7" ? "nyx" : format))) << mError;
         }
     }
