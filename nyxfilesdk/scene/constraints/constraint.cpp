@@ -47,8 +47,11 @@ KNyxObject* KNyxConstraint::CloneCopy(KNyxObject* container, ECloneType type) co
 
 KString KNyxConstraint::GetTypeName() const
 {
-    const char* name = GetClassId().GetNyxFileSubTypeName();
-    return *name ? name : "Constraint";
+    // A host's class may have no name of its own in files.
+    kNyxClassId classId = GetClassId();
+    while (classId.IsValid() && !*classId.GetNyxFileSubTypeName())
+        classId = classId.GetParent();
+    return classId.IsValid() ? classId.GetNyxFileSubTypeName() : "Constraint";
 }
 
 KStringList KNyxConstraint::GetTypeFlags() const { return {""}; }

@@ -1,5 +1,6 @@
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
 
+#include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
@@ -12,6 +13,7 @@
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/attributes/skeleton.h"
+#include "nyxfilesdk/scene/constraints/constraint_parent.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 
 // Classes as a studio derives them. Each has an amount, whose default tells versions of the plug-in apart.
@@ -49,6 +51,10 @@ HOST_CLASS(HostAttribute, KNyxNodeAttribute, "Sensor")
 HOST_CLASS(HostNode, KNyxNode, KNyxNode::GetTypeName())
 HOST_CLASS(HostJoint, KNyxSkeleton, KNyxSkeleton::GetTypeName())
 HOST_CLASS(HostLight, KNyxLight, KNyxLight::GetTypeName())
+HOST_CLASS(HostPaint, KNyxSurfacePhong, KNyxSurfacePhong::GetTypeName())
+HOST_CLASS(HostHinge, KNyxConstraintParent, KNyxConstraintParent::GetTypeName())
+HOST_CLASS(HostShader, KNyxImplementation, KNyxImplementation::GetTypeName())
+HOST_CLASS(HostRemark, KNyxObject, KNyxObject::GetTypeName())
 
 namespace
 {
@@ -71,6 +77,10 @@ protected:
         mManager->RegisterNyxClass<HostNode>("Plot", KNyxNode::ClassId);
         mManager->RegisterNyxClass<HostJoint>("Spine", KNyxSkeleton::ClassId, "NodeAttribute", "Spine");
         mManager->RegisterNyxClass<HostLight>("Lantern", KNyxLight::ClassId, "NodeAttribute", "Lantern");
+        mManager->RegisterNyxClass<HostPaint>("Paint", KNyxSurfacePhong::ClassId);
+        mManager->RegisterNyxClass<HostHinge>("Hinge", KNyxConstraintParent::ClassId);
+        mManager->RegisterNyxClass<HostShader>("Shader", KNyxImplementation::ClassId);
+        mManager->RegisterNyxClass<HostRemark>("Remark", KNyxObject::ClassId);
     }
     void StartAnew()
     {
@@ -142,6 +152,10 @@ protected:
         joint->SetSkeletonType(KNyxSkeleton::eLimbNode);
         AddNode("back")->AddNodeAttribute(joint);
         AddNode("hook")->AddNodeAttribute(Make<HostLight>("lantern"));
+        Make<HostPaint>("paint");
+        Make<HostHinge>("hinge");
+        Make<HostShader>("shader");
+        Make<HostRemark>("remark");
         for (const char* name : kNames)
             Find(mScene, name)->FindProperty("Amount").Set(name == kNames[0] ? 3.0 : gDefaultAmount);
     }
@@ -179,8 +193,9 @@ protected:
         EXPECT_TRUE(ground->GetNodeAttribute() == mesh && ground->GetMaterialCount() == 1);
     }
 
-    static constexpr const char* kNames[] = {"terrain", "sail",   "canopy", "rope",  "body",   "muscle",
-                                             "bark",    "sensor", "plot",   "joint", "lantern"};
+    static constexpr const char* kNames[] = {"terrain", "sail",  "canopy", "rope",   "body",
+                                             "muscle",  "bark",  "sensor", "plot",   "joint",
+                                             "lantern", "paint", "hinge",  "shader", "remark"};
 };
 INSTANTIATE_TEST_SUITE_P(Forms, HostClasses,
                          testing::Values(kNyx7Formats[0], kNyx7Formats[1], kNyx6Formats[0], kNyx6Formats[1]));
@@ -218,6 +233,10 @@ TEST_P(HostClasses, ComeBackWholeFromAnyProgram)
         EXPECT_TRUE(KNyxCast<HostNode>(Find(mScene, "plot")));
         EXPECT_TRUE(KNyxCast<HostJoint>(Find(mScene, "joint")));
         EXPECT_TRUE(KNyxCast<HostLight>(Find(mScene, "lantern")));
+        EXPECT_TRUE(KNyxCast<HostPaint>(Find(mScene, "paint")));
+        EXPECT_TRUE(KNyxCast<HostHinge>(Find(mScene, "hinge")));
+        EXPECT_TRUE(KNyxCast<HostShader>(Find(mScene, "shader")));
+        EXPECT_TRUE(KNyxCast<HostRemark>(Find(mScene, "remark")));
     }
     gDefaultAmount = 1.5;
 }

@@ -51,10 +51,17 @@ constexpr KClassName kSubstitutes[] = {
     {"KNyxLight", "HLVRLightDefinition"},
 };
 
-template <class Parent>
-kNyxClassId Register(KNyxSdkManager& manager, const char* name, const char* type, const char* subtype)
+/// Makes up a class whose objects are made as those of the parent.
+kNyxClassId Register(KNyxSdkManager& manager, kNyxClassId parent, const char* name,
+                     const char* type = nullptr, const char* subtype = nullptr)
 {
-    return manager.RegisterRuntimeNyxClass<Parent>(name, type, subtype);
+    kNyxClassId classId = manager.RegisterRuntimeNyxClass<KNyxObject>(name, type, subtype);
+    KNyxClassIdInfo& info = *classId.GetClassIdInfo();
+    info.mParent = parent.GetClassIdInfo();
+    info.mKinds = info.mParent->mKinds;
+    info.mCreate = nullptr; // the nearest ancestor's serves
+    info.mOrigin = KNyxClassOrigin::eReader;
+    return classId;
 }
 
 /// What objects of an unknown class are, as their type and the records in their block tell.
@@ -64,27 +71,26 @@ struct KStandIn
     const char* record; // null for any
     const char* value;  // of the record; null for any
     const kNyxClassId& parent;
-    kNyxClassId (*registerClass)(KNyxSdkManager&, const char* name, const char* type, const char* subtype);
 };
 
 // clang-format off
 const KStandIn kStandIns[] = {
-    {"Geometry",      "PolygonVertexIndex", nullptr,   KNyxMesh::ClassId,              Register<KNyxMesh>},
-    {"Geometry",      "Vertices",           nullptr,   KNyxMesh::ClassId,              Register<KNyxMesh>},
-    {"Geometry",      "NurbsSurfaceOrder",  nullptr,   KNyxNurbsSurface::ClassId,      Register<KNyxNurbsSurface>},
-    {"Geometry",      "NurbOrder",          nullptr,   KNyxNurb::ClassId,              Register<KNyxNurb>},
-    {"Geometry",      "PatchType",          nullptr,   KNyxPatch::ClassId,             Register<KNyxPatch>},
-    {"Geometry",      "NurbsCurveVersion",  nullptr,   KNyxNurbsCurve::ClassId,        Register<KNyxNurbsCurve>},
-    {"Geometry",      "TrimmedNurbVersion", nullptr,   KNyxTrimNurbsSurface::ClassId,  Register<KNyxTrimNurbsSurface>},
-    {"Geometry",      "BoundaryVersion",    nullptr,   KNyxBoundary::ClassId,          Register<KNyxBoundary>},
-    {"Geometry",      nullptr,              nullptr,   KNyxGeometry::ClassId,          Register<KNyxGeometry>},
-    {"Deformer",      "Weights",            nullptr,   KNyxCluster::ClassId,           Register<KNyxCluster>},
-    {"Deformer",      "Link_DeformAcuracy", nullptr,   KNyxSkin::ClassId,              Register<KNyxSkin>},
-    {"Material",      "ShadingModel",       "phong",   KNyxSurfacePhong::ClassId,      Register<KNyxSurfacePhong>},
-    {"Material",      "ShadingModel",       "lambert", KNyxSurfaceLambert::ClassId,    Register<KNyxSurfaceLambert>},
-    {"Material",      nullptr,              nullptr,   KNyxSurfaceMaterial::ClassId,   Register<KNyxSurfaceMaterial>},
-    {"NodeAttribute", nullptr,              nullptr,   KNyxNodeAttribute::ClassId,     Register<KNyxNodeAttribute>},
-    {nullptr,         nullptr,              nullptr,   KNyxTakeNodeContainer::ClassId, Register<KNyxTakeNodeContainer>},
+    {"Geometry",      "PolygonVertexIndex", nullptr,   KNyxMesh::ClassId},
+    {"Geometry",      "Vertices",           nullptr,   KNyxMesh::ClassId},
+    {"Geometry",      "NurbsSurfaceOrder",  nullptr,   KNyxNurbsSurface::ClassId},
+    {"Geometry",      "NurbOrder",          nullptr,   KNyxNurb::ClassId},
+    {"Geometry",      "PatchType",          nullptr,   KNyxPatch::ClassId},
+    {"Geometry",      "NurbsCurveVersion",  nullptr,   KNyxNurbsCurve::ClassId},
+    {"Geometry",      "TrimmedNurbVersion", nullptr,   KNyxTrimNurbsSurface::ClassId},
+    {"Geometry",      "BoundaryVersion",    nullptr,   KNyxBoundary::ClassId},
+    {"Geometry",      nullptr,              nullptr,   KNyxGeometry::ClassId},
+    {"Deformer",      "Weights",            nullptr,   KNyxCluster::ClassId},
+    {"Deformer",      "Link_DeformAcuracy", nullptr,   KNyxSkin::ClassId},
+    {"Material",      "ShadingModel",       "phong",   KNyxSurfacePhong::ClassId},
+    {"Material",      "ShadingModel",       "lambert", KNyxSurfaceLambert::ClassId},
+    {"Material",      nullptr,              nullptr,   KNyxSurfaceMaterial::ClassId},
+    {"NodeAttribute", nullptr,              nullptr,   KNyxNodeAttribute::ClassId},
+    {nullptr,         nullptr,              nullptr,   KNyxTakeNodeContainer::ClassId},
 };
 // clang-format on
 
@@ -133,33 +139,19 @@ kNyxClassId FindClassOfKind(KRecordReader& in, const KString& type, const KObjec
     return base.Is(KNyxClassKind::eConstraint) ? FindOrRegisterClass(manager, type, in.mHead.subtype) : base;
 }
 
-/// Makes up a class whose objects are those of the parent. Invalid when the parent is none of these.
-template <class... Parents>
-kNyxClassId RegisterBelow(KNyxSdkManager& manager, const kNyxClassId& parent, const char* name)
-{
-    kNyxClassId classId;
-    ((parent == Parents::ClassId &&
-      (classId = Register<Parents>(manager, name, nullptr, nullptr)).IsValid()) ||
-     ...);
-    return classId;
-}
-
-/// The class that a record of its own tells, or the one that the kind has led to.
-kNyxClassId FindNamedClass(KRecordReader& in, const KObjectKind& kind, const kNyxClassId& ofKind)
+/// The class that a record of its own tells, or the one that type and subtype have led to.
+kNyxClassId FindNamedClass(KRecordReader& in, const KObjectKind* kind, const kNyxClassId& told)
 {
     KString name;
     if (!in.Is(kSince6) || !in.Get(GetClassRecord(kind), name) || name.IsEmpty())
-        return ofKind;
-    kNyxClassId named = in.GetManager().FindClass(name);
-    if (!named.IsValid()) {
-        named = RegisterBelow<KNyxNode, KNyxSkeleton, KNyxNull, KNyxMarker, KNyxCamera, KNyxLight, KNyxMesh,
-                              KNyxNurb, KNyxNurbsSurface, KNyxNurbsCurve, KNyxPatch, KNyxSkin, KNyxCluster,
-                              KNyxTexture>(in.GetManager(), ofKind, name);
-        if (named.IsValid())
-            named.GetClassIdInfo()->mOrigin = KNyxClassOrigin::eReader;
-    }
+        return told;
+    KNyxSdkManager& manager = in.GetManager();
+    kNyxClassId named = manager.FindClass(name);
+    if (!named.IsValid() && told.GetClassIdInfo()->mOrigin == KNyxClassOrigin::eLibrary)
+        named = Register(manager, told, name);
     const bool isHosts = named.IsValid() && named.GetClassIdInfo()->mOrigin != KNyxClassOrigin::eLibrary;
-    return isHosts && named.Is(ofKind) ? named : ofKind;
+    // A material's shading model may lead to another class than the host's own.
+    return isHosts && named.Is(kind ? manager.FindClass(kind->className) : told) ? named : told;
 }
 
 KNyxObject* CreateInstance(KNyxObject& original, const KString& name)
@@ -229,17 +221,17 @@ kNyxClassId FindOrRegisterClass(KNyxSdkManager& manager, const KString& type, co
             (classId.GetClassIdInfo()->mOrigin != KNyxClassOrigin::eReader || classId.Is(standIn.parent)))
             return classId;
     }
-    kNyxClassId classId = standIn.registerClass(manager, name, type, subtype);
-    classId.GetClassIdInfo()->mOrigin = KNyxClassOrigin::eReader;
-    return classId;
+    return Register(manager, standIn.parent, name, type, subtype);
 }
 
 KNyxObject* CreateObject(KRecordReader& in, const KString& type, const KObjectKind* kind)
 {
     KNyxSdkManager& manager = in.GetManager();
     KObjectHead& head = in.mHead;
-    const kNyxClassId classId = kind ? FindNamedClass(in, *kind, FindClassOfKind(in, type, *kind))
-                                     : FindOrRegisterClass(manager, type, head.subtype, &in.GetFile());
+    const kNyxClassId classId =
+        FindNamedClass(in, kind,
+                       kind ? FindClassOfKind(in, type, *kind)
+                            : FindOrRegisterClass(manager, type, head.subtype, &in.GetFile()));
     const kNyxClassId substitute = FindReplacement(manager, kSubstitutes, classId.GetName());
     const kNyxClassId newClass = kind && substitute.Is(classId) ? substitute : classId;
     if (!head.original && !head.originalName.IsEmpty() && in.mReferences)

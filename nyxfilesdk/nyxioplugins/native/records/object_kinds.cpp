@@ -128,13 +128,17 @@ void WriteClassName(KRecordWriter& out, const KNyxObject& object, const KObjectK
 {
     const kNyxClassId classId = object.GetRuntimeClassId();
     const KNyxClassOrigin origin = classId.GetClassIdInfo()->mOrigin;
-    if (origin == KNyxClassOrigin::eLibrary || !out.Is(kSince6) || !kind || !kind->type ||
-        (kind->body && kind->body->findClass))
-        return;
     // One that a reader has made up for a subtype goes by that.
     const bool hasSubtype = origin == KNyxClassOrigin::eReader && *classId.GetNyxFileSubTypeName();
-    if (!hasSubtype && FindObjectKind(kind->type, GetSubtype(object, kind), out.GetLayout()))
-        out.Put(GetClassRecord(*kind), classId.GetName());
+    if (origin == KNyxClassOrigin::eLibrary || hasSubtype || !out.Is(kSince6) || (kind && !kind->type))
+        return;
+    const char* type = GetRecordName(kind, classId);
+    const KString subtype = GetSubtype(object, kind);
+    const bool isTold = kind && !(kind->body && kind->body->findClass)
+                            ? !FindObjectKind(type, subtype, out.GetLayout())
+                            : object.GetNyxSdkManager()->FindClassForReading(type, subtype) == classId;
+    if (!isTold)
+        out.Put(GetClassRecord(kind), classId.GetName());
 }
 
 } // namespace
@@ -213,9 +217,9 @@ void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind
         WriteAttributeNames(out, object);
 }
 
-const char* GetClassRecord(const KObjectKind& kind)
+const char* GetClassRecord(const KObjectKind* kind)
 {
-    return kind.body == &kNodeBody ? "ModelClass" : "ObjectClass";
+    return kind && kind->body == &kNodeBody ? "ModelClass" : "ObjectClass";
 }
 
 void WriteBody(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind)

@@ -48,7 +48,7 @@ const char* GetRecordName(const KObjectKind* kind, const kNyxClassId& classId);
 KString GetSubtype(const KNyxObject& object, const KObjectKind* kind);
 /// The record that names a host's class which the subtype doesn't tell. One block may hold a node and its
 /// attribute.
-const char* GetClassRecord(const KObjectKind& kind);
+const char* GetClassRecord(const KObjectKind* kind);
 /// Whether readers leave out objects of the kind, which may be null, in such a document.
 bool IsPassedOver(const KObjectKind* kind, const KNyxDocument& document);
 
