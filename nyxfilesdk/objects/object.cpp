@@ -150,7 +150,14 @@ KNyxObject* KNyxClassPattern::CreateForClone(const kNyxClassId& classId, KNyxSdk
 KNyxObject* KNyxClassPattern::TypedClone(const kNyxClassId& classId, const KNyxObject& source,
                                          KNyxObject* container, int cloneType)
 {
-    return CastOrDestroy(source.Clone(container, KNyxObject::ECloneType(cloneType)), classId);
+    KNyxObject* clone = CastOrDestroy(source.Clone(container, KNyxObject::ECloneType(cloneType)), classId);
+    // Where a host's class leaves Clone to the one above it, copies are of that. Files name them as the
+    // source.
+    const kNyxClassId ownClass = source.GetRuntimeClassId();
+    if (clone && clone->GetRuntimeClassId() != ownClass && ownClass.Is(clone->GetClassId()) &&
+        ownClass.GetClassIdInfo()->mOrigin != KNyxClassOrigin::eLibrary)
+        clone->SetRuntimeClassId(ownClass);
+    return clone;
 }
 
 KNyxClassPattern::KUnfinished::~KUnfinished()

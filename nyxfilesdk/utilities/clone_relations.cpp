@@ -136,7 +136,7 @@ void CallAs(KNyxObject& original, KNyxObject& clone, Function function)
 
 KNyxObject* MakeClone(const KNyxObject& original, KNyxObject* container, KNyxObject::ECloneType type)
 {
-    KNyxObject* clone = original.Clone(container, type);
+    KNyxObject* clone = original.TypedClone(container, type);
     if (type != KNyxObject::eCloneCopy)
         return clone;
     if (const auto* layered = KNyxCast<KNyxLayeredTexture>(&original); layered && !clone)

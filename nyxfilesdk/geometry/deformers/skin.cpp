@@ -58,8 +58,8 @@ KNyxSkin& KNyxSkin::operator=(const KNyxSkin& other)
         return *this;
     CopySettingsFrom(other);
     for (int i = 0, count = other.GetClusterCount(); i < count; ++i) {
-        KNyxCluster* copy = KNyxCluster::Create(GetNyxSdkManager(), "");
-        *copy = *other.GetCluster(i);
+        KNyxCluster* copy = other.GetCluster(i)->TypedClone(nullptr, eCloneCopy);
+        copy->SetName("");
         AddCluster(copy);
     }
     return *this;

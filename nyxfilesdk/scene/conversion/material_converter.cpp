@@ -451,7 +451,7 @@ KNyxTexture* KTextureConnector::GetCopyFor(KNyxTexture& texture, const KString& 
     KNyxTexture*& copy = mCopies[{&texture, uvSet}];
     if (copy)
         return copy;
-    copy = KNyxCastOrDestroy<KNyxTexture>(texture.Clone(nullptr, KNyxObject::eCloneCopy));
+    copy = texture.TypedClone(nullptr, KNyxObject::eCloneCopy);
     if (!copy)
         return copy = &texture;
     CloneSources(texture.GetRootProperty(), copy->GetRootProperty(), {}, [](const KNyxProperty&) {
@@ -525,7 +525,7 @@ KNyxTexture* KTextureConnector::GetTexture(KInputs inputs)
 /// A copy with all that is connected to the material, in which the textures replace those of their channels.
 KNyxSurfaceMaterial* CopyMaterial(const KNyxSurfaceMaterial& material, const KTextures& textures)
 {
-    auto* copy = KNyxCastOrDestroy<KNyxSurfaceMaterial>(material.Clone(nullptr, KNyxObject::eCloneCopy));
+    auto* copy = material.TypedClone(nullptr, KNyxObject::eCloneCopy);
     if (!copy)
         return nullptr;
     for (int i = 0; KNyxImplementation* implementation = material.GetImplementation(i); ++i)

@@ -385,7 +385,7 @@ KNyxGeometry* GetOwnGeometry(KNyxNode& node, KNyxGeometry& geometry)
 {
     if (!geometry.GetDstObject<KNyxNode>(1))
         return &geometry;
-    auto* copy = KNyxCast<KNyxGeometry>(geometry.Clone(geometry.GetDocument(), KNyxObject::eCloneCopy));
+    auto* copy = geometry.TypedClone(geometry.GetDocument(), KNyxObject::eCloneCopy);
     if (!copy)
         return nullptr;
     // Stacks animate the shapes of both.

@@ -255,6 +255,23 @@ TEST_P(HostClasses, HaveInstancesThatFollowThem)
     EXPECT_EQ(copy->FindProperty("Amount").Get<double>(), 4);
 }
 
+TEST_P(HostClasses, HaveCopiesThatComeBackAsTheyAre)
+{
+    RegisterClasses();
+    FillScene();
+    for (const char* name : {"terrain", "bark", "paint", "plot", "sensor", "hinge"}) {
+        KNyxObject* copy = Find(mScene, name)->TypedClone(mScene, KNyxObject::eCloneCopy);
+        ASSERT_TRUE(copy) << name;
+        copy->SetName(KString("copy of ") + name);
+    }
+    const KNyxScene* scene = ThereAndBack();
+    for (const char* name : {"terrain", "bark", "paint", "plot", "sensor", "hinge"}) {
+        const KNyxObject* copy = Find(scene, KString("copy of ") + name);
+        ASSERT_TRUE(copy) << name;
+        EXPECT_EQ(copy->GetClassId(), Find(scene, name)->GetClassId()) << name;
+    }
+}
+
 TEST_P(HostClasses, ReachOthersWithTheDefaultsOfTheHost)
 {
     AddNode("eye")->AddNodeAttribute(Make<KNyxCamera>("camera"));
