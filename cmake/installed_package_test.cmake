@@ -117,8 +117,10 @@ endforeach()
 
 # No library that the old file needs is replaced, and an interrupted conversion leaves nothing unfinished.
 file(WRITE ${files}/chair.mtl "newmtl wood\n")
-file(WRITE ${files}/chair_old.obj "mtllib chair.mtl\n${triangle}")
-expect(1 "uses chair.mtl" ${convert} chair_old.obj chair.obj)
+foreach(name "chair.mtl" "C:\\models\\Chair.MTL" "\\\nchair.mtl")
+    file(WRITE ${files}/chair_old.obj " mtllib ${name}\n${triangle}")
+    expect(1 "uses chair.mtl" ${convert} chair_old.obj chair.obj)
+endforeach()
 string(REPEAT "f 1 2 3\n" 300000 many)
 file(WRITE ${files}/large.obj "v 0 0 0\nv 1 0 0\nv 0 1 0\n${many}")
 foreach(seconds 0.05 0.1 0.2 0.4)

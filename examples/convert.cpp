@@ -344,19 +344,39 @@ void Write(const Source& source, const char* in, const Target& target)
         Fail(target.fileName + " is written, but not all of its pictures could be copied");
 }
 
+/// Names in OBJ files come from other systems, and lead to a file beside it whose name ends alike.
+bool Names(std::string name, const fs::path& objFolder, const fs::path& library)
+{
+    std::ranges::replace(name, '\\', '/');
+    const fs::path path = objFolder / name;
+    std::error_code none;
+    if (fs::exists(path, none))
+        return fs::equivalent(path, library, none);
+    return strcasecmp(path.filename().c_str(), library.filename().c_str()) == 0 &&
+           (fs::equivalent(objFolder, library.parent_path(), none) ||
+            fs::equivalent(path.parent_path(), library.parent_path(), none));
+}
+
 /// An OBJ file may share its library with others, whatever it is called.
 bool UsesLibrary(const char* in, const fs::path& library)
 {
+    if (std::error_code none; !fs::exists(library, none))
+        return false;
+    const fs::path folder = GetFolder(in).Buffer();
     constexpr std::string_view kKeyword = "mtllib", kBlanks = " \t\r";
     std::ifstream file(in);
-    for (std::string line; std::getline(file, line);) {
+    for (std::string line, next; std::getline(file, line);) {
+        line.erase(0, line.find_first_not_of(kBlanks));
         if (!line.starts_with(kKeyword))
             continue;
-        line.erase(0, std::min(line.find_first_not_of(kBlanks, kKeyword.size()), line.size()));
-        line.erase(line.find_last_not_of(kBlanks) + 1);
+        line.erase(0, kKeyword.size());
+        // A backslash at its end continues a line.
+        while (line.erase(line.find_last_not_of(kBlanks) + 1).ends_with('\\') && std::getline(file, next))
+            line.replace(line.size() - 1, 1, " " + next);
+        line.erase(0, line.find_first_not_of(kBlanks));
         std::istringstream names(line); // one with blanks, or several
         for (std::string name = line; !name.empty(); name.clear(), names >> name) {
-            if (std::error_code none; fs::equivalent(fs::path(in).parent_path() / name, library, none))
+            if (Names(name, folder, library))
                 return true;
         }
     }
@@ -371,9 +391,9 @@ void CheckNames(const char* in, const char* out)
     if (!TestFileExtension(in, "obj") || !TestFileExtension(out, "obj"))
         return;
     const fs::path library =
-        fs::path(out).parent_path() / KNyxWriterObj::GetMaterialLibraryName(out).Buffer();
+        fs::path(GetFolder(out).Buffer()) / KNyxWriterObj::GetMaterialLibraryName(out).Buffer();
     if (UsesLibrary(in, library))
-        Fail(KString(in) + " uses " + library.c_str() + ", which belongs to a file called " + out +
+        Fail(KString(in) + " uses " + library.filename().c_str() + ", which belongs to a file called " + out +
              ": choose another name for the new one");
 }
 
