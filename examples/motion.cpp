@@ -71,8 +71,8 @@ int main(int argc, char** argv)
         KArrayTemplate<KString*> takes;
         scene->FillTakeNameArray(takes);
         for (int i = 0; i < takes.GetCount(); ++i) {
-            if (scene->SetCurrentTake(takes[i]->Buffer()))
-                PrintMotion(scene);
+            scene->SetCurrentTake(takes[i]->Buffer()); // false when some objects have no such take
+            PrintMotion(scene);
         }
         for (int i = 0; i < takes.GetCount(); ++i)
             delete takes[i];
