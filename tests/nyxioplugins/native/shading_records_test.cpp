@@ -1,4 +1,5 @@
 #include "nyxfilesdk/documents/bindings/binding_table.h"
+#include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/options/io_settings.h"
@@ -159,6 +160,25 @@ TEST_P(ShadingRecords, BringBackBindings)
     ASSERT_EQ(readTable->GetEntryCount(), 2u);
     EXPECT_STREQ(readTable->GetEntry(1).GetSource(), "Bump");
     EXPECT_STREQ(readTable->GetEntry(1).GetEntryType(true), "KNyxPropertyEntry");
+}
+
+TEST_P(ShadingRecords, KeepTheOrderOfImplementations)
+{
+    auto* material = KNyxSurfacePhong::Create(mScene, "material");
+    KNyxImplementation* implementations[3];
+    for (KNyxImplementation*& implementation : implementations)
+        implementation =
+            KNyxImplementation::Create(mScene, std::to_string(&implementation - implementations).c_str());
+    for (int i : {2, 0, 1})
+        material->AddImplementation(implementations[i]);
+    for (int save = 0; save < 3; ++save) {
+        mScene = ThereAndBack();
+        material = mScene->GetSrcObject<KNyxSurfacePhong>();
+        ASSERT_EQ(material->GetImplementationCount(), 3);
+        for (int i : {0, 1, 2})
+            EXPECT_STREQ(material->GetImplementation(i)->GetName(), std::to_string((i + 2) % 3).c_str())
+                << save;
+    }
 }
 
 TEST_P(ShadingRecords, FindTheFilesOfShadersAfterTheirProjectWasMoved)

@@ -1,4 +1,6 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/documents/bindings/binding_table.h"
+#include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
@@ -96,11 +98,31 @@ private:
             const KNyxDocument* home = mContent.FindDocument(&source);
             if (!home)
                 return mContent.IsLeftOut(source) ? void() : WarnIfOutside(source);
-            Put("OO", &source, GetDestination(source, object));
-            // An object joins the document of what it is connected to, so it has to be sent back.
-            if (home != document && mOut.Is(eVersion7))
-                Put("OO", &source, home);
+            if (object.Is(KNyxImplementation::ClassId) && !source.Is(KNyxBindingTableBase::ClassId))
+                WriteImplementationsOf(source, home);
+            else
+                PutObject(source, home, object, document);
         });
+    }
+
+    void PutObject(KNyxObject& source, const KNyxDocument* home, KNyxObject& object,
+                   const KNyxDocument* document)
+    {
+        Put("OO", &source, GetDestination(source, object));
+        // An object joins the document of what it is connected to, so it has to be sent back.
+        if (home != document && mOut.Is(eVersion7))
+            Put("OO", &source, home);
+    }
+
+    /// All at once, when the first of them comes: an object is shaded by the last one that fits.
+    void WriteImplementationsOf(KNyxObject& shaded, const KNyxDocument* home)
+    {
+        const bool isFirst = mShaded.insert(&shaded).second;
+        for (int i = 0; auto* implementation = isFirst ? shaded.GetImplementation(i) : nullptr; ++i) {
+            const KNyxDocument* document = mContent.FindDocument(implementation);
+            if (document && !IsUnsaved(*implementation))
+                PutObject(shaded, home, *implementation, document);
+        }
     }
 
     void WriteIntoProperty(KNyxObject& object, const KNyxProperty& property)
@@ -138,7 +160,7 @@ private:
     const KDocumentContent& mContent;
     const KTexturesInLayers* mTextures;
     const bool mWithAttributes = mOut.mOptions.model;
-    std::unordered_set<const KNyxObject*> mOutside;
+    std::unordered_set<const KNyxObject*> mOutside, mShaded;
 };
 
 /// Version 6 connects into control sets and constraints last, and only into those that are written.
