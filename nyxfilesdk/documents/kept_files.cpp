@@ -64,6 +64,17 @@ bool IsSameFile(const KString& path, const KString& other)
     return path == other || HaveSameContent(path, other);
 }
 
+/// The next object that this one may have the name of a file from: its original or, where that differs in
+/// nothing from its own, one further on.
+KNyxObject* GetNextNaming(const KNyxObject& object)
+{
+    // These name files beside their properties.
+    if (object.Is(KNyxTexture::ClassId) || object.Is(KNyxVideo::ClassId) || object.Is(KNyxLight::ClassId))
+        return object.GetReferenceTo();
+    const KNyxPropertyPage* page = object.GetPropertyHandle().GetPage()->GetNextToInherit();
+    return page ? static_cast<KNyxObject*>(page->GetDataPtr()) : nullptr;
+}
+
 /// Null for all but copies that have joined no document.
 const KKeptFiles* GetFilesOfSource(const KNyxObject& object)
 {
@@ -109,20 +120,16 @@ void KKeptFiles::NoteFiles(const KNyxObject& object)
             file->second = KFullPath(MakeFullPathNoClean(folders[0], name));
         return false;
     };
-    // A copy gets what an instance inherits as its own. Textures and lights name files without it.
-    const bool isNaming = object.Is(KNyxTexture::ClassId) || object.Is(KNyxLight::ClassId);
-    for (; holder; holder = holder->GetReferenceTo()) {
-        // There may be thousands.
-        if (isNaming || holder->GetPropertyHandle().GetPage()->GetNextWithOwnValue(0) != -1)
-            ForEachText(*holder, [&](KString& text) { return ReplaceNames(text, note); });
-    }
+    // A copy gets what an instance inherits as its own.
+    for (; holder; holder = GetNextNaming(*holder))
+        ForEachText(*holder, [&](KString& text) { return ReplaceNames(text, note); });
 }
 
 /// What may go along with the object here may do so anywhere.
 void KKeptFiles::NoteForeignNames(const KNyxObject& object)
 {
     const KNyxXRefManager& xrefs = object.GetNyxSdkManager()->GetXRefManager();
-    for (const KNyxObject* holder = &object; holder; holder = holder->GetReferenceTo()) {
+    for (const KNyxObject* holder = &object; holder; holder = GetNextNaming(*holder)) {
         const KNyxDocument* home = holder->GetDocument();
         if (!KForeignNames::Find(home))
             continue;

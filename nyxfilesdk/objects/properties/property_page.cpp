@@ -117,6 +117,8 @@ KNyxPropertyPage::~KNyxPropertyPage()
         mInstanceOf->mExtras->instances.Remove(this);
 }
 
+KNyxPropertyPage* KNyxPropertyPage::GetNextToInherit() const { return KExtras::GetNext(*this); }
+
 KNyxPropertyPage::KExtras& KNyxPropertyPage::MakeExtras() const
 {
     if (!mExtras) {
@@ -914,6 +916,12 @@ int KNyxPropertyPage::FindNextOwn(int id, const Part* part) const
             return mSlots[slot].id;
     }
     return -1;
+}
+
+int KNyxPropertyPage::GetNextWithOwnEntry(int id) const
+{
+    const size_t slot = FindSlot(id + 1);
+    return slot < mSlots.size() ? mSlots[slot].id : -1;
 }
 
 int KNyxPropertyPage::GetNextWithOwnValue(int id) const { return FindNextOwn(id, kValue); }

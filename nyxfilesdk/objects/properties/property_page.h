@@ -42,6 +42,8 @@ public:
 
     bool Is(const KNyxPropertyPage* page) const { return this == page; }
     KNyxPropertyPage* GetInstanceOf() const { return mInstanceOf; }
+    /// The same without pages that have nothing to inherit, of which there may be thousands in a row.
+    KNyxPropertyPage* GetNextToInherit() const;
     const KInstances& GetInstances() const;
     /// The object that owns the page; null for pages of classes and data types.
     void* GetDataPtr() const { return mDataPtr; }
@@ -138,6 +140,8 @@ public:
     /// The value that the last page holds, normally that of the class.
     bool GetDefaultValue(int id, void* value, ENyxType type) const;
 
+    /// The id of the next property of which the page itself holds anything; -1 for none.
+    int GetNextWithOwnEntry(int id) const;
     /// The id of the next property whose value the page itself holds; -1 for none.
     int GetNextWithOwnValue(int id) const;
 

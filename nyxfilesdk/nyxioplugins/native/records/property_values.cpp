@@ -347,18 +347,6 @@ bool IsOwn(const KNyxPropertyPage& page, int id)
     return holder == &page;
 }
 
-/// The next property of which the page itself holds anything, -1 for none. Those between are all as in the
-/// page that it is an instance of.
-int GetNextOwn(const KNyxPropertyPage& page, int id)
-{
-    do {
-        // The objects of a class share their ids, so that the numbers between those of one may be many.
-        if (!page.GetPropertyEntry(++id))
-            id = page.GetMinimumPropertyId(id, false);
-    } while (id != -1 && !IsOwn(page, id));
-    return id;
-}
-
 /// The page of the object's class. Null when the object was made from another one, or is not the library's
 /// own.
 KNyxPropertyPage* FindClassPage(const KNyxObject& object)
@@ -511,7 +499,7 @@ private:
 KPassedRecords* FindPassedRecords(KRecordReader& in, const KNyxObject& object)
 {
     const KNyxPropertyPage* classPage = in.GetFile().IsBinary() ? FindClassPage(object) : nullptr;
-    if (!classPage || GetNextOwn(*object.GetPropertyHandle().GetPage(), 0) != -1)
+    if (!classPage || object.GetPropertyHandle().GetPage()->GetNextWithOwnEntry(0) != -1)
         return nullptr;
     KPassedRecords& passed = in.mPassedRecords[classPage];
     passed.BeginBlock();
@@ -586,7 +574,8 @@ void ForEachToWrite(KRecordWriter& out, KNyxObject& object, const KNyxObject* mo
                                  ? node->DefaultAttributeIndex.GetPropertyHandle().GetId()
                                  : -1;
     const bool isOfClass = basis && basis == FindClassPage(object) && !model;
-    for (int id = 0; (id = isOfClass ? GetNextOwn(page, id) : page.GetMinimumPropertyId(id, false)) != -1;) {
+    for (int id = 0;
+         (id = isOfClass ? page.GetNextWithOwnEntry(id) : page.GetMinimumPropertyId(id, false)) != -1;) {
         const bool isKnown = basis && id != notInherited && IsAsInBasis(page, *basis, id) &&
                              !(model && model->FindProperty(page.GetName(id)).IsValid());
         if (isKnown || page.GetFlags(id) & eFlagNotSaved)
@@ -664,7 +653,7 @@ bool WriteWithClassRecords(KRecordWriter& out, const KNyxObject& object, EProper
     for (int id = 0, next = 0; id != -1; id = next) {
         if (id != 0)
             WriteProperty(out, KNyxPropertyHandle(page, id), owner);
-        next = GetNextOwn(*page, id);
+        next = page->GetNextWithOwnEntry(id);
         const size_t begin = find(id + 1), end = find(next);
         KNyxImpl::Of(out.GetFile()).mRecords.PutRecords({&records.bytes[begin], end - begin});
     }
