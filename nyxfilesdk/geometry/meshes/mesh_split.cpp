@@ -361,17 +361,25 @@ void KNyxMesh::MergePointsForPolygonVerteNormals(const KArrayTemplate<int>& list
     KNyxLayerElementNormal* normals = GetLayer(0) ? GetLayer(0)->GetNormals() : nullptr;
     if (normals && normals->GetMappingMode() == Element::eByControlPoint)
         mapByCorner(*normals);
-    // Texture coordinates have seams where the points that merge differ.
-    for (KNyxLayerElementUV* uvs : ListUVs(*this)) {
-        std::vector<KNyxVector2> values(static_cast<size_t>(count));
-        GetByControlPoint(uvs, values);
+    // Other values have seams where the points that merge differ.
+    auto keepSeams = [&]<class T>(KNyxLayerElementTemplate<T>* element) {
+        std::vector<T> values(static_cast<size_t>(count));
+        GetByControlPoint(element, values);
         bool hasSeam = false;
         for (int i = 0; i < count && !hasSeam; ++i)
             hasSeam = places[i] < 0 && values[i] != values[list[i]];
         if (hasSeam) {
-            uvs->ConvertDirectToIndexToDirect();
-            mapByCorner(*uvs);
+            element->ConvertDirectToIndexToDirect();
+            mapByCorner(*element);
         }
+    };
+    for (KNyxLayerElementUV* uvs : ListUVs(*this))
+        keepSeams(uvs);
+    for (int i = 0; KNyxLayer* layer = GetLayer(i); ++i) {
+        keepSeams(layer->GetNormals());
+        keepSeams(layer->GetTangents());
+        keepSeams(layer->GetBinormals());
+        keepSeams(layer->GetVertexColors());
     }
     RearrangePoints(kept);
     for (KNyxCluster* cluster : GetClusters(*this)) {

@@ -328,6 +328,9 @@ TEST_F(MeshEditTest, SplitsAndMergesControlPoints)
         }
     }
 
+    mMesh->GetLayer(0)->GetVertexColors()->GetDirectArray().SetAt(18, {0.5, 0, 0, 1});
+    polygons = ReadAll();
+
     KArrayTemplate<int> list;
     EXPECT_TRUE(mMesh->BuildMergeList(list, KNyxMesh::eSplitByNormal));
     mMesh->MergePointsForPolygonVerteNormals(list);
