@@ -26,13 +26,17 @@ namespace
 
 int GetFileVersion(ELayout layout) { return layout == eVersion7 ? 7000 : layout == eVersion6 ? 6100 : 5800; }
 
-/// What the document uses and could not unpack when it was read must not go with the file that alone holds
-/// it. Returns why the file can't be written; empty when it can.
+bool IsHoldingMedia(const KRecordWriter& out)
+{
+    return out.mOptions.embedsMedia && (out.Is(eVersion7) || out.GetFile().IsBinary());
+}
+
+/// What the document uses, and what was not unpacked when it was read or has been removed since, must not go
+/// with the file that alone holds it. Returns why the file can't be written; empty when it can.
 KString CheckMediaInFiles(const KRecordWriter& out)
 {
     const KNyxDocument& document = out.GetDocument();
     const KString fileName = out.GetFile().GetFullFilePath(out.GetFile().GetFilename());
-    const bool isEmbedding = out.mOptions.embedsMedia && (out.Is(eVersion7) || out.GetFile().IsBinary());
     platform::KFileStatus old;
     const bool isThere = platform::GetStatus(fileName, old);
     const auto isOld = [&](const KMediaHolder& holder) {
@@ -42,20 +46,19 @@ KString CheckMediaInFiles(const KRecordWriter& out)
         return holder.mSize == old.mSize && holder.mModified == old.mModified; // it was moved here
     };
     KString names;
-    const KMediaInFiles media = FindMediaInFiles(document, isEmbedding);
+    const KMediaInFiles media = FindMediaInFiles(document, IsHoldingMedia(out));
     for (const auto& [name, holder] : media) {
         if (isThere && isOld(holder))
             names += (names.IsEmpty() ? "\"" : ", \"") + name + "\"";
         else
-            WarnOfLoss(document, "\"" + name + "\" could not be unpacked beside \"" + holder.mFile + "\"");
+            WarnOfLoss(document, "\"" + name + "\" is not unpacked beside \"" + holder.mFile + "\"");
     }
     if (!isThere && !media.empty())
         NoteNewFile(document, KFullPath(fileName));
     return names.IsEmpty()
                ? names
                : "The old file alone holds " + names +
-                     ", which could not be unpacked beside it when it was read. Read it again, or save "
-                     "under another name";
+                     ", which is not unpacked beside it. Read it again, or save under another name";
 }
 
 } // namespace
@@ -185,7 +188,10 @@ bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
             return Fail(eFileNotCreated, reason);
     }
     WriteContent(out, mPrepared ? *mPrepared : ofFieldFile);
+    const KString fileName = KFullPath(file->GetFullFilePath(file->GetFilename()));
     const bool isWritten = isOwnFile ? file->ProjectReplaceOld() : file->GetLastErrorID() == KNyx::eNoError;
+    if (isWritten && isOwnFile && !IsHoldingMedia(out))
+        ForgetUnpackedMedia(*document, fileName);
     if (isWritten)
         return true;
     Fail(eOutOfDiskSpace);

@@ -253,6 +253,28 @@ TEST_P(Media, ThatFoundNoRoomAreNotLostWithTheirFileWhenItWasMoved)
     EXPECT_EQ(GetPicture(Import(), "wood"), "wood.png");
 }
 
+TEST_P(Media, ThatSomebodyCleansUpAreNotLostWithTheirFile)
+{
+    Embed(true);
+    AddTexture("wood", "wood.png");
+    Export(mScene);
+    fs::remove(mFolder / "wood.png");
+    for (const bool isSavedBefore : {false, true}) {
+        mScene = Import();
+        if (isSavedBefore)
+            Export(mScene);
+        fs::remove_all(mFolder / "scene.qmd");
+        EXPECT_FALSE(CanSave(mScene));
+        EXPECT_EQ(GetPicture(Import(), "wood"), "wood.png");
+    }
+    // Nothing is in the way once the file holds them no more.
+    mScene = Import();
+    Embed(false);
+    Export(mScene);
+    fs::remove_all(mFolder / "scene.qmd");
+    EXPECT_TRUE(CanSave(mScene));
+}
+
 TEST_P(Media, InAPrivateFolderAreEnoughForFilesThatEmbedThem)
 {
     if (IsText()) // whose pictures have one place alone

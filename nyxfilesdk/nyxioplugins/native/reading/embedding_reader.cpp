@@ -141,8 +141,8 @@ public:
         std::ranges::for_each(mConsumers, PointToFiles);
         for (const auto& [property, files] : mConsumers) {
             for (const auto& [index, file] : files)
-                LeavePrivateMediaInFile(in, *property.GetNyxObject(),
-                                        KNyxXRefManager::GetUrl(property, index), file->path);
+                NoteUnpackedMedia(in, *property.GetNyxObject(), KNyxXRefManager::GetUrl(property, index),
+                                  file->path);
             if (const auto* video = KNyxCast<KNyxVideo>(property.GetNyxObject());
                 video && property == video->Path)
                 CorrectTextures(*video, files.begin()->second->path, in.GetFile());

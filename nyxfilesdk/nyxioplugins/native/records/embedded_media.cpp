@@ -217,7 +217,7 @@ void WriteMediaFile(KRecordWriter& out, const std::optional<KPackedMedia>& media
 bool ExtractMedia(KRecordReader& in, KNyxObject& user, KString& name, KString& relativeName, bool* isCreated)
 {
     if (in.GetFile().FieldReadEmbeddedFile(name, relativeName, "", isCreated)) {
-        LeavePrivateMediaInFile(in, user, name, name);
+        NoteUnpackedMedia(in, user, name, name);
         return true;
     }
     if (KNyxImpl::Of(in.GetFile()).mEmbeddedFiles.contains(name.Buffer())) {
@@ -242,7 +242,7 @@ bool ReadMediaContent(KRecordReader& in, KNyxObject& user, KString& name, KStrin
         name = UnpackMedia(in.GetFile(), in.GetManager(), storedName, extractedName, originalName);
     if (name != extractedName) {
         relativeName.Empty();
-        LeavePrivateMediaInFile(in, user, name, name);
+        NoteUnpackedMedia(in, user, name, name);
     }
     return true;
 }
@@ -262,11 +262,14 @@ void LeaveMediaInFile(KRecordReader& in, KNyxObject& user, const KString& name)
                                   state.mPrivateDirectory};
 }
 
-void LeavePrivateMediaInFile(KRecordReader& in, KNyxObject& user, const KString& name, const KString& path)
+void NoteUnpackedMedia(KRecordReader& in, KNyxObject& user, const KString& name, const KString& path)
 {
     const KNyxImpl& state = KNyxImpl::Of(in.GetFile());
-    if (!state.mFullFileName.IsEmpty() && LiesIn(path, state.mPrivateDirectory))
-        LeaveMediaInFile(in, user, name);
+    if (state.mFullFileName.IsEmpty() || name.IsEmpty() || path.IsEmpty())
+        return;
+    LeaveMediaInFile(in, user, name);
+    (*KNyxObjectInternal::Of(user).mExtras->mMediaInFiles)[KCleanPath(name)].mIsUnpacked =
+        !LiesIn(path, state.mPrivateDirectory);
 }
 
 KMediaInFiles FindMediaInFiles(const KNyxDocument& document, bool isEmbedding)
@@ -293,7 +296,8 @@ KMediaInFiles FindMediaInFiles(const KNyxDocument& document, bool isEmbedding)
             // What else lies in a media folder has come from another file.
             const bool isMissing = !FileExist(path) || (LiesIn(path, found->second.mPrivateFolder)
                                                             ? !isEmbedding
-                                                            : !GetNameInMediaFolder(name).IsEmpty());
+                                                            : !found->second.mIsUnpacked &&
+                                                                  !GetNameInMediaFolder(name).IsEmpty());
             if (isMissing)
                 used.insert(*found);
         }
@@ -306,6 +310,17 @@ void NoteNewFile(const KNyxDocument& document, const KString& fileName)
     ForEachMediaInFiles(document, [&](KMediaInFiles& media) {
         for (auto& [name, holder] : media)
             holder.mHasOtherPlace |= holder.mFile == fileName;
+    });
+}
+
+void ForgetUnpackedMedia(const KNyxDocument& document, const KString& fileName)
+{
+    if (!gIsAnyLeft)
+        return;
+    ForEachMediaInFiles(document, [&](KMediaInFiles& media) {
+        std::erase_if(media, [&](const auto& medium) {
+            return medium.second.mIsUnpacked && medium.second.mFile == fileName;
+        });
     });
 }
 

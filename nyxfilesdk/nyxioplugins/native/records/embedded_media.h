@@ -81,18 +81,21 @@ struct KMediaHolder
     int64_t mModified = 0;
     bool mHasOtherPlace = false; // a file that has its name now is another one
     KString mPrivateFolder;      // has copies that may go with the session; empty without any
+    bool mIsUnpacked = false;    // beside the file, where somebody may clean up
 };
-/// Embedded media for which there was no room beside their file when it was read, by their names.
+/// Embedded media of objects that were read, by their names.
 struct KMediaInFiles : std::map<KString, KMediaHolder>
 {};
 /// The object uses one of these, which the file that is read holds.
 void LeaveMediaInFile(KRecordReader& in, KNyxObject& user, const KString& name);
-/// The same for a medium that was unpacked there, if that is a private folder.
-void LeavePrivateMediaInFile(KRecordReader& in, KNyxObject& user, const KString& name, const KString& path);
+/// The same for a medium that was unpacked there: somebody may remove it before the next save.
+void NoteUnpackedMedia(KRecordReader& in, KNyxObject& user, const KString& name, const KString& path);
 /// Those that the document still uses and that are still missing. Private copies are enough for a file that
 /// embeds them.
 KMediaInFiles FindMediaInFiles(const KNyxDocument& document, bool isEmbedding);
 /// The file was moved or removed, and the document is about to be saved in its place.
 void NoteNewFile(const KNyxDocument& document, const KString& fileName);
+/// The document was saved there without its media.
+void ForgetUnpackedMedia(const KNyxDocument& document, const KString& fileName);
 
 } // namespace nyxsdk_cm_infra

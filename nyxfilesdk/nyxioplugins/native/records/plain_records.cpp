@@ -107,8 +107,10 @@ KString ExtractTemplate(KRecordReader& in, const char* name, KNyxContainer& cont
     const KString folder = in.GetFile().GetContainerTemplateDirectory(templateName, true);
     KString path = MakeFullPath(folder, GetTemplateFileName(templateName));
     KString relativePath = path;
-    if (in.GetFile().FieldReadEmbeddedFile(path, relativePath, folder))
+    if (in.GetFile().FieldReadEmbeddedFile(path, relativePath, folder)) {
+        NoteUnpackedMedia(in, container, path, path);
         return path;
+    }
     if (KNyxImpl::Of(in.GetFile()).mEmbeddedFiles.contains(path.Buffer()))
         LeaveMediaInFile(in, container, container.TemplatePath.Get());
     return {};
