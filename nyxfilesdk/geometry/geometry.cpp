@@ -3,8 +3,10 @@
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/conversion/weighted_mapping.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
+#include <set>
 #include <unordered_set>
 
 namespace nyxsdk_cm_infra
@@ -198,7 +200,7 @@ static void Transform(KNyxGeometryBase& geometry, int pointCount, const KNyxXMat
 
     // Normals stay at right angles to the surface, and on their side of it.
     const KNyxVector4 x = matrix.GetRow(0), y = matrix.GetRow(1), z = matrix.GetRow(2);
-    const double side = x.CrossProduct(y).DotProduct(z) < 0 ? -1 : 1;
+    const double side = KgeMatrixIsRightHanded(matrix) ? 1 : -1;
     const std::array normals = {y.CrossProduct(z) * side, z.CrossProduct(x) * side, x.CrossProduct(y) * side};
     std::unordered_set<KNyxLayerElement*> done; // one may stand in several layers
     auto turn = [&](auto* element, const std::array<KNyxVector4, 3>& axes) {
@@ -212,6 +214,35 @@ static void Transform(KNyxGeometryBase& geometry, int pointCount, const KNyxXMat
     }
 }
 
+/// Lets the corners of each polygon run the other way round, from the same first one.
+static void TurnPolygonsOver(KNyxMesh& mesh)
+{
+    const std::vector<int> points(mesh.GetPolygonVertices(),
+                                  mesh.GetPolygonVertices() + mesh.GetPolygonVertexCount());
+    std::vector<int> sources(points.size()), sides(points.size());
+    for (const KNyxPolygonRecord& polygon : mesh.GetPolygons()) {
+        for (int i = 0; i < polygon.mSize; ++i) {
+            sources[size_t(polygon.mIndex + i)] = polygon.mIndex + (i > 0 ? polygon.mSize - i : 0);
+            sides[size_t(polygon.mIndex + i)] = polygon.mIndex + polygon.mSize - 1 - i;
+        }
+    }
+    for (size_t i = 0; i < points.size(); ++i)
+        mesh.GetPolygonVertices()[i] = points[size_t(sources[i])];
+    KArrayTemplate<int> edges;
+    edges.SetCount(mesh.GetMeshEdgeCount());
+    for (int i = 0; i < edges.GetCount(); ++i) {
+        const int side = mesh.GetMeshEdges()[size_t(i)];
+        edges[i] = size_t(side) < sides.size() ? sides[size_t(side)] : side;
+    }
+    mesh.TakeMeshEdges(std::move(edges));
+
+    std::set<KNyxGeometryBase*> holders{&mesh};
+    for (int i = 0; i < mesh.GetShapeCount(); ++i)
+        holders.insert(mesh.GetShape(i));
+    for (KNyxGeometryBase* holder : holders)
+        holder->RearrangeElements(KNyxLayerElement::eByPolygonVertex, sources);
+}
+
 void KNyxGeometry::ApplyPivot()
 {
     if (!mPivot)
@@ -220,6 +251,8 @@ void KNyxGeometry::ApplyPivot()
     Transform(*this, GetControlPointsCount(), *mPivot);
     for (int i = 0; i < GetShapeCount(); ++i)
         Transform(*GetShape(i), GetControlPointsCount(), *mPivot);
+    if (auto* mesh = KNyxCast<KNyxMesh>(this); mesh && !KgeMatrixIsRightHanded(*mPivot))
+        TurnPolygonsOver(*mesh); // it would show its back
 }
 
 // Weighted maps

@@ -188,6 +188,22 @@ TEST_F(MeshEditTest, RemovesPolygonsWithAllThatBelongsToThem)
     EXPECT_EQ(empty.GetDirectArray().GetCount(), 0);
 }
 
+TEST_F(MeshEditTest, ShowsItsFrontWhereAPivotMirrorsIt)
+{
+    std::vector<std::vector<Corner>> expected = ReadAll();
+    for (std::vector<Corner>& corners : expected) {
+        std::vector<double> creases;
+        for (const Corner& corner : corners)
+            creases.insert(creases.begin(), corner.sideCrease);
+        std::reverse(corners.begin() + 1, corners.end());
+        for (size_t i = 0; i < corners.size(); ++i)
+            corners[i].sideCrease = creases[i];
+    }
+    mMesh->SetPivot(KNyxXMatrix({}, {}, {1, -1, 1}));
+    mMesh->ApplyPivot();
+    EXPECT_EQ(ReadAll(), expected);
+}
+
 TEST_F(MeshEditTest, ChangesContentThatIsStoredAway)
 {
     auto polygons = ReadAll();
