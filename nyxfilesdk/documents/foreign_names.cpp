@@ -1,6 +1,5 @@
 #include "nyxfilesdk/documents/foreign_names.h"
 
-#include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -133,10 +132,8 @@ template <class Function>
 void ForEachName(const KNyxObject& object, Function function)
 {
     for (const KNyxProperty& property : KNyxXRefManager::GetUrlProperties(object)) {
-        const KString text = property.Get<KString>();
-        KTokenWalker names(text, "|");
-        for (std::string_view name; names.Next(name);)
-            function(KString(name));
+        for (const KString& name : KNyxXRefManager::SplitUrls(property.Get<KString>()))
+            function(name);
     }
     if (object.GetClassId().Is(KNyxClassKind::eNode))
         return;

@@ -1,6 +1,5 @@
 #include "nyxfilesdk/documents/kept_files.h"
 
-#include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/documents/inner_documents.h"
@@ -45,17 +44,14 @@ void ForEachText(KNyxObject& object, Function function)
 template <class Function>
 bool ReplaceNames(KString& text, Function function)
 {
-    KString result;
+    std::vector<KString> names = KNyxXRefManager::SplitUrls(text);
     bool isChanged = false;
-    KTokenWalker names(text, "|");
-    for (std::string_view next; names.Next(next);) {
-        KString name(next);
+    for (KString& name : names) {
         if (name.Find("://") < 0 && GetIsRelativePath(name))
             isChanged |= function(name);
-        result += (result.IsEmpty() ? "" : "|") + name;
     }
     if (isChanged)
-        text = result;
+        text = KNyxXRefManager::JoinUrls(names);
     return isChanged;
 }
 
@@ -333,9 +329,7 @@ void KFilesOfOthers::ListPaths()
     mPaths.emplace();
     for (const KOther& other : *mOthers) {
         auto list = [&](const KString& text) {
-            KTokenWalker names(text, "|");
-            for (std::string_view next; names.Next(next);) {
-                const KString name(next);
+            for (const KString& name : KNyxXRefManager::SplitUrls(text)) {
                 bool isFound = !GetIsRelativePath(name);
                 if (isFound)
                     mPaths->insert(KFullPath(name));

@@ -101,6 +101,23 @@ const char* KNyxXRefManager::GetXRefProjectUrl(int index) const
 
 // The URLs of properties
 
+std::vector<KString> KNyxXRefManager::SplitUrls(const KString& urls)
+{
+    std::vector<KString> result;
+    KTokenWalker tokens(urls, "|");
+    for (std::string_view token; tokens.Next(token);)
+        result.emplace_back(token);
+    return result;
+}
+
+KString KNyxXRefManager::JoinUrls(const std::vector<KString>& urls)
+{
+    KString result;
+    for (const KString& url : urls)
+        result += (result.IsEmpty() ? "" : "|") + url;
+    return result;
+}
+
 int KNyxXRefManager::GetUrlCount(const KNyxProperty& property)
 {
     return GetUrlCount(property.Get<KString>());
@@ -113,11 +130,9 @@ KString KNyxXRefManager::GetUrl(const KNyxProperty& property, int index)
 
 std::vector<KString> KNyxXRefManager::GetUrls(const KNyxProperty& property)
 {
-    const KString text = property.Get<KString>();
-    std::vector<KString> urls;
-    KTokenWalker tokens(text, "|");
-    for (std::string_view token; tokens.Next(token);)
-        urls.push_back(CleanUrl(KString(token)));
+    std::vector<KString> urls = SplitUrls(property.Get<KString>());
+    for (KString& url : urls)
+        url = CleanUrl(url);
     return urls;
 }
 

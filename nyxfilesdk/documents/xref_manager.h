@@ -50,6 +50,8 @@ public:
 
     // A property may hold several URLs, separated by "|".
 
+    static std::vector<KString> SplitUrls(const KString& urls);
+    static KString JoinUrls(const std::vector<KString>& urls);
     static int GetUrlCount(const KString& urls) { return urls.GetTokenCount("|"); }
     static int GetUrlCount(const KNyxProperty& property);
     /// As a cleaned path, unless it has a scheme such as "http://".

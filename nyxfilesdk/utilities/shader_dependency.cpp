@@ -152,17 +152,17 @@ bool KNyxProcessorShaderDependency::internal_ProcessObject(KNyxObject* object)
     if (!isDone)
         return false;
 
-    KString list;
+    std::vector<KString> copies;
     for (const KString& url : urls)
-        list += "|" + mFileMap.at(url).mPath;
+        copies.push_back(mFileMap.at(url).mPath);
     std::map<std::pair<uint32_t, int>, KString> included; // within a bucket the later one first
     for (const auto& [source, copy] : mFileMap) {
         if (std::ranges::find(urls, source) == urls.end())
             included[{GetBucket(source), -copy.mNumber}] = copy.mPath;
     }
     for (const auto& [order, copy] : included)
-        list += "|" + copy;
-    property.Set(nyxURI(list.Mid(1)));
+        copies.push_back(copy);
+    property.Set(nyxURI(KNyxXRefManager::JoinUrls(copies)));
     return true;
 }
 

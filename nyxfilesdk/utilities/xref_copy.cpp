@@ -206,16 +206,17 @@ bool KNyxProcessorXRefCopy::ProcessPathProperty(KNyxProperty& property)
     KWalk alone;
     KWalk& walk = mWalk ? *mWalk : alone;
     const KString oldValue = property.Get<KString>();
-    KString newValue;
-    const char* separator = "";
-    for (KString url : KNyxXRefManager::GetUrls(property)) {
+    std::vector<KString> urls = KNyxXRefManager::GetUrls(property);
+    for (KString& url : urls) {
         KWalk::KSource& source = walk.Resolve(property, url);
         if (!source.path.IsEmpty() && source.copy.IsEmpty())
             source.copy = Gather(walk, property, url, source.path);
         if (source.path.IsEmpty() && mMissingUrlHandler)
             mMissingUrlHandler->MissingUrl(url, property);
-        (newValue += std::exchange(separator, "|")) += source.copy.IsEmpty() ? url : source.copy;
+        if (!source.copy.IsEmpty())
+            url = source.copy;
     }
+    const KString newValue = KNyxXRefManager::JoinUrls(urls);
     if (!UpdateProperties.Get())
         return true;
     if (TrackUpdatedProperties.Get()) {

@@ -1,4 +1,3 @@
-#include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/bindings/binding_operator.h"
 #include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/documents/xref_manager.h"
@@ -94,14 +93,10 @@ void ReadEntry(_xmlNode* element, KNyxBindingTableBase& table, bool isOperator)
 /// Finds each of the files that "|" separates. Those that are nowhere stay as they are.
 KString ResolveLocations(const KString& locations, const KNyxXRefManager& xrefs)
 {
-    KString resolved;
-    KTokenWalker tokens(locations, "|");
-    for (std::string_view token; tokens.Next(token);) {
-        KString location;
-        xrefs.GetResolvedUrl(KString(token), location);
-        resolved += (resolved.IsEmpty() ? "" : "|") + location;
-    }
-    return resolved;
+    std::vector<KString> files = KNyxXRefManager::SplitUrls(locations);
+    for (KString& file : files)
+        xrefs.GetResolvedUrl(KString(file), file);
+    return KNyxXRefManager::JoinUrls(files);
 }
 
 void ReadLocation(_xmlNode* element, KNyxTypedProperty<nyxURI>& relative, KNyxTypedProperty<nyxURI>& absolute,

@@ -1,7 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/embedding_reader.h"
 
 #include "nyxfilesdk/assets/asset_context.h"
-#include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/xref_manager.h"
@@ -74,27 +73,18 @@ void PointToFiles(KConsumer& consumer)
 {
     const auto* video = KNyxCast<KNyxVideo>(consumer.property.GetNyxObject());
     const bool isVideo = video && consumer.property == video->Path;
-    const KString text = consumer.property.Get<KString>();
-    const std::vector<KString> urls = KNyxXRefManager::GetUrls(consumer.property);
-    KString result;
+    const std::vector<KString> cleaned = KNyxXRefManager::GetUrls(consumer.property);
+    std::vector<KString> urls = KNyxXRefManager::SplitUrls(consumer.property.Get<KString>());
     bool isChanged = false;
-    KTokenWalker entries(text, "|");
-    size_t i = 0;
-    for (std::string_view entry; entries.Next(entry); ++i) {
-        if (const auto found = consumer.files.find(int(i)); found != consumer.files.end()) {
-            const KEmbeddedFile& file = *found->second;
-            const KString& name = isVideo && !file.path.IsEmpty() ? file.path : file.name;
-            if (urls[i] != name) {
-                entry = name.View();
-                isChanged = true;
-            }
+    for (const auto& [index, file] : consumer.files) {
+        const KString& name = isVideo && !file->path.IsEmpty() ? file->path : file->name;
+        if (size_t(index) < urls.size() && cleaned[size_t(index)] != name) {
+            urls[size_t(index)] = name;
+            isChanged = true;
         }
-        if (i > 0)
-            result += '|';
-        result += entry;
     }
     if (isChanged)
-        consumer.property.Set(result);
+        consumer.property.Set(KNyxXRefManager::JoinUrls(urls));
 }
 
 /// The files of the section. Their consumers change in the end, each once: one may use very many.

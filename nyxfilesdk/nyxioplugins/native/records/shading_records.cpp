@@ -518,14 +518,6 @@ constexpr KShaderFiles kShaderFiles[] = {
     {&KNyxBindingTable::CodeRelativeURL, &KNyxBindingTable::CodeAbsoluteURL},
 };
 
-KString Join(const std::vector<KString>& names)
-{
-    KString text;
-    for (const KString& name : names)
-        text += (text.IsEmpty() ? "" : "|") + name;
-    return text;
-}
-
 /// Names the files as seen from the written one, where both names mean the same. The table has its own again
 /// afterwards.
 class KRelativeShaderFiles
@@ -543,7 +535,7 @@ public:
             for (KString& file : files)
                 file = out.GetFile().GetRelativeFilePath(file);
             mFormer[i] = (table->*kShaderFiles[i].relative).Get();
-            (table->*kShaderFiles[i].relative).Set(nyxURI(Join(files)));
+            (table->*kShaderFiles[i].relative).Set(nyxURI(KNyxXRefManager::JoinUrls(files)));
         }
     }
     ~KRelativeShaderFiles()
@@ -589,7 +581,7 @@ void ReadTableProperties(KRecordReader& in, const char* name, KNyxBindingTableBa
         for (size_t j = 0; j < std::min(relative.size(), found.size()); ++j)
             found[j] = FindMovedFile(in.GetFile(), found[j], relative[j]);
         if (found != absolute)
-            (table->*kShaderFiles[i].absolute).Set(nyxURI(Join(found)));
+            (table->*kShaderFiles[i].absolute).Set(nyxURI(KNyxXRefManager::JoinUrls(found)));
     }
 }
 
@@ -620,21 +612,20 @@ void ReadDescriptions(KRecordReader& in, const char* name, KNyxBindingTableBase&
     auto* table = KNyxCast<KNyxBindingTable>(&base);
     if (!table)
         return;
-    KString paths, relativePaths;
+    std::vector<KString> paths, relativePaths;
     while (auto block = in.OpenBlock(name)) {
         KString path, relativePath;
         in.Get("Filename", path);
         in.Get("RelativeFilename", relativePath);
         if (auto content = in.Open("Content")) {
             ExtractMedia(in, *table, path, relativePath);
-            const char* separator = paths.IsEmpty() ? "" : "|";
-            (paths += separator) += path;
-            (relativePaths += separator) += relativePath;
+            paths.push_back(path);
+            relativePaths.push_back(relativePath);
         }
     }
-    if (!paths.IsEmpty()) {
-        table->DescAbsoluteURL.Set(nyxURI(paths));
-        table->DescRelativeURL.Set(nyxURI(relativePaths));
+    if (const KString urls = KNyxXRefManager::JoinUrls(paths); !urls.IsEmpty()) {
+        table->DescAbsoluteURL.Set(nyxURI(urls));
+        table->DescRelativeURL.Set(nyxURI(KNyxXRefManager::JoinUrls(relativePaths)));
     }
 }
 
