@@ -3,6 +3,48 @@
 
 namespace nyxsdk_cm_infra
 {
+namespace
+{
+
+/// Where a candidate becomes a key.
+struct KPlace
+{
+    int index;       // of the key that takes its value, or else of the new one
+    bool exists;     // that key
+    double fraction; // of the way from the key before to the next one
+};
+
+KPlace FindPlace(const KFCurve& curve, KTime time, double tolerance, int* last)
+{
+    const KFCurvePosition position = curve.Locate(time, last);
+    KPlace place = {position.FirstNotBefore(), position.mExact, position.mFraction};
+    if (!place.exists && position.mKey >= 0 && place.index < curve.KeyGetCount()) {
+        place.exists = std::min(position.mFraction, 1 - position.mFraction) <= tolerance;
+        if (place.exists && position.mFraction < 0.5)
+            --place.index;
+    }
+    return place;
+}
+
+/// Flat and broken keys begin with slopes of 0; automatic ones follow the segments on both sides.
+bool ResetsTangents(int continuity)
+{
+    return continuity == eContinuityFlat || continuity == eContinuityBroken;
+}
+
+void SetKey(KFCurveKey& key, KTime time, float value, int interpolation, int tangentMode, int continuity)
+{
+    const bool isCubic = interpolation == eInterpolationCubic;
+    if (isCubic && ResetsTangents(continuity))
+        tangentMode = tangentMode & eTangentAuto ? eTangentAutoBreak : tangentMode & ~eTangentBreak;
+    if (isCubic && (tangentMode & eTangentModeMask) == eTangentTCB)
+        key.SetTCB(time, value, continuity == eContinuityFlat ? 1 : 0,
+                   continuity == eContinuityBroken ? -1 : 0);
+    else
+        key.Set(time, value, interpolation, tangentMode);
+}
+
+} // namespace
 
 KFCurve::KTangents KFCurve::GetTangents(int index) const
 {
@@ -18,37 +60,22 @@ bool KFCurve::CandidateKey(int* last, int interpolation, int tangentMode, int co
         return false;
     time = mCandidateTime;
 
-    int count = KeyGetCount();
-    KFCurvePosition position = Locate(time, last);
-    int index = position.FirstNotBefore();
-    bool exists = position.mExact;
-    if (!exists && position.mKey >= 0 && index < count) {
-        exists = std::min(position.mFraction, 1 - position.mFraction) <= tolerance;
-        if (exists && position.mFraction < 0.5)
-            --index;
-    }
+    const int count = KeyGetCount();
+    const auto [index, exists, fraction] = FindPlace(*this, time, tolerance, last);
     if (exists && continuity == eContinuityInsert)
         return false;
 
-    // Flat and broken keys begin with slopes of 0; automatic ones follow the segments on both sides.
-    bool isCubic = interpolation == eInterpolationCubic;
-    bool isReset = continuity == eContinuityFlat || continuity == eContinuityBroken;
-    if (isCubic && isReset)
-        tangentMode = tangentMode & eTangentAuto ? eTangentAutoBreak : tangentMode & ~eTangentBreak;
-
     KFCurveKey key = exists ? KeyGet(index) : KFCurveKey();
-    bool setsTangents = !exists || tangentOverride || (isCubic && isReset && key.IsCubic());
+    const bool isReset = ResetsTangents(continuity);
+    const bool setsTangents =
+        !exists || tangentOverride || (isReset && interpolation == eInterpolationCubic && key.IsCubic());
     if (!setsTangents) {
         key.SetTime(time);
         key.SetValue(mCandidateValue);
         KFCurveModification modification(*this);
         return PutKey(index, key);
     }
-    if (isCubic && (tangentMode & eTangentModeMask) == eTangentTCB)
-        key.SetTCB(time, mCandidateValue, continuity == eContinuityFlat ? 1 : 0,
-                   continuity == eContinuityBroken ? -1 : 0);
-    else
-        key.Set(time, mCandidateValue, interpolation, tangentMode);
+    SetKey(key, time, mCandidateValue, interpolation, tangentMode, continuity);
 
     // All tangents around the key stay as they are, though the key now holds the left one of the next.
     KTangents before, own, after;
@@ -78,7 +105,7 @@ bool KFCurve::CandidateKey(int* last, int interpolation, int tangentMode, int co
     if (index == 0)
         ContinueTangent(1, eLeft, after.mRight);
     if (continuity == eContinuityInsert)
-        KeepShape(index, position.mFraction, before, own, after);
+        KeepShape(index, fraction, before, own, after);
     return true;
 }
 

@@ -2,6 +2,44 @@
 
 namespace nyxsdk_cm_infra
 {
+namespace
+{
+
+/// Of the faces of one smoothing group that meet in a point.
+struct KMean
+{
+    KNyxVector4 sum{0, 0, 0, 0};
+    std::vector<int> lacking; // corners
+};
+using KMeans = std::map<std::pair<unsigned, int>, KMean>; // by smoothing group and point
+
+void FillFlatFace(KObjContent& content, int begin, int end)
+{
+    int normal = -1;
+    for (int corner = begin; corner < end; ++corner) {
+        if (content.cornerNormals[corner] >= 0)
+            continue;
+        if (normal < 0) {
+            normal = content.normals.GetCount();
+            content.normals.Add(content.ComputeDefaultNormal(begin));
+        }
+        content.cornerNormals.Set(corner, normal);
+    }
+}
+
+void AddSmoothFace(const KObjContent& content, int begin, int end, unsigned smoothingGroup, KMeans& means)
+{
+    const KNyxVector4 own = content.ComputeDefaultNormal(begin);
+    for (int corner = begin; corner < end; ++corner) {
+        KMean& mean = means[{smoothingGroup, content.GetPoint(corner)}];
+        const int normal = content.cornerNormals[corner];
+        mean.sum += normal >= 0 ? content.normals[normal] : own;
+        if (normal < 0)
+            mean.lacking.push_back(corner);
+    }
+}
+
+} // namespace
 
 void KObjMesh::SortRuns()
 {
@@ -23,34 +61,18 @@ KNyxVector4 KObjContent::ComputeDefaultNormal(int first) const
 
 bool KObjContent::FillNormals(const KObjMesh& mesh)
 {
-    struct KMean
-    {
-        KNyxVector4 sum{0, 0, 0, 0};
-        std::vector<int> lacking; // corners
-    };
-    std::map<std::pair<unsigned, int>, KMean> means; // by smoothing group and point
+    KMeans means;
     bool hasFaces = false;
     for (const KObjRun& run : mesh.runs) {
         for (int begin = run.begin, end = begin; begin < run.end; begin = end) {
             hasFaces = true;
-            bool isComplete = true;
-            do
-                isComplete &= cornerNormals[end] >= 0;
-            while (corners[end++] >= 0);
-
-            const KNyxVector4 own = ComputeDefaultNormal(begin);
-            if (run.smoothingGroup == 0 && !isComplete)
-                normals.Add(own);
-            for (int corner = begin; corner < end; ++corner) {
-                if (run.smoothingGroup != 0) {
-                    KMean& mean = means[{run.smoothingGroup, GetPoint(corner)}];
-                    mean.sum += cornerNormals[corner] >= 0 ? normals[cornerNormals[corner]] : own;
-                    if (cornerNormals[corner] < 0)
-                        mean.lacking.push_back(corner);
-                } else if (cornerNormals[corner] < 0) {
-                    cornerNormals.Set(corner, normals.GetCount() - 1);
-                }
-            }
+            while (corners[end] >= 0)
+                ++end;
+            ++end; // the last corner
+            if (run.smoothingGroup == 0)
+                FillFlatFace(*this, begin, end);
+            else
+                AddSmoothFace(*this, begin, end, unsigned(run.smoothingGroup), means);
         }
     }
     for (auto& [key, mean] : means) {

@@ -195,6 +195,97 @@ bool ImportHierarchy(KImport& import, KNyxScene& scene, uint32_t kind)
     return true;
 }
 
+/// Makes the attributes of the file's objects, and finds the nodes that have them.
+class KObjectImport
+{
+public:
+    KObjectImport(KNyxReaderVTS& reader, KNyxSdkManager& manager, KImport& import)
+        : mReader(reader), mManager(manager), mImport(import)
+    {
+        for (KImport::KNode& node : import.nodes)
+            mNamesakes[{node.kind, node.name}].nodes.push_back(&node);
+    }
+
+    void ImportMeshes()
+    {
+        ForEach(GetMeshCountvts, GetMeshByIndexvts, [&](KRecord<meshvts>& record) {
+            KNyxMesh* mesh = mImport.options.mesh ? KNyxMesh::Create(&mManager, "") : nullptr;
+            Add(OBJECT_NODE_TAG, record->name, mesh);
+            if (mHasDefaultNode) // nothing would bring the points back; a singular matrix is the identity
+                std::ranges::fill(record->locmatrix, 0.0f);
+            mReader.ConvertMeshVTStoNY(record, mesh);
+        });
+    }
+
+    void ImportLights()
+    {
+        const auto add = [&](KRecord<lightvts>& record) {
+            KNyxLight* light = KNyxLight::Create(&mManager, "");
+            if (record->spot)
+                mReader.ConvertSpotlightVTStoNY(record, light);
+            else
+                mReader.ConvertOmnilightVTStoNY(record, light);
+            KImport::KObject& object =
+                Add(record->spot ? SPOTLIGHT_NODE_TAG : LIGHT_NODE_TAG, record->name, light);
+            *object.light.Out() = record.Take();
+        };
+        ForEach(GetOmnilightCountvts, GetOmnilightByIndexvts, add);
+        ForEach(GetSpotlightCountvts, GetSpotlightByIndexvts, add);
+    }
+
+    void ImportCameras()
+    {
+        ForEach(GetCameraCountvts, GetCameraByIndexvts, [&](KRecord<cameravts>& record) {
+            KNyxCamera* camera = KNyxCamera::Create(&mManager, "");
+            mReader.ConvertCameraVTStoNY(record, camera);
+            KImport::KObject& object = Add(CAMERA_NODE_TAG, record->name, camera);
+            *object.camera.Out() = record.Take();
+        });
+    }
+
+private:
+    struct KNamesakes
+    {
+        std::vector<KImport::KNode*> nodes = {};
+        size_t objectCount = 0;
+    };
+
+    template <class Record, class Use>
+    void ForEach(auto getCount, void (*get)(databasevts*, uint32_t, Record**), Use use)
+    {
+        for (uint32_t i = 0, count = getCount(mImport.database); i < count && !errorpendingvts; ++i) {
+            KMemoryReserve::Checkpoint();
+            KRecord<Record> record;
+            get(mImport.database, i, record.Out());
+            if (record && !errorpendingvts)
+                use(record);
+        }
+    }
+
+    /// An object goes to all nodes of its name. A further one of that name gets the next of them, or else a
+    /// default node.
+    KImport::KObject& Add(uint32_t kind, const char* name, KNyxNodeAttribute* attribute)
+    {
+        KImport::KObject& object = mImport.objects.emplace_back(KImport::KObject{kind, name, attribute});
+        if (kind == SPOTLIGHT_NODE_TAG || kind == CAMERA_NODE_TAG)
+            object.targetMarker = KNyxMarker::Create(&mManager, "");
+        auto& [nodes, objectCount] = mNamesakes[{kind, name}];
+        const size_t place = objectCount++;
+        mHasDefaultNode = place >= nodes.size();
+        if (mHasDefaultNode)
+            nodes.emplace_back(&AddNode(mImport, kind, nullptr))->name = name;
+        for (KImport::KNode* node : std::span(nodes).subspan(place, place == 0 ? nodes.size() : 1))
+            node->object = &object;
+        return object;
+    }
+
+    KNyxReaderVTS& mReader;
+    KNyxSdkManager& mManager;
+    KImport& mImport;
+    std::map<KImport::KKey, KNamesakes> mNamesakes;
+    bool mHasDefaultNode = false; // the object added last
+};
+
 } // namespace
 
 KNyxReaderVTS::KNyxReaderVTS(KNyxSdkManager& manager, int pluginId)
@@ -321,72 +412,14 @@ bool KNyxReaderVTS::ImportScene(KNyxScene& scene)
 
 bool KNyxReaderVTS::ImportAllObjects()
 {
-    KImport& import = *mImport;
-    databasevts* const db = import.database;
-    if (!db)
+    if (!mImport->database)
         return true;
-    struct KNamesakes
-    {
-        std::vector<KImport::KNode*> nodes = {};
-        size_t objectCount = 0;
-    };
-    std::map<KImport::KKey, KNamesakes> namesakes;
-    for (KImport::KNode& node : import.nodes)
-        namesakes[{node.kind, node.name}].nodes.push_back(&node);
-
-    // An object goes to all nodes of its name. A further one of that name gets the next of them, or else a
-    // default node.
-    bool hasDefaultNode = false;
-    const auto add = [&](uint32_t kind, const char* name, KNyxNodeAttribute* attribute) -> KImport::KObject& {
-        KImport::KObject& object = import.objects.emplace_back(KImport::KObject{kind, name, attribute});
-        if (kind == SPOTLIGHT_NODE_TAG || kind == CAMERA_NODE_TAG)
-            object.targetMarker = KNyxMarker::Create(&mManager, "");
-        auto& [nodes, objectCount] = namesakes[{kind, name}];
-        const size_t place = objectCount++;
-        hasDefaultNode = place >= nodes.size();
-        if (hasDefaultNode)
-            nodes.emplace_back(&AddNode(import, kind, nullptr))->name = name;
-        for (KImport::KNode* node : std::span(nodes).subspan(place, place == 0 ? nodes.size() : 1))
-            node->object = &object;
-        return object;
-    };
-    const auto forEach = [&]<class Record>(auto getCount, void (*get)(databasevts*, uint32_t, Record**),
-                                           auto use) {
-        for (uint32_t i = 0, count = getCount(db); i < count && !errorpendingvts; ++i) {
-            KMemoryReserve::Checkpoint();
-            KRecord<Record> record;
-            get(db, i, record.Out());
-            if (record && !errorpendingvts)
-                use(record);
-        }
-    };
-
-    forEach(GetMeshCountvts, GetMeshByIndexvts, [&](KRecord<meshvts>& record) {
-        KNyxMesh* mesh = import.options.mesh ? KNyxMesh::Create(&mManager, "") : nullptr;
-        add(OBJECT_NODE_TAG, record->name, mesh);
-        if (hasDefaultNode) // nothing would bring the points back; a singular matrix counts as the identity
-            std::ranges::fill(record->locmatrix, 0.0f);
-        ConvertMeshVTStoNY(record, mesh);
-    });
-    const auto addLight = [&](KRecord<lightvts>& record) {
-        KNyxLight* light = KNyxLight::Create(&mManager, "");
-        record->spot ? ConvertSpotlightVTStoNY(record, light) : ConvertOmnilightVTStoNY(record, light);
-        KImport::KObject& object =
-            add(record->spot ? SPOTLIGHT_NODE_TAG : LIGHT_NODE_TAG, record->name, light);
-        *object.light.Out() = record.Take();
-    };
-    if (import.options.light) {
-        forEach(GetOmnilightCountvts, GetOmnilightByIndexvts, addLight);
-        forEach(GetSpotlightCountvts, GetSpotlightByIndexvts, addLight);
-    }
-    if (import.options.camera) {
-        forEach(GetCameraCountvts, GetCameraByIndexvts, [&](KRecord<cameravts>& record) {
-            KNyxCamera* camera = KNyxCamera::Create(&mManager, "");
-            ConvertCameraVTStoNY(record, camera);
-            KImport::KObject& object = add(CAMERA_NODE_TAG, record->name, camera);
-            *object.camera.Out() = record.Take();
-        });
-    }
+    KObjectImport objects(*this, mManager, *mImport);
+    objects.ImportMeshes();
+    if (mImport->options.light)
+        objects.ImportLights();
+    if (mImport->options.camera)
+        objects.ImportCameras();
     return !errorpendingvts;
 }
 

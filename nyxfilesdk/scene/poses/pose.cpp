@@ -52,6 +52,100 @@ bool AskScenes(const KNyxSdkManager& manager, Function function)
     return result;
 }
 
+/// Tells whether a bind pose fits the skins of its nodes.
+class KBindPoseCheck
+{
+public:
+    using EError = KNyxPose::EError;
+
+    /// The lists are for the errors from eParentsMissing on. Without lists the first such error ends the
+    /// check.
+    KBindPoseCheck(KNyxPose& pose, KNyxNode& root, KNyxPose::KNodes* const* lists, double tolerance)
+        : mPose(pose), mRoot(root), mLists(lists), mTolerance(tolerance)
+    {
+        AskScenes(*pose.GetNyxSdkManager(), [&](const KNyxScene* scene) {
+            if (!mSceneRoot && pose.IsConnectedDstObject(scene))
+                mSceneRoot = scene->GetRootNode();
+            return false;
+        });
+    }
+
+    bool Run()
+    {
+        for (int i = 0; i < mPose.GetCount(); ++i) {
+            if (!CheckAncestors(mPose.GetNode(i), KNyxPose::eParentsMissing))
+                return false;
+        }
+        for (int i = 0; i < mPose.GetCount(); ++i) {
+            if (!CheckSkins(*mPose.GetNode(i), mPose.GetMatrix(i)))
+                return false;
+        }
+        return mIsValid;
+    }
+
+private:
+    // Each of these answers whether to go on.
+
+    bool Fail(EError error, KNyxNode* node)
+    {
+        mIsValid = false;
+        mPose.GetError().SetLastErrorID(error);
+        KNyxPose::KNodes* list = mLists[error - KNyxPose::eParentsMissing];
+        if (list && (error == KNyxPose::eMatricesDiffer || list->Find(node) < 0))
+            list->Add(node);
+        return list != nullptr;
+    }
+
+    bool CheckAncestors(KNyxNode* node, EError error)
+    {
+        while (mChecked.insert(node).second) {
+            node = node->GetParent();
+            if (!node || node == &mRoot || node == mSceneRoot)
+                break;
+            bool isMissing = mPose.Find(node) < 0 && !mChecked.contains(node);
+            if (isMissing && error == KNyxPose::eParentsMissing && node->GetParent() == &mRoot)
+                isMissing = mRoot.GetGeometry() || mRoot.GetSkeleton();
+            if (isMissing && !Fail(error, node))
+                return false;
+        }
+        return true;
+    }
+
+    bool CheckSkins(KNyxNode& node, const KNyxMatrix& matrix)
+    {
+        const KNyxGeometry* geometry = node.GetGeometry();
+        if (!geometry)
+            return true;
+        for (const KNyxCluster* cluster : GetClusters(*geometry)) {
+            if (!CheckCluster(*cluster, matrix))
+                return false;
+        }
+        return true;
+    }
+
+    bool CheckCluster(const KNyxCluster& cluster, const KNyxMatrix& geometryMatrix)
+    {
+        auto* link = const_cast<KNyxNode*>(cluster.GetLink());
+        if (!link)
+            return true;
+        const int entry = mPose.Find(link);
+        if (entry < 0 && !Fail(KNyxPose::eDeformersMissing, link))
+            return false;
+        if (!CheckAncestors(link, KNyxPose::eDeformerParentsMissing))
+            return false;
+        return entry < 0 || IsSameRelation(cluster, mPose.GetMatrix(entry), geometryMatrix, mTolerance) ||
+               Fail(KNyxPose::eMatricesDiffer, link);
+    }
+
+    KNyxPose& mPose;
+    KNyxNode& mRoot;
+    const KNyxNode* mSceneRoot = nullptr;
+    KNyxPose::KNodes* const* mLists;
+    double mTolerance;
+    std::unordered_set<const KNyxNode*> mChecked; // what is above one of these was checked with it
+    bool mIsValid = true;
+};
+
 } // namespace
 
 NYX_REGISTER_CLASS(KNyxPose)
@@ -262,74 +356,13 @@ bool KNyxPose::IsValidBindPoseVerbose(KNyxNode* root, KNyxUserNotification* noti
     return false;
 }
 
-/// The lists are for the errors from eParentsMissing on. Without lists the first such error ends the check.
 bool KNyxPose::IsValidBindPoseCommon(KNyxNode* root, KNodes* const* lists, double tolerance)
 {
     if (!mIsBindPose || !root) {
         mError.SetLastErrorID(mIsBindPose ? eNoRoot : eNotABindPose);
         return false;
     }
-
-    bool isValid = true;
-    /// Whether to go on.
-    auto fail = [&](EError error, KNyxNode* node) {
-        isValid = false;
-        mError.SetLastErrorID(error);
-        KNodes* list = lists[error - eParentsMissing];
-        if (list && (error == eMatricesDiffer || list->Find(node) < 0))
-            list->Add(node);
-        return list != nullptr;
-    };
-
-    const KNyxNode* sceneRoot = nullptr;
-    AskScenes(*GetNyxSdkManager(), [&](const KNyxScene* scene) {
-        if (!sceneRoot && IsConnectedDstObject(scene))
-            sceneRoot = scene->GetRootNode();
-        return false;
-    });
-    // What is above a checked node was checked with it.
-    std::unordered_set<const KNyxNode*> checked;
-    auto checkAncestors = [&](KNyxNode* node, EError error) {
-        while (checked.insert(node).second) {
-            node = node->GetParent();
-            if (!node || node == root || node == sceneRoot)
-                break;
-            bool isMissing = !mEntries.contains(node) && !checked.contains(node);
-            if (isMissing && error == eParentsMissing && node->GetParent() == root)
-                isMissing = root->GetGeometry() || root->GetSkeleton();
-            if (isMissing && !fail(error, node))
-                return false;
-        }
-        return true;
-    };
-    for (const KNyxPoseInfo* entry : mOrder) {
-        if (!checkAncestors(entry->mNode, eParentsMissing))
-            return false;
-    }
-
-    auto checkCluster = [&](const KNyxCluster& cluster, const KNyxPoseInfo& entry) {
-        auto* link = const_cast<KNyxNode*>(cluster.GetLink());
-        if (!link)
-            return true;
-        auto linkEntry = mEntries.find(link);
-        bool isMissing = linkEntry == mEntries.end();
-        if (isMissing && !fail(eDeformersMissing, link))
-            return false;
-        if (!checkAncestors(link, eDeformerParentsMissing))
-            return false;
-        return isMissing || IsSameRelation(cluster, linkEntry->second.mMatrix, entry.mMatrix, tolerance) ||
-               fail(eMatricesDiffer, link);
-    };
-    for (const KNyxPoseInfo* entry : mOrder) {
-        const KNyxGeometry* geometry = entry->mNode->GetGeometry();
-        if (!geometry)
-            continue;
-        for (KNyxCluster* cluster : GetClusters(*geometry)) {
-            if (!checkCluster(*cluster, *entry))
-                return false;
-        }
-    }
-    return isValid;
+    return KBindPoseCheck(*this, *root, lists, tolerance).Run();
 }
 
 } // namespace nyxsdk_cm_infra

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <span>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -82,6 +83,29 @@ struct KLines
     size_t pixelStep, lineStep;
 };
 
+/// Adds the weighted pixels of neighbouring lines to their sums, three channels each.
+template <class Channel>
+void AddPixels(std::span<double> sums, const Channel* pixels, size_t lineStep, double weight)
+{
+    for (size_t line = 0; 3 * line < sums.size(); ++line) {
+        for (size_t channel = 0; channel < 3; ++channel)
+            sums[3 * line + channel] += pixels[line * lineStep + channel] * weight;
+    }
+}
+
+template <class Channel>
+void StorePixels(std::span<const double> sums, Channel* pixels, size_t lineStep, bool hasAlpha)
+{
+    constexpr Channel kOpaque = std::is_floating_point_v<Channel> ? Channel(1) : Channel(-1);
+    for (size_t line = 0; 3 * line < sums.size(); ++line) {
+        Channel* pixel = pixels + line * lineStep;
+        for (size_t channel = 0; channel < 3; ++channel)
+            pixel[channel] = Channel(sums[3 * line + channel]);
+        if (hasAlpha)
+            pixel[3] = kOpaque;
+    }
+}
+
 template <class Channel>
 void Resample(const KNyxImageData& source, const KNyxImageData& destination, bool isWidth,
               const std::vector<KContribution>& contributions)
@@ -97,27 +121,15 @@ void Resample(const KNyxImageData& source, const KNyxImageData& destination, boo
     const int lineCount = isWidth ? source.mHeight : source.mWidth;
     // Either way the pixels are visited in the order in which they lie in memory.
     const int linesAtOnce = isWidth ? 1 : lineCount;
-    const Channel opaque = std::is_floating_point_v<Channel> ? Channel(1) : Channel(-1);
 
     std::vector<double> sums(3 * size_t(linesAtOnce));
     for (int firstLine = 0; firstLine < lineCount; firstLine += linesAtOnce) {
         for (int i = 0; i < int(contributions.size()); ++i) {
             std::ranges::fill(sums, std::is_floating_point_v<Channel> ? 0 : 0.5); // so that they are rounded
             int position = contributions[size_t(i)].first;
-            for (double weight : contributions[size_t(i)].weights) {
-                const Channel* values = from.Get(position++, firstLine);
-                for (size_t line = 0; line < size_t(linesAtOnce); ++line) {
-                    for (size_t channel = 0; channel < 3; ++channel)
-                        sums[3 * line + channel] += values[line * from.lineStep + channel] * weight;
-                }
-            }
-            for (int line = 0; line < linesAtOnce; ++line) {
-                Channel* pixel = to.Get(i, firstLine + line);
-                for (size_t channel = 0; channel < 3; ++channel)
-                    pixel[channel] = Channel(sums[3 * size_t(line) + channel]);
-                if (channels == 4)
-                    pixel[3] = opaque;
-            }
+            for (double weight : contributions[size_t(i)].weights)
+                AddPixels(sums, from.Get(position++, firstLine), from.lineStep, weight);
+            StorePixels(sums, to.Get(i, firstLine), to.lineStep, channels == 4);
         }
     }
 }

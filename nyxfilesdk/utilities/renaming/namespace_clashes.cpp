@@ -31,6 +31,56 @@ KString ReplaceParts(std::string name, char separator, Find findNewPart)
     return KString(name);
 }
 
+/// What holds on the way from the top down to a node: the parts of namespaces that nodes there have, and
+/// those that got new names.
+class KPartsAbove
+{
+public:
+    void Add(const KString& part) { mKnown.insert(part); }
+    bool Has(const KString& part) const { return mKnown.contains(part) || mRenamed.contains(part); }
+    size_t GetRenamedCount() const { return mRenamed.size(); }
+    /// Null for a part that keeps its name.
+    const KString* FindNewName(const KString& part) const
+    {
+        const auto found = mRenamed.find(part);
+        return found != mRenamed.end() ? &found->second : nullptr;
+    }
+
+    /// Adds the part of a node at that depth, with a new name if another branch has it too.
+    void Introduce(const KString& part, int depth, KUniqueNames& taken)
+    {
+        KString newPart = part;
+        if (taken.Find(part, KUniqueNames::eExactCase)) {
+            do
+                newPart = taken.AddNumbered(part, kClashMark, KUniqueNames::eExactCase);
+            while (mKnown.contains(newPart));
+            mRenamed[part] = newPart;
+        }
+        taken.Add(newPart);
+        mKnown.insert(newPart);
+        mIntroduced.push_back({depth, part, newPart});
+    }
+    /// Forgets what nodes at that depth and below have introduced.
+    void ReturnTo(int depth)
+    {
+        for (; !mIntroduced.empty() && mIntroduced.back().depth >= depth; mIntroduced.pop_back()) {
+            mKnown.erase(mIntroduced.back().part);
+            mRenamed.erase(mIntroduced.back().oldPart);
+        }
+    }
+
+private:
+    struct KIntroduced
+    {
+        int depth;
+        KString oldPart, part;
+    };
+
+    std::unordered_set<KString> mKnown;
+    std::unordered_map<KString, KString> mRenamed;
+    std::vector<KIntroduced> mIntroduced;
+};
+
 } // namespace
 
 void KNyxRenamingStrategy::SetNodeName(KNyxNode& node, const KString& name) const
@@ -44,56 +94,30 @@ bool KNyxRenamingStrategy::RenameUnparentNameSpace(KNyxNode* node, bool clearRec
     if (clearRecords)
         mNameSpaces.Clear();
 
-    // What holds on the way from the top down to a node: the parts of namespaces that nodes there have, and
-    // those that got new names.
-    std::unordered_set<KString> known;
-    std::unordered_map<KString, KString> renamed;
-    struct KIntroduced
-    {
-        int depth;
-        KString oldPart, part;
-    };
-    std::vector<KIntroduced> introduced;
+    KPartsAbove partsAbove;
+    KArrayTemplate<KString*> outside;
+    GetParentsNameSpaceList(node, outside);
+    for (const KString* part : outside)
+        partsAbove.Add(*part);
+    outside.DeleteAndClear();
 
-    KArrayTemplate<KString*> above;
-    GetParentsNameSpaceList(node, above);
-    for (const KString* part : above)
-        known.insert(*part);
-    above.DeleteAndClear();
-
-    auto giveNewNames = [&](KNyxNode& renamedNode) {
-        SetNodeName(renamedNode,
-                    ReplaceParts(renamedNode.GetName(), GetSeparator(), [&](const KString& part) {
-                        auto found = renamed.find(part);
-                        return found != renamed.end() ? &found->second : nullptr;
-                    }));
+    auto giveNewNames = [&](KNyxNode& renamed) {
+        SetNodeName(renamed, ReplaceParts(renamed.GetName(), GetSeparator(),
+                                          [&](const KString& part) { return partsAbove.FindNewName(part); }));
     };
     for (KNyxNodeWalk walk(*node); KNyxNode* next = walk.Next();) {
-        for (; !introduced.empty() && introduced.back().depth >= walk.GetDepth(); introduced.pop_back()) {
-            known.erase(introduced.back().part);
-            renamed.erase(introduced.back().oldPart);
-        }
+        partsAbove.ReturnTo(walk.GetDepth());
         // First, as this also gives the node the namespace that its name tells.
-        const size_t renamedAbove = renamed.size();
-        if (renamedAbove > 0)
+        const size_t renamedCount = partsAbove.GetRenamedCount();
+        if (renamedCount > 0)
             giveNewNames(*next);
         KArrayTemplate<KString*> parts = next->GetNameSpaceArray(GetSeparator());
         for (const KString* part : parts) {
-            if (part->IsEmpty() || known.contains(*part) || renamed.contains(*part))
-                continue;
-            KString newPart = *part;
-            if (mNameSpaces.Find(*part, KUniqueNames::eExactCase)) {
-                do
-                    newPart = mNameSpaces.AddNumbered(*part, kClashMark, KUniqueNames::eExactCase);
-                while (known.contains(newPart));
-                renamed[*part] = newPart;
-            }
-            mNameSpaces.Add(newPart);
-            known.insert(newPart);
-            introduced.push_back({walk.GetDepth(), *part, newPart});
+            if (!part->IsEmpty() && !partsAbove.Has(*part))
+                partsAbove.Introduce(*part, walk.GetDepth(), mNameSpaces);
         }
         parts.DeleteAndClear();
-        if (renamed.size() > renamedAbove)
+        if (partsAbove.GetRenamedCount() > renamedCount)
             giveNewNames(*next);
     }
     if (clearRecords)
