@@ -65,7 +65,10 @@ public:
             if (!folders->GetFolder(i, folder))
                 continue;
             const KString relative = GetRelativeFilePath(folder + "/", resolved);
-            if (GetIsRelativePath(relative) && (output = relative).GetLen() == path.GetLen())
+            if (!GetIsRelativePath(relative))
+                continue;
+            output = relative;
+            if (output.GetLen() == path.GetLen())
                 return;
         }
     }
@@ -238,7 +241,8 @@ KNyxObject* KNyx7AssetContext::MakeObject(const kNyxClassId& classId, const KStr
                                           const char* property, const KNyxDataType& type, const auto& value)
 {
     KNyxObject*& object = mTemporaryObjects.emplace_back();
-    if (!(object = KNyxCast<KNyxObject>(mManager.CreateClass(classId, name))))
+    object = KNyxCast<KNyxObject>(mManager.CreateClass(classId, name));
+    if (!object)
         throw std::bad_alloc();
     KNyxProperty::Create(object, property, type).Set(value);
     return object;

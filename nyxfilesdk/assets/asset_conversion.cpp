@@ -359,7 +359,9 @@ IAssetInstance* KAssetConverter::GetAssetForObject(KNyxObject& object, IAssetLib
             return nullptr;
         const auto [place, isNew] = mAssets.try_emplace(&user);
         IAssetSchema* schema = isNew ? library.FindSchema(schemaName.Get<KString>()) : nullptr;
-        if (schema && (place->second = Hold(library.CreateAsset(schema, "", user.GetName()))))
+        if (schema)
+            place->second = Hold(library.CreateAsset(schema, "", user.GetName()));
+        if (isNew && place->second)
             unfilled.push_back(&user);
         return place->second;
     };
@@ -388,7 +390,9 @@ KNyxObject* KAssetConverter::CreateObjectFromAsset(IAssetInstance& asset, KNyxSd
     std::vector<IAssetInstance*> unread;
     auto get = [&](IAssetInstance& wanted) {
         const auto [place, isNew] = mObjects.try_emplace(&wanted);
-        if (isNew && (place->second = CreateEmptyObject(wanted, manager))) {
+        if (isNew)
+            place->second = CreateEmptyObject(wanted, manager);
+        if (isNew && place->second) {
             mObjectsMade.push_back(place->second);
             unread.push_back(&wanted);
         }

@@ -322,7 +322,8 @@ private:
                 count = kBufferSize - stream.avail_out;
                 isAtEnd = result == Z_STREAM_END;
             }
-            if ((size += count) > mSize)
+            size += count;
+            if (size > mSize)
                 return eCannotReadPackage;
             checksum = crc32(checksum, output, count);
             if (!file.Write({reinterpret_cast<const char*>(output), count}))

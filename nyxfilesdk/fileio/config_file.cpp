@@ -186,7 +186,8 @@ bool KConfigFile::Set(const char* section, const char* key, const char* value, c
     const std::string_view texts[] = {KString::ViewOf(section), KString::ViewOf(key), KString::ViewOf(value)};
     if (mContent) {
         mContent->Set(texts[0], texts[1], texts[2], comment);
-        return mIsChanged = mIsReadable; // what could not be read is not replaced
+        mIsChanged = mIsReadable; // what could not be read is not replaced
+        return mIsChanged;
     }
     KContent content;
     if (!content.Load(mFileName))
@@ -205,7 +206,8 @@ const char* KConfigFile::Get(const char* section, const char* key, const char* d
         (mContent ? *mContent : content).FindEntry(KString::ViewOf(section), KString::ViewOf(key));
     if (!entry && !defaultValue)
         return nullptr;
-    return mValue = entry ? entry->mValue : KString::ViewOf(defaultValue);
+    mValue = entry ? entry->mValue : KString::ViewOf(defaultValue);
+    return mValue;
 }
 
 bool KConfigFile::GetOrSet(const char* section, const char* key, const char* value, const char* comment)

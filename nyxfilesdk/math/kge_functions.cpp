@@ -34,15 +34,15 @@ void SetInverse(double* out, const double* rotation, const double* m)
 /// and so the last digits of an inverse.
 int ChoosePivot(int k, const double* size)
 {
+    // Of equal ones the second.
+    auto larger = [size](int a, int b) { return size[a] > size[b] ? a : b; };
     if (k == 0 && size[0] > size[1])
-        return size[0] > size[2] ? (size[0] > size[3] ? 0 : 3) : (size[3] > size[2] ? 3 : 2);
-    if (k == 0 && size[2] > size[1])
-        return size[2] > size[3] ? 2 : 3;
+        return size[0] > size[2] ? larger(0, 3) : larger(3, 2);
     if (k == 0)
-        return size[3] > size[1] ? 3 : 1;
+        return size[2] > size[1] ? larger(2, 3) : larger(3, 1);
     if (k == 1)
-        return size[1] > size[2] ? (size[1] > size[3] ? 1 : 3) : (size[3] > size[2] ? 3 : 2);
-    return size[2] > size[3] ? 2 : 3;
+        return size[1] > size[2] ? larger(1, 3) : larger(3, 2);
+    return larger(2, 3);
 }
 
 // clang-format off

@@ -151,9 +151,12 @@ KgeQuaternion KRotationSegment::GetControlPoint(bool isStart, bool applyClamp) c
         KgeRVector angles;
         for (int i = 0; i < 3; ++i) {
             int own = i == 0 ? key : findKey(i);
-            angles[i] = own < 0   ? mCurves[i]->Evaluate(isStart ? keyTime + third : keyTime - third)
-                        : isStart ? mCurves[i]->KeyGetRightBezierTangeant(own)
-                                  : mCurves[i]->KeyGetLeftBezierTangeant(own);
+            if (own < 0)
+                angles[i] = mCurves[i]->Evaluate(isStart ? keyTime + third : keyTime - third);
+            else if (isStart)
+                angles[i] = mCurves[i]->KeyGetRightBezierTangeant(own);
+            else
+                angles[i] = mCurves[i]->KeyGetLeftBezierTangeant(own);
         }
         KgeRMatrix rotation;
         mOrder.V2M(rotation, angles);

@@ -314,9 +314,11 @@ bool KKeyReader::ReadTangents(KFCurveKey& key, KFCurveKey* previous)
         return true;
 
     // Sides that differ count as broken. A clamped key would change its shape with that.
-    float left = previous->IsCubic() ? previous->GetDataFloat(eDataNextLeftSlope)
-                 : previous->GetInterpolation() == eInterpolationLinear ? 100
-                                                                        : 0;
+    float left = 0;
+    if (previous->IsCubic())
+        left = previous->GetDataFloat(eDataNextLeftSlope);
+    else if (previous->GetInterpolation() == eInterpolationLinear)
+        left = 100;
     key.SetBreak(std::abs(left + key.GetDataFloat(eDataRightSlope)) > 0.001f);
     return true;
 }

@@ -438,10 +438,12 @@ KDateTime KDateTime::Combine(const KDateTime& other, bool isSum) const
     }
     int type = (isSum ? kSums : kDifferences)[mType][other.mType];
     if (type < 0) {
-        mLastError = isSum ? "cannot add two DATE_TIME - KDateTime error: operator + "
-                     : mType == TIME_SPAN
-                         ? "cannot sub a DATE_TIME from a TIME_SPAN - KDateTime error: operator - "
-                         : "cannot subtract a DATE_TIME from a TIME_ONLY - KDateTime error: operator - ";
+        if (isSum)
+            mLastError = "cannot add two DATE_TIME - KDateTime error: operator + ";
+        else if (mType == TIME_SPAN)
+            mLastError = "cannot sub a DATE_TIME from a TIME_SPAN - KDateTime error: operator - ";
+        else
+            mLastError = "cannot subtract a DATE_TIME from a TIME_ONLY - KDateTime error: operator - ";
         return *this;
     }
     int sign = isSum ? 1 : -1;

@@ -290,15 +290,18 @@ void AddOptions(KNyxIOSettings& settings, const KNyxProperty& root, KSide side,
         bool isShown = option.state & 0b100, isSaved = option.state & 0b010, isEnabled = option.state & 0b001;
         KString value = option.value;
         const void* given = option.value ? &value : nullptr;
-        double minimum = 0;
-        bool isLimited = option.maximum != 0;
-        KNyxProperty property =
-            option.type ? settings.AddPropertyMinMax(parent, option.name, FindNyxDataType(option.type),
-                                                     option.label, given, isLimited ? &minimum : nullptr,
-                                                     isLimited ? &option.maximum : nullptr, eKString, isShown,
-                                                     isSaved, isEnabled)
-                        : settings.AddPropertyGroup(parent, option.name, DTString, option.label, isShown,
-                                                    isSaved, isEnabled);
+        const double zero = 0;
+        const bool isLimited = option.maximum != 0;
+        const double* minimum = isLimited ? &zero : nullptr;
+        const double* maximum = isLimited ? &option.maximum : nullptr;
+        KNyxProperty property;
+        if (option.type)
+            property =
+                settings.AddPropertyMinMax(parent, option.name, FindNyxDataType(option.type), option.label,
+                                           given, minimum, maximum, eKString, isShown, isSaved, isEnabled);
+        else
+            property = settings.AddPropertyGroup(parent, option.name, DTString, option.label, isShown,
+                                                 isSaved, isEnabled);
         property.ModifyFlag(option.flags, true);
         KTokenWalker items(KString::ViewOf(option.items), "|");
         for (std::string_view item; items.Next(item);)

@@ -384,31 +384,22 @@ std::vector<double> KColladaSource::Read(int perItem) const
     return numbers;
 }
 
-std::vector<double> KColladaSource::ReadDoubles() const
+template <class Value>
+std::vector<Value> KColladaSource::ReadAll(Value (KColladaValues::*next)()) const
 {
-    std::vector<double> numbers;
-    numbers.reserve(size_t(GetCount()));
+    std::vector<Value> result;
+    result.reserve(size_t(GetCount()));
     ForEachItem([&](KColladaValues& values) {
         for (size_t i = 0; i + 1 < mGaps.size(); ++i) {
             values.SkipWords(mGaps[i]);
-            numbers.push_back(values.NextDouble());
+            result.push_back((values.*next)());
         }
     });
-    return numbers;
+    return result;
 }
 
-std::vector<std::string_view> KColladaSource::ReadNames() const
-{
-    std::vector<std::string_view> names;
-    names.reserve(size_t(GetCount()));
-    ForEachItem([&](KColladaValues& values) {
-        for (size_t i = 0; i + 1 < mGaps.size(); ++i) {
-            values.SkipWords(mGaps[i]);
-            names.push_back(values.NextWord());
-        }
-    });
-    return names;
-}
+std::vector<double> KColladaSource::ReadDoubles() const { return ReadAll(&KColladaValues::NextDouble); }
+std::vector<std::string_view> KColladaSource::ReadNames() const { return ReadAll(&KColladaValues::NextWord); }
 
 // The document
 

@@ -129,6 +129,8 @@ public:
 private:
     template <class Function>
     void ForEachItem(Function function) const;
+    template <class Value>
+    std::vector<Value> ReadAll(Value (KColladaValues::*next)()) const;
 
     KColladaValues mValues{""};
     int mCount = 0; // of items

@@ -60,11 +60,16 @@ std::optional<ENeed> GetAngles(const KNyxCamera* camera)
 {
     if (!camera || camera->CameraProjectionType.Get() == KNyxCamera::eOrthogonal)
         return {};
-    const auto mode = camera->GetApertureMode();
-    return mode == KNyxCamera::eHorizontalAndVertical ? eTwoAngles
-           : mode == KNyxCamera::eVertical            ? eVertical
-           : mode == KNyxCamera::eFocalLength         ? eFocalLength
-                                                      : eHorizontal;
+    switch (camera->GetApertureMode()) {
+    case KNyxCamera::eHorizontalAndVertical:
+        return eTwoAngles;
+    case KNyxCamera::eVertical:
+        return eVertical;
+    case KNyxCamera::eFocalLength:
+        return eFocalLength;
+    default:
+        return eHorizontal;
+    }
 }
 
 // The seconds that a key's tangents reach over.
@@ -314,10 +319,18 @@ void KColladaExport::ExportNodeAnimation(const KNode& node)
     const KNyxLight* light = HasKnownLight(*node.node) ? node.node->GetLight() : nullptr;
     const KNyxCamera* camera = node.node->GetCamera();
     auto has = [&, angles = GetAngles(camera)](ENeed need) {
-        return need == eChain   ? node.HasTransform() && !node.hasMatrix
-               : need == eLight ? light != nullptr
-               : need == eSpot  ? light && light->GetLightType() == KNyxLight::eSpot
-                                : need == eNode || need == angles;
+        switch (need) {
+        case eChain:
+            return node.HasTransform() && !node.hasMatrix;
+        case eNode:
+            return true;
+        case eLight:
+            return light != nullptr;
+        case eSpot:
+            return light && light->GetLightType() == KNyxLight::eSpot;
+        default:
+            return need == angles;
+        }
     };
     for (const auto& [need, property, axis, sid, member, divisor] : kChannels) {
         if (!has(need))
@@ -390,8 +403,14 @@ void KColladaExport::ExportCurveAnimation(const KFCurve& curve, const KString& s
         return key + 1 == count ? 0 : curve.KeyGetRightDerivative(key) * GetRightReach(curve, key) / divisor;
     };
     auto name = [&](int key) {
-        const unsigned kind = curve.KeyGetInterpolation(key);
-        return kind == eInterpolationConstant ? "STEP" : kind == eInterpolationLinear ? "LINEAR" : "BEZIER";
+        switch (curve.KeyGetInterpolation(key)) {
+        case eInterpolationConstant:
+            return "STEP";
+        case eInterpolationLinear:
+            return "LINEAR";
+        default:
+            return "BEZIER";
+        }
     };
     mOut.Open("animation");
     ExportSampler(stem + "-animation" + member,

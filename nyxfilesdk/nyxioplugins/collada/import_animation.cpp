@@ -337,8 +337,10 @@ bool KColladaImport::FollowsChain(KAnimatedNode& node)
         return *node.followsChain;
     const std::vector<KColladaTransform>& atRest = node.chain->transforms;
     node.placement = KColladaPlacement(atRest);
-    if (atRest.size() == 1 && atRest[0].kind == eMatrix4x4)
-        return *(node.followsChain = true);
+    if (atRest.size() == 1 && atRest[0].kind == eMatrix4x4) {
+        node.followsChain = true;
+        return true;
+    }
 
     std::vector<KColladaTransform> chain = atRest;
     KColladaPlacement moved = node.placement;

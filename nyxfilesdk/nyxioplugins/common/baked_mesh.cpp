@@ -255,15 +255,18 @@ int KLooks::Find(int polygon, int firstVertex, KBakedMesh& baked)
 {
     KKey key(mMaterials->Find(polygon, firstVertex), nullptr, nullptr);
     auto& [material, bottom, second] = key;
-    for (auto layer = mTextureLayers.begin(); layer != mTextureLayers.end() && !second; ++layer)
-        (bottom ? second : bottom) = layer->Find(polygon, firstVertex);
+    for (auto layer = mTextureLayers.begin(); layer != mTextureLayers.end() && !second; ++layer) {
+        auto& next = bottom ? second : bottom;
+        next = layer->Find(polygon, firstVertex);
+    }
     if (mLastNumber >= 0 && key == mLastKey)
         return mLastNumber;
     const auto [place, isNew] = mNumbers.try_emplace(key, int(baked.looks.size()));
     if (isNew)
         AddLook(key, baked);
     mLastKey = key;
-    return mLastNumber = place->second;
+    mLastNumber = place->second;
+    return mLastNumber;
 }
 
 void KLooks::AddLook(const KKey& key, KBakedMesh& baked)
@@ -310,6 +313,21 @@ void KLooks::FinishEmptyMesh(KBakedMesh& baked)
         AddUVs(nullptr, baked);
     else
         Add(0, 0, baked);
+}
+
+const char* GetUnwrittenKind(Attribute::EAttributeType type)
+{
+    switch (type) {
+    case Attribute::eTrimNurbsSurface:
+        return "trimmed surfaces";
+    case Attribute::eSubdiv:
+        return "subdivision surfaces";
+    case Attribute::eNurbsCurve:
+    case Attribute::eBoundary:
+        return "curves";
+    default:
+        return "geometry of other kinds";
+    }
 }
 
 } // namespace
@@ -517,12 +535,8 @@ bool KMeshBaker::Bake(KNyxNode& node, KNyxXMatrix matrix, KBakedMesh& baked)
     KNyxGeometry* geometry = KNyxCast<KNyxGeometry>(node.GetNodeAttribute());
     if (!geometry)
         return false;
-    if (const auto type = geometry->GetAttributeType(); !GivesPolygons(*geometry))
-        return LeaveOut(type == Attribute::eTrimNurbsSurface ? "trimmed surfaces"
-                        : type == Attribute::eSubdiv         ? "subdivision surfaces"
-                        : type == Attribute::eNurbsCurve || type == Attribute::eBoundary
-                            ? "curves"
-                            : "geometry of other kinds");
+    if (!GivesPolygons(*geometry))
+        return LeaveOut(GetUnwrittenKind(geometry->GetAttributeType()));
     baked.source = std::make_shared<KBakedMesh::KSource>(*geometry, mSettings);
     if (!baked.source->GetMesh())
         return LeaveOut("surfaces that can't be sampled");

@@ -67,10 +67,12 @@ void KObjMaterials::KDefinition::Read(std::string_view keyword, std::string_view
 {
     double numbers[3] = {};
     const size_t count = ParseNumbers(rest, numbers);
-    if (count == 3 && (keyword == "Ka" || keyword == "Kd" || keyword == "Ks")) {
-        (keyword == "Ka"   ? ambient
-         : keyword == "Kd" ? diffuse
-                           : specular) = {numbers[0], numbers[1], numbers[2]};
+    if (count == 3 && keyword == "Ka") {
+        ambient = {numbers[0], numbers[1], numbers[2]};
+    } else if (count == 3 && keyword == "Kd") {
+        diffuse = {numbers[0], numbers[1], numbers[2]};
+    } else if (count == 3 && keyword == "Ks") {
+        specular = {numbers[0], numbers[1], numbers[2]};
     } else if (keyword == "illum") {
         ParseNumber(rest, illumination);
     } else if (count > 0 && keyword == "Ns") {

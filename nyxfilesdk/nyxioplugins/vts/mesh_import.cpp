@@ -68,7 +68,8 @@ std::vector<int> SplitVertices(const meshvts& record, const ulongvts* masks, int
             found.mask |= mask;
             continue;
         }
-        (mask ? found.next : corners[i]) = int(entries.size());
+        int& user = mask ? found.next : corners[i];
+        user = int(entries.size());
         entries.push_back({mask, 0, true});
         sources.push_back(vertex);
     }

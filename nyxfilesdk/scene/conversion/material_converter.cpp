@@ -268,8 +268,12 @@ bool KTextureConnector::ConvertGroup(KNyxNode& first)
     int goodCount = 0;
     int badCount = 0;
     for (KGeometryLayers& layers : geometries) {
-        if (layers.isTextured)
-            ++(Read(layers, materialCount) ? goodCount : badCount);
+        if (!layers.isTextured)
+            continue;
+        if (Read(layers, materialCount))
+            ++goodCount;
+        else
+            ++badCount;
     }
     if (std::ranges::any_of(geometries, &KGeometryLayers::hasBareTextures))
         materials.push_back(mBareMaterials.emplace_back(MakeMaterial(first)).get());
@@ -452,8 +456,10 @@ KNyxTexture* KTextureConnector::GetCopyFor(KNyxTexture& texture, const KString& 
     if (copy)
         return copy;
     copy = texture.TypedClone(nullptr, KNyxObject::eCloneCopy);
-    if (!copy)
-        return copy = &texture;
+    if (!copy) {
+        copy = &texture;
+        return copy;
+    }
     CloneSources(texture.GetRootProperty(), copy->GetRootProperty(), {}, [](const KNyxProperty&) {
         return KCloneSource{{}, true}; // unless Clone has connected it
     });
@@ -510,8 +516,12 @@ KNyxTexture* KTextureConnector::GetTexture(KInputs inputs)
         inputs.insert(inputs.begin(), own.begin(), own.end());
     }
     KNyxTexture*& texture = mLayeredTextures[inputs];
-    if (texture || isAlone)
-        return texture ? texture : texture = bottom;
+    if (texture)
+        return texture;
+    if (isAlone) {
+        texture = bottom;
+        return texture;
+    }
 
     const KString name = KString("NewLayeredTexture") + mLayeredTextureNumber++;
     KNyxLayeredTexture* made = KNyxLayeredTexture::Create(&mManager, name);
@@ -519,7 +529,8 @@ KNyxTexture* KTextureConnector::GetTexture(KInputs inputs)
         made->ConnectSrcObject(inputs[size_t(i)].texture);
         made->SetTextureBlendMode(i, inputs[size_t(i)].blendMode);
     }
-    return texture = made;
+    texture = made;
+    return texture;
 }
 
 /// A copy with all that is connected to the material, in which the textures replace those of their channels.

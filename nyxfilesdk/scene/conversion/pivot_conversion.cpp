@@ -538,7 +538,10 @@ KgeTVector MultiplyRows(const KgeRMatrix& rotation, const KgeTVector& vector)
 void MoveGeometryPivot(KNyxNode& node, const KgeRMatrix& postRotation, KgeTVector shift)
 {
     KNyxGeometry* geometry = node.GetGeometry();
-    if (!geometry || KgeVectorLength2(shift) == 0 || !(geometry = GetOwnGeometry(node, *geometry)))
+    if (!geometry || KgeVectorLength2(shift) == 0)
+        return;
+    geometry = GetOwnGeometry(node, *geometry);
+    if (!geometry)
         return;
     const auto scaling = node.LclScaling.Get();
     for (int i = 0; i < 3; ++i)

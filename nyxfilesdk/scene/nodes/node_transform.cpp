@@ -264,9 +264,14 @@ KNyxXMatrix& EvaluateGlobal(KNyxNode& node, const KSource& source, bool applyTar
     const KGlobalTransform& global = EvaluateGlobal(node, source);
     if (applyTarget) {
         KGlobalTransform aimed = global;
-        if (Aim(
-                aimed, node, [&](KNyxNode & other) -> auto& { return EvaluateGlobal(other, source).mX; }))
-            return source.GetTake(node).mAimed = aimed.mX;
+        auto evaluate = [&](KNyxNode& other) -> const KNyxXMatrix& {
+            return EvaluateGlobal(other, source).mX;
+        };
+        if (Aim(aimed, node, evaluate)) {
+            KNyxXMatrix& result = source.GetTake(node).mAimed;
+            result = aimed.mX;
+            return result;
+        }
     }
     return const_cast<KNyxXMatrix&>(global.mX);
 }

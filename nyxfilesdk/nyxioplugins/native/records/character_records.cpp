@@ -357,6 +357,19 @@ struct KSolverSetting
     }
     double GetMin() const { return value.HasMinLimit() ? value.GetMinLimit() : 0; }
     double GetMax() const { return value.HasMaxLimit() ? value.GetMaxLimit() : 0; }
+    double GetValue() const
+    {
+        switch (type) {
+        case eVector:
+            return value.Get<nyxVectorTemplate3<double>>()[component];
+        case eEnum:
+            return value.Get<int>();
+        case eNumber:
+            return value.Get<double>();
+        default:
+            return 0;
+        }
+    }
 
     const char *valueName = nullptr, *modeName = nullptr;
     kCharacterPropertyUnit unit = {};
@@ -378,10 +391,7 @@ void WriteFilterSet(KRecordWriter& out, const char* name, KNyxCharacter& charact
         out.Put("MODE", s.mode.Get<int>());
         out.Put("MIN", s.GetMin());
         out.Put("MAX", s.GetMax());
-        out.Put("VALUE0", s.type == eVector   ? s.value.Get<nyxVectorTemplate3<double>>()[s.component]
-                          : s.type == eEnum   ? s.value.Get<int>()
-                          : s.type == eNumber ? s.value.Get<double>()
-                                              : 0);
+        out.Put("VALUE0", s.GetValue());
     }
 }
 

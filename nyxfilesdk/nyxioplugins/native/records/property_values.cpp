@@ -628,8 +628,10 @@ const KClassRecords& GetClassRecords(KRecordWriter& out, KNyxPropertyPage& page,
         return records;
     for (int id = 0; (id = page.GetMinimumPropertyId(id, false)) != -1;) {
         const KNyxProperty property = KNyxPropertyHandle(&page, id);
-        if (property.GetFlag(eFlagUserDefined) || property.GetPropertyHandle().GetType() == eBlob)
-            return records = {}; // these have more than values
+        if (property.GetFlag(eFlagUserDefined) || property.GetPropertyHandle().GetType() == eBlob) {
+            records = {}; // these have more than values
+            return records;
+        }
         records.places.resize(size_t(id) + 1, records.bytes.size());
         records.bytes +=
             KNyxImpl::Of(out.GetFile()).mRecords.MakeRecord([&] { WriteProperty(out, property, owner); });

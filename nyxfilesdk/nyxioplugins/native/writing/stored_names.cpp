@@ -64,6 +64,18 @@ KString TakeMarksOff(std::string_view name, bool hasAllMarks)
     return result;
 }
 
+KString GetDeformerName(const KNyxDeformer& deformer, const KNyxNode& node)
+{
+    switch (deformer.GetDeformerType()) {
+    case KNyxDeformer::eSkin:
+        return KString("Skin ") + node.GetName();
+    case KNyxDeformer::eVertexCache:
+        return KString("VertexCache ") + node.GetName();
+    default:
+        return KString(" ") + node.GetName();
+    }
+}
+
 /// Attributes and deformers without a name get one from their node.
 KString GetName(const KDocumentContent& content, const KNyxObject& object, int attributeNumber)
 {
@@ -74,12 +86,8 @@ KString GetName(const KDocumentContent& content, const KNyxObject& object, int a
                                     : KString("NodeAttribute ") + attributeNumber;
     if (const auto* deformer = KNyxCast<KNyxDeformer>(&object)) {
         const auto* geometry = deformer->GetDstObject<KNyxNodeAttribute>();
-        const auto type = deformer->GetDeformerType();
         if (const KNyxNode* node = geometry ? geometry->GetNode() : nullptr)
-            return KString(type == KNyxDeformer::eSkin          ? "Skin "
-                           : type == KNyxDeformer::eVertexCache ? "VertexCache "
-                                                                : " ") +
-                   node->GetName();
+            return GetDeformerName(*deformer, *node);
     }
     const KNyxNode* link = object.Is(KNyxSubDeformer::ClassId) ? object.GetSrcObject<KNyxNode>() : nullptr;
     return link ? KString("Cluster ") + link->GetName() : KString();

@@ -102,7 +102,9 @@ chunkvts* GetOrAddKfDatavts(chunkvts* top, chunkvts** kfdata)
     if (!AreGiven(top, kfdata))
         return nullptr;
     *kfdata = Child(top, KFDATA);
-    return *kfdata ? *kfdata : *kfdata = Add(top, KFDATA);
+    if (!*kfdata)
+        *kfdata = Add(top, KFDATA);
+    return *kfdata;
 }
 
 void InitDatabasevts(databasevts** db) { InitRecord(db); }

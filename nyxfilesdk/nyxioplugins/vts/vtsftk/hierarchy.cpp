@@ -143,8 +143,13 @@ void SetNodeIdvts(chunkvts* node, int16_t id)
 hierarchynodevts* AppendHierarchyNodevts()
 {
     hierarchynodevts* node = nullptr;
-    if (InitRecord(&node))
-        gLast = (gLast ? gLast->next : gFirst) = node;
+    if (!InitRecord(&node))
+        return nullptr;
+    if (gLast)
+        gLast->next = node;
+    else
+        gFirst = node;
+    gLast = node;
     return node;
 }
 

@@ -400,10 +400,13 @@ void ReadTextureIds(KRecordReader& in, const KNyxGeometry& geometry, KTextureEle
     ReadElementValues(in, "TextureId", indices);
     const auto* mesh = element.GetMappingMode() == eByPolygon ? KNyxCast<KNyxMesh>(&geometry) : nullptr;
     FillUp(in, indices, mesh ? mesh->GetPolygonCount() : 1);
-    for (int& id : KNyxLockedArray<int>(indices))
-        id = size_t(id) < places.size()            ? places[size_t(id)]
-             : id == -1 || !mesh || places.empty() ? -1
-                                                   : places[0];
+    const int first = mesh && !places.empty() ? places[0] : -1;
+    for (int& id : KNyxLockedArray<int>(indices)) {
+        if (size_t(id) < places.size())
+            id = places[size_t(id)];
+        else if (id != -1)
+            id = first;
+    }
 }
 
 void ReadLayerUVs(KRecordReader& in, KNyxGeometry& geometry, KNyxLayer& layer)

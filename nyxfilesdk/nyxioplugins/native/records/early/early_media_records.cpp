@@ -161,7 +161,9 @@ std::string_view GetBytes(const T& values)
 
 std::string GetDigest(const KNyxSurfacePhong& material)
 {
-    return std::string(GetBytes(KMaterialValues(material))) += material.GetShadingModel().Get().View();
+    std::string digest(GetBytes(KMaterialValues(material)));
+    digest += material.GetShadingModel().Get().View();
+    return digest;
 }
 
 std::string GetDigest(const KNyxTexture& t)
@@ -171,7 +173,10 @@ std::string GetDigest(const KNyxTexture& t)
                               t.GetRotationW(),    t.GetDefaultAlpha()};
     const int modes[] = {t.GetWrapModeU(), t.GetWrapModeV(), t.GetBlendMode(), t.GetMappingType(),
                          t.GetTextureUse()};
-    return (std::string(GetBytes(numbers)) += GetBytes(modes)) += t.GetMediaName().View();
+    std::string digest(GetBytes(numbers));
+    digest += GetBytes(modes);
+    digest += t.GetMediaName().View();
+    return digest;
 }
 
 /// The object of the open record, or the one that an earlier record has told alike under the same name.
