@@ -26,8 +26,6 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-constexpr auto kRenameNothing = KNyxSceneRenamer::ERenamingMode(5);
-
 class KNyxMissingUrlHandlerAsset : public KNyxProcessorXRefCopy::KNyxMissingUrlHandler
 {
     void MissingUrl(KString& url, KNyxProperty& property) override
@@ -102,7 +100,7 @@ bool KNyxAssetWriter::ExportLibrary(KNyxLibrary& library, const KString& fileNam
     const int format = goesByDescription ? registry.FindWriterIDByDescription(description)
                                          : registry.FindWriterIDByExtension(fileName.Mid(dot + 1).Lower());
     exporter->SetFileFormat(format < 0 ? registry.GetNativeWriterFormat() : format);
-    exporter->SetFileExportVersion("NYX200900v7", kRenameNothing);
+    exporter->SetFileExportVersion("NYX200900v7", KNyxSceneRenamer::eNoRenaming);
 
     // These come first, since to ask for the options sets "EMBEDDED" too.
     const ScopedIOSettings on(

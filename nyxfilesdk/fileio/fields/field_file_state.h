@@ -120,11 +120,20 @@ struct KNyxImpl : KFieldFileContent
     // field_project.cpp
     void SetNames(const KString& givenName, const KString& fullFileName);
     bool OpenStream(const KString& name);
-    bool FinishOpen(KNyxReader* reader, bool needsHeader, bool checkCrc, bool openMainSection,
-                    KNyxFileHeaderInfo* info);
+    /// A file without a header is taken for text of version 1000, unless it needs one.
+    enum EHeader { eMayLackHeader, eNeedsHeader };
+    struct KOpening
+    {
+        KNyxReader* reader = nullptr;
+        bool checkCrc = false;
+        bool openMainSection = true;
+        KNyxFileHeaderInfo* info = nullptr;
+    };
+    bool FinishOpen(EHeader header, const KOpening& opening);
     void BeginCreate(KNyxWriter* writer, int version, bool isBinary, bool isEncrypted);
+    enum EOldFile { eEmptyOldFile, eKeepOldFile };
     bool CreateEmpty(const KString& name, KNyxWriter* writer, int version, bool isBinary, bool isEncrypted,
-                     bool keepOld);
+                     EOldFile oldFile);
 
     // field_folders.cpp
     KString GetDirectory(bool create, const char* extension);
@@ -140,9 +149,8 @@ struct KNyxImpl : KFieldFileContent
                                 bool& isCreated);
 
     // field_header.cpp
-    /// Reads all up to the main section, and opens that if asked to. Without a header the file is taken for
-    /// text of version 1000, unless it needs one.
-    bool ReadHeader(bool needsHeader, bool checkCrc, bool openMainSection, KNyxFileHeaderInfo* info);
+    /// Reads all up to the main section, and opens that if asked to.
+    bool ReadHeader(EHeader header, const KOpening& opening);
     bool ReadBinaryHeader();
     bool ReadTextHeader();
     /// The position is that of the header's first record, then the one behind it.

@@ -62,15 +62,16 @@ void KNyx::ProjectConvertVersionNumber(int version, int& major, int& minor, int&
     revision = version % 100;
 }
 
-bool KNyxImpl::ReadHeader(bool needsHeader, bool checkCrc, bool openMainSection, KNyxFileHeaderInfo* info)
+bool KNyxImpl::ReadHeader(EHeader header, const KOpening& opening)
 {
+    KNyxFileHeaderInfo* const info = opening.info;
     if (info) {
         info->mCreationTimeStampPresent = false;
         info->mDefaultRenderResolution.mIsOK = false;
     }
     mIsBinary = ReadBinaryHeader();
     if (!mIsBinary && !ReadTextHeader()) {
-        if (needsHeader) {
+        if (header == eNeedsHeader) {
             SetError(KNyx::eFileCorrupted, KString("File is corrupted ") + mFullFileName);
             return false;
         }
@@ -89,10 +90,10 @@ bool KNyxImpl::ReadHeader(bool needsHeader, bool checkCrc, bool openMainSection,
         mSections = {{0, mFileVersion}}; // callers ask for the version
         return false;
     }
-    if (mIsEncrypted && ((checkCrc && !mFile.CheckCRC()) || !BeginEncipheredPart(false)))
+    if (mIsEncrypted && ((opening.checkCrc && !mFile.CheckCRC()) || !BeginEncipheredPart(false)))
         return false;
     FindSections();
-    return !openMainSection || mFile.ProjectOpenMainSection();
+    return !opening.openMainSection || mFile.ProjectOpenMainSection();
 }
 
 /// Leaves the stream behind the header, or where it stood when there is none.

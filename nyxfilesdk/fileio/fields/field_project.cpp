@@ -46,16 +46,15 @@ bool KNyxImpl::OpenStream(const KString& name)
 }
 
 /// The end of every way to open a file.
-bool KNyxImpl::FinishOpen(KNyxReader* reader, bool needsHeader, bool checkCrc, bool openMainSection,
-                          KNyxFileHeaderInfo* info)
+bool KNyxImpl::FinishOpen(EHeader header, const KOpening& opening)
 {
-    mReader = reader;
+    mReader = opening.reader;
     mWriter = nullptr;
     if (!IsOpened()) {
         SetError(KNyx::eFileNotOpened, KString("Unable to open file ") + mFullFileName);
         return false;
     }
-    if (ReadHeader(needsHeader, checkCrc, openMainSection, info))
+    if (ReadHeader(header, opening))
         return true;
     mStream->Close();
     return false;
@@ -75,11 +74,11 @@ bool KNyx::ProjectOpen(const char* name, KNyxReader* reader, bool checkCrc, bool
         if (!folder.IsEmpty() && mImpl->OpenStream(folder + project)) {
             mImpl->SetNames(fullName, folder + project);
             mImpl->mFileName = "Project";
-            return mImpl->FinishOpen(reader, true, checkCrc, openMainSection, info);
+            return mImpl->FinishOpen(KNyxImpl::eNeedsHeader, {reader, checkCrc, openMainSection, info});
         }
     }
     mImpl->OpenStream(fullName);
-    return mImpl->FinishOpen(reader, true, checkCrc, openMainSection, info);
+    return mImpl->FinishOpen(KNyxImpl::eNeedsHeader, {reader, checkCrc, openMainSection, info});
 }
 
 bool KNyx::ProjectOpen(KFile* file, KNyxReader* reader, bool checkCrc, bool openMainSection,
@@ -95,7 +94,7 @@ bool KNyx::ProjectOpen(KFile* file, KNyxReader* reader, bool checkCrc, bool open
     mImpl->SetNames(fullName, fullName);
     mImpl->mOpenMode = kModes[file->GetFileMode()];
     mImpl->mStream->Open(file);
-    return mImpl->FinishOpen(reader, true, checkCrc, openMainSection, info);
+    return mImpl->FinishOpen(KNyxImpl::eNeedsHeader, {reader, checkCrc, openMainSection, info});
 }
 
 bool KNyx::ProjectOpen(void* buffer, unsigned long size, KNyxReader* reader, bool checkCrc,
@@ -104,7 +103,7 @@ bool KNyx::ProjectOpen(void* buffer, unsigned long size, KNyxReader* reader, boo
     ProjectReset();
     mImpl->mOpenMode = KNyxImpl::eReadWrite;
     mImpl->mStream->Open(buffer, size, false);
-    return mImpl->FinishOpen(reader, true, checkCrc, openMainSection, info);
+    return mImpl->FinishOpen(KNyxImpl::eNeedsHeader, {reader, checkCrc, openMainSection, info});
 }
 
 bool KNyx::ProjectOpenDirect(const char* name, KNyxReader* reader, bool checkCrc, bool openMainSection,
@@ -114,7 +113,7 @@ bool KNyx::ProjectOpenDirect(const char* name, KNyxReader* reader, bool checkCrc
     ProjectReset();
     mImpl->SetNames(fullName, fullName);
     mImpl->OpenStream(fullName);
-    return mImpl->FinishOpen(reader, false, checkCrc, openMainSection, info);
+    return mImpl->FinishOpen(KNyxImpl::eMayLackHeader, {reader, checkCrc, openMainSection, info});
 }
 
 bool KNyx::ProjectOpenDirectReadOnly(const char* name)
@@ -124,7 +123,7 @@ bool KNyx::ProjectOpenDirectReadOnly(const char* name)
     mImpl->SetNames(fullName, fullName);
     mImpl->mOpenMode = KNyxImpl::eReadOnly;
     mImpl->mStream->Open(fullName, "rb");
-    return mImpl->FinishOpen(nullptr, false, false, true, nullptr);
+    return mImpl->FinishOpen(KNyxImpl::eMayLackHeader, {});
 }
 
 /// The beginning of every way to create a file.
@@ -140,8 +139,9 @@ void KNyxImpl::BeginCreate(KNyxWriter* writer, int version, bool isBinary, bool 
 }
 
 bool KNyxImpl::CreateEmpty(const KString& name, KNyxWriter* writer, int version, bool isBinary,
-                           bool isEncrypted, bool keepOld)
+                           bool isEncrypted, EOldFile oldFile)
 {
+    const bool keepOld = oldFile == eKeepOldFile;
     BeginCreate(writer, version, isBinary, isEncrypted);
     KLib_GetCurrentLocalTime(mCreationTime);
     const KString fullName = TestFileExtension(name, "tmp") ? name : WithExtension(name);
@@ -165,13 +165,13 @@ bool KNyxImpl::CreateEmpty(const KString& name, KNyxWriter* writer, int version,
 bool KNyx::ProjectCreateEmpty(const char* name, KNyxWriter* writer, int version, bool isBinary,
                               bool isEncrypted)
 {
-    return mImpl->CreateEmpty(name, writer, version, isBinary, isEncrypted, false);
+    return mImpl->CreateEmpty(name, writer, version, isBinary, isEncrypted, KNyxImpl::eEmptyOldFile);
 }
 
 bool KNyx::ProjectCreateBesideOld(const char* name, KNyxWriter* writer, int version, bool isBinary,
                                   bool isEncrypted)
 {
-    return mImpl->CreateEmpty(name, writer, version, isBinary, isEncrypted, true);
+    return mImpl->CreateEmpty(name, writer, version, isBinary, isEncrypted, KNyxImpl::eKeepOldFile);
 }
 
 bool KNyx::ProjectReplaceOld()

@@ -44,7 +44,7 @@ bool KNyxReaderCollada::Read(KNyxDocument* document, KNyxStreamOptions*)
         AddNotificationError(kText);
         return Fail(eFileCorrupted, kText);
     }
-    KNyxSceneRenamer(scene).ResolveNameClashing(false, true, true, true, false, ":", ":", false, false);
+    KNyxSceneRenamer(scene).RenameFor(KNyxSceneRenamer::eLettersAndDigitsByCase);
     EmitDocumentEvent(*scene, KNyxEventPostImport(scene));
     return true;
 }

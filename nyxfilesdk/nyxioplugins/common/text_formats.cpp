@@ -91,8 +91,7 @@ bool KTextFormatWriter::Write(KNyxDocument* document, KNyxStreamOptions*)
 
 bool KTextFormatWriter::PreprocessScene(KNyxScene& scene)
 {
-    constexpr auto kLettersAndDigits = KNyxSceneRenamer::ERenamingMode(1);
-    KNyxSceneRenamer(&scene).RenameFor(kLettersAndDigits);
+    KNyxSceneRenamer(&scene).RenameFor(KNyxSceneRenamer::eLettersAndDigits);
     return true;
 }
 

@@ -25,9 +25,12 @@
 #include <unordered_set>
 
 // The order of a write: plan all nodes, check that they fit, put objects and motion into the toolkit's
-// database, and write that as one file. VTS has no root, no nodes without objects and no names beyond a few
-// letters, so readers make dummies and targets with marks in their names. Each conversion would add to
-// these, also where another format has cleaned the marks in between: the plan finds them again.
+// database, and write that as one file.
+//
+// VTS has no root and no nodes without objects. A scene that was read from it has dummies ("$$$DUMMY.arm")
+// and targets ("eye.Target") instead, and would gain more with each save. So the plan finds them by these
+// names. From VTS to COLLADA and back they are others: COLLADA's have "_" for all but letters and digits
+// ("___DUMMY_arm", "eye_Target"), and do not say which node has the target.
 
 namespace nyxsdk_cm_infra
 {
@@ -40,7 +43,7 @@ namespace
 using Attribute = KNyxNodeAttribute;
 
 constexpr std::string_view kDummyPrefix = "$$$DUMMY.";
-// What other formats make of the names that the reader gives.
+// The same after COLLADA.
 constexpr std::string_view kCleanDummyPrefix = "___DUMMY_";
 constexpr const char* kCleanTargetSuffix = "_Target";
 constexpr double kInchesPerCentimetre = 1 / kCentimetresPerInch;
@@ -551,7 +554,7 @@ bool KNyxWriterVTS::CleanupWrite()
 
 bool KNyxWriterVTS::PreprocessScene(KNyxScene& scene)
 {
-    KNyxSceneRenamer(&scene).ResolveNameClashing(false, false, false, true, false, ":", ":", true, false);
+    KNyxSceneRenamer(&scene).RenameFor(KNyxSceneRenamer::eLettersAndDigits);
     KNyxMaterialConverter(mManager).AssignTexturesToLayerElements(scene);
     return true;
 }

@@ -11,8 +11,12 @@ class KNyxScene;
 class NYXSDK_API KNyxSceneRenamer
 {
 public:
-    /// One conversion each, from 1 to 17.
-    enum ERenamingMode : int {};
+    /// One conversion each, from 1 to 17. The names are those of the ones that this library uses itself.
+    enum ERenamingMode : int {
+        eLettersAndDigits = 1,
+        eNoRenaming = 5,
+        eLettersAndDigitsByCase = 16, // "Arm" and "ARM" are two names
+    };
 
     explicit KNyxSceneRenamer(KNyxScene* scene) : mScene(scene) {}
     virtual ~KNyxSceneRenamer() = default;

@@ -111,7 +111,11 @@ bool LiesIn(const KNyxObject& object, const KNyxDocument& outer)
     return document;
 }
 
-bool IsUnsaved(const KNyxObject& object) { return object.GetObjectFlags() & 1; }
+bool IsUnsaved(const KNyxObject& object)
+{
+    constexpr unsigned kNotSaved = 1; // the flag that hosts set
+    return object.GetObjectFlags() & kNotSaved;
+}
 
 bool IsRootNode(const KNyxObject& object, const KNyxDocument* document)
 {
