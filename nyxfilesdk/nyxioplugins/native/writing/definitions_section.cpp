@@ -59,6 +59,7 @@ struct KObjectType
     std::string_view name;
     kNyxClassId classId; // of its first object; none for a name that no class has as its type
     int count = 0;
+    std::vector<kNyxClassId> classes = {}; // that have the name as their type
 };
 
 std::vector<KObjectType> GetTypes(std::span<const KClassCount> classes, ELayout layout)
@@ -71,8 +72,11 @@ std::vector<KObjectType> GetTypes(std::span<const KClassCount> classes, ELayout 
             types.push_back({name, classId});
         return types[place->second];
     };
-    for (const auto& [classId, count] : classes)
-        find(classId.GetNyxFileTypeName(true), classId).count += count;
+    for (const auto& [classId, count] : classes) {
+        KObjectType& type = find(classId.GetNyxFileTypeName(true), classId);
+        type.count += count;
+        type.classes.push_back(classId);
+    }
     // Readers pass over records of names that are not defined. Those of clusters are not named by their type.
     for (const auto& [classId, count] : classes) {
         KObjectType& type = find(GetRecordName(FindObjectKind(classId, layout), classId), {});
@@ -155,10 +159,9 @@ void WriteDefinitions(KRecordWriter& out, const KDocumentContent& content)
     for (const KObjectType& type : types) {
         auto block = out.OpenBlock("ObjectType", KString(type.name));
         out.Put("Count", type.count);
-        for (const KClassCount& next : classes) {
-            if (type.name == next.classId.GetNyxFileTypeName(true) && HasTemplate(next.classId) &&
-                (isVersion7 || out.mTarget.hasTemplates))
-                WriteTemplate(out, next.classId);
+        for (const kNyxClassId& classId : type.classes) {
+            if (HasTemplate(classId) && (isVersion7 || out.mTarget.hasTemplates))
+                WriteTemplate(out, classId);
         }
         if (out.mTarget.hasTemplates && type.name == "Model")
             WriteAttributeTemplates(out, content);
