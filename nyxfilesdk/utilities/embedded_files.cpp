@@ -36,19 +36,23 @@ public:
         if (!isNew)
             return found->second;
         KString path;
-        if (mXRefs.GetResolvedUrl(url, document, path) && FileExist(path) &&
-            MayGoAlong(*user.GetNyxObject(), url, path))
+        const bool isThere = mXRefs.GetResolvedUrl(url, document, path) && FileExist(path);
+        if (isThere && MayGoAlong(*user.GetNyxObject(), url, path))
             found->second = path;
         else if (mWarns)
-            Warn(url, *user.GetNyxObject());
+            Warn(url, *user.GetNyxObject(), isThere ? kForeign : kUnreadable);
         return found->second;
     }
 
 private:
-    static void Warn(const KString& url, const KNyxObject& user)
+    static constexpr const char* kUnreadable = "{object}: File \"{file}\" can't be read, so it is left out";
+    static constexpr const char* kForeign =
+        "{object}: File \"{file}\" is not known as a medium and lies elsewhere than the file that named it, "
+        "so it is left out";
+
+    static void Warn(const KString& url, const KNyxObject& user, const char* text)
     {
-        if (KNyxLogMsg* message = KNyxLogMsg::CreateWarningLogMsg(
-                "{object}: File \"{file}\" can't be read, so it is left out")) {
+        if (KNyxLogMsg* message = KNyxLogMsg::CreateWarningLogMsg(text)) {
             message->Add("object", user.GetName()).Add("file", url.Buffer());
             user.EmitMessage(message);
         }

@@ -354,6 +354,22 @@ TEST_P(Media, AreInTheFileOnceWhereItHasNoRoomForMore)
     EXPECT_NE(KString(exporter->GetLastErrorString()).Find("film.mov\" is larger than 2 GiB"), -1);
 }
 
+TEST_P(Media, ThatCantBeEmbeddedAreNamed)
+{
+    Embed(true);
+    if (IsVersion6()) {
+        mFormat = kNyx6Formats[1]; // text
+        AddTexture("wood", "left.png");
+    } else {
+        KNyxContainer::Create(mScene, "")->TemplatePath.Set(MakePicture("left.template"));
+    }
+    KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
+    exporter->SetFileFormat(mFormat);
+    EXPECT_TRUE(exporter->Initialize(mPath.c_str()) && exporter->Export(mScene));
+    EXPECT_EQ(exporter->GetLastErrorID(), KNyxIO::eEmbeddedOutOfSpace);
+    EXPECT_NE(KString(exporter->GetLastErrorString()).Find("left."), -1) << exporter->GetLastErrorString();
+}
+
 TEST_P(Media, BringALightTheGoboThatItWasGivenLast)
 {
     Embed(true);

@@ -168,22 +168,38 @@ bool IsToBeEmbedded(const KRecordWriter& out, const KString& path)
         return false;
     const bool fits = GetMediaSize(path) <= KNyxImpl::Of(out.GetFile()).mMostBytesOfArray;
     if (!fits)
-        out.GetError().SetLastError(
-            KNyxWriterErrors::eEmbeddedOutOfSpace,
-            KString("\"") + path +
-                "\" is larger than 2 GiB, so it can't be embedded and has to go along "
-                "with the file");
+        TellLeftBehind(out, path, "is larger than 2 GiB, so it can't be embedded");
     return fits;
+}
+
+void TellLeftBehind(const KRecordWriter& out, const KString& path, const char* reason)
+{
+    out.GetError().SetLastError(KNyxWriterErrors::eEmbeddedOutOfSpace,
+                                "\"" + path + "\" " + reason + " and has to go along with the file");
+}
+
+void TellForeign(const KRecordWriter& out, const KString& path)
+{
+    TellLeftBehind(
+        out, path,
+        "is not known as a medium and lies elsewhere than the file that named it, so it is not embedded");
 }
 
 std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KNyxObject& user, const KString& name,
                                       const KString& path)
 {
-    if (!out.GetFile().IsBinary() || path.IsEmpty() || !out.mOptions.embedsMedia || out.mHoldsMediaOnce ||
-        !IsToBeEmbedded(out, path))
+    if (path.IsEmpty() || !out.mOptions.embedsMedia || out.mHoldsMediaOnce)
+        return std::nullopt;
+    if (!out.GetFile().IsBinary()) {
+        if (!out.Is(eVersion7) && FileExist(path)) // which has them in a section of their own
+            TellLeftBehind(out, path, "can't be embedded, since text files before version 7 hold no media,");
+        return std::nullopt;
+    }
+    if (!IsToBeEmbedded(out, path))
         return std::nullopt;
     if (!MayGoAlong(user, name, path)) {
-        out.GetError().SetLastErrorID(KNyxWriterErrors::eEmbeddedOutOfSpace);
+        FileExist(path) ? TellForeign(out, path)
+                        : out.GetError().SetLastErrorID(KNyxWriterErrors::eEmbeddedOutOfSpace);
         return std::nullopt;
     }
     return std::make_optional<KPackedMedia>(*out.GetDocument().GetNyxSdkManager(), path, out.mMediaSources);

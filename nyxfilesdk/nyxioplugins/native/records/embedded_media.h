@@ -58,6 +58,10 @@ uint64_t GetMediaSize(const KString& path);
 bool GoesAlong(const KRecordWriter& out, const KString& path);
 /// Whether the file is to hold the medium. One that is too large leaves an error.
 bool IsToBeEmbedded(const KRecordWriter& out, const KString& path);
+/// The error for a medium that stays behind, though the file is to hold all of them.
+void TellLeftBehind(const KRecordWriter& out, const KString& path, const char* reason);
+/// For one that a file named that was read (MayGoAlong).
+void TellForeign(const KRecordWriter& out, const KString& path);
 /// Nothing, unless the file is to hold the picture there, which the user calls by the name. One that must
 /// stay behind leaves an error.
 std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KNyxObject& user, const KString& name,

@@ -5,6 +5,7 @@
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
+#include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -45,7 +46,7 @@ void KRecordWriter::PutContent(const KNyxObject& user, const KString& name, cons
     if (!FileExist(path) || MayGoAlong(user, name, path))
         mFile.FieldWriteEmbeddedFile(path, path);
     else
-        mError.SetLastErrorID(KNyxWriterErrors::eEmbeddedOutOfSpace);
+        TellForeign(*this, path);
     mFile.FieldWriteEnd();
 }
 

@@ -13,6 +13,7 @@
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
+#include "nyxfilesdk/scene/container.h"
 #include "nyxfilesdk/utilities/embedded_files.h"
 #include "nyxfilesdk/utilities/images/video.h"
 #include "nyxfilesdk/utilities/renaming/unique_names.h"
@@ -116,6 +117,11 @@ void FindEmbeddedFiles(KRecordWriter& out, KNyxEmbeddedFilesAccumulator& files)
     const KString folderAlong = std::exchange(out.mFolderAlong, "");
     if (!out.mOptions.embedsMedia)
         return;
+    const KNyxDocument& document = out.GetDocument();
+    for (int i = 0; const auto* container = document.GetSrcObject<KNyxContainer>(i); ++i) {
+        if (const KString path = container->TemplatePath.Get(); out.Is(eVersion7) && FileExist(path))
+            TellLeftBehind(out, path, "can't be embedded, since version 7 holds no templates,");
+    }
     files.ProcessCollection(&out.GetDocument());
     if (!out.GetFile().IsBinary() || HasRoomFor(files, out))
         return;

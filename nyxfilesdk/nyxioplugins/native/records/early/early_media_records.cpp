@@ -386,6 +386,8 @@ void WriteGobos(KRecordWriter& out)
             places.try_emplace(std::string(GetBytes(gobo.switches)) += gobo.path.View(), gobos.size());
         if (isNew)
             gobos.push_back(gobo);
+        if (isNew && out.mOptions.embedsMedia && FileExist(gobo.path))
+            TellLeftBehind(out, gobo.path, "can't be embedded, since version 5 holds no pictures of lights,");
         links.emplace_back(node, place->second);
     }
 
