@@ -59,14 +59,23 @@ bool WriteAs(const KString& fileName, KNyxWriter& writer, KNyxDocument& document
         return writer.Write(&document, options);
     const nyxURI formerSource = info->SrcDocumentUrl.Get(), formerUrl = info->DocumentUrl.Get();
     const std::vector<KString> formerFolders = info->GetFormerFolders();
-    MoveTo(document, *info, fileName);
-    const bool isWritten = writer.Write(&document, options);
-    if (!isWritten && info) {
+    const auto moveBack = [&] {
+        if (!info)
+            return;
         info->SrcDocumentUrl.Set(formerSource);
         info->DocumentUrl.Set(formerUrl);
         info->SetFormerFolders(formerFolders);
+    };
+    try {
+        MoveTo(document, *info, fileName);
+        if (writer.Write(&document, options))
+            return true;
+    } catch (...) { // there was no memory, or a listener failed
+        moveBack();
+        throw;
     }
-    return isWritten;
+    moveBack();
+    return false;
 }
 
 } // namespace

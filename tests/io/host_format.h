@@ -91,6 +91,8 @@ struct Writer : KNyxWriter
         const std::string name = document->GetName();
         mFile << name;
         mMessage = mExportVersion + " " + mResamplingRate;
+        if (name == "no memory")
+            throw std::bad_alloc();
         if (name.starts_with("error "))
             mError.SetLastErrorID(std::stoi(name.substr(6)));
         return mError.GetLastErrorID() == eNoError || mError.GetLastErrorID() == eEmbeddedOutOfSpace;

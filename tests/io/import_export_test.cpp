@@ -250,6 +250,7 @@ TEST_F(ImportExport, WritesADocument)
         {"media", "error 8", true, 11, "Out of memory resources for embedding textures"},
         {"full", "error 3", false, 5, "Out of disk space"},
         {"library", "error 6", false, 5, "Unsupported Document Type"},
+        {"memory", "no memory", false, KNyxIO::eUnidentifiedError, "Out of memory"},
         {"no/folder", "House", false, 4, "File not created"},
         {"", "House", false, 4, "Uninitialized filename, use method Initialize(char* pFilename) first"},
     };
