@@ -229,9 +229,15 @@ bool KNyxExporter::Write(KNyxDocument* document, KNyxStreamOptions* options)
         ownOptions.Reset(options = writer.GetWriteOptions());
     PrepareWriter();
 
+    // Whoever hears of the write may use this exporter for another file.
+    const std::unique_ptr<KNyxWriter> owner = std::move(mState->writer);
+    const int format = mState->format;
+    const KString fileName = mFileName;
     if (!document)
         writer.GetError().SetLastErrorID(KNyxWriter::eInvalidDocumentHandle);
-    const bool isWritten = document && WriteAs(KCleanPath(mFileName), writer, *document, options);
+    const bool isWritten = document && WriteAs(KCleanPath(fileName), writer, *document, options);
+    mState->format = format;
+    mFileName = fileName;
     // Every failed write has the same number. The text tells them apart.
     const KString text = writer.GetLastErrorString();
     if (!isWritten)

@@ -20,7 +20,7 @@
 #include "nyxfilesdk/scene/settings/axis_system.h"
 #include "nyxfilesdk/scene/statistics.h"
 
-#include <optional>
+#include <utility>
 
 // The importer opens a file once, for its options or its content, and keeps what it has learnt from it until
 // it is closed. Every call that may run out of memory goes through Run.
@@ -47,8 +47,6 @@ struct KNyxImporter::KState
     /// What ends when the file is closed.
     struct KOpenFile
     {
-        KOpenFile() {} // for clang, which else takes a nested class with initial values for one without it
-
         std::unique_ptr<KFile> stream;
         std::unique_ptr<KNyxReader> reader; // ends before the stream
         KNyxAxisSystem axisSystem = KNyxAxisSystem::ZarnYUp;
@@ -67,7 +65,7 @@ struct KNyxImporter::KState
     int openFlags = 0;
     int version[3] = {};
     KNyxFileHeaderInfo headerInfo;
-    std::optional<KOpenFile> file;   // always there
+    std::shared_ptr<KOpenFile> file = std::make_shared<KOpenFile>();
     KNyxScene* unfinished = nullptr; // what a reader is filling
 };
 
@@ -75,7 +73,6 @@ KNyxImporter::KNyxImporter(KNyxSdkManager& manager, const char* name)
     : KNyxIO(manager, name), mState(std::make_unique<KState>())
 {
     mState->format = manager.GetIOPluginRegistry()->GetNativeReaderFormat();
-    mState->file.emplace();
 }
 
 KNyxImporter::~KNyxImporter() = default;
@@ -90,13 +87,15 @@ template <class Work>
 auto KNyxImporter::Run(Work work)
 {
     const KMemoryWatch watch;
-    mState->unfinished = nullptr;
+    KNyxScene* const outer = std::exchange(mState->unfinished, nullptr); // a listener calls during a read
     const auto close = [this] {
         FileClose();
         if (mState->unfinished) // its nodes would hang together only at the end
             mState->unfinished->Clear();
     };
-    return RunWithMemoryReserve(mError, close, work);
+    const auto result = RunWithMemoryReserve(mError, close, work);
+    mState->unfinished = outer;
+    return result;
 }
 
 /// Most failures of reading share one number; the reader's text tells them apart.
@@ -145,7 +144,7 @@ void KNyxImporter::Reset()
     std::fill_n(mState->version, 3, 0);
 }
 
-void KNyxImporter::FileClose() { mState->file.emplace(); }
+void KNyxImporter::FileClose() { mState->file = std::make_shared<KState::KOpenFile>(); }
 
 bool KNyxImporter::Initialize(const char* fileName)
 {
@@ -377,7 +376,12 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
 
     file.wasRead = true;
     mState->unfinished = KNyxCast<KNyxScene>(document);
+    // Whoever hears of the read may use this importer for another file.
+    const KState state = *mState;
+    const KString fileName = mFileName;
     const bool isRead = reader.Read(document, options);
+    *mState = state;
+    mFileName = fileName;
     if (document) {
         TakeMediaFolder(*document, resolver);
         if (isRead)

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/importer.h"
+#include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "tests/io/host_format.h"
@@ -282,6 +283,55 @@ TEST_F(ImportExport, WritesADocument)
     mExporter->SetDefaultRenderResolution("camera", "mode", 0, 480);
     EXPECT_EQ(mExporter->GetFileHeaderInfo()->mDefaultRenderResolution.mResolutionW, 640);
     EXPECT_STREQ(mExporter->GetCurrentWritableVersions()[0], "HOST1");
+}
+
+namespace
+{
+
+/// Keeps a copy of each file, with the importer and the exporter that are at work.
+struct Backup : knyxevents::KNyxListener
+{
+    void OnExport(const KNyxEventPostExport* event)
+    {
+        if (std::exchange(isDone, true))
+            return;
+        exporter->SetFileFormat(format);
+        EXPECT_TRUE(exporter->Initialize(path) && exporter->Export(event->mDocument));
+    }
+    void OnImport(const KNyxEventPostImport*)
+    {
+        EXPECT_TRUE(importer->Initialize(path) && importer->Import(copy));
+    }
+
+    KNyxImporter* importer;
+    KNyxExporter* exporter;
+    int format;
+    KString path;
+    KNyxDocument* copy;
+    bool isDone = false;
+};
+
+} // namespace
+
+TEST_F(ImportExport, MayBeUsedByThoseWhoHearOfIt)
+{
+    const KString path = (mFolder / "file.nyx").c_str(), backup = (mFolder / "backup.nyx").c_str();
+    Backup listener{{}, mImporter, mExporter, kText, backup, KNyxScene::Create(mManager, "")};
+    KNyxScene* scene = KNyxScene::Create(mManager, "");
+    KNyxNode::Create(scene->GetRootNode(), "chair");
+    listener.Bind(*scene, &Backup::OnExport);
+    mExporter->SetFileFormat(kBinary);
+    ASSERT_TRUE(mExporter->Initialize(path) && mExporter->Export(scene));
+    KNyxNode::Create(scene->GetRootNode(), "table");
+    ASSERT_TRUE(mExporter->Export(scene)); // to the same file again
+    EXPECT_EQ(std::ifstream(backup.Buffer()).get(), ';');
+
+    KNyxScene* read = KNyxScene::Create(mManager, "");
+    listener.Bind(*read, &Backup::OnImport);
+    ASSERT_TRUE(mImporter->Initialize(path) && mImporter->Import(read));
+    EXPECT_EQ(read->GetNodeCount(), 3);
+    EXPECT_EQ(KNyxCast<KNyxScene>(listener.copy)->GetNodeCount(), 2);
+    EXPECT_EQ(read->GetDocumentInfo()->SrcDocumentUrl.Get().ConvertToFileName(), path);
 }
 
 TEST_F(ImportExport, WritesTheFormatThatWasChosenLast)
