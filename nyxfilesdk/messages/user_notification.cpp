@@ -273,7 +273,7 @@ bool KNyxUserNotification::OutputById(int id, OutputSource source, bool extraDev
     if (source == eAccumulatorEntry) {
         answer = SendToExtraDevices(true, entry, -1);
     } else {
-        for (const AESequence& item : mSequence) {
+        for (const AESequence& item : GetItems(source, -1)) { // a device may add others
             if (item.mEntry == entry)
                 answer = SendToExtraDevices(true, entry, item.mDetailIndex);
         }
