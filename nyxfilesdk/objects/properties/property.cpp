@@ -42,6 +42,19 @@ bool CopyCompound(const KNyxProperty& target, const KNyxProperty& source)
     return result;
 }
 
+/// Knows whether an object has ended since: some end themselves when they are told of a connection.
+class KEndWatch
+{
+public:
+    explicit KEndWatch(KNyxObject* object) : mObject(object), mIsWatched(mObject != nullptr) {}
+    bool HasEnded() const { return mIsWatched && !mObject; }
+
+private:
+    KNyxWeakPointer<KNyxObject> mObject;
+    // One that is ending already has no weak pointers, and stays until its connections are gone.
+    bool mIsWatched;
+};
+
 /// Makes or ends a connection. The owners of both ends are asked before and told before and after, the
 /// source's owner first. One that hears of it may end itself, and then nobody is told any more.
 template <class Change>
@@ -52,10 +65,8 @@ bool ChangeConnection(eNyxConnectEventType request, eNyxConnectEventDirection di
         return false;
 
     KNyxObject* const owners[] = {source.GetNyxObject(), destination.GetNyxObject()};
-    // An object that is ending already has no weak pointers, and stays until its connections are gone.
-    const KNyxWeakPointer<KNyxObject> watched[] = {owners[0], owners[1]};
-    const bool isWatched[] = {watched[0] != nullptr, watched[1] != nullptr};
-    auto areThere = [&] { return (watched[0] || !isWatched[0]) && (watched[1] || !isWatched[1]); };
+    const KEndWatch watches[] = {KEndWatch(owners[0]), KEndWatch(owners[1])};
+    auto areThere = [&] { return !watches[0].HasEnded() && !watches[1].HasEnded(); };
     auto send = [&](int step) {
         KNyxConnectEvent event(eNyxConnectEventType(request + step), direction, &source, &destination);
         for (KNyxObject* owner : owners) {
@@ -108,8 +119,9 @@ int GetConnectedCount(ENyxConnectionEnd end, const KNyxProperty& property, const
 
 bool DisconnectAll(ENyxConnectionEnd end, KNyxProperty& property, const KNyxCriteria& criteria)
 {
+    const KEndWatch owner(property.GetNyxObject());
     bool result = true;
-    for (int i = GetConnectedCount(end, property, criteria) - 1; i >= 0; --i) {
+    for (int i = GetConnectedCount(end, property, criteria) - 1; i >= 0 && !owner.HasEnded(); --i) {
         KNyxProperty other = GetConnected(end, property, criteria, i);
         result &= end == eSrcEnd ? property.DisconnectSrc(other) : property.DisconnectDst(other);
     }
@@ -203,8 +215,12 @@ void KNyxProperty::Destroy(bool, bool)
     KNyxObject* owner = GetNyxObject();
     if (owner && IsRoot())
         return; // goes with its object
+    const KEndWatch watch(owner);
     DisconnectAllSrc();
-    DisconnectAllDst();
+    if (!watch.HasEnded())
+        DisconnectAllDst();
+    if (watch.HasEnded())
+        return;
     if (owner)
         owner->PropertyRemoved(this);
     mHandle.Destroy();

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/properties/property_table.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/attributes/node_attribute.h"
 #include "nyxfilesdk/scene/characters/character.h"
 #include "nyxfilesdk/scene/nodes/node_data.h"
@@ -203,11 +204,12 @@ bool KNyxNode::AddChild(KNyxNode* child)
         mError.SetLastErrorID(eCyclicGraph);
         return false;
     }
+    const KNyxWeakPointer<KNyxNode> kept = child; // one of a host may end itself when it loses its parent
     if (KNyxNode* parent = child->GetParent())
         parent->RemoveChild(child);
-    if (IsConnectedSrcObject(child))
+    if (kept && IsConnectedSrcObject(child))
         RemoveChild(child);
-    return ConnectSrcObject(child);
+    return kept && ConnectSrcObject(child);
 }
 
 KNyxNode* KNyxNode::RemoveChild(KNyxNode* child)

@@ -227,6 +227,24 @@ TEST_F(Property, OwnersMayEndWhileTheyAreToldOfAConnection)
     }
 }
 
+TEST_F(Property, OwnersMayEndBeforeTheirLastConnection)
+{
+    Watched* a = Watched::Create(mManager, "a");
+    for (const char* name : {"b", "c"})
+        a->ConnectSrcObject(KNyxObjectMetaData::Create(mManager, name));
+    a->mLastStep = eDisconnected;
+    EXPECT_TRUE(a->DisconnectAllSrcObject());
+
+    a = Watched::Create(mManager, "a");
+    KNyxProperty property = KNyxProperty::Create(a, "Target", DTDouble);
+    property.ConnectSrcObject(mObject);
+    property.ConnectDstObject(mObject);
+    a->mLastStep = eDisconnecting;
+    property.Destroy();
+    EXPECT_EQ(mObject->GetSrcObjectCount() + mObject->GetDstObjectCount(), 0);
+    TakeLog();
+}
+
 TEST_F(Property, AllOfItGoesWithTheOriginals)
 {
     KNyxProperty price = KNyxProperty::Create(mObject, "Price", DTDouble);

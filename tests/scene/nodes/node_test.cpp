@@ -4,6 +4,23 @@
 #include "nyxfilesdk/scene/nodes/node_finder.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 
+/// A host's node that ends itself when it loses its parent.
+class Guest : public KNyxNode
+{
+    NYX_OBJECT_CLASS(Guest, KNyxNode)
+
+public:
+    bool ConnecNotify(const KNyxConnectEvent& event) override
+    {
+        const bool isAgreed = KNyxNode::ConnecNotify(event);
+        if (event.GetType() == eDisconnected && event.GetSrc() == GetRootProperty())
+            Destroy();
+        return isAgreed;
+    }
+};
+
+NYX_REGISTER_CLASS(Guest)
+
 using Node = SceneTest;
 
 TEST_F(Node, BeginsWithDefaults)
@@ -38,6 +55,17 @@ TEST_F(Node, MovesChildrenBetweenParents)
     EXPECT_EQ(x->GetParent(), nullptr);
     EXPECT_EQ(a->GetChild(0), nullptr);
     EXPECT_FALSE(a->AddChild(nullptr));
+}
+
+TEST_F(Node, MayEndWhenItLosesItsParent)
+{
+    mManager->RegisterNyxClass<Guest>("Guest", KNyxNode::ClassId);
+    KNyxNode* a = Make("a");
+    KNyxNode* b = Make("b");
+    Guest* guest = Guest::Create(mManager, "guest");
+    ASSERT_TRUE(a->AddChild(guest));
+    EXPECT_FALSE(b->AddChild(guest));
+    EXPECT_EQ(a->GetChildCount() + b->GetChildCount(), 0);
 }
 
 TEST_F(Node, IsNeverConnectedBelowItself)
