@@ -556,6 +556,7 @@ private:
         KNyxNode* node = KNyxNode::Create(&scene, "skin");
         scene.GetRootNode()->AddChild(node);
         Place(*node);
+        node->SetGeometricRotation(kSet, {30, 40, 50}); // with the node's scaling, a shear
         KNyxMesh* mesh = KNyxMesh::Create(&scene, "");
         for (int i = 0; i < 4; ++i)
             mesh->SetControlPointAt(Vector(5), i);

@@ -271,6 +271,11 @@ bool KColladaImport::BindSkin(const KInstance& instance, KNyxMesh& mesh, KTree& 
         pose->Add(link, cluster->GetTransformLinkMatrix(global), false, true);
     }
     pose->Add(instance.node, controller.bindShapeMatrix, false, true);
+
+    // Clusters hold no shear, so that is left to the mesh.
+    const KNyxXMatrix& shape = controller.bindShapeMatrix;
+    if (KgeRMatrixDeterminant(shape) != 0 && KColladaHasShear(shape))
+        mesh.SetPivot(InvertScaled(KNyxXMatrix(shape.GetT(), shape.GetR(), shape.GetS())) * shape);
     return true;
 }
 
