@@ -257,6 +257,19 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
     }
 }
 
+TEST_F(PolygonMaterials, StayWhenTheMeshCameBeforeSomeOfThem)
+{
+    KNyxScene* scene = ReadScene(false);
+    KNyxNode* former = scene->GetRootNode()->GetChild(0);
+    KNyxNode* node = Make("node", scene->GetRootNode());
+    node->AddMaterial(MakeMaterial(scene, 'r'));
+    node->SetNodeAttribute(former->RemoveNodeAttribute(former->GetMesh()));
+    node->AddMaterial(MakeMaterial(scene, 'g'));
+    node->AddMaterial(MakeMaterial(scene, 'b'));
+    node->RemoveMaterial(node->GetMaterial(0));
+    EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "-gb");
+}
+
 TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
 {
     using Change = std::function<void(KNyxNode&, KNyxNode&)>;

@@ -260,6 +260,15 @@ public:
         FillFreePlaces({&material});
     }
 
+    /// A material has joined the first node, behind all others. The next look takes it in as well.
+    void TakeMore()
+    {
+        if (GetArrayCount() > 0 && !IsGiven() && !mArray.IsInUse() && CountsAmongPresent()) {
+            SetArrayCount(0);
+            mShown.clear();
+        }
+    }
+
     /// A material is about to leave a node that is not the first one.
     void KeepPlacesAt(const KNyxNode& node)
     {
@@ -541,11 +550,13 @@ void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node)
 {
     const uint64_t moveCount = gMoveCount++;
     ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials, bool isFirstNode) {
-        if (!isFirstNode)
+        if (!isFirstNode) {
             materials.FillPlacesAt(node);
-        else if (materials.HasPlaces()) {
+        } else if (materials.HasPlaces()) {
             materials.FollowIndices(element);
             materials.GivePlaceTo(material, moveCount);
+        } else {
+            materials.TakeMore();
         }
     });
 }
