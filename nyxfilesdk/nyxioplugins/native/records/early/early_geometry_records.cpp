@@ -11,6 +11,7 @@
 #include "nyxfilesdk/scene/shading/texture.h"
 
 #include <algorithm>
+#include <array>
 #include <numeric>
 
 // The early layout has no elements and no layers. A geometry lists its materials and textures, and a mesh has
@@ -475,7 +476,7 @@ void ReadPolygonGroups(KRecordReader& in, KNyxMesh& mesh)
 {
     const std::span<const int> groups = in.GetNumbers<int>("PolygonGroup");
     if (groups.empty() || std::ssize(groups) != mesh.GetPolygonCount())
-        return SetPolygonGroups(mesh, std::vector(size_t(mesh.GetPolygonCount()), 0));
+        return SetPolygonGroups(mesh, std::array{0});
     SetPolygonGroups(mesh, groups);
     auto& element = MakeElement<KNyxLayerElementPolygonGroup>(mesh, eByPolygon, eIndex);
     NeedFirstLayer(mesh).SetPolygonGroups(&element);

@@ -56,7 +56,7 @@ int ReadElementValues(KRecordReader& in, const char* name, KNyxLayerElementArray
 /// The group of each polygon: that of an element by polygon or, where these are all the same, its own. Empty
 /// when all are in one group.
 std::vector<int> GetPolygonGroups(const KNyxMesh& mesh);
-/// One for each polygon.
+/// One for each polygon. The last one also holds for all behind it.
 void SetPolygonGroups(KNyxMesh& mesh, std::span<const int> groups);
 /// The layers with their elements.
 void WriteLayers(KRecordWriter& out, KNyxGeometry& geometry);

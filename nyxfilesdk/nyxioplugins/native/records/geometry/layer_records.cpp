@@ -557,8 +557,8 @@ std::vector<int> GetPolygonGroups(const KNyxMesh& mesh)
 void SetPolygonGroups(KNyxMesh& mesh, std::span<const int> groups)
 {
     // Without a call for each of millions of polygons.
-    for (auto group = groups.begin(); const KNyxPolygonRecord& polygon : mesh.GetPolygons())
-        const_cast<int&>(polygon.mGroup) = *group++;
+    for (size_t i = 0; const KNyxPolygonRecord& polygon : mesh.GetPolygons())
+        const_cast<int&>(polygon.mGroup) = groups[std::min(i++, groups.size() - 1)];
 }
 
 void WriteLayers(KRecordWriter& out, KNyxGeometry& geometry)
