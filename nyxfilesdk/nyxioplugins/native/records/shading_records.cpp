@@ -424,13 +424,17 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
         KNyxXRefManager::GetHome(video.Path) != video.GetDocument() &&
         video.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(video.Path, 0, inherited);
     const KString ownName = isRelativeAlone ? video.GetRelativeFileName() : video.GetFileName();
-    const KString name = isRelativeAlone ? KString(file.GetFullFilePath(ownName))
-                         : isInherited   ? inherited
-                                         : FindMedia(video, ownName);
+    KString name;
+    if (isRelativeAlone)
+        name = file.GetFullFilePath(ownName);
+    else
+        name = isInherited ? inherited : FindMedia(video, ownName);
     const std::optional<KPackedMedia> media = PackMedia(out, video, ownName, name);
-    const KString storedName = media                            ? media->mName
-                               : isRelativeAlone || isInherited ? name
-                                                                : GetNameInFile(file, video, name);
+    KString storedName = name;
+    if (media)
+        storedName = media->mName;
+    else if (!isRelativeAlone && !isInherited)
+        storedName = GetNameInFile(file, video, name);
     // A relative name may be all that is known.
     if (!name.IsEmpty())
         video.SetRelativeFileName(GetIsRelativePath(name) ? name.Buffer() : file.GetRelativeFilePath(name));
