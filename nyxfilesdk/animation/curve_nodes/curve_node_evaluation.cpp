@@ -48,12 +48,31 @@ public:
 private:
     /// The point behind the start, or before the end.
     KgeQuaternion GetControlPoint(bool isStart, bool applyClamp) const;
+    KgeQuaternion GetUserPoint(bool isStart) const;
+    KgeQuaternion GetTCBSlope(bool isStart) const;
+    KgeQuaternion GetAutoSlope(bool isStart, bool applyClamp) const;
+
+    /// The other channels count where they have a key at the same time; -1 where they have none.
+    int FindKey(int channel, bool isStart) const
+    {
+        if (channel == 0)
+            return mKeys[isStart ? 0 : 1];
+        const KFCurvePosition position = mCurves[channel]->Locate(mTimes[isStart ? 1 : 2]);
+        return position.mExact ? position.mKey : -1;
+    }
     KgeQuaternion GetSlope(int from, double seconds) const
     {
         KgeQuaternion slope;
         for (int i = 0; i < 4; ++i)
             slope[i] = (mRotations[from + 1][i] - mRotations[from][i]) / (seconds > 0 ? seconds : 1);
         return slope;
+    }
+    KgeQuaternion GetOwnSlope() const { return GetSlope(1, GetSecondsBetween(mTimes[1], mTimes[2])); }
+    /// Of the neighbouring segment.
+    KgeQuaternion GetOtherSlope(bool isStart) const
+    {
+        return isStart ? GetSlope(0, GetSecondsBetween(mTimes[0], mTimes[1]))
+                       : GetSlope(2, GetSecondsBetween(mTimes[2], mTimes[3]));
     }
 
     const KFCurve* mCurves[3];
@@ -135,73 +154,79 @@ unsigned KRotationSegment::GetPoints(KgeQuaternion (&points)[4], bool applyClamp
 
 KgeQuaternion KRotationSegment::GetControlPoint(bool isStart, bool applyClamp) const
 {
-    const KFCurve& x = *mCurves[0];
-    int key = mKeys[isStart ? 0 : 1];
-    KTime keyTime = mTimes[isStart ? 1 : 2];
-    KTime third = (mTimes[2] - mTimes[1]) / 3;
-    double seconds = GetSecondsBetween(mTimes[1], mTimes[2]);
-    // The other channels count where they have a key at the same time.
-    auto findKey = [&](int channel) {
-        KFCurvePosition position = mCurves[channel]->Locate(keyTime);
-        return position.mExact ? position.mKey : -1;
-    };
-
-    unsigned mode = x.KeyGetTangeantMode(key);
-    if (mode != eTangentTCB && !(mode & eTangentAuto)) {
-        KgeRVector angles;
-        for (int i = 0; i < 3; ++i) {
-            int own = i == 0 ? key : findKey(i);
-            if (own < 0)
-                angles[i] = mCurves[i]->Evaluate(isStart ? keyTime + third : keyTime - third);
-            else if (isStart)
-                angles[i] = mCurves[i]->KeyGetRightBezierTangeant(own);
-            else
-                angles[i] = mCurves[i]->KeyGetLeftBezierTangeant(own);
-        }
-        KgeRMatrix rotation;
-        mOrder.V2M(rotation, angles);
-        KgeRMatrixDiv(rotation, mReference, rotation);
-        return KgeQuaternion(rotation);
-    }
-
-    // The slopes of the neighbouring segment and of this one
-    double otherSeconds =
-        isStart ? GetSecondsBetween(mTimes[0], mTimes[1]) : GetSecondsBetween(mTimes[2], mTimes[3]);
-    KgeQuaternion other = GetSlope(isStart ? 0 : 2, otherSeconds);
-    KgeQuaternion own = GetSlope(1, seconds);
-    KgeQuaternion slope;
-    if (mode == eTangentTCB) {
-        double tension = x.KeyGetDataFloat(key, eDataTCBTension);
-        double continuity = x.KeyGetDataFloat(key, eDataTCBContinuity);
-        double bias = isStart ? x.KeyGetDataFloat(key, eDataTCBBias) : -x.KeyGetDataFloat(key, eDataTCBBias);
-        for (int i = 0; i < 4; ++i)
-            slope[i] = (1 - tension) / 2 *
-                       ((1 - continuity) * (1 - bias) * own[i] + (1 + continuity) * (1 + bias) * other[i]);
-    } else {
-        double autos[4] = {};
-        autos[0] = isStart ? x.KeyGetRightAuto(key, applyClamp) : x.KeyGetLeftAuto(key, applyClamp);
-        for (int i = 1; i < 3; ++i) {
-            int ownKey = findKey(i);
-            if (isStart)
-                autos[i] = ownKey > 0 ? mCurves[i]->KeyGetRightAuto(ownKey, applyClamp) : 0;
-            else
-                autos[i] = ownKey >= 0 && ownKey < mCurves[i]->KeyGetCount() - 1
-                               ? mCurves[i]->KeyGetLeftAuto(ownKey, applyClamp)
-                               : autos[0];
-        }
-        autos[3] = (autos[0] + autos[1] + autos[2]) / 3;
-        for (int i = 0; i < 4; ++i) {
-            if (isStart)
-                KFCURVE_ComputeRightBezierFromAuto(slope[i], autos[i], other[i], own[i]);
-            else
-                KFCURVE_ComputeLeftBezierFromAuto(slope[i], autos[i], own[i], other[i]);
-        }
-    }
+    const unsigned mode = mCurves[0]->KeyGetTangeantMode(mKeys[isStart ? 0 : 1]);
+    if (mode != eTangentTCB && !(mode & eTangentAuto))
+        return GetUserPoint(isStart);
+    const KgeQuaternion slope =
+        mode == eTangentTCB ? GetTCBSlope(isStart) : GetAutoSlope(isStart, applyClamp);
+    const double seconds = GetSecondsBetween(mTimes[1], mTimes[2]);
     KgeQuaternion point;
     for (int i = 0; i < 4; ++i)
         point[i] =
             isStart ? mRotations[1][i] + slope[i] * seconds / 3 : mRotations[2][i] - slope[i] * seconds / 3;
     return point;
+}
+
+KgeQuaternion KRotationSegment::GetUserPoint(bool isStart) const
+{
+    const KTime third = (mTimes[2] - mTimes[1]) / 3;
+    KgeRVector angles;
+    for (int i = 0; i < 3; ++i) {
+        const int key = FindKey(i, isStart);
+        if (key < 0)
+            angles[i] = mCurves[i]->Evaluate(isStart ? mTimes[1] + third : mTimes[2] - third);
+        else if (isStart)
+            angles[i] = mCurves[i]->KeyGetRightBezierTangeant(key);
+        else
+            angles[i] = mCurves[i]->KeyGetLeftBezierTangeant(key);
+    }
+    KgeRMatrix rotation;
+    mOrder.V2M(rotation, angles);
+    KgeRMatrixDiv(rotation, mReference, rotation);
+    return KgeQuaternion(rotation);
+}
+
+KgeQuaternion KRotationSegment::GetTCBSlope(bool isStart) const
+{
+    const KFCurve& x = *mCurves[0];
+    const int key = mKeys[isStart ? 0 : 1];
+    const KgeQuaternion other = GetOtherSlope(isStart), own = GetOwnSlope();
+    const double tension = x.KeyGetDataFloat(key, eDataTCBTension);
+    const double continuity = x.KeyGetDataFloat(key, eDataTCBContinuity);
+    const double bias =
+        isStart ? x.KeyGetDataFloat(key, eDataTCBBias) : -x.KeyGetDataFloat(key, eDataTCBBias);
+    KgeQuaternion slope;
+    for (int i = 0; i < 4; ++i)
+        slope[i] = (1 - tension) / 2 *
+                   ((1 - continuity) * (1 - bias) * own[i] + (1 + continuity) * (1 + bias) * other[i]);
+    return slope;
+}
+
+KgeQuaternion KRotationSegment::GetAutoSlope(bool isStart, bool applyClamp) const
+{
+    const KFCurve& x = *mCurves[0];
+    const int key = mKeys[isStart ? 0 : 1];
+    double autos[4] = {};
+    autos[0] = isStart ? x.KeyGetRightAuto(key, applyClamp) : x.KeyGetLeftAuto(key, applyClamp);
+    for (int i = 1; i < 3; ++i) {
+        const int ownKey = FindKey(i, isStart);
+        if (isStart)
+            autos[i] = ownKey > 0 ? mCurves[i]->KeyGetRightAuto(ownKey, applyClamp) : 0;
+        else
+            autos[i] = ownKey >= 0 && ownKey < mCurves[i]->KeyGetCount() - 1
+                           ? mCurves[i]->KeyGetLeftAuto(ownKey, applyClamp)
+                           : autos[0];
+    }
+    autos[3] = (autos[0] + autos[1] + autos[2]) / 3;
+    const KgeQuaternion other = GetOtherSlope(isStart), own = GetOwnSlope();
+    KgeQuaternion slope;
+    for (int i = 0; i < 4; ++i) {
+        if (isStart)
+            KFCURVE_ComputeRightBezierFromAuto(slope[i], autos[i], other[i], own[i]);
+        else
+            KFCURVE_ComputeLeftBezierFromAuto(slope[i], autos[i], own[i], other[i]);
+    }
+    return slope;
 }
 
 } // namespace

@@ -206,6 +206,69 @@ static void IndexMaterials(KNyxMesh& mesh)
     }
 }
 
+namespace
+{
+
+/// What becomes of polygons that are cut into triangles.
+struct KCutPolygons
+{
+    explicit KCutPolygons(const KNyxMesh& mesh) : sides(size_t(mesh.GetPolygonVertexCount()))
+    {
+        polygons.reserve(size_t(mesh.GetPolygonVertexCount() - 2 * mesh.GetPolygonCount()));
+        corners.reserve(3 * polygons.capacity());
+        for (const std::vector<int>* list : {&polygons, &corners, &sides})
+            platform::AnnounceFilling(const_cast<int*>(list->data()), list->capacity() * sizeof(int));
+    }
+
+    /// The triangles name the polygon's corners by their places in it.
+    void Add(int polygon, int first, int size, std::span<const int> triangles)
+    {
+        next.resize(size_t(size));
+        std::iota(next.begin(), next.end(), 1);
+        next.back() = 0;
+        int* const newSides = sides.data() + first;
+        int* const nextCorners = next.data();
+        int place = int(corners.size());
+        std::pair<int, int> cut = {0, 1}; // the newest, as a side of what is left
+        for (size_t i = 0; i < triangles.size(); ++i) {
+            int from = triangles[i];
+            int to = triangles[i % 3 == 2 ? i - 2 : i + 1];
+            if (to == (from + 1 < size ? from + 1 : 0)) {
+                newSides[from] = place;
+            } else if (to != nextCorners[from]) {
+                cuts.push_back(place);
+                cut = {to, from};
+            }
+            if (i % 3 == 2)
+                nextCorners[cut.first] = cut.second;
+            corners.push_back(first + from);
+            ++place;
+        }
+        polygons.insert(polygons.end(), size - 2, polygon);
+    }
+
+    std::vector<int> polygons; // for each triangle: what it was cut from
+    std::vector<int> corners;  // for each corner of a triangle
+    std::vector<int> sides;    // the new places of the old sides
+    std::vector<int> cuts;     // the new sides between triangles, each once
+    std::vector<int> next;     // by corner of the polygon: the next one of what is left of it
+};
+
+/// The cuts, which are the last edges, lie within a polygon. An element without any values stays so.
+void SmoothCuts(KNyxMesh& mesh, int firstCut)
+{
+    for (int i = 0; KNyxLayer* layer = mesh.GetLayer(i); ++i) {
+        KNyxLayerElementSmoothing* smoothing = layer->GetSmoothing();
+        if (!smoothing || smoothing->GetMappingMode() != Element::eByEdge)
+            continue;
+        const KNyxLockedArray<int> values(smoothing->GetDirectArray());
+        if (int(values.size()) == mesh.GetMeshEdgeCount())
+            std::fill(values.begin() + firstCut, values.end(), 1);
+    }
+}
+
+} // namespace
+
 void KNyxMesh::Triangulate(const std::function<std::span<const int>(int polygon)>& listTriangles)
 {
     IndexMaterials(*this);
@@ -216,37 +279,10 @@ void KNyxMesh::Triangulate(const std::function<std::span<const int>(int polygon)
     }
     RemovePolygons(flat);
 
-    std::vector<int> polygons;                       // for each triangle: what it was cut from
-    std::vector<int> corners;                        // for each corner of a triangle
-    std::vector<int> sides(GetPolygonVertexCount()); // the new places of the old sides
-    std::vector<int> cuts;                           // the new sides between triangles, each once
-    std::vector<int> next; // by corner of the polygon: the next one of what is left of it
-    polygons.reserve(GetPolygonVertexCount() - 2 * GetPolygonCount());
-    corners.reserve(3 * polygons.capacity());
-    for (const std::vector<int>* list : {&polygons, &corners, &sides})
-        platform::AnnounceFilling(const_cast<int*>(list->data()), list->capacity() * sizeof(int));
-    for (int i = 0; i < GetPolygonCount(); ++i) {
-        auto [first, size, group] = mPolygons[i];
-        next.resize(size_t(size));
-        std::iota(next.begin(), next.end(), 1);
-        next.back() = 0;
-        const std::span<const int> triangles = listTriangles(i);
-        std::pair<int, int> cut = {0, 1}; // the newest, as a side of what is left
-        for (size_t j = 0; j < triangles.size(); ++j) {
-            int from = triangles[j];
-            int to = triangles[j % 3 == 2 ? j - 2 : j + 1];
-            if (to == (from + 1 < size ? from + 1 : 0)) {
-                sides[first + from] = int(corners.size());
-            } else if (to != next[from]) {
-                cuts.push_back(int(corners.size()));
-                cut = {to, from};
-            }
-            if (j % 3 == 2)
-                next[cut.first] = cut.second;
-            corners.push_back(first + from);
-        }
-        polygons.insert(polygons.end(), size - 2, i);
-    }
+    KCutPolygons cut(*this);
+    for (int i = 0; i < GetPolygonCount(); ++i)
+        cut.Add(i, mPolygons[i].mIndex, mPolygons[i].mSize, listTriangles(i));
+    const auto& [polygons, corners, sides, cuts, next] = cut;
     RearrangeWithShapes(Element::eByPolygon, polygons);
     RearrangeWithShapes(Element::eByPolygonVertex, corners);
 
@@ -273,15 +309,7 @@ void KNyxMesh::Triangulate(const std::function<std::span<const int>(int polygon)
     std::vector<int> edges(size_t(mEdges.GetCount()), -1);
     std::iota(edges.begin(), edges.begin() + edgeCount, 0);
     RearrangeElements(Element::eByEdge, edges);
-    for (int i = 0; KNyxLayer* layer = GetLayer(i); ++i) {
-        KNyxLayerElementSmoothing* smoothing = layer->GetSmoothing();
-        if (!smoothing || smoothing->GetMappingMode() != Element::eByEdge)
-            continue;
-        // The cuts lie within a polygon. An element without any values stays so.
-        const KNyxLockedArray<int> values(smoothing->GetDirectArray());
-        if (values.size() == edges.size())
-            std::fill(values.begin() + edgeCount, values.end(), 1);
-    }
+    SmoothCuts(*this, edgeCount);
 }
 
 } // namespace nyxsdk_cm_infra

@@ -336,6 +336,22 @@ bool KNyxMesh::BuildMergeList(KArrayTemplate<int>& list, ESplitObject what, bool
     return hasFound;
 }
 
+/// Leaves the points without a new place out.
+static void MovePoints(KNyxCluster& cluster, const std::vector<int>& places)
+{
+    int* points = cluster.GetControlPointIndices();
+    double* weights = cluster.GetControlPointWeights();
+    int keptCount = 0;
+    for (int i = 0; i < cluster.GetControlPointIndicesCount(); ++i) {
+        const int place = size_t(points[i]) < places.size() ? places[points[i]] : -1;
+        if (place < 0)
+            continue;
+        points[keptCount] = place;
+        weights[keptCount++] = weights[i];
+    }
+    cluster.SetControlPointIWCount(keptCount);
+}
+
 void KNyxMesh::MergePointsForPolygonVerteNormals(const KArrayTemplate<int>& list)
 {
     const KLoadedContent content(*this);
@@ -382,19 +398,8 @@ void KNyxMesh::MergePointsForPolygonVerteNormals(const KArrayTemplate<int>& list
         keepSeams(layer->GetVertexColors());
     }
     RearrangePoints(kept);
-    for (KNyxCluster* cluster : GetClusters(*this)) {
-        int* points = cluster->GetControlPointIndices();
-        double* weights = cluster->GetControlPointWeights();
-        int keptCount = 0;
-        for (int i = 0; i < cluster->GetControlPointIndicesCount(); ++i) {
-            int place = size_t(points[i]) < places.size() ? places[points[i]] : -1;
-            if (place < 0)
-                continue;
-            points[keptCount] = place;
-            weights[keptCount++] = weights[i];
-        }
-        cluster->SetControlPointIWCount(keptCount);
-    }
+    for (KNyxCluster* cluster : GetClusters(*this))
+        MovePoints(*cluster, places);
 
     for (int i = 0; i < count; ++i) {
         if (places[i] < 0)

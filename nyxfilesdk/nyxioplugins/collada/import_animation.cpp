@@ -218,6 +218,19 @@ void SetTangents(KFCurve& curve, int key, const KTangent* in, const KTangent* ou
     }
 }
 
+/// Other animations may have moved the curve, at other times. Their later keys go out of the way.
+void MakeRoom(KFCurve& curve, KTime start, KTime stop, KFCurve& later, KColladaReport& report)
+{
+    const int count = curve.KeyGetCount();
+    if (count == 0 || curve.KeyGetTime(count - 1) < start)
+        return;
+    if (stop < curve.KeyGetTime(0))
+        later.CopyFrom(curve);
+    else
+        report.WarnOnce("several animations move the same at one time. Only the last will be read.");
+    curve.KeyClear();
+}
+
 } // namespace
 
 /// The parts of "Box/rotateY.ANGLE" or of "Box-weights(2)".
@@ -592,18 +605,10 @@ void KColladaImport::FillCurves(const KChannel& channel, const KSampler& sampler
         if (!curve)
             continue;
 
-        // Other animations may have moved it, at other times.
         const KFCurveModification modification(*curve);
-        int first = curve->KeyGetCount();
         KFCurve later;
-        if (first > 0 && curve->KeyGetTime(first - 1) >= keys.front().time) {
-            if (keys.back().time < curve->KeyGetTime(0))
-                later.CopyFrom(*curve);
-            else
-                mReport.WarnOnce("several animations move the same at one time. Only the last will be read.");
-            curve->KeyClear();
-            first = 0;
-        }
+        MakeRoom(*curve, keys.front().time, keys.back().time, later, mReport);
+        const int first = curve->KeyGetCount();
         if (!curve->InitBuffers(first + int(keys.size()) + later.KeyGetCount()))
             throw std::bad_alloc();
         for (int i = first; const KKey& key : keys) {
@@ -612,10 +617,9 @@ void KColladaImport::FillCurves(const KChannel& channel, const KSampler& sampler
             const unsigned interpolation = names.empty()         ? eInterpolationLinear
                                            : name < names.size() ? ToInterpolation(names[name], mReport)
                                                                  : eInterpolationCubic;
-            // On a constant key the bit of automatic tangents would stand for the next key's value.
-            const unsigned mode = interpolation == eInterpolationConstant ? 0u
-                                  : hasTangents && !names.empty()         ? eTangentUser
-                                                                          : eTangentAuto;
+            unsigned mode = hasTangents && !names.empty() ? eTangentUser : eTangentAuto;
+            if (interpolation == eInterpolationConstant)
+                mode = 0; // the bit of automatic tangents would stand for the next key's value
             curve->KeySet(i++, key.time, float(values[valuePlace(key)] + offset), interpolation, mode);
         }
         for (int i = first; hasTangents && i < curve->KeyGetCount(); ++i) {

@@ -11,6 +11,7 @@
 #include "nyxfilesdk/scene/shading/texture.h"
 
 #include <map>
+#include <optional>
 #include <ranges>
 
 // A mesh in VTS has one list of points, which hold their texture coordinates, and faces with smoothing
@@ -310,6 +311,41 @@ void AddGroups(KExport& state, const KNyxNode& node, const KBakedMesh& baked, bo
     }
 }
 
+void NoteLostTextures(KExport& state, const KNyxGeometry& geometry, const KBakedMesh& baked, bool hasTextures)
+{
+    if (!state.options.texture)
+        return;
+    for (const KBakedMesh::KLook& look : baked.looks) {
+        if (!hasTextures && look.textures[0])
+            state.lostTextures.Add(look.textures[0]->GetName(), look.textures[0]);
+    }
+    NoteLayerTextures(geometry, &baked, state.lostTextures);
+}
+
+struct KFaces
+{
+    KVertices vertices;
+    std::vector<facevts> faces;
+    bool isJoined;
+
+    bool Fit() const { return vertices.list.size() <= kMostParts; }
+};
+
+/// With joined points if there are too many otherwise.
+KFaces MakeFewFaces(KExport& state, KBakedMesh& baked, const KNyxXMatrix& matrix, bool hasUVs)
+{
+    const auto make = [&](bool isJoined) {
+        KFaces result = {KVertices(baked.points.size()), {}, isJoined};
+        result.faces = MakeFaces(state, baked, hasUVs, result.vertices);
+        return result;
+    };
+    KFaces result = make(false);
+    if (result.Fit())
+        return result;
+    JoinPoints(baked, matrix, hasUVs);
+    return make(true);
+}
+
 } // namespace
 
 KRecord<meshvts> vts::ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix matrix, const char* name)
@@ -337,34 +373,21 @@ KRecord<meshvts> vts::ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix ma
         Skew(baked, skew->second);
 
     const bool hasTextures = state.options.texture && geometry.GetAttributeType() == KNyxNodeAttribute::eMesh;
-    for (const KBakedMesh::KLook& look : baked.looks) {
-        if (state.options.texture && !hasTextures && look.textures[0])
-            state.lostTextures.Add(look.textures[0]->GetName(), look.textures[0]);
-    }
-    if (state.options.texture)
-        NoteLayerTextures(geometry, &baked, state.lostTextures);
+    NoteLostTextures(state, geometry, baked, hasTextures);
     const bool isProjected = hasTextures && baked.uvMapping == Element::eAllSame;
     const bool hasUVs = hasTextures && !isProjected && !baked.uvs.empty();
     if (!(std::fabs(KgeRMatrixDeterminant(matrix)) >= 1e-6)) // no reader could bring the points back
         matrix.SetIdentity();
-    KVertices vertices(baked.points.size());
-    std::vector<facevts> faces;
-    bool isJoined = false;
-    if (mayFit) {
-        faces = MakeFaces(state, baked, hasUVs, vertices);
-        isJoined = vertices.list.size() > kMostParts;
-    }
-    if (isJoined) {
-        JoinPoints(baked, matrix, hasUVs);
-        vertices = KVertices(baked.points.size());
-        faces = MakeFaces(state, baked, hasUVs, vertices);
-    }
-    if (!mayFit || vertices.list.size() > kMostParts) {
+    std::optional<KFaces> made;
+    if (mayFit)
+        made = MakeFewFaces(state, baked, matrix, hasUVs);
+    if (!made || !made->Fit()) {
         state.Refuse(KString("The mesh of \"") + node.GetName() +
                      "\" has more than 65,535 points or triangles");
         return record;
     }
 
+    const auto& [vertices, faces, isJoined] = *made;
     ++state.meshCount;
     InitMeshvts(record.Out(), uint16_t(vertices.list.size()), uint16_t(faces.size()), UINT16_MAX);
     if (errorpendingvts)

@@ -533,73 +533,74 @@ bool HasPropertyBlock(const KRecordWriter& out, const KNyxNode& node)
                                                      HasRanges(node) || HasOwnMotionRules(node)));
 }
 
-void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted)
+namespace
 {
-    KNyxScene& scene = *out.GetScene();
-    WarnOfLostProperties(scene);
-    if (!scene.GetRootNode())
-        return;
+
+template <class Object, class Test>
+void WarnOfFirst(const std::vector<const Object*>& objects, const char* reason, Test isLost)
+{
+    if (const auto found = std::ranges::find_if(objects, isLost); found != objects.end())
+        WarnOfLoss(**found, reason);
+}
+
+/// Returns the nodes that are written.
+std::vector<const KNyxNode*> WarnOfLostNodeValues(KRecordWriter& out, KNyxNode& root, bool isConverted)
+{
     std::vector<const KNyxNode*> written;
     std::unordered_set<const KNyxNode*> belowScaled;
-    KNyxNodeWalk walk(*scene.GetRootNode());
+    KNyxNodeWalk walk(root);
     for (walk.Next(); const KNyxNode* node = walk.Next();) {
         written.push_back(node);
         if (belowScaled.contains(node->GetParent()) || IsEverScaled(*node->GetParent()))
             belowScaled.insert(node);
     }
-    auto warnOfFirst = [](const auto& objects, const char* reason, auto isLost) {
-        if (const auto found = std::ranges::find_if(objects, isLost); found != objects.end())
-            WarnOfLoss(**found, reason);
-    };
-    warnOfFirst(written, "version 5 has no attributes of its kind", [&](const KNyxNode* node) {
+
+    WarnOfFirst(written, "version 5 has no attributes of its kind", [&](const KNyxNode* node) {
         const KNyxNodeAttribute* attribute = node->GetNodeAttribute();
         return attribute && !FindInsideAttribute(out, *node) &&
                !(isConverted && attribute->GetAttributeType() == eNurbsSurface);
     });
-    warnOfFirst(written, "version 5 has one attribute for each node",
+    WarnOfFirst(written, "version 5 has one attribute for each node",
                 [](const KNyxNode* node) { return node->GetNodeAttributeCount() > 1; });
-    warnOfFirst(written, "version 5 has no pivots and no orders of rotation", [&](const KNyxNode* node) {
+    WarnOfFirst(written, "version 5 has no pivots and no orders of rotation", [&](const KNyxNode* node) {
         return !isConverted && HasPivots(*node, KNyxNode::eSourceSet) && !HasPropertyBlock(out, *node);
     });
-    warnOfFirst(written, "version 5 has no bounds of limits that are not active", [&](const KNyxNode* node) {
+    WarnOfFirst(written, "version 5 has no bounds of limits that are not active", [&](const KNyxNode* node) {
         return HasInactiveRanges(*node) && !HasPropertyBlock(out, *node);
     });
-    warnOfFirst(written, "version 5 has one way to inherit scaling and one to blend rotations",
+    WarnOfFirst(written, "version 5 has one way to inherit scaling and one to blend rotations",
                 [&](const KNyxNode* node) {
                     const bool isNoticed = belowScaled.contains(node) ||
                                            node->GetUseQuaternionForInterpolation(KNyxNode::eSourceSet);
                     return isNoticed && HasOwnMotionRules(*node) && !HasPropertyBlock(out, *node);
                 });
     if (!out.mHasPropertyBlocks)
-        warnOfFirst(written, "version 5 has no decay and no shadows of lights", HasDecayOrShadows);
-    warnOfFirst(written, "version 5 has only numbers as values of the user's properties", LosesUserValue);
+        WarnOfFirst(written, "version 5 has no decay and no shadows of lights", HasDecayOrShadows);
+    WarnOfFirst(written, "version 5 has only numbers as values of the user's properties", LosesUserValue);
+    return written;
+}
 
-    const KNyxGlobalSettings& settings = scene.GetGlobalSettings();
-    if (settings.GetAxisSystem() != KNyxAxisSystem::OpenGL || settings.UnitScaleFactor.Get() != 1)
-        WarnOfLoss(scene, "version 5 has no axes and no unit");
-
+void WarnOfLostMembers(KNyxScene& scene, const std::vector<const KNyxObject*>& members)
+{
     const KNyxNodeAttribute* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
-    std::vector<const KNyxObject*> members;
-    for (int i = 0; const KNyxObject* member = scene.GetMember(i); ++i)
-        members.push_back(member);
-    warnOfFirst(members, "version 5 has only the nodes below the root", [&](const KNyxObject* member) {
+    WarnOfFirst(members, "version 5 has only the nodes below the root", [&](const KNyxObject* member) {
         const auto* node = KNyxCast<KNyxNode>(member);
         return node && !node->GetParent() && node != scene.GetRootNode() &&
                !(switcher && switcher->GetNode() == node);
     });
-    warnOfFirst(members, "version 5 has no constraints", [](const KNyxObject* member) {
+    WarnOfFirst(members, "version 5 has no constraints", [](const KNyxObject* member) {
         const auto* constraint = KNyxCast<KNyxConstraint>(member);
         return constraint && constraint->GetConstraintType() != KNyxConstraint::eCharacter;
     });
-    warnOfFirst(members, "version 5 has no generic nodes and no containers", [](const KNyxObject* member) {
+    WarnOfFirst(members, "version 5 has no generic nodes and no containers", [](const KNyxObject* member) {
         return member->Is(KNyxGenericNode::ClassId) || member->Is(KNyxContainer::ClassId);
     });
-    warnOfFirst(members, "version 5 has only videos that something uses", [](const KNyxObject* member) {
+    WarnOfFirst(members, "version 5 has only videos that something uses", [](const KNyxObject* member) {
         return member->Is(KNyxVideo::ClassId) && // documents are collections too
                member->GetDstObjectCount() == member->GetDstObjectCount<KNyxCollection>();
     });
 
-    warnOfFirst(members, "version 5 has the properties that a user gave to nodes, and no others",
+    WarnOfFirst(members, "version 5 has the properties that a user gave to nodes, and no others",
                 [](const KNyxObject* member) {
                     bool isLost = false;
                     if (!member->Is(KNyxNode::ClassId))
@@ -607,6 +608,26 @@ void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted)
                                         [&](const KNyxProperty&) { isLost = true; });
                     return isLost;
                 });
+}
+
+} // namespace
+
+void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted)
+{
+    KNyxScene& scene = *out.GetScene();
+    WarnOfLostProperties(scene);
+    if (!scene.GetRootNode())
+        return;
+    const std::vector<const KNyxNode*> written = WarnOfLostNodeValues(out, *scene.GetRootNode(), isConverted);
+
+    const KNyxGlobalSettings& settings = scene.GetGlobalSettings();
+    if (settings.GetAxisSystem() != KNyxAxisSystem::OpenGL || settings.UnitScaleFactor.Get() != 1)
+        WarnOfLoss(scene, "version 5 has no axes and no unit");
+
+    std::vector<const KNyxObject*> members;
+    for (int i = 0; const KNyxObject* member = scene.GetMember(i); ++i)
+        members.push_back(member);
+    WarnOfLostMembers(scene, members);
 
     if (!out.mOptions.model || !out.mOptions.material)
         return;
@@ -615,7 +636,7 @@ void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted)
         for (int i = 0; node->GetGeometry() && i < node->GetMaterialCount(); ++i)
             used.insert(node->GetMaterial(i));
     }
-    warnOfFirst(members, "version 5 has only the materials of geometries", [&](const KNyxObject* member) {
+    WarnOfFirst(members, "version 5 has only the materials of geometries", [&](const KNyxObject* member) {
         return member->Is(KNyxSurfaceMaterial::ClassId) && !used.contains(member);
     });
 }
