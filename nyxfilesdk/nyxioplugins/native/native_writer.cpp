@@ -55,10 +55,9 @@ KString CheckMediaInFiles(const KRecordWriter& out)
     }
     if (!isThere && !media.empty())
         NoteNewFile(document, KFullPath(fileName));
-    return names.IsEmpty()
-               ? names
-               : "The old file alone holds " + names +
-                     ", which is not unpacked beside it. Read it again, or save under another name";
+    return names.IsEmpty() ? names
+                           : "The old file alone holds " + names +
+                                 ", without copies beside it. Read it again, or save under another name";
 }
 
 } // namespace
@@ -190,8 +189,8 @@ bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
     WriteContent(out, mPrepared ? *mPrepared : ofFieldFile);
     const KString fileName = KFullPath(file->GetFullFilePath(file->GetFilename()));
     const bool isWritten = isOwnFile ? file->ProjectReplaceOld() : file->GetLastErrorID() == KNyx::eNoError;
-    if (isWritten && isOwnFile && !IsHoldingMedia(out))
-        ForgetUnpackedMedia(*document, fileName);
+    if (isWritten && isOwnFile)
+        NoteSavedMedia(*document, fileName, IsHoldingMedia(out));
     if (isWritten)
         return true;
     Fail(eOutOfDiskSpace);

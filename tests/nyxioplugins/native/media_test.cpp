@@ -267,11 +267,20 @@ TEST_P(Media, ThatSomebodyCleansUpAreNotLostWithTheirFile)
         EXPECT_FALSE(CanSave(mScene));
         EXPECT_EQ(GetPicture(Import(), "wood"), "wood.png");
     }
+    // The former file may go, too, once there is another.
+    const std::string first = mPath;
+    mScene = Import();
+    mPath = mFolder / "other.nyx";
+    Export(mScene);
+    fs::remove_all(mFolder / "scene.qmd"), fs::remove(first);
+    EXPECT_FALSE(CanSave(mScene));
+    EXPECT_EQ(GetPicture(Import(), "wood"), "wood.png");
+
     // Nothing is in the way once the file holds them no more.
     mScene = Import();
     Embed(false);
     Export(mScene);
-    fs::remove_all(mFolder / "scene.qmd");
+    fs::remove_all(mFolder / "other.qmd");
     EXPECT_TRUE(CanSave(mScene));
 }
 

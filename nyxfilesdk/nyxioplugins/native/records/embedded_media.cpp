@@ -275,7 +275,7 @@ void LeaveMediaInFile(KRecordReader& in, KNyxObject& user, const KString& name)
     platform::KFileStatus status;
     platform::GetStatus(state.mFullFileName, status);
     (*media)[KCleanPath(name)] = {KFullPath(state.mFullFileName), status.mSize, status.mModified, false,
-                                  state.mPrivateDirectory};
+                                  state.mPrivateDirectory, {}};
 }
 
 void NoteUnpackedMedia(KRecordReader& in, KNyxObject& user, const KString& name, const KString& path)
@@ -284,8 +284,8 @@ void NoteUnpackedMedia(KRecordReader& in, KNyxObject& user, const KString& name,
     if (state.mFullFileName.IsEmpty() || name.IsEmpty() || path.IsEmpty())
         return;
     LeaveMediaInFile(in, user, name);
-    (*KNyxObjectInternal::Of(user).mExtras->mMediaInFiles)[KCleanPath(name)].mIsUnpacked =
-        !LiesIn(path, state.mPrivateDirectory);
+    if (!LiesIn(path, state.mPrivateDirectory))
+        (*KNyxObjectInternal::Of(user).mExtras->mMediaInFiles)[KCleanPath(name)].mCopy = path;
 }
 
 KMediaInFiles FindMediaInFiles(const KNyxDocument& document, bool isEmbedding)
@@ -312,7 +312,7 @@ KMediaInFiles FindMediaInFiles(const KNyxDocument& document, bool isEmbedding)
             // What else lies in a media folder has come from another file.
             const bool isMissing = !FileExist(path) || (LiesIn(path, found->second.mPrivateFolder)
                                                             ? !isEmbedding
-                                                            : !found->second.mIsUnpacked &&
+                                                            : found->second.mCopy.IsEmpty() &&
                                                                   !GetNameInMediaFolder(name).IsEmpty());
             if (isMissing)
                 used.insert(*found);
@@ -329,14 +329,23 @@ void NoteNewFile(const KNyxDocument& document, const KString& fileName)
     });
 }
 
-void ForgetUnpackedMedia(const KNyxDocument& document, const KString& fileName)
+void NoteSavedMedia(const KNyxDocument& document, const KString& fileName, bool isEmbedding)
 {
-    if (!gIsAnyLeft)
+    platform::KFileStatus status;
+    if (!gIsAnyLeft || !platform::GetStatus(fileName, status))
         return;
     ForEachMediaInFiles(document, [&](KMediaInFiles& media) {
-        std::erase_if(media, [&](const auto& medium) {
-            return medium.second.mIsUnpacked && medium.second.mFile == fileName;
-        });
+        if (!isEmbedding) {
+            std::erase_if(media, [&](const auto& medium) {
+                return !medium.second.mCopy.IsEmpty() && medium.second.mFile == fileName;
+            });
+            return;
+        }
+        for (auto& [name, holder] : media) {
+            if (!holder.mCopy.IsEmpty() && FileExist(holder.mCopy))
+                holder = {fileName, status.mSize,          status.mModified,
+                          false,    holder.mPrivateFolder, holder.mCopy};
+        }
     });
 }
 

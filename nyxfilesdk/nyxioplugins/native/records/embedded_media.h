@@ -85,7 +85,7 @@ struct KMediaHolder
     int64_t mModified = 0;
     bool mHasOtherPlace = false; // a file that has its name now is another one
     KString mPrivateFolder;      // has copies that may go with the session; empty without any
-    bool mIsUnpacked = false;    // beside the file, where somebody may clean up
+    KString mCopy;               // beside the file, where somebody may clean up; empty for none
 };
 /// Embedded media of objects that were read, by their names.
 struct KMediaInFiles : std::map<KString, KMediaHolder>
@@ -99,7 +99,7 @@ void NoteUnpackedMedia(KRecordReader& in, KNyxObject& user, const KString& name,
 KMediaInFiles FindMediaInFiles(const KNyxDocument& document, bool isEmbedding);
 /// The file was moved or removed, and the document is about to be saved in its place.
 void NoteNewFile(const KNyxDocument& document, const KString& fileName);
-/// The document was saved there without its media.
-void ForgetUnpackedMedia(const KNyxDocument& document, const KString& fileName);
+/// The document was saved there: the file holds what is unpacked now, or nothing of it any more.
+void NoteSavedMedia(const KNyxDocument& document, const KString& fileName, bool isEmbedding);
 
 } // namespace nyxsdk_cm_infra
