@@ -13,6 +13,8 @@
 
 using namespace nyxsdk_cm_infra;
 
+#ifndef __SANITIZE_ADDRESS__ // which needs more addresses than the limit leaves
+
 namespace
 {
 
@@ -42,7 +44,6 @@ void TakeMemoryAway()
 
 } // namespace
 
-#ifndef __SANITIZE_ADDRESS__ // which needs more addresses than the limit leaves
 TEST(MemoryReserveDeathTest, WatchedWorkEndsBeforeTheSystemHasNothingLeft)
 {
     auto work = [](bool isWatched) {
@@ -57,4 +58,5 @@ TEST(MemoryReserveDeathTest, WatchedWorkEndsBeforeTheSystemHasNothingLeft)
     EXPECT_EXIT(work(true), testing::ExitedWithCode(0), "");
     EXPECT_EXIT(work(false), testing::ExitedWithCode(0), "");
 }
+
 #endif
