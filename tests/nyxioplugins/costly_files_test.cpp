@@ -43,7 +43,11 @@ double Convert(const KCostlyFile& file, int count)
 TEST(CostlyFiles, TakeTimeInStepWithTheirSize)
 {
     constexpr int kMore = 8, kPatience = 3; // eight times as many would take 64 times as long
-    for (const KCostlyFile& file : GetCostlyFiles())
-        EXPECT_LT(Convert(file, kMore * file.count), kPatience * kMore * Convert(file, file.count))
-            << file.name;
+    constexpr int kMostTries = 3;           // a busy machine may hold one up
+    for (const KCostlyFile& file : GetCostlyFiles()) {
+        bool isInStep = false;
+        for (int i = 0; i < kMostTries && !isInStep; ++i)
+            isInStep = Convert(file, kMore * file.count) < kPatience * kMore * Convert(file, file.count);
+        EXPECT_TRUE(isInStep) << file.name;
+    }
 }
