@@ -260,6 +260,11 @@ bool ListFolder(const char* name, std::vector<KFolderEntry>& entries)
     DIR* folder = opendir(SystemName(name).c_str());
     if (!folder)
         return false;
+    struct KCloser // also without memory for the names
+    {
+        ~KCloser() { closedir(folder); }
+        DIR* folder;
+    } const closer{folder};
     while (const dirent* found = readdir(folder)) {
         if (!std::strcmp(found->d_name, ".") || !std::strcmp(found->d_name, ".."))
             continue;
@@ -273,7 +278,6 @@ bool ListFolder(const char* name, std::vector<KFolderEntry>& entries)
             entry.mIsFolder = S_ISDIR(status.st_mode);
         entries.push_back(std::move(entry));
     }
-    closedir(folder);
     std::sort(entries.begin(), entries.end(),
               [](const KFolderEntry& a, const KFolderEntry& b) { return a.mName < b.mName; });
     return true;
