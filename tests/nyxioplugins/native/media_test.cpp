@@ -238,6 +238,8 @@ TEST_P(Media, ThatFoundNoRoomAreNotLostWithTheirFileWhenItWasMoved)
     AddTexture("wood", "wood.png");
     Export(mScene);
     fs::remove(mFolder / "wood.png");
+    // Files of one size from one second are told apart by their places alone.
+    fs::last_write_time(mPath, fs::last_write_time(mPath) - std::chrono::hours(1));
     KNyxScene* scene = (KFullDisk(4), Import());
     KNyxScene* other = KNyxScene::Create(mManager, "");
     scene->GetTexture("wood")->Clone(other, KNyxObject::eCloneCopy);
