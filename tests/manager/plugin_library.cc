@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/io/io_events.h"
+#include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/manager/plugin.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 
@@ -49,9 +50,14 @@ public:
         KNyxProperty::Create(&parameters, "Kept", DTString).Set(GetDefinition().mVersion);
     }
     void WriteEnd(KNyxScene&) override { gTestPluginLog.mCalls += "written "; }
-    void ReadBegin(KNyxScene&) override { gTestPluginLog.mCalls += "reading "; }
+    void ReadBegin(KNyxScene&) override
+    {
+        gTestPluginLog.mCalls += "reading ";
+        SetOption(false);
+    }
     void ReadParameters(KNyxObject& parameters) override
     {
+        SetOption(true);
         gTestPluginLog.mCalls += parameters.FindProperty("Kept").Get<KString>() + " ";
     }
     void ReadEnd(KNyxScene&) override
@@ -64,6 +70,11 @@ public:
     }
 
 private:
+    void SetOption(bool value)
+    {
+        if (gTestPluginLog.mOption)
+            KNyxIOSettings::IOSettingsRef().SetBoolProp(gTestPluginLog.mOption, value);
+    }
     void OnEvent(const KNyxObjectPropertyChanged*) { ++gTestPluginLog.mEvents; }
     template <class Event>
     void OnFile(const Event*)

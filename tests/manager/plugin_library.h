@@ -19,6 +19,8 @@ struct KTestPluginLog
     int mSeenAtEnd = 0;         // plug-ins that the manager still knew when one of them ended
     bool mEndAfterRead = false; // whether they end themselves when a scene was read
     std::string mCalls = {};    // around the writing and reading of scenes
+    /// An option that they switch off when a read begins, and on when they get their parameters.
+    const char* mOption = nullptr;
 };
 extern NYXSDK_API KTestPluginLog gTestPluginLog;
 

@@ -33,8 +33,10 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
     KString currentTake = GetCurrentTake(options);
     KNyxDocument& document = *in.GetDocument();
     KNyxScene* scene = in.GetScene();
-    if (scene)
+    if (scene) {
         PluginsReadBegin(*scene);
+        in.mOptions = KImportOptions(); // the plug-ins may have set some for this file
+    }
 
     KInnerDocuments innerDocuments(document);
     ReadDocumentName(in);

@@ -658,3 +658,13 @@ TEST_P(Nyx6Once, CarriesTheParametersOfPlugins)
               "KNyxEventPreExport KNyxEventPreExport writing writing written written "
               "reading reading 1.0 2.0 read read KNyxEventPostImport KNyxEventPostImport ");
 }
+
+TEST_P(Nyx6Once, ReadsWithTheOptionsThatPluginsSetAtTheBeginning)
+{
+    mScene->CreateTake("walk");
+    mScene->SetCurrentTake("walk");
+    EXPECT_STREQ(ThereAndBack()->GetCurrentTakeName(), "walk");
+    gTestPluginLog = {.mOption = "Import|AdvOptGrp|FileFormat|Nyx|Animation"};
+    ASSERT_TRUE(mManager->LoadPlugin(GetTestLibrary().c_str()));
+    EXPECT_STREQ(ThereAndBack()->GetCurrentTakeName(), "");
+}
