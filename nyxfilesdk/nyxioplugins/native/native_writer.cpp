@@ -186,7 +186,7 @@ bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
         if (!reason.IsEmpty())
             return Fail(eFileNotCreated, reason);
     }
-    WriteContent(out, mPrepared ? *mPrepared : ofFieldFile);
+    WriteContent(out, isOwnFile && mPrepared ? *mPrepared : ofFieldFile);
     const KString fileName = KFullPath(file->GetFullFilePath(file->GetFilename()));
     const bool isWritten = isOwnFile ? file->ProjectReplaceOld() : file->GetLastErrorID() == KNyx::eNoError;
     if (isWritten && isOwnFile)

@@ -23,9 +23,8 @@ constexpr double kUsualFrameRate = 30;
 
 void WriteVersion5Scene(KRecordWriter& out)
 {
-    // What the scene gains for the time of the write.
     KNyxScene& scene = *out.GetScene();
-    KTemporaryMembers members;
+    KTemporaryMembers members; // the scene of a pose, and one for a file of the host, have none yet
     members.AddBelongings(scene);
     if (out.mOptions.texture)
         scene.ConnectTextures();

@@ -59,7 +59,7 @@ struct KPreparedDocument
 
     /// With the takes of the stacks, so that the next can convert them.
     std::optional<KStackTakes> stackTakes;
-    /// In version 6.
+    /// In version 6. Version 5 does the same for each node while it writes its geometry.
     std::optional<KTexturesInLayers> texturesInLayers;
     /// In version 5.
     KConvertedNodes convertedNodes;
