@@ -7,6 +7,9 @@
 
 #include <climits>
 
+// Properties of a host's assets and of objects. A row of kValueKinds has the functions for both ways. Assets
+// that refer to each other are made first and filled later, from a list: they may go in circles.
+
 namespace nyxsdk_cm_infra
 {
 namespace

@@ -10,6 +10,9 @@
 #include <algorithm>
 #include <iterator>
 
+// An entry is a kind of notification, and the sequence lists the details of all entries as they came. Devices
+// of hosts may add to both while they are told, so what is sent is copied first.
+
 namespace nyxsdk_cm_infra
 {
 namespace

@@ -13,6 +13,10 @@
 #include <algorithm>
 #include <cstring>
 
+// How objects are made, copied and ended. An object's page begins as an instance of its class's one, or of
+// another object's. When Destruct runs, nobody finds the object any more: weak pointers to it are null, and
+// the manager has forgotten it. What is to end with it only joins a list there, since chains may be long.
+
 namespace nyxsdk_cm_infra
 {
 

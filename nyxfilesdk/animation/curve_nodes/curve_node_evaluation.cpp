@@ -8,6 +8,10 @@
 #include <cmath>
 #include <utility>
 
+// What a channel shows at a time: its time warp gives the time for its curves, and each of its layers is
+// combined with what is there by then. Rotations that take the shortest way go from key to key as a whole
+// (KRotationSegment), all others angle by angle.
+
 namespace nyxsdk_cm_infra
 {
 

@@ -4,6 +4,9 @@
 #include <algorithm>
 #include <cmath>
 
+// The value at a time: extrapolation leads it back between the keys, a search finds the segment there, and
+// the segment gives the value. Searches begin at a hint, since most times lie close to the one before.
+
 namespace nyxsdk_cm_infra
 {
 

@@ -12,6 +12,10 @@
 
 #include <algorithm>
 
+// The takes of one object. Most objects never move, so even the default take is made when somebody asks for
+// it: the list may be empty though there is one (HasOnlyNewTake). Where the channel of a property stands in a
+// take, and what it is called there, is decided in channel_names.h.
+
 namespace nyxsdk_cm_infra
 {
 

@@ -5,6 +5,10 @@
 #include <cmath>
 #include <cstring>
 
+// Two tables know the time modes: kModeTicks by their numbers, for all arithmetic, and gModes in the order in
+// which users choose from them, with their names. A second of the NTSC modes is longer than others by a
+// thousandth.
+
 namespace nyxsdk_cm_infra
 {
 namespace

@@ -12,6 +12,10 @@
 #include <numeric>
 #include <span>
 
+// From the text of a file to elements that can be found, and to their numbers. Files hold a few very long
+// texts or millions of short ones: handlers of our own join both while the file is parsed. Numbers stay text
+// until somebody reads them, straight into the arrays of the scene.
+
 namespace nyxsdk_cm_infra
 {
 namespace

@@ -8,6 +8,10 @@
 
 #include <unordered_set>
 
+// From the lines of a file to the lists of KObjContent. A face joins the run before it as long as group,
+// smoothing group and material stay the same. Damaged faces are left out: the message counts them, and names
+// what scenes have no place for.
+
 namespace nyxsdk_cm_infra
 {
 

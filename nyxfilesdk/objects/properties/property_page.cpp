@@ -12,6 +12,11 @@
 #include <set>
 #include <tuple>
 
+// A page keeps an entry only for what differs from the page that it is an instance of, sorted by id. Each
+// look-up therefore goes from page to page, past those that hold nothing for others (KExtras). Whoever gives
+// a page something to inherit calls MakeHolder first, and whoever changes a value or a link tells of it in
+// the end: kept results would stay as they were.
+
 namespace nyxsdk_cm_infra
 {
 namespace

@@ -13,6 +13,9 @@
 #include <set>
 #include <unordered_set>
 
+// Textures of materials on the layers of geometries: the way back from material_converter.cpp. For hosts the
+// textures move there for good. For a write they stay on their materials as well, and leave the layers again.
+
 namespace nyxsdk_cm_infra
 {
 

@@ -8,7 +8,10 @@
 
 #include <algorithm>
 
-// Where nodes are.
+// Where nodes are. The local values come from the properties or, at a time, from the curves of the current
+// take. Limits and pivots make a matrix of them, and the parent's place makes that the node's own one.
+// Results are kept until the edit stamp rises. States are apart from this: hosts fill them, and have the rest
+// computed.
 
 namespace nyxsdk_cm_infra
 {

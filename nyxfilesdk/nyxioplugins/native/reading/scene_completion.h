@@ -14,21 +14,11 @@ class KNyxGlobalCameraSettings;
 class KNyxScene;
 class KRecordReader;
 
-// What a reader puts right when all objects are read and connected, in this order.
+// What a reader puts right around the connections of the objects, in the order of the calls.
 
-/// Before version 7: tidies the file names of textures, and gives them to the lights and cameras that name
-/// the same medium.
+/// In version 6, ahead of the connections: tidies the file names of textures, and gives them to the lights
+/// and cameras that name the same medium.
 void ResolveMediaFileNames(KNyxDocument& document, KNyx& file);
-/// Its last step. The files go by the names of their media.
-void GiveMediaToCamerasAndLights(KNyxDocument& document, const std::unordered_map<KString, KString>& files);
-/// A light's video knows where its gobo is: embedded, moved with its project, or where it was.
-void GiveGobosToLights(KNyxDocument& outermost);
-/// A texture that was made from another one has no video of its own, and is lost without the original's.
-void GivePicturesToInstances(KNyxDocument& outermost);
-/// With the switcher. Clearing the scene has removed its own.
-void CreateProducerCameras(KNyxGlobalCameraSettings& settings);
-/// What the switcher's list calls them: by their own names, or by those of their nodes.
-std::vector<KString> ListCameraNames(const KNyxScene& scene);
 /// Files hold the producer cameras and the switcher as nodes. The settings of the scene take over the values
 /// of the cameras, whose nodes go, and the switcher itself.
 void TakeOverProducerCameras(KNyxScene& scene);
@@ -36,9 +26,22 @@ void TakeOverProducerCameras(KNyxScene& scene);
 void CompleteScene(KRecordReader& in, KNyxScene& scene);
 /// The same with what version 6 has in other places: materials and backgrounds of cameras.
 void CompleteOlderScene(KRecordReader& in, KNyxScene& scene);
-/// Last, when all objects have their names: materials with textures in layers are copied.
-void MoveTexturesToMaterials(KNyxScene& scene);
 /// Documents in others store their objects with their own names in front.
 void StripDocumentNames(KNyxDocument& outermost);
+/// Before version 7, when all objects have their names: materials with textures in layers are copied.
+void MoveTexturesToMaterials(KNyxScene& scene);
+/// A light's video knows where its gobo is: embedded, moved with its project, or where it was.
+void GiveGobosToLights(KNyxDocument& outermost);
+/// A texture that was made from another one has no video of its own, and is lost without the original's.
+void GivePicturesToInstances(KNyxDocument& outermost);
+
+// Steps of these that records need as well
+
+/// The files go by the names of their media.
+void GiveMediaToCamerasAndLights(KNyxDocument& document, const std::unordered_map<KString, KString>& files);
+/// With the switcher. Clearing the scene has removed its own.
+void CreateProducerCameras(KNyxGlobalCameraSettings& settings);
+/// What the switcher's list calls them: by their own names, or by those of their nodes.
+std::vector<KString> ListCameraNames(const KNyxScene& scene);
 
 } // namespace nyxsdk_cm_infra

@@ -22,6 +22,10 @@
 #include <map>
 #include <unordered_set>
 
+// The sections of versions 6 and 7, and of the later files of version 5. All objects are made before any is
+// connected, since records name others that come behind them. Before version 7 objects go by their names, for
+// which KRecordReader gives ids, and attributes stand in the records of their nodes.
+
 namespace nyxsdk_cm_infra
 {
 namespace
