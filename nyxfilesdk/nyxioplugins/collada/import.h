@@ -161,6 +161,14 @@ private:
     class KUVNames;
     bool BindUVSets(const KNyxSurfaceMaterial& material, Element binding, KUVNames& names);
     KNyxSurfaceMaterial* FitToMesh(KNyxSurfaceMaterial& material, Element binding, KUVNames& names);
+    struct KBinding
+    {
+        KNyxSurfaceMaterial* material = nullptr;
+        Element element = nullptr;
+    };
+    using KBindings = std::unordered_map<Text, KBinding>;
+    /// By the symbols of the mesh; none when the instance binds nothing. False after an error.
+    bool FindBindings(const KInstance& instance, KBindings& bound);
     bool BindMaterials(const KInstance& instance, KNyxMesh* mesh);
 
     // import_meshes.cpp

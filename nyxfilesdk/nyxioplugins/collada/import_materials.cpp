@@ -430,18 +430,11 @@ KNyxSurfaceMaterial* KColladaImport::FitToMesh(KNyxSurfaceMaterial& material, El
     return variants.back();
 }
 
-bool KColladaImport::BindMaterials(const KInstance& instance, KNyxMesh* mesh)
+bool KColladaImport::FindBindings(const KInstance& instance, KBindings& bound)
 {
     // A symbol that nothing binds may be the id of its material.
-    KAttribute& entry = *instance.attribute;
-    struct KBinding
-    {
-        KNyxSurfaceMaterial* material = nullptr;
-        Element element = nullptr;
-    };
-    std::unordered_map<Text, KBinding> bound;
     bool hasBinding = false;
-    for (Text symbol : entry.symbols) {
+    for (Text symbol : instance.attribute->symbols) {
         KNyxSurfaceMaterial** material = Find(mMaterials, "material", symbol);
         bound[symbol].material = material ? *material : nullptr;
         hasBinding |= material != nullptr;
@@ -463,7 +456,18 @@ bool KColladaImport::BindMaterials(const KInstance& instance, KNyxMesh* mesh)
                 return mReport.Error("Library not found: ", id);
         }
     }
-    if (!hasBinding || entry.symbols.empty())
+    if (!hasBinding)
+        bound.clear();
+    return true;
+}
+
+bool KColladaImport::BindMaterials(const KInstance& instance, KNyxMesh* mesh)
+{
+    KAttribute& entry = *instance.attribute;
+    KBindings bound;
+    if (!FindBindings(instance, bound))
+        return false;
+    if (bound.empty())
         return true;
 
     std::vector<std::pair<bool, KBinding*>> textured; // with whether their textures have no names yet

@@ -156,6 +156,29 @@ KObjects<KNyxSurfaceMaterial> PickUnused(const KNyxNode& node, KObjects<KNyxSurf
     return own;
 }
 
+/// Adds the materials that some nodes lack, behind room for unused ones. False when the node has too few.
+bool AddBehind(KObjects<KNyxSurfaceMaterial>& materials, KObjects<KNyxSurfaceMaterial> more,
+               const KNyxNode& node, const KObjects<KNyxSurfaceMaterial>& unused,
+               const std::vector<KObjects<KNyxSurfaceMaterial>>& all, size_t room)
+{
+    while (!more.empty() && !more.back())
+        more.pop_back();
+    const size_t wanted = room + size_t(std::ranges::count(more, nullptr));
+    KObjects<KNyxSurfaceMaterial> between = PickUnused(node, unused, all, wanted, !more.empty());
+    if (!more.empty() && between.size() < wanted)
+        return false;
+    // A polygon without a material can only get one that the node has no other use for.
+    for (KNyxSurfaceMaterial*& material : more) {
+        if (!material) {
+            material = between.back();
+            between.pop_back();
+        }
+    }
+    materials.insert(materials.end(), between.begin(), between.end());
+    materials.insert(materials.end(), more.begin(), more.end());
+    return true;
+}
+
 /// Lets the indices count among all materials of each node, if the same ones fit all nodes.
 bool CountAmongAll(KNyxLayerElementMaterial& element, const std::vector<KObjects<KNyxSurfaceMaterial>>& shown,
                    const std::vector<KObjects<KNyxSurfaceMaterial>>& all)
@@ -181,33 +204,45 @@ bool CountAmongAll(KNyxLayerElementMaterial& element, const std::vector<KObjects
     return true;
 }
 
+/// The materials of the nodes that share a geometry, by node.
+struct KNodeMaterials
+{
+    KNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
+    {
+        std::unordered_set<int> used;
+        for (int index : KNyxLockedArray<const int>(element.GetIndexArray()))
+            used.insert(index);
+        for (const KNyxNode* node : nodes) {
+            KObjects<KNyxSurfaceMaterial>& own = shown.emplace_back(GetShownMaterials(&element, *node));
+            count = std::max(count, own.size());
+            for (size_t i = 0; i < own.size(); ++i)
+                own[i] = used.contains(int(i)) ? own[i] : nullptr;
+            std::erase_if(unused.emplace_back(all.emplace_back(GetConnected<KNyxSurfaceMaterial>(*node))),
+                          [&](auto* material) { return std::ranges::find(own, material) != own.end(); });
+        }
+    }
+    int CountNodesWithout(int index) const
+    {
+        return int(std::ranges::count_if(shown, [=](auto& own) { return !GetAt(own, index); }));
+    }
+
+    std::vector<KObjects<KNyxSurfaceMaterial>> shown; // by index; null for those that no polygon has
+    std::vector<KObjects<KNyxSurfaceMaterial>> unused, all;
+    size_t count = 0; // of the indices
+};
+
 /// Each node keeps its own materials, in such an order that one set of indices fits all. False when there is
 /// no such order.
 bool OrderNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
 {
-    using KMaterials = KObjects<KNyxSurfaceMaterial>;
-    std::unordered_set<int> used;
-    for (int index : KNyxLockedArray<const int>(element.GetIndexArray()))
-        used.insert(index);
-    std::vector<KMaterials> shown, unused, all; // by node
-    size_t count = 0;
-    for (const KNyxNode* node : nodes) {
-        KMaterials& own = shown.emplace_back(GetShownMaterials(&element, *node));
-        count = std::max(count, own.size());
-        for (size_t i = 0; i < own.size(); ++i)
-            own[i] = used.contains(int(i)) ? own[i] : nullptr;
-        std::erase_if(unused.emplace_back(all.emplace_back(GetConnected<KNyxSurfaceMaterial>(*node))),
-                      [&](auto* material) { return std::ranges::find(own, material) != own.end(); });
-    }
-    if (CountAmongAll(element, shown, all))
+    KNodeMaterials known(element, nodes);
+    if (CountAmongAll(element, known.shown, known.all))
         return true;
-    all.insert(all.begin(), unused.begin(), unused.end());
+    known.all.insert(known.all.begin(), known.unused.begin(), known.unused.end());
 
     // What nodes lack comes last, and what all of them lack is nothing.
-    auto countNodesWithout = [&](int index) {
-        return std::ranges::count_if(shown, [=](auto& materials) { return !GetAt(materials, index); });
-    };
-    std::vector<int> order(count);
+    const auto countNodesWithout = [&](int index) { return known.CountNodesWithout(index); };
+    std::vector<int> order(known.count);
     std::iota(order.begin(), order.end(), 0);
     std::ranges::stable_sort(order, {}, countNodesWithout);
     while (!order.empty() && countNodesWithout(order.back()) == int(nodes.size()))
@@ -216,40 +251,26 @@ bool OrderNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNo
     // In between is room for the unused materials of those nodes, and others have some there too.
     size_t room = 0;
     for (size_t i = 0; i < nodes.size(); ++i) {
-        if (std::any_of(firstLacked, order.end(), [&](int index) { return !GetAt(shown[i], index); }))
-            room = std::max(room, unused[i].size());
+        if (std::any_of(firstLacked, order.end(), [&](int index) { return !GetAt(known.shown[i], index); }))
+            room = std::max(room, known.unused[i].size());
     }
 
-    std::vector<KMaterials> ordered(nodes.size());
+    std::vector<KObjects<KNyxSurfaceMaterial>> ordered(nodes.size());
     for (size_t i = 0; i < nodes.size(); ++i) {
-        KMaterials& materials = ordered[i];
         for (int index : std::span(order.begin(), firstLacked))
-            materials.push_back(shown[i][size_t(index)]);
-        KMaterials more;
+            ordered[i].push_back(known.shown[i][size_t(index)]);
+        KObjects<KNyxSurfaceMaterial> more;
         for (int index : std::span(firstLacked, order.end()))
-            more.push_back(GetAt(shown[i], index));
-        while (!more.empty() && !more.back())
-            more.pop_back();
-
-        const size_t wanted = room + size_t(std::ranges::count(more, nullptr));
-        KMaterials between = PickUnused(*nodes[i], unused[i], all, wanted, !more.empty());
-        if (!more.empty() && between.size() < wanted)
+            more.push_back(GetAt(known.shown[i], index));
+        if (!AddBehind(ordered[i], std::move(more), *nodes[i], known.unused[i], known.all, room))
             return false;
-        // A polygon without a material can only get one that the node has no other use for.
-        for (KNyxSurfaceMaterial*& material : more) {
-            if (!material) {
-                material = between.back();
-                between.pop_back();
-            }
-        }
-        materials.insert(materials.end(), between.begin(), between.end());
-        materials.insert(materials.end(), more.begin(), more.end());
     }
 
-    std::vector<int> places(count, -1);
+    std::vector<int> places(known.count, -1);
     for (auto index = order.begin(); index != order.end(); ++index)
         places[size_t(*index)] = int(index - order.begin()) + (index < firstLacked ? 0 : int(room));
-    ChangeIndices(element, [&](int index) { return size_t(index) < count ? places[size_t(index)] : -1; });
+    ChangeIndices(element,
+                  [&](int index) { return size_t(index) < known.count ? places[size_t(index)] : -1; });
     for (size_t i = 0; i < nodes.size(); ++i)
         OrderMaterials(*nodes[i], ordered[i]);
     ShowPresentMaterials(element);
