@@ -220,13 +220,16 @@ bool KNyxExporter::Write(KNyxDocument* document, KNyxStreamOptions* options)
             native->SetDocumentInfo(KNyxDocumentInfo::Create(GetNyxSdkManager(), ""));
             *native->GetDocumentInfo() = *info;
         }
-        ownOptions.Reset(options = native);
+        options = native;
+        ownOptions.Reset(options);
     }
     if (!FileCreate())
         return Fail(eFileNotCreated, GetLastErrorString());
     KNyxWriter& writer = *mState->writer;
-    if (!options)
-        ownOptions.Reset(options = writer.GetWriteOptions());
+    if (!options) {
+        options = writer.GetWriteOptions();
+        ownOptions.Reset(options);
+    }
     PrepareWriter();
 
     // Whoever hears of the write may use this exporter for another file.

@@ -61,7 +61,8 @@ bool KNyxTempFileStream::Discard()
     if (!mFileName.IsEmpty())
         platform::RemoveFile(mFileName);
     mFileName.Empty();
-    return mIsDiscarded = true;
+    mIsDiscarded = true;
+    return true;
 }
 
 size_t KNyxTempFileStream::Write(const void* data, size_t size)

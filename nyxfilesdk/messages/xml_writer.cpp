@@ -47,12 +47,14 @@ bool EasyXmlWriter::WriteElement(const char* name, const char* content)
 
 bool EasyXmlWriter::WriteContent(const char* text)
 {
-    return mIsGood = mIsGood && !mOpen.empty() && AddText(mOpen.back(), text);
+    mIsGood = mIsGood && !mOpen.empty() && AddText(mOpen.back(), text);
+    return mIsGood;
 }
 
 bool EasyXmlWriter::AddAttr(const char* name, const char* value)
 {
-    return mIsGood = mIsGood && !mOpen.empty() && XmlHelper::setStringProp(mOpen.back(), name, value);
+    mIsGood = mIsGood && !mOpen.empty() && XmlHelper::setStringProp(mOpen.back(), name, value);
+    return mIsGood;
 }
 
 bool EasyXmlWriter::Save(const char* fileName) const

@@ -259,8 +259,10 @@ bool KFCurveNode::CandidateKey(int* last, int layerId, const bool* channels, boo
 {
     layerId = GetCorrectLayerID(layerId);
     bool isProposed = IsProposed();
-    // The candidate's own time is that of this node already.
-    time = time == KTIME_PLUS_INFINITY ? (IsCandidate() ? mCandidateTotalTime : time) : WarpTime(time, true);
+    if (time != KTIME_PLUS_INFINITY)
+        time = WarpTime(time, true);
+    else if (IsCandidate())
+        time = mCandidateTotalTime; // is that of this node already
 
     if (time != KTIME_PLUS_INFINITY) {
         KChannelValues values(*this);

@@ -517,8 +517,10 @@ private:
         KgeRVector limited(angles);
         if (mAngles.mLimit)
             mAngles.mLimit(limited);
-        if (KgeVectorCompare(limited, angles, 1e-6) != 0)
-            std::copy_n(&(previous = shown).x, 3, angles);
+        if (KgeVectorCompare(limited, angles, 1e-6) != 0) {
+            previous = shown;
+            std::copy_n(&shown.x, 3, angles);
+        }
     }
 
     void AddSamples(bool isStepped)

@@ -37,7 +37,8 @@ KString KNyx::GetMediaDirectory(bool create)
     if (!create || !media.IsEmpty() || (xrefs && ProjectCreateEmbeddedFolder(*xrefs, media)))
         return media;
     // A file in memory has no place of its own.
-    return media = mImpl->mGivenName.IsEmpty() ? kGetTempPath() : mImpl->GetDirectory(true, ".qmd");
+    media = mImpl->mGivenName.IsEmpty() ? kGetTempPath() : mImpl->GetDirectory(true, ".qmd");
+    return media;
 }
 
 /// Makes a folder for this file's media in a project's folder. Files of one name that lie in different places

@@ -155,8 +155,10 @@ void ParseEarlySections(KRecordReader& in, KSummary& summary, KNyxStreamOptionsN
                 summary.counts[5] += std::string_view(file.FieldReadC("Type")) == "Clip";
         }
     }
-    if (auto section = in.OpenBlock("SceneGenericPersistence"))
-        options.SetDocumentInfo(summary.sceneInfo = ReadSceneInfo(in));
+    if (auto section = in.OpenBlock("SceneGenericPersistence")) {
+        summary.sceneInfo = ReadSceneInfo(in);
+        options.SetDocumentInfo(summary.sceneInfo);
+    }
 }
 
 KSummary ParseOpenSection(KRecordReader& in, KNyxStreamOptionsNyxReader& options)

@@ -36,6 +36,14 @@ KString ToFileName(const KString& uri)
     return name;
 }
 
+/// What a full path has in front as a URI.
+const char* GetFileScheme(const KString& path)
+{
+    if (path.View().starts_with("\\\\"))
+        return "file:";
+    return HasSlashRoot(path) ? "file://" : "file:///";
+}
+
 } // namespace
 
 void nyxURI::SetByFileName(const KString& fileNames)
@@ -45,10 +53,7 @@ void nyxURI::SetByFileName(const KString& fileNames)
     for (std::string_view token; names.Next(token);) {
         KString name(token);
         if (Scheme(name) == eUriSchemeNone && !GetIsRelativePath(name))
-            name = KString(name.View().starts_with("\\\\") ? "file:"
-                           : HasSlashRoot(name)            ? "file://"
-                                                           : "file:///") +
-                   name;
+            name = KString(GetFileScheme(name)) + name;
         AddURI(name);
     }
 }

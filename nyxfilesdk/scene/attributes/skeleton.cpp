@@ -65,13 +65,15 @@ bool KNyxSkeleton::SetLimbLength(double length)
     if (GetSkeletonType() != eLimb)
         return false;
     LimbLength.Set(length);
-    return mSettings.isLengthSet = true;
+    mSettings.isLengthSet = true;
+    return true;
 }
 
 bool KNyxSkeleton::SetLimbNodeSize(double size)
 {
     Size.Set(size);
-    return mSettings.isSizeSet = true;
+    mSettings.isSizeSet = true;
+    return true;
 }
 
 bool KNyxSkeleton::SetLimbNodeColor(const KNyxColor& color)

@@ -274,7 +274,8 @@ void* InitChunkDatavts(chunkvts* chunk)
     FreeChunkDatavts(chunk);
     chunk->readindex = NO_FILE_INDEX;
     chunk->readsize = LayoutOf(chunk->tag).Is(KLayout::eVerbatim) ? chunk->size : 0;
-    return chunk->data = AllocateZeroed(1, GetDataSize(chunk));
+    chunk->data = AllocateZeroed(1, GetDataSize(chunk));
+    return chunk->data;
 }
 
 void* ReadChunkDatavts(chunkvts* chunk)

@@ -157,7 +157,8 @@ chunkvts* vtsftk::Insert(chunkvts* parent, KChunkPtr child, chunkvts* known)
     while (*link && GetChunkOrdervts((*link)->tag) >= rank)
         link = &(*link)->sibling;
     child->sibling = *link;
-    return *link = child.release();
+    *link = child.release();
+    return *link;
 }
 
 chunkvts* vtsftk::Renew(chunkvts* parent, uint32_t tag)

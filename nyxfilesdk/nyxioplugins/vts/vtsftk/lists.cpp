@@ -185,7 +185,8 @@ private:
                 targets[chunk] = std::exchange(group.mWaiting, nullptr);
             } else if (name && IsTarget(chunk->tag)) {
                 KNamesakes& group = groups[{chunk->tag, name}];
-                group.mTargets.push_back(group.mWaiting = chunk);
+                group.mTargets.push_back(chunk);
+                group.mWaiting = chunk;
             }
         }
         for (const auto& [key, group] : groups)

@@ -444,12 +444,12 @@ void ReadGeometryLayers(KRecordReader& in, KNyxGeometry& geometry, std::span<con
             continue;
         KMemoryReserve::Checkpoint();
         const int mode = in.GetFile().FieldReadI("TextureMode");
-        const bool isByPolygon = mode == eModeByPolygon && geometry.Is(KNyxMesh::ClassId);
-        auto& element = MakeElement<KTextureElement>(geometry,
-                                                     isByPolygon            ? eByPolygon
-                                                     : mode == eModeAllSame ? eAllSame
-                                                                            : eNoMapping,
-                                                     eIndexToDirect);
+        int mapping = eNoMapping;
+        if (mode == eModeAllSame)
+            mapping = eAllSame;
+        else if (mode == eModeByPolygon && geometry.Is(KNyxMesh::ClassId))
+            mapping = eByPolygon;
+        auto& element = MakeElement<KTextureElement>(geometry, mapping, eIndexToDirect);
         element.SetBlendMode(KTextureElement::EBlendMode(
             in.GetFile().FieldReadI("TextureBlendMode", KTextureElement::eModulate)));
         KNyxLayer& layer = AddLayer(geometry);
