@@ -204,10 +204,11 @@ KString GetCurrentTake(const KNyxStreamOptionsNyxReader& options)
 
 KString GetImportOptionPath(const char* name) { return KString("Import|AdvOptGrp|FileFormat|Nyx|") + name; }
 
-KImportOptions::KImportOptions()
-    : KContentOptions(GetImportOptionPath("")), mergesLayers(KNyxIOSettings::IOSettingsRef().GetBoolProp(
-                                                    GetImportOptionPath("Merge_Layer_and_Timewarp"), false))
-{}
+KImportOptions::KImportOptions() : KContentOptions(GetImportOptionPath(""))
+{
+    mergesLayers =
+        KNyxIOSettings::IOSettingsRef().GetBoolProp(GetImportOptionPath("Merge_Layer_and_Timewarp"), false);
+}
 
 bool FillReadOptions(KRecordReader& in, KNyxStreamOptionsNyxReader& options, bool mayParse)
 {

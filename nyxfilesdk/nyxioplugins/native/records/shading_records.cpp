@@ -5,6 +5,7 @@
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/object_creation.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
@@ -444,11 +445,13 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
         // The file names the picture that it holds, the scene the one that it came from.
         const nyxURI path = video.Path.Get();
         const bool isRenamed = storedName != video.GetFileName();
+        const KAtEnd restore{[&] {
+            if (isRenamed)
+                video.Path.Set(path);
+        }};
         if (isRenamed)
             video.Path.Set(nyxURI(storedName));
         WriteProperties(out, video);
-        if (isRenamed)
-            video.Path.Set(path);
     }
     WriteObjectFlags(out, video);
     out.Put("UseMipMap", video.ImageTextureGetMipMap());
