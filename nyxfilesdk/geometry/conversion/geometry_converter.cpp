@@ -14,6 +14,10 @@
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
+// One geometry in place of another. The new one is made first, whole, and only then the node gets it. Where
+// their points differ, a weighted mapping tells which old points a new one comes from: shapes and clusters
+// are carried over by it.
+
 namespace nyxsdk_cm_infra
 {
 

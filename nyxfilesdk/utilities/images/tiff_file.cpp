@@ -15,6 +15,9 @@
 
 #include <tiffio.h>
 
+// Pictures in TIFF files, by way of libtiff. It believes what a file says of its size, so no memory is taken
+// for pixels before the file has shown that it can hold them (CanHoldPixels).
+
 namespace nyxsdk_cm_infra
 {
 
