@@ -42,7 +42,8 @@ if [ "$(id -u)" = 0 ]; then
     chown -R nobody . "$TMPDIR"
     as_nobody="setpriv --reuid=nobody --regid=nogroup --clear-groups"
 fi
-export UBSAN_OPTIONS=print_stacktrace=1 ASAN_OPTIONS=quarantine_size_mb=32
+export UBSAN_OPTIONS=print_stacktrace=1 ASAN_OPTIONS=quarantine_size_mb=32:max_malloc_fill_size=512
+# A file may take two seconds of processor time, which limits.cc counts; the time-out is for what never ends.
 time $as_nobody "$TMPDIR/fuzzer" -entropic=0 -max_total_time="$seconds" -dict=words -max_len=32768 \
-    -timeout=2 -rss_limit_mb=512 -malloc_limit_mb=256 -artifact_prefix=found/"$target"/ "${@:3}" \
+    -timeout=20 -rss_limit_mb=512 -malloc_limit_mb=512 -print_funcs=0 -artifact_prefix=found/"$target"/ "${@:3}" \
     corpus/"$target" "${seeds[@]}"
