@@ -11,6 +11,7 @@
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/scene/characters/character.h"
 #include "nyxfilesdk/scene/constraints/constraint.h"
@@ -67,7 +68,7 @@ bool MoveAlone(KNyxObject& object, KNyxDocument* document)
         return false;
     const bool isMoved =
         document && (object.IsConnectedDstObject(document) || object.ConnectDstObject(document));
-    if (!isMoved)
+    if (!isMoved || KEndingGuard::HasEnded(&object) || KEndingGuard::HasEnded(document))
         return false;
     KKeptFiles::Settle(object);
     if (auto* curves = KNyxCast<KNyxAnimCurveNode>(&object))
@@ -91,7 +92,7 @@ void Move(KNyxObject& object, KNyxDocument* document, Test goesAlong)
     while (!waiting.empty()) {
         KNyxObject& next = *waiting.back();
         waiting.pop_back();
-        if (next.GetDocument() == document || !goesAlong(next))
+        if (KEndingGuard::HasEnded(&next) || next.GetDocument() == document || !goesAlong(next))
             continue;
         const bool isDocument = next.GetClassId().Is(KNyxClassKind::eDocument);
         if (!isDocument && !MoveAlone(next, document))
@@ -335,6 +336,7 @@ bool IsNeededAtHome(const KNyxObject& object, const KNyxDocument* target)
 
 void MoveToDocument(KNyxObject& object, KNyxDocument* document)
 {
+    const KEndingGuard guard;
     const KNyxDocument* home = object.GetDocument();
     std::vector<const KNyxNode*> nodes;
     auto noteNode = [&](const KNyxObject& moving) {
@@ -382,6 +384,7 @@ void MoveToDocument(KNyxObject& object, KNyxDocument* document)
 void HandOverMembers(KNyxDocument& document)
 {
     using enum KNyxClassKind;
+    const KEndingGuard guard;
     std::vector<std::pair<KNyxObject*, KNyxDocument*>> used;
     std::optional<std::unordered_map<const KNyxObject*, KNyxDocument*>> layers;
     const KNyxProperty& root = document.GetRootProperty();
@@ -406,8 +409,8 @@ void HandOverMembers(KNyxDocument& document)
     }
     for (size_t i = 0; i < used.size(); ++i) {
         const auto [member, user] = used[i];
-        if (member->GetDocument() != &document)
-            continue; // went along with another one
+        if (member->GetDocument() != &document || guard.HasEnded(user))
+            continue; // the member has ended, or went along with another one
         const bool isGroup = IsGroup(*member);
         Move(*member, user, [&](const KNyxObject& belonging) {
             const KNyxDocument* home = belonging.GetDocument();

@@ -10,6 +10,7 @@
 #include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 
 #include <optional>
 #include <unordered_set>
@@ -130,6 +131,8 @@ void KNyxDocument::SetDocumentInfo(KNyxDocumentInfo* info)
         return;
     if (mDocumentInfo)
         mDocumentInfo->Destroy();
+    if (KEndingGuard::HasEither(this, info))
+        return;
     if (info && info->mDocument)
         info->mDocument->mDocumentInfo = nullptr;
     mDocumentInfo = info;

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/geometry/conversion/weighted_mapping.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
 #include <set>
@@ -81,7 +82,7 @@ int KNyxGeometry::AddShape(KNyxShape* shape, const char* shapeName)
 {
     KString name = shapeName;
     EError error = eNoError;
-    if (!shape)
+    if (!shape || KEndingGuard::HasEither(this, shape))
         error = eNullParameter;
     else if (shape->mGeometries.Find(this) >= 0)
         error = eShapeAlreadyAdded;

@@ -11,6 +11,7 @@
 #include "nyxfilesdk/io/out_of_memory.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx5_writer.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 
 #include <algorithm>
 #include <cmath>
@@ -109,6 +110,7 @@ void KNyxExporter::Destruct(bool recursive, bool dependents)
 template <class Work>
 auto KNyxExporter::Run(Work work)
 {
+    const KEndingGuard guard; // a listener may end this exporter
     return RunWithMemoryReserve(
         mError, [this] { FileClose(); }, work);
 }

@@ -16,6 +16,7 @@
 #include "nyxfilesdk/io/out_of_memory.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx5_reader.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/settings/axis_system.h"
 #include "nyxfilesdk/scene/statistics.h"
@@ -86,6 +87,7 @@ void KNyxImporter::Destruct(bool recursive, bool dependents)
 template <class Work>
 auto KNyxImporter::Run(Work work)
 {
+    const KEndingGuard guard; // a listener may end this importer
     const KMemoryWatch watch;
     KNyxScene* const outer = std::exchange(mState->unfinished, nullptr); // a listener calls during a read
     const auto close = [this] {

@@ -10,6 +10,7 @@
 #include "nyxfilesdk/manager/plugin_loading.h"
 #include "nyxfilesdk/manager/sdk_manager_impl.h"
 #include "nyxfilesdk/messages/user_notification.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/objects/values/string_symbol.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/utilities/previews/preview_manager.h"
@@ -26,7 +27,15 @@ std::vector<KNyxSdkManager*> gManagers;
 } // namespace
 
 KNyxSdkManager* KNyxSdkManager::Create() { return new (std::nothrow) KNyxSdkManager; }
-void KNyxSdkManager::Destroy() { delete this; }
+
+void KNyxSdkManager::Destroy()
+{
+    if (KEndingGuard::IsActive()) // a listener's doing
+        KEndingGuard::DestroyLater(*this);
+    else
+        delete this;
+}
+
 KNyxSdkManager* KNyxSdkManager::GetDefaultKNyxManager() { return gDefaultManager; }
 
 bool KNyxSdkManager::SetMemoryAllocator(const KNyxMemoryAllocator* allocator)
@@ -164,11 +173,15 @@ KNyxPlug* KNyxSdkManager::CreateClass(KNyxObject* container, const kNyxClassId& 
 KNyxPlug* KNyxSdkManager::CreateClassFrom(const kNyxClassId& classId, const char* name,
                                           const KNyxObject* from, const char*, const char*)
 {
+    const KEndingGuard guard; // one of a host may end itself while it is made
     KNyxObjectPtr<KNyxPlug> plug(classId.Create(*this, name, from));
     if (plug) {
         plug->SetRuntimeClassId(from ? from->GetRuntimeClassId() : classId);
         RegisterObject(plug.get());
     }
+    // For whoever has a guard, too, it is an object that has ended.
+    if (guard.IsLast() && KEndingGuard::HasEnded(KNyxCast<KNyxObject>(plug.get())))
+        plug.release();
     return plug.release();
 }
 
@@ -178,7 +191,7 @@ void KNyxSdkManager::UnregisterObject(const KNyxPlug* plug) { ChangeLists(plug, 
 void KNyxSdkManager::ChangeLists(const KNyxPlug* plug, int change)
 {
     auto* object = const_cast<KNyxObject*>(KNyxCast<KNyxObject>(plug));
-    if (!object || object->GetNyxSdkManager() != this)
+    if (!object || object->GetNyxSdkManager() != this || KEndingGuard::HasEnded(object))
         return;
     KNyxObjectInternal& internal = KNyxObjectInternal::Of(*object);
     if (internal.mEntryCount + change < 0)

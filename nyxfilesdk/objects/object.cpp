@@ -6,12 +6,14 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/message.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 // How objects are made, copied and ended. An object's page begins as an instance of its class's one, or of
 // another object's. When Destruct runs, nobody finds the object any more: weak pointers to it are null, and
@@ -91,6 +93,19 @@ struct KPropertyCopier
     bool isSameFamily = GetFamily(&from) == GetFamily(&to); // the same id is the same property
     std::vector<std::pair<int, int>> copies = {};           // the ids of properties and of their copies
 };
+
+/// Ends the links of all properties of a page, without a word to anybody.
+void EndLinks(KNyxPropertyPage& page)
+{
+    for (int id = page.GetNextConnected(-1); id != -1; id = page.GetNextConnected(id)) {
+        KNyxPropertyPage* other = nullptr;
+        int otherId = 0;
+        while (page.GetSrc(id, 0, nullptr, &other, &otherId) && page.DisconnectSrc(id, other, otherId)) {
+        }
+        while (page.GetDst(id, 0, nullptr, &other, &otherId) && page.DisconnectDst(id, other, otherId)) {
+        }
+    }
+}
 
 } // namespace
 
@@ -266,7 +281,12 @@ void KNyxObject::Destroy(bool recursive, bool dependents)
         while (internal.mWeakPointers)
             internal.mWeakPointers->Set(nullptr);
         internal.mManager->ForgetObject(next.object);
-        next.object->KNyxPlug::Destroy(next.recursive, next.dependents);
+        if (!KEndingGuard::IsActive()) {
+            next.object->KNyxPlug::Destroy(next.recursive, next.dependents);
+            continue;
+        }
+        next.object->Destruct(next.recursive, next.dependents);
+        KEndingGuard::Keep(*next.object);
     }
 }
 
@@ -300,17 +320,46 @@ void KNyxObject::Destruct(bool recursive, bool dependents)
     mRootProperty.ClearConnectCache();
     mRootProperty.DisconnectAllSrc();
     mRootProperty.DisconnectAllDst();
-    KNyxObject* original = GetReferenceTo();
-    KNyxPropertyHandle(GetPropertyHandle()).Destroy();
-    mRootProperty = KNyxProperty();
+    if (KEndingGuard::IsActive())
+        EndLinks(*GetPropertyHandle().GetPage());
+    else
+        KNyxObjectInternal::EndProperties(*this);
+}
+
+void KNyxObjectInternal::EndProperties(KNyxObject& object)
+{
+    KNyxObject* original = object.GetReferenceTo();
+    KNyxPropertyHandle(object.GetPropertyHandle()).Destroy();
+    object.mRootProperty = KNyxProperty();
     if (original && FindMissingOriginal(*original) && original->GetReferencedByCount() == 0)
         original->Destroy();
 
-    kNyxClassId classId = GetClassId();
+    kNyxClassId classId = object.GetClassId();
     KNyxPropertyHandle* classRoot = classId.GetRootClassDefaultPropertyHandle();
     if (classId.ClassInstanceDecRef() == 0 && classRoot) {
         classRoot->Destroy();
         *classRoot = KNyxPropertyHandle();
+    }
+}
+
+void KEndingGuard::Keep(KNyxObject& object)
+{
+    KNyxObjectInternal::Of(object).mHasEnded = true;
+    (gFirst ? KNyxObjectInternal::Of(*gLast).mNextEnded : gFirst) = &object;
+    gLast = &object;
+}
+
+void KEndingGuard::DeleteEnded()
+{
+    while (KNyxObject* object = gFirst) {
+        KNyxObjectInternal::EndProperties(*object);
+        gFirst = KNyxObjectInternal::Of(*object).mNextEnded;
+        KNyxObjectInternal::Delete(object); // that of a host may end others
+    }
+    if (KNyxSdkManager* manager = std::exchange(gManager, nullptr)) {
+        --gDepth;
+        manager->Destroy();
+        ++gDepth;
     }
 }
 

@@ -37,6 +37,9 @@ struct KNyxObjectInternal : KSmallBlock
     };
 
     KNyxObjectInternal(KNyxSdkManager& manager, const char* name);
+    /// The last that an object lets go of: its properties, and the class or the object that they come from.
+    static void EndProperties(KNyxObject& object);
+    static void Delete(KNyxObject* object) { delete object; }
     static KNyxObjectInternal& Of(KNyxObject& object) { return *object.mInternal; }
     /// That of the next object that is made: all that come later have higher ones.
     static uint64_t GetNextUniqueId();
@@ -68,7 +71,9 @@ struct KNyxObjectInternal : KSmallBlock
 
     // For Destroy
     bool mIsDying : 1 = false;
+    bool mHasEnded : 1 = false; // see KEndingGuard
     int mPlaceInWaiting = -1;
+    KNyxObject* mNextEnded = nullptr;
 };
 
 /// An object's place in one of its manager's lists. An object stands in at most one list for each place.

@@ -48,6 +48,7 @@ public:
     void WriteParameters(KNyxObject& parameters) override
     {
         KNyxProperty::Create(&parameters, "Kept", DTString).Set(GetDefinition().mVersion);
+        gTestPluginLog.mOnParameters();
     }
     void WriteEnd(KNyxScene&) override { gTestPluginLog.mCalls += "written "; }
     void ReadBegin(KNyxScene&) override
@@ -59,6 +60,7 @@ public:
     {
         SetOption(true);
         gTestPluginLog.mCalls += parameters.FindProperty("Kept").Get<KString>() + " ";
+        gTestPluginLog.mOnParameters();
     }
     void ReadEnd(KNyxScene&) override
     {

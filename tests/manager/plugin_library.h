@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/api.h"
 
 #include <filesystem>
+#include <functional>
 #include <string>
 
 #include <dlfcn.h>
@@ -21,6 +22,7 @@ struct KTestPluginLog
     std::string mCalls = {};    // around the writing and reading of scenes
     /// An option that they switch off when a read begins, and on when they get their parameters.
     const char* mOption = nullptr;
+    std::function<void()> mOnParameters = [] {}; // called when they write or read these
 };
 extern NYXSDK_API KTestPluginLog gTestPluginLog;
 

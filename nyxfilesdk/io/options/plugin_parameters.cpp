@@ -29,13 +29,14 @@ void KNyxWriter::PluginsWrite(KNyx& fieldFile)
 {
     mManager.ForEachPlugin([&](KNyxPlugin& plugin) {
         const KNyxPluginDefinition definition = plugin.GetDefinition(); // the plug-in may end itself
-        KNyxObjectOwner<KNyxObject> parameters = CreateParameters(mManager, definition.mName);
-        plugin.WriteParameters(*parameters);
+        const KNyxObjectOwner<KNyxObject> owner = CreateParameters(mManager, definition.mName);
+        KNyxObject& parameters = *owner; // also when the plug-in ends them
+        plugin.WriteParameters(parameters);
         fieldFile.FieldWriteBegin("PluginParameters");
         fieldFile.FieldWriteC(definition.mName);
         fieldFile.FieldWriteC(definition.mVersion);
         fieldFile.FieldWriteBlockBegin();
-        PluginWriteParameters(*parameters);
+        PluginWriteParameters(parameters);
         fieldFile.FieldWriteBlockEnd();
         fieldFile.FieldWriteEnd();
     });
@@ -54,7 +55,7 @@ void KNyxReader::PluginsReadBegin(KNyxScene& scene)
 void KNyxReader::PluginsRead(const char* name, const char* version)
 {
     if (KNyxPlugin* plugin = mManager.FindPlugin(name, version)) {
-        KNyxObjectOwner<KNyxObject> parameters = CreateParameters(mManager, name);
+        const KNyxObjectOwner<KNyxObject> parameters = CreateParameters(mManager, name);
         PluginReadParameters(*parameters);
         plugin->ReadParameters(*parameters);
     } else if (KNyxUserNotification* notification = mManager.GetUserNotification()) {

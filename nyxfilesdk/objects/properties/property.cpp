@@ -3,15 +3,15 @@
 #include "nyxfilesdk/base/text/number_text.h"
 #include "nyxfilesdk/base/time/time_value.h"
 #include "nyxfilesdk/objects/connections/query.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/objects/object.h"
 #include "nyxfilesdk/objects/values/date_time.h"
 #include "nyxfilesdk/objects/values/uri.h"
-#include "nyxfilesdk/objects/weak_pointer.h"
 
 #include <cstring>
 
-// Connections of properties ask and tell the owners of both ends. Any of these may end itself meanwhile, so
+// Changes of properties and connections ask and tell their owners. Any of these may end itself meanwhile, so
 // each step looks whether there is still somebody to tell.
 
 namespace nyxsdk_cm_infra
@@ -42,19 +42,6 @@ bool CopyCompound(const KNyxProperty& target, const KNyxProperty& source)
     return result;
 }
 
-/// Knows whether an object has ended since: some end themselves when they are told of a connection.
-class KEndWatch
-{
-public:
-    explicit KEndWatch(KNyxObject* object) : mObject(object), mIsWatched(mObject != nullptr) {}
-    bool HasEnded() const { return mIsWatched && !mObject; }
-
-private:
-    KNyxWeakPointer<KNyxObject> mObject;
-    // One that is ending already has no weak pointers, and stays until its connections are gone.
-    bool mIsWatched;
-};
-
 /// Makes or ends a connection. The owners of both ends are asked before and told before and after, the
 /// source's owner first. One that hears of it may end itself, and then nobody is told any more.
 template <class Change>
@@ -64,9 +51,9 @@ bool ChangeConnection(eNyxConnectEventType request, eNyxConnectEventDirection di
     if (!source.IsValid() || !destination.IsValid())
         return false;
 
+    const KEndingGuard guard;
     KNyxObject* const owners[] = {source.GetNyxObject(), destination.GetNyxObject()};
-    const KEndWatch watches[] = {KEndWatch(owners[0]), KEndWatch(owners[1])};
-    auto areThere = [&] { return !watches[0].HasEnded() && !watches[1].HasEnded(); };
+    auto areThere = [&] { return !guard.HasEnded(owners[0]) && !guard.HasEnded(owners[1]); };
     auto send = [&](int step) {
         KNyxConnectEvent event(eNyxConnectEventType(request + step), direction, &source, &destination);
         for (KNyxObject* owner : owners) {
@@ -77,7 +64,7 @@ bool ChangeConnection(eNyxConnectEventType request, eNyxConnectEventDirection di
         return true;
     };
     // The connections of an object end with it.
-    if (!send(0) || !send(1))
+    if (!areThere() || !send(0) || !send(1))
         return !areThere() && request == eDisconnectRequest;
     bool done = change();
     send(2);
@@ -119,9 +106,10 @@ int GetConnectedCount(ENyxConnectionEnd end, const KNyxProperty& property, const
 
 bool DisconnectAll(ENyxConnectionEnd end, KNyxProperty& property, const KNyxCriteria& criteria)
 {
-    const KEndWatch owner(property.GetNyxObject());
+    const KEndingGuard guard;
+    const KNyxObject* owner = property.GetNyxObject();
     bool result = true;
-    for (int i = GetConnectedCount(end, property, criteria) - 1; i >= 0 && !owner.HasEnded(); --i) {
+    for (int i = GetConnectedCount(end, property, criteria) - 1; i >= 0 && !guard.HasEnded(owner); --i) {
         KNyxProperty other = GetConnected(end, property, criteria, i);
         result &= end == eSrcEnd ? property.DisconnectSrc(other) : property.DisconnectDst(other);
     }
@@ -215,13 +203,10 @@ void KNyxProperty::Destroy(bool, bool)
     KNyxObject* owner = GetNyxObject();
     if (owner && IsRoot())
         return; // goes with its object
-    const KEndWatch watch(owner);
+    const KEndingGuard guard;
     DisconnectAllSrc();
-    if (!watch.HasEnded())
-        DisconnectAllDst();
-    if (watch.HasEnded())
-        return;
-    if (owner)
+    DisconnectAllDst();
+    if (owner && !guard.HasEnded(owner))
         owner->PropertyRemoved(this);
     mHandle.Destroy();
 }
@@ -310,23 +295,25 @@ double KNyxProperty::GetMaxLimit() const
 
 bool KNyxProperty::Set(const void* value, ENyxType type, bool checkForValueEquality)
 {
+    const KEndingGuard guard;
     KNyxObject* owner = GetNyxObject();
-    if (owner && !owner->PropertyNotify(KNyxObject::ePropertySetRequest, this))
+    if (owner && (guard.HasEnded(owner) || !owner->PropertyNotify(KNyxObject::ePropertySetRequest, this)))
         return false;
     // Nobody can tell whether a missing original has the same: what was set stays.
     if (owner && checkForValueEquality && InheritsFromMissing(*owner))
         checkForValueEquality = GetValueInheritType() != eOverride;
     bool stored = mHandle.Set(value, type, checkForValueEquality);
-    if (owner)
+    if (owner && !guard.HasEnded(owner))
         owner->PropertyNotify(KNyxObject::ePropertySet, this);
     return stored;
 }
 
 bool KNyxProperty::Get(void* value, ENyxType type) const
 {
+    const KEndingGuard guard;
     KNyxObject* owner = GetNyxObject();
     KNyxProperty property = *this;
-    if (owner && !owner->PropertyNotify(KNyxObject::ePropertyGetRequest, &property))
+    if (owner && !guard.HasEnded(owner) && !owner->PropertyNotify(KNyxObject::ePropertyGetRequest, &property))
         return false;
     return mHandle.Get(value, type);
 }

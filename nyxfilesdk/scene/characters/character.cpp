@@ -1,6 +1,7 @@
 #include "nyxfilesdk/scene/characters/character.h"
 
 #include "nyxfilesdk/objects/clone_links.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/characters/control_set_plug.h"
 #include "nyxfilesdk/scene/characters/slot_property.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -66,7 +67,7 @@ KNyxNode*& KNyxCharacter::GetSlot(ECharacterSlot slot, int id, int subId)
 void KNyxCharacter::SetSlot(ECharacterSlot slot, int id, int subId, KNyxNode* node)
 {
     KNyxNode*& current = GetSlot(slot, id, subId);
-    if (current == node)
+    if (current == node || (node && KEndingGuard::HasEither(this, node)))
         return;
     if (current)
         current->RemoveCharacterLink(this, slot, id, subId);

@@ -5,6 +5,7 @@
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/user_notification.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/nodes/node_data.h"
 #include "nyxfilesdk/scene/scene.h"
 
@@ -180,7 +181,7 @@ KStringList KNyxPose::GetTypeFlags() const { return {}; }
 
 int KNyxPose::Add(KNyxNode* node, const KNyxMatrix& matrix, bool isLocalMatrix, bool skipCheck)
 {
-    if (!node || (!skipCheck && !CanAdd(*node, matrix)))
+    if (!node || (!skipCheck && !CanAdd(*node, matrix)) || KEndingGuard::HasEither(this, node))
         return -1;
     auto [entry, isNew] = mEntries.try_emplace(node, KNyxPoseInfo{matrix, isLocalMatrix, node, -1});
     if (isNew) {

@@ -12,6 +12,7 @@
 #include "nyxfilesdk/objects/properties/property_table.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/attributes/null.h"
 #include "nyxfilesdk/scene/attributes/skeleton.h"
 #include "nyxfilesdk/scene/constraints/constraint_parent.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
@@ -55,6 +56,37 @@ HOST_CLASS(HostPaint, KNyxSurfacePhong, KNyxSurfacePhong::GetTypeName())
 HOST_CLASS(HostHinge, KNyxConstraintParent, KNyxConstraintParent::GetTypeName())
 HOST_CLASS(HostShader, KNyxImplementation, KNyxImplementation::GetTypeName())
 HOST_CLASS(HostRemark, KNyxObject, KNyxObject::GetTypeName())
+
+/// Ends itself or its parent when one of them is told something for the last time that they all can bear.
+class HostQuitter : public KNyxNode
+{
+    NYX_OBJECT_CLASS(HostQuitter, KNyxNode)
+public:
+    bool ConnecNotify(const KNyxConnectEvent& event) override
+    {
+        const bool isAgreed = KNyxNode::ConnecNotify(event);
+        Tell();
+        return isAgreed;
+    }
+    bool PropertyNotify(eNyxPropertyNotify kind, KNyxProperty* property) override
+    {
+        const bool isAgreed = KNyxNode::PropertyNotify(kind, property);
+        Tell();
+        return isAgreed;
+    }
+
+    static inline int sPatience = 0;
+    static inline bool sTakesParent = false;
+
+private:
+    void Tell()
+    {
+        KNyxNode* parent = sTakesParent ? GetParent() : nullptr;
+        if (--sPatience == 0)
+            (parent ? parent : this)->Destroy(true);
+    }
+};
+NYX_REGISTER_CLASS(HostQuitter)
 
 namespace
 {
@@ -270,6 +302,41 @@ TEST_P(HostClasses, HaveCopiesThatComeBackAsTheyAre)
         ASSERT_TRUE(copy) << name;
         EXPECT_EQ(copy->GetClassId(), Find(scene, name)->GetClassId()) << name;
     }
+}
+
+TEST_P(HostClasses, MayEndWhileTheyAreReadOrMoved)
+{
+    mManager->RegisterNyxClass<HostQuitter>("Quitter", KNyxNode::ClassId);
+    AddNode("steady")->AddNodeAttribute(Make<KNyxCamera>("camera"));
+    auto* material = Make<KNyxSurfaceMaterial>("shared");
+    KNyxNode* parent = AddNode("group");
+    for (const char* name : {"a", "b", "c"}) {
+        auto* node = Make<HostQuitter>(name);
+        parent->AddChild(node);
+        node->AddNodeAttribute(Make<KNyxNull>(name));
+        node->AddMaterial(material);
+        node->LclTranslation.Set({1, 2, 3});
+        parent = node;
+    }
+    Export(mScene);
+    for (int run = 0, patience = 1; HostQuitter::sPatience <= 0; ++run, patience += 3) {
+        SCOPED_TRACE(patience);
+        HostQuitter::sTakesParent = run % 2;
+        HostQuitter::sPatience = patience;
+        KNyxScene* scene = Import();
+        EXPECT_TRUE(mIsRead) << mError;
+        ASSERT_TRUE(scene->FindNodeByName("steady") && scene->FindNodeByName("steady")->GetCamera());
+        auto* other = KNyxScene::Create(mManager, "");
+        HostQuitter::sPatience = patience;
+        for (const char* name : {"group", "steady"}) {
+            if (KNyxNode* node = scene->FindNodeByName(name))
+                other->GetRootNode()->AddChild(node);
+        }
+        ASSERT_TRUE(other->FindNodeByName("steady") && other->FindNodeByName("steady")->GetCamera());
+        scene->Destroy();
+        other->Destroy();
+    }
+    HostQuitter::sPatience = 0;
 }
 
 TEST_P(HostClasses, ReachOthersWithTheDefaultsOfTheHost)

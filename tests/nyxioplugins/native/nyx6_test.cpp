@@ -668,3 +668,29 @@ TEST_P(Nyx6Once, ReadsWithTheOptionsThatPluginsSetAtTheBeginning)
     ASSERT_TRUE(mManager->LoadPlugin(GetTestLibrary().c_str()));
     EXPECT_STREQ(ThereAndBack()->GetCurrentTakeName(), "");
 }
+
+TEST_P(Nyx6Once, LosesWhatPluginsEndMeanwhile)
+{
+    gTestPluginLog = {};
+    ASSERT_TRUE(mManager->LoadPlugin(GetTestLibrary().c_str()));
+    for (const char* name : {"first", "second", "third"}) {
+        KNyxNode* node = KNyxNode::Create(mScene, name);
+        mScene->GetRootNode()->AddChild(node);
+        node->AddNodeAttribute(KNyxCamera::Create(mScene, ""));
+        node->AddMaterial(KNyxSurfaceMaterial::Create(mScene, name));
+    }
+    Export(mScene);
+    gTestPluginLog.mOnParameters = [&] {
+        for (int i = 0; const auto* scene = KNyxGetManagerSrc<KNyxScene>(mManager, i); ++i) {
+            while (KNyxNode* child = scene->GetRootNode()->GetChild(0))
+                child->Destroy();
+            while (auto* material = scene->GetSrcObject<KNyxSurfaceMaterial>())
+                material->Destroy();
+        }
+    };
+    KNyxScene* scene = Import();
+    EXPECT_TRUE(mIsRead) << mError;
+    Export(scene);
+    gTestPluginLog = {};
+    EXPECT_EQ(Import()->GetRootNode()->GetChildCount(), 0);
+}

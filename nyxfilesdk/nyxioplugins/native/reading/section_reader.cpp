@@ -11,6 +11,7 @@
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/attributes/camera_switcher.h"
 #include "nyxfilesdk/scene/characters/character.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -187,7 +188,7 @@ void ReadObject(KRecordReader& in, const KString& type)
     if (!named)
         kind = FindKindByClass(*object, type, in.GetLayout());
     const auto* texture = twin ? KNyxCast<KNyxTexture>(object) : nullptr;
-    if (ReadBody(in, kind, *object) && !(texture && *texture == *twin)) {
+    if (ReadBody(in, kind, *object) && !(texture && *texture == *twin) && !KEndingGuard::HasEnded(object)) {
         in.AddObject(head.id, *object);
         head.document->ConnectSrcObject(object);
         KMemoryReserve::Checkpoint(); // without memory it may not have joined

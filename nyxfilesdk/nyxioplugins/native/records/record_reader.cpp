@@ -6,6 +6,7 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/property_values.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
@@ -123,7 +124,8 @@ KNyxObject* KRecordReader::FindObject(long long id) const
 {
     if (id == 0 && mScene && !(Is(eEarly5) && mObjects.Find(0))) // there a model may have its name
         return mScene->GetRootNode();
-    return mObjects.Find(id);
+    KNyxObject* object = mObjects.Find(id);
+    return KEndingGuard::HasEnded(object) ? nullptr : object;
 }
 
 void KRecordReader::DoWorkAfterConnections()

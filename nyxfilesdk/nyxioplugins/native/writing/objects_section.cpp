@@ -4,6 +4,7 @@
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/characters/character.h"
 #include "nyxfilesdk/scene/characters/control_set_plug.h"
@@ -217,6 +218,8 @@ void WriteObjects(KRecordWriter& out, const KDocumentContent& content,
     auto writeAheadOf = [&, next = objects.begin()](int pass) mutable {
         for (; next != objects.end() && std::get<0>(next->order) < pass; ++next) {
             KMemoryReserve::Checkpoint();
+            if (KEndingGuard::HasEnded(next->object))
+                continue; // a plug-in's doing
             WriteObject(out, *next->object, next->kind);
             NameTooLarge(out, *next->object);
         }

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "nyxfilesdk/objects/object_internal.h"
+
+namespace nyxsdk_cm_infra
+{
+
+/// Hosts' code that is called in the midst of some work may end any object, also the one that the work is
+/// about. While a guard lives such an object ends as ever, but its memory stays: whoever has a pointer to it
+/// can ask whether it has ended.
+class KEndingGuard
+{
+public:
+    KEndingGuard() { ++gDepth; }
+    ~KEndingGuard()
+    {
+        if (gDepth == 1 && (gFirst || gManager))
+            DeleteEnded();
+        --gDepth;
+    }
+    KEndingGuard(const KEndingGuard&) = delete;
+    KEndingGuard& operator=(const KEndingGuard&) = delete;
+
+    static bool IsActive() { return gDepth > 0; }
+    /// Whether the memory goes with the guard that asks.
+    bool IsLast() const { return gDepth == 1; }
+    /// Has the manager destroyed behind the last guard.
+    static void DestroyLater(KNyxSdkManager& manager) { gManager = &manager; }
+    static bool HasEnded(const KNyxObject* object)
+    {
+        return gFirst && object && KNyxObjectInternal::Of(const_cast<KNyxObject&>(*object)).mHasEnded;
+    }
+    /// For those who tie two objects together without a connection, which ended ones refuse.
+    static bool HasEither(const KNyxObject* a, const KNyxObject* b) { return HasEnded(a) || HasEnded(b); }
+
+private:
+    friend KNyxObject;
+
+    /// For an object that has let go of all but its properties.
+    static void Keep(KNyxObject& object);
+    static void DeleteEnded();
+
+    static inline int gDepth = 0;
+    // What is not deleted yet, in the order of its ends
+    static inline KNyxObject* gFirst = nullptr;
+    static inline KNyxObject* gLast = nullptr;
+    static inline KNyxSdkManager* gManager = nullptr;
+};
+
+} // namespace nyxsdk_cm_infra
