@@ -274,6 +274,24 @@ void KKeptFiles::Revert(KNyxObject& object, const std::map<KString, KString>& ch
     });
 }
 
+void KKeptFiles::Rename(KNyxObject& object, const std::map<KString, KString>& names)
+{
+    ForEachText(object, [&](KString& text) {
+        std::vector<KString> urls = KNyxXRefManager::SplitUrls(text);
+        bool isChanged = false;
+        for (KString& url : urls) {
+            const auto renamed = names.find(KCleanPath(url));
+            if (renamed == names.end())
+                continue;
+            url = renamed->second;
+            isChanged = true;
+        }
+        if (isChanged)
+            text = KNyxXRefManager::JoinUrls(urls);
+        return isChanged;
+    });
+}
+
 KKeptFilesOfMembers::KKeptFilesOfMembers(KNyxDocument& document, KKeptFiles::EReason reason)
     : mDocument(document)
 {

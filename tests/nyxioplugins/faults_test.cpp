@@ -464,7 +464,9 @@ TEST_P(Faults, MissingRightsChangeNothing)
         IsVersion6() ? KNyxProperty(video->Path) : video->FindProperty("notes"), 0, notes));
     EXPECT_TRUE((IsVersion6() && IsText()) || notes.View().starts_with(mFolder / "temporary")) << notes;
 
-    // A video that can't be read is missed, in the forms that hold videos in their records.
+    // A video that can't be read, and that no old file holds, is missed in the forms that hold videos in
+    // their records.
+    fs::remove(mPath);
     fs::permissions(mFolder / "film.mov", none);
     result = TryExport(asUser);
     EXPECT_TRUE(result.isDone && (IsText() || result.error == KNyxIO::eEmbeddedOutOfSpace));

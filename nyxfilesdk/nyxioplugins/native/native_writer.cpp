@@ -9,6 +9,7 @@
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
+#include "nyxfilesdk/nyxioplugins/native/reading/missing_media.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/prepared_document.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
@@ -32,26 +33,28 @@ bool IsHoldingMedia(const KRecordWriter& out)
 }
 
 /// What the document uses, and what was not unpacked when it was read or has been removed since, must not go
-/// with the file that alone holds it. Returns why the file can't be written; empty when it can.
+/// with the file that alone holds it. It comes back out of there or, where that fails, the file can't be
+/// written: returns why, and else nothing.
 KString CheckMediaInFiles(const KRecordWriter& out)
 {
-    const KNyxDocument& document = out.GetDocument();
+    KNyxDocument& document = out.GetDocument();
     const KString fileName = out.GetFile().GetFullFilePath(out.GetFile().GetFilename());
     platform::KFileStatus old;
     const bool isThere = platform::GetStatus(fileName, old);
-    const auto isOld = [&](const KMediaHolder& holder) {
+    const auto isOld = [&](const KString& file, const KMediaHolder& holder) {
         platform::KFileStatus status;
-        if (!holder.mHasOtherPlace && platform::GetStatus(holder.mFile, status))
+        if (!holder.mHasOtherPlace && platform::GetStatus(file, status))
             return status.mDevice == old.mDevice && status.mIndex == old.mIndex;
         return holder.mSize == old.mSize && holder.mModified == old.mModified; // it was moved here
     };
     KString names;
-    const KMediaInFiles media = FindMediaInFiles(document, IsHoldingMedia(out));
-    for (const auto& [name, holder] : media) {
-        if (isThere && isOld(holder))
+    const KMediaInFiles media = UnpackMissingMedia(document, IsHoldingMedia(out));
+    for (const auto& [key, holder] : media) {
+        const auto& [name, file] = key;
+        if (isThere && isOld(file, holder))
             names += (names.IsEmpty() ? "\"" : ", \"") + name + "\"";
         else
-            WarnOfLoss(document, "\"" + name + "\" is not unpacked beside \"" + holder.mFile + "\"");
+            WarnOfLoss(document, "\"" + name + "\" is not unpacked beside \"" + file + "\"");
     }
     if (!isThere && !media.empty())
         NoteNewFile(document, KFullPath(fileName));
@@ -190,7 +193,7 @@ bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
     const KString fileName = KFullPath(file->GetFullFilePath(file->GetFilename()));
     const bool isWritten = isOwnFile ? file->ProjectReplaceOld() : file->GetLastErrorID() == KNyx::eNoError;
     if (isWritten && isOwnFile)
-        NoteSavedMedia(*document, fileName, IsHoldingMedia(out));
+        NoteSavedMedia(out, fileName);
     if (isWritten)
         return true;
     Fail(eOutOfDiskSpace);

@@ -261,12 +261,14 @@ TEST_P(Media, ThatSomebodyCleansUpAreNotLostWithTheirFile)
     AddTexture("wood", "wood.png");
     Export(mScene);
     fs::remove(mFolder / "wood.png");
+    auto cleanUp = [&] { fs::remove_all(mFolder / "scene.qmd"), fs::remove_all(mFolder / "other.qmd"); };
     for (const bool isSavedBefore : {false, true}) {
         mScene = Import();
         if (isSavedBefore)
             Export(mScene);
-        fs::remove_all(mFolder / "scene.qmd");
-        EXPECT_FALSE(CanSave(mScene));
+        cleanUp();
+        Export(mScene);
+        cleanUp();
         EXPECT_EQ(GetPicture(Import(), "wood"), "wood.png");
     }
     // The former file may go, too, once there is another.
@@ -274,16 +276,57 @@ TEST_P(Media, ThatSomebodyCleansUpAreNotLostWithTheirFile)
     mScene = Import();
     mPath = mFolder / "other.nyx";
     Export(mScene);
-    fs::remove_all(mFolder / "scene.qmd"), fs::remove(first);
-    EXPECT_FALSE(CanSave(mScene));
+    cleanUp(), fs::remove(first);
+    Export(mScene);
+    cleanUp();
     EXPECT_EQ(GetPicture(Import(), "wood"), "wood.png");
 
     // Nothing is in the way once the file holds them no more.
     mScene = Import();
     Embed(false);
     Export(mScene);
-    fs::remove_all(mFolder / "other.qmd");
+    cleanUp();
     EXPECT_TRUE(CanSave(mScene));
+}
+
+TEST_P(Media, StayInTheFileWhenTheirOriginalsAreRemoved)
+{
+    Embed(true);
+    AddTexture("first", "a/wood.png");
+    AddTexture("second", "b/wood.png");
+    AddLight("lamp", MakePicture("gobo.png"));
+    std::string pictures = "first: a/wood.png, lamp: gobo.png, second: b/wood.png, ";
+    if (!IsVersion6()) {
+        AddMap("user", MakePicture("c/wood.png"));
+        pictures += "user: c/wood.png, ";
+    }
+    const std::string scene = mFolder / "scene.nyx", other = mFolder / "other.nyx";
+    // What is saved, and what is removed before.
+    const std::pair<std::string, std::vector<const char*>> steps[] = {
+        {scene, {}},
+        {scene, {"a", "b", "c", "gobo.png"}},
+        {scene, {"scene.qmd"}},
+        {other, {"scene.qmd"}},
+        {scene, {"scene.qmd", "other.qmd"}},
+        {other, {"scene.qmd", "other.nyx"}},
+    };
+    for (int i = 0; const auto& [file, removed] : steps) {
+        SCOPED_TRACE(++i);
+        for (const char* name : removed)
+            fs::remove_all(mFolder / name);
+        mPath = file;
+        Export(mScene);
+        EXPECT_EQ(ListPictures(*mScene), pictures);
+        // Another machine has the file alone.
+        const std::string folder = mFolder / std::to_string(i);
+        fs::create_directory(folder);
+        fs::copy(file, mPath = folder + "/scene.nyx");
+        EXPECT_EQ(ListPictures(*Import()), pictures);
+    }
+    // A file that somebody has damaged since can't give them back.
+    fs::remove_all(mFolder / "scene.qmd"), fs::remove_all(mFolder / "other.qmd"), fs::remove(scene);
+    std::ofstream(mPath = other) << "damaged";
+    EXPECT_FALSE(CanSave(mScene));
 }
 
 TEST_P(Media, InAPrivateFolderAreEnoughForFilesThatEmbedThem)
@@ -356,6 +399,7 @@ TEST_P(Media, AreInTheFileOnceWhereItHasNoRoomForMore)
         EXPECT_EQ(GetPicture(Import(), name), name + text);
     }
 
+    mScene->Clear();
     AddTexture("film", "film.mov");
     const KSmallFiles tooSmall(300'000, 3);
     KNyxExporter* exporter = KNyxExporter::Create(mManager, "");

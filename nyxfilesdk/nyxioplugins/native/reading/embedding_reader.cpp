@@ -58,6 +58,7 @@ struct KEmbeddedFile
 {
     KString name;
     KString path; // empty when it is not there
+    KString storedName = name;
 };
 
 /// A property that names files, with "|" between them.
@@ -96,6 +97,7 @@ public:
     {
         KEmbeddedFile& file = mFiles.emplace_back();
         in.Get("Filename", file.name);
+        file.storedName = file.name;
         if (auto content = in.Open("Content")) {
             KMediaFile media(folder, file.name);
             const bool isExtracted = !media.GetName().IsEmpty() && ExtractContent(in, media);
@@ -132,7 +134,7 @@ public:
         for (const auto& [property, files] : mConsumers) {
             for (const auto& [index, file] : files)
                 NoteUnpackedMedia(in, *property.GetNyxObject(), KNyxXRefManager::GetUrl(property, index),
-                                  file->path);
+                                  file->path, file->storedName);
             if (const auto* video = KNyxCast<KNyxVideo>(property.GetNyxObject());
                 video && property == video->Path)
                 CorrectTextures(*video, files.begin()->second->path, in.GetFile());

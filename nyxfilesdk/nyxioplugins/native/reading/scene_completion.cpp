@@ -272,12 +272,14 @@ void GiveMediaToCamerasAndLights(KNyxDocument& document, const std::unordered_ma
 void GiveGobosToLights(KNyxDocument& outermost)
 {
     for (const KNyxDocument* document : ListDocuments(outermost)) {
-        for (int i = 0; const auto* video = document->GetSrcObject<KNyxVideo>(i); ++i) {
+        for (int i = 0; auto* video = document->GetSrcObject<KNyxVideo>(i); ++i) {
             const KNyxNode* node = video->GetDstObject<KNyxNode>();
             KNyxLight* light = node ? node->GetLight() : video->GetDstObject<KNyxLight>();
             const KString path = video->GetFileName();
-            if (light && !path.IsEmpty() && ExtractFileName(light->FileName.Get(), true) == video->GetName())
-                light->FileName.Set(path);
+            if (!light || path.IsEmpty() || ExtractFileName(light->FileName.Get(), true) != video->GetName())
+                continue;
+            light->FileName.Set(path);
+            video->SetName(ExtractFileName(path, true)); // by which the next read knows it
         }
     }
 }

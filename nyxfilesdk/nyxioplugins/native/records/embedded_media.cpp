@@ -38,6 +38,15 @@ bool LiesIn(const KString& path, const KString& folder)
     return !folder.IsEmpty() && path.View().starts_with(folder.View());
 }
 
+KMediaInFiles& GetMediaInFiles(KNyxObject& user)
+{
+    auto& media = KNyxObjectInternal::Of(user).MakeExtras().mMediaInFiles;
+    if (!media)
+        media = std::make_shared<KMediaInFiles>();
+    gIsAnyLeft = true;
+    return *media;
+}
+
 /// Calls the function with what each object was left with.
 template <class Function>
 void ForEachMediaInFiles(const KNyxDocument& document, Function function)
@@ -205,7 +214,7 @@ std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KNyxObject& user
     return std::make_optional<KPackedMedia>(*out.GetDocument().GetNyxSdkManager(), path, out.mMediaSources);
 }
 
-void WriteMediaFile(KRecordWriter& out, const std::optional<KPackedMedia>& media, KString name,
+bool WriteMediaFile(KRecordWriter& out, const std::optional<KPackedMedia>& media, KString name,
                     KString relativeName)
 {
     KNyx& file = out.GetFile();
@@ -228,12 +237,15 @@ void WriteMediaFile(KRecordWriter& out, const std::optional<KPackedMedia>& media
     }
     if (media && !hasContent)
         out.GetError().SetLastErrorID(KNyxWriterErrors::eEmbeddedOutOfSpace);
+    return hasContent;
 }
 
 bool ExtractMedia(KRecordReader& in, KNyxObject& user, KString& name, KString& relativeName, bool* isCreated)
 {
+    const KString storedName = name;
     if (in.GetFile().FieldReadEmbeddedFile(name, relativeName, "", isCreated)) {
-        NoteUnpackedMedia(in, user, name, name);
+        // In version 7 a section of its own holds all media, under other names.
+        NoteUnpackedMedia(in, user, name, name, in.Is(eVersion7) ? KString() : storedName);
         return true;
     }
     if (KNyxImpl::Of(in.GetFile()).mEmbeddedFiles.contains(name.Buffer())) {
@@ -265,27 +277,25 @@ bool ReadMediaContent(KRecordReader& in, KNyxObject& user, KString& name, KStrin
 
 void LeaveMediaInFile(KRecordReader& in, KNyxObject& user, const KString& name)
 {
-    if (name.IsEmpty())
-        return;
-    auto& media = KNyxObjectInternal::Of(user).MakeExtras().mMediaInFiles;
-    if (!media)
-        media = std::make_shared<KMediaInFiles>();
-    gIsAnyLeft = true;
     const KNyxImpl& state = KNyxImpl::Of(in.GetFile());
     platform::KFileStatus status;
     platform::GetStatus(state.mFullFileName, status);
-    (*media)[KCleanPath(name)] = {KFullPath(state.mFullFileName), status.mSize, status.mModified, false,
-                                  state.mPrivateDirectory, {}};
+    if (!name.IsEmpty())
+        GetMediaInFiles(user)[{KCleanPath(name), KFullPath(state.mFullFileName)}] = {
+            status.mSize, status.mModified, false, state.mPrivateDirectory, {}, {}};
 }
 
-void NoteUnpackedMedia(KRecordReader& in, KNyxObject& user, const KString& name, const KString& path)
+void NoteUnpackedMedia(KRecordReader& in, KNyxObject& user, const KString& name, const KString& path,
+                       const KString& storedName)
 {
     const KNyxImpl& state = KNyxImpl::Of(in.GetFile());
     if (state.mFullFileName.IsEmpty() || name.IsEmpty() || path.IsEmpty())
         return;
     LeaveMediaInFile(in, user, name);
+    KMediaHolder& holder = GetMediaInFiles(user)[{KCleanPath(name), KFullPath(state.mFullFileName)}];
     if (!LiesIn(path, state.mPrivateDirectory))
-        (*KNyxObjectInternal::Of(user).mExtras->mMediaInFiles)[KCleanPath(name)].mCopy = path;
+        holder.mCopy = path;
+    holder.mStoredName = storedName;
 }
 
 KMediaInFiles FindMediaInFiles(const KNyxDocument& document, bool isEmbedding)
@@ -293,7 +303,16 @@ KMediaInFiles FindMediaInFiles(const KNyxDocument& document, bool isEmbedding)
     KMediaInFiles media, used;
     if (!gIsAnyLeft)
         return used;
-    ForEachMediaInFiles(document, [&](const KMediaInFiles& some) { media.insert(some.begin(), some.end()); });
+    ForEachMediaInFiles(document, [&](const KMediaInFiles& some) {
+        for (const auto& medium : some) {
+            const auto [known, isNew] = media.insert(medium);
+            KString& storedName = known->second.mStoredName;
+            if (storedName.IsEmpty())
+                storedName = medium.second.mStoredName;
+            else if (!medium.second.mStoredName.IsEmpty() && storedName != medium.second.mStoredName)
+                storedName.Empty(); // a relative name may lead to two
+        }
+    });
     if (media.empty())
         return media;
     document.ForEachHeld<KNyxDocument>([&](const KNyxObject& object) {
@@ -305,17 +324,24 @@ KMediaInFiles FindMediaInFiles(const KNyxDocument& document, bool isEmbedding)
         else if (const auto* container = KNyxCast<KNyxContainer>(&object))
             names.push_back(KCleanPath(container->TemplatePath.Get()));
         for (const KString& name : names) {
-            const auto found = media.find(name);
-            if (found == media.end())
+            auto found = media.lower_bound({name, KString()});
+            if (found == media.end() || found->first.first != name)
                 continue;
             const KString path = FindMedia(object, name);
-            // What else lies in a media folder has come from another file.
-            const bool isMissing = !FileExist(path) || (LiesIn(path, found->second.mPrivateFolder)
-                                                            ? !isEmbedding
-                                                            : found->second.mCopy.IsEmpty() &&
-                                                                  !GetNameInMediaFolder(name).IsEmpty());
-            if (isMissing)
-                used.insert(*found);
+            for (; found != media.end() && found->first.first == name; ++found) {
+                const KMediaHolder& holder = found->second;
+                bool isMissing = !FileExist(path);
+                // What else lies in a media folder has come from another file, and a relative name may lead
+                // to another picture now.
+                if (LiesIn(path, holder.mPrivateFolder))
+                    isMissing |= !isEmbedding;
+                else if (holder.mCopy.IsEmpty())
+                    isMissing |= !GetNameInMediaFolder(name).IsEmpty();
+                else
+                    isMissing |= GetIsRelativePath(name) && !FileExist(holder.mCopy);
+                if (isMissing)
+                    used.insert(*found);
+            }
         }
     });
     return used;
@@ -324,29 +350,37 @@ KMediaInFiles FindMediaInFiles(const KNyxDocument& document, bool isEmbedding)
 void NoteNewFile(const KNyxDocument& document, const KString& fileName)
 {
     ForEachMediaInFiles(document, [&](KMediaInFiles& media) {
-        for (auto& [name, holder] : media)
-            holder.mHasOtherPlace |= holder.mFile == fileName;
+        for (auto& [key, holder] : media)
+            holder.mHasOtherPlace |= key.second == fileName;
     });
 }
 
-void NoteSavedMedia(const KNyxDocument& document, const KString& fileName, bool isEmbedding)
+void NoteSavedMedia(const KRecordWriter& out, const KString& fileName)
 {
     platform::KFileStatus status;
-    if (!gIsAnyLeft || !platform::GetStatus(fileName, status))
+    if ((!gIsAnyLeft && out.mEmbeddedMedia.empty()) || !platform::GetStatus(fileName, status))
         return;
-    ForEachMediaInFiles(document, [&](KMediaInFiles& media) {
-        if (!isEmbedding) {
-            std::erase_if(media, [&](const auto& medium) {
-                return !medium.second.mCopy.IsEmpty() && medium.second.mFile == fileName;
-            });
-            return;
-        }
-        for (auto& [name, holder] : media) {
-            if (!holder.mCopy.IsEmpty() && FileExist(holder.mCopy))
-                holder = {fileName, status.mSize,          status.mModified,
-                          false,    holder.mPrivateFolder, holder.mCopy};
-        }
+    ForEachMediaInFiles(out.GetDocument(), [&](KMediaInFiles& media) {
+        std::erase_if(media, [&](const auto& medium) {
+            return !medium.second.mCopy.IsEmpty() && medium.first.second == fileName;
+        });
     });
+    for (const auto& [user, givenName, path, storedName] : out.mEmbeddedMedia) {
+        if (!user)
+            continue;
+        const KString name = KCleanPath(givenName);
+        KMediaInFiles& media = GetMediaInFiles(*user);
+        KString privateFolder;
+        for (auto older = media.lower_bound({name, KString()});
+             older != media.end() && older->first.first == name; ++older) {
+            older->second.mStoredName.Empty(); // the medium may have changed since
+            if (!older->second.mCopy.IsEmpty())
+                older->second.mCopy = path;
+            if (LiesIn(path, older->second.mPrivateFolder))
+                privateFolder = older->second.mPrivateFolder;
+        }
+        media[{name, fileName}] = {status.mSize, status.mModified, false, privateFolder, path, storedName};
+    }
 }
 
 } // namespace nyxsdk_cm_infra

@@ -67,7 +67,8 @@ void TellForeign(const KRecordWriter& out, const KString& path);
 std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KNyxObject& user, const KString& name,
                                       const KString& path);
 /// The names count for a picture that is not packed. One that can't be embedded leaves an error.
-void WriteMediaFile(KRecordWriter& out, const std::optional<KPackedMedia>& media, KString name,
+/// Returns whether the file holds it now.
+bool WriteMediaFile(KRecordWriter& out, const std::optional<KPackedMedia>& media, KString name,
                     KString relativeName);
 /// Extracts what the open record holds, and gives the names of the new file. False without content, or
 /// without room for it: then the user is left with its name.
@@ -77,29 +78,30 @@ bool ExtractMedia(KRecordReader& in, KNyxObject& user, KString& name, KString& r
 bool ReadMediaContent(KRecordReader& in, KNyxObject& user, KString& name, KString& relativeName,
                       bool isOriginalFormat, const KString& originalName);
 
-/// A scene file that alone holds media for good, as it was when it was read.
+/// A scene file that may be the only one to hold a medium for good, as it was when it was read or written.
 struct KMediaHolder
 {
-    KString mFile;
     int64_t mSize = 0;
     int64_t mModified = 0;
     bool mHasOtherPlace = false; // a file that has its name now is another one
     KString mPrivateFolder;      // has copies that may go with the session; empty without any
-    KString mCopy;               // beside the file, where somebody may clean up; empty for none
+    KString mCopy;               // on the disk, where somebody may clean up; empty for none
+    KString mStoredName;         // what the file calls it; empty when it can't be taken out again
 };
-/// Embedded media of objects that were read, by their names.
-struct KMediaInFiles : std::map<KString, KMediaHolder>
+/// Embedded media of objects that were read or written, by their names and the files that hold them.
+struct KMediaInFiles : std::map<std::pair<KString, KString>, KMediaHolder>
 {};
 /// The object uses one of these, which the file that is read holds.
 void LeaveMediaInFile(KRecordReader& in, KNyxObject& user, const KString& name);
 /// The same for a medium that was unpacked there: somebody may remove it before the next save.
-void NoteUnpackedMedia(KRecordReader& in, KNyxObject& user, const KString& name, const KString& path);
+void NoteUnpackedMedia(KRecordReader& in, KNyxObject& user, const KString& name, const KString& path,
+                       const KString& storedName = "");
 /// Those that the document still uses and that are still missing. Private copies are enough for a file that
 /// embeds them.
 KMediaInFiles FindMediaInFiles(const KNyxDocument& document, bool isEmbedding);
 /// The file was moved or removed, and the document is about to be saved in its place.
 void NoteNewFile(const KNyxDocument& document, const KString& fileName);
-/// The document was saved there: the file holds what is unpacked now, or nothing of it any more.
-void NoteSavedMedia(const KNyxDocument& document, const KString& fileName, bool isEmbedding);
+/// The document was saved there: the file holds what was written, and nothing else any more.
+void NoteSavedMedia(const KRecordWriter& out, const KString& fileName);
 
 } // namespace nyxsdk_cm_infra

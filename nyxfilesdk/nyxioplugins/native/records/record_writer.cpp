@@ -43,10 +43,10 @@ KString KRecordWriter::GetStoredName(const KNyxObject& object) const
 void KRecordWriter::PutContent(const KNyxObject& user, const KString& name, const KString& path)
 {
     mFile.FieldWriteBegin("Content");
-    if (!FileExist(path) || MayGoAlong(user, name, path))
-        mFile.FieldWriteEmbeddedFile(path, path);
-    else
+    if (FileExist(path) && !MayGoAlong(user, name, path))
         TellForeign(*this, path);
+    else if (mFile.FieldWriteEmbeddedFile(path, path))
+        mEmbeddedMedia.push_back({&const_cast<KNyxObject&>(user), name, path, {}});
     mFile.FieldWriteEnd();
 }
 

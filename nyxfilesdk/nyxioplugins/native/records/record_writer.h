@@ -9,6 +9,7 @@
 #include "nyxfilesdk/nyxioplugins/native/records/layout.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_scope.h"
 #include "nyxfilesdk/objects/object.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 
 #include <climits>
 #include <concepts>
@@ -211,6 +212,15 @@ public:
     std::map<std::pair<const KNyxPropertyPage*, bool>, KClassRecords> mClassRecords;
     /// The files of the pictures that are embedded so far, by what they are called in the records.
     std::unordered_map<KString, KString> mMediaSources;
+    /// What the file holds by now, for the next save: the originals may be gone by then.
+    struct KEmbeddedMedium
+    {
+        KNyxWeakPointer<KNyxObject> user;
+        KString name; // as the user has it
+        KString path;
+        KString storedName; // empty for what only a whole read takes out
+    };
+    std::vector<KEmbeddedMedium> mEmbeddedMedia;
     /// Whether videos leave their media to the section of embedded files, as in texts.
     bool mHoldsMediaOnce = false;
     /// See KNyxStreamOptionsNyxWriter.

@@ -455,7 +455,8 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
     }
     WriteObjectFlags(out, video);
     out.Put("UseMipMap", video.ImageTextureGetMipMap());
-    WriteMediaFile(out, media, storedName, video.GetRelativeFileName());
+    if (WriteMediaFile(out, media, storedName, video.GetRelativeFileName()) && !out.Is(eVersion7))
+        out.mEmbeddedMedia.push_back({&video, ownName, name, storedName});
 }
 
 bool ReadVideo(KRecordReader& in, KNyxObject& object)

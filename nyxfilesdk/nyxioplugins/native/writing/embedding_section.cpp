@@ -47,11 +47,11 @@ KString GetMediaName(const KString& url, const KString& folder, const KString& p
 }
 
 /// A medium that is cut off while it is read leaves an error, and the file is written on.
-void WriteContent(KRecordWriter& out, const KString& path)
+bool WriteContent(KRecordWriter& out, const KString& path)
 {
     KFile file;
     if (!IsToBeEmbedded(out, path) || !file.Open(path, "rb"))
-        return;
+        return false;
     file.Seek(eSeekEnd, 0);
     const long size = std::clamp(file.GetPosition(), 0L, long(INT_MAX));
     file.SetPosition(0);
@@ -66,6 +66,7 @@ void WriteContent(KRecordWriter& out, const KString& path)
         return std::span<const char>(piece);
     });
     out.GetFile().FieldWriteEnd();
+    return true;
 }
 
 /// Version 7 holds the medium of a video twice, since some programs look into the records of videos alone.
@@ -156,12 +157,18 @@ void WriteEmbeddedFiles(KRecordWriter& out, const KNyxEmbeddedFilesAccumulator& 
         names.Add(name);
         out.Put("Filename", name);
         out.Put("Original", GetRelativeFilePath(folder, path));
-        WriteContent(out, path);
+        const bool isEmbedded = WriteContent(out, path);
         auto consumers = out.OpenBlock("Consumers");
         for (const auto& user : file.GetValue().mUsers) {
-            for (const auto& property : user.GetValue())
-                out.Put("Consumer", user.GetKey(), property.GetValue().mPropertyName,
-                        property.GetValue().mUrlIndex);
+            for (const auto& property : user.GetValue()) {
+                const auto& [propertyName, index] = property.GetValue();
+                out.Put("Consumer", user.GetKey(), propertyName, index);
+                const KNyxProperty url =
+                    KNyxProperty::GetRootOf(user.GetKey()).FindHierarchical(propertyName);
+                if (isEmbedded)
+                    out.mEmbeddedMedia.push_back(
+                        {user.GetKey(), KNyxXRefManager::GetUrl(url, index), path, name});
+            }
         }
     }
 }

@@ -325,7 +325,8 @@ void WriteEarlyMedia(KRecordWriter& out)
         auto block = out.OpenBlock("Video", WithPrefix(name));
         out.Put("Type", "Clip");
         const std::optional<KPackedMedia> packed = PackMedia(out, *user, fileName, path);
-        WriteMediaFile(out, packed, path, out.GetFile().GetRelativeFilePath(path));
+        if (WriteMediaFile(out, packed, path, out.GetFile().GetRelativeFilePath(path)))
+            out.mEmbeddedMedia.push_back({const_cast<KNyxObject*>(user), fileName, path, packed->mName});
     }
 }
 
