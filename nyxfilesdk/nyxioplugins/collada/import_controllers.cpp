@@ -62,6 +62,23 @@ bool HasNormalsAlike(const KNyxMesh& a, const KNyxMesh& b)
            std::ranges::equal(corners(a), corners(b));
 }
 
+/// What a matrix does to lengths, behind its rotation.
+KNyxXMatrix GetStretch(const KNyxXMatrix& matrix)
+{
+    KNyxXMatrix rotation = matrix;
+    KgeMatrixSetT(rotation, KNyxVector4());
+    const KNyxXMatrix linear = rotation;
+    constexpr int kSteps = 50; // each halves a scaling, until it is near 1
+    for (int i = 0; i < kSteps; ++i) {
+        const KNyxXMatrix other = InvertScaled(rotation).Transpose();
+        for (int row = 0; row < 3; ++row) {
+            for (int axis = 0; axis < 3; ++axis)
+                rotation[row][axis] = (rotation[row][axis] + other[row][axis]) / 2;
+        }
+    }
+    return linear * rotation.Transpose();
+}
+
 } // namespace
 
 struct KColladaImport::KSkinWeights
@@ -248,6 +265,19 @@ bool KColladaImport::BindSkin(const KInstance& instance, KNyxMesh& mesh, KTree& 
     pose->SetIsBindPose(true);
     tree.poses.push_back(pose);
 
+    // Clusters hold no shear. That of joints comes from a node above them all, as a rule, and is left out on
+    // both sides of the binding.
+    KNyxXMatrix above;
+    auto hasShear = [&](const KJoint& joint) { return KColladaHasShear(above * joint.bindMatrix); };
+    if (std::ranges::any_of(controller.joints, hasShear)) {
+        above = InvertScaled(GetStretch(controller.joints[0].bindMatrix));
+        if (std::ranges::any_of(controller.joints, hasShear)) {
+            above.SetIdentity();
+            mReport.WarnOnce(kColladaNoSkew);
+        }
+    }
+    const KNyxXMatrix shape = above * controller.bindShapeMatrix;
+
     for (const KJoint& joint : controller.joints) {
         if (!joint.points.empty() && joint.points.back() >= mesh.GetControlPointsCount())
             return FailSource(controller.sourceOwner);
@@ -258,8 +288,8 @@ bool KColladaImport::BindSkin(const KInstance& instance, KNyxMesh& mesh, KTree& 
         auto* cluster = Make<KNyxCluster>();
         cluster->SetLinkMode(KNyxCluster::eNormalize);
         cluster->SetLink(link);
-        cluster->SetTransformMatrix(controller.bindShapeMatrix);
-        cluster->SetTransformLinkMatrix(joint.bindMatrix);
+        cluster->SetTransformMatrix(shape);
+        cluster->SetTransformLinkMatrix(above * joint.bindMatrix);
         cluster->SetControlPointIWCount(int(joint.points.size()));
         if (size_t(cluster->GetControlPointIndicesCount()) != joint.points.size())
             throw std::bad_alloc();
@@ -267,13 +297,11 @@ bool KColladaImport::BindSkin(const KInstance& instance, KNyxMesh& mesh, KTree& 
         std::ranges::copy(joint.weights, cluster->GetControlPointWeights());
         skin->AddCluster(cluster);
 
-        KNyxXMatrix global;
-        pose->Add(link, cluster->GetTransformLinkMatrix(global), false, true);
+        pose->Add(link, KColladaPlacement(joint.bindMatrix).GetMatrix(), false, true);
     }
     pose->Add(instance.node, controller.bindShapeMatrix, false, true);
 
-    // Clusters hold no shear, so that is left to the mesh.
-    const KNyxXMatrix& shape = controller.bindShapeMatrix;
+    // The mesh's own shear goes into its points, once nobody needs them as they are in the file.
     if (KgeRMatrixDeterminant(shape) != 0 && KColladaHasShear(shape))
         mesh.SetPivot(InvertScaled(KNyxXMatrix(shape.GetT(), shape.GetR(), shape.GetS())) * shape);
     return true;

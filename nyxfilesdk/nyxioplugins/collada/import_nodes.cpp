@@ -97,6 +97,15 @@ bool KColladaImport::ImportScene(Element scene)
                 return false;
         }
     }
+    for (const KTree& tree : mTrees) {
+        for (const KInstance& instance : tree.instances) {
+            if (!instance.skin)
+                continue;
+            KNyxGeometry& mesh = *instance.node->GetGeometry();
+            mesh.ApplyPivot();
+            mesh.SetPivot(KNyxXMatrix());
+        }
+    }
 
     KNyxNode& root = *mScene.GetRootNode();
     for (const KTree& tree : mTrees) {

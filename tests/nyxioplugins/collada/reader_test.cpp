@@ -11,6 +11,7 @@
 #include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/messages/user_notification.h"
 #include "nyxfilesdk/nyxioplugins/collada/placement.h"
+#include "nyxfilesdk/nyxioplugins/common/baked_mesh.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -462,6 +463,42 @@ TEST_F(ColladaReader, WeightsGoToTheJointsThatTheyName)
         EXPECT_EQ(clusters[size_t(place)]->GetControlPointIndicesCount(), 1);
         EXPECT_EQ(clusters[size_t(1 - place)]->GetControlPointIndicesCount(), 0);
     }
+}
+
+TEST_F(ColladaReader, SkinsKeepTheirShapeBelowAnUnevenScaling)
+{
+    // The binding shears, and the joints stand below a node that is twice as high.
+    ASSERT_TRUE(Read(File(
+        "<node id='n'><instance_controller url='#c'/></node><node><scale>1 2 1</scale><node id='knee'/>"
+        "<node id='hip'><rotate>0 0 1 36.8698976458</rotate></node></node>",
+        "<library_geometries><geometry id='g'><mesh>" + Source("p", "0 0 0 1 0 0 0 2 2", 3, 3) +
+            Source("o", "0 -1 1", 1, 3) +
+            "<vertices><input semantic='POSITION' source='#p'/></vertices><triangles><input "
+            "semantic='VERTEX' offset='0'/><input semantic='NORMAL' source='#o' offset='1'/>"
+            "<p>0 0 1 0 2 0</p></triangles></mesh></geometry></library_geometries><library_controllers>"
+            "<controller id='c'><skin source='#g'><bind_shape_matrix>1 0.5 0 0 0 1 0 0 0 0 1 0 0 0 0 1"
+            "</bind_shape_matrix><source id='j'><Name_array count='2'>knee hip</Name_array></source>" +
+            Source("m", "1 0 0 0 0 0.5 0 0 0 0 1 0 0 0 0 1 0.8 0.3 0 0 -0.6 0.4 0 0 0 0 1 0 0 0 0 1", 2, 16) +
+            Source("k", "0.5", 1) +
+            "<joints><input semantic='JOINT' source='#j'/><input semantic='INV_BIND_MATRIX' source='#m'/>"
+            "</joints><vertex_weights><input semantic='JOINT' source='#j' offset='0'/>"
+            "<input semantic='WEIGHT' source='#k' offset='1'/><vcount>2 2 2</vcount>"
+            "<v>0 0 1 0 0 0 1 0 0 0 1 0</v></vertex_weights></skin></controller></library_controllers>")))
+        << Details();
+    KString message;
+    KBakedMesh baked;
+    KMeshBaker(KMeshBaker::eDeformed, 3, message)
+        .Bake(*Node("n"), Node("n")->GetGlobalFromDefaultTake(), baked);
+    EXPECT_THAT(baked.points,
+                testing::ElementsAre(KNyxVector4(0, 0, 0), KNyxVector4(1, 0, 0), KNyxVector4(1, 2, 2)));
+
+    // Hosts find it in the points, and native files hold the normals that belong to them.
+    const KNyxMesh& mesh = *Node("n")->GetMesh();
+    KNyxXMatrix pivot;
+    EXPECT_TRUE(mesh.GetPivot(pivot) == KNyxXMatrix());
+    const KNyxVector4 normal = mesh.GetLayer(0)->GetNormals()->GetDirectArray().GetAt(0);
+    for (int i : {1, 2})
+        EXPECT_NEAR(normal.DotProduct(mesh.GetControlPoints()[i]), 0, 1e-9) << i;
 }
 
 TEST_F(ColladaReader, TwoReadsAreEqualAndLeaveNothingBehind)
