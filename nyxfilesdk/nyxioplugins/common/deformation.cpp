@@ -91,6 +91,19 @@ KNyxVector4 KSkinDeformation::Move(int point, const KNyxVector4& position) const
                                             : moved;
 }
 
+KNyxVector4 KSkinDeformation::Turn(int point, const KNyxVector4& normal) const
+{
+    if (size_t(point) >= mInfluences.size() || mInfluences[size_t(point)].weight == 0)
+        return normal;
+    auto [matrix, weight] = mInfluences[size_t(point)];
+    if (mMode == KNyxCluster::eTotal1)
+        MatrixAddToDiagonal(matrix, 1 - weight);
+    const KNyxVector4 x = matrix.GetRow(0), y = matrix.GetRow(1), z = matrix.GetRow(2);
+    const KNyxVector4 turned =
+        y.CrossProduct(z) * normal[0] + z.CrossProduct(x) * normal[1] + x.CrossProduct(y) * normal[2];
+    return KgeMatrixIsRightHanded(matrix) ? turned : -turned;
+}
+
 void MatrixScale(KNyxXMatrix& matrix, double factor)
 {
     double* elements = matrix;

@@ -23,11 +23,8 @@ public:
     KSkinDeformation(const KNyxXMatrix& global, const KNyxMesh& mesh);
 
     KNyxVector4 Move(int point, const KNyxVector4& position) const;
-    /// For a direction at the point. Its length may change.
-    KNyxVector4 Turn(int point, const KNyxVector4& direction) const
-    {
-        return Move(point, direction) - Move(point, {0, 0, 0});
-    }
+    /// For a normal at the point, which stays at right angles to the surface. Its length may change.
+    KNyxVector4 Turn(int point, const KNyxVector4& normal) const;
 
 private:
     struct KInfluence

@@ -66,6 +66,26 @@ TEST_F(Deformation, TheFirstClusterDecidesHowWeightsCount)
     }
 }
 
+TEST_F(Deformation, NormalsStayAtRightAnglesToAStretchedSkin)
+{
+    for (const auto mode : {KNyxCluster::eNormalize, KNyxCluster::eTotal1, KNyxCluster::eAdditive}) {
+        KNyxMesh* mesh = MakeMesh();
+        KNyxSkin* skin = KNyxSkin::Create(mManager, "");
+        mesh->AddDeformer(skin);
+        KNyxNode* bone = Make("bone");
+        bone->SetDefaultS({-5, 3, 1});
+        KNyxCluster* cluster = KNyxCluster::Create(mManager, "");
+        cluster->SetLinkMode(mode);
+        cluster->SetLink(bone);
+        cluster->AddControlPointIndex(0, 0.5);
+        skin->AddCluster(cluster);
+        const KSkinDeformation deformation({}, *mesh);
+        const KNyxVector4 normal = deformation.Turn(0, {1, 1, 0});
+        EXPECT_NEAR(normal.DotProduct(deformation.Move(0, {1, -1, 0})), 0, 1e-9) << mode;
+        EXPECT_LT(normal[0], 0) << mode;
+    }
+}
+
 TEST_F(Deformation, PlainPositionsFollowTheParents)
 {
     KNyxNode* parent = Make("parent");
