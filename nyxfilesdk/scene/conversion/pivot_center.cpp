@@ -2,6 +2,7 @@
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/scene/conversion/own_geometry.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/poses/pose.h"
@@ -48,7 +49,10 @@ void MoveBoundPlaces(KNyxNode& node, const KNyxVector4& shift)
                  &KNyxCluster::SetTransformAssociateModelMatrix);
     }
     for (KNyxGeometry* geometry : GetConnected<KNyxGeometry>(node)) {
-        for (KNyxCluster* cluster : GetClusters(*geometry))
+        // Each node that shares a skin moves it by another shift.
+        const bool isMoved = shift.SquareLength() != 0 && !GetClusters(*geometry).empty();
+        KNyxGeometry* own = isMoved ? GetOwnGeometry(node, *geometry) : nullptr;
+        for (KNyxCluster* cluster : own ? GetClusters(*own) : std::vector<KNyxCluster*>())
             move(*cluster, &KNyxCluster::GetTransformMatrix, &KNyxCluster::SetTransformMatrix);
     }
 

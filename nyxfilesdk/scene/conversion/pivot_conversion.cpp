@@ -16,6 +16,7 @@
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/scene/conversion/own_geometry.h"
 #include "nyxfilesdk/scene/nodes/node_data.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 
@@ -380,7 +381,8 @@ private:
 
 // ---- The whole conversion
 
-/// Puts a copy in the place of a geometry that other nodes use as well.
+} // namespace
+
 KNyxGeometry* GetOwnGeometry(KNyxNode& node, KNyxGeometry& geometry)
 {
     if (!geometry.GetDstObject<KNyxNode>(1))
@@ -406,6 +408,9 @@ KNyxGeometry* GetOwnGeometry(KNyxNode& node, KNyxGeometry& geometry)
     node.SetDefaultNodeAttributeIndex(defaultIndex);
     return copy;
 }
+
+namespace
+{
 
 /// The pivot stays where the points can't be had.
 void BakePivot(KNyxGeometry& geometry)

@@ -4,11 +4,14 @@
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
+#include "nyxfilesdk/geometry/deformers/cluster.h"
+#include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/io/peripheral.h"
 #include "nyxfilesdk/messages/log_message.h"
+#include "nyxfilesdk/nyxioplugins/common/baked_mesh.h"
 #include "nyxfilesdk/scene/nodes/node_limits.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "tests/fault_injection.h"
@@ -166,6 +169,36 @@ TEST_F(PivotConversion, ResetAroundTheRotationPivots)
     // Below an uneven scaling only this type moves a node's centre and its points alike.
     mNodes[1]->SetTransformationInheritType(eRSrs);
     ExpectResetKeepsPoints(false);
+}
+
+TEST_F(PivotConversion, ResetAroundTheRotationPivotsKeepsASkinThatNodesShare)
+{
+    KNyxNode* bone = KNyxNode::Create(mScene, "bone");
+    mScene->GetRootNode()->AddChild(bone);
+    bone->SetDefaultT({0, 5, 0});
+    KNyxSkin* skin = KNyxSkin::Create(mScene, "");
+    KNyxCluster* cluster = KNyxCluster::Create(mScene, "");
+    cluster->SetLinkMode(KNyxCluster::eTotal1);
+    cluster->SetLink(bone);
+    cluster->AddControlPointIndex(0, 0.5);
+    skin->AddCluster(cluster);
+    mNodes[0]->GetMesh()->AddDeformer(skin);
+    mNodes[1]->SetTransformationInheritType(eRSrs);
+    auto getPoints = [this] {
+        std::vector<KNyxVector4> points;
+        for (KNyxNode* node : mNodes) {
+            KString message;
+            KBakedMesh baked;
+            KMeshBaker(KMeshBaker::eDeformed, 3, message)
+                .Bake(*node, node->GetGlobalFromDefaultTake(), baked);
+            points.push_back(baked.points.at(0));
+        }
+        return points;
+    };
+    const std::vector<KNyxVector4> points = getPoints();
+    mScene->GetRootNode()->ResetPivotSetAndConvertAnimation(30, true, false);
+    for (size_t i : {0, 1})
+        EXPECT_LT(getPoints()[i].Distance(points[i]), 1e-6) << i;
 }
 
 TEST_F(PivotConversion, ResetSamplesTheShortestWay)
