@@ -28,6 +28,10 @@
 #include <unordered_map>
 #include <unordered_set>
 
+// What belongs to an object goes where it goes, unless somebody at home needs it. Followers only tell of
+// nodes: constraints, characters, poses, sets and containers. They go after the last of their nodes. Sets and
+// containers, the groups, may tell of other followers too.
+
 namespace nyxsdk_cm_infra
 {
 namespace

@@ -24,6 +24,10 @@
 #include <iterator>
 #include <memory>
 
+// Media in the records of native files. A write packs them from the disk, and a read unpacks them beside the
+// file. Somebody may remove these copies, so each object remembers which file holds what it uses
+// (KMediaInFiles): no save may replace the only one that has a medium.
+
 namespace nyxsdk_cm_infra
 {
 namespace
