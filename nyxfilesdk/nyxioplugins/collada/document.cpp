@@ -388,8 +388,8 @@ std::vector<double> KColladaSource::Read(int perItem) const
     return numbers;
 }
 
-template <class Value>
-std::vector<Value> KColladaSource::ReadAll(Value (KColladaValues::*next)()) const
+template <class Value, Value (KColladaValues::*next)()>
+std::vector<Value> KColladaSource::ReadAll() const
 {
     std::vector<Value> result;
     result.reserve(size_t(GetCount()));
@@ -402,8 +402,15 @@ std::vector<Value> KColladaSource::ReadAll(Value (KColladaValues::*next)()) cons
     return result;
 }
 
-std::vector<double> KColladaSource::ReadDoubles() const { return ReadAll(&KColladaValues::NextDouble); }
-std::vector<std::string_view> KColladaSource::ReadNames() const { return ReadAll(&KColladaValues::NextWord); }
+std::vector<double> KColladaSource::ReadDoubles() const
+{
+    return ReadAll<double, &KColladaValues::NextDouble>();
+}
+
+std::vector<std::string_view> KColladaSource::ReadNames() const
+{
+    return ReadAll<std::string_view, &KColladaValues::NextWord>();
+}
 
 // The document
 

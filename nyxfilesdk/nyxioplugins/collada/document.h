@@ -129,8 +129,8 @@ public:
 private:
     template <class Function>
     void ForEachItem(Function function) const;
-    template <class Value>
-    std::vector<Value> ReadAll(Value (KColladaValues::*next)()) const;
+    template <class Value, Value (KColladaValues::*next)()>
+    std::vector<Value> ReadAll() const;
 
     KColladaValues mValues{""};
     int mCount = 0; // of items
