@@ -15,7 +15,9 @@
 #include <unordered_map>
 #include <unordered_set>
 
-// What scenes need after they are read and before they are written.
+// What scenes need after they are read and before they are written. Most of it is about the materials of
+// geometries, which stand on layers in scenes and on nodes in files (scene.h tells of both forms). A file has
+// one set of indices for all nodes that share a geometry, so their materials must come in one order.
 
 namespace nyxsdk_cm_infra
 {

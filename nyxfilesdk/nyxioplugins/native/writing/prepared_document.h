@@ -57,11 +57,11 @@ struct KPreparedDocument
 
     // Before it
 
-    /// With the takes of the stacks, so that the next can convert them.
+    /// Stacks become takes first, with which nodes are converted.
     std::optional<KStackTakes> stackTakes;
     /// In version 6. Version 5 does the same for each node while it writes its geometry.
     std::optional<KTexturesInLayers> texturesInLayers;
-    /// In version 5.
+    /// In version 5, for the oldest programs: nodes without pivots, and surfaces of the older class.
     KConvertedNodes convertedNodes;
 };
 
