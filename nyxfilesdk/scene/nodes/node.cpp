@@ -132,8 +132,8 @@ bool IsEnding(KNyxObject& object)
 /// Lets the default attribute stay the same one when another leaves. That before it takes its place.
 void PrepareLeave(KNyxNode& node, const KNyxNodeAttribute& attribute)
 {
-    const int defaultIndex = node.GetDefaultNodeAttributeIndex();
-    int index = defaultIndex;
+    const int defaultIndex = node.GetDefaultNodeAttributeIndex(); // a file may say anything
+    int index = std::min(defaultIndex, node.GetNodeAttributeCount() - 1);
     while (index >= 0 && node.GetNodeAttributeByIndex(index) != &attribute)
         --index;
     if (index >= 0 && defaultIndex > 0)
