@@ -222,12 +222,14 @@ bool KKeptFiles::LeadsElsewhere(const KString& name, const KString& file, const 
         return platform::GetStatus(file, status);
     if (!IsSameFile(file, path))
         return true;
-    // A former place of the document is none for an object that comes from elsewhere.
+    // A former place of the document is none for an object that comes from elsewhere, nor for a name that
+    // counts from the media folder of its former file.
+    const bool isOfMedia = GetNameInMediaFolder(name).IsEmpty() && !GetNameInMediaFolder(file).IsEmpty();
     auto isBehind = [&](const KString& folder) {
         return KFullPath(MakeFullPathNoClean(folder, name)) == path;
     };
     using Manager = KNyxXRefManager;
-    return mReason == eObjectMoves &&
+    return (mReason == eObjectMoves || isOfMedia) &&
            std::ranges::any_of(Manager::GetFolders(document, Manager::eFormer), isBehind) &&
            std::ranges::none_of(Manager::GetFolders(document, Manager::ePresent), isBehind);
 }

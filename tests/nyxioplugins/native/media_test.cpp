@@ -515,6 +515,20 @@ TEST_P(Media, AreFoundBesideTheNewFileWhenTheyArePutThere)
     EXPECT_EQ(ListPictures(*Import()), "user: out/textures/wood.png, wood: out/textures/wood.png, ");
 }
 
+TEST_P(Media, OfUsersAreFoundFromElsewhereWhileTheirOriginalsAreThere)
+{
+    if (IsVersion6()) // which embeds no files of users
+        return;
+    Embed(true);
+    AddMap("user", MakePicture("in/maps/wood.png"));
+    mPath = mFolder / "in/scene.nyx";
+    mScene = ThereAndBack();
+    Embed(false);
+    fs::create_directory(mFolder / "out");
+    mPath = mFolder / "out/scene.nyx";
+    EXPECT_EQ(ListPictures(*ThereAndBack()), "user: in/maps/wood.png, ");
+}
+
 TEST_P(Media, ComeAlongFromSeveralScenesAndLibraries)
 {
     Embed(false);
