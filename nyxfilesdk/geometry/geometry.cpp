@@ -5,6 +5,7 @@
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/objects/ending_guard.h"
+#include "nyxfilesdk/geometry/vector_turn.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
 #include <set>
@@ -178,17 +179,6 @@ void KNyxGeometry::CopyPivot(const KNyxGeometry* source)
         SetPivot(pivot);
 }
 
-/// The vectors keep their lengths. The axes are what becomes of x, y and z.
-static void TurnVectors(KNyxLayerElementArrayTemplate<KNyxVector4>& array,
-                        const std::array<KNyxVector4, 3>& axes)
-{
-    for (KNyxVector4& vector : KNyxLockedArray<KNyxVector4>(array)) {
-        const KNyxVector4 turned = axes[0] * vector[0] + axes[1] * vector[1] + axes[2] * vector[2];
-        if (const double scale = vector.Length() / turned.Length(); std::isfinite(scale))
-            vector = {turned[0] * scale, turned[1] * scale, turned[2] * scale, vector[3]};
-    }
-}
-
 static void Transform(KNyxGeometryBase& geometry, int pointCount, const KNyxXMatrix& matrix)
 {
     const KLoadedContent content(geometry);
@@ -199,19 +189,18 @@ static void Transform(KNyxGeometryBase& geometry, int pointCount, const KNyxXMat
         points[i] = {point[0], point[1], point[2], points[i][3]};
     }
 
-    // Normals stay at right angles to the surface, and on their side of it.
-    const KNyxVector4 x = matrix.GetRow(0), y = matrix.GetRow(1), z = matrix.GetRow(2);
-    const double side = KgeMatrixIsRightHanded(matrix) ? 1 : -1;
-    const std::array normals = {y.CrossProduct(z) * side, z.CrossProduct(x) * side, x.CrossProduct(y) * side};
     std::unordered_set<KNyxLayerElement*> done; // one may stand in several layers
-    auto turn = [&](auto* element, const std::array<KNyxVector4, 3>& axes) {
-        if (element && done.insert(element).second)
-            TurnVectors(element->GetDirectArray(), axes);
+    const KVectorTurn normals(matrix, KVectorTurn::eNormals), tangents(matrix, KVectorTurn::eTangents);
+    auto turn = [&](auto* element, const KVectorTurn& turned) {
+        if (!element || !done.insert(element).second)
+            return;
+        for (KNyxVector4& vector : KNyxLockedArray<KNyxVector4>(element->GetDirectArray()))
+            vector = turned(vector);
     };
     for (int i = 0; KNyxLayer* layer = geometry.GetLayer(i); ++i) {
         turn(layer->GetNormals(), normals);
-        turn(layer->GetTangents(), {x, y, z});
-        turn(layer->GetBinormals(), {x, y, z});
+        turn(layer->GetTangents(), tangents);
+        turn(layer->GetBinormals(), tangents);
     }
 }
 

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/geometry/vector_turn.h"
 #include "nyxfilesdk/math/scaled_inverse.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
@@ -98,10 +99,7 @@ KNyxVector4 KSkinDeformation::Turn(int point, const KNyxVector4& normal) const
     auto [matrix, weight] = mInfluences[size_t(point)];
     if (mMode == KNyxCluster::eTotal1)
         MatrixAddToDiagonal(matrix, 1 - weight);
-    const KNyxVector4 x = matrix.GetRow(0), y = matrix.GetRow(1), z = matrix.GetRow(2);
-    const KNyxVector4 turned =
-        y.CrossProduct(z) * normal[0] + z.CrossProduct(x) * normal[1] + x.CrossProduct(y) * normal[2];
-    return KgeMatrixIsRightHanded(matrix) ? turned : -turned;
+    return KVectorTurn(matrix, KVectorTurn::eNormals)(normal);
 }
 
 void MatrixScale(KNyxXMatrix& matrix, double factor)

@@ -23,7 +23,7 @@ public:
     KSkinDeformation(const KNyxXMatrix& global, const KNyxMesh& mesh);
 
     KNyxVector4 Move(int point, const KNyxVector4& position) const;
-    /// For a normal at the point, which stays at right angles to the surface. Its length may change.
+    /// For a normal at the point, which stays at right angles to the surface.
     KNyxVector4 Turn(int point, const KNyxVector4& normal) const;
 
 private:

@@ -45,6 +45,15 @@ TEST_P(LargeMeshFiles, BringBackEveryNumber)
     EXPECT_TRUE(read.GetLayer(0)->GetNormals()->GetDirectArray().IsEqual(*mMesh->GetNormals()));
 }
 
+TEST_P(LargeMeshFiles, HoldNormalsThatFitThePointsBehindAPivot)
+{
+    mMesh->SetPivot(KNyxXMatrix({8, 0, 0}, {}, {1, 4, 1}));
+    const KNyxMesh& read = *ThereAndBack()->GetRootNode()->GetChild(0)->GetMesh();
+    const KNyxVector4 normal = read.GetLayer(0)->GetNormals()->GetDirectArray().GetAt(8); // was (1, 8, 0.25)
+    EXPECT_NEAR(normal[1] / normal[0], 2, 1e-6);
+    EXPECT_NEAR(normal[2] / normal[0], 0.25, 1e-6);
+}
+
 TEST_P(LargeMeshFiles, FailWithADamagedArray)
 {
     Export(mScene);

@@ -97,17 +97,16 @@ void PutOfParts(KRecordWriter& out, const char* name, const KNyxGeometry& geomet
 /// So many values of the element, each that of the part which the function names; zeros where there is none.
 template <class T, class Function>
 void PutResolved(KRecordWriter& out, const char* name, const KNyxLayerElementTemplate<T>& element, int count,
-                 int size, Function getPart, const KNyxXMatrix& rotation = {})
+                 int size, Function getPart, const std::optional<KVectorTurn>& turn = {})
 {
     const KNyxLockedArray<const T> values(element.GetDirectArray());
     const KPlaces places(element);
-    const bool isTurned = !(rotation == KNyxXMatrix());
     out.PutMadeNumbers<double>(name, count, size, [&](int item, std::span<double> numbers) {
         for (auto next = numbers.begin(); next != numbers.end(); ++item) {
             const size_t place = size_t(places(getPart(item)));
             T value = place < values.size() ? values[place] : T();
             if constexpr (std::is_same_v<T, KNyxVector4>)
-                value = isTurned ? rotation.MultT(value) : value;
+                value = turn ? (*turn)(value) : value;
             next = std::copy_n(&value[0], size, next);
         }
     });
@@ -262,7 +261,7 @@ void WriteNormals(KRecordWriter& out, const KNyxMesh& mesh)
     const auto mapping = normals.GetMappingMode();
     const int pointCount = mesh.GetControlPointsCount(), cornerCount = mesh.GetPolygonVertexCount();
     auto put = [&](int count, auto getPart) {
-        PutResolved(out, "Normals", normals, count, 3, getPart, GetPivotRotation(mesh));
+        PutResolved(out, "Normals", normals, count, 3, getPart, GetPivotTurn(mesh));
     };
     if (mapping != eByPolygonVertex && mapping != eByPolygon)
         return put(pointCount, [&](int point) { return mapping == eAllSame ? 0 : point; });

@@ -2,9 +2,11 @@
 
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/geometry.h"
+#include "nyxfilesdk/geometry/vector_turn.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 
 #include <cstring>
+#include <optional>
 
 namespace nyxsdk_cm_infra
 {
@@ -41,11 +43,13 @@ void CheckSteps(KRecordReader& in, const char*, T& surface)
     in.AddNotice(KString("The steps of the surface \"") + surface.GetName() + "\" are too fine for its size");
 }
 
-/// Normals turn with the pivot.
-inline KNyxXMatrix GetPivotRotation(const KNyxGeometry& geometry)
+/// Files hold the points behind the pivot, and the vectors that belong to them. None where these stay.
+inline std::optional<KVectorTurn> GetPivotTurn(const KNyxGeometry& geometry,
+                                               KVectorTurn::EKind kind = KVectorTurn::eNormals)
 {
     KNyxXMatrix pivot;
-    return KNyxXMatrix({}, geometry.GetPivot(pivot).GetR(), {1, 1, 1});
+    KgeMatrixSetT(geometry.GetPivot(pivot), KNyxVector4(0, 0, 0));
+    return pivot == KNyxXMatrix() ? std::nullopt : std::optional(KVectorTurn(pivot, kind));
 }
 
 /// An array of an element, with so many numbers of each value.

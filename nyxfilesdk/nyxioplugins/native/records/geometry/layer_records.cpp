@@ -300,14 +300,14 @@ void WriteTextures(KRecordWriter& out, const char* name, const KNyxLayerElementT
 }
 
 void WriteVectors(KRecordWriter& out, const char* name, const KNyxLayerElementArray& array,
-                  const KNyxXMatrix& rotation)
+                  const std::optional<KVectorTurn>& turn)
 {
-    if (rotation == KNyxXMatrix())
+    if (!turn)
         return WriteElementValues(out, name, array, 3);
     KNyxLayerElementArrayTemplate<KNyxVector4> turned;
     turned.CopyFrom(array);
     for (KNyxVector4& vector : KNyxLockedArray<KNyxVector4>(turned))
-        vector = rotation.MultT(vector);
+        vector = (*turn)(vector);
     WriteElementValues(out, name, turned, 3);
 }
 
@@ -385,7 +385,9 @@ void WriteElement(KRecordWriter& out, const KElementKind& kind, int number, cons
     if (kind.type == Element::eUserData)
         WriteColumns(out, static_cast<const KNyxLayerElementUserData&>(element));
     if (kind.IsVector())
-        WriteVectors(out, kind.values, element.GetDirectArray(), GetPivotRotation(geometry));
+        WriteVectors(out, kind.values, element.GetDirectArray(),
+                     GetPivotTurn(geometry, kind.type == Element::eNormals ? KVectorTurn::eNormals
+                                                                           : KVectorTurn::eTangents));
     else if (kind.values)
         WriteElementValues(out, kind.values, element.GetDirectArray(), kind.size);
     if (!(kind.indexed >> element.GetReferenceMode() & 1))

@@ -138,8 +138,8 @@ void WriteShape(KRecordWriter& out, const KShapeBase& base, KNyxShape& shape, co
 
     auto block = out.OpenBlock("Shape", WithPrefix(name));
     std::vector<double> offsets;
-    const auto addOffset = [&](const KNyxXMatrix& matrix, const KNyxVector4* from, const KNyxVector4* to) {
-        const KNyxVector4 offset = from && to ? matrix.MultT(*to) - matrix.MultT(*from) : KNyxVector4();
+    const auto addOffset = [&](auto move, const KNyxVector4* from, const KNyxVector4* to) {
+        const KNyxVector4 offset = from && to ? move(*to) - move(*from) : KNyxVector4();
         offsets.insert(offsets.end(), {offset[0], offset[1], offset[2]});
     };
 
@@ -152,17 +152,18 @@ void WriteShape(KRecordWriter& out, const KShapeBase& base, KNyxShape& shape, co
     KNyxXMatrix pivot;
     base.geometry.GetPivot(pivot);
     for (int point : points)
-        addOffset(pivot, isChanged ? &base.geometry.GetControlPoints()[point] : nullptr,
+        addOffset([&](auto& point) { return pivot.MultT(point); },
+                  isChanged ? &base.geometry.GetControlPoints()[point] : nullptr,
                   isChanged ? &shape.GetControlPoints()[point] : nullptr);
     out.PutNumbers("Vertices", offsets.data(), offsets.size());
     if (!base.normals && !(out.Is(eEarly5) && base.geometry.Is(KNyxMesh::ClassId)))
         return;
 
     offsets.clear();
-    const KNyxXMatrix rotation = GetPivotRotation(base.geometry);
+    const std::optional<KVectorTurn> turn = GetPivotTurn(base.geometry);
     for (int point : points)
-        addOffset(rotation, normals ? base.normals->Find(point) : nullptr,
-                  normals ? normals->Find(point) : nullptr);
+        addOffset([&](auto& normal) { return turn ? (*turn)(normal) : normal; },
+                  normals ? base.normals->Find(point) : nullptr, normals ? normals->Find(point) : nullptr);
     out.PutNumbers("Normals", offsets.data(), offsets.size());
 }
 
