@@ -131,7 +131,12 @@ void KColladaExport::ExportSkin(const KNode& node)
     mOut.Open("skin").Set("source", '#', node.id, geometry.targetNames.empty() ? "-lib" : "-lib-morph");
     // A skin has one matrix for its mesh. What a cluster's own differs by goes into its joint's.
     KNyxXMatrix shape;
-    if (KgeRMatrixDeterminant(joints[0].cluster->GetTransformMatrix(shape)) == 0)
+    joints[0].cluster->GetTransformMatrix(shape);
+    auto hasSameShape = [&](const KJoint& joint) {
+        KNyxXMatrix own;
+        return joint.cluster && KColladaIsSameMatrix(joint.cluster->GetTransformMatrix(own), shape, 0);
+    };
+    if (KgeRMatrixDeterminant(shape) == 0 && !std::ranges::all_of(joints, hasSameShape))
         shape.SetIdentity();
     mOut.Open("bind_shape_matrix")
             .Numbers(KColladaFromMatrix(shape * GetGeometricMatrix(*node.node)))
@@ -145,8 +150,10 @@ void KColladaExport::ExportSkin(const KNode& node)
             return KColladaFromMatrix(InvertScaled(shape));
         KNyxXMatrix link, own;
         const KNyxXMatrix inverse = InvertScaled(joints[i].cluster->GetTransformLinkMatrix(link));
-        const bool isAlike = KColladaIsSameMatrix(joints[i].cluster->GetTransformMatrix(own), shape, 0);
-        return KColladaFromMatrix(isAlike ? inverse : inverse * own * InvertScaled(shape));
+        if (hasSameShape(joints[i]))
+            return KColladaFromMatrix(inverse);
+        joints[i].cluster->GetTransformMatrix(own);
+        return KColladaFromMatrix(inverse * own * InvertScaled(shape));
     });
     // No point uses the first weight.
     mOut.Source(weights, KColladaOutput::eNumbers, influences.all.size() + 1,

@@ -276,7 +276,15 @@ bool KColladaImport::BindSkin(const KInstance& instance, KNyxMesh& mesh, KTree& 
             mReport.WarnOnce(kColladaNoSkew);
         }
     }
-    const KNyxXMatrix shape = above * controller.bindShapeMatrix;
+    // What they can't hold of the mesh's own matrix goes into its points, once nobody needs them as they are
+    // in the file.
+    KNyxXMatrix shape = above * controller.bindShapeMatrix;
+    const bool isFlat = Flattens(shape), isFinite = KColladaIsSameMatrix(shape, shape);
+    if (isFinite && (isFlat || KColladaHasShear(shape))) {
+        const KNyxXMatrix whole = shape;
+        shape = isFlat ? KNyxXMatrix() : KNyxXMatrix(whole.GetT(), whole.GetR(), whole.GetS());
+        mesh.SetPivot(InvertScaled(shape) * whole);
+    }
 
     for (const KJoint& joint : controller.joints) {
         if (!joint.points.empty() && joint.points.back() >= mesh.GetControlPointsCount())
@@ -300,10 +308,6 @@ bool KColladaImport::BindSkin(const KInstance& instance, KNyxMesh& mesh, KTree& 
         pose->Add(link, KColladaPlacement(joint.bindMatrix).GetMatrix(), false, true);
     }
     pose->Add(instance.node, controller.bindShapeMatrix, false, true);
-
-    // The mesh's own shear goes into its points, once nobody needs them as they are in the file.
-    if (KgeRMatrixDeterminant(shape) != 0 && KColladaHasShear(shape))
-        mesh.SetPivot(InvertScaled(KNyxXMatrix(shape.GetT(), shape.GetR(), shape.GetS())) * shape);
     return true;
 }
 

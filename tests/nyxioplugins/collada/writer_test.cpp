@@ -400,6 +400,23 @@ TEST_F(ColladaWriter, CarriesSkinsAndShapes)
     EXPECT_FLOAT_EQ(face.GetShapeChannel(0)->Evaluate(kSecond), 80);
 }
 
+TEST_F(ColladaWriter, KeepsSkinsFlatThatWereBoundFlat)
+{
+    KNyxMesh* mesh = AddMesh("shadow");
+    KNyxSkin* skin = KNyxSkin::Create(mScene, "");
+    KNyxCluster* cluster = KNyxCluster::Create(mScene, "");
+    cluster->SetLinkMode(KNyxCluster::eNormalize);
+    cluster->SetLink(Add("hip"));
+    cluster->SetTransformMatrix({{0, 0, 3}, {0, 0, 0}, {1, 0, 1}});
+    for (int i = 0; i < 5; ++i)
+        cluster->AddControlPointIndex(i, 1);
+    skin->AddCluster(cluster);
+    mesh->AddDeformer(skin);
+    ASSERT_TRUE(Export());
+    EXPECT_EQ(Import()->GetRootNode()->FindChild("shadow")->GetMesh()->GetControlPoints()[4],
+              KNyxVector4(4, 0, 3));
+}
+
 TEST_F(ColladaWriter, CarriesCamerasLightsAndTheirCurves)
 {
     KNyxCamera* camera = KNyxCamera::Create(mScene, "");
