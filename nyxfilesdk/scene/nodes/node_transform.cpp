@@ -521,11 +521,15 @@ void KNyxNode::SetCurrentTakeFromLocalState(KTime time, bool recursive)
     Visit(*this, recursive, [time](KNyxNode& node) {
         node.SetDefaultTakeFromLocalState(false);
         for (ELocalPart part : {eT, eR, eS}) {
-            (node.*kLocals[part].property).GetKFCurveNode(true);
+            KFCurveNode* channel = (node.*kLocals[part].property).GetKFCurveNode(true);
+            KNyxVector4 values = GetState(node).mLocal[part];
+            // Other layers keep their share of what is to show.
+            if (channel && channel->LayerGet() && channel->GetValueCount() == 3)
+                channel->ComputeCandidateForLayer(&values[0], &GetState(node).mLocal[part][0], time, 0);
             for (int axis = 0; axis < 3; ++axis) {
                 static constexpr const char* kAxes[] = {"X", "Y", "Z"};
                 if (KFCurve* curve = (node.*kLocals[part].property).GetKFCurve(kAxes[axis]))
-                    curve->KeySetValue(curve->KeyInsert(time), float(GetState(node).mLocal[part][axis]));
+                    curve->KeySetValue(curve->KeyInsert(time), float(values[axis]));
             }
         }
     });

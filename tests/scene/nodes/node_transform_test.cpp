@@ -1,5 +1,6 @@
 #include "tests/scene/scene_fixture.h"
 
+#include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/animation/curves/curve.h"
 #include "nyxfilesdk/animation/curves/curve_settings.h"
 #include "nyxfilesdk/base/edit_stamp.h"
@@ -313,6 +314,13 @@ TEST_F(NodeTransform, KeysItsStateIntoTheCurrentTake)
         EXPECT_EQ(r, KNyxVector4(0, 0, 30));
         EXPECT_EQ(s, KNyxVector4(2, 1, 1));
     }
+
+    // With layers above the keys it still shows the state.
+    KFCurveNode* layer = node->LclTranslation.GetKFCurveNode()->GetCorrectLayer(1, true);
+    layer->Get(0)->FCurveGet()->KeySet(0, getTime(0), 5);
+    node->SetLocalState({3, 2, 1}, {0, 0, 0}, {1, 1, 1});
+    node->SetCurrentTakeFromLocalState(getTime(1), false);
+    EXPECT_EQ(node->GetLocalTFromCurrentTake(getTime(1)), KNyxVector4(3, 2, 1));
 }
 
 TEST_F(NodeTransform, ComputesEachStateOncePerId)
