@@ -13,6 +13,7 @@
 #include <deque>
 #include <map>
 #include <optional>
+#include <set>
 
 namespace nyxsdk_cm_infra
 {
@@ -44,6 +45,15 @@ private:
         KString name = {};
     };
 
+    /// A texture in a layer of a mesh.
+    struct KPicture
+    {
+        const KNyxTexture* texture;
+        int channel;
+        int layer;
+        auto operator<=>(const KPicture&) const = default;
+    };
+
     struct KMaterial
     {
         struct KTexture
@@ -57,16 +67,8 @@ private:
 
         const KNyxSurfaceMaterial* material; // null for one that is made for its textures
         std::vector<KTexture> textures = {};
+        std::set<KPicture> pictures = {}; // the same
         KString id = {};
-    };
-
-    /// A texture in a layer of a mesh.
-    struct KPicture
-    {
-        const KNyxTexture* texture;
-        int channel;
-        int layer;
-        auto operator<=>(const KPicture&) const = default;
     };
 
     /// A material on a mesh.

@@ -1,8 +1,10 @@
+#include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/nyxioplugins/collada/export.h"
 #include "nyxfilesdk/nyxioplugins/common/corner_entries.h"
 #include "nyxfilesdk/nyxioplugins/common/named_files.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/scene/conversion/layer_textures.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
 #include "nyxfilesdk/scene/shading/texture_channels.h"
@@ -44,19 +46,17 @@ bool HasTexture(const KNyxSurfaceMaterial* material, const KNyxTexture* texture,
     return std::ranges::find(own, texture) != own.end();
 }
 
-/// In a layered texture, the mode that this gives it.
-KNyxTexture::EBlendMode GetBlendMode(const KNyxTexture& texture, const KNyxSurfaceMaterial& material,
-                                     int channel)
+/// Those that a layered texture gives to what lies in it.
+std::unordered_map<const KNyxTexture*, int> GetLayerBlendModes(const KNyxSurfaceMaterial& material,
+                                                               int channel)
 {
-    KNyxTexture::EBlendMode mode = texture.GetBlendMode();
-    const auto* layered =
-        material.FindProperty(GetTextureChannel(channel).materialProperty).GetSrcObject<KNyxLayeredTexture>();
-    for (int i = 0; const KNyxTexture* layer = layered ? layered->GetSrcObject<KNyxTexture>(i) : nullptr;
-         ++i) {
-        if (layer == &texture)
-            layered->GetTextureBlendMode(i, mode);
+    std::unordered_map<const KNyxTexture*, int> modes;
+    if (const auto* layered = material.FindProperty(GetTextureChannel(channel).materialProperty)
+                                  .GetSrcObject<KNyxLayeredTexture>()) {
+        for (const auto& [texture, mode] : texturing::GetInputs(*layered))
+            modes[texture] = mode;
     }
-    return mode;
+    return modes;
 }
 
 /// That of the coordinates which the texture names, else of the first ones. -1 when there are none.
@@ -391,12 +391,15 @@ KColladaExport::KMaterialUse KColladaExport::UseMaterial(const KNyxSurfaceMateri
     if (!entry) {
         entry = &mMaterials.emplace_back(KMaterial{material});
         for (const KTextureChannel& channel : kTextureChannels) {
+            if (!material)
+                break;
             const int type = channel.layerElementType;
-            for (const KNyxTexture* texture :
-                 material ? GetChannelTextures(*material, type) : std::vector<KNyxTexture*>()) {
+            const auto modes = GetLayerBlendModes(*material, type);
+            for (const KNyxTexture* texture : GetChannelTextures(*material, type)) {
+                const auto mode = modes.find(texture);
                 if (GetTextureChannelName(type))
                     AddTextureToEffect(*entry, {texture, type, -1}, std::max(FindUVLayer(*texture, mesh), 0),
-                                       GetBlendMode(*texture, *material, type));
+                                       mode == modes.end() ? texture->GetBlendMode() : mode->second);
                 else
                     mReport.WarnOnce("Could not export texture ", texture->GetName(), ".");
             }
@@ -441,9 +444,7 @@ void KColladaExport::AddTextureToEffect(KMaterial& material, const KPicture& pic
     const KImage* image = &AddImage(*texture);
     if (blendMode > KNyxTexture::eAdditive)
         Lose("modulation by textures, which becomes addition", *texture);
-    if (std::ranges::none_of(material.textures, [&](const KMaterial::KTexture& has) {
-            return has.image == image && has.channel == picture.channel && has.layer == picture.layer;
-        }))
+    if (material.pictures.insert(picture).second)
         material.textures.push_back({image, channel, layer, blendMode, number});
 }
 

@@ -7,6 +7,7 @@
 #include "nyxfilesdk/scene/scene.h"
 
 #include <deque>
+#include <map>
 #include <optional>
 
 namespace nyxsdk_cm_infra
@@ -36,16 +37,18 @@ private:
     {
         KString fileName, relativeFileName;
     };
+    /// Textures that call their coordinates alike. They show the same ones wherever their effect is used.
+    struct KTexcoord
+    {
+        std::vector<KNyxTexture*> textures;
+        bool hasUVSet = false;
+    };
+    using KTexcoords = std::map<Text, KTexcoord>;
     struct KEffect
     {
         KNyxSurfaceMaterial* material;
         std::vector<std::pair<const char*, KNyxTexture*>> textures; // with the names of their properties
-    };
-    /// What a texture calls its coordinates.
-    struct KTexcoord
-    {
-        Text name = "";
-        bool hasUVSet = false;
+        std::shared_ptr<KTexcoords> texcoords = std::make_shared<KTexcoords>();
     };
     /// Of a geometry, a camera or a light.
     struct KAttribute
@@ -152,14 +155,13 @@ private:
     bool ImportImage(Element image);
     bool ImportEffect(Element effect);
     using KParameters = std::unordered_map<Text, Element>;
-    KNyxTexture* ImportTextures(Element parameter, const KParameters& parameters);
     KNyxTexture* LayTextures(const std::vector<KNyxTexture*>& textures);
     KNyxTexture* ImportTexture(Element texture, const KParameters& parameters);
     void ImportTextureExtra(Element technique, KNyxTexture& texture);
     bool ImportMaterial(Element material);
     int FindUVLayer(Text texcoord, Element binding);
     class KUVNames;
-    bool BindUVSets(const KNyxSurfaceMaterial& material, Element binding, KUVNames& names);
+    bool BindUVSets(KTexcoords& texcoords, Element binding, KUVNames& names);
     KNyxSurfaceMaterial* FitToMesh(KNyxSurfaceMaterial& material, Element binding, KUVNames& names);
     struct KBinding
     {
@@ -264,7 +266,7 @@ private:
 
     std::deque<KTree> mTrees;
     std::unordered_map<Text, KNyxNode*> mFormerNodes; // of the scene, by name; made when it is first needed
-    std::unordered_map<const KNyxTexture*, KTexcoord> mTexcoords;
+    std::unordered_map<const KNyxSurfaceMaterial*, std::shared_ptr<KTexcoords>> mTexcoords;
     /// Each material that instances have, with its copies that have other textures.
     std::unordered_map<const KNyxSurfaceMaterial*, std::vector<KNyxSurfaceMaterial*>> mMaterialVariants;
 

@@ -182,6 +182,7 @@ bool KColladaImport::ImportEffect(Element effect)
         entry.material->GetShadingModel().Set(KString(modelName));
     }
 
+    std::map<const Parameter*, std::vector<KNyxTexture*>> textures;
     const bool hasOpacity = ReadOpacity(shading, *entry.material);
     for (Element child : KXmlChildren(shading)) {
         const Text name = KColladaGetName(child);
@@ -203,23 +204,20 @@ bool KColladaImport::ImportEffect(Element effect)
             else
                 SetNumber(*entry.material, row->property, values.NextNumber());
         }
-        if (KNyxTexture* texture = row->IsColor() ? ImportTextures(child, parameters) : nullptr)
-            entry.textures.emplace_back(row->property, texture);
+        for (Element element : KXmlChildren(row->IsColor() ? child : nullptr, "texture")) {
+            if (KNyxTexture* texture = ImportTexture(element, parameters)) {
+                textures[&*row].push_back(texture);
+                (*entry.texcoords)[KColladaGetAttribute(element, "texcoord")].textures.push_back(texture);
+            }
+        }
     }
+    // All materials of the effect share them.
+    for (const auto& [parameter, layers] : textures)
+        entry.textures.emplace_back(parameter->property, LayTextures(layers));
     return true;
 }
 
 /// Null for none, a layered one for several.
-KNyxTexture* KColladaImport::ImportTextures(Element parameter, const KParameters& parameters)
-{
-    std::vector<KNyxTexture*> textures;
-    for (Element element : KXmlChildren(parameter, "texture")) {
-        if (KNyxTexture* texture = ImportTexture(element, parameters))
-            textures.push_back(texture);
-    }
-    return LayTextures(textures);
-}
-
 KNyxTexture* KColladaImport::LayTextures(const std::vector<KNyxTexture*>& textures)
 {
     if (textures.size() < 2)
@@ -259,7 +257,6 @@ KNyxTexture* KColladaImport::ImportTexture(Element texture, const KParameters& p
     auto* result = Make<KNyxTexture>(GetName(name, "-image"));
     result->SetFileName(mImages[image].fileName);
     result->SetRelativeFileName(mImages[image].relativeFileName);
-    mTexcoords[result].name = KColladaGetAttribute(texture, "texcoord");
     if (Element own = KColladaFindTechnique(KColladaFindChildElement(texture, "extra"), kColladaOwnProfile))
         ImportTextureExtra(own, *result);
     return result;
@@ -302,6 +299,8 @@ bool KColladaImport::ImportMaterial(Element material)
     // Where a plain material lacks the colour, a property without a value holds the texture.
     for (auto [property, texture] : effect->textures)
         KNyxProperty::Create(clone, property, DTReferenceObject).ConnectSrcObject(texture);
+    if (!effect->textures.empty())
+        mTexcoords[clone] = effect->texcoords;
     mMaterials[material] = clone;
     return true;
 }
@@ -379,22 +378,21 @@ int KColladaImport::FindUVLayer(Text texcoord, Element binding)
 
 /// The first mesh that has coordinates gives a texture the name of its set. In others the set gets that name.
 /// False, with all as it was, where it can't.
-bool KColladaImport::BindUVSets(const KNyxSurfaceMaterial& material, Element binding, KUVNames& names)
+bool KColladaImport::BindUVSets(KTexcoords& texcoords, Element binding, KUVNames& names)
 {
     KUVNames changed = names;
-    std::vector<std::pair<KNyxTexture*, size_t>> unnamed;
-    for (const auto& [property, textures] : ListTextures(material)) {
-        for (KNyxTexture* texture : textures) {
-            const size_t set = names.FindSet(FindUVLayer(mTexcoords[texture].name, binding));
-            if (!mTexcoords[texture].hasUVSet)
-                unnamed.emplace_back(texture, set);
-            else if (!changed.Ask(texture->UVSet.Get(), set))
-                return false;
-        }
+    std::vector<std::pair<KTexcoord*, size_t>> unnamed;
+    for (auto& [name, texcoord] : texcoords) {
+        const size_t set = names.FindSet(FindUVLayer(name, binding));
+        if (!texcoord.hasUVSet)
+            unnamed.emplace_back(&texcoord, set);
+        else if (!changed.Ask(texcoord.textures[0]->UVSet.Get(), set))
+            return false;
     }
-    for (const auto& [texture, set] : unnamed) {
-        texture->UVSet.Set(changed.GetName(set));
-        mTexcoords[texture].hasUVSet = true;
+    for (const auto& [texcoord, set] : unnamed) {
+        for (KNyxTexture* texture : texcoord->textures)
+            texture->UVSet.Set(changed.GetName(set));
+        texcoord->hasUVSet = true;
         changed.Ask(changed.GetName(set), set);
     }
     names = std::move(changed);
@@ -410,23 +408,28 @@ KNyxSurfaceMaterial* KColladaImport::FitToMesh(KNyxSurfaceMaterial& material, El
     if (isNew)
         variants.push_back(&material);
     for (KNyxSurfaceMaterial* variant : variants) {
-        if (BindUVSets(*variant, binding, names))
+        if (BindUVSets(*mTexcoords[variant], binding, names))
             return variant;
     }
 
     if (!isNew)
         variants.push_back(Keep(material.TypedClone(nullptr, KNyxObject::eCloneCopy)));
+    auto texcoords = std::make_shared<KTexcoords>(*mTexcoords[&material]);
+    std::unordered_map<KNyxTexture*, KNyxTexture*> copies;
+    for (auto& [name, texcoord] : *texcoords) {
+        texcoord.hasUVSet = false;
+        for (KNyxTexture*& texture : texcoord.textures)
+            texture = copies[texture] = Keep(texture->TypedClone(nullptr, KNyxObject::eCloneCopy));
+    }
     for (auto& [property, textures] : ListTextures(material)) {
-        for (KNyxTexture*& texture : textures) {
-            const Text texcoord = mTexcoords[texture].name;
-            texture = Keep(texture->TypedClone(nullptr, KNyxObject::eCloneCopy));
-            mTexcoords[texture].name = texcoord;
-        }
+        for (KNyxTexture*& texture : textures)
+            texture = copies[texture];
         KNyxProperty holder = KNyxProperty::Create(variants.back(), property, DTReferenceObject);
         holder.DisconnectAllSrcObject();
         holder.ConnectSrcObject(LayTextures(textures));
     }
-    BindUVSets(*variants.back(), binding, names);
+    BindUVSets(*texcoords, binding, names);
+    mTexcoords[variants.back()] = std::move(texcoords);
     return variants.back();
 }
 
@@ -473,9 +476,8 @@ bool KColladaImport::BindMaterials(const KInstance& instance, KNyxMesh* mesh)
     std::vector<std::pair<bool, KBinding*>> textured; // with whether their textures have no names yet
     for (Text symbol : entry.symbols) {
         KBinding& binding = bound[symbol];
-        if (const auto textures = binding.material ? ListTextures(*binding.material) : KTextureList();
-            !textures.empty())
-            textured.emplace_back(!mTexcoords[textures[0].second[0]].hasUVSet, &binding);
+        if (const auto texcoords = mTexcoords.find(binding.material); texcoords != mTexcoords.end())
+            textured.emplace_back(!texcoords->second->begin()->second.hasUVSet, &binding);
     }
     if (!textured.empty() && mesh->GetLayerCount(KNyxLayerElement::eUVs) > 0) {
         // Those without a name can take any.

@@ -226,6 +226,13 @@ TEST_F(ColladaReader, GivesEachInstanceItsOwnMaterialsWithTheirTextures)
     auto* layers = cloth->FindProperty("EmissiveColor").GetSrcObject<KNyxLayeredTexture>();
     EXPECT_EQ(layers->GetSrcObject<KNyxTexture>(1)->GetFileName(), "/maps/b.png");
 
+    // Materials share the textures of an effect, however these are told.
+    ASSERT_TRUE(
+        Read(Puppet("/><texture texture=\"rooted\"", "/></emission><emission><texture texture=\"rooted\"")));
+    const KNyxProperty emission = mScene->GetMaterial("cloth")->FindProperty("EmissiveColor");
+    ASSERT_EQ(emission.GetSrcObjectCount<KNyxTexture>(), 1);
+    EXPECT_EQ(emission.GetSrcObject<KNyxTexture>()->GetSrcObjectCount<KNyxTexture>(), 2);
+
     std::ofstream(mFolder / "near.png") << "picture";
     ASSERT_TRUE(Read(Puppet("file:///maps/b.png", "./near.png")));
     EXPECT_EQ(mScene->GetTexture("rooted")->GetFileName(), (mFolder / "near.png").c_str());
