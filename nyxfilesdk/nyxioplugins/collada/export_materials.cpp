@@ -472,9 +472,13 @@ void KColladaExport::NameMaterials()
 
 void KColladaExport::ExportImages()
 {
+    const KString folder = ExtractDirectoryFromFilePath(KFullPath(mFile.GetName()));
     for (const auto& [texture, name] : mImages) {
         mOut.Open("image").Set("id", name, "-image").Set("name", name);
-        mOut.Open("init_from").Text(ToUri(GetPictureName(*texture))).Close(2);
+        // A relative name stays where it also leads to the picture from here.
+        const auto [picture, path] = FindPicture(*texture);
+        const bool isHere = GetIsRelativePath(picture) && MakeFullPath(folder, picture) == path;
+        mOut.Open("init_from").Text(ToUri(isHere ? picture : path)).Close(2);
     }
 }
 

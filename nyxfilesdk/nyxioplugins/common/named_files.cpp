@@ -1,7 +1,9 @@
 #include "nyxfilesdk/nyxioplugins/common/named_files.h"
 
+#include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 
@@ -14,10 +16,19 @@ bool IsRegularFile(const char* path)
     return platform::GetStatus(path, status) && status.mIsFile;
 }
 
-KString GetPictureName(const KNyxTexture& texture)
+KNamedPicture FindPicture(const KNyxTexture& texture)
 {
-    const KString name = texture.GetFileName();
-    return name.IsEmpty() ? KString(texture.GetRelativeFileName()) : name;
+    KString names[] = {texture.GetFileName(), texture.GetRelativeFileName()};
+    // The full name comes from before the project was moved, when it leads nowhere.
+    if (names[0].IsEmpty() || (!GetIsRelativePath(names[0]) && !IsRegularFile(names[0])))
+        std::swap(names[0], names[1]);
+    const KNyxXRefManager& xrefs = texture.GetNyxSdkManager()->GetXRefManager();
+    for (const KString& name : names) {
+        if (KString path; xrefs.GetResolvedUrl(name, texture.GetDocument(), path))
+            return {name, path};
+    }
+    const KString name = *texture.GetFileName() ? texture.GetFileName() : texture.GetRelativeFileName();
+    return {name, name};
 }
 
 KString KNamedFiles::Find(const KString& folder, const KString& name)

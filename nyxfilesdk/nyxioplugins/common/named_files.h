@@ -16,8 +16,13 @@ class KNyxTexture;
 
 /// False also for folders, pipes and devices.
 bool IsRegularFile(const char* path);
-/// For writers: the texture's file name, else its relative one.
-KString GetPictureName(const KNyxTexture& texture);
+/// For writers: what a texture calls its picture, and the full path of that. Both are the same when there is
+/// none.
+struct KNamedPicture
+{
+    KString name, path;
+};
+KNamedPicture FindPicture(const KNyxTexture& texture);
 
 /// For readers, each of which has one for the time of a read.
 class KNamedFiles

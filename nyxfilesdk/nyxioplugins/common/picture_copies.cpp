@@ -34,13 +34,20 @@ size_t DescribeContent(const KString& path)
 
 } // namespace
 
-KString KPictureCopies::Add(const KNyxTexture& texture) { return Add(GetPictureName(texture), &texture); }
+KString KPictureCopies::Add(const KNyxTexture& texture)
+{
+    const auto [name, path] = FindPicture(texture);
+    const auto [copy, isNew] = mCopies.try_emplace(path);
+    if (isNew)
+        copy->second = Copy(path, IsRegularFile(path) && MayGoAlong(texture, name, path));
+    return copy->second;
+}
 
-KString KPictureCopies::Add(const KString& source, const KNyxTexture* user)
+KString KPictureCopies::Add(const KString& source)
 {
     const auto [copy, isNew] = mCopies.try_emplace(source);
     if (isNew)
-        copy->second = Copy(source, IsRegularFile(source) && (!user || MayGoAlong(*user, source, source)));
+        copy->second = Copy(source, IsRegularFile(source));
     return copy->second;
 }
 

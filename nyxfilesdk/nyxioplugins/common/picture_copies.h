@@ -30,7 +30,7 @@ public:
     void Reserve(const KString& name) { mTakenNames.insert(name.Lower()); }
     /// Returns the name of the copy, also when that failed. Empty for a texture that names no file.
     KString Add(const KNyxTexture& texture);
-    KString Add(const KString& source) { return Add(source, nullptr); }
+    KString Add(const KString& source);
 
 private:
     /// What is known of a name and its numbers.
@@ -40,7 +40,6 @@ private:
         std::unordered_multimap<size_t, KString> others; // by content, those that were there
     };
 
-    KString Add(const KString& source, const KNyxTexture* user);
     KString Copy(const KString& source, bool isFound);
     /// False when there is a file of that name by now.
     bool CopyTo(const KString& name, const KString& source);

@@ -18,6 +18,8 @@ class KTextWriter
 public:
     explicit KTextWriter(const char* name) : mFile(name) {}
 
+    /// The one being written, which lies where the finished one will.
+    const char* GetName() const { return mFile.GetName(); }
     /// False when the file could not be made, and after a failure.
     bool IsGood() const { return *mFile.GetName(); }
     /// Hands all that was written to the system. False when anything has failed.

@@ -1,5 +1,10 @@
 #include "nyxfilesdk/nyxioplugins/common/picture_copies.h"
 
+#include "nyxfilesdk/io/exporter.h"
+#include "nyxfilesdk/io/importer.h"
+#include "nyxfilesdk/io/io_plugin_registry.h"
+#include "nyxfilesdk/nyxioplugins/common/named_files.h"
+#include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "tests/scene/scene_fixture.h"
 #include "tests/temporary_folder.h"
@@ -10,7 +15,26 @@ namespace
 {
 
 class PictureCopies : public SceneTest
-{};
+{
+protected:
+    KNyxScene* Import(const std::string& path)
+    {
+        KNyxScene* scene = KNyxScene::Create(mManager, "");
+        KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+        int format = -1;
+        mManager->GetIOPluginRegistry()->DetectFileFormat(path.c_str(), format);
+        importer->SetFileFormat(format);
+        EXPECT_TRUE(importer->Initialize(path.c_str()) && importer->Import(scene)) << path;
+        return scene;
+    }
+
+    void Export(KNyxScene* scene, const std::string& path, const char* writer)
+    {
+        KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
+        exporter->SetFileFormat(mManager->GetIOPluginRegistry()->FindWriterIDByDescription(writer));
+        EXPECT_TRUE(exporter->Initialize(path.c_str()) && exporter->Export(scene)) << writer;
+    }
+};
 
 TEST_F(PictureCopies, NamesAreShortUniqueAndNeverThoseOfOtherFiles)
 {
@@ -45,6 +69,87 @@ TEST_F(PictureCopies, NamesAreShortUniqueAndNeverThoseOfOtherFiles)
     EXPECT_EQ(KString::ViewOf(message), "Unable to locate texture file \"" + from / "lost.png" + "\".\n" +
                                             "Unable to locate texture file \"" + from / "kept.png" + "\".\n");
     EXPECT_FALSE(std::filesystem::exists(from / "victim"));
+}
+
+/// As other programs write it, without a record for the picture itself.
+std::string MakeProject(const char* names)
+{
+    return std::string(R"(; NYX 7.0.0 project file
+NYXHeaderExtension: {
+NYXHeaderVersion: 1003
+NYXVersion: 7000
+}
+Definitions: {
+ObjectType: "Model"
+ObjectType: "Geometry"
+ObjectType: "Material"
+ObjectType: "Texture"
+}
+Objects: {
+Model: 1, "Model::", "Mesh" {
+Properties70: {
+P: "DefaultAttributeIndex", "int", "Integer", "",0
+}
+}
+Geometry: 2, "Geometry::", "Mesh" {
+Vertices: 0,0,0,1,0,0,0,1,0
+PolygonVertexIndex: 0,1,-3
+LayerElementMaterial: 0 {
+MappingInformationType: "AllSame"
+ReferenceInformationType: "IndexToDirect"
+Materials: 0
+}
+Layer: 0 {
+LayerElement: {
+Type: "LayerElementMaterial"
+TypedIndex: 0
+}
+}
+}
+Material: 3, "Material::", "" {
+}
+Texture: 4, "Texture::", "" {
+)") + names +
+           R"(
+}
+}
+Connections: {
+C: "OO",1,0
+C: "OO",2,1
+C: "OO",3,1
+C: "OP",4,3, "DiffuseColor"
+}
+)";
+}
+
+TEST_F(PictureCopies, AreThoseOfTheProjectWhereverItLies)
+{
+    const KTemporaryFolder project;
+    std::filesystem::create_directory(project / "maps");
+    std::ofstream(project / "maps/a.png") << "picture";
+    for (const char* names : {"FileName: \"maps/a.png\"", "RelativeFilename: \"maps/a.png\"",
+                              "FileName: \"/old/maps/a.png\"\nRelativeFilename: \"maps/a.png\"",
+                              "FileName: \"C:\\old\\a.png\"\nRelativeFilename: \"maps\\a.png\""}) {
+        std::ofstream(project / "scene.nyx") << MakeProject(names);
+        KNyxScene* scene = Import(project / "scene.nyx");
+        // Straight from the project, and by way of native files in other folders.
+        for (const char* native : {"", "NYX 7.0 binary (*.nyx)", "NYX binary (*.nyx)"}) {
+            const KTemporaryFolder between;
+            if (*native) {
+                Export(scene, between / "scene.nyx", native);
+                scene = Import(between / "scene.nyx");
+            }
+            for (const auto& [writer, name] : {std::pair("Ostra OBJ (*.obj)", "out.obj"),
+                                               {"Vantor Studio VTS (*.vts)", "out.vts"},
+                                               {"Collada DAE (*.dae)", "out.dae"}}) {
+                const KTemporaryFolder folder;
+                Export(scene, folder / name, writer);
+                const auto* texture = Import(folder / name)->GetSrcObject<KNyxTexture>();
+                EXPECT_TRUE(texture && IsRegularFile(texture->GetFileName()))
+                    << names << ", " << native << ", " << name;
+            }
+        }
+    }
 }
 
 } // namespace

@@ -109,6 +109,31 @@ void ReadMappingType(KRecordReader& in, const char* name, T& texture)
     texture.SetMappingType(T::EMappingType(FindWord(kMappingWords, in.GetFile().FieldReadC(name))));
 }
 
+/// After a project was moved, or its scene saved elsewhere, only the relative name still leads to the
+/// picture. One that was copied into the media folder, and not embedded, may be named as seen from there.
+KString FindMovedFile(KNyx& sceneFile, const KString& name, const KString& relativeName)
+{
+    if (name.IsEmpty() || FileExist(KString(sceneFile.GetFullFilePath(name))))
+        return name;
+    const KString mediaFolder =
+        ChangeFileExtension(sceneFile.GetFullFilePath(sceneFile.GetFilename()), ".qmd");
+    for (const KString& path :
+         {GetPathInFolder(mediaFolder, name),
+          relativeName.IsEmpty() ? relativeName : KString(sceneFile.GetFullFilePath(relativeName))}) {
+        if (!path.IsEmpty() && FileExist(path))
+            return KFullPath(path);
+    }
+    return name;
+}
+
+/// After the names are read. A texture with a video gets the names of that when they are connected.
+void FindMovedPicture(KRecordReader& in, const char*, T& texture)
+{
+    const KString name = texture.GetFileName(), relativeName = texture.GetRelativeFileName();
+    if (!texture.IsAReferenceTo())
+        texture.SetFileName(name.IsEmpty() ? relativeName : FindMovedFile(in.GetFile(), name, relativeName));
+}
+
 void SetAlpha(T& texture, double alpha) { texture.SetDefaultAlpha(std::clamp(alpha, 0.0, 1.0)); }
 
 // clang-format off
@@ -122,6 +147,7 @@ constexpr KField<T> kTextureFields[] = {
     {"Media",                {WriteMediaName, KValuesHelper<SetMedia, GetMedia>::Read}, 0, eEarly5},
     {"FileName",             Values<&T::SetFileName, &T::GetFileName>(), eUnlessSame, kNotEarly},
     {"RelativeFilename",     Values<&T::SetRelativeFileName, &T::GetRelativeFileName>(), eUnlessSame, kNotEarly},
+    {"FileName",             {nullptr, FindMovedPicture}, 0, kNotEarly},
     {"Translation",          Values<&T::SetTranslation, &T::GetTranslationU, &T::GetTranslationV>(), 0, eEarly5},
     {"Scaling",              Values<&T::SetScale, &T::GetScaleU, &T::GetScaleV>(), 0, eEarly5},
     {"ModelUVTranslation",   Values<&T::SetUVTranslation, [](const T& t) { return t.GetUVTranslation(); }>(), eUnlessSame},
@@ -389,23 +415,6 @@ KString GetNameInFile(KNyx& sceneFile, const KNyxVideo& video, const KString& pa
     const KString beside = name.IsEmpty() ? name : KString(sceneFile.GetFullFilePath(name));
     return name != path && beside != path && FileExist(beside) && !HaveSameContent(beside, path) ? path
                                                                                                  : name;
-}
-
-/// After a project was moved, or its scene saved elsewhere, only the relative name still leads to the
-/// picture. One that was copied into the media folder, and not embedded, may be named as seen from there.
-KString FindMovedFile(KNyx& sceneFile, const KString& name, const KString& relativeName)
-{
-    if (name.IsEmpty() || FileExist(KString(sceneFile.GetFullFilePath(name))))
-        return name;
-    const KString mediaFolder =
-        ChangeFileExtension(sceneFile.GetFullFilePath(sceneFile.GetFilename()), ".qmd");
-    for (const KString& path :
-         {GetPathInFolder(mediaFolder, name),
-          relativeName.IsEmpty() ? relativeName : KString(sceneFile.GetFullFilePath(relativeName))}) {
-        if (!path.IsEmpty() && FileExist(path))
-            return KFullPath(path);
-    }
-    return name;
 }
 
 void WriteVideo(KRecordWriter& out, KNyxObject& object)
