@@ -4,8 +4,8 @@
 #include "nyxfilesdk/geometry/conversion/weighted_mapping.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
-#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/geometry/vector_turn.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
 #include <set>
