@@ -81,6 +81,22 @@ std::string MakeAttributes(int count)
            Repeat(count, " a#=\"\"") + "/>";
 }
 
+std::string MakeCollada(const std::string& libraries)
+{
+    return "<COLLADA xmlns=\"http://www.collada.org/2005/11/COLLADASchema\" version=\"1.4.1\"><asset/>" +
+           libraries + "<scene><instance_visual_scene url=\"#s\"/></scene></COLLADA>";
+}
+
+/// Their sampler lies in another animation.
+std::string MakeChannels(int count)
+{
+    return MakeCollada(
+        "<library_visual_scenes><visual_scene id=\"s\"><node id=\"n\"><translate sid=\"t\">0 0 0</translate>"
+        "</node></visual_scene></library_visual_scenes><library_animations><animation><sampler id=\"a\"/>"
+        "</animation><animation>" +
+        Repeat(count, "<channel source=\"%a\" target=\"n/t.X\"/>") + "</animation></library_animations>");
+}
+
 /// All have the same name, in folders of their own.
 std::string MakePictures(int count)
 {
@@ -114,6 +130,7 @@ constexpr KCostlyFile kCostlyFiles[] = {
     {"instances of instances",        "nyx", 200,  MakeInstances},
     {"materials",                     "nyx", 500,  MakeMaterials},
     {"attributes of a tag",           "dae", 5000, MakeAttributes},
+    {"channels of other samplers",    "dae", 2000, MakeChannels},
     {"pictures of one name",          "nyx", 200,  MakePictures},
 };
 // clang-format on

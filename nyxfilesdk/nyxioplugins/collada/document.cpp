@@ -445,8 +445,9 @@ void KColladaDocument::MakeIndex(KColladaReport& report)
         }
         ++path.back();
         const std::string_view name = KColladaGetName(element);
-        if (const std::string_view id = KColladaGetAttribute(element, "id"); !id.empty())
-            mIndex.try_emplace({name, id}, element);
+        if (const std::string_view id = KColladaGetAttribute(element, "id");
+            !id.empty() && !mIndex.try_emplace({name, id}, element).second)
+            mRepeated.try_emplace({element->parent, {name, id}}, element);
         if (name == "setparam" || ((name == "unit" || name == "up_axis") && path.size() > 2))
             report.WarnOnce("structure ", name, " is not supported.");
         // Accessors may name the arrays of other sources.
@@ -508,11 +509,8 @@ KColladaElement KColladaDocument::FindSource(KColladaElement owner, KColladaElem
     if (!first || first->parent == owner)
         return first;
     // Some programs give the same ids to the sources of each mesh.
-    for (KColladaElement child : KXmlChildren(owner, name)) {
-        if (KColladaGetAttribute(child, "id") == id)
-            return child;
-    }
-    return first;
+    const auto own = mRepeated.find({owner, {name, id}});
+    return own == mRepeated.end() ? first : own->second;
 }
 
 } // namespace nyxsdk_cm_infra

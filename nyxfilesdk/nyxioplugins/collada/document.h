@@ -5,6 +5,7 @@
 #include "nyxfilesdk/messages/xml_helper.h"
 
 #include <algorithm>
+#include <map>
 #include <unordered_map>
 #include <vector>
 
@@ -168,6 +169,7 @@ private:
 
     KXmlRoot mRoot;
     std::unordered_map<KKey, KColladaElement, KHash> mIndex;
+    std::map<std::pair<KColladaElement, KKey>, KColladaElement> mRepeated; // by their owners
     struct KWordMarks
     {
         int64_t count = 0;

@@ -95,7 +95,7 @@ private:
     struct KInstance
     {
         Element element;
-        Element nodeElement;
+        Element lookAt; // of its node
         KAttribute* attribute = nullptr;
         KController* controller = nullptr;
         KController* skin = nullptr;

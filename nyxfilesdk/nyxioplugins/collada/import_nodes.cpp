@@ -170,13 +170,14 @@ bool KColladaImport::ListInstances(Element element, KTree& tree)
     if (KColladaGetName(element) == "instance_node")
         mReport.WarnOnce("structure instance_node is not supported.");
     bool hasResolved = false;
+    Element lookAt = KColladaFindChildElement(element, "lookat");
     for (Element child : KXmlChildren(element)) {
         const Text name = KColladaGetName(child);
         if (IsNode(name) ||
             KColladaIsOneOf(name, {"translate", "rotate", "scale", "matrix", "lookat", "asset"}))
             continue;
         if (IsInstance(name)) {
-            KInstance instance{child, element};
+            KInstance instance{child, lookAt};
             if (!ResolveInstance(instance))
                 return false;
             // Beside an instance that is there, one that is not does not end the read.
@@ -362,8 +363,8 @@ bool KColladaImport::ImportNodeAttribute(const KInstance& instance, KTree& tree)
     }
 
     auto* camera = KNyxCast<KNyxCamera>(attribute);
-    if (Element lookAt = camera ? KColladaFindChildElement(instance.nodeElement, "lookat") : nullptr)
-        ReadLookAt(lookAt, *camera);
+    if (camera && instance.lookAt)
+        ReadLookAt(instance.lookAt, *camera);
     auto* mesh = KNyxCast<KNyxMesh>(attribute);
     if (mesh)
         instance.node->SetShadingMode(KNyxNode::eShadingU);
