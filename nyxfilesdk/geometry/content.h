@@ -1,6 +1,6 @@
 #pragma once
 
-#include "nyxfilesdk/objects/object.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/objects/stream.h"
 
 #include <algorithm>
@@ -9,11 +9,12 @@
 namespace nyxsdk_cm_infra
 {
 
-/// Has what the object's peripheral stored away at hand as long as this lives.
+/// Has what the object's peripheral stored away at hand as long as this lives. Nobody can end it meanwhile.
 class KLoadedContent
 {
 public:
-    explicit KLoadedContent(const KNyxObject& object) : mObject(const_cast<KNyxObject*>(&object))
+    explicit KLoadedContent(const KNyxObject& object)
+        : mUse(const_cast<KNyxObject*>(&object)), mObject(const_cast<KNyxObject*>(&object))
     {
         if (object.ContentIsLoaded() || !mObject->ContentLoad())
             mObject = nullptr;
@@ -27,6 +28,7 @@ public:
     }
 
 private:
+    const KObjectInUse mUse;
     KNyxObject* mObject;
 };
 

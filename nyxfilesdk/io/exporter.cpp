@@ -240,6 +240,7 @@ bool KNyxExporter::Write(KNyxDocument* document, KNyxStreamOptions* options)
     const KString fileName = mFileName;
     if (!document)
         writer.GetError().SetLastErrorID(KNyxWriter::eInvalidDocumentHandle);
+    const KObjectInUse use(document);
     const bool isWritten = document && WriteAs(KCleanPath(fileName), writer, *document, options);
     mState->format = format;
     mFileName = fileName;

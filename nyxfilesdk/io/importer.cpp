@@ -381,6 +381,7 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
     // Whoever hears of the read may use this importer for another file.
     const KState state = *mState;
     const KString fileName = mFileName;
+    const KObjectInUse use(document);
     const bool isRead = reader.Read(document, options);
     *mState = state;
     mFileName = fileName;

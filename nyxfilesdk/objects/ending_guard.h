@@ -47,4 +47,31 @@ private:
     static inline KNyxSdkManager* gManager = nullptr;
 };
 
+/// Keeps an object whole for a long piece of work, as a document that is read. What destroys it meanwhile
+/// takes it out of its manager's lists, and it ends afterwards.
+class KObjectInUse
+{
+public:
+    /// Null is fine.
+    explicit KObjectInUse(KNyxObject* object)
+        : mObject(object && !KNyxObjectInternal::Of(*object).mIsInUse ? object : nullptr)
+    {
+        if (mObject)
+            KNyxObjectInternal::Of(*mObject).mIsInUse = true;
+    }
+    ~KObjectInUse()
+    {
+        if (!mObject)
+            return;
+        KNyxObjectInternal::Of(*mObject).mIsInUse = false;
+        if (KNyxObjectInternal::Of(*mObject).mEndsAfterUse)
+            mObject->Destroy();
+    }
+    KObjectInUse(const KObjectInUse&) = delete;
+    KObjectInUse& operator=(const KObjectInUse&) = delete;
+
+private:
+    KNyxObject* const mObject; // null when somebody around this has it in use
+};
+
 } // namespace nyxsdk_cm_infra

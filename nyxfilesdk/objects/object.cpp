@@ -262,6 +262,11 @@ void KNyxObject::Destroy(bool recursive, bool dependents)
     // An object may be its own source, over others. It ends once.
     if (mInternal->mIsDying)
         return;
+    if (mInternal->mIsInUse) {
+        mInternal->mEndsAfterUse = true;
+        mInternal->mManager->ForgetObject(this);
+        return;
+    }
     if (mInternal->mPlaceInWaiting >= 0)
         gWaiting[size_t(mInternal->mPlaceInWaiting)].object = nullptr;
 
@@ -307,7 +312,9 @@ void KNyxObject::Destruct(bool recursive, bool dependents)
         if (!source || source->mInternal->mIsDying ||
             !mInternal->mManager->CanDestroyNyxSrcObject(this, source, recursive, dependents))
             continue;
-        if (source->IsAReferenceTo())
+        if (source->mInternal->mIsInUse)
+            source->Destroy(); // later
+        else if (source->IsAReferenceTo())
             instances.push_back(source);
         else
             wait(source);

@@ -72,6 +72,8 @@ struct KNyxObjectInternal : KSmallBlock
     // For Destroy
     bool mIsDying : 1 = false;
     bool mHasEnded : 1 = false; // see KEndingGuard
+    bool mIsInUse : 1 = false;  // see KObjectInUse
+    bool mEndsAfterUse : 1 = false;
     int mPlaceInWaiting = -1;
     KNyxObject* mNextEnded = nullptr;
 };

@@ -6,6 +6,7 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/surface_evaluator.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
 // Meshes from patches and NURBS.
@@ -182,6 +183,7 @@ KNyxMesh* KNyxGeometryConverter::Tessellate(const KNyxGeometry* surface, int ste
     KNyxMesh* mesh = sampler.CanSample() ? KNyxMesh::Create(mManager, "") : nullptr;
     if (!mesh)
         return nullptr;
+    const KObjectInUse use(mesh);
     mesh->CopyLayers(surface);
     mesh->CopyPivot(surface);
     mesh->CopyPropertiesFrom(*surface);

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/nyxioplugins/collada/import.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/null.h"
 #include "nyxfilesdk/scene/attributes/skeleton.h"
@@ -65,6 +66,9 @@ void ReadLookAt(KColladaElement lookAt, KNyxCamera& camera)
 
 bool KColladaImport::ImportScene(Element scene)
 {
+    if (!mScene.GetRootNode())
+        return false;
+    const KObjectInUse rootInUse(mScene.GetRootNode());
     std::vector<Element> shown;
     for (Element child : KXmlChildren(scene)) {
         const Text name = KColladaGetName(child);
@@ -355,6 +359,7 @@ bool KColladaImport::ImportNodeAttribute(const KInstance& instance, KTree& tree)
     KNyxNodeAttribute* attribute = entry.object;
     if (--entry.waitingInstances > 0)
         attribute = Keep(attribute->TypedClone(nullptr, KNyxObject::eCloneCopy));
+    const KObjectInUse use(attribute);
     instance.node->SetNodeAttribute(attribute);
     if (tree.joinsScene) {
         entry.instancesInScene.push_back(attribute);

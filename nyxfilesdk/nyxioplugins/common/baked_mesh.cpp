@@ -11,6 +11,7 @@
 #include "nyxfilesdk/nyxioplugins/common/material_values.h"
 #include "nyxfilesdk/nyxioplugins/common/scratch_geometries.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/platform/memory.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -532,6 +533,7 @@ bool KMeshBaker::Bake(KNyxNode& node, KNyxXMatrix matrix, KBakedMesh& baked)
 {
     KMemoryReserve::Checkpoint();
     baked = {};
+    const KObjectInUse use(&node);
     KNyxGeometry* geometry = KNyxCast<KNyxGeometry>(node.GetNodeAttribute());
     if (!geometry)
         return false;

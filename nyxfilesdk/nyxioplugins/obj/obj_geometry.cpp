@@ -3,6 +3,7 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/nyxioplugins/obj/material_library.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
 namespace nyxsdk_cm_infra
@@ -85,6 +86,7 @@ bool KObjMeshBuilder::Build(KObjMesh& group, KNyxNode& node)
     KNyxMesh* mesh = KNyxMesh::Create(node.GetNyxSdkManager(), "");
     if (!mesh)
         return false;
+    const KObjectInUse use(mesh);
     node.SetNodeAttribute(mesh);
     group.SortRuns();
     int cornerCount = 0;

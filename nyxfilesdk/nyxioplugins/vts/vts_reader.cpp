@@ -9,6 +9,7 @@
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/nyxioplugins/vts/import.h"
 #include "nyxfilesdk/nyxioplugins/vts/vtsftk/support.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/attributes/marker.h"
@@ -388,6 +389,7 @@ bool KNyxReaderVTS::ImportScene(KNyxScene& scene)
     KImport& import = *mImport;
     if (!scene.GetRootNode())
         return false;
+    const KObjectInUse rootInUse(scene.GetRootNode());
     import.scene = &scene;
     scene.SetCurrentTake(kTakeName);
     const auto [r, g, b] = import.ambientColor;

@@ -7,6 +7,7 @@
 #include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/patch.h"
+#include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/messages/log_output.h"
 #include "nyxfilesdk/messages/message.h"
 #include "nyxfilesdk/objects/properties/property_table.h"
@@ -337,6 +338,32 @@ TEST_P(HostClasses, MayEndWhileTheyAreReadOrMoved)
         other->Destroy();
     }
     HostQuitter::sPatience = 0;
+}
+
+TEST_P(HostClasses, LetListenersEndWhatTheyHearOf)
+{
+    struct Closer : knyxevents::KNyxListener
+    {
+        void OnRead(const KNyxEventPostImport*) { mClose(); }
+        std::function<void()> mClose;
+    };
+    AddNode("steady");
+    Export(mScene);
+    for (int run = 0; run < 3; ++run) {
+        KNyxScene* scene = KNyxScene::Create(mManager, "");
+        KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+        const std::function<void()> ends[] = {[&] { scene->Destroy(); }, [&] { importer->Destroy(); },
+                                              [&] { mManager->Destroy(); }};
+        Closer closer;
+        closer.mClose = ends[run];
+        closer.Bind(*scene, &Closer::OnRead);
+        ASSERT_TRUE(importer->Initialize(mPath.c_str()));
+        importer->Import(scene);
+        if (run == 0) {
+            EXPECT_EQ(KNyxGetManagerSrcCount<KNyxScene>(mManager), 1);
+        }
+    }
+    mManager = KNyxSdkManager::Create();
 }
 
 TEST_P(HostClasses, ReachOthersWithTheDefaultsOfTheHost)
