@@ -119,12 +119,16 @@ bool LooksLikePartOfScene(const KString& path)
     return BeginsLikeMedia(beginning) || BeginsLikeDescription(beginning);
 }
 
-/// But keys often lie hidden in the folder of a user, beside whatever he has downloaded.
-bool LiesIn(const KString& folder, const KString& path)
+/// Takes the path without links, which may lead out of the folder. But keys often lie hidden in the folder of
+/// a user, beside whatever he has downloaded.
+bool LiesIn(const KString& folder, const KString& realPath)
 {
-    return folder.GetLen() > 1 && path.View().starts_with(folder.View()) &&
-           path.View().find("/.", folder.GetLen() - 1) == std::string_view::npos;
+    const KString realFolder = platform::GetRealFolder(folder) + "/";
+    return realFolder.GetLen() > 1 && realPath.View().starts_with(realFolder.View()) &&
+           realPath.View().find("/.", realFolder.GetLen() - 1) == std::string_view::npos;
 }
+
+bool IsCalledLikePartOfScene(const KString& path) { return KForeignNames::GetKey(path).IsEmpty(); }
 
 KString GetFolder(const KString& path) { return MakeFullPathNoClean(KFullPath(path), ""); }
 
@@ -244,9 +248,10 @@ bool MayGoAlong(const KNyxObject& user, const KString& name, const KString& path
             std::ranges::none_of(keys, [&](const KString& key) { return names->mNames.contains(key); }))
             names = nullptr;
     }
+    const KString full = platform::GetRealPath(KFullPath(path));
+    // A stranger's link may be called like a picture.
     if (!names)
-        return true;
-    const KString full = KFullPath(path);
+        return !IsCalledLikePartOfScene(path) || IsCalledLikePartOfScene(full) || LooksLikePartOfScene(full);
     platform::KFileStatus status;
     if (!platform::GetStatus(full, status) || !status.mIsFile || status.mSize == 0)
         return false;
@@ -259,6 +264,15 @@ bool MayGoAlong(const KNyxObject& user, const KString& name, const KString& path
     return std::ranges::any_of(names->mFolders,
                                [&](const KString& folder) { return LiesIn(folder, full); }) ||
            LooksLikePartOfScene(full);
+}
+
+bool MayGoAlongWithShader(const KString& shader, const KString& path)
+{
+    constexpr std::string_view kHeaders[] = {"h", "hh", "hpp", "inc", "inl"};
+    const KString full = platform::GetRealPath(KFullPath(path));
+    return IsCalledLikePartOfScene(full) ||
+           std::ranges::find(kHeaders, ExtractFileExtension(full).Lower().View()) != std::end(kHeaders) ||
+           LiesIn(ExtractDirectoryFromFilePath(KFullPath(shader)), full);
 }
 
 } // namespace nyxsdk_cm_infra

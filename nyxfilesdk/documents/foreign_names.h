@@ -18,6 +18,8 @@ class KNyxObject;
 /// scene. So such a file must lie beside the one that names it, or be of a kind that scenes are made of. What
 /// a host has named goes along whatever it is.
 bool MayGoAlong(const KNyxObject& user, const KString& name, const KString& path);
+/// The same for a file that a shader includes. It lies beside that, or is called like a part of shaders.
+bool MayGoAlongWithShader(const KString& shader, const KString& path);
 
 /// The names in a document that MayGoAlong has to ask about. They are not saved.
 struct KForeignNames

@@ -283,11 +283,13 @@ bool ListFolder(const char* name, std::vector<KFolderEntry>& entries)
     return true;
 }
 
-KString GetRealFolder(const char* name)
+KString GetRealFolder(const char* name) { return GetRealPath(KString(name) + "/"); }
+
+KString GetRealPath(const char* name)
 {
-    char* folder = realpath((SystemName(name) + '/').c_str(), nullptr);
-    KString result(folder);
-    std::free(folder);
+    char* path = realpath(SystemName(name).c_str(), nullptr);
+    KString result(path);
+    std::free(path);
     return result;
 }
 

@@ -149,6 +149,8 @@ bool ListFolder(const char* name, std::vector<KFolderEntry>& entries);
 KString GetCurrentFolder();
 /// Where a path to a folder leads in the end, without links and "..". Empty when there is no such folder.
 KString GetRealFolder(const char* name);
+/// The same for a file or folder.
+KString GetRealPath(const char* name);
 bool SetCurrentFolder(const char* name);
 /// Ends in "/".
 KString GetTemporaryFolder();

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/utilities/shader_dependency.h"
 
 #include "nyxfilesdk/documents/bindings/binding_table.h"
+#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -216,7 +217,8 @@ bool KNyxProcessorShaderDependency::CollectIncludes(const KString& path,
     if (!ReadShader(path, text))
         return false;
     ForEachDirective(text, [&](std::string_view directive, std::string_view name) {
-        if (KString resolved; manager.GetResolvedUrl(KString(name), resolved) && !KDirectoryExist(resolved))
+        if (KString resolved; manager.GetResolvedUrl(KString(name), resolved) && !KDirectoryExist(resolved) &&
+                              MayGoAlongWithShader(path, resolved))
             records.push_back({KString(directive), resolved});
     });
     return true;

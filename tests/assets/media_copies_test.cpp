@@ -130,7 +130,10 @@ TEST_F(MediaCopies, ImportedTexturesKeepTheirPictures)
 
 TEST_F(MediaCopies, ShadersEndInOneFolder)
 {
-    const KString shader = Put("s/a.fx", "// #include \"none.h\"\n#include \"x/c.h\"\n#include <c.h>\n");
+    // A shader may come from a stranger, and include any file of the machine.
+    const std::string other = "#include \"" + std::string(Put("user/key", "secret")) + "\"\n";
+    const KString shader =
+        Put("s/a.fx", "// #include \"none.h\"\n" + other + "#include \"x/c.h\"\n#include <c.h>\n");
     Put("s/x/c.h", "#include <a.fx>"), Put("s/c.h", "top"), Put("work/mine", "");
     auto* table = KNyxBindingTable::Create(mManager, "");
     KNyxProperty urls = table->FindProperty("DescAbsoluteURL");
@@ -140,7 +143,8 @@ TEST_F(MediaCopies, ShadersEndInOneFolder)
         processor->RootProcessPath.Set(folder);
         ASSERT_TRUE(processor->ProcessObject(table));
         const KString root = processor->RootProcessPath.Get();
-        EXPECT_EQ(Read(root + "a.fx"), "// #include \"none.h\"\n#include \"c.h\"\n#include \"c1.h\"\n");
+        EXPECT_EQ(Read(root + "a.fx"),
+                  "// #include \"none.h\"\n" + other + "#include \"c.h\"\n#include \"c1.h\"\n");
         EXPECT_EQ(Read(root + "c.h") + Read(root + "c1.h"), "#include \"a.fx\"top");
         EXPECT_EQ(KNyxXRefManager::GetUrlCount(urls), 3);
         processor->Destroy();

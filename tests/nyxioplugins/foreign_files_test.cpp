@@ -120,7 +120,8 @@ TEST_F(ForeignFiles, OnlyMediaGoAlong)
         if (name != std::string("user/own"))
             AddTexture(stranger, mFolder / name);
     }
-    AddTexture(stranger, "../user/id_rsa");
+    for (const char* name : {"../user/id_rsa", "key.png", "link/id_rsa"})
+        AddTexture(stranger, name);
     AddTexture(stranger, "/proc/self/environ");
     auto add = [&](const char* file) {
         const std::string path = mFolder / file;
@@ -136,6 +137,9 @@ TEST_F(ForeignFiles, OnlyMediaGoAlong)
     KNyxProperty::Create(stranger, "nyx_qmd", DTString).Set(KString((mFolder / "user").c_str()));
     Export(stranger, mFolder / "in/scene.nyx", "NYX 7.0 ascii (*.nyx)");
     EXPECT_EQ(FindMarks(mFolder / "in"), "notes id ");
+    // These come with the stranger's folder.
+    fs::create_symlink(mFolder / "user/id_rsa", mFolder / "in/key.png");
+    fs::create_symlink(mFolder / "user", mFolder / "in/link");
     Import(mFolder / "in/scene.nyx");
     EXPECT_FALSE(mManager->GetXRefManager().HasXRefProject("QMDPath")) << "later files would look there";
 
