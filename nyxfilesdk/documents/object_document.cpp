@@ -57,9 +57,12 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
         auto* document = KNyxCast<KNyxDocument>(destination);
         if (destination && !document)
             document = destination->GetDocument();
-        // But a bone or a target is only referred to: it stays in its hierarchy.
-        const bool isReference = GetClassId().Is(KNyxClassKind::eNode) && destination != document &&
-                                 !destination->GetClassId().Is(KNyxClassKind::eNode);
+        // But a bone or a target is only referred to: it stays in its hierarchy. And a material stays with
+        // the nodes that have it already.
+        const bool isOfNode = destination && destination->GetClassId().Is(KNyxClassKind::eNode);
+        const bool isReference = GetClassId().Is(KNyxClassKind::eNode)
+                                     ? destination != document && !isOfNode
+                                     : isOfNode && GetClassId().Is(KNyxClassKind::eSurfaceMaterial);
         if (document && !(isReference && IsNeededAtHome(*this)))
             SetDocument(document);
         KKeptFiles::Settle(*this);

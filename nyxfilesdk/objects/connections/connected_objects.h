@@ -21,28 +21,33 @@ std::vector<T*> GetConnected(const KNyxObject& object)
 }
 
 /// Lets the objects of class T that are connected into this one begin with those given, each once. The others
-/// follow in their order. Returns whether anything had to change.
+/// follow in their order. Only new ones come into its document: the others stay connected, and nobody hears
+/// of their new places. Returns whether anything had to change.
 template <class T, class Objects>
 bool ConnectFirst(KNyxObject& object, const Objects& first)
 {
-    const std::vector<T*> current = GetConnected<T>(object);
+    std::vector<T*> current = GetConnected<T>(object);
     if (std::ranges::mismatch(first, current).in1 == first.end())
         return false;
+    const size_t formerCount = current.size();
+    const std::unordered_set<T*> connected(current.begin(), current.end());
     std::vector<T*> wanted;
     std::unordered_set<T*> added = {nullptr};
     auto add = [&](T* source) {
-        if (added.insert(source).second)
+        if (added.insert(source).second && (connected.contains(source) || object.ConnectSrcObject(source)))
             wanted.push_back(source);
     };
     std::ranges::for_each(first, add);
     std::ranges::for_each(current, add);
 
+    current = GetConnected<T>(object);
     const size_t kept = size_t(std::ranges::mismatch(current, wanted).in1 - current.begin());
+    KNyxPropertyHandle end = object.GetPropertyHandle();
     for (size_t i = kept; i < current.size(); ++i)
-        object.DisconnectSrcObject(current[i]);
-    for (size_t i = kept; i < wanted.size(); ++i)
-        object.ConnectSrcObject(wanted[i]);
-    return kept < wanted.size();
+        end.DisconnectSrc(current[i]->GetPropertyHandle());
+    for (size_t i = kept; i < current.size(); ++i)
+        end.ConnectSrc(wanted[i]->GetPropertyHandle(), 0);
+    return kept < current.size() || formerCount < current.size();
 }
 
 /// Calls the function with each object that is connected into this one or into one of its properties.
