@@ -53,7 +53,9 @@ void ReplaceByClones(KNyxLayerElementArrayTemplate<T*>& objects, const KFindClon
 void Redirect(KNyxLayerContainer& original, KNyxLayerContainer& clone, const KFindClone& findClone)
 {
     using Element = KNyxLayerElement;
-    const bool hasClonedNode = findClone(original.GetNode());
+    bool hasClonedNode = false;
+    for (int i = 0; KNyxNode* node = hasClonedNode ? nullptr : original.GetDstObject<KNyxNode>(i); ++i)
+        hasClonedNode = findClone(node);
     for (int i = 0; i < std::min(original.GetLayerCount(), clone.GetLayerCount()); ++i) {
         KNyxLayer& layer = *clone.GetLayer(i);
         const KNyxLayerElementMaterial* model = original.GetLayer(i)->GetMaterials();
@@ -82,17 +84,21 @@ void Redirect(KNyxPose& original, KNyxPose& clone, const KFindClone& findClone)
     }
 }
 
-void Complete(const KNyxNode& original, KNyxNode& clone)
+void Complete(const KNyxNode& original, KNyxNode& clone, const KFindClone& findClone)
 {
+    CopyPlaces(clone, original, findClone);
     // Where attributes stayed behind, the others have moved up.
     const bool hasAll = clone.GetNodeAttributeCount() == original.GetNodeAttributeCount();
     if (clone.GetNodeAttributeCount() > 0)
         clone.DefaultAttributeIndex.Set(hasAll ? original.GetDefaultNodeAttributeIndex() : 0);
 }
 
-void Complete(const KNyxTrimNurbsSurface&, KNyxTrimNurbsSurface& clone) { clone.RebuildRegions(); }
+void Complete(const KNyxTrimNurbsSurface&, KNyxTrimNurbsSurface& clone, const KFindClone&)
+{
+    clone.RebuildRegions();
+}
 
-void Complete(const KNyxLayeredTexture& original, KNyxLayeredTexture& clone)
+void Complete(const KNyxLayeredTexture& original, KNyxLayeredTexture& clone, const KFindClone&)
 {
     if (clone.GetSrcObjectCount<KNyxTexture>() != original.GetSrcObjectCount<KNyxTexture>())
         return;
@@ -182,7 +188,7 @@ void CompleteClone(KNyxObject& original, KNyxObject& clone, const KFindClone& fi
         });
     });
     CallAs<KNyxNode, KNyxTrimNurbsSurface, KNyxLayeredTexture>(
-        original, clone, [](auto& from, auto& to) { Complete(from, to); });
+        original, clone, [&](auto& from, auto& to) { Complete(from, to, findClone); });
     CallAs<KNyxAnimCurveNode>(original, clone,
                               [&](auto& from, auto& to) { JoinLayers(from, to, findClone); });
 }

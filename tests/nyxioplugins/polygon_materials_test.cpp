@@ -125,10 +125,11 @@ protected:
     const KTemporaryFolder mFolder;
 };
 
+auto& GetIndices(KNyxNode& node) { return node.GetMesh()->GetLayer(0)->GetMaterials()->GetIndexArray(); }
+
 void SetIndices(KNyxNode& node, std::initializer_list<int> indices)
 {
-    std::ranges::copy(
-        indices, KNyxLockedArray<int>(node.GetMesh()->GetLayer(0)->GetMaterials()->GetIndexArray()).begin());
+    std::ranges::copy(indices, KNyxLockedArray<int>(GetIndices(node)).begin());
 }
 
 } // namespace
@@ -177,6 +178,31 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              SetIndices(node, {-1, 0, 1});
          },
          "-gb"},
+        {"gives red's polygon blue instead",
+         [](auto&, auto& node) {
+             node.RemoveMaterial(node.GetMaterial(0));
+             GetIndices(node).SetAt(0, node.GetMaterialIndex("b"));
+         },
+         "bgb"},
+        {"gives red's polygon green instead, whose index is that of red",
+         [](auto&, auto& node) {
+             node.RemoveMaterial(node.GetMaterial(0));
+             GetIndices(node).SetAt(0, node.GetMaterialIndex("g"));
+         },
+         "ggb"},
+        {"exchanges green, and red's polygon gets the new one as well",
+         [&](auto& scene, auto& node) {
+             node.RemoveMaterial(node.GetMaterial(1));
+             GetIndices(node).SetAt(0, node.AddMaterial(MakeMaterial(&scene, 'y')));
+         },
+         "yyb"},
+        {"removes red and counts the others anew",
+         [](auto&, auto& node) {
+             node.RemoveMaterial(node.GetMaterial(0));
+             for (int i = 0; i < 3; ++i)
+                 GetIndices(node).SetAt(i, std::max(0, GetIndices(node).GetAt(i) - 1));
+         },
+         "ggb"},
         {"removes red and a polygon",
          [](auto&, auto& node) {
              node.RemoveMaterial(node.GetMaterial(0));
@@ -292,6 +318,13 @@ TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
              first.GetMaterial(0)->Destroy();
          },
          "-gb cmy", "kgb cmy"},
+        {[](auto& first, auto& second) {
+             second.RemoveAllMaterials();
+             second.AddMaterial(first.GetMaterial(1));
+             second.AddMaterial(first.GetMaterial(2));
+             first.RemoveMaterial(first.GetMaterial(0)); // and the other has none to spare
+         },
+         "-gb gb-", "kgb gbk"},
     };
     for (const auto& [change, colors, afterMore] : cases) {
         for (const char* format : {kVersion7, "NYX binary (*.nyx)", "Collada DAE (*.dae)", kCopy}) {
@@ -306,5 +339,34 @@ TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
             EXPECT_EQ(GetColors(*scene), afterMore);
             EXPECT_EQ(GetColors(*Carry(scene, format)), afterMore);
         }
+    }
+}
+
+TEST_F(PolygonMaterials, OfClonesAreThoseOfTheOriginal)
+{
+    for (int policy : {KNyxCloneManager::sConnectToClone, KNyxCloneManager::sConnectToOriginal}) {
+        KNyxScene* scene = ReadScene(true);
+        KNyxNode* node = scene->GetRootNode()->GetChild(0);
+        node->RemoveMaterial(node->GetMaterial(0));
+        scene->GetRootNode()->AddChild(
+            KNyxCast<KNyxNode>(KCloneNyxObject(node, scene, policy, 0, KNyxObject::eCloneCopy, {}, 9)));
+        EXPECT_EQ(GetColors(*scene), "-gb cmy -gb") << policy;
+        EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "-gb cmy -gb") << policy;
+    }
+}
+
+TEST_F(PolygonMaterials, OfNodesInTwoScenesStay)
+{
+    KNyxScene* scene = ReadScene(true);
+    KNyxScene* other = KNyxScene::Create(mManager, "");
+    KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = scene->GetRootNode()->GetChild(1);
+    other->GetRootNode()->AddChild(second);
+    second->RemoveMaterial(second->GetMaterial(1));
+    second->AddMaterial(first->GetMaterial(1));
+    first->RemoveMaterial(first->GetMaterial(0));
+    first->AddMaterial(MakeMaterial(scene, 'k'));
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "kgb");
+        EXPECT_EQ(GetColors(*Carry(other, kVersion7)), "cgy");
     }
 }

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/geometry/layers/layer_element_array.h"
 
 #include "nyxfilesdk/base/memory/allocation.h"
+#include "nyxfilesdk/geometry/layers/written_indices.h"
 #include "nyxfilesdk/objects/values/value_convert.h"
 
 #include <typeinfo>
@@ -579,6 +580,8 @@ void* KNyxLayerElementArray::GetReference(int index, ENyxType type)
         mStatus = eBadArgument;
         return nullptr;
     }
+    if (auto* indices = mIsWatched ? dynamic_cast<KWrittenIndices*>(mImplementation.get()) : nullptr)
+        indices->Lending();
     EndChange(true, index, index + 1);
     return mImplementation->GetAt(index);
 }

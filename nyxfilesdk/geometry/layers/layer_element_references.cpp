@@ -2,6 +2,7 @@
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/layers/layer_container.h"
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
+#include "nyxfilesdk/geometry/layers/written_indices.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
@@ -233,10 +234,11 @@ public:
             mNodeId == node.GetUniqueID() && (mMoveCount == moveCount || mNodeUpdateId == node.GetUpdateId()))
             mMoveCount = moveCount + 1;
         // One that is ending becomes null with the next look.
-        const KMaterials before = GetArrayCount() > 0 && !ShowsFormerNode()
-                                      ? KMaterials(GetEntries().begin(), GetEntries().end())
-                                      : GetConnected<KNyxSurfaceMaterial>(*GetNode());
+        const bool isFilled = GetArrayCount() > 0 && !ShowsFormerNode();
+        KMaterials before(GetEntries().begin(), GetEntries().end());
         Lock();
+        if (!isFilled)
+            before = mShown;
         for (size_t i = 0; i < GetEntries().size(); ++i) {
             if (GetEntries()[i] != &material && (i >= before.size() || before[i] != &material))
                 continue;
@@ -260,20 +262,17 @@ public:
         FillFreePlaces({&material});
     }
 
-    /// A material has joined the first node, behind all others. The next look takes it in as well.
-    void TakeMore()
-    {
-        if (GetArrayCount() > 0 && !IsGiven() && !mArray.IsInUse() && CountsAmongPresent()) {
-            SetArrayCount(0);
-            mShown.clear();
-        }
-    }
-
     /// A material is about to leave a node that is not the first one.
     void KeepPlacesAt(const KNyxNode& node)
     {
         if (!IsGiven() && !mOtherNodes.contains(node.GetUniqueID()))
             mOtherNodes[node.GetUniqueID()] = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
+    }
+
+    void SetPlacesAt(const KNyxNode& node, KPlaces places)
+    {
+        if (!IsGiven())
+            mOtherNodes[node.GetUniqueID()] = std::move(places);
     }
 
     /// What the indices mean at a node that has got or lost materials and is not the first one.
@@ -342,26 +341,40 @@ public:
         SetArrayCount(0);
         mShown.clear();
         mOtherNodes.clear();
-        mIndices = {};
+        mHasIndices = false;
     }
 
     void RememberIndices(const KNyxLayerElement& element)
     {
-        mIndices = element.UsesIndexArray() ? Describe(element, INT_MAX) : KIndices();
+        mHasIndices = element.UsesIndexArray();
+        if (mHasIndices)
+            KWrittenIndices::Of(element).Remember();
     }
 
+    /// Indices that the host has written since count among the present materials. Then the others do as well.
     void FollowIndices(const KNyxLayerElement& element)
     {
-        // Others may have come behind them, with new polygons.
-        if (mIndices.count > 0 && !IsGiven() && !mArray.IsInUse() &&
-            Describe(element, mIndices.count) != mIndices)
-            ShowPresent();
+        if (!mHasIndices || IsGiven() || mArray.IsInUse())
+            return;
+        const KWrittenIndices& indices = KWrittenIndices::Of(element);
+        const std::vector<bool> written = indices.GetWritten();
+        if (written.empty())
+            return;
+        const KPlacesOfNodes places = GetPlaces();
+        if (places.empty())
+            return;
+        const std::vector<int> present = GetPresentIndices(places);
+        for (size_t i = 0; i < written.size(); ++i) {
+            if (int& index = indices.GetValues()[i]; !written[i])
+                index = size_t(index) < present.size() ? present[size_t(index)] : -1;
+        }
+        ShowPresent();
     }
 
-    bool HasIndices() const { return mIndices.count > 0; }
+    bool HasIndices() const { return mHasIndices; }
 
-    /// For materials that join the node.
-    bool HasPlaces() const { return !mFreePlaces.empty() || mIsNew; }
+    /// For materials that join the node. What it has not looked at yet needs none.
+    bool HasPlaces() const { return !mFreePlaces.empty() || mIsNew || (GetArrayCount() > 0 && !IsGiven()); }
 
 private:
     struct KFreePlace
@@ -369,19 +382,36 @@ private:
         size_t place;
         uint64_t formerId;
     };
-    struct KIndices
-    {
-        int count = 0;
-        size_t hash = 0;
-        bool operator==(const KIndices&) const = default;
-    };
 
-    static KIndices Describe(const KNyxLayerElement& element, int mostCount)
+    /// For each place, the index of its material among the present ones of the node. Free places come behind
+    /// them, for the next materials that join the node. Where nodes differ, the first one with a material
+    /// there counts.
+    std::vector<int> GetPresentIndices(const KPlacesOfNodes& places) const
     {
-        const LayerElementArrayImp& indices = *element.GetIndexArray().GetImplementation();
-        const int count = std::min(indices.GetArrayCount(), mostCount);
-        return {count, std::hash<std::string_view>()(
-                           {static_cast<const char*>(indices.GetArray()), size_t(count) * sizeof(int)})};
+        std::vector<int> indices;
+        KPlaces free;
+        int count = 0;
+        for (int i = 0; const KNyxNode* node = GetNode(i); ++i) {
+            const KPlaces ofNode = GetIds(GetConnected<KNyxSurfaceMaterial>(*node));
+            count = std::max(count, int(ofNode.size()));
+            std::unordered_map<uint64_t, int> present;
+            for (size_t j = 0; j < ofNode.size(); ++j)
+                present[ofNode[j]] = int(j);
+            const KPlaces& ids = places.at(node->GetUniqueID());
+            indices.resize(std::max(indices.size(), ids.size()), -1);
+            free.resize(indices.size());
+            for (size_t j = 0; j < ids.size(); ++j) {
+                if (const auto found = present.find(ids[j]); indices[j] < 0 && found != present.end())
+                    indices[j] = found->second;
+                free[j] = free[j] ? free[j] : ids[j];
+            }
+        }
+        std::unordered_map<uint64_t, int> next;
+        for (size_t i = 0; i < indices.size(); ++i) {
+            if (indices[i] < 0)
+                indices[i] = next.try_emplace(free[i], count + int(next.size())).first->second;
+        }
+        return indices;
     }
 
     KNyxNode* GetNode(int index = 0) const
@@ -419,10 +449,11 @@ private:
         } else if (mMoveCount != gMoveCount && mNodeUpdateId != node->GetUpdateId()) {
             const KMaterials old = std::move(mNodeMaterials);
             Remember(*node);
-            for (KNyxSurfaceMaterial*& entry : GetEntries()) {
-                if (Contains(old, entry) && !Contains(mNodeMaterials, entry))
-                    entry = nullptr;
-            }
+            const auto hasLeft = [&](KNyxSurfaceMaterial* material) {
+                return Contains(old, material) && !Contains(mNodeMaterials, material);
+            };
+            std::ranges::replace_if(mShown, hasLeft, nullptr);
+            std::ranges::replace_if(GetEntries(), hasLeft, nullptr);
             if (HasPlaces()) {
                 KMaterials joined = GetConnected<KNyxSurfaceMaterial>(*node);
                 std::erase_if(joined, [&](KNyxSurfaceMaterial* material) { return Contains(old, material); });
@@ -432,20 +463,21 @@ private:
         return node;
     }
 
-    /// Gives the new materials of the node the places of those that have left. One that comes back gets its
-    /// own again.
+    /// Gives the new materials of the node the places of those that have left, then those behind all others.
+    /// One that comes back gets its own again.
     void FillFreePlaces(const KMaterials& joined)
     {
         std::erase_if(mFreePlaces, [this](const KFreePlace& free) {
             return free.place >= GetEntries().size() || GetEntries()[free.place];
         });
         mIsNew = !GetEntries().empty() && (mIsNew || mFreePlaces.size() == GetEntries().size());
+        const bool isShown = !IsGiven();
         for (KNyxSurfaceMaterial* material : joined) {
             if (FillPlaces(material->GetUniqueID(), material))
                 continue;
             if (!mFreePlaces.empty())
                 FillPlaces(std::ranges::min(mFreePlaces, {}, &KFreePlace::place).formerId, material);
-            else if (mIsNew && !mArray.IsInUse() && AddMultiple(1))
+            else if ((mIsNew || isShown) && !mArray.IsInUse() && AddMultiple(1))
                 FillPlace(GetEntries().size() - 1, material);
         }
     }
@@ -480,7 +512,7 @@ private:
     KMaterials mNodeMaterials;           // sorted by address
     std::vector<KFreePlace> mFreePlaces; // of materials that have left the node
     bool mIsNew = false;                 // once all had left: it takes all that have come since
-    KIndices mIndices;                   // of the element, when one of them left last
+    bool mHasIndices = false;            // remembers those of the element, when one of them left last
     KPlacesOfNodes mOtherNodes;          // that have lost materials
 };
 
@@ -532,8 +564,7 @@ void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
 {
     const uint64_t moveCount = gMoveCount++;
     ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials, bool isFirstNode) {
-        if (isFirstNode) // others may be thousands, and their look can wait
-            materials.FollowIndices(element);
+        materials.FollowIndices(element);
         if (element.UsesIndexArray() && !materials.IsGiven() &&
             element.GetIndexArray().GetImplementation()->GetArrayCount() == 0)
             return; // nothing has a material yet
@@ -550,14 +581,11 @@ void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node)
 {
     const uint64_t moveCount = gMoveCount++;
     ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials, bool isFirstNode) {
-        if (!isFirstNode) {
+        materials.FollowIndices(element);
+        if (!isFirstNode)
             materials.FillPlacesAt(node);
-        } else if (materials.HasPlaces()) {
-            materials.FollowIndices(element);
+        else if (materials.HasPlaces())
             materials.GivePlaceTo(material, moveCount);
-        } else {
-            materials.TakeMore();
-        }
     });
 }
 
@@ -590,6 +618,16 @@ void ShowPresentMaterials(KNyxLayerElement& element)
         materials->ShowPresent();
 }
 
+/// Those of the original, with its materials replaced by their clones.
+static KPlaces MakePlaces(KPlaces places, const KNyxNode& original, const KFindClone& findClone)
+{
+    for (KNyxSurfaceMaterial* material : GetConnected<KNyxSurfaceMaterial>(original)) {
+        if (const KNyxObject* clone = findClone(material))
+            std::ranges::replace(places, material->GetUniqueID(), clone->GetUniqueID());
+    }
+    return places;
+}
+
 void CopyPlaces(KNyxLayerElement& copy, const KNyxLayerElement& source, const KFindClone& findClone)
 {
     auto* to = LayerElementArrayProxyImp::Of(copy);
@@ -598,16 +636,25 @@ void CopyPlaces(KNyxLayerElement& copy, const KNyxLayerElement& source, const KF
         return;
     KPlacesOfNodes places = from->GetPlaces(), copied;
     for (int i = 0; KNyxNode* node = source.GetOwner()->GetDstObject<KNyxNode>(i); ++i) {
-        const KNyxObject* nodeClone = findClone(node);
-        if (!nodeClone)
-            continue;
-        KPlaces& ofClone = copied[nodeClone->GetUniqueID()] = places[node->GetUniqueID()];
-        for (KNyxSurfaceMaterial* material : GetConnected<KNyxSurfaceMaterial>(*node)) {
-            if (const KNyxObject* clone = findClone(material))
-                std::ranges::replace(ofClone, material->GetUniqueID(), clone->GetUniqueID());
-        }
+        if (const KNyxObject* nodeClone = findClone(node))
+            copied[nodeClone->GetUniqueID()] = MakePlaces(places[node->GetUniqueID()], *node, findClone);
     }
     to->SetPlaces(copy, std::move(copied));
+}
+
+void CopyPlaces(KNyxNode& clone, const KNyxNode& original, const KFindClone& findClone)
+{
+    ForEachShowing(clone, [&](const KNyxLayerElement& element, auto& materials, bool isFirstNode) {
+        if (isFirstNode || !element.GetOwner()->IsConnectedDstObject(const_cast<KNyxNode*>(&original)))
+            return;
+        materials.FollowIndices(element);
+        if (materials.CountsAmongAll())
+            return;
+        materials.SetPlacesAt(clone,
+                              MakePlaces(materials.GetPlaces()[original.GetUniqueID()], original, findClone));
+        if (!materials.HasIndices())
+            materials.RememberIndices(element);
+    });
 }
 
 bool WritePlaces(KNyxStream& stream, const KNyxLayerElement& element)
@@ -662,21 +709,30 @@ KKeptPlaces::KKeptPlaces(KNyxLayerContainer& geometry) : mGeometry(&geometry)
     int materialCount = geometry.GetDstObject<KNyxNode>() ? 0 : INT_MAX; // nothing is done without a node
     for (int i = 0; const KNyxNode* node = geometry.GetDstObject<KNyxNode>(i); ++i)
         materialCount = std::max(materialCount, node->GetMaterialCount());
+    std::vector<int> layers;
+    bool isAnyChanged = false;
     for (int i = 0; const KNyxLayer* layer = geometry.GetLayer(i); ++i) {
         const KNyxLayerElementMaterial* element = layer->GetMaterials();
         const bool isInStep = element && CountsAmongNodeMaterials(*element);
         if (!element || element->WasGivenMaterials())
             continue;
-        const KNyxLockedArray<const int> indices(element->GetIndexArray());
+        layers.push_back(i);
         // The host may add the materials that these wait for after the write.
-        if (isInStep && std::ranges::none_of(indices, [=](int index) { return index >= materialCount; }))
-            continue;
-        mElements.push_back({i,
-                             element->GetReferenceMode(),
-                             {indices.begin(), indices.end()},
-                             LayerElementArrayProxyImp::Of(*element)->GetPlaces()});
+        isAnyChanged |= !isInStep || std::ranges::any_of(KNyxLockedArray<const int>(element->GetIndexArray()),
+                                                         [=](int index) { return index >= materialCount; });
     }
-    for (int i = 0; KNyxNode* node = mElements.empty() ? nullptr : geometry.GetDstObject<KNyxNode>(i); ++i)
+    if (!isAnyChanged)
+        return;
+    for (int layer : layers) {
+        const KNyxLayerElementMaterial& element = *geometry.GetLayer(layer)->GetMaterials();
+        const KNyxLockedArray<const int> indices(element.GetIndexArray());
+        mElements.push_back({layer,
+                             element.GetReferenceMode(),
+                             {indices.begin(), indices.end()},
+                             LayerElementArrayProxyImp::Of(element)->GetPlaces()});
+    }
+    mNewestId = KNyxObjectPtr<KNyxObject>(KNyxObject::Create(geometry.GetNyxSdkManager(), ""))->GetUniqueID();
+    for (int i = 0; KNyxNode* node = geometry.GetDstObject<KNyxNode>(i); ++i)
         mNodes.push_back({node, GetIds(GetConnected<KNyxSurfaceMaterial>(*node))});
 }
 
@@ -689,10 +745,13 @@ KKeptPlaces::~KKeptPlaces()
         KMaterials materials(kept.materials.size());
         for (KNyxSurfaceMaterial* material : GetConnected<KNyxSurfaceMaterial>(*kept.node)) {
             const auto place = std::ranges::find(kept.materials, material->GetUniqueID());
-            if (place == kept.materials.end())
-                kept.node->DisconnectSrcObject(material);
-            else
+            if (place != kept.materials.end()) {
                 materials[size_t(place - kept.materials.begin())] = material;
+                continue;
+            }
+            kept.node->DisconnectSrcObject(material);
+            if (material->GetUniqueID() > mNewestId)
+                material->Destroy(); // it stood for none
         }
         std::erase(materials, nullptr);
         OrderMaterials(*kept.node, materials);
@@ -707,8 +766,9 @@ KKeptPlaces::~KKeptPlaces()
             continue;
         element->SetReferenceMode(kept.mode);
         element->GetIndexArray().Resize(int(kept.indices.size()));
-        const KNyxLockedArray<int> indices(element->GetIndexArray());
-        std::copy_n(kept.indices.begin(), std::min(kept.indices.size(), indices.size()), indices.begin());
+        if (const KNyxLockedArray<int> indices(element->GetIndexArray());
+            indices.size() == kept.indices.size())
+            std::ranges::copy(kept.indices, indices.begin());
         LayerElementArrayProxyImp::Of(*element)->SetPlaces(*element, std::move(kept.places));
     }
 }

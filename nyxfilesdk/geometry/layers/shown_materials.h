@@ -59,6 +59,9 @@ void CopyShownMaterials(KNyxLayerElement& copy, const KNyxLayerElement& source);
 /// The same for a copy whose nodes are clones too, where materials have left the original nodes.
 void CopyPlaces(KNyxLayerElement& copy, const KNyxLayerElement& source, const KFindClone& findClone);
 
+/// The same for the clone of a node that shares geometries with the original.
+void CopyPlaces(KNyxNode& clone, const KNyxNode& original, const KFindClone& findClone);
+
 /// From now on the indices count among the present materials of each node.
 void ShowPresentMaterials(KNyxLayerElement& element);
 
@@ -104,6 +107,7 @@ private:
     KNyxWeakPointer<KNyxLayerContainer> mGeometry;
     std::vector<KElement> mElements;
     std::vector<KNode> mNodes;
+    uint64_t mNewestId = 0; // of the objects from before
 };
 
 } // namespace nyxsdk_cm_infra

@@ -279,6 +279,20 @@ bool OrderNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNo
     return true;
 }
 
+/// Gives the nodes a plain material for each place that others have left. Returns whether there was any.
+bool FillFreePlaces(const KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
+{
+    bool isAny = false;
+    for (KNyxNode* node : nodes) {
+        for (auto count = std::ranges::count(GetShownMaterials(&element, *node), nullptr); count > 0;
+             --count) {
+            node->AddMaterial(KNyxSurfaceLambert::Create(node->GetScene(), "Default"));
+            isAny = true;
+        }
+    }
+    return isAny;
+}
+
 /// A file has one set of indices for all nodes. So the element and all nodes take the order of the last node.
 void ConnectOwnMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
 {
@@ -366,7 +380,8 @@ void KNyxScene::ConnectMaterials()
             isInConnectionForm &= CountsAmongNodeMaterials(element);
         });
         if (!isInConnectionForm && elements.size() == 1 && !elements[0]->WasGivenMaterials() &&
-            OrderNodeMaterials(*elements[0], nodes))
+            (OrderNodeMaterials(*elements[0], nodes) ||
+             (FillFreePlaces(*elements[0], nodes) && OrderNodeMaterials(*elements[0], nodes))))
             return;
         for (KNyxLayerElementMaterial* element : elements)
             (isInConnectionForm ? KeepNodeMaterials : ConnectOwnMaterials)(*element, nodes);
