@@ -2,9 +2,11 @@
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
+#include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/io/peripheral.h"
 #include "nyxfilesdk/nyxioplugins/common/baked_mesh.h"
 #include "nyxfilesdk/nyxioplugins/common/material_values.h"
+#include "nyxfilesdk/nyxioplugins/native/nyx5_writer.h"
 #include "nyxfilesdk/objects/clone_manager.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -21,7 +23,8 @@ namespace
 using Material = KNyxSurfaceMaterial;
 
 constexpr const char* kVersion7 = "NYX 7.0 binary (*.nyx)";
-constexpr const char* kCopy = "a copy"; // of the graph, without a file
+constexpr const char* kOldest = "version 5"; // which has no format in the registry
+constexpr const char* kCopy = "a copy";      // of the graph, without a file
 
 class PolygonMaterials : public SceneTest
 {
@@ -72,12 +75,18 @@ protected:
             return copy;
         }
         const KNyxIOPluginRegistry& registry = *mManager->GetIOPluginRegistry();
-        const int writer = registry.FindWriterIDByDescription(format);
+        const int writer = registry.FindWriterIDByDescription(format == kOldest ? kVersion7 : format);
         const std::string path = mFolder / "scene." + registry.GetWriterFormatExtension(writer);
-        KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
-        exporter->SetFileFormat(writer);
-        EXPECT_TRUE(exporter->Initialize(path.c_str()) && exporter->Export(scene))
-            << exporter->GetLastErrorString();
+        if (format == kOldest) {
+            KNyxWriterNyx old(*mManager, nullptr, 0);
+            const KNyxObjectPtr<KNyxStreamOptions> options(old.GetWriteOptions());
+            EXPECT_TRUE(old.FileCreate(path.c_str()) && old.Write(scene, options.get()));
+        } else {
+            KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
+            exporter->SetFileFormat(writer);
+            EXPECT_TRUE(exporter->Initialize(path.c_str()) && exporter->Export(scene))
+                << exporter->GetLastErrorString();
+        }
         KNyxScene* copy = KNyxScene::Create(mManager, "");
         KNyxImporter* importer = KNyxImporter::Create(mManager, "");
         importer->SetFileFormat(registry.FindReaderIDByExtension(registry.GetWriterFormatExtension(writer)));
@@ -258,6 +267,7 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
          "rgb"},
     };
     const char* const formats[] = {kVersion7,
+                                   kOldest,
                                    "NYX binary (*.nyx)",
                                    "Collada DAE (*.dae)",
                                    "Vantor Studio VTS (*.vts)",

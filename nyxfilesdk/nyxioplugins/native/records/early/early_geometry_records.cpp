@@ -1,6 +1,7 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
+#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/geometry/geometry_records.h"
@@ -293,11 +294,20 @@ void WriteMaterialAssignation(KRecordWriter& out, const KNyxMesh& mesh, const KN
     out.Put("MaterialAssignation", word);
     if (!element || last < 0)
         return PutOfParts(out, "Materials", mesh, mapping, [&](int) { return std::max(last, 0); });
-    if (element->UsesIndexArray())
-        return PutOfParts<const KPlaces&>(out, "Materials", mesh, mapping, KPlaces(*element));
     std::unordered_map<const KNyxSurfaceMaterial*, int> places;
     for (int i = 0; i <= last; ++i)
         places.emplace(node.GetMaterial(i), i);
+    if (element->UsesIndexArray()) {
+        // Others than the node's have no place, nor have those that have left it.
+        std::vector<int> ofNode;
+        for (const KNyxSurfaceMaterial* material : GetShownMaterials(element, node))
+            ofNode.push_back(places.contains(material) ? places[material] : -1);
+        const KPlaces indices(*element);
+        return PutOfParts(out, "Materials", mesh, mapping, [&](int part) {
+            const int index = indices(part);
+            return size_t(index) < ofNode.size() ? ofNode[size_t(index)] : index;
+        });
+    }
     PutOfParts(out, "Materials", mesh, mapping, [&](int part) {
         return places.emplace(element->GetDirectArray().GetAt(part), last).first->second;
     });
