@@ -335,6 +335,13 @@ TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
              first.RemoveMaterial(first.GetMaterial(0)); // and the other has none to spare
          },
          "-gb gb-", "kgb gbk"},
+        {[](auto& first, auto&) {
+             first.GetMaterial(0)->Destroy();
+             for (int i = 0; i < 3; ++i)
+                 GetIndices(first).SetAt(i, 1);
+             first.GetMaterial(1)->Destroy();
+         },
+         "--- mmm", "kkk mmm"},
     };
     for (const auto& [change, colors, afterMore] : cases) {
         for (const char* format : {kVersion7, "NYX binary (*.nyx)", "Collada DAE (*.dae)", kCopy}) {

@@ -197,7 +197,11 @@ public:
 
     /// Whether the entries are others than those taken from the node. A write access alone doesn't tell:
     /// hosts also read through operator[].
-    bool IsGiven() const { return GetArrayCount() > 0 && !std::ranges::equal(GetEntries(), mShown); }
+    bool IsGiven() const
+    {
+        const auto isTaken = [](const auto* entry, const auto* shown) { return !entry || entry == shown; };
+        return GetArrayCount() > 0 && !std::ranges::equal(GetEntries(), mShown, isTaken);
+    }
 
     bool IsTakenFrom(const KNyxNode& node) const { return !IsGiven() && mShownNodeId == node.GetUniqueID(); }
 
@@ -240,7 +244,10 @@ public:
         if (!isFilled)
             before = mShown;
         for (size_t i = 0; i < GetEntries().size(); ++i) {
-            if (GetEntries()[i] != &material && (i >= before.size() || before[i] != &material))
+            const auto hadMaterial = [&](const auto& materials) {
+                return i < materials.size() && materials[i] == &material;
+            };
+            if (!hadMaterial(GetEntries()) && !hadMaterial(before) && !hadMaterial(mShown))
                 continue;
             GetEntries()[i] = nullptr;
             if (i < mShown.size() && mShown[i] == &material)
