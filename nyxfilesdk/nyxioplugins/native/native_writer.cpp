@@ -184,11 +184,8 @@ bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
         return FailAs(*file);
     if (mLayout != eEarly5) // which lists its media itself
         ConnectAllVideos(*document);
-    if (isOwnFile) {
-        const KString reason = CheckMediaInFiles(out);
-        if (!reason.IsEmpty())
-            return Fail(eFileNotCreated, reason);
-    }
+    if (mLayout != eVersion7) // which brings more into the document first
+        KeepMedia(out);
     WriteContent(out, isOwnFile && mPrepared ? *mPrepared : ofFieldFile);
     const KString fileName = KFullPath(file->GetFullFilePath(file->GetFilename()));
     const bool isWritten = isOwnFile ? file->ProjectReplaceOld() : file->GetLastErrorID() == KNyx::eNoError;
@@ -212,6 +209,15 @@ void KNativeWriter::WriteHeader(KRecordWriter& out)
     info->mFileVersion = GetFileVersion(mLayout);
     info->mCreationTimeStampPresent = false;
     mFile->ProjectWriteHeader(info);
+}
+
+void KNativeWriter::KeepMedia(const KRecordWriter& out)
+{
+    if (&out.GetFile() != mFile.get())
+        return;
+    const KString reason = CheckMediaInFiles(out);
+    if (!reason.IsEmpty())
+        mFile->GetError().SetLastError(KNyx::eFileNotCreated, reason);
 }
 
 void KNativeWriter::EndWithSummary(KRecordWriter& out)

@@ -35,8 +35,8 @@ std::vector<KNyxScene*> FindScenes(KNyxDocument& document)
     return scenes;
 }
 
-/// All between the header and the summary. After an error the field file writes nothing more.
-void WriteSections(KRecordWriter& out, KPreparedDocument& prepared)
+/// Gives the document all that goes into the file, and returns what this leaves out of the stacks.
+KReplacedCurves Prepare(const KRecordWriter& out, KPreparedDocument& prepared)
 {
     KNyxDocument& document = out.GetDocument();
     KReplacedCurves replaced;
@@ -52,7 +52,13 @@ void WriteSections(KRecordWriter& out, KPreparedDocument& prepared)
     }
     if (out.mOptions.collapsesExternals)
         prepared.externals.emplace(document);
+    return replaced;
+}
 
+/// All between the header and the summary. After an error the field file writes nothing more.
+void WriteSections(KRecordWriter& out, const KReplacedCurves& replaced)
+{
+    KNyxDocument& document = out.GetDocument();
     KNyxEmbeddedFilesAccumulator files(*document.GetNyxSdkManager(), "", out.mOptions.skippedProperties);
     FindEmbeddedFiles(out, files);
     const KDocumentContent content(document, replaced);
@@ -101,7 +107,9 @@ void KNyxWriterNyx7::WriteHeader(KRecordWriter& out)
 
 void KNyxWriterNyx7::WriteContent(KRecordWriter& out, KPreparedDocument& prepared)
 {
-    WriteSections(out, prepared);
+    const KReplacedCurves replaced = Prepare(out, prepared);
+    KeepMedia(out);
+    WriteSections(out, replaced);
     // The summary tells of the scene's own takes.
     prepared.externals.reset();
     prepared.takeStacks.clear();

@@ -329,6 +329,21 @@ TEST_P(Media, StayInTheFileWhenTheirOriginalsAreRemoved)
     EXPECT_FALSE(CanSave(mScene));
 }
 
+TEST_P(Media, OfInstancesStayInTheFileWhenTheLibraryHasLostThem)
+{
+    if (IsVersion6()) // whose files lead to the library alone
+        return;
+    Embed(true);
+    KNyxTexture* texture = KNyxTexture::Create(KNyxLibrary::Create(mManager, "library"), "wood");
+    texture->SetFileName(MakePicture("wood.png"));
+    texture->Clone(mScene, texture->eCloneInstance)->SetName("instance");
+    Export(mScene);
+    fs::remove(mFolder / "wood.png");
+    Export(mScene);
+    fs::remove_all(mFolder / "scene.qmd");
+    EXPECT_EQ(ListPictures(*Import()).substr(0, 20), "instance: wood.png, ");
+}
+
 TEST_P(Media, InAPrivateFolderAreEnoughForFilesThatEmbedThem)
 {
     if (IsText()) // whose pictures have one place alone

@@ -370,10 +370,9 @@ void NoteSavedMedia(const KRecordWriter& out, const KString& fileName)
         });
     });
     for (const auto& [user, givenName, path, storedName] : out.mEmbeddedMedia) {
-        if (!user)
-            continue;
         const KString name = KCleanPath(givenName);
-        KMediaInFiles& media = GetMediaInFiles(*user);
+        // The video of a texture in another document may have been made for the file alone.
+        KMediaInFiles& media = GetMediaInFiles(user ? *user : out.GetDocument());
         KString privateFolder;
         for (auto older = media.lower_bound({name, KString()});
              older != media.end() && older->first.first == name; ++older) {
