@@ -542,6 +542,12 @@ TEST_P(Media, OfUsersAreFoundFromElsewhereWhileTheirOriginalsAreThere)
     fs::create_directory(mFolder / "out");
     mPath = mFolder / "out/scene.nyx";
     EXPECT_EQ(ListPictures(*ThereAndBack()), "user: in/maps/wood.png, ");
+
+    // Its former file still has it, whatever the scene calls it now.
+    fs::remove_all(mFolder / "in/scene.qmd"), fs::remove_all(mFolder / "in/maps");
+    Embed(true);
+    Export(mScene);
+    EXPECT_EQ(ListPictures(*Import()), "user: in/maps/wood.png, ");
 }
 
 TEST_P(Media, ComeAlongFromSeveralScenesAndLibraries)

@@ -307,14 +307,19 @@ KMediaInFiles FindMediaInFiles(const KNyxDocument& document, bool isEmbedding)
     KMediaInFiles media, used;
     if (!gIsAnyLeft)
         return used;
+    const auto add = [&](const KString& name, const KString& file, const KMediaHolder& holder) {
+        const auto [known, isNew] = media.try_emplace({name, file}, holder);
+        KString& storedName = known->second.mStoredName;
+        if (storedName.IsEmpty())
+            storedName = holder.mStoredName;
+        else if (!holder.mStoredName.IsEmpty() && storedName != holder.mStoredName)
+            storedName.Empty(); // a relative name may lead to two
+    };
     ForEachMediaInFiles(document, [&](const KMediaInFiles& some) {
-        for (const auto& medium : some) {
-            const auto [known, isNew] = media.insert(medium);
-            KString& storedName = known->second.mStoredName;
-            if (storedName.IsEmpty())
-                storedName = medium.second.mStoredName;
-            else if (!medium.second.mStoredName.IsEmpty() && storedName != medium.second.mStoredName)
-                storedName.Empty(); // a relative name may lead to two
+        for (const auto& [key, holder] : some) {
+            add(key.first, key.second, holder);
+            if (!holder.mCopy.IsEmpty()) // which a relative name may have become
+                add(holder.mCopy, key.second, holder);
         }
     });
     if (media.empty())
