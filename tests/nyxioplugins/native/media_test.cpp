@@ -344,6 +344,20 @@ TEST_P(Media, OfInstancesStayInTheFileWhenTheLibraryHasLostThem)
     EXPECT_EQ(ListPictures(*Import()).substr(0, 20), "instance: wood.png, ");
 }
 
+TEST_P(Media, ComeOutOfTheFileThatHasThemAsTheyWereLast)
+{
+    Embed(true);
+    KNyxTexture* first = AddTexture("first", "wood.png");
+    mPath = mFolder / "older.nyx";
+    Export(mScene);
+    first->SetFileName(MakePicture("other.png"));
+    std::ofstream(AddTexture("second", "wood.png")->GetFileName()) << "new";
+    mPath = mFolder / "scene.nyx";
+    Export(mScene);
+    fs::remove(mFolder / "wood.png");
+    EXPECT_EQ(GetPicture(ThereAndBack(), "second"), "new");
+}
+
 TEST_P(Media, InAPrivateFolderAreEnoughForFilesThatEmbedThem)
 {
     if (IsText()) // whose pictures have one place alone

@@ -369,7 +369,14 @@ void NoteSavedMedia(const KRecordWriter& out, const KString& fileName)
     platform::KFileStatus status;
     if ((!gIsAnyLeft && out.mEmbeddedMedia.empty()) || !platform::GetStatus(fileName, status))
         return;
+    std::set<KString> names;
+    for (const auto& medium : out.mEmbeddedMedia)
+        names.insert(KCleanPath(medium.name));
     ForEachMediaInFiles(out.GetDocument(), [&](KMediaInFiles& media) {
+        for (auto& [key, holder] : media) {
+            if (names.contains(key.first))
+                holder.mStoredName.Empty(); // the medium may have changed since
+        }
         std::erase_if(media, [&](const auto& medium) {
             return !medium.second.mCopy.IsEmpty() && medium.first.second == fileName;
         });
@@ -381,7 +388,6 @@ void NoteSavedMedia(const KRecordWriter& out, const KString& fileName)
         KString privateFolder;
         for (auto older = media.lower_bound({name, KString()});
              older != media.end() && older->first.first == name; ++older) {
-            older->second.mStoredName.Empty(); // the medium may have changed since
             if (!older->second.mCopy.IsEmpty())
                 older->second.mCopy = path;
             if (LiesIn(path, older->second.mPrivateFolder))
