@@ -36,6 +36,9 @@ namespace
 /// Whether this process has left any medium in its file. Else no save needs to look for them.
 std::atomic<bool> gIsAnyLeft = false;
 
+/// That a medium is known to be in. Some hosts save under a new name every few minutes.
+constexpr size_t kMostFiles = 8;
+
 /// False without a folder.
 bool LiesIn(const KString& path, const KString& folder)
 {
@@ -337,9 +340,10 @@ KMediaInFiles FindMediaInFiles(const KNyxDocument& document, bool isEmbedding)
             if (found == media.end() || found->first.first != name)
                 continue;
             const KString path = FindMedia(object, name);
+            const bool isThere = FileExist(path);
             for (; found != media.end() && found->first.first == name; ++found) {
                 const KMediaHolder& holder = found->second;
-                bool isMissing = !FileExist(path);
+                bool isMissing = !isThere;
                 // What else lies in a media folder has come from another file, and a relative name may lead
                 // to another picture now.
                 if (LiesIn(path, holder.mPrivateFolder))
@@ -386,13 +390,19 @@ void NoteSavedMedia(const KRecordWriter& out, const KString& fileName)
         // The video of a texture in another document may have been made for the file alone.
         KMediaInFiles& media = GetMediaInFiles(user ? *user : out.GetDocument());
         KString privateFolder;
-        for (auto older = media.lower_bound({name, KString()});
-             older != media.end() && older->first.first == name; ++older) {
+        size_t count = 0;
+        auto oldest = media.lower_bound({name, KString()});
+        for (auto older = oldest; older != media.end() && older->first.first == name; ++older) {
+            if (older->second.mModified < oldest->second.mModified)
+                oldest = older;
+            ++count;
             if (!older->second.mCopy.IsEmpty())
                 older->second.mCopy = path;
             if (LiesIn(path, older->second.mPrivateFolder))
                 privateFolder = older->second.mPrivateFolder;
         }
+        if (count >= kMostFiles)
+            media.erase(oldest);
         media[{name, fileName}] = {status.mSize, status.mModified, false, privateFolder, path, storedName};
     }
 }
