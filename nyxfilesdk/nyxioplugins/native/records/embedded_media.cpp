@@ -373,12 +373,12 @@ void NoteSavedMedia(const KRecordWriter& out, const KString& fileName)
     platform::KFileStatus status;
     if ((!gIsAnyLeft && out.mEmbeddedMedia.empty()) || !platform::GetStatus(fileName, status))
         return;
-    std::set<KString> names;
+    std::set<KString> names; // also full ones for those that were relative, or have become so
     for (const auto& medium : out.mEmbeddedMedia)
-        names.insert(KCleanPath(medium.name));
+        names.insert({KCleanPath(medium.name), medium.path});
     ForEachMediaInFiles(out.GetDocument(), [&](KMediaInFiles& media) {
         for (auto& [key, holder] : media) {
-            if (names.contains(key.first))
+            if (names.contains(key.first) || names.contains(holder.mCopy))
                 holder.mStoredName.Empty(); // the medium may have changed since
         }
         std::erase_if(media, [&](const auto& medium) {
