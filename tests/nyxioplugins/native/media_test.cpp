@@ -158,6 +158,20 @@ TEST_P(Media, AreFoundAfterTheirProjectWasMoved)
     EXPECT_EQ(GetPicture(Import(), "wood"), "old/maps/w.png");
 }
 
+TEST_P(Media, ComeOutOfTheFileThatHasThemAsTheyWereLast)
+{
+    Embed(true);
+    KNyxTexture* first = AddTexture("first", "wood.png");
+    mPath = mFolder / "older.nyx";
+    Export(mScene);
+    first->SetFileName(MakePicture("other.png"));
+    std::ofstream(AddTexture("second", "wood.png")->GetFileName()) << "new";
+    mPath = mFolder / "scene.nyx";
+    Export(mScene);
+    fs::remove(mFolder / "wood.png");
+    EXPECT_EQ(GetPicture(ThereAndBack(), "second"), "new");
+}
+
 TEST_P(Media, ComeAlongWithTheLibrariesInside)
 {
     Embed(true);
@@ -342,20 +356,6 @@ TEST_P(Media, OfInstancesStayInTheFileWhenTheLibraryHasLostThem)
     Export(mScene);
     fs::remove_all(mFolder / "scene.qmd");
     EXPECT_EQ(ListPictures(*Import()).substr(0, 20), "instance: wood.png, ");
-}
-
-TEST_P(Media, ComeOutOfTheFileThatHasThemAsTheyWereLast)
-{
-    Embed(true);
-    KNyxTexture* first = AddTexture("first", "wood.png");
-    mPath = mFolder / "older.nyx";
-    Export(mScene);
-    first->SetFileName(MakePicture("other.png"));
-    std::ofstream(AddTexture("second", "wood.png")->GetFileName()) << "new";
-    mPath = mFolder / "scene.nyx";
-    Export(mScene);
-    fs::remove(mFolder / "wood.png");
-    EXPECT_EQ(GetPicture(ThereAndBack(), "second"), "new");
 }
 
 TEST_P(Media, InAPrivateFolderAreEnoughForFilesThatEmbedThem)
