@@ -2,12 +2,14 @@
 
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 
 namespace nyxsdk_cm_infra
 {
 
 void EmitDocumentEvent(KNyxDocument& document, const knyxevents::KNyxEventBase& event)
 {
+    const KEndingGuard::KHostCall call;
     document.Emit(event);
     document.GetNyxSdkManager()->EmitPluginsEvent(event);
 }

@@ -2,6 +2,9 @@
 
 #include "nyxfilesdk/objects/object_internal.h"
 
+#include <utility>
+#include <vector>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -14,7 +17,7 @@ public:
     KEndingGuard() { ++gDepth; }
     ~KEndingGuard()
     {
-        if (gDepth == 1 && (gFirst || gManager))
+        if (gDepth == 1 && (gFirst || !gManagers.empty()))
             DeleteEnded();
         --gDepth;
     }
@@ -25,7 +28,7 @@ public:
     /// Whether the memory goes with the guard that asks.
     bool IsLast() const { return gDepth == 1; }
     /// Has the manager destroyed behind the last guard.
-    static void DestroyLater(KNyxSdkManager& manager) { gManager = &manager; }
+    static void DestroyLater(KNyxSdkManager& manager);
     static bool HasEnded(const KNyxObject* object)
     {
         return gFirst && object && KNyxObjectInternal::Of(const_cast<KNyxObject&>(*object)).mHasEnded;
@@ -33,9 +36,33 @@ public:
     /// For those who tie two objects together without a connection, which ended ones refuse.
     static bool HasEither(const KNyxObject* a, const KNyxObject* b) { return HasEnded(a) || HasEnded(b); }
 
+    /// Lives while a host is told of something for which it may read whole scenes. What it makes and ends
+    /// meanwhile is known to nobody else, and goes at once.
+    class KHostCall
+    {
+    public:
+        KHostCall() : mOuter(std::exchange(gHostCall, this)) {}
+        ~KHostCall() { gHostCall = mOuter; }
+        KHostCall(const KHostCall&) = delete;
+        KHostCall& operator=(const KHostCall&) = delete;
+
+    private:
+        friend KEndingGuard;
+
+        const int mDepth = gDepth;
+        const uint64_t mFirstId = KNyxObjectInternal::GetNextUniqueId();
+        const KHostCall* const mOuter;
+    };
+
 private:
     friend KNyxObject;
 
+    /// Whether somebody may ask for the object when it has ended.
+    static bool IsFor(const KNyxObject& object)
+    {
+        return gDepth > 0 &&
+               !(gHostCall && gHostCall->mDepth == gDepth && object.GetUniqueID() >= gHostCall->mFirstId);
+    }
     /// For an object that has let go of all but its properties.
     static void Keep(KNyxObject& object);
     static void DeleteEnded();
@@ -44,7 +71,8 @@ private:
     // What is not deleted yet, in the order of its ends
     static inline KNyxObject* gFirst = nullptr;
     static inline KNyxObject* gLast = nullptr;
-    static inline KNyxSdkManager* gManager = nullptr;
+    static inline std::vector<KNyxSdkManager*> gManagers;
+    static inline const KHostCall* gHostCall = nullptr;
 };
 
 /// Keeps an object whole for a long piece of work, as a document that is read. What destroys it meanwhile

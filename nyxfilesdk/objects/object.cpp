@@ -36,6 +36,7 @@ struct KWaitingObject
     bool dependents;
 };
 std::vector<KWaitingObject> gWaiting;
+bool gHasEndedInstances = false; // which their originals still list; see KEndingGuard
 
 /// The page of the class that the page's family begins with.
 const KNyxPropertyPage* GetFamily(const KNyxPropertyPage* page)
@@ -286,7 +287,7 @@ void KNyxObject::Destroy(bool recursive, bool dependents)
         while (internal.mWeakPointers)
             internal.mWeakPointers->Set(nullptr);
         internal.mManager->ForgetObject(next.object);
-        if (!KEndingGuard::IsActive()) {
+        if (!KEndingGuard::IsFor(*next.object)) {
             next.object->KNyxPlug::Destroy(next.recursive, next.dependents);
             continue;
         }
@@ -327,7 +328,7 @@ void KNyxObject::Destruct(bool recursive, bool dependents)
     mRootProperty.ClearConnectCache();
     mRootProperty.DisconnectAllSrc();
     mRootProperty.DisconnectAllDst();
-    if (KEndingGuard::IsActive())
+    if (KEndingGuard::IsFor(*this))
         EndLinks(*GetPropertyHandle().GetPage());
     else
         KNyxObjectInternal::EndProperties(*this);
@@ -351,9 +352,16 @@ void KNyxObjectInternal::EndProperties(KNyxObject& object)
 
 void KEndingGuard::Keep(KNyxObject& object)
 {
+    gHasEndedInstances |= object.IsAReferenceTo();
     KNyxObjectInternal::Of(object).mHasEnded = true;
     (gFirst ? KNyxObjectInternal::Of(*gLast).mNextEnded : gFirst) = &object;
     gLast = &object;
+}
+
+void KEndingGuard::DestroyLater(KNyxSdkManager& manager)
+{
+    if (std::ranges::find(gManagers, &manager) == gManagers.end())
+        gManagers.push_back(&manager);
 }
 
 void KEndingGuard::DeleteEnded()
@@ -363,7 +371,8 @@ void KEndingGuard::DeleteEnded()
         gFirst = KNyxObjectInternal::Of(*object).mNextEnded;
         KNyxObjectInternal::Delete(object); // that of a host may end others
     }
-    if (KNyxSdkManager* manager = std::exchange(gManager, nullptr)) {
+    gHasEndedInstances = false;
+    for (KNyxSdkManager* manager : std::exchange(gManagers, {})) {
         --gDepth;
         manager->Destroy();
         ++gDepth;
@@ -446,11 +455,21 @@ KNyxObject* KNyxObject::GetReferenceTo() const
     return static_cast<KNyxObject*>(GetPropertyHandle().GetReferenceTo());
 }
 
-int KNyxObject::GetReferencedByCount() const { return GetPropertyHandle().GetReferencedByCount(); }
+int KNyxObject::GetReferencedByCount() const
+{
+    const KNyxPropertyHandle& page = GetPropertyHandle();
+    int count = page.GetReferencedByCount();
+    for (int i = gHasEndedInstances ? count : 0; i-- > 0;)
+        count -= KEndingGuard::HasEnded(static_cast<KNyxObject*>(page.GetReferencedBy(i)));
+    return count;
+}
 
 KNyxObject* KNyxObject::GetReferencedBy(int index) const
 {
-    return static_cast<KNyxObject*>(GetPropertyHandle().GetReferencedBy(index));
+    const KNyxPropertyHandle& page = GetPropertyHandle();
+    for (int i = 0; gHasEndedInstances && i <= index && i < page.GetReferencedByCount(); ++i)
+        index += KEndingGuard::HasEnded(static_cast<KNyxObject*>(page.GetReferencedBy(i)));
+    return static_cast<KNyxObject*>(page.GetReferencedBy(index));
 }
 
 void KNyxObject::SetObjectFlags(EObjectFlag flag, bool value)

@@ -334,6 +334,48 @@ TEST_F(ImportExport, MayBeUsedByThoseWhoHearOfIt)
     EXPECT_EQ(read->GetDocumentInfo()->SrcDocumentUrl.Get().ConvertToFileName(), path);
 }
 
+namespace
+{
+
+/// Ends what it makes, the instances of a node, and all managers.
+struct Leaver : knyxevents::KNyxListener
+{
+    void OnImport(const KNyxEventPostImport*)
+    {
+        KNyxSdkManager* manager = original->GetNyxSdkManager();
+        const int count = CountObjects(*manager);
+        KNyxNode::Create(KNyxScene::Create(manager, ""), "")->GetScene()->Destroy(true);
+        EXPECT_EQ(CountObjects(*manager), count) << "memory that it takes for a while is not kept";
+        for (int i = 0; i < 2; ++i)
+            original->GetReferencedBy(0)->Destroy();
+        EXPECT_EQ(original->GetReferencedBy(0), last);
+        EXPECT_EQ(original->GetReferencedByCount(), 1);
+        manager->Destroy();
+        KNyxSdkManager::Create()->Destroy();
+    }
+
+    KNyxNode *original, *last;
+};
+
+} // namespace
+
+TEST_F(ImportExport, LetsThoseWhoHearOfItEndAll)
+{
+    KNyxNode* original = KNyxNode::Create(mManager, "chair");
+    KNyxNode* instances[3];
+    for (KNyxNode*& instance : instances)
+        instance = original->TypedClone();
+    Leaver listener{{}, original, instances[2]};
+    listener.Bind(*mDocument, &Leaver::OnImport);
+    mExporter->SetFileFormat(kBinary);
+    const KString path = (mFolder / "file.nyx").c_str();
+    ASSERT_TRUE(mExporter->Initialize(path) && mExporter->Export(mDocument));
+    ASSERT_TRUE(mImporter->Initialize(path));
+    mImporter->Import(mDocument);
+    EXPECT_EQ(KNyxSdkManager::GetDefaultKNyxManager(), nullptr);
+    mManager = KNyxSdkManager::Create();
+}
+
 TEST_F(ImportExport, WritesTheFormatThatWasChosenLast)
 {
     mExporter->Initialize((mFolder / "file.nyx").c_str());
