@@ -1,9 +1,13 @@
 #include "nyxfilesdk/scene/conversion/scene_conversion.h"
 
+#include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/animation/property_curves.h"
+#include "nyxfilesdk/animation/stacks/anim_curve_node_walk.h"
+#include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/geometry.h"
+#include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/conversion/objects_container.h"
@@ -75,6 +79,20 @@ void ScaleVector(const KNyxProperty& property, double factor)
     SetAlone(property, value);
 }
 
+bool HasKeys(const KNyxNode& node, const KNyxProperty& property)
+{
+    for (int i = 0; i < node.GetTakeNodeCount(); ++i) {
+        const KFCurveNode* channel = node.GetTakeNode(i)->FindChannel(property);
+        if (channel && channel->KeyGetCount(true) > 0)
+            return true;
+    }
+    for (int i = 0; auto* curveNode = property.GetSrcObject<KNyxAnimCurveNode>(i); ++i) {
+        if (HasKeys(*curveNode))
+            return true;
+    }
+    return false;
+}
+
 /// Before a node gives up a rotation space that served its limits alone. They would hold for other angles
 /// then, and are switched off; the node stays as they have turned it.
 void DropRotationLimits(KNyxNode& node)
@@ -92,6 +110,10 @@ void DropRotationLimits(KNyxNode& node)
         SetAlone(node.LclRotation, KVector(limited[0], limited[1], limited[2]));
     node.GetLimits().mRotationLimits.SetLimitMinActive(false, false, false);
     node.GetLimits().mRotationLimits.SetLimitMaxActive(false, false, false);
+    if (HasKeys(node, node.LclRotation))
+        node.EmitMessage(KNyxLogMsg::CreateWarningLogMsg(
+            "\"" + node.GetNameWithNameSpacePrefix() +
+            "\" may move differently with its new axes: its rotation limits are not converted"));
 }
 
 /// A mirrored node looks away from its target.

@@ -8,6 +8,7 @@
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/conversion/root_node_utility.h"
@@ -493,6 +494,22 @@ TEST_F(SceneConversion, ScalesWhatDoesNotTakeOverTheScalingOfARoot)
     ExpectMoved(before, toMetres);
 }
 
+namespace
+{
+
+struct LastMessage : KNyxMessageListener
+{
+    void ReceiveLogMessage(KNyxMessage* message) override
+    {
+        char buffer[200] = "";
+        static_cast<KNyxLogMsg*>(message)->Format(buffer, sizeof buffer, nullptr);
+        text = buffer;
+    }
+    std::string text;
+};
+
+} // namespace
+
 TEST_F(SceneConversion, KeepsThePoseWhereLimitsLoseTheirSpace)
 {
     const struct
@@ -519,4 +536,15 @@ TEST_F(SceneConversion, KeepsThePoseWhereLimitsLoseTheirSpace)
         mRoot->GetChild(i)->GetLimits().mRotationLimits.GetLimitMaxActive(x, y, z);
         EXPECT_EQ(z, cases[i].keepsLimit) << i;
     }
+
+    // Motion may go beyond them from now on.
+    LastMessage warning;
+    mManager->GetMessageEmitter().AddListener(warning);
+    KNyxNode* node = mRoot->GetChild(2);
+    node->SetPreRotation(kSet, {0, 0, 30});
+    node->SetUseRotationSpaceForLimitOnly(kSet, true);
+    node->LclRotation.GetKFCurveNode(true, "Walk")->Get(2)->FCurveGet()->KeySet(0, KTime(0), 90);
+    Axes::ZarnYUp.ConvertScene(mScene);
+    mManager->GetMessageEmitter().RemoveListener(warning);
+    EXPECT_NE(warning.text.find("rotation limits are not converted"), std::string::npos);
 }
