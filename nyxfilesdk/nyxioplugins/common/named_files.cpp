@@ -19,6 +19,9 @@ bool IsRegularFile(const char* path)
 KNamedPicture FindPicture(const KNyxTexture& texture)
 {
     KString names[] = {texture.GetFileName(), texture.GetRelativeFileName()};
+    const auto getEnd = [](const KString& name) { return ExtractFileName(KCleanPath(name), true).Lower(); };
+    if (!names[0].IsEmpty() && getEnd(names[0]) != getEnd(names[1]))
+        names[1].Empty(); // that of a former picture
     // The full name comes from before the project was moved, when it leads nowhere.
     if (names[0].IsEmpty() || (!GetIsRelativePath(names[0]) && !IsRegularFile(names[0])))
         std::swap(names[0], names[1]);

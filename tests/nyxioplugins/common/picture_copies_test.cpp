@@ -152,4 +152,16 @@ TEST_F(PictureCopies, AreThoseOfTheProjectWhereverItLies)
     }
 }
 
+TEST_F(PictureCopies, AreNeverThoseOfAFormerPicture)
+{
+    const KTemporaryFolder project;
+    std::ofstream(project / "a.png") << "picture";
+    std::ofstream(project / "scene.nyx") << MakeProject("RelativeFilename: \"a.png\"");
+    auto* texture = Import(project / "scene.nyx")->GetSrcObject<KNyxTexture>();
+    texture->SetFileName("/missing/a.png");
+    EXPECT_EQ(FindPicture(*texture).path, (project / "a.png").c_str());
+    texture->SetFileName("/missing/b.png");
+    EXPECT_EQ(FindPicture(*texture).path, "/missing/b.png");
+}
+
 } // namespace
