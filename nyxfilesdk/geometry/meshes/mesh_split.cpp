@@ -276,22 +276,57 @@ void KNyxMesh::MoveCorners(std::span<const int> vertices, std::span<const int> s
     RearrangeElements(Element::eByEdge, edges);
 }
 
+constexpr double kMergeTolerance = 0.0001;
+
+/// A number for each control point, equal where clusters have the same weights and shapes go the same way.
+static std::vector<uint64_t> NumberMotions(const KNyxMesh& mesh)
+{
+    const std::span points(mesh.GetControlPoints(), size_t(mesh.GetControlPointsCount()));
+    std::vector<uint64_t> motions(points.size());
+    constexpr uint64_t kFactor = 0x9E3779B97F4A7C15u;
+    uint64_t source = 1; // a cluster, or an axis of a shape
+    auto add = [&](size_t point, double value) {
+        const uint64_t bits = std::bit_cast<uint64_t>(value + 0.0) * kFactor;
+        motions[point] += (bits ^ bits >> 32) * source;
+    };
+    for (const KNyxCluster* cluster : GetClusters(mesh)) {
+        source *= kFactor;
+        for (int i = 0; i < cluster->GetControlPointIndicesCount(); ++i) {
+            if (size_t point = size_t(cluster->GetControlPointIndices()[i]); point < points.size())
+                add(point, cluster->GetControlPointWeights()[i]);
+        }
+    }
+    for (int i = 0; i < mesh.GetShapeCount(); ++i) {
+        const KNyxShape& shape = *mesh.GetShape(i);
+        const size_t count = std::min(points.size(), size_t(shape.GetControlPointsCount()));
+        for (int axis = 0; axis < 3; ++axis) {
+            source *= kFactor;
+            for (size_t point = 0; point < count; ++point)
+                add(point, std::round((shape.GetControlPoints()[point][axis] - points[point][axis]) /
+                                      kMergeTolerance));
+        }
+    }
+    return motions;
+}
+
 bool KNyxMesh::BuildMergeList(KArrayTemplate<int>& list, ESplitObject what, bool) const
 {
     if (what != eSplitByNormal)
         return false;
     const KLoadedContent content(*this);
-    constexpr double kTolerance = 0.0001;
-    constexpr double kCellSize = 8 * kTolerance;
+    constexpr double kCellSize = 8 * kMergeTolerance;
     // Round numbers lie in the middle of a cell, where no other one is in reach.
     auto getCell = [](double position) { return std::floor(position * (1 / kCellSize) + 0.5); };
+
+    // Lips that touch must still open: points merge only with those that move as they do.
+    const std::vector<uint64_t> motions = NumberMotions(*this);
 
     // Each cell has a list of its points, the last one first. Cells may share a list: the distance decides.
     std::span<const KNyxVector4> points(GetControlPoints(), size_t(GetControlPointsCount()));
     std::vector<int> lists(std::bit_ceil(4 * points.size() + 1), -1);
     std::vector<int> next(points.size());
-    auto getList = [&](double x, double y, double z) -> int& {
-        uint64_t hash = 0;
+    auto getList = [&](size_t i, double x, double y, double z) -> int& {
+        uint64_t hash = motions[i];
         for (double part : {x, y, z}) {
             hash = (hash ^ std::bit_cast<uint64_t>(part + 0.0)) * 0x9E3779B97F4A7C15u;
             hash ^= hash >> 32;
@@ -313,17 +348,18 @@ bool KNyxMesh::BuildMergeList(KArrayTemplate<int>& list, ESplitObject what, bool
         int sameCells = 0;
         for (int axis = 0; axis < 3; ++axis) {
             double own = getCell(point[axis]);
-            double below = getCell(point[axis] - kTolerance);
+            double below = getCell(point[axis] - kMergeTolerance);
             cells[axis][0] = own;
-            cells[axis][1] = below != own ? below : getCell(point[axis] + kTolerance);
+            cells[axis][1] = below != own ? below : getCell(point[axis] + kMergeTolerance);
             sameCells |= (cells[axis][0] == cells[axis][1]) << axis;
         }
         int match = -1;
         for (int corner = 0; corner < 8; ++corner) {
             if (corner & sameCells)
                 continue;
-            int other = getList(cells[0][corner & 1], cells[1][corner >> 1 & 1], cells[2][corner >> 2]);
-            while (other > match && !(point.Distance(points[other]) <= kTolerance))
+            int other = getList(i, cells[0][corner & 1], cells[1][corner >> 1 & 1], cells[2][corner >> 2]);
+            while (other > match &&
+                   !(motions[i] == motions[other] && point.Distance(points[other]) <= kMergeTolerance))
                 other = next[other];
             match = std::max(match, other);
         }
@@ -331,7 +367,7 @@ bool KNyxMesh::BuildMergeList(KArrayTemplate<int>& list, ESplitObject what, bool
             list[i] = list[match];
             hasFound = true;
         }
-        next[i] = std::exchange(getList(cells[0][0], cells[1][0], cells[2][0]), int(i));
+        next[i] = std::exchange(getList(i, cells[0][0], cells[1][0], cells[2][0]), int(i));
     }
     return hasFound;
 }

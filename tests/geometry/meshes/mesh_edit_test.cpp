@@ -420,6 +420,26 @@ TEST_F(MeshEditTest, FindsPointsAtTheSamePlace)
     EXPECT_FALSE(mMesh->BuildMergeList(list, KNyxMesh::ESplitObject(1)));
 }
 
+TEST_F(MeshEditTest, MergesOnlyPointsThatMoveTogether)
+{
+    mMesh->Reset();
+    mMesh->InitControlPoints(5);
+    auto* shape = KNyxShape::Create(mManager, "");
+    shape->InitControlPoints(5);
+    shape->GetControlPoints()[1][1] = 1;
+    mMesh->AddShape(shape, "open");
+    auto* skin = KNyxSkin::Create(mManager, "");
+    for (int bone : {0, 1}) {
+        skin->AddCluster(KNyxCluster::Create(mManager, ""));
+        skin->GetCluster(bone)->AddControlPointIndex(2 + bone, 1);
+    }
+    skin->GetCluster(0)->AddControlPointIndex(4, 1);
+    mMesh->AddDeformer(skin);
+    KArrayTemplate<int> list;
+    EXPECT_TRUE(mMesh->BuildMergeList(list, KNyxMesh::eSplitByNormal));
+    EXPECT_THAT(std::span(list.GetArray(), 5), ElementsAre(0, 1, 2, 3, 2));
+}
+
 TEST_F(MeshEditTest, WorksOnWhatDamagedFilesLeave)
 {
     // Points that are missing, edges without a side, elements with too few or no values
