@@ -259,6 +259,8 @@ TEST_P(Nyx5, KeepsMeshesWithTheirShadingAndMedia)
     normals->SetReferenceMode(KNyxLayerElement::eIndexToDirect);
     for (int index : {0, 0, 0, 0, 1, 0})
         normals->GetIndexArray().Add(index);
+    mesh->InitTextureUV(3);
+    mesh->GetLayer(0)->GetUVs()->SetMappingMode(KNyxLayerElement::eByPolygon);
     auto* light = KNyxLight::Create(mScene, "");
     light->FileName.Set("wood"); // the name of a medium
     light->SetGroundProjection(false);
@@ -286,6 +288,7 @@ TEST_P(Nyx5, KeepsMeshesWithTheirShadingAndMedia)
     EXPECT_EQ(wood->GetCroppingTop(), 2);
     EXPECT_TRUE(FileExist(wood->GetFileName()));
     EXPECT_EQ(layer->GetNormals()->GetDirectArray().GetAt(4)[2], 1);
+    EXPECT_EQ(node->GetMesh()->GetTextureUVIndex(1, 2), 2); // that of its polygon
     light = scene->FindNodeByName("lamp")->GetLight();
     EXPECT_EQ(light->FileName.Get(), wood->GetFileName());
     EXPECT_FALSE(light->GetGroundProjection());

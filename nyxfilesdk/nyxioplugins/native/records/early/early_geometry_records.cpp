@@ -323,7 +323,9 @@ void WritePolygonGroups(KRecordWriter& out, const KNyxMesh& mesh)
 void WriteUVInfo(KRecordWriter& out, const KNyxMesh& mesh)
 {
     const KNyxLayerElementUV* uvs = mesh.GetLayer(0) ? mesh.GetLayer(0)->GetUVs() : nullptr;
-    const auto mapping = uvs && uvs->GetDirectArray().GetCount() > 0 ? uvs->GetMappingMode() : eNoMapping;
+    const auto ownMapping = uvs && uvs->GetDirectArray().GetCount() > 0 ? uvs->GetMappingMode() : eNoMapping;
+    const bool isSpread = ownMapping == eByPolygon || ownMapping == eAllSame; // to the corners
+    const auto mapping = isSpread ? eByPolygonVertex : ownMapping;
     auto block = out.OpenBlock("GeometryUVInfo");
     out.Put("Version", 240);
     out.Put("MappingInformationType", GetWord(kUVMappings, mapping));
@@ -331,8 +333,16 @@ void WriteUVInfo(KRecordWriter& out, const KNyxMesh& mesh)
         PutResolved(out, "TextureUV", *uvs, mesh.GetControlPointsCount(), 2, std::identity());
     } else if (mapping == eByPolygonVertex) {
         WriteElementValues(out, "TextureUV", uvs->GetDirectArray(), 2);
-        if (uvs->UsesIndexArray() && uvs->GetIndexArray().GetCount() > 0)
+        if (isSpread) {
+            const KPlaces places(*uvs);
+            std::vector<int> indices;
+            for (int i = 0; i < mesh.GetPolygonCount(); ++i)
+                indices.resize(indices.size() + size_t(mesh.GetPolygonSize(i)),
+                               places(ownMapping == eByPolygon ? i : 0));
+            out.PutNumbers("TextureUVVerticeIndex", indices.data(), indices.size());
+        } else if (uvs->UsesIndexArray() && uvs->GetIndexArray().GetCount() > 0) {
             WriteElementValues(out, "TextureUVVerticeIndex", uvs->GetIndexArray());
+        }
     }
 }
 
