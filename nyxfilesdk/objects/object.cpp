@@ -321,17 +321,20 @@ void KNyxObject::Destruct(bool recursive, bool dependents)
             wait(source);
     }
     std::for_each(instances.rbegin(), instances.rend(), wait);
+    // There is none when memory ran out while the object was made.
+    KNyxPropertyPage* const page = GetPropertyHandle().GetPage();
     constexpr bool kOnlyIntoProperties = true;
-    ForEachSourceObject(
-        *this, [](KNyxObject& source) { KNyxObjectInternal::Of(source).mHasOutlivedUser = true; },
-        kOnlyIntoProperties);
+    if (page)
+        ForEachSourceObject(
+            *this, [](KNyxObject& source) { KNyxObjectInternal::Of(source).mHasOutlivedUser = true; },
+            kOnlyIntoProperties);
     mRootProperty.ClearConnectCache();
     mRootProperty.DisconnectAllSrc();
     mRootProperty.DisconnectAllDst();
-    if (KEndingGuard::IsFor(*this))
-        EndLinks(*GetPropertyHandle().GetPage());
-    else
+    if (!KEndingGuard::IsFor(*this))
         KNyxObjectInternal::EndProperties(*this);
+    else if (page)
+        EndLinks(*page);
 }
 
 void KNyxObjectInternal::EndProperties(KNyxObject& object)

@@ -2,6 +2,8 @@
 #include "nyxfilesdk/objects/object_meta_data.h"
 #include "nyxfilesdk/objects/properties/typed_property.h"
 
+#include "tests/fault_injection.h"
+
 #include <gtest/gtest.h>
 
 using namespace nyxsdk_cm_infra;
@@ -154,4 +156,19 @@ TEST_F(Object, SourcesEndWithTheirObjectOnce)
     survivor->GetDstObject()->Destroy(false);
     EXPECT_EQ(survivor->GetDstObjectCount(), 0);
     EXPECT_EQ(mManager->GetSrcObjectCount((const KNyxNode*)0), 1);
+}
+
+TEST_F(Object, LeavesNothingWhenMemoryRunsOutWhileItIsMade)
+{
+    const kNyxClassId classId = KNyxObjectMetaData::ClassId;
+    bool isMade = false;
+    for (long request = 0; !isMade; ++request) {
+        try {
+            const KMemoryShortage shortage(request, 0, 0);
+            Make("chair");
+            isMade = !shortage.HasBegun();
+        } catch (const std::bad_alloc&) {
+        }
+        EXPECT_EQ(classId.GetInstanceRef(), int(isMade)) << request;
+    }
 }
