@@ -40,7 +40,13 @@ long KNyxImpl::GetStreamEnd()
 }
 
 KNyx::KNyx() : mImpl(std::make_unique<KNyxImpl>(*this)) {}
-KNyx::~KNyx() { ProjectClose(); }
+KNyx::~KNyx()
+{
+    try {
+        ProjectClose();
+    } catch (const std::bad_alloc&) { // the write has failed for the same reason
+    }
+}
 KNyx* KNyx::KNyxObjectCreate() { return new KNyx; }
 
 void KNyx::ProjectReset()
