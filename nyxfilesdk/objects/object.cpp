@@ -455,7 +455,8 @@ const uint64_t& KNyxObject::GetUniqueID() const { return mInternal->mUniqueId; }
 
 KNyxObject* KNyxObject::GetReferenceTo() const
 {
-    return static_cast<KNyxObject*>(GetPropertyHandle().GetReferenceTo());
+    auto* original = static_cast<KNyxObject*>(GetPropertyHandle().GetReferenceTo());
+    return KEndingGuard::HasEnded(original) ? nullptr : original;
 }
 
 int KNyxObject::GetReferencedByCount() const

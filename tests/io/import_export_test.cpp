@@ -350,6 +350,8 @@ struct Leaver : knyxevents::KNyxListener
             original->GetReferencedBy(0)->Destroy();
         EXPECT_EQ(original->GetReferencedBy(0), last);
         EXPECT_EQ(original->GetReferencedByCount(), 1);
+        original->Destroy();
+        EXPECT_FALSE(last->IsAReferenceTo());
         manager->Destroy();
         KNyxSdkManager::Create()->Destroy();
     }
