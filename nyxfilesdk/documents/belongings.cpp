@@ -342,13 +342,14 @@ void MoveToDocument(KNyxObject& object, KNyxDocument* document)
 {
     const KEndingGuard guard;
     const KNyxDocument* home = object.GetDocument();
+    if (home == document)
+        return;
     std::vector<const KNyxNode*> nodes;
     auto noteNode = [&](const KNyxObject& moving) {
         if (home && document && moving.GetClassId().Is(KNyxClassKind::eNode))
             nodes.push_back(static_cast<const KNyxNode*>(&moving));
     };
-    if (home != document)
-        noteNode(object);
+    noteNode(object);
     Move(object, document, [&](const KNyxObject& belonging) {
         // A document may be connected into what it holds, and is not drawn after that.
         if (belonging.GetClassId().Is(KNyxClassKind::eDocument))

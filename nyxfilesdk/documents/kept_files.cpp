@@ -297,8 +297,15 @@ void KKeptFiles::Rename(KNyxObject& object, const std::map<KString, KString>& na
 KKeptFilesOfMembers::KKeptFilesOfMembers(KNyxDocument& document, KKeptFiles::EReason reason)
     : mDocument(document)
 {
-    document.ForEachHeld<KNyxDocument>([&](const KNyxObject& member) {
-        mFiles.try_emplace(member.GetDocument(), reason).first->second.NoteFiles(member);
+    document.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
+        // Few objects name a file, and to ask each for its document takes long.
+        bool namesAny = GetNextNaming(member);
+        ForEachText(member, [&](KString&) {
+            namesAny = true;
+            return false;
+        });
+        if (namesAny)
+            mFiles.try_emplace(member.GetDocument(), reason).first->second.NoteFiles(member);
     });
 }
 
