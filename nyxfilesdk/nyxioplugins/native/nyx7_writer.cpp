@@ -31,7 +31,8 @@ std::vector<KNyxScene*> FindScenes(KNyxDocument& document)
             scenes.push_back(static_cast<KNyxScene*>(&object));
     };
     addIfScene(document);
-    document.ForEachHeld<KNyxDocument>(addIfScene);
+    if (document.GetSrcObject<KNyxDocument>())
+        document.ForEachHeld<KNyxDocument>(addIfScene);
     return scenes;
 }
 
@@ -68,7 +69,7 @@ void WriteSections(KRecordWriter& out, const KReplacedCurves& replaced)
     WriteObjects(out, content);
     WritePassword(out);
     WriteConnections(out, content);
-    WriteEmbeddedFiles(out, files);
+    WriteEmbeddedFiles(out, content, files);
     WriteVersion5Settings(out);
 }
 

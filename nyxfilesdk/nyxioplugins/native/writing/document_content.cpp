@@ -46,7 +46,9 @@ const char* KDocumentContent::GetName(const KNyxObject& object) const
 
 void KDocumentContent::AddMembers(KNyxDocument& document)
 {
-    mHomes.Reserve(size_t(document.GetMemberCount()));
+    const size_t likelyCount = size_t(document.GetMemberCount());
+    mHomes.Reserve(likelyCount);
+    mMembers.reserve(likelyCount);
     std::vector<KNyxDocument*> waiting{&document};
     while (!waiting.empty()) {
         KNyxDocument* holder = waiting.back();

@@ -87,7 +87,7 @@ bool HasRoomFor(const KNyxEmbeddedFilesAccumulator& files, const KRecordWriter& 
 
 } // namespace
 
-void WarnOfFilesLeftBehind(KRecordWriter& out)
+void WarnOfFilesLeftBehind(KRecordWriter& out, const KDocumentContent& content)
 {
     const KNyxDocumentInfo* info = out.GetDocument().GetDocumentInfo();
     if (!info || info->GetFormerFolders().empty())
@@ -97,10 +97,11 @@ void WarnOfFilesLeftBehind(KRecordWriter& out)
     auto isThere = [&](const KString& url) {
         return FileExist(file.GetFullFilePath(url)) || FileExist(MakeFullPath(mediaFolder, url));
     };
-    out.GetDocument().ForEachHeld<KNyxDocument>([&](const KNyxObject& object) {
-        if (object.Is(KNyxVideo::ClassId)) // has a second name
-            return;
+    for (const KDocumentContent::KMember& member : content.GetMembers()) {
+        const KNyxObject& object = *member.object;
         for (const KNyxProperty& p : KNyxXRefManager::GetUrlProperties(object)) {
+            if (object.Is(KNyxVideo::ClassId)) // has a second name
+                continue;
             const std::vector<KString> urls = KNyxXRefManager::GetUrls(p);
             for (int i = 0; i < int(urls.size()); ++i) {
                 const KString& url = urls[size_t(i)];
@@ -110,7 +111,7 @@ void WarnOfFilesLeftBehind(KRecordWriter& out)
                     WarnOfLoss(object, KString("the file does not lead to \"") + url + "\"");
             }
         }
-    });
+    }
 }
 
 void FindEmbeddedFiles(KRecordWriter& out, KNyxEmbeddedFilesAccumulator& files)
@@ -134,10 +135,11 @@ void FindEmbeddedFiles(KRecordWriter& out, KNyxEmbeddedFilesAccumulator& files)
             "records of videos alone won't find any"));
 }
 
-void WriteEmbeddedFiles(KRecordWriter& out, const KNyxEmbeddedFilesAccumulator& files)
+void WriteEmbeddedFiles(KRecordWriter& out, const KDocumentContent& content,
+                        const KNyxEmbeddedFilesAccumulator& files)
 {
     if (!out.mOptions.embedsMedia)
-        return WarnOfFilesLeftBehind(out);
+        return WarnOfFilesLeftBehind(out, content);
     if (files.mFiles.Empty())
         return;
 

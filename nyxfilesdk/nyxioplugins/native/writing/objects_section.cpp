@@ -131,6 +131,13 @@ bool HasOwnValues(const KNyxNode& root)
                                                                   : first) != -1;
 }
 
+void WarnOfLostBackground(const KNyxCamera& camera)
+{
+    if (!KString::ViewOf(camera.GetBackgroundFileName()).empty() &&
+        !camera.BackgroundTexture.GetSrcObject<KNyxTexture>())
+        WarnOfLoss(camera, "only version 5 has a background picture without a texture");
+}
+
 std::vector<KWrittenObject> OrderObjects(KRecordWriter& out, const KDocumentContent& content)
 {
     const bool isVersion7 = out.Is(eVersion7);
@@ -143,6 +150,8 @@ std::vector<KWrittenObject> OrderObjects(KRecordWriter& out, const KDocumentCont
         // Before version 7 objects move into the documents inside only after they are read.
         const KNyxDocument* document = isVersion7 ? home : &out.GetDocument();
         const KTurn turn = turns.Find(*member);
+        if (const auto* camera = KNyxCast<KNyxCamera>(member); camera && !out.Is(kVersion5))
+            WarnOfLostBackground(*camera);
         if (IsRootNode(*member, document) && HasOwnValues(static_cast<const KNyxNode&>(*member)))
             WarnOfLoss(*member, "files don't hold the properties of a root node");
         if (!HasRecord(out, *member, turn, *document))
@@ -174,13 +183,6 @@ void WarnOfLostControlSet(KNyxCharacter& character)
         WarnOfLoss(character, "files hold a control set only as far as its plug does");
 }
 
-void WarnOfLostBackground(const KNyxCamera& camera)
-{
-    if (!KString::ViewOf(camera.GetBackgroundFileName()).empty() &&
-        !camera.BackgroundTexture.GetSrcObject<KNyxTexture>())
-        WarnOfLoss(camera, "only version 5 has a background picture without a texture");
-}
-
 /// The field file knows no objects, and the user needs to know which one to divide.
 void NameTooLarge(KRecordWriter& out, const KNyxObject& object)
 {
@@ -210,10 +212,6 @@ void WriteObjects(KRecordWriter& out, const KDocumentContent& content,
             continue;
         if (auto* character = KNyxCast<KNyxCharacter>(next.object))
             WarnOfLostControlSet(*character);
-    }
-    for (const KDocumentContent::KMember& member : content.GetMembers()) {
-        if (const auto* camera = KNyxCast<KNyxCamera>(member.object); camera && !out.Is(kVersion5))
-            WarnOfLostBackground(*camera);
     }
     auto writeAheadOf = [&, next = objects.begin()](int pass) mutable {
         for (; next != objects.end() && std::get<0>(next->order) < pass; ++next) {
