@@ -13,6 +13,7 @@
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/container.h"
 #include "nyxfilesdk/utilities/embedded_files.h"
 #include "nyxfilesdk/utilities/images/video.h"
@@ -99,6 +100,8 @@ void WarnOfFilesLeftBehind(KRecordWriter& out, const KDocumentContent& content)
     };
     for (const KDocumentContent::KMember& member : content.GetMembers()) {
         const KNyxObject& object = *member.object;
+        if (KEndingGuard::HasEnded(&object)) // a plug-in's doing
+            continue;
         for (const KNyxProperty& p : KNyxXRefManager::GetUrlProperties(object)) {
             if (object.Is(KNyxVideo::ClassId)) // has a second name
                 continue;
