@@ -13,6 +13,8 @@
 #include <fstream>
 #include <vector>
 
+#include <malloc.h>
+
 // An OBJ file of five million points with normals and texture coordinates, and ten million triangles. The
 // yardsticks are flat loops over the same numbers.
 
@@ -144,16 +146,20 @@ void Import(benchmark::State& state)
 void ImportPeak(benchmark::State& state)
 {
     const KSample sample(1);
-    for (auto _ : state)
+    for (auto _ : state) {
+        malloc_trim(0); // what other benchmarks have left is no new memory
         state.counters["MB"] = MeasurePeakMegabytes([&] { sample.Import(); });
+    }
 }
 
 void ImportKept(benchmark::State& state)
 {
     const KSample sample(1);
     for (auto _ : state) {
+        malloc_trim(0);
         const double before = GetProcessMegabytes("VmRSS:");
         sample.Import();
+        malloc_trim(0);
         state.counters["MB"] = GetProcessMegabytes("VmRSS:") - before;
     }
 }
