@@ -205,6 +205,14 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              GetIndices(node).SetAt(0, node.AddMaterial(MakeMaterial(&scene, 'y')));
          },
          "yyb"},
+        {"exchanges red, writes an index and exchanges green",
+         [&](auto& scene, auto& node) {
+             node.GetMaterial(0)->Destroy();
+             GetIndices(node).SetAt(0, node.AddMaterial(MakeMaterial(&scene, 'y')));
+             node.GetMaterial(0)->Destroy();
+             node.AddMaterial(MakeMaterial(&scene, 'm'));
+         },
+         "ymb"},
         {"removes red and counts the others anew",
          [](auto&, auto& node) {
              node.RemoveMaterial(node.GetMaterial(0));

@@ -309,14 +309,20 @@ public:
         KPlacesOfNodes places;
         for (int i = 0; const KNyxNode* node = IsGiven() ? nullptr : GetNode(i); ++i) {
             KPlaces& ids = places[node->GetUniqueID()];
-            const KPlaces ofNode = GetIds(GetConnected<KNyxSurfaceMaterial>(*node));
+            const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(*node);
+            const KPlaces ofNode = GetIds(materials);
             if (const auto kept = mOtherNodes.find(node->GetUniqueID()); kept != mOtherNodes.end()) {
                 ids = kept->second;
             } else if (!IsTakenFrom(*node)) {
                 ids = ofNode;
             } else {
-                for (const KNyxSurfaceMaterial* material : GetEntries())
+                for (size_t place = 0; place < GetEntries().size(); ++place) {
+                    KNyxSurfaceMaterial* material = GetEntries()[place];
+                    // One that is ending is null already, but has yet to leave the node.
+                    if (KNyxSurfaceMaterial* shown = mShown[place]; !material && shown)
+                        material = std::ranges::count(materials, shown) ? shown : nullptr;
                     ids.push_back(material ? material->GetUniqueID() : 0);
+                }
                 for (const KFreePlace& free : mFreePlaces) {
                     if (free.place < ids.size() && ids[free.place] == 0)
                         ids[free.place] = free.formerId;
