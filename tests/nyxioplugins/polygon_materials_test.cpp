@@ -233,6 +233,15 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              node.AddMaterial(MakeMaterial(&scene, 'y'));
          },
          "ygb"},
+        {"exchanges blue, with a save in between, and then red",
+         [&](auto& scene, auto& node) {
+             node.RemoveMaterial(node.GetMaterial(2));
+             Carry(&scene, kVersion7)->Destroy();
+             node.AddMaterial(MakeMaterial(&scene, 'y'));
+             node.RemoveMaterial(node.GetMaterial(0));
+             node.AddMaterial(MakeMaterial(&scene, 'm'));
+         },
+         "mgy"},
         {"makes materials for the indices after a save",
          [&](auto& scene, auto& node) {
              node.RemoveAllMaterials();

@@ -484,7 +484,7 @@ private:
             return free.place >= GetEntries().size() || GetEntries()[free.place];
         });
         mIsNew = !GetEntries().empty() && (mIsNew || mFreePlaces.size() == GetEntries().size());
-        const bool isShown = !IsGiven();
+        const bool isShown = GetArrayCount() > 0 && !IsGiven(); // else the next look takes them all
         for (KNyxSurfaceMaterial* material : joined) {
             if (FillPlaces(material->GetUniqueID(), material))
                 continue;
