@@ -334,6 +334,11 @@ TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
         {[](auto& first, auto&) { first.GetMaterial(0)->Destroy(); }, "-gb cmy", "kgb cmy"},
         {[](auto&, auto& second) { second.GetMaterial(0)->Destroy(); }, "rgb -my", "rgb kmy"},
         {[](auto& first, auto& second) {
+             first.GetMaterial(0)->Destroy();
+             second.GetMaterial(1)->Destroy();
+         },
+         "-gb c-y", "kgb cky"},
+        {[](auto& first, auto& second) {
              second.RemoveAllMaterials();
              for (int i = 0; i < 3; ++i)
                  second.AddMaterial(first.GetMaterial(i));

@@ -158,27 +158,23 @@ KObjects<KNyxSurfaceMaterial> PickUnused(const KNyxNode& node, KObjects<KNyxSurf
     return own;
 }
 
-/// Adds the materials that some nodes lack, behind room for unused ones. False when the node has too few.
-bool AddBehind(KObjects<KNyxSurfaceMaterial>& materials, KObjects<KNyxSurfaceMaterial> more,
+/// Adds the materials that some nodes lack, behind room for unused ones. Polygons without a material get a
+/// plain one where others come behind it.
+void AddBehind(KObjects<KNyxSurfaceMaterial>& materials, KObjects<KNyxSurfaceMaterial> more,
                const KNyxNode& node, const KObjects<KNyxSurfaceMaterial>& unused,
                const std::vector<KObjects<KNyxSurfaceMaterial>>& all, size_t room)
 {
     while (!more.empty() && !more.back())
         more.pop_back();
-    const size_t wanted = room + size_t(std::ranges::count(more, nullptr));
-    KObjects<KNyxSurfaceMaterial> between = PickUnused(node, unused, all, wanted, !more.empty());
-    if (!more.empty() && between.size() < wanted)
-        return false;
-    // A polygon without a material can only get one that the node has no other use for.
-    for (KNyxSurfaceMaterial*& material : more) {
-        if (!material) {
-            material = between.back();
-            between.pop_back();
-        }
-    }
+    KObjects<KNyxSurfaceMaterial> between = PickUnused(node, unused, all, room, !more.empty());
+    if (!more.empty())
+        between.resize(room);
     materials.insert(materials.end(), between.begin(), between.end());
     materials.insert(materials.end(), more.begin(), more.end());
-    return true;
+    for (KNyxSurfaceMaterial*& material : materials) {
+        if (!material)
+            material = KNyxSurfaceLambert::Create(node.GetScene(), "Default");
+    }
 }
 
 /// Lets the indices count among all materials of each node, if the same ones fit all nodes.
@@ -233,13 +229,12 @@ struct KNodeMaterials
     size_t count = 0; // of the indices
 };
 
-/// Each node keeps its own materials, in such an order that one set of indices fits all. False when there is
-/// no such order.
-bool OrderNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
+/// Each node keeps its own materials, in such an order that one set of indices fits all.
+void OrderNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
 {
     KNodeMaterials known(element, nodes);
     if (CountAmongAll(element, known.shown, known.all))
-        return true;
+        return;
     known.all.insert(known.all.begin(), known.unused.begin(), known.unused.end());
 
     // What nodes lack comes last, and what all of them lack is nothing.
@@ -264,8 +259,7 @@ bool OrderNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNo
         KObjects<KNyxSurfaceMaterial> more;
         for (int index : std::span(firstLacked, order.end()))
             more.push_back(GetAt(known.shown[i], index));
-        if (!AddBehind(ordered[i], std::move(more), *nodes[i], known.unused[i], known.all, room))
-            return false;
+        AddBehind(ordered[i], std::move(more), *nodes[i], known.unused[i], known.all, room);
     }
 
     std::vector<int> places(known.count, -1);
@@ -276,21 +270,6 @@ bool OrderNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNo
     for (size_t i = 0; i < nodes.size(); ++i)
         OrderMaterials(*nodes[i], ordered[i]);
     ShowPresentMaterials(element);
-    return true;
-}
-
-/// Gives the nodes a plain material for each place that others have left. Returns whether there was any.
-bool FillFreePlaces(const KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
-{
-    bool isAny = false;
-    for (KNyxNode* node : nodes) {
-        for (auto count = std::ranges::count(GetShownMaterials(&element, *node), nullptr); count > 0;
-             --count) {
-            node->AddMaterial(KNyxSurfaceLambert::Create(node->GetScene(), "Default"));
-            isAny = true;
-        }
-    }
-    return isAny;
 }
 
 /// A file has one set of indices for all nodes. So the element and all nodes take the order of the last node.
@@ -379,10 +358,8 @@ void KNyxScene::ConnectMaterials()
             elements.push_back(&element);
             isInConnectionForm &= CountsAmongNodeMaterials(element);
         });
-        if (!isInConnectionForm && elements.size() == 1 && !elements[0]->WasGivenMaterials() &&
-            (OrderNodeMaterials(*elements[0], nodes) ||
-             (FillFreePlaces(*elements[0], nodes) && OrderNodeMaterials(*elements[0], nodes))))
-            return;
+        if (!isInConnectionForm && elements.size() == 1 && !elements[0]->WasGivenMaterials())
+            return OrderNodeMaterials(*elements[0], nodes);
         for (KNyxLayerElementMaterial* element : elements)
             (isInConnectionForm ? KeepNodeMaterials : ConnectOwnMaterials)(*element, nodes);
     });
