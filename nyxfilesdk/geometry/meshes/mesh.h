@@ -195,8 +195,8 @@ public:
     void SplitPoints(ELayerElementType type = kDiffuse);
     /// The same by a list that the caller has changed.
     void SplitPointsForHardEdge(const KSplitList& list, ELayerElementType type = kDiffuse);
-    /// Lists for each control point the one that it can merge into, because both stand at the same place, or
-    /// itself. Returns whether there is any to merge.
+    /// Lists for each control point the one that it can merge into, or itself: both stand at the same place,
+    /// and skins and shapes move them alike. Returns whether there is any to merge.
     bool BuildMergeList(KArrayTemplate<int>& list, ESplitObject what, bool unused = false) const;
     /// Undoes a split, but for the normals, which are then mapped by polygon vertex.
     void MergePointsForPolygonVerteNormals(const KArrayTemplate<int>& list);
