@@ -152,18 +152,26 @@ KNyxPropertyPage* KNyxPropertyPage::Create(KNyxPropertyPage* instanceOf)
     return instanceOf ? new KNyxPropertyPage(instanceOf) : Create("", eUndefined);
 }
 
+namespace
+{
+struct KPageDestroyer
+{
+    void operator()(KNyxPropertyPage* page) const { page->Destroy(); }
+};
+} // namespace
+
 KNyxPropertyPage* KNyxPropertyPage::Create(const char* name, ENyxType type)
 {
-    auto* page = new KNyxPropertyPage(nullptr);
+    std::unique_ptr<KNyxPropertyPage, KPageDestroyer> page(new KNyxPropertyPage(nullptr));
     page->Add(-1, name, type);
-    return page;
+    return page.release();
 }
 
 KNyxPropertyPage* KNyxPropertyPage::Create(const char* name, KNyxPropertyPage* typeInfo)
 {
-    auto* page = new KNyxPropertyPage(nullptr);
+    std::unique_ptr<KNyxPropertyPage, KPageDestroyer> page(new KNyxPropertyPage(nullptr));
     page->Add(-1, name, typeInfo);
-    return page;
+    return page.release();
 }
 
 const KNyxPropertyPage::KInstances& KNyxPropertyPage::GetInstances() const
@@ -421,13 +429,13 @@ KNyxPropertyFlags* KNyxPropertyPage::ChangePropertyFlagsState(int id, KNyxInheri
 
 int KNyxPropertyPage::Add(int parentId, const char* name, ENyxType type)
 {
-    return Add(parentId, KNyxPropertyInfo::Create(name, type), KNyxPropertyValue::Create(nullptr, type),
-               nullptr, true);
+    const KNyxRecordPtr info(KNyxPropertyInfo::Create(name, type)); // there may be no room for the value
+    return Add(parentId, info, KNyxPropertyValue::Create(nullptr, type), nullptr, true);
 }
 
 int KNyxPropertyPage::Add(int parentId, const char* name, KNyxPropertyPage* typeInfo)
 {
-    KNyxPropertyInfo* info = KNyxPropertyInfo::Create(name, typeInfo);
+    const KNyxRecordPtr info(KNyxPropertyInfo::Create(name, typeInfo));
     return Add(parentId, info, KNyxPropertyValue::Create(nullptr, info->GetType()), nullptr, true);
 }
 
