@@ -220,6 +220,16 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
                  GetIndices(node).SetAt(i, std::max(0, GetIndices(node).GetAt(i) - 1));
          },
          "ggb"},
+        {"exchanges all, new ones first, and writes the same indices",
+         [&](auto& scene, auto& node) {
+             for (char letter : {'y', 'c', 'm'})
+                 node.AddMaterial(MakeMaterial(&scene, letter));
+             for (int i = 0; i < 3; ++i)
+                 node.RemoveMaterial(node.GetMaterial(0));
+             const KNyxLockedArray<int> indices(GetIndices(node), KNyxLayerElementArray::eWriteLock);
+             std::ranges::copy(std::array{0, 1, 2}, indices.begin());
+         },
+         "ycm"},
         {"removes red and a polygon",
          [](auto&, auto& node) {
              node.RemoveMaterial(node.GetMaterial(0));

@@ -257,6 +257,9 @@ void* KNyxLayerElementArray::GetLocked(ELockMode mode, ENyxType type)
             mStatus = eWrongType;
         }
     }
+    const bool isReplaced = pointer && mode == eWriteLock;
+    if (auto* indices = isReplaced ? dynamic_cast<KWrittenIndices*>(mImplementation.get()) : nullptr)
+        indices->Replacing();
     if (pointer)
         mLockMode |= mode;
     else if (mode == eReadLock)

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/geometry/layers/layer_element.h"
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -59,6 +60,13 @@ public:
 
     /// operator[] is about to hand out an index, which mostly is only read.
     void Lending() { mIsLending = true; }
+
+    /// All of them are about to be written, maybe with the same values.
+    void Replacing()
+    {
+        mIsTouched = true;
+        std::ranges::fill(mAccess, eAlone);
+    }
 
     void Written(int first, int end) override
     {
