@@ -374,6 +374,8 @@ TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
              first.GetMaterial(1)->Destroy();
          },
          "--- mmm", "kkk mmm"},
+        {[](auto& first, auto&) { first.RemoveAllMaterials(); }, "--- cmy", "k-- cmy"},
+        {[](auto&, auto& second) { second.RemoveAllMaterials(); }, "rgb ---", "rgb k--"},
     };
     for (const auto& [change, colors, afterMore] : cases) {
         for (const char* format : {kVersion7, "NYX binary (*.nyx)", "Collada DAE (*.dae)", kCopy}) {
@@ -382,7 +384,7 @@ TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
             KNyxNode* nodes[] = {scene->GetRootNode()->GetChild(0), scene->GetRootNode()->GetChild(1)};
             change(*nodes[0], *nodes[1]);
             EXPECT_EQ(GetColors(*scene), colors);
-            EXPECT_EQ(GetColors(*Carry(scene, format)), colors);
+            EXPECT_EQ(GetColors(*Carry(Carry(scene, format), format)), colors);
             for (KNyxNode* node : nodes)
                 node->AddMaterial(MakeMaterial(scene, 'k'));
             EXPECT_EQ(GetColors(*scene), afterMore);

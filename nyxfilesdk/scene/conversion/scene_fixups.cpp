@@ -229,12 +229,23 @@ struct KNodeMaterials
     size_t count = 0; // of the indices
 };
 
+/// Nodes that have lost all materials get a plain one. Those without any would get the materials of others.
+void AddPlainMaterials(const KNodeMaterials& known, const KObjects<KNyxNode>& nodes)
+{
+    if (std::ranges::all_of(known.all, &KObjects<KNyxSurfaceMaterial>::empty))
+        return;
+    for (size_t i = 0; i < nodes.size(); ++i) {
+        if (nodes[i]->GetMaterialCount() == 0 && !known.shown[i].empty())
+            OrderMaterials(*nodes[i], {KNyxSurfaceLambert::Create(nodes[i]->GetScene(), "Default")});
+    }
+}
+
 /// Each node keeps its own materials, in such an order that one set of indices fits all.
 void OrderNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
 {
     KNodeMaterials known(element, nodes);
     if (CountAmongAll(element, known.shown, known.all))
-        return;
+        return AddPlainMaterials(known, nodes);
     known.all.insert(known.all.begin(), known.unused.begin(), known.unused.end());
 
     // What nodes lack comes last, and what all of them lack is nothing.
@@ -269,6 +280,7 @@ void OrderNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNo
                   [&](int index) { return size_t(index) < known.count ? places[size_t(index)] : -1; });
     for (size_t i = 0; i < nodes.size(); ++i)
         OrderMaterials(*nodes[i], ordered[i]);
+    AddPlainMaterials(known, nodes);
     ShowPresentMaterials(element);
 }
 
