@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <fstream>
+#include <malloc.h>
 
 /// Registers a subject and its yardstick; the table shows how many times the yardstick's time the subject
 /// takes. Both are callables that take a benchmark::State&.
@@ -49,6 +50,7 @@ inline double GetProcessMegabytes(std::string_view figure)
 template <class Work>
 double MeasurePeakMegabytes(Work work)
 {
+    malloc_trim(0);                                // what other benchmarks have left is no new memory
     std::ofstream("/proc/self/clear_refs") << "5"; // the reset
     const double before = GetProcessMegabytes("VmRSS:");
     work();

@@ -13,8 +13,6 @@
 #include <fstream>
 #include <variant>
 
-#include <malloc.h>
-
 using namespace nyxsdk_cm_infra;
 
 namespace
@@ -124,7 +122,6 @@ void Peak(benchmark::State& state)
 {
     const KExported file(1, kLargeSide);
     for (auto _ : state) {
-        malloc_trim(0);
         state.counters["figure"] = MeasurePeakMegabytes([&] { file.Write(); });
     }
 }

@@ -147,7 +147,6 @@ void ImportPeak(benchmark::State& state)
 {
     const KSample sample(1);
     for (auto _ : state) {
-        malloc_trim(0); // what other benchmarks have left is no new memory
         state.counters["MB"] = MeasurePeakMegabytes([&] { sample.Import(); });
     }
 }
