@@ -3,6 +3,7 @@
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/scene/attributes/light.h"
@@ -95,11 +96,12 @@ void ConnectLightVideo(KNyxObject& user, const KNyxLight& light, const KNyxDocum
     // The video of a former gobo goes by the name of its picture, and takes the new one.
     const KString name = ExtractFileName(fileName, true);
     const KNyxXRefManager& xrefs = document.GetNyxSdkManager()->GetXRefManager();
-    KString path;
-    if (auto* video = user.GetSrcObject<KNyxVideo>();
-        video && xrefs.GetResolvedUrl(fileName, &document, path)) {
+    if (auto* video = user.GetSrcObject<KNyxVideo>()) {
         const KString former = video->GetFileName();
-        const bool isCopy = GetIsRelativePath(former) && name == video->GetName(); // in the media folder
+        KString path;
+        const bool isCopy = GetIsRelativePath(former) && name == video->GetName() &&
+                            xrefs.GetResolvedUrl(former, &document, path) &&
+                            !GetNameInMediaFolder(path).IsEmpty();
         if (!isCopy && ExtractFileName(former, true) == video->GetName()) {
             video->SetName(name);
             video->SetFileName(fileName);

@@ -101,9 +101,9 @@ bool KNyxVideo::SetFileName(const char* name)
     const nyxURI uri(name);
     if (KString::ViewOf(name).empty())
         return false;
-    if (uri == GetURI())
+    if (uri.ConvertToFileName() == GetFileName())
         return true;
-    Path.Set(uri);
+    Path.Set(uri, false); // the names may differ in case alone
     if (auto* texture = GetDstObject<KNyxTexture>())
         texture->FollowVideo(name);
     return true;
@@ -114,7 +114,7 @@ bool KNyxVideo::SetRelativeFileName(const char* name)
     const nyxURI uri(name);
     if (KString::ViewOf(name).empty())
         return false;
-    if (uri == mRelativeFileName)
+    if (uri.ConvertToFileName() == GetRelativeFileName())
         return true;
     mRelativeFileName = uri;
     if (auto* texture = GetDstObject<KNyxTexture>())

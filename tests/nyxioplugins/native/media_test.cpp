@@ -459,8 +459,10 @@ TEST_P(Media, BringALightTheGoboThatItWasGivenLast)
     Embed(true);
     KNyxLight* light = KNyxLight::Create(mScene, "light");
     KNyxNode::Create(mScene->GetRootNode(), "lamp")->SetNodeAttribute(light);
-    for (const char* name : {"one.png", "two.png"}) {
-        light->FileName.Set(MakePicture(name));
+    // The last three differ from those before in case, or in the folder alone.
+    for (const std::string name : {"one.png", "two.png", "Two.png", "a/Two.png", "b/Two.png"}) {
+        const KString path = MakePicture(name);
+        light->FileName.Set(name == "a/Two.png" ? KString(name.c_str()) : path);
         Export(mScene);
         fs::remove(mFolder / name);
         EXPECT_EQ(Read(Import()->GetSrcObject<KNyxLight>()->FileName.Get()), name);
