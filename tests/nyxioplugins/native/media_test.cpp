@@ -8,6 +8,7 @@
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/messages/log_output.h"
+#include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/container.h"
@@ -467,6 +468,28 @@ TEST_P(Media, BringALightTheGoboThatItWasGivenLast)
         fs::remove(mFolder / name);
         EXPECT_EQ(Read(Import()->GetSrcObject<KNyxLight>()->FileName.Get()), name);
     }
+}
+
+TEST_P(Media, ThatAreMissingAreNotThoseOfTheWorkingFolder)
+{
+    Embed(true);
+    MakePicture("elsewhere/maps/wood.png");
+    const KAtEnd goBack{[former = fs::current_path()] { fs::current_path(former); }};
+    fs::current_path(mFolder / "elsewhere");
+    AddTexture("wood", "maps/wood.png");
+    fs::remove(mFolder / "maps/wood.png");
+    EXPECT_EQ(GetPicture(ThereAndBack(), "wood"), "missing");
+    if (IsVersion6()) // which embeds no files of users
+        return;
+
+    // A file that alone holds one is not replaced for that.
+    mScene->GetTexture("wood")->Destroy();
+    AddMap("user", "maps/wood.png");
+    MakePicture("maps/wood.png");
+    Export(mScene);
+    fs::remove(mFolder / "maps/wood.png");
+    KNyxScene* scene = (KFullDisk(4), Import());
+    EXPECT_FALSE(CanSave(scene));
 }
 
 TEST_P(Media, StayWithTheirSceneWhereverItIsSaved)

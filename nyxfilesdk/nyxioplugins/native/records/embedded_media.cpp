@@ -83,7 +83,10 @@ bool AskConverters(const KNyxSdkManager& manager, KNyxImageConverter::EDirection
 KPackedMedia::KPackedMedia(KNyxSdkManager& manager, const KString& fileName, KSources& sources)
     : mName(fileName), mContentFile(fileName), mOriginalName(fileName)
 {
-    Convert(manager);
+    if (GetIsRelativePath(fileName))
+        mContentFile.Empty(); // it leads nowhere, and another picture may have the name in the working folder
+    else
+        Convert(manager);
     const KString stem = ChangeFileExtension(mName, "");
     const KString ending = mName.Mid(stem.GetLen());
     for (int number = 1; sources.try_emplace(mName, fileName).first->second != fileName; ++number)
@@ -239,7 +242,7 @@ bool WriteMediaFile(KRecordWriter& out, const std::optional<KPackedMedia>& media
     out.Put("RelativeFilename", relativeName);
     if (hasContent) {
         file.FieldWriteBegin("Content");
-        hasContent = file.FieldWriteEmbeddedFile(media->mContentFile, relativeName);
+        hasContent = file.FieldWriteEmbeddedFile(media->mContentFile, media->mContentFile);
         file.FieldWriteEnd();
     }
     if (media && !hasContent)
@@ -340,7 +343,8 @@ KMediaInFiles FindMediaInFiles(const KNyxDocument& document, bool isEmbedding)
             if (found == media.end() || found->first.first != name)
                 continue;
             const KString path = FindMedia(object, name);
-            const bool isThere = FileExist(path);
+            // One that leads nowhere stays relative, and does not count from the working folder.
+            const bool isThere = !GetIsRelativePath(path) && FileExist(path);
             for (; found != media.end() && found->first.first == name; ++found) {
                 const KMediaHolder& holder = found->second;
                 bool isMissing = !isThere;
