@@ -187,6 +187,23 @@ TEST_F(MediaCopies, APackageIsReadWithoutTheOriginals)
     EXPECT_EQ(Read(Path("first.nyz")), archive);
 }
 
+TEST_F(MediaCopies, ALibraryCanStillBeSavedAfterItWasPacked)
+{
+    KNyxAssetWriter writer(*mManager);
+    KNyxAssetReader reader(*mManager);
+    KNyxLibrary* library = MakeLibrary("in/lib.nyx");
+    AddAsset(library, Put("in/maps/a.png", "a"));
+    ASSERT_TRUE(writer.WriteReferenceLibrary(*library, Path("in/lib.nyx")));
+    fs::remove_all(mFolder / "in/maps");
+    ASSERT_TRUE(reader.ReadLibrary(Path("in/lib.nyx")));
+    ASSERT_TRUE(writer.WritePackagedReferenceLibrary(*reader.GetLibrary(), Path("a")));
+    EXPECT_TRUE(writer.WriteReferenceLibrary(*reader.GetLibrary(), Path("in/lib.nyx")))
+        << writer.GetLastErrorString();
+    fs::remove_all(mFolder / "in/lib.qmd");
+    ASSERT_TRUE(reader.ReadLibrary(Path("in/lib.nyx")));
+    EXPECT_EQ(Contents(reader.GetLibrary()->FindSrcObject("asset")->FindProperty("map")), "a");
+}
+
 TEST_F(MediaCopies, APackageHoldsThePictureThatATextureWasGivenLast)
 {
     for (const bool isText : {false, true}) {

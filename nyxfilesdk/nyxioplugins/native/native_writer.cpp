@@ -174,6 +174,7 @@ bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
     KRecordWriter out(*file, mLayout, *document, mError);
     if (const auto* nativeOptions = dynamic_cast<KNyxStreamOptionsNyxWriter*>(options))
         out.mFolderAlong = nativeOptions->mFolderAlong;
+    const bool isForArchive = !out.mFolderAlong.IsEmpty(); // and gone afterwards, with its media folder
     if (isMotionAlone) {
         out.mOptions.KeepMotionAndRigs();
         out.mOptions.animation = true;
@@ -189,7 +190,7 @@ bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
     WriteContent(out, isOwnFile && mPrepared ? *mPrepared : ofFieldFile);
     const KString fileName = KFullPath(file->GetFullFilePath(file->GetFilename()));
     const bool isWritten = isOwnFile ? file->ProjectReplaceOld() : file->GetLastErrorID() == KNyx::eNoError;
-    if (isWritten && isOwnFile)
+    if (isWritten && isOwnFile && !isForArchive)
         NoteSavedMedia(out, fileName);
     if (isWritten)
         return true;
