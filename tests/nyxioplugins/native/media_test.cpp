@@ -5,6 +5,7 @@
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/geometry/deformers/vertex_cache.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/messages/log_output.h"
@@ -147,11 +148,15 @@ TEST_P(Media, AreFoundAfterTheirProjectWasMoved)
 {
     Embed(false);
     AddTexture("wood", "old/maps/w.png");
+    KNyxCache* cache = KNyxCache::Create(mScene, "waves");
+    cache->CacheAbsoluteFileName.Set(MakePicture("old/waves.pc2"));
+    cache->CacheFileName.Set("waves.pc2");
     mPath = mFolder / "old/scene.nyx";
     Export(mScene);
     fs::rename(mFolder / "old", mFolder / "new");
     mPath = mFolder / "new/scene.nyx";
     mScene = Import();
+    EXPECT_EQ(Read(mScene->GetSrcObject<KNyxCache>()->CacheAbsoluteFileName.Get()), "old/waves.pc2");
     Embed(true);
     Export(mScene);
     EXPECT_STREQ(mScene->GetTexture("wood")->GetRelativeFileName(), "maps\\w.png");

@@ -60,7 +60,7 @@ void FindCacheFile(KRecordReader& in, const char*, KNyxCache& cache)
 
 constexpr KField<KNyxCache> kCacheFields[] = {{"Version", Constant<100>()},
                                               {kProperties, Properties()},
-                                              {"File", {nullptr, FindCacheFile}, 0, eVersion6}};
+                                              {"File", {nullptr, FindCacheFile}, 0, kSince6}};
 
 // Containers. The template "a.b.c" lies in the file "a/b/c.template".
 
