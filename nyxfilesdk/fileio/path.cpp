@@ -48,9 +48,10 @@ KString FollowLinks(KString path)
         if (above.IsEmpty()) {
             folder = folder.Left(std::min(folder.View().rfind('/'), folder.GetLen()));
         } else {
-            path = above + path.Mid(end);
-            end = above.GetLen();
-            folder = above;
+            const KString rest = path.Mid(end);
+            folder = above == "/" ? KString() : above;
+            path = folder.IsEmpty() && rest.IsEmpty() ? above : folder + rest;
+            end = folder.GetLen();
         }
     }
     return path;
@@ -178,7 +179,11 @@ KString KFullPath(const char* path)
 {
     if (!path)
         return KString();
-    const KString full = GetIsRelativePath(path) ? platform::GetCurrentFolder() + '/' + path : KString(path);
+    KString full = path;
+    if (GetIsRelativePath(path)) {
+        const KString folder = platform::GetCurrentFolder();
+        full = folder + (folder == "/" ? "" : "/") + path; // two of them would begin a network path
+    }
     const bool mayLeadElsewhere =
         full.View().starts_with('/') && !IsNetworkPath(full) && full.View().find("..") != kNone;
     return KCleanPath(mayLeadElsewhere ? FollowLinks(full) : full);

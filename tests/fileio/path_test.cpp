@@ -61,17 +61,24 @@ TEST(Path, Joins)
 
     EXPECT_STREQ(KFullPath("../x"), KCleanPath(platform::GetCurrentFolder() + "/../x"));
     EXPECT_STREQ(KFullPath("/a/../x"), "/x");
+    const std::filesystem::path current = std::filesystem::current_path();
+    std::filesystem::current_path("/"); // as services have it
+    EXPECT_STREQ(KFullPath("a/x.png"), "/a/x.png");
+    std::filesystem::current_path(current);
 
     const KTemporaryFolder folder;
     std::filesystem::create_directories(folder / "releases/v2/maps");
     std::filesystem::create_directory_symlink("releases/v2", folder / "current");
+    std::filesystem::create_directory_symlink("/tmp", folder / "top");
     // The system goes up from where the link leads.
     const std::string releases = std::filesystem::canonical(folder / "releases");
     const std::pair<const char*, std::string> links[] = {{"current/../x", releases + "/x"},
                                                          {"current/maps/../../x", releases + "/x"},
                                                          {"current/x", folder / "current/x"},
                                                          {"releases/../x", folder / "x"},
-                                                         {"gone/../x", folder / "x"}};
+                                                         {"gone/../x", folder / "x"},
+                                                         {"top/../x", "/x"},
+                                                         {"top/..", "/"}};
     for (const auto& [path, full] : links)
         EXPECT_EQ(KFullPath((folder / path).c_str()), full) << path;
     EXPECT_TRUE(GetIsRelativePath("\\a") && GetIsRelativePath("a:b") && GetIsRelativePath(""));
