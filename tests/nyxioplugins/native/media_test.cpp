@@ -2,6 +2,7 @@
 
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
 
+#include "nyxfilesdk/documents/bindings/binding_table.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -572,6 +573,26 @@ TEST_P(Media, AreFoundBesideTheNewFileWhenTheyArePutThere)
     fs::rename(mFolder / "out", mFolder / "another machine");
     mPath = mFolder / "another machine/scene.nyx";
     EXPECT_EQ(ListPictures(*Import()), "user: out/textures/wood.png, wood: out/textures/wood.png, ");
+}
+
+TEST_P(Media, ThatAreNeverEmbeddedAreNamedWhenTheyStayBehind)
+{
+    MakePicture("in/glow.fx");
+    KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
+    exporter->SetFileFormat(mFormat);
+    exporter->GetExportOptions(); // which leaves the descriptions of shaders out
+    KNyxBindingTable::Create(mScene, "table")->DescAbsoluteURL.Set(nyxURI("glow.fx"));
+    int warnings = 0;
+    KNyxLogCallback listener;
+    listener.SetCallback([](KNyxMessage*, void* count) { ++*static_cast<int*>(count); }, &warnings);
+    mManager->GetMessageEmitter().AddListener(listener);
+    fs::create_directory(mFolder / "out");
+    for (const auto& [file, count] : {std::pair("in/scene.nyx", 0), {"out/scene.nyx", 1}}) {
+        mPath = mFolder / file;
+        Export(mScene);
+        EXPECT_EQ(warnings, count) << file;
+    }
+    mManager->GetMessageEmitter().RemoveListener(listener);
 }
 
 TEST_P(Media, OfUsersAreFoundFromElsewhereWhileTheirOriginalsAreThere)

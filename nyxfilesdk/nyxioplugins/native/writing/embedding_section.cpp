@@ -103,7 +103,9 @@ void WarnOfFilesLeftBehind(KRecordWriter& out, const KDocumentContent& content)
         if (KEndingGuard::HasEnded(&object)) // a plug-in's doing
             continue;
         for (const KNyxProperty& p : KNyxXRefManager::GetUrlProperties(object)) {
-            if (object.Is(KNyxVideo::ClassId)) // has a second name
+            const bool isEmbedded = out.Is(eVersion7) && out.mOptions.embedsMedia &&
+                                    !out.mOptions.skippedProperties.Find(p.GetHierarchicalName());
+            if (isEmbedded || object.Is(KNyxVideo::ClassId)) // which has a second name
                 continue;
             const std::vector<KString> urls = KNyxXRefManager::GetUrls(p);
             for (int i = 0; i < int(urls.size()); ++i) {
@@ -141,9 +143,8 @@ void FindEmbeddedFiles(KRecordWriter& out, KNyxEmbeddedFilesAccumulator& files)
 void WriteEmbeddedFiles(KRecordWriter& out, const KDocumentContent& content,
                         const KNyxEmbeddedFilesAccumulator& files)
 {
-    if (!out.mOptions.embedsMedia)
-        return WarnOfFilesLeftBehind(out, content);
-    if (files.mFiles.Empty())
+    WarnOfFilesLeftBehind(out, content);
+    if (!out.mOptions.embedsMedia || files.mFiles.Empty())
         return;
 
     const KString ownName = out.GetFile().GetFullFilePath(out.GetFile().GetFilename());
