@@ -244,7 +244,17 @@ Target ChooseTarget(const KNyxIOPluginRegistry& registry, const char* fileName, 
             (version == 7 ? "NYX 7.0 " : "NYX 6.1 ") + word, version, word};
 }
 
-KString GetFolder(const char* fileName) { return ExtractDirectoryFromFilePath(KFullPath(fileName)); }
+/// The library has "\\" in some names, such as that of "//a.nyx". The system takes "/" alone.
+KString WithSlashes(KString path)
+{
+    path.ReplaceAll('\\', '/');
+    return path;
+}
+
+KString GetFolder(const char* fileName)
+{
+    return WithSlashes(ExtractDirectoryFromFilePath(KFullPath(fileName)));
+}
 
 /// Native and COLLADA files name their pictures wherever these lie. This lets the textures name copies beside
 /// the new file, unless that lies beside the old one. What was embedded there is copied all the same: the
@@ -259,7 +269,7 @@ KString BringPictures(KNyxDocument& document, const char* in, const Target& targ
     copies.Reserve(ExtractFileName(target.fileName, true));
     std::set<KString> missing;
     for (int i = 0; auto* texture = document.GetSrcObject<KNyxTexture>(i); ++i) {
-        const KString picture = texture->GetFileName();
+        const KString picture = WithSlashes(texture->GetFileName());
         if (picture.IsEmpty() || texture->IsAReferenceTo())
             continue;
         if (!fs::is_regular_file(picture.Buffer(), none)) {
@@ -270,7 +280,7 @@ KString BringPictures(KNyxDocument& document, const char* in, const Target& targ
             if (!target.version) // COLLADA has room for one name
                 texture->SetFileName(GetRelativePath(folder + "/", picture));
         } else {
-            const KString name = copies.Add(*texture), path = MakeFullPath(folder, name);
+            const KString name = copies.Add(*texture), path = WithSlashes(MakeFullPath(folder, name));
             if (fs::is_regular_file(path.Buffer(), none)) {
                 texture->SetFileName(target.version ? path : name);
                 texture->SetRelativeFileName(name);
