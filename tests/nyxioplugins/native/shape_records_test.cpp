@@ -37,7 +37,9 @@ TEST_P(ShapeFiles, BringBackShapesWithTheirNormals)
     smile->GetNormals()->SetAt(2, {1, 2, 1, 0});
     smile->GetNormals()->SetAt(3, {0, 3, 0, 0}); // of a point that stays
     KNyxShape* rest = KNyxShape::Create(mManager, "");
-    rest->InitControlPoints(3); // does not fit: nothing moves
+    rest->InitControlPoints(3); // the mesh has gained a point since
+    std::copy_n(mesh->GetControlPoints(), 3, rest->GetControlPoints());
+    rest->GetControlPoints()[1][1] = 2;
     KNyxNode* node = KNyxNode::Create(mManager, "node");
     mScene->GetRootNode()->AddChild(node);
     node->SetNodeAttribute(mesh);
@@ -61,7 +63,8 @@ TEST_P(ShapeFiles, BringBackShapesWithTheirNormals)
         {shape->GetNormals()->GetAt(1), {-1, 0, 1, 0}}, // that of the second corner
         {shape->GetNormals()->GetAt(2), {-2, 1, 1, 0}},
         {shape->GetNormals()->GetAt(3), {-3, 0, 0, 0}},
-        {copy->GetShape(1)->GetControlPoints()[2], {10, 2, 0, 0}},
+        {copy->GetShape(1)->GetControlPoints()[1], {8, 1, 0, 0}},
+        {copy->GetShape(1)->GetControlPoints()[3], {10, 3, 0, 0}},
     };
     for (const auto& [vector, expected] : vectors)
         EXPECT_LT((vector - expected).Length(), 1e-9) << vector[0] << ' ' << vector[1] << ' ' << vector[2];

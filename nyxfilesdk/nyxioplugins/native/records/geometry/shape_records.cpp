@@ -112,14 +112,13 @@ bool Differ(const KNyxVector4* a, const KNyxVector4* b)
     return a && b && !((*a)[0] == (*b)[0] && (*a)[1] == (*b)[1] && (*a)[2] == (*b)[2]);
 }
 
-/// The points that the shape moves or turns the normal of, as it does beside those that it moves.
+/// The points that the shape moves or turns the normal of, as it does beside those that it moves. Those that
+/// only the geometry has, or only the shape, stay where they are.
 std::vector<int> FindChangedPoints(const KShapeBase& base, const KNyxShape& shape,
                                    const std::optional<KPointNormals>& normals)
 {
     std::vector<int> changed;
-    const int count = base.geometry.GetControlPointsCount();
-    if (count != shape.GetControlPointsCount())
-        return changed;
+    const int count = std::min(base.geometry.GetControlPointsCount(), shape.GetControlPointsCount());
     const KNyxVector4* from = base.geometry.GetControlPoints();
     const KNyxVector4* to = shape.GetControlPoints();
     for (int i = 0; i < count; ++i) {
