@@ -126,9 +126,17 @@ void GetByControlPoint(const KNyxLayerElementTemplate<T>* element, std::vector<T
 
 void KNyxMesh::RearrangePoints(std::span<const int> sources)
 {
-    RearrangePointsOf(*this, sources);
-    for (KNyxShape* shape : ListShapes())
+    const std::span points(GetControlPoints(), size_t(GetControlPointsCount()));
+    for (KNyxShape* shape : ListShapes()) {
+        // Points that a shape lacks don't move.
+        const size_t known = size_t(shape->GetControlPointsCount());
+        if (known > 0 && known < points.size()) {
+            shape->SetControlPointCount(int(points.size()));
+            std::ranges::copy(points.subspan(known), shape->GetControlPoints() + known);
+        }
         RearrangePointsOf(*shape, sources);
+    }
+    RearrangePointsOf(*this, sources);
 }
 
 /// What a split leads to, by new control point.

@@ -315,6 +315,10 @@ TEST_F(MeshEditTest, SplitsAndMergesControlPoints)
     for (int i = 0; i < 8; ++i)
         shape->SetControlPointAt({100.0 + i, 0, 0}, i);
     mMesh->AddShape(shape, "shape");
+    auto* early = KNyxShape::Create(mManager, ""); // of before the mesh had its last points
+    for (int i = 0; i < 5; ++i)
+        early->SetControlPointAt({100.0 + i, 0, 0}, i);
+    mMesh->AddShape(early, "early");
     auto* skin = KNyxSkin::Create(mManager, "");
     auto* cluster = KNyxCluster::Create(mManager, "");
     cluster->AddControlPointIndex(1, 0.1);
@@ -334,8 +338,12 @@ TEST_F(MeshEditTest, SplitsAndMergesControlPoints)
     EXPECT_EQ(mMesh->GetLayer(0)->GetUVs()->GetReferenceMode(), Element::eDirect);
     EXPECT_EQ(mMesh->GetLayer(0)->GetSmoothing(), nullptr);
     ASSERT_EQ(shape->GetControlPointsCount(), 19);
-    for (int i = 0; i < 19; ++i)
-        EXPECT_EQ(shape->GetControlPoints()[i][0], 100 + mMesh->GetControlPoints()[i][0]);
+    ASSERT_EQ(early->GetControlPointsCount(), 19);
+    for (int i = 0; i < 19; ++i) {
+        const double x = mMesh->GetControlPoints()[i][0];
+        EXPECT_EQ(shape->GetControlPoints()[i][0], 100 + x);
+        EXPECT_EQ(early->GetControlPoints()[i][0], x < 5 ? 100 + x : x);
+    }
     ASSERT_EQ(cluster->GetControlPointIndicesCount(), 6); // three corners at point 1, two at point 3
     for (int i = 0; i < 6; ++i) {
         int point = cluster->GetControlPointIndices()[i];
