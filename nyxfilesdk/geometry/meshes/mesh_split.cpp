@@ -1,6 +1,6 @@
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
-#include "nyxfilesdk/geometry/deformers/shape.h"
+#include "nyxfilesdk/geometry/deformers/shape_points.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 
@@ -126,14 +126,8 @@ void GetByControlPoint(const KNyxLayerElementTemplate<T>* element, std::vector<T
 
 void KNyxMesh::RearrangePoints(std::span<const int> sources)
 {
-    const std::span points(GetControlPoints(), size_t(GetControlPointsCount()));
     for (KNyxShape* shape : ListShapes()) {
-        // Points that a shape lacks don't move.
-        const size_t known = size_t(shape->GetControlPointsCount());
-        if (known > 0 && known < points.size()) {
-            shape->SetControlPointCount(int(points.size()));
-            std::ranges::copy(points.subspan(known), shape->GetControlPoints() + known);
-        }
+        AddPointsThatStay(*shape, *this);
         RearrangePointsOf(*shape, sources);
     }
     RearrangePointsOf(*this, sources);

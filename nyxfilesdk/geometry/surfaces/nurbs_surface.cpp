@@ -1,7 +1,7 @@
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 
 #include "nyxfilesdk/geometry/content.h"
-#include "nyxfilesdk/geometry/deformers/shape.h"
+#include "nyxfilesdk/geometry/deformers/shape_points.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
@@ -60,9 +60,11 @@ static void Transpose(KNyxGeometryBase& geometry, int uCount, int vCount)
 
 void KNyxNurbsGrid::ExchangeUV()
 {
-    Transpose(*this, mU.mCount, mV.mCount);
-    for (int i = 0; i < GetShapeCount(); ++i)
+    for (int i = 0; i < GetShapeCount(); ++i) {
+        AddPointsThatStay(*GetShape(i), *this);
         Transpose(*GetShape(i), mU.mCount, mV.mCount);
+    }
+    Transpose(*this, mU.mCount, mV.mCount);
     std::swap(mU, mV);
 }
 

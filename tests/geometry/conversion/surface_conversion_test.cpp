@@ -248,6 +248,9 @@ TEST_P(SurfaceConversionTest, FlipsPointsAndLinksApart)
         EXPECT_EQ(*GetClusters(*copy)[0]->GetControlPointIndices(), swapUV ? 1 : 2);
         EXPECT_EQ(*GetClusters(*copy)[1]->GetControlPointIndices(), 99);
     }
+    nurb->GetShape(0)->SetControlPointCount(3); // the others stay where they are
+    KNyxNurb* copy = mConverter.FlipNurb(nurb, true, false);
+    ExpectSamePoints(copy, copy->GetShape(0));
 }
 
 TEST_P(SurfaceConversionTest, FlipsTheCurvesOfASurfaceToo)
