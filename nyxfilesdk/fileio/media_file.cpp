@@ -1,6 +1,7 @@
 #include "nyxfilesdk/fileio/media_file.h"
 
 #include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
 
@@ -100,6 +101,11 @@ KString GetPathInFolder(const KString& folder, const KString& name)
     return SplitName(name).empty() ? KString() : MakeFullPath(folder, name);
 }
 
+bool MayLieBehindLink(const KString& name)
+{
+    return KForeignNames::GetKey(ExtractFileName(name, true)).IsEmpty();
+}
+
 KString GetNameInMediaFolder(KString path)
 {
     constexpr std::string_view kEnding = ".qmd/";
@@ -119,9 +125,11 @@ KMediaFile::KMediaFile(const KString& folder, const KString& name, EOldFile oldF
 {
     const std::vector<KString> steps = SplitName(name);
     const KString top = MakeFullPathNoClean(folder, "");
-    if (steps.empty() || (!KDirectoryExist(top) && !KEnsureDirectoryExistance(top)))
+    const bool isLinked = oldFile == eLinked || (oldFile == eReplaceUnlessLinked && platform::IsLink(top));
+    if (steps.empty() || (isLinked && !MayLieBehindLink(name)) ||
+        (!KDirectoryExist(top) && !KEnsureDirectoryExistance(top)))
         return;
-    const bool keepsOld = oldFile == eKeep || (oldFile == eReplaceUnlessLinked && platform::IsLink(top));
+    const bool keepsOld = oldFile == eKeep || isLinked;
     mName = MakeFolders(top, std::span(steps).first(steps.size() - 1));
     mName += keepsOld ? FindFreeName(top + mName, steps.back(), IsTaken) : steps.back();
     mPath = top + mName;

@@ -15,6 +15,10 @@ namespace nyxsdk_cm_infra
 /// Where a file of that name goes; empty for a name that leads out of the folder or to no file.
 KString GetPathInFolder(const KString& folder, const KString& name);
 
+/// Whether a file of that name may be made in a media folder that is a link. One of a stranger may lead to
+/// where new files are run or trusted: ".profile", ".ssh/authorized_keys". So only media get there.
+bool MayLieBehindLink(const KString& name);
+
 /// How a file is named as seen from the media folder that it lies in: "maps/a.png" for
 /// "/b/scene.qmd/maps/a.png". In another media folder it keeps this place, so that no save puts it deeper.
 /// Empty when it lies in none.
@@ -72,6 +76,7 @@ public:
     /// What becomes of a file that has the name. Where it is kept, the new one gets a free name: "a_1.png".
     enum EOldFile {
         eReplaceUnlessLinked, // for a folder that came with a file: as a link it may lead anywhere
+        eLinked,              // for one that lies in such a link
         eReplace,             // for a folder that the host has chosen
         eKeep
     };

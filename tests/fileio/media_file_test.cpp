@@ -28,14 +28,15 @@ TEST(MediaFile, NeverWritesOutsideItsFolder)
         {"media", "a\\.\\b/c.png", KMediaFile::eReplaceUnlessLinked, "a/b/c.png"},
         {"media", "link.png", KMediaFile::eReplaceUnlessLinked, "link.png"},
         {"media", "dangling.png", KMediaFile::eReplace, "dangling.png"},
-        {"media", "out/victim", KMediaFile::eReplace, "out_1/victim"},
+        {"media", "out/victim.png", KMediaFile::eReplace, "out_1/victim.png"},
         {"media", "old.png", KMediaFile::eKeep, "old_1.png"},
         {"media", "dangling.png", KMediaFile::eKeep, "dangling_1.png"},
-        {"media/out/", "victim", KMediaFile::eReplaceUnlessLinked, "victim_1"},
+        {"media/out/", "victim.png", KMediaFile::eReplaceUnlessLinked, "victim_1.png"},
         {"media/out", "new.png", KMediaFile::eReplaceUnlessLinked, "new.png"},
+        {"media/out", ".ssh/authorized_keys", KMediaFile::eReplaceUnlessLinked, ""},
         {"missing/too", "new.png", KMediaFile::eReplace, "new.png"},
-        {"media", "../user/victim", KMediaFile::eReplace, ""},
-        {"media", "\\victim", KMediaFile::eReplace, ""},
+        {"media", "../user/victim.png", KMediaFile::eReplace, ""},
+        {"media", "\\victim.png", KMediaFile::eReplace, ""},
         {"media", "a/.", KMediaFile::eReplace, ""},
     };
     for (const auto& c : cases) {
@@ -43,9 +44,9 @@ TEST(MediaFile, NeverWritesOutsideItsFolder)
         const KTemporaryFolder top;
         fs::create_directory(top / "media");
         fs::create_directory(top / "user");
-        std::ofstream(top / "user/victim") << "mine";
+        std::ofstream(top / "user/victim.png") << "mine";
         std::ofstream(top / "media/old.png") << "old";
-        fs::create_symlink("../user/victim", top / "media/link.png");
+        fs::create_symlink("../user/victim.png", top / "media/link.png");
         fs::create_symlink("../user/made", top / "media/dangling.png");
         fs::create_symlink("../user", top / "media/out");
 
@@ -53,7 +54,7 @@ TEST(MediaFile, NeverWritesOutsideItsFolder)
         EXPECT_EQ(file.Write("new") && file.Finish(), *c.written != 0);
         EXPECT_STREQ(file.GetName(), c.written);
         EXPECT_EQ(Read(top / c.folder + "/" + c.written), *c.written ? "new" : "missing");
-        EXPECT_EQ(Read(top / "user/victim"), "mine");
+        EXPECT_EQ(Read(top / "user/victim.png"), "mine");
         EXPECT_FALSE(fs::exists(top / "user/made"));
     }
 }

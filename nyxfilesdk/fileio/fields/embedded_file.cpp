@@ -35,13 +35,10 @@ KString KNyxImpl::GetUnusedEmbeddedName(const KString& folder, const KString& na
 KString KNyxImpl::ExtractEmbeddedFile(const KString& folder, const KString& name, const void* bytes,
                                       size_t size, bool& isCreated)
 {
-    const auto extract = [&](const KString& place) {
+    const auto extract = [&](const KString& place, KMediaFile::EOldFile oldFile) {
         if (place.IsEmpty())
             return KString();
-        // The place may lie deeper in a media folder that is a link.
-        KMediaFile file(place, GetUnusedEmbeddedName(MakeFullPathNoClean(place, ""), name),
-                        platform::IsLink(mMediaDirectory) ? KMediaFile::eKeep
-                                                          : KMediaFile::eReplaceUnlessLinked);
+        KMediaFile file(place, GetUnusedEmbeddedName(MakeFullPathNoClean(place, ""), name), oldFile);
         const std::string_view content(static_cast<const char*>(bytes), size);
         isCreated = file.Write(content) && file.Finish(mFilesOfOthers);
         const KString& path = file.GetPath();
@@ -49,8 +46,10 @@ KString KNyxImpl::ExtractEmbeddedFile(const KString& folder, const KString& name
     };
     if (GetPathInFolder(".", name).IsEmpty())
         return {};
-    const KString path = extract(folder);
-    return path.IsEmpty() ? extract(GetPrivateDirectory()) : path;
+    // The folder may lie deeper in a media folder that is a link.
+    const bool isLinked = mMediaDirectory != kGetTempPath() && platform::IsLink(mMediaDirectory);
+    const KString path = extract(folder, isLinked ? KMediaFile::eLinked : KMediaFile::eReplaceUnlessLinked);
+    return path.IsEmpty() ? extract(GetPrivateDirectory(), KMediaFile::eReplaceUnlessLinked) : path;
 }
 
 bool KNyx::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName,

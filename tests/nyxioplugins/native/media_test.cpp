@@ -113,15 +113,20 @@ TEST_P(Media, AreExtractedPastLinksAndReachTheirTextures)
 {
     Embed(true);
     AddTexture("wood", "x.png");
+    AddTexture("key", "authorized_keys");
     Export(mScene);
     fs::remove(mFolder / "x.png");
+    fs::remove(mFolder / "authorized_keys");
     const KString victim = MakePicture("user/x.png");
     for (auto [link, target] : {std::pair("scene.qmd/x.png", "../user/x.png"), {"scene.qmd", "user"}}) {
         fs::remove_all(mFolder / "scene.qmd");
         fs::create_directories(fs::path(mFolder / link).parent_path());
         fs::create_symlink(target, mFolder / link);
-        EXPECT_EQ(GetPicture(Import(), "wood"), "x.png") << link;
+        KNyxScene* scene = Import();
+        EXPECT_EQ(GetPicture(scene, "wood"), "x.png") << link;
+        EXPECT_EQ(GetPicture(scene, "key"), "authorized_keys") << link;
         EXPECT_EQ(Read(victim), "user/x.png") << link;
+        EXPECT_FALSE(fs::exists(mFolder / "user/authorized_keys")) << "a stranger could log in";
     }
 }
 

@@ -284,4 +284,12 @@ Device: "Model::lamp" {
     node->SetCurrentTakeNode("walk");
     EXPECT_EQ(node->GetLocalTFromCurrentTake(kSecond / 2)[0], 0);
     EXPECT_EQ(node->GetLocalTFromCurrentTake(kSecond / 2)[1], 15);
+
+    // A stranger's link may lead to one of others.
+    const KTemporaryFolder others;
+    std::filesystem::rename(mFolder / "walk.tak", others / "walk.tak");
+    std::filesystem::create_symlink(others / "walk.tak", mFolder / "walk.tak");
+    node = Import()->FindNodeByName("lamp");
+    node->SetCurrentTakeNode("walk");
+    EXPECT_NE(node->GetLocalTFromCurrentTake(kSecond / 2)[1], 15);
 }

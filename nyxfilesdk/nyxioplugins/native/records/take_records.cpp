@@ -839,6 +839,10 @@ bool KTakeFiles::Open(KRecordReader& in, const KString& name, KNyx& file)
     KString path = GetPathInFolder(folder, name);
     if (path.IsEmpty())
         path = GetPathInFolder(folder, ExtractFileName(name, true));
+    // A stranger's link may lead to the motion of others.
+    const KString realFolder = platform::GetRealFolder(folder) + "/";
+    if (!platform::GetRealPath(path).View().starts_with(realFolder.View()))
+        path.Empty();
     platform::KFileStatus status;
     const bool isThere = !path.IsEmpty() && platform::GetStatus(path, status);
     mWasOpenedBefore = isThere && !mOpened.emplace(status.mDevice, status.mIndex).second;
