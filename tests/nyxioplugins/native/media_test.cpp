@@ -126,7 +126,8 @@ TEST_P(Media, AreExtractedPastLinksAndReachTheirTextures)
         EXPECT_EQ(GetPicture(scene, "wood"), "x.png") << link;
         EXPECT_EQ(GetPicture(scene, "key"), "authorized_keys") << link;
         EXPECT_EQ(Read(victim), "user/x.png") << link;
-        EXPECT_FALSE(fs::exists(mFolder / "user/authorized_keys")) << "a stranger could log in";
+        for (const fs::directory_entry& file : fs::directory_iterator(mFolder / "user"))
+            EXPECT_EQ(file.path().extension(), ".png") << "a stranger could log in";
     }
 }
 
