@@ -59,6 +59,8 @@ KString KPictureCopies::Copy(const KString& source, bool isFound)
     if (GetPathInFolder(mFolder, wanted).IsEmpty())
         return {};
     platform::KFileStatus status;
+    // A new ".profile" in the home of a user would be run, and it may begin like a picture.
+    isFound &= !wanted.View().starts_with('.') || KForeignNames::GetKey(wanted).IsEmpty();
 
     KNumbered& numbered = mNumbered[MakeName(wanted, 0).Lower()];
     if (isFound && numbered.next > 0) {

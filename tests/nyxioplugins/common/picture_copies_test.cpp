@@ -69,6 +69,13 @@ TEST_F(PictureCopies, NamesAreShortUniqueAndNeverThoseOfOtherFiles)
     EXPECT_EQ(KString::ViewOf(message), "Unable to locate texture file \"" + from / "lost.png" + "\".\n" +
                                             "Unable to locate texture file \"" + from / "kept.png" + "\".\n");
     EXPECT_FALSE(std::filesystem::exists(from / "victim"));
+    // The folder may be the home of a user.
+    for (const char* hidden : {".profile", ".wood.png"}) {
+        std::ofstream(from / hidden) << "#?RGBE\n";
+        copies.Add(KString(from / hidden));
+    }
+    EXPECT_FALSE(std::filesystem::exists(to / ".profile"));
+    EXPECT_TRUE(std::filesystem::exists(to / ".wood.png"));
 }
 
 /// As other programs write it, without a record for the picture itself.
