@@ -24,7 +24,9 @@ TEST_F(VideoTest, HandsItsNamesToWhatShowsIt)
 
     EXPECT_FALSE(video->SetFileName("") || video->SetFileName(nullptr) || video->SetRelativeFileName(""));
     EXPECT_TRUE(video->SetFileName("/maps/Wood.png") && video->SetRelativeFileName("maps/wood.png"));
-    EXPECT_TRUE(video->SetFileName("/maps/wood.PNG"));
+    EXPECT_TRUE(video->SetFileName("/maps/wood.png")) << "another file, where case counts";
+    EXPECT_EQ(first->GetFileName(), "/maps/wood.png");
+    EXPECT_TRUE(video->SetFileName("/maps/Wood.png"));
     EXPECT_EQ(video->GetFileName(), "/maps/Wood.png");
     EXPECT_EQ(first->GetFileName(), "/maps/Wood.png");
     EXPECT_EQ(first->GetRelativeFileName(), "maps\\wood.png");
