@@ -48,16 +48,21 @@ KString CheckMediaInFiles(const KRecordWriter& out)
         return holder.mSize == old.mSize && holder.mModified == old.mModified; // it was moved here
     };
     KString names;
+    bool isReplaced = false; // by another scene, or damaged
     const KMediaInFiles media = UnpackMissingMedia(document, IsHoldingMedia(out));
     for (const auto& [key, holder] : media) {
         const auto& [name, file] = key;
-        if (isThere && isOld(file, holder))
+        if (isThere && isOld(file, holder)) {
             names += (names.IsEmpty() ? "\"" : ", \"") + name + "\"";
-        else
+            isReplaced |= holder.mSize != old.mSize || holder.mModified != old.mModified;
+        } else {
             WarnOfLoss(document, "\"" + name + "\" is not unpacked beside \"" + file + "\"");
+        }
     }
     if (!isThere && !media.empty())
         NoteNewFile(document, KFullPath(fileName));
+    if (isReplaced)
+        return "The old file held " + names + " and was changed since. Save under another name";
     return names.IsEmpty() ? names
                            : "The old file alone holds " + names +
                                  ", without copies beside it. Read it again, or save under another name";

@@ -316,6 +316,21 @@ TEST_P(Media, ThatSomebodyCleansUpAreNotLostWithTheirFile)
     EXPECT_TRUE(CanSave(mScene));
 }
 
+TEST_P(Media, ComeOutOfAnOlderFileWhenAnotherSceneHasReplacedTheLast)
+{
+    Embed(true);
+    AddTexture("wood", "wood.png");
+    const std::string older = mFolder / "older.nyx", last = mFolder / "last.nyx";
+    for (const std::string& file : {older, last}) {
+        mPath = file;
+        Export(mScene);
+    }
+    Export(KNyxScene::Create(mManager, "other"));
+    fs::remove(mFolder / "wood.png");
+    mPath = mFolder / "new.nyx";
+    EXPECT_EQ(GetPicture(ThereAndBack(), "wood"), "wood.png");
+}
+
 TEST_P(Media, StayInTheFileWhenTheirOriginalsAreRemoved)
 {
     Embed(true);

@@ -7,8 +7,11 @@
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
 #include "nyxfilesdk/utilities/images/video.h"
+
+#include <algorithm>
 
 namespace nyxsdk_cm_infra
 {
@@ -86,14 +89,29 @@ KStoredMedia Unpack(KNyxDocument& document, const KString& fileName, const KStor
 KMediaInFiles UnpackMissingMedia(KNyxDocument& document, bool isEmbedding)
 {
     const KMediaInFiles missing = FindMediaInFiles(document, isEmbedding);
+    // Only where the last file is gone or was replaced, one before it is good enough.
+    struct KSource
+    {
+        KString file;
+        KString storedName;
+        uint64_t turn = 0;
+        uint64_t lastTurn = 0; // also of files that have been replaced since
+    };
+    std::map<KString, KSource> sources; // by the names of the media
     std::map<KString, KStoredMedia> files;
     std::set<KString> formerPaths;
     for (const auto& [key, holder] : missing) {
         platform::KFileStatus status;
         formerPaths.insert(holder.mCopy);
-        if (!holder.mStoredName.IsEmpty() && platform::GetStatus(key.second, status) &&
+        KSource& source = sources[key.first];
+        source.lastTurn = std::max(source.lastTurn, holder.mTurn);
+        if (holder.mTurn > source.turn && platform::GetStatus(key.second, status) &&
             status.mSize == holder.mSize && status.mModified == holder.mModified)
-            files[key.second].emplace(holder.mStoredName, holder.mCopy);
+            source = {key.second, holder.mStoredName, holder.mTurn, source.lastTurn};
+    }
+    for (const auto& [name, source] : sources) {
+        if (!source.storedName.IsEmpty())
+            files[source.file].emplace(source.storedName, missing.at({name, source.file}).mCopy);
     }
     if (files.empty())
         return missing;
@@ -106,11 +124,14 @@ KMediaInFiles UnpackMissingMedia(KNyxDocument& document, bool isEmbedding)
             return formerPaths.contains(path) || others.Contains(path);
         });
     std::map<KString, KString> names;
-    for (const auto& [key, holder] : missing) {
-        if (const auto file = files.find(key.second); file != files.end()) {
-            if (const auto path = file->second.find(holder.mStoredName); path != file->second.end())
-                names.emplace(key.first, path->second);
-        }
+    for (const auto& [name, source] : sources) {
+        const auto file = files.find(source.file);
+        if (file == files.end() || !file->second.contains(source.storedName))
+            continue;
+        names.emplace(name, file->second.at(source.storedName));
+        if (source.turn < source.lastTurn)
+            WarnOfLoss(document, "\"" + name + "\" is as \"" + source.file +
+                                     "\" has it, since a later file was replaced");
     }
     document.ForEachHeld<KNyxDocument>([&](KNyxObject& object) {
         auto* video = KNyxCast<KNyxVideo>(&object);

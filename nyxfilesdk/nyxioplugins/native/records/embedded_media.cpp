@@ -36,6 +36,8 @@ namespace
 /// Whether this process has left any medium in its file. Else no save needs to look for them.
 std::atomic<bool> gIsAnyLeft = false;
 
+std::atomic<uint64_t> gLastTurn = 0;
+
 /// That a medium is known to be in. Some hosts save under a new name every few minutes.
 constexpr size_t kMostFiles = 8;
 
@@ -292,7 +294,7 @@ void LeaveMediaInFile(KRecordReader& in, KNyxObject& user, const KString& name)
     platform::GetStatus(state.mFullFileName, status);
     if (!name.IsEmpty())
         GetMediaInFiles(user)[{KCleanPath(name), KFullPath(state.mFullFileName)}] = {
-            status.mSize, status.mModified, false, state.mPrivateDirectory, {}, {}};
+            status.mSize, status.mModified, false, state.mPrivateDirectory, {}, {}, ++gLastTurn};
 }
 
 void NoteUnpackedMedia(KRecordReader& in, KNyxObject& user, const KString& name, const KString& path,
@@ -377,14 +379,8 @@ void NoteSavedMedia(const KRecordWriter& out, const KString& fileName)
     platform::KFileStatus status;
     if ((!gIsAnyLeft && out.mEmbeddedMedia.empty()) || !platform::GetStatus(fileName, status))
         return;
-    std::set<KString> names; // also full ones for those that were relative, or have become so
-    for (const auto& medium : out.mEmbeddedMedia)
-        names.insert({KCleanPath(medium.name), medium.path});
+    const uint64_t turn = ++gLastTurn;
     ForEachMediaInFiles(out.GetDocument(), [&](KMediaInFiles& media) {
-        for (auto& [key, holder] : media) {
-            if (names.contains(key.first) || names.contains(holder.mCopy))
-                holder.mStoredName.Empty(); // the medium may have changed since
-        }
         std::erase_if(media, [&](const auto& medium) {
             return !medium.second.mCopy.IsEmpty() && medium.first.second == fileName;
         });
@@ -397,7 +393,7 @@ void NoteSavedMedia(const KRecordWriter& out, const KString& fileName)
         size_t count = 0;
         auto oldest = media.lower_bound({name, KString()});
         for (auto older = oldest; older != media.end() && older->first.first == name; ++older) {
-            if (older->second.mModified < oldest->second.mModified)
+            if (older->second.mTurn < oldest->second.mTurn)
                 oldest = older;
             ++count;
             if (!older->second.mCopy.IsEmpty())
@@ -407,7 +403,8 @@ void NoteSavedMedia(const KRecordWriter& out, const KString& fileName)
         }
         if (count >= kMostFiles)
             media.erase(oldest);
-        media[{name, fileName}] = {status.mSize, status.mModified, false, privateFolder, path, storedName};
+        media[{name, fileName}] = {status.mSize, status.mModified, false, privateFolder,
+                                   path,         storedName,       turn};
     }
 }
 

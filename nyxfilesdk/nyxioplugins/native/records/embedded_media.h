@@ -87,6 +87,7 @@ struct KMediaHolder
     KString mPrivateFolder;      // has copies that may go with the session; empty without any
     KString mCopy;               // on the disk, where somebody may clean up; empty for none
     KString mStoredName;         // what the file calls it; empty when it can't be taken out again
+    uint64_t mTurn = 0;          // grows with each read and write: the last has the medium as it was last
 };
 /// Embedded media of objects that were read or written, by their names and the files that hold them.
 struct KMediaInFiles : std::map<std::pair<KString, KString>, KMediaHolder>
