@@ -276,8 +276,9 @@ void KKeptFiles::Revert(KNyxObject& object, const std::map<KString, KString>& ch
     });
 }
 
-void KKeptFiles::Rename(KNyxObject& object, const std::map<KString, KString>& names)
+std::set<KString> KKeptFiles::Rename(KNyxObject& object, const std::map<KString, KString>& names)
 {
+    std::set<KString> newNames;
     ForEachText(object, [&](KString& text) {
         std::vector<KString> urls = KNyxXRefManager::SplitUrls(text);
         bool isChanged = false;
@@ -286,12 +287,14 @@ void KKeptFiles::Rename(KNyxObject& object, const std::map<KString, KString>& na
             if (renamed == names.end())
                 continue;
             url = renamed->second;
+            newNames.insert(url);
             isChanged = true;
         }
         if (isChanged)
             text = KNyxXRefManager::JoinUrls(urls);
         return isChanged;
     });
+    return newNames;
 }
 
 KKeptFilesOfMembers::KKeptFilesOfMembers(KNyxDocument& document, KKeptFiles::EReason reason)

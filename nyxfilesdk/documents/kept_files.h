@@ -33,8 +33,8 @@ public:
     /// Returns what it has changed: the new texts with the former ones.
     std::map<KString, KString> Correct(KNyxObject& object) const;
     static void Revert(KNyxObject& object, const std::map<KString, KString>& changes);
-    /// Gives these files other names, wherever the object has them.
-    static void Rename(KNyxObject& object, const std::map<KString, KString>& names);
+    /// Gives these files other names, wherever the object has them. Returns those that it got.
+    static std::set<KString> Rename(KNyxObject& object, const std::map<KString, KString>& names);
 
     /// For each copy and instance. One that is in no document yet remembers the files until it settles in
     /// one.

@@ -319,7 +319,7 @@ TEST_P(Media, ThatSomebodyCleansUpAreNotLostWithTheirFile)
 TEST_P(Media, ComeOutOfAnOlderFileWhenAnotherSceneHasReplacedTheLast)
 {
     Embed(true);
-    AddTexture("wood", "wood.png");
+    KNyxTexture* texture = AddTexture("wood", "wood.png");
     const std::string older = mFolder / "older.nyx", last = mFolder / "last.nyx";
     for (const std::string& file : {older, last}) {
         mPath = file;
@@ -328,6 +328,15 @@ TEST_P(Media, ComeOutOfAnOlderFileWhenAnotherSceneHasReplacedTheLast)
     Export(KNyxScene::Create(mManager, "other"));
     fs::remove(mFolder / "wood.png");
     mPath = mFolder / "new.nyx";
+    EXPECT_EQ(GetPicture(ThereAndBack(), "wood"), "wood.png");
+
+    // The texture takes along what it knows.
+    Embed(false);
+    Export(mScene);
+    mScene = KNyxScene::Create(mManager, "");
+    mScene->AddMember(texture);
+    fs::remove_all(mFolder / "older.qmd"), fs::remove_all(mFolder / "new.qmd");
+    Embed(true);
     EXPECT_EQ(GetPicture(ThereAndBack(), "wood"), "wood.png");
 }
 

@@ -136,7 +136,8 @@ KMediaInFiles UnpackMissingMedia(KNyxDocument& document, bool isEmbedding)
     document.ForEachHeld<KNyxDocument>([&](KNyxObject& object) {
         auto* video = KNyxCast<KNyxVideo>(&object);
         const bool isOfLight = video && ExtractFileName(video->GetFileName(), true) == video->GetName();
-        KKeptFiles::Rename(object, names);
+        for (const KString& path : KKeptFiles::Rename(object, names))
+            HandOverMedia(document, object, path);
         if (isOfLight) // which finds it by this name
             video->SetName(ExtractFileName(video->GetFileName(), true));
     });

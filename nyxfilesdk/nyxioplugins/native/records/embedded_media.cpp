@@ -310,6 +310,17 @@ void NoteUnpackedMedia(KRecordReader& in, KNyxObject& user, const KString& name,
     holder.mStoredName = storedName;
 }
 
+void HandOverMedia(KNyxDocument& document, KNyxObject& user, const KString& name)
+{
+    if (!gIsAnyLeft)
+        return;
+    const KMediaInFiles& known = GetMediaInFiles(document);
+    KMediaInFiles& media = GetMediaInFiles(user);
+    for (auto medium = known.lower_bound({name, KString()});
+         medium != known.end() && medium->first.first == name; ++medium)
+        media.insert(*medium);
+}
+
 KMediaInFiles FindMediaInFiles(const KNyxDocument& document, bool isEmbedding)
 {
     KMediaInFiles media, used;

@@ -97,6 +97,8 @@ void LeaveMediaInFile(KRecordReader& in, KNyxObject& user, const KString& name);
 /// The same for a medium that was unpacked there: somebody may remove it before the next save.
 void NoteUnpackedMedia(KRecordReader& in, KNyxObject& user, const KString& name, const KString& path,
                        const KString& storedName = "");
+/// What the document was told of a medium, the user knows from now on, wherever it goes.
+void HandOverMedia(KNyxDocument& document, KNyxObject& user, const KString& name);
 /// Those that the document still uses and that are still missing. Private copies are enough for a file that
 /// embeds them.
 KMediaInFiles FindMediaInFiles(const KNyxDocument& document, bool isEmbedding);

@@ -352,6 +352,7 @@ void ReadEarlyMedia(KRecordReader& in)
         if (const auto found = files.find(texture->GetMediaName()); found != files.end()) {
             texture->SetFileName(found->second);
             texture->SetRelativeFileName(in.GetFile().GetRelativeFilePath(found->second));
+            HandOverMedia(scene, *texture, found->second);
         }
     }
     GiveMediaToCamerasAndLights(scene, files);
@@ -364,6 +365,7 @@ void ReadEarlyMedia(KRecordReader& in)
         auto* texture = KNyxTexture::Create(&scene, ExtractFileName(found->second, false));
         texture->SetFileName(found->second);
         texture->SetRelativeFileName(in.GetFile().GetRelativeFilePath(found->second));
+        HandOverMedia(scene, *texture, found->second);
         camera->BackgroundTexture.ConnectSrcObject(texture);
     }
 }
