@@ -8,6 +8,7 @@
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/base/containers/name_places.h"
 #include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/scene.h"
 
 #include <algorithm>
@@ -134,7 +135,8 @@ void KNyxTakeNodeContainer::Construct(const KNyxObject* from)
 void KNyxTakeNodeContainer::Destruct(bool recursive, bool dependents)
 {
     UnregisterAllDefaultTakeCallback();
-    mTakes.clear();
+    if (!KEndingGuard::IsActive()) // somebody may be reading or writing them
+        mTakes.clear();
     mCurrentTake = -1;
     KNyxObject::Destruct(recursive, dependents);
 }

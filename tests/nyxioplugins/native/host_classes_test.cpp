@@ -1,5 +1,6 @@
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
 
+#include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
@@ -317,6 +318,7 @@ TEST_P(HostClasses, MayEndWhileTheyAreReadOrMoved)
         node->AddNodeAttribute(Make<KNyxNull>(name));
         node->AddMaterial(material);
         node->LclTranslation.Set({1, 2, 3});
+        node->LclTranslation.GetKFCurveNode(true, "Walk")->Get(0)->FCurveGet()->KeySet(0, KTime(0), 5);
         parent = node;
     }
     Export(mScene);
@@ -337,7 +339,14 @@ TEST_P(HostClasses, MayEndWhileTheyAreReadOrMoved)
         scene->Destroy();
         other->Destroy();
     }
-    HostQuitter::sPatience = 0;
+    for (int patience = 1; patience < 200; patience += 9) {
+        KNyxScene* scene = Import();
+        HostQuitter::sPatience = patience;
+        Export(scene);
+        HostQuitter::sPatience = 0;
+        scene->Destroy();
+        Export(mScene);
+    }
 }
 
 TEST_P(HostClasses, LetListenersEndWhatTheyHearOf)
