@@ -368,11 +368,13 @@ void KColladaExport::ExportMorphTargets(const KNode& node)
         return void(Fail("Could not get mesh for node ", node.id));
     KMeshWriter writer(*node.geometry, mOut, mTriangulate);
     for (int i = 0; const KString& name : node.geometry->targetNames) {
-        const KNyxShape& shape = *mesh.GetShape(i++);
-        const KLoadedContent shapeContent(shape);
-        if (!shape.ContentIsLoaded())
+        const KNyxShape* shape = mesh.GetShape(i++);
+        if (!shape) // a host has ended it
+            return void(Fail("Could not get mesh for node ", name));
+        const KLoadedContent shapeContent(*shape);
+        if (!shape->ContentIsLoaded())
             Fail("Could not get mesh for node ", name);
-        writer.Write(name, &shape, mReport);
+        writer.Write(name, shape, mReport);
     }
 }
 

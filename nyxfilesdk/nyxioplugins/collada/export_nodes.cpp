@@ -59,7 +59,8 @@ KNyxXMatrix GetGlobalMatrix(KNyxNode& node, std::optional<KTime> time, bool appl
 KNyxXMatrix GetGeometryPivot(const KNyxNode& node)
 {
     KNyxXMatrix pivot;
-    return node.GetGeometry() ? node.GetGeometry()->GetPivot(pivot) : pivot;
+    const KNyxGeometry* geometry = node.GetGeometry();
+    return geometry ? geometry->GetPivot(pivot) : pivot;
 }
 
 bool IsIdentity(const KNyxXMatrix& matrix) { return KColladaIsSameMatrix(matrix, {}, 1e-6); }

@@ -214,9 +214,11 @@ void KDrawingWriter::BeginRecord(std::string_view type, const KLayer& layer, int
 
 void KDrawingWriter::WriteMesh(KNyxNode& node, const KLayer& layer, KBakedMesh& mesh)
 {
-    KNyxGeometry& geometry = *KNyxCast<KNyxGeometry>(node.GetNodeAttribute());
-    const KLoadedContent content(geometry);
-    const KNyxLayerElementMaterial* element = GetMaterialElement(geometry);
+    const auto* geometry = KNyxCast<KNyxGeometry>(node.GetNodeAttribute());
+    if (!geometry)
+        return; // a host has ended it
+    const KLoadedContent content(*geometry);
+    const KNyxLayerElementMaterial* element = GetMaterialElement(*geometry);
     const auto mapping = element ? element->GetMappingMode() : Element::eNoMapping;
     const bool hasIndices = element && element->UsesIndexArray();
 
