@@ -393,6 +393,21 @@ TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
     }
 }
 
+TEST_F(PolygonMaterials, OfOtherNodesStayWithTwoLayers)
+{
+    KNyxScene* scene = ReadScene(true);
+    KNyxNode* first = scene->GetRootNode()->GetChild(0);
+    KNyxMesh* mesh = first->GetMesh();
+    auto* materials = KNyxLayerElementMaterial::Create(mesh, "");
+    materials->SetMappingMode(KNyxLayerElement::eByPolygon);
+    materials->SetReferenceMode(KNyxLayerElement::eIndexToDirect);
+    for (int index : {2, 1, 0})
+        materials->GetIndexArray().Add(index);
+    mesh->GetLayer(mesh->CreateLayer())->SetMaterials(materials);
+    first->GetMaterial(0)->Destroy();
+    EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "-gb cmy");
+}
+
 TEST_F(PolygonMaterials, OfClonesAreThoseOfTheOriginal)
 {
     for (int policy : {KNyxCloneManager::sConnectToClone, KNyxCloneManager::sConnectToOriginal}) {
@@ -420,4 +435,8 @@ TEST_F(PolygonMaterials, OfNodesInTwoScenesStay)
         EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "kgb");
         EXPECT_EQ(GetColors(*Carry(other, kVersion7)), "cgy");
     }
+    first->AddMaterial(MakeMaterial(scene, 'm')); // that no polygon has
+    first->RemoveMaterial(first->GetMaterial(first->GetMaterialIndex("b")));
+    EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "kg-");
+    EXPECT_EQ(GetColors(*Carry(other, kVersion7)), "cgy");
 }

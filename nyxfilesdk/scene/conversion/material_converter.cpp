@@ -4,6 +4,7 @@
 #include "nyxfilesdk/objects/clone_links.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/conversion/layer_textures.h"
+#include "nyxfilesdk/scene/conversion/material_copy.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
@@ -536,14 +537,8 @@ KNyxTexture* KTextureConnector::GetTexture(KInputs inputs)
 /// A copy with all that is connected to the material, in which the textures replace those of their channels.
 KNyxSurfaceMaterial* CopyMaterial(const KNyxSurfaceMaterial& material, const KTextures& textures)
 {
-    auto* copy = material.TypedClone(nullptr, KNyxObject::eCloneCopy);
-    if (!copy)
-        return nullptr;
-    for (int i = 0; KNyxImplementation* implementation = material.GetImplementation(i); ++i)
-        copy->AddImplementation(implementation);
-    copy->SetDefaultImplementation(material.GetDefaultImplementation());
-    CopyPropertyConnections(material, *copy);
-    for (int channel = 0; channel < kChannelCount; ++channel) {
+    KNyxSurfaceMaterial* copy = CopyMaterial(material, nullptr);
+    for (int channel = 0; copy && channel < kChannelCount; ++channel) {
         if (KNyxTexture* texture = textures[size_t(channel)]) {
             // Where the class lacks the channel, a property without a value holds the texture.
             const char* name = GetTextureChannel(GetType(channel)).materialProperty;

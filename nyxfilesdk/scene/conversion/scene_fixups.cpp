@@ -3,6 +3,7 @@
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/scene/conversion/material_copy.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -11,7 +12,9 @@
 #include "nyxfilesdk/scene/shading/texture_channels.h"
 
 #include <algorithm>
+#include <map>
 #include <numeric>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -143,7 +146,8 @@ void KeepNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNod
     }
 }
 
-/// As many of the node's unused materials as there is room for. To fill all of it, the node gets others' too.
+/// As many of the node's unused materials as there is room for. To fill all of it, the node gets others' too,
+/// but none of another scene, which its file would lack.
 KObjects<KNyxSurfaceMaterial> PickUnused(const KNyxNode& node, KObjects<KNyxSurfaceMaterial> own,
                                          const std::vector<KObjects<KNyxSurfaceMaterial>>& all, size_t room,
                                          bool fillsRoom)
@@ -151,6 +155,7 @@ KObjects<KNyxSurfaceMaterial> PickUnused(const KNyxNode& node, KObjects<KNyxSurf
     for (const auto& others : all) {
         std::ranges::copy_if(others, std::back_inserter(own), [&](KNyxSurfaceMaterial* material) {
             return fillsRoom && own.size() < room && !node.IsConnectedSrcObject(material) &&
+                   material->GetDocument() == node.GetDocument() &&
                    std::ranges::find(own, material) == own.end();
         });
     }
@@ -177,57 +182,94 @@ void AddBehind(KObjects<KNyxSurfaceMaterial>& materials, KObjects<KNyxSurfaceMat
     }
 }
 
-/// Lets the indices count among all materials of each node, if the same ones fit all nodes.
-bool CountAmongAll(KNyxLayerElementMaterial& element, const std::vector<KObjects<KNyxSurfaceMaterial>>& shown,
-                   const std::vector<KObjects<KNyxSurfaceMaterial>>& all)
-{
-    std::vector<int> places;
-    for (size_t i = 0; i < shown.size(); ++i) {
-        const KPlaces<KNyxSurfaceMaterial> ofNode(all[i]);
-        places.resize(std::max(places.size(), shown[i].size()), -1);
-        for (size_t j = 0; j < shown[i].size(); ++j) {
-            const auto place = ofNode.find(shown[i][j]);
-            places[j] = std::max(places[j], place != ofNode.end() ? place->second : -1);
-        }
-    }
-    for (size_t i = 0; i < shown.size(); ++i) {
-        for (size_t j = 0; j < places.size(); ++j) {
-            if (GetAt(all[i], places[j]) != GetAt(shown[i], int(j)))
-                return false;
-        }
-    }
-    ChangeIndices(element,
-                  [&](int index) { return size_t(index) < places.size() ? places[size_t(index)] : -1; });
-    ShowPresentMaterials(element);
-    return true;
-}
-
-/// The materials of the nodes that share a geometry, by node.
+/// The materials of the nodes that share a geometry, by node. An index of any element stands for one of each
+/// node, and equal ones are one.
 struct KNodeMaterials
 {
-    KNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
+    KNodeMaterials(const KObjects<KNyxLayerElementMaterial>& elements, const KObjects<KNyxNode>& nodes)
+        : shown(nodes.size()), hasPlaces(nodes.size())
     {
-        std::unordered_set<int> used;
-        for (int index : KNyxLockedArray<const int>(element.GetIndexArray()))
-            used.insert(index);
-        for (const KNyxNode* node : nodes) {
-            KObjects<KNyxSurfaceMaterial>& own = shown.emplace_back(GetShownMaterials(&element, *node));
-            count = std::max(count, own.size());
-            for (size_t i = 0; i < own.size(); ++i)
-                own[i] = used.contains(int(i)) ? own[i] : nullptr;
-            std::erase_if(unused.emplace_back(all.emplace_back(GetConnected<KNyxSurfaceMaterial>(*node))),
-                          [&](auto* material) { return std::ranges::find(own, material) != own.end(); });
+        for (const KNyxNode* node : nodes)
+            all.push_back(GetConnected<KNyxSurfaceMaterial>(*node));
+        std::map<KObjects<KNyxSurfaceMaterial>, int> known;
+        for (KNyxLayerElementMaterial* element : elements) {
+            std::vector<KObjects<KNyxSurfaceMaterial>> ofElement;
+            for (size_t i = 0; i < nodes.size(); ++i) {
+                ofElement.push_back(GetShownMaterials(element, *nodes[i]));
+                hasPlaces[i] = hasPlaces[i] || !ofElement.back().empty();
+            }
+            auto& ofIndices = places.emplace_back(element, std::unordered_map<int, int>()).second;
+            const KNyxLockedArray<const int> indices(element->GetIndexArray());
+            for (int index : std::set<int>(indices.begin(), indices.end())) {
+                KObjects<KNyxSurfaceMaterial> ofNodes;
+                for (const auto& own : ofElement)
+                    ofNodes.push_back(GetAt(own, index));
+                const auto [place, isNew] = known.try_emplace(ofNodes, int(known.size()));
+                ofIndices[index] = place->second;
+                for (size_t i = 0; i < nodes.size() && isNew; ++i)
+                    shown[i].push_back(ofNodes[i]);
+            }
+        }
+        count = known.size();
+        for (size_t i = 0; i < nodes.size(); ++i) {
+            std::erase_if(unused.emplace_back(all[i]), [&](auto* material) {
+                return std::ranges::find(shown[i], material) != shown[i].end();
+            });
         }
     }
     int CountNodesWithout(int index) const
     {
         return int(std::ranges::count_if(shown, [=](auto& own) { return !GetAt(own, index); }));
     }
+    /// From now on they count among the present materials of each node.
+    void SetIndices(const std::vector<int>& newPlaces) const
+    {
+        for (const auto& [element, ofIndices] : places) {
+            ChangeIndices(*element, [&](int index) { return newPlaces[size_t(ofIndices.at(index))]; });
+            ShowPresentMaterials(*element);
+        }
+    }
 
-    std::vector<KObjects<KNyxSurfaceMaterial>> shown; // by index; null for those that no polygon has
-    std::vector<KObjects<KNyxSurfaceMaterial>> unused, all;
-    size_t count = 0; // of the indices
+    std::vector<KObjects<KNyxSurfaceMaterial>> shown, unused, all;
+    std::vector<bool> hasPlaces; // no for nodes that never had materials
+    // For each index its place among those shown
+    std::vector<std::pair<KNyxLayerElementMaterial*, std::unordered_map<int, int>>> places;
+    size_t count = 0; // of those shown
 };
+
+/// Lets the indices count among all materials of each node, if the same ones fit all nodes.
+bool CountAmongAll(const KNodeMaterials& known)
+{
+    std::vector<int> places(known.count, -1);
+    for (size_t i = 0; i < known.shown.size(); ++i) {
+        const KPlaces<KNyxSurfaceMaterial> ofNode(known.all[i]);
+        for (size_t j = 0; j < known.count; ++j) {
+            const auto place = ofNode.find(known.shown[i][j]);
+            places[j] = std::max(places[j], place != ofNode.end() ? place->second : -1);
+        }
+    }
+    for (size_t i = 0; i < known.shown.size(); ++i) {
+        for (size_t j = 0; j < known.count; ++j) {
+            if (GetAt(known.all[i], places[j]) != known.shown[i][j])
+                return false;
+        }
+    }
+    known.SetIndices(places);
+    return true;
+}
+
+/// A node has each material once. But indices may need it at two places, where another node with the geometry
+/// has two: then a copy is at the second.
+void CopyRepeated(KObjects<KNyxSurfaceMaterial>& materials, const KNyxNode& node)
+{
+    std::unordered_set<const KNyxSurfaceMaterial*> known;
+    for (KNyxSurfaceMaterial*& material : materials) {
+        if (known.insert(material).second)
+            continue;
+        if (KNyxSurfaceMaterial* copy = CopyMaterial(*material, node.GetScene()))
+            material = copy;
+    }
+}
 
 /// Nodes that have lost all materials get a plain one. Those without any would get the materials of others.
 void AddPlainMaterials(const KNodeMaterials& known, const KObjects<KNyxNode>& nodes)
@@ -235,16 +277,16 @@ void AddPlainMaterials(const KNodeMaterials& known, const KObjects<KNyxNode>& no
     if (std::ranges::all_of(known.all, &KObjects<KNyxSurfaceMaterial>::empty))
         return;
     for (size_t i = 0; i < nodes.size(); ++i) {
-        if (nodes[i]->GetMaterialCount() == 0 && !known.shown[i].empty())
+        if (nodes[i]->GetMaterialCount() == 0 && known.hasPlaces[i])
             OrderMaterials(*nodes[i], {KNyxSurfaceLambert::Create(nodes[i]->GetScene(), "Default")});
     }
 }
 
 /// Each node keeps its own materials, in such an order that one set of indices fits all.
-void OrderNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
+void OrderNodeMaterials(const KObjects<KNyxLayerElementMaterial>& elements, const KObjects<KNyxNode>& nodes)
 {
-    KNodeMaterials known(element, nodes);
-    if (CountAmongAll(element, known.shown, known.all))
+    KNodeMaterials known(elements, nodes);
+    if (CountAmongAll(known))
         return AddPlainMaterials(known, nodes);
     known.all.insert(known.all.begin(), known.unused.begin(), known.unused.end());
 
@@ -271,17 +313,16 @@ void OrderNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNo
         for (int index : std::span(firstLacked, order.end()))
             more.push_back(GetAt(known.shown[i], index));
         AddBehind(ordered[i], std::move(more), *nodes[i], known.unused[i], known.all, room);
+        CopyRepeated(ordered[i], *nodes[i]);
     }
 
     std::vector<int> places(known.count, -1);
     for (auto index = order.begin(); index != order.end(); ++index)
         places[size_t(*index)] = int(index - order.begin()) + (index < firstLacked ? 0 : int(room));
-    ChangeIndices(element,
-                  [&](int index) { return size_t(index) < known.count ? places[size_t(index)] : -1; });
     for (size_t i = 0; i < nodes.size(); ++i)
         OrderMaterials(*nodes[i], ordered[i]);
     AddPlainMaterials(known, nodes);
-    ShowPresentMaterials(element);
+    known.SetIndices(places);
 }
 
 /// A file has one set of indices for all nodes. So the element and all nodes take the order of the last node.
@@ -370,8 +411,9 @@ void KNyxScene::ConnectMaterials()
             elements.push_back(&element);
             isInConnectionForm &= CountsAmongNodeMaterials(element);
         });
-        if (!isInConnectionForm && elements.size() == 1 && !elements[0]->WasGivenMaterials())
-            return OrderNodeMaterials(*elements[0], nodes);
+        if (!isInConnectionForm &&
+            std::ranges::none_of(elements, &KNyxLayerElementMaterial::WasGivenMaterials))
+            return OrderNodeMaterials(elements, nodes);
         for (KNyxLayerElementMaterial* element : elements)
             (isInConnectionForm ? KeepNodeMaterials : ConnectOwnMaterials)(*element, nodes);
     });
