@@ -230,6 +230,20 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              std::ranges::copy(std::array{0, 1, 2}, indices.begin());
          },
          "ycm"},
+        {"exchanges red and gives one polygon another index, in a block",
+         [&](auto& scene, auto& node) {
+             node.RemoveMaterial(node.GetMaterial(0));
+             node.AddMaterial(MakeMaterial(&scene, 'y'));
+             KNyxLockedArray<int>(GetIndices(node))[0] = node.GetMaterialIndex("b");
+         },
+         "bgb"},
+        {"removes red, the index of its polygon, and adds one",
+         [](auto&, auto& node) {
+             node.RemoveMaterial(node.GetMaterial(0));
+             GetIndices(node).RemoveAt(0);
+             GetIndices(node).Add(node.GetMaterialIndex("g"));
+         },
+         "gbg"},
         {"removes red and a polygon",
          [](auto&, auto& node) {
              node.RemoveMaterial(node.GetMaterial(0));
@@ -374,6 +388,16 @@ TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
              first.GetMaterial(1)->Destroy();
          },
          "--- mmm", "kkk mmm"},
+        {[](auto& first, auto&) {
+             first.GetMaterial(0)->Destroy();
+             GetIndices(first).SetAt(0, 0); // which the other node has as well
+         },
+         "ggb cmy", "ggb cmy"},
+        {[](auto& first, auto& second) {
+             second.GetMaterial(1)->Destroy();
+             GetIndices(first).SetAt(0, 1);
+         },
+         "ggb y-y", "ggb yky"},
         {[](auto& first, auto&) { first.RemoveAllMaterials(); }, "--- cmy", "k-- cmy"},
         {[](auto&, auto& second) { second.RemoveAllMaterials(); }, "rgb ---", "rgb k--"},
     };

@@ -46,6 +46,16 @@ auto WithSize(size_t size, Function function)
     }
 }
 
+/// The indices of an element whose nodes have lost materials; null for all else.
+KWrittenIndices* AsWritten(LayerElementArrayImp* values) { return dynamic_cast<KWrittenIndices*>(values); }
+
+void RemoveElement(LayerElementArrayImp& values, int index)
+{
+    if (KWrittenIndices* indices = AsWritten(&values))
+        indices->Removing(index);
+    values.RemoveAt(index);
+}
+
 } // namespace
 
 // The storage
@@ -197,6 +207,8 @@ bool KNyxLayerElementArray::ReadWriteLock()
 
 void KNyxLayerElementArray::ReadWriteUnlock()
 {
+    if (KWrittenIndices* indices = mIsWatched && !mLockMode ? AsWritten(mImplementation.get()) : nullptr)
+        indices->Returning();
     EndWriteLock(0, mImplementation ? mImplementation->GetArrayCount() : 0);
 }
 
@@ -257,8 +269,7 @@ void* KNyxLayerElementArray::GetLocked(ELockMode mode, ENyxType type)
             mStatus = eWrongType;
         }
     }
-    const bool isReplaced = pointer && mode == eWriteLock;
-    if (auto* indices = isReplaced ? dynamic_cast<KWrittenIndices*>(mImplementation.get()) : nullptr)
+    if (KWrittenIndices* indices = pointer && mode == eWriteLock ? AsWritten(mImplementation.get()) : nullptr)
         indices->Replacing();
     if (pointer)
         mLockMode |= mode;
@@ -462,6 +473,8 @@ int KNyxLayerElementArray::InsertAt(int index, const void* item, ENyxType type)
         return -1;
     }
     index = mImplementation->InsertAt(index, item);
+    if (KWrittenIndices* indices = mIsWatched ? AsWritten(mImplementation.get()) : nullptr)
+        indices->Inserted(index);
     if (index < 0)
         EndChange(false);
     else
@@ -496,7 +509,7 @@ void KNyxLayerElementArray::RemoveAt(int index, void** out, ENyxType type)
         return;
     }
     std::memcpy(*out, mImplementation->GetAt(index), GetElementSize(mType));
-    mImplementation->RemoveAt(index);
+    RemoveElement(*mImplementation, index);
     EndChange();
 }
 
@@ -511,7 +524,7 @@ bool KNyxLayerElementArray::RemoveIt(void** item, ENyxType type)
     int index = Find(item ? *item : nullptr, type);
     if (index < 0 || !MayChangeCount())
         return false;
-    mImplementation->RemoveAt(index);
+    RemoveElement(*mImplementation, index);
     return EndChange();
 }
 
@@ -583,7 +596,7 @@ void* KNyxLayerElementArray::GetReference(int index, ENyxType type)
         mStatus = eBadArgument;
         return nullptr;
     }
-    if (auto* indices = mIsWatched ? dynamic_cast<KWrittenIndices*>(mImplementation.get()) : nullptr)
+    if (KWrittenIndices* indices = mIsWatched ? AsWritten(mImplementation.get()) : nullptr)
         indices->Lending();
     EndChange(true, index, index + 1);
     return mImplementation->GetAt(index);

@@ -143,7 +143,8 @@ KMaterials PlaceMaterials(KPlaces& places, const KNyxNode& node)
         while (next < places.size() && byId.contains(places[next]))
             ++next;
         places.resize(std::max(places.size(), next + 1));
-        places[next] = id;
+        if (const uint64_t former = std::exchange(places[next], id))
+            std::ranges::replace(places, former, id);
     }
     KMaterials materials;
     for (uint64_t id : places)
@@ -369,19 +370,34 @@ public:
     {
         if (!mHasIndices || IsGiven() || mArray.IsInUse())
             return;
-        const KWrittenIndices& indices = KWrittenIndices::Of(element);
-        const std::vector<bool> written = indices.GetWritten();
-        if (written.empty())
+        KWrittenIndices& indices = KWrittenIndices::Of(element);
+        if (!indices.IsAnyWritten())
             return;
         const KPlacesOfNodes places = GetPlaces();
         if (places.empty())
             return;
-        const std::vector<int> present = GetPresentIndices(places);
+        std::vector<int> present = GetPresentIndices(places);
+        int materialCount = 0;
+        for (int i = 0; const KNyxNode* node = GetNode(i); ++i)
+            materialCount = std::max(materialCount, node->GetMaterialCount());
+        const std::vector<bool> written = indices.GetWritten(materialCount, [&](int index) {
+            return size_t(index) < present.size() && present[size_t(index)] != index &&
+                   present[size_t(index)] < materialCount;
+        });
+        std::vector<bool> isKept(present.size());
+        for (size_t i = 0; i < written.size(); ++i) {
+            if (const size_t index = size_t(indices.GetValues()[i]); !written[i] && index < isKept.size())
+                isKept[index] = true;
+        }
+        KPlacesOfNodes ownPlaces = FitToNodes(places, isKept, materialCount, present);
         for (size_t i = 0; i < written.size(); ++i) {
             if (int& index = indices.GetValues()[i]; !written[i])
                 index = size_t(index) < present.size() ? present[size_t(index)] : -1;
         }
-        ShowPresent();
+        if (ownPlaces.empty())
+            ShowPresent();
+        else
+            SetPlaces(element, std::move(ownPlaces));
     }
 
     bool HasIndices() const { return mHasIndices; }
@@ -425,6 +441,66 @@ private:
                 indices[i] = next.try_emplace(free[i], count + int(next.size())).first->second;
         }
         return indices;
+    }
+
+    /// Where nodes have lost different materials, no present index may stand for what each of them shows at a
+    /// place. Then such places come behind all present materials, and the result tells what they mean.
+    KPlacesOfNodes FitToNodes(const KPlacesOfNodes& former, const std::vector<bool>& isKept,
+                              int materialCount, std::vector<int>& indices) const
+    {
+        if (!GetNode(1))
+            return {};
+        struct KShown
+        {
+            const KPlaces& former;
+            KPlaces present;
+            bool Has(uint64_t id) const { return std::ranges::find(present, id) != present.end(); }
+        };
+        std::unordered_map<uint64_t, KShown> nodes;
+        for (int i = 0; const KNyxNode* node = GetNode(i); ++i) {
+            const uint64_t id = node->GetUniqueID();
+            nodes.insert({id, {former.at(id), GetIds(GetConnected<KNyxSurfaceMaterial>(*node))}});
+        }
+        // Places that no material had wait for one each.
+        const auto makeFreeId = [](size_t place) { return UINT64_MAX - place; };
+        const auto getId = [&](const KShown& shown, size_t place) {
+            return place < shown.former.size() && shown.former[place] ? shown.former[place]
+                                                                      : makeFreeId(place);
+        };
+        const auto fits = [&](size_t place) {
+            return std::ranges::all_of(nodes, [&](const auto& node) {
+                const KShown& shown = node.second;
+                const uint64_t id = getId(shown, place);
+                const size_t index = size_t(indices[place]);
+                return index < shown.present.size() ? shown.present[index] == id : !shown.Has(id);
+            });
+        };
+        std::vector<size_t> kept;
+        for (size_t place = 0; place < isKept.size(); ++place) {
+            if (isKept[place])
+                kept.push_back(place);
+        }
+        if (std::ranges::all_of(kept, fits))
+            return {};
+
+        std::erase_if(kept, [&](size_t place) { return indices[place] < materialCount && fits(place); });
+        KPlacesOfNodes places;
+        for (const auto& [node, shown] : nodes) {
+            KPlaces& ids = places[node] = shown.present;
+            // The next materials that join the node come to the places of those that it has lost.
+            for (size_t place : kept) {
+                if (const uint64_t id = getId(shown, place);
+                    ids.size() < size_t(materialCount) && !shown.Has(id))
+                    ids.push_back(id);
+            }
+            while (ids.size() < size_t(materialCount))
+                ids.push_back(makeFreeId(isKept.size() + ids.size()));
+            for (size_t place : kept)
+                ids.push_back(getId(shown, place));
+        }
+        for (size_t i = 0; i < kept.size(); ++i)
+            indices[kept[i]] = materialCount + int(i);
+        return places;
     }
 
     KNyxNode* GetNode(int index = 0) const

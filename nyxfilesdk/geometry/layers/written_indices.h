@@ -32,34 +32,49 @@ public:
     /// From now on none of them counts as written.
     void Remember()
     {
-        mFormer.assign(GetValues().begin(), GetValues().end());
-        mAccess.assign(mFormer.size(), eNone);
+        mKnown.assign(GetValues().begin(), GetValues().end());
+        mAccess.assign(mKnown.size(), eNone);
         mIsTouched = false;
+        mLent = -1;
     }
 
-    /// Which ones were written since then. Nothing when none was.
-    std::vector<bool> GetWritten() const
+    bool IsAnyWritten()
     {
         const std::span<const int> values = GetValues();
-        if (!mIsTouched)
-            return {};
-        if (values.size() < mFormer.size())
-            return std::vector<bool>(values.size(), true);
-        // Blocks are mostly locked to be read. Materials of new polygons count once they have any.
-        const auto differs = [&](size_t i) { return values[i] != (i < mFormer.size() ? mFormer[i] : -1); };
-        bool isAny = false, isBlock = false;
-        for (size_t i = 0; i < values.size(); ++i) {
-            isAny |= differs(i) || (i < mAccess.size() && mAccess[i] == eAlone);
-            isBlock |= i < mAccess.size() && mAccess[i] == eInBlock && differs(i);
-        }
-        std::vector<bool> written(isAny ? values.size() : 0, true);
-        for (size_t i = 0; i < std::min(written.size(), mAccess.size()); ++i)
-            written[i] = differs(i) || mAccess[i] == eAlone || (isBlock && mAccess[i] == eInBlock);
+        if (!mIsTouched || values.size() < mKnown.size())
+            return mIsTouched;
+        for (size_t i = 0; i < mKnown.size(); ++i)
+            NoteIfChanged(i);
+        // Materials of new polygons count once they have any.
+        return std::ranges::any_of(mAccess, [](EAccess access) { return access >= eChanged; }) ||
+               std::ranges::any_of(values.subspan(mKnown.size()), [](int index) { return index != -1; });
+    }
+
+    /// Which ones were written since then. Of a block that has come back with changes it is either all or
+    /// only the changed ones. Who writes all of them leaves none that leads to no material, and few that
+    /// would now lead to another one.
+    template <class Test>
+    std::vector<bool> GetWritten(int materialCount, Test leadsElsewhere) const
+    {
+        const std::span<const int> values = GetValues();
+        std::vector<bool> written(values.size(), true);
+        if (values.size() < mKnown.size())
+            return written;
+        ptrdiff_t keptCount = 0;
+        for (size_t i = 0; i < mKnown.size(); ++i)
+            keptCount += mAccess[i] == eInBlock && leadsElsewhere(values[i]);
+        const bool isWhole = keptCount < std::ranges::count(mAccess, eChanged) &&
+                             std::ranges::all_of(values, [=](int index) { return index < materialCount; });
+        for (size_t i = 0; i < mKnown.size(); ++i)
+            written[i] = mAccess[i] >= eChanged || (mAccess[i] == eInBlock && isWhole);
         return written;
     }
 
     /// operator[] is about to hand out an index, which mostly is only read.
     void Lending() { mIsLending = true; }
+
+    /// A block that was locked to be read and written is about to come back, maybe as it was.
+    void Returning() { mIsReturning = true; }
 
     /// All of them are about to be written, maybe with the same values.
     void Replacing()
@@ -68,21 +83,67 @@ public:
         std::ranges::fill(mAccess, eAlone);
     }
 
+    /// One has come in between, or is about to go. The others keep their materials.
+    void Inserted(int index)
+    {
+        if (size_t(index) >= mKnown.size()) // -1 for none
+            return;
+        mKnown.insert(mKnown.begin() + index, -1);
+        mAccess.insert(mAccess.begin() + index, eNone);
+    }
+    void Removing(int index)
+    {
+        if (size_t(index) >= mKnown.size())
+            return;
+        mKnown.erase(mKnown.begin() + index);
+        mAccess.erase(mAccess.begin() + index);
+    }
+
+    void Lock() override
+    {
+        if (const int lent = std::exchange(mLent, -1);
+            size_t(lent) < std::min(mKnown.size(), GetValues().size()) && NoteIfChanged(size_t(lent)))
+            mAccess[size_t(lent)] = eAlone;
+    }
+
     void Written(int first, int end) override
     {
         mIsTouched = true;
-        if (std::exchange(mIsLending, false))
+        if (std::exchange(mIsLending, false)) {
+            mLent = first;
             return;
-        for (size_t i = size_t(first); i < std::min(size_t(end), mAccess.size()); ++i)
-            mAccess[i] = end == first + 1 ? eAlone : std::max(mAccess[i], eInBlock);
+        }
+        const size_t knownEnd = std::min(size_t(end), mKnown.size());
+        if (const bool isReturned = std::exchange(mIsReturning, false); !isReturned && end == first + 1) {
+            if (size_t(end) == knownEnd) {
+                mKnown[size_t(first)] = GetValues()[size_t(first)];
+                mAccess[size_t(first)] = eAlone;
+            }
+            return;
+        }
+        bool isChanged = false;
+        for (size_t i = size_t(first); i < knownEnd; ++i)
+            isChanged |= NoteIfChanged(i);
+        for (size_t i = size_t(first); i < knownEnd && isChanged; ++i)
+            mAccess[i] = std::max(mAccess[i], eInBlock);
     }
 
 private:
-    enum EAccess : char { eNone, eInBlock, eAlone };
+    enum EAccess : char { eNone, eInBlock, eChanged, eAlone };
 
-    std::vector<int> mFormer;
+    bool NoteIfChanged(size_t i)
+    {
+        if (mKnown[i] == GetValues()[i])
+            return false;
+        mKnown[i] = GetValues()[i];
+        mAccess[i] = std::max(mAccess[i], eChanged);
+        return true;
+    }
+
+    std::vector<int> mKnown; // as they were after the last access
     std::vector<EAccess> mAccess;
-    bool mIsTouched = false, mIsLending = false;
+    int mLent = -1; // written, if at all, after the access
+    bool mIsTouched = false, mIsLending = false, mIsReturning = false;
 };
 
 } // namespace nyxsdk_cm_infra
