@@ -398,6 +398,12 @@ TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
              GetIndices(first).SetAt(0, 1);
          },
          "ggb y-y", "ggb yky"},
+        {[&](auto& first, auto& second) {
+             second.RemoveMaterial(second.GetMaterial(0));
+             second.AddMaterial(MakeMaterial(second.GetScene(), 'r'));
+             KNyxLockedArray<int>(GetIndices(first))[0] = 2;
+         },
+         "bgb rmy", "bgb rmy"},
         {[](auto& first, auto&) { first.RemoveAllMaterials(); }, "--- cmy", "k-- cmy"},
         {[](auto&, auto& second) { second.RemoveAllMaterials(); }, "rgb ---", "rgb k--"},
     };
@@ -443,6 +449,19 @@ TEST_F(PolygonMaterials, OfClonesAreThoseOfTheOriginal)
         EXPECT_EQ(GetColors(*scene), "-gb cmy -gb") << policy;
         EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "-gb cmy -gb") << policy;
     }
+}
+
+TEST_F(PolygonMaterials, OfANodeThatGetsItsOwnMeshStay)
+{
+    KNyxScene* scene = ReadScene(true);
+    KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = scene->GetRootNode()->GetChild(1);
+    first->GetMaterial(0)->Destroy();
+    second->SetNodeAttribute(second->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy));
+    EXPECT_EQ(GetColors(*scene), "-gb cmy");
+    EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "-gb cmy");
+    first->SetNodeAttribute(first->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy));
+    first->AddMaterial(MakeMaterial(scene, 'k'));
+    EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "kgb cmy");
 }
 
 TEST_F(PolygonMaterials, OfNodesInTwoScenesStay)

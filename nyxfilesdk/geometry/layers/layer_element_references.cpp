@@ -166,6 +166,7 @@ public:
 
     void Lock() override
     {
+        TakePlacesOfSource();
         if (ShowsFormerNode()) {
             SetArrayCount(0);
             mShown.clear();
@@ -219,10 +220,16 @@ public:
         return node ? CountsAmong(GetConnected<KNyxSurfaceMaterial>(*node)) : !IsGiven();
     }
 
-    void ShowAs(const LayerElementArrayProxyImp& source)
+    /// After a copy of the entries.
+    void ShowAs(LayerElementArrayProxyImp& source)
     {
-        mShown = source.mShown;
-        mShownNodeId = source.mShownNodeId;
+        if (source.CountsAmongPresent()) {
+            mShown = source.mShown;
+            mShownNodeId = source.mShownNodeId;
+        } else {
+            mSourceEntries.assign(GetEntries().begin(), GetEntries().end());
+            mSourcePlaces = source.GetPlaces();
+        }
     }
 
     void Unlock() override
@@ -368,6 +375,7 @@ public:
     /// Indices that the host has written since count among the present materials. Then the others do as well.
     void FollowIndices(const KNyxLayerElement& element)
     {
+        TakePlacesOfSource();
         if (!mHasIndices || IsGiven() || mArray.IsInUse())
             return;
         KWrittenIndices& indices = KWrittenIndices::Of(element);
@@ -376,14 +384,12 @@ public:
         const KPlacesOfNodes places = GetPlaces();
         if (places.empty())
             return;
-        std::vector<int> present = GetPresentIndices(places);
+        std::vector<bool> leadsElsewhere;
+        std::vector<int> present = GetPresentIndices(places, leadsElsewhere);
         int materialCount = 0;
         for (int i = 0; const KNyxNode* node = GetNode(i); ++i)
             materialCount = std::max(materialCount, node->GetMaterialCount());
-        const std::vector<bool> written = indices.GetWritten(materialCount, [&](int index) {
-            return size_t(index) < present.size() && present[size_t(index)] != index &&
-                   present[size_t(index)] < materialCount;
-        });
+        const std::vector<bool> written = indices.GetWritten(materialCount, leadsElsewhere);
         std::vector<bool> isKept(present.size());
         for (size_t i = 0; i < written.size(); ++i) {
             if (const size_t index = size_t(indices.GetValues()[i]); !written[i] && index < isKept.size())
@@ -414,8 +420,8 @@ private:
 
     /// For each place, the index of its material among the present ones of the node. Free places come behind
     /// them, for the next materials that join the node. Where nodes differ, the first one with a material
-    /// there counts.
-    std::vector<int> GetPresentIndices(const KPlacesOfNodes& places) const
+    /// there counts. Also tells which places now have another index at any node.
+    std::vector<int> GetPresentIndices(const KPlacesOfNodes& places, std::vector<bool>& isMoved) const
     {
         std::vector<int> indices;
         KPlaces free;
@@ -429,9 +435,12 @@ private:
             const KPlaces& ids = places.at(node->GetUniqueID());
             indices.resize(std::max(indices.size(), ids.size()), -1);
             free.resize(indices.size());
+            isMoved.resize(indices.size());
             for (size_t j = 0; j < ids.size(); ++j) {
-                if (const auto found = present.find(ids[j]); indices[j] < 0 && found != present.end())
-                    indices[j] = found->second;
+                if (const auto found = present.find(ids[j]); found != present.end()) {
+                    indices[j] = indices[j] < 0 ? found->second : indices[j];
+                    isMoved[j] = isMoved[j] || found->second != int(j);
+                }
                 free[j] = free[j] ? free[j] : ids[j];
             }
         }
@@ -501,6 +510,23 @@ private:
         for (size_t i = 0; i < kept.size(); ++i)
             indices[kept[i]] = materialCount + int(i);
         return places;
+    }
+
+    /// A node of the source that gets the copy goes on with its own materials. Others show the copied ones.
+    void TakePlacesOfSource()
+    {
+        const KNyxNode* node = mSourcePlaces.empty() || mArray.IsInUse() ? nullptr : GetNode();
+        if (!node)
+            return;
+        KPlacesOfNodes places = std::exchange(mSourcePlaces, {});
+        const KMaterials copied = std::exchange(mSourceEntries, {});
+        const auto isCopied = [](const auto* entry, const auto* source) { return !entry || entry == source; };
+        if (!places.contains(node->GetUniqueID()) || !std::ranges::equal(GetEntries(), copied, isCopied))
+            return;
+        for (int i = 0; const KNyxLayer* layer = mContainer->GetLayer(i); ++i) {
+            if (const KNyxLayerElement* element = layer->GetMaterials(); element && Of(*element) == this)
+                return SetPlaces(*element, std::move(places));
+        }
     }
 
     KNyxNode* GetNode(int index = 0) const
@@ -603,6 +629,9 @@ private:
     bool mIsNew = false;                 // once all had left: it takes all that have come since
     bool mHasIndices = false;            // remembers those of the element, when one of them left last
     KPlacesOfNodes mOtherNodes;          // that have lost materials
+    // Of a copy that no node has yet, when nodes of the source had lost materials
+    KMaterials mSourceEntries;
+    KPlacesOfNodes mSourcePlaces;
 };
 
 } // namespace
@@ -690,8 +719,8 @@ bool OrderMaterials(KNyxNode& node, const std::vector<KNyxSurfaceMaterial*>& fir
 void CopyShownMaterials(KNyxLayerElement& copy, const KNyxLayerElement& source)
 {
     auto* to = LayerElementArrayProxyImp::Of(copy);
-    const auto* from = LayerElementArrayProxyImp::Of(source);
-    if (to && from && from->CountsAmongPresent())
+    auto* from = LayerElementArrayProxyImp::Of(source);
+    if (to && from)
         to->ShowAs(*from);
 }
 

@@ -53,8 +53,7 @@ public:
     /// Which ones were written since then. Of a block that has come back with changes it is either all or
     /// only the changed ones. Who writes all of them leaves none that leads to no material, and few that
     /// would now lead to another one.
-    template <class Test>
-    std::vector<bool> GetWritten(int materialCount, Test leadsElsewhere) const
+    std::vector<bool> GetWritten(int materialCount, const std::vector<bool>& leadsElsewhere) const
     {
         const std::span<const int> values = GetValues();
         std::vector<bool> written(values.size(), true);
@@ -62,7 +61,8 @@ public:
             return written;
         ptrdiff_t keptCount = 0;
         for (size_t i = 0; i < mKnown.size(); ++i)
-            keptCount += mAccess[i] == eInBlock && leadsElsewhere(values[i]);
+            keptCount += mAccess[i] == eInBlock && size_t(values[i]) < leadsElsewhere.size() &&
+                         leadsElsewhere[size_t(values[i])];
         const bool isWhole = keptCount < std::ranges::count(mAccess, eChanged) &&
                              std::ranges::all_of(values, [=](int index) { return index < materialCount; });
         for (size_t i = 0; i < mKnown.size(); ++i)
