@@ -451,17 +451,20 @@ TEST_F(PolygonMaterials, OfClonesAreThoseOfTheOriginal)
     }
 }
 
-TEST_F(PolygonMaterials, OfANodeThatGetsItsOwnMeshStay)
+TEST_F(PolygonMaterials, OfNodesThatGetTheirOwnMeshStay)
 {
-    KNyxScene* scene = ReadScene(true);
-    KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = scene->GetRootNode()->GetChild(1);
-    first->GetMaterial(0)->Destroy();
-    second->SetNodeAttribute(second->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy));
-    EXPECT_EQ(GetColors(*scene), "-gb cmy");
-    EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "-gb cmy");
-    first->SetNodeAttribute(first->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy));
-    first->AddMaterial(MakeMaterial(scene, 'k'));
-    EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "kgb cmy");
+    for (int loser : {0, 1}) {
+        KNyxScene* scene = ReadScene(true);
+        scene->GetRootNode()->GetChild(loser)->GetMaterial(0)->Destroy();
+        for (int i : {1, 0}) {
+            KNyxNode* node = scene->GetRootNode()->GetChild(i);
+            node->SetNodeAttribute(node->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy));
+            EXPECT_EQ(GetColors(*scene), loser == 0 ? "-gb cmy" : "rgb -my") << i;
+            EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), loser == 0 ? "-gb cmy" : "rgb -my") << i;
+        }
+        scene->GetRootNode()->GetChild(loser)->AddMaterial(MakeMaterial(scene, 'k'));
+        EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), loser == 0 ? "kgb cmy" : "rgb kmy");
+    }
 }
 
 TEST_F(PolygonMaterials, OfNodesInTwoScenesStay)

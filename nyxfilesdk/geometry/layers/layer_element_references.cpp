@@ -226,7 +226,8 @@ public:
         if (source.CountsAmongPresent()) {
             mShown = source.mShown;
             mShownNodeId = source.mShownNodeId;
-        } else {
+        }
+        if (!source.CountsAmongAll()) {
             mSourceEntries.assign(GetEntries().begin(), GetEntries().end());
             mSourcePlaces = source.GetPlaces();
         }
