@@ -404,6 +404,13 @@ TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
              KNyxLockedArray<int>(GetIndices(first))[0] = 2;
          },
          "bgb rmy", "bgb rmy"},
+        {[&](auto& first, auto& second) {
+             first.GetMaterial(0)->Destroy();
+             second.GetMaterial(0)->Destroy();
+             GetIndices(first).SetAt(2, 0);
+             second.AddMaterial(MakeMaterial(second.GetScene(), 'b'));
+         },
+         "-gg bmm", "kgg bmm"},
         {[](auto& first, auto&) { first.RemoveAllMaterials(); }, "--- cmy", "k-- cmy"},
         {[](auto&, auto& second) { second.RemoveAllMaterials(); }, "rgb ---", "rgb k--"},
     };

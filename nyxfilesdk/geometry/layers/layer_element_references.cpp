@@ -321,6 +321,7 @@ public:
             const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(*node);
             const KPlaces ofNode = GetIds(materials);
             if (const auto kept = mOtherNodes.find(node->GetUniqueID()); kept != mOtherNodes.end()) {
+                PlaceMaterials(kept->second, *node); // one may just have joined it
                 ids = kept->second;
             } else if (!IsTakenFrom(*node)) {
                 ids = ofNode;
