@@ -13,6 +13,11 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
+/// A media folder that came as a link may lead to where new files are run or trusted: ".profile",
+/// ".ssh/authorized_keys". So all but media get into a folder that nobody else looks into. As it is called
+/// like a media folder, what lies there keeps its name from save to save.
+constexpr const char* kFolderBehindLink = "files.qmd";
+
 /// The folders of a name and then its file; none when it leads out of its folder or to no file.
 std::vector<KString> SplitName(KString name)
 {
@@ -101,11 +106,6 @@ KString GetPathInFolder(const KString& folder, const KString& name)
     return SplitName(name).empty() ? KString() : MakeFullPath(folder, name);
 }
 
-bool MayLieBehindLink(const KString& name)
-{
-    return KForeignNames::GetKey(ExtractFileName(name, true)).IsEmpty();
-}
-
 KString GetNameInMediaFolder(KString path)
 {
     constexpr std::string_view kEnding = ".qmd/";
@@ -123,14 +123,18 @@ KString MakeFolderInFolder(const KString& folder, const KString& name)
 
 KMediaFile::KMediaFile(const KString& folder, const KString& name, EOldFile oldFile)
 {
-    const std::vector<KString> steps = SplitName(name);
+    std::vector<KString> steps = SplitName(name);
     const KString top = MakeFullPathNoClean(folder, "");
-    const bool isLinked = oldFile == eLinked || (oldFile == eReplaceUnlessLinked && platform::IsLink(top));
-    if (steps.empty() || (isLinked && !MayLieBehindLink(name)) ||
-        (!KDirectoryExist(top) && !KEnsureDirectoryExistance(top)))
+    if (steps.empty() || (!KDirectoryExist(top) && !KEnsureDirectoryExistance(top)))
         return;
+    const bool isLinked = oldFile == eLinked || (oldFile == eReplaceUnlessLinked && platform::IsLink(top));
     const bool keepsOld = oldFile == eKeep || isLinked;
+    if (isLinked && !KForeignNames::GetKey(steps.back()).IsEmpty() &&
+        (steps.size() == 1 || steps.front() != kFolderBehindLink))
+        steps.insert(steps.begin(), kFolderBehindLink);
     mName = MakeFolders(top, std::span(steps).first(steps.size() - 1));
+    if (isLinked)
+        mNameBehindLink = mName + steps.back();
     mName += keepsOld ? FindFreeName(top + mName, steps.back(), IsTaken) : steps.back();
     mPath = top + mName;
     using File = platform::KReplacementFile;
@@ -139,6 +143,17 @@ KMediaFile::KMediaFile(const KString& folder, const KString& name, EOldFile oldF
 
 bool KMediaFile::Finish()
 {
+    // Nothing is replaced behind a link, but who reads a file again gets no further copy.
+    if (mFile && !mNameBehindLink.IsEmpty()) {
+        const KString folder = mPath.Left(mPath.GetLen() - mName.GetLen());
+        const KString name = FindFreeName(folder, mNameBehindLink, [&](const KString& path) {
+            return IsTaken(path) && (platform::IsLink(path) || !HaveSameContent(mFile->GetName(), path));
+        });
+        if (IsTaken(folder + name)) {
+            mName = name;
+            mPath = folder + name;
+        }
+    }
     // To replace a file means to wait for the disk.
     const bool isThere = mFile && !platform::IsLink(mPath) && HaveSameContent(mFile->GetName(), mPath);
     if (!isThere)

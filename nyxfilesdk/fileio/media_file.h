@@ -15,10 +15,6 @@ namespace nyxsdk_cm_infra
 /// Where a file of that name goes; empty for a name that leads out of the folder or to no file.
 KString GetPathInFolder(const KString& folder, const KString& name);
 
-/// Whether a file of that name may be made in a media folder that is a link. One of a stranger may lead to
-/// where new files are run or trusted: ".profile", ".ssh/authorized_keys". So only media get there.
-bool MayLieBehindLink(const KString& name);
-
 /// How a file is named as seen from the media folder that it lies in: "maps/a.png" for
 /// "/b/scene.qmd/maps/a.png". In another media folder it keeps this place, so that no save puts it deeper.
 /// Empty when it lies in none.
@@ -100,6 +96,7 @@ public:
 private:
     KString mName;
     KString mPath;
+    KString mNameBehindLink; // without a number; empty for a folder that is no link
     std::optional<platform::KReplacementFile> mFile;
 };
 

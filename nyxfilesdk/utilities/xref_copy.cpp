@@ -278,7 +278,10 @@ bool KNyxProcessorXRefCopy::IsTaken(const KWalk& walk, const KString& name, cons
 KString KNyxProcessorXRefCopy::Copy(const KNyxProperty& property, const KString& name, const KString& source)
 {
     const KString folder = KFullPath(OutputDirectory.Get());
-    KMediaFile file(folder, name, KMediaFile::eReplace);
+    // The media folder of a library may have come with it, as a link to files of others.
+    KMediaFile file(folder, name,
+                    TestFileExtension(folder, "qmd") ? KMediaFile::eReplaceUnlessLinked
+                                                     : KMediaFile::eReplace);
     if (!file.CopyFrom(source)) {
         if (KNyxLogMsg* message = KNyxLogMsg::CreateErrorLogMsg(
                 "{object}.{property}: Unable to copy copy \"{source}\" to \"{dest}\".")) {

@@ -113,6 +113,18 @@ TEST_F(MediaCopies, ImportedAssetsBringTheirFiles)
     EXPECT_EQ(Read(Path("to/lib.qmd/a.png")), "own");
 }
 
+TEST_F(MediaCopies, ReplaceNothingWhereAMediaFolderIsALink)
+{
+    Put("in/authorized_keys", "of a stranger"), Put("user/authorized_keys", "mine");
+    fs::create_symlink("../user", mFolder / "in/lib.qmd");
+    KNyxLibrary* library = MakeLibrary("in/lib.nyx");
+    const KNyxProperty map = AddAsset(library, "authorized_keys");
+    ASSERT_TRUE(KNyxAssetWriter(*mManager).WriteStandaloneLibrary(*library, Path("in/lib.nyx")));
+    EXPECT_EQ(Read(Path("user/authorized_keys")), "mine");
+    fs::remove(mFolder / "in/authorized_keys");
+    EXPECT_EQ(Contents(map), "of a stranger");
+}
+
 TEST_F(MediaCopies, ImportedTexturesKeepTheirPictures)
 {
     Put("bought/wood.png", "bought"), Put("own/wood.png", "own"), Put("own/lib.qmd/oak.png", "other");

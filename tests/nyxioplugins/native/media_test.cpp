@@ -127,8 +127,24 @@ TEST_P(Media, AreExtractedPastLinksAndReachTheirTextures)
         EXPECT_EQ(GetPicture(scene, "key"), "authorized_keys") << link;
         EXPECT_EQ(Read(victim), "user/x.png") << link;
         for (const fs::directory_entry& file : fs::directory_iterator(mFolder / "user"))
-            EXPECT_EQ(file.path().extension(), ".png") << "a stranger could log in";
+            EXPECT_TRUE(file.is_directory() || file.path().extension() == ".png")
+                << "a stranger could log in";
     }
+
+    // Studios keep their media behind links. There each file stays one, and leaves the scene when that is
+    // saved without media.
+    const auto countFiles = [&] {
+        const fs::recursive_directory_iterator files(mFolder / "user");
+        return std::count_if(begin(files), end(files),
+                             [](const auto& file) { return file.is_regular_file(); });
+    };
+    const auto count = countFiles();
+    for (const bool isEmbedding : {true, true, false}) {
+        Embed(isEmbedding);
+        Export(Import());
+    }
+    EXPECT_EQ(countFiles(), count);
+    EXPECT_EQ(GetPicture(Import(), "key"), "authorized_keys");
 }
 
 TEST_P(Media, FollowTheNameThatATextureIsGiven)

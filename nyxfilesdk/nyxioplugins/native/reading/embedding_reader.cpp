@@ -99,14 +99,12 @@ public:
         in.Get("Filename", file.name);
         file.storedName = file.name;
         if (auto content = in.Open("Content")) {
-            const bool isElsewhere = platform::IsLink(folder) && !MayLieBehindLink(file.name);
-            KMediaFile media(isElsewhere ? KNyxImpl::Of(in.GetFile()).GetPrivateDirectory() : folder,
-                             file.name);
+            KMediaFile media(folder, file.name);
             const bool isExtracted = !media.GetName().IsEmpty() && ExtractContent(in, media);
             if (isExtracted) {
                 file.path = KCleanPath(media.GetPath());
                 if (file.path != GetPathInFolder(folder, file.name))
-                    file.name = isElsewhere ? file.path : media.GetName();
+                    file.name = media.GetName();
             } else {
                 in.AddNotice(KString("The embedded file \"") + file.name + "\" was not extracted");
             }

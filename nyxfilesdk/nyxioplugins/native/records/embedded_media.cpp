@@ -156,7 +156,7 @@ KString UnpackMedia(KNyx& file, KNyxSdkManager& manager, const KString& storedNa
             return path;
         newPath = converted.GetPath();
     }
-    if (newPath != path)
+    if (newPath != path && !platform::IsLink(state.mMediaDirectory)) // where it may be a file of others
         KFile::Remove(path);
     state.mEmbeddedFiles[storedName.Buffer()] = newPath.Buffer();
     state.mEmbeddedPaths.try_emplace(newPath.Buffer(), 0);

@@ -840,7 +840,7 @@ bool KTakeFiles::Open(KRecordReader& in, const KString& name, KNyx& file)
     if (path.IsEmpty())
         path = GetPathInFolder(folder, ExtractFileName(name, true));
     // A stranger's link may lead to the motion of others.
-    const KString realFolder = platform::GetRealFolder(folder) + "/";
+    const KString realFolder = MakeFullPathNoClean(platform::GetRealFolder(folder), "");
     if (!platform::GetRealPath(path).View().starts_with(realFolder.View()))
         path.Empty();
     platform::KFileStatus status;
