@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/objects/clone_links.h"
 #include "nyxfilesdk/objects/connections/query.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -44,6 +45,7 @@ void LeaveClonedDestinations(KNyxProperty property, const KNyxCloneManager::Clon
 
 bool KNyxCloneManager::Clone(CloneSet& set, KNyxObject* container) const
 {
+    const KEndingGuard guard; // an object of a host may end while it is copied
     // All clones first: the links between them need both.
     for (CloneSet::RecordType& record : set) {
         if (record.GetKey())
@@ -59,6 +61,10 @@ bool KNyxCloneManager::Clone(CloneSet& set, KNyxObject* container) const
     bool result = true;
     for (const CloneSet::RecordType& record : set)
         result &= CloneConnections(&record, set);
+    for (CloneSet::RecordType& record : set) {
+        if (KEndingGuard::HasEnded(record.GetValue().mObjectClone))
+            record.GetValue().mObjectClone = nullptr;
+    }
     return result;
 }
 

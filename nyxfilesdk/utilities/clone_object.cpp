@@ -3,6 +3,7 @@
 #include "nyxfilesdk/objects/clone_links.h"
 #include "nyxfilesdk/objects/clone_manager.h"
 #include "nyxfilesdk/objects/connections/query.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 
 #include <unordered_map>
 #include <unordered_set>
@@ -110,10 +111,12 @@ KNyxObject* KCloneNyxObject(KNyxObject* object, KNyxObject* container, int srcPo
 {
     if (depth < 1 || depth > Manager::sMaximumCloneDepth)
         return nullptr;
+    const KEndingGuard guard; // an object of a host may end while it is copied
     KGraphCloner cloner{container, srcPolicy, dstPolicy, type, std::move(criteria)};
     cloner.Clone(object, depth);
     cloner.Link();
-    return cloner.FindClone(object);
+    KNyxObject* clone = cloner.FindClone(object);
+    return KEndingGuard::HasEnded(clone) ? nullptr : clone;
 }
 
 } // namespace nyxsdk_cm_infra

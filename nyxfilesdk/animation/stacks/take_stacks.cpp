@@ -630,8 +630,10 @@ void KStackTakes::AddStacks()
 
     // Objects with the default take alone stay with it.
     mScene.mCurrentTakeName = current;
-    for (const KFormerCurrent& former : mCurrents)
-        former.mObject->mCurrentTake = std::max(former.mObject->FindTake(current), 0);
+    for (const KFormerCurrent& former : mCurrents) {
+        if (former.mObject) // unless a host has ended it
+            former.mObject->mCurrentTake = std::max(former.mObject->FindTake(current), 0);
+    }
     RaiseEditStamp();
 }
 

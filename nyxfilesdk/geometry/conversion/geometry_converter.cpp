@@ -12,6 +12,7 @@
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/objects/clone_links.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
 // One geometry in place of another. The new one is made first, whole, and only then the node gets it. Where
@@ -155,6 +156,7 @@ int KNyxGeometryConverter::TriangulatePolygon(KNyxMesh* mesh, const KNyxVector4*
 
 bool KNyxGeometryConverter::TriangulateInPlace(KNyxNode* node)
 {
+    const KEndingGuard guard; // an object of a host may end meanwhile
     KNyxGeometry* geometry = node ? node->GetGeometry() : nullptr;
     const auto* mesh = KNyxCast<KNyxMesh>(geometry);
     KNyxNurb* nurb = ConvertNurbsSurfaceToNurb(KNyxCast<KNyxNurbsSurface>(geometry));

@@ -9,6 +9,7 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/prepared_document.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/scene.h"
 
 namespace nyxsdk_cm_infra
@@ -64,6 +65,7 @@ void KNyxWriterNyx::SetFileMode(int mode)
 template <class Work>
 bool KNyxWriterNyx::Run(Work work)
 {
+    const KEndingGuard guard; // hosts call this writer without an exporter
     return RunWithMemoryReserve(
         mError,
         [this] {

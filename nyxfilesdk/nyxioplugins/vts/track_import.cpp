@@ -188,8 +188,8 @@ const lightvts* ImportLight(KNyxReaderVTS& reader, const KImport::KNode& entry, 
                                       ValuesOr(m.positions, light, &lightvts::pos));
     reader.CreateColorDataFromVTSAnim(entry.node, m.ncolkeys, m.colkeys,
                                       ValuesOr(m.colors, light, &lightvts::color));
-    if (light)
-        entry.node->GetLight()->Intensity.Set(100.0 * light->multiplier);
+    if (KNyxLight* attribute = entry.node->GetLight(); attribute && light) // unless a host has ended it
+        attribute->Intensity.Set(100.0 * light->multiplier);
     return light;
 }
 

@@ -8,6 +8,7 @@
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/messages/log_message.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/conversion/objects_container.h"
@@ -473,6 +474,7 @@ void KNyxSceneConversion::ConvertPoses(KNyxScene& scene) const
 
 static void ConvertScene(KNyxScene& scene, KNyxNode* nyxRoot, const KNyxAxisSystem& target)
 {
+    const KEndingGuard guard; // an object of a host may end meanwhile
     KNyxGlobalSettings& settings = scene.GetGlobalSettings();
     if (KNyxSceneConversion conversion{settings.GetAxisSystem(), target}) {
         conversion.ConvertScene(scene, nyxRoot);
@@ -504,6 +506,7 @@ void KNyxAxisSystem::ConvertChildren(KNyxNode* node, const KNyxAxisSystem& sourc
 static void ConvertScene(KNyxScene& scene, KNyxNode* nyxRoot, const KNyxSystemUnit& target,
                          const KNyxSystemUnit::KNyxUnitConversionOptions& options)
 {
+    const KEndingGuard guard;
     KNyxGlobalSettings& settings = scene.GetGlobalSettings();
     if (KNyxSceneConversion conversion{settings.GetSystemUnit(), target, options}) {
         conversion.ConvertScene(scene, nyxRoot);

@@ -11,6 +11,7 @@
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/messages/log_output.h"
 #include "nyxfilesdk/messages/message.h"
+#include "nyxfilesdk/objects/clone_manager.h"
 #include "nyxfilesdk/objects/properties/property_table.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
@@ -18,6 +19,7 @@
 #include "nyxfilesdk/scene/attributes/skeleton.h"
 #include "nyxfilesdk/scene/constraints/constraint_parent.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/utilities/clone_object.h"
 
 // Classes as a studio derives them. Each has an amount, whose default tells versions of the plug-in apart.
 
@@ -339,13 +341,27 @@ TEST_P(HostClasses, MayEndWhileTheyAreReadOrMoved)
         scene->Destroy();
         other->Destroy();
     }
+    const std::function<void(KNyxScene*)> works[] = {
+        [&](KNyxScene* scene) { Export(scene); },
+        [&](KNyxScene* scene) {
+            KNyxWriterNyx writer(*mManager, nullptr, 0);
+            const KNyxObjectPtr<KNyxStreamOptions> options(writer.GetWriteOptions());
+            EXPECT_TRUE(WriteVersion5(writer, scene, options.get()));
+        },
+        [](KNyxScene* scene) { KNyxSystemUnit::Inch.ConvertScene(scene); },
+        [](KNyxScene* scene) {
+            KCloneNyxObject(scene->FindNodeByName("group"), scene, KNyxCloneManager::sConnectToClone, 0,
+                            KNyxObject::eCloneCopy, KNyxObject::ClassId, 9);
+        }};
     for (int patience = 1; patience < 200; patience += 9) {
-        KNyxScene* scene = Import();
-        HostQuitter::sPatience = patience;
-        Export(scene);
-        HostQuitter::sPatience = 0;
-        scene->Destroy();
-        Export(mScene);
+        for (const auto& work : works) {
+            KNyxScene* scene = Import();
+            HostQuitter::sPatience = patience;
+            work(scene);
+            HostQuitter::sPatience = 0;
+            scene->Destroy();
+            Export(mScene);
+        }
     }
 }
 

@@ -378,7 +378,7 @@ void WriteGobos(KRecordWriter& out)
     std::vector<std::pair<const KNyxNode*, size_t>> links;
     for (int i = scene.GetNodeCount(); i-- > 0;) {
         const KNyxNode* node = scene.GetNode(i);
-        const KNyxLight* light = node->GetLight();
+        const KNyxLight* light = node ? node->GetLight() : nullptr; // a host may end several meanwhile
         if (!light)
             continue;
         const KGobo gobo = {KString("gobo-") + int(links.size()),

@@ -387,7 +387,8 @@ void ReadChannel(KRecordReader& in, KNyxNode& node, const KString& name)
 {
     const KNyxProperty property = FindChannelProperty(node, name);
     if (!property.IsValid()) {
-        if (KFCurveNode* channel = node.GetDefaultTakeNode()->GetKFCurveNode()->FindOrCreate(name, false))
+        KNyxTakeNode* take = node.GetDefaultTakeNode(); // null for a node that a host has ended
+        if (KFCurveNode* channel = take ? take->GetKFCurveNode()->FindOrCreate(name, false) : nullptr)
             channel->NyxInternalRetrieve(&in.GetFile(), true, true);
     } else if (auto block = in.OpenBlock(); block && (property != node.Visibility || node.GetVisibility())) {
         ReadPropertyChannel(in, property);
