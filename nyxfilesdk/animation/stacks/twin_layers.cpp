@@ -93,7 +93,7 @@ void MoveToTwinLayers(KNyxAnimCurveNode& node, KNyxDocument& document)
             continue;
         if (!twin.IsMember(&node))
             twin.AddMember(&node);
-        if (!AnimatesMemberOf(node, *layer->GetDocument()))
+        if (layer->GetDocument() && !AnimatesMemberOf(node, *layer->GetDocument()))
             layer->RemoveMember(&node);
     }
 }

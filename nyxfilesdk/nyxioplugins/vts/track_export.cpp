@@ -303,7 +303,8 @@ kfmeshvts* KNyxWriterVTS::ConvMeshNodeNYtoVTS(KNyxNode* node)
 
 kfomnivts* KNyxWriterVTS::ConvOmnilightNodeNYtoVTS(KNyxNode* node)
 {
-    if (!node || !node->GetLight())
+    KNyxLight* light = node ? node->GetLight() : nullptr; // a host may end it meanwhile
+    if (!light)
         return nullptr;
     const uint32_t count = CountFrames(*mExport, *node);
     KRecord<kfomnivts> m;
@@ -311,7 +312,7 @@ kfomnivts* KNyxWriterVTS::ConvOmnilightNodeNYtoVTS(KNyxNode* node)
     if (!SetNames(*mExport, *node, m))
         return nullptr;
     KSampler sampler(*mExport, *node);
-    KChannels color(*mExport, node->GetLight()->Color);
+    KChannels color(*mExport, light->Color);
     ForEachFrame(count, {m->poskeys, m->colkeys}, [&](uint32_t i, KTime time) {
         m->positions[i] = ToFile(sampler(time).translation);
         m->colors[i] = ToColor(color(time));
@@ -321,7 +322,8 @@ kfomnivts* KNyxWriterVTS::ConvOmnilightNodeNYtoVTS(KNyxNode* node)
 
 kfspotvts* KNyxWriterVTS::ConvSpotlightNodeNYtoVTS(KNyxNode* node)
 {
-    if (!node || !node->GetLight())
+    KNyxLight* light = node ? node->GetLight() : nullptr; // a host may end it meanwhile
+    if (!light)
         return nullptr;
     const uint32_t count = CountFrames(*mExport, *node);
     KRecord<kfspotvts> m;
@@ -331,8 +333,8 @@ kfspotvts* KNyxWriterVTS::ConvSpotlightNodeNYtoVTS(KNyxNode* node)
     SetTarget(*mExport, *node, *m);
     CreateVTSScalarDataFromTCB(m->rollkeys, m->rolls, nullptr, 1);
     KSampler sampler(*mExport, *node);
-    KChannels color(*mExport, node->GetLight()->Color);
-    KChannel cone(*mExport, node->GetLight()->ConeAngle);
+    KChannels color(*mExport, light->Color);
+    KChannel cone(*mExport, light->ConeAngle);
     const bool isFree = !mExport->GetTarget(*node);
     ForEachFrame(count, {m->poskeys, m->colkeys, m->hotkeys, m->fallkeys}, [&](uint32_t i, KTime time) {
         const KSample sample = sampler(time);
@@ -347,7 +349,8 @@ kfspotvts* KNyxWriterVTS::ConvSpotlightNodeNYtoVTS(KNyxNode* node)
 
 kfcameravts* KNyxWriterVTS::ConvCameraNodeNYtoVTS(KNyxNode* node)
 {
-    if (!node || !node->GetCamera())
+    KNyxCamera* camera = node ? node->GetCamera() : nullptr;
+    if (!camera)
         return nullptr;
     const uint32_t count = CountFrames(*mExport, *node);
     KRecord<kfcameravts> m;
@@ -356,8 +359,8 @@ kfcameravts* KNyxWriterVTS::ConvCameraNodeNYtoVTS(KNyxNode* node)
         return nullptr;
     SetTarget(*mExport, *node, *m);
     KSampler sampler(*mExport, *node);
-    auto fieldOfView = SampleFieldOfView(*mExport, *node->GetCamera());
-    KChannel roll(*mExport, node->GetCamera()->Roll);
+    auto fieldOfView = SampleFieldOfView(*mExport, *camera);
+    KChannel roll(*mExport, camera->Roll);
     const bool isFree = !mExport->GetTarget(*node);
     ForEachFrame(count, {m->poskeys, m->fovkeys, m->rollkeys}, [&](uint32_t i, KTime time) {
         const KSample sample = sampler(time);

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/properties/property_table.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
@@ -204,7 +205,8 @@ bool KNyxNode::AddChild(KNyxNode* child)
         mError.SetLastErrorID(eCyclicGraph);
         return false;
     }
-    const KNyxWeakPointer<KNyxNode> kept = child; // one of a host may end itself when it loses its parent
+    const KEndingGuard guard; // one of a host may end itself, or this, when it loses its parent
+    const KNyxWeakPointer<KNyxNode> kept = child;
     if (KNyxNode* parent = child->GetParent())
         parent->RemoveChild(child);
     if (kept && IsConnectedSrcObject(child))

@@ -455,8 +455,9 @@ void WriteObjects(KRecordWriter& out, const KTake& take)
                 WriteChannels(out, *object, *own);
                 WriteLayersAndTimeWarp(out, *own);
             }
-            if (ofAttribute)
-                WriteChannels(out, *GetDefaultAttribute(*object), *ofAttribute);
+            auto* attribute = ofAttribute ? GetDefaultAttribute(*object) : nullptr;
+            if (attribute) // unless a host has ended it
+                WriteChannels(out, *attribute, *ofAttribute);
         }
     }
 }

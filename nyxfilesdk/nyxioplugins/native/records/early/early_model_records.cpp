@@ -552,7 +552,8 @@ std::vector<const KNyxNode*> WarnOfLostNodeValues(KRecordWriter& out, KNyxNode& 
     KNyxNodeWalk walk(root);
     for (walk.Next(); const KNyxNode* node = walk.Next();) {
         written.push_back(node);
-        if (belowScaled.contains(node->GetParent()) || IsEverScaled(*node->GetParent()))
+        const KNyxNode* parent = node->GetParent(); // null when a host has ended it meanwhile
+        if (belowScaled.contains(parent) || (parent && IsEverScaled(*parent)))
             belowScaled.insert(node);
     }
 
