@@ -10,11 +10,13 @@
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/base/containers/sorted_pairs.h"
 #include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/io/options/stream_options.h"
+#include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
@@ -842,8 +844,12 @@ bool KTakeFiles::Open(KRecordReader& in, const KString& name, KNyx& file)
         path = GetPathInFolder(folder, ExtractFileName(name, true));
     // A stranger's link may lead to the motion of others.
     const KString realFolder = MakeFullPathNoClean(platform::GetRealFolder(folder), "");
-    if (!platform::GetRealPath(path).View().starts_with(realFolder.View()))
+    if (!platform::GetRealPath(path).View().starts_with(realFolder.View())) {
+        if (in.GetScene() && FileExist(path)) // there is none while the options are read
+            in.GetScene()->EmitMessage(KNyxLogMsg::CreateWarningLogMsg(
+                "\"" + path + "\" leads to another folder, so its motion is not read"));
         path.Empty();
+    }
     platform::KFileStatus status;
     const bool isThere = !path.IsEmpty() && platform::GetStatus(path, status);
     mWasOpenedBefore = isThere && !mOpened.emplace(status.mDevice, status.mIndex).second;
