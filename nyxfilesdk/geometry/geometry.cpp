@@ -229,8 +229,10 @@ static void TurnPolygonsOver(KNyxMesh& mesh)
     std::set<KNyxGeometryBase*> holders{&mesh};
     for (int i = 0; i < mesh.GetShapeCount(); ++i)
         holders.insert(mesh.GetShape(i));
-    for (KNyxGeometryBase* holder : holders)
+    for (KNyxGeometryBase* holder : holders) {
+        const KLoadedContent content(*holder);
         holder->RearrangeElements(KNyxLayerElement::eByPolygonVertex, sources);
+    }
 }
 
 void KNyxGeometry::ApplyPivot()

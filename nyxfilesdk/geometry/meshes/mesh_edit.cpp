@@ -25,8 +25,10 @@ std::vector<KNyxShape*> KNyxMesh::ListShapes()
 void KNyxMesh::RearrangeWithShapes(EMappingMode mapping, std::span<const int> sources)
 {
     RearrangeElements(mapping, sources);
-    for (KNyxShape* shape : ListShapes())
+    for (KNyxShape* shape : ListShapes()) {
+        const KLoadedContent content(*shape);
         shape->RearrangeElements(mapping, sources);
+    }
 }
 
 // Removing polygons

@@ -127,6 +127,7 @@ void GetByControlPoint(const KNyxLayerElementTemplate<T>* element, std::vector<T
 void KNyxMesh::RearrangePoints(std::span<const int> sources)
 {
     for (KNyxShape* shape : ListShapes()) {
+        const KLoadedContent content(*shape);
         AddPointsThatStay(*shape, *this);
         RearrangePointsOf(*shape, sources);
     }
@@ -300,6 +301,7 @@ static std::vector<uint64_t> NumberMotions(const KNyxMesh& mesh)
     }
     for (int i = 0; i < mesh.GetShapeCount(); ++i) {
         const KNyxShape& shape = *mesh.GetShape(i);
+        const KLoadedContent content(shape);
         const size_t count = std::min(points.size(), size_t(shape.GetControlPointsCount()));
         for (int axis = 0; axis < 3; ++axis) {
             source *= kFactor;

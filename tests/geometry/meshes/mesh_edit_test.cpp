@@ -211,11 +211,19 @@ TEST_F(MeshEditTest, ChangesContentThatIsStoredAway)
     KNyxDocument* document = KNyxDocument::Create(mManager, "");
     document->SetPeripheral(&peripheral);
     document->ConnectSrcObject(mMesh);
+    auto* shape = KNyxShape::Create(mManager, "");
+    for (int i = 0; i < 8; ++i)
+        shape->SetControlPointAt({100.0 + i, 0, 0}, i);
+    mMesh->AddShape(shape, "shape");
     auto change = [&](auto function) {
-        ASSERT_EQ(mMesh->ContentUnload(), 1);
+        ASSERT_EQ(mMesh->ContentUnload() + shape->ContentUnload(), 2);
         function();
-        EXPECT_FALSE(mMesh->ContentIsLoaded());
+        EXPECT_FALSE(mMesh->ContentIsLoaded() || shape->ContentIsLoaded());
         mMesh->ContentLoad();
+        shape->ContentLoad();
+        ASSERT_EQ(shape->GetControlPointsCount(), mMesh->GetControlPointsCount());
+        for (int i = 0; i < mMesh->GetControlPointsCount(); ++i)
+            EXPECT_EQ(shape->GetControlPoints()[i][0], mMesh->GetControlPoints()[i][0] + 100);
     };
     change([&] { mMesh->RemovePolygon(1); });
     polygons.erase(polygons.begin() + 1);
@@ -224,6 +232,15 @@ TEST_F(MeshEditTest, ChangesContentThatIsStoredAway)
     EXPECT_EQ(mMesh->GetControlPointsCount(), mMesh->GetPolygonVertexCount());
     change([&] { mMesh->ComputeVertexNormals(); });
     EXPECT_TRUE(mMesh->CheckIfVertexNormalsCCW());
+    const int count = mMesh->GetControlPointsCount();
+    shape->GetControlPoints()[count - 1][1] = 1; // away from the others that stand there
+    change([&] {
+        KArrayTemplate<int> list;
+        EXPECT_TRUE(mMesh->BuildMergeList(list, KNyxMesh::eSplitByNormal));
+        mMesh->MergePointsForPolygonVerteNormals(list);
+    });
+    EXPECT_LT(mMesh->GetControlPointsCount(), count);
+    EXPECT_EQ(shape->GetControlPoints()[mMesh->GetControlPointsCount() - 1][1], 1);
     document->Destroy();
 }
 
