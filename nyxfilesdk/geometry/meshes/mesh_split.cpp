@@ -122,6 +122,28 @@ void GetByControlPoint(const KNyxLayerElementTemplate<T>* element, std::vector<T
     }
 }
 
+/// Gives a shape with a normal for each point those of the mesh where it has too few.
+void AddNormalsThatStay(KNyxShape& shape, const KNyxMesh& mesh)
+{
+    const KNyxLayerElementNormal* normals = shape.GetLayer(0) ? shape.GetLayer(0)->GetNormals() : nullptr;
+    if (!normals || normals->GetMappingMode() != Element::eByControlPoint)
+        return;
+    const int known = normals->UsesIndexArray() ? normals->GetIndexArray().GetCount()
+                                                : normals->GetDirectArray().GetCount();
+    if (known == 0 || known >= mesh.GetControlPointsCount())
+        return;
+    for (int polygon = 0; polygon < mesh.GetPolygonCount(); ++polygon) {
+        for (int corner = 0; corner < mesh.GetPolygonSize(polygon); ++corner) {
+            const int point = mesh.GetPolygonVertex(polygon, corner);
+            if (point < known || point >= mesh.GetControlPointsCount())
+                continue;
+            KNyxVector4 normal;
+            mesh.GetPolygonVertexNormal(polygon, corner, normal);
+            shape.SetControlPointNormalAt(normal, point);
+        }
+    }
+}
+
 } // namespace
 
 void KNyxMesh::RearrangePoints(std::span<const int> sources)
@@ -129,6 +151,7 @@ void KNyxMesh::RearrangePoints(std::span<const int> sources)
     for (KNyxShape* shape : ListShapes()) {
         const KLoadedContent content(*shape);
         AddPointsThatStay(*shape, *this);
+        AddNormalsThatStay(*shape, *this);
         RearrangePointsOf(*shape, sources);
     }
     RearrangePointsOf(*this, sources);

@@ -335,6 +335,7 @@ TEST_F(MeshEditTest, SplitsAndMergesControlPoints)
     auto* early = KNyxShape::Create(mManager, ""); // of before the mesh had its last points
     for (int i = 0; i < 5; ++i)
         early->SetControlPointAt({100.0 + i, 0, 0}, i);
+    early->InitNormals();
     mMesh->AddShape(early, "early");
     auto* skin = KNyxSkin::Create(mManager, "");
     auto* cluster = KNyxCluster::Create(mManager, "");
@@ -360,6 +361,7 @@ TEST_F(MeshEditTest, SplitsAndMergesControlPoints)
         const double x = mMesh->GetControlPoints()[i][0];
         EXPECT_EQ(shape->GetControlPoints()[i][0], 100 + x);
         EXPECT_EQ(early->GetControlPoints()[i][0], x < 5 ? 100 + x : x);
+        EXPECT_EQ(early->GetNormals()->GetAt(i) == KNyxVector4(0, 0, 0, 0), x < 5);
     }
     ASSERT_EQ(cluster->GetControlPointIndicesCount(), 6); // three corners at point 1, two at point 3
     for (int i = 0; i < 6; ++i) {
