@@ -34,18 +34,19 @@ static int CountValues(const KNyxLayerElement& element)
     return userData ? userData->GetArrayCount(0) : element.GetDirectArray().GetCount();
 }
 
-/// Points and elements that don't fit the grid stay as they are, so that nothing is cut off.
+/// Points behind the grid, and elements that don't fit the points, stay as they are. So does a grid that is
+/// not whole.
 static void Transpose(KNyxGeometryBase& geometry, int uCount, int vCount)
 {
     const KLoadedContent content(geometry);
     const int count = geometry.GetControlPointsCount();
-    if (count != int64_t(uCount) * vCount)
+    if (count < int64_t(uCount) * vCount)
         return;
     KNyxVector4* points = geometry.GetControlPoints();
     const std::vector<KNyxVector4> former(points, points + count);
     std::vector<int> sources(former.size());
     for (int i = 0; i < count; ++i) {
-        sources[i] = i % vCount * uCount + i / vCount;
+        sources[i] = i < uCount * vCount ? i % vCount * uCount + i / vCount : i;
         points[i] = former[sources[i]];
     }
     std::unordered_set<KNyxLayerElement*> done; // one may stand in several layers

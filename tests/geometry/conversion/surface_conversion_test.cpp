@@ -248,9 +248,13 @@ TEST_P(SurfaceConversionTest, FlipsPointsAndLinksApart)
         EXPECT_EQ(*GetClusters(*copy)[0]->GetControlPointIndices(), swapUV ? 1 : 2);
         EXPECT_EQ(*GetClusters(*copy)[1]->GetControlPointIndices(), 99);
     }
-    nurb->GetShape(0)->SetControlPointCount(3); // the others stay where they are
-    KNyxNurb* copy = mConverter.FlipNurb(nurb, true, false);
-    ExpectSamePoints(copy, copy->GetShape(0));
+    const int pointCount = nurb->GetControlPointsCount();
+    for (int count : {pointCount + 1, 3}) { // the others stay where they are
+        nurb->GetShape(0)->SetControlPointCount(count);
+        KNyxNurb* copy = mConverter.FlipNurb(nurb, true, false);
+        copy->GetShape(0)->SetControlPointCount(pointCount);
+        ExpectSamePoints(copy, copy->GetShape(0));
+    }
 }
 
 TEST_P(SurfaceConversionTest, FlipsTheCurvesOfASurfaceToo)
