@@ -1,4 +1,5 @@
 #include "nyxfilesdk/geometry/deformers/cluster.h"
+#include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
@@ -84,6 +85,9 @@ TEST_P(NurbsFiles, BringBackSurfacesAndPatches)
     cluster->AddControlPointIndex(2, 1);
     skin->AddCluster(cluster);
     surface->AddDeformer(skin);
+    KNyxShape* shape = KNyxShape::Create(mManager, ""); // lacks points
+    shape->InitControlPoints(2);
+    surface->AddShape(shape, "shape");
     KNyxPatch* patch = KNyxPatch::Create(mManager, "patch");
     patch->InitControlPoints(4, KNyxPatch::eBezier, 3, KNyxPatch::eBSpline);
     patch->SetClosed(false, true);
@@ -111,6 +115,7 @@ TEST_P(NurbsFiles, BringBackSurfacesAndPatches)
     EXPECT_EQ(readSkin->GetCluster(0)->GetControlPointIndices()[0], 1);
     EXPECT_EQ(surface->GetUCount(), 2);
     EXPECT_EQ(surface->GetControlPoints()[1][0], 1);
+    EXPECT_EQ(shape->GetControlPointsCount(), 2);
 
     const auto* readPatch = Get<KNyxPatch>(scene, 2);
     ASSERT_TRUE(readPatch);

@@ -1,4 +1,5 @@
 #include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
@@ -199,13 +200,28 @@ class KExchangedUV
 public:
     explicit KExchangedUV(KNyxNurbsGrid& grid) : mGrid(grid.GetApplyFlipUV() ? &grid : nullptr)
     {
+        ForEachShape(
+            [this](int, const KNyxShape& shape) { mPointCounts.push_back(shape.GetControlPointsCount()); });
         Exchange();
     }
     KExchangedUV(const KExchangedUV&) = delete;
     KExchangedUV& operator=(const KExchangedUV&) = delete;
-    ~KExchangedUV() { Exchange(); }
+    ~KExchangedUV()
+    {
+        Exchange();
+        // Those that lacked points have got them.
+        ForEachShape(
+            [this](int i, KNyxShape& shape) { shape.SetControlPointCount(mPointCounts[size_t(i)]); });
+    }
 
 private:
+    void ForEachShape(auto function)
+    {
+        for (int i = 0; mGrid && i < mGrid->GetShapeCount(); ++i) {
+            const KLoadedContent content(*mGrid->GetShape(i));
+            function(i, *mGrid->GetShape(i));
+        }
+    }
     void Exchange()
     {
         if (mGrid)
@@ -213,6 +229,7 @@ private:
     }
 
     KNyxNurbsGrid* mGrid;
+    std::vector<int> mPointCounts; // of the shapes
 };
 
 template <const auto& Fields>
