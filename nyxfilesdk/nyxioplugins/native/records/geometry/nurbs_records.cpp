@@ -209,7 +209,9 @@ public:
     ~KExchangedUV()
     {
         Exchange();
-        // Those that lacked points have got them.
+        // Those that lacked points have got them. A host may have ended some meanwhile.
+        if (mGrid && size_t(mGrid->GetShapeCount()) != mPointCounts.size())
+            return;
         ForEachShape(
             [this](int i, KNyxShape& shape) { shape.SetControlPointCount(mPointCounts[size_t(i)]); });
     }
