@@ -623,17 +623,17 @@ TEST_P(Media, AreFoundBesideTheNewFileWhenTheyArePutThere)
 
 TEST_P(Media, ThatAreNeverEmbeddedAreNamedWhenTheyStayBehind)
 {
-    MakePicture("in/glow.fx");
+    MakePicture("in/deep/glow.fx"), MakePicture("far.fx");
     KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
     exporter->SetFileFormat(mFormat);
     exporter->GetExportOptions(); // which leaves the descriptions of shaders out
-    KNyxBindingTable::Create(mScene, "table")->DescAbsoluteURL.Set(nyxURI("glow.fx"));
+    KNyxBindingTable::Create(mScene, "table")->DescAbsoluteURL.Set(nyxURI("glow.fx|../../far.fx"));
     int warnings = 0;
     KNyxLogCallback listener;
     listener.SetCallback([](KNyxMessage*, void* count) { ++*static_cast<int*>(count); }, &warnings);
     mManager->GetMessageEmitter().AddListener(listener);
     fs::create_directory(mFolder / "out");
-    for (const auto& [file, count] : {std::pair("in/scene.nyx", 0), {"out/scene.nyx", 1}}) {
+    for (const auto& [file, count] : {std::pair("in/deep/scene.nyx", 0), {"out/scene.nyx", 2}}) {
         mPath = mFolder / file;
         Export(mScene);
         EXPECT_EQ(warnings, count) << file;

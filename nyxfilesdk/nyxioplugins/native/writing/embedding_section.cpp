@@ -96,7 +96,7 @@ void WarnOfFilesLeftBehind(KRecordWriter& out, const KDocumentContent& content)
     KNyx& file = out.GetFile();
     const KString mediaFolder = ChangeFileExtension(file.GetFullFilePath(file.GetFilename()), ".qmd");
     auto isThere = [&](const KString& url) {
-        return FileExist(file.GetFullFilePath(url)) || FileExist(MakeFullPath(mediaFolder, url));
+        return FileExist(file.GetFullFilePath(url)) || FileExist(MakeFullPathNoClean(mediaFolder, url));
     };
     for (const KDocumentContent::KMember& member : content.GetMembers()) {
         const KNyxObject& object = *member.object;
