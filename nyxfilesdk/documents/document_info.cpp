@@ -1,6 +1,7 @@
 #include "nyxfilesdk/documents/document_info.h"
 
 #include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/objects/properties/property_table.h"
 #include "nyxfilesdk/utilities/images/thumbnail.h"
 
@@ -83,8 +84,23 @@ KNyxDocumentInfo& KNyxDocumentInfo::operator=(const KNyxDocumentInfo& other)
     mComment = other.mComment;
     mSceneThumbnail = other.mSceneThumbnail;
     mFormerFolders = other.mFormerFolders;
+    mWorkingFolder = other.mWorkingFolder;
     CopyPropertiesFrom(other);
     return *this;
+}
+
+std::vector<KString> KNyxDocumentInfo::GetFileNames() const
+{
+    std::vector<KString> files;
+    for (const auto* url : {&SrcDocumentUrl, &DocumentUrl}) {
+        const KString name = url->Get().ConvertToFileName();
+        // Nobody knows what a relative name counts from that a file brought along.
+        if (name.IsEmpty() || (!files.empty() && GetIsRelativePath(name)))
+            continue;
+        files.push_back(GetIsRelativePath(name) ? KFullPath(MakeFullPathNoClean(mWorkingFolder, name))
+                                                : name);
+    }
+    return files;
 }
 
 KNyxObject* KNyxDocumentInfo::Clone(KNyxObject* container, ECloneType type) const

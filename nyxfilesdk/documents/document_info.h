@@ -46,6 +46,14 @@ public:
     KNyxThumbnail* GetSceneThumbnail() const;
     void SetSceneThumbnail(KNyxThumbnail* thumbnail);
 
+    /// The full names of the document's file, the likeliest first: what SrcDocumentUrl names, then
+    /// DocumentUrl, which a file may bring along from another place.
+    std::vector<KString> GetFileNames() const;
+    /// What relative names of the file count from: where the host worked when it was read or written. Empty
+    /// for the present working folder.
+    const KString& GetWorkingFolder() const { return mWorkingFolder; }
+    void SetWorkingFolder(const KString& folder) { mWorkingFolder = folder; }
+
     /// Where the document's file has been before. What its relative names lead to may still lie there. These
     /// folders are not saved.
     const std::vector<KString>& GetFormerFolders() const { return mFormerFolders; }
@@ -67,6 +75,7 @@ private:
 
     KNyxWeakPointer<KNyxThumbnail> mSceneThumbnail;
     std::vector<KString> mFormerFolders;
+    KString mWorkingFolder;
     KNyxDocument* mDocument = nullptr; // the one that owns this
 };
 

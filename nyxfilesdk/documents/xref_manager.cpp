@@ -187,11 +187,9 @@ std::vector<KString> KNyxXRefManager::GetFolders(const KNyxDocument* document, E
             continue;
         if (const KString embedded = info->DocumentEmbeddedUrl.Get().ConvertToFileName(); !embedded.IsEmpty())
             add(folders, GetCleanFolder(embedded));
-        for (const auto* url : {&info->DocumentUrl, &info->SrcDocumentUrl}) {
-            if (const KString file = url->Get().ConvertToFileName(); !file.IsEmpty()) {
-                add(folders, GetCleanFolder(ExtractDirectoryFromFilePath(file)));
-                add(folders, GetMediaFolder(file));
-            }
+        for (const KString& file : info->GetFileNames()) {
+            add(folders, GetCleanFolder(ExtractDirectoryFromFilePath(file)));
+            add(folders, GetMediaFolder(file));
         }
         for (const KString& folder : info->GetFormerFolders())
             add(former, folder);

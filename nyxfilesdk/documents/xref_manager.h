@@ -68,8 +68,9 @@ public:
 
     enum EPlaces { ePresent = 1, eFormer, ePresentAndFormer };
     /// The folders where the files that a document refers to may lie, the likeliest first: where its embedded
-    /// files are, beside its file and in the media folder of that, the same for the file that it was read
-    /// from and for the documents around it, and where these have been before. None without a document.
+    /// files are, beside the file that it was read from and in the media folder of that, the same for the
+    /// place that it names itself and for the documents around it, and where these have been before. None
+    /// without a document.
     static std::vector<KString> GetFolders(const KNyxDocument* document, EPlaces places = ePresentAndFormer);
 
     // Each of these looks for a file or folder and returns whether there is one. What is found has its full

@@ -12,6 +12,7 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx5_writer.h"
 #include "nyxfilesdk/objects/ending_guard.h"
+#include "nyxfilesdk/platform/file_system.h"
 
 #include <algorithm>
 #include <cmath>
@@ -27,7 +28,9 @@ namespace
 void MoveTo(KNyxDocument& document, KNyxDocumentInfo& info, const KString& fileName)
 {
     const nyxURI place(fileName);
-    const bool staysInPlace = info.DocumentUrl.Get() == place && info.SrcDocumentUrl.Get() == place;
+    const KString workingFolder = platform::GetCurrentFolder();
+    const bool staysInPlace = info.DocumentUrl.Get() == place && info.SrcDocumentUrl.Get() == place &&
+                              (!GetIsRelativePath(fileName) || info.GetWorkingFolder() == workingFolder);
     if (staysInPlace && std::ranges::none_of(ListDocuments(document), [](const KNyxDocument* next) {
             const KNyxDocumentInfo* inner = next->GetDocumentInfo();
             return inner && !inner->DocumentEmbeddedUrl.Get().ConvertToFileName().IsEmpty();
@@ -35,10 +38,10 @@ void MoveTo(KNyxDocument& document, KNyxDocumentInfo& info, const KString& fileN
         return;
     const KKeptFilesOfMembers files(document, KKeptFiles::eDocumentMoves);
     std::vector<KString> folders;
-    for (const auto* url : {&info.DocumentUrl, &info.SrcDocumentUrl}) {
-        if (const KString file = url->Get().ConvertToFileName(); !file.IsEmpty() || folders.empty())
-            folders.push_back(KFullPath(ExtractDirectoryFromFilePath(file)));
-    }
+    for (const KString& file : info.GetFileNames())
+        folders.push_back(KFullPath(ExtractDirectoryFromFilePath(file)));
+    if (folders.empty())
+        folders.push_back(workingFolder);
     for (const KString& folder : info.GetFormerFolders()) {
         if (std::ranges::find(folders, folder) == folders.end())
             folders.push_back(folder);
@@ -46,6 +49,7 @@ void MoveTo(KNyxDocument& document, KNyxDocumentInfo& info, const KString& fileN
     info.SetFormerFolders(std::move(folders));
     info.SrcDocumentUrl.Set(place);
     info.DocumentUrl.Set(place);
+    info.SetWorkingFolder(workingFolder);
 
     // Who reads the new file does not know where the media of the old one were put.
     const KNewMediaFolder none(document, "");
@@ -60,12 +64,14 @@ bool WriteAs(const KString& fileName, KNyxWriter& writer, KNyxDocument& document
         return writer.Write(&document, options);
     const nyxURI formerSource = info->SrcDocumentUrl.Get(), formerUrl = info->DocumentUrl.Get();
     const std::vector<KString> formerFolders = info->GetFormerFolders();
+    const KString workingFolder = info->GetWorkingFolder();
     const auto moveBack = [&] {
         if (!info)
             return;
         info->SrcDocumentUrl.Set(formerSource);
         info->DocumentUrl.Set(formerUrl);
         info->SetFormerFolders(formerFolders);
+        info->SetWorkingFolder(workingFolder);
     };
     try {
         MoveTo(document, *info, fileName);

@@ -17,6 +17,7 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx5_reader.h"
 #include "nyxfilesdk/objects/ending_guard.h"
+#include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/settings/axis_system.h"
 #include "nyxfilesdk/scene/statistics.h"
@@ -389,8 +390,10 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
         TakeMediaFolder(*document, resolver);
         if (isRead)
             CompleteDocumentInfo(*document);
-        if (KNyxDocumentInfo* info = document->GetDocumentInfo())
+        if (KNyxDocumentInfo* info = document->GetDocumentInfo()) {
             info->SrcDocumentUrl.Set(nyxURI(KCleanPath(mFileName)));
+            info->SetWorkingFolder(platform::GetCurrentFolder());
+        }
     }
     reader.GetMessage(mMessage);
     return isRead || FailAs(reader);

@@ -522,6 +522,29 @@ TEST_P(Media, BringALightTheGoboThatItWasGivenLast)
     }
 }
 
+TEST_P(Media, OfAProjectAreItsOwnWhereverItsHostWorks)
+{
+    const KAtEnd goBack{[former = fs::current_path()] { fs::current_path(former); }};
+    MakePicture("in/maps/wood.png"), MakePicture("other/maps/wood.png");
+    AddTexture("wood", "in/maps/wood.png")->SetFileName("maps/wood.png");
+    AddLight("lamp", "maps/wood.png");
+    Embed(false);
+    // Saved as "scene.nyx" or under its full name, and copied while the former project stays.
+    for (const std::string& name : {std::string("scene.nyx"), mFolder / "in/scene.nyx"}) {
+        fs::current_path(mFolder / "in");
+        mPath = name;
+        Export(mScene);
+        fs::current_path(mFolder / "other");
+        EXPECT_EQ(ListPictures(*mScene), "lamp: in/maps/wood.png, wood: in/maps/wood.png, ") << name;
+
+        MakePicture("copy/maps/wood.png");
+        fs::copy(mFolder / "in/scene.nyx", mFolder / "copy/scene.nyx");
+        mPath = mFolder / "copy/scene.nyx";
+        EXPECT_EQ(ListPictures(*Import()), "lamp: copy/maps/wood.png, wood: copy/maps/wood.png, ") << name;
+        fs::remove_all(mFolder / "copy");
+    }
+}
+
 TEST_P(Media, ThatAreMissingAreNotThoseOfTheWorkingFolder)
 {
     Embed(true);

@@ -85,7 +85,8 @@ KReferencedDocument Locate(const KNyxDocument& document, const KNyxDocument& wri
     for (const KNyxDocument* next : path) {
         names.emplace_back(next->GetNameOnly());
         const KNyxDocumentInfo* info = next->GetDocumentInfo();
-        const KString file = info ? info->SrcDocumentUrl.Get().ConvertToFileName() : KString();
+        const bool hasFile = info && !info->SrcDocumentUrl.Get().ConvertToFileName().IsEmpty();
+        const KString file = hasFile ? info->GetFileNames()[0] : KString();
         if (!file.IsEmpty() && (!result.isInternal || next == &document))
             files.push_back({names, GetDocumentType(*next, "Library"), KFullPath(file)});
         // A file is read into the document around it, or is the outermost one.

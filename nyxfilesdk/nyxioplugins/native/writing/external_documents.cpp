@@ -21,6 +21,7 @@ void SetUrls(KNyxDocumentInfo& info, const KNyxDocument& document, const KNyxDoc
     std::vector<KString> folders = KNyxXRefManager::GetFolders(&document);
     info.DocumentEmbeddedUrl.Set(nyxURI(KFullPath(folders[0])));
     info.SetFormerFolders(std::move(folders));
+    info.SetWorkingFolder(written.GetWorkingFolder());
     for (auto url : {&KNyxDocumentInfo::SrcDocumentUrl, &KNyxDocumentInfo::DocumentUrl}) {
         const KString name = KString("Original_") + (info.*url).GetName();
         KNyxProperty::Create(&info, name, (info.*url).GetPropertyDataType()).Set((original.*url).Get());
