@@ -237,6 +237,14 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              KNyxLockedArray<int>(GetIndices(node))[0] = node.GetMaterialIndex("b");
          },
          "bgb"},
+        {"exchanges red and gives two polygons other indices, each in a block of its own",
+         [&](auto& scene, auto& node) {
+             node.RemoveMaterial(node.GetMaterial(0));
+             node.AddMaterial(MakeMaterial(&scene, 'y'));
+             KNyxLockedArray<int>(GetIndices(node))[0] = node.GetMaterialIndex("b");
+             KNyxLockedArray<int>(GetIndices(node))[1] = node.GetMaterialIndex("y");
+         },
+         "byb"},
         {"removes red, the index of its polygon, and adds one",
          [](auto&, auto& node) {
              node.RemoveMaterial(node.GetMaterial(0));

@@ -34,6 +34,7 @@ public:
     {
         mKnown.assign(GetValues().begin(), GetValues().end());
         mAccess.assign(mKnown.size(), eNone);
+        mMostChanged = 0;
         mIsTouched = false;
         mLent = -1;
     }
@@ -46,7 +47,7 @@ public:
         for (size_t i = 0; i < mKnown.size(); ++i)
             NoteIfChanged(i);
         // Materials of new polygons count once they have any.
-        return std::ranges::any_of(mAccess, [](EAccess access) { return access >= eChanged; }) ||
+        return std::ranges::any_of(mAccess, [](EAccess access) { return access == eWritten; }) ||
                std::ranges::any_of(values.subspan(mKnown.size()), [](int index) { return index != -1; });
     }
 
@@ -63,10 +64,10 @@ public:
         for (size_t i = 0; i < mKnown.size(); ++i)
             keptCount += mAccess[i] == eInBlock && size_t(values[i]) < leadsElsewhere.size() &&
                          leadsElsewhere[size_t(values[i])];
-        const bool isWhole = keptCount < std::ranges::count(mAccess, eChanged) &&
+        const bool isWhole = keptCount < mMostChanged &&
                              std::ranges::all_of(values, [=](int index) { return index < materialCount; });
         for (size_t i = 0; i < mKnown.size(); ++i)
-            written[i] = mAccess[i] >= eChanged || (mAccess[i] == eInBlock && isWhole);
+            written[i] = mAccess[i] == eWritten || (mAccess[i] == eInBlock && isWhole);
         return written;
     }
 
@@ -80,7 +81,7 @@ public:
     void Replacing()
     {
         mIsTouched = true;
-        std::ranges::fill(mAccess, eAlone);
+        std::ranges::fill(mAccess, eWritten);
     }
 
     /// One has come in between, or is about to go. The others keep their materials.
@@ -101,9 +102,9 @@ public:
 
     void Lock() override
     {
-        if (const int lent = std::exchange(mLent, -1);
-            size_t(lent) < std::min(mKnown.size(), GetValues().size()) && NoteIfChanged(size_t(lent)))
-            mAccess[size_t(lent)] = eAlone;
+        const size_t lent = size_t(std::exchange(mLent, -1));
+        if (lent < std::min(mKnown.size(), GetValues().size()))
+            NoteIfChanged(lent);
     }
 
     void Written(int first, int end) override
@@ -117,32 +118,34 @@ public:
         if (const bool isReturned = std::exchange(mIsReturning, false); !isReturned && end == first + 1) {
             if (size_t(end) == knownEnd) {
                 mKnown[size_t(first)] = GetValues()[size_t(first)];
-                mAccess[size_t(first)] = eAlone;
+                mAccess[size_t(first)] = eWritten;
             }
             return;
         }
-        bool isChanged = false;
+        ptrdiff_t changed = 0;
         for (size_t i = size_t(first); i < knownEnd; ++i)
-            isChanged |= NoteIfChanged(i);
-        for (size_t i = size_t(first); i < knownEnd && isChanged; ++i)
+            changed += NoteIfChanged(i);
+        for (size_t i = size_t(first); i < knownEnd && changed > 0; ++i)
             mAccess[i] = std::max(mAccess[i], eInBlock);
+        mMostChanged = std::max(mMostChanged, changed);
     }
 
 private:
-    enum EAccess : char { eNone, eInBlock, eChanged, eAlone };
+    enum EAccess : char { eNone, eInBlock, eWritten };
 
     bool NoteIfChanged(size_t i)
     {
         if (mKnown[i] == GetValues()[i])
             return false;
         mKnown[i] = GetValues()[i];
-        mAccess[i] = std::max(mAccess[i], eChanged);
+        mAccess[i] = eWritten;
         return true;
     }
 
     std::vector<int> mKnown; // as they were after the last access
     std::vector<EAccess> mAccess;
-    int mLent = -1; // written, if at all, after the access
+    ptrdiff_t mMostChanged = 0; // in one block
+    int mLent = -1;             // written, if at all, after the access
     bool mIsTouched = false, mIsLending = false, mIsReturning = false;
 };
 
