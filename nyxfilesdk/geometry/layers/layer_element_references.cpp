@@ -465,7 +465,8 @@ private:
         {
             const KPlaces& former;
             KPlaces present;
-            bool Has(uint64_t id) const { return std::ranges::find(present, id) != present.end(); }
+            std::unordered_set<uint64_t> ids{present.begin(), present.end()};
+            bool Has(uint64_t id) const { return ids.contains(id); }
         };
         std::unordered_map<uint64_t, KShown> nodes;
         for (int i = 0; const KNyxNode* node = GetNode(i); ++i) {
