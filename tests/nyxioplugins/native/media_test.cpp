@@ -3,6 +3,7 @@
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
 
 #include "nyxfilesdk/documents/bindings/binding_table.h"
+#include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -543,6 +544,26 @@ TEST_P(Media, OfAProjectAreItsOwnWhereverItsHostWorks)
         EXPECT_EQ(ListPictures(*Import()), "lamp: copy/maps/wood.png, wood: copy/maps/wood.png, ") << name;
         fs::remove_all(mFolder / "copy");
     }
+}
+
+TEST_P(Media, OfLibrariesInsideAFileAreThoseBesideIt)
+{
+    if (IsVersion6()) // which has no libraries inside
+        return;
+    const KAtEnd goBack{[former = fs::current_path()] { fs::current_path(former); }};
+    MakePicture("in/maps/wood.png"), MakePicture("other/maps/wood.png");
+    KNyxLibrary* library = KNyxLibrary::Create(mManager, "library");
+    library->GetDocumentInfo()->SrcDocumentUrl.Set(nyxURI((mFolder / "in/library.nyx").c_str()));
+    KNyxTexture::Create(library, "wood")->SetFileName("maps/wood.png");
+    Embed(false);
+    fs::current_path(mFolder / "in");
+    mPath = "scene.nyx";
+    Export(mScene); // so that the instance has a relative name, too
+    library->GetSrcObject<KNyxTexture>()->Clone(mScene, KNyxObject::eCloneInstance);
+    Export(mScene);
+    fs::current_path(mFolder / "other");
+    mPath = mFolder / "in/scene.nyx";
+    EXPECT_EQ(GetPicture(Import(), "wood"), "in/maps/wood.png");
 }
 
 TEST_P(Media, ThatAreMissingAreNotThoseOfTheWorkingFolder)

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
@@ -46,8 +47,15 @@ void ReadDocument(KRecordReader& in, long long id, KNyxDocument& document)
     }
     ReadProperties(in, document);
     ReadObjectFlags(in, document);
-    if (KNyxDocumentInfo* info = ReadSceneInfo(in))
+    if (KNyxDocumentInfo* info = ReadSceneInfo(in)) {
+        // The copy of a document elsewhere has the name that this file was written under. A relative one
+        // would count from where the host works now.
+        KNyx& file = in.GetFile();
+        if (info->FindProperty("Original_SrcDocumentUrl").IsValid() &&
+            GetIsRelativePath(info->SrcDocumentUrl.Get().ConvertToFileName()))
+            info->SrcDocumentUrl.Set(nyxURI(KFullPath(file.GetFullFilePath(file.GetFilename()))));
         document.SetDocumentInfo(info);
+    }
 }
 
 // "Definitions"
