@@ -419,6 +419,17 @@ TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
              second.AddMaterial(MakeMaterial(second.GetScene(), 'b'));
          },
          "-gg bmm", "kgg bmm"},
+        {[&](auto&, auto& second) {
+             TempFilePeripheral file;
+             second.GetScene()->SetPeripheral(&file);
+             EXPECT_GT(second.GetScene()->UnloadContent(), 0);
+             second.RemoveMaterial(second.GetMaterial(1));
+             second.AddMaterial(MakeMaterial(second.GetScene(), 'b'));
+             second.GetScene()->LoadContent();
+             second.GetScene()->SetPeripheral(nullptr);
+             second.RemoveMaterial(second.GetMaterial(0));
+         },
+         "rgb -by", "rgb kby"},
         {[](auto& first, auto&) { first.RemoveAllMaterials(); }, "--- cmy", "k-- cmy"},
         {[](auto&, auto& second) { second.RemoveAllMaterials(); }, "rgb ---", "rgb k--"},
     };

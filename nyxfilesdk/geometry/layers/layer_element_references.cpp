@@ -278,10 +278,11 @@ public:
         FillFreePlaces({&material});
     }
 
-    /// A material is about to leave a node that is not the first one.
+    /// A material is about to leave a node that is not the first one. Those that joined the node while the
+    /// mesh was stored away get their places before.
     void KeepPlacesAt(const KNyxNode& node)
     {
-        if (!IsGiven() && !mOtherNodes.contains(node.GetUniqueID()))
+        if (!IsGiven() && !FillPlacesAt(node))
             mOtherNodes[node.GetUniqueID()] = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
     }
 
