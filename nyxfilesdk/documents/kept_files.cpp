@@ -8,6 +8,7 @@
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/shading/texture.h"
@@ -140,14 +141,7 @@ void KKeptFiles::NoteForeignNames(const KNyxObject& object)
 
 void KKeptFiles::HandOver(const KNyxObject& source, KNyxObject& copy)
 {
-    // A copy of a texture comes without its video.
-    const KNyxObject* video = source.Is(KNyxTexture::ClassId) ? source.GetSrcObject<KNyxVideo>() : nullptr;
-    for (const KNyxObject* holder : {video, &source}) {
-        const auto* extras =
-            holder ? KNyxObjectInternal::Of(const_cast<KNyxObject&>(*holder)).mExtras.get() : nullptr;
-        if (extras && extras->mMediaInFiles)
-            KNyxObjectInternal::Of(copy).MakeExtras().mMediaInFiles = extras->mMediaInFiles;
-    }
+    HandOverMedia(source, copy);
     const KNyxDocument* document = copy.GetDocument();
     if (document && document == source.GetDocument())
         return;

@@ -355,6 +355,11 @@ TEST_P(Media, ComeOutOfAnOlderFileWhenAnotherSceneHasReplacedTheLast)
     fs::remove_all(mFolder / "older.qmd"), fs::remove_all(mFolder / "new.qmd");
     Embed(true);
     EXPECT_EQ(GetPicture(ThereAndBack(), "wood"), "wood.png");
+    // So does a copy, also what the video knows alone.
+    mScene = KNyxScene::Create(mManager, "");
+    texture->Clone(mScene, KNyxObject::eCloneCopy);
+    fs::remove(older), fs::remove_all(mFolder / "older.qmd"), fs::remove_all(mFolder / "new.qmd");
+    EXPECT_EQ(GetPicture(ThereAndBack(), "wood"), "wood.png");
 }
 
 TEST_P(Media, StayInTheFileWhenTheirOriginalsAreRemoved)

@@ -18,6 +18,7 @@
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/images/image_converter.h"
 #include "nyxfilesdk/utilities/images/tiff_file.h"
+#include "nyxfilesdk/utilities/images/video.h"
 
 #include <algorithm>
 #include <atomic>
@@ -319,6 +320,31 @@ void HandOverMedia(KNyxDocument& document, KNyxObject& user, const KString& name
     for (auto medium = known.lower_bound({name, KString()});
          medium != known.end() && medium->first.first == name; ++medium)
         media.insert(*medium);
+}
+
+void HandOverMedia(const KNyxObject& source, KNyxObject& copy)
+{
+    // A copy of a texture comes without its video. Either may know of files that the other does not.
+    const KNyxObject* video = source.Is(KNyxTexture::ClassId) ? source.GetSrcObject<KNyxVideo>() : nullptr;
+    std::shared_ptr<KMediaInFiles> media;
+    for (const KNyxObject* holder : {video, &source}) {
+        const auto* extras =
+            holder ? KNyxObjectInternal::Of(const_cast<KNyxObject&>(*holder)).mExtras.get() : nullptr;
+        if (!extras || !extras->mMediaInFiles || extras->mMediaInFiles == media)
+            continue;
+        if (!media) {
+            media = extras->mMediaInFiles;
+            continue;
+        }
+        media = std::make_shared<KMediaInFiles>(*media);
+        for (const auto& medium : *extras->mMediaInFiles) {
+            KMediaHolder& known = media->insert(medium).first->second;
+            if (known.mTurn < medium.second.mTurn)
+                known = medium.second;
+        }
+    }
+    if (media)
+        KNyxObjectInternal::Of(copy).MakeExtras().mMediaInFiles = media;
 }
 
 KMediaInFiles FindMediaInFiles(const KNyxDocument& document, bool isEmbedding)
