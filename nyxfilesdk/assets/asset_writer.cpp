@@ -54,6 +54,7 @@ public:
         if (mInfo) {
             mUrl = mInfo->DocumentUrl.Get();
             mSourceUrl = mInfo->SrcDocumentUrl.Get();
+            mWorkingFolder = mInfo->GetWorkingFolder();
         }
         for (const KNyxDocument* next : ListDocuments(document)) {
             for (int i = 0; auto* video = next->GetSrcObject<KNyxVideo>(i); ++i)
@@ -65,6 +66,7 @@ public:
         if (mInfo) {
             mInfo->DocumentUrl.Set(mUrl);
             mInfo->SrcDocumentUrl.Set(mSourceUrl);
+            mInfo->SetWorkingFolder(mWorkingFolder);
         }
         for (const auto& [video, relativeName] : mVideos) {
             if (video)
@@ -76,6 +78,7 @@ private:
     KNyxWeakPointer<KNyxDocumentInfo> mInfo;
     nyxURI mUrl;
     nyxURI mSourceUrl;
+    KString mWorkingFolder;
     std::vector<std::pair<KNyxWeakPointer<KNyxVideo>, KString>> mVideos;
 };
 

@@ -206,8 +206,9 @@ bool KNyxLibrary::ImportAssets(KNyxLibrary* source, const KNyxCriteria& criteria
     for (int i = 0; KNyxObject* asset = source->GetMember(criteria, i); ++i)
         assets.push_back(asset);
     // All files are copied before the first asset moves. From then on their names count from the new folder.
-    const KString file =
-        GetDocumentInfo() ? GetDocumentInfo()->SrcDocumentUrl.Get().ConvertToFileName() : KString();
+    const KNyxDocumentInfo* info = GetDocumentInfo();
+    const bool hasFile = info && !info->SrcDocumentUrl.Get().ConvertToFileName().IsEmpty();
+    const KString file = hasFile ? info->GetFileNames()[0] : KString();
     std::optional<KNewMediaFolder> mediaFolder;
     if (!assets.empty() && !file.IsEmpty()) {
         if (const KNyxObjectOwner copier(KNyxProcessorXRefCopyUserLibrary::Create(GetNyxSdkManager(), ""));

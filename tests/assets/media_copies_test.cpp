@@ -5,6 +5,7 @@
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/messages/log_output.h"
+#include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/shading/texture.h"
@@ -111,6 +112,22 @@ TEST_F(MediaCopies, ImportedAssetsBringTheirFiles)
     fs::remove_all(mFolder / "from");
     EXPECT_EQ(Contents(map), "ab");
     EXPECT_EQ(Read(Path("to/lib.qmd/a.png")), "own");
+}
+
+TEST_F(MediaCopies, LieBesideTheirLibraryWhereverItsHostWorks)
+{
+    const KAtEnd goBack{[former = fs::current_path()] { fs::current_path(former); }};
+    Put("in/a.png", "a"), Put("other/a.png", "other"), Put("from/b.png", "b");
+    KNyxLibrary *library = MakeLibrary("in/lib.nyx"), *source = MakeLibrary("from/lib.nyx");
+    library->GetDocumentInfo()->SrcDocumentUrl.Set(nyxURI("lib.nyx"));
+    library->GetDocumentInfo()->SetWorkingFolder(Path("in"));
+    const KNyxProperty map = AddAsset(library, "a.png");
+    AddAsset(source, "b.png");
+    fs::current_path(mFolder / "other");
+    ASSERT_TRUE(KNyxAssetWriter(*mManager).WritePackagedReferenceLibrary(*library, Path("lib.nyz")));
+    EXPECT_EQ(Contents(map), "a");
+    ASSERT_TRUE(library->ImportAssets(source));
+    EXPECT_EQ(Read(Path("in/lib.qmd/b.png")), "b");
 }
 
 TEST_F(MediaCopies, ReplaceNothingWhereAMediaFolderIsALink)

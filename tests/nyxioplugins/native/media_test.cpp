@@ -560,6 +560,9 @@ TEST_P(Media, OfLibrariesInsideAFileAreThoseBesideIt)
     KNyxLibrary* library = KNyxLibrary::Create(mManager, "library");
     library->GetDocumentInfo()->SrcDocumentUrl.Set(nyxURI((mFolder / "in/library.nyx").c_str()));
     KNyxTexture::Create(library, "wood")->SetFileName("maps/wood.png");
+    KNyxLibrary* inner = KNyxLibrary::Create(mScene, "inner");
+    inner->GetDocumentInfo()->SrcDocumentUrl.Set(nyxURI("inner.nyx"));
+    KNyxTexture::Create(inner, "oak")->SetFileName("maps/wood.png");
     Embed(false);
     fs::current_path(mFolder / "in");
     mPath = "scene.nyx";
@@ -568,7 +571,7 @@ TEST_P(Media, OfLibrariesInsideAFileAreThoseBesideIt)
     Export(mScene);
     fs::current_path(mFolder / "other");
     mPath = mFolder / "in/scene.nyx";
-    EXPECT_EQ(GetPicture(Import(), "wood"), "in/maps/wood.png");
+    EXPECT_EQ(ListPictures(*Import()), "oak: in/maps/wood.png, wood: in/maps/wood.png, ");
 }
 
 TEST_P(Media, ThatAreMissingAreNotThoseOfTheWorkingFolder)

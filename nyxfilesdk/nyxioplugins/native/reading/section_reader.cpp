@@ -48,12 +48,14 @@ void ReadDocument(KRecordReader& in, long long id, KNyxDocument& document)
     ReadProperties(in, document);
     ReadObjectFlags(in, document);
     if (KNyxDocumentInfo* info = ReadSceneInfo(in)) {
-        // The copy of a document elsewhere has the name that this file was written under. A relative one
-        // would count from where the host works now.
+        // The copy of a document elsewhere has the name that this file was written under. Others have one of
+        // their own. Relative ones would count from where the host works now.
         KNyx& file = in.GetFile();
+        const KString fileName = file.GetFullFilePath(file.GetFilename());
         if (info->FindProperty("Original_SrcDocumentUrl").IsValid() &&
             GetIsRelativePath(info->SrcDocumentUrl.Get().ConvertToFileName()))
-            info->SrcDocumentUrl.Set(nyxURI(KFullPath(file.GetFullFilePath(file.GetFilename()))));
+            info->SrcDocumentUrl.Set(nyxURI(KFullPath(fileName)));
+        info->SetWorkingFolder(KFullPath(ExtractDirectoryFromFilePath(fileName)));
         document.SetDocumentInfo(info);
     }
 }
