@@ -13,11 +13,6 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-/// A media folder that came as a link may lead to where new files are run or trusted: ".profile",
-/// ".ssh/authorized_keys". So all but media get into a folder that nobody else looks into. As it is called
-/// like a media folder, what lies there keeps its name from save to save.
-constexpr const char* kFolderBehindLink = "files.qmd";
-
 /// The folders of a name and then its file; none when it leads out of its folder or to no file.
 std::vector<KString> SplitName(KString name)
 {
@@ -130,8 +125,8 @@ KMediaFile::KMediaFile(const KString& folder, const KString& name, EOldFile oldF
     const bool isLinked = oldFile == eLinked || (oldFile == eReplaceUnlessLinked && platform::IsLink(top));
     const bool keepsOld = oldFile == eKeep || isLinked;
     if (isLinked && !KForeignNames::GetKey(steps.back()).IsEmpty() &&
-        (steps.size() == 1 || steps.front() != kFolderBehindLink))
-        steps.insert(steps.begin(), kFolderBehindLink);
+        (steps.size() == 1 || steps.front().View() != kFolderBehindLink))
+        steps.emplace(steps.begin(), kFolderBehindLink);
     mName = MakeFolders(top, std::span(steps).first(steps.size() - 1));
     if (isLinked)
         mNameBehindLink = mName + steps.back();

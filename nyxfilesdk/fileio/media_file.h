@@ -12,6 +12,12 @@
 namespace nyxsdk_cm_infra
 {
 
+/// A media folder that came as a link may lead to where new files are run or trusted: ".profile",
+/// ".ssh/authorized_keys". So all but media get into a folder that nobody else looks into. It is hidden,
+/// since editors run all files below the folders of their plug-ins. As it is called like a media folder, what
+/// lies there keeps its name from save to save.
+constexpr std::string_view kFolderBehindLink = ".files.qmd";
+
 /// Where a file of that name goes; empty for a name that leads out of the folder or to no file.
 KString GetPathInFolder(const KString& folder, const KString& name);
 

@@ -34,7 +34,7 @@ TEST(MediaFile, NeverWritesOutsideItsFolder)
         {"media/out/", "victim.png", KMediaFile::eReplaceUnlessLinked, "victim_1.png"},
         {"media/out", "new.png", KMediaFile::eReplaceUnlessLinked, "new.png"},
         {"media/out", ".ssh/authorized_keys", KMediaFile::eReplaceUnlessLinked,
-         "files.qmd/.ssh/authorized_keys"},
+         ".files.qmd/.ssh/authorized_keys"},
         {"missing/too", "new.png", KMediaFile::eReplace, "new.png"},
         {"media", "../user/victim.png", KMediaFile::eReplace, ""},
         {"media", "\\victim.png", KMediaFile::eReplace, ""},

@@ -146,6 +146,10 @@ TEST_P(Media, AreExtractedPastLinksAndReachTheirTextures)
     }
     EXPECT_EQ(countFiles(), count);
     EXPECT_EQ(GetPicture(Import(), "key"), "authorized_keys");
+    Embed(true);
+    Export(Import());
+    fs::remove_all(mFolder / "user");
+    EXPECT_EQ(GetPicture(Import(), "key"), "authorized_keys");
 }
 
 TEST_P(Media, FollowTheNameThatATextureIsGiven)
