@@ -307,6 +307,24 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              scene.SetPeripheral(nullptr);
          },
          "-gb"},
+        {"removes an unused one and exchanges green later",
+         [&](auto& scene, auto& node) {
+             SetIndices(node, {1, 1, 2});
+             node.RemoveMaterial(node.GetMaterial(0));
+             Carry(&scene, kVersion7)->Destroy();
+             node.RemoveMaterial(node.GetMaterial(0));
+             node.AddMaterial(MakeMaterial(&scene, 'y'));
+         },
+         "yyb"},
+        {"exchanges all, of which one was unused",
+         [&](auto& scene, auto& node) {
+             SetIndices(node, {1, 1, 2});
+             for (int i = 0; i < 3; ++i)
+                 node.RemoveMaterial(node.GetMaterial(0));
+             for (char letter : {'y', 'c', 'm'})
+                 node.AddMaterial(MakeMaterial(&scene, letter));
+         },
+         "ccm"},
         {"puts red last",
          [](auto&, auto& node) {
              Material* red = node.GetMaterial(0);

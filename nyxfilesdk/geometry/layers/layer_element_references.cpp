@@ -119,6 +119,10 @@ constinit std::atomic<uint64_t> gMoveCount = 0;
 using KPlaces = std::vector<uint64_t>;
 using KPlacesOfNodes = std::unordered_map<uint64_t, KPlaces>; // by the ids of nodes
 
+/// Marks the id of a material that no polygon had when it left. New ones take its place last.
+constexpr uint64_t kUnused = uint64_t(1) << 63;
+uint64_t GetId(uint64_t marked) { return marked & ~kUnused; }
+
 KPlaces GetIds(const KMaterials& materials)
 {
     KPlaces ids;
@@ -135,13 +139,18 @@ KMaterials PlaceMaterials(KPlaces& places, const KNyxNode& node)
     std::unordered_map<uint64_t, KNyxSurfaceMaterial*> byId;
     for (KNyxSurfaceMaterial* material : ofNode)
         byId[material->GetUniqueID()] = material;
+    for (uint64_t& id : places)
+        id = byId.contains(GetId(id)) ? GetId(id) : id;
     const std::unordered_set<uint64_t> known(places.begin(), places.end());
+    uint64_t mark = 0;
     size_t next = 0;
     for (uint64_t id : GetIds(ofNode)) {
         if (known.contains(id))
             continue;
-        while (next < places.size() && byId.contains(places[next]))
-            ++next;
+        while (next < places.size() && (byId.contains(places[next]) || (places[next] & kUnused) != mark)) {
+            if (++next == places.size() && std::exchange(mark, kUnused) == 0)
+                next = 0;
+        }
         places.resize(std::max(places.size(), next + 1));
         if (const uint64_t former = std::exchange(places[next], id))
             std::ranges::replace(places, former, id);
@@ -185,7 +194,7 @@ public:
             mShown = PlaceMaterials(kept.mapped(), *node);
             for (size_t i = 0; i < mShown.size(); ++i) {
                 if (!mShown[i])
-                    mFreePlaces.push_back({i, kept.mapped()[i]});
+                    mFreePlaces.push_back({(kept.mapped()[i] & kUnused) != 0, i, GetId(kept.mapped()[i])});
             }
         } else {
             mShown = GetConnected<KNyxSurfaceMaterial>(*node);
@@ -241,7 +250,7 @@ public:
     }
 
     /// The material is about to leave the first node. The count is that from before.
-    void KeepPlacesOf(KNyxSurfaceMaterial& material, uint64_t moveCount)
+    void KeepPlacesOf(KNyxSurfaceMaterial& material, const KNyxLayerElement& element, uint64_t moveCount)
     {
         if (const KNyxNode& node = *GetNode();
             mNodeId == node.GetUniqueID() && (mMoveCount == moveCount || mNodeUpdateId == node.GetUpdateId()))
@@ -261,9 +270,14 @@ public:
             GetEntries()[i] = nullptr;
             if (i < mShown.size() && mShown[i] == &material)
                 mShown[i] = nullptr;
-            mFreePlaces.push_back({i, material.GetUniqueID()});
+            const bool isUnused =
+                element.UsesIndexArray() && !GetNode(1) && !KWrittenIndices::Of(element).Contains(int(i));
+            mFreePlaces.push_back({isUnused, i, material.GetUniqueID()});
         }
         std::erase(mNodeMaterials, &material);
+        // Once all have left, a host may add as many in the same order.
+        for (KFreePlace& free : mFreePlaces)
+            free.isUnused = free.isUnused && !mNodeMaterials.empty();
     }
 
     /// The material has joined the first node. The count is that from before.
@@ -336,7 +350,7 @@ public:
                 }
                 for (const KFreePlace& free : mFreePlaces) {
                     if (free.place < ids.size() && ids[free.place] == 0)
-                        ids[free.place] = free.formerId;
+                        ids[free.place] = free.formerId | (free.isUnused ? kUnused : 0);
                 }
                 const std::unordered_set<uint64_t> known(ids.begin(), ids.end());
                 std::ranges::copy_if(ofNode, std::back_inserter(ids),
@@ -415,10 +429,13 @@ public:
     bool HasPlaces() const { return !mFreePlaces.empty() || mIsNew || (GetArrayCount() > 0 && !IsGiven()); }
 
 private:
+    /// Ordered as new materials take them.
     struct KFreePlace
     {
+        bool isUnused; // no polygon had it
         size_t place;
         uint64_t formerId;
+        auto operator<=>(const KFreePlace&) const = default;
     };
 
     /// For each place, the index of its material among the present ones of the node. Free places come behind
@@ -449,7 +466,7 @@ private:
         }
         std::unordered_map<uint64_t, int> next;
         for (size_t i = 0; i < indices.size(); ++i) {
-            if (indices[i] < 0)
+            if (indices[i] < 0 && !(free[i] & kUnused))
                 indices[i] = next.try_emplace(free[i], count + int(next.size())).first->second;
         }
         return indices;
@@ -475,7 +492,7 @@ private:
             nodes.insert({id, {former.at(id), GetIds(GetConnected<KNyxSurfaceMaterial>(*node))}});
         }
         // Places that no material had wait for one each.
-        const auto makeFreeId = [](size_t place) { return UINT64_MAX - place; };
+        const auto makeFreeId = [](size_t place) { return GetId(UINT64_MAX - place); };
         const auto getId = [&](const KShown& shown, size_t place) {
             return place < shown.former.size() && shown.former[place] ? shown.former[place]
                                                                       : makeFreeId(place);
@@ -595,7 +612,7 @@ private:
             if (FillPlaces(material->GetUniqueID(), material))
                 continue;
             if (!mFreePlaces.empty())
-                FillPlaces(std::ranges::min(mFreePlaces, {}, &KFreePlace::place).formerId, material);
+                FillPlaces(std::ranges::min(mFreePlaces).formerId, material);
             else if ((mIsNew || isShown) && !mArray.IsInUse() && AddMultiple(1))
                 FillPlace(GetEntries().size() - 1, material);
         }
@@ -691,7 +708,7 @@ void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
             element.GetIndexArray().GetImplementation()->GetArrayCount() == 0)
             return; // nothing has a material yet
         if (isFirstNode)
-            materials.KeepPlacesOf(material, moveCount);
+            materials.KeepPlacesOf(material, element, moveCount);
         else
             materials.KeepPlacesAt(node);
         if (isFirstNode || !materials.HasIndices())
