@@ -372,6 +372,7 @@ TEST_P(Belongings, CopiesKeepTheirMotion)
     AddModel(*mScene, "hero");
     KNyxNode* body = mScene->FindNodeByName("hero body");
     KNyxScene* other = KNyxScene::Create(mManager, "other");
+    KNyxAnimLayer::Create(KNyxAnimStack::Create(other, "walk"), "Base"); // as another program calls it
     for (KNyxScene* scene : {mScene, other}) {
         const KNyxCriteria noNodes = !KNyxCriteria(KNyxNode::ClassId);
         KNyxObject* copy =

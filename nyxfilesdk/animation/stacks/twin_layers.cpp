@@ -48,6 +48,16 @@ T& FindOrCreateTwin(const T& original, const KNyxObject& holder, KNyxObject& new
     return *twin;
 }
 
+/// First layers hold the motion that all formats know, and each program has its own name for them.
+KNyxAnimLayer* FindFirstTwin(const KNyxAnimLayer& layer, const KNyxAnimStack& stack,
+                             const KNyxAnimStack& newStack)
+{
+    auto* first = newStack.GetSrcObject<KNyxAnimLayer>();
+    const bool isNamed = !first || newStack.FindSrcObject(KNyxAnimLayer::ClassId, layer.GetName()) ||
+                         stack.FindSrcObject(KNyxAnimLayer::ClassId, first->GetName());
+    return !isNamed && stack.GetSrcObject<KNyxAnimLayer>() == &layer ? first : nullptr;
+}
+
 bool AnimatesMemberOf(const KNyxAnimCurveNode& node, const KNyxDocument& document)
 {
     const KNyxProperty& root = node.GetRootProperty();
@@ -80,7 +90,8 @@ KNyxAnimLayer& FindOrCreateTwinLayer(KNyxAnimLayer& layer, KNyxDocument& documen
     if (!stack)
         return FindOrCreateTwin(layer, *home, newHolder, wasMade);
     KNyxAnimStack& newStack = FindOrCreateTwin(*stack, *home, newHolder, wasMade);
-    return FindOrCreateTwin(layer, *stack, newStack, wasMade);
+    KNyxAnimLayer* first = FindFirstTwin(layer, *stack, newStack);
+    return first ? *first : FindOrCreateTwin(layer, *stack, newStack, wasMade);
 }
 
 void MoveToTwinLayers(KNyxAnimCurveNode& node, KNyxDocument& document)
