@@ -1,5 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/collada/export.h"
 
+#include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
@@ -99,12 +100,27 @@ void KColladaExport::ReadOptions()
         uint64_t(std::min(period(rate > 0 && period(rate) >= 1 ? rate : kUsualFrameRate), 0x1p63));
 }
 
+/// A new scene that has taken in the objects of others names none. Then it is the one that they showed.
+static KString ChooseTake(const KNyxScene& scene)
+{
+    KString name = scene.GetCurrentTakeName();
+    for (int i = 0; name.IsEmpty(); ++i) {
+        const auto* object = scene.GetSrcObject<KNyxTakeNodeContainer>(i);
+        if (!object)
+            break;
+        const KNyxTakeNode* take = object->GetTakeNode(object->GetCurrentTakeNodeIndex());
+        if (KTime start, stop; take && take->GetAnimationInterval(start, stop))
+            name = take->GetName();
+    }
+    return name;
+}
+
 bool KColladaExport::Plan()
 {
     if (!mScene.GetRootNode())
         return Fail("Could not export scene node.");
     // Single objects may have been set to other takes.
-    mScene.SetCurrentTake(KString(mScene.GetCurrentTakeName()));
+    mScene.SetCurrentTake(ChooseTake(mScene));
     ListNodes();
     for (KNode& node : std::span(mNodes).subspan(1)) {
         KMemoryReserve::Checkpoint();
