@@ -206,6 +206,35 @@ TEST_P(Belongings, MergedScenesAreInOneColladaFile)
         EXPECT_EQ(both[i], 2 * one[i]) << i;
 }
 
+TEST_P(Belongings, MotionOfMergedScenesIsInColladaFiles)
+{
+    mFormat = kColladaWriter;
+    for (const char* name : {"ball", "box"}) {
+        KNyxScene* scene = KNyxScene::Create(mManager, "");
+        KNyxNode* node = KNyxNode::Create(scene, name);
+        scene->GetRootNode()->AddChild(node);
+        KFCurve& curve = *node->LclTranslation.GetKFCurveNode(true, "walk")->FindRecursive("X")->FCurveGet();
+        curve.KeyInsert(0);
+        curve.KeySetValue(curve.KeyInsert(KTime::kTicksPerSecond), 5);
+        scene->SetCurrentTake("walk");
+        mScene->GetRootNode()->AddChild(node);
+        scene->Destroy();
+    }
+    auto hasKeys = [](KNyxNode* node) { return node->LclTranslation.GetKFCurve("X") != nullptr; };
+    EXPECT_TRUE(InFile(mScene, "ball", hasKeys) && InFile(mScene, "box", hasKeys));
+}
+
+TEST_P(Belongings, LayersStayInOrder)
+{
+    auto* stack = KNyxAnimStack::Create(mScene, "walk");
+    KNyxAnimLayer::Create(stack, "Base");
+    KNyxNode* node = KNyxNode::Create(mScene, "ball");
+    node->LclTranslation.GetCurve<KNyxAnimCurveKFCurve>(KNyxAnimLayer::Create(stack, "Over"), "X", true);
+    KNyxScene* other = KNyxScene::Create(mManager, "other");
+    other->GetRootNode()->AddChild(node);
+    EXPECT_STREQ(other->GetSrcObject<KNyxAnimStack>()->GetSrcObject<KNyxAnimLayer>()->GetName(), "Base");
+}
+
 TEST_P(Belongings, WhatTwoScenesShareIsInBothFilesAndOutlivesEither)
 {
     for (const bool endsOld : {false, true}) {

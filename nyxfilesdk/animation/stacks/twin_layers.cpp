@@ -90,6 +90,10 @@ KNyxAnimLayer& FindOrCreateTwinLayer(KNyxAnimLayer& layer, KNyxDocument& documen
     if (!stack)
         return FindOrCreateTwin(layer, *home, newHolder, wasMade);
     KNyxAnimStack& newStack = FindOrCreateTwin(*stack, *home, newHolder, wasMade);
+    // A new one gets all layers at once: they are combined in their order.
+    const bool isNew = newStack.GetSrcObjectCount<KNyxAnimLayer>() == 0;
+    for (int i = 0; const auto* other = isNew ? stack->GetSrcObject<KNyxAnimLayer>(i) : nullptr; ++i)
+        FindOrCreateTwin(*other, *stack, newStack, wasMade);
     KNyxAnimLayer* first = FindFirstTwin(layer, *stack, newStack);
     return first ? *first : FindOrCreateTwin(layer, *stack, newStack, wasMade);
 }
