@@ -325,6 +325,24 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
                  node.AddMaterial(MakeMaterial(&scene, letter));
          },
          "ccm"},
+        {"exchanges green, and later all in their order",
+         [&](auto& scene, auto& node) {
+             node.RemoveMaterial(node.GetMaterial(1));
+             node.AddMaterial(MakeMaterial(&scene, 'y'));
+             node.RemoveAllMaterials();
+             for (char letter : {'m', 'c', 'k'})
+                 node.AddMaterial(MakeMaterial(&scene, letter));
+         },
+         "mkc"},
+        {"removes unused ones and exchanges the last",
+         [&](auto& scene, auto& node) {
+             SetIndices(node, {1, 1, 1});
+             node.RemoveMaterial(node.GetMaterial(2));
+             node.RemoveMaterial(node.GetMaterial(0));
+             node.RemoveMaterial(node.GetMaterial(0));
+             node.AddMaterial(MakeMaterial(&scene, 'y'));
+         },
+         "yyy"},
         {"puts red last",
          [](auto&, auto& node) {
              Material* red = node.GetMaterial(0);
@@ -448,6 +466,14 @@ TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
              second.RemoveMaterial(second.GetMaterial(0));
          },
          "rgb -by", "rgb kby"},
+        {[&](auto& first, auto& second) {
+             SetIndices(first, {1, 1, 2});
+             for (KNyxNode* node : {&first, &second})
+                 node->RemoveMaterial(node->GetMaterial(0)); // that no polygon has
+             second.RemoveMaterial(second.GetMaterial(0));
+             second.AddMaterial(MakeMaterial(second.GetScene(), 'r'));
+         },
+         "ggb rry", "ggb rry"},
         {[](auto& first, auto&) { first.RemoveAllMaterials(); }, "--- cmy", "k-- cmy"},
         {[](auto&, auto& second) { second.RemoveAllMaterials(); }, "rgb ---", "rgb k--"},
     };
@@ -529,4 +555,58 @@ TEST_F(PolygonMaterials, OfNodesInTwoScenesStay)
     first->RemoveMaterial(first->GetMaterial(first->GetMaterialIndex("b")));
     EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "kg-");
     EXPECT_EQ(GetColors(*Carry(other, kVersion7)), "cgy");
+}
+
+TEST_F(PolygonMaterials, OfNodesThatGetTheMeshLaterAreThoseThatTheyShow)
+{
+    // What happens to the first node, before another one gets its mesh and its materials
+    const struct
+    {
+        const char* name;
+        std::function<void(KNyxNode&)> change;
+        const char* colors;
+    } cases[] = {
+        {"removes red, which no polygon has",
+         [](auto& node) {
+             SetIndices(node, {1, 2, 2});
+             node.RemoveMaterial(node.GetMaterial(0));
+         },
+         "gbb"},
+        {"removes red", [](auto& node) { node.RemoveMaterial(node.GetMaterial(0)); }, "-gb"},
+        {"exchanges red",
+         [&](auto& node) {
+             node.GetMaterial(0)->Destroy();
+             node.AddMaterial(MakeMaterial(node.GetScene(), 'y'));
+         },
+         "ygb"},
+    };
+    enum EWay { eShared, eSharedAndGivenUp, eMoved, eWayCount };
+    for (const auto& [name, change, colors] : cases) {
+        for (bool hasMeshFirst : {false, true}) {
+            for (int way = eShared; way < eWayCount; ++way) {
+                SCOPED_TRACE(testing::Message() << name << ", " << hasMeshFirst << ", " << way);
+                KNyxScene* scene = ReadScene(false);
+                KNyxNode* former = scene->GetRootNode()->GetChild(0);
+                KNyxMesh* mesh = former->GetMesh();
+                change(*former);
+                KNyxNode* node = Make("node", scene->GetRootNode());
+                std::vector<Material*> materials;
+                for (int i = 0; i < former->GetMaterialCount(); ++i)
+                    materials.push_back(former->GetMaterial(i));
+                if (way == eMoved)
+                    former->RemoveNodeAttribute(mesh);
+                if (hasMeshFirst)
+                    node->SetNodeAttribute(mesh);
+                for (Material* material : materials)
+                    node->AddMaterial(material);
+                if (!hasMeshFirst)
+                    node->SetNodeAttribute(mesh);
+                if (way == eSharedAndGivenUp)
+                    former->Destroy();
+                const std::string expected = way == eShared ? std::string(colors) + ' ' + colors : colors;
+                EXPECT_EQ(GetColors(*scene), expected);
+                EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), expected);
+            }
+        }
+    }
 }

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/layers/layer_container.h"
+#include "nyxfilesdk/geometry/layers/material_places.h"
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/layers/written_indices.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
@@ -22,8 +23,6 @@ namespace nyxsdk_cm_infra
 
 namespace
 {
-
-using KMaterials = std::vector<KNyxSurfaceMaterial*>;
 
 /// Sets those pointers to null that lead to no object of class T. It follows none of them.
 template <class T>
@@ -103,63 +102,10 @@ private:
     int mLent = -1; // operator[] hands out an entry that is only written after the access
 };
 
-bool Contains(const KMaterials& sorted, KNyxSurfaceMaterial* material)
-{
-    return std::binary_search(sorted.begin(), sorted.end(), material);
-}
-
 constinit thread_local bool tIsExchanging = false;
 
-/// How often materials have joined and left nodes. An element that was in step before one did so need not
-/// look at all the others of its node.
+/// How often materials have joined and left nodes. Without any change, no element needs to look at its node.
 constinit std::atomic<uint64_t> gMoveCount = 0;
-
-/// The materials that indices of an element mean at a node, by their ids. Those that the node doesn't have
-/// left it, and others may take their places.
-using KPlaces = std::vector<uint64_t>;
-using KPlacesOfNodes = std::unordered_map<uint64_t, KPlaces>; // by the ids of nodes
-
-/// Marks the id of a material that no polygon had when it left. New ones take its place last.
-constexpr uint64_t kUnused = uint64_t(1) << 63;
-uint64_t GetId(uint64_t marked) { return marked & ~kUnused; }
-
-KPlaces GetIds(const KMaterials& materials)
-{
-    KPlaces ids;
-    for (const KNyxSurfaceMaterial* material : materials)
-        ids.push_back(material->GetUniqueID());
-    return ids;
-}
-
-/// Gives new materials of the node the free places, and those behind these. Returns null for each that is
-/// still free.
-KMaterials PlaceMaterials(KPlaces& places, const KNyxNode& node)
-{
-    const KMaterials ofNode = GetConnected<KNyxSurfaceMaterial>(node);
-    std::unordered_map<uint64_t, KNyxSurfaceMaterial*> byId;
-    for (KNyxSurfaceMaterial* material : ofNode)
-        byId[material->GetUniqueID()] = material;
-    for (uint64_t& id : places)
-        id = byId.contains(GetId(id)) ? GetId(id) : id;
-    const std::unordered_set<uint64_t> known(places.begin(), places.end());
-    uint64_t mark = 0;
-    size_t next = 0;
-    for (uint64_t id : GetIds(ofNode)) {
-        if (known.contains(id))
-            continue;
-        while (next < places.size() && (byId.contains(places[next]) || (places[next] & kUnused) != mark)) {
-            if (++next == places.size() && std::exchange(mark, kUnused) == 0)
-                next = 0;
-        }
-        places.resize(std::max(places.size(), next + 1));
-        if (const uint64_t former = std::exchange(places[next], id))
-            std::ranges::replace(places, former, id);
-    }
-    KMaterials materials;
-    for (uint64_t id : places)
-        materials.push_back(byId.contains(id) ? byId[id] : nullptr);
-    return materials;
-}
 
 /// Keeps an array of materials and those of the container's first node in step.
 class LayerElementArrayProxyImp : public KWatchedPointers<KNyxSurfaceMaterial>
@@ -176,34 +122,33 @@ public:
     void Lock() override
     {
         TakePlacesOfSource();
-        if (ShowsFormerNode()) {
-            SetArrayCount(0);
-            mShown.clear();
-        }
         KWatchedPointers::Lock();
-        KNyxNode* node = Update();
-        if (GetArrayCount() > 0)
-            return;
-        if (!mShown.empty()) // somebody has emptied it
+        const KNyxNode* node = GetNode();
+        if (GetArrayCount() == 0 && !mShown.empty()) // somebody has emptied it
             ShowPresent();
-        mFreePlaces.clear();
-        mIsNew = false;
-        if (!node)
+        if (!node || IsGiven() || (GetArrayCount() > 0 && IsInStep(*node)))
             return;
-        if (auto kept = mOtherNodes.extract(node->GetUniqueID())) {
-            mShown = PlaceMaterials(kept.mapped(), *node);
-            for (size_t i = 0; i < mShown.size(); ++i) {
-                if (!mShown[i])
-                    mFreePlaces.push_back({(kept.mapped()[i] & kUnused) != 0, i, GetId(kept.mapped()[i])});
-            }
-        } else {
-            mShown = GetConnected<KNyxSurfaceMaterial>(*node);
-        }
-        if (!Prepare(int(mShown.size())))
+        const KMaterials materials = GetMaterialsAt(*node);
+        // What was taken from another node stays until this one has materials.
+        if (materials.empty() && GetArrayCount() > 0 && mShownNodeId != node->GetUniqueID())
             return;
-        mShownNodeId = node->GetUniqueID();
+        const bool isFixed = GetArrayCount() > 0 && mArray.IsInUse();
+        if (!isFixed && !Prepare(int(materials.size())))
+            return;
+        mShown = materials;
+        mShown.resize(GetEntries().size());
         std::ranges::copy(mShown, GetEntries().begin());
         Watch(GetEntries());
+        mShownNodeId = node->GetUniqueID();
+        mMoveCount = gMoveCount;
+        mNodeUpdateId = node->GetUpdateId();
+    }
+
+    void Unlock() override
+    {
+        mGivenPlaces.reset();
+        if (KNyxNode* node = GetNode())
+            OrderMaterials(*node, {GetEntries().begin(), GetEntries().end()});
     }
 
     /// Whether the entries are others than those taken from the node. A write access alone doesn't tell:
@@ -211,120 +156,84 @@ public:
     bool IsGiven() const
     {
         const auto isTaken = [](const auto* entry, const auto* shown) { return !entry || entry == shown; };
-        return GetArrayCount() > 0 && !std::ranges::equal(GetEntries(), mShown, isTaken);
+        return mGivenPlaces || (GetArrayCount() > 0 && !std::ranges::equal(GetEntries(), mShown, isTaken));
     }
 
-    bool IsTakenFrom(const KNyxNode& node) const { return !IsGiven() && mShownNodeId == node.GetUniqueID(); }
-
-    /// Whether it would take the same entries from these materials of a node once more.
-    bool CountsAmong(const KMaterials& nodeMaterials) const
+    /// What the indices mean at the node.
+    KMaterials GetMaterialsAt(const KNyxNode& node)
     {
-        return !IsGiven() && std::ranges::mismatch(GetEntries(), nodeMaterials).in1 == GetEntries().end();
-    }
-
-    /// The same for the present node.
-    bool CountsAmongPresent() const
-    {
-        const KNyxNode* node = GetNode();
-        return node ? CountsAmong(GetConnected<KNyxSurfaceMaterial>(*node)) : !IsGiven();
-    }
-
-    /// After a copy of the entries.
-    void ShowAs(LayerElementArrayProxyImp& source)
-    {
-        if (source.CountsAmongPresent()) {
-            mShown = source.mShown;
-            mShownNodeId = source.mShownNodeId;
-        }
-        if (!source.CountsAmongAll()) {
-            mSourceEntries.assign(GetEntries().begin(), GetEntries().end());
-            mSourcePlaces = source.GetPlaces();
-        }
-    }
-
-    void Unlock() override
-    {
-        KNyxNode* node = Update();
-        if (node && OrderMaterials(*node, {GetEntries().begin(), GetEntries().end()}))
-            Remember(*node);
-    }
-
-    /// The material is about to leave the first node. The count is that from before.
-    void KeepPlacesOf(KNyxSurfaceMaterial& material, const KNyxLayerElement& element, uint64_t moveCount)
-    {
-        if (const KNyxNode& node = *GetNode();
-            mNodeId == node.GetUniqueID() && (mMoveCount == moveCount || mNodeUpdateId == node.GetUpdateId()))
-            mMoveCount = moveCount + 1;
-        // One that is ending becomes null with the next look.
-        const bool isFilled = GetArrayCount() > 0 && !ShowsFormerNode();
-        KMaterials before(GetEntries().begin(), GetEntries().end());
-        Lock();
-        if (!isFilled)
-            before = mShown;
-        for (size_t i = 0; i < GetEntries().size(); ++i) {
-            const auto hadMaterial = [&](const auto& materials) {
-                return i < materials.size() && materials[i] == &material;
-            };
-            if (!hadMaterial(GetEntries()) && !hadMaterial(before) && !hadMaterial(mShown))
-                continue;
-            GetEntries()[i] = nullptr;
-            if (i < mShown.size() && mShown[i] == &material)
-                mShown[i] = nullptr;
-            const bool isUnused =
-                element.UsesIndexArray() && !GetNode(1) && !KWrittenIndices::Of(element).Contains(int(i));
-            mFreePlaces.push_back({isUnused, i, material.GetUniqueID()});
-        }
-        std::erase(mNodeMaterials, &material);
-        // Once all have left, a host may add as many in the same order.
-        for (KFreePlace& free : mFreePlaces)
-            free.isUnused = free.isUnused && !mNodeMaterials.empty();
-    }
-
-    /// The material has joined the first node. The count is that from before.
-    void GivePlaceTo(KNyxSurfaceMaterial& material, uint64_t moveCount)
-    {
-        if (mMoveCount != moveCount || mNodeId != GetNode()->GetUniqueID() || GetArrayCount() == 0 ||
-            ShowsFormerNode() || Contains(mNodeMaterials, &material))
-            return Lock();
-        KWatchedPointers::Lock();
-        mMoveCount = moveCount + 1;
-        mNodeMaterials.insert(std::ranges::upper_bound(mNodeMaterials, &material), &material);
-        FillFreePlaces({&material});
-    }
-
-    /// A material is about to leave a node that is not the first one. Those that joined the node while the
-    /// mesh was stored away get their places before.
-    void KeepPlacesAt(const KNyxNode& node)
-    {
-        if (!IsGiven() && !FillPlacesAt(node))
-            mOtherNodes[node.GetUniqueID()] = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
-    }
-
-    void SetPlacesAt(const KNyxNode& node, KPlaces places)
-    {
-        if (!IsGiven())
-            mOtherNodes[node.GetUniqueID()] = std::move(places);
-    }
-
-    /// What the indices mean at a node that has got or lost materials and is not the first one.
-    std::optional<KMaterials> FillPlacesAt(const KNyxNode& node)
-    {
-        const auto places = mOtherNodes.find(node.GetUniqueID());
-        if (places == mOtherNodes.end() || IsGiven())
-            return std::nullopt;
-        return PlaceMaterials(places->second, node);
+        const auto places = mPlaces.find(node.GetUniqueID());
+        if (places == mPlaces.end())
+            return GetConnected<KNyxSurfaceMaterial>(node);
+        KMaterials materials = places->second.Update(node);
+        places->second.EndExchange();
+        return materials;
     }
 
     /// Whether the indices count among the present materials of each node.
     bool CountsAmongAll()
     {
-        for (int i = 1; const KNyxNode* node = mOtherNodes.empty() ? nullptr : GetNode(i); ++i) {
-            if (const auto materials = FillPlacesAt(*node);
-                materials && *materials != GetConnected<KNyxSurfaceMaterial>(*node))
+        const auto counts = [this](const KNyxNode& node) {
+            return !mPlaces.contains(node.GetUniqueID()) ||
+                   GetMaterialsAt(node) == GetConnected<KNyxSurfaceMaterial>(node);
+        };
+        for (int i = 0; const KNyxNode* node = mPlaces.empty() ? nullptr : GetNode(i); ++i) {
+            if (!counts(*node))
                 return false;
         }
-        return CountsAmongPresent();
+        return !IsGiven();
     }
+
+    /// After a copy of the entries.
+    void ShowAs(LayerElementArrayProxyImp& source)
+    {
+        if (source.CountsAmongAll()) {
+            mShown = source.mShown;
+            mShownNodeId = source.mShownNodeId;
+        } else {
+            mSourceEntries.assign(GetEntries().begin(), GetEntries().end());
+            mSourcePlaces = source.GetPlaces();
+        }
+    }
+
+    /// The material is about to leave the node.
+    void KeepPlaceOf(const KNyxSurfaceMaterial& material, const KNyxNode& node,
+                     const KNyxLayerElement& element)
+    {
+        if (IsGiven() && GetNode() != &node)
+            return;
+        KPlaces& places = IsGiven() ? TakeOutGiven(material, node) : GetPlacesAt(node, element);
+        const uint64_t id = material.GetUniqueID();
+        if (!places.Knows(id))
+            places.Update(node); // it has come unseen
+        places.Leave(id, IsUsed(element, places.ids, id) ? KPlaces::eGone : KPlaces::eGoneUnused);
+    }
+
+    /// The material has joined the node.
+    void GivePlaceTo(KNyxSurfaceMaterial& material, const KNyxNode& node)
+    {
+        if (mGivenPlaces && GetNode() == &node) {
+            mGivenPlaces->Join(material.GetUniqueID());
+            for (size_t i = 0; i < GetEntries().size(); ++i) {
+                if (mGivenPlaces->ids[i] == material.GetUniqueID())
+                    GetEntries()[i] = &material;
+            }
+            Watch(GetEntries());
+            return;
+        }
+        if (const auto places = mPlaces.find(node.GetUniqueID()); places != mPlaces.end())
+            places->second.Join(material.GetUniqueID());
+    }
+
+    void SetPlacesAt(const KNyxNode& node, KPlaces places, const KNyxLayerElement& element)
+    {
+        if (IsGiven())
+            return;
+        MarkUnused(places, node, FindUsed(element, places.ids.size()));
+        mPlaces[node.GetUniqueID()] = std::move(places);
+    }
+
+    bool HasPlacesAt(const KNyxNode& node) const { return mPlaces.contains(node.GetUniqueID()); }
 
     /// Nothing for materials that a host has given to the element: they are the same for all nodes.
     KPlacesOfNodes GetPlaces()
@@ -332,29 +241,11 @@ public:
         Lock();
         KPlacesOfNodes places;
         for (int i = 0; const KNyxNode* node = IsGiven() ? nullptr : GetNode(i); ++i) {
-            KPlaces& ids = places[node->GetUniqueID()];
-            const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(*node);
-            const KPlaces ofNode = GetIds(materials);
-            if (const auto kept = mOtherNodes.find(node->GetUniqueID()); kept != mOtherNodes.end()) {
-                PlaceMaterials(kept->second, *node); // one may just have joined it
-                ids = kept->second;
-            } else if (!IsTakenFrom(*node)) {
-                ids = ofNode;
+            if (const auto kept = mPlaces.find(node->GetUniqueID()); kept != mPlaces.end()) {
+                kept->second.Update(*node);
+                places[node->GetUniqueID()] = kept->second;
             } else {
-                for (size_t place = 0; place < GetEntries().size(); ++place) {
-                    KNyxSurfaceMaterial* material = GetEntries()[place];
-                    // One that is ending is null already, but has yet to leave the node.
-                    if (KNyxSurfaceMaterial* shown = mShown[place]; !material && shown)
-                        material = std::ranges::count(materials, shown) ? shown : nullptr;
-                    ids.push_back(material ? material->GetUniqueID() : 0);
-                }
-                for (const KFreePlace& free : mFreePlaces) {
-                    if (free.place < ids.size() && ids[free.place] == 0)
-                        ids[free.place] = free.formerId | (free.isUnused ? kUnused : 0);
-                }
-                const std::unordered_set<uint64_t> known(ids.begin(), ids.end());
-                std::ranges::copy_if(ofNode, std::back_inserter(ids),
-                                     [&](uint64_t id) { return !known.contains(id); });
+                places[node->GetUniqueID()] = KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(*node)));
             }
         }
         return places;
@@ -363,13 +254,23 @@ public:
     void SetPlaces(const KNyxLayerElement& element, KPlacesOfNodes places)
     {
         ShowPresent();
-        mOtherNodes = std::move(places);
+        if (places.empty())
+            return;
+        mPlaces = std::move(places);
+        size_t placeCount = 0;
+        for (const auto& [node, ofNode] : mPlaces)
+            placeCount = std::max(placeCount, ofNode.ids.size());
+        const std::vector<bool> used = FindUsed(element, placeCount);
         for (int i = 0; const KNyxNode* node = GetNode(i); ++i) {
-            const auto kept = mOtherNodes.find(node->GetUniqueID());
-            if (kept != mOtherNodes.end() && kept->second == GetIds(GetConnected<KNyxSurfaceMaterial>(*node)))
-                mOtherNodes.erase(kept);
+            const auto kept = mPlaces.find(node->GetUniqueID());
+            if (kept == mPlaces.end())
+                continue;
+            if (kept->second.ids == GetIds(GetConnected<KNyxSurfaceMaterial>(*node)))
+                mPlaces.erase(kept);
+            else
+                MarkUnused(kept->second, *node, used);
         }
-        if (!mOtherNodes.empty())
+        if (!mPlaces.empty())
             RememberIndices(element);
     }
 
@@ -378,7 +279,8 @@ public:
     {
         SetArrayCount(0);
         mShown.clear();
-        mOtherNodes.clear();
+        mPlaces.clear();
+        mGivenPlaces.reset();
         mHasIndices = false;
     }
 
@@ -393,11 +295,17 @@ public:
     void FollowIndices(const KNyxLayerElement& element)
     {
         TakePlacesOfSource();
+        if (mHasIndices && KWrittenIndices::Of(element).IsAnyWritten())
+            SettleIndices(element);
+    }
+
+    /// Lets all indices count among the present materials, as far as nodes don't differ in what they have
+    /// lost.
+    void SettleIndices(const KNyxLayerElement& element)
+    {
         if (!mHasIndices || IsGiven() || mArray.IsInUse())
             return;
         KWrittenIndices& indices = KWrittenIndices::Of(element);
-        if (!indices.IsAnyWritten())
-            return;
         const KPlacesOfNodes places = GetPlaces();
         if (places.empty())
             return;
@@ -425,49 +333,125 @@ public:
 
     bool HasIndices() const { return mHasIndices; }
 
-    /// For materials that join the node. What it has not looked at yet needs none.
-    bool HasPlaces() const { return !mFreePlaces.empty() || mIsNew || (GetArrayCount() > 0 && !IsGiven()); }
-
 private:
-    /// Ordered as new materials take them.
-    struct KFreePlace
+    /// Whether any polygon has the material.
+    static bool IsUsed(const KNyxLayerElement& element, const KIds& places, uint64_t id)
     {
-        bool isUnused; // no polygon had it
-        size_t place;
-        uint64_t formerId;
-        auto operator<=>(const KFreePlace&) const = default;
-    };
+        if (!element.UsesIndexArray())
+            return true;
+        const std::span<const int> indices = KWrittenIndices::Of(element).GetValues();
+        return std::ranges::any_of(
+            indices, [&](int index) { return size_t(index) < places.size() && places[size_t(index)] == id; });
+    }
 
-    /// For each place, the index of its material among the present ones of the node. Free places come behind
-    /// them, for the next materials that join the node. Where nodes differ, the first one with a material
-    /// there counts. Also tells which places now have another index at any node.
+    /// Which of the first places any index leads to.
+    static std::vector<bool> FindUsed(const KNyxLayerElement& element, size_t count)
+    {
+        std::vector<bool> used(count, !element.UsesIndexArray());
+        if (element.UsesIndexArray()) {
+            for (int index : KWrittenIndices::Of(element).GetValues()) {
+                if (size_t(index) < count)
+                    used[size_t(index)] = true;
+            }
+        }
+        return used;
+    }
+
+    /// It matters for those that the node lacks.
+    static void MarkUnused(KPlaces& places, const KNyxNode& node, const std::vector<bool>& used)
+    {
+        std::unordered_set<uint64_t> usedIds;
+        for (size_t place = 0; place < places.ids.size(); ++place) {
+            if (used[place])
+                usedIds.insert(places.ids[place]);
+        }
+        for (KPlaces::KMember& member : places.members)
+            member.state = usedIds.contains(member.id) ? KPlaces::eGone : KPlaces::eGoneUnused;
+        places.Update(node);
+    }
+
+    KPlaces& GetPlacesAt(const KNyxNode& node, const KNyxLayerElement& element)
+    {
+        if (const auto places = mPlaces.find(node.GetUniqueID()); places != mPlaces.end())
+            return places->second;
+        KPlaces& places = mPlaces[node.GetUniqueID()];
+        places = KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
+        // Indices right behind those of the present materials wait for the next ones.
+        const std::span<const int> indices =
+            element.UsesIndexArray() ? KWrittenIndices::Of(element).GetValues() : std::span<const int>();
+        if (std::ranges::find(indices, int(places.ids.size())) != indices.end()) {
+            const std::unordered_set<int> used(indices.begin(), indices.end());
+            while (used.contains(int(places.ids.size())))
+                places.AddFree();
+        }
+        return places;
+    }
+
+    /// One that a host has given to the element leaves it together with the first node.
+    KPlaces& TakeOutGiven(const KNyxSurfaceMaterial& material, const KNyxNode& node)
+    {
+        const KMaterials before(GetEntries().begin(), GetEntries().end());
+        KWatchedPointers::Lock();
+        if (!mGivenPlaces) {
+            mGivenPlaces = KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
+            mGivenPlaces->ids = KIds(before.size());
+        }
+        for (size_t i = 0; i < before.size(); ++i) {
+            KNyxSurfaceMaterial*& entry = GetEntries()[i];
+            if (before[i] == &material) // null already, if it is ending
+                mGivenPlaces->ids[i] = material.GetUniqueID();
+            else if (entry)
+                mGivenPlaces->ids[i] = entry->GetUniqueID();
+            entry = before[i] == &material ? nullptr : entry;
+        }
+        return *mGivenPlaces;
+    }
+
+    /// Whether its materials are those from the last look.
+    bool IsInStep(const KNyxNode& node) const
+    {
+        return mShownNodeId == node.GetUniqueID() &&
+               (mMoveCount == gMoveCount || mNodeUpdateId == node.GetUpdateId());
+    }
+
+    /// For each place, the index of its material among the present ones of the node. Those of materials that
+    /// have left come behind them, for the next ones that join the node. Where nodes differ, the first one
+    /// with a material there counts. Also tells which places now have another index at any node.
     std::vector<int> GetPresentIndices(const KPlacesOfNodes& places, std::vector<bool>& isMoved) const
     {
         std::vector<int> indices;
-        KPlaces free;
         int count = 0;
         for (int i = 0; const KNyxNode* node = GetNode(i); ++i) {
-            const KPlaces ofNode = GetIds(GetConnected<KNyxSurfaceMaterial>(*node));
+            const KIds ofNode = GetIds(GetConnected<KNyxSurfaceMaterial>(*node));
             count = std::max(count, int(ofNode.size()));
             std::unordered_map<uint64_t, int> present;
             for (size_t j = 0; j < ofNode.size(); ++j)
                 present[ofNode[j]] = int(j);
-            const KPlaces& ids = places.at(node->GetUniqueID());
+            const KIds& ids = places.at(node->GetUniqueID()).ids;
             indices.resize(std::max(indices.size(), ids.size()), -1);
-            free.resize(indices.size());
             isMoved.resize(indices.size());
             for (size_t j = 0; j < ids.size(); ++j) {
                 if (const auto found = present.find(ids[j]); found != present.end()) {
                     indices[j] = indices[j] < 0 ? found->second : indices[j];
                     isMoved[j] = isMoved[j] || found->second != int(j);
                 }
-                free[j] = free[j] ? free[j] : ids[j];
             }
         }
-        std::unordered_map<uint64_t, int> next;
-        for (size_t i = 0; i < indices.size(); ++i) {
-            if (indices[i] < 0 && !(free[i] & kUnused))
-                indices[i] = next.try_emplace(free[i], count + int(next.size())).first->second;
+        for (int i = 0; const KNyxNode* node = GetNode(i); ++i) {
+            const KPlaces& ofNode = places.at(node->GetUniqueID());
+            std::unordered_map<uint64_t, std::vector<size_t>> free;
+            for (size_t j = 0; j < ofNode.ids.size(); ++j) {
+                if (indices[j] < 0)
+                    free[ofNode.ids[j]].push_back(j);
+            }
+            for (const KPlaces::KMember& member : ofNode.members) {
+                const auto found = member.state == KPlaces::eGone ? free.find(member.id) : free.end();
+                if (found == free.end())
+                    continue;
+                for (size_t place : found->second)
+                    indices[place] = count;
+                ++count;
+            }
         }
         return indices;
     }
@@ -482,7 +466,7 @@ private:
         struct KShown
         {
             const KPlaces& former;
-            KPlaces present;
+            KIds present;
             std::unordered_set<uint64_t> ids{present.begin(), present.end()};
             bool Has(uint64_t id) const { return ids.contains(id); }
         };
@@ -492,10 +476,10 @@ private:
             nodes.insert({id, {former.at(id), GetIds(GetConnected<KNyxSurfaceMaterial>(*node))}});
         }
         // Places that no material had wait for one each.
-        const auto makeFreeId = [](size_t place) { return GetId(UINT64_MAX - place); };
+        const uint64_t lastFreeId = TakeFreeIds(isKept.size() + size_t(materialCount));
         const auto getId = [&](const KShown& shown, size_t place) {
-            return place < shown.former.size() && shown.former[place] ? shown.former[place]
-                                                                      : makeFreeId(place);
+            const KIds& ids = shown.former.ids;
+            return place < ids.size() && ids[place] ? ids[place] : lastFreeId - place;
         };
         const auto fits = [&](size_t place) {
             return std::ranges::all_of(nodes, [&](const auto& node) {
@@ -513,10 +497,16 @@ private:
         if (std::ranges::all_of(kept, fits))
             return {};
 
-        std::erase_if(kept, [&](size_t place) { return indices[place] < materialCount && fits(place); });
+        std::unordered_set<size_t> used;
+        std::erase_if(kept, [&](size_t place) {
+            const bool isAtPresent = indices[place] < materialCount && fits(place);
+            if (isAtPresent)
+                used.insert(size_t(indices[place]));
+            return isAtPresent;
+        });
         KPlacesOfNodes places;
         for (const auto& [node, shown] : nodes) {
-            KPlaces& ids = places[node] = shown.present;
+            KIds ids = shown.present;
             // The next materials that join the node come to the places of those that it has lost.
             for (size_t place : kept) {
                 if (const uint64_t id = getId(shown, place);
@@ -524,9 +514,10 @@ private:
                     ids.push_back(id);
             }
             while (ids.size() < size_t(materialCount))
-                ids.push_back(makeFreeId(isKept.size() + ids.size()));
+                ids.push_back(used.contains(ids.size()) ? lastFreeId - isKept.size() - ids.size() : 0);
             for (size_t place : kept)
                 ids.push_back(getId(shown, place));
+            places[node] = KPlaces(std::move(ids), shown.former);
         }
         for (size_t i = 0; i < kept.size(); ++i)
             indices[kept[i]] = materialCount + int(i);
@@ -555,101 +546,16 @@ private:
         return mContainer ? mContainer->GetDstObject<KNyxNode>(index) : nullptr;
     }
 
-    /// What was only taken from another node gives way to the materials of the present one.
-    bool ShowsFormerNode() const
-    {
-        const KNyxNode* node = GetNode();
-        return node && node->GetUniqueID() != mShownNodeId && !IsGiven() && node->GetMaterialCount() > 0 &&
-               !mArray.IsInUse();
-    }
-
-    void Remember(const KNyxNode& node)
-    {
-        mNodeId = node.GetUniqueID();
-        mMoveCount = gMoveCount;
-        mNodeUpdateId = node.GetUpdateId();
-        mNodeMaterials = GetConnected<KNyxSurfaceMaterial>(node);
-        std::sort(mNodeMaterials.begin(), mNodeMaterials.end());
-    }
-
-    /// Takes note of the materials that have joined or left the node since the last time. Returns the node.
-    KNyxNode* Update()
-    {
-        KNyxNode* node = GetNode();
-        if (!node)
-            return nullptr;
-        if (mNodeId != node->GetUniqueID()) {
-            Remember(*node);
-            mFreePlaces.clear();
-            mIsNew = false;
-        } else if (mMoveCount != gMoveCount && mNodeUpdateId != node->GetUpdateId()) {
-            const KMaterials old = std::move(mNodeMaterials);
-            Remember(*node);
-            const auto hasLeft = [&](KNyxSurfaceMaterial* material) {
-                return Contains(old, material) && !Contains(mNodeMaterials, material);
-            };
-            std::ranges::replace_if(mShown, hasLeft, nullptr);
-            std::ranges::replace_if(GetEntries(), hasLeft, nullptr);
-            if (HasPlaces()) {
-                KMaterials joined = GetConnected<KNyxSurfaceMaterial>(*node);
-                std::erase_if(joined, [&](KNyxSurfaceMaterial* material) { return Contains(old, material); });
-                FillFreePlaces(joined);
-            }
-        }
-        return node;
-    }
-
-    /// Gives the new materials of the node the places of those that have left, then those behind all others.
-    /// One that comes back gets its own again.
-    void FillFreePlaces(const KMaterials& joined)
-    {
-        std::erase_if(mFreePlaces, [this](const KFreePlace& free) {
-            return free.place >= GetEntries().size() || GetEntries()[free.place];
-        });
-        mIsNew = !GetEntries().empty() && (mIsNew || mFreePlaces.size() == GetEntries().size());
-        const bool isShown = GetArrayCount() > 0 && !IsGiven(); // else the next look takes them all
-        for (KNyxSurfaceMaterial* material : joined) {
-            if (FillPlaces(material->GetUniqueID(), material))
-                continue;
-            if (!mFreePlaces.empty())
-                FillPlaces(std::ranges::min(mFreePlaces).formerId, material);
-            else if ((mIsNew || isShown) && !mArray.IsInUse() && AddMultiple(1))
-                FillPlace(GetEntries().size() - 1, material);
-        }
-    }
-
-    bool FillPlaces(uint64_t formerId, KNyxSurfaceMaterial* material)
-    {
-        return std::erase_if(mFreePlaces, [&](const KFreePlace& free) {
-                   if (free.formerId == formerId)
-                       FillPlace(free.place, material);
-                   return free.formerId == formerId;
-               }) > 0;
-    }
-
-    void FillPlace(size_t place, KNyxSurfaceMaterial* material)
-    {
-        if (mShown.size() == place)
-            mShown.push_back(nullptr);
-        if (place < mShown.size() && !mShown[place])
-            mShown[place] = material;
-        GetEntries()[place] = material;
-        Watch(GetEntries().subspan(place, 1));
-    }
-
     const KNyxLayerElementArray& mArray;
-    // What the entries were filled with, and from which node
+    // What the entries were filled with, and from which node as it was then
     KMaterials mShown;
     uint64_t mShownNodeId = UINT64_MAX;
-    // The node as it was at the last access
-    uint64_t mNodeId = UINT64_MAX;
     uint64_t mMoveCount = 0;
     int mNodeUpdateId = 0;
-    KMaterials mNodeMaterials;           // sorted by address
-    std::vector<KFreePlace> mFreePlaces; // of materials that have left the node
-    bool mIsNew = false;                 // once all had left: it takes all that have come since
-    bool mHasIndices = false;            // remembers those of the element, when one of them left last
-    KPlacesOfNodes mOtherNodes;          // that have lost materials
+    KPlacesOfNodes mPlaces; // of those that have lost materials
+    // The same for entries that a host has given, once one of them has left the first node
+    std::optional<KPlaces> mGivenPlaces;
+    bool mHasIndices = false; // remembers those of the element, when a material left last
     // Of a copy that no node has yet, when nodes of the source had lost materials
     KMaterials mSourceEntries;
     KPlacesOfNodes mSourcePlaces;
@@ -660,17 +566,13 @@ private:
 std::vector<KNyxSurfaceMaterial*> GetShownMaterials(const KNyxLayerElementMaterial* element,
                                                     const KNyxNode& node)
 {
-    KMaterials ofNode = GetConnected<KNyxSurfaceMaterial>(node);
     if (!element || !element->UsesDirectArray())
-        return ofNode;
+        return GetConnected<KNyxSurfaceMaterial>(node);
     FollowWrittenIndices(*element);
     const KNyxLockedArray<KNyxSurfaceMaterial* const> shown(element->GetDirectArray());
     auto* materials = LayerElementArrayProxyImp::Of(*element);
-    if (auto places = materials ? materials->FillPlacesAt(node) : std::nullopt)
-        return *std::move(places);
-    const bool isOfNode = materials && (materials->CountsAmong(ofNode) ||
-                                        (!materials->IsGiven() && !materials->IsTakenFrom(node)));
-    return isOfNode ? ofNode : KMaterials(shown.begin(), shown.end());
+    return materials && !materials->IsGiven() ? materials->GetMaterialsAt(node)
+                                              : KMaterials(shown.begin(), shown.end());
 }
 
 bool CountsAmongNodeMaterials(const KNyxLayerElementMaterial& element)
@@ -681,51 +583,62 @@ bool CountsAmongNodeMaterials(const KNyxLayerElementMaterial& element)
     return materials && materials->CountsAmongAll();
 }
 
-/// Calls the function with each element that shows materials of the node, with its direct array, and with
-/// whether the node is the first one that has the geometry.
+/// Calls the function with each element that shows materials of the node, and with its direct array.
 template <class Function>
-static void ForEachShowing(KNyxNode& node, Function function)
+static void ForEachShowing(const KNyxNode& node, Function function)
 {
     if (tIsExchanging)
         return;
     for (KNyxLayerContainer* geometry : GetConnected<KNyxLayerContainer>(node)) {
-        const bool isFirstNode = geometry->GetDstObject<KNyxNode>() == &node;
         for (int i = 0; i < geometry->GetLayerCount(); ++i) {
             const KNyxLayerElementMaterial* element = geometry->GetLayer(i)->GetMaterials();
             if (auto* materials =
                     element && element->UsesDirectArray() ? LayerElementArrayProxyImp::Of(*element) : nullptr)
-                function(*element, *materials, isFirstNode);
+                function(*element, *materials);
         }
     }
 }
 
 void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
 {
-    const uint64_t moveCount = gMoveCount++;
-    ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials, bool isFirstNode) {
+    ++gMoveCount;
+    ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials) {
         materials.FollowIndices(element);
         if (element.UsesIndexArray() && !materials.IsGiven() &&
             element.GetIndexArray().GetImplementation()->GetArrayCount() == 0)
             return; // nothing has a material yet
-        if (isFirstNode)
-            materials.KeepPlacesOf(material, element, moveCount);
-        else
-            materials.KeepPlacesAt(node);
-        if (isFirstNode || !materials.HasIndices())
+        materials.KeepPlaceOf(material, node, element);
+        if (!materials.HasIndices())
             materials.RememberIndices(element);
     });
 }
 
 void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node)
 {
-    const uint64_t moveCount = gMoveCount++;
-    ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials, bool isFirstNode) {
+    ++gMoveCount;
+    ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials) {
         materials.FollowIndices(element);
-        if (!isFirstNode)
-            materials.FillPlacesAt(node);
-        else if (materials.HasPlaces())
-            materials.GivePlaceTo(material, moveCount);
+        materials.GivePlaceTo(material, node);
     });
+}
+
+void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode* joining)
+{
+    if (tIsExchanging)
+        return;
+    const KLoadedContent content(geometry);
+    for (int i = 0; const KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+        const KNyxLayerElementMaterial* element = layer->GetMaterials();
+        auto* materials =
+            element && element->UsesDirectArray() ? LayerElementArrayProxyImp::Of(*element) : nullptr;
+        if (!materials || (joining && materials->HasPlacesAt(*joining))) // a clone has them before
+            continue;
+        materials->FollowIndices(*element);
+        materials->SettleIndices(*element);
+        const KNyxNode* first = geometry.GetDstObject<KNyxNode>();
+        if (joining && first && !materials->CountsAmongAll())
+            materials->SetPlacesAt(*joining, materials->GetPlaces()[first->GetUniqueID()], *element);
+    }
 }
 
 KMaterialsExchange::KMaterialsExchange() : mWasExchanging(std::exchange(tIsExchanging, true)) {}
@@ -762,7 +675,7 @@ static KPlaces MakePlaces(KPlaces places, const KNyxNode& original, const KFindC
 {
     for (KNyxSurfaceMaterial* material : GetConnected<KNyxSurfaceMaterial>(original)) {
         if (const KNyxObject* clone = findClone(material))
-            std::ranges::replace(places, material->GetUniqueID(), clone->GetUniqueID());
+            places.Replace(material->GetUniqueID(), clone->GetUniqueID());
     }
     return places;
 }
@@ -783,14 +696,15 @@ void CopyPlaces(KNyxLayerElement& copy, const KNyxLayerElement& source, const KF
 
 void CopyPlaces(KNyxNode& clone, const KNyxNode& original, const KFindClone& findClone)
 {
-    ForEachShowing(clone, [&](const KNyxLayerElement& element, auto& materials, bool isFirstNode) {
-        if (isFirstNode || !element.GetOwner()->IsConnectedDstObject(const_cast<KNyxNode*>(&original)))
+    ForEachShowing(clone, [&](const KNyxLayerElement& element, auto& materials) {
+        if (element.GetOwner()->GetDstObject<KNyxNode>() == &clone ||
+            !element.GetOwner()->IsConnectedDstObject(const_cast<KNyxNode*>(&original)))
             return;
         materials.FollowIndices(element);
         if (materials.CountsAmongAll())
             return;
-        materials.SetPlacesAt(clone,
-                              MakePlaces(materials.GetPlaces()[original.GetUniqueID()], original, findClone));
+        materials.SetPlacesAt(
+            clone, MakePlaces(materials.GetPlaces()[original.GetUniqueID()], original, findClone), element);
         if (!materials.HasIndices())
             materials.RememberIndices(element);
     });
@@ -801,9 +715,11 @@ bool WritePlaces(KNyxStream& stream, const KNyxLayerElement& element)
     auto* materials = LayerElementArrayProxyImp::Of(element);
     const KPlacesOfNodes places = materials ? materials->GetPlaces() : KPlacesOfNodes();
     bool isWritten = WriteNumber(stream, int(places.size()));
-    for (const auto& [node, ids] : places)
-        isWritten = isWritten && WriteNumber(stream, node) &&
-                    WriteElements(stream, ids.data(), int(ids.size()), sizeof(uint64_t));
+    const auto write = [&](const auto& elements) {
+        return WriteElements(stream, elements.data(), int(elements.size()), sizeof(elements[0]));
+    };
+    for (const auto& [node, ofNode] : places)
+        isWritten = isWritten && WriteNumber(stream, node) && write(ofNode.ids) && write(ofNode.members);
     return isWritten;
 }
 
@@ -817,10 +733,13 @@ bool ReadPlaces(const KNyxStream& stream, KNyxLayerElement& element)
     KPlacesOfNodes places;
     for (int i = 0; i < count; ++i) {
         uint64_t node = 0;
-        if (!ReadNumber(stream, node) || !ReadElements(stream, sizeof(uint64_t), [&](int idCount) {
-                places[node].resize(size_t(idCount));
-                return places[node].data();
-            }))
+        const auto read = [&](auto& elements) {
+            return ReadElements(stream, sizeof(elements[0]), [&](int elementCount) {
+                elements.resize(size_t(elementCount));
+                return elements.data();
+            });
+        };
+        if (!ReadNumber(stream, node) || !read(places[node].ids) || !read(places[node].members))
             return false;
     }
     if (auto* materials = LayerElementArrayProxyImp::Of(element); materials && count > 0)
@@ -839,7 +758,7 @@ struct KKeptPlaces::KElement
 struct KKeptPlaces::KNode
 {
     KNyxWeakPointer<KNyxNode> node;
-    KPlaces materials;
+    KIds materials;
 };
 
 KKeptPlaces::KKeptPlaces(KNyxLayerContainer& geometry) : mGeometry(&geometry)

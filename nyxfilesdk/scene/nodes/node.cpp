@@ -1,5 +1,6 @@
 #include "nyxfilesdk/scene/nodes/node.h"
 
+#include "nyxfilesdk/geometry/layers/layer_container.h"
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/objects/ending_guard.h"
@@ -269,7 +270,14 @@ bool KNyxNode::ConnecNotify(const KNyxConnectEvent& event)
             mError.SetLastErrorID(eCyclicGraph);
             return false;
         }
+    } else if (event.GetType() == eConnecting) {
+        if (auto* geometry = KNyxCast<KNyxLayerContainer>(source))
+            PrepareNodeChange(*geometry, this);
     } else if (event.GetType() == eDisconnecting) {
+        if (auto* geometry = KNyxCast<KNyxLayerContainer>(source);
+            geometry && geometry->GetDstObjectCount<KNyxNode>() == 1 && !IsEnding(*geometry) &&
+            !IsEnding(*this))
+            PrepareNodeChange(*geometry, nullptr);
         if (const auto* attribute = KNyxCast<KNyxNodeAttribute>(source))
             PrepareLeave(*this, *attribute);
         else if (auto* material = KNyxCast<KNyxSurfaceMaterial>(source); material && !IsEnding(*this))

@@ -1,0 +1,183 @@
+#pragma once
+
+#include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstdint>
+#include <tuple>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+namespace nyxsdk_cm_infra
+{
+
+using KMaterials = std::vector<KNyxSurfaceMaterial*>;
+using KIds = std::vector<uint64_t>;
+
+inline KIds GetIds(const KMaterials& materials)
+{
+    KIds ids;
+    for (const KNyxSurfaceMaterial* material : materials)
+        ids.push_back(material->GetUniqueID());
+    return ids;
+}
+
+/// Ids that no material has, for places that wait for one. Returns the last.
+inline uint64_t TakeFreeIds(size_t count)
+{
+    static std::atomic<uint64_t> last = UINT64_MAX;
+    return last.fetch_sub(count);
+}
+
+/// The materials that indices of an element mean at a node, by their ids. One that has left the node keeps
+/// its place until another joins.
+struct KPlaces
+{
+    enum EState : uint64_t { eThere, eGone, eGoneUnused };
+    struct KMember
+    {
+        uint64_t id;
+        EState state;
+    };
+
+    KPlaces() = default;
+    explicit KPlaces(const KIds& ofNode) : ids(ofNode)
+    {
+        for (uint64_t id : ofNode)
+            members.push_back({id, eThere});
+    }
+
+    /// For a node that still has the same materials and waits for the same as before, with other places.
+    KPlaces(KIds newIds, const KPlaces& former) : ids(std::move(newIds))
+    {
+        std::unordered_set<uint64_t> free(ids.begin(), ids.end());
+        free.erase(0);
+        for (const KMember& member : former.members) {
+            if (free.erase(member.id) > 0 || member.state == eThere)
+                members.push_back(member);
+        }
+        for (uint64_t id : ids) {
+            if (free.erase(id) > 0)
+                members.push_back({id, eGone});
+        }
+    }
+
+    /// One more place, for the next material.
+    void AddFree()
+    {
+        ids.push_back(TakeFreeIds(1));
+        members.push_back({ids.back(), eGone});
+    }
+
+    /// For the same places with another material.
+    void Replace(uint64_t former, uint64_t id)
+    {
+        std::ranges::replace(ids, former, id);
+        if (const auto member = std::ranges::find(members, former, &KMember::id); member != members.end())
+            member->id = id;
+    }
+
+    bool Knows(uint64_t id) const { return std::ranges::find(members, id, &KMember::id) != members.end(); }
+
+    void Leave(uint64_t id, EState state)
+    {
+        const auto member = std::ranges::find(members, id, &KMember::id);
+        if (member == members.end())
+            return;
+        member->state = state;
+        if (!HasAny())
+            std::tie(formerIds, formerMembers) = std::tie(ids, members);
+    }
+
+    /// A new material takes the first place that one has left. Those that no polygon had come last. One that
+    /// comes back has its own.
+    void Join(uint64_t id)
+    {
+        if (const auto known = std::ranges::find(members, id, &KMember::id); known != members.end()) {
+            known->state = eThere;
+            std::rotate(known, known + 1, members.end());
+            formerMembers.clear();
+            return;
+        }
+        auto gone = std::ranges::find(members, eGone, &KMember::state);
+        if (gone == members.end())
+            gone = std::ranges::find(members, eGoneUnused, &KMember::state);
+        if (gone != members.end()) {
+            std::ranges::replace(ids, gone->id, id);
+            members.erase(gone);
+        } else {
+            ids.push_back(id);
+        }
+        members.push_back({id, eThere});
+        // All were exchanged at once: the new ones have the order of the old.
+        if (members.size() == formerMembers.size() &&
+            std::ranges::all_of(
+                members, [](EState state) { return state == eThere; }, &KMember::state)) {
+            std::unordered_map<uint64_t, uint64_t> exchanged;
+            for (size_t i = 0; i < members.size(); ++i)
+                exchanged[formerMembers[i].id] = members[i].id;
+            for (size_t i = 0; i < formerIds.size(); ++i)
+                ids[i] = exchanged[formerIds[i]];
+            formerMembers.clear();
+        }
+    }
+
+    /// Follows the node, also where materials came and went unseen. Returns what it shows at each place: null
+    /// for those that have left.
+    KMaterials Update(const KNyxNode& node)
+    {
+        const KMaterials ofNode = GetConnected<KNyxSurfaceMaterial>(node);
+        std::unordered_map<uint64_t, KNyxSurfaceMaterial*> byId;
+        for (KNyxSurfaceMaterial* material : ofNode)
+            byId[material->GetUniqueID()] = material;
+        std::unordered_set<uint64_t> known;
+        for (KMember& member : members) {
+            const bool isThere = byId.contains(member.id);
+            if (isThere != (member.state == eThere))
+                member.state = isThere ? eThere : eGone;
+            known.insert(member.id);
+        }
+        for (const auto* material : ofNode) {
+            if (!known.contains(material->GetUniqueID()))
+                Join(material->GetUniqueID());
+        }
+        auto next = ofNode.begin(); // they may have another order by now
+        for (KMember& member : members) {
+            if (member.state == eThere)
+                member.id = (*next++)->GetUniqueID();
+        }
+        KMaterials materials;
+        for (uint64_t id : ids)
+            materials.push_back(byId.contains(id) ? byId[id] : nullptr);
+        return materials;
+    }
+
+    /// Somebody looks at the materials. What comes later has nothing to do with those that no polygon had.
+    void EndExchange()
+    {
+        if (!HasAny())
+            return;
+        formerMembers.clear();
+        std::erase_if(members, [this](const KMember& member) {
+            if (member.state == eGoneUnused)
+                std::ranges::replace(ids, member.id, uint64_t(0));
+            return member.state == eGoneUnused;
+        });
+    }
+
+    bool HasAny() const { return std::ranges::find(members, eThere, &KMember::state) != members.end(); }
+
+    KIds ids;                     // for each place; 0 where nothing leads to it
+    std::vector<KMember> members; // in the order of the node, with those that have left it
+    // The same from when all had left, as long as nobody looks at those that came since
+    KIds formerIds;
+    std::vector<KMember> formerMembers;
+};
+
+using KPlacesOfNodes = std::unordered_map<uint64_t, KPlaces>; // by the ids of nodes
+
+} // namespace nyxsdk_cm_infra
