@@ -5,6 +5,7 @@
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
 
 #include <numeric>
 
@@ -54,15 +55,27 @@ void CopyValues(const Element& source, std::vector<int> indices, Element& target
     std::iota(places.begin(), places.end(), 0);
 }
 
-/// The polygons of each material, and then those without one, if there are any.
-std::vector<std::vector<int>> SortPolygons(const KNyxMesh& mesh, const Element& materials, int materialCount)
+/// The polygons of each material, and then those without one, if there are any. Those of the node count in
+/// its order, in which indices may not count since others have left it.
+std::vector<std::vector<int>> SortPolygons(const KNyxMesh& mesh, const KNyxLayerElementMaterial& materials,
+                                           const KNyxNode& node)
 {
-    std::vector<std::vector<int>> polygons(size_t(materialCount) + 1);
+    const std::vector<KNyxSurfaceMaterial*> shown = GetShownMaterials(&materials, node);
+    std::vector<size_t> places(shown.size());
+    std::iota(places.begin(), places.end(), 0);
+    size_t count = shown.size();
+    if (!materials.WasGivenMaterials()) {
+        const std::vector<KNyxSurfaceMaterial*> ofNode = GetConnected<KNyxSurfaceMaterial>(node);
+        count = ofNode.size();
+        for (size_t& place : places)
+            place = size_t(std::ranges::find(ofNode, shown[place]) - ofNode.begin());
+    }
+    std::vector<std::vector<int>> polygons(count + 1);
     const KNyxLockedArray<const int> indices(materials.GetIndexArray());
     for (int i = 0; i < mesh.GetPolygonCount(); ++i) {
-        int material = !materials.UsesIndexArray() ? i : size_t(i) < indices.size() ? indices[i] : -1;
+        const int index = !materials.UsesIndexArray() ? i : size_t(i) < indices.size() ? indices[i] : -1;
         if (mesh.GetPolygonSize(i) > 0)
-            polygons[std::min(unsigned(material), unsigned(materialCount))].push_back(i);
+            polygons[size_t(index) < places.size() ? places[size_t(index)] : count].push_back(i);
     }
     if (polygons.back().empty())
         polygons.pop_back();
@@ -133,7 +146,7 @@ bool KNyxGeometryConverter::SplitMeshPerMaterial(KNyxMesh* mesh)
     if (!layer || layer->GetMaterials()->GetMappingMode() != Element::eByPolygon)
         return true;
     const KNyxLayerElementMaterial& materials = *layer->GetMaterials();
-    const auto polygons = SortPolygons(*mesh, materials, int(GetShownMaterials(&materials, *node).size()));
+    const auto polygons = SortPolygons(*mesh, materials, *node);
     if (polygons.size() < 2)
         return true;
 

@@ -212,12 +212,13 @@ TEST_F(MeshConversionTest, SplitsByMaterial)
     auto* node = KNyxNode::Create(mManager, "Body");
     other->SetNodeAttribute(mesh);
     node->SetNodeAttribute(mesh);
-    for (const char* name : {"a", "b"})
+    for (const char* name : {"former", "a", "b"})
         node->AddMaterial(KNyxSurfaceMaterial::Create(mManager, name));
     mesh->InitMaterialIndices(Element::eByPolygon);
     mesh->InitNormals();
-    for (int i = 0; int material : {0, 1, 1, 9})
+    for (int i = 0; int material : {1, 2, 2, 9})
         mesh->GetLayer(0)->GetMaterials()->GetIndexArray().SetAt(i++, material);
+    node->GetMaterial(0)->Destroy(); // the others have other numbers from now on
     mesh->GetNormals()->SetAt(4, {0, 0, 4});
     mesh->InitTextureUVIndices(Element::eAllSame);
     mesh->AddTextureUV({1, 2});
