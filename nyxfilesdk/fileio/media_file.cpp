@@ -32,21 +32,33 @@ std::vector<KString> SplitName(KString name)
     return steps;
 }
 
-/// The name itself if it will do, else the first of "a_1.png", "a_2.png" and so on.
-template <class IsTaken>
-KString FindFreeName(const KString& folder, const KString& name, IsTaken isTaken)
-{
-    const KString stem = ChangeFileExtension(name, "");
-    KString free = name;
-    for (int number = 1; isTaken(folder + free); ++number)
-        free = stem + "_" + number + name.Mid(stem.GetLen());
-    return free;
-}
-
 bool IsTaken(const char* path)
 {
     platform::KFileStatus status;
     return platform::GetStatus(path, status) || platform::IsLink(path);
+}
+
+/// Links lead to files of others, whatever these hold now.
+bool IsCopy(const char* path, const char* file)
+{
+    return !platform::IsLink(path) && HaveSameContent(path, file);
+}
+
+/// The name itself if it will do, else the first of "a_1.png", "a_2.png" and so on. Beside "a.png" those are
+/// also the others for "a_1.png": names must not grow with each file that goes to and fro.
+template <class IsUnfit>
+KString FindFreeName(const KString& folder, const KString& name, IsUnfit isUnfit)
+{
+    KString stem = ChangeFileExtension(name, "");
+    const KString ending = name.Mid(stem.GetLen());
+    const size_t mark = stem.View().find_last_not_of("0123456789");
+    if (mark != std::string_view::npos && mark + 1 < stem.GetLen() && stem[mark] == '_' &&
+        IsTaken(folder + stem.Left(mark) + ending))
+        stem = stem.Left(mark);
+    KString free = name;
+    for (int number = 1; isUnfit(folder + free); ++number)
+        free = stem + "_" + number + ending;
+    return free;
 }
 
 /// Makes each folder inside the one before, past links, until one can't be made. Gives their names, each with
@@ -116,6 +128,17 @@ KString MakeFolderInFolder(const KString& folder, const KString& name)
     return path.Left(path.GetLen() - 1);
 }
 
+KString FindMediaFile(const KString& folder, const KString& name,
+                      const std::function<bool(const KString& path)>& isWanted)
+{
+    const KString top = MakeFullPathNoClean(folder, "");
+    if (GetPathInFolder(folder, name).IsEmpty())
+        return {};
+    const KString found =
+        FindFreeName(top, name, [&](const KString& path) { return IsTaken(path) && !isWanted(path); });
+    return IsTaken(top + found) ? found : KString();
+}
+
 KMediaFile::KMediaFile(const KString& folder, const KString& name, EOldFile oldFile)
 {
     std::vector<KString> steps = SplitName(name);
@@ -142,7 +165,7 @@ bool KMediaFile::Finish()
     if (mFile && !mNameBehindLink.IsEmpty()) {
         const KString folder = mPath.Left(mPath.GetLen() - mName.GetLen());
         const KString name = FindFreeName(folder, mNameBehindLink, [&](const KString& path) {
-            return IsTaken(path) && (platform::IsLink(path) || !HaveSameContent(mFile->GetName(), path));
+            return IsTaken(path) && !IsCopy(path, mFile->GetName());
         });
         if (IsTaken(folder + name)) {
             mName = name;
@@ -150,8 +173,7 @@ bool KMediaFile::Finish()
         }
     }
     // To replace a file means to wait for the disk.
-    const bool isThere = mFile && !platform::IsLink(mPath) && HaveSameContent(mFile->GetName(), mPath);
-    if (!isThere)
+    if (!mFile || !IsCopy(mPath, mFile->GetName()))
         return mFile && mFile->Finish();
     mFile.reset();
     return true;
@@ -160,13 +182,14 @@ bool KMediaFile::Finish()
 bool KMediaFile::Finish(KFilesInUse& inUse)
 {
     const KString written = mFile ? mFile->GetName() : "";
-    if (written.IsEmpty() || HaveSameContent(written, mPath) || !inUse.Contains(mPath))
+    if (written.IsEmpty() || !inUse.Contains(mPath) || IsCopy(mPath, written))
         return Finish();
     const KString folder = mPath.Left(mPath.GetLen() - mName.GetLen());
-    KMediaFile other(folder, FindFreeName(folder, mName, [&](const KString& path) {
-                         return (IsTaken(path) || inUse.Contains(path)) && !HaveSameContent(written, path);
-                     }));
-    const bool isFinished = other.CopyFrom(written);
+    const KString name = FindFreeName(folder, mName, [&](const KString& path) {
+        return (IsTaken(path) || inUse.Contains(path)) && !IsCopy(path, written);
+    });
+    KMediaFile other(folder, name);
+    const bool isFinished = IsCopy(other.mPath, written) || other.CopyFrom(written);
     mName = other.mName;
     mPath = other.mPath;
     mFile.reset();
@@ -174,14 +197,14 @@ bool KMediaFile::Finish(KFilesInUse& inUse)
     return isFinished;
 }
 
-bool KMediaFile::CopyFrom(const char* source)
+bool KMediaFile::CopyFrom(const char* source, KFilesInUse* inUse)
 {
     KBlockReader input(source);
     for (std::string_view block; !(block = input.Next()).empty();) {
         if (!Write(block))
             return false;
     }
-    return input.IsGood() && Finish();
+    return input.IsGood() && (inUse ? Finish(*inUse) : Finish());
 }
 
 bool HaveSameContent(const char* file, const char* other)

@@ -90,10 +90,11 @@ public:
     /// False when this or any write before has failed. A file that has the same content already is left
     /// alone.
     bool Finish();
-    /// Where the name is in use for another content, the new file gets a free one: "a_1.png".
+    /// Where the name is in use for another content, the new file gets a free one, or shares that of an equal
+    /// file: "a_1.png".
     bool Finish(KFilesInUse& inUse);
     /// Writes all of a regular file, which may be empty, and finishes.
-    bool CopyFrom(const char* source);
+    bool CopyFrom(const char* source, KFilesInUse* inUse = nullptr);
 
     /// The name that the file gets, as seen from the folder and with "/". Empty when there is none.
     const KString& GetName() const { return mName; }
@@ -105,6 +106,11 @@ private:
     KString mNameBehindLink; // without a number; empty for a folder that is no link
     std::optional<platform::KReplacementFile> mFile;
 };
+
+/// The name in the folder of what KMediaFile has written before under the name or, beside another file, under
+/// one with a number: the first that the test accepts. Empty without one.
+KString FindMediaFile(const KString& folder, const KString& name,
+                      const std::function<bool(const KString& path)>& isWanted);
 
 /// Whether both are regular files with the same bytes.
 bool HaveSameContent(const char* file, const char* other);

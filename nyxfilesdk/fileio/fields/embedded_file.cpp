@@ -38,11 +38,16 @@ KString KNyxImpl::ExtractEmbeddedFile(const KString& folder, const KString& name
     const auto extract = [&](const KString& place, KMediaFile::EOldFile oldFile) {
         if (place.IsEmpty())
             return KString();
-        KMediaFile file(place, GetUnusedEmbeddedName(MakeFullPathNoClean(place, ""), name), oldFile);
+        const KString unused = GetUnusedEmbeddedName(MakeFullPathNoClean(place, ""), name);
+        KMediaFile file(place, unused, oldFile);
         const std::string_view content(static_cast<const char*>(bytes), size);
         isCreated = file.Write(content) && file.Finish(mFilesOfOthers);
-        const KString& path = file.GetPath();
-        return isCreated || (!platform::IsLink(path) && HasContent(path, content)) ? path : KString();
+        if (isCreated)
+            return file.GetPath();
+        const KString copy = FindMediaFile(place, unused, [&](const KString& path) {
+            return !platform::IsLink(path) && HasContent(path, content);
+        });
+        return copy.IsEmpty() ? copy : MakeFullPathNoClean(place, copy);
     };
     if (GetPathInFolder(".", name).IsEmpty())
         return {};

@@ -253,8 +253,11 @@ bool KNativeReader::ReadDocument(KNyxDocument& document, KNyxStreamOptionsNyxRea
     // The manager knows where media are to go.
     const KNyxXRefManager* const formerProjects = file.ProjectGetXRefManager();
     file.ProjectSetXRefManager(&mManager.GetXRefManager());
-    KNyxImpl::Of(file).mFilesOfOthers = KFilesInUse(
-        [others = KFilesOfOthers(document)](const KString& path) mutable { return others.Contains(path); });
+    KNyxImpl::Of(file).mFilesOfOthers =
+        KFilesInUse([others = KFilesOfOthers(document)](const KString& path) mutable {
+            // Scenes that are closed may name them, too. But templates are found by their names alone.
+            return (FileExist(path) && !TestFileExtension(path, "template")) || others.Contains(path);
+        });
     KRecordReader in(file, GetLayout(file), *document.GetNyxSdkManager(), &document, mError);
     if (&file == mFile.get() && LacksConnections(file, in.GetLayout()))
         in.AddNotice("The file has no connections");

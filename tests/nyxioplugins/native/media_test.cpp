@@ -811,6 +811,44 @@ TEST_P(Media, InUseByOneSceneStayWhenAnotherIsRead)
     EXPECT_EQ(std::distance(begin(files), end(files)), 2);
 }
 
+TEST_P(Media, ThatClosedFilesNameStayWhenTheirFormerFileIsReadAnew)
+{
+    AddTexture("wood", "wood.png");
+    const std::string old = mFolder / "old.nyx";
+    for (const std::string version : {"oak", "ash", "elm", "oak", "ash"}) {
+        std::ofstream(mFolder / "wood.png") << version;
+        Embed(true);
+        mPath = old;
+        Export(mScene);
+        KNyxScene* scene = Import();
+        EXPECT_EQ(GetPicture(scene, "wood"), version);
+        Embed(false);
+        mPath = mFolder / version + ".nyx";
+        Export(scene);
+        scene->Destroy();
+    }
+    for (const std::string version : {"oak", "ash", "elm"}) {
+        mPath = mFolder / version + ".nyx";
+        EXPECT_EQ(GetPicture(Import(), "wood"), version);
+    }
+    const auto files = fs::recursive_directory_iterator(mFolder / "old.qmd");
+    EXPECT_EQ(std::distance(begin(files), end(files)), 3) << "one for each version";
+
+    // They are found again where nothing can be written.
+    fs::remove(mFolder / "wood.png");
+    for (const bool isLink : {false, true}) {
+        if (isLink) {
+            fs::rename(mFolder / "old.qmd", mFolder / "studio");
+            fs::create_symlink("studio", mFolder / "old.qmd");
+        }
+        mPath = old;
+        KNyxScene* scene = (KFullDisk(2), Import());
+        EXPECT_EQ(GetPicture(scene, "wood"), "ash") << isLink;
+        mPath = mFolder / "new.nyx";
+        EXPECT_TRUE(CanSave(scene)) << isLink;
+    }
+}
+
 TEST_P(Media, ThatARelativeNameLeadsToStayWhenItsSceneIsReadAgain)
 {
     for (const char* folder : {"in", "out"}) {

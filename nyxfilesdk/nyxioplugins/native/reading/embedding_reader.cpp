@@ -110,12 +110,17 @@ public:
             }
             in.CheckFile("Content");
             // Those who use it keep what they have, unless an earlier import has left the same there.
-            if (!isExtracted && !HoldsContent(in, GetPathInFolder(folder, file.name))) {
+            const KString copy =
+                isExtracted ? file.name : FindMediaFile(folder, file.name, [&](const KString& path) {
+                    return HoldsContent(in, path);
+                });
+            if (copy.IsEmpty()) {
                 ForEachConsumer(in, [&](const KNyxProperty& user, int index) {
                     LeaveMediaInFile(in, *user.GetNyxObject(), KNyxXRefManager::GetUrl(user, index));
                 });
                 return;
             }
+            file.name = copy;
         }
         if (const KString path = GetPathInFolder(folder, file.name); file.path.IsEmpty() && FileExist(path))
             file.path = path;

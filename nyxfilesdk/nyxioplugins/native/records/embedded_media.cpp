@@ -153,7 +153,7 @@ KString UnpackMedia(KNyx& file, KNyxSdkManager& manager, const KString& storedNa
         if (name != place)
             name = state.GetUnusedEmbeddedName(folder, name);
         KMediaFile converted(folder, name);
-        if (!converted.CopyFrom(newPath))
+        if (!converted.CopyFrom(newPath, &state.mFilesOfOthers))
             return path;
         newPath = converted.GetPath();
     }
