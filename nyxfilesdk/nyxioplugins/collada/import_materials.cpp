@@ -137,7 +137,10 @@ bool KColladaImport::ImportImage(Element image)
     if (!file)
         return mReport.Error("Image ", KColladaGetAttribute(image, "id"), " has no input file.");
     const KString path = ToPath(Trimmed(XmlHelper::getText(file)), mReport);
-    mImages[image] = {mFiles.Find(ExtractDirectoryFromFilePath(KFullPath(mFileName)) + "/", path), path};
+    const KString found = mFiles.Find(ExtractDirectoryFromFilePath(KFullPath(mFileName)) + "/", path);
+    if (!path.IsEmpty() && !IsRegularFile(found))
+        mReport.Warning("Unable to locate texture file \"", path, "\".");
+    mImages[image] = {found, path};
     return true;
 }
 

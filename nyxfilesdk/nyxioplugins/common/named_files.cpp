@@ -7,6 +7,8 @@
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 
+#include <span>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -41,7 +43,10 @@ KString KNamedFiles::Find(const KString& folder, const KString& name)
         return path;
     // A project that was moved, or comes from another computer, mostly has its pictures where they were as
     // seen from the file. The longest end of the name that leads to one counts.
-    constexpr int kMostNames = 8;
+    constexpr int kMostNames = 8, kMostFoldersAbove = 4;
+    std::vector<KString> places = {folder}; // and those above, for pictures beside it
+    while (!GetIsRelativePath(name) && !places.back().IsEmpty() && places.size() <= kMostFoldersAbove)
+        places.push_back(MakeFullPath(places.back(), ".."));
     std::vector<std::string_view> ends; // the longest last
     KString found;
     std::string_view start = name.View();
@@ -49,12 +54,19 @@ KString KNamedFiles::Find(const KString& folder, const KString& name)
         const size_t separator = start.find_last_of("/\\");
         if (separator == start.npos)
             break;
-        const std::string_view end = name.View().substr(separator + 1);
-        if (const KString moved = GetPathInFolder(folder, KString(end)); !moved.IsEmpty()) {
-            ends.push_back(end);
-            found = IsRegularFile(moved) ? moved : found;
-        }
         start = start.substr(0, separator);
+        const std::string_view end = name.View().substr(separator + 1);
+        if (GetPathInFolder(folder, KString(end)).IsEmpty())
+            continue;
+        ends.push_back(end);
+        // Outside the folder a mere name may be that of any other file.
+        for (const KString& place : std::span(places).first(i > 0 ? places.size() : 1)) {
+            const KString moved = GetPathInFolder(place, KString(end));
+            if (!place.IsEmpty() && IsRegularFile(moved)) {
+                found = moved;
+                break;
+            }
+        }
     }
     if (!found.IsEmpty())
         return found;

@@ -29,8 +29,8 @@ class KNamedFiles
 {
 public:
     /// The full path of a file, seen from the folder of the one that names it. When it is not there, one in
-    /// or below that folder whose path ends alike; then one that differs in the case of letters alone. The
-    /// name itself when there is none.
+    /// or below that folder whose path ends alike, or for a full name beside it; then one that differs in the
+    /// case of letters alone. The name itself when there is none.
     KString Find(const KString& folder, const KString& name);
 
 private:

@@ -165,7 +165,9 @@ TEST(ColladaValues, ReadNumbersWhateverTheirForm)
 TEST_F(ColladaReader, ReadsSettingsCamerasAndLights)
 {
     ASSERT_TRUE(Read(Puppet())) << Details();
-    EXPECT_EQ(Details(), "Warning: Camera top will not be imported.\n"
+    EXPECT_EQ(Details(), "Warning: Unable to locate texture file \"C:/old maps/a.png\".\n"
+                         "Warning: Unable to locate texture file \"/maps/b.png\".\n"
+                         "Warning: Camera top will not be imported.\n"
                          "ERROR: could not add shape lost to mesh body;\nError code is Geometry not found\n"
                          "Warning: joint tail not found in pose rig\n");
     EXPECT_EQ(SourceNames(*mScene->GetRootNode()), "body decoy hip_bone statue eye lights tail");
@@ -275,6 +277,7 @@ TEST_F(ColladaReader, FindsNamesMaterialsAndCoordinatesWhereOthersPutThem)
             "<texture texture='i' texcoord='light'/></diffuse></phong></technique></profile_COMMON></effect>"
             "</library_effects><library_materials><material id='lit'><instance_effect url='#e'/></material>"
             "<material id='paint'><instance_effect url='#e'/></material></library_materials>");
+    std::ofstream(mFolder / "i.png") << "picture";
     ASSERT_TRUE(Read(file));
     EXPECT_EQ(Details(), "");
     ASSERT_TRUE(Node("first") && Node("first")->GetMaterial(0));

@@ -277,12 +277,29 @@ TEST_F(ColladaWriter, LayersOfTexturesComeBackWithTheirModesAndCoordinates)
         mesh->GetLayer(i++)->SetUVs(
             Fill(KNyxLayerElementUV::Create(mesh, name), Element::eAllSame, {KNyxVector2()}));
     }
+    std::ofstream(mFolder / "a.png") << "picture";
     for (int round = 0; round < 2; ++round) {
         ASSERT_TRUE(Export());
         ExpectInFile({"texture='grain-image' texcoord='CHANNEL0'", "texcoord='CHANNEL1'"});
         EXPECT_THAT(Text(), Not(HasSubstr("ADD")));
         mScene = Import();
     }
+    EXPECT_EQ(Details(), "");
+}
+
+TEST_F(ColladaWriter, PicturesBesideTheFolderAreFoundAfterTheProjectWasMoved)
+{
+    namespace fs = std::filesystem;
+    for (const char* folder : {"old/scenes", "old/textures"})
+        fs::create_directories(mFolder / folder);
+    for (const char* picture : {"old/textures/a.png", "old/scenes/a.png"}) // the second is another one
+        std::ofstream(mFolder / picture) << picture;
+    KNyxSurfacePhong* material = KNyxSurfacePhong::Create(mScene, "wood");
+    AddMesh("m")->GetNode()->AddMaterial(material);
+    material->GetDiffuseColor().ConnectSrcObject(MakeTexture("a", (mFolder / "old/textures/a.png").c_str()));
+    ASSERT_TRUE(Export("Collada DAE (*.dae)", "old/scenes/a.dae"));
+    fs::rename(mFolder / "old", mFolder / "new");
+    EXPECT_EQ(Import("new/scenes/a.dae")->GetTexture(0)->GetFileName(), mFolder / "new/textures/a.png");
     EXPECT_EQ(Details(), "");
 }
 

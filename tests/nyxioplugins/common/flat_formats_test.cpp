@@ -16,7 +16,7 @@ TEST(NamedFiles, AreFoundWhereTheyAreNow)
 {
     const KTemporaryFolder folder;
     for (const char* name : {"scene/maps/brick.png", "scene/maps/Wood.png", "scene/maps/wood.PNG",
-                             "scene/top.png", "Textures/Sky.png"}) {
+                             "scene/top.png", "Textures/Sky.png", "Textures/top.png", "outside.png"}) {
         std::filesystem::create_directories(std::filesystem::path(folder / name).parent_path());
         std::ofstream(folder / name) << name;
     }
@@ -28,6 +28,10 @@ TEST(NamedFiles, AreFoundWhereTheyAreNow)
         {"C:\\work\\MAPS\\Brick.png", "scene/maps/brick.png"},
         {"maps/wood.png", "scene/maps/Wood.png"}, // the first by name
         {"../TEXTURES/SKY.PNG", "Textures/Sky.png"},
+        {"/work/project/Textures/Sky.png", "Textures/Sky.png"}, // the whole project was moved
+        {"C:\\work\\Textures\\top.png", "Textures/top.png"},
+        {"/work/project/outside.png", nullptr}, // may be any other
+        {"project/Textures/Sky.png", nullptr},
         {"none.png", nullptr},
         {"", nullptr},
     };
