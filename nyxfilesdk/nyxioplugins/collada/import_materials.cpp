@@ -138,7 +138,7 @@ bool KColladaImport::ImportImage(Element image)
         return mReport.Error("Image ", KColladaGetAttribute(image, "id"), " has no input file.");
     const KString path = ToPath(Trimmed(XmlHelper::getText(file)), mReport);
     const KString found = mFiles.Find(ExtractDirectoryFromFilePath(KFullPath(mFileName)) + "/", path);
-    if (!path.IsEmpty() && !IsRegularFile(found))
+    if (!path.IsEmpty() && (GetIsRelativePath(found) || !IsRegularFile(found)))
         mReport.Warning("Unable to locate texture file \"", path, "\".");
     mImages[image] = {found, path};
     return true;

@@ -59,8 +59,10 @@ KString KNamedFiles::Find(const KString& folder, const KString& name)
         if (GetPathInFolder(folder, KString(end)).IsEmpty())
             continue;
         ends.push_back(end);
-        // Outside the folder a mere name may be that of any other file.
-        for (const KString& place : std::span(places).first(i > 0 ? places.size() : 1)) {
+        // Outside the folder a mere name may be that of any other file. So may "textures/a.png", if there is
+        // an "a.png" inside: many send their pictures that way.
+        const bool mayLieOutside = i > 1 || (i == 1 && found.IsEmpty());
+        for (const KString& place : std::span(places).first(mayLieOutside ? places.size() : 1)) {
             const KString moved = GetPathInFolder(place, KString(end));
             if (!place.IsEmpty() && IsRegularFile(moved)) {
                 found = moved;

@@ -289,17 +289,18 @@ TEST_F(ColladaWriter, LayersOfTexturesComeBackWithTheirModesAndCoordinates)
 
 TEST_F(ColladaWriter, PicturesBesideTheFolderAreFoundAfterTheProjectWasMoved)
 {
-    namespace fs = std::filesystem;
-    for (const char* folder : {"old/scenes", "old/textures"})
-        fs::create_directories(mFolder / folder);
-    for (const char* picture : {"old/textures/a.png", "old/scenes/a.png"}) // the second is another one
-        std::ofstream(mFolder / picture) << picture;
+    // The first is in use; the other is called alike.
+    const std::string picture = "/film/textures/a.png", other = "/film/scenes/a.png";
+    for (const std::string& name : {picture, other}) {
+        std::filesystem::create_directories(std::filesystem::path(mFolder / "old" + name).parent_path());
+        std::ofstream(mFolder / "old" + name) << name;
+    }
     KNyxSurfacePhong* material = KNyxSurfacePhong::Create(mScene, "wood");
     AddMesh("m")->GetNode()->AddMaterial(material);
-    material->GetDiffuseColor().ConnectSrcObject(MakeTexture("a", (mFolder / "old/textures/a.png").c_str()));
-    ASSERT_TRUE(Export("Collada DAE (*.dae)", "old/scenes/a.dae"));
-    fs::rename(mFolder / "old", mFolder / "new");
-    EXPECT_EQ(Import("new/scenes/a.dae")->GetTexture(0)->GetFileName(), mFolder / "new/textures/a.png");
+    material->GetDiffuseColor().ConnectSrcObject(MakeTexture("a", (mFolder / "old" + picture).c_str()));
+    ASSERT_TRUE(Export("Collada DAE (*.dae)", "old/film/scenes/a.dae"));
+    std::filesystem::rename(mFolder / "old", mFolder / "new");
+    EXPECT_EQ(Import("new/film/scenes/a.dae")->GetTexture(0)->GetFileName(), mFolder / "new" + picture);
     EXPECT_EQ(Details(), "");
 }
 

@@ -29,8 +29,8 @@ TEST(NamedFiles, AreFoundWhereTheyAreNow)
         {"maps/wood.png", "scene/maps/Wood.png"}, // the first by name
         {"../TEXTURES/SKY.PNG", "Textures/Sky.png"},
         {"/work/project/Textures/Sky.png", "Textures/Sky.png"}, // the whole project was moved
-        {"C:\\work\\Textures\\top.png", "Textures/top.png"},
-        {"/work/project/outside.png", nullptr}, // may be any other
+        {"C:\\work\\Textures\\top.png", "scene/top.png"},       // sent with the scene
+        {"/work/project/outside.png", nullptr},                 // may be any other
         {"project/Textures/Sky.png", nullptr},
         {"none.png", nullptr},
         {"", nullptr},
