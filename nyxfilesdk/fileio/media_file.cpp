@@ -182,19 +182,25 @@ bool KMediaFile::Finish()
 bool KMediaFile::Finish(KFilesInUse& inUse)
 {
     const KString written = mFile ? mFile->GetName() : "";
-    if (written.IsEmpty() || !inUse.Contains(mPath) || IsCopy(mPath, written))
+    if (written.IsEmpty() || !inUse.Contains(mPath))
         return Finish();
     const KString folder = mPath.Left(mPath.GetLen() - mName.GetLen());
-    const KString name = FindFreeName(folder, mName, [&](const KString& path) {
-        return (IsTaken(path) || inUse.Contains(path)) && !IsCopy(path, written);
+    bool isThere = false;
+    mName = FindFreeName(folder, mName, [&](const KString& path) {
+        const bool isTaken = IsTaken(path);
+        isThere = isTaken && IsCopy(path, written);
+        return !isThere && (isTaken || inUse.Contains(path));
     });
-    KMediaFile other(folder, name);
-    const bool isFinished = IsCopy(other.mPath, written) || other.CopyFrom(written);
-    mName = other.mName;
-    mPath = other.mPath;
+    mPath = folder + mName;
+    if (!isThere) {
+        KMediaFile other(folder, mName);
+        isThere = other.CopyFrom(written);
+        mName = other.mName;
+        mPath = other.mPath;
+        inUse.Add(mPath);
+    }
     mFile.reset();
-    inUse.Add(mPath);
-    return isFinished;
+    return isThere;
 }
 
 bool KMediaFile::CopyFrom(const char* source, KFilesInUse* inUse)
