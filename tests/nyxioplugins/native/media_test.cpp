@@ -178,16 +178,18 @@ TEST_P(Media, AreFoundAfterTheirProjectWasMoved)
     AddTexture("wood", "old/maps/w.png");
     KNyxCache* cache = KNyxCache::Create(mScene, "waves");
     cache->CacheAbsoluteFileName.Set(MakePicture("old/waves.pc2"));
-    cache->CacheFileName.Set("waves.pc2");
-    mPath = mFolder / "old/scene.nyx";
+    cache->CacheFileName.Set("waves.pc2"); // from another scene's folder
+    fs::create_directory(mFolder / "old/shots");
+    mPath = mFolder / "old/shots/scene.nyx";
     Export(mScene);
+    EXPECT_STREQ(cache->CacheFileName.Get(), "waves.pc2");
     fs::rename(mFolder / "old", mFolder / "new");
-    mPath = mFolder / "new/scene.nyx";
+    mPath = mFolder / "new/shots/scene.nyx";
     mScene = Import();
     EXPECT_EQ(Read(mScene->GetSrcObject<KNyxCache>()->CacheAbsoluteFileName.Get()), "old/waves.pc2");
     Embed(true);
     Export(mScene);
-    EXPECT_STREQ(mScene->GetTexture("wood")->GetRelativeFileName(), "maps\\w.png");
+    EXPECT_STREQ(mScene->GetTexture("wood")->GetRelativeFileName(), "..\\maps\\w.png");
     fs::remove_all(mFolder / "new/maps");
     EXPECT_EQ(GetPicture(Import(), "wood"), "old/maps/w.png");
 }

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/deformers/vertex_cache.h"
+#include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
@@ -48,6 +49,25 @@ constexpr KRecordBody MakeDocumentBody()
 
 // Caches
 
+/// Both names mean one file, also where the scene's file gets another place than before.
+void WriteCacheProperties(KRecordWriter& out, const char* name, KNyxCache& cache)
+{
+    const KString path = cache.CacheAbsoluteFileName.Get(), relativeName = cache.CacheFileName.Get();
+    KString newName = relativeName.IsEmpty() || !FileExist(path)
+                          ? relativeName
+                          : KString(out.GetFile().GetRelativeFilePath(KFullPath(path)));
+    const bool isOther = newName != KCleanPath(relativeName);
+    const KAtEnd restore{[&] {
+        if (isOther)
+            cache.CacheFileName.Set(relativeName);
+    }};
+    if (isOther) {
+        newName.ReplaceAll('\\', '/');
+        cache.CacheFileName.Set(newName);
+    }
+    KPropertiesHelper::Write(out, name, cache);
+}
+
 /// The file of the cache may have moved along with that of the scene.
 void FindCacheFile(KRecordReader& in, const char*, KNyxCache& cache)
 {
@@ -59,7 +79,7 @@ void FindCacheFile(KRecordReader& in, const char*, KNyxCache& cache)
 }
 
 constexpr KField<KNyxCache> kCacheFields[] = {{"Version", Constant<100>()},
-                                              {kProperties, Properties()},
+                                              {kProperties, {WriteCacheProperties, KPropertiesHelper::Read}},
                                               {"File", {nullptr, FindCacheFile}, 0, kSince6}};
 
 // Containers. The template "a.b.c" lies in the file "a/b/c.template".
