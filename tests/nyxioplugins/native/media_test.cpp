@@ -185,6 +185,12 @@ TEST_P(Media, AreFoundAfterTheirProjectWasMoved)
     EXPECT_STREQ(cache->CacheFileName.Get(), "waves.pc2");
     fs::rename(mFolder / "old", mFolder / "new");
     mPath = mFolder / "new/shots/scene.nyx";
+    // Somebody works on the scene before its pictures arrive.
+    fs::rename(mFolder / "new/maps", mFolder / "late");
+    mScene = Import();
+    Export(mScene);
+    Export(mScene);
+    fs::rename(mFolder / "late", mFolder / "new/maps");
     mScene = Import();
     EXPECT_EQ(Read(mScene->GetSrcObject<KNyxCache>()->CacheAbsoluteFileName.Get()), "old/waves.pc2");
     Embed(true);

@@ -232,8 +232,9 @@ bool WriteMediaFile(KRecordWriter& out, const std::optional<KPackedMedia>& media
 {
     KNyx& file = out.GetFile();
     if (media) {
+        if (media->mName != media->mOriginalName)
+            relativeName = file.GetRelativeFilePath(media->mName);
         name = media->mName;
-        relativeName = file.GetRelativeFilePath(name);
     }
     bool hasContent = media && !media->mContentFile.IsEmpty();
     if (hasContent) {

@@ -111,7 +111,10 @@ void ReadMappingType(KRecordReader& in, const char* name, T& texture)
 
 /// After a project was moved, or its scene saved elsewhere, only the relative name still leads to the
 /// picture. One that was copied into the media folder, and not embedded, may be named as seen from there.
-KString FindMovedFile(KNyx& sceneFile, const KString& name, const KString& relativeName)
+///
+/// A picture that is missing may still come with the rest of its project. The relative name becomes the full
+/// path of that place, so that a save before then does not lose it.
+KString FindMovedFile(KNyx& sceneFile, const KString& name, KString& relativeName)
 {
     if (name.IsEmpty() || FileExist(KString(sceneFile.GetFullFilePath(name))))
         return name;
@@ -123,15 +126,40 @@ KString FindMovedFile(KNyx& sceneFile, const KString& name, const KString& relat
         if (!path.IsEmpty() && FileExist(path))
             return KFullPath(path);
     }
+    const KString place = relativeName.IsEmpty() || GetIsRelativePath(name)
+                              ? KString()
+                              : KFullPath(sceneFile.GetFullFilePath(relativeName));
+    if (!place.IsEmpty() && place != KFullPath(name))
+        relativeName = place;
     return name;
+}
+
+/// As seen from the new file, also when FindMovedFile has left a full path.
+void WriteRelativeName(KRecordWriter& out, const char* name, KNyxTexture& texture)
+{
+    const KString relativeName = texture.GetRelativeFileName();
+    out.Put(name, relativeName.IsEmpty() || GetIsRelativePath(relativeName)
+                      ? relativeName
+                      : KString(out.GetFile().GetRelativeFilePath(relativeName)));
+}
+
+constexpr KFieldAccess<KNyxTexture> MakeRelativeNameAccess()
+{
+    KFieldAccess<KNyxTexture> access =
+        Values<&KNyxTexture::SetRelativeFileName, &KNyxTexture::GetRelativeFileName>();
+    access.write = WriteRelativeName;
+    return access;
 }
 
 /// After the names are read. A texture with a video gets the names of that when they are connected.
 void FindMovedPicture(KRecordReader& in, const char*, T& texture)
 {
-    const KString name = texture.GetFileName(), relativeName = texture.GetRelativeFileName();
-    if (!texture.IsAReferenceTo())
-        texture.SetFileName(name.IsEmpty() ? relativeName : FindMovedFile(in.GetFile(), name, relativeName));
+    const KString name = texture.GetFileName();
+    KString relativeName = texture.GetRelativeFileName();
+    if (texture.IsAReferenceTo())
+        return;
+    texture.SetFileName(name.IsEmpty() ? relativeName : FindMovedFile(in.GetFile(), name, relativeName));
+    texture.SetRelativeFileName(relativeName);
 }
 
 void SetAlpha(T& texture, double alpha) { texture.SetDefaultAlpha(std::clamp(alpha, 0.0, 1.0)); }
@@ -146,7 +174,7 @@ constexpr KField<T> kTextureFields[] = {
     {"Media",                Values<SetMedia, GetMedia>(), eUnlessSame, kNotEarly},
     {"Media",                {WriteMediaName, KValuesHelper<SetMedia, GetMedia>::Read}, 0, eEarly5},
     {"FileName",             Values<&T::SetFileName, &T::GetFileName>(), eUnlessSame, kNotEarly},
-    {"RelativeFilename",     Values<&T::SetRelativeFileName, &T::GetRelativeFileName>(), eUnlessSame, kNotEarly},
+    {"RelativeFilename",     MakeRelativeNameAccess(), eUnlessSame, kNotEarly},
     {"FileName",             {nullptr, FindMovedPicture}, 0, kNotEarly},
     {"Translation",          Values<&T::SetTranslation, &T::GetTranslationU, &T::GetTranslationV>(), 0, eEarly5},
     {"Scaling",              Values<&T::SetScale, &T::GetScaleU, &T::GetScaleV>(), 0, eEarly5},
@@ -445,9 +473,16 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
         storedName = media->mName;
     else if (!isRelativeAlone && !isInherited)
         storedName = GetNameInFile(file, video, name);
+    KString relativeName = video.GetRelativeFileName();
+    const bool isMissing = !relativeName.IsEmpty() && !GetIsRelativePath(relativeName) && !FileExist(name) &&
+                           ExtractFileName(relativeName, true) == ExtractFileName(name, true);
     // A relative name may be all that is known.
     if (!name.IsEmpty())
-        video.SetRelativeFileName(GetIsRelativePath(name) ? name.Buffer() : file.GetRelativeFilePath(name));
+        relativeName = GetIsRelativePath(name)
+                           ? name
+                           : KString(file.GetRelativeFilePath(isMissing ? relativeName : name));
+    if (!isMissing)
+        video.SetRelativeFileName(relativeName);
 
     out.Put("Type", video.GetTypeName());
     {
@@ -464,7 +499,7 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
     }
     WriteObjectFlags(out, video);
     out.Put("UseMipMap", video.ImageTextureGetMipMap());
-    if (WriteMediaFile(out, media, storedName, video.GetRelativeFileName()) && !out.Is(eVersion7))
+    if (WriteMediaFile(out, media, storedName, relativeName) && !out.Is(eVersion7))
         out.mEmbeddedMedia.push_back({&video, ownName, name, storedName});
 }
 
@@ -592,7 +627,7 @@ void ReadTableProperties(KRecordReader& in, const char* name, KNyxBindingTableBa
     KPropertiesHelper::Read(in, name, base);
     auto* table = KNyxCast<KNyxBindingTable>(&base);
     for (size_t i = 0; table && i < std::size(kShaderFiles); ++i) {
-        const std::vector<KString> relative = KNyxXRefManager::GetUrls(table->*kShaderFiles[i].relative);
+        std::vector<KString> relative = KNyxXRefManager::GetUrls(table->*kShaderFiles[i].relative);
         const std::vector<KString> absolute = KNyxXRefManager::GetUrls(table->*kShaderFiles[i].absolute);
         std::vector<KString> found = absolute;
         for (size_t j = 0; j < std::min(relative.size(), found.size()); ++j)
