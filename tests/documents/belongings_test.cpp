@@ -233,6 +233,19 @@ TEST_P(Belongings, LayersStayInOrder)
     KNyxScene* other = KNyxScene::Create(mManager, "other");
     other->GetRootNode()->AddChild(node);
     EXPECT_STREQ(other->GetSrcObject<KNyxAnimStack>()->GetSrcObject<KNyxAnimLayer>()->GetName(), "Base");
+
+    // Also where the stack is known.
+    node->LclTranslation.GetCurve<KNyxAnimCurveKFCurve>(
+        KNyxAnimLayer::Create(other->GetSrcObject<KNyxAnimStack>(), "Top"), "X", true);
+    KNyxScene* third = KNyxScene::Create(mManager, "third");
+    auto* known = KNyxAnimStack::Create(third, "walk");
+    KNyxAnimLayer::Create(known, "BaseLayer");
+    node->LclTranslation.GetSrcObject<KNyxAnimCurveNode>(0)->Destroy(true);
+    third->GetRootNode()->AddChild(node);
+    std::string names;
+    for (int i = 0; const auto* layer = known->GetSrcObject<KNyxAnimLayer>(i); ++i)
+        names += std::string(layer->GetName()) + " ";
+    EXPECT_EQ(names, "BaseLayer Over Top ");
 }
 
 TEST_P(Belongings, WhatTwoScenesShareIsInBothFilesAndOutlivesEither)

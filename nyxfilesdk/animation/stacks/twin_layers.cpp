@@ -90,12 +90,15 @@ KNyxAnimLayer& FindOrCreateTwinLayer(KNyxAnimLayer& layer, KNyxDocument& documen
     if (!stack)
         return FindOrCreateTwin(layer, *home, newHolder, wasMade);
     KNyxAnimStack& newStack = FindOrCreateTwin(*stack, *home, newHolder, wasMade);
-    // A new one gets all layers at once: they are combined in their order.
-    const bool isNew = newStack.GetSrcObjectCount<KNyxAnimLayer>() == 0;
-    for (int i = 0; const auto* other = isNew ? stack->GetSrcObject<KNyxAnimLayer>(i) : nullptr; ++i)
-        FindOrCreateTwin(*other, *stack, newStack, wasMade);
-    KNyxAnimLayer* first = FindFirstTwin(layer, *stack, newStack);
-    return first ? *first : FindOrCreateTwin(layer, *stack, newStack, wasMade);
+    if (KNyxAnimLayer* first = FindFirstTwin(layer, *stack, newStack))
+        return *first;
+    // Layers are combined in their order, so a new one brings the others along.
+    const bool isNew = !newStack.FindSrcObject(KNyxAnimLayer::ClassId, layer.GetName());
+    for (int i = 0; const auto* other = isNew ? stack->GetSrcObject<KNyxAnimLayer>(i) : nullptr; ++i) {
+        if (!FindFirstTwin(*other, *stack, newStack))
+            FindOrCreateTwin(*other, *stack, newStack, wasMade);
+    }
+    return FindOrCreateTwin(layer, *stack, newStack, wasMade);
 }
 
 void MoveToTwinLayers(KNyxAnimCurveNode& node, KNyxDocument& document)
