@@ -4,6 +4,7 @@
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/animation/stacks/twin_layers.h"
+#include "nyxfilesdk/animation/takes/known_takes.h"
 #include "nyxfilesdk/documents/bindings/binding_table.h"
 #include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/documents/kept_files.h"
@@ -77,6 +78,8 @@ bool MoveAlone(KNyxObject& object, KNyxDocument* document)
     KKeptFiles::Settle(object);
     if (auto* curves = KNyxCast<KNyxAnimCurveNode>(&object))
         MoveToTwinLayers(*curves, *document);
+    else if (auto* animated = KNyxCast<KNyxTakeNodeContainer>(&object); animated && home)
+        BringTakeInfos(*animated, *home, *document);
     return true;
 }
 

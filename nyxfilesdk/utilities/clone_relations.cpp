@@ -1,6 +1,7 @@
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/twin_layers.h"
+#include "nyxfilesdk/animation/takes/known_takes.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/deformers/vertex_cache.h"
@@ -143,6 +144,11 @@ void CallAs(KNyxObject& original, KNyxObject& clone, Function function)
 KNyxObject* MakeClone(const KNyxObject& original, KNyxObject* container, KNyxObject::ECloneType type)
 {
     KNyxObject* clone = original.TypedClone(container, type);
+    const KNyxDocument* home = original.GetDocument();
+    KNyxDocument* document = clone ? clone->GetDocument() : nullptr;
+    if (auto* animated = KNyxCast<KNyxTakeNodeContainer>(clone);
+        animated && home && document && home != document)
+        BringTakeInfos(*animated, *home, *document);
     if (type != KNyxObject::eCloneCopy)
         return clone;
     if (const auto* layered = KNyxCast<KNyxLayeredTexture>(&original); layered && !clone)

@@ -248,6 +248,25 @@ TEST_P(Belongings, LayersStayInOrder)
     EXPECT_EQ(names, "BaseLayer Over Top ");
 }
 
+TEST_P(Belongings, TakesKeepTheirSpans)
+{
+    KNyxNode* node = KNyxNode::Create(mScene, "ball");
+    node->LclTranslation.GetKFCurveNode(true, "walk")->FindRecursive("X")->FCurveGet()->KeyInsert(5);
+    KNyxTakeInfo info;
+    info.mName = "walk";
+    info.mLocalTimeSpan = {3, 9};
+    EXPECT_TRUE(mScene->SetTakeInfo(info));
+    for (const bool isCopied : {true, false}) {
+        KNyxScene* other = KNyxScene::Create(mManager, "other");
+        other->GetRootNode()->AddChild(
+            !isCopied ? node
+                      : static_cast<KNyxNode*>(KCloneNyxObject(node, other, KNyxCloneManager::sConnectToClone,
+                                                               0, KNyxObject::eCloneCopy, {}, 1)));
+        ASSERT_TRUE(other->GetTakeInfo("walk"));
+        EXPECT_EQ(other->GetTakeInfo("walk")->mLocalTimeSpan, KTimeSpan(3, 9));
+    }
+}
+
 TEST_P(Belongings, WhatTwoScenesShareIsInBothFilesAndOutlivesEither)
 {
     for (const bool endsOld : {false, true}) {

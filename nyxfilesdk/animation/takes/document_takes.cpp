@@ -1,3 +1,4 @@
+#include "nyxfilesdk/animation/takes/known_takes.h"
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/animation/takes/take_node_container.h"
@@ -25,7 +26,29 @@ bool ChangeTakes(KNyxDocument& document, const char* takeName, const char* messa
     return isDone;
 }
 
+/// Whether any other member than that one has such a take.
+bool HasTake(const KNyxDocument& document, const KString& name, const KNyxTakeNodeContainer* except = nullptr)
+{
+    for (int i = 0; const auto* member = document.GetSrcObject<KNyxTakeNodeContainer>(i); ++i) {
+        // To ask a member that has only a new take would make that.
+        if (member != except && (member->HasOnlyNewTake() ? name == member->GetTakeNodeName(0)
+                                                          : member->FindTakeNode(name) != nullptr))
+            return true;
+    }
+    return false;
+}
+
 } // namespace
+
+void BringTakeInfos(const KNyxTakeNodeContainer& object, const KNyxDocument& former, KNyxDocument& document)
+{
+    for (int i = 1; i < object.GetTakeNodeCount(); ++i) {
+        const KString name = object.GetTakeNodeName(i);
+        const KNyxTakeInfo* info = former.GetTakeInfo(name);
+        if (info && !document.GetTakeInfo(name) && !HasTake(document, name, &object))
+            document.SetTakeInfo(*info);
+    }
+}
 
 bool KNyxDocument::CreateTake(const char* name)
 {
@@ -64,16 +87,7 @@ void KNyxDocument::FillTakeNameArray(KArrayTemplate<KString*>& names) const
     }
 }
 
-bool KNyxDocument::FindTakeName(const KString& name) const
-{
-    for (int i = 0; const auto* member = GetSrcObject<KNyxTakeNodeContainer>(i); ++i) {
-        // To ask a member that has only a new take would make that.
-        if (member->HasOnlyNewTake() ? name == member->GetTakeNodeName(0)
-                                     : member->FindTakeNode(name) != nullptr)
-            return true;
-    }
-    return false;
-}
+bool KNyxDocument::FindTakeName(const KString& name) const { return HasTake(*this, name); }
 
 KNyxTakeInfo* KNyxDocument::FindTakeInfo(const KString& name) const
 {
