@@ -1,6 +1,9 @@
+#include "nyxfilesdk/animation/curve_nodes/curve_node.h"
+#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/documents/bindings/binding_operator.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/scene/shading/texture.h"
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
 
 #include <fstream>
@@ -46,4 +49,17 @@ TEST_P(LibraryFiles, KeepShadersThatStillCompute)
     float gloss = 0;
     EXPECT_TRUE(result && result->EvaluateEntry(clone, "X", &gloss));
     EXPECT_EQ(gloss, 1.5f);
+}
+
+TEST_P(LibraryFiles, KeepTakes)
+{
+    KNyxLibrary* library = KNyxLibrary::Create(mManager, "waters");
+    KNyxProperty place = KNyxTexture::Create(library, "river")->FindProperty("Translation");
+    place.GetKFCurveNode(true, "flow")->FindRecursive("X")->FCurveGet()->KeyInsert(0);
+    Export(library);
+    KNyxLibrary* read = KNyxLibrary::Create(mManager, "");
+    KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+    ASSERT_TRUE(importer->Initialize(mPath.c_str()) && importer->Import(read));
+    place = read->GetSrcObject<KNyxTexture>()->FindProperty("Translation");
+    EXPECT_NE(place.GetSrcObject<KNyxAnimCurveNode>(), nullptr);
 }

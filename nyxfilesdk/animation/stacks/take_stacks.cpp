@@ -173,6 +173,17 @@ void Replace(const KNyxProperty& property, const KNyxAnimLayer& first, KReplaced
     }
 }
 
+/// Layers make nodes in scenes alone, but libraries hold motion as well.
+KNyxAnimCurveNode* CreateCurveNode(KNyxAnimLayer& layer, KNyxProperty& property)
+{
+    KNyxAnimCurveNode* node = layer.CreateCurveNode(&property);
+    if (!node && !layer.GetScene()) {
+        node = KNyxAnimCurveNode::Create(&layer, PropertyNameToChannelName(property.GetName()));
+        property.ConnectSrcObject(node);
+    }
+    return node;
+}
+
 /// Returns for how many of the channel's keys the layer stands now.
 int CopyChannel(const KFCurveNode& channel, KNyxProperty& property, KNyxAnimLayer& layer,
                 KReplacedCurves& replaced)
@@ -187,7 +198,7 @@ int CopyChannel(const KFCurveNode& channel, KNyxProperty& property, KNyxAnimLaye
     if (hasOwn && AreEqual(curves, own.mCurves))
         return count;
     Replace(property, layer, replaced);
-    KNyxAnimCurveNode* node = own.mFirstNode && !hasOwn ? own.mFirstNode : layer.CreateCurveNode(&property);
+    KNyxAnimCurveNode* node = own.mFirstNode && !hasOwn ? own.mFirstNode : CreateCurveNode(layer, property);
     const auto components = GetComponents(property);
     for (size_t i = 0; node && i < curves.size(); ++i) {
         if (curves[i])
@@ -214,10 +225,10 @@ int CopyTake(const KNyxTakeNode& take, const KNyxObject& owner, KNyxAnimLayer& l
     return count;
 }
 
-/// The scene and the documents inside, but for other scenes: these have stacks of their own.
-std::vector<const KNyxDocument*> FindAnimatedDocuments(const KNyxScene& scene)
+/// The document and those inside, but for scenes: these have stacks of their own.
+std::vector<const KNyxDocument*> FindAnimatedDocuments(const KNyxDocument& outer)
 {
-    std::vector<const KNyxDocument*> documents = {&scene};
+    std::vector<const KNyxDocument*> documents = {&outer};
     for (size_t i = 0; i < documents.size(); ++i) {
         for (int j = 0; const auto* inner = documents[i]->GetSrcObject<KNyxDocument>(j); ++j) {
             if (!KNyxCast<KNyxScene>(inner) && inner->GetDocument() == documents[i])
@@ -227,10 +238,10 @@ std::vector<const KNyxDocument*> FindAnimatedDocuments(const KNyxScene& scene)
     return documents;
 }
 
-std::vector<KNyxTakeNodeContainer*> FindObjectsWithTakes(const KNyxScene& scene)
+std::vector<KNyxTakeNodeContainer*> FindObjectsWithTakes(const KNyxDocument& outer)
 {
     std::vector<KNyxTakeNodeContainer*> objects;
-    for (const KNyxDocument* document : FindAnimatedDocuments(scene)) {
+    for (const KNyxDocument* document : FindAnimatedDocuments(outer)) {
         for (int i = 0; KNyxObject* member = document->GetMember(i); ++i) {
             if (auto* object = KNyxCast<KNyxTakeNodeContainer>(member); object && !object->HasOnlyNewTake())
                 objects.push_back(object);
@@ -239,12 +250,12 @@ std::vector<KNyxTakeNodeContainer*> FindObjectsWithTakes(const KNyxScene& scene)
     return objects;
 }
 
-KNyxAnimLayer* FindOrCreateLayer(KNyxScene& scene, const char* takeName)
+KNyxAnimLayer* FindOrCreateLayer(KNyxDocument& document, const char* takeName)
 {
-    auto* stack = KNyxCast<KNyxAnimStack>(scene.FindSrcObject(KNyxAnimStack::ClassId, takeName));
+    auto* stack = KNyxCast<KNyxAnimStack>(document.FindSrcObject(KNyxAnimStack::ClassId, takeName));
     if (!stack) {
-        stack = KNyxAnimStack::Create(&scene, takeName);
-        if (const KNyxTakeInfo* info = scene.GetTakeInfo(takeName)) {
+        stack = KNyxAnimStack::Create(&document, takeName);
+        if (const KNyxTakeInfo* info = document.GetTakeInfo(takeName)) {
             stack->Reset(info);
             stack->Description.Set(info->mDescription);
         }
@@ -303,16 +314,19 @@ struct KKeySpan : KTimeSpan
     bool HasKeys() const { return GetStart() <= GetStop(); }
 };
 
+/// Where nobody has set a span, it is that of the keys.
+KTimeSpan OrKeys(const KTimeSpan& span, const KKeySpan& keys)
+{
+    return span == KTimeSpan() && keys.HasKeys() ? keys : span;
+}
+
 KNyxTakeInfo MakeTakeInfo(const KString& name, const KNyxAnimStack& stack, const KKeySpan& keys)
 {
-    auto orKeys = [&](const KTimeSpan& span) -> KTimeSpan {
-        return span == KTimeSpan() && keys.HasKeys() ? keys : span;
-    };
     KNyxTakeInfo info;
     info.mName = info.mImportName = name;
     info.mDescription = stack.Description.Get();
-    info.mLocalTimeSpan = orKeys(stack.GetLocalTimeSpan());
-    info.mReferenceTimeSpan = orKeys(stack.GetReferenceTimeSpan());
+    info.mLocalTimeSpan = OrKeys(stack.GetLocalTimeSpan(), keys);
+    info.mReferenceTimeSpan = OrKeys(stack.GetReferenceTimeSpan(), keys);
     info.SetTakeThumbnail(stack.GetTakeThumbnail());
     return info;
 }
@@ -409,20 +423,20 @@ bool KReplacedCurves::Has(const KNyxProperty& property, const KNyxObject& source
 
 // Both guards are complete before their work begins: when it fails, their destructors undo it.
 
-KTakeStacks::KTakeStacks(KNyxScene& scene) : KTakeStacks()
+KTakeStacks::KTakeStacks(KNyxDocument& document) : KTakeStacks()
 {
     // What is made for an object joins its document.
     std::vector<std::pair<const KNyxDocument*, int>> memberCounts;
-    for (const KNyxDocument* document : FindAnimatedDocuments(scene))
-        memberCounts.emplace_back(document, document->GetMemberCount());
+    for (const KNyxDocument* home : FindAnimatedDocuments(document))
+        memberCounts.emplace_back(home, home->GetMemberCount());
     auto ownNewMembers = [&] {
-        for (const auto& [document, firstNew] : memberCounts) {
-            for (int i = firstNew; KNyxObject* object = document->GetMember(i); ++i)
+        for (const auto& [home, firstNew] : memberCounts) {
+            for (int i = firstNew; KNyxObject* object = home->GetMember(i); ++i)
                 mObjects.emplace_back(object);
         }
     };
     try {
-        AddTakes(scene);
+        AddTakes(document);
     } catch (...) {
         ownNewMembers();
         throw;
@@ -437,11 +451,13 @@ KTakeStacks::~KTakeStacks()
         mObjects.pop_back();
 }
 
-void KTakeStacks::AddTakes(KNyxScene& scene)
+void KTakeStacks::AddTakes(KNyxDocument& document)
 {
     const KMemoryWatch watch;
+    const int firstNew = document.GetMemberCount();
     std::unordered_map<KString, KNyxAnimLayer*> layers;
-    for (KNyxTakeNodeContainer* container : FindObjectsWithTakes(scene)) {
+    std::unordered_map<KString, KKeySpan> spans;
+    for (KNyxTakeNodeContainer* container : FindObjectsWithTakes(document)) {
         for (int j = 0; j < container->GetTakeNodeCount(); ++j) {
             const KNyxTakeNode& take = *container->GetTakeNode(j);
             const KFCurveNode* root = take.FindKFCurveNode();
@@ -455,12 +471,21 @@ void KTakeStacks::AddTakes(KNyxScene& scene)
             KMemoryReserve::Checkpoint();
             KNyxAnimLayer*& layer = layers[take.GetName()];
             if (!layer)
-                layer = FindOrCreateLayer(scene, take.GetName());
+                layer = FindOrCreateLayer(document, take.GetName());
+            KKeySpan& span = spans[take.GetName()];
+            take.GetAnimationInterval(span.GetStart(), span.GetStop());
             const size_t replacedCount = mReplaced.mProperties.size();
             if (CopyTake(take, *container, *layer, mReplaced) < keyCount)
                 mIncompleteTakes.insert(take.GetName());
             if (mReplaced.mProperties.size() > replacedCount)
                 mPreferredTakes.insert(take.GetName());
+        }
+    }
+    for (int i = firstNew; KNyxObject* made = document.GetMember(i); ++i) {
+        if (auto* stack = KNyxCast<KNyxAnimStack>(made)) {
+            const KKeySpan& keys = spans[stack->GetName()];
+            stack->SetLocalTimeSpan(OrKeys(stack->GetLocalTimeSpan(), keys));
+            stack->SetReferenceTimeSpan(OrKeys(stack->GetReferenceTimeSpan(), keys));
         }
     }
 }

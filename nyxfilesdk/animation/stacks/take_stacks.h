@@ -23,6 +23,7 @@ struct KAngleRules;
 class KNyxAnimCurveNode;
 class KNyxAnimLayer;
 class KNyxAnimStack;
+class KNyxDocument;
 class KNyxObject;
 class KNyxScene;
 class KNyxTakeInfo;
@@ -53,12 +54,12 @@ struct KReplacedCurves
     std::unordered_multimap<const KNyxObject*, KNyxProperty> mProperties; // by the nodes that moved them
 };
 
-/// As long as it lives, the scene also has its takes as animation stacks: the keys of each take, but for the
-/// default one, are in the first layer of the stack of its name. Layers and time warps are baked.
+/// As long as it lives, the document also has its takes as animation stacks: the keys of each take, but for
+/// the default one, are in the first layer of the stack of its name. Layers and time warps are baked.
 class KTakeStacks
 {
 public:
-    explicit KTakeStacks(KNyxScene& scene);
+    explicit KTakeStacks(KNyxDocument& document);
     ~KTakeStacks();
 
     /// Whether there are keys in the default take, which no stack holds.
@@ -71,7 +72,7 @@ public:
 
 private:
     KTakeStacks() = default;
-    void AddTakes(KNyxScene& scene);
+    void AddTakes(KNyxDocument& document);
 
     std::deque<KNyxObjectOwner<KNyxObject>> mObjects;
     bool mHasDefaultKeys = false;

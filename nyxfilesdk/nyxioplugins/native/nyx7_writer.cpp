@@ -22,18 +22,17 @@ void SetCompression(KNyx& file, KNyxIOSettings& settings)
     file.CompressLevel(settings.GetIntProp(GetExportOptionPath("Compress_Level"), 1));
 }
 
-/// The document if it is a scene, and all scenes inside it.
-std::vector<KNyxScene*> FindScenes(KNyxDocument& document)
+/// The document and all scenes inside it.
+std::vector<KNyxDocument*> FindHoldersOfStacks(KNyxDocument& document)
 {
-    std::vector<KNyxScene*> scenes;
+    std::vector<KNyxDocument*> holders = {&document};
     auto addIfScene = [&](KNyxObject& object) {
         if (object.GetClassId().Is(KNyxClassKind::eScene))
-            scenes.push_back(static_cast<KNyxScene*>(&object));
+            holders.push_back(static_cast<KNyxScene*>(&object));
     };
-    addIfScene(document);
     if (document.GetSrcObject<KNyxDocument>())
         document.ForEachHeld<KNyxDocument>(addIfScene);
-    return scenes;
+    return holders;
 }
 
 /// Gives the document all that goes into the file, and returns what this leaves out of the stacks.
@@ -41,14 +40,14 @@ KReplacedCurves Prepare(const KRecordWriter& out, KPreparedDocument& prepared)
 {
     KNyxDocument& document = out.GetDocument();
     KReplacedCurves replaced;
-    for (KNyxScene* scene : FindScenes(document)) {
-        const KTakeStacks& stacks = prepared.takeStacks.emplace_back(*scene);
+    for (KNyxDocument* holder : FindHoldersOfStacks(document)) {
+        const KTakeStacks& stacks = prepared.takeStacks.emplace_back(*holder);
         if (stacks.HasDefaultKeys())
-            WarnOfLoss(*scene, "files don't hold the keys of the default take");
+            WarnOfLoss(*holder, "files don't hold the keys of the default take");
         for (const std::string& take : stacks.GetIncompleteTakes())
-            WarnOfLoss(*scene, ("its stack holds only a part of the take \"" + take + "\"").c_str());
+            WarnOfLoss(*holder, ("its stack holds only a part of the take \"" + take + "\"").c_str());
         for (const std::string& take : stacks.GetPreferredTakes())
-            WarnOfLoss(*scene, ("keys of the take \"" + take + "\" replace those of its stack").c_str());
+            WarnOfLoss(*holder, ("keys of the take \"" + take + "\" replace those of its stack").c_str());
         replaced.Add(stacks.GetReplacedCurves());
     }
     if (out.mOptions.collapsesExternals)

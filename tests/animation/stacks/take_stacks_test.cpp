@@ -54,6 +54,7 @@ TEST_F(TakeStacks, HoldTheKeysOfTakesWhileTheyLive)
         ASSERT_NE(walk, nullptr);
         EXPECT_STREQ(walk->Description.Get(), "on foot");
         EXPECT_EQ(walk->GetLocalTimeSpan(), KTimeSpan(3, 9));
+        EXPECT_EQ(walk->GetReferenceTimeSpan(), KTimeSpan(7, 8)) << "that of the keys";
         auto* layer = walk->GetSrcObject<KNyxAnimLayer>();
         const struct
         {
