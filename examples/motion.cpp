@@ -10,14 +10,15 @@ using namespace nyxsdk_cm_infra;
 namespace
 {
 
-/// Gives the keys of a channel, such as the X of a translation, to the take.
-void CopyKeys(KNyxProperty property, KNyxAnimCurveNode* channel, const char* takeName)
+/// Gives the keys of a channel to the take: those of the X of a translation, or without a name those of a
+/// property that is one number.
+void CopyKeys(KNyxProperty property, KNyxAnimCurveNode* channel, const char* name, const char* takeName)
 {
     auto* curve = channel->GetSrcObject<KNyxAnimCurveKFCurve>(0);
     if (!curve || curve->KeyGetCount() == 0)
         return;
     property.GetKFCurveNode(true, takeName);
-    if (KFCurve* target = property.GetKFCurve(channel->GetName(), takeName))
+    if (KFCurve* target = property.GetKFCurve(name, takeName))
         target->CopyFrom(curve->GetKFCurve());
 }
 
@@ -30,9 +31,9 @@ void MakeTakes(KNyxScene* scene)
         const auto* layer = stack->GetSrcObject<KNyxAnimLayer>(0);
         for (int j = 0; auto* curveNode = layer ? layer->GetSrcObject<KNyxAnimCurveNode>(j) : nullptr; ++j) {
             const KNyxProperty property = curveNode->GetDstProperty();
-            CopyKeys(property, curveNode, stack->GetName());
+            CopyKeys(property, curveNode, nullptr, stack->GetName());
             for (int k = 0; auto* channel = curveNode->GetSrcObject<KNyxAnimCurveNode>(k); ++k)
-                CopyKeys(property, channel, stack->GetName());
+                CopyKeys(property, channel, channel->GetName(), stack->GetName());
         }
     }
 }
