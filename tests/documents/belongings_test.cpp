@@ -224,6 +224,26 @@ TEST_P(Belongings, MotionOfMergedScenesIsInColladaFiles)
     EXPECT_TRUE(InFile(mScene, "ball", hasKeys) && InFile(mScene, "box", hasKeys));
 }
 
+TEST_P(Belongings, MotionThatTwoScenesShareIsInColladaFiles)
+{
+    mFormat = kColladaWriter;
+    KNyxScene* old = KNyxScene::Create(mManager, "old");
+    KNyxLight* light = KNyxLight::Create(old, "light");
+    KNyxAnimLayer* layer = KNyxAnimLayer::Create(KNyxAnimStack::Create(old, "flicker"), "Base");
+    light->Intensity.GetCurve<KNyxAnimCurveKFCurve>(layer, nullptr, true)->KeyInsert(0);
+    for (KNyxScene* scene : {old, mScene}) {
+        KNyxNode* lamp = KNyxNode::Create(scene, "lamp");
+        lamp->SetNodeAttribute(light);
+        scene->GetRootNode()->AddChild(lamp);
+    }
+    auto countKeys = [](KNyxNode* lamp) {
+        const KFCurve* curve = lamp->GetLight()->Intensity.GetKFCurve(nullptr);
+        return curve ? curve->KeyGetCount() : 0;
+    };
+    for (KNyxScene* scene : {old, mScene})
+        EXPECT_GT(InFile(scene, "lamp", countKeys), 0) << scene->GetName();
+}
+
 TEST_P(Belongings, LayersStayInOrder)
 {
     auto* stack = KNyxAnimStack::Create(mScene, "walk");

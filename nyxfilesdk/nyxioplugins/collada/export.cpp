@@ -34,7 +34,8 @@ KString FormatTimeNow()
 } // namespace
 
 KColladaExport::KColladaExport(KNyxScene& scene, KNyxSdkManager& manager, KTextWriter& file)
-    : mScene(scene), mFile(file), mOut(file), mReport(manager), mTakes(scene, KStackTakes::eBakeTakes)
+    : mScene(scene), mFile(file), mOut(file), mReport(manager), mBelongings(scene),
+      mTakes(scene, KStackTakes::eBakeTakes)
 {
     mIds.SetCaseSensibility(true);
     mIds.SetFirstNotNum(true);

@@ -6,6 +6,7 @@
 #include "nyxfilesdk/nyxioplugins/collada/common.h"
 #include "nyxfilesdk/nyxioplugins/collada/output.h"
 #include "nyxfilesdk/nyxioplugins/common/scratch_geometries.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/temporary_members.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/utilities/renaming/renaming_strategy.h"
@@ -249,6 +250,7 @@ private:
     KColladaOutput mOut;
     KColladaReport mReport;
     KString mFailure;
+    const KTemporaryMembers mBelongings; // whose motion may lie in another scene
     KStackTakes mTakes;
     KScratchGeometries mScratch;
 

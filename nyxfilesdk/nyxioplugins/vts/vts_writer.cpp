@@ -10,6 +10,7 @@
 #include "nyxfilesdk/math/scaled_inverse.h"
 #include "nyxfilesdk/nyxioplugins/common/deformation.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/temporary_members.h"
 #include "nyxfilesdk/nyxioplugins/vts/export.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
@@ -503,6 +504,7 @@ bool KNyxWriterVTS::WriteScene(KNyxScene& scene)
 {
     KExport& state = *mExport;
     state.scene = &scene;
+    const KTemporaryMembers belongings(scene); // whose motion may lie in another scene
     const KStackTakes takes(scene, KStackTakes::eBakeTakes);
     if (!InitWrite())
         return false;

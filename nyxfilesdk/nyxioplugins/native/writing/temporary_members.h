@@ -20,6 +20,8 @@ class KTemporaryMembers
 {
 public:
     KTemporaryMembers() = default;
+    /// With its belongings.
+    explicit KTemporaryMembers(KNyxDocument& document) : KTemporaryMembers() { AddBelongings(document); }
     KTemporaryMembers(const KTemporaryMembers&) = delete;
     KTemporaryMembers& operator=(const KTemporaryMembers&) = delete;
     ~KTemporaryMembers();
