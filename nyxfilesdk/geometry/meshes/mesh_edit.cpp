@@ -22,8 +22,25 @@ std::vector<KNyxShape*> KNyxMesh::ListShapes()
     return shapes;
 }
 
+/// Polygons behind those that an element has groups for know their own.
+static void AddLaterGroups(KNyxMesh& mesh)
+{
+    for (int i = 0; KNyxLayer* layer = mesh.GetLayer(i); ++i) {
+        KNyxLayerElementPolygonGroup* element = layer->GetPolygonGroups();
+        if (!element || element->GetMappingMode() != Element::eByPolygon ||
+            (element->GetReferenceMode() == Element::eIndexToDirect &&
+             element->GetDirectArray().GetCount() > 0))
+            continue;
+        auto& groups = element->UsesIndexArray() ? element->GetIndexArray() : element->GetDirectArray();
+        for (int polygon = groups.GetCount(); polygon > 0 && polygon < mesh.GetPolygonCount(); ++polygon)
+            groups.Add(mesh.GetPolygonGroup(polygon));
+    }
+}
+
 void KNyxMesh::RearrangeWithShapes(EMappingMode mapping, std::span<const int> sources)
 {
+    if (mapping == Element::eByPolygon)
+        AddLaterGroups(*this);
     RearrangeElements(mapping, sources);
     for (KNyxShape* shape : ListShapes()) {
         const KLoadedContent content(*shape);

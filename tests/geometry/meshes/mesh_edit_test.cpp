@@ -188,6 +188,22 @@ TEST_F(MeshEditTest, RemovesPolygonsWithAllThatBelongsToThem)
     EXPECT_EQ(empty.GetDirectArray().GetCount(), 0);
 }
 
+TEST_F(MeshEditTest, KeepsTheGroupsOfPolygonsThatCameLater)
+{
+    auto getLastGroup = [](KNyxMesh& mesh) {
+        return mesh.GetLayer(0)->GetPolygonGroups()->GetDirectArray().GetAt(mesh.GetPolygonCount() - 1);
+    };
+    for (int group : {7, 8}) { // The element has none for them yet.
+        mMesh->BeginPolygon(-1, -1, group);
+        for (int point : {0, 1, 2})
+            mMesh->AddPolygon(point);
+        if (group == 7)
+            mMesh->RemovePolygon(0);
+        EXPECT_EQ(getLastGroup(group == 7 ? *mMesh : *KNyxGeometryConverter(mManager).TriangulateMesh(mMesh)),
+                  group);
+    }
+}
+
 TEST_F(MeshEditTest, ShowsItsFrontWhereAPivotMirrorsIt)
 {
     std::vector<std::vector<Corner>> expected = ReadAll();
