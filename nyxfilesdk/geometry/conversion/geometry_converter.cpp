@@ -33,9 +33,11 @@ bool IsUsed(const KNyxGeometry& geometry)
     return geometry.GetDstObject<KNyxNode>() || geometry.GetDstObject<KNyxGeometry>();
 }
 
-/// The node's other attributes stay, in their order.
+/// The node's other attributes stay, in their order. A geometry without a name gets that of the former one.
 void ReplaceGeometry(KNyxNode& node, KNyxGeometry& former, KNyxGeometry& geometry)
 {
+    if (*geometry.GetName() == '\0')
+        geometry.SetName(former.GetName());
     std::vector<KNyxNodeAttribute*> attributes = GetConnected<KNyxNodeAttribute>(node);
     node.DisconnectAllSrcObject(KNyxNodeAttribute::ClassId);
     std::erase(attributes, &geometry);

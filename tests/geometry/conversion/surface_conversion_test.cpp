@@ -289,6 +289,7 @@ TEST_P(SurfaceConversionTest, ASurfaceFromAFileLosesNothingOnItsWayToAMesh)
     mScene->GetRootNode()->AddChild(mNode);
     mScene->GetRootNode()->AddChild(bone);
     KNyxPatch* patch = MakePatch(KNyxPatch::eBezier, 4, 7);
+    patch->SetName("table");
     mNode->SetNodeAttribute(patch);
     mNode->AddMaterial(KNyxSurfaceMaterial::Create(mManager, "wood"));
     patch->CreateLayer();
@@ -308,6 +309,7 @@ TEST_P(SurfaceConversionTest, ASurfaceFromAFileLosesNothingOnItsWayToAMesh)
     auto check = [&](KNyxNodeAttribute::EAttributeType type) {
         KNyxGeometry* geometry = node->GetGeometry();
         ASSERT_EQ(geometry->GetAttributeType(), type);
+        EXPECT_STREQ(geometry->GetName(), "table");
         ExpectSamePoints(geometry, geometry->GetShape(0));
         EXPECT_EQ(geometry->GetDefaultShape(0), 25);
         EXPECT_TRUE(geometry->FindProperty("same").GetSrcObject<KNyxAnimCurveNode>());
