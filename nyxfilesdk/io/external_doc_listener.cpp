@@ -44,6 +44,15 @@ KString GetFullName(const KNyxExternalDocumentInfo& info)
                                           : info.mParentFullName + "::" + info.mDocumentName;
 }
 
+/// Whether the document was read from another file that is still there.
+bool IsOfOtherFile(const KNyxDocument& document, const KString& fileName)
+{
+    const KNyxDocumentInfo* info = document.GetDocumentInfo();
+    const std::vector<KString> files = info ? info->GetFileNames() : std::vector<KString>();
+    return !files.empty() && FileExist(files[0]) && FileExist(fileName) &&
+           GetIdentity(files[0]) != GetIdentity(fileName);
+}
+
 } // namespace
 
 KNyxExternalDocRefListener::KNyxExternalDocRefListener(KNyxSdkManager& manager,
@@ -57,11 +66,20 @@ void KNyxExternalDocRefListener::HandleEvent(const KNyxEventReferencedDocument* 
         return;
     StartWithNewImport();
     const KNyxExternalDocumentInfo& info = event->mDocumentInfo;
-    if (FindDocument(GetFullName(info))) {
+    const KString fullName = GetFullName(info), fileName = MakeFilenameAbsolute(info.mFilePathUrl);
+    KNyxDocument* document = FindDocument(fullName);
+    if (document && IsOfOtherFile(*document, fileName)) { // another project has one of that name
+        document = nullptr;
+        for (int i = 0; auto* next = KNyxGetManagerSrc<KNyxDocument>(&mData.mManager, i); ++i) {
+            if (next->GetPathToRootDocument() == fullName && !IsOfOtherFile(*next, fileName))
+                mData.mNamedDocuments[fullName] = document = next;
+        }
+    }
+    if (document) {
         // It is there.
     } else if (info.mParentFullName.IsEmpty()) {
-        if (KNyxDocument* document = LoadDocument(nullptr, info.mClassName, info.mFilePathUrl))
-            SetName(*document, info);
+        if (KNyxDocument* loaded = LoadDocument(nullptr, info.mClassName, info.mFilePathUrl))
+            SetName(*loaded, info);
     } else if (!ConnectToParentLibrary(info)) {
         mData.mDanglingLibraries.insert(info);
     }

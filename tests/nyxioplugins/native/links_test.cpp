@@ -246,6 +246,27 @@ TEST_P(Links, FindALibraryThatEachProgramMakesAnew)
     EXPECT_EQ(GetValues()["can"], 8);
 }
 
+TEST_P(Links, LeadToTheLibraryOfTheirOwnProject)
+{
+    auto* paints = KNyxLibrary::Create(mManager, "paints");
+    KNyxSurfacePhong* tin = AddMaterial(paints, "tin", 7);
+    std::filesystem::create_directory(mFolder / "other project");
+    SaveAs(paints, "other project/paints.nyx");
+    tin->GetShininess().Set(8.0);
+    SaveAs(paints, "paints.nyx");
+    AddInstance(tin, "can");
+    SaveAs(mScene, "scene.nyx");
+    for (int i = 0; i < 2; ++i) {
+        OpenElsewhere([&] {
+            const KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(mManager, ""));
+            EXPECT_TRUE(importer->Initialize((mFolder / "other project/paints.nyx").c_str()) &&
+                        importer->Import(KNyxLibrary::Create(mManager, "paints")));
+        });
+        EXPECT_EQ(GetValues()["can"], 8);
+        SaveAs(mScene, "scene.nyx");
+    }
+}
+
 TEST_P(Links, SurviveALibraryWithAnotherPassword)
 {
     if (IsText())

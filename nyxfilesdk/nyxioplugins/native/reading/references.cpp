@@ -1,12 +1,15 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/references.h"
 
 #include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/property_templates.h"
+#include "nyxfilesdk/platform/file_system.h"
 
 #include <algorithm>
+#include <set>
 #include <unordered_set>
 
 namespace nyxsdk_cm_infra
@@ -34,6 +37,29 @@ KDocumentNames ReadDocumentNames(KRecordReader& in)
         ReadNestedNames(in, names);
     }
     return names;
+}
+
+/// What tells files apart whatever they are called.
+using KFileIdentities = std::set<std::pair<uint64_t, uint64_t>>;
+
+KFileIdentities::value_type GetIdentity(const KString& fileName)
+{
+    platform::KFileStatus status;
+    return platform::GetStatus(fileName, status)
+               ? std::pair(uint64_t(status.mDevice), uint64_t(status.mIndex))
+               : KFileIdentities::value_type();
+}
+
+/// Whether the document, or one around it, was read from one of these files.
+bool ComesFrom(const KNyxDocument& document, const KFileIdentities& files)
+{
+    for (const KNyxDocument* next = &document; next; next = next->GetDocument()) {
+        const KNyxDocumentInfo* info = next->GetDocumentInfo();
+        const std::vector<KString> own = info ? info->GetFileNames() : std::vector<KString>();
+        if (!own.empty() && files.contains(GetIdentity(own[0])))
+            return true;
+    }
+    return false;
 }
 
 } // namespace
@@ -88,7 +114,8 @@ void KReadReferences::ReadSection(KRecordReader& in)
     }
 }
 
-/// Of documents with one path, and of objects with one name, the last one counts.
+/// Of documents with one path, and of objects with one name, the last one counts. But what lies in a file
+/// that is named here comes before what another project calls the same.
 void KReadReferences::Resolve(const KNyxDocument& target)
 {
     std::unordered_map<KString, std::vector<KReference*>> external; // by path
@@ -98,11 +125,20 @@ void KReadReferences::Resolve(const KNyxDocument& target)
     }
     const KNyxSdkManager& manager = *target.GetNyxSdkManager();
     const int documentCount = external.empty() ? 0 : KNyxGetManagerSrcCount<KNyxDocument>(&manager);
+    std::vector<const KNyxDocument*> documents;
     for (int i = 0; i < documentCount; ++i) {
         const KNyxDocument* document = KNyxGetManagerSrc<KNyxDocument>(&manager, i);
-        auto wanted = document != &target ? external.find(document->GetPathToRootDocument()) : external.end();
-        if (wanted == external.end())
-            continue;
+        if (document != &target && external.contains(document->GetPathToRootDocument()))
+            documents.push_back(document);
+    }
+    KFileIdentities files;
+    for (const KDocumentPlace::KFile& file : mFiles)
+        files.insert(GetIdentity(file.path));
+    files.erase(KFileIdentities::value_type()); // of those that are missing
+    std::ranges::stable_partition(documents,
+                                  [&](const KNyxDocument* document) { return !ComesFrom(*document, files); });
+    for (const KNyxDocument* document : documents) {
+        const auto wanted = external.find(document->GetPathToRootDocument());
         std::unordered_map<KString, KNyxObject*> members;
         for (int j = 0; KNyxObject* member = document->GetSrcObject(j); ++j)
             members[member->GetNameWithNameSpacePrefix()] = member;
