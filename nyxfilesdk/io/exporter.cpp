@@ -4,6 +4,7 @@
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/kept_files.h"
+#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/fileio/fields/field_header.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
@@ -247,7 +248,10 @@ bool KNyxExporter::Write(KNyxDocument* document, KNyxStreamOptions* options)
     if (!document)
         writer.GetError().SetLastErrorID(KNyxWriter::eInvalidDocumentHandle);
     const KObjectInUse use(document);
+    const KString nativeFile = document && !IsNYX() ? GetNativeFile(*document) : KString();
     const bool isWritten = document && WriteAs(KCleanPath(fileName), writer, *document, options);
+    if (isWritten && !nativeFile.IsEmpty())
+        KeepNativeFile(*document, nativeFile);
     mState->format = format;
     mFileName = fileName;
     // Every failed write has the same number. The text tells them apart.

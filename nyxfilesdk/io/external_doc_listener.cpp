@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -47,10 +48,8 @@ KString GetFullName(const KNyxExternalDocumentInfo& info)
 /// Whether the document was read from another file that is still there.
 bool IsOfOtherFile(const KNyxDocument& document, const KString& fileName)
 {
-    const KNyxDocumentInfo* info = document.GetDocumentInfo();
-    const std::vector<KString> files = info ? info->GetFileNames() : std::vector<KString>();
-    return !files.empty() && FileExist(files[0]) && FileExist(fileName) &&
-           GetIdentity(files[0]) != GetIdentity(fileName);
+    const KString file = GetNativeFile(document);
+    return FileExist(file) && FileExist(fileName) && GetIdentity(file) != GetIdentity(fileName);
 }
 
 } // namespace

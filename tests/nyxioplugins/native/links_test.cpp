@@ -6,6 +6,7 @@
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/io/external_doc_listener.h"
+#include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/messages/log_output.h"
@@ -265,6 +266,22 @@ TEST_P(Links, LeadToTheLibraryOfTheirOwnProject)
         EXPECT_EQ(GetValues()["can"], 8);
         SaveAs(mScene, "scene.nyx");
     }
+}
+
+TEST_P(Links, LeadToTheNativeFileOfASceneThatWasExportedSince)
+{
+    KNyxScene* other = KNyxScene::Create(mManager, "other");
+    AddInstance(AddMaterial(other, "tin", 7), "can");
+    SaveAs(other, "other.nyx");
+    for (const char* extension : {"dae", "obj"}) {
+        const KNyxObjectPtr<KNyxExporter> exporter(KNyxExporter::Create(mManager, ""));
+        exporter->SetFileFormat(mManager->GetIOPluginRegistry()->FindWriterIDByExtension(extension));
+        const std::string file = mFolder / (std::string("other.") + extension);
+        EXPECT_TRUE(exporter->Initialize(file.c_str()) && exporter->Export(other));
+    }
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(GetValues()["can"], 7) << mNotices;
 }
 
 TEST_P(Links, SurviveALibraryWithAnotherPassword)

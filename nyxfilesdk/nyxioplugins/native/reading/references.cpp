@@ -1,7 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/references.h"
 
 #include "nyxfilesdk/documents/document.h"
-#include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
@@ -54,9 +54,7 @@ KFileIdentities::value_type GetIdentity(const KString& fileName)
 bool ComesFrom(const KNyxDocument& document, const KFileIdentities& files)
 {
     for (const KNyxDocument* next = &document; next; next = next->GetDocument()) {
-        const KNyxDocumentInfo* info = next->GetDocumentInfo();
-        const std::vector<KString> own = info ? info->GetFileNames() : std::vector<KString>();
-        if (!own.empty() && files.contains(GetIdentity(own[0])))
+        if (files.contains(GetIdentity(GetNativeFile(*next))))
             return true;
     }
     return false;

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
@@ -86,7 +87,7 @@ KReferencedDocument Locate(const KNyxDocument& document, const KNyxDocument& wri
         names.emplace_back(next->GetNameOnly());
         const KNyxDocumentInfo* info = next->GetDocumentInfo();
         const bool hasFile = info && !info->SrcDocumentUrl.Get().ConvertToFileName().IsEmpty();
-        const KString file = hasFile ? info->GetFileNames()[0] : KString();
+        const KString file = hasFile ? GetNativeFile(*next) : KString();
         if (!file.IsEmpty() && (!result.isInternal || next == &document))
             files.push_back({names, GetDocumentType(*next, "Library"), KFullPath(file)});
         // A file is read into the document around it, or is the outermost one.
