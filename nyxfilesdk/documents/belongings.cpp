@@ -63,6 +63,9 @@ void VisitLayers(const KNyxLayerContainer& geometry, const KVisit& visit)
     }
 }
 
+/// While an object is moved, its belongings are on their way.
+thread_local bool gIsMoving = false;
+
 /// False when it stays, or leaves for no document.
 bool MoveAlone(KNyxObject& object, KNyxDocument* document)
 {
@@ -87,6 +90,11 @@ bool MoveAlone(KNyxObject& object, KNyxDocument* document)
 template <class Test>
 void Move(KNyxObject& object, KNyxDocument* document, Test goesAlong)
 {
+    struct KMoving
+    {
+        const bool before = std::exchange(gIsMoving, true);
+        ~KMoving() { gIsMoving = before; }
+    } const moving;
     if (!MoveAlone(object, document))
         return;
     std::vector<KNyxObject*> waiting;
@@ -386,6 +394,23 @@ void MoveToDocument(KNyxObject& object, KNyxDocument* document)
                    (!IsFollower(belonging) || !HasNodesIn(*home, belonging));
         });
         ForEachGroup(follower, [&](KNyxObject& group) { followers.push_back(&group); });
+    }
+}
+
+void FetchBelongings(KNyxObject& node, KNyxDocument& document)
+{
+    if (gIsMoving || node.GetRootProperty().GetSrcCount() == 0)
+        return;
+    const KEndingGuard guard;
+    std::vector<KNyxObject*> left;
+    ForEachBelonging(node, [&](KNyxObject& belonging) {
+        const KNyxDocument* home = belonging.GetDocument();
+        if (home && home != &document && !IsNeededAtHome(belonging, &document))
+            left.push_back(&belonging);
+    });
+    for (KNyxObject* belonging : left) {
+        if (!guard.HasEnded(belonging) && !guard.HasEnded(&document))
+            belonging->SetDocument(&document);
     }
 }
 

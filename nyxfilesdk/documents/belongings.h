@@ -25,6 +25,10 @@ bool IsNeededAtHome(const KNyxObject& object, const KNyxDocument* target = nullp
 /// and containers go after the last of their nodes. Whoever leaves for no document goes alone.
 void MoveToDocument(KNyxObject& object, KNyxDocument* document);
 
+/// For a node that has joined the document by itself. What it left behind in another one, when it was taken
+/// out there, follows: its children would be lost.
+void FetchBelongings(KNyxObject& node, KNyxDocument& document);
+
 /// Before a document ends or is emptied: what nodes, attributes, materials and textures of other documents
 /// use goes there, with all its belongings but for nodes. Poses, characters, sets and containers go after
 /// those of their nodes that live elsewhere, but take no other members along.

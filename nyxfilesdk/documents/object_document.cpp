@@ -65,6 +65,8 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
                                      : isOfNode && GetClassId().Is(KNyxClassKind::eSurfaceMaterial);
         if (document && !(isReference && IsNeededAtHome(*this)))
             SetDocument(document);
+        if (document && document == destination && GetClassId().Is(KNyxClassKind::eNode))
+            FetchBelongings(*this, *document);
         KKeptFiles::Settle(*this);
     }
     if (event.GetType() == eDisconnecting && event.GetSrc() == mRootProperty && event.GetDst().IsRoot() &&

@@ -135,6 +135,17 @@ TEST_P(Belongings, MergedScenesKeepAll)
     }
 }
 
+TEST_P(Belongings, NodesThatWereTakenOutBringAllIntoAnotherScene)
+{
+    KNyxScene* old = KNyxScene::Create(mManager, "old");
+    KNyxNode* hero = AddModel(*old, "hero");
+    old->RemoveNode(hero);
+    mScene->AddNode(hero);
+    old->Destroy();
+    EXPECT_EQ(mScene->GetNodeCount(), 4);
+    EXPECT_EQ(InFile(mScene, "hero body", Show), kBody);
+}
+
 TEST_P(Belongings, RigsFollowTheLastOfTheirNodes)
 {
     KNyxScene* old = KNyxScene::Create(mManager, "old");
