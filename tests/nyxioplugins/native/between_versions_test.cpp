@@ -129,6 +129,9 @@ TEST_P(BetweenVersions, PolygonsStayInTheirGroups)
         mesh->GetLayer(mesh->GetLayerCount() > 0 ? 0 : mesh->CreateLayer())->SetPolygonGroups(groups);
     }
     AddTriangles("none", 3);
+    mesh = AddTriangles("one group", 2);
+    for (int i = 0; i < 2; ++i)
+        mesh->SetPolygonGroup(i, 4);
     KNyxScene* original = mScene;
     for (int first : {kText5, kText6, kText7}) {
         mScene = original;
@@ -148,6 +151,7 @@ TEST_P(BetweenVersions, PolygonsStayInTheirGroups)
                     << name;
             }
             EXPECT_EQ(mScene->FindNodeByName("none")->GetMesh()->GetLayerCount(Element::ePolygonGroups), 0);
+            EXPECT_EQ(mScene->FindNodeByName("one group")->GetMesh()->GetPolygonGroup(1), 4);
         }
         // What is edited after a read, too.
         mFormat = first;

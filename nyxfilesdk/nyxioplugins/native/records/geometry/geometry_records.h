@@ -58,7 +58,7 @@ void WriteElementValues(KRecordWriter& out, const char* name, const KNyxLayerEle
 /// Fills the array of a new element, and returns its count. The components that files don't hold are 0.
 int ReadElementValues(KRecordReader& in, const char* name, KNyxLayerElementArray& array, int size = 1);
 /// The group of each polygon: that of an element by polygon or, where these are all the same, its own. Empty
-/// when all are in one group.
+/// when all are in group 0 or in none.
 std::vector<int> GetPolygonGroups(const KNyxMesh& mesh);
 /// One for each polygon. The last one also holds for all behind it.
 void SetPolygonGroups(KNyxMesh& mesh, std::span<const int> groups);

@@ -549,7 +549,7 @@ std::vector<int> GetPolygonGroups(const KNyxMesh& mesh)
             return groups;
     }
     groups.clear();
-    if (differ(mesh.GetPolygons(), &KNyxPolygonRecord::mGroup)) {
+    if (differ(mesh.GetPolygons(), &KNyxPolygonRecord::mGroup) || mesh.GetPolygonGroup(0) > 0) {
         for (const KNyxPolygonRecord& polygon : mesh.GetPolygons())
             groups.push_back(polygon.mGroup);
     }
