@@ -176,7 +176,7 @@ bool KMediaFile::Finish()
     if (!mFile || !IsCopy(mPath, mFile->GetName()))
         return mFile && mFile->Finish();
     mFile.reset();
-    return true;
+    return mWasThere = true;
 }
 
 bool KMediaFile::Finish(KFilesInUse& inUse)
@@ -185,22 +185,22 @@ bool KMediaFile::Finish(KFilesInUse& inUse)
     if (written.IsEmpty() || !inUse.Contains(mPath))
         return Finish();
     const KString folder = mPath.Left(mPath.GetLen() - mName.GetLen());
-    bool isThere = false;
     mName = FindFreeName(folder, mName, [&](const KString& path) {
         const bool isTaken = IsTaken(path);
-        isThere = isTaken && IsCopy(path, written);
-        return !isThere && (isTaken || inUse.Contains(path));
+        mWasThere = isTaken && IsCopy(path, written);
+        return !mWasThere && (isTaken || inUse.Contains(path));
     });
     mPath = folder + mName;
-    if (!isThere) {
+    bool isFinished = mWasThere;
+    if (!isFinished) {
         KMediaFile other(folder, mName);
-        isThere = other.CopyFrom(written);
+        isFinished = other.CopyFrom(written);
         mName = other.mName;
         mPath = other.mPath;
         inUse.Add(mPath);
     }
     mFile.reset();
-    return isThere;
+    return isFinished;
 }
 
 bool KMediaFile::CopyFrom(const char* source, KFilesInUse* inUse)

@@ -99,10 +99,13 @@ public:
     /// The name that the file gets, as seen from the folder and with "/". Empty when there is none.
     const KString& GetName() const { return mName; }
     const KString& GetPath() const { return mPath; }
+    /// Whether it was finished by an older file with the same content, which others may name.
+    bool WasThere() const { return mWasThere; }
 
 private:
     KString mName;
     KString mPath;
+    bool mWasThere = false;
     KString mNameBehindLink; // without a number; empty for a folder that is no link
     std::optional<platform::KReplacementFile> mFile;
 };

@@ -42,6 +42,8 @@ KString KNyxImpl::ExtractEmbeddedFile(const KString& folder, const KString& name
         KMediaFile file(place, unused, oldFile);
         const std::string_view content(static_cast<const char*>(bytes), size);
         isCreated = file.Write(content) && file.Finish(mFilesOfOthers);
+        if (file.WasThere())
+            mOlderPaths.insert(file.GetPath().Buffer());
         if (isCreated)
             return file.GetPath();
         const KString copy = FindMediaFile(place, unused, [&](const KString& path) {

@@ -11,6 +11,7 @@
 #include <exception>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -69,6 +70,7 @@ struct KFieldFileContent
     std::map<std::string, std::string> mEmbeddedFiles;
     // The paths in use, and how many more files of the same name there are.
     std::map<std::string, int> mEmbeddedPaths;
+    std::set<std::string> mOlderPaths; // of files that held the same before, so that others may name them
     KFilesInUse mFilesOfOthers; // which embedded files do not replace
     bool mHasLoadedEmbeddedFile = false;
 };

@@ -939,6 +939,45 @@ TEST_P(Media, StayMissingWhateverWasReadBefore)
     EXPECT_EQ(ListPictures(*first), "one: one/wood.png, two: missing, ");
 }
 
+TEST_P(Media, OfHostsWithoutAConverterStayWhereOthersHaveIt)
+{
+    if (IsText())
+        return;
+    const auto addConverter = [&] {
+        KNyxImageConverter* converter = KNyxImageConverter::Create(mManager, "");
+        converter->RegisterConverterFunction("raw", [](int, KString& name, ImageConverterBuffer& picture) {
+            picture.Init(1, 1, true);
+            std::fill_n(picture.GetData(), 3, 'x');
+            picture.SetOriginalFormat(false);
+            name = ChangeFileExtension(name, ".tif");
+            return 0;
+        });
+        converter->RegisterConverterFunction("tif", [](int, KString& name, ImageConverterBuffer&) {
+            name = ChangeFileExtension(name, ".raw");
+            std::ofstream(name.Buffer()) << "raw";
+            return 0;
+        });
+        return converter;
+    };
+    Embed(true);
+    KNyxImageConverter* converter = addConverter();
+    AddTexture("wood", "wood.raw");
+    Export(mScene);
+    fs::remove(mFolder / "wood.raw");
+    const std::string packed = mPath, other = mFolder / "other.nyx";
+    converter->Destroy();
+    KNyxScene* scene = Import();
+    Embed(false);
+    mPath = other;
+    Export(scene);
+    scene->Destroy();
+    addConverter();
+    mPath = packed;
+    EXPECT_EQ(GetPicture(Import(), "wood"), IsVersion6() ? "raw" : "wood.raw"); // which holds the original
+    mPath = other;
+    EXPECT_NE(GetPicture(Import(), "wood"), "missing");
+}
+
 TEST_P(Media, OfAMissingConverterAreSeenAsTiff)
 {
     if (IsText())

@@ -145,6 +145,8 @@ KString UnpackMedia(KNyx& file, KNyxSdkManager& manager, const KString& storedNa
             return path;
     }
     KNyxImpl& state = KNyxImpl::Of(file);
+    const bool isOfOthers =
+        state.mOlderPaths.contains(path.Buffer()) || platform::IsLink(state.mMediaDirectory);
     if (newPath.View().starts_with(scratch.GetPath().View())) {
         const KString folder =
             LiesIn(path, state.mPrivateDirectory) ? state.mPrivateDirectory : state.mMediaDirectory;
@@ -153,11 +155,12 @@ KString UnpackMedia(KNyx& file, KNyxSdkManager& manager, const KString& storedNa
         if (name != place)
             name = state.GetUnusedEmbeddedName(folder, name);
         KMediaFile converted(folder, name);
-        if (!converted.CopyFrom(newPath, &state.mFilesOfOthers))
+        const bool replaces = name == place && !isOfOthers;
+        if (!converted.CopyFrom(newPath, replaces ? nullptr : &state.mFilesOfOthers))
             return path;
         newPath = converted.GetPath();
     }
-    if (newPath != path && !platform::IsLink(state.mMediaDirectory)) // where it may be a file of others
+    if (newPath != path && !isOfOthers)
         KFile::Remove(path);
     state.mEmbeddedFiles[storedName.Buffer()] = newPath.Buffer();
     state.mEmbeddedPaths.try_emplace(newPath.Buffer(), 0);
