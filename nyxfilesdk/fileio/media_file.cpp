@@ -52,12 +52,13 @@ KString FindFreeName(const KString& folder, const KString& name, IsUnfit isUnfit
     KString stem = ChangeFileExtension(name, "");
     const KString ending = name.Mid(stem.GetLen());
     const size_t mark = stem.View().find_last_not_of("0123456789");
-    if (mark != std::string_view::npos && mark + 1 < stem.GetLen() && stem[mark] == '_' &&
-        IsTaken(folder + stem.Left(mark) + ending))
+    const bool isNumbered = mark != std::string_view::npos && mark + 1 < stem.GetLen() && stem[mark] == '_' &&
+                            IsTaken(folder + stem.Left(mark) + ending);
+    if (isNumbered)
         stem = stem.Left(mark);
     KString free = name;
-    for (int number = 1; isUnfit(folder + free); ++number)
-        free = stem + "_" + number + ending;
+    for (int number = isNumbered ? 0 : 1; isUnfit(folder + free); ++number)
+        free = (number > 0 ? stem + "_" + number : stem) + ending;
     return free;
 }
 

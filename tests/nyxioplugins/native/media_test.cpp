@@ -89,6 +89,15 @@ protected:
             text += name + ": " + picture + ", ";
         return text;
     }
+    /// What a converter does with a picture that is to be embedded.
+    static int PackAsTiff(int, KString& name, ImageConverterBuffer& picture)
+    {
+        picture.Init(1, 1, true);
+        std::fill_n(picture.GetData(), 3, 'x');
+        picture.SetOriginalFormat(false);
+        name = ChangeFileExtension(name, ".tif");
+        return 0;
+    }
     bool CanSave(KNyxScene* scene) const
     {
         const KNyxObjectPtr<KNyxExporter> exporter(KNyxExporter::Create(mManager, ""));
@@ -945,13 +954,7 @@ TEST_P(Media, OfHostsWithoutAConverterStayWhereOthersHaveIt)
         return;
     const auto addConverter = [&] {
         KNyxImageConverter* converter = KNyxImageConverter::Create(mManager, "");
-        converter->RegisterConverterFunction("raw", [](int, KString& name, ImageConverterBuffer& picture) {
-            picture.Init(1, 1, true);
-            std::fill_n(picture.GetData(), 3, 'x');
-            picture.SetOriginalFormat(false);
-            name = ChangeFileExtension(name, ".tif");
-            return 0;
-        });
+        converter->RegisterConverterFunction("raw", PackAsTiff);
         converter->RegisterConverterFunction("tif", [](int, KString& name, ImageConverterBuffer&) {
             name = ChangeFileExtension(name, ".raw");
             std::ofstream(name.Buffer()) << "raw";
@@ -978,19 +981,33 @@ TEST_P(Media, OfHostsWithoutAConverterStayWhereOthersHaveIt)
     EXPECT_NE(GetPicture(Import(), "wood"), "missing");
 }
 
+TEST_P(Media, ThatAConverterTurnsBackAreThereOnce)
+{
+    Embed(true);
+    KNyxImageConverter::Create(mManager, "")
+        ->RegisterConverterFunction("tif", [](int way, KString& name, ImageConverterBuffer& picture) {
+            if (way == KNyxImageConverter::eToBuffer)
+                return PackAsTiff(way, name, picture);
+            std::ofstream(name.Buffer()) << "converted";
+            return 0;
+        });
+    AddTexture("wood", "wood.tif");
+    std::set<std::ptrdiff_t> counts;
+    for (int i = 0; i < 3; ++i) {
+        mScene = ThereAndBack();
+        const auto files = fs::recursive_directory_iterator(mFolder / "scene.qmd");
+        counts.insert(std::distance(begin(files), end(files)));
+    }
+    EXPECT_EQ(counts.size(), 1u) << "a file more with each read";
+}
+
 TEST_P(Media, OfAMissingConverterAreSeenAsTiff)
 {
     if (IsText())
         return;
     Embed(true);
     KNyxImageConverter* converter = KNyxImageConverter::Create(mManager, "");
-    converter->RegisterConverterFunction("raw", [](int, KString& name, ImageConverterBuffer& picture) {
-        picture.Init(1, 1, true);
-        std::fill_n(picture.GetData(), 3, 'x');
-        picture.SetOriginalFormat(false);
-        name = ChangeFileExtension(name, ".tif");
-        return 0;
-    });
+    converter->RegisterConverterFunction("raw", PackAsTiff);
     AddTexture("wood", "wood.raw");
     Export(mScene);
     converter->Destroy();

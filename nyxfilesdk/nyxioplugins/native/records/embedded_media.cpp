@@ -145,8 +145,6 @@ KString UnpackMedia(KNyx& file, KNyxSdkManager& manager, const KString& storedNa
             return path;
     }
     KNyxImpl& state = KNyxImpl::Of(file);
-    const bool isOfOthers =
-        state.mOlderPaths.contains(path.Buffer()) || platform::IsLink(state.mMediaDirectory);
     if (newPath.View().starts_with(scratch.GetPath().View())) {
         const KString folder =
             LiesIn(path, state.mPrivateDirectory) ? state.mPrivateDirectory : state.mMediaDirectory;
@@ -155,11 +153,12 @@ KString UnpackMedia(KNyx& file, KNyxSdkManager& manager, const KString& storedNa
         if (name != place)
             name = state.GetUnusedEmbeddedName(folder, name);
         KMediaFile converted(folder, name);
-        const bool replaces = name == place && !isOfOthers;
-        if (!converted.CopyFrom(newPath, replaces ? nullptr : &state.mFilesOfOthers))
+        if (!converted.CopyFrom(newPath, &state.mFilesOfOthers))
             return path;
         newPath = converted.GetPath();
     }
+    const bool isOfOthers =
+        state.mOlderPaths.contains(path.Buffer()) || platform::IsLink(state.mMediaDirectory);
     if (newPath != path && !isOfOthers)
         KFile::Remove(path);
     state.mEmbeddedFiles[storedName.Buffer()] = newPath.Buffer();
