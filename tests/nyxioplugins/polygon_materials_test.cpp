@@ -537,6 +537,19 @@ TEST_F(PolygonMaterials, OfNodesThatGetTheirOwnMeshStay)
     }
 }
 
+TEST_F(PolygonMaterials, GivenToACopyOfTheMeshMayEnd)
+{
+    KNyxScene* scene = ReadScene(true);
+    KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = scene->GetRootNode()->GetChild(1);
+    KNyxMesh* mesh = first->GetMesh();
+    mesh->GetLayer(0)->GetMaterials()->GetDirectArray().SetAt(0, MakeMaterial(scene, 'k'));
+    second->SetNodeAttribute(mesh->TypedClone(scene, KNyxObject::eCloneCopy));
+    second->RemoveMaterial(second->GetMaterial(0));
+    first->GetMaterial(first->GetMaterialIndex("g"))->Destroy();
+    second->AddMaterial(MakeMaterial(scene, 'y'));
+    EXPECT_EQ(GetColors(*scene), "k-b k-b");
+}
+
 TEST_F(PolygonMaterials, OfNodesInTwoScenesStay)
 {
     KNyxScene* scene = ReadScene(true);

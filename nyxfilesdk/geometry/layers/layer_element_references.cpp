@@ -213,6 +213,7 @@ public:
     void GivePlaceTo(KNyxSurfaceMaterial& material, const KNyxNode& node)
     {
         if (mGivenPlaces && GetNode() == &node) {
+            KWatchedPointers::Lock(); // some may have ended that the node didn't have
             mGivenPlaces->Join(material.GetUniqueID());
             for (size_t i = 0; i < GetEntries().size(); ++i) {
                 if (mGivenPlaces->ids[i] == material.GetUniqueID())
