@@ -343,6 +343,26 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              node.AddMaterial(MakeMaterial(&scene, 'y'));
          },
          "yyy"},
+        {"destroys one that was given to the element, and only reads the others",
+         [&](auto& scene, auto& node) {
+             auto& given = node.GetMesh()->GetLayer(0)->GetMaterials()->GetDirectArray();
+             Material* yellow = MakeMaterial(&scene, 'y');
+             given.SetAt(0, yellow);
+             yellow->Destroy();
+             EXPECT_STREQ(given[1]->GetName(), "g");
+         },
+         "-gb"},
+        {"removes red, exchanges the others' places in the element, and adds one",
+         [&](auto& scene, auto& node) {
+             node.RemoveMaterial(node.GetMaterial(0));
+             {
+                 const KNyxLockedArray<Material*> given(
+                     node.GetMesh()->GetLayer(0)->GetMaterials()->GetDirectArray());
+                 std::swap(given[1], given[2]);
+             }
+             node.AddMaterial(MakeMaterial(&scene, 'y'));
+         },
+         "ybg"},
         {"puts red last",
          [](auto&, auto& node) {
              Material* red = node.GetMaterial(0);

@@ -140,15 +140,31 @@ public:
         std::ranges::copy(mShown, GetEntries().begin());
         Watch(GetEntries());
         mShownNodeId = node->GetUniqueID();
+        if (mShown.size() < materials.size())
+            return; // until nobody holds a pointer any more
         mMoveCount = gMoveCount;
         mNodeUpdateId = node->GetUpdateId();
     }
 
     void Unlock() override
     {
-        mGivenPlaces.reset();
-        if (KNyxNode* node = GetNode())
+        KNyxNode* node = GetNode();
+        if (node)
             OrderMaterials(*node, {GetEntries().begin(), GetEntries().end()});
+        if (!node || std::ranges::find(GetEntries(), nullptr) == GetEntries().end())
+            return mGivenPlaces.reset();
+        if (const auto places = mPlaces.find(node->GetUniqueID());
+            !mGivenPlaces && places != mPlaces.end() && IsGiven())
+            mGivenPlaces = places->second;
+        if (!mGivenPlaces)
+            return;
+        // Entries that the host has left null still wait for a material.
+        KIds ids = mGivenPlaces->ids;
+        ids.resize(GetEntries().size());
+        for (size_t i = 0; i < ids.size(); ++i)
+            ids[i] = GetEntries()[i] ? GetEntries()[i]->GetUniqueID() : ids[i];
+        mGivenPlaces = KPlaces(std::move(ids), *mGivenPlaces);
+        mGivenPlaces->Update(*node);
     }
 
     /// Whether the entries are others than those taken from the node. A write access alone doesn't tell:

@@ -229,8 +229,12 @@ TEST_F(LayerTest, MirrorsTheMaterialsOfTheNode)
     mLayer.SetMaterials(element);
     auto& materials = element->GetDirectArray();
     mNode->AddMaterial(mRed);
-    mNode->AddMaterial(mGreen);
     mNode->SetNodeAttribute(mGeometry);
+    {
+        const KNyxLockedArray<KNyxSurfaceMaterial* const> held(materials);
+        mNode->AddMaterial(mGreen);
+        EXPECT_EQ(materials.GetCount(), 1); // until then
+    }
     EXPECT_THAT(Values<KNyxSurfaceMaterial*>(materials), ElementsAre(mRed, mGreen));
 
     // Looking changes nothing, not even the node's update id.
