@@ -494,6 +494,19 @@ TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
              second.AddMaterial(MakeMaterial(second.GetScene(), 'r'));
          },
          "ggb rry", "ggb rry"},
+        {[](auto& first, auto& second) {
+             second.GetMaterial(0)->Destroy();
+             first.SetNodeAttribute(first.RemoveNodeAttribute(first.GetMesh()));
+         },
+         "rgb -my", "rgb kmy"},
+        {[](auto& first, auto& second) {
+             KNyxNodeAttribute* mesh = second.RemoveNodeAttribute(second.GetMesh());
+             KNyxSurfaceMaterial* red = first.GetMaterial(0);
+             first.RemoveMaterial(red);
+             first.AddMaterial(red);
+             second.SetNodeAttribute(mesh);
+         },
+         "rgb cmy", "rgb cmy"},
         {[](auto& first, auto&) { first.RemoveAllMaterials(); }, "--- cmy", "k-- cmy"},
         {[](auto&, auto& second) { second.RemoveAllMaterials(); }, "rgb ---", "rgb k--"},
     };

@@ -242,6 +242,28 @@ public:
             places->second.Join(material.GetUniqueID());
     }
 
+    /// The node is about to give up the geometry, which others still have. It may come back.
+    void KeepAllPlacesOf(const KNyxNode& node, const KNyxLayerElement& element)
+    {
+        if (IsGiven())
+            return;
+        mPlaces.try_emplace(node.GetUniqueID(), GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
+        if (!mHasIndices)
+            RememberIndices(element);
+    }
+
+    /// Another node is about to get the geometry. It shows the same as the first one, if it has the same
+    /// materials.
+    void SharePlaces(const KNyxNode& first, const KNyxNode& joining, const KNyxLayerElement& element)
+    {
+        const auto places = mPlaces.find(first.GetUniqueID());
+        if (places == mPlaces.end())
+            return;
+        places->second.Update(first);
+        if (places->second.ids != GetIds(GetConnected<KNyxSurfaceMaterial>(first)))
+            SetPlacesAt(joining, KPlaces(places->second.ids, {}), element);
+    }
+
     void SetPlacesAt(const KNyxNode& node, KPlaces places, const KNyxLayerElement& element)
     {
         if (IsGiven())
@@ -250,7 +272,17 @@ public:
         mPlaces[node.GetUniqueID()] = std::move(places);
     }
 
-    bool HasPlacesAt(const KNyxNode& node) const { return mPlaces.contains(node.GetUniqueID()); }
+    /// Whether places are known of a node that gets the geometry (again).
+    bool TakeUpPlaces(const KNyxNode& node)
+    {
+        const auto places = mPlaces.find(node.GetUniqueID());
+        if (places == mPlaces.end())
+            return false;
+        places->second.Update(node);
+        if (places->second.ids == GetIds(GetConnected<KNyxSurfaceMaterial>(node)))
+            mPlaces.erase(places); // it shows its present ones anyway
+        return true;
+    }
 
     /// Nothing for materials that a host has given to the element: they are the same for all nodes.
     KPlacesOfNodes GetPlaces()
@@ -639,22 +671,26 @@ void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node)
     });
 }
 
-void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode* joining)
+void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoining)
 {
     if (tIsExchanging)
         return;
     const KLoadedContent content(geometry);
+    const KNyxNode* first = geometry.GetDstObject<KNyxNode>();
+    const bool isAlone = isJoining ? !first : !geometry.GetDstObject<KNyxNode>(1);
     for (int i = 0; const KNyxLayer* layer = geometry.GetLayer(i); ++i) {
         const KNyxLayerElementMaterial* element = layer->GetMaterials();
         auto* materials =
             element && element->UsesDirectArray() ? LayerElementArrayProxyImp::Of(*element) : nullptr;
-        if (!materials || (joining && materials->HasPlacesAt(*joining))) // a clone has them before
+        if (!materials || (isJoining && materials->TakeUpPlaces(node))) // a clone has them before
             continue;
         materials->FollowIndices(*element);
-        materials->SettleIndices(*element);
-        const KNyxNode* first = geometry.GetDstObject<KNyxNode>();
-        if (joining && first && !materials->CountsAmongAll())
-            materials->SetPlacesAt(*joining, materials->GetPlaces()[first->GetUniqueID()], *element);
+        if (isAlone)
+            materials->SettleIndices(*element);
+        else if (!isJoining)
+            materials->KeepAllPlacesOf(node, *element);
+        else
+            materials->SharePlaces(*first, node, *element);
     }
 }
 

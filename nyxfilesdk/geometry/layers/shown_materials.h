@@ -34,9 +34,9 @@ void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node);
 /// Comes after a material has joined the node.
 void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node);
 
-/// Comes before a node gets the geometry, or before the last one gives it up: the indices count among the
-/// present materials from now on, which is what another node with the same ones shows.
-void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode* joining);
+/// Comes before a node gets the geometry or gives it up. When the last one gives it up, the indices count
+/// among its present materials from then on, which is what another node with the same ones shows.
+void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoining);
 
 /// As long as it lives, materials join and leave nodes without regard to elements. For code that sets these
 /// itself afterwards: a node with many materials would else take long to give them up.

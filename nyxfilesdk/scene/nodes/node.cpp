@@ -272,12 +272,11 @@ bool KNyxNode::ConnecNotify(const KNyxConnectEvent& event)
         }
     } else if (event.GetType() == eConnecting) {
         if (auto* geometry = KNyxCast<KNyxLayerContainer>(source))
-            PrepareNodeChange(*geometry, this);
+            PrepareNodeChange(*geometry, *this, true);
     } else if (event.GetType() == eDisconnecting) {
         if (auto* geometry = KNyxCast<KNyxLayerContainer>(source);
-            geometry && geometry->GetDstObjectCount<KNyxNode>() == 1 && !IsEnding(*geometry) &&
-            !IsEnding(*this))
-            PrepareNodeChange(*geometry, nullptr);
+            geometry && !IsEnding(*geometry) && !IsEnding(*this))
+            PrepareNodeChange(*geometry, *this, false);
         if (const auto* attribute = KNyxCast<KNyxNodeAttribute>(source))
             PrepareLeave(*this, *attribute);
         else if (auto* material = KNyxCast<KNyxSurfaceMaterial>(source); material && !IsEnding(*this))
