@@ -363,6 +363,18 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              node.AddMaterial(MakeMaterial(&scene, 'y'));
          },
          "ybg"},
+        {"removes blue and gives the element another one than green, which is stored away",
+         [&](auto& scene, auto& node) {
+             node.RemoveMaterial(node.GetMaterial(2));
+             node.GetMesh()->GetLayer(0)->GetMaterials()->GetDirectArray().SetAt(1,
+                                                                                 MakeMaterial(&scene, 'y'));
+             TempFilePeripheral file;
+             scene.SetPeripheral(&file);
+             EXPECT_GT(scene.UnloadContent(), 0);
+             scene.LoadContent();
+             scene.SetPeripheral(nullptr);
+         },
+         "ry-"},
         {"puts red last",
          [](auto&, auto& node) {
              Material* red = node.GetMaterial(0);

@@ -175,6 +175,13 @@ public:
         return mGivenPlaces || (GetArrayCount() > 0 && !std::ranges::equal(GetEntries(), mShown, isTaken));
     }
 
+    /// Entries that were just read are those that a host has given, also where the node has the same.
+    void KeepGiven()
+    {
+        if (GetArrayCount() > 0)
+            mShown.clear();
+    }
+
     /// What the indices mean at the node.
     KMaterials GetMaterialsAt(const KNyxNode& node)
     {
@@ -795,8 +802,12 @@ bool ReadPlaces(const KNyxStream& stream, KNyxLayerElement& element)
         if (!ReadNumber(stream, node) || !read(places[node].ids) || !read(places[node].members))
             return false;
     }
-    if (auto* materials = LayerElementArrayProxyImp::Of(element); materials && count > 0)
-        materials->SetPlaces(element, std::move(places));
+    if (auto* materials = LayerElementArrayProxyImp::Of(element)) {
+        if (count > 0)
+            materials->SetPlaces(element, std::move(places));
+        else
+            materials->KeepGiven();
+    }
     return true;
 }
 
