@@ -29,10 +29,16 @@ bool ChangeTakes(KNyxDocument& document, const char* takeName, const char* messa
 /// Whether any other member than that one has such a take.
 bool HasTake(const KNyxDocument& document, const KString& name, const KNyxTakeNodeContainer* except = nullptr)
 {
-    for (int i = 0; const auto* member = document.GetSrcObject<KNyxTakeNodeContainer>(i); ++i) {
+    // Many newcomers each ask for the take that the one before brought: it is the last member.
+    const KNyxProperty& root = document.GetRootProperty();
+    for (int i = root.GetSrcCount() - 1; i >= 0; --i) {
+        const KNyxProperty source = root.GetSrc(i);
+        const auto* member =
+            source.IsRoot() ? KNyxCast<KNyxTakeNodeContainer>(source.GetNyxObject()) : nullptr;
         // To ask a member that has only a new take would make that.
-        if (member != except && (member->HasOnlyNewTake() ? name == member->GetTakeNodeName(0)
-                                                          : member->FindTakeNode(name) != nullptr))
+        if (member && member != except &&
+            (member->HasOnlyNewTake() ? name == member->GetTakeNodeName(0)
+                                      : member->FindTakeNode(name) != nullptr))
             return true;
     }
     return false;
