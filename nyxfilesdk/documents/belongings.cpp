@@ -66,6 +66,18 @@ void VisitLayers(const KNyxLayerContainer& geometry, const KVisit& visit)
 /// While an object is moved, its belongings are on their way.
 thread_local bool gIsMoving = false;
 
+/// Where an object was before it was taken out there alone: its belongings stayed. Null when none did.
+const KNyxDocument* FindFormerHome(const KNyxObject& object, const KNyxDocument& document)
+{
+    const KNyxDocument* home = nullptr;
+    ForEachBelonging(object, [&](const KNyxObject& belonging) {
+        const KNyxDocument* place = belonging.GetDocument();
+        if (!home && place != &document)
+            home = place;
+    });
+    return home;
+}
+
 /// False when it stays, or leaves for no document.
 bool MoveAlone(KNyxObject& object, KNyxDocument* document)
 {
@@ -81,8 +93,11 @@ bool MoveAlone(KNyxObject& object, KNyxDocument* document)
     KKeptFiles::Settle(object);
     if (auto* curves = KNyxCast<KNyxAnimCurveNode>(&object))
         MoveToTwinLayers(*curves, *document);
-    else if (auto* animated = KNyxCast<KNyxTakeNodeContainer>(&object); animated && home)
-        BringTakeInfos(*animated, *home, *document);
+    else if (auto* animated = KNyxCast<KNyxTakeNodeContainer>(&object);
+             animated && animated->GetTakeNodeCount() > 1) {
+        if (const KNyxDocument* former = home ? home : FindFormerHome(object, *document))
+            BringTakeInfos(*animated, *former, *document);
+    }
     return true;
 }
 
@@ -295,6 +310,35 @@ std::unordered_map<const KNyxObject*, KNyxDocument*> FindLayersElsewhere(const K
     return users;
 }
 
+/// Those of the nodes, which have left home, go after the last of theirs.
+void MoveFollowers(const std::vector<const KNyxNode*>& nodes, const KNyxDocument& home,
+                   KNyxDocument& document)
+{
+    std::vector<KNyxObject*> followers;
+    std::unordered_set<const KNyxObject*> known;
+    for (const KNyxNode* node : nodes) {
+        ForEachFollower(*node, [&](KNyxObject& follower) {
+            if (follower.GetDocument() == &home && known.insert(&follower).second)
+                followers.push_back(&follower);
+        });
+    }
+    for (size_t i = 0; i < followers.size(); ++i) {
+        KNyxObject& follower = *followers[i];
+        if (follower.GetDocument() != &home || HasNodesIn(home, follower))
+            continue;
+        Move(follower, &document, [&](const KNyxObject& belonging) {
+            const kNyxClassId classId = belonging.GetClassId();
+            // Documents, and stacks with their layers, stay also where a set has them.
+            if (classId.Is(KNyxClassKind::eNode) ||
+                (classId.Is(KNyxCollection::ClassId) && !IsGroup(belonging)))
+                return false;
+            return !IsNeededAtHome(belonging, &document) &&
+                   (!IsFollower(belonging) || !HasNodesIn(home, belonging));
+        });
+        ForEachGroup(follower, [&](KNyxObject& group) { followers.push_back(&group); });
+    }
+}
+
 } // namespace
 
 void ForEachBelonging(const KNyxObject& object, const KVisit& visit)
@@ -355,9 +399,10 @@ void MoveToDocument(KNyxObject& object, KNyxDocument* document)
     const KNyxDocument* home = object.GetDocument();
     if (home == document)
         return;
+    const KNyxDocument* former = home || !document ? home : FindFormerHome(object, *document);
     std::vector<const KNyxNode*> nodes;
     auto noteNode = [&](const KNyxObject& moving) {
-        if (home && document && moving.GetClassId().Is(KNyxClassKind::eNode))
+        if (former && document && moving.GetClassId().Is(KNyxClassKind::eNode))
             nodes.push_back(static_cast<const KNyxNode*>(&moving));
     };
     noteNode(object);
@@ -371,37 +416,20 @@ void MoveToDocument(KNyxObject& object, KNyxDocument* document)
             noteNode(belonging);
         return isMoving;
     });
-
-    std::vector<KNyxObject*> followers;
-    std::unordered_set<const KNyxObject*> known;
-    for (const KNyxNode* node : nodes) {
-        ForEachFollower(*node, [&](KNyxObject& follower) {
-            if (follower.GetDocument() == home && known.insert(&follower).second)
-                followers.push_back(&follower);
-        });
-    }
-    for (size_t i = 0; i < followers.size(); ++i) {
-        KNyxObject& follower = *followers[i];
-        if (follower.GetDocument() != home || HasNodesIn(*home, follower))
-            continue;
-        Move(follower, document, [&](const KNyxObject& belonging) {
-            const kNyxClassId classId = belonging.GetClassId();
-            // Documents, and stacks with their layers, stay also where a set has them.
-            if (classId.Is(KNyxClassKind::eNode) ||
-                (classId.Is(KNyxCollection::ClassId) && !IsGroup(belonging)))
-                return false;
-            return !IsNeededAtHome(belonging, document) &&
-                   (!IsFollower(belonging) || !HasNodesIn(*home, belonging));
-        });
-        ForEachGroup(follower, [&](KNyxObject& group) { followers.push_back(&group); });
-    }
+    if (!nodes.empty())
+        MoveFollowers(nodes, *former, *document);
 }
 
 void FetchBelongings(KNyxObject& node, KNyxDocument& document)
 {
-    if (gIsMoving || node.GetRootProperty().GetSrcCount() == 0)
+    // The root comes back to a scene that was emptied. What is still below it there may have gone elsewhere.
+    if (gIsMoving || node.GetRootProperty().GetSrcCount() == 0 || IsRootNode(node, document))
+        return;
+    const KNyxDocument* former = FindFormerHome(node, document);
+    if (!former)
         return;
     const KEndingGuard guard;
+    BringTakeInfos(static_cast<KNyxNode&>(node), *former, document);
     std::vector<KNyxObject*> left;
     ForEachBelonging(node, [&](KNyxObject& belonging) {
         const KNyxDocument* home = belonging.GetDocument();
@@ -412,6 +440,8 @@ void FetchBelongings(KNyxObject& node, KNyxDocument& document)
         if (!guard.HasEnded(belonging) && !guard.HasEnded(&document))
             belonging->SetDocument(&document);
     }
+    if (!guard.HasEnded(&node) && !guard.HasEnded(former) && !guard.HasEnded(&document))
+        MoveFollowers({static_cast<KNyxNode*>(&node)}, *former, document);
 }
 
 void HandOverMembers(KNyxDocument& document)

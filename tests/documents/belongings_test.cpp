@@ -137,13 +137,28 @@ TEST_P(Belongings, MergedScenesKeepAll)
 
 TEST_P(Belongings, NodesThatWereTakenOutBringAllIntoAnotherScene)
 {
-    KNyxScene* old = KNyxScene::Create(mManager, "old");
-    KNyxNode* hero = AddModel(*old, "hero");
-    old->RemoveNode(hero);
-    mScene->AddNode(hero);
-    old->Destroy();
-    EXPECT_EQ(mScene->GetNodeCount(), 4);
-    EXPECT_EQ(InFile(mScene, "hero body", Show), kBody);
+    for (const bool isAddedBelowRoot : {false, true}) {
+        KNyxScene* scene = KNyxScene::Create(mManager, "new");
+        KNyxScene* old = KNyxScene::Create(mManager, "old");
+        KNyxNode* hero = AddModel(*old, "hero");
+        auto* pose = KNyxPose::Create(old, "pose");
+        pose->Add(hero, KNyxMatrix(), false, true);
+        hero->LclTranslation.GetKFCurveNode(true, "run");
+        hero->GetChild(0)->LclTranslation.GetKFCurveNode(true, "run");
+        KNyxTakeInfo info;
+        info.mName = "run";
+        info.mLocalTimeSpan = {3, 9};
+        EXPECT_TRUE(old->SetTakeInfo(info));
+
+        old->RemoveNode(hero);
+        isAddedBelowRoot ? scene->GetRootNode()->AddChild(hero) : scene->AddNode(hero);
+        EXPECT_EQ(pose->GetDocument(), scene);
+        EXPECT_TRUE(scene->GetTakeInfo("run") &&
+                    scene->GetTakeInfo("run")->mLocalTimeSpan == info.mLocalTimeSpan);
+        old->Clear();
+        EXPECT_EQ(scene->GetNodeCount(), 4);
+        EXPECT_EQ(InFile(scene, "hero body", Show), kBody);
+    }
 }
 
 TEST_P(Belongings, RigsFollowTheLastOfTheirNodes)
