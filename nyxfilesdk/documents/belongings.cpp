@@ -66,17 +66,9 @@ void VisitLayers(const KNyxLayerContainer& geometry, const KVisit& visit)
 /// While an object is moved, its belongings are on their way.
 thread_local bool gIsMoving = false;
 
-/// Where an object was before it was taken out there alone: its belongings stayed. Null when none did.
-const KNyxDocument* FindFormerHome(const KNyxObject& object, const KNyxDocument& document)
-{
-    const KNyxDocument* home = nullptr;
-    ForEachBelonging(object, [&](const KNyxObject& belonging) {
-        const KNyxDocument* place = belonging.GetDocument();
-        if (!home && place != &document)
-            home = place;
-    });
-    return home;
-}
+/// Where an object was before it was taken out there alone: its belongings stayed, or else who tells of it.
+/// Null when nobody did.
+const KNyxDocument* FindFormerHome(const KNyxObject& object, const KNyxDocument& document);
 
 /// False when it stays, or leaves for no document.
 bool MoveAlone(KNyxObject& object, KNyxDocument* document)
@@ -204,6 +196,20 @@ void ForEachFollower(const KNyxNode& node, Function function)
         visit(root.GetDst(i));
     for (int i = 0, count = root.GetSrcCount(); i < count; ++i) // constraints drive it
         visit(root.GetSrc(i));
+}
+
+const KNyxDocument* FindFormerHome(const KNyxObject& object, const KNyxDocument& document)
+{
+    const KNyxDocument* home = nullptr;
+    auto look = [&](const KNyxObject& left) {
+        const KNyxDocument* place = left.GetDocument();
+        if (!home && place != &document)
+            home = place;
+    };
+    ForEachBelonging(object, look);
+    if (!home && object.GetClassId().Is(KNyxClassKind::eNode))
+        ForEachFollower(static_cast<const KNyxNode&>(object), look);
+    return home;
 }
 
 /// Whether the test holds for any that the follower tells of: nodes, and in a group other followers as well.

@@ -137,7 +137,8 @@ TEST_P(Belongings, MergedScenesKeepAll)
 
 TEST_P(Belongings, NodesThatWereTakenOutBringAllIntoAnotherScene)
 {
-    for (const bool isAddedBelowRoot : {false, true}) {
+    enum EWay { eAlone, eBelowRoot, eEachFromLast };
+    for (const EWay way : {eAlone, eBelowRoot, eEachFromLast}) {
         KNyxScene* scene = KNyxScene::Create(mManager, "new");
         KNyxScene* old = KNyxScene::Create(mManager, "old");
         KNyxNode* hero = AddModel(*old, "hero");
@@ -150,8 +151,11 @@ TEST_P(Belongings, NodesThatWereTakenOutBringAllIntoAnotherScene)
         info.mLocalTimeSpan = {3, 9};
         EXPECT_TRUE(old->SetTakeInfo(info));
 
-        old->RemoveNode(hero);
-        isAddedBelowRoot ? scene->GetRootNode()->AddChild(hero) : scene->AddNode(hero);
+        for (int i = way == eEachFromLast ? old->GetNodeCount() - 1 : 1; i > 0; --i) {
+            KNyxNode* node = old->GetNode(i);
+            old->RemoveNode(node);
+            way == eBelowRoot ? scene->GetRootNode()->AddChild(node) : scene->AddNode(node);
+        }
         EXPECT_EQ(pose->GetDocument(), scene);
         EXPECT_TRUE(scene->GetTakeInfo("run") &&
                     scene->GetTakeInfo("run")->mLocalTimeSpan == info.mLocalTimeSpan);
