@@ -443,8 +443,13 @@ void FetchBelongings(KNyxObject& node, KNyxDocument& document)
             left.push_back(&belonging);
     });
     for (KNyxObject* belonging : left) {
-        if (!guard.HasEnded(belonging) && !guard.HasEnded(&document))
+        if (guard.HasEnded(belonging) || guard.HasEnded(&document))
+            continue;
+        // A geometry that has a document refuses the call.
+        if (belonging->GetClassId().Is(KNyxClassKind::eDocument))
             belonging->SetDocument(&document);
+        else
+            MoveToDocument(*belonging, &document);
     }
     if (!guard.HasEnded(&node) && !guard.HasEnded(former) && !guard.HasEnded(&document))
         MoveFollowers({static_cast<KNyxNode*>(&node)}, *former, document);

@@ -157,6 +157,7 @@ TEST_P(Belongings, NodesThatWereTakenOutBringAllIntoAnotherScene)
             way == eBelowRoot ? scene->GetRootNode()->AddChild(node) : scene->AddNode(node);
         }
         EXPECT_EQ(pose->GetDocument(), scene);
+        EXPECT_EQ(old->GetGeometryCount(), 0);
         EXPECT_TRUE(scene->GetTakeInfo("run") &&
                     scene->GetTakeInfo("run")->mLocalTimeSpan == info.mLocalTimeSpan);
         old->Clear();
