@@ -17,6 +17,7 @@
 #include <libxml/xmlreader.h>
 
 #include <algorithm>
+#include <span>
 
 namespace nyxsdk_cm_infra
 {
@@ -43,12 +44,20 @@ constexpr std::string_view kExtensions[] = {
     "mid", "midi",
     // point caches
     "mc", "mcx", "pc2", "mdd", "abc", "bgeo", "ptc", "vdb",
-    // shaders
-    "fx", "fxh", "cgfx", "cg", "cgh", "hlsl", "hlsli", "glsl", "glslfx", "vert", "frag", "geom", "comp",
-    "tesc", "tese", "vs", "ps", "gs", "vsh", "fsh", "psh", "spv", "sl", "slo", "osl", "oso", "mi", "mtlx",
     // colour tables
     "cube", "3dl", "lut", "csp", "icc", "icm", "spi1d", "spi3d", "act",
 };
+constexpr std::string_view kShaders[] = {
+    "fx", "fxh", "cgfx", "cg", "cgh", "hlsl", "hlsli", "glsl", "glslfx", "vert", "frag", "geom", "comp",
+    "tesc", "tese", "vs", "ps", "gs", "vsh", "fsh", "psh", "spv", "sl", "slo", "osl", "oso", "mi", "mtlx",
+};
+/// What only shaders include.
+constexpr std::string_view kShaderHeaders[] = {"h", "hh", "hpp", "inc", "inl"};
+
+bool IsOneOf(std::span<const std::string_view> extensions, const KString& extension)
+{
+    return std::ranges::find(extensions, extension.View()) != extensions.end();
+}
 
 struct KBeginning
 {
@@ -174,7 +183,7 @@ KString KForeignNames::GetKey(const KString& name)
         stem = stem.Left(stem.GetLen() - extension.GetLen() - 1);
         extension = ExtractFileExtension(stem).Lower();
     }
-    return std::ranges::find(kExtensions, extension.View()) == std::end(kExtensions) ? key : KString();
+    return IsOneOf(kExtensions, extension) || IsOneOf(kShaders, extension) ? KString() : key;
 }
 
 KForeignNames* KForeignNames::Find(const KNyxDocument* document)
@@ -272,12 +281,16 @@ bool MayGoAlong(const KNyxObject& user, const KString& name, const KString& path
            LooksLikePartOfScene(full);
 }
 
+bool IsPartOfShader(const KString& path)
+{
+    const KString extension = ExtractFileExtension(path).Lower();
+    return IsOneOf(kShaders, extension) || IsOneOf(kShaderHeaders, extension);
+}
+
 bool MayGoAlongWithShader(const KString& shader, const KString& path)
 {
-    constexpr std::string_view kHeaders[] = {"h", "hh", "hpp", "inc", "inl"};
     const KString full = platform::GetRealPath(KFullPath(path));
-    return IsCalledLikePartOfScene(full) ||
-           std::ranges::find(kHeaders, ExtractFileExtension(full).Lower().View()) != std::end(kHeaders) ||
+    return IsCalledLikePartOfScene(full) || IsPartOfShader(full) ||
            LiesIn(ExtractDirectoryFromFilePath(KFullPath(shader)), full);
 }
 

@@ -20,6 +20,8 @@ class KNyxObject;
 bool MayGoAlong(const KNyxObject& user, const KString& name, const KString& path);
 /// The same for a file that a shader includes. It lies beside that, or is called like a part of shaders.
 bool MayGoAlongWithShader(const KString& shader, const KString& path);
+/// Whether it is called like a shader, or like what these include.
+bool IsPartOfShader(const KString& path);
 
 /// The names in a document that MayGoAlong has to ask about. They are not saved.
 struct KForeignNames

@@ -255,8 +255,10 @@ bool KNativeReader::ReadDocument(KNyxDocument& document, KNyxStreamOptionsNyxRea
     file.ProjectSetXRefManager(&mManager.GetXRefManager());
     KNyxImpl::Of(file).mFilesOfOthers =
         KFilesInUse([others = KFilesOfOthers(document)](const KString& path) mutable {
-            // Scenes that are closed may name them, too. But templates are found by their names alone.
-            return (FileExist(path) && !TestFileExtension(path, "template")) || others.Contains(path);
+            // Scenes that are closed may name them, too. But templates and what shaders include are found by
+            // their names alone.
+            const bool needsName = TestFileExtension(path, "template") || IsPartOfShader(path);
+            return (!needsName && FileExist(path)) || others.Contains(path);
         });
     KRecordReader in(file, GetLayout(file), *document.GetNyxSdkManager(), &document, mError);
     if (&file == mFile.get() && LacksConnections(file, in.GetLayout()))

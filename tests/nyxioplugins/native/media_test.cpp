@@ -866,6 +866,18 @@ TEST_P(Media, ThatClosedFilesNameStayWhenTheirFormerFileIsReadAnew)
     }
 }
 
+TEST_P(Media, OfShadersKeepTheNamesThatTheyIncludeEachOtherBy)
+{
+    Embed(true);
+    const KString shaders = MakePicture("glow.fx") + "|" + MakePicture("parts.h");
+    KNyxBindingTable::Create(mScene, "table")->DescAbsoluteURL.Set(nyxURI(shaders));
+    for (const char* version : {"old", "new"}) {
+        std::ofstream(mFolder / "parts.h") << version;
+        ThereAndBack()->Destroy();
+        EXPECT_EQ(Read((mFolder / "scene.qmd/parts.h").c_str()), version);
+    }
+}
+
 TEST_P(Media, ThatARelativeNameLeadsToStayWhenItsSceneIsReadAgain)
 {
     for (const char* folder : {"in", "out"}) {
