@@ -49,6 +49,7 @@ KString KNamedFiles::Find(const KString& folder, const KString& name)
         places.push_back(MakeFullPath(places.back(), ".."));
     std::vector<std::string_view> ends; // the longest last
     KString found;
+    int foldersInside = -1; // in the end of the name that leads to a file inside the folder
     std::string_view start = name.View();
     for (int i = 0; i < kMostNames; ++i) {
         const size_t separator = start.find_last_of("/\\");
@@ -60,12 +61,14 @@ KString KNamedFiles::Find(const KString& folder, const KString& name)
             continue;
         ends.push_back(end);
         // Outside the folder a mere name may be that of any other file. So may "textures/a.png", if there is
-        // an "a.png" inside: many send their pictures that way.
-        const bool mayLieOutside = i > 1 || (i == 1 && found.IsEmpty());
+        // an "a.png" inside, and any name, if there is "textures/a.png": many send their pictures that way.
+        const bool mayLieOutside = foldersInside < 1 && i > foldersInside + 1;
         for (const KString& place : std::span(places).first(mayLieOutside ? places.size() : 1)) {
             const KString moved = GetPathInFolder(place, KString(end));
             if (!place.IsEmpty() && IsRegularFile(moved)) {
                 found = moved;
+                if (&place == &places.front())
+                    foldersInside = i;
                 break;
             }
         }

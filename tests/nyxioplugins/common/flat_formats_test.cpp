@@ -15,8 +15,9 @@ namespace
 TEST(NamedFiles, AreFoundWhereTheyAreNow)
 {
     const KTemporaryFolder folder;
-    for (const char* name : {"scene/maps/brick.png", "scene/maps/Wood.png", "scene/maps/wood.PNG",
-                             "scene/top.png", "Textures/Sky.png", "Textures/top.png", "outside.png"}) {
+    for (const char* name :
+         {"scene/maps/brick.png", "scene/maps/Wood.png", "scene/maps/wood.PNG", "scene/top.png",
+          "Textures/Sky.png", "Textures/top.png", "outside.png", "film/maps/brick.png"}) {
         std::filesystem::create_directories(std::filesystem::path(folder / name).parent_path());
         std::ofstream(folder / name) << name;
     }
@@ -30,7 +31,8 @@ TEST(NamedFiles, AreFoundWhereTheyAreNow)
         {"../TEXTURES/SKY.PNG", "Textures/Sky.png"},
         {"/work/project/Textures/Sky.png", "Textures/Sky.png"}, // the whole project was moved
         {"C:\\work\\Textures\\top.png", "scene/top.png"},       // sent with the scene
-        {"/work/project/outside.png", nullptr},                 // may be any other
+        {"/work/film/maps/brick.png", "scene/maps/brick.png"},
+        {"/work/project/outside.png", nullptr}, // may be any other
         {"project/Textures/Sky.png", nullptr},
         {"none.png", nullptr},
         {"", nullptr},
