@@ -98,7 +98,10 @@ void KNyxTexture::CopyFields(const KNyxTexture& other)
 
 KNyxObject* KNyxTexture::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type);
+    KNyxObject* clone = CloneObject(*this, container, type);
+    if (auto* instance = type == eCloneInstance ? KNyxCast<KNyxTexture>(clone) : nullptr)
+        instance->mHasOwnFileName = false;
+    return clone;
 }
 
 bool KNyxTexture::operator==(const KNyxTexture& other) const

@@ -44,7 +44,7 @@ bool ServesOnly(const KNyxVideo& video, const KNyxTexture& texture)
 void HandOnNewName(KNyxTexture& texture)
 {
     KNyxVideo* video = texture.GetSrcObject<KNyxVideo>();
-    if (!video || !texture.HasOwnFileName() || texture.IsAReferenceTo())
+    if (!video || !texture.HasOwnFileName())
         return;
     const KString fileName = texture.GetFileName();
     texture.FollowVideo(fileName);
@@ -63,11 +63,14 @@ void HandOnNewName(KNyxTexture& texture)
 
 void ConnectTextureVideo(KNyxTexture& texture)
 {
+    const auto* original = KNyxCast<KNyxTexture>(texture.GetReferenceTo());
+    if (original && (!texture.HasOwnFileName() || texture.GetFileName() == original->GetFileName()))
+        return; // it shows the picture of its original
     HandOnNewName(texture);
     const KString fileName = texture.GetFileName();
     const KString relativeFileName = texture.GetRelativeFileName();
     KString name = texture.GetMediaName();
-    if (texture.IsAReferenceTo() || (fileName.IsEmpty() && relativeFileName.IsEmpty() && name.IsEmpty()))
+    if (fileName.IsEmpty() && relativeFileName.IsEmpty() && name.IsEmpty())
         return;
     if (name.IsEmpty())
         name = texture.GetNameWithoutNameSpacePrefix();

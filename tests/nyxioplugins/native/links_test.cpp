@@ -19,6 +19,7 @@
 #include "tests/nyxioplugins/native/whole_scene.h"
 #include "tests/objects/test_peripheral.h"
 
+#include <fstream>
 #include <map>
 #include <regex>
 
@@ -282,6 +283,36 @@ TEST_P(Links, LeadToTheNativeFileOfASceneThatWasExportedSince)
     SaveAs(mScene, "scene.nyx");
     OpenElsewhere();
     EXPECT_EQ(GetValues()["can"], 7) << mNotices;
+}
+
+TEST_P(Links, KeepTheirPicturesWhenTheProjectMoves)
+{
+    namespace fs = std::filesystem;
+    for (const bool isLibrarySaved : {true, false}) {
+        SCOPED_TRACE(isLibrarySaved);
+        fs::remove_all(mFolder / "maps");
+        fs::create_directories(mFolder / "old/maps");
+        for (const char* picture : {"old/maps/oak.png", "old/maps/own.png"})
+            std::ofstream(mFolder / picture) << picture;
+        auto* woods = KNyxLibrary::Create(mManager, "woods");
+        auto* grain = KNyxTexture::Create(woods, "grain");
+        grain->SetFileName((mFolder / "old/maps/oak.png").c_str());
+        if (isLibrarySaved)
+            SaveAs(woods, "old/woods.nyx");
+        AddInstance(grain, "inherited");
+        AddInstance(grain, "given");
+        mScene->GetTexture("given")->SetFileName((mFolder / "old/maps/own.png").c_str());
+        SaveAs(mScene, "old/scene.nyx");
+        for (const fs::directory_entry& file : fs::directory_iterator(mFolder / "old"))
+            fs::rename(file, mFolder / file.path().filename().c_str());
+        for (int i = 0; i < 2; ++i) {
+            OpenElsewhere();
+            EXPECT_EQ(mScene->GetTexture("inherited")->GetFileName(), (mFolder / "maps/oak.png").c_str());
+            EXPECT_EQ(mScene->GetTexture("given")->GetFileName(), (mFolder / "maps/own.png").c_str());
+            SaveAs(mScene, "scene.nyx");
+        }
+        mScene = KNyxScene::Create(mManager, "scene");
+    }
 }
 
 TEST_P(Links, SurviveALibraryWithAnotherPassword)

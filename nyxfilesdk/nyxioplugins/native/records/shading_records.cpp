@@ -134,10 +134,14 @@ KString FindMovedFile(KNyx& sceneFile, const KString& name, KString& relativeNam
     return name;
 }
 
-/// As seen from the new file, also when FindMovedFile has left a full path.
+/// As seen from the new file, also when FindMovedFile has left a full path. That of an instance without a
+/// video may be inherited.
 void WriteRelativeName(KRecordWriter& out, const char* name, KNyxTexture& texture)
 {
-    const KString relativeName = texture.GetRelativeFileName();
+    KString relativeName = texture.GetRelativeFileName();
+    const bool isFound = relativeName.IsEmpty() || GetIsRelativePath(relativeName);
+    if (isFound && texture.IsAReferenceTo() && !texture.GetSrcObject<KNyxVideo>())
+        relativeName = texture.GetFileName();
     out.Put(name, relativeName.IsEmpty() || GetIsRelativePath(relativeName)
                       ? relativeName
                       : KString(out.GetFile().GetRelativeFilePath(relativeName)));
@@ -154,11 +158,17 @@ constexpr KFieldAccess<KNyxTexture> MakeRelativeNameAccess()
 /// After the names are read. A texture with a video gets the names of that when they are connected.
 void FindMovedPicture(KRecordReader& in, const char*, T& texture)
 {
+    KNyx& file = in.GetFile();
     const KString name = texture.GetFileName();
     KString relativeName = texture.GetRelativeFileName();
-    if (texture.IsAReferenceTo())
-        return;
-    texture.SetFileName(name.IsEmpty() ? relativeName : FindMovedFile(in.GetFile(), name, relativeName));
+    if (!texture.IsAReferenceTo()) {
+        texture.SetFileName(name.IsEmpty() ? relativeName : FindMovedFile(file, name, relativeName));
+    } else if (file.FieldGetInstanceCount("FileName") > 0 &&
+               file.FieldGetInstanceCount("RelativeFilename") > 0) {
+        texture.FollowVideo(FindMovedFile(file, name, relativeName));
+    } else { // what it inherits counts from the place of its original
+        texture.FollowVideo(name);
+    }
     texture.SetRelativeFileName(relativeName);
 }
 
