@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/documents/bindings/implementation.h"
+#include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
@@ -9,6 +10,7 @@
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/patch.h"
 #include "nyxfilesdk/io/io_events.h"
+#include "nyxfilesdk/messages/localization_manager.h"
 #include "nyxfilesdk/messages/log_output.h"
 #include "nyxfilesdk/messages/message.h"
 #include "nyxfilesdk/objects/clone_manager.h"
@@ -60,6 +62,10 @@ HOST_CLASS(HostPaint, KNyxSurfacePhong, KNyxSurfacePhong::GetTypeName())
 HOST_CLASS(HostHinge, KNyxConstraintParent, KNyxConstraintParent::GetTypeName())
 HOST_CLASS(HostShader, KNyxImplementation, KNyxImplementation::GetTypeName())
 HOST_CLASS(HostRemark, KNyxObject, KNyxObject::GetTypeName())
+// These are registered as something else, with or without a type of their own.
+HOST_CLASS(HostLamp, KNyxLight, "Fixture")
+HOST_CLASS(HostMark, KNyxNodeAttribute, "Fixture")
+HOST_CLASS(HostStore, KNyxLibrary, "Fixture")
 
 /// Ends itself or its parent when one of them is told something for the last time that they all can bear.
 class HostQuitter : public KNyxNode
@@ -117,6 +123,9 @@ protected:
         mManager->RegisterNyxClass<HostHinge>("Hinge", KNyxConstraintParent::ClassId);
         mManager->RegisterNyxClass<HostShader>("Shader", KNyxImplementation::ClassId);
         mManager->RegisterNyxClass<HostRemark>("Remark", KNyxObject::ClassId);
+        mManager->RegisterNyxClass<HostLamp>("Lamp", KNyxLight::ClassId);
+        mManager->RegisterNyxClass<HostMark>("Mark", KNyxNodeAttribute::ClassId, "Studio", "Mark");
+        mManager->RegisterNyxClass<HostStore>("Store", KNyxLibrary::ClassId, "Studio", "Store");
     }
     void StartAnew()
     {
@@ -192,6 +201,9 @@ protected:
         Make<HostHinge>("hinge");
         Make<HostShader>("shader");
         Make<HostRemark>("remark");
+        AddNode("ceiling")->AddNodeAttribute(Make<HostLamp>("lamp"));
+        AddNode("corner")->AddNodeAttribute(Make<HostMark>("mark"));
+        Make<HostStore>("store");
         for (const char* name : kNames)
             Find(mScene, name)->FindProperty("Amount").Set(name == kNames[0] ? 3.0 : gDefaultAmount);
     }
@@ -229,9 +241,9 @@ protected:
         EXPECT_TRUE(ground->GetNodeAttribute() == mesh && ground->GetMaterialCount() == 1);
     }
 
-    static constexpr const char* kNames[] = {"terrain", "sail",  "canopy", "rope",   "body",
-                                             "muscle",  "bark",  "sensor", "plot",   "joint",
-                                             "lantern", "paint", "hinge",  "shader", "remark"};
+    static constexpr const char* kNames[] = {"terrain", "sail",   "canopy", "rope",  "body",    "muscle",
+                                             "bark",    "sensor", "plot",   "joint", "lantern", "paint",
+                                             "hinge",   "shader", "remark", "lamp",  "mark",    "store"};
 };
 INSTANTIATE_TEST_SUITE_P(Forms, HostClasses,
                          testing::Values(kNyx7Formats[0], kNyx7Formats[1], kNyx6Formats[0], kNyx6Formats[1]));
@@ -273,6 +285,9 @@ TEST_P(HostClasses, ComeBackWholeFromAnyProgram)
         EXPECT_TRUE(KNyxCast<HostHinge>(Find(mScene, "hinge")));
         EXPECT_TRUE(KNyxCast<HostShader>(Find(mScene, "shader")));
         EXPECT_TRUE(KNyxCast<HostRemark>(Find(mScene, "remark")));
+        EXPECT_TRUE(KNyxCast<HostLamp>(Find(mScene, "lamp")));
+        EXPECT_TRUE(KNyxCast<HostStore>(Find(mScene, "store")));
+        EXPECT_TRUE(KNyxCast<HostMark>(mScene->FindNodeByName("corner")->GetNodeAttribute()));
     }
     gDefaultAmount = 1.5;
 }

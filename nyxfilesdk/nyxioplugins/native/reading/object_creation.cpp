@@ -90,6 +90,7 @@ const KStandIn kStandIns[] = {
     {"Material",      "ShadingModel",       "lambert", KNyxSurfaceLambert::ClassId},
     {"Material",      nullptr,              nullptr,   KNyxSurfaceMaterial::ClassId},
     {"NodeAttribute", nullptr,              nullptr,   KNyxNodeAttribute::ClassId},
+    {nullptr,         "NodeAttributeName",  nullptr,   KNyxNodeAttribute::ClassId},
     {nullptr,         nullptr,              nullptr,   KNyxTakeNodeContainer::ClassId},
 };
 // clang-format on
@@ -137,21 +138,6 @@ kNyxClassId FindClassOfKind(KRecordReader& in, const KString& type, const KObjec
         return named;
     // There are no constraints as such.
     return base.Is(KNyxClassKind::eConstraint) ? FindOrRegisterClass(manager, type, in.mHead.subtype) : base;
-}
-
-/// The class that a record of its own tells, or the one that type and subtype have led to.
-kNyxClassId FindNamedClass(KRecordReader& in, const KObjectKind* kind, const kNyxClassId& told)
-{
-    KString name;
-    if (!in.Is(kSince6) || !in.Get(GetClassRecord(kind), name) || name.IsEmpty())
-        return told;
-    KNyxSdkManager& manager = in.GetManager();
-    kNyxClassId named = manager.FindClass(name);
-    if (!named.IsValid() && told.GetClassIdInfo()->mOrigin == KNyxClassOrigin::eLibrary)
-        named = Register(manager, told, name);
-    const bool isHosts = named.IsValid() && named.GetClassIdInfo()->mOrigin != KNyxClassOrigin::eLibrary;
-    // A material's shading model may lead to another class than the host's own.
-    return isHosts && named.Is(kind ? manager.FindClass(kind->className) : told) ? named : told;
 }
 
 KNyxObject* CreateInstance(KNyxObject& original, const KString& name)
@@ -217,11 +203,33 @@ kNyxClassId FindOrRegisterClass(KNyxSdkManager& manager, const KString& type, co
          {FindReplacement(manager, kOlderTypes, type), manager.FindClassForReading(type, subtype),
           manager.FindClass(subtype), manager.FindClass(type), manager.FindClass(name)}) {
         // An earlier object of an unknown class may have told less.
-        if (classId.IsValid() &&
+        if (classId.IsValid() && !isOfOthers(classId) &&
             (classId.GetClassIdInfo()->mOrigin != KNyxClassOrigin::eReader || classId.Is(standIn.parent)))
             return classId;
     }
     return Register(manager, standIn.parent, name, type, subtype);
+}
+
+kNyxClassId FindNamedClass(KRecordReader& in, const KObjectKind* kind, const kNyxClassId& told)
+{
+    KString name;
+    if (!in.Is(kSince6) || !in.Get(GetClassRecord(kind), name) || name.IsEmpty())
+        return told;
+    KNyxSdkManager& manager = in.GetManager();
+    kNyxClassId named = manager.FindClass(name);
+    auto isOf = [](const kNyxClassId& classId, KNyxClassOrigin origin) {
+        return classId.IsValid() && classId.GetClassIdInfo()->mOrigin == origin;
+    };
+    const bool isMadeUp = isOf(told, KNyxClassOrigin::eReader); // and says nothing of the class
+    if (isMadeUp && (!named.IsValid() || (isOf(named, KNyxClassOrigin::eReader) && !named.Is(told))))
+        named = Register(manager, told, name, nullptr, told.GetNyxFileSubTypeName());
+    else if (!named.IsValid() && isOf(told, KNyxClassOrigin::eLibrary))
+        named = Register(manager, told, name);
+    // A material's shading model may lead to another class than the host's own.
+    kNyxClassId base = kind ? manager.FindClass(kind->className) : told;
+    if (isMadeUp && (!kind || isOf(named, KNyxClassOrigin::eReader)))
+        base = KNyxObject::ClassId;
+    return named.IsValid() && !isOf(named, KNyxClassOrigin::eLibrary) && named.Is(base) ? named : told;
 }
 
 KNyxObject* CreateObject(KRecordReader& in, const KString& type, const KObjectKind* kind)

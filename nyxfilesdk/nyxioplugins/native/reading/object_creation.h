@@ -12,6 +12,9 @@ struct KObjectKind;
 kNyxClassId FindOrRegisterClass(KNyxSdkManager& manager, const KString& type, const KString& subtype,
                                 KNyx* file = nullptr);
 
+/// The class that a record of its own in the open block tells, or the one that type and subtype have led to.
+kNyxClassId FindNamedClass(KRecordReader& in, const KObjectKind* kind, const kNyxClassId& told);
+
 /// The object for the record whose head was read and whose block is open: an instance of the original that
 /// the head names, or a new one. An original that can't be loaded takes the place itself, unless it is a
 /// host's asset. The kind is null for a type without one. Null when the class makes no objects.

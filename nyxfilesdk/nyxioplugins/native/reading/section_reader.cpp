@@ -306,7 +306,7 @@ bool ReadDocuments(KRecordReader& in, KInnerDocuments& innerDocuments)
     for (bool isFirst = true; auto block = in.OpenBlock("Document", id, name, type); isFirst = false) {
         KNyxDocument* document = in.GetDocument();
         if (!isFirst) {
-            const kNyxClassId classId = FindOrRegisterClass(manager, type, "");
+            const kNyxClassId classId = FindNamedClass(in, nullptr, FindOrRegisterClass(manager, type, ""));
             document = KNyxCastOrDestroy<KNyxDocument>(manager.CreateClass(classId, name));
             innerDocuments.emplace_back(document);
         }

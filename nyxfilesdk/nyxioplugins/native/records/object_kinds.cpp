@@ -123,20 +123,25 @@ void WriteHead(KRecordWriter& out, const KNyxObject& object, const KString& subt
     }
 }
 
-/// For objects of a host's class whose subtype tells something else, such as the attribute of a node.
+/// For objects of a host's class whose type and subtype tell something else, such as the attribute of a node.
 void WriteClassName(KRecordWriter& out, const KNyxObject& object, const KObjectKind* kind)
 {
     const kNyxClassId classId = object.GetRuntimeClassId();
     const KNyxClassOrigin origin = classId.GetClassIdInfo()->mOrigin;
+    const bool standsAsSubtype = origin == KNyxClassOrigin::eHost && kind && !kind->type;
+    if (origin == KNyxClassOrigin::eLibrary || !out.Is(kSince6) || standsAsSubtype)
+        return;
+    const KNyxSdkManager& manager = *object.GetNyxSdkManager();
     // One that a reader has made up for a subtype goes by that.
-    const bool hasSubtype = origin == KNyxClassOrigin::eReader && *classId.GetNyxFileSubTypeName();
-    if (origin == KNyxClassOrigin::eLibrary || hasSubtype || !out.Is(kSince6) || (kind && !kind->type))
+    const char* ownSubtype = classId.GetNyxFileSubTypeName();
+    if (origin == KNyxClassOrigin::eReader && *ownSubtype &&
+        manager.FindClassForReading(classId.GetNyxFileTypeName(false), ownSubtype) == classId)
         return;
     const char* type = GetRecordName(kind, classId);
     const KString subtype = GetSubtype(object, kind);
-    const bool isTold = kind && !(kind->body && kind->body->findClass)
-                            ? !FindObjectKind(type, subtype, out.GetLayout())
-                            : object.GetNyxSdkManager()->FindClassForReading(type, subtype) == classId;
+    const bool hasOwnKind = kind && !(kind->body && kind->body->findClass);
+    const bool isTold = manager.FindClassForReading(type, subtype) == classId &&
+                        !(hasOwnKind && FindObjectKind(type, subtype, out.GetLayout()));
     if (!isTold)
         out.Put(GetClassRecord(kind), classId.GetName());
 }

@@ -18,10 +18,13 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-/// A library has no type of its own; it needs a word to come back as what it is.
+/// The type of a class that every program knows: no file opens without its documents. A library has no type
+/// of its own; it needs a word to come back as what it is.
 const char* GetDocumentType(const KNyxDocument& document, const char* ofLibrary)
 {
-    const kNyxClassId classId = document.GetRuntimeClassId();
+    kNyxClassId classId = document.GetRuntimeClassId();
+    while (classId.GetClassIdInfo()->mOrigin != KNyxClassOrigin::eLibrary)
+        classId = classId.GetParent();
     return classId == KNyxLibrary::ClassId ? ofLibrary : classId.GetNyxFileTypeName(true);
 }
 
@@ -29,6 +32,9 @@ void WriteDocument(KRecordWriter& out, KNyxDocument& document)
 {
     auto block =
         out.OpenBlock("Document", &document, document.GetName(), GetDocumentType(document, "KNyxLibrary"));
+    if (const kNyxClassId classId = document.GetRuntimeClassId();
+        classId.GetClassIdInfo()->mOrigin != KNyxClassOrigin::eLibrary)
+        out.Put(GetClassRecord(nullptr), classId.GetName());
     WriteProperties(out, document);
     WriteObjectFlags(out, document);
     if (const auto* scene = KNyxCast<KNyxScene>(&document))
