@@ -84,7 +84,7 @@ public:
     KString GetCurrentTakeName();
     KNyxDocumentInfo* GetSceneInfo();
 
-    // Reading. A document that is a scene is cleared first.
+    // Reading. Native files replace what a scene holds, other formats add to it.
 
     /// The resolver and the manager's external references learn the folder of the file's media.
     bool Import(KNyxDocument* document, KNyxStreamOptions* options = nullptr,
