@@ -3,6 +3,7 @@
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/objects/object_internal.h"
+#include "nyxfilesdk/platform/file_system.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -30,6 +31,13 @@ void KeepNativeFile(KNyxDocument& document, const KString& fileName)
     auto& extras = KNyxObjectInternal::Of(document).MakeExtras();
     extras.mNativeFile = fileName;
     extras.mExportedFile = GetFile(document);
+}
+
+KString GetFileIdentity(const KString& fileName)
+{
+    platform::KFileStatus status;
+    return platform::GetStatus(fileName, status) ? KString(status.mDevice) + ":" + KString(status.mIndex)
+                                                 : fileName;
 }
 
 } // namespace nyxsdk_cm_infra

@@ -13,4 +13,7 @@ KString GetNativeFile(const KNyxDocument& document);
 /// For exporters, once the document has the place of a file of another format.
 void KeepNativeFile(KNyxDocument& document, const KString& fileName);
 
+/// The same for all paths and links that lead to one file.
+KString GetFileIdentity(const KString& fileName);
+
 } // namespace nyxsdk_cm_infra

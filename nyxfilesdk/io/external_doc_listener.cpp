@@ -11,8 +11,8 @@
 #include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/log_message.h"
+#include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
-#include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/scene.h"
 
 #include <algorithm>
@@ -31,25 +31,20 @@ KString GetFileName(const KNyxDocument& document)
     return info ? info->DocumentUrl.Get().ConvertToFileName() : KString();
 }
 
-/// The same for all paths and links that lead to one file.
-KString GetIdentity(const KString& fileName)
-{
-    platform::KFileStatus status;
-    return platform::GetStatus(fileName, status) ? KString(status.mDevice) + ":" + KString(status.mIndex)
-                                                 : fileName;
-}
-
 KString GetFullName(const KNyxExternalDocumentInfo& info)
 {
     return info.mParentFullName.IsEmpty() ? info.mDocumentName
                                           : info.mParentFullName + "::" + info.mDocumentName;
 }
 
-/// Whether the document was read from another file that is still there.
+/// Whether the document was read from another file that is still there, or is being read. Only what is whole
+/// can be referred to, and LoadDocument tells when that is the same file.
 bool IsOfOtherFile(const KNyxDocument& document, const KString& fileName)
 {
+    if (KNyxObjectInternal::Of(const_cast<KNyxDocument&>(document)).mIsInUse)
+        return true;
     const KString file = GetNativeFile(document);
-    return FileExist(file) && FileExist(fileName) && GetIdentity(file) != GetIdentity(fileName);
+    return FileExist(file) && FileExist(fileName) && GetFileIdentity(file) != GetFileIdentity(fileName);
 }
 
 } // namespace
@@ -188,9 +183,9 @@ KNyxDocument* KNyxExternalDocRefListener::LoadDocument(KNyxObject* parent, const
     if (!mData.mManager.GetIOPluginRegistry()->DetectFileFormat(fileName, format))
         return nullptr;
     // Files may refer to each other.
-    const KString file = GetIdentity(fileName);
-    if (mData.mFailedFiles.contains(file) || file == GetIdentity(mData.mDocumentFilePath) ||
-        std::ranges::find(mData.mFilesBeingLoaded, file, GetIdentity) != mData.mFilesBeingLoaded.end())
+    const KString file = GetFileIdentity(fileName);
+    if (mData.mFailedFiles.contains(file) || file == GetFileIdentity(mData.mDocumentFilePath) ||
+        std::ranges::find(mData.mFilesBeingLoaded, file, GetFileIdentity) != mData.mFilesBeingLoaded.end())
         return nullptr;
     mData.mFilesBeingLoaded.push_back(fileName);
 

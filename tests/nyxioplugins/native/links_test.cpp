@@ -285,6 +285,20 @@ TEST_P(Links, LeadToTheNativeFileOfASceneThatWasExportedSince)
     EXPECT_EQ(GetValues()["can"], 7) << mNotices;
 }
 
+TEST_P(Links, LeadThroughALibraryToOneNamedLikeTheScene)
+{
+    auto* base = KNyxLibrary::Create(mManager, "scene");
+    auto* paints = KNyxLibrary::Create(mManager, "paints");
+    KNyxObject* tin = AddMaterial(base, "tin", 7)->Clone(paints, KNyxObject::eCloneInstance);
+    AddInstance(tin, "can");
+    mScene->SetName("scene");
+    SaveAs(base, "base.nyx");
+    SaveAs(paints, "paints.nyx");
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(GetValues()["can"], 7) << mLog;
+}
+
 TEST_P(Links, KeepTheirPicturesWhenTheProjectMoves)
 {
     namespace fs = std::filesystem;

@@ -6,10 +6,8 @@
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/property_templates.h"
-#include "nyxfilesdk/platform/file_system.h"
 
 #include <algorithm>
-#include <set>
 #include <unordered_set>
 
 namespace nyxsdk_cm_infra
@@ -39,22 +37,11 @@ KDocumentNames ReadDocumentNames(KRecordReader& in)
     return names;
 }
 
-/// What tells files apart whatever they are called.
-using KFileIdentities = std::set<std::pair<uint64_t, uint64_t>>;
-
-KFileIdentities::value_type GetIdentity(const KString& fileName)
-{
-    platform::KFileStatus status;
-    return platform::GetStatus(fileName, status)
-               ? std::pair(uint64_t(status.mDevice), uint64_t(status.mIndex))
-               : KFileIdentities::value_type();
-}
-
 /// Whether the document, or one around it, was read from one of these files.
-bool ComesFrom(const KNyxDocument& document, const KFileIdentities& files)
+bool ComesFrom(const KNyxDocument& document, const std::unordered_set<KString>& files)
 {
     for (const KNyxDocument* next = &document; next; next = next->GetDocument()) {
-        if (files.contains(GetIdentity(GetNativeFile(*next))))
+        if (files.contains(GetFileIdentity(GetNativeFile(*next))))
             return true;
     }
     return false;
@@ -129,10 +116,9 @@ void KReadReferences::Resolve(const KNyxDocument& target)
         if (document != &target && external.contains(document->GetPathToRootDocument()))
             documents.push_back(document);
     }
-    KFileIdentities files;
+    std::unordered_set<KString> files;
     for (const KDocumentPlace::KFile& file : mFiles)
-        files.insert(GetIdentity(file.path));
-    files.erase(KFileIdentities::value_type()); // of those that are missing
+        files.insert(GetFileIdentity(file.path));
     std::ranges::stable_partition(documents,
                                   [&](const KNyxDocument* document) { return !ComesFrom(*document, files); });
     for (const KNyxDocument* document : documents) {
