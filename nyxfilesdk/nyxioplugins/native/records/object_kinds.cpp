@@ -131,16 +131,14 @@ void WriteClassName(KRecordWriter& out, const KNyxObject& object, const KObjectK
     const bool standsAsSubtype = origin == KNyxClassOrigin::eHost && kind && !kind->type;
     if (origin == KNyxClassOrigin::eLibrary || !out.Is(kSince6) || standsAsSubtype)
         return;
-    const KNyxSdkManager& manager = *object.GetNyxSdkManager();
-    // One that a reader has made up for a subtype goes by that.
-    const char* ownSubtype = classId.GetNyxFileSubTypeName();
-    if (origin == KNyxClassOrigin::eReader && *ownSubtype &&
-        manager.FindClassForReading(classId.GetNyxFileTypeName(false), ownSubtype) == classId)
+    // One that a reader has made up for a type and a subtype goes by these.
+    if (origin == KNyxClassOrigin::eReader && *classId.GetNyxFileTypeName(false) &&
+        *classId.GetNyxFileSubTypeName())
         return;
     const char* type = GetRecordName(kind, classId);
     const KString subtype = GetSubtype(object, kind);
     const bool hasOwnKind = kind && !(kind->body && kind->body->findClass);
-    const bool isTold = manager.FindClassForReading(type, subtype) == classId &&
+    const bool isTold = object.GetNyxSdkManager()->FindClassForReading(type, subtype) == classId &&
                         !(hasOwnKind && FindObjectKind(type, subtype, out.GetLayout()));
     if (!isTold)
         out.Put(GetClassRecord(kind), classId.GetName());
