@@ -290,9 +290,23 @@ INSTANTIATE_TEST_SUITE_P(Formats, ForeignFaults, testing::Range(kFirstForeign, k
 
 TEST_P(Faults, ASaveLeavesTheSceneAsItWas)
 {
+    struct Watcher : knyxevents::KNyxListener // as behind a program's question whether to save
+    {
+        void OnChange(const KNyxObjectPropertyChanged* event)
+        {
+            mSeen += event->mProp.GetNyxObject()->GetName() + KString(".") + event->mProp.GetName() + " ";
+        }
+        KString mSeen;
+    };
     mScene = MakeWholeScene(*mManager, mFolder / ".");
     const KDescription before = Describe(*mScene);
+    Watcher watcher;
+    for (int i = 0; KNyxObject* member = mScene->GetMember(i); ++i) {
+        if (!member->Is(KNyxNode::ClassId)) // these bring their pivots into their properties
+            watcher.Bind(*member, &Watcher::OnChange);
+    }
     Export(mScene);
+    EXPECT_EQ(watcher.mSeen, "");
     std::vector<KKnownLoss> changes;
     if (!IsVersion5())
         changes.push_back({"the exporter notes its file", "DocumentUrl"});

@@ -295,8 +295,11 @@ void WriteMaterialProperties(KRecordWriter& out, const char* name, KNyxSurfaceMa
         if (std::ranges::find(known, channel) != known.end() || material.FindProperty(channel.name).IsValid())
             continue;
         const bool isColor = channel.count == 3;
-        KNyxProperty property = KNyxProperty::Create(&material, channel.name, isColor ? DTDouble3 : DTDouble);
-        property.Set(channel.values, isColor ? eVector : eNumber);
+        const KNyxProperty property =
+            KNyxProperty::Create(&material, channel.name, isColor ? DTDouble3 : DTDouble);
+        // Without a word to listeners: the host has changed nothing.
+        KNyxPropertyHandle(property.GetPropertyHandle())
+            .Set(channel.values, isColor ? eVector : eNumber, true);
         added.push_back(property);
     }
     KPropertiesHelper::Write(out, name, material);
