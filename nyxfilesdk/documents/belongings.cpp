@@ -24,6 +24,8 @@
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 
+#include <array>
+#include <cstddef>
 #include <numeric>
 #include <optional>
 #include <unordered_map>
@@ -133,20 +135,31 @@ bool LiesIn(const KNyxDocument* inner, const KNyxDocument& outer)
 }
 
 /// Whether the test holds for any number below the count. Those who share something mostly leave it in order,
-/// the first or the last one first. Leaps find those that are left in any other order, too.
+/// the first or the last one first. Leaps find those that are left in any other order, too. The hint is the
+/// place of the one that was found last: many may ask for it when few are left.
 template <class Test>
-bool IsAny(int count, Test test)
+bool IsAny(int count, Test test, int* hint = nullptr)
 {
-    if (count > 0 && test(count - 1))
+    if (count > 0 && ((hint && *hint < count && test(*hint)) || test(count - 1)))
         return true;
     int leap = std::max(1, int(count * 0.618));
     while (std::gcd(leap, count) != 1)
         ++leap;
     for (int64_t i = 0, place = 0; i < count; ++i, place = (place + leap) % count) {
-        if (test(int(place)))
+        if (test(int(place))) {
+            if (hint)
+                *hint = int(place);
             return true;
+        }
     }
     return false;
+}
+
+/// The hint for those who share the object. Others may have the same one: it only costs them time.
+int* GetHint(const KNyxObject& object)
+{
+    static thread_local std::array<int, 509> hints{};
+    return &hints[std::hash<const void*>()(&object) / alignof(std::max_align_t) % hints.size()];
 }
 
 bool IsRootNode(const KNyxObject& object, const KNyxDocument& home)
@@ -214,7 +227,7 @@ const KNyxDocument* FindFormerHome(const KNyxObject& object, const KNyxDocument&
 
 /// Whether the test holds for any that the follower tells of: nodes, and in a group other followers as well.
 template <class Test>
-bool TellsOfAny(const KNyxObject& follower, Test test)
+bool TellsOfAny(const KNyxObject& follower, Test test, int* hint = nullptr)
 {
     const bool isGroup = IsGroup(follower);
     auto isOne = [&](const KNyxObject* object) {
@@ -222,15 +235,18 @@ bool TellsOfAny(const KNyxObject& follower, Test test)
                (object->GetClassId().Is(KNyxClassKind::eNode) || (isGroup && IsFollower(*object))) &&
                test(*object);
     };
-    if (const auto* pose = KNyxCast<KNyxPose>(&follower))
-        return IsAny(pose->GetCount(), [&](int i) { return isOne(pose->GetNode(i)); });
+    if (const auto* pose = KNyxCast<KNyxPose>(&follower)) {
+        auto isNode = [&](int i) { return isOne(pose->GetNode(i)); };
+        return IsAny(pose->GetCount(), isNode, hint);
+    }
     if (const auto* constraint = KNyxCast<KNyxConstraint>(&follower);
         constraint && isOne(constraint->GetConstrainedObject()))
         return true;
     KNyxPropertyPage* page = follower.GetPropertyHandle().GetPage();
     for (int id = 0; id != -1; id = page->GetNextConnected(id)) {
         const KNyxProperty property(KNyxPropertyHandle(page, id));
-        if (IsAny(property.GetSrcCount(), [&](int i) { return isOne(property.GetSrc(i).GetNyxObject()); }))
+        auto isSource = [&](int i) { return isOne(property.GetSrc(i).GetNyxObject()); };
+        if (IsAny(property.GetSrcCount(), isSource, hint))
             return true;
     }
     return false;
@@ -239,9 +255,10 @@ bool TellsOfAny(const KNyxObject& follower, Test test)
 /// Whether the follower stays for any of those it tells of. The root of a scene never leaves it.
 bool HasNodesIn(const KNyxDocument& home, const KNyxObject& follower)
 {
-    return TellsOfAny(follower, [&](const KNyxObject& object) {
+    auto isAtHome = [&](const KNyxObject& object) {
         return object.GetDocument() == &home && !IsRootNode(object, home);
-    });
+    };
+    return TellsOfAny(follower, isAtHome, GetHint(follower));
 }
 
 /// What the implementation shades: hosts connect such objects into it, descriptions it into them. Null for
@@ -389,14 +406,15 @@ bool IsNeededAtHome(const KNyxObject& object, const KNyxDocument* target)
                IsAny(root.GetDstCount(), [&](int index) { return isAtHome(AsShaded(root.GetDst(index))); });
     }
     const bool isInner = target && home->GetDocument();
-    return IsAny(root.GetDstCount(), [&](int index) {
+    auto needsIt = [&](int index) {
         const KNyxProperty destination = root.GetDst(index);
         const KNyxObject* user = destination.IsRoot() ? destination.GetNyxObject() : nullptr;
         if (!user || !user->GetClassId().Is(KNyxClassKind::eNode))
             return false;
         const KNyxDocument* document = user->GetDocument();
         return document == home || (isInner && document && document != target && LiesIn(home, *document));
-    });
+    };
+    return IsAny(root.GetDstCount(), needsIt, GetHint(object));
 }
 
 void MoveToDocument(KNyxObject& object, KNyxDocument* document)
