@@ -446,8 +446,11 @@ void MoveToDocument(KNyxObject& object, KNyxDocument* document)
 
 void FetchBelongings(KNyxObject& node, KNyxDocument& document)
 {
+    const KNyxProperty& root = node.GetRootProperty();
+    const bool isNew = root.GetSrcCount() == 0 && root.GetDstCount() == 1 &&
+                       KNyxNode_internal::KNyxNodeData::Of(static_cast<KNyxNode&>(node)).mPoses.empty();
     // The root comes back to a scene that was emptied. What is still below it there may have gone elsewhere.
-    if (gIsMoving || node.GetRootProperty().GetSrcCount() == 0 || IsRootNode(node, document))
+    if (gIsMoving || isNew || IsRootNode(node, document))
         return;
     const KNyxDocument* former = FindFormerHome(node, document);
     if (!former)

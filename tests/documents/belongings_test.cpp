@@ -144,6 +144,8 @@ TEST_P(Belongings, NodesThatWereTakenOutBringAllIntoAnotherScene)
         KNyxNode* hero = AddModel(*old, "hero");
         auto* pose = KNyxPose::Create(old, "pose");
         pose->Add(hero, KNyxMatrix(), false, true);
+        KNyxNode* bare = KNyxNode::Create(old, "bare");
+        pose->Add(bare, KNyxMatrix(), false, true);
         hero->LclTranslation.GetKFCurveNode(true, "run");
         hero->GetChild(0)->LclTranslation.GetKFCurveNode(true, "run");
         KNyxTakeInfo info;
@@ -151,17 +153,19 @@ TEST_P(Belongings, NodesThatWereTakenOutBringAllIntoAnotherScene)
         info.mLocalTimeSpan = {3, 9};
         EXPECT_TRUE(old->SetTakeInfo(info));
 
-        for (int i = way == eEachFromLast ? old->GetNodeCount() - 1 : 1; i > 0; --i) {
+        for (int i = way == eEachFromLast ? 3 : 1; i > 0; --i) {
             KNyxNode* node = old->GetNode(i);
             old->RemoveNode(node);
             way == eBelowRoot ? scene->GetRootNode()->AddChild(node) : scene->AddNode(node);
         }
+        old->RemoveNode(bare);
+        scene->AddNode(bare);
         EXPECT_EQ(pose->GetDocument(), scene);
         EXPECT_EQ(old->GetGeometryCount(), 0);
         EXPECT_TRUE(scene->GetTakeInfo("run") &&
                     scene->GetTakeInfo("run")->mLocalTimeSpan == info.mLocalTimeSpan);
         old->Clear();
-        EXPECT_EQ(scene->GetNodeCount(), 4);
+        EXPECT_EQ(scene->GetNodeCount(), 5);
         EXPECT_EQ(InFile(scene, "hero body", Show), kBody);
     }
 }
