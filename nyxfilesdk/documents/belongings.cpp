@@ -271,6 +271,22 @@ KNyxObject* AsShaded(const KNyxProperty& end)
     return isShaded ? object : nullptr;
 }
 
+/// The document of the object. One without any belongs where it is used.
+KNyxDocument* FindPlaceOfUse(const KNyxObject& object)
+{
+    constexpr int kMostSteps = 1000; // objects may even use each other
+    const KNyxObject* next = &object;
+    for (int step = 0; next && !next->GetDocument() && step < kMostSteps; ++step) {
+        const KNyxProperty& root = next->GetRootProperty();
+        next = nullptr;
+        for (int i = 0, count = root.GetDstCount(); i < count && !(next && next->GetDocument()); ++i) {
+            const KNyxObject* user = root.GetDst(i).GetNyxObject();
+            next = user && (!next || user->GetDocument()) ? user : next;
+        }
+    }
+    return next ? next->GetDocument() : nullptr;
+}
+
 /// The document of a user outside the one that the object lies in.
 KNyxDocument* FindUserElsewhere(const KNyxObject& object, const KNyxDocument& home)
 {
@@ -290,7 +306,7 @@ KNyxDocument* FindUserElsewhere(const KNyxObject& object, const KNyxDocument& ho
     }
     for (int i = 0, count = root.GetDstCount(); i < count; ++i) {
         const KNyxObject* user = root.GetDst(i).GetNyxObject();
-        KNyxDocument* document = user ? user->GetDocument() : nullptr;
+        KNyxDocument* document = user ? FindPlaceOfUse(*user) : nullptr;
         if (document && document != &home && !LiesIn(document, home) && !user->Is(KNyxCollection::ClassId) &&
             !IsFollower(*user) && !user->Is(KNyxImplementation::ClassId) &&
             !user->Is(KNyxBindingTableBase::ClassId))
