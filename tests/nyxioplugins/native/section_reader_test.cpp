@@ -528,6 +528,19 @@ Takes: {
     EXPECT_STREQ(mImporter->GetTakeInfo(2)->mDescription, "its own");
 }
 
+TEST_F(DocumentReader, OpensScenesWithDocumentsOfUnknownTypes)
+{
+    Write("", R"(
+Documents: {
+    Count: 2
+    Document: 1, "", "Scene" { }
+    Document: 2, "shelf", "Studio" { }
+}
+Connections: { C: "OO",2,1 })");
+    EXPECT_TRUE(Import(mScene));
+    EXPECT_TRUE(Find("shelf"));
+}
+
 TEST_F(DocumentReader, FailsOnDamageAndSaysWhereItIs)
 {
     for (const char* documents :

@@ -306,7 +306,11 @@ bool ReadDocuments(KRecordReader& in, KInnerDocuments& innerDocuments)
     for (bool isFirst = true; auto block = in.OpenBlock("Document", id, name, type); isFirst = false) {
         KNyxDocument* document = in.GetDocument();
         if (!isFirst) {
-            const kNyxClassId classId = FindNamedClass(in, nullptr, FindOrRegisterClass(manager, type, ""));
+            kNyxClassId classId = FindNamedClass(in, nullptr, FindOrRegisterClass(manager, type, ""));
+            // Older files name the type of a host's class, which may be unknown here.
+            if (classId.GetClassIdInfo()->mOrigin == KNyxClassOrigin::eReader &&
+                !classId.Is(KNyxDocument::ClassId))
+                classId = KNyxDocument::ClassId;
             document = KNyxCastOrDestroy<KNyxDocument>(manager.CreateClass(classId, name));
             innerDocuments.emplace_back(document);
         }
