@@ -19,7 +19,9 @@
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/attributes/null.h"
 #include "nyxfilesdk/scene/attributes/skeleton.h"
+#include "nyxfilesdk/scene/characters/control_set_plug.h"
 #include "nyxfilesdk/scene/constraints/constraint_parent.h"
+#include "nyxfilesdk/scene/poses/pose.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/utilities/clone_object.h"
 
@@ -66,6 +68,9 @@ HOST_CLASS(HostRemark, KNyxObject, KNyxObject::GetTypeName())
 HOST_CLASS(HostLamp, KNyxLight, "Fixture")
 HOST_CLASS(HostMark, KNyxNodeAttribute, "Fixture")
 HOST_CLASS(HostStore, KNyxLibrary, "Fixture")
+HOST_CLASS(HostBinder, KNyxDocument, KNyxDocument::GetTypeName())
+HOST_CLASS(HostStance, KNyxPose, "Fixture")
+HOST_CLASS(HostDial, KNyxControlSetPlug, "Fixture")
 
 /// Ends itself or its parent when one of them is told something for the last time that they all can bear.
 class HostQuitter : public KNyxNode
@@ -126,6 +131,9 @@ protected:
         mManager->RegisterNyxClass<HostLamp>("Lamp", KNyxLight::ClassId);
         mManager->RegisterNyxClass<HostMark>("Mark", KNyxNodeAttribute::ClassId, "Studio", "Mark");
         mManager->RegisterNyxClass<HostStore>("Store", KNyxLibrary::ClassId, "Studio", "Store");
+        mManager->RegisterNyxClass<HostBinder>("Binder", KNyxDocument::ClassId, "Document", "Binder");
+        mManager->RegisterNyxClass<HostStance>("Stance", KNyxPose::ClassId);
+        mManager->RegisterNyxClass<HostDial>("Dial", KNyxControlSetPlug::ClassId);
     }
     void StartAnew()
     {
@@ -204,6 +212,9 @@ protected:
         AddNode("ceiling")->AddNodeAttribute(Make<HostLamp>("lamp"));
         AddNode("corner")->AddNodeAttribute(Make<HostMark>("mark"));
         Make<HostStore>("store");
+        Make<HostBinder>("binder");
+        Make<HostStance>("stance");
+        Make<HostDial>("dial");
         for (const char* name : kNames)
             Find(mScene, name)->FindProperty("Amount").Set(name == kNames[0] ? 3.0 : gDefaultAmount);
     }
@@ -243,7 +254,8 @@ protected:
 
     static constexpr const char* kNames[] = {"terrain", "sail",   "canopy", "rope",  "body",    "muscle",
                                              "bark",    "sensor", "plot",   "joint", "lantern", "paint",
-                                             "hinge",   "shader", "remark", "lamp",  "mark",    "store"};
+                                             "hinge",   "shader", "remark", "lamp",  "mark",    "store",
+                                             "binder",  "stance", "dial"};
 };
 INSTANTIATE_TEST_SUITE_P(Forms, HostClasses,
                          testing::Values(kNyx7Formats[0], kNyx7Formats[1], kNyx6Formats[0], kNyx6Formats[1]));
@@ -257,14 +269,17 @@ TEST_P(HostClasses, ComeBackWholeFromAnyProgram)
     FillScene();
     Export(mScene);
 
-    // In the same program, in one with a newer plug-in, and through one without.
+    // In the same program, in one with a newer plug-in, and through some without, in both versions.
     ExpectContent(Import());
     StartAnew();
     mScene = Import();
     ExpectContent(mScene);
-    Export(mScene);
-    StartAnew();
-    mScene = Import();
+    for (int otherVersion : {0, 3}) {
+        mFormat = (mFormat + otherVersion) % 6;
+        Export(mScene);
+        StartAnew();
+        mScene = Import();
+    }
     gDefaultAmount = 9;
     RegisterClasses(); // after the file was read: they take the places of what the reader has made up
     for (bool isSaved : {false, true}) {
@@ -287,6 +302,9 @@ TEST_P(HostClasses, ComeBackWholeFromAnyProgram)
         EXPECT_TRUE(KNyxCast<HostRemark>(Find(mScene, "remark")));
         EXPECT_TRUE(KNyxCast<HostLamp>(Find(mScene, "lamp")));
         EXPECT_TRUE(KNyxCast<HostStore>(Find(mScene, "store")));
+        EXPECT_TRUE(KNyxCast<HostBinder>(Find(mScene, "binder")));
+        EXPECT_TRUE(KNyxCast<HostStance>(Find(mScene, "stance")));
+        EXPECT_TRUE(KNyxCast<HostDial>(Find(mScene, "dial")));
         EXPECT_TRUE(KNyxCast<HostMark>(mScene->FindNodeByName("corner")->GetNodeAttribute()));
     }
     gDefaultAmount = 1.5;

@@ -523,10 +523,18 @@ constexpr KField<KNyxControlSetPlug> kControlSetPlugFields[] = {
     {kProperties, Properties()},
 };
 
+/// Readers know no other type, whatever a host's class calls its own.
+constexpr KRecordBody MakeControlSetPlugBody()
+{
+    KRecordBody body = BodyOf<kControlSetPlugFields>();
+    body.getSubtype = [](const KNyxObject&) { return KString("ControlSetPlug"); };
+    return body;
+}
+
 } // namespace
 
 constinit const KRecordBody kCharacterBody = BodyOf<kCharacterFields>();
-constinit const KRecordBody kControlSetPlugBody = BodyOf<kControlSetPlugFields>();
+constinit const KRecordBody kControlSetPlugBody = MakeControlSetPlugBody();
 
 void WriteEarlyCharacters(KRecordWriter& out)
 {

@@ -137,9 +137,8 @@ void WriteClassName(KRecordWriter& out, const KNyxObject& object, const KObjectK
         return;
     const char* type = GetRecordName(kind, classId);
     const KString subtype = GetSubtype(object, kind);
-    const bool hasOwnKind = kind && !(kind->body && kind->body->findClass);
     const bool isTold = object.GetNyxSdkManager()->FindClassForReading(type, subtype) == classId &&
-                        !(hasOwnKind && FindObjectKind(type, subtype, out.GetLayout()));
+                        !(kind && FindObjectKind(type, subtype, out.GetLayout()));
     if (!isTold)
         out.Put(GetClassRecord(kind), classId.GetName());
 }
@@ -216,7 +215,9 @@ void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind
     file.FieldWriteBlockBegin();
     KRecordScope block(file, false, KRecordScope::eRecordWithBlock);
     WriteBody(out, object, kind);
-    if (!out.Is(eVersion7) && object.Is(KNyxNodeAttribute::ClassId))
+    // Without their class the type of these says nothing of what they are.
+    const bool isOfHost = kind && !kind->type;
+    if ((!out.Is(eVersion7) || isOfHost) && object.Is(KNyxNodeAttribute::ClassId))
         WriteAttributeNames(out, object);
 }
 

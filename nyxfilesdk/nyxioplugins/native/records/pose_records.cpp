@@ -53,8 +53,16 @@ void ReadPoseNodes(KRecordReader& in, const char* name, KNyxPose& pose)
     }
 }
 
+/// Readers know no other types, whatever a host's class calls its own.
+KString GetPoseType(const KNyxObject& pose)
+{
+    return static_cast<const KNyxPose&>(pose).KNyxPose::GetTypeName();
+}
+
+void WritePoseType(KRecordWriter& out, const char* name, KNyxPose& pose) { out.Put(name, GetPoseType(pose)); }
+
 constexpr KField<KNyxPose> kPoseFields[] = {
-    {"Type", Values<nullptr, &KNyxPose::GetTypeName>()},
+    {"Type", {WritePoseType}},
     {"Version", Constant<100>(), 0, kSince6},
     {kProperties, Properties()},
     {"NbPoseNodes", Values<nullptr, &KNyxPose::GetCount>()},
@@ -150,10 +158,18 @@ void ReadEarlyPose(KRecordReader& in, const KString& name)
     }
 }
 
+constexpr KRecordBody MakePoseBody()
+{
+    KRecordBody body = BodyOf<kPoseFields>();
+    body.getSubtype = GetPoseType;
+    return body;
+}
+
 } // namespace
 
-constinit const KRecordBody kPoseBody = BodyOf<kPoseFields>();
-constinit const KRecordBody kCharacterPoseBody = {WritePoseScene, ReadPoseScene};
+constinit const KRecordBody kPoseBody = MakePoseBody();
+constinit const KRecordBody kCharacterPoseBody = {WritePoseScene, ReadPoseScene, nullptr, nullptr,
+                                                  [](const KNyxObject&) { return KString("CharacterPose"); }};
 
 void WriteGenericPersistence(KRecordWriter& out)
 {
