@@ -322,6 +322,22 @@ TEST_P(Belongings, TakesKeepTheirSpans)
     }
 }
 
+TEST_P(Belongings, InstancesOfSkinsKeepTheirOwnBonesInFiles)
+{
+    KNyxNode* hero = AddModel(*mScene, "hero");
+    const KNyxCloneManager::CloneSetElement element(KNyxCloneManager::sConnectToClone);
+    KNyxCloneManager::CloneSet set;
+    set.Insert(hero, element);
+    KNyxCloneManager().AddDependents(set, hero, element, {}, KNyxCloneManager::sMaximumCloneDepth);
+    KNyxScene* other = KNyxScene::Create(mManager, "other");
+    EXPECT_TRUE(KNyxCloneManager().Clone(set, other));
+    auto hasOwnBone = [](KNyxNode* body) {
+        return body->GetMesh()->GetSrcObject<KNyxSkin>()->GetCluster(0)->GetLink()->GetScene() ==
+               body->GetScene();
+    };
+    EXPECT_TRUE(InFile(other, "hero body", hasOwnBone));
+}
+
 TEST_P(Belongings, WhatTwoScenesShareIsInBothFilesAndOutlivesEither)
 {
     for (const bool endsOld : {false, true}) {

@@ -184,6 +184,18 @@ void DropCopiedPartsLater(KRecordReader& in, const KNyxObject* instance)
     }
 }
 
+/// An instance of a cluster comes with the bone of its original, which gives way to the file's own.
+void DropOriginalsLinkLater(KRecordReader& in, KNyxObject* instance)
+{
+    const KNyxWeakPointer<KNyxCluster> cluster = KNyxCast<KNyxCluster>(instance);
+    if (!cluster || !cluster->GetLink())
+        return;
+    in.AfterConnections([cluster, link = KNyxWeakPointer<KNyxNode>(cluster->GetLink())] {
+        if (cluster && link && cluster->GetSrcObjectCount<KNyxNode>() > 1)
+            cluster->DisconnectSrcObject(link);
+    });
+}
+
 } // namespace
 
 kNyxClassId FindOrRegisterClass(KNyxSdkManager& manager, const KString& type, const KString& subtype,
@@ -246,8 +258,10 @@ KNyxObject* CreateObject(KRecordReader& in, const KString& type, const KObjectKi
         head.original = in.mReferences->ReplaceMissing(in, head.originalName, newClass);
     if (head.original && (!kind || head.original->IsRuntime(classId))) {
         KNyxObject* instance = CreateInstance(*head.original, head.name);
-        if (instance != head.original)
+        if (instance != head.original) {
             DropCopiedPartsLater(in, instance);
+            DropOriginalsLinkLater(in, instance);
+        }
         return instance;
     }
     return KNyxCast<KNyxObject>(manager.CreateClass(newClass, head.name));
