@@ -324,6 +324,22 @@ TEST_P(HostClasses, HaveInstancesThatFollowThem)
     EXPECT_EQ(copy->FindProperty("Amount").Get<double>(), 4);
 }
 
+TEST_P(HostClasses, OfConstraintsKeepTheirWeightsWhenOthersRenameNodes)
+{
+    mManager->RegisterNyxClass<HostHinge>("Hinge", KNyxConstraintParent::ClassId, "Constraint", "Hinge");
+    Make<HostHinge>("hinge")->AddConstraintSource(AddNode("door"), 25);
+    Export(mScene);
+    StartAnew();
+    mScene = Import();
+    mScene->FindNodeByName("door")->SetName("gate");
+    Export(mScene);
+    StartAnew();
+    mManager->RegisterNyxClass<HostHinge>("Hinge", KNyxConstraintParent::ClassId, "Constraint", "Hinge");
+    const auto* hinge = KNyxCast<HostHinge>(Find(Import(), "hinge"));
+    ASSERT_TRUE(hinge && hinge->GetConstraintSourceCount() == 1);
+    EXPECT_EQ(hinge->GetSourceWeight(hinge->GetConstraintSource(0)), 25);
+}
+
 TEST_P(HostClasses, HaveCopiesThatComeBackAsTheyAre)
 {
     RegisterClasses();

@@ -288,9 +288,20 @@ constexpr KField<KNyxConstraint> kConstraintFields[] = {
     {"Offset", {WriteOlderOffset, ReadOlderOffset}},
 };
 
+/// That of the library's constraint that a host's is made from: a program without the class knows it by that.
+KString GetConstraintType(const KNyxObject& constraint)
+{
+    kNyxClassId classId = constraint.GetClassId();
+    while (classId.GetClassIdInfo()->mOrigin != KNyxClassOrigin::eLibrary)
+        classId = classId.GetParent();
+    const KString type = classId.GetNyxFileSubTypeName();
+    return type.IsEmpty() ? constraint.GetTypeName() : type;
+}
+
 constexpr KRecordBody MakeConstraintBody()
 {
     KRecordBody body = BodyOf<kConstraintFields>();
+    body.getSubtype = GetConstraintType;
     body.read = [](KRecordReader& in, KNyxObject& object) {
         if (!in.mOptions.constraint)
             return false;
