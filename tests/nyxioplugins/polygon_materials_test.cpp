@@ -161,6 +161,22 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
                  node.AddMaterial(MakeMaterial(&scene, letter));
          },
          "ycm"},
+        {"exchanges all, new ones first",
+         [&](auto& scene, auto& node) {
+             for (char letter : {'y', 'c', 'm'})
+                 node.AddMaterial(MakeMaterial(&scene, letter));
+             for (int i = 0; i < 3; ++i)
+                 node.RemoveMaterial(node.GetMaterial(0));
+         },
+         "ycm"},
+        {"exchanges one after the other, each time the new one first",
+         [&](auto& scene, auto& node) {
+             for (char letter : {'y', 'c', 'm'}) {
+                 node.AddMaterial(MakeMaterial(&scene, letter));
+                 node.RemoveMaterial(node.GetMaterial(0));
+             }
+         },
+         "ycm"},
         {"exchanges red",
          [&](auto& scene, auto& node) {
              node.GetMaterial(0)->Destroy();
@@ -334,6 +350,15 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
                  node.AddMaterial(MakeMaterial(&scene, letter));
          },
          "mkc"},
+        {"removes the used ones, with an unused one behind them, and adds others",
+         [&](auto& scene, auto& node) {
+             SetIndices(node, {0, 1, 1});
+             node.RemoveMaterial(node.GetMaterial(0));
+             node.RemoveMaterial(node.GetMaterial(0));
+             node.AddMaterial(MakeMaterial(&scene, 'y'));
+             node.AddMaterial(MakeMaterial(&scene, 'm'));
+         },
+         "ymm"},
         {"removes unused ones and exchanges the last",
          [&](auto& scene, auto& node) {
              SetIndices(node, {1, 1, 1});

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/geometry/layers/material_places.h"
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/layers/written_indices.h"
+#include "nyxfilesdk/io/import_run.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
@@ -121,6 +122,7 @@ public:
 
     void Lock() override
     {
+        mNewcomers.clear();
         TakePlacesOfSource();
         KWatchedPointers::Lock();
         const KNyxNode* node = GetNode();
@@ -230,6 +232,20 @@ public:
         if (!places.Knows(id))
             places.Update(node); // it has come unseen
         places.Leave(id, IsUsed(element, places.ids, id) ? KPlaces::eGone : KPlaces::eGoneUnused);
+        if (IsGiven() || mNewcomers.empty())
+            return;
+        std::optional<std::unordered_set<uint64_t>> used; // by polygons, before the first one left
+        places.FinishExchange([&](uint64_t present) {
+            if (!used) {
+                used.emplace();
+                const std::vector<bool> isUsed = FindUsed(element, places.firstIds.size());
+                for (size_t i = 0; i < isUsed.size(); ++i) {
+                    if (isUsed[i])
+                        used->insert(places.firstIds[i]);
+                }
+            }
+            return mNewcomers.contains(present) && !used->contains(present);
+        });
     }
 
     /// The material has joined the node.
@@ -245,6 +261,8 @@ public:
             Watch(GetEntries());
             return;
         }
+        if (KImportRun::GetNumber() == 0) // no file is being read
+            mNewcomers.insert(material.GetUniqueID());
         if (const auto places = mPlaces.find(node.GetUniqueID()); places != mPlaces.end())
             places->second.Join(material.GetUniqueID());
     }
@@ -337,6 +355,7 @@ public:
         mShown.clear();
         mPlaces.clear();
         mGivenPlaces.reset();
+        mNewcomers.clear();
         mHasIndices = false;
     }
 
@@ -608,7 +627,8 @@ private:
     uint64_t mShownNodeId = UINT64_MAX;
     uint64_t mMoveCount = 0;
     int mNodeUpdateId = 0;
-    KPlacesOfNodes mPlaces; // of those that have lost materials
+    KPlacesOfNodes mPlaces;                  // of those that have lost materials
+    std::unordered_set<uint64_t> mNewcomers; // that have joined nodes since the last look
     // The same for entries that a host has given, once one of them has left the first node
     std::optional<KPlaces> mGivenPlaces;
     bool mHasIndices = false; // remembers those of the element, when a material left last

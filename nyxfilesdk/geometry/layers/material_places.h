@@ -88,6 +88,8 @@ struct KPlaces
         const auto member = std::ranges::find(members, id, &KMember::id);
         if (member == members.end())
             return;
+        if (firstMembers.empty())
+            std::tie(firstIds, firstMembers) = std::tie(ids, members);
         member->state = state;
         if (!HasAny())
             std::tie(formerIds, formerMembers) = std::tie(ids, members);
@@ -126,6 +128,39 @@ struct KPlaces
         }
     }
 
+    /// All that were there may have been exchanged, by newcomers of which some came before the first one
+    /// left. Then these have the order of the old.
+    template <class IsUnusedNewcomer>
+    void FinishExchange(IsUnusedNewcomer isUnusedNewcomer)
+    {
+        KIds present;
+        for (const KMember& member : members) {
+            if (member.state == eThere)
+                present.push_back(member.id);
+        }
+        const size_t count = present.size();
+        if (count == 0 || firstMembers.size() <= count)
+            return;
+        const std::unordered_set<uint64_t> there(present.begin(), present.end());
+        std::unordered_map<uint64_t, uint64_t> exchanged;
+        for (size_t i = 0; i < firstMembers.size(); ++i) {
+            if (there.contains(firstMembers[i].id) != (i >= count))
+                return;
+            if (i < count)
+                exchanged[firstMembers[i].id] = present[i];
+        }
+        if (!std::ranges::all_of(present, isUnusedNewcomer))
+            return;
+        ids = std::exchange(firstIds, {});
+        while (!ids.empty() && there.contains(ids.back()))
+            ids.pop_back();
+        for (uint64_t& id : ids)
+            id = exchanged.contains(id) ? exchanged[id] : id;
+        std::erase_if(members, [](const KMember& member) { return member.state != eThere; });
+        firstMembers.clear();
+        formerMembers.clear();
+    }
+
     /// Follows the node, also where materials came and went unseen. Returns what it shows at each place: null
     /// for those that have left.
     KMaterials Update(const KNyxNode& node)
@@ -159,6 +194,7 @@ struct KPlaces
     /// Somebody looks at the materials. What comes later has nothing to do with those that no polygon had.
     void EndExchange()
     {
+        firstMembers.clear();
         if (!HasAny())
             return;
         formerMembers.clear();
@@ -176,6 +212,9 @@ struct KPlaces
     // The same from when all had left, as long as nobody looks at those that came since
     KIds formerIds;
     std::vector<KMember> formerMembers;
+    // The same from before the first one left, as long as nobody looks
+    KIds firstIds;
+    std::vector<KMember> firstMembers;
 };
 
 using KPlacesOfNodes = std::unordered_map<uint64_t, KPlaces>; // by the ids of nodes
