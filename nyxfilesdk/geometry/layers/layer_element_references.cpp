@@ -236,6 +236,8 @@ public:
             return;
         std::optional<std::unordered_set<uint64_t>> used; // by polygons, before the first one left
         places.FinishExchange([&](uint64_t present) {
+            if (!mNewcomers.contains(present))
+                return false;
             if (!used) {
                 used.emplace();
                 const std::vector<bool> isUsed = FindUsed(element, places.firstIds.size());
@@ -244,7 +246,7 @@ public:
                         used->insert(places.firstIds[i]);
                 }
             }
-            return mNewcomers.contains(present) && !used->contains(present);
+            return !used->contains(present);
         });
     }
 

@@ -139,7 +139,7 @@ struct KPlaces
                 present.push_back(member.id);
         }
         const size_t count = present.size();
-        if (count == 0 || firstMembers.size() <= count)
+        if (count == 0 || firstMembers.size() <= count || !std::ranges::all_of(present, isUnusedNewcomer))
             return;
         const std::unordered_set<uint64_t> there(present.begin(), present.end());
         std::unordered_map<uint64_t, uint64_t> exchanged;
@@ -149,8 +149,6 @@ struct KPlaces
             if (i < count)
                 exchanged[firstMembers[i].id] = present[i];
         }
-        if (!std::ranges::all_of(present, isUnusedNewcomer))
-            return;
         ids = std::exchange(firstIds, {});
         while (!ids.empty() && there.contains(ids.back()))
             ids.pop_back();
