@@ -29,10 +29,10 @@ TEST(NamedFiles, AreFoundWhereTheyAreNow)
         {"C:\\work\\MAPS\\Brick.png", "scene/maps/brick.png"},
         {"maps/wood.png", "scene/maps/Wood.png"}, // the first by name
         {"../TEXTURES/SKY.PNG", "Textures/Sky.png"},
-        {"/work/project/Textures/Sky.png", "Textures/Sky.png"}, // the whole project was moved
-        {"C:\\work\\Textures\\top.png", "scene/top.png"},       // sent with the scene
-        {"/work/film/maps/brick.png", "scene/maps/brick.png"},
-        {"/work/project/outside.png", nullptr}, // may be any other
+        {"/studio/project/Textures/Sky.png", "Textures/Sky.png"}, // the whole project was moved
+        {"C:\\work\\Textures\\top.png", "scene/top.png"},         // sent with the scene
+        {"/studio/film/maps/brick.png", "scene/maps/brick.png"},
+        {"/studio/project/outside.png", nullptr}, // may be any other
         {"project/Textures/Sky.png", nullptr},
         {"none.png", nullptr},
         {"", nullptr},
