@@ -38,6 +38,12 @@ protected:
         return material;
     }
 
+    void AddMaterials(KNyxNode& node, std::string_view letters)
+    {
+        for (char letter : letters)
+            node.AddMaterial(MakeMaterial(node.GetScene(), letter));
+    }
+
     /// A mesh of three triangles in red, green and blue, as it comes out of a file. Another node may share
     /// it, in colours of its own.
     KNyxScene* ReadScene(bool isShared)
@@ -58,8 +64,7 @@ protected:
                 break;
             KNyxNode* node = Make(colors, scene->GetRootNode());
             node->SetNodeAttribute(mesh);
-            for (int i = 0; i < 3; ++i)
-                node->AddMaterial(MakeMaterial(scene, colors[i]));
+            AddMaterials(*node, colors);
         }
         return Carry(scene, kVersion7);
     }
@@ -155,16 +160,14 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
         {"destroys red", [](auto&, auto& node) { node.GetMaterial(0)->Destroy(); }, "-gb"},
         {"removes red", [](auto&, auto& node) { node.RemoveMaterial(node.GetMaterial(0)); }, "-gb"},
         {"exchanges all",
-         [&](auto& scene, auto& node) {
+         [&](auto&, auto& node) {
              node.RemoveAllMaterials();
-             for (char letter : {'y', 'c', 'm'})
-                 node.AddMaterial(MakeMaterial(&scene, letter));
+             AddMaterials(node, "ycm");
          },
          "ycm"},
         {"exchanges all, new ones first",
-         [&](auto& scene, auto& node) {
-             for (char letter : {'y', 'c', 'm'})
-                 node.AddMaterial(MakeMaterial(&scene, letter));
+         [&](auto&, auto& node) {
+             AddMaterials(node, "ycm");
              for (int i = 0; i < 3; ++i)
                  node.RemoveMaterial(node.GetMaterial(0));
          },
@@ -237,9 +240,8 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
          },
          "ggb"},
         {"exchanges all, new ones first, and writes the same indices",
-         [&](auto& scene, auto& node) {
-             for (char letter : {'y', 'c', 'm'})
-                 node.AddMaterial(MakeMaterial(&scene, letter));
+         [&](auto&, auto& node) {
+             AddMaterials(node, "ycm");
              for (int i = 0; i < 3; ++i)
                  node.RemoveMaterial(node.GetMaterial(0));
              const KNyxLockedArray<int> indices(GetIndices(node), KNyxLayerElementArray::eWriteLock);
@@ -295,8 +297,7 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              node.RemoveAllMaterials();
              SetIndices(node, {0, 2, 1});
              Carry(&scene, kVersion7)->Destroy();
-             for (char letter : {'y', 'c', 'm'})
-                 node.AddMaterial(MakeMaterial(&scene, letter));
+             AddMaterials(node, "ycm");
          },
          "ymc"},
         {"the same while the mesh is stored away",
@@ -309,8 +310,7 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              Carry(&scene, kVersion7)->Destroy();
              scene.LoadContent();
              scene.SetPeripheral(nullptr);
-             for (char letter : {'y', 'c', 'm'})
-                 node.AddMaterial(MakeMaterial(&scene, letter));
+             AddMaterials(node, "ycm");
          },
          "ymc"},
         {"destroys red while the mesh is stored away",
@@ -333,12 +333,11 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
          },
          "yyb"},
         {"exchanges all, of which one was unused",
-         [&](auto& scene, auto& node) {
+         [&](auto&, auto& node) {
              SetIndices(node, {1, 1, 2});
              for (int i = 0; i < 3; ++i)
                  node.RemoveMaterial(node.GetMaterial(0));
-             for (char letter : {'y', 'c', 'm'})
-                 node.AddMaterial(MakeMaterial(&scene, letter));
+             AddMaterials(node, "ycm");
          },
          "ccm"},
         {"exchanges green, and later all in their order",
@@ -346,8 +345,7 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              node.RemoveMaterial(node.GetMaterial(1));
              node.AddMaterial(MakeMaterial(&scene, 'y'));
              node.RemoveAllMaterials();
-             for (char letter : {'m', 'c', 'k'})
-                 node.AddMaterial(MakeMaterial(&scene, letter));
+             AddMaterials(node, "mck");
          },
          "mkc"},
         {"removes the used ones, with an unused one behind them, and adds others",

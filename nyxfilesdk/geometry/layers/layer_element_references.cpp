@@ -238,14 +238,8 @@ public:
         places.FinishExchange([&](uint64_t present) {
             if (!mNewcomers.contains(present))
                 return false;
-            if (!used) {
-                used.emplace();
-                const std::vector<bool> isUsed = FindUsed(element, places.firstIds.size());
-                for (size_t i = 0; i < isUsed.size(); ++i) {
-                    if (isUsed[i])
-                        used->insert(places.firstIds[i]);
-                }
-            }
+            if (!used)
+                used = GetUsedIds(places.firstIds, FindUsed(element, places.firstIds.size()));
             return !used->contains(present);
         });
     }
@@ -434,14 +428,20 @@ private:
         return used;
     }
 
+    static std::unordered_set<uint64_t> GetUsedIds(const KIds& places, const std::vector<bool>& used)
+    {
+        std::unordered_set<uint64_t> ids;
+        for (size_t place = 0; place < places.size(); ++place) {
+            if (used[place])
+                ids.insert(places[place]);
+        }
+        return ids;
+    }
+
     /// It matters for those that the node lacks.
     static void MarkUnused(KPlaces& places, const KNyxNode& node, const std::vector<bool>& used)
     {
-        std::unordered_set<uint64_t> usedIds;
-        for (size_t place = 0; place < places.ids.size(); ++place) {
-            if (used[place])
-                usedIds.insert(places.ids[place]);
-        }
+        const std::unordered_set<uint64_t> usedIds = GetUsedIds(places.ids, used);
         for (KPlaces::KMember& member : places.members)
             member.state = usedIds.contains(member.id) ? KPlaces::eGone : KPlaces::eGoneUnused;
         places.Update(node);

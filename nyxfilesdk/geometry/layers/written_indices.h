@@ -29,8 +29,6 @@ public:
 
     std::span<int> GetValues() const { return {static_cast<int*>(GetArray()), size_t(GetArrayCount())}; }
 
-    bool Contains(int index) const { return std::ranges::find(GetValues(), index) != GetValues().end(); }
-
     /// From now on none of them counts as written.
     void Remember()
     {

@@ -221,6 +221,13 @@ void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind
         WriteAttributeNames(out, object);
 }
 
+kNyxClassId GetLibraryClass(kNyxClassId classId)
+{
+    while (classId.GetClassIdInfo()->mOrigin != KNyxClassOrigin::eLibrary)
+        classId = classId.GetParent();
+    return classId;
+}
+
 const char* GetClassRecord(const KObjectKind* kind)
 {
     return kind && kind->body == &kNodeBody ? "ModelClass" : "ObjectClass";

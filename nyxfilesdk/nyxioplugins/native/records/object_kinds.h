@@ -49,6 +49,8 @@ KString GetSubtype(const KNyxObject& object, const KObjectKind* kind);
 /// The record that names a host's class which the subtype doesn't tell. One block may hold a node and its
 /// attribute.
 const char* GetClassRecord(const KObjectKind* kind);
+/// The class itself or the nearest one above it that every program knows.
+kNyxClassId GetLibraryClass(kNyxClassId classId);
 /// Whether readers leave out objects of the kind, which may be null, in such a document.
 bool IsPassedOver(const KObjectKind* kind, const KNyxDocument& document);
 

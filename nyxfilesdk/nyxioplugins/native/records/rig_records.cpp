@@ -291,10 +291,7 @@ constexpr KField<KNyxConstraint> kConstraintFields[] = {
 /// That of the library's constraint that a host's is made from: a program without the class knows it by that.
 KString GetConstraintType(const KNyxObject& constraint)
 {
-    kNyxClassId classId = constraint.GetClassId();
-    while (classId.GetClassIdInfo()->mOrigin != KNyxClassOrigin::eLibrary)
-        classId = classId.GetParent();
-    const KString type = classId.GetNyxFileSubTypeName();
+    const KString type = GetLibraryClass(constraint.GetClassId()).GetNyxFileSubTypeName();
     return type.IsEmpty() ? constraint.GetTypeName() : type;
 }
 

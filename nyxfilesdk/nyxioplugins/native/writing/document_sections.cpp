@@ -22,9 +22,7 @@ namespace
 /// of its own; it needs a word to come back as what it is.
 const char* GetDocumentType(const KNyxDocument& document, const char* ofLibrary)
 {
-    kNyxClassId classId = document.GetRuntimeClassId();
-    while (classId.GetClassIdInfo()->mOrigin != KNyxClassOrigin::eLibrary)
-        classId = classId.GetParent();
+    const kNyxClassId classId = GetLibraryClass(document.GetRuntimeClassId());
     return classId == KNyxLibrary::ClassId ? ofLibrary : classId.GetNyxFileTypeName(true);
 }
 
