@@ -186,6 +186,36 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              node.AddMaterial(MakeMaterial(&scene, 'y'));
          },
          "ygb"},
+        {"exchanges red, the new one first",
+         [&](auto& scene, auto& node) {
+             node.AddMaterial(MakeMaterial(&scene, 'y'));
+             node.GetMaterial(0)->Destroy();
+         },
+         "ygb"},
+        {"exchanges red and green, the new ones first, with a save in between",
+         [&](auto& scene, auto& node) {
+             AddMaterials(node, "yc");
+             node.RemoveMaterial(node.GetMaterial(1));
+             node.RemoveMaterial(node.GetMaterial(0));
+             Carry(&scene, kVersion7)->Destroy();
+             node.AddMaterial(MakeMaterial(&scene, 'm'));
+         },
+         "ycb"},
+        {"adds one and takes red out for a while",
+         [&](auto& scene, auto& node) {
+             Material* red = node.GetMaterial(0);
+             node.AddMaterial(MakeMaterial(&scene, 'y'));
+             node.RemoveMaterial(red);
+             node.AddMaterial(red);
+         },
+         "rgb"},
+        {"adds one that is not for red, before a save",
+         [&](auto& scene, auto& node) {
+             node.AddMaterial(MakeMaterial(&scene, 'y'));
+             Carry(&scene, kVersion7)->Destroy();
+             node.RemoveMaterial(node.GetMaterial(0));
+         },
+         "-gb"},
         {"exchanges blue",
          [&](auto& scene, auto& node) {
              node.RemoveMaterial(node.GetMaterial(2));
@@ -469,10 +499,10 @@ TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
          },
          "r-b r-b", "rkb rkb"},
         {[&](auto& first, auto&) {
-             first.AddMaterial(MakeMaterial(first.GetScene(), 'k')); // that no polygon has
+             first.AddMaterial(MakeMaterial(first.GetScene(), 'k')); // instead of red
              first.GetMaterial(0)->Destroy();
          },
-         "-gb cmy", "kgb cmy"},
+         "kgb cmy", "kgb cmy"},
         {[](auto& first, auto& second) {
              second.RemoveAllMaterials();
              second.AddMaterial(first.GetMaterial(1));
@@ -632,9 +662,9 @@ TEST_F(PolygonMaterials, OfNodesInTwoScenesStay)
         EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "kgb");
         EXPECT_EQ(GetColors(*Carry(other, kVersion7)), "cgy");
     }
-    first->AddMaterial(MakeMaterial(scene, 'm')); // that no polygon has
+    first->AddMaterial(MakeMaterial(scene, 'm')); // instead of blue
     first->RemoveMaterial(first->GetMaterial(first->GetMaterialIndex("b")));
-    EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "kg-");
+    EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "kgm");
     EXPECT_EQ(GetColors(*Carry(other, kVersion7)), "cgy");
 }
 

@@ -231,17 +231,9 @@ public:
         const uint64_t id = material.GetUniqueID();
         if (!places.Knows(id))
             places.Update(node); // it has come unseen
+        if (!IsGiven() && !std::exchange(places.isExchanging, true) && !mNewcomers.empty())
+            FindSpares(places, element);
         places.Leave(id, IsUsed(element, places.ids, id) ? KPlaces::eGone : KPlaces::eGoneUnused);
-        if (IsGiven() || mNewcomers.empty())
-            return;
-        std::optional<std::unordered_set<uint64_t>> used; // by polygons, before the first one left
-        places.FinishExchange([&](uint64_t present) {
-            if (!mNewcomers.contains(present))
-                return false;
-            if (!used)
-                used = GetUsedIds(places.firstIds, FindUsed(element, places.firstIds.size()));
-            return !used->contains(present);
-        });
     }
 
     /// The material has joined the node.
@@ -445,6 +437,17 @@ private:
         for (KPlaces::KMember& member : places.members)
             member.state = usedIds.contains(member.id) ? KPlaces::eGone : KPlaces::eGoneUnused;
         places.Update(node);
+    }
+
+    /// Before the first material leaves.
+    void FindSpares(KPlaces& places, const KNyxLayerElement& element) const
+    {
+        const auto used = GetUsedIds(places.ids, FindUsed(element, places.ids.size()));
+        for (const KPlaces::KMember& member : places.members) {
+            if (member.state == KPlaces::eThere && mNewcomers.contains(member.id) &&
+                !used.contains(member.id))
+                places.spares.push_back(member.id);
+        }
     }
 
     KPlaces& GetPlacesAt(const KNyxNode& node, const KNyxLayerElement& element)

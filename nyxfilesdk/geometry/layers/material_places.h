@@ -88,11 +88,37 @@ struct KPlaces
         const auto member = std::ranges::find(members, id, &KMember::id);
         if (member == members.end())
             return;
-        if (firstMembers.empty())
-            std::tie(firstIds, firstMembers) = std::tie(ids, members);
         member->state = state;
+        std::erase(spares, id);
         if (!HasAny())
             std::tie(formerIds, formerMembers) = std::tie(ids, members);
+    }
+
+    /// Materials that came before the ones they replace had left take the places of these.
+    void UseSpares()
+    {
+        if (spares.empty())
+            return;
+        const auto isThere = [](EState state) { return state == eThere; };
+        const auto goneCount =
+            members.size() - size_t(std::ranges::count_if(members, isThere, &KMember::state));
+        const bool isOneForEach = spares.size() >= goneCount;
+        const auto isReplaced = [=](EState state) {
+            return state == eGone || (isOneForEach && !isThere(state));
+        };
+        auto spare = spares.begin();
+        for (auto gone = members.begin(); spare != spares.end(); ++spare) {
+            gone = std::find_if(gone, members.end(),
+                                [=](const auto& member) { return isReplaced(member.state); });
+            if (gone == members.end())
+                break;
+            std::ranges::replace(ids, *spare, uint64_t(0));
+            std::ranges::replace(ids, gone->id, *spare);
+            gone = members.erase(gone);
+        }
+        spares.erase(spares.begin(), spare);
+        while (!ids.empty() && ids.back() == 0)
+            ids.pop_back();
     }
 
     /// A new material takes the first place that one has left. Those that no polygon had come last. One that
@@ -105,6 +131,7 @@ struct KPlaces
             formerMembers.clear();
             return;
         }
+        UseSpares();
         auto gone = std::ranges::find(members, eGone, &KMember::state);
         if (gone == members.end())
             gone = std::ranges::find(members, eGoneUnused, &KMember::state);
@@ -113,6 +140,8 @@ struct KPlaces
             members.erase(gone);
         } else {
             ids.push_back(id);
+            if (isExchanging)
+                spares.push_back(id);
         }
         members.push_back({id, eThere});
         // All were exchanged at once: the new ones have the order of the old.
@@ -126,37 +155,6 @@ struct KPlaces
                 ids[i] = exchanged[formerIds[i]];
             formerMembers.clear();
         }
-    }
-
-    /// All that were there may have been exchanged, by newcomers of which some came before the first one
-    /// left. Then these have the order of the old.
-    template <class IsUnusedNewcomer>
-    void FinishExchange(IsUnusedNewcomer isUnusedNewcomer)
-    {
-        KIds present;
-        for (const KMember& member : members) {
-            if (member.state == eThere)
-                present.push_back(member.id);
-        }
-        const size_t count = present.size();
-        if (count == 0 || firstMembers.size() <= count || !std::ranges::all_of(present, isUnusedNewcomer))
-            return;
-        const std::unordered_set<uint64_t> there(present.begin(), present.end());
-        std::unordered_map<uint64_t, uint64_t> exchanged;
-        for (size_t i = 0; i < firstMembers.size(); ++i) {
-            if (there.contains(firstMembers[i].id) != (i >= count))
-                return;
-            if (i < count)
-                exchanged[firstMembers[i].id] = present[i];
-        }
-        ids = std::exchange(firstIds, {});
-        while (!ids.empty() && there.contains(ids.back()))
-            ids.pop_back();
-        for (uint64_t& id : ids)
-            id = exchanged.contains(id) ? exchanged[id] : id;
-        std::erase_if(members, [](const KMember& member) { return member.state != eThere; });
-        firstMembers.clear();
-        formerMembers.clear();
     }
 
     /// Follows the node, also where materials came and went unseen. Returns what it shows at each place: null
@@ -178,6 +176,7 @@ struct KPlaces
             if (!known.contains(material->GetUniqueID()))
                 Join(material->GetUniqueID());
         }
+        UseSpares();
         auto next = ofNode.begin(); // they may have another order by now
         for (KMember& member : members) {
             if (member.state == eThere)
@@ -192,7 +191,8 @@ struct KPlaces
     /// Somebody looks at the materials. What comes later has nothing to do with those that no polygon had.
     void EndExchange()
     {
-        firstMembers.clear();
+        isExchanging = false;
+        spares.clear();
         if (!HasAny())
             return;
         formerMembers.clear();
@@ -210,9 +210,9 @@ struct KPlaces
     // The same from when all had left, as long as nobody looks at those that came since
     KIds formerIds;
     std::vector<KMember> formerMembers;
-    // The same from before the first one left, as long as nobody looks
-    KIds firstIds;
-    std::vector<KMember> firstMembers;
+    // Once one has left, as long as nobody looks
+    bool isExchanging = false;
+    KIds spares; // that came since somebody looked, and that no polygon has
 };
 
 using KPlacesOfNodes = std::unordered_map<uint64_t, KPlaces>; // by the ids of nodes
