@@ -303,6 +303,29 @@ TEST_P(Belongings, LayersStayInOrder)
     EXPECT_EQ(names, "BaseLayer Over Top ");
 }
 
+TEST_P(Belongings, MotionKeepsTheWeightOfItsLayer)
+{
+    KNyxNode* nodes[2];
+    for (KNyxNode*& node : nodes) {
+        KNyxScene* scene = KNyxScene::Create(mManager, "");
+        auto* stack = KNyxAnimStack::Create(scene, "walk");
+        KNyxAnimLayer::Create(stack, "Base");
+        auto* over = KNyxAnimLayer::Create(stack, "Over");
+        over->Weight.Set(node == nodes[0] ? 0.25 : 0.5);
+        node = KNyxNode::Create(scene, "ball");
+        for (KNyxProperty property : {node->LclTranslation, node->LclRotation})
+            property.GetCurve<KNyxAnimCurveKFCurve>(over, "X", true)->KeyInsert(0);
+        mScene->GetRootNode()->AddChild(node);
+        scene->Destroy();
+    }
+    EXPECT_EQ(mScene->GetSrcObjectCount<KNyxAnimLayer>(), 3);
+    for (const KNyxNode* node : nodes) {
+        for (const KNyxProperty property : {node->LclTranslation, node->LclRotation})
+            EXPECT_EQ(property.GetSrcObject<KNyxAnimCurveNode>()->GetDstObject<KNyxAnimLayer>()->Weight.Get(),
+                      node == nodes[0] ? 0.25 : 0.5);
+    }
+}
+
 TEST_P(Belongings, TakesKeepTheirSpans)
 {
     KNyxNode* node = KNyxNode::Create(mScene, "ball");

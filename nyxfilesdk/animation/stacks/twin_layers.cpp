@@ -23,20 +23,35 @@ KNyxDocument& GetHolderOfStacks(KNyxDocument& document)
     return document;
 }
 
-/// Of several with one name, the one at the same place among them.
+bool HasSameName(const KNyxObject& a, const KNyxObject& b)
+{
+    return std::string_view(a.GetName()) == b.GetName();
+}
+
+bool AreTwins(const KNyxAnimStack& a, const KNyxAnimStack& b) { return HasSameName(a, b); }
+
+/// A layer that counts for more or less, or not at all, would change the motion.
+bool AreTwins(const KNyxAnimLayer& a, const KNyxAnimLayer& b)
+{
+    return HasSameName(a, b) && a.Weight.Get() == b.Weight.Get() && a.Mute.Get() == b.Mute.Get() &&
+           a.Solo.Get() == b.Solo.Get() && a.BlendMode.Get() == b.BlendMode.Get() &&
+           a.RotationAccumulationMode.Get() == b.RotationAccumulationMode.Get() &&
+           a.ScaleAccumulationMode.Get() == b.ScaleAccumulationMode.Get();
+}
+
+/// Of several alike, the one at the same place among them.
 template <class T>
 T& FindOrCreateTwin(const T& original, const KNyxObject& holder, KNyxObject& newHolder,
                     const KWasMade& wasMade)
 {
-    const std::string_view name = original.GetName();
     int place = 0;
     for (int i = 0; const T* other = holder.GetSrcObject<T>(i); ++i) {
         if (other == &original)
             break;
-        place += name == other->GetName();
+        place += AreTwins(original, *other);
     }
     for (int i = 0; T* twin = newHolder.GetSrcObject<T>(i); ++i) {
-        if (name == twin->GetName() && place-- == 0)
+        if (AreTwins(original, *twin) && place-- == 0)
             return *twin;
     }
     T* twin = nullptr;
@@ -53,9 +68,11 @@ KNyxAnimLayer* FindFirstTwin(const KNyxAnimLayer& layer, const KNyxAnimStack& st
                              const KNyxAnimStack& newStack)
 {
     auto* first = newStack.GetSrcObject<KNyxAnimLayer>();
-    const bool isNamed = !first || newStack.FindSrcObject(KNyxAnimLayer::ClassId, layer.GetName()) ||
+    if (!first || stack.GetSrcObject<KNyxAnimLayer>() != &layer)
+        return nullptr;
+    const bool isNamed = newStack.FindSrcObject(KNyxAnimLayer::ClassId, layer.GetName()) ||
                          stack.FindSrcObject(KNyxAnimLayer::ClassId, first->GetName());
-    return !isNamed && stack.GetSrcObject<KNyxAnimLayer>() == &layer ? first : nullptr;
+    return !isNamed || HasSameName(layer, *first) ? first : nullptr;
 }
 
 bool AnimatesMemberOf(const KNyxAnimCurveNode& node, const KNyxDocument& document)
@@ -93,7 +110,9 @@ KNyxAnimLayer& FindOrCreateTwinLayer(KNyxAnimLayer& layer, KNyxDocument& documen
     if (KNyxAnimLayer* first = FindFirstTwin(layer, *stack, newStack))
         return *first;
     // Layers are combined in their order, so a new one brings the others along.
-    const bool isNew = !newStack.FindSrcObject(KNyxAnimLayer::ClassId, layer.GetName());
+    bool isNew = true;
+    for (int i = 0; const auto* other = isNew ? newStack.GetSrcObject<KNyxAnimLayer>(i) : nullptr; ++i)
+        isNew = !AreTwins(layer, *other);
     for (int i = 0; const auto* other = isNew ? stack->GetSrcObject<KNyxAnimLayer>(i) : nullptr; ++i) {
         if (!FindFirstTwin(*other, *stack, newStack))
             FindOrCreateTwin(*other, *stack, newStack, wasMade);

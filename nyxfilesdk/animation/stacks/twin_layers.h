@@ -14,8 +14,9 @@ class KNyxObject;
 std::vector<KNyxAnimLayer*> GetLayers(const KNyxAnimCurveNode& node);
 
 /// The layer that does for a document what the given one does in its own scene: the one of the same name in
-/// the stack of the same name, or for a first layer whose name the stack lacks the first one there. Both are
-/// made when they are missing, and the function hears of each. Documents inside a scene have its layers.
+/// the stack of the same name, if it also has its weight, mode and the like. For a first layer it is the
+/// first one there, unless their names tell otherwise. Both are made when they are missing, and the function
+/// hears of each. Documents inside a scene have its layers.
 KNyxAnimLayer& FindOrCreateTwinLayer(KNyxAnimLayer& layer, KNyxDocument& document,
                                      const std::function<void(KNyxObject&)>& wasMade = {});
 
