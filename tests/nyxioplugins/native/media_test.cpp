@@ -549,6 +549,19 @@ TEST_P(Media, BringALightTheGoboThatItWasGivenLast)
     }
 }
 
+TEST_P(Media, ReachTheirLightsWhateverTheirVideosAreCalled)
+{
+    Embed(true);
+    AddLight("light", MakePicture("moon.png"));
+    Export(mScene);
+    mScene->GetSrcObject<KNyxVideo>()->SetName("level_moon_png");
+    Export(mScene);
+    fs::remove(mFolder / "moon.png");
+    KNyxScene* scene = Import();
+    EXPECT_EQ(ListPictures(*scene), "light: moon.png, ");
+    EXPECT_EQ(Read(scene->GetSrcObject<KNyxLight>()->FileName.Get()), "moon.png");
+}
+
 TEST_P(Media, OfAProjectAreItsOwnWhereverItsHostWorks)
 {
     const KAtEnd goBack{[former = fs::current_path()] { fs::current_path(former); }};

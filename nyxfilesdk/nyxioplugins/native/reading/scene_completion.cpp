@@ -276,10 +276,15 @@ void GiveGobosToLights(KNyxDocument& outermost)
             const KNyxNode* node = video->GetDstObject<KNyxNode>();
             KNyxLight* light = node ? node->GetLight() : video->GetDstObject<KNyxLight>();
             const KString path = video->GetFileName();
-            if (!light || path.IsEmpty() || ExtractFileName(light->FileName.Get(), true) != video->GetName())
+            if (!light || path.IsEmpty())
                 continue;
-            light->FileName.Set(path);
-            video->SetName(ExtractFileName(path, true)); // by which the next read knows it
+            const KString name = ExtractFileName(path, true),
+                          gobo = ExtractFileName(light->FileName.Get(), true);
+            const bool isNamedLikeGobo = gobo == video->GetName();
+            if (isNamedLikeGobo || gobo == name) // a host may have renamed the video
+                light->FileName.Set(path);
+            if (isNamedLikeGobo)
+                video->SetName(name); // by which the next read knows it
         }
     }
 }
