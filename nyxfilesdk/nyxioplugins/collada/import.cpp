@@ -67,10 +67,23 @@ double ReadMetres(std::string_view text, const KColladaReport& report)
     return 1;
 }
 
+bool HasTexts(const KNyxDocumentInfo* info)
+{
+    auto isGiven = [&](const auto& row) { return !((*info).*row.second).IsEmpty(); };
+    return info && (std::ranges::any_of(kAssetTexts, isGiven) || !info->mAuthor.IsEmpty() ||
+                    !info->mComment.IsEmpty());
+}
+
+KTimeSpan Unite(const KTimeSpan& a, const KTimeSpan& b)
+{
+    return {std::min(a.GetStart(), b.GetStart()), std::max(a.GetStop(), b.GetStop())};
+}
+
 } // namespace
 
 KColladaImport::KColladaImport(KNyxScene& scene, const char* fileName)
-    : mScene(scene), mManager(*scene.GetNyxSdkManager()), mFileName(fileName), mReport(mManager)
+    : mScene(scene), mHadContent(scene.GetRootNode() && scene.GetRootNode()->GetChildCount() > 0),
+      mManager(*scene.GetNyxSdkManager()), mFileName(fileName), mReport(mManager)
 {}
 
 KColladaImport::~KColladaImport()
@@ -83,16 +96,15 @@ KColladaImport::~KColladaImport()
 
 bool KColladaImport::Read()
 try {
+    const KString formerTake = mScene.GetCurrentTakeName();
     mScene.SetCurrentTake(kTakeName);
     if (!mDocument.Parse(mFileName) || !ImportMainStructure())
         return false;
 
-    KNyxTakeInfo take;
-    take.mName = kTakeName;
-    take.mLocalTimeSpan = take.mReferenceTimeSpan = mAnimationTimeSpan.value_or(KTimeSpan(0, 0));
-    mScene.GetGlobalTimeSettings().SetTimeMode(KTime::eDefaultMode);
-    mScene.GetGlobalTimeSettings().SetTimelineDefautTimeSpan(take.mLocalTimeSpan);
-    mScene.SetTakeInfo(take);
+    if (!mHadContent || mAnimationTimeSpan)
+        SetTimes();
+    else
+        mScene.SetCurrentTake(formerTake);
     return true;
 } catch (const std::bad_alloc&) {
     // Some nodes came into the scene with others that use them, ahead of their parents.
@@ -101,6 +113,27 @@ try {
             node->Destroy();
     }
     throw;
+}
+
+/// What the scene held before still moves as long as it did.
+void KColladaImport::SetTimes()
+{
+    KNyxGlobalTimeSettings& times = mScene.GetGlobalTimeSettings();
+    KNyxTakeInfo take;
+    take.mName = kTakeName;
+    take.mLocalTimeSpan = mAnimationTimeSpan.value_or(KTimeSpan(0, 0));
+    KTimeSpan timeline = take.mLocalTimeSpan;
+    if (mHadContent) {
+        times.GetTimelineDefautTimeSpan(timeline);
+        timeline = Unite(timeline, take.mLocalTimeSpan);
+        if (const KNyxTakeInfo* former = mScene.GetTakeInfo(kTakeName))
+            take.mLocalTimeSpan = Unite(former->mLocalTimeSpan, take.mLocalTimeSpan);
+    } else {
+        times.SetTimeMode(KTime::eDefaultMode);
+    }
+    take.mReferenceTimeSpan = take.mLocalTimeSpan;
+    times.SetTimelineDefautTimeSpan(timeline);
+    mScene.SetTakeInfo(take);
 }
 
 bool KColladaImport::ImportMainStructure()
@@ -121,7 +154,8 @@ bool KColladaImport::ImportMainStructure()
     Element scene = nullptr;
     if (!FindLibraries(scene) || !ImportLibraries() || !ImportScene(scene) || !ImportAnimations())
         return false;
-    mScene.SetSceneInfo(mInfo.Release());
+    if (!mHadContent || !HasTexts(mScene.GetSceneInfo()))
+        mScene.SetSceneInfo(mInfo.Release());
     return true;
 }
 
@@ -144,22 +178,32 @@ bool KColladaImport::CheckColladaVersion(Text version)
     return true;
 }
 
+/// The scene takes over the axes and the unit of the file. What it held before keeps its place and its size.
 void KColladaImport::ImportAsset(Element asset)
 {
+    auto convertFormerContent = [this](const auto& target) {
+        if (mHadContent)
+            target.ConvertScene(&mScene);
+    };
     mInfo.Reset(KNyxDocumentInfo::Create(&mManager, ""));
     double metres = 1;
     for (Element child : KXmlChildren(asset)) {
         const Text name = KColladaGetName(child);
-        if (name == "up_axis")
-            mScene.GetGlobalSettings().SetAxisSystem(ReadUpAxis(XmlHelper::getText(child), mReport));
-        else if (name == "unit")
+        if (name == "up_axis") {
+            const KNyxAxisSystem axes = ReadUpAxis(XmlHelper::getText(child), mReport);
+            convertFormerContent(axes);
+            mScene.GetGlobalSettings().SetAxisSystem(axes);
+        } else if (name == "unit") {
             metres = ReadMetres(KColladaGetAttribute(child, "meter"), mReport);
+        }
         for (auto [textName, text] : kAssetTexts) {
             if (name == textName)
                 (*mInfo).*text = XmlHelper::getText(child);
         }
     }
-    mScene.GetGlobalSettings().SetSystemUnit({metres * 100, 1.0});
+    const KNyxSystemUnit unit(metres * 100, 1.0);
+    convertFormerContent(unit);
+    mScene.GetGlobalSettings().SetSystemUnit(unit);
 
     for (Element contributor : KXmlChildren(asset, "contributor")) {
         for (Element child : KXmlChildren(contributor)) {

@@ -137,6 +137,7 @@ private:
     struct KSampler;
 
     // import.cpp
+    void SetTimes();
     bool ImportMainStructure();
     bool CheckColladaVersion(Text version);
     void ImportAsset(Element asset);
@@ -247,6 +248,7 @@ private:
     }
 
     KNyxScene& mScene;
+    const bool mHadContent; // to which the file is added
     KNyxSdkManager& mManager;
     KString mFileName;
     KNamedFiles mFiles;

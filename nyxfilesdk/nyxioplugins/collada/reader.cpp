@@ -5,7 +5,10 @@
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/nyxioplugins/collada/import.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
+#include "nyxfilesdk/utilities/renaming/kept_names.h"
 #include "nyxfilesdk/utilities/renaming/scene_renamer.h"
+
+#include <optional>
 
 namespace nyxsdk_cm_infra
 {
@@ -36,6 +39,7 @@ bool KNyxReaderCollada::Read(KNyxDocument* document, KNyxStreamOptions*)
         return Fail(eInvalidDocumentHandle);
 
     EmitDocumentEvent(*scene, KNyxEventPreImport(scene));
+    std::optional<KKeptNames> formerNames(*scene); // those of what the scene holds already
     const KForeignNamesOfFile names(*scene);
     const bool isRead = KColladaImport(*scene, mFileName).Read();
     names.Note(mFileName);
@@ -45,6 +49,7 @@ bool KNyxReaderCollada::Read(KNyxDocument* document, KNyxStreamOptions*)
         return Fail(eFileCorrupted, kText);
     }
     KNyxSceneRenamer(scene).RenameFor(KNyxSceneRenamer::eLettersAndDigitsByCase);
+    formerNames.reset();
     EmitDocumentEvent(*scene, KNyxEventPostImport(scene));
     return true;
 }

@@ -196,6 +196,42 @@ TEST_F(ColladaReader, ReadsSettingsCamerasAndLights)
     }
 }
 
+TEST_F(ColladaReader, LeavesWhatASceneHoldsAsItIs)
+{
+    mScene = KNyxScene::Create(mManager, "");
+    KNyxNode* arm = KNyxNode::Create(mScene, "Arm.L");
+    mScene->GetRootNode()->AddChild(arm);
+    arm->LclTranslation.Set({0, 100, 0});
+    for (const char* name : {"Take 001", "wave"}) {
+        mScene->CreateTake(name);
+        KNyxTakeInfo take;
+        take.mName = name;
+        take.mLocalTimeSpan = {0, Seconds(5)};
+        mScene->SetTakeInfo(take);
+    }
+    mScene->SetCurrentTake("wave");
+    mScene->GetGlobalTimeSettings().SetTimeMode(KTime::eFrames24);
+    mScene->GetGlobalTimeSettings().SetTimelineDefautTimeSpan({0, Seconds(8)});
+    mScene->GetSceneInfo()->mTitle = "Level";
+
+    // One metre above the ground, in the axes and the unit of each file. Only the second one moves.
+    std::ofstream(mFolder / "still.dae") << File("<node id='Arm.L'/>");
+    for (const auto& [file, place, current] :
+         {std::tuple(mFolder / "still.dae", KNyxVector4(0, 1, 0), "wave"),
+          {string(kPuppet), KNyxVector4(0, 0, 2), "Take 001"}}) {
+        ASSERT_TRUE(Import(file, mScene)) << mError;
+        EXPECT_STREQ(arm->GetName(), "Arm.L");
+        EXPECT_LT(arm->GetGlobalFromDefaultTake().GetT().Distance(place), 1e-9) << file;
+        EXPECT_STREQ(mScene->GetCurrentTakeName(), current);
+        EXPECT_EQ(mScene->GetTakeInfo("Take 001")->mLocalTimeSpan, KTimeSpan(0, Seconds(5)));
+        KTimeSpan timeline;
+        mScene->GetGlobalTimeSettings().GetTimelineDefautTimeSpan(timeline);
+        EXPECT_EQ(timeline, KTimeSpan(0, Seconds(8)));
+        EXPECT_EQ(mScene->GetGlobalTimeSettings().GetTimeMode(), KTime::eFrames24);
+        EXPECT_EQ(mScene->GetSceneInfo()->mTitle, "Level");
+    }
+}
+
 TEST_F(ColladaReader, GivesEachInstanceItsOwnMaterialsWithTheirTextures)
 {
     ASSERT_TRUE(Read(Puppet()));
