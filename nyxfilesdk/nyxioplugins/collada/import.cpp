@@ -98,14 +98,12 @@ bool KColladaImport::Read()
 try {
     const KString formerTake = mScene.GetCurrentTakeName();
     mScene.SetCurrentTake(kTakeName);
-    if (!mDocument.Parse(mFileName) || !ImportMainStructure())
-        return false;
-
-    if (!mHadContent || mAnimationTimeSpan)
-        SetTimes();
-    else
+    const bool isRead = mDocument.Parse(mFileName) && ImportMainStructure();
+    if (mHadContent && !(isRead && mAnimationTimeSpan))
         mScene.SetCurrentTake(formerTake);
-    return true;
+    else if (isRead)
+        SetTimes();
+    return isRead;
 } catch (const std::bad_alloc&) {
     // Some nodes came into the scene with others that use them, ahead of their parents.
     for (const KNyxWeakPointer<KNyxObject>& object : mMade) {

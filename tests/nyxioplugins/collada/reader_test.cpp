@@ -214,6 +214,10 @@ TEST_F(ColladaReader, LeavesWhatASceneHoldsAsItIs)
     mScene->GetGlobalTimeSettings().SetTimelineDefautTimeSpan({0, Seconds(8)});
     mScene->GetSceneInfo()->mTitle = "Level";
 
+    std::ofstream(mFolder / "damaged.dae") << "<COLLADA";
+    EXPECT_FALSE(Import(mFolder / "damaged.dae", mScene));
+    EXPECT_STREQ(mScene->GetCurrentTakeName(), "wave");
+
     // One metre above the ground, in the axes and the unit of each file. Only the second one moves.
     std::ofstream(mFolder / "still.dae") << File("<node id='Arm.L'/>");
     for (const auto& [file, place, current] :
