@@ -184,21 +184,22 @@ void KColladaImport::ImportAsset(Element asset)
             target.ConvertScene(&mScene);
     };
     mInfo.Reset(KNyxDocumentInfo::Create(&mManager, ""));
+    KNyxAxisSystem axes =
+        mHadContent ? ReadUpAxis("Y_UP", mReport) : mScene.GetGlobalSettings().GetAxisSystem();
     double metres = 1;
     for (Element child : KXmlChildren(asset)) {
         const Text name = KColladaGetName(child);
-        if (name == "up_axis") {
-            const KNyxAxisSystem axes = ReadUpAxis(XmlHelper::getText(child), mReport);
-            convertFormerContent(axes);
-            mScene.GetGlobalSettings().SetAxisSystem(axes);
-        } else if (name == "unit") {
+        if (name == "up_axis")
+            axes = ReadUpAxis(XmlHelper::getText(child), mReport);
+        else if (name == "unit")
             metres = ReadMetres(KColladaGetAttribute(child, "meter"), mReport);
-        }
         for (auto [textName, text] : kAssetTexts) {
             if (name == textName)
                 (*mInfo).*text = XmlHelper::getText(child);
         }
     }
+    convertFormerContent(axes);
+    mScene.GetGlobalSettings().SetAxisSystem(axes);
     const KNyxSystemUnit unit(metres * 100, 1.0);
     convertFormerContent(unit);
     mScene.GetGlobalSettings().SetSystemUnit(unit);

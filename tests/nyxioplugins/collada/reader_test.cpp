@@ -222,7 +222,8 @@ TEST_F(ColladaReader, LeavesWhatASceneHoldsAsItIs)
     std::ofstream(mFolder / "still.dae") << File("<node id='Arm.L'/>");
     for (const auto& [file, place, current] :
          {std::tuple(mFolder / "still.dae", KNyxVector4(0, 1, 0), "wave"),
-          {string(kPuppet), KNyxVector4(0, 0, 2), "Take 001"}}) {
+          {string(kPuppet), KNyxVector4(0, 0, 2), "Take 001"},
+          {mFolder / "still.dae", KNyxVector4(0, 1, 0), "Take 001"}}) {
         ASSERT_TRUE(Import(file, mScene)) << mError;
         EXPECT_STREQ(arm->GetName(), "Arm.L");
         EXPECT_LT(arm->GetGlobalFromDefaultTake().GetT().Distance(place), 1e-9) << file;
