@@ -428,6 +428,8 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              scene.SetPeripheral(nullptr);
          },
          "ry-"},
+        {"takes the index of blue's polygon away", [](auto&, auto& node) { GetIndices(node).RemoveAt(2); },
+         "rg-"},
         {"puts red last",
          [](auto&, auto& node) {
              Material* red = node.GetMaterial(0);
@@ -459,6 +461,30 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
                 scene->Destroy();
                 copy->Destroy();
             }
+        }
+    }
+}
+
+TEST_F(PolygonMaterials, GivenToAMeshBeforeItsNodesReachFiles)
+{
+    for (auto mode : {KNyxLayerElement::eDirect, KNyxLayerElement::eIndexToDirect}) {
+        for (const char* format : {kVersion7, kOldest, "NYX binary (*.nyx)", "Collada DAE (*.dae)",
+                                   "Vantor Studio VTS (*.vts)", "Ostra OBJ (*.obj)", "Draftel DXF (*.dxf)"}) {
+            SCOPED_TRACE(testing::Message() << mode << ", " << format);
+            KNyxScene* scene = ReadScene(false);
+            KNyxNode* former = scene->GetRootNode()->GetChild(0);
+            KNyxMesh* mesh = former->GetMesh();
+            former->RemoveNodeAttribute(mesh);
+            former->Destroy();
+            auto* materials = KNyxLayerElementMaterial::Create(mesh, "");
+            materials->SetMappingMode(KNyxLayerElement::eByPolygon);
+            materials->SetReferenceMode(mode);
+            for (char letter : {'c', 'm', 'y'})
+                materials->GetIndexArray().Add(materials->GetDirectArray().Add(MakeMaterial(scene, letter)));
+            mesh->GetLayer(0)->SetMaterials(materials);
+            for (const char* name : {"first", "second"})
+                Make(name, scene->GetRootNode())->SetNodeAttribute(mesh);
+            EXPECT_EQ(GetColors(*Carry(scene, format)), "cmy cmy");
         }
     }
 }

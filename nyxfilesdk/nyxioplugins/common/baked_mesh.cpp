@@ -565,7 +565,9 @@ bool KMeshBaker::HasLook(const KNyxNode& node)
         return true;
     const KLoadedContent content(*geometry);
     for (int i = 0; const KNyxLayer* layer = geometry->GetLayer(i); ++i) {
-        if (!ListTextures(layer->GetDiffuseTextures(), node).empty())
+        const auto materials = GetShownMaterials(layer->GetMaterials(), node); // of the geometry alone
+        if (!ListTextures(layer->GetDiffuseTextures(), node).empty() ||
+            std::ranges::any_of(materials, std::identity()))
             return true;
     }
     return false;

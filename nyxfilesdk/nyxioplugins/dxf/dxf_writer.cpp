@@ -234,9 +234,7 @@ void KDrawingWriter::WriteMesh(KNyxNode& node, const KLayer& layer, KBakedMesh& 
         }
     }
     for (const KBakedMesh::KLook& look : mesh.looks)
-        colors.ofLooks.push_back(mapping != Element::eByPolygon ? layer.color
-                                 : hasIndices                   ? GetColor(look.material)
-                                                                : kNoColor);
+        colors.ofLooks.push_back(mapping == Element::eByPolygon ? GetColor(look.material) : layer.color);
 
     if (std::max(mesh.points.size(), mesh.polygonCount) > kMostParts)
         return WritePieces(layer, mesh, colors);

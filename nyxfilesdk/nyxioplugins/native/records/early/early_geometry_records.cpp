@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <array>
 #include <numeric>
+#include <unordered_set>
 
 // The early layout has no elements and no layers. A geometry lists its materials and textures, and a mesh has
 // one record for each kind of its data. Further textures stand in layers of their own.
@@ -290,26 +291,23 @@ void WriteMaterialAssignation(KRecordWriter& out, const KNyxMesh& mesh, const KN
 {
     const KNyxLayerElementMaterial* element = mesh.GetLayer(0) ? mesh.GetLayer(0)->GetMaterials() : nullptr;
     const char* word = GetWord(kMaterialMappings, element ? element->GetMappingMode() : eAllSame);
-    const int mapping = FindWord(kMaterialMappings, word), last = node.GetMaterialCount() - 1;
+    const int mapping = FindWord(kMaterialMappings, word);
+    const std::vector<KNyxSurfaceMaterial*> materials = ListEarlyMaterials(node);
     out.Put("MaterialAssignation", word);
-    if (!element || last < 0)
-        return PutOfParts(out, "Materials", mesh, mapping, [&](int) { return std::max(last, 0); });
+    if (!element || materials.empty())
+        return PutOfParts(out, "Materials", mesh, mapping,
+                          [&](int) { return std::max(int(materials.size()) - 1, 0); });
     std::unordered_map<const KNyxSurfaceMaterial*, int> places;
-    for (int i = 0; i <= last; ++i)
-        places.emplace(node.GetMaterial(i), i);
-    if (element->UsesIndexArray()) {
-        // Others than the node's have no place, nor have those that have left it.
-        std::vector<int> ofNode;
-        for (const KNyxSurfaceMaterial* material : GetShownMaterials(element, node))
-            ofNode.push_back(places.contains(material) ? places[material] : -1);
-        const KPlaces indices(*element);
-        return PutOfParts(out, "Materials", mesh, mapping, [&](int part) {
-            const int index = indices(part);
-            return size_t(index) < ofNode.size() ? ofNode[size_t(index)] : index;
-        });
-    }
+    for (size_t i = 0; i < materials.size(); ++i)
+        places.emplace(materials[i], int(i));
+    std::vector<int> ofElement; // -1 for those that have left the node
+    for (const KNyxSurfaceMaterial* material : GetShownMaterials(element, node))
+        ofElement.push_back(places.contains(material) ? places[material] : -1);
+    const bool isIndexed = element->UsesIndexArray();
+    const KNyxLockedArray<const int> indices(element->GetIndexArray());
     PutOfParts(out, "Materials", mesh, mapping, [&](int part) {
-        return places.emplace(element->GetDirectArray().GetAt(part), last).first->second;
+        const int index = !isIndexed ? part : size_t(part) < indices.size() ? indices[size_t(part)] : -1;
+        return size_t(index) < ofElement.size() ? ofElement[size_t(index)] : isIndexed ? index : -1;
     });
 }
 
@@ -578,11 +576,25 @@ void ReadUVInfo(KRecordReader& in, KNyxMesh& mesh, bool hasTextures)
 
 } // namespace
 
+std::vector<KNyxSurfaceMaterial*> ListEarlyMaterials(const KNyxNode& node)
+{
+    std::vector<KNyxSurfaceMaterial*> materials = GetConnected<KNyxSurfaceMaterial>(node);
+    std::unordered_set<const KNyxSurfaceMaterial*> known(materials.begin(), materials.end());
+    known.insert(nullptr);
+    const KNyxGeometry* geometry = node.GetGeometry();
+    const KNyxLayer* layer = geometry ? geometry->GetLayer(0) : nullptr;
+    for (KNyxSurfaceMaterial* material : GetShownMaterials(layer ? layer->GetMaterials() : nullptr, node)) {
+        if (known.insert(material).second)
+            materials.push_back(material);
+    }
+    return materials;
+}
+
 void WriteEarlyGeometry(KRecordWriter& out, KNyxGeometry& geometry)
 {
     const KNyxNode& node = *out.mInside.node;
     const KTextureList list(geometry, node);
-    for (int i = 0; KNyxSurfaceMaterial* material = node.GetMaterial(i); ++i) {
+    for (KNyxSurfaceMaterial* material : ListEarlyMaterials(node)) {
         WriteEarlyMaterial(out, *material);
         const KNyxProperty diffuse = material->FindProperty(KNyxSurfaceMaterial::sDiffuse);
         if (out.mOptions.texture && !IsShown(diffuse.GetSrcObject<KNyxTexture>(), list.textures))
@@ -618,7 +630,7 @@ void WriteEarlyLayers(KRecordWriter& out, KNyxGeometry& geometry)
 {
     const auto* mesh = KNyxCast<KNyxMesh>(&geometry);
     if (!mesh)
-        return out.Put("Materials", out.mInside.node->GetMaterialCount());
+        return out.Put("Materials", int(ListEarlyMaterials(*out.mInside.node).size()));
     WritePolygonGroups(out, *mesh);
     WriteUVInfo(out, *mesh);
     WriteColorInfo(out, *mesh);

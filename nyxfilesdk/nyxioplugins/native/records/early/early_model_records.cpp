@@ -635,8 +635,10 @@ void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted)
         return;
     std::unordered_set<const KNyxObject*> used;
     for (const KNyxNode* node : written) {
-        for (int i = 0; node->GetGeometry() && i < node->GetMaterialCount(); ++i)
-            used.insert(node->GetMaterial(i));
+        if (node->GetGeometry()) {
+            const std::vector<KNyxSurfaceMaterial*> materials = ListEarlyMaterials(*node);
+            used.insert(materials.begin(), materials.end());
+        }
     }
     WarnOfFirst(members, "version 5 has only the materials of geometries", [&](const KNyxObject* member) {
         return member->Is(KNyxSurfaceMaterial::ClassId) && !used.contains(member);

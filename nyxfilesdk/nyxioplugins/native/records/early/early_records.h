@@ -73,6 +73,11 @@ void WriteProducerCameras(KRecordWriter& out);
 /// They are made for a file that has any.
 void ReadProducerCameras(KRecordReader& in);
 
+// early_geometry_records.cpp
+
+/// Those that the record of its geometry lists: its own, and behind them what only the geometry was given.
+std::vector<KNyxSurfaceMaterial*> ListEarlyMaterials(const KNyxNode& node);
+
 // early_media_records.cpp
 
 void WriteEarlyMaterial(KRecordWriter& out, KNyxSurfaceMaterial& material);
