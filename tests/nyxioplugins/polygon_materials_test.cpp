@@ -430,6 +430,12 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
          "ry-"},
         {"takes the index of blue's polygon away", [](auto&, auto& node) { GetIndices(node).RemoveAt(2); },
          "rg-"},
+        {"takes the index of blue's polygon away, and then red's polygon",
+         [](auto&, auto& node) {
+             GetIndices(node).RemoveAt(2);
+             node.GetMesh()->RemovePolygon(0);
+         },
+         "g-"},
         {"puts red last",
          [](auto&, auto& node) {
              Material* red = node.GetMaterial(0);

@@ -153,9 +153,10 @@ void KNyxLayerElement::Rearrange(std::span<const int> sources)
     const KIndicesChange change(*this);
     KNyxLayerElementArray& array = UsesIndexArray() ? *mIndexArray : *mDirectArray;
     const int formerCount = array.GetCount();
-    if (!array.Gather(array, sources) || !UsesIndexArray() || mMappingMode != eByEdge)
+    if (!array.Gather(array, sources) || !UsesIndexArray() ||
+        (mMappingMode != eByEdge && mMappingMode != eByPolygon))
         return;
-    // New edges have no value, not the first one.
+    // New edges, and polygons behind the last index, have no value, not the first one.
     KNyxLockedArray<int> indices(*mIndexArray);
     for (size_t i = 0; i < indices.size(); ++i)
         indices[i] = unsigned(sources[i]) < unsigned(formerCount) ? indices[i] : -1;
