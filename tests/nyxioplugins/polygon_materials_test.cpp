@@ -473,24 +473,33 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
 
 TEST_F(PolygonMaterials, GivenToAMeshBeforeItsNodesReachFiles)
 {
-    for (auto mode : {KNyxLayerElement::eDirect, KNyxLayerElement::eIndexToDirect}) {
+    using E = KNyxLayerElement;
+    const struct
+    {
+        E::EMappingMode mapping;
+        E::EReferenceMode reference;
+        const char *materials, *colors;
+    } cases[] = {{E::eByPolygon, E::eDirect, "cmy", "cmy cmy"},
+                 {E::eByPolygon, E::eIndexToDirect, "cmy", "cmy cmy"},
+                 {E::eAllSame, E::eDirect, "c", "ccc ccc"}};
+    for (const auto& [mapping, reference, letters, colors] : cases) {
         for (const char* format : {kVersion7, kOldest, "NYX binary (*.nyx)", "Collada DAE (*.dae)",
                                    "Vantor Studio VTS (*.vts)", "Ostra OBJ (*.obj)", "Draftel DXF (*.dxf)"}) {
-            SCOPED_TRACE(testing::Message() << mode << ", " << format);
+            SCOPED_TRACE(testing::Message() << mapping << reference << ", " << format);
             KNyxScene* scene = ReadScene(false);
             KNyxNode* former = scene->GetRootNode()->GetChild(0);
             KNyxMesh* mesh = former->GetMesh();
             former->RemoveNodeAttribute(mesh);
             former->Destroy();
             auto* materials = KNyxLayerElementMaterial::Create(mesh, "");
-            materials->SetMappingMode(KNyxLayerElement::eByPolygon);
-            materials->SetReferenceMode(mode);
-            for (char letter : {'c', 'm', 'y'})
+            materials->SetMappingMode(mapping);
+            materials->SetReferenceMode(reference);
+            for (char letter : std::string_view(letters))
                 materials->GetIndexArray().Add(materials->GetDirectArray().Add(MakeMaterial(scene, letter)));
             mesh->GetLayer(0)->SetMaterials(materials);
             for (const char* name : {"first", "second"})
                 Make(name, scene->GetRootNode())->SetNodeAttribute(mesh);
-            EXPECT_EQ(GetColors(*Carry(scene, format)), "cmy cmy");
+            EXPECT_EQ(GetColors(*Carry(scene, format)), colors);
         }
     }
 }

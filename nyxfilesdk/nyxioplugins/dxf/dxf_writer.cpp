@@ -67,11 +67,14 @@ int GetNodeColor(const KNyxNode& node, const KNyxGeometry& geometry)
 {
     const KNyxLayerElementMaterial* element = GetMaterialElement(geometry);
     const Material* material = nullptr;
-    if (element && element->GetMappingMode() == Element::eAllSame && element->UsesIndexArray()) {
+    const bool isIndexed = element && element->UsesIndexArray();
+    if (element && element->GetMappingMode() == Element::eAllSame &&
+        (isIndexed || element->WasGivenMaterials())) {
         const std::vector<Material*> materials = GetShownMaterials(element, node);
         const KNyxLockedArray<const int> indices(element->GetIndexArray());
-        if (!indices.empty() && size_t(indices[0]) < materials.size())
-            material = materials[size_t(indices[0])];
+        const int index = !isIndexed ? 0 : indices.empty() ? -1 : indices[0];
+        if (size_t(index) < materials.size())
+            material = materials[size_t(index)];
     }
     return GetColor(material ? material : node.GetMaterial(node.GetMaterialCount() - 1));
 }
