@@ -307,7 +307,7 @@ void WriteMaterialAssignation(KRecordWriter& out, const KNyxMesh& mesh, const KN
     const KNyxLockedArray<const int> indices(element->GetIndexArray());
     PutOfParts(out, "Materials", mesh, mapping, [&](int part) {
         const int index = !isIndexed ? part : size_t(part) < indices.size() ? indices[size_t(part)] : -1;
-        return size_t(index) < ofElement.size() ? ofElement[size_t(index)] : isIndexed ? index : -1;
+        return size_t(index) < ofElement.size() ? ofElement[size_t(index)] : -1;
     });
 }
 
