@@ -1,4 +1,5 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/geometry/surfaces/patch.h"
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
@@ -502,6 +503,22 @@ TEST_F(PolygonMaterials, GivenToAMeshBeforeItsNodesReachFiles)
             EXPECT_EQ(GetColors(*Carry(scene, format)), colors);
         }
     }
+}
+
+TEST_F(PolygonMaterials, OfSurfacesComeFirstInTheOldestFiles)
+{
+    KNyxScene* scene = KNyxScene::Create(mManager, "");
+    KNyxNode* node = Make("node", scene->GetRootNode());
+    AddMaterials(*node, "rgb");
+    KNyxPatch* patch = KNyxPatch::Create(scene, "");
+    patch->InitControlPoints(4, KNyxPatch::eBSpline, 4, KNyxPatch::eBSpline);
+    node->SetNodeAttribute(patch);
+    auto* materials = KNyxLayerElementMaterial::Create(patch, "");
+    materials->SetMappingMode(KNyxLayerElement::eAllSame);
+    materials->SetReferenceMode(KNyxLayerElement::eIndexToDirect);
+    materials->GetIndexArray().Add(1);
+    patch->GetLayer(patch->CreateLayer())->SetMaterials(materials);
+    EXPECT_STREQ(Carry(scene, kOldest)->GetRootNode()->GetChild(0)->GetMaterial(0)->GetName(), "g");
 }
 
 TEST_F(PolygonMaterials, StayWhenTheMeshCameBeforeSomeOfThem)

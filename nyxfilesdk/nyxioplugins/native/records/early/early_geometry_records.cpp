@@ -583,9 +583,18 @@ std::vector<KNyxSurfaceMaterial*> ListEarlyMaterials(const KNyxNode& node)
     known.insert(nullptr);
     const KNyxGeometry* geometry = node.GetGeometry();
     const KNyxLayer* layer = geometry ? geometry->GetLayer(0) : nullptr;
-    for (KNyxSurfaceMaterial* material : GetShownMaterials(layer ? layer->GetMaterials() : nullptr, node)) {
+    const KNyxLayerElementMaterial* element = layer ? layer->GetMaterials() : nullptr;
+    const std::vector<KNyxSurfaceMaterial*> shown = GetShownMaterials(element, node);
+    for (KNyxSurfaceMaterial* material : shown) {
         if (known.insert(material).second)
             materials.push_back(material);
+    }
+    // Only meshes have indices there: surfaces show the first one.
+    if (element && !geometry->Is(KNyxMesh::ClassId)) {
+        const size_t index = size_t(KPlaces(*element)(0));
+        const auto first = std::ranges::find(materials, index < shown.size() ? shown[index] : nullptr);
+        if (first != materials.end())
+            std::rotate(materials.begin(), first, first + 1);
     }
     return materials;
 }
