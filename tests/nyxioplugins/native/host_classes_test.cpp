@@ -1,6 +1,7 @@
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
 
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
+#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
@@ -56,6 +57,7 @@ HOST_CLASS(HostCluster, KNyxCluster, "Muscle")
 HOST_CLASS(HostSkin, KNyxSkin, "Body")
 HOST_CLASS(HostMaterial, KNyxSurfaceMaterial, "Bark")
 HOST_CLASS(HostAttribute, KNyxNodeAttribute, "Sensor")
+HOST_CLASS(HostRule, KNyxConstraint, "Rule")
 // These are called as those of the library.
 HOST_CLASS(HostNode, KNyxNode, KNyxNode::GetTypeName())
 HOST_CLASS(HostJoint, KNyxSkeleton, KNyxSkeleton::GetTypeName())
@@ -64,6 +66,7 @@ HOST_CLASS(HostPaint, KNyxSurfacePhong, KNyxSurfacePhong::GetTypeName())
 HOST_CLASS(HostHinge, KNyxConstraintParent, KNyxConstraintParent::GetTypeName())
 HOST_CLASS(HostShader, KNyxImplementation, KNyxImplementation::GetTypeName())
 HOST_CLASS(HostRemark, KNyxObject, KNyxObject::GetTypeName())
+HOST_CLASS(HostMotor, KNyxTakeNodeContainer, KNyxTakeNodeContainer::GetTypeName())
 // These are registered as something else, with or without a type of their own.
 HOST_CLASS(HostLamp, KNyxLight, "Fixture")
 HOST_CLASS(HostMark, KNyxNodeAttribute, "Fixture")
@@ -338,6 +341,39 @@ TEST_P(HostClasses, OfConstraintsKeepTheirWeightsWhenOthersRenameNodes)
     const auto* hinge = KNyxCast<HostHinge>(Find(Import(), "hinge"));
     ASSERT_TRUE(hinge && hinge->GetConstraintSourceCount() == 1);
     EXPECT_EQ(hinge->GetSourceWeight(hinge->GetConstraintSource(0)), 25);
+}
+
+TEST_P(HostClasses, OfConstraintsGoWithTheirNodesWhenOthersMoveThese)
+{
+    mManager->RegisterNyxClass<HostRule>("Rule", KNyxConstraint::ClassId, "Constraint", "Rule");
+    KNyxProperty::Create(Make<HostRule>("rule"), "Door", DTReference).ConnectSrcObject(AddNode("door"));
+    Export(mScene);
+    StartAnew();
+    KNyxScene* former = Import();
+    mScene = KNyxScene::Create(mManager, "");
+    mScene->GetRootNode()->AddChild(former->FindNodeByName("door"));
+    former->Destroy();
+    Export(mScene);
+    StartAnew();
+    mManager->RegisterNyxClass<HostRule>("Rule", KNyxConstraint::ClassId, "Constraint", "Rule");
+    const auto* rule = KNyxCast<HostRule>(Find(Import(), "rule"));
+    ASSERT_TRUE(rule);
+    EXPECT_STREQ(rule->FindProperty("Door").GetSrcObject<KNyxNode>()->GetName(), "door");
+}
+
+TEST_P(HostClasses, KeepTheirMotionInProgramsWithoutThem)
+{
+    mManager->RegisterNyxClass<HostMotor>("Motor", KNyxTakeNodeContainer::ClassId);
+    KNyxProperty amount = Make<HostMotor>("motor")->FindProperty("Amount");
+    amount.ModifyFlag(eFlagAnimatable, true);
+    mScene->CreateTake("Run");
+    amount.GetKFCurveNode(true, "Run")->FCurveGet()->KeySet(0, KTime(0), 5);
+    Export(mScene);
+    StartAnew();
+    Export(Import());
+    amount = Find(Import(), "motor")->FindProperty("Amount");
+    EXPECT_TRUE(IsVersion6() ? amount.GetKFCurveNode(false, "Run") != nullptr
+                             : amount.GetSrcObject<KNyxAnimCurveNode>() != nullptr);
 }
 
 TEST_P(HostClasses, HaveCopiesThatComeBackAsTheyAre)

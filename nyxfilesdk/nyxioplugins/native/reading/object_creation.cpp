@@ -19,6 +19,7 @@
 #include "nyxfilesdk/scene/attributes/marker.h"
 #include "nyxfilesdk/scene/attributes/null.h"
 #include "nyxfilesdk/scene/attributes/skeleton.h"
+#include "nyxfilesdk/scene/constraints/constraint.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
@@ -90,6 +91,7 @@ const KStandIn kStandIns[] = {
     {"Material",      "ShadingModel",       "lambert", KNyxSurfaceLambert::ClassId},
     {"Material",      nullptr,              nullptr,   KNyxSurfaceMaterial::ClassId},
     {"NodeAttribute", nullptr,              nullptr,   KNyxNodeAttribute::ClassId},
+    {"Constraint",    nullptr,              nullptr,   KNyxConstraintCustom::ClassId},
     {nullptr,         "NodeAttributeName",  nullptr,   KNyxNodeAttribute::ClassId},
     {nullptr,         nullptr,              nullptr,   KNyxTakeNodeContainer::ClassId},
 };
@@ -235,8 +237,8 @@ kNyxClassId FindNamedClass(KRecordReader& in, const KObjectKind* kind, const kNy
     const bool isMadeUp = isOf(told, KNyxClassOrigin::eReader); // and says nothing of the class
     if (isMadeUp && (!named.IsValid() || (isOf(named, KNyxClassOrigin::eReader) && !named.Is(told))))
         named = Register(manager, told, name, nullptr, told.GetNyxFileSubTypeName());
-    else if (!named.IsValid() && isOf(told, KNyxClassOrigin::eLibrary))
-        named = Register(manager, told, name);
+    else if (!named.IsValid() && isOf(told, KNyxClassOrigin::eLibrary)) // a plain object's may be animated
+        named = Register(manager, told == KNyxObject::ClassId ? KNyxTakeNodeContainer::ClassId : told, name);
     // A material's shading model may lead to another class than the host's own.
     kNyxClassId base = kind ? manager.FindClass(kind->className) : told;
     if (isMadeUp && (!kind || isOf(named, KNyxClassOrigin::eReader)))
