@@ -18,6 +18,7 @@
 #include "nyxfilesdk/objects/properties/property_table.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/attributes/marker.h"
 #include "nyxfilesdk/scene/attributes/null.h"
 #include "nyxfilesdk/scene/attributes/skeleton.h"
 #include "nyxfilesdk/scene/characters/control_set_plug.h"
@@ -57,6 +58,7 @@ HOST_CLASS(HostCluster, KNyxCluster, "Muscle")
 HOST_CLASS(HostSkin, KNyxSkin, "Body")
 HOST_CLASS(HostMaterial, KNyxSurfaceMaterial, "Bark")
 HOST_CLASS(HostAttribute, KNyxNodeAttribute, "Sensor")
+HOST_CLASS(HostMarker, KNyxMarker, "Tracker")
 HOST_CLASS(HostRule, KNyxConstraint, "Rule")
 // These are called as those of the library.
 HOST_CLASS(HostNode, KNyxNode, KNyxNode::GetTypeName())
@@ -124,6 +126,7 @@ protected:
         mManager->RegisterNyxClass<HostMaterial>("Bark", KNyxSurfaceMaterial::ClassId, "Material", "Bark");
         mManager->RegisterNyxClass<HostAttribute>("Sensor", KNyxNodeAttribute::ClassId, "NodeAttribute",
                                                   "Sensor");
+        mManager->RegisterNyxClass<HostMarker>("Tracker", KNyxMarker::ClassId, "NodeAttribute", "Tracker");
         mManager->RegisterNyxClass<HostNode>("Plot", KNyxNode::ClassId);
         mManager->RegisterNyxClass<HostJoint>("Spine", KNyxSkeleton::ClassId, "NodeAttribute", "Spine");
         mManager->RegisterNyxClass<HostLight>("Lantern", KNyxLight::ClassId, "NodeAttribute", "Lantern");
@@ -201,6 +204,9 @@ protected:
         mesh->AddDeformer(skin);
         node->AddMaterial(Make<HostMaterial>("bark"));
         AddNode("pole")->AddNodeAttribute(Make<HostAttribute>("sensor"));
+        auto* marker = Make<HostMarker>("tracker");
+        marker->SetType(KNyxMarker::eOptical);
+        AddNode("wrist")->AddNodeAttribute(marker);
         auto* plot = Make<HostNode>("plot");
         mScene->GetRootNode()->AddChild(plot);
         plot->AddNodeAttribute(Make<KNyxCamera>("view"));
@@ -249,16 +255,18 @@ protected:
         EXPECT_EQ(mesh->GetDeformerCount(), 1);
         const auto* plot = KNyxCast<KNyxNode>(Find(scene, "plot"));
         EXPECT_TRUE(plot && plot->GetCamera() && plot->GetParent() == scene->GetRootNode());
+        const auto* marker = KNyxCast<KNyxMarker>(Find(scene, "tracker"));
+        EXPECT_TRUE(marker && marker->GetType() == KNyxMarker::eOptical);
         const auto* joint = KNyxCast<KNyxSkeleton>(Find(scene, "joint"));
         EXPECT_TRUE(joint && joint->GetSkeletonType() == KNyxSkeleton::eLimbNode);
         const auto* ground = KNyxCast<KNyxNode>(Find(scene, "ground"));
         EXPECT_TRUE(ground->GetNodeAttribute() == mesh && ground->GetMaterialCount() == 1);
     }
 
-    static constexpr const char* kNames[] = {"terrain", "sail",   "canopy", "rope",  "body",    "muscle",
-                                             "bark",    "sensor", "plot",   "joint", "lantern", "paint",
-                                             "hinge",   "shader", "remark", "lamp",  "mark",    "store",
-                                             "binder",  "stance", "dial"};
+    static constexpr const char* kNames[] = {"terrain", "sail",   "canopy",  "rope",   "body",  "muscle",
+                                             "bark",    "sensor", "tracker", "plot",   "joint", "lantern",
+                                             "paint",   "hinge",  "shader",  "remark", "lamp",  "mark",
+                                             "store",   "binder", "stance",  "dial"};
 };
 INSTANTIATE_TEST_SUITE_P(Forms, HostClasses,
                          testing::Values(kNyx7Formats[0], kNyx7Formats[1], kNyx6Formats[0], kNyx6Formats[1]));
@@ -295,6 +303,7 @@ TEST_P(HostClasses, ComeBackWholeFromAnyProgram)
         EXPECT_TRUE(KNyxCast<HostCluster>(Find(mScene, "muscle")));
         EXPECT_TRUE(KNyxCast<HostSkin>(Find(mScene, "body")));
         EXPECT_TRUE(KNyxCast<HostAttribute>(Find(mScene, "sensor")));
+        EXPECT_TRUE(KNyxCast<HostMarker>(Find(mScene, "tracker")));
         EXPECT_TRUE(KNyxCast<HostMaterial>(Find(mScene, "bark")));
         EXPECT_TRUE(KNyxCast<HostNode>(Find(mScene, "plot")));
         EXPECT_TRUE(KNyxCast<HostJoint>(Find(mScene, "joint")));

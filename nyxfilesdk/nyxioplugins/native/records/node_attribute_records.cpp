@@ -169,6 +169,16 @@ constexpr KField<KNyxMarker> kMarkerFields[] = {
 };
 // clang-format on
 
+/// The type of a marker is told by nothing else, whatever a host's class calls itself.
+constexpr KRecordBody MakeMarkerBody()
+{
+    KRecordBody body = BodyOf<kMarkerFields>();
+    body.getSubtype = [](const KNyxObject& marker) -> KString {
+        return GetWord(kMarkerTypes, static_cast<const KNyxMarker&>(marker).GetType());
+    };
+    return body;
+}
+
 // Skeletons
 
 constexpr KWord kSkeletonTypes[] = {{KNyxSkeleton::eRoot, "Root"},
@@ -325,7 +335,7 @@ constexpr KField<KNyxLight> kLightFields[] = {
 } // namespace
 
 constinit const KRecordBody kNullBody = BodyOf<kNullFields>();
-constinit const KRecordBody kMarkerBody = BodyOf<kMarkerFields>();
+constinit const KRecordBody kMarkerBody = MakeMarkerBody();
 constinit const KRecordBody kSkeletonBody = MakeSkeletonBody();
 constinit const KRecordBody kCameraBody = BodyOf<kCameraFields>();
 constinit const KRecordBody kCameraSwitcherBody = BodyOf<kCameraSwitcherFields>();
