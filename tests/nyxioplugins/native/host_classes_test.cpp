@@ -334,6 +334,11 @@ TEST_P(HostClasses, HaveInstancesThatFollowThem)
     const auto* copy = KNyxCast<HostNode>(ThereAndBack()->FindNodeByName("instance"));
     ASSERT_TRUE(copy);
     EXPECT_EQ(copy->FindProperty("Amount").Get<double>(), 4);
+
+    // A program without the class knows its defaults from the second file on.
+    StartAnew();
+    for (int i : {1, 2})
+        EXPECT_EQ(Import()->FindNodeByName("instance")->FindProperty("Amount").Get<double>(), 4) << i;
 }
 
 TEST_P(HostClasses, OfConstraintsKeepTheirWeightsWhenOthersRenameNodes)

@@ -49,8 +49,10 @@ void KPropertyTemplates::ApplyTo(KNyxObject& object) const
     auto found = mTemplates.find(object.GetRuntimeClassId().GetClassIdInfo());
     if (found == mTemplates.end())
         return;
+    const KNyxProperty ofClass = object.GetClassRootProperty();
     for (const KNyxProperty& model : found->second.properties) {
-        KNyxProperty property = object.FindPropertyHierarchical(model.GetHierarchicalName());
+        const KString name = model.GetHierarchicalName();
+        KNyxProperty property = object.FindPropertyHierarchical(name);
         if (!property.IsValid()) {
             const KNyxProperty modelParent = model.GetParent();
             const KNyxProperty parent =
@@ -60,6 +62,9 @@ void KPropertyTemplates::ApplyTo(KNyxObject& object) const
                 KNyxProperty::Create(parent, model, false);
             continue;
         }
+        // One that the class here lacks comes from the object's original, with the value that it has there.
+        if (object.IsAReferenceTo() && !ofClass.FindHierarchical(name).IsValid())
+            continue;
         if (model.GetValueInheritType() == eOverride && !property.Modified())
             property.CopyValue(model);
         ForEachOwnFlag(model, [&](eNyxPropertyFlags flag) {
