@@ -341,6 +341,27 @@ TEST_P(HostClasses, HaveInstancesThatFollowThem)
         EXPECT_EQ(Import()->FindNodeByName("instance")->FindProperty("Amount").Get<double>(), 4) << i;
 }
 
+TEST_P(HostClasses, AreNotTakenForOthersOfTheSameName)
+{
+    auto registerLight = [&] { mManager->RegisterNyxClass<HostLight>("Star", KNyxLight::ClassId); };
+    registerLight();
+    AddNode("sky")->AddNodeAttribute(Make<HostLight>("sun"));
+    Export(mScene);
+    StartAnew();
+    mManager->RegisterNyxClass<HostNode>("Star", KNyxNode::ClassId);
+    mScene = KNyxScene::Create(mManager, "");
+    mScene->GetRootNode()->AddChild(Make<HostNode>("actor"));
+    const std::string path = std::exchange(mPath, mFolder / "of another studio.nyx");
+    Export(mScene);
+    StartAnew();
+    Import();
+    mPath = path;
+    Export(Import());
+    StartAnew();
+    registerLight();
+    EXPECT_TRUE(KNyxCast<HostLight>(Find(Import(), "sun")));
+}
+
 TEST_P(HostClasses, OfConstraintsKeepTheirWeightsWhenOthersRenameNodes)
 {
     mManager->RegisterNyxClass<HostHinge>("Hinge", KNyxConstraintParent::ClassId, "Constraint", "Hinge");

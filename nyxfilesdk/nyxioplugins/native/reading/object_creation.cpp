@@ -234,13 +234,17 @@ kNyxClassId FindNamedClass(KRecordReader& in, const KObjectKind* kind, const kNy
     auto isOf = [](const kNyxClassId& classId, KNyxClassOrigin origin) {
         return classId.IsValid() && classId.GetClassIdInfo()->mOrigin == origin;
     };
-    const bool isMadeUp = isOf(told, KNyxClassOrigin::eReader); // and says nothing of the class
-    if (isMadeUp && (!named.IsValid() || (isOf(named, KNyxClassOrigin::eReader) && !named.Is(told))))
-        named = Register(manager, told, name, nullptr, told.GetNyxFileSubTypeName());
-    else if (!named.IsValid() && isOf(told, KNyxClassOrigin::eLibrary)) // a plain object's may be animated
-        named = Register(manager, told == KNyxObject::ClassId ? KNyxTakeNodeContainer::ClassId : told, name);
     // A material's shading model may lead to another class than the host's own.
     kNyxClassId base = kind ? manager.FindClass(kind->className) : told;
+    // Another file may have had another class of that name.
+    auto isFree = [&](const kNyxClassId& parent) {
+        return !named.IsValid() || (isOf(named, KNyxClassOrigin::eReader) && !named.Is(parent));
+    };
+    const bool isMadeUp = isOf(told, KNyxClassOrigin::eReader); // and says nothing of the class
+    if (isMadeUp && isFree(told))
+        named = Register(manager, told, name, nullptr, told.GetNyxFileSubTypeName());
+    else if (isOf(told, KNyxClassOrigin::eLibrary) && isFree(base)) // a plain object's may be animated
+        named = Register(manager, told == KNyxObject::ClassId ? KNyxTakeNodeContainer::ClassId : told, name);
     if (isMadeUp && (!kind || isOf(named, KNyxClassOrigin::eReader)))
         base = KNyxObject::ClassId;
     return named.IsValid() && !isOf(named, KNyxClassOrigin::eLibrary) && named.Is(base) ? named : told;
