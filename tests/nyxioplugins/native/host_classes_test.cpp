@@ -341,6 +341,18 @@ TEST_P(HostClasses, HaveInstancesThatFollowThem)
         EXPECT_EQ(Import()->FindNodeByName("instance")->FindProperty("Amount").Get<double>(), 4) << i;
 }
 
+TEST_P(HostClasses, HaveInstancesThatFollowThemBesideCopies)
+{
+    mManager->RegisterNyxClass<HostLight>("Lantern", KNyxLight::ClassId, "Studio", "Lantern");
+    KNyxObject* lantern = Make<HostLight>("lantern");
+    lantern->FindProperty("Amount").Set(4.0);
+    for (auto type : {KNyxObject::eCloneCopy, KNyxObject::eCloneInstance})
+        lantern->TypedClone(mScene, type)->SetName(type == KNyxObject::eCloneCopy ? "copy" : "instance");
+    Export(mScene);
+    StartAnew();
+    EXPECT_EQ(Find(Import(), "instance")->FindProperty("Amount").Get<double>(), 4);
+}
+
 TEST_P(HostClasses, AreNotTakenForOthersOfTheSameName)
 {
     auto registerLight = [&] { mManager->RegisterNyxClass<HostLight>("Star", KNyxLight::ClassId); };

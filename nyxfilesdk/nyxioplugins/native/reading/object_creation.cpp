@@ -230,7 +230,10 @@ kNyxClassId FindNamedClass(KRecordReader& in, const KObjectKind* kind, const kNy
     if (!in.Is(kSince6) || !in.Get(GetClassRecord(kind), name) || name.IsEmpty())
         return told;
     KNyxSdkManager& manager = in.GetManager();
-    kNyxClassId named = manager.FindClass(name);
+    // An instance is of its original's class, whatever has got that name since.
+    const kNyxClassId ofOriginal = in.mHead.original ? in.mHead.original->GetRuntimeClassId() : kNyxClassId();
+    kNyxClassId named =
+        ofOriginal.IsValid() && name == ofOriginal.GetName() ? ofOriginal : manager.FindClass(name);
     auto isOf = [](const kNyxClassId& classId, KNyxClassOrigin origin) {
         return classId.IsValid() && classId.GetClassIdInfo()->mOrigin == origin;
     };
