@@ -201,6 +201,9 @@ protected:
         cluster->SetLink(node);
         cluster->AddControlPointIndex(2, 0.25);
         skin->AddCluster(cluster);
+        auto* idle = Make<HostCluster>("without points");
+        idle->SetLinkMode(KNyxCluster::eTotal1);
+        skin->AddCluster(idle);
         mesh->AddDeformer(skin);
         node->AddMaterial(Make<HostMaterial>("bark"));
         AddNode("pole")->AddNodeAttribute(Make<HostAttribute>("sensor"));
@@ -250,7 +253,8 @@ protected:
         ASSERT_TRUE(cluster && cluster->GetControlPointIndicesCount() == 1);
         EXPECT_EQ(cluster->GetControlPointWeights()[0], 0.25);
         const auto* skin = KNyxCast<KNyxSkin>(Find(scene, "body"));
-        ASSERT_TRUE(skin && skin->GetClusterCount() == 1);
+        ASSERT_TRUE(skin && skin->GetClusterCount() == 2);
+        EXPECT_EQ(skin->GetCluster(1)->GetLinkMode(), KNyxCluster::eTotal1);
         EXPECT_EQ(skin->GetDeformAccuracy(), 7);
         EXPECT_EQ(mesh->GetDeformerCount(), 1);
         const auto* plot = KNyxCast<KNyxNode>(Find(scene, "plot"));

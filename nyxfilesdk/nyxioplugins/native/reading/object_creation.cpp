@@ -85,7 +85,7 @@ const KStandIn kStandIns[] = {
     {"Geometry",      "TrimmedNurbVersion", nullptr,   KNyxTrimNurbsSurface::ClassId},
     {"Geometry",      "BoundaryVersion",    nullptr,   KNyxBoundary::ClassId},
     {"Geometry",      nullptr,              nullptr,   KNyxGeometry::ClassId},
-    {"Deformer",      "Weights",            nullptr,   KNyxCluster::ClassId},
+    {"Deformer",      "TransformLink",      nullptr,   KNyxCluster::ClassId},
     {"Deformer",      "Link_DeformAcuracy", nullptr,   KNyxSkin::ClassId},
     {"Material",      "ShadingModel",       "phong",   KNyxSurfacePhong::ClassId},
     {"Material",      "ShadingModel",       "lambert", KNyxSurfaceLambert::ClassId},
