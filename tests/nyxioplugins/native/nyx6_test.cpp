@@ -158,6 +158,21 @@ TEST_P(Nyx6Once, GivesInstancesTheirValuesWhereverTheirOriginalsStand)
     EXPECT_EQ(KNyxCast<KNyxNode>(scene->FindSrcObject(KNyxNode::ClassId, "copy"))->LclScaling.Get()[0], 2);
 }
 
+TEST_P(Nyx6Once, TellsTheGroupsOfANodeFromThoseOfItsAttribute)
+{
+    auto addGroup = [](KNyxObject* object, double value) {
+        const KNyxProperty group = KNyxProperty::Create(object, "review", DTCompound);
+        KNyxProperty::Create(group, "score", DTDouble).Set(value);
+    };
+    KNyxCamera* camera = KNyxCamera::Create(mScene, "camera");
+    addGroup(camera, 1);
+    AddNode("first", camera);
+    addGroup(AddNode("eye", camera->TypedClone(mScene)), 2);
+    const KNyxNode* eye = ThereAndBack()->FindNodeByName("eye");
+    EXPECT_EQ(eye->GetCamera()->FindPropertyHierarchical("review|score").Get<double>(), 1);
+    EXPECT_EQ(eye->FindPropertyHierarchical("review|score").Get<double>(), 2);
+}
+
 TEST_P(Nyx6Once, GivesAnInstanceOfASkinnedMeshOneSkin)
 {
     KNyxMesh* body = MakeMesh("body");

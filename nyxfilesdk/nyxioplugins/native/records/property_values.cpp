@@ -553,6 +553,15 @@ bool IsAsInBasis(KNyxPropertyPage& page, KNyxPropertyPage& basis, int id)
            KNyxProperty(KNyxPropertyHandle(&page, id)).CompareValue(KNyxPropertyHandle(&basis, id));
 }
 
+/// Whether the object has a property of that name, below the same compound.
+bool HasSame(const KNyxObject& object, KNyxPropertyPage& page, int id)
+{
+    if (page.GetParent(id) == 0)
+        return object.FindProperty(page.GetName(id)).IsValid();
+    return object.FindPropertyHierarchical(KNyxProperty(KNyxPropertyHandle(&page, id)).GetHierarchicalName())
+        .IsValid();
+}
+
 bool IsUnknownTo(const KExportTarget& target, const KNyxProperty& property)
 {
     return target.leftOutTypes >> property.GetPropertyHandle().GetType() & 1 ||
@@ -577,7 +586,7 @@ void ForEachToWrite(KRecordWriter& out, KNyxObject& object, const KNyxObject* mo
     for (int id = 0;
          (id = isOfClass ? page.GetNextWithOwnEntry(id) : page.GetMinimumPropertyId(id, false)) != -1;) {
         const bool isKnown = basis && id != notInherited && IsAsInBasis(page, *basis, id) &&
-                             !(model && model->FindProperty(page.GetName(id)).IsValid());
+                             !(model && HasSame(*model, page, id));
         if (isKnown || page.GetFlags(id) & eFlagNotSaved)
             continue;
         if (const KNyxProperty property = KNyxPropertyHandle(&page, id);
