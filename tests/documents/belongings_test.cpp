@@ -345,9 +345,10 @@ TEST_P(Belongings, TakesKeepTheirSpans)
     }
 }
 
-TEST_P(Belongings, InstancesOfSkinsKeepTheirOwnBonesInFiles)
+TEST_P(Belongings, InstancesKeepTheirOwnBonesAndTargetsInFiles)
 {
     KNyxNode* hero = AddModel(*mScene, "hero");
+    hero->GetChild(0)->SetTarget(hero->GetChild(1));
     const KNyxCloneManager::CloneSetElement element(KNyxCloneManager::sConnectToClone);
     KNyxCloneManager::CloneSet set;
     set.Insert(hero, element);
@@ -355,8 +356,9 @@ TEST_P(Belongings, InstancesOfSkinsKeepTheirOwnBonesInFiles)
     KNyxScene* other = KNyxScene::Create(mManager, "other");
     EXPECT_TRUE(KNyxCloneManager().Clone(set, other));
     auto hasOwnBone = [](KNyxNode* body) {
-        return body->GetMesh()->GetSrcObject<KNyxSkin>()->GetCluster(0)->GetLink()->GetScene() ==
-               body->GetScene();
+        const KNyxNode* bone = body->GetParent()->GetChild(1);
+        return body->GetMesh()->GetSrcObject<KNyxSkin>()->GetCluster(0)->GetLink() == bone &&
+               body->GetTarget() == bone;
     };
     EXPECT_TRUE(InFile(other, "hero body", hasOwnBone));
 }

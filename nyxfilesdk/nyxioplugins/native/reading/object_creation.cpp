@@ -186,16 +186,27 @@ void DropCopiedPartsLater(KRecordReader& in, const KNyxObject* instance)
     }
 }
 
-/// An instance of a cluster comes with the bone of its original, which gives way to the file's own.
-void DropOriginalsLinkLater(KRecordReader& in, KNyxObject* instance)
+/// An instance comes with some links of its original: a node with its target, a cluster with its bone, a
+/// trimmed surface with what it trims. They give way to the file's own.
+void DropOriginalsLinksLater(KRecordReader& in, KNyxObject* instance)
 {
-    const KNyxWeakPointer<KNyxCluster> cluster = KNyxCast<KNyxCluster>(instance);
-    if (!cluster || !cluster->GetLink())
-        return;
-    in.AfterConnections([cluster, link = KNyxWeakPointer<KNyxNode>(cluster->GetLink())] {
-        if (cluster && link && cluster->GetSrcObjectCount<KNyxNode>() > 1)
-            cluster->DisconnectSrcObject(link);
-    });
+    const auto* node = KNyxCast<KNyxNode>(instance);
+    KNyxProperty links = node ? node->LookAtProperty : instance->GetRootProperty();
+    for (const kNyxClassId& kind : {KNyxNode::ClassId, KNyxNurbsSurface::ClassId}) {
+        std::vector<KNyxWeakPointer<KNyxObject>> former;
+        for (int i = 0; KNyxObject* source = links.GetSrcObject(kind, i); ++i)
+            former.emplace_back(source);
+        if (former.empty())
+            continue;
+        in.AfterConnections([owner = KNyxWeakPointer<KNyxObject>(instance), links, kind, former]() mutable {
+            if (!owner || links.GetSrcObjectCount(kind) <= int(former.size()))
+                return;
+            for (KNyxObject* source : former) {
+                if (source)
+                    links.DisconnectSrcObject(source);
+            }
+        });
+    }
 }
 
 } // namespace
@@ -267,9 +278,9 @@ KNyxObject* CreateObject(KRecordReader& in, const KString& type, const KObjectKi
         head.original = in.mReferences->ReplaceMissing(in, head.originalName, newClass);
     if (head.original && (!kind || head.original->IsRuntime(classId))) {
         KNyxObject* instance = CreateInstance(*head.original, head.name);
-        if (instance != head.original) {
+        if (instance && instance != head.original) {
             DropCopiedPartsLater(in, instance);
-            DropOriginalsLinkLater(in, instance);
+            DropOriginalsLinksLater(in, instance);
         }
         return instance;
     }
