@@ -361,6 +361,15 @@ TEST_P(Belongings, InstancesKeepTheirOwnBonesAndTargetsInFiles)
                body->GetTarget() == bone;
     };
     EXPECT_TRUE(InFile(other, "hero body", hasOwnBone));
+
+    KNyxNode* body = other->FindNodeByName("hero body");
+    body->SetTarget(nullptr);
+    body->GetMesh()->GetSrcObject<KNyxSkin>()->Destroy();
+    auto isPlain = [](KNyxNode* node) {
+        return !node->GetTarget() && !node->GetMesh()->GetSrcObject<KNyxSkin>() &&
+               node->GetMesh()->GetControlPointsCount() == 3;
+    };
+    EXPECT_TRUE(InFile(other, "hero body", isPlain));
 }
 
 TEST_P(Belongings, WhatTwoScenesShareIsInBothFilesAndOutlivesEither)
