@@ -437,6 +437,15 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              node.GetMesh()->RemovePolygon(0);
          },
          "g-"},
+        {"gives the element another one than red, and exchanges all, of which some are unused",
+         [&](auto& scene, auto& node) {
+             SetIndices(node, {0, 2, 2});
+             node.GetMesh()->GetLayer(0)->GetMaterials()->GetDirectArray().SetAt(0,
+                                                                                 MakeMaterial(&scene, 'k'));
+             node.RemoveAllMaterials();
+             AddMaterials(node, "ycmr"); // for black, green, blue and red
+         },
+         "ymm"},
         {"puts red last",
          [](auto&, auto& node) {
              Material* red = node.GetMaterial(0);
@@ -691,6 +700,54 @@ TEST_F(PolygonMaterials, OfNodesThatGetTheirOwnMeshStay)
         scene->GetRootNode()->GetChild(loser)->AddMaterial(MakeMaterial(scene, 'k'));
         EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), loser == 0 ? "kgb cmy" : "rgb kmy");
     }
+}
+
+TEST_F(PolygonMaterials, OfNewNodesWithACopyOfTheMeshAreTheirOwnOrElseTheCopied)
+{
+    const struct
+    {
+        const char* materials; // those of the source where it is empty
+        bool isShared;
+        const char* colors;
+    } cases[] = {{"ycm", false, "kgb myc"},
+                 {"", false, "kgb kgb"},
+                 {"", true, "rgb kmy kmy"},
+                 {nullptr, false, "kgb kgb"}};
+    for (const auto& [materials, isShared, colors] : cases) {
+        for (bool hasMeshFirst : {false, true}) {
+            SCOPED_TRACE(testing::Message() << colors << ", " << hasMeshFirst);
+            KNyxScene* scene = ReadScene(isShared);
+            KNyxNode* source = scene->GetRootNode()->GetChild(isShared);
+            source->RemoveMaterial(source->GetMaterial(0));
+            source->AddMaterial(MakeMaterial(scene, 'k'));
+            KNyxNode* node = Make("node", scene->GetRootNode());
+            KNyxMesh* copy = source->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy);
+            if (hasMeshFirst)
+                node->SetNodeAttribute(copy);
+            if (materials)
+                AddMaterials(*node, materials);
+            for (int i = 0; materials && !*materials && i < 3; ++i)
+                node->AddMaterial(source->GetMaterial(i));
+            if (!hasMeshFirst)
+                node->SetNodeAttribute(copy);
+            for (const char* format : {kVersion7, "NYX binary (*.nyx)", "Collada DAE (*.dae)"}) {
+                EXPECT_EQ(GetColors(*Carry(scene, format)), colors) << format;
+                EXPECT_EQ(GetColors(*scene), colors) << format;
+                EXPECT_EQ(node->GetMaterialCount(), materials ? 3 : 0) << format;
+            }
+        }
+    }
+}
+
+TEST_F(PolygonMaterials, OfANodeThatGetsItsFirstOnesAfterASaveAreTheseAlone)
+{
+    KNyxScene* scene = ReadScene(false);
+    KNyxNode* node = Make("node", scene->GetRootNode());
+    node->SetNodeAttribute(scene->GetRootNode()->GetChild(0)->GetMesh());
+    for (const char* format : {kVersion7, "NYX binary (*.nyx)"})
+        Carry(scene, format);
+    AddMaterials(*node, "cmy");
+    EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "rgb cmy");
 }
 
 TEST_F(PolygonMaterials, GivenToACopyOfTheMeshMayEnd)

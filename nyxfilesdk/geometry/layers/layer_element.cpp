@@ -224,11 +224,12 @@ bool KNyxLayerElement::HasSameArrays(const KNyxLayerElement& other) const
 void KNyxLayerElement::CopyArraysFrom(const KNyxLayerElement& other)
 {
     FollowWrittenIndices(other);
-    if (other.UsesDirectArray() && mDirectArray->CopyFrom(*other.mDirectArray))
-        CopyShownMaterials(*this, other);
+    const bool hasValues = other.UsesDirectArray() && mDirectArray->CopyFrom(*other.mDirectArray);
     if (other.UsesIndexArray())
         mIndexArray->CopyFrom(*other.mIndexArray);
     KNyxLayerElement::operator=(other);
+    if (hasValues)
+        CopyShownMaterials(*this, other);
 }
 
 // The classes

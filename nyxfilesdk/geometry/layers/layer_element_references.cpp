@@ -209,16 +209,18 @@ public:
         return !IsGiven();
     }
 
-    /// After a copy of the entries.
-    void ShowAs(LayerElementArrayProxyImp& source)
+    /// After a copy of the entries and indices.
+    void ShowAs(LayerElementArrayProxyImp& source, KNyxLayerElement& copy)
     {
         if (source.CountsAmongAll()) {
             mShown = source.mShown;
             mShownNodeId = source.mShownNodeId;
-        } else {
-            mSourceEntries.assign(GetEntries().begin(), GetEntries().end());
-            mSourcePlaces = source.GetPlaces();
+            return;
         }
+        mSourcePlaces = source.GetPlaces();
+        if (mSourcePlaces.size() == 1 && copy.UsesIndexArray())
+            CountAmongMaterialsOf(source, copy);
+        mSourceEntries.assign(GetEntries().begin(), GetEntries().end());
     }
 
     /// The material is about to leave the node.
@@ -242,10 +244,16 @@ public:
         if (mGivenPlaces && GetNode() == &node) {
             KWatchedPointers::Lock(); // some may have ended that the node didn't have
             mGivenPlaces->Join(material.GetUniqueID());
+            bool isReordered = false; // as the last of all that were exchanged joined
             for (size_t i = 0; i < GetEntries().size(); ++i) {
+                KNyxSurfaceMaterial*& entry = GetEntries()[i];
                 if (mGivenPlaces->ids[i] == material.GetUniqueID())
-                    GetEntries()[i] = &material;
+                    entry = &material;
+                isReordered |= entry && entry->GetUniqueID() != mGivenPlaces->ids[i];
             }
+            const KMaterials present = isReordered ? mGivenPlaces->Update(node) : KMaterials();
+            for (size_t i = 0; i < std::min(present.size(), GetEntries().size()); ++i)
+                GetEntries()[i] = present[i] ? present[i] : GetEntries()[i];
             Watch(GetEntries());
             return;
         }
@@ -334,6 +342,26 @@ public:
         }
         if (!mPlaces.empty())
             RememberIndices(element);
+    }
+
+    /// What the element of a copied geometry shows as long as the first node has no materials. Else nothing.
+    std::pair<uint64_t, KMaterials> GetThoseOfOther()
+    {
+        const KNyxNode* node = GetNode();
+        if (!node || node->GetMaterialCount() > 0 || mShownNodeId == node->GetUniqueID())
+            return {};
+        KWatchedPointers::Lock(); // some may have ended
+        return {mShownNodeId, {GetEntries().begin(), GetEntries().end()}};
+    }
+
+    void ShowThoseOf(uint64_t nodeId, KMaterials materials)
+    {
+        mShown = std::move(materials);
+        SetArrayCount(int(mShown.size()));
+        mShown.resize(GetEntries().size());
+        std::ranges::copy(mShown, GetEntries().begin());
+        Watch(GetEntries());
+        mShownNodeId = nodeId;
     }
 
     /// From now on the indices count among the present materials of each node.
@@ -604,21 +632,58 @@ private:
         return places;
     }
 
-    /// A node of the source that gets the copy goes on with its own materials. Others show the copied ones.
+    /// The indices of a copy count among the present materials of the only node that has the source. So
+    /// another node that gets the copy shows its own.
+    void CountAmongMaterialsOf(const LayerElementArrayProxyImp& source, KNyxLayerElement& copy)
+    {
+        const KNyxNode& node = *source.GetNode();
+        std::vector<bool> isMoved;
+        const std::vector<int> present = source.GetPresentIndices(mSourcePlaces, isMoved);
+        for (int& index : KNyxLockedArray<int>(copy.GetIndexArray()))
+            index = size_t(index) < present.size() ? present[size_t(index)] : -1;
+        ShowThoseOf(node.GetUniqueID(), GetConnected<KNyxSurfaceMaterial>(node));
+        mSourcePlaces = {{mShownNodeId, KPlaces(GetIds(mShown))}};
+    }
+
+    /// A node of the source that gets the copy goes on with its own materials, and so does one that has some
+    /// of the same. Others show the copied ones, unless the indices count among the node's.
     void TakePlacesOfSource()
     {
         const KNyxNode* node = mSourcePlaces.empty() || mArray.IsInUse() ? nullptr : GetNode();
-        if (!node)
+        if (!node || (!mSourcePlaces.contains(node->GetUniqueID()) && node->GetMaterialCount() == 0))
             return;
         KPlacesOfNodes places = std::exchange(mSourcePlaces, {});
         const KMaterials copied = std::exchange(mSourceEntries, {});
         const auto isCopied = [](const auto* entry, const auto* source) { return !entry || entry == source; };
-        if (!places.contains(node->GetUniqueID()) || !std::ranges::equal(GetEntries(), copied, isCopied))
+        if (!std::ranges::equal(GetEntries(), copied, isCopied))
             return;
+        if (!places.contains(node->GetUniqueID())) {
+            const KPlaces* alike = FindAlike(places, *node);
+            if (!alike)
+                return;
+            places = {{node->GetUniqueID(), *alike}};
+        }
         for (int i = 0; const KNyxLayer* layer = mContainer->GetLayer(i); ++i) {
             if (const KNyxLayerElement* element = layer->GetMaterials(); element && Of(*element) == this)
                 return SetPlaces(*element, std::move(places));
         }
+    }
+
+    /// The places of the node with most of this one's materials. Null if none has any.
+    static const KPlaces* FindAlike(const KPlacesOfNodes& places, const KNyxNode& node)
+    {
+        const KIds ids = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
+        const KPlaces* alike = nullptr;
+        ptrdiff_t mostKnown = 0;
+        for (const auto& [other, ofOther] : places) {
+            const ptrdiff_t known =
+                std::ranges::count_if(ids, [&](uint64_t id) { return ofOther.Knows(id); });
+            if (known > mostKnown) {
+                alike = &ofOther;
+                mostKnown = known;
+            }
+        }
+        return alike;
     }
 
     KNyxNode* GetNode(int index = 0) const
@@ -652,8 +717,8 @@ std::vector<KNyxSurfaceMaterial*> GetShownMaterials(const KNyxLayerElementMateri
     FollowWrittenIndices(*element);
     const KNyxLockedArray<KNyxSurfaceMaterial* const> shown(element->GetDirectArray());
     auto* materials = LayerElementArrayProxyImp::Of(*element);
-    return materials && !materials->IsGiven() ? materials->GetMaterialsAt(node)
-                                              : KMaterials(shown.begin(), shown.end());
+    const bool isOfNode = materials && !materials->IsGiven() && materials->GetThoseOfOther().second.empty();
+    return isOfNode ? materials->GetMaterialsAt(node) : KMaterials(shown.begin(), shown.end());
 }
 
 bool CountsAmongNodeMaterials(const KNyxLayerElementMaterial& element)
@@ -739,8 +804,8 @@ void CopyShownMaterials(KNyxLayerElement& copy, const KNyxLayerElement& source)
 {
     auto* to = LayerElementArrayProxyImp::Of(copy);
     auto* from = LayerElementArrayProxyImp::Of(source);
-    if (to && from)
-        to->ShowAs(*from);
+    if (to && from && to != from)
+        to->ShowAs(*from, copy);
 }
 
 void FollowWrittenIndices(const KNyxLayerElement& element)
@@ -776,6 +841,7 @@ void CopyPlaces(KNyxLayerElement& copy, const KNyxLayerElement& source, const KF
         if (const KNyxObject* nodeClone = findClone(node))
             copied[nodeClone->GetUniqueID()] = MakePlaces(places[node->GetUniqueID()], *node, findClone);
     }
+    copy.GetIndexArray().CopyFrom(source.GetIndexArray()); // which the places belong to
     to->SetPlaces(copy, std::move(copied));
 }
 
@@ -842,6 +908,7 @@ struct KKeptPlaces::KElement
     KNyxLayerElement::EReferenceMode mode;
     std::vector<int> indices;
     KPlacesOfNodes places;
+    std::pair<uint64_t, KMaterials> ofOther;
 };
 
 struct KKeptPlaces::KNode
@@ -854,10 +921,14 @@ KKeptPlaces::KKeptPlaces(KNyxLayerContainer& geometry) : mGeometry(&geometry)
 {
     const KLoadedContent content(geometry);
     int materialCount = geometry.GetDstObject<KNyxNode>() ? 0 : INT_MAX; // nothing is done without a node
-    for (int i = 0; const KNyxNode* node = geometry.GetDstObject<KNyxNode>(i); ++i)
+    bool isAnyPlain = false;
+    for (int i = 0; const KNyxNode* node = geometry.GetDstObject<KNyxNode>(i); ++i) {
         materialCount = std::max(materialCount, node->GetMaterialCount());
+        isAnyPlain |= node->GetMaterialCount() == 0;
+    }
     std::vector<int> layers;
-    bool isAnyChanged = false;
+    // Those without materials get those of the first one.
+    bool isAnyChanged = isAnyPlain && geometry.GetDstObject<KNyxNode>()->GetMaterialCount() > 0;
     for (int i = 0; const KNyxLayer* layer = geometry.GetLayer(i); ++i) {
         const KNyxLayerElementMaterial* element = layer->GetMaterials();
         const bool isInStep = element && CountsAmongNodeMaterials(*element);
@@ -876,7 +947,8 @@ KKeptPlaces::KKeptPlaces(KNyxLayerContainer& geometry) : mGeometry(&geometry)
         mElements.push_back({layer,
                              element.GetReferenceMode(),
                              {indices.begin(), indices.end()},
-                             LayerElementArrayProxyImp::Of(element)->GetPlaces()});
+                             LayerElementArrayProxyImp::Of(element)->GetPlaces(),
+                             LayerElementArrayProxyImp::Of(element)->GetThoseOfOther()});
     }
     mNewestId = KNyxObjectPtr<KNyxObject>(KNyxObject::Create(geometry.GetNyxSdkManager(), ""))->GetUniqueID();
     for (int i = 0; KNyxNode* node = geometry.GetDstObject<KNyxNode>(i); ++i)
@@ -916,7 +988,10 @@ KKeptPlaces::~KKeptPlaces()
         if (const KNyxLockedArray<int> indices(element->GetIndexArray());
             indices.size() == kept.indices.size())
             std::ranges::copy(kept.indices, indices.begin());
-        LayerElementArrayProxyImp::Of(*element)->SetPlaces(*element, std::move(kept.places));
+        auto& materials = *LayerElementArrayProxyImp::Of(*element);
+        materials.SetPlaces(*element, std::move(kept.places));
+        if (!kept.ofOther.second.empty())
+            materials.ShowThoseOf(kept.ofOther.first, std::move(kept.ofOther.second));
     }
 }
 
