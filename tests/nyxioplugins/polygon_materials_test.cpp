@@ -702,34 +702,38 @@ TEST_F(PolygonMaterials, OfNodesThatGetTheirOwnMeshStay)
     }
 }
 
-TEST_F(PolygonMaterials, OfNewNodesWithACopyOfTheMeshAreTheirOwnOrElseTheCopied)
+TEST_F(PolygonMaterials, OfNewNodesAreTheirOwnOrElseThoseOfTheCopiedMesh)
 {
+    enum EMesh { eSame, eCopy, eCopyOfShared };
     const struct
     {
         const char* materials; // those of the source where it is empty
-        bool isShared;
+        EMesh mesh;
         const char* colors;
-    } cases[] = {{"ycm", false, "kgb myc"},
-                 {"", false, "kgb kgb"},
-                 {"", true, "rgb kmy kmy"},
-                 {nullptr, false, "kgb kgb"}};
-    for (const auto& [materials, isShared, colors] : cases) {
+    } cases[] = {{"ycm", eSame, "kgb myc"},
+                 {"ycm", eCopy, "kgb myc"},
+                 {"", eCopy, "kgb kgb"},
+                 {"", eCopyOfShared, "rgb kmy kmy"},
+                 {nullptr, eCopy, "kgb kgb"}};
+    for (const auto& [materials, way, colors] : cases) {
         for (bool hasMeshFirst : {false, true}) {
             SCOPED_TRACE(testing::Message() << colors << ", " << hasMeshFirst);
-            KNyxScene* scene = ReadScene(isShared);
-            KNyxNode* source = scene->GetRootNode()->GetChild(isShared);
+            KNyxScene* scene = ReadScene(way == eCopyOfShared);
+            KNyxNode* source = scene->GetRootNode()->GetChild(way == eCopyOfShared);
             source->RemoveMaterial(source->GetMaterial(0));
             source->AddMaterial(MakeMaterial(scene, 'k'));
             KNyxNode* node = Make("node", scene->GetRootNode());
-            KNyxMesh* copy = source->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy);
+            KNyxMesh* mesh = source->GetMesh();
+            if (way != eSame)
+                mesh = mesh->TypedClone(scene, KNyxObject::eCloneCopy);
             if (hasMeshFirst)
-                node->SetNodeAttribute(copy);
+                node->SetNodeAttribute(mesh);
             if (materials)
                 AddMaterials(*node, materials);
             for (int i = 0; materials && !*materials && i < 3; ++i)
                 node->AddMaterial(source->GetMaterial(i));
             if (!hasMeshFirst)
-                node->SetNodeAttribute(copy);
+                node->SetNodeAttribute(mesh);
             for (const char* format : {kVersion7, "NYX binary (*.nyx)", "Collada DAE (*.dae)"}) {
                 EXPECT_EQ(GetColors(*Carry(scene, format)), colors) << format;
                 EXPECT_EQ(GetColors(*scene), colors) << format;

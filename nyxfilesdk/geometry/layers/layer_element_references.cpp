@@ -274,15 +274,24 @@ public:
     }
 
     /// Another node is about to get the geometry. It shows the same as the first one, if it has the same
-    /// materials.
-    void SharePlaces(const KNyxNode& first, const KNyxNode& joining, const KNyxLayerElement& element)
+    /// materials. Others take the places of those of the first one, in the order of the nodes.
+    void SharePlaces(const KNyxNode& first, const KNyxNode& joining)
     {
         const auto places = mPlaces.find(first.GetUniqueID());
-        if (places == mPlaces.end())
+        if (IsGiven() || places == mPlaces.end())
             return;
         places->second.Update(first);
-        if (places->second.ids != GetIds(GetConnected<KNyxSurfaceMaterial>(first)))
-            SetPlacesAt(joining, KPlaces(places->second.ids, {}), element);
+        if (places->second.ids == GetIds(GetConnected<KNyxSurfaceMaterial>(first)))
+            return;
+        KPlaces shared;
+        shared.ids = places->second.ids;
+        shared.members = places->second.members;
+        const auto isThere = [](KPlaces::EState state) { return state == KPlaces::eThere; };
+        std::ranges::stable_partition(shared.members, isThere, &KPlaces::KMember::state);
+        for (KPlaces::KMember& member : shared.members)
+            member.state = isThere(member.state) ? KPlaces::eGone : member.state;
+        shared.Update(joining);
+        mPlaces[joining.GetUniqueID()] = std::move(shared);
     }
 
     void SetPlacesAt(const KNyxNode& node, KPlaces places, const KNyxLayerElement& element)
@@ -787,7 +796,7 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
         else if (!isJoining)
             materials->KeepAllPlacesOf(node, *element);
         else
-            materials->SharePlaces(*first, node, *element);
+            materials->SharePlaces(*first, node);
     }
 }
 
