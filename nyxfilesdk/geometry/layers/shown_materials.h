@@ -56,8 +56,8 @@ private:
 /// change.
 bool OrderMaterials(KNyxNode& node, const std::vector<KNyxSurfaceMaterial*>& first);
 
-/// After a copy of the direct array: materials that the source only shows, since its node has them, are no
-/// more than that in the copy either. Nothing happens for other elements.
+/// After a copy of both arrays: materials that the source only shows, since its node has them, are no more
+/// than that in the copy either. A node that gets it shows its own. Nothing happens for other elements.
 void CopyShownMaterials(KNyxLayerElement& copy, const KNyxLayerElement& source);
 
 /// The same for a copy whose nodes are clones too, where materials have left the original nodes.
