@@ -142,6 +142,7 @@ public:
         std::ranges::copy(mShown, GetEntries().begin());
         Watch(GetEntries());
         mShownNodeId = node->GetUniqueID();
+        mIsCopy = false;
         if (mShown.size() < materials.size())
             return; // until nobody holds a pointer any more
         mMoveCount = gMoveCount;
@@ -212,6 +213,7 @@ public:
     /// After a copy of the entries and indices.
     void ShowAs(LayerElementArrayProxyImp& source, KNyxLayerElement& copy)
     {
+        mIsCopy = true;
         if (source.CountsAmongAll()) {
             mShown = source.mShown;
             mShownNodeId = source.mShownNodeId;
@@ -275,7 +277,7 @@ public:
 
     /// Another node is about to get the geometry. It shows the same as the first one, if it has the same
     /// materials. Others take the places of those of the first one, in the order of the nodes.
-    void SharePlaces(const KNyxNode& first, const KNyxNode& joining)
+    void SharePlaces(const KNyxNode& first, const KNyxNode& joining, const KNyxLayerElement& element)
     {
         const auto places = mPlaces.find(first.GetUniqueID());
         if (IsGiven() || places == mPlaces.end())
@@ -291,6 +293,7 @@ public:
         for (KPlaces::KMember& member : shared.members)
             member.state = isThere(member.state) ? KPlaces::eGone : member.state;
         shared.Update(joining);
+        MarkUnused(shared, FindUsed(element, shared.ids.size()));
         mPlaces[joining.GetUniqueID()] = std::move(shared);
     }
 
@@ -298,7 +301,7 @@ public:
     {
         if (IsGiven())
             return;
-        MarkUnused(places, node, FindUsed(element, places.ids.size()));
+        MarkUnusedAnew(places, node, FindUsed(element, places.ids.size()));
         mPlaces[node.GetUniqueID()] = std::move(places);
     }
 
@@ -347,7 +350,7 @@ public:
             if (kept->second.ids == GetIds(GetConnected<KNyxSurfaceMaterial>(*node)))
                 mPlaces.erase(kept);
             else
-                MarkUnused(kept->second, *node, used);
+                MarkUnusedAnew(kept->second, *node, used);
         }
         if (!mPlaces.empty())
             RememberIndices(element);
@@ -357,7 +360,7 @@ public:
     std::pair<uint64_t, KMaterials> GetThoseOfOther()
     {
         const KNyxNode* node = GetNode();
-        if (!node || node->GetMaterialCount() > 0 || mShownNodeId == node->GetUniqueID())
+        if (!mIsCopy || !node || node->GetMaterialCount() > 0 || mShownNodeId == node->GetUniqueID())
             return {};
         KWatchedPointers::Lock(); // some may have ended
         return {mShownNodeId, {GetEntries().begin(), GetEntries().end()}};
@@ -371,7 +374,11 @@ public:
         std::ranges::copy(mShown, GetEntries().begin());
         Watch(GetEntries());
         mShownNodeId = nodeId;
+        mIsCopy = true;
     }
+
+    /// For entries that were just read.
+    void KeepThoseOf(uint64_t nodeId) { ShowThoseOf(nodeId, {GetEntries().begin(), GetEntries().end()}); }
 
     /// From now on the indices count among the present materials of each node.
     void ShowPresent()
@@ -467,12 +474,22 @@ private:
         return ids;
     }
 
-    /// It matters for those that the node lacks.
-    static void MarkUnused(KPlaces& places, const KNyxNode& node, const std::vector<bool>& used)
+    /// Among those that the node lacks.
+    static void MarkUnused(KPlaces& places, const std::vector<bool>& used)
     {
         const std::unordered_set<uint64_t> usedIds = GetUsedIds(places.ids, used);
+        for (KPlaces::KMember& member : places.members) {
+            if (member.state != KPlaces::eThere)
+                member.state = usedIds.contains(member.id) ? KPlaces::eGone : KPlaces::eGoneUnused;
+        }
+    }
+
+    /// For places that may belong to another moment of the node.
+    static void MarkUnusedAnew(KPlaces& places, const KNyxNode& node, const std::vector<bool>& used)
+    {
         for (KPlaces::KMember& member : places.members)
-            member.state = usedIds.contains(member.id) ? KPlaces::eGone : KPlaces::eGoneUnused;
+            member.state = KPlaces::eGone;
+        MarkUnused(places, used);
         places.Update(node);
     }
 
@@ -704,6 +721,7 @@ private:
     // What the entries were filled with, and from which node as it was then
     KMaterials mShown;
     uint64_t mShownNodeId = UINT64_MAX;
+    bool mIsCopy = false; // of what the node of another geometry had
     uint64_t mMoveCount = 0;
     int mNodeUpdateId = 0;
     KPlacesOfNodes mPlaces;                  // of those that have lost materials
@@ -726,7 +744,8 @@ std::vector<KNyxSurfaceMaterial*> GetShownMaterials(const KNyxLayerElementMateri
     FollowWrittenIndices(*element);
     const KNyxLockedArray<KNyxSurfaceMaterial* const> shown(element->GetDirectArray());
     auto* materials = LayerElementArrayProxyImp::Of(*element);
-    const bool isOfNode = materials && !materials->IsGiven() && materials->GetThoseOfOther().second.empty();
+    const bool isOfNode = materials && !materials->IsGiven() &&
+                          (node.GetMaterialCount() > 0 || materials->GetThoseOfOther().second.empty());
     return isOfNode ? materials->GetMaterialsAt(node) : KMaterials(shown.begin(), shown.end());
 }
 
@@ -796,7 +815,7 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
         else if (!isJoining)
             materials->KeepAllPlacesOf(node, *element);
         else
-            materials->SharePlaces(*first, node);
+            materials->SharePlaces(*first, node, *element);
     }
 }
 
@@ -870,9 +889,16 @@ void CopyPlaces(KNyxNode& clone, const KNyxNode& original, const KFindClone& fin
     });
 }
 
+/// Instead of a count of places.
+constexpr int kThoseOfOther = -1;
+
 bool WritePlaces(KNyxStream& stream, const KNyxLayerElement& element)
 {
     auto* materials = LayerElementArrayProxyImp::Of(element);
+    if (const auto [node, ofOther] =
+            materials ? materials->GetThoseOfOther() : std::pair<uint64_t, KMaterials>();
+        !ofOther.empty())
+        return WriteNumber(stream, kThoseOfOther) && WriteNumber(stream, node);
     const KPlacesOfNodes places = materials ? materials->GetPlaces() : KPlacesOfNodes();
     bool isWritten = WriteNumber(stream, int(places.size()));
     const auto write = [&](const auto& elements) {
@@ -890,6 +916,13 @@ bool ReadPlaces(const KNyxStream& stream, KNyxLayerElement& element)
         return true;
     if (!ReadNumber(stream, count))
         return false;
+    auto* materials = LayerElementArrayProxyImp::Of(element);
+    if (uint64_t node = 0; count == kThoseOfOther) {
+        const bool isRead = ReadNumber(stream, node);
+        if (isRead && materials)
+            materials->KeepThoseOf(node);
+        return isRead;
+    }
     KPlacesOfNodes places;
     for (int i = 0; i < count; ++i) {
         uint64_t node = 0;
@@ -902,7 +935,7 @@ bool ReadPlaces(const KNyxStream& stream, KNyxLayerElement& element)
         if (!ReadNumber(stream, node) || !read(places[node].ids) || !read(places[node].members))
             return false;
     }
-    if (auto* materials = LayerElementArrayProxyImp::Of(element)) {
+    if (materials) {
         if (count > 0)
             materials->SetPlaces(element, std::move(places));
         else
@@ -941,7 +974,8 @@ KKeptPlaces::KKeptPlaces(KNyxLayerContainer& geometry) : mGeometry(&geometry)
     for (int i = 0; const KNyxLayer* layer = geometry.GetLayer(i); ++i) {
         const KNyxLayerElementMaterial* element = layer->GetMaterials();
         const bool isInStep = element && CountsAmongNodeMaterials(*element);
-        if (!element || element->WasGivenMaterials())
+        const auto* materials = element ? LayerElementArrayProxyImp::Of(*element) : nullptr;
+        if (!materials || materials->IsGiven())
             continue;
         layers.push_back(i);
         // The host may add the materials that these wait for after the write.
@@ -1024,8 +1058,8 @@ void KNyxLayerElementMaterial::LayerElementArrayProxy::SetContainer(KNyxLayerCon
 
 bool KNyxLayerElementMaterial::WasGivenMaterials() const
 {
-    const auto* materials = LayerElementArrayProxyImp::Of(*this);
-    return !materials || materials->IsGiven();
+    auto* materials = LayerElementArrayProxyImp::Of(*this);
+    return !materials || materials->IsGiven() || !materials->GetThoseOfOther().second.empty();
 }
 
 void KNyxLayerElementMaterial::AllocateArrays()
