@@ -207,7 +207,7 @@ public:
             if (!counts(*node))
                 return false;
         }
-        return !IsGiven();
+        return !IsGiven() && GetThoseOfOther().second.empty();
     }
 
     /// After a copy of the entries and indices.

@@ -135,33 +135,9 @@ void ShowNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNod
     ChangeIndices(element, [count](int index) { return index >= 0 && index < count ? index : -1; });
 }
 
-/// A copied geometry shows the materials of the original's node as long as its own nodes have none. So these
-/// get them, but for those of another scene, which its file would lack.
-void ConnectCopiedMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
-{
-    if (!std::ranges::all_of(nodes, [](const KNyxNode* node) { return node->GetMaterialCount() == 0; }))
-        return;
-    KObjects<KNyxSurfaceMaterial> copied;
-    std::vector<int> places;
-    for (KNyxSurfaceMaterial* material : GetValues(element)) {
-        const bool isHere = material && material->GetDocument() == nodes[0]->GetDocument();
-        places.push_back(isHere ? int(copied.size()) : -1);
-        if (isHere)
-            copied.push_back(material);
-    }
-    if (copied.empty())
-        return;
-    ChangeIndices(element,
-                  [&](int index) { return size_t(index) < places.size() ? places[size_t(index)] : -1; });
-    ShowPresentMaterials(element);
-    for (KNyxNode* node : nodes)
-        OrderMaterials(*node, copied);
-}
-
 /// Only nodes without any material get those of the first one.
 void KeepNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
 {
-    ConnectCopiedMaterials(element, nodes);
     ShowNodeMaterials(element, nodes);
     const KObjects<KNyxSurfaceMaterial> materials = GetValues(element);
     for (KNyxNode* node : nodes) {
