@@ -514,6 +514,18 @@ TEST_F(PolygonMaterials, GivenToAMeshBeforeItsNodesReachFiles)
     }
 }
 
+TEST_F(PolygonMaterials, InAFurtherLayerReachFiles)
+{
+    for (const char* format :
+         {kVersion7, kOldest, "Vantor Studio VTS (*.vts)", "Ostra OBJ (*.obj)", "Draftel DXF (*.dxf)"}) {
+        KNyxScene* scene = ReadScene(false);
+        KNyxMesh* mesh = scene->GetRootNode()->GetChild(0)->GetMesh();
+        mesh->GetLayer(mesh->CreateLayer())->SetMaterials(mesh->GetLayer(0)->GetMaterials());
+        mesh->GetLayer(0)->SetMaterials(nullptr);
+        EXPECT_EQ(GetColors(*Carry(scene, format)), "rgb") << format;
+    }
+}
+
 TEST_F(PolygonMaterials, OfSurfacesComeFirstInTheOldestFiles)
 {
     KNyxScene* scene = KNyxScene::Create(mManager, "");

@@ -55,10 +55,10 @@ int GetColor(const Material* material)
     return KNyxWriterDxf::GetACIFromColor(FindMainColor(*material).value_or(KDxfColor(0, 0, 0)));
 }
 
-/// Null for none.
+/// That of the first layer that has one. Null for none.
 const KNyxLayerElementMaterial* GetMaterialElement(const KNyxGeometry& geometry)
 {
-    const KNyxLayer* layer = geometry.GetLayer(0);
+    const KNyxLayer* layer = geometry.GetLayer(0, Element::eMaterials);
     return layer ? layer->GetMaterials() : nullptr;
 }
 
