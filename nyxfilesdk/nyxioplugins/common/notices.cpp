@@ -77,6 +77,16 @@ KString DescribeLostSettings(const KNyxScene& scene)
     return lines;
 }
 
+KString DescribeLostAttributes(KNyxScene& scene)
+{
+    KNotice nodes("Written with their default attribute alone: nodes");
+    for (KNyxNodeWalk walk(*scene.GetRootNode()); const KNyxNode* node = walk.Next();) {
+        if (node->GetNodeAttributeCount() > (node->GetNodeAttribute() ? 1 : 0))
+            nodes.Add(node->GetName());
+    }
+    return nodes.GetLine();
+}
+
 KString DescribeLostNodes(KNyxScene& scene)
 {
     KNotice cameras("Not written: cameras"), lights("Not written: lights"), motion("Not written: motion");

@@ -62,6 +62,8 @@ void NoteOtherTextures(const KNyxSurfaceMaterial& material, size_t placeCount, K
 void NoteLayerTextures(const KNyxGeometry& geometry, const KBakedMesh* baked, KNotice& notice);
 /// A line for each of the scene's axes and its unit that a format can't store.
 KString DescribeLostSettings(const KNyxScene& scene);
+/// A line for the nodes with several attributes, of which formats write the default one.
+KString DescribeLostAttributes(KNyxScene& scene);
 /// A line for each kind of thing that no format of plain polygons has.
 KString DescribeLostNodes(KNyxScene& scene);
 

@@ -112,10 +112,12 @@ TEST_F(FlatFormats, TellWhatTheyLack)
         paint->FindProperty(channel).ConnectSrcObject(texture);
     }
     square->AddMaterial(paint);
+    square->AddNodeAttribute(KNyxMesh::Create(mScene, "further"));
     mScene->GetGlobalSettings().SetAxisSystem(KNyxAxisSystem::ZarnZUp);
     mScene->GetGlobalSettings().SetSystemUnit({100, 1});
     ForEachFormat([&](const std::string& name) {
         ASSERT_TRUE(Export(name)) << mError;
+        EXPECT_THAT(mMessage, HasSubstr("default attribute alone: nodes (1): \"square\"\n"));
         EXPECT_THAT(mMessage, HasSubstr("Not turned: "));
         EXPECT_THAT(mMessage, HasSubstr("which is 100 cm\n"));
         EXPECT_THAT(mMessage,
