@@ -12,6 +12,7 @@
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/geometry/meshes/subdiv.h"
 #include "nyxfilesdk/io/peripheral.h"
 #include "nyxfilesdk/messages/log_output.h"
 #include "nyxfilesdk/objects/object_meta_data.h"
@@ -340,6 +341,9 @@ TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
     }
 
     KNyxCamera::Create(mScene, "eye")->SetBackgroundFileName("sky.png");
+    KNyxSubdiv* levels = KNyxSubdiv::Create(mScene, "levels");
+    levels->InitSubdivLevel(1, {}, {});
+    levels->SetBaseMesh(KNyxMesh::Create(mScene, "base"));
 
     int count = 0;
     KNyxLogCallback listener;
@@ -347,7 +351,7 @@ TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
     mManager->GetMessageEmitter().AddListener(listener);
     Export(mScene);
     mManager->GetMessageEmitter().RemoveListener(listener);
-    EXPECT_EQ(count, 7);
+    EXPECT_EQ(count, 8);
 }
 
 TEST_P(Nyx7Losses, KeepsTheWeightsOfSourcesThatTakeOverNames)

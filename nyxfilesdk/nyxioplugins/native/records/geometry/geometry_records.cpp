@@ -180,6 +180,20 @@ void ReadLevels(KRecordReader& in, const char* name, KNyxSubdiv& subdiv)
     });
 }
 
+/// Tells of meshes that readers won't find.
+void WarnOfLostLevels(KRecordWriter& out, const char*, KNyxSubdiv& subdiv)
+{
+    const KNyxNode* node = out.Is(eVersion6) ? subdiv.GetNode() : nullptr;
+    const int meshCount = node ? node->GetSrcObjectCount<KNyxMesh>() : 0, last = subdiv.GetLevelCount() - 1;
+    for (int level = 0; level <= last; ++level) {
+        const KNyxMesh* mesh = level > 0 ? subdiv.GetMesh(level) : subdiv.GetBaseMesh();
+        const int place = level == last && meshCount > 1 ? meshCount - 1 : level > 0 ? meshCount : 0;
+        if (mesh && (place >= meshCount || node->GetSrcObject<KNyxMesh>(place) != mesh))
+            return out.WarnOnce(subdiv, "files hold the meshes of subdivisions only up to version 6, and "
+                                        "there only the base and the finest one, as attributes of its node");
+    }
+}
+
 // clang-format off
 constexpr KField<KNyxSubdiv> kSubdivFields[] = {
     {kProperties,       Properties()},
@@ -188,6 +202,7 @@ constexpr KField<KNyxSubdiv> kSubdivFields[] = {
     {"LevelCount",      {nullptr, ReadLevels},                                                         0, eVersion6},
     {"CurrentLevel",    ValueOr<0, &KNyxSubdiv::SetCurrentLevel, &KNyxSubdiv::GetCurrentLevel>(),      0, eVersion6},
     {"Smoothness",      Values<&KNyxSubdiv::SetDisplaySmoothness, &KNyxSubdiv::GetDisplaySmoothness>(), 0, eVersion6},
+    {"Levels",          {WarnOfLostLevels}},
 };
 // clang-format on
 
