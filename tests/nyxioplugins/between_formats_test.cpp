@@ -629,15 +629,19 @@ TEST_F(RandomRigs, MoveAlikeInFiles)
     }
 }
 
-TEST_F(RandomRigs, HoldAPoseWhoseKeysAFilterTookAway)
+TEST_F(RandomRigs, HoldAPoseWhoseKeysAreGone)
 {
-    for (const KFormat& format : std::span(kFormats).first(5)) {
+    const std::function<void(KFCurve&)> removals[] = {
+        [](KFCurve& curve) { KFCurveFilterConstantKeyReducer().Apply(curve); },
+        [](KFCurve& curve) { curve.Delete(0, curve.KeyGetCount() - 1); }};
+    for (int i = 0; i < 10; ++i) {
+        const KFormat& format = kFormats[i / 2];
         KNyxScene* scene = KNyxScene::Create(mManager, "");
         scene->SetCurrentTake("walk");
         KNyxNode* node = AddNode(scene->GetRootNode(), "held", nullptr, {0, 2, 0}, {0, 0, 0});
         KFCurve* curve = node->LclTranslation.GetKFCurveNode(true)->Get(1)->FCurveGet();
         AddKeys(curve, 8, 8);
-        KFCurveFilterConstantKeyReducer().Apply(*curve);
+        removals[i % 2](*curve);
         EXPECT_EQ(curve->KeyGetCount(), 0);
 
         const KTemporaryFolder folders[2];

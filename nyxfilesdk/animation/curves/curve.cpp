@@ -114,7 +114,7 @@ void KFCurve::KeyClear()
     KFCurveModification modification(*this);
     CandidateClear();
     int oldCount = KeyGetCount();
-    mStandsForKeys = StandsForKeys();
+    mStandsForKeys = StandsForKeys() || oldCount > 0;
     mKeys.Clear();
     AddEvent(eEventKeyRemove | eEventKey, 0, oldCount, 2);
 }
@@ -269,8 +269,10 @@ bool KFCurve::Splice(int first, int removed, const KFCurve& source, int sourceFi
         nextLeft = KeyGetLeftDerivativeInfo(next);
     if (count > 0)
         firstLeft = source.KeyGetLeftDerivativeInfo(sourceFirst);
-    if (removed == KeyGetCount() && removed > 0)
+    if (removed == KeyGetCount() && removed > 0) {
         SetValue(KeyGetValue(0));
+        SetStandsForKeys();
+    }
 
     if (count > removed && !mKeys.OpenGap(next, count - removed))
         return false;

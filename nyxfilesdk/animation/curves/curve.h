@@ -74,10 +74,10 @@ public:
         mStandsForKeys = false;
         RaiseEditStamp();
     }
-    /// Whether the value is what was left of keys that a filter took away. Files then hold it as one key,
+    /// Whether the value stands where keys were that are gone. Files then hold it as one key,
     /// while other curves without keys follow their property. A new key or value ends it.
     bool StandsForKeys() const { return mStandsForKeys && KeyGetCount() == 0; }
-    /// For the filter.
+    /// For filters and takes.
     void SetStandsForKeys() { mStandsForKeys = true; }
 
     unsigned GetPreExtrapolation() const { return mPre.mMode; }

@@ -55,12 +55,19 @@ KCurves GetCurves(const KFCurveNode& channel, const KNyxProperty& property)
     return curves;
 }
 
+/// Whether a curve has lost its keys: those that a stack has for it are not to come back.
+bool HasLostKeys(const KFCurveNode* channel)
+{
+    bool hasLost = false;
+    if (channel)
+        ForEachCurve(*channel, nullptr, true,
+                     [&](const KFCurve& curve) { hasLost |= curve.StandsForKeys(); });
+    return hasLost;
+}
+
 bool HasHeldValues(const KNyxTakeNode& take, const KNyxObject& owner)
 {
-    bool mayHave = false;
-    if (const KFCurveNode* root = take.FindKFCurveNode())
-        ForEachCurve(*root, nullptr, true, [&](const KFCurve& curve) { mayHave |= curve.StandsForKeys(); });
-    KNyxProperty property = mayHave ? owner.GetFirstProperty() : KNyxProperty();
+    KNyxProperty property = HasLostKeys(take.FindKFCurveNode()) ? owner.GetFirstProperty() : KNyxProperty();
     while (property.IsValid() && FindHeldValues(take, property).empty())
         property = owner.GetNextProperty(property);
     return property.IsValid();
@@ -214,8 +221,11 @@ int CopyTake(const KNyxTakeNode& take, const KNyxObject& owner, KNyxAnimLayer& l
     for (KNyxProperty property = owner.GetFirstProperty(); property.IsValid();
          property = owner.GetNextProperty(property)) {
         KFCurveNode* channel = property.GetFlag(eFlagAnimatable) ? take.FindChannel(property) : nullptr;
-        if (CountKeys(channel) == 0 && (!channel || FindHeldValues(take, property).empty()))
+        if (CountKeys(channel) == 0 && (!channel || FindHeldValues(take, property).empty())) {
+            if (HasLostKeys(channel))
+                Replace(property, layer, replaced);
             continue;
+        }
         if (!NeedsBaking(*channel))
             count += CopyChannel(*channel, property, layer, replaced);
         else if (const auto baked = BakeChannel(*channel, GetAngleRules(owner));
@@ -462,7 +472,8 @@ void KTakeStacks::AddTakes(KNyxDocument& document)
             const KNyxTakeNode& take = *container->GetTakeNode(j);
             const KFCurveNode* root = take.FindKFCurveNode();
             const int keyCount = CountKeys(root);
-            if (keyCount == 0 && !HasHeldValues(take, *container))
+            if (keyCount == 0 && !HasHeldValues(take, *container) &&
+                !(HasLostKeys(root) && document.FindSrcObject(KNyxAnimStack::ClassId, take.GetName())))
                 continue;
             if (take.GetName() == kDefaultTake) {
                 mHasDefaultKeys = true;
@@ -697,7 +708,8 @@ bool KStackTakes::AddProperty(KTake& take, KNyxProperty& property, const KNyxAni
     const auto edited = take.mEdited.find(object);
     const bool isEdited = edited != take.mEdited.end();
     const KNyxTakeNode* own = isEdited ? edited->second : object->FindTakeNode(take.mName);
-    if (const KFCurveNode* channel = own ? own->FindChannel(property) : nullptr; CountKeys(channel) > 0)
+    if (const KFCurveNode* channel = own ? own->FindChannel(property) : nullptr;
+        CountKeys(channel) > 0 || HasLostKeys(channel))
         return !source.mHasOthers && AreEqual(GetCurves(*channel, property), source.mCurves);
     if (!isEdited) {
         Edit(*object, take.mName);

@@ -341,8 +341,12 @@ void KNyxTakeNodeContainer::UpdateFCurveFromProperty(KNyxProperty& property, KNy
     if (!channel && EqualNoCase(root->GetName(), PropertyNameToChannelName(property.GetName())))
         channel = root;
     if (channel)
-        ForEachComponent(*channel, property,
-                         [](int, double value, KFCurve& curve) { curve.SetValue(float(value)); });
+        ForEachComponent(*channel, property, [](int, double value, KFCurve& curve) {
+            const bool standsForKeys = curve.StandsForKeys();
+            curve.SetValue(float(value));
+            if (standsForKeys) // a stack may still have them
+                curve.SetStandsForKeys();
+        });
 }
 
 bool KNyxTakeNodeContainer::PropertyNotify(eNyxPropertyNotify kind, KNyxProperty* property)

@@ -179,6 +179,32 @@ TEST_F(StackTakes, FillACopyOfTheTakeOfTheirName)
     EXPECT_STREQ(mNode->GetCurrentTakeNodeName(), "run");
 }
 
+TEST_F(StackTakes, BringNoKeysBackThatTheTakeHasLost)
+{
+    KNyxAnimLayer* walk = MakeStack(*mScene, "walk");
+    KVectorProperty* const properties[] = {&mNode->LclTranslation, &mNode->LclRotation, &mNode->LclScaling};
+    for (KVectorProperty* property : properties)
+        AddKey(*property, walk, "X", 0, 5);
+    mScene->SetCurrentTake("walk");
+    auto makeCurve = [&](KVectorProperty& property) {
+        KFCurve* curve = property.GetKFCurveNode(true)->Get(0)->FCurveGet();
+        curve->KeyAppendFast(0, float(property.Get()[0]));
+        return curve;
+    };
+    makeCurve(mNode->LclTranslation)->KeyClear();
+    makeCurve(mNode->LclRotation)->KeyRemove(0);
+    mNode->LclTranslation.Set({1, 2, 3});
+
+    const bool isReplaced[] = {true, true, false};
+    const KTakeStacks stacks(*mScene);
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(stacks.GetReplacedCurves().Has(*properties[i]->GetCurveNode(walk)), isReplaced[i]) << i;
+    const KStackTakes takes(*mScene);
+    EXPECT_EQ(mNode->GetLocalTFromCurrentTake(0)[0], 1);
+    EXPECT_EQ(mNode->GetLocalRFromCurrentTake(0)[0], 0);
+    EXPECT_EQ(mNode->GetLocalSFromCurrentTake(0)[0], 5);
+}
+
 TEST_F(StackTakes, GiveTheTakeWithoutANameOne)
 {
     mNode->LclTranslation.GetKFCurveNode(true)->Get(0)->FCurveGet()->KeyAppendFast(0, 4);
