@@ -5,6 +5,8 @@
 #include "nyxfilesdk/objects/properties/typed_property.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 
+#include <vector>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -45,7 +47,11 @@ protected:
     bool ConstructProperties(bool forceSet) override;
 
 private:
+    friend class KTakeStacks;
+
     KNyxWeakPointer<KNyxThumbnail> mThumbnail;
+    /// The local and the reference span that were read here. Those of a take may have changed since.
+    std::vector<KTimeSpan> mSpansAsRead;
 };
 
 } // namespace nyxsdk_cm_infra

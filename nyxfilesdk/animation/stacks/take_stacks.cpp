@@ -459,11 +459,41 @@ KTakeStacks::~KTakeStacks()
     // The last one first: no list of members has to close a gap then.
     while (!mObjects.empty())
         mObjects.pop_back();
+    for (KNyxAnimStack* stack : mStacksWithSpansOfTakes) {
+        if (stack) { // unless a host has ended it
+            stack->SetLocalTimeSpan(stack->mSpansAsRead[0]);
+            stack->SetReferenceTimeSpan(stack->mSpansAsRead[1]);
+        }
+    }
+}
+
+void KTakeStacks::LeaveSpansToTakes(const KNyxDocument& document)
+{
+    for (int i = 0; auto* stack = document.GetSrcObject<KNyxAnimStack>(i); ++i) {
+        if (stack->mSpansAsRead.empty()) // else another file brought it
+            stack->mSpansAsRead = {stack->GetLocalTimeSpan(), stack->GetReferenceTimeSpan()};
+    }
+}
+
+void KTakeStacks::TakeOverSpans(const KNyxDocument& document)
+{
+    for (int i = 0; auto* stack = document.GetSrcObject<KNyxAnimStack>(i); ++i) {
+        const std::vector<KTimeSpan> spans = {stack->GetLocalTimeSpan(), stack->GetReferenceTimeSpan()};
+        const KNyxTakeInfo* take =
+            spans == stack->mSpansAsRead ? document.GetTakeInfo(stack->GetName()) : nullptr;
+        if (!take || take->mLocalTimeSpan == KTimeSpan() || take->mReferenceTimeSpan == KTimeSpan() ||
+            spans == std::vector{take->mLocalTimeSpan, take->mReferenceTimeSpan})
+            continue;
+        mStacksWithSpansOfTakes.emplace_back(stack);
+        stack->SetLocalTimeSpan(take->mLocalTimeSpan);
+        stack->SetReferenceTimeSpan(take->mReferenceTimeSpan);
+    }
 }
 
 void KTakeStacks::AddTakes(KNyxDocument& document)
 {
     const KMemoryWatch watch;
+    TakeOverSpans(document);
     const int firstNew = document.GetMemberCount();
     std::unordered_map<KString, KNyxAnimLayer*> layers;
     std::unordered_map<KString, KKeySpan> spans;

@@ -62,6 +62,9 @@ public:
     explicit KTakeStacks(KNyxDocument& document);
     ~KTakeStacks();
 
+    /// For readers: until a host changes the spans of a stack, those of the take of its name count.
+    static void LeaveSpansToTakes(const KNyxDocument& document);
+
     /// Whether there are keys in the default take, which no stack holds.
     bool HasDefaultKeys() const { return mHasDefaultKeys; }
     /// The other takes that the stacks don't hold whole: those with keys in channels of no property.
@@ -73,8 +76,10 @@ public:
 private:
     KTakeStacks() = default;
     void AddTakes(KNyxDocument& document);
+    void TakeOverSpans(const KNyxDocument& document);
 
     std::deque<KNyxObjectOwner<KNyxObject>> mObjects;
+    std::vector<KNyxWeakPointer<KNyxAnimStack>> mStacksWithSpansOfTakes;
     bool mHasDefaultKeys = false;
     std::set<std::string> mIncompleteTakes;
     std::set<std::string> mPreferredTakes;

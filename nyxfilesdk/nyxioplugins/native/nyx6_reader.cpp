@@ -1,5 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx6_reader.h"
 
+#include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
@@ -56,6 +57,7 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
     in.DoWorkAfterConnections();
     const bool hasTakes = in.mOptions.animation && options.GetTakeInfoCount() > 0;
     const bool areTakesRead = !hasTakes || ReadTakes(in, options, currentTake);
+    KTakeStacks::LeaveSpansToTakes(document);
 
     KMemoryReserve::Checkpoint();
     if (scene) {

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx7_reader.h"
 
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
+#include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
@@ -58,6 +59,7 @@ bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
         if (in.mOptions.animation)
             SetCurrentTake(*scene, currentTake);
     }
+    KTakeStacks::LeaveSpansToTakes(*in.GetDocument());
     StripDocumentNames(*in.GetDocument());
     if (!in.IsDamaged())
         innerDocuments.clear();

@@ -227,6 +227,27 @@ TEST_P(TakeRecords, CarryMotionBetweenTheVersions)
     ExpectSameMotion(*scene->FindNodeByName("lamp"));
 }
 
+TEST_P(TakeRecords, KeepTheSpanThatChangedLastWhenTheyBecomeStacksAgain)
+{
+    Animate(mNode->LclTranslation, "walk", 1, 5);
+    KNyxScene* scene = mScene;
+    for (int format : {kBinary7, GetParam()}) {
+        ExportAs(scene, format);
+        scene = Import();
+    }
+    auto* stack = scene->GetSrcObject<KNyxAnimStack>();
+    const KTimeSpan former = stack->GetLocalTimeSpan();
+    auto getStored = [&] {
+        ExportAs(scene, kBinary7);
+        return Import()->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan();
+    };
+    scene->GetTakeInfo("walk")->mLocalTimeSpan = {0, 5};
+    EXPECT_EQ(getStored(), KTimeSpan(0, 5));
+    EXPECT_EQ(stack->GetLocalTimeSpan(), former);
+    stack->SetLocalTimeSpan({0, 7});
+    EXPECT_EQ(getStored(), KTimeSpan(0, 7));
+}
+
 TEST_P(TakeRecords, HoldKeysThatWereSetWithoutACurrentTake)
 {
     Animate(mNode->LclTranslation, nullptr, 1, 5);
