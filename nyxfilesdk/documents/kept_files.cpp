@@ -316,6 +316,20 @@ void KKeptFilesOfMembers::Correct() const
     });
 }
 
+void NoteFormerPlaces(KNyxDocumentInfo& info)
+{
+    std::vector<KString> folders;
+    for (const KString& file : info.GetFileNames())
+        folders.push_back(KFullPath(ExtractDirectoryFromFilePath(file)));
+    if (folders.empty())
+        folders.push_back(platform::GetCurrentFolder());
+    for (const KString& folder : info.GetFormerFolders()) {
+        if (std::ranges::find(folders, folder) == folders.end())
+            folders.push_back(folder);
+    }
+    info.SetFormerFolders(std::move(folders));
+}
+
 KFilesOfOthers::KFilesOfOthers(KNyxDocument& document) : mDocument(&document) {}
 
 bool KFilesOfOthers::Contains(const KString& path)

@@ -84,6 +84,9 @@ private:
     std::map<const KNyxDocument*, KKeptFiles> mFiles; // by the documents of the members
 };
 
+/// Before the document's file is another one: adds the places of the present one to those where it has been.
+void NoteFormerPlaces(KNyxDocumentInfo& info);
+
 /// The files that other documents name than this one and those in it. Who puts files beside a document asks
 /// first.
 class KFilesOfOthers

@@ -38,16 +38,7 @@ void MoveTo(KNyxDocument& document, KNyxDocumentInfo& info, const KString& fileN
         }))
         return;
     const KKeptFilesOfMembers files(document, KKeptFiles::eDocumentMoves);
-    std::vector<KString> folders;
-    for (const KString& file : info.GetFileNames())
-        folders.push_back(KFullPath(ExtractDirectoryFromFilePath(file)));
-    if (folders.empty())
-        folders.push_back(workingFolder);
-    for (const KString& folder : info.GetFormerFolders()) {
-        if (std::ranges::find(folders, folder) == folders.end())
-            folders.push_back(folder);
-    }
-    info.SetFormerFolders(std::move(folders));
+    NoteFormerPlaces(info);
     info.SrcDocumentUrl.Set(place);
     info.DocumentUrl.Set(place);
     info.SetWorkingFolder(workingFolder);

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/fields/field_file.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -17,7 +18,9 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx5_reader.h"
 #include "nyxfilesdk/objects/ending_guard.h"
+#include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/platform/file_system.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/settings/axis_system.h"
 #include "nyxfilesdk/scene/statistics.h"
@@ -41,6 +44,43 @@ bool OpenWith(KNyxReader& reader, KFile* stream, KString& name, int flags)
     return stream ? reader.FileOpen(stream)
                   : reader.FileOpen(name.Buffer(), KNyxReader::EFileOpenSpecialFlags(flags));
 }
+
+bool HasNodes(const KNyxScene& scene) { return scene.GetRootNode() && scene.GetRootNode()->GetChildCount(); }
+
+/// The document's relative names will count from the new file. What it holds already goes on naming its own
+/// files.
+void MoveTo(KNyxDocument& document, const KString& fileName)
+{
+    if (!document.GetDocumentInfo())
+        document.SetDocumentInfo(KNyxDocumentInfo::Create(document.GetNyxSdkManager(), ""));
+    KNyxDocumentInfo* info = document.GetDocumentInfo();
+    if (!info)
+        return;
+    const KKeptFilesOfMembers files(document, KKeptFiles::eDocumentMoves);
+    NoteFormerPlaces(*info);
+    info->SrcDocumentUrl.Set(nyxURI(KCleanPath(fileName)));
+    info->SetWorkingFolder(platform::GetCurrentFolder());
+    files.Correct();
+}
+
+/// What a reader is filling.
+struct KUnfinished
+{
+    KNyxScene* scene = nullptr;
+    uint64_t firstNewId = 0; // of what is added to the scene; 0 when all in it is new
+
+    /// The new nodes would hang together only at the end.
+    void Discard() const
+    {
+        if (firstNewId == 0)
+            return scene ? scene->Clear() : void();
+        // Makes no list of them: memory has run out. Members may end with others.
+        for (int i = scene->GetMemberCount() - 1; i >= 0; i = std::min(i, scene->GetMemberCount()) - 1) {
+            if (KNyxObject* member = scene->GetMember(i); member && member->GetUniqueID() >= firstNewId)
+                member->Destroy();
+        }
+    }
+};
 
 } // namespace
 
@@ -68,7 +108,7 @@ struct KNyxImporter::KState
     int version[3] = {};
     KNyxFileHeaderInfo headerInfo;
     std::shared_ptr<KOpenFile> file = std::make_shared<KOpenFile>();
-    KNyxScene* unfinished = nullptr; // what a reader is filling
+    KUnfinished unfinished;
 };
 
 KNyxImporter::KNyxImporter(KNyxSdkManager& manager, const char* name)
@@ -90,11 +130,10 @@ auto KNyxImporter::Run(Work work)
 {
     const KEndingGuard guard; // a listener may end this importer
     const KMemoryWatch watch;
-    KNyxScene* const outer = std::exchange(mState->unfinished, nullptr); // a listener calls during a read
+    const KUnfinished outer = std::exchange(mState->unfinished, {}); // a listener calls during a read
     const auto close = [this] {
         FileClose();
-        if (mState->unfinished) // its nodes would hang together only at the end
-            mState->unfinished->Clear();
+        mState->unfinished.Discard();
     };
     const auto result = RunWithMemoryReserve(mError, close, work);
     mState->unfinished = outer;
@@ -378,7 +417,13 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
         file.hasOptionsInfo = true;
 
     file.wasRead = true;
-    mState->unfinished = KNyxCast<KNyxScene>(document);
+    auto* scene = KNyxCast<KNyxScene>(document);
+    if (scene && !IsNYX() && HasNodes(*scene)) {
+        mState->unfinished = {scene, KNyxObjectInternal::GetNextUniqueId()};
+        MoveTo(*scene, mFileName);
+    } else {
+        mState->unfinished = {scene};
+    }
     // Whoever hears of the read may use this importer for another file.
     const KState state = *mState;
     const KString fileName = mFileName;
@@ -437,7 +482,7 @@ bool KNyxImporter::Import(KNyxDocument* document, KNyxStreamOptions* options, KN
     return Run([&] {
         const KImportRun run;
         KNyxReaderNyx reader(*GetNyxSdkManager(), *this, mState->format);
-        mState->unfinished = KNyxCast<KNyxScene>(document);
+        mState->unfinished = {KNyxCast<KNyxScene>(document)};
         const bool isRead = reader.Read(document, options, fieldFile);
         TakeMediaFolder(*document, nullptr);
         reader.GetMessage(mMessage);

@@ -542,7 +542,14 @@ void Faults::ExportWithoutMemory(size_t sizeToCount, long tries)
 void Faults::ImportWithoutMemory(size_t sizeToCount, long tries)
 {
     long requestCount = 0;
-    KNyxScene* scene = KNyxScene::Create(mManager, "");
+    KNyxNode* former = nullptr; // to which other formats than the native one add theirs
+    auto makeScene = [&] {
+        KNyxScene* made = KNyxScene::Create(mManager, "");
+        former = IsNative() ? nullptr : KNyxNode::Create(made, "former");
+        made->GetRootNode()->AddChild(former);
+        return made;
+    };
+    KNyxScene* scene = makeScene();
     ASSERT_TRUE(TryImport(scene, [&] { return KCounted(sizeToCount, requestCount); }).isDone);
     const KDescription read = Describe(*scene);
     scene->Destroy();
@@ -551,7 +558,7 @@ void Faults::ImportWithoutMemory(size_t sizeToCount, long tries)
     const KFiles files = GetFiles();
     for (long request : Sample(requestCount, tries)) {
         SCOPED_TRACE("import, request " + std::to_string(request));
-        scene = KNyxScene::Create(mManager, "");
+        scene = makeScene();
         testing::internal::CaptureStderr();
         const KResult result =
             TryImport(scene, [&] { return KMemoryShortage(request, sizeToCount, kLarge); });
@@ -561,6 +568,7 @@ void Faults::ImportWithoutMemory(size_t sizeToCount, long tries)
         ASSERT_TRUE(result.isDone ? FindDifferences(read, description).empty() : result.IsOutOfMemory())
             << result.text;
         ASSERT_TRUE(result.isDone || scene->GetNodeCount() == scene->GetRootNode()->GetChildCount(true) + 1);
+        ASSERT_TRUE(IsNative() || scene->GetRootNode()->GetChild(0) == former);
         scene->Destroy();
         ASSERT_EQ(FindSurprises(objectCount, CountObjects()), "");
         ASSERT_EQ(FindChangedFiles(files), "");
