@@ -9,6 +9,7 @@
 #include "nyxfilesdk/nyxioplugins/obj/obj_formats.h"
 #include "nyxfilesdk/nyxioplugins/obj/obj_geometry.h"
 #include "nyxfilesdk/nyxioplugins/obj/obj_parser.h"
+#include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -26,6 +27,7 @@ bool KNyxReaderObj::LoadScene(KNyxScene& scene)
     KNyxNode* const root = scene.GetRootNode();
     if (!root)
         return Fail(eUnidentifiedError);
+    const uint64_t firstId = KNyxObjectInternal::GetNextUniqueId();
     KNumberRenamingStrategy names;
     auto addNode = [&](KNyxNode* parent, const KString& name) {
         KMemoryReserve::Checkpoint();
@@ -61,7 +63,7 @@ bool KNyxReaderObj::LoadScene(KNyxScene& scene)
     }
     if (!areAllMade)
         return Fail(eUnidentifiedError);
-    KNyxMaterialConverter(mManager).ConnectTexturesToMaterials(scene);
+    ConnectNewTexturesToMaterials(scene, firstId);
     return true;
 }
 

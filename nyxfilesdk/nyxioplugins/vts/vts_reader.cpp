@@ -10,6 +10,7 @@
 #include "nyxfilesdk/nyxioplugins/vts/import.h"
 #include "nyxfilesdk/nyxioplugins/vts/vtsftk/support.h"
 #include "nyxfilesdk/objects/ending_guard.h"
+#include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/attributes/marker.h"
@@ -355,6 +356,7 @@ bool KNyxReaderVTS::Read(KNyxDocument* document, KNyxStreamOptions*)
 
 bool KNyxReaderVTS::ReadScene(KNyxScene& scene)
 {
+    const uint64_t firstId = KNyxObjectInternal::GetNextUniqueId();
     KImport& import = *mImport;
     import.options = ReadOptions();
     import.folder = ExtractDirectoryFromFilePath(KFullPath(mFile->filename));
@@ -380,7 +382,7 @@ bool KNyxReaderVTS::ReadScene(KNyxScene& scene)
                 entry.material->Destroy();
         }
     }};
-    KNyxMaterialConverter(mManager).ConnectTexturesToMaterials(scene);
+    ConnectNewTexturesToMaterials(scene, firstId);
     return true;
 }
 

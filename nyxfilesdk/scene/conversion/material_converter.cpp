@@ -192,7 +192,8 @@ class KTextureConnector
 {
 public:
     explicit KTextureConnector(KNyxSdkManager& manager) : mManager(manager) {}
-    bool Convert(KNyxScene& scene);
+    /// The objects with that id and higher ones.
+    bool Convert(KNyxScene& scene, uint64_t firstId);
 
 private:
     bool ConvertGroup(KNyxNode& first);
@@ -220,14 +221,17 @@ private:
     int mLayeredTextureNumber = 0;
 };
 
-bool KTextureConnector::Convert(KNyxScene& scene)
+bool KTextureConnector::Convert(KNyxScene& scene, uint64_t firstId)
 {
-    scene.ConnectMaterials();
+    for (int i = 0; KNyxGeometry* geometry = scene.GetGeometry(i); ++i) {
+        if (geometry->GetUniqueID() >= firstId)
+            ConnectMaterials(*geometry);
+    }
     KArrayTemplate<KNyxNode*> nodes;
     scene.FillNodeArray(nodes);
     bool isGood = true;
     for (KNyxNode* node : nodes) {
-        if (node->GetGeometry() && mSeen.insert(node).second)
+        if (node->GetUniqueID() >= firstId && node->GetGeometry() && mSeen.insert(node).second)
             isGood &= ConvertGroup(*node);
     }
     return isGood;
@@ -633,7 +637,12 @@ KNyxMaterialConverter::KNyxMaterialConverter(KNyxSdkManager& manager, KNyxSurfac
 
 bool KNyxMaterialConverter::ConnectTexturesToMaterials(KNyxScene& scene)
 {
-    return KTextureConnector(mManager).Convert(scene);
+    return KTextureConnector(mManager).Convert(scene, 0);
+}
+
+bool ConnectNewTexturesToMaterials(KNyxScene& scene, uint64_t firstId)
+{
+    return KTextureConnector(*scene.GetNyxSdkManager()).Convert(scene, firstId);
 }
 
 } // namespace nyxsdk_cm_infra

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/api.h"
 
+#include <cstdint>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -33,6 +34,12 @@ public:
 private:
     KNyxSdkManager& mManager;
 };
+
+/// KNyxScene::ConnectMaterials for one geometry.
+void ConnectMaterials(KNyxGeometry& geometry);
+/// For readers that add to a scene: ConnectTexturesToMaterials for the objects that were made from that id
+/// on.
+bool ConnectNewTexturesToMaterials(KNyxScene& scene, uint64_t firstId);
 
 /// Textures refer to texture coordinates by name: this calls those without one "UVSet0" and so on.
 void NameUVSets(KNyxGeometry& geometry);

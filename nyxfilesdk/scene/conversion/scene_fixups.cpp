@@ -3,6 +3,7 @@
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "nyxfilesdk/scene/conversion/material_copy.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
@@ -395,29 +396,28 @@ void FillUp(KNyxLayerElementTemplate<T*>& element, const KNyxNode& node)
 
 } // namespace
 
-void KNyxScene::ConnectMaterials()
+void ConnectMaterials(KNyxGeometry& geometry)
 {
-    ForEachMember<KNyxGeometry>([](KNyxGeometry& geometry) {
-        const KLoadedContent content(geometry);
-        const KObjects<KNyxNode> nodes = GetNodes(geometry);
-        KObjects<KNyxLayerElementMaterial> elements;
-        bool isInConnectionForm = true;
-        ForEachMaterialElement(geometry, [&](KNyxLayerElementMaterial& element) {
-            if (nodes.empty())
-                return element.Destroy();
-            element.ConvertDirectToIndexToDirect();
-            if (element.GetReferenceMode() != KNyxLayerElement::eIndexToDirect)
-                return;
-            elements.push_back(&element);
-            isInConnectionForm &= CountsAmongNodeMaterials(element);
-        });
-        if (!isInConnectionForm &&
-            std::ranges::none_of(elements, &KNyxLayerElementMaterial::WasGivenMaterials))
-            return OrderNodeMaterials(elements, nodes);
-        for (KNyxLayerElementMaterial* element : elements)
-            (isInConnectionForm ? KeepNodeMaterials : ConnectOwnMaterials)(*element, nodes);
+    const KLoadedContent content(geometry);
+    const KObjects<KNyxNode> nodes = GetNodes(geometry);
+    KObjects<KNyxLayerElementMaterial> elements;
+    bool isInConnectionForm = true;
+    ForEachMaterialElement(geometry, [&](KNyxLayerElementMaterial& element) {
+        if (nodes.empty())
+            return element.Destroy();
+        element.ConvertDirectToIndexToDirect();
+        if (element.GetReferenceMode() != KNyxLayerElement::eIndexToDirect)
+            return;
+        elements.push_back(&element);
+        isInConnectionForm &= CountsAmongNodeMaterials(element);
     });
+    if (!isInConnectionForm && std::ranges::none_of(elements, &KNyxLayerElementMaterial::WasGivenMaterials))
+        return OrderNodeMaterials(elements, nodes);
+    for (KNyxLayerElementMaterial* element : elements)
+        (isInConnectionForm ? KeepNodeMaterials : ConnectOwnMaterials)(*element, nodes);
 }
+
+void KNyxScene::ConnectMaterials() { ForEachMember<KNyxGeometry>(nyxsdk_cm_infra::ConnectMaterials); }
 
 void KNyxScene::ConnectTextures()
 {
