@@ -345,6 +345,27 @@ TEST_P(Belongings, TakesKeepTheirSpans)
     }
 }
 
+TEST_P(Belongings, MotionPlaysToItsEndInAShorterTake)
+{
+    for (const KTime stop : {3, 9, 5}) {
+        KNyxScene* scene = KNyxScene::Create(mManager, "");
+        KNyxNode* node = KNyxNode::Create(scene, "ball");
+        node->LclTranslation.GetKFCurveNode(true, "walk")->FindRecursive("X")->FCurveGet()->KeyInsert(stop);
+        KNyxTakeInfo info;
+        info.mName = "walk";
+        info.mLocalTimeSpan = {1, stop};
+        EXPECT_TRUE(scene->SetTakeInfo(info));
+        auto* stack = KNyxAnimStack::Create(scene, "run");
+        stack->SetLocalTimeSpan({1, stop});
+        auto* layer = KNyxAnimLayer::Create(stack, "Base");
+        node->LclRotation.GetCurve<KNyxAnimCurveKFCurve>(layer, "X", true)->KeyInsert(stop);
+        mScene->GetRootNode()->AddChild(node);
+        scene->Destroy();
+    }
+    EXPECT_EQ(mScene->GetTakeInfo("walk")->mLocalTimeSpan, KTimeSpan(1, 9));
+    EXPECT_EQ(mScene->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), KTimeSpan(1, 9));
+}
+
 TEST_P(Belongings, InstancesKeepTheirOwnBonesAndTargetsInFiles)
 {
     KNyxNode* hero = AddModel(*mScene, "hero");

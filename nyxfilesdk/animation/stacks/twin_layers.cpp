@@ -3,6 +3,7 @@
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
+#include "nyxfilesdk/animation/takes/known_takes.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 
@@ -97,6 +98,19 @@ std::vector<KNyxAnimLayer*> GetLayers(const KNyxAnimCurveNode& node)
     return layers;
 }
 
+void Lengthen(KNyxAnimStack& stack, const KTimeSpan& local, const KTimeSpan& reference)
+{
+    auto lengthen = [&](KTimeSpan span, const KTimeSpan& joining, auto set) {
+        const KTimeSpan former = span;
+        if (span != KTimeSpan())
+            Lengthen(span, joining);
+        if (span != former)
+            (stack.*set)(span);
+    };
+    lengthen(stack.GetLocalTimeSpan(), local, &KNyxAnimStack::SetLocalTimeSpan);
+    lengthen(stack.GetReferenceTimeSpan(), reference, &KNyxAnimStack::SetReferenceTimeSpan);
+}
+
 KNyxAnimLayer& FindOrCreateTwinLayer(KNyxAnimLayer& layer, KNyxDocument& document, const KWasMade& wasMade)
 {
     KNyxDocument* home = layer.GetDocument();
@@ -107,6 +121,7 @@ KNyxAnimLayer& FindOrCreateTwinLayer(KNyxAnimLayer& layer, KNyxDocument& documen
     if (!stack)
         return FindOrCreateTwin(layer, *home, newHolder, wasMade);
     KNyxAnimStack& newStack = FindOrCreateTwin(*stack, *home, newHolder, wasMade);
+    Lengthen(newStack, stack->GetLocalTimeSpan(), stack->GetReferenceTimeSpan());
     if (KNyxAnimLayer* first = FindFirstTwin(layer, *stack, newStack))
         return *first;
     // Layers are combined in their order, so a new one brings the others along.

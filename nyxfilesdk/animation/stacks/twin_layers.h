@@ -8,8 +8,10 @@ namespace nyxsdk_cm_infra
 
 class KNyxAnimCurveNode;
 class KNyxAnimLayer;
+class KNyxAnimStack;
 class KNyxDocument;
 class KNyxObject;
+class KTimeSpan;
 
 std::vector<KNyxAnimLayer*> GetLayers(const KNyxAnimCurveNode& node);
 
@@ -19,6 +21,9 @@ std::vector<KNyxAnimLayer*> GetLayers(const KNyxAnimCurveNode& node);
 /// hears of each. Documents inside a scene have its layers.
 KNyxAnimLayer& FindOrCreateTwinLayer(KNyxAnimLayer& layer, KNyxDocument& document,
                                      const std::function<void(KNyxObject&)>& wasMade = {});
+
+/// For motion that joins the stack from one with these spans. A stack without spans is as long as its keys.
+void Lengthen(KNyxAnimStack& stack, const KTimeSpan& local, const KTimeSpan& reference);
 
 /// Lets a curve node that has followed what it animates into the document go on there. Its former layers keep
 /// it only for properties that have stayed.

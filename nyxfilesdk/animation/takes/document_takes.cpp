@@ -51,9 +51,26 @@ void BringTakeInfos(const KNyxTakeNodeContainer& object, const KNyxDocument& for
     for (int i = 1; i < object.GetTakeNodeCount(); ++i) {
         const KString name = object.GetTakeNodeName(i);
         const KNyxTakeInfo* info = former.GetTakeInfo(name);
-        if (info && !document.GetTakeInfo(name) && !HasTake(document, name, &object))
+        KNyxTakeInfo* known = info ? document.GetTakeInfo(name) : nullptr;
+        if (KTime start, stop; known && object.GetTakeNode(i)->GetAnimationInterval(start, stop))
+            Lengthen(*known, *info);
+        else if (info && !known && !HasTake(document, name, &object))
             document.SetTakeInfo(*info);
     }
+}
+
+void Lengthen(KTimeSpan& span, const KTimeSpan& joining)
+{
+    if (span == KTimeSpan())
+        span = joining;
+    else if (joining != KTimeSpan())
+        span = {std::min(span.GetStart(), joining.GetStart()), std::max(span.GetStop(), joining.GetStop())};
+}
+
+void Lengthen(KNyxTakeInfo& take, const KNyxTakeInfo& joining)
+{
+    Lengthen(take.mLocalTimeSpan, joining.mLocalTimeSpan);
+    Lengthen(take.mReferenceTimeSpan, joining.mReferenceTimeSpan);
 }
 
 bool KNyxDocument::CreateTake(const char* name)

@@ -1,6 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/collada/import.h"
 
-#include "nyxfilesdk/animation/takes/take_info.h"
+#include "nyxfilesdk/animation/takes/known_takes.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/scene/settings/global_settings.h"
 
@@ -12,8 +12,6 @@ namespace nyxsdk_cm_infra
 {
 namespace
 {
-
-constexpr const char* kTakeName = "Take 001";
 
 struct KLibrary
 {
@@ -67,23 +65,10 @@ double ReadMetres(std::string_view text, const KColladaReport& report)
     return 1;
 }
 
-bool HasTexts(const KNyxDocumentInfo* info)
-{
-    auto isGiven = [&](const auto& row) { return !((*info).*row.second).IsEmpty(); };
-    return info && (std::ranges::any_of(kAssetTexts, isGiven) || !info->mAuthor.IsEmpty() ||
-                    !info->mComment.IsEmpty());
-}
-
-KTimeSpan Unite(const KTimeSpan& a, const KTimeSpan& b)
-{
-    return {std::min(a.GetStart(), b.GetStart()), std::max(a.GetStop(), b.GetStop())};
-}
-
 } // namespace
 
 KColladaImport::KColladaImport(KNyxScene& scene, const char* fileName)
-    : mScene(scene), mHadContent(scene.GetRootNode() && scene.GetRootNode()->GetChildCount() > 0),
-      mManager(*scene.GetNyxSdkManager()), mFileName(fileName), mReport(mManager)
+    : mScene(scene), mTake(scene), mManager(*scene.GetNyxSdkManager()), mFileName(fileName), mReport(mManager)
 {}
 
 KColladaImport::~KColladaImport()
@@ -96,12 +81,8 @@ KColladaImport::~KColladaImport()
 
 bool KColladaImport::Read()
 try {
-    const KString formerTake = mScene.GetCurrentTakeName();
-    mScene.SetCurrentTake(kTakeName);
     const bool isRead = mDocument.Parse(mFileName) && ImportMainStructure();
-    if (mHadContent && !(isRead && mAnimationTimeSpan))
-        mScene.SetCurrentTake(formerTake);
-    else if (isRead)
+    if (isRead)
         SetTimes();
     return isRead;
 } catch (const std::bad_alloc&) {
@@ -113,25 +94,17 @@ try {
     throw;
 }
 
-/// What the scene held before still moves as long as it did.
 void KColladaImport::SetTimes()
 {
+    mTake.SetTimes(mAnimationTimeSpan, KTimeSpan());
     KNyxGlobalTimeSettings& times = mScene.GetGlobalTimeSettings();
-    KNyxTakeInfo take;
-    take.mName = kTakeName;
-    take.mLocalTimeSpan = mAnimationTimeSpan.value_or(KTimeSpan(0, 0));
-    KTimeSpan timeline = take.mLocalTimeSpan;
-    if (mHadContent) {
+    KTimeSpan timeline;
+    if (mTake.HadContent())
         times.GetTimelineDefautTimeSpan(timeline);
-        timeline = Unite(timeline, take.mLocalTimeSpan);
-        if (const KNyxTakeInfo* former = mScene.GetTakeInfo(kTakeName))
-            take.mLocalTimeSpan = Unite(former->mLocalTimeSpan, take.mLocalTimeSpan);
-    } else {
+    else
         times.SetTimeMode(KTime::eDefaultMode);
-    }
-    take.mReferenceTimeSpan = take.mLocalTimeSpan;
+    Lengthen(timeline, mAnimationTimeSpan.value_or(KTimeSpan()));
     times.SetTimelineDefautTimeSpan(timeline);
-    mScene.SetTakeInfo(take);
 }
 
 bool KColladaImport::ImportMainStructure()
@@ -139,7 +112,8 @@ bool KColladaImport::ImportMainStructure()
     Element root = mDocument.GetRoot();
     if (KColladaGetName(root) != "COLLADA" || !CheckColladaVersion(KColladaGetAttribute(root, "version")))
         return false;
-    mScene.GetGlobalLightSettings().SetAmbientColor({0, 0, 0, 1});
+    if (!mTake.HadContent())
+        mScene.GetGlobalLightSettings().SetAmbientColor({0, 0, 0, 1});
 
     Element asset = *KXmlChildren(root);
     if (!asset)
@@ -152,7 +126,7 @@ bool KColladaImport::ImportMainStructure()
     Element scene = nullptr;
     if (!FindLibraries(scene) || !ImportLibraries() || !ImportScene(scene) || !ImportAnimations())
         return false;
-    if (!mHadContent || !HasTexts(mScene.GetSceneInfo()))
+    if (!mTake.HadContent() || !mScene.GetSceneInfo())
         mScene.SetSceneInfo(mInfo.Release());
     return true;
 }
@@ -180,12 +154,12 @@ bool KColladaImport::CheckColladaVersion(Text version)
 void KColladaImport::ImportAsset(Element asset)
 {
     auto convertFormerContent = [this](const auto& target) {
-        if (mHadContent)
+        if (mTake.HadContent())
             target.ConvertScene(&mScene);
     };
     mInfo.Reset(KNyxDocumentInfo::Create(&mManager, ""));
     KNyxAxisSystem axes =
-        mHadContent ? ReadUpAxis("Y_UP", mReport) : mScene.GetGlobalSettings().GetAxisSystem();
+        mTake.HadContent() ? ReadUpAxis("Y_UP", mReport) : mScene.GetGlobalSettings().GetAxisSystem();
     double metres = 1;
     for (Element child : KXmlChildren(asset)) {
         const Text name = KColladaGetName(child);

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/nyxioplugins/collada/placement.h"
 #include "nyxfilesdk/nyxioplugins/common/named_files.h"
+#include "nyxfilesdk/nyxioplugins/common/take_of_file.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
@@ -248,7 +249,7 @@ private:
     }
 
     KNyxScene& mScene;
-    const bool mHadContent; // to which the file is added
+    KTakeOfFile mTake;
     KNyxSdkManager& mManager;
     KString mFileName;
     KNamedFiles mFiles;

@@ -146,6 +146,8 @@ bool KColladaImport::ImportLight(Element element)
         mReport.WarnOnce("light parameter not supported by NYX: <", name, ">");
     };
     auto addAmbient = [&](const KNyxSurfaceMaterial::KColorValue& color) {
+        if (mTake.HadContent()) // whose light it would change
+            return;
         KNyxGlobalLightSettings& settings = mScene.GetGlobalLightSettings();
         const KNyxColor old = settings.GetAmbientColor(), added(color[0], color[1], color[2], 1);
         settings.SetAmbientColor(

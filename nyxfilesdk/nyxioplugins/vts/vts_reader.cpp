@@ -1,4 +1,3 @@
-#include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -7,6 +6,7 @@
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
+#include "nyxfilesdk/nyxioplugins/common/take_of_file.h"
 #include "nyxfilesdk/nyxioplugins/vts/import.h"
 #include "nyxfilesdk/nyxioplugins/vts/vtsftk/support.h"
 #include "nyxfilesdk/objects/ending_guard.h"
@@ -34,7 +34,6 @@ using namespace vts;
 namespace
 {
 
-constexpr const char* kTakeName = "Take 001";
 constexpr int kFramesOfStillScene = 150;
 
 KImport::KOptions ReadOptions()
@@ -105,16 +104,15 @@ void SetBackground(KNyxGlobalCameraSettings& s, const fcolorvts& color)
     }
 }
 
-void SetTakeInfo(KNyxScene& scene)
+void SetTimes(const KImport& import, KTakeOfFile& take)
 {
     KTime start = KTIME_PLUS_INFINITY, stop = KTIME_MINUS_INFINITY;
-    scene.GetRootNode()->GetAnimationInterval(start, stop);
-    KNyxTakeInfo take;
-    take.mName = kTakeName;
-    take.mLocalTimeSpan =
-        start <= stop ? KTimeSpan(start, stop) : KTimeSpan(0, GetFrameTime(kFramesOfStillScene));
-    take.mReferenceTimeSpan = take.mLocalTimeSpan;
-    scene.SetTakeInfo(take);
+    KNyxNode* const top = import.referenceNode ? import.referenceNode : import.scene->GetRootNode();
+    std::optional<KTimeSpan> motion;
+    // What stands still has one key. In a scene of its own that counts, too.
+    if (top->GetAnimationInterval(start, stop) && (start < stop || !take.HadContent()))
+        motion.emplace(start, stop);
+    take.SetTimes(motion, KTimeSpan(0, GetFrameTime(kFramesOfStillScene)));
 }
 
 /// A light or camera that can't hand its transform on to its children has a dummy beside it that does. In a
@@ -393,10 +391,12 @@ bool KNyxReaderVTS::ImportScene(KNyxScene& scene)
         return false;
     const KObjectInUse rootInUse(scene.GetRootNode());
     import.scene = &scene;
-    scene.SetCurrentTake(kTakeName);
-    const auto [r, g, b] = import.ambientColor;
-    scene.GetGlobalLightSettings().SetAmbientColor(KNyxColor(r, g, b, 1));
-    SetBackground(scene.GetGlobalCameraSettings(), import.backgroundColor);
+    KTakeOfFile take(scene);
+    if (!take.HadContent()) {
+        const auto [r, g, b] = import.ambientColor;
+        scene.GetGlobalLightSettings().SetAmbientColor(KNyxColor(r, g, b, 1));
+        SetBackground(scene.GetGlobalCameraSettings(), import.backgroundColor);
+    }
     if ((import.options.material && !ImportMaterials()) || !ImportAllObjects() ||
         !CreateVTSNodeToKModelLookup())
         return false;
@@ -410,7 +410,7 @@ bool KNyxReaderVTS::ImportScene(KNyxScene& scene)
         !ImportCameraHierarchy(scene) || !ImportMeshAnim() || !ImportOmnilightAnim() ||
         !ImportSpotlightAnim() || !ImportCameraAnim())
         return false;
-    SetTakeInfo(scene);
+    SetTimes(import, take);
     return true;
 }
 

@@ -1,0 +1,127 @@
+#include "nyxfilesdk/animation/curves/curve.h"
+#include "nyxfilesdk/animation/stacks/anim_stack.h"
+#include "nyxfilesdk/animation/takes/take_info.h"
+#include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/io/exporter.h"
+#include "nyxfilesdk/io/importer.h"
+#include "nyxfilesdk/io/io_plugin_registry.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/settings/axis_system.h"
+#include "nyxfilesdk/scene/settings/global_settings.h"
+#include "tests/nyxioplugins/document_description.h"
+#include "tests/nyxioplugins/native/whole_scene.h"
+#include "tests/temporary_folder.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+using namespace nyxsdk_cm_infra;
+namespace fs = std::filesystem;
+
+namespace
+{
+
+constexpr std::pair<const char*, const char*> kFormats[] = {{"obj", "Ostra OBJ (*.obj)"},
+                                                            {"dae", "Collada DAE (*.dae)"},
+                                                            {"vts", "Vantor Studio VTS (*.vts)"},
+                                                            {"dxf", "Draftel DXF (*.dxf)"}};
+
+/// A level editor, which reads one file after the other into its scene.
+class AddedFiles : public testing::Test
+{
+protected:
+    AddedFiles()
+    {
+        for (const char* folder : {"level", "props"}) {
+            fs::create_directories(mFolder / folder);
+            std::ofstream(mFolder / folder + "/wood.png") << folder;
+        }
+    }
+    ~AddedFiles() override { mManager->Destroy(); }
+
+    /// A small thing that moves until that second, or stands still.
+    std::string WriteProp(const char* extension, const char* writer, int seconds)
+    {
+        const KNyxObjectPtr<KNyxScene> scene(KNyxScene::Create(mManager, ""));
+        KNyxNode* node = KNyxNode::Create(scene.get(), "prop");
+        scene->GetRootNode()->AddChild(node);
+        if (seconds > 0) {
+            scene->CreateTake("Take 001");
+            scene->SetCurrentTake("Take 001");
+            node->LclTranslation.GetKFCurveNode(true);
+            KFCurve* curve = node->LclTranslation.GetKFCurve("X");
+            for (int second : {0, seconds})
+                curve->KeySet(curve->KeyAdd(Seconds(second)), Seconds(second), float(second),
+                              eInterpolationLinear);
+        }
+        const std::string path = mFolder / "props/prop." + extension;
+        const KNyxObjectPtr<KNyxExporter> exporter(KNyxExporter::Create(mManager, ""));
+        exporter->SetFileFormat(mManager->GetIOPluginRegistry()->FindWriterIDByDescription(writer));
+        EXPECT_TRUE(exporter->Initialize(path.c_str()) && exporter->Export(scene.get()));
+        return path;
+    }
+
+    void Add(KNyxScene* scene, const std::string& path)
+    {
+        const KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(mManager, ""));
+        int format = 0;
+        mManager->GetIOPluginRegistry()->DetectFileFormat(path.c_str(), format);
+        importer->SetFileFormat(format);
+        EXPECT_TRUE(importer->Initialize(path.c_str()) && importer->Import(scene))
+            << path << importer->GetLastErrorString();
+    }
+
+    static KTime Seconds(int seconds) { return KTime(seconds * KTime::kTicksPerSecond); }
+
+    KTemporaryFolder mFolder;
+    KNyxSdkManager* mManager = KNyxSdkManager::Create();
+};
+
+} // namespace
+
+TEST_F(AddedFiles, LeaveWhatASceneHoldsAsItIs)
+{
+    for (auto [extension, writer] : kFormats) {
+        SCOPED_TRACE(extension);
+        KNyxScene* scene = MakeWholeScene(*mManager, mFolder / "level");
+        const KNyxObjectPtr<KNyxScene> usual(KNyxScene::Create(mManager, ""));
+        scene->GetGlobalSettings().SetAxisSystem(usual->GetGlobalSettings().GetAxisSystem());
+        scene->GetGlobalSettings().SetSystemUnit(usual->GetGlobalSettings().GetSystemUnit());
+        scene->GetDocumentInfo()->SrcDocumentUrl.Set(nyxURI((mFolder / "level/level.nyx").c_str()));
+        const KDescription before = Describe(*scene);
+        KNyxLight* lamp = KNyxLight::Create(scene, "lamp");
+        lamp->FileName.Set("wood.png"); // which the prop has beside it, too
+
+        Add(scene, WriteProp(extension, writer, 0));
+        std::vector<std::string> changes = FindDifferences(before, Describe(*scene));
+        std::erase_if(changes, [](const std::string& change) {
+            auto has = [&](const char* text) { return change.find(text) != change.npos; };
+            return has(": none =>") || has("order of sources") || has("SrcDocumentUrl") ||
+                   has("Node RootNode | property InheritType");
+        });
+        EXPECT_THAT(changes, testing::IsEmpty());
+        KString path;
+        mManager->GetXRefManager().GetResolvedUrl(lamp->FileName.Get(), scene, path);
+        EXPECT_STREQ(path, (mFolder / "level/wood.png").c_str());
+        scene->Destroy();
+    }
+}
+
+TEST_F(AddedFiles, PlayToTheirEnd)
+{
+    for (auto [extension, writer] : {kFormats[1], kFormats[2]}) {
+        KNyxScene* scene = KNyxScene::Create(mManager, "");
+        scene->GetRootNode()->AddChild(KNyxNode::Create(scene, "level"));
+        KNyxAnimStack* stack = KNyxAnimStack::Create(scene, "Take 001"); // as version 7 has it
+        stack->SetLocalTimeSpan({0, Seconds(1)});
+        for (int seconds : {3, 2}) {
+            Add(scene, WriteProp(extension, writer, seconds));
+            EXPECT_EQ(scene->GetTakeInfo("Take 001")->mLocalTimeSpan, KTimeSpan(0, Seconds(3))) << extension;
+            EXPECT_EQ(stack->GetLocalTimeSpan(), KTimeSpan(0, Seconds(3))) << extension;
+        }
+    }
+}
