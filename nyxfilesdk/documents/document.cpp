@@ -11,6 +11,7 @@
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/objects/ending_guard.h"
+#include "nyxfilesdk/objects/object_internal.h"
 
 #include <optional>
 #include <unordered_set>
@@ -123,6 +124,12 @@ void KNyxDocument::Clear()
     SetDocumentInfo(nullptr);
     if (KForeignNames* names = KForeignNames::Find(this))
         *names = {};
+    if (const auto& extras = KNyxObjectInternal::Of(*this).mExtras) {
+        for (const KString& name : std::exchange(extras->mPropertiesOfFile, {})) {
+            if (KNyxProperty property = FindPropertyHierarchical(name); property.IsValid())
+                property.DestroyRecursively();
+        }
+    }
 }
 
 void KNyxDocument::SetDocumentInfo(KNyxDocumentInfo* info)

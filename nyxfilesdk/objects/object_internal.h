@@ -34,6 +34,7 @@ struct KNyxObjectInternal : KSmallBlock
         std::shared_ptr<const KMissingOriginal> mMissing; // what the object stands for
         std::vector<const char*> mKeptRecords;            // see KeepRecord
         std::shared_ptr<KForeignNames> mForeignNames;     // in a document
+        std::vector<KString> mPropertiesOfFile;           // which a document has until it is cleared
         KString mNativeFile, mExportedFile;               // see GetNativeFile
     };
 

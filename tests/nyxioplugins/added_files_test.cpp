@@ -59,10 +59,15 @@ protected:
                               eInterpolationLinear);
         }
         const std::string path = mFolder / "props/prop." + extension;
+        Write(scene.get(), path, writer);
+        return path;
+    }
+
+    void Write(KNyxScene* scene, const std::string& path, const char* writer)
+    {
         const KNyxObjectPtr<KNyxExporter> exporter(KNyxExporter::Create(mManager, ""));
         exporter->SetFileFormat(mManager->GetIOPluginRegistry()->FindWriterIDByDescription(writer));
-        EXPECT_TRUE(exporter->Initialize(path.c_str()) && exporter->Export(scene.get()));
-        return path;
+        EXPECT_TRUE(exporter->Initialize(path.c_str()) && exporter->Export(scene));
     }
 
     void Add(KNyxScene* scene, const std::string& path)
@@ -124,4 +129,19 @@ TEST_F(AddedFiles, PlayToTheirEnd)
             EXPECT_EQ(stack->GetLocalTimeSpan(), KTimeSpan(0, Seconds(3))) << extension;
         }
     }
+}
+
+TEST_F(AddedFiles, GetNothingFromAFileBeforeInAClearedScene)
+{
+    KNyxScene* scene = KNyxScene::Create(mManager, "");
+    KNyxProperty::Create(scene, "customer", DTString).Set(KString("Smith"));
+    Write(scene, mFolder / "first.nyx", "NYX 7.0 binary (*.nyx)");
+
+    scene = KNyxScene::Create(mManager, "");
+    KNyxProperty::Create(scene, "of the host", DTString);
+    Add(scene, mFolder / "first.nyx");
+    EXPECT_TRUE(scene->FindProperty("customer").IsValid());
+    scene->Clear();
+    EXPECT_FALSE(scene->FindProperty("customer").IsValid());
+    EXPECT_TRUE(scene->FindProperty("of the host").IsValid());
 }

@@ -13,6 +13,7 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/objects/ending_guard.h"
+#include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/scene/attributes/camera_switcher.h"
 #include "nyxfilesdk/scene/characters/character.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -21,7 +22,9 @@
 #include "nyxfilesdk/scene/shading/layered_texture.h"
 
 #include <algorithm>
+#include <iterator>
 #include <map>
+#include <set>
 #include <unordered_set>
 
 // The sections of versions 6 and 7, and of the later files of version 5. All objects are made before any is
@@ -35,6 +38,15 @@ namespace
 
 // "Documents"
 
+std::set<KString> ListProperties(const KNyxObject& object)
+{
+    std::set<KString> names;
+    for (KNyxProperty property = object.GetFirstProperty(); property.IsValid();
+         property = object.GetNextProperty(property))
+        names.insert(property.GetHierarchicalName());
+    return names;
+}
+
 /// The open block describes it.
 void ReadDocument(KRecordReader& in, long long id, KNyxDocument& document)
 {
@@ -45,7 +57,11 @@ void ReadDocument(KRecordReader& in, long long id, KNyxDocument& document)
         if (KNyxNode* root = scene ? scene->GetRootNode() : KNyxNode::Create(&document, "RootNode"))
             in.AddObject(rootId, *root);
     }
+    const std::set<KString> formerProperties = ListProperties(document);
     ReadProperties(in, document);
+    std::ranges::set_difference(
+        ListProperties(document), formerProperties,
+        std::back_inserter(KNyxObjectInternal::Of(document).MakeExtras().mPropertiesOfFile));
     ReadObjectFlags(in, document);
     if (KNyxDocumentInfo* info = ReadSceneInfo(in)) {
         // The copy of a document elsewhere has the name that this file was written under. Others have one of
