@@ -81,9 +81,15 @@ KColladaImport::~KColladaImport()
 
 bool KColladaImport::Read()
 try {
+    const KNyxAxisSystem formerAxes = mScene.GetGlobalSettings().GetAxisSystem();
+    const KNyxSystemUnit formerUnit = mScene.GetGlobalSettings().GetSystemUnit();
     const bool isRead = mDocument.Parse(mFileName) && ImportMainStructure();
-    if (isRead)
+    if (isRead) {
         SetTimes();
+    } else if (mTake.HadContent()) {
+        formerUnit.ConvertScene(&mScene);
+        formerAxes.ConvertScene(&mScene);
+    }
     return isRead;
 } catch (const std::bad_alloc&) {
     // Some nodes came into the scene with others that use them, ahead of their parents.

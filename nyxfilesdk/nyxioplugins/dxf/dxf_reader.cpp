@@ -211,11 +211,6 @@ bool KNyxReaderDxf::LoadScene(KNyxScene& scene)
     KNyxNode* parent = scene.GetRootNode();
     if (!parent || derivation < KDxfDrawing::eByLayer || derivation > KDxfDrawing::eByBlock)
         return Fail(eUnidentifiedError);
-    KBuilder builder(mManager);
-    if (settings.GetBoolProp("Import|AdvOptGrp|Dxf|ReferenceNode", true)) {
-        parent = &builder.AddNode(*parent, kDxfReferenceNode);
-        parent->LclRotation.Set({kDxfReferenceTurn, 0, 0}); // back into the axes of the drawing
-    }
 
     KDxfDrawing drawing;
     drawing.derivation = KDxfDrawing::EDerivation(derivation);
@@ -226,6 +221,11 @@ bool KNyxReaderDxf::LoadScene(KNyxScene& scene)
     // A few blocks that insert each other can ask for any number of nodes.
     if (LinkDxfBlocks(drawing, mMessage) > double(platform::GetAvailableMemory()))
         return Fail(eUnidentifiedError, "Out of memory");
+    KBuilder builder(mManager);
+    if (settings.GetBoolProp("Import|AdvOptGrp|Dxf|ReferenceNode", true)) {
+        parent = &builder.AddNode(*parent, kDxfReferenceNode);
+        parent->LclRotation.Set({kDxfReferenceTurn, 0, 0}); // back into the axes of the drawing
+    }
     builder.AddDrawing(*parent, drawing);
     return true;
 }

@@ -215,8 +215,15 @@ TEST_F(ColladaReader, LeavesWhatASceneHoldsAsItIs)
     mScene->GetSceneInfo()->mTitle = "Level";
 
     std::ofstream(mFolder / "damaged.dae") << "<COLLADA";
-    EXPECT_FALSE(Import(mFolder / "damaged.dae", mScene));
-    EXPECT_STREQ(mScene->GetCurrentTakeName(), "wave");
+    std::ofstream(mFolder / "unknown scene.dae")
+        << std::regex_replace(File("<node id='Arm.L'/>"), std::regex("<instance_visual_scene url='[^']*'"),
+                              "<instance_visual_scene url='#none'");
+    for (const char* file : {"damaged.dae", "unknown scene.dae"}) {
+        EXPECT_FALSE(Import(mFolder / file, mScene));
+        EXPECT_STREQ(mScene->GetCurrentTakeName(), "wave");
+        EXPECT_LT(arm->GetGlobalFromDefaultTake().GetT().Distance({0, 100, 0}), 1e-9) << file;
+        EXPECT_EQ(mScene->GetGlobalSettings().GetSystemUnit().GetScaleFactor(), 1);
+    }
 
     // One metre above the ground, in the axes and the unit of each file. Only the second one moves.
     std::ofstream(mFolder / "still.dae") << File("<node id='Arm.L'/>");
