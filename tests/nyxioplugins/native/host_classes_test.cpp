@@ -343,6 +343,13 @@ TEST_P(HostClasses, HaveInstancesThatFollowThem)
     StartAnew();
     for (int i : {1, 2})
         EXPECT_EQ(Import()->FindNodeByName("instance")->FindProperty("Amount").Get<double>(), 4) << i;
+
+    // In another release of the plug-in the original's value is the default.
+    StartAnew();
+    gDefaultAmount = 4;
+    RegisterClasses();
+    EXPECT_EQ(Import()->FindNodeByName("instance")->FindProperty("Amount").Get<double>(), 4);
+    gDefaultAmount = 1.5;
 }
 
 TEST_P(HostClasses, HaveInstancesThatFollowThemBesideCopies)

@@ -49,10 +49,8 @@ void KPropertyTemplates::ApplyTo(KNyxObject& object) const
     auto found = mTemplates.find(object.GetRuntimeClassId().GetClassIdInfo());
     if (found == mTemplates.end())
         return;
-    const KNyxProperty ofClass = object.GetClassRootProperty();
     for (const KNyxProperty& model : found->second.properties) {
-        const KString name = model.GetHierarchicalName();
-        KNyxProperty property = object.FindPropertyHierarchical(name);
+        KNyxProperty property = object.FindPropertyHierarchical(model.GetHierarchicalName());
         if (!property.IsValid()) {
             const KNyxProperty modelParent = model.GetParent();
             const KNyxProperty parent =
@@ -62,8 +60,7 @@ void KPropertyTemplates::ApplyTo(KNyxObject& object) const
                 KNyxProperty::Create(parent, model, false);
             continue;
         }
-        // One that the class here lacks comes from the object's original, with the value that it has there.
-        if (object.IsAReferenceTo() && !ofClass.FindHierarchical(name).IsValid())
+        if (object.IsAReferenceTo()) // has the value of its original, whatever the class begins with
             continue;
         if (model.GetValueInheritType() == eOverride && !property.Modified())
             property.CopyValue(model);
