@@ -366,24 +366,26 @@ TEST_P(Belongings, MotionPlaysToItsEndInAShorterTake)
     EXPECT_EQ(mScene->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), KTimeSpan(1, 9));
 }
 
-TEST_P(Belongings, InstancesKeepTheirOwnBonesAndTargetsInFiles)
+TEST_P(Belongings, InstancesKeepTheirOwnBonesTargetsAndTakesInFiles)
 {
     KNyxNode* hero = AddModel(*mScene, "hero");
     hero->GetChild(0)->SetTarget(hero->GetChild(1));
+    hero->GetChild(0)->LclRotation.GetKFCurveNode(true, "run")->FindRecursive("X")->FCurveGet()->KeyInsert(0);
     const KNyxCloneManager::CloneSetElement element(KNyxCloneManager::sConnectToClone);
     KNyxCloneManager::CloneSet set;
     set.Insert(hero, element);
     KNyxCloneManager().AddDependents(set, hero, element, {}, KNyxCloneManager::sMaximumCloneDepth);
     KNyxScene* other = KNyxScene::Create(mManager, "other");
     EXPECT_TRUE(KNyxCloneManager().Clone(set, other));
-    auto hasOwnBone = [](KNyxNode* body) {
-        const KNyxNode* bone = body->GetParent()->GetChild(1);
-        return body->GetMesh()->GetSrcObject<KNyxSkin>()->GetCluster(0)->GetLink() == bone &&
-               body->GetTarget() == bone;
-    };
-    EXPECT_TRUE(InFile(other, "hero body", hasOwnBone));
-
     KNyxNode* body = other->FindNodeByName("hero body");
+    EXPECT_TRUE(body->RemoveTakeNode("run"));
+    auto hasOwnParts = [](KNyxNode* node) {
+        const KNyxNode* bone = node->GetParent()->GetChild(1);
+        return node->GetMesh()->GetSrcObject<KNyxSkin>()->GetCluster(0)->GetLink() == bone &&
+               node->GetTarget() == bone && !node->FindTakeNode("run");
+    };
+    EXPECT_TRUE(InFile(other, "hero body", hasOwnParts));
+
     body->SetTarget(nullptr);
     body->GetMesh()->GetSrcObject<KNyxSkin>()->Destroy();
     auto isPlain = [](KNyxNode* node) {

@@ -209,6 +209,16 @@ void DropOriginalsLinksLater(KRecordReader& in, KNyxObject* instance)
     }
 }
 
+/// An instance comes with copies of its original's takes. The file has all that are its own, but for those of
+/// libraries in version 6.
+void DropCopiedTakes(const KRecordReader& in, KNyxObject* instance)
+{
+    const bool hasOwn = in.Is(eVersion7) || in.GetScene();
+    auto* animated = hasOwn ? KNyxCast<KNyxTakeNodeContainer>(instance) : nullptr;
+    while (animated && animated->GetTakeNodeCount() > 1)
+        animated->RemoveTakeNode(animated->GetTakeNodeCount() - 1);
+}
+
 } // namespace
 
 kNyxClassId FindOrRegisterClass(KNyxSdkManager& manager, const KString& type, const KString& subtype,
@@ -281,6 +291,7 @@ KNyxObject* CreateObject(KRecordReader& in, const KString& type, const KObjectKi
         if (instance && instance != head.original) {
             DropCopiedPartsLater(in, instance);
             DropOriginalsLinksLater(in, instance);
+            DropCopiedTakes(in, instance);
         }
         return instance;
     }
