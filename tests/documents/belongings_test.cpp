@@ -386,6 +386,13 @@ TEST_P(Belongings, InstancesKeepTheirOwnBonesTargetsAndTakesInFiles)
     };
     EXPECT_TRUE(InFile(other, "hero body", hasOwnParts));
 
+    body->GetParent()->GetChild(1)->Destroy();
+    auto isBoneless = [](KNyxNode* node) {
+        const auto* skin = node->GetMesh()->GetSrcObject<KNyxSkin>();
+        return skin && (skin->GetClusterCount() == 0 || !skin->GetCluster(0)->GetLink());
+    };
+    EXPECT_TRUE(InFile(other, "hero body", isBoneless));
+
     body->SetTarget(nullptr);
     body->GetMesh()->GetSrcObject<KNyxSkin>()->Destroy();
     auto isPlain = [](KNyxNode* node) {

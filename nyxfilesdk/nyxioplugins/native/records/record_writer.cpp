@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/time/time_value.h"
 #include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/fileio/directory.h"
+#include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/deformer.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/io/error_table.h"
@@ -18,12 +19,14 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-/// Readers make an instance with the target of its original, or the deformers, and can't tell that it had
-/// them taken off.
+/// Readers make an instance with the target of its original, the bone or the deformers, and can't tell that
+/// it had them taken off.
 bool WouldRegainParts(const KNyxObject& instance, const KNyxObject& original)
 {
     if (const auto* node = KNyxCast<KNyxNode>(&instance))
         return !node->GetTarget() && static_cast<const KNyxNode&>(original).GetTarget();
+    if (const auto* cluster = KNyxCast<KNyxCluster>(&instance))
+        return !cluster->GetLink() && static_cast<const KNyxCluster&>(original).GetLink();
     return instance.Is(KNyxGeometry::ClassId) && !instance.GetSrcObject(KNyxDeformer::ClassId) &&
            original.GetSrcObject(KNyxDeformer::ClassId);
 }
