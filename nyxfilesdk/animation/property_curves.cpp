@@ -48,8 +48,12 @@ void Exchange(KFCurveNode& channel, const int (&sources)[3], const nyxVectorTemp
         old[i].reset(sources[i] != i ? curves[i]->Copy() : nullptr);
     }
     for (int i = 0; i < 3; ++i) {
-        if (sources[i] != i)
-            curves[i]->CopyFrom(*old[sources[i]]);
+        if (sources[i] == i)
+            continue;
+        const KFCurve& source = *old[sources[i]];
+        curves[i]->CopyFrom(source);
+        if (!source.StandsForKeys()) // the keys that were here have only moved
+            curves[i]->SetValue(source.GetValue());
     }
 }
 
@@ -162,8 +166,13 @@ std::vector<KFCurve*> FindHeldValues(const KNyxTakeNode& take, const KNyxPropert
     const auto components = GetComponentNames(type);
     double values[16] = {};
     property.Get(values, components.empty() ? eNumber : type);
+    // A file has all curves of a channel as long as one has keys. So when the last keys go, all stand for
+    // them.
+    bool isEmptied = false;
+    if (channel->KeyGetCount() == 0)
+        ForEachCurve(*channel, nullptr, false, [&](KFCurve& curve) { isEmptied |= curve.StandsForKeys(); });
     auto add = [&](KFCurve* curve, double value) {
-        if (curve && curve->StandsForKeys() && curve->GetValue() != float(value))
+        if (curve && (isEmptied || curve->StandsForKeys()) && curve->GetValue() != float(value))
             held.push_back(curve);
     };
     if (components.empty())
@@ -171,7 +180,10 @@ std::vector<KFCurve*> FindHeldValues(const KNyxTakeNode& take, const KNyxPropert
     for (int i = 0; i < std::min(int(components.size()), channel->GetCount()); ++i)
         add(channel->Get(i)->FCurveGet(), values[i]);
     if (channel->LayerGet())
-        ForEachCurve(*channel->LayerGet(), nullptr, true, [&](KFCurve& curve) { add(&curve, NAN); });
+        ForEachCurve(*channel->LayerGet(), nullptr, true, [&](KFCurve& curve) {
+            if (curve.StandsForKeys())
+                held.push_back(&curve);
+        });
     return held;
 }
 

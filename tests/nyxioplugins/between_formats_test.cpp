@@ -633,15 +633,20 @@ TEST_F(RandomRigs, HoldAPoseWhoseKeysAreGone)
 {
     const std::function<void(KFCurve&)> removals[] = {
         [](KFCurve& curve) { KFCurveFilterConstantKeyReducer().Apply(curve); },
-        [](KFCurve& curve) { curve.Delete(0, curve.KeyGetCount() - 1); }};
-    for (int i = 0; i < 10; ++i) {
-        const KFormat& format = kFormats[i / 2];
+        [](KFCurve& curve) { curve.Delete(0, curve.KeyGetCount() - 1); },
+        [](KFCurve& curve) {
+            KFCurve still;
+            still.SetValue(8);
+            curve.CopyFrom(still);
+        }};
+    for (int i = 0; i < 15; ++i) {
+        const KFormat& format = kFormats[i / 3];
         KNyxScene* scene = KNyxScene::Create(mManager, "");
         scene->SetCurrentTake("walk");
         KNyxNode* node = AddNode(scene->GetRootNode(), "held", nullptr, {0, 2, 0}, {0, 0, 0});
         KFCurve* curve = node->LclTranslation.GetKFCurveNode(true)->Get(1)->FCurveGet();
         AddKeys(curve, 8, 8);
-        removals[i % 2](*curve);
+        removals[i % 3](*curve);
         EXPECT_EQ(curve->KeyGetCount(), 0);
 
         const KTemporaryFolder folders[2];

@@ -63,7 +63,7 @@ void KFCurve::CopyFrom(const KFCurve& source, bool withKeys)
     if (this == &source)
         return;
     KFCurveModification modification(*this);
-    const bool standsForKeys = source.StandsForKeys();
+    const bool standsForKeys = source.StandsForKeys() || StandsForKeys() || KeyGetCount() > 0;
     SetValue(source.mValue);
     if (!withKeys) {
         KeyClear();

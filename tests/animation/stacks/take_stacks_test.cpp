@@ -205,6 +205,20 @@ TEST_F(StackTakes, BringNoKeysBackThatTheTakeHasLost)
     EXPECT_EQ(mNode->GetLocalSFromCurrentTake(0)[0], 5);
 }
 
+TEST_F(StackTakes, HoldAllComponentsWhenTheLastKeysGo)
+{
+    mScene->SetCurrentTake("walk");
+    mNode->LclTranslation.Set({1, 2, 3});
+    mNode->LclTranslation.GetKFCurveNode(true);
+    mNode->LclTranslation.GetKFCurve("Y")->KeyAppendFast(0, 7);
+    mScene->SetCurrentTake("Default");
+    mNode->LclTranslation.Set({5, 2, 3});
+    mNode->LclTranslation.GetKFCurve("Y", "walk")->KeyClear();
+    const KStackTakes takes(*mScene);
+    EXPECT_EQ(mNode->LclTranslation.GetKFCurveNode(false, "walk")->KeyGetCount(), 1);
+    EXPECT_EQ(mNode->LclTranslation.GetKFCurve("X", "walk")->KeyGetCount(), 1) << "not where the node is now";
+}
+
 TEST_F(StackTakes, GiveTheTakeWithoutANameOne)
 {
     mNode->LclTranslation.GetKFCurveNode(true)->Get(0)->FCurveGet()->KeyAppendFast(0, 4);
