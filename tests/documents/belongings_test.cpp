@@ -366,6 +366,39 @@ TEST_P(Belongings, MotionPlaysToItsEndInAShorterTake)
     EXPECT_EQ(mScene->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), KTimeSpan(1, 9));
 }
 
+TEST_P(Belongings, MotionPlaysToItsEndWhereTakesMeetStacks)
+{
+    auto makeScene = [&](bool hasTakes, KTime stop) {
+        KNyxScene* scene = KNyxScene::Create(mManager, "");
+        KNyxNode* node = KNyxNode::Create(scene, "ball");
+        scene->GetRootNode()->AddChild(node);
+        if (hasTakes) {
+            node->LclTranslation.GetKFCurveNode(true, "walk")->Get(0)->FCurveGet()->KeyInsert(stop);
+            KNyxTakeInfo info;
+            info.mName = "walk";
+            info.mLocalTimeSpan = {1, stop};
+            EXPECT_TRUE(scene->SetTakeInfo(info));
+        } else {
+            auto* stack = KNyxAnimStack::Create(scene, "walk");
+            stack->SetLocalTimeSpan({1, stop});
+            auto* layer = KNyxAnimLayer::Create(stack, "Base");
+            node->LclTranslation.GetCurve<KNyxAnimCurveKFCurve>(layer, "X", true)->KeyInsert(stop);
+        }
+        return scene;
+    };
+    for (const bool joinTakes : {true, false}) {
+        for (const KTime stop : {3, 9}) {
+            KNyxScene* scene = makeScene(!joinTakes, 5);
+            KNyxScene* joining = makeScene(joinTakes, stop);
+            scene->GetRootNode()->AddChild(joining->GetRootNode()->GetChild(0));
+            joining->Destroy();
+            const KStackTakes takes(*scene);
+            EXPECT_EQ(scene->GetTakeInfo("walk")->mLocalTimeSpan, KTimeSpan(1, std::max<KTime>(stop, 5)))
+                << joinTakes;
+        }
+    }
+}
+
 TEST_P(Belongings, InstancesKeepTheirOwnBonesTargetsAndTakesInFiles)
 {
     KNyxNode* hero = AddModel(*mScene, "hero");

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/animation/takes/known_takes.h"
+#include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 
@@ -122,6 +123,12 @@ KNyxAnimLayer& FindOrCreateTwinLayer(KNyxAnimLayer& layer, KNyxDocument& documen
         return FindOrCreateTwin(layer, *home, newHolder, wasMade);
     KNyxAnimStack& newStack = FindOrCreateTwin(*stack, *home, newHolder, wasMade);
     Lengthen(newStack, stack->GetLocalTimeSpan(), stack->GetReferenceTimeSpan());
+    // A scene of takes goes by what it knows of them, also for the motion of stacks.
+    KNyxTakeInfo* known = newHolder.GetTakeInfo(stack->GetName());
+    if (known && !GetHolderOfStacks(*home).GetTakeInfo(stack->GetName())) {
+        Lengthen(known->mLocalTimeSpan, stack->GetLocalTimeSpan());
+        Lengthen(known->mReferenceTimeSpan, stack->GetReferenceTimeSpan());
+    }
     if (KNyxAnimLayer* first = FindFirstTwin(layer, *stack, newStack))
         return *first;
     // Layers are combined in their order, so a new one brings the others along.

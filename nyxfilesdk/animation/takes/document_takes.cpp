@@ -1,3 +1,5 @@
+#include "nyxfilesdk/animation/stacks/anim_stack.h"
+#include "nyxfilesdk/animation/stacks/twin_layers.h"
 #include "nyxfilesdk/animation/takes/known_takes.h"
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
@@ -51,11 +53,21 @@ void BringTakeInfos(const KNyxTakeNodeContainer& object, const KNyxDocument& for
     for (int i = 1; i < object.GetTakeNodeCount(); ++i) {
         const KString name = object.GetTakeNodeName(i);
         const KNyxTakeInfo* info = former.GetTakeInfo(name);
-        KNyxTakeInfo* known = info ? document.GetTakeInfo(name) : nullptr;
-        if (KTime start, stop; known && object.GetTakeNode(i)->GetAnimationInterval(start, stop))
+        if (!info)
+            continue;
+        KNyxTakeInfo* known = document.GetTakeInfo(name);
+        auto* stack =
+            known ? nullptr : KNyxCast<KNyxAnimStack>(document.FindSrcObject(KNyxAnimStack::ClassId, name));
+        if (KTime start, stop; !known && !stack) {
+            if (!HasTake(document, name, &object))
+                document.SetTakeInfo(*info);
+        } else if (!object.GetTakeNode(i)->GetAnimationInterval(start, stop)) {
+            continue;
+        } else if (known) {
             Lengthen(*known, *info);
-        else if (info && !known && !HasTake(document, name, &object))
-            document.SetTakeInfo(*info);
+        } else {
+            Lengthen(*stack, info->mLocalTimeSpan, info->mReferenceTimeSpan);
+        }
     }
 }
 
