@@ -202,6 +202,29 @@ TEST_F(PropertyValues, OfAUserKeepTheLimitsThatTheyHave)
     }
 }
 
+TEST_F(PropertyValues, ReachReleasesThatHaveAnotherTypeOfNumber)
+{
+    const std::pair<KNyxDataType, KNyxDataType> cases[] = {
+        {DTInteger, DTDouble}, {DTDouble, DTInteger},   {DTInteger, DTFloat},   {DTFloat, DTInteger},
+        {DTBool, DTDouble},    {DTInteger, DTLongLong}, {DTLongLong, DTDouble}, {DTDouble, DTBool}};
+    for (const auto& [former, type] : cases) {
+        for (auto flags : {eFlagNone, eFlagUserDefined}) {
+            for (bool isBinary : {true, false}) {
+                SCOPED_TRACE(testing::Message() << former.GetName() << type.GetName() << flags << isBinary);
+                KNyxProperty steps = Add("Steps", former, flags);
+                steps.Set(former == DTBool || type == DTBool ? 1.0 : 7.0);
+                auto* copy = KNyxGenericNode::Create(mManager, "copy");
+                const KNyxProperty read = KNyxProperty::Create(copy, "Steps", type);
+                WithFile(
+                    isBinary, [&](KRecordWriter& out) { WriteProperties(out, *mObject); },
+                    [&](KRecordReader& in) { ReadProperties(in, *copy); });
+                EXPECT_EQ(read.Get<double>(), steps.Get<double>());
+                steps.Destroy();
+            }
+        }
+    }
+}
+
 /// Of most properties files before version 7 only repeat the class, which readers pass over.
 TEST_F(PropertyValues, OfNodesDontDependOnTheNodeBefore)
 {

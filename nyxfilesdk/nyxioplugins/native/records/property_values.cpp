@@ -10,6 +10,7 @@
 #include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/objects/values/date_time.h"
 #include "nyxfilesdk/objects/values/uri.h"
+#include "nyxfilesdk/objects/values/value_convert.h"
 #include "nyxfilesdk/scene/attributes/marker.h"
 #include "nyxfilesdk/scene/attributes/node_attribute.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -53,6 +54,32 @@ void Write(KRecordWriter& out, const T& value)
 template <class T>
 bool Read(KRecordReader& in, T& value)
 {
+    in.Next(value);
+    return true;
+}
+
+/// Binary files tell which kind of number they hold. It is not that of the property where a release of a
+/// plug-in has changed its type.
+template <class T>
+requires std::is_arithmetic_v<T>
+bool Read(KRecordReader& in, T& value)
+{
+    auto convert = [&](auto stored) {
+        return nyxConvertValue(&value, GetValueType<T>(), &stored, GetValueType<decltype(stored)>());
+    };
+    const char own = std::is_same_v<T, bool> ? KFieldType<int>::kCode : KFieldType<T>::kCode;
+    const char code = in.GetFile().IsBinary() ? in.GetFile().FieldReadGetType() : own;
+    if (code != own) {
+        switch (code) {
+        case KFieldType<float>::kCode:
+        case KFieldType<double>::kCode:
+            return convert(in.Next<double>());
+        case KFieldType<int>::kCode:
+            return convert(in.Next<int>());
+        case KFieldType<long long>::kCode:
+            return convert(in.Next<long long>());
+        }
+    }
     in.Next(value);
     return true;
 }
@@ -197,8 +224,9 @@ void ReadLimits(KRecordReader& in, KNyxProperty& property)
         const double min = in.Next<double>();
         set(min, in.Next<double>());
     } else {
-        const T min = in.Next<T>();
-        set(min, in.Next<T>());
+        T limits[2] = {};
+        if (Read(in, limits[0]) && Read(in, limits[1]))
+            set(limits[0], limits[1]);
     }
 }
 
