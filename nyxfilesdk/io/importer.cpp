@@ -4,6 +4,7 @@
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/fields/field_file.h"
@@ -23,6 +24,7 @@
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/settings/axis_system.h"
+#include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/scene/statistics.h"
 
 #include <utility>
@@ -61,6 +63,25 @@ void MoveTo(KNyxDocument& document, const KString& fileName)
     info->SrcDocumentUrl.Set(nyxURI(KCleanPath(fileName)));
     info->SetWorkingFolder(platform::GetCurrentFolder());
     files.Correct();
+}
+
+/// Pictures that the new file names but hasn't beside it stay missing, though files that were added before
+/// may have some of these names.
+void KeepPicturesMissing(KNyxScene& scene, uint64_t firstNewId, const KString& fileName)
+{
+    const std::vector<KString> places = KNyxXRefManager::GetFolders(&scene, KNyxXRefManager::ePresent);
+    const KString folder = ExtractDirectoryFromFilePath(KFullPath(fileName));
+    for (int i = 0; KNyxTexture* texture = scene.GetTexture(i); ++i) {
+        const KString name = texture->GetUniqueID() < firstNewId ? KString() : texture->GetFileName();
+        KString path;
+        if (name.IsEmpty() || !GetIsRelativePath(name) ||
+            scene.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(name, places, path))
+            continue;
+        path = KFullPath(MakeFullPathNoClean(folder, name));
+        KForeignNames::Rename(&scene, name, path);
+        texture->SetFileName(path);
+        texture->SetRelativeFileName(path);
+    }
 }
 
 /// What a reader is filling.
@@ -431,6 +452,8 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
     const bool isRead = reader.Read(document, options);
     *mState = state;
     mFileName = fileName;
+    if (const uint64_t firstNewId = mState->unfinished.firstNewId)
+        KeepPicturesMissing(*scene, firstNewId, fileName);
     if (document) {
         TakeMediaFolder(*document, resolver);
         if (isRead)

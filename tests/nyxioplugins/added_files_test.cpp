@@ -11,6 +11,7 @@
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/settings/axis_system.h"
 #include "nyxfilesdk/scene/settings/global_settings.h"
+#include "nyxfilesdk/scene/shading/texture.h"
 #include "tests/nyxioplugins/document_description.h"
 #include "tests/nyxioplugins/native/whole_scene.h"
 #include "tests/temporary_folder.h"
@@ -114,6 +115,24 @@ TEST_F(AddedFiles, LeaveWhatASceneHoldsAsItIs)
         EXPECT_STREQ(path, (mFolder / "level/wood.png").c_str());
         scene->Destroy();
     }
+}
+
+TEST_F(AddedFiles, ShowNoPictureOfOthersForAMissingOne)
+{
+    KNyxScene* scene = KNyxScene::Create(mManager, "");
+    scene->GetRootNode()->AddChild(KNyxNode::Create(scene, "level"));
+    for (const char* name : {"chair", "table", "lamp"}) {
+        const std::string folder = mFolder / name;
+        fs::create_directories(folder);
+        std::ofstream(folder + "/a.mtl") << "newmtl " << name << "\nmap_Kd wood.png\n";
+        std::ofstream(folder + "/a.obj")
+            << "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nvt 0 0\nusemtl " << name << "\nf 1/1 2/1 3/1\n";
+        if (name != std::string("table"))
+            std::ofstream(folder + "/wood.png") << name;
+        Add(scene, folder + "/a.obj");
+    }
+    ASSERT_EQ(scene->GetTextureCount(), 3);
+    EXPECT_STREQ(scene->GetTexture(1)->GetFileName(), (mFolder / "table/wood.png").c_str());
 }
 
 TEST_F(AddedFiles, PlayToTheirEnd)
