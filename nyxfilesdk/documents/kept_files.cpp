@@ -113,7 +113,7 @@ void KKeptFiles::NoteFiles(const KNyxObject& object)
         const std::vector<KString>& folders = mFormerFolders.Get(holder->GetDocument());
         if (xrefs.GetResolvedUrl(name, folders, path))
             file->second = path;
-        else if (mReason == eObjectMoves && !folders.empty() && !folders[0].IsEmpty())
+        else if (mReason != eDocumentMoves && !folders.empty() && !folders[0].IsEmpty())
             file->second = KFullPath(MakeFullPathNoClean(folders[0], name));
         return false;
     };

@@ -23,8 +23,9 @@ class KKeptFiles
 {
 public:
     enum EReason {
-        eObjectMoves,  // to another document, whose files are its own
-        eDocumentMoves // and may find missing files in its new place, and all others in the former one
+        eObjectMoves,   // to another document, whose files are its own
+        eDocumentMoves, // and may find missing files in its new place, and all others in the former one
+        eFileIsAdded    // to the document, whose missing files aren't those that lie beside the new one
     };
     explicit KKeptFiles(EReason reason = eObjectMoves) : mReason(reason) {}
 

@@ -58,7 +58,7 @@ void MoveTo(KNyxDocument& document, const KString& fileName)
     KNyxDocumentInfo* info = document.GetDocumentInfo();
     if (!info)
         return;
-    const KKeptFilesOfMembers files(document, KKeptFiles::eDocumentMoves);
+    const KKeptFilesOfMembers files(document, KKeptFiles::eFileIsAdded);
     NoteFormerPlaces(*info);
     info->SrcDocumentUrl.Set(nyxURI(KCleanPath(fileName)));
     info->SetWorkingFolder(platform::GetCurrentFolder());

@@ -120,19 +120,19 @@ TEST_F(AddedFiles, LeaveWhatASceneHoldsAsItIs)
 TEST_F(AddedFiles, ShowNoPictureOfOthersForAMissingOne)
 {
     KNyxScene* scene = KNyxScene::Create(mManager, "");
-    scene->GetRootNode()->AddChild(KNyxNode::Create(scene, "level"));
-    for (const char* name : {"chair", "table", "lamp"}) {
+    for (const std::string name : {"stool", "chair", "table", "lamp"}) {
         const std::string folder = mFolder / name;
         fs::create_directories(folder);
         std::ofstream(folder + "/a.mtl") << "newmtl " << name << "\nmap_Kd wood.png\n";
         std::ofstream(folder + "/a.obj")
             << "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nvt 0 0\nusemtl " << name << "\nf 1/1 2/1 3/1\n";
-        if (name != std::string("table"))
+        if (name == "chair" || name == "lamp")
             std::ofstream(folder + "/wood.png") << name;
         Add(scene, folder + "/a.obj");
     }
-    ASSERT_EQ(scene->GetTextureCount(), 3);
-    EXPECT_STREQ(scene->GetTexture(1)->GetFileName(), (mFolder / "table/wood.png").c_str());
+    ASSERT_EQ(scene->GetTextureCount(), 4);
+    for (auto [number, picture] : {std::pair(0, "stool/wood.png"), {2, "table/wood.png"}})
+        EXPECT_STREQ(scene->GetTexture(number)->GetFileName(), (mFolder / picture).c_str());
 }
 
 TEST_F(AddedFiles, PlayToTheirEnd)
