@@ -202,6 +202,41 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              node.AddMaterial(MakeMaterial(&scene, 'm'));
          },
          "ycb"},
+        {"exchanges green, the new one first, and removes red",
+         [&](auto& scene, auto& node) {
+             node.AddMaterial(MakeMaterial(&scene, 'y'));
+             node.RemoveMaterial(node.GetMaterial(1));
+             node.RemoveMaterial(node.GetMaterial(0));
+         },
+         "-yb"},
+        {"exchanges all, new ones first, and then one of the new",
+         [&](auto& scene, auto& node) {
+             AddMaterials(node, "ycm");
+             for (int i = 0; i < 4; ++i)
+                 node.RemoveMaterial(node.GetMaterial(0));
+             node.AddMaterial(MakeMaterial(&scene, 'k'));
+         },
+         "kcm"},
+        {"removes an unused one, and exchanges the others one after the other, each time the new one first",
+         [&](auto& scene, auto& node) {
+             SetIndices(node, {1, 1, 2});
+             node.RemoveMaterial(node.GetMaterial(0));
+             for (char letter : {'y', 'c'}) {
+                 node.AddMaterial(MakeMaterial(&scene, letter));
+                 node.RemoveMaterial(node.GetMaterial(0));
+             }
+         },
+         "yyc"},
+        {"exchanges all one after the other, of which one was unused, and removes the last",
+         [&](auto& scene, auto& node) {
+             SetIndices(node, {1, 1, 2});
+             for (char letter : {'y', 'c', 'm'}) {
+                 node.RemoveMaterial(node.GetMaterial(0));
+                 node.AddMaterial(MakeMaterial(&scene, letter));
+             }
+             node.RemoveMaterial(node.GetMaterial(2));
+         },
+         "cc-"},
         {"adds one and takes red out for a while",
          [&](auto& scene, auto& node) {
              Material* red = node.GetMaterial(0);
@@ -695,6 +730,28 @@ TEST_F(PolygonMaterials, OfClonesAreThoseOfTheOriginal)
             KNyxCast<KNyxNode>(KCloneNyxObject(node, scene, policy, 0, KNyxObject::eCloneCopy, {}, 9)));
         EXPECT_EQ(GetColors(*scene), "-gb cmy -gb") << policy;
         EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "-gb cmy -gb") << policy;
+    }
+}
+
+TEST_F(PolygonMaterials, OfClonesAreNoneThatNoPolygonHad)
+{
+    for (int policy : {KNyxCloneManager::sConnectToClone, KNyxCloneManager::sConnectToOriginal}) {
+        KNyxScene* scene = ReadScene(false);
+        KNyxNode* node = scene->GetRootNode()->GetChild(0);
+        SetIndices(*node, {0, 0, 1}); // blue is unused
+        std::vector<Material*> materials;
+        for (int i = 0; i < 3; ++i)
+            materials.push_back(node->GetMaterial(i));
+        node->RemoveAllMaterials(); // so that they come after the mesh, also in the clone
+        for (Material* material : materials)
+            node->AddMaterial(material);
+        EXPECT_EQ(GetColors(*scene), "rrg");
+        auto* clone =
+            KNyxCast<KNyxNode>(KCloneNyxObject(node, scene, policy, 0, KNyxObject::eCloneCopy, {}, 9));
+        scene->GetRootNode()->AddChild(clone);
+        clone->RemoveMaterial(clone->GetMaterial(0));
+        clone->AddMaterial(MakeMaterial(scene, 'y'));
+        EXPECT_EQ(GetColors(*scene), "rrg yyg") << policy;
     }
 }
 

@@ -237,6 +237,7 @@ public:
             places.Update(node); // it has come unseen
         if (!IsGiven() && !std::exchange(places.isExchanging, true) && !mNewcomers.empty())
             FindSpares(places, element);
+        places.EndFullExchange(id);
         places.Leave(id, IsUsed(element, places.ids, id) ? KPlaces::eGone : KPlaces::eGoneUnused);
     }
 
@@ -263,6 +264,13 @@ public:
             mNewcomers.insert(material.GetUniqueID());
         if (const auto places = mPlaces.find(node.GetUniqueID()); places != mPlaces.end())
             places->second.Join(material.GetUniqueID());
+    }
+
+    /// The node has been cloned with its materials: they came to replace none.
+    void ForgetNewcomersOf(const KNyxNode& node)
+    {
+        for (uint64_t id : mNewcomers.empty() ? KIds() : GetIds(GetConnected<KNyxSurfaceMaterial>(node)))
+            mNewcomers.erase(id);
     }
 
     /// The node is about to give up the geometry, which others still have. It may come back.
@@ -498,9 +506,14 @@ private:
     {
         const auto used = GetUsedIds(places.ids, FindUsed(element, places.ids.size()));
         for (const KPlaces::KMember& member : places.members) {
-            if (member.state == KPlaces::eThere && mNewcomers.contains(member.id) &&
-                !used.contains(member.id))
+            if (member.state != KPlaces::eThere || !mNewcomers.contains(member.id))
+                continue;
+            if (!used.contains(member.id)) {
                 places.spares.push_back(member.id);
+                continue;
+            }
+            places.isJustMade = true;
+            places.spares.clear(); // those before it replace none
         }
     }
 
@@ -876,6 +889,7 @@ void CopyPlaces(KNyxLayerElement& copy, const KNyxLayerElement& source, const KF
 void CopyPlaces(KNyxNode& clone, const KNyxNode& original, const KFindClone& findClone)
 {
     ForEachShowing(clone, [&](const KNyxLayerElement& element, auto& materials) {
+        materials.ForgetNewcomersOf(clone);
         if (element.GetOwner()->GetDstObject<KNyxNode>() == &clone ||
             !element.GetOwner()->IsConnectedDstObject(const_cast<KNyxNode*>(&original)))
             return;

@@ -10,6 +10,7 @@
 #include <tuple>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -42,6 +43,11 @@ struct KPlaces
     {
         uint64_t id;
         EState state;
+    };
+    struct KNewcomer
+    {
+        uint64_t id;
+        bool isUsed; // by polygons
     };
 
     KPlaces() = default;
@@ -94,15 +100,27 @@ struct KPlaces
             std::tie(formerIds, formerMembers) = std::tie(ids, members);
     }
 
+    size_t GetGoneCount() const
+    {
+        return members.size() - size_t(std::ranges::count(members, eThere, &KMember::state));
+    }
+
+    /// Before one more leaves: where as many have left as came before them, those are exchanged by now.
+    void EndFullExchange(uint64_t leaving)
+    {
+        if (!isJustMade && spares.size() == GetGoneCount())
+            UseSpares();
+        if (std::ranges::find(newcomers, leaving, &KNewcomer::id) != newcomers.end())
+            MoveUpNewcomers();
+    }
+
     /// Materials that came before the ones they replace had left take the places of these.
     void UseSpares()
     {
         if (spares.empty())
             return;
         const auto isThere = [](EState state) { return state == eThere; };
-        const auto goneCount =
-            members.size() - size_t(std::ranges::count_if(members, isThere, &KMember::state));
-        const bool isOneForEach = spares.size() >= goneCount;
+        const bool isOneForEach = spares.size() >= GetGoneCount();
         const auto isReplaced = [=](EState state) {
             return state == eGone || (isOneForEach && !isThere(state));
         };
@@ -121,6 +139,36 @@ struct KPlaces
             ids.pop_back();
     }
 
+    /// One has taken the place of a material that no polygon had, and so the next ones came a place late. If
+    /// that left a polygon without any, they were all meant for those that polygons had.
+    void MoveUpNewcomers()
+    {
+        const std::vector<KNewcomer> joined = std::exchange(newcomers, {});
+        KIds places, unusedPlaces;
+        for (const auto& [id, isUsed] : joined)
+            (isUsed ? places : unusedPlaces).push_back(id);
+        const size_t takenCount = places.size();
+        for (const KMember& member : members) {
+            if (member.state == eGone)
+                places.push_back(member.id);
+        }
+        if (unusedPlaces.empty() || places.size() == takenCount)
+            return;
+        places.insert(places.end(), unusedPlaces.begin(), unusedPlaces.end());
+        std::unordered_map<uint64_t, uint64_t> moved;
+        for (uint64_t id : unusedPlaces)
+            moved[id] = 0;
+        for (size_t i = 0; i < joined.size(); ++i)
+            moved[places[i]] = joined[i].id;
+        for (uint64_t& id : ids) {
+            if (const auto found = moved.find(id); found != moved.end())
+                id = found->second;
+        }
+        std::erase_if(members, [&](const KMember& member) {
+            return member.state == eGone && moved.contains(member.id);
+        });
+    }
+
     /// A new material takes the first place that one has left. Those that no polygon had come last. One that
     /// comes back has its own.
     void Join(uint64_t id)
@@ -135,6 +183,9 @@ struct KPlaces
         auto gone = std::ranges::find(members, eGone, &KMember::state);
         if (gone == members.end())
             gone = std::ranges::find(members, eGoneUnused, &KMember::state);
+        const bool isUnused = gone != members.end() && gone->state == eGoneUnused;
+        if (isUnused || !newcomers.empty())
+            newcomers.push_back({id, !isUnused});
         if (gone != members.end()) {
             std::ranges::replace(ids, gone->id, id);
             members.erase(gone);
@@ -154,6 +205,7 @@ struct KPlaces
             for (size_t i = 0; i < formerIds.size(); ++i)
                 ids[i] = exchanged[formerIds[i]];
             formerMembers.clear();
+            newcomers.clear();
         }
     }
 
@@ -177,6 +229,7 @@ struct KPlaces
                 Join(material->GetUniqueID());
         }
         UseSpares();
+        MoveUpNewcomers();
         auto next = ofNode.begin(); // they may have another order by now
         for (KMember& member : members) {
             if (member.state == eThere)
@@ -192,6 +245,7 @@ struct KPlaces
     void EndExchange()
     {
         isExchanging = false;
+        isJustMade = false;
         spares.clear();
         if (!HasAny())
             return;
@@ -213,6 +267,10 @@ struct KPlaces
     // Once one has left, as long as nobody looks
     bool isExchanging = false;
     KIds spares; // that came since somebody looked, and that no polygon has
+    // The others came since then as well, so the spares may have come with them
+    bool isJustMade = false;
+    // That have joined since one took the place of a material that no polygon had
+    std::vector<KNewcomer> newcomers;
 };
 
 using KPlacesOfNodes = std::unordered_map<uint64_t, KPlaces>; // by the ids of nodes
