@@ -481,6 +481,16 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              AddMaterials(node, "ycmr"); // for black, green, blue and red
          },
          "ymm"},
+        {"gives the element another one than red, and exchanges two, each time the new one first",
+         [&](auto& scene, auto& node) {
+             Material* yellow = MakeMaterial(&scene, 'y');
+             node.GetMesh()->GetLayer(0)->GetMaterials()->GetDirectArray().SetAt(0, yellow);
+             for (auto [former, letter] : {std::pair(yellow, 'c'), std::pair(node.GetMaterial(2), 'm')}) {
+                 node.AddMaterial(MakeMaterial(&scene, letter));
+                 node.RemoveMaterial(former);
+             }
+         },
+         "cgm"},
         {"puts red last",
          [](auto&, auto& node) {
              Material* red = node.GetMaterial(0);

@@ -128,6 +128,10 @@ public:
         const KNyxNode* node = GetNode();
         if (GetArrayCount() == 0 && !mShown.empty()) // somebody has emptied it
             ShowPresent();
+        if (node && mGivenPlaces && mGivenPlaces->isExchanging) {
+            ShowGivenPlaces(*node);
+            mGivenPlaces->EndExchange();
+        }
         if (!node || IsGiven() || (GetArrayCount() > 0 && IsInStep(*node)))
             return;
         const KMaterials materials = GetMaterialsAt(*node);
@@ -235,7 +239,7 @@ public:
         const uint64_t id = material.GetUniqueID();
         if (!places.Knows(id))
             places.Update(node); // it has come unseen
-        if (!IsGiven() && !std::exchange(places.isExchanging, true) && !mNewcomers.empty())
+        if (!std::exchange(places.isExchanging, true) && !mNewcomers.empty())
             FindSpares(places, element);
         places.EndFullExchange(id);
         places.Leave(id, IsUsed(element, places.ids, id) ? KPlaces::eGone : KPlaces::eGoneUnused);
@@ -247,6 +251,7 @@ public:
         if (mGivenPlaces && GetNode() == &node) {
             KWatchedPointers::Lock(); // some may have ended that the node didn't have
             mGivenPlaces->Join(material.GetUniqueID());
+            mGivenPlaces->ids.resize(std::max(mGivenPlaces->ids.size(), GetEntries().size()));
             bool isReordered = false; // as the last of all that were exchanged joined
             for (size_t i = 0; i < GetEntries().size(); ++i) {
                 KNyxSurfaceMaterial*& entry = GetEntries()[i];
@@ -254,10 +259,9 @@ public:
                     entry = &material;
                 isReordered |= entry && entry->GetUniqueID() != mGivenPlaces->ids[i];
             }
-            const KMaterials present = isReordered ? mGivenPlaces->Update(node) : KMaterials();
-            for (size_t i = 0; i < std::min(present.size(), GetEntries().size()); ++i)
-                GetEntries()[i] = present[i] ? present[i] : GetEntries()[i];
             Watch(GetEntries());
+            if (isReordered)
+                ShowGivenPlaces(node);
             return;
         }
         if (KImportRun::GetNumber() == 0) // no file is being read
@@ -534,6 +538,14 @@ private:
         return places;
     }
 
+    void ShowGivenPlaces(const KNyxNode& node)
+    {
+        const KMaterials present = mGivenPlaces->Update(node);
+        for (size_t i = 0; i < std::min(present.size(), GetEntries().size()); ++i)
+            GetEntries()[i] = present[i] ? present[i] : GetEntries()[i];
+        Watch(GetEntries());
+    }
+
     /// One that a host has given to the element leaves it together with the first node.
     KPlaces& TakeOutGiven(const KNyxSurfaceMaterial& material, const KNyxNode& node)
     {
@@ -543,6 +555,7 @@ private:
             mGivenPlaces = KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
             mGivenPlaces->ids = KIds(before.size());
         }
+        mGivenPlaces->ids.resize(std::max(mGivenPlaces->ids.size(), before.size()));
         for (size_t i = 0; i < before.size(); ++i) {
             KNyxSurfaceMaterial*& entry = GetEntries()[i];
             if (before[i] == &material) // null already, if it is ending
