@@ -491,6 +491,18 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              }
          },
          "cgm"},
+        {"gives the element another one than red, removes red, and exchanges green after a save, the new one "
+         "first",
+         [&](auto& scene, auto& node) {
+             Material* red = node.GetMaterial(0);
+             node.GetMesh()->GetLayer(0)->GetMaterials()->GetDirectArray().SetAt(0,
+                                                                                 MakeMaterial(&scene, 'y'));
+             node.RemoveMaterial(red);
+             Carry(&scene, kVersion7)->Destroy();
+             node.AddMaterial(MakeMaterial(&scene, 'c'));
+             node.RemoveMaterial(node.GetMaterial(node.GetMaterialIndex("g")));
+         },
+         "ycb"},
         {"puts red last",
          [](auto&, auto& node) {
              Material* red = node.GetMaterial(0);
@@ -831,6 +843,19 @@ TEST_F(PolygonMaterials, OfANodeThatGetsItsFirstOnesAfterASaveAreTheseAlone)
         Carry(scene, format);
     AddMaterials(*node, "cmy");
     EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "rgb cmy");
+}
+
+TEST_F(PolygonMaterials, AreBackWhenTheMeshIsRestoredFromACopy)
+{
+    KNyxScene* scene = ReadScene(true);
+    KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = scene->GetRootNode()->GetChild(1);
+    second->RemoveMaterial(second->GetMaterial(0));
+    second->AddMaterial(MakeMaterial(scene, 'k'));
+    KNyxMesh* copy = first->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy);
+    SetIndices(*first, {1, 1, 1});
+    *first->GetMesh() = *copy;
+    copy->Destroy();
+    EXPECT_EQ(GetColors(*scene), "rgb kmy");
 }
 
 TEST_F(PolygonMaterials, GivenToACopyOfTheMeshMayEnd)

@@ -218,6 +218,11 @@ public:
     void ShowAs(LayerElementArrayProxyImp& source, KNyxLayerElement& copy)
     {
         mIsCopy = true;
+        if (!source.mSourcePlaces.empty()) { // a copy itself, maybe of this one
+            mSourcePlaces = source.mSourcePlaces;
+            mSourceEntries.assign(GetEntries().begin(), GetEntries().end());
+            return;
+        }
         if (source.CountsAmongAll()) {
             mShown = source.mShown;
             mShownNodeId = source.mShownNodeId;
@@ -248,6 +253,8 @@ public:
     /// The material has joined the node.
     void GivePlaceTo(KNyxSurfaceMaterial& material, const KNyxNode& node)
     {
+        if (KImportRun::GetNumber() == 0) // no file is being read
+            mNewcomers.insert(material.GetUniqueID());
         if (mGivenPlaces && GetNode() == &node) {
             KWatchedPointers::Lock(); // some may have ended that the node didn't have
             mGivenPlaces->Join(material.GetUniqueID());
@@ -264,8 +271,6 @@ public:
                 ShowGivenPlaces(node);
             return;
         }
-        if (KImportRun::GetNumber() == 0) // no file is being read
-            mNewcomers.insert(material.GetUniqueID());
         if (const auto places = mPlaces.find(node.GetUniqueID()); places != mPlaces.end())
             places->second.Join(material.GetUniqueID());
     }
