@@ -834,6 +834,18 @@ TEST_F(PolygonMaterials, OfNewNodesAreTheirOwnOrElseThoseOfTheCopiedMesh)
     }
 }
 
+TEST_F(PolygonMaterials, OfNewNodesCountThoseThatNoPolygonHas)
+{
+    KNyxScene* scene = ReadScene(false);
+    KNyxNode *first = scene->GetRootNode()->GetChild(0), *node = Make("node", scene->GetRootNode());
+    SetIndices(*first, {0, 0, 2}); // green is unused
+    first->RemoveMaterial(first->GetMaterial(0));
+    first->AddMaterial(MakeMaterial(scene, 'k'));
+    node->SetNodeAttribute(first->GetMesh());
+    AddMaterials(*node, "cmy"); // for green, blue and black
+    EXPECT_EQ(GetColors(*scene), "kkb yym");
+}
+
 TEST_F(PolygonMaterials, OfANodeThatGetsItsFirstOnesAfterASaveAreTheseAlone)
 {
     KNyxScene* scene = ReadScene(false);

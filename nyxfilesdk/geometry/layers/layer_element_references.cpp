@@ -311,6 +311,8 @@ public:
             member.state = isThere(member.state) ? KPlaces::eGone : member.state;
         shared.Update(joining);
         MarkUnused(shared, FindUsed(element, shared.ids.size()));
+        if (!shared.HasAny())
+            std::tie(shared.formerIds, shared.formerMembers) = std::tie(shared.ids, shared.members);
         mPlaces[joining.GetUniqueID()] = std::move(shared);
     }
 
