@@ -846,6 +846,25 @@ TEST_F(PolygonMaterials, OfNewNodesCountThoseThatNoPolygonHas)
     EXPECT_EQ(GetColors(*scene), "kkb yym");
 }
 
+TEST_F(PolygonMaterials, OfACopyTakeThePlacesOfTheNodeThatHasThemAll)
+{
+    for (int model : {0, 1}) {
+        KNyxScene* scene = ReadScene(true);
+        KNyxNode* nodes[] = {scene->GetRootNode()->GetChild(0), scene->GetRootNode()->GetChild(1)};
+        nodes[1]->RemoveAllMaterials();
+        for (int i : {1, 2, 0})
+            nodes[1]->AddMaterial(nodes[0]->GetMaterial(i));
+        nodes[0]->RemoveMaterial(nodes[0]->GetMaterial(0));
+        nodes[0]->AddMaterial(MakeMaterial(scene, 'k'));
+        EXPECT_EQ(GetColors(*scene), "kgb gbr");
+        KNyxNode* node = Make("node", scene->GetRootNode());
+        node->SetNodeAttribute(nodes[0]->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy));
+        for (int i = 0; i < 3; ++i)
+            node->AddMaterial(nodes[model]->GetMaterial(i));
+        EXPECT_EQ(GetColors(*scene), model == 0 ? "kgb gbr kgb" : "kgb gbr gbr");
+    }
+}
+
 TEST_F(PolygonMaterials, OfANodeThatGetsItsFirstOnesAfterASaveAreTheseAlone)
 {
     KNyxScene* scene = ReadScene(false);

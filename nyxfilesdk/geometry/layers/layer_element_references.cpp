@@ -458,6 +458,7 @@ public:
     }
 
     bool HasIndices() const { return mHasIndices; }
+    bool HasPlacesOfSource() const { return !mSourcePlaces.empty(); }
 
 private:
     /// Whether any polygon has the material.
@@ -723,8 +724,12 @@ private:
             places = {{node->GetUniqueID(), *alike}};
         }
         for (int i = 0; const KNyxLayer* layer = mContainer->GetLayer(i); ++i) {
-            if (const KNyxLayerElement* element = layer->GetMaterials(); element && Of(*element) == this)
-                return SetPlaces(*element, std::move(places));
+            if (const KNyxLayerElement* element = layer->GetMaterials(); element && Of(*element) == this) {
+                auto newcomers = std::move(mNewcomers);
+                SetPlaces(*element, std::move(places));
+                mNewcomers = std::move(newcomers);
+                return;
+            }
         }
     }
 
@@ -824,7 +829,8 @@ void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node)
 {
     ++gMoveCount;
     ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials) {
-        materials.FollowIndices(element);
+        if (!materials.HasPlacesOfSource()) // the copy's node may get more, which tell whose places it takes
+            materials.FollowIndices(element);
         materials.GivePlaceTo(material, node);
     });
 }
