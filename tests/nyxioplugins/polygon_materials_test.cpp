@@ -876,19 +876,6 @@ TEST_F(PolygonMaterials, OfANodeThatGetsItsFirstOnesAfterASaveAreTheseAlone)
     EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "rgb cmy");
 }
 
-TEST_F(PolygonMaterials, AreBackWhenTheMeshIsRestoredFromACopy)
-{
-    KNyxScene* scene = ReadScene(true);
-    KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = scene->GetRootNode()->GetChild(1);
-    second->RemoveMaterial(second->GetMaterial(0));
-    second->AddMaterial(MakeMaterial(scene, 'k'));
-    KNyxMesh* copy = first->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy);
-    SetIndices(*first, {1, 1, 1});
-    *first->GetMesh() = *copy;
-    copy->Destroy();
-    EXPECT_EQ(GetColors(*scene), "rgb kmy");
-}
-
 TEST_F(PolygonMaterials, GivenToACopyOfTheMeshMayEnd)
 {
     KNyxScene* scene = ReadScene(true);

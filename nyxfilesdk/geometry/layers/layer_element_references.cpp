@@ -218,11 +218,6 @@ public:
     void ShowAs(LayerElementArrayProxyImp& source, KNyxLayerElement& copy)
     {
         mIsCopy = true;
-        if (!source.mSourcePlaces.empty()) { // a copy itself, maybe of this one
-            mSourcePlaces = source.mSourcePlaces;
-            mSourceEntries.assign(GetEntries().begin(), GetEntries().end());
-            return;
-        }
         if (source.CountsAmongAll()) {
             mShown = source.mShown;
             mShownNodeId = source.mShownNodeId;
