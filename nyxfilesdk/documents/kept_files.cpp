@@ -56,6 +56,15 @@ bool ReplaceNames(KString& text, Function function)
     return isChanged;
 }
 
+/// Where a missing file would be: beside that of the document, not among the media from inside it. Empty for
+/// a document without a place.
+KString GetPlaceOfMissing(const std::vector<KString>& folders)
+{
+    const auto place = std::ranges::find_if(
+        folders, [](const KString& folder) { return !folder.View().ends_with(".qmd/"); });
+    return place == folders.end() ? KString() : *place;
+}
+
 bool IsSameFile(const KString& path, const KString& other)
 {
     return path == other || HaveSameContent(path, other);
@@ -113,8 +122,9 @@ void KKeptFiles::NoteFiles(const KNyxObject& object)
         const std::vector<KString>& folders = mFormerFolders.Get(holder->GetDocument());
         if (xrefs.GetResolvedUrl(name, folders, path))
             file->second = path;
-        else if (mReason != eDocumentMoves && !folders.empty() && !folders[0].IsEmpty())
-            file->second = KFullPath(MakeFullPathNoClean(folders[0], name));
+        else if (const KString place = GetPlaceOfMissing(folders);
+                 mReason != eDocumentMoves && !place.IsEmpty())
+            file->second = KFullPath(MakeFullPathNoClean(place, name));
         return false;
     };
     // A copy gets what an instance inherits as its own.

@@ -65,12 +65,12 @@ void MoveTo(KNyxDocument& document, const KString& fileName)
     files.Correct();
 }
 
-/// Pictures that the new file names but hasn't beside it stay missing, though files that were added before
-/// may have some of these names.
+/// Pictures that the new file names but hasn't beside it stay missing, though the scene's own file and those
+/// that were added before may have some of these names.
 void KeepPicturesMissing(KNyxScene& scene, uint64_t firstNewId, const KString& fileName)
 {
-    const std::vector<KString> places = KNyxXRefManager::GetFolders(&scene, KNyxXRefManager::ePresent);
-    const KString folder = ExtractDirectoryFromFilePath(KFullPath(fileName));
+    const KString file = KFullPath(fileName), folder = ExtractDirectoryFromFilePath(file);
+    const std::vector<KString> places = {folder, ChangeFileExtension(file, ".qmd")};
     for (int i = 0; KNyxTexture* texture = scene.GetTexture(i); ++i) {
         const KString name = texture->GetUniqueID() < firstNewId ? KString() : texture->GetFileName();
         KString path;

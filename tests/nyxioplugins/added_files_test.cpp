@@ -6,6 +6,7 @@
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
+#include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -61,6 +62,20 @@ protected:
         }
         const std::string path = mFolder / "props/prop." + extension;
         Write(scene.get(), path, writer);
+        return path;
+    }
+
+    /// A triangle for each picture.
+    std::string WritePictured(const std::string& folder, std::initializer_list<const char*> pictures)
+    {
+        fs::create_directories(mFolder / folder);
+        const std::string path = mFolder / folder + "/a.obj";
+        std::ofstream materials(mFolder / folder + "/a.mtl"), triangles(path);
+        triangles << "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nvt 0 0\n";
+        for (const char* picture : pictures) {
+            materials << "newmtl " << folder << picture << "\nmap_Kd " << picture << "\n";
+            triangles << "usemtl " << folder << picture << "\nf 1/1 2/1 3/1\n";
+        }
         return path;
     }
 
@@ -121,18 +136,33 @@ TEST_F(AddedFiles, ShowNoPictureOfOthersForAMissingOne)
 {
     KNyxScene* scene = KNyxScene::Create(mManager, "");
     for (const std::string name : {"stool", "chair", "table", "lamp"}) {
-        const std::string folder = mFolder / name;
-        fs::create_directories(folder);
-        std::ofstream(folder + "/a.mtl") << "newmtl " << name << "\nmap_Kd wood.png\n";
-        std::ofstream(folder + "/a.obj")
-            << "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nvt 0 0\nusemtl " << name << "\nf 1/1 2/1 3/1\n";
+        const std::string path = WritePictured(name, {"wood.png"});
         if (name == "chair" || name == "lamp")
-            std::ofstream(folder + "/wood.png") << name;
-        Add(scene, folder + "/a.obj");
+            std::ofstream(mFolder / name + "/wood.png") << name;
+        Add(scene, path);
     }
     ASSERT_EQ(scene->GetTextureCount(), 4);
     for (auto [number, picture] : {std::pair(0, "stool/wood.png"), {2, "table/wood.png"}})
         EXPECT_STREQ(scene->GetTexture(number)->GetFileName(), (mFolder / picture).c_str());
+}
+
+TEST_F(AddedFiles, ShowNoPictureOfANativeSceneNorItThoseOfThem)
+{
+    const std::string level = mFolder / "level/level.nyx";
+    const std::string prop = WritePictured("props", {"wood.png", "leaf.png"});
+    fs::rename(mFolder / "props/wood.png", mFolder / "props/leaf.png");
+    for (const bool isEmbedded : {false, true}) {
+        SCOPED_TRACE(isEmbedded);
+        KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", isEmbedded);
+        KNyxScene* scene = KNyxScene::Create(mManager, "");
+        Add(scene, WritePictured("level", {"wood.png", "leaf.png"}));
+        Write(scene, level, "NYX binary (*.nyx)");
+        Add(scene, level);
+        Add(scene, prop);
+        ASSERT_EQ(scene->GetTextureCount(), 4);
+        for (auto [number, picture] : {std::pair(1, "level/leaf.png"), {2, "props/wood.png"}})
+            EXPECT_STREQ(scene->GetTexture(number)->GetFileName(), (mFolder / picture).c_str());
+    }
 }
 
 TEST_F(AddedFiles, PlayToTheirEnd)
