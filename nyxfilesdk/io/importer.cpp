@@ -452,7 +452,8 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
     const bool isRead = reader.Read(document, options);
     *mState = state;
     mFileName = fileName;
-    if (const uint64_t firstNewId = mState->unfinished.firstNewId)
+    const uint64_t firstNewId = mState->unfinished.firstNewId;
+    if (firstNewId && !fileName.IsEmpty()) // a stream has no place, and its host may know these pictures
         KeepPicturesMissing(*scene, firstNewId, fileName);
     if (document) {
         TakeMediaFolder(*document, resolver);

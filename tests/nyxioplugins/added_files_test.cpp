@@ -3,6 +3,7 @@
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/streams/file.h"
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
@@ -163,6 +164,20 @@ TEST_F(AddedFiles, ShowNoPictureOfANativeSceneNorItThoseOfThem)
         for (auto [number, picture] : {std::pair(1, "level/leaf.png"), {2, "props/wood.png"}})
             EXPECT_STREQ(scene->GetTexture(number)->GetFileName(), (mFolder / picture).c_str());
     }
+}
+
+TEST_F(AddedFiles, KeepTheNamesOfMissingPicturesFromAStream)
+{
+    KNyxScene* scene = KNyxScene::Create(mManager, "");
+    const std::string path = WritePictured("archive", {"wood.png"});
+    Add(scene, path);
+    auto* stream = new KFile;
+    ASSERT_TRUE(stream->Open(path.c_str(), "rb"));
+    const KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(mManager, ""));
+    importer->SetFileFormat(mManager->GetIOPluginRegistry()->FindReaderIDByExtension("obj"));
+    ASSERT_TRUE(importer->Initialize(stream) && importer->Import(scene));
+    ASSERT_EQ(scene->GetTextureCount(), 2);
+    EXPECT_STREQ(scene->GetTexture(1)->GetFileName(), "wood.png");
 }
 
 TEST_F(AddedFiles, PlayToTheirEnd)
