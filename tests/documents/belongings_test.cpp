@@ -392,9 +392,10 @@ TEST_P(Belongings, MotionPlaysToItsEndWhereTakesMeetStacks)
             KNyxScene* joining = makeScene(joinTakes, stop);
             scene->GetRootNode()->AddChild(joining->GetRootNode()->GetChild(0));
             joining->Destroy();
+            const KTimeSpan span(1, std::max<KTime>(stop, 5));
+            EXPECT_EQ(scene->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), span) << joinTakes;
             const KStackTakes takes(*scene);
-            EXPECT_EQ(scene->GetTakeInfo("walk")->mLocalTimeSpan, KTimeSpan(1, std::max<KTime>(stop, 5)))
-                << joinTakes;
+            EXPECT_EQ(scene->GetTakeInfo("walk")->mLocalTimeSpan, span) << joinTakes;
         }
     }
 }

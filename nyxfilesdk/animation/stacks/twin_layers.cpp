@@ -128,6 +128,7 @@ KNyxAnimLayer& FindOrCreateTwinLayer(KNyxAnimLayer& layer, KNyxDocument& documen
     if (known && !GetHolderOfStacks(*home).GetTakeInfo(stack->GetName())) {
         Lengthen(known->mLocalTimeSpan, stack->GetLocalTimeSpan());
         Lengthen(known->mReferenceTimeSpan, stack->GetReferenceTimeSpan());
+        Lengthen(newStack, known->mLocalTimeSpan, known->mReferenceTimeSpan); // files of version 7 go by this
     }
     if (KNyxAnimLayer* first = FindFirstTwin(layer, *stack, newStack))
         return *first;
