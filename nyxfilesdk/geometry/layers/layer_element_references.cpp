@@ -769,6 +769,12 @@ private:
 
 } // namespace
 
+const KNyxLayerElementMaterial* FindMaterials(const KNyxLayerContainer& geometry)
+{
+    const KNyxLayer* layer = geometry.GetLayer(0, KNyxLayerElement::eMaterials);
+    return layer ? layer->GetMaterials() : nullptr;
+}
+
 std::vector<KNyxSurfaceMaterial*> GetShownMaterials(const KNyxLayerElementMaterial* element,
                                                     const KNyxNode& node)
 {

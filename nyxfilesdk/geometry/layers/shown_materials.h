@@ -20,6 +20,9 @@ class KNyxSurfaceMaterial;
 // the next that joins the node takes its place. The same holds for the other nodes, which have materials of
 // their own.
 
+/// The material element of the first layer that has one. Null for none.
+const KNyxLayerElementMaterial* FindMaterials(const KNyxLayerContainer& geometry);
+
 /// What the element's indices stand for at a node with the geometry. There may be nulls among them. Without
 /// an element, or where it has nothing to say, these are the materials of the node.
 std::vector<KNyxSurfaceMaterial*> GetShownMaterials(const KNyxLayerElementMaterial* element,

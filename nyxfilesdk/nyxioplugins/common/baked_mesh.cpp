@@ -235,8 +235,7 @@ private:
 
 KLooks::KLooks(const KNyxMesh& mesh, const KNyxNode& node, KBakedMesh& baked) : mMesh(mesh)
 {
-    const KNyxLayer* first = mesh.GetLayer(0, Element::eMaterials);
-    const KNyxLayerElementMaterial* element = first ? first->GetMaterials() : nullptr;
+    const KNyxLayerElementMaterial* element = FindMaterials(mesh);
     mMaterials.emplace(mesh, element, GetShownMaterials(element, node));
 
     std::vector<const KNyxLayerElementUV*> otherUVs;

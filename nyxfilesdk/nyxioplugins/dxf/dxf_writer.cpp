@@ -55,17 +55,10 @@ int GetColor(const Material* material)
     return KNyxWriterDxf::GetACIFromColor(FindMainColor(*material).value_or(KDxfColor(0, 0, 0)));
 }
 
-/// That of the first layer that has one. Null for none.
-const KNyxLayerElementMaterial* GetMaterialElement(const KNyxGeometry& geometry)
-{
-    const KNyxLayer* layer = geometry.GetLayer(0, Element::eMaterials);
-    return layer ? layer->GetMaterials() : nullptr;
-}
-
 /// That of the material which the geometry names for all its polygons, else that of the node's last one.
 int GetNodeColor(const KNyxNode& node, const KNyxGeometry& geometry)
 {
-    const KNyxLayerElementMaterial* element = GetMaterialElement(geometry);
+    const KNyxLayerElementMaterial* element = FindMaterials(geometry);
     const Material* material = nullptr;
     const bool isIndexed = element && element->UsesIndexArray();
     if (element && element->GetMappingMode() == Element::eAllSame &&
@@ -221,7 +214,7 @@ void KDrawingWriter::WriteMesh(KNyxNode& node, const KLayer& layer, KBakedMesh& 
     if (!geometry)
         return; // a host has ended it
     const KLoadedContent content(*geometry);
-    const KNyxLayerElementMaterial* element = GetMaterialElement(*geometry);
+    const KNyxLayerElementMaterial* element = FindMaterials(*geometry);
     const auto mapping = element ? element->GetMappingMode() : Element::eNoMapping;
     const bool hasIndices = element && element->UsesIndexArray();
 

@@ -287,16 +287,9 @@ void WriteNormals(KRecordWriter& out, const KNyxMesh& mesh)
         out.WarnOnce(mesh, "version 5 has normals by point for a mesh with as many points as corners");
 }
 
-/// Those of the first layer that has any. Null for none.
-const KNyxLayerElementMaterial* FindMaterials(const KNyxGeometry* geometry)
-{
-    const KNyxLayer* layer = geometry ? geometry->GetLayer(0, Element::eMaterials) : nullptr;
-    return layer ? layer->GetMaterials() : nullptr;
-}
-
 void WriteMaterialAssignation(KRecordWriter& out, const KNyxMesh& mesh, const KNyxNode& node)
 {
-    const KNyxLayerElementMaterial* element = FindMaterials(&mesh);
+    const KNyxLayerElementMaterial* element = FindMaterials(mesh);
     const char* word = GetWord(kMaterialMappings, element ? element->GetMappingMode() : eAllSame);
     const int mapping = FindWord(kMaterialMappings, word);
     const std::vector<KNyxSurfaceMaterial*> materials = ListEarlyMaterials(node);
@@ -589,7 +582,7 @@ std::vector<KNyxSurfaceMaterial*> ListEarlyMaterials(const KNyxNode& node)
     std::unordered_set<const KNyxSurfaceMaterial*> known(materials.begin(), materials.end());
     known.insert(nullptr);
     const KNyxGeometry* geometry = node.GetGeometry();
-    const KNyxLayerElementMaterial* element = FindMaterials(geometry);
+    const KNyxLayerElementMaterial* element = geometry ? FindMaterials(*geometry) : nullptr;
     const std::vector<KNyxSurfaceMaterial*> shown = GetShownMaterials(element, node);
     for (KNyxSurfaceMaterial* material : shown) {
         if (known.insert(material).second)
