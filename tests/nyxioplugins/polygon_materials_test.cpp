@@ -834,6 +834,33 @@ TEST_F(PolygonMaterials, OfNewNodesAreTheirOwnOrElseThoseOfTheCopiedMesh)
     }
 }
 
+TEST_F(PolygonMaterials, OfNewNodesAreThoseOfTheNodeThatHasThem)
+{
+    for (int exchanging : {0, 1}) {
+        for (int model : {0, 1}) {
+            for (bool hasMeshFirst : {false, true}) {
+                SCOPED_TRACE(testing::Message() << exchanging << model << hasMeshFirst);
+                KNyxScene* scene = ReadScene(true);
+                KNyxNode* nodes[] = {scene->GetRootNode()->GetChild(0), scene->GetRootNode()->GetChild(1)};
+                nodes[exchanging]->RemoveMaterial(nodes[exchanging]->GetMaterial(0));
+                nodes[exchanging]->AddMaterial(MakeMaterial(scene, 'k'));
+                KNyxNode* node = Make("node", scene->GetRootNode());
+                if (hasMeshFirst)
+                    node->SetNodeAttribute(nodes[0]->GetMesh());
+                for (int i = 0; i < 3; ++i)
+                    node->AddMaterial(nodes[model]->GetMaterial(i));
+                if (!hasMeshFirst)
+                    node->SetNodeAttribute(nodes[0]->GetMesh());
+                const std::string colors[] = {exchanging == 0 ? "kgb" : "rgb",
+                                              exchanging == 0 ? "cmy" : "kmy"};
+                const std::string expected = colors[0] + ' ' + colors[1] + ' ' + colors[model];
+                EXPECT_EQ(GetColors(*scene), expected);
+                EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), expected);
+            }
+        }
+    }
+}
+
 TEST_F(PolygonMaterials, OfNewNodesCountThoseThatNoPolygonHas)
 {
     KNyxScene* scene = ReadScene(false);
@@ -874,6 +901,19 @@ TEST_F(PolygonMaterials, OfANodeThatGetsItsFirstOnesAfterASaveAreTheseAlone)
         Carry(scene, format);
     AddMaterials(*node, "cmy");
     EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "rgb cmy");
+}
+
+TEST_F(PolygonMaterials, AreBackWhenTheMeshIsRestoredFromACopy)
+{
+    KNyxScene* scene = ReadScene(true);
+    KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = scene->GetRootNode()->GetChild(1);
+    second->RemoveMaterial(second->GetMaterial(0));
+    second->AddMaterial(MakeMaterial(scene, 'k'));
+    KNyxMesh* copy = first->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy);
+    SetIndices(*first, {1, 1, 1});
+    *first->GetMesh() = *copy;
+    copy->Destroy();
+    EXPECT_EQ(GetColors(*scene), "rgb kmy");
 }
 
 TEST_F(PolygonMaterials, GivenToACopyOfTheMeshMayEnd)

@@ -218,6 +218,10 @@ public:
     void ShowAs(LayerElementArrayProxyImp& source, KNyxLayerElement& copy)
     {
         mIsCopy = true;
+        const KNyxNode* node = GetNode();
+        if (node && source.mSourcePlaces.contains(node->GetUniqueID()) &&
+            std::ranges::equal(GetEntries(), source.mSourceEntries))
+            return SetPlaces(copy, source.mSourcePlaces); // the geometry is as it was when it was copied
         if (source.CountsAmongAll()) {
             mShown = source.mShown;
             mShownNodeId = source.mShownNodeId;
@@ -241,12 +245,13 @@ public:
             places.Update(node); // it has come unseen
         if (!std::exchange(places.isExchanging, true) && !mNewcomers.empty())
             FindSpares(places, element);
+        places.isJustShared = false;
         places.EndFullExchange(id);
         places.Leave(id, IsUsed(element, places.ids, id) ? KPlaces::eGone : KPlaces::eGoneUnused);
     }
 
     /// The material has joined the node.
-    void GivePlaceTo(KNyxSurfaceMaterial& material, const KNyxNode& node)
+    void GivePlaceTo(KNyxSurfaceMaterial& material, const KNyxNode& node, const KNyxLayerElement& element)
     {
         if (KImportRun::GetNumber() == 0) // no file is being read
             mNewcomers.insert(material.GetUniqueID());
@@ -266,7 +271,10 @@ public:
                 ShowGivenPlaces(node);
             return;
         }
-        if (const auto places = mPlaces.find(node.GetUniqueID()); places != mPlaces.end())
+        const auto places = mPlaces.find(node.GetUniqueID());
+        if (places != mPlaces.end() && places->second.isJustShared)
+            SharePlaces(node, element);
+        else if (places != mPlaces.end())
             places->second.Join(material.GetUniqueID());
     }
 
@@ -287,27 +295,21 @@ public:
             RememberIndices(element);
     }
 
-    /// Another node is about to get the geometry. It shows the same as the first one, if it has the same
-    /// materials. Others take the places of those of the first one, in the order of the nodes.
-    void SharePlaces(const KNyxNode& first, const KNyxNode& joining, const KNyxLayerElement& element)
+    /// Another node is about to get the geometry, or has just got it and then a material. It shows the same
+    /// as the one with its materials. Others take the places of those of the first one, in the order of the
+    /// nodes.
+    void SharePlaces(const KNyxNode& joining, const KNyxLayerElement& element)
     {
-        const auto places = mPlaces.find(first.GetUniqueID());
-        if (IsGiven() || places == mPlaces.end())
+        if (IsGiven() || mPlaces.empty())
             return;
-        places->second.Update(first);
-        if (places->second.ids == GetIds(GetConnected<KNyxSurfaceMaterial>(first)))
-            return;
-        KPlaces shared;
-        shared.ids = places->second.ids;
-        shared.members = places->second.members;
-        const auto isThere = [](KPlaces::EState state) { return state == KPlaces::eThere; };
-        std::ranges::stable_partition(shared.members, isThere, &KPlaces::KMember::state);
-        for (KPlaces::KMember& member : shared.members)
-            member.state = isThere(member.state) ? KPlaces::eGone : member.state;
-        shared.Update(joining);
-        MarkUnused(shared, FindUsed(element, shared.ids.size()));
-        if (!shared.HasAny())
-            std::tie(shared.formerIds, shared.formerMembers) = std::tie(shared.ids, shared.members);
+        KPlaces shared(GetIds(GetConnected<KNyxSurfaceMaterial>(joining)));
+        const KNyxNode& model = FindAlike(joining);
+        if (const auto places = mPlaces.find(model.GetUniqueID()); places != mPlaces.end()) {
+            places->second.Update(model);
+            if (places->second.ids != GetIds(GetConnected<KNyxSurfaceMaterial>(model)))
+                shared = MakeShared(places->second, joining, element);
+        }
+        shared.isJustShared = true;
         mPlaces[joining.GetUniqueID()] = std::move(shared);
     }
 
@@ -487,6 +489,45 @@ private:
                 ids.insert(places[place]);
         }
         return ids;
+    }
+
+    /// The node of the geometry with most of this one's materials, or else the first one.
+    const KNyxNode& FindAlike(const KNyxNode& joining) const
+    {
+        const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(joining);
+        const KNyxNode* alike = GetNode();
+        int mostShared = 0;
+        for (const KNyxSurfaceMaterial* material : materials) {
+            for (int i = 0; const KNyxNode* node = material->GetDstObject<KNyxNode>(i); ++i) {
+                if (node == &joining || !mContainer->IsConnectedDstObject(const_cast<KNyxNode*>(node)))
+                    continue;
+                const int shared = int(std::ranges::count_if(materials, [=](KNyxSurfaceMaterial* other) {
+                    return node->IsConnectedSrcObject(other);
+                }));
+                if (shared > mostShared)
+                    std::tie(alike, mostShared) = std::tuple(node, shared);
+                if (size_t(shared) == materials.size())
+                    return *node;
+            }
+        }
+        return *alike;
+    }
+
+    /// The places of another node, for the joining one.
+    static KPlaces MakeShared(const KPlaces& places, const KNyxNode& joining, const KNyxLayerElement& element)
+    {
+        KPlaces shared;
+        shared.ids = places.ids;
+        shared.members = places.members;
+        const auto isThere = [](KPlaces::EState state) { return state == KPlaces::eThere; };
+        std::ranges::stable_partition(shared.members, isThere, &KPlaces::KMember::state);
+        for (KPlaces::KMember& member : shared.members)
+            member.state = isThere(member.state) ? KPlaces::eGone : member.state;
+        shared.Update(joining);
+        MarkUnused(shared, FindUsed(element, shared.ids.size()));
+        if (!shared.HasAny())
+            std::tie(shared.formerIds, shared.formerMembers) = std::tie(shared.ids, shared.members);
+        return shared;
     }
 
     /// Among those that the node lacks.
@@ -832,7 +873,7 @@ void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node)
     ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials) {
         if (!materials.HasPlacesOfSource()) // the copy's node may get more, which tell whose places it takes
             materials.FollowIndices(element);
-        materials.GivePlaceTo(material, node);
+        materials.GivePlaceTo(material, node, element);
     });
 }
 
@@ -855,7 +896,7 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
         else if (!isJoining)
             materials->KeepAllPlacesOf(node, *element);
         else
-            materials->SharePlaces(*first, node, *element);
+            materials->SharePlaces(node, *element);
     }
 }
 

@@ -245,6 +245,7 @@ struct KPlaces
     void EndExchange()
     {
         isExchanging = false;
+        isJustShared = false;
         isJustMade = false;
         spares.clear();
         if (!HasAny())
@@ -269,6 +270,8 @@ struct KPlaces
     KIds spares; // that came since somebody looked, and that no polygon has
     // The others came since then as well, so the spares may have come with them
     bool isJustMade = false;
+    // The node has got the geometry since then, and maybe not yet all of its materials
+    bool isJustShared = false;
     // That have joined since one took the place of a material that no polygon had
     std::vector<KNewcomer> newcomers;
 };
