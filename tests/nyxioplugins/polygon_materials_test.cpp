@@ -237,6 +237,25 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              node.RemoveMaterial(node.GetMaterial(2));
          },
          "cc-"},
+        {"exchanges red and green, which is unused, both at once",
+         [&](auto& scene, auto& node) {
+             SetIndices(node, {0, 0, 2});
+             for (int i : {0, 0})
+                 node.RemoveMaterial(node.GetMaterial(i));
+             for (char letter : {'y', 'c'})
+                 node.AddMaterial(MakeMaterial(&scene, letter));
+         },
+         "yyb"},
+        {"exchanges green and blue while red, which has left, waits",
+         [&](auto& scene, auto& node) {
+             node.RemoveMaterial(node.GetMaterial(0));
+             GetColors(scene);
+             for (char letter : {'y', 'c'}) {
+                 node.RemoveMaterial(node.GetMaterial(0));
+                 node.AddMaterial(MakeMaterial(&scene, letter));
+             }
+         },
+         "-yc"},
         {"adds one and takes red out for a while",
          [&](auto& scene, auto& node) {
              Material* red = node.GetMaterial(0);
@@ -610,6 +629,19 @@ TEST_F(PolygonMaterials, StayWhenTheMeshCameBeforeSomeOfThem)
     node->AddMaterial(MakeMaterial(scene, 'b'));
     node->RemoveMaterial(node->GetMaterial(0));
     EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "-gb");
+}
+
+TEST_F(PolygonMaterials, StayOnANodeJustMadeWithOneForLater)
+{
+    KNyxScene* scene = ReadScene(false);
+    KNyxNode* former = scene->GetRootNode()->GetChild(0);
+    SetIndices(*former, {0, 0, 1});
+    KNyxNode* node = Make("node", scene->GetRootNode());
+    node->SetNodeAttribute(former->RemoveNodeAttribute(former->GetMesh()));
+    AddMaterials(*node, "rgb");
+    node->RemoveMaterial(node->GetMaterial(0));
+    node->AddMaterial(MakeMaterial(scene, 'y'));
+    EXPECT_EQ(GetColors(*scene), "yyg");
 }
 
 TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)

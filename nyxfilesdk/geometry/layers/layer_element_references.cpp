@@ -128,9 +128,9 @@ public:
         const KNyxNode* node = GetNode();
         if (GetArrayCount() == 0 && !mShown.empty()) // somebody has emptied it
             ShowPresent();
-        if (node && mGivenPlaces && mGivenPlaces->isExchanging) {
+        if (node && mGivenPlaces && !mGivenPlaces->moves.empty()) {
             ShowGivenPlaces(*node);
-            mGivenPlaces->EndExchange();
+            mGivenPlaces->EndLook();
         }
         if (!node || IsGiven() || (GetArrayCount() > 0 && IsInStep(*node)))
             return;
@@ -192,11 +192,11 @@ public:
     /// What the indices mean at the node.
     KMaterials GetMaterialsAt(const KNyxNode& node)
     {
-        const auto places = mPlaces.find(node.GetUniqueID());
-        if (places == mPlaces.end())
+        KPlaces* places = FindPlaces(node);
+        if (!places)
             return GetConnected<KNyxSurfaceMaterial>(node);
-        KMaterials materials = places->second.Update(node);
-        places->second.EndExchange();
+        KMaterials materials = places->Update(node);
+        places->EndLook();
         return materials;
     }
 
@@ -241,40 +241,22 @@ public:
             return;
         KPlaces& places = IsGiven() ? TakeOutGiven(material, node) : GetPlacesAt(node, element);
         const uint64_t id = material.GetUniqueID();
-        if (!places.Knows(id))
-            places.Update(node); // it has come unseen
-        if (!std::exchange(places.isExchanging, true) && !mNewcomers.empty())
-            FindSpares(places, element);
-        places.isJustShared = false;
-        places.EndFullExchange(id);
+        if (std::exchange(places.isNew, false))
+            FindNewcomers(places, element);
+        places.PrepareLeave(id, node);
         places.Leave(id, IsUsed(element, places.ids, id) ? KPlaces::eGone : KPlaces::eGoneUnused);
     }
 
     /// The material has joined the node.
-    void GivePlaceTo(KNyxSurfaceMaterial& material, const KNyxNode& node, const KNyxLayerElement& element)
+    void GivePlaceTo(KNyxSurfaceMaterial& material, const KNyxNode& node)
     {
         if (KImportRun::GetNumber() == 0) // no file is being read
             mNewcomers.insert(material.GetUniqueID());
         if (mGivenPlaces && GetNode() == &node) {
-            KWatchedPointers::Lock(); // some may have ended that the node didn't have
             mGivenPlaces->Join(material.GetUniqueID());
-            mGivenPlaces->ids.resize(std::max(mGivenPlaces->ids.size(), GetEntries().size()));
-            bool isReordered = false; // as the last of all that were exchanged joined
-            for (size_t i = 0; i < GetEntries().size(); ++i) {
-                KNyxSurfaceMaterial*& entry = GetEntries()[i];
-                if (mGivenPlaces->ids[i] == material.GetUniqueID())
-                    entry = &material;
-                isReordered |= entry && entry->GetUniqueID() != mGivenPlaces->ids[i];
-            }
-            Watch(GetEntries());
-            if (isReordered)
-                ShowGivenPlaces(node);
             return;
         }
-        const auto places = mPlaces.find(node.GetUniqueID());
-        if (places != mPlaces.end() && places->second.isJustShared)
-            SharePlaces(node, element);
-        else if (places != mPlaces.end())
+        if (const auto places = mPlaces.find(node.GetUniqueID()); places != mPlaces.end())
             places->second.Join(material.GetUniqueID());
     }
 
@@ -295,22 +277,16 @@ public:
             RememberIndices(element);
     }
 
-    /// Another node is about to get the geometry, or has just got it and then a material. It shows the same
-    /// as the one with its materials. Others take the places of those of the first one, in the order of the
-    /// nodes.
+    /// Another node is about to get the geometry. It shows the same as the one with its materials. Others
+    /// take the places of those of the first one, in the order of the nodes.
     void SharePlaces(const KNyxNode& joining, const KNyxLayerElement& element)
     {
         if (IsGiven() || mPlaces.empty())
             return;
-        KPlaces shared(GetIds(GetConnected<KNyxSurfaceMaterial>(joining)));
-        const KNyxNode& model = FindAlike(joining);
-        if (const auto places = mPlaces.find(model.GetUniqueID()); places != mPlaces.end()) {
-            places->second.Update(model);
-            if (places->second.ids != GetIds(GetConnected<KNyxSurfaceMaterial>(model)))
-                shared = MakeShared(places->second, joining, element);
-        }
-        shared.isJustShared = true;
-        mPlaces[joining.GetUniqueID()] = std::move(shared);
+        const KNyxNode* alike = FindAlike(joining);
+        KPlaces places = MakeShared(alike ? *alike : *GetNode(), joining, element);
+        places.isShared = true;
+        mPlaces[joining.GetUniqueID()] = std::move(places);
     }
 
     void SetPlacesAt(const KNyxNode& node, KPlaces places, const KNyxLayerElement& element)
@@ -324,12 +300,12 @@ public:
     /// Whether places are known of a node that gets the geometry (again).
     bool TakeUpPlaces(const KNyxNode& node)
     {
-        const auto places = mPlaces.find(node.GetUniqueID());
-        if (places == mPlaces.end())
+        KPlaces* places = FindPlaces(node);
+        if (!places)
             return false;
-        places->second.Update(node);
-        if (places->second.ids == GetIds(GetConnected<KNyxSurfaceMaterial>(node)))
-            mPlaces.erase(places); // it shows its present ones anyway
+        places->Update(node);
+        if (places->ids == GetIds(GetConnected<KNyxSurfaceMaterial>(node)))
+            mPlaces.erase(node.GetUniqueID()); // it shows its present ones anyway
         return true;
     }
 
@@ -339,9 +315,9 @@ public:
         Lock();
         KPlacesOfNodes places;
         for (int i = 0; const KNyxNode* node = IsGiven() ? nullptr : GetNode(i); ++i) {
-            if (const auto kept = mPlaces.find(node->GetUniqueID()); kept != mPlaces.end()) {
-                kept->second.Update(*node);
-                places[node->GetUniqueID()] = kept->second;
+            if (KPlaces* kept = FindPlaces(*node)) {
+                kept->Update(*node);
+                places[node->GetUniqueID()] = *kept;
             } else {
                 places[node->GetUniqueID()] = KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(*node)));
             }
@@ -491,86 +467,101 @@ private:
         return ids;
     }
 
-    /// The node of the geometry with most of this one's materials, or else the first one.
-    const KNyxNode& FindAlike(const KNyxNode& joining) const
+    /// Null for a node that shows its present materials.
+    KPlaces* FindPlaces(const KNyxNode& node)
     {
-        const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(joining);
-        const KNyxNode* alike = GetNode();
-        int mostShared = 0;
+        const auto found = mPlaces.find(node.GetUniqueID());
+        if (found == mPlaces.end())
+            return nullptr;
+        KPlaces& places = found->second;
+        if (!places.isShared || node.GetMaterialCount() == 0)
+            return &places;
+        places.isShared = false;
+        const KNyxNode* alike = FindAlike(node); // its materials may have come after the geometry
+        if (const KNyxLayerElement* element = alike ? FindElement() : nullptr)
+            places = MakeShared(*alike, node, *element);
+        if (places.members.empty()) {
+            places = KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
+            places.isNew = true;
+        }
+        return &places;
+    }
+
+    /// Nothing where the model shows its present materials.
+    KPlaces MakeShared(const KNyxNode& model, const KNyxNode& node, const KNyxLayerElement& element)
+    {
+        KPlaces places;
+        const auto ofModel = mPlaces.find(model.GetUniqueID());
+        if (ofModel != mPlaces.end() &&
+            ofModel->second.Update(model) != GetConnected<KNyxSurfaceMaterial>(model)) {
+            places = ofModel->second;
+            const auto isThere = [](KPlaces::EState state) { return state == KPlaces::eThere; };
+            std::ranges::stable_partition(places.members, isThere, &KPlaces::KMember::state);
+            MarkUnusedAnew(places, node, FindUsed(element, places.ids.size()));
+        }
+        places.isNew = true;
+        return places;
+    }
+
+    /// The node of the geometry with most of this one's materials. Null if none has any.
+    const KNyxNode* FindAlike(const KNyxNode& node) const
+    {
+        const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(node);
+        const std::unordered_set<const KNyxSurfaceMaterial*> own(materials.begin(), materials.end());
+        const KNyxNode* alike = nullptr;
+        std::unordered_set<const KNyxNode*> seen = {&node};
+        size_t mostShared = 0;
         for (const KNyxSurfaceMaterial* material : materials) {
-            for (int i = 0; const KNyxNode* node = material->GetDstObject<KNyxNode>(i); ++i) {
-                if (node == &joining || !mContainer->IsConnectedDstObject(const_cast<KNyxNode*>(node)))
+            for (int i = 0; KNyxNode* other = material->GetDstObject<KNyxNode>(i); ++i) {
+                if (!seen.insert(other).second || !mContainer->IsConnectedDstObject(other))
                     continue;
-                const int shared = int(std::ranges::count_if(materials, [=](KNyxSurfaceMaterial* other) {
-                    return node->IsConnectedSrcObject(other);
-                }));
+                size_t shared = 0;
+                for (const KNyxSurfaceMaterial* one : GetConnected<KNyxSurfaceMaterial>(*other))
+                    shared += own.contains(one);
                 if (shared > mostShared)
-                    std::tie(alike, mostShared) = std::tuple(node, shared);
-                if (size_t(shared) == materials.size())
-                    return *node;
+                    std::tie(alike, mostShared) = std::tuple(other, shared);
+                if (shared == own.size())
+                    return other;
             }
         }
-        return *alike;
+        return alike;
     }
 
-    /// The places of another node, for the joining one.
-    static KPlaces MakeShared(const KPlaces& places, const KNyxNode& joining, const KNyxLayerElement& element)
-    {
-        KPlaces shared;
-        shared.ids = places.ids;
-        shared.members = places.members;
-        const auto isThere = [](KPlaces::EState state) { return state == KPlaces::eThere; };
-        std::ranges::stable_partition(shared.members, isThere, &KPlaces::KMember::state);
-        for (KPlaces::KMember& member : shared.members)
-            member.state = isThere(member.state) ? KPlaces::eGone : member.state;
-        shared.Update(joining);
-        MarkUnused(shared, FindUsed(element, shared.ids.size()));
-        if (!shared.HasAny())
-            std::tie(shared.formerIds, shared.formerMembers) = std::tie(shared.ids, shared.members);
-        return shared;
-    }
-
-    /// Among those that the node lacks.
-    static void MarkUnused(KPlaces& places, const std::vector<bool>& used)
-    {
-        const std::unordered_set<uint64_t> usedIds = GetUsedIds(places.ids, used);
-        for (KPlaces::KMember& member : places.members) {
-            if (member.state != KPlaces::eThere)
-                member.state = usedIds.contains(member.id) ? KPlaces::eGone : KPlaces::eGoneUnused;
-        }
-    }
-
-    /// For places that may belong to another moment of the node.
+    /// For places that may belong to another node or another moment.
     static void MarkUnusedAnew(KPlaces& places, const KNyxNode& node, const std::vector<bool>& used)
     {
+        const std::unordered_set<uint64_t> usedIds = GetUsedIds(places.ids, used);
         for (KPlaces::KMember& member : places.members)
-            member.state = KPlaces::eGone;
-        MarkUnused(places, used);
+            member.state = usedIds.contains(member.id) ? KPlaces::eGone : KPlaces::eGoneUnused;
+        places.moves.clear();
         places.Update(node);
     }
 
-    /// Before the first material leaves.
-    void FindSpares(KPlaces& places, const KNyxLayerElement& element) const
+    /// Before the first material leaves: those that came before it may replace some.
+    void FindNewcomers(KPlaces& places, const KNyxLayerElement& element) const
     {
+        if (mNewcomers.empty())
+            return;
         const auto used = GetUsedIds(places.ids, FindUsed(element, places.ids.size()));
         for (const KPlaces::KMember& member : places.members) {
             if (member.state != KPlaces::eThere || !mNewcomers.contains(member.id))
                 continue;
             if (!used.contains(member.id)) {
-                places.spares.push_back(member.id);
+                places.moves.push_back(member);
                 continue;
             }
             places.isJustMade = true;
-            places.spares.clear(); // those before it replace none
+            places.moves.clear(); // those before it replace none
         }
     }
 
     KPlaces& GetPlacesAt(const KNyxNode& node, const KNyxLayerElement& element)
     {
-        if (const auto places = mPlaces.find(node.GetUniqueID()); places != mPlaces.end())
-            return places->second;
+        if (KPlaces* places = FindPlaces(node))
+            return *places;
         KPlaces& places = mPlaces[node.GetUniqueID()];
         places = KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
+        places.isNew = true;
         // Indices right behind those of the present materials wait for the next ones.
         const std::span<const int> indices =
             element.UsesIndexArray() ? KWrittenIndices::Of(element).GetValues() : std::span<const int>();
@@ -584,6 +575,7 @@ private:
 
     void ShowGivenPlaces(const KNyxNode& node)
     {
+        mGivenPlaces->ids.resize(std::max(mGivenPlaces->ids.size(), GetEntries().size()));
         const KMaterials present = mGivenPlaces->Update(node);
         for (size_t i = 0; i < std::min(present.size(), GetEntries().size()); ++i)
             GetEntries()[i] = present[i] ? present[i] : GetEntries()[i];
@@ -598,6 +590,7 @@ private:
         if (!mGivenPlaces) {
             mGivenPlaces = KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
             mGivenPlaces->ids = KIds(before.size());
+            mGivenPlaces->isNew = true;
         }
         mGivenPlaces->ids.resize(std::max(mGivenPlaces->ids.size(), before.size()));
         for (size_t i = 0; i < before.size(); ++i) {
@@ -759,14 +752,20 @@ private:
                 return;
             places = {{node->GetUniqueID(), *alike}};
         }
-        for (int i = 0; const KNyxLayer* layer = mContainer->GetLayer(i); ++i) {
-            if (const KNyxLayerElement* element = layer->GetMaterials(); element && Of(*element) == this) {
-                auto newcomers = std::move(mNewcomers);
-                SetPlaces(*element, std::move(places));
-                mNewcomers = std::move(newcomers);
-                return;
-            }
+        if (const KNyxLayerElement* element = FindElement()) {
+            auto newcomers = std::move(mNewcomers);
+            SetPlaces(*element, std::move(places));
+            mNewcomers = std::move(newcomers);
         }
+    }
+
+    const KNyxLayerElement* FindElement() const
+    {
+        for (int i = 0; const KNyxLayer* layer = mContainer->GetLayer(i); ++i) {
+            if (const KNyxLayerElement* element = layer->GetMaterials(); element && Of(*element) == this)
+                return element;
+        }
+        return nullptr;
     }
 
     /// The places of the node with most of this one's materials. Null if none has any.
@@ -873,7 +872,7 @@ void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node)
     ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials) {
         if (!materials.HasPlacesOfSource()) // the copy's node may get more, which tell whose places it takes
             materials.FollowIndices(element);
-        materials.GivePlaceTo(material, node, element);
+        materials.GivePlaceTo(material, node);
     });
 }
 

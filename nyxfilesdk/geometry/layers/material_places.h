@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdint>
-#include <tuple>
+#include <iterator>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -35,19 +35,15 @@ inline uint64_t TakeFreeIds(size_t count)
 }
 
 /// The materials that indices of an element mean at a node, by their ids. One that has left the node keeps
-/// its place until another joins.
+/// its place until another replaces it. Which one that is only shows in all that came and left together. So
+/// it is decided when somebody looks.
 struct KPlaces
 {
-    enum EState : uint64_t { eThere, eGone, eGoneUnused };
+    enum EState : uint64_t { eThere, eGone, eGoneUnused }; // by any polygon
     struct KMember
     {
         uint64_t id;
         EState state;
-    };
-    struct KNewcomer
-    {
-        uint64_t id;
-        bool isUsed; // by polygons
     };
 
     KPlaces() = default;
@@ -58,7 +54,7 @@ struct KPlaces
     }
 
     /// For a node that still has the same materials and waits for the same as before, with other places.
-    KPlaces(KIds newIds, const KPlaces& former) : ids(std::move(newIds))
+    KPlaces(KIds newIds, const KPlaces& former) : ids(std::move(newIds)), isShared(former.isShared)
     {
         std::unordered_set<uint64_t> free(ids.begin(), ids.end());
         free.erase(0);
@@ -83,129 +79,44 @@ struct KPlaces
     void Replace(uint64_t former, uint64_t id)
     {
         std::ranges::replace(ids, former, id);
-        if (const auto member = std::ranges::find(members, former, &KMember::id); member != members.end())
+        if (const auto member = Find(members, former); member != members.end())
             member->id = id;
     }
 
     bool Knows(uint64_t id) const { return std::ranges::find(members, id, &KMember::id) != members.end(); }
 
-    void Leave(uint64_t id, EState state)
-    {
-        const auto member = std::ranges::find(members, id, &KMember::id);
-        if (member == members.end())
-            return;
-        member->state = state;
-        std::erase(spares, id);
-        if (!HasAny())
-            std::tie(formerIds, formerMembers) = std::tie(ids, members);
-    }
-
-    size_t GetGoneCount() const
-    {
-        return members.size() - size_t(std::ranges::count(members, eThere, &KMember::state));
-    }
-
-    /// Before one more leaves: where as many have left as came before them, those are exchanged by now.
-    void EndFullExchange(uint64_t leaving)
-    {
-        if (!isJustMade && spares.size() == GetGoneCount())
-            UseSpares();
-        if (std::ranges::find(newcomers, leaving, &KNewcomer::id) != newcomers.end())
-            MoveUpNewcomers();
-    }
-
-    /// Materials that came before the ones they replace had left take the places of these.
-    void UseSpares()
-    {
-        if (spares.empty())
-            return;
-        const auto isThere = [](EState state) { return state == eThere; };
-        const bool isOneForEach = spares.size() >= GetGoneCount();
-        const auto isReplaced = [=](EState state) {
-            return state == eGone || (isOneForEach && !isThere(state));
-        };
-        auto spare = spares.begin();
-        for (auto gone = members.begin(); spare != spares.end(); ++spare) {
-            gone = std::find_if(gone, members.end(),
-                                [=](const auto& member) { return isReplaced(member.state); });
-            if (gone == members.end())
-                break;
-            std::ranges::replace(ids, *spare, uint64_t(0));
-            std::ranges::replace(ids, gone->id, *spare);
-            gone = members.erase(gone);
-        }
-        spares.erase(spares.begin(), spare);
-        while (!ids.empty() && ids.back() == 0)
-            ids.pop_back();
-    }
-
-    /// One has taken the place of a material that no polygon had, and so the next ones came a place late. If
-    /// that left a polygon without any, they were all meant for those that polygons had.
-    void MoveUpNewcomers()
-    {
-        const std::vector<KNewcomer> joined = std::exchange(newcomers, {});
-        KIds places, unusedPlaces;
-        for (const auto& [id, isUsed] : joined)
-            (isUsed ? places : unusedPlaces).push_back(id);
-        const size_t takenCount = places.size();
-        for (const KMember& member : members) {
-            if (member.state == eGone)
-                places.push_back(member.id);
-        }
-        if (unusedPlaces.empty() || places.size() == takenCount)
-            return;
-        places.insert(places.end(), unusedPlaces.begin(), unusedPlaces.end());
-        std::unordered_map<uint64_t, uint64_t> moved;
-        for (uint64_t id : unusedPlaces)
-            moved[id] = 0;
-        for (size_t i = 0; i < joined.size(); ++i)
-            moved[places[i]] = joined[i].id;
-        for (uint64_t& id : ids) {
-            if (const auto found = moved.find(id); found != moved.end())
-                id = found->second;
-        }
-        std::erase_if(members, [&](const KMember& member) {
-            return member.state == eGone && moved.contains(member.id);
-        });
-    }
-
-    /// A new material takes the first place that one has left. Those that no polygon had come last. One that
-    /// comes back has its own.
     void Join(uint64_t id)
     {
-        if (const auto known = std::ranges::find(members, id, &KMember::id); known != members.end()) {
-            known->state = eThere;
-            std::rotate(known, known + 1, members.end());
-            formerMembers.clear();
-            return;
-        }
-        UseSpares();
-        auto gone = std::ranges::find(members, eGone, &KMember::state);
-        if (gone == members.end())
-            gone = std::ranges::find(members, eGoneUnused, &KMember::state);
-        const bool isUnused = gone != members.end() && gone->state == eGoneUnused;
-        if (isUnused || !newcomers.empty())
-            newcomers.push_back({id, !isUnused});
-        if (gone != members.end()) {
-            std::ranges::replace(ids, gone->id, id);
-            members.erase(gone);
+        const auto isJoin = [](const KMember& move) { return move.state == eThere; };
+        if (GetSurplus() >= 0 && std::any_of(Find(moves, id), moves.end(), isJoin))
+            EndExchanges(false, GetSurplus()); // another one has replaced it
+        if (const auto member = Find(members, id); member != members.end()) {
+            member->state = eThere; // it is back
+            std::erase_if(moves, [=](const KMember& move) { return move.id == id; });
         } else {
-            ids.push_back(id);
-            if (isExchanging)
-                spares.push_back(id);
+            moves.push_back({id, eThere});
         }
-        members.push_back({id, eThere});
-        // All were exchanged at once: the new ones have the order of the old.
-        if (members.size() == formerMembers.size() &&
-            std::ranges::all_of(
-                members, [](EState state) { return state == eThere; }, &KMember::state)) {
-            std::unordered_map<uint64_t, uint64_t> exchanged;
-            for (size_t i = 0; i < members.size(); ++i)
-                exchanged[formerMembers[i].id] = members[i].id;
-            for (size_t i = 0; i < formerIds.size(); ++i)
-                ids[i] = exchanged[formerIds[i]];
-            formerMembers.clear();
-            newcomers.clear();
+    }
+
+    /// One is about to leave. If it is new itself, it may have replaced another by now.
+    void PrepareLeave(uint64_t id, const KNyxNode& node)
+    {
+        const bool isNew = Find(moves, id) != moves.end();
+        if (!isNew && !Knows(id)) {
+            Update(node); // it has come unseen
+        } else if (isNew) {
+            const bool isReplaced = moves.back().id != id; // maybe, by one that came after it
+            if (!isJustMade || !Knows(id) || GetSurplus() >= 0)
+                EndExchanges(false, GetSurplus() - isReplaced);
+        }
+    }
+
+    void Leave(uint64_t id, EState state)
+    {
+        std::erase_if(moves, [=](const KMember& move) { return move.id == id; });
+        if (const auto member = Find(members, id); member != members.end()) {
+            member->state = state;
+            moves.push_back(*member);
         }
     }
 
@@ -217,19 +128,24 @@ struct KPlaces
         std::unordered_map<uint64_t, KNyxSurfaceMaterial*> byId;
         for (KNyxSurfaceMaterial* material : ofNode)
             byId[material->GetUniqueID()] = material;
+        std::erase_if(moves,
+                      [&](const KMember& move) { return move.state == eThere && !byId.contains(move.id); });
         std::unordered_set<uint64_t> known;
+        for (const KMember& move : moves)
+            known.insert(move.id);
         for (KMember& member : members) {
-            const bool isThere = byId.contains(member.id);
-            if (isThere != (member.state == eThere))
-                member.state = isThere ? eThere : eGone;
-            known.insert(member.id);
+            if (member.state == eThere && !byId.contains(member.id)) {
+                member.state = eGone;
+                moves.push_back(member);
+            }
+            if (member.state == eThere)
+                known.insert(member.id);
         }
         for (const auto* material : ofNode) {
             if (!known.contains(material->GetUniqueID()))
                 Join(material->GetUniqueID());
         }
-        UseSpares();
-        MoveUpNewcomers();
+        EndExchanges(true, GetSurplus());
         auto next = ofNode.begin(); // they may have another order by now
         for (KMember& member : members) {
             if (member.state == eThere)
@@ -242,38 +158,129 @@ struct KPlaces
     }
 
     /// Somebody looks at the materials. What comes later has nothing to do with those that no polygon had.
-    void EndExchange()
+    void EndLook()
     {
-        isExchanging = false;
-        isJustShared = false;
+        isNew = false;
         isJustMade = false;
-        spares.clear();
-        if (!HasAny())
+        if (std::ranges::find(members, eThere, &KMember::state) == members.end())
             return;
-        formerMembers.clear();
-        std::erase_if(members, [this](const KMember& member) {
+        KOthers none;
+        for (const KMember& member : members) {
             if (member.state == eGoneUnused)
-                std::ranges::replace(ids, member.id, uint64_t(0));
-            return member.state == eGoneUnused;
-        });
+                none[member.id] = 0;
+        }
+        Exchange(none);
     }
-
-    bool HasAny() const { return std::ranges::find(members, eThere, &KMember::state) != members.end(); }
 
     KIds ids;                     // for each place; 0 where nothing leads to it
     std::vector<KMember> members; // in the order of the node, with those that have left it
-    // The same from when all had left, as long as nobody looks at those that came since
-    KIds formerIds;
-    std::vector<KMember> formerMembers;
-    // Once one has left, as long as nobody looks
-    bool isExchanging = false;
-    KIds spares; // that came since somebody looked, and that no polygon has
-    // The others came since then as well, so the spares may have come with them
-    bool isJustMade = false;
-    // The node has got the geometry since then, and maybe not yet all of its materials
-    bool isJustShared = false;
-    // That have joined since one took the place of a material that no polygon had
-    std::vector<KNewcomer> newcomers;
+    bool isShared = false;        // those of another node with the geometry, once this one has materials
+    // Since somebody looked:
+    std::vector<KMember> moves; // who came and left
+    bool isNew = false;         // none has left yet
+    bool isJustMade = false;    // the node has got those that polygons have, and maybe some for later
+
+private:
+    using KOthers = std::unordered_map<uint64_t, uint64_t>; // by those whose places they take
+
+    static std::vector<KMember>::iterator Find(std::vector<KMember>& list, uint64_t id)
+    {
+        return std::ranges::find(list, id, &KMember::id);
+    }
+
+    /// How many more have come than left.
+    ptrdiff_t GetSurplus() const
+    {
+        return 2 * std::ranges::count(moves, eThere, &KMember::state) - ptrdiff_t(moves.size());
+    }
+
+    void Exchange(const KOthers& others)
+    {
+        if (others.empty())
+            return;
+        for (uint64_t& id : ids) {
+            if (const auto other = others.find(id); other != others.end())
+                id = other->second;
+        }
+        while (!ids.empty() && ids.back() == 0)
+            ids.pop_back();
+        std::erase_if(members, [&](const KMember& member) {
+            return member.state != eThere && others.contains(member.id);
+        });
+    }
+
+    /// An exchange ends when as many have come as have left. Its new materials take the places of the old in
+    /// the order of the node. The last exchange may be incomplete.
+    void EndExchanges(bool isLast, ptrdiff_t surplus)
+    {
+        if (moves.empty())
+            return;
+        std::unordered_set<uint64_t> moved;
+        for (const KMember& move : moves)
+            moved.insert(move.id);
+        const auto isWaiting = [&](const KMember& one) {
+            return one.state != eThere && !moved.contains(one.id);
+        };
+        std::vector<KMember> waiting; // for longer
+        std::ranges::copy_if(members, std::back_inserter(waiting), isWaiting);
+        surplus -= ptrdiff_t(waiting.size());
+        const bool areFirst = moves[0].state == eThere || surplus >= 0;
+        if (areFirst || isLast)
+            moves.insert(areFirst ? moves.begin() : moves.end(), waiting.begin(), waiting.end());
+
+        // Too few came to replace also those that no polygon had. And a new node may have some for later.
+        ptrdiff_t missing = -surplus, spare = isJustMade ? surplus : 0, open = 0;
+        std::erase_if(moves, [&](const KMember& move) {
+            const bool isErased = move.state == eThere
+                                      ? spare > 0 && Knows(move.id)
+                                      : missing > 0 && open <= 0 && move.state == eGoneUnused;
+            if (isErased)
+                --(move.state == eThere ? spare : missing);
+            else
+                open += move.state == eThere ? 1 : -1;
+            return isErased;
+        });
+
+        std::unordered_map<uint64_t, size_t> order;
+        for (const KMember& member : members)
+            order.insert({member.id, order.size()});
+        KOthers others;
+        KIds come, gone, added;
+        std::vector<KMember> joined;
+        const auto endExchange = [&] {
+            std::ranges::sort(gone, {}, [&](uint64_t id) { return order[id]; });
+            for (size_t i = 0; i < come.size(); ++i) {
+                const bool isMember = order.contains(come[i]); // with a place of its own
+                if (!isMember)
+                    joined.push_back({come[i], eThere});
+                if (i < gone.size())
+                    others[gone[i]] = come[i];
+                if (i < gone.size() && isMember)
+                    others[come[i]] = 0;
+                if (i >= gone.size() && !isMember)
+                    added.push_back(come[i]);
+            }
+            come.clear();
+            gone.clear();
+        };
+        auto end = moves.begin();
+        for (auto move = moves.begin(); move != moves.end(); ++move) {
+            (move->state == eThere ? come : gone).push_back(move->id);
+            if (come.size() == gone.size()) {
+                endExchange();
+                end = move + 1;
+            }
+        }
+        if (isLast) {
+            endExchange();
+            end = moves.end();
+        }
+        moves.erase(moves.begin(), end);
+        std::erase_if(moves, isWaiting);
+        Exchange(others);
+        ids.insert(ids.end(), added.begin(), added.end());
+        members.insert(members.end(), joined.begin(), joined.end());
+    }
 };
 
 using KPlacesOfNodes = std::unordered_map<uint64_t, KPlaces>; // by the ids of nodes
