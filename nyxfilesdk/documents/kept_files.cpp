@@ -56,6 +56,15 @@ bool ReplaceNames(KString& text, Function function)
     return isChanged;
 }
 
+/// Writers look for the relative name of a picture that is missing under its full one.
+bool NeedsRelativeName(const KNyxTexture& texture)
+{
+    const KString name = texture.GetFileName();
+    platform::KFileStatus status;
+    return !name.IsEmpty() && !GetIsRelativePath(name) && GetIsRelativePath(texture.GetRelativeFileName()) &&
+           !platform::GetStatus(name, status);
+}
+
 /// Where a missing file would be: beside that of the document, not among the media from inside it. Empty for
 /// a document without a place.
 KString GetPlaceOfMissing(const std::vector<KString>& folders)
@@ -128,8 +137,13 @@ void KKeptFiles::NoteFiles(const KNyxObject& object)
         return false;
     };
     // A copy gets what an instance inherits as its own.
-    for (; holder; holder = GetNextNaming(*holder))
+    for (; holder; holder = GetNextNaming(*holder)) {
         ForEachText(*holder, [&](KString& text) { return ReplaceNames(text, note); });
+        if (const auto* texture = KNyxCast<KNyxTexture>(holder); texture && NeedsRelativeName(*texture)) {
+            KString name = texture->GetRelativeFileName();
+            ReplaceNames(name, note);
+        }
+    }
 }
 
 /// What may go along with the object here may do so anywhere.
@@ -266,6 +280,15 @@ std::map<KString, KString> KKeptFiles::CorrectNames(KNyxObject& object) const
             changes.emplace(text, former);
         return isChanged;
     });
+    auto* texture = KNyxCast<KNyxTexture>(&object);
+    const KString name = texture ? texture->GetRelativeFileName() : KString();
+    // To ask for each missing picture where its name leads takes long, and a level gets many files.
+    if (const auto file = mFiles.find(name);
+        file != mFiles.end() && !file->second.IsEmpty() && NeedsRelativeName(*texture) &&
+        (mReason == eFileIsAdded || LeadsElsewhere(name, file->second, object))) {
+        KForeignNames::Rename(object.GetDocument(), name, file->second);
+        texture->SetRelativeFileName(file->second);
+    }
     return changes;
 }
 

@@ -97,6 +97,16 @@ protected:
             << path << importer->GetLastErrorString();
     }
 
+    /// Neither name may lead to another picture: writers ask for both.
+    void ExpectMissing(KNyxScene* scene, int texture, const char* picture)
+    {
+        EXPECT_STREQ(scene->GetTexture(texture)->GetFileName(), (mFolder / picture).c_str());
+        KString path;
+        EXPECT_FALSE(mManager->GetXRefManager().GetResolvedUrl(
+            scene->GetTexture(texture)->GetRelativeFileName(), scene, path))
+            << path;
+    }
+
     static KTime Seconds(int seconds) { return KTime(seconds * KTime::kTicksPerSecond); }
 
     KTemporaryFolder mFolder;
@@ -143,8 +153,8 @@ TEST_F(AddedFiles, ShowNoPictureOfOthersForAMissingOne)
         Add(scene, path);
     }
     ASSERT_EQ(scene->GetTextureCount(), 4);
-    for (auto [number, picture] : {std::pair(0, "stool/wood.png"), {2, "table/wood.png"}})
-        EXPECT_STREQ(scene->GetTexture(number)->GetFileName(), (mFolder / picture).c_str());
+    ExpectMissing(scene, 0, "stool/wood.png");
+    ExpectMissing(scene, 2, "table/wood.png");
 }
 
 TEST_F(AddedFiles, ShowNoPictureOfANativeSceneNorItThoseOfThem)
@@ -152,17 +162,21 @@ TEST_F(AddedFiles, ShowNoPictureOfANativeSceneNorItThoseOfThem)
     const std::string level = mFolder / "level/level.nyx";
     const std::string prop = WritePictured("props", {"wood.png", "leaf.png"});
     fs::rename(mFolder / "props/wood.png", mFolder / "props/leaf.png");
-    for (const bool isEmbedded : {false, true}) {
-        SCOPED_TRACE(isEmbedded);
+    for (auto [isEmbedded, isMerged] : {std::pair(false, false), {true, false}, {false, true}}) {
+        SCOPED_TRACE(testing::Message() << isEmbedded << isMerged);
         KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", isEmbedded);
         KNyxScene* scene = KNyxScene::Create(mManager, "");
         Add(scene, WritePictured("level", {"wood.png", "leaf.png"}));
         Write(scene, level, "NYX binary (*.nyx)");
         Add(scene, level);
-        Add(scene, prop);
+        KNyxScene* props = isMerged ? KNyxScene::Create(mManager, "") : scene;
+        Add(props, prop);
+        if (isMerged)
+            scene->GetRootNode()->AddChild(props->GetRootNode()->GetChild(0));
+        else
+            ExpectMissing(scene, 1, "level/leaf.png");
         ASSERT_EQ(scene->GetTextureCount(), 4);
-        for (auto [number, picture] : {std::pair(1, "level/leaf.png"), {2, "props/wood.png"}})
-            EXPECT_STREQ(scene->GetTexture(number)->GetFileName(), (mFolder / picture).c_str());
+        ExpectMissing(scene, 2, "props/wood.png");
     }
 }
 
