@@ -197,14 +197,17 @@ TEST_F(AddedFiles, KeepTheNamesOfMissingPicturesFromAStream)
 TEST_F(AddedFiles, PlayToTheirEnd)
 {
     for (auto [extension, writer] : {kFormats[1], kFormats[2]}) {
-        KNyxScene* scene = KNyxScene::Create(mManager, "");
-        scene->GetRootNode()->AddChild(KNyxNode::Create(scene, "level"));
-        KNyxAnimStack* stack = KNyxAnimStack::Create(scene, "Take 001"); // as version 7 has it
-        stack->SetLocalTimeSpan({0, Seconds(1)});
-        for (int seconds : {3, 2}) {
-            Add(scene, WriteProp(extension, writer, seconds));
-            EXPECT_EQ(scene->GetTakeInfo("Take 001")->mLocalTimeSpan, KTimeSpan(0, Seconds(3))) << extension;
-            EXPECT_EQ(stack->GetLocalTimeSpan(), KTimeSpan(0, Seconds(3))) << extension;
+        for (int length : {1, 4}) {
+            KNyxScene* scene = KNyxScene::Create(mManager, "");
+            scene->GetRootNode()->AddChild(KNyxNode::Create(scene, "level"));
+            KNyxAnimStack* stack = KNyxAnimStack::Create(scene, "Take 001"); // as version 7 has it
+            stack->SetLocalTimeSpan({0, Seconds(length)});
+            for (int seconds : {3, 2}) {
+                Add(scene, WriteProp(extension, writer, seconds));
+                const KTimeSpan all(0, Seconds(std::max(length, 3)));
+                EXPECT_EQ(scene->GetTakeInfo("Take 001")->mLocalTimeSpan, all) << extension;
+                EXPECT_EQ(stack->GetLocalTimeSpan(), all) << extension;
+            }
         }
     }
 }

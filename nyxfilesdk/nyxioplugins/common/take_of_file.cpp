@@ -46,11 +46,14 @@ void KTakeOfFile::SetTimes(const std::optional<KTimeSpan>& motion, const KTimeSp
     KNyxTakeInfo* former = mHadContent ? mScene.GetTakeInfo(kTakeName) : nullptr;
     if (former)
         Lengthen(*former, take);
-    else
-        mScene.SetTakeInfo(take);
     // A scene from a file of version 7 has its own motion in a stack.
-    if (auto* stack = KNyxCast<KNyxAnimStack>(mScene.FindSrcObject(KNyxAnimStack::ClassId, kTakeName)))
+    if (auto* stack = KNyxCast<KNyxAnimStack>(mScene.FindSrcObject(KNyxAnimStack::ClassId, kTakeName))) {
         Lengthen(*stack, take.mLocalTimeSpan, take.mReferenceTimeSpan);
+        Lengthen(take.mLocalTimeSpan, stack->GetLocalTimeSpan());
+        Lengthen(take.mReferenceTimeSpan, stack->GetReferenceTimeSpan());
+    }
+    if (!former)
+        mScene.SetTakeInfo(take);
 }
 
 } // namespace nyxsdk_cm_infra
