@@ -31,6 +31,7 @@ KNyxAnimStack& KNyxAnimStack::operator=(const KNyxAnimStack& other)
     KNyxObject::operator=(other);
     CopyPropertiesFrom(other);
     mThumbnail = other.mThumbnail;
+    mSpansAsRead = other.mSpansAsRead;
     return *this;
 }
 

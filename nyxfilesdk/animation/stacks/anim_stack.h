@@ -48,6 +48,7 @@ protected:
 
 private:
     friend class KTakeStacks;
+    friend void Lengthen(KNyxAnimStack& stack, const KTimeSpan& local, const KTimeSpan& reference);
 
     KNyxWeakPointer<KNyxThumbnail> mThumbnail;
     /// The local and the reference span that were read here. Those of a take may have changed since.

@@ -475,14 +475,21 @@ void KTakeStacks::LeaveSpansToTakes(const KNyxDocument& document)
     }
 }
 
+const KNyxTakeInfo* KTakeStacks::FindTakeWithSpans(const KNyxAnimStack& stack, const KNyxDocument& document)
+{
+    const std::vector<KTimeSpan> spans = {stack.GetLocalTimeSpan(), stack.GetReferenceTimeSpan()};
+    const KNyxTakeInfo* take = spans == stack.mSpansAsRead ? document.GetTakeInfo(stack.GetName()) : nullptr;
+    const bool hasSpans =
+        take && take->mLocalTimeSpan != KTimeSpan() && take->mReferenceTimeSpan != KTimeSpan();
+    return hasSpans ? take : nullptr;
+}
+
 void KTakeStacks::TakeOverSpans(const KNyxDocument& document)
 {
     for (int i = 0; auto* stack = document.GetSrcObject<KNyxAnimStack>(i); ++i) {
-        const std::vector<KTimeSpan> spans = {stack->GetLocalTimeSpan(), stack->GetReferenceTimeSpan()};
-        const KNyxTakeInfo* take =
-            spans == stack->mSpansAsRead ? document.GetTakeInfo(stack->GetName()) : nullptr;
-        if (!take || take->mLocalTimeSpan == KTimeSpan() || take->mReferenceTimeSpan == KTimeSpan() ||
-            spans == std::vector{take->mLocalTimeSpan, take->mReferenceTimeSpan})
+        const KNyxTakeInfo* take = FindTakeWithSpans(*stack, document);
+        if (!take || (stack->GetLocalTimeSpan() == take->mLocalTimeSpan &&
+                      stack->GetReferenceTimeSpan() == take->mReferenceTimeSpan))
             continue;
         mStacksWithSpansOfTakes.emplace_back(stack);
         stack->SetLocalTimeSpan(take->mLocalTimeSpan);

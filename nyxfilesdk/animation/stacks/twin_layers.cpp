@@ -3,6 +3,7 @@
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
+#include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/animation/takes/known_takes.h"
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/documents/document.h"
@@ -101,6 +102,8 @@ std::vector<KNyxAnimLayer*> GetLayers(const KNyxAnimCurveNode& node)
 
 void Lengthen(KNyxAnimStack& stack, const KTimeSpan& local, const KTimeSpan& reference)
 {
+    auto getSpans = [&] { return std::vector{stack.GetLocalTimeSpan(), stack.GetReferenceTimeSpan()}; };
+    const bool areAsRead = getSpans() == stack.mSpansAsRead;
     auto lengthen = [&](KTimeSpan span, const KTimeSpan& joining, auto set) {
         const KTimeSpan former = span;
         if (span != KTimeSpan())
@@ -110,6 +113,8 @@ void Lengthen(KNyxAnimStack& stack, const KTimeSpan& local, const KTimeSpan& ref
     };
     lengthen(stack.GetLocalTimeSpan(), local, &KNyxAnimStack::SetLocalTimeSpan);
     lengthen(stack.GetReferenceTimeSpan(), reference, &KNyxAnimStack::SetReferenceTimeSpan);
+    if (areAsRead) // no host has changed them
+        stack.mSpansAsRead = getSpans();
 }
 
 KNyxAnimLayer& FindOrCreateTwinLayer(KNyxAnimLayer& layer, KNyxDocument& document, const KWasMade& wasMade)
@@ -122,7 +127,9 @@ KNyxAnimLayer& FindOrCreateTwinLayer(KNyxAnimLayer& layer, KNyxDocument& documen
     if (!stack)
         return FindOrCreateTwin(layer, *home, newHolder, wasMade);
     KNyxAnimStack& newStack = FindOrCreateTwin(*stack, *home, newHolder, wasMade);
-    Lengthen(newStack, stack->GetLocalTimeSpan(), stack->GetReferenceTimeSpan());
+    const KNyxTakeInfo* take = KTakeStacks::FindTakeWithSpans(*stack, GetHolderOfStacks(*home));
+    Lengthen(newStack, take ? take->mLocalTimeSpan : stack->GetLocalTimeSpan(),
+             take ? take->mReferenceTimeSpan : stack->GetReferenceTimeSpan());
     // A scene of takes goes by what it knows of them, also for the motion of stacks.
     KNyxTakeInfo* known = newHolder.GetTakeInfo(stack->GetName());
     if (known && !GetHolderOfStacks(*home).GetTakeInfo(stack->GetName())) {

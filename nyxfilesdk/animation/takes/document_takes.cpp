@@ -56,17 +56,15 @@ void BringTakeInfos(const KNyxTakeNodeContainer& object, const KNyxDocument& for
         if (!info)
             continue;
         KNyxTakeInfo* known = document.GetTakeInfo(name);
-        auto* stack =
-            known ? nullptr : KNyxCast<KNyxAnimStack>(document.FindSrcObject(KNyxAnimStack::ClassId, name));
+        auto* stack = KNyxCast<KNyxAnimStack>(document.FindSrcObject(KNyxAnimStack::ClassId, name));
         if (KTime start, stop; !known && !stack) {
             if (!HasTake(document, name, &object))
                 document.SetTakeInfo(*info);
-        } else if (!object.GetTakeNode(i)->GetAnimationInterval(start, stop)) {
-            continue;
-        } else if (known) {
-            Lengthen(*known, *info);
-        } else {
-            Lengthen(*stack, info->mLocalTimeSpan, info->mReferenceTimeSpan);
+        } else if (object.GetTakeNode(i)->GetAnimationInterval(start, stop)) {
+            if (known)
+                Lengthen(*known, *info);
+            if (stack)
+                Lengthen(*stack, info->mLocalTimeSpan, info->mReferenceTimeSpan);
         }
     }
 }

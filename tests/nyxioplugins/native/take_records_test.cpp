@@ -230,11 +230,20 @@ TEST_P(TakeRecords, CarryMotionBetweenTheVersions)
 TEST_P(TakeRecords, KeepTheSpanThatChangedLastWhenTheyBecomeStacksAgain)
 {
     Animate(mNode->LclTranslation, "walk", 1, 5);
-    KNyxScene* scene = mScene;
-    for (int format : {kBinary7, GetParam()}) {
-        ExportAs(scene, format);
-        scene = Import();
-    }
+    auto makeScene = [&](KTime stop) {
+        KNyxTakeInfo take;
+        take.mName = "walk";
+        take.mLocalTimeSpan = take.mReferenceTimeSpan = {0, stop};
+        EXPECT_TRUE(mScene->SetTakeInfo(take));
+        KNyxScene* scene = mScene;
+        for (int format : {kBinary7, GetParam()}) {
+            ExportAs(scene, format);
+            scene = Import();
+        }
+        return scene;
+    };
+    KNyxScene* scene = makeScene(kSecond);
+    KNyxScene* joining = makeScene(3 * kSecond);
     auto* stack = scene->GetSrcObject<KNyxAnimStack>();
     const KTimeSpan former = stack->GetLocalTimeSpan();
     auto getStored = [&] {
@@ -244,8 +253,18 @@ TEST_P(TakeRecords, KeepTheSpanThatChangedLastWhenTheyBecomeStacksAgain)
     scene->GetTakeInfo("walk")->mLocalTimeSpan = {0, 5};
     EXPECT_EQ(getStored(), KTimeSpan(0, 5));
     EXPECT_EQ(stack->GetLocalTimeSpan(), former);
+
+    joining->GetTakeInfo("walk")->mLocalTimeSpan = {0, 8};
+    scene->GetRootNode()->AddChild(joining->GetRootNode()->GetChild(0));
+    joining->Destroy();
+    EXPECT_EQ(getStored(), KTimeSpan(0, 8));
+    scene->GetTakeInfo("walk")->mLocalTimeSpan = {0, 6};
+    EXPECT_EQ(getStored(), KTimeSpan(0, 6));
+
     stack->SetLocalTimeSpan({0, 7});
     EXPECT_EQ(getStored(), KTimeSpan(0, 7));
+    scene->GetRootNode()->AddChild(mNode);
+    EXPECT_EQ(getStored(), KTimeSpan(0, 3 * kSecond));
 }
 
 TEST_P(TakeRecords, HoldKeysThatWereSetWithoutACurrentTake)
