@@ -32,15 +32,11 @@ bool ChangeTakes(KNyxDocument& document, const char* takeName, const char* messa
 bool HasTake(const KNyxDocument& document, const KString& name, const KNyxTakeNodeContainer* except = nullptr)
 {
     // Many newcomers each ask for the take that the one before brought: it is the last member.
-    const KNyxProperty& root = document.GetRootProperty();
-    for (int i = root.GetSrcCount() - 1; i >= 0; --i) {
-        const KNyxProperty source = root.GetSrc(i);
-        const auto* member =
-            source.IsRoot() ? KNyxCast<KNyxTakeNodeContainer>(source.GetNyxObject()) : nullptr;
+    for (int i = document.GetSrcObjectCount<KNyxTakeNodeContainer>() - 1; i >= 0; --i) {
+        const auto* member = document.GetSrcObject<KNyxTakeNodeContainer>(i);
         // To ask a member that has only a new take would make that.
-        if (member && member != except &&
-            (member->HasOnlyNewTake() ? name == member->GetTakeNodeName(0)
-                                      : member->FindTakeNode(name) != nullptr))
+        if (member != except && (member->HasOnlyNewTake() ? name == member->GetTakeNodeName(0)
+                                                          : member->FindTakeNode(name) != nullptr))
             return true;
     }
     return false;
