@@ -10,7 +10,6 @@
 #include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/objects/values/date_time.h"
 #include "nyxfilesdk/objects/values/uri.h"
-#include "nyxfilesdk/objects/values/value_convert.h"
 #include "nyxfilesdk/scene/attributes/marker.h"
 #include "nyxfilesdk/scene/attributes/node_attribute.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -54,32 +53,6 @@ void Write(KRecordWriter& out, const T& value)
 template <class T>
 bool Read(KRecordReader& in, T& value)
 {
-    in.Next(value);
-    return true;
-}
-
-/// Binary files tell which kind of number they hold. It is not that of the property where a release of a
-/// plug-in has changed its type.
-template <class T>
-requires std::is_arithmetic_v<T>
-bool Read(KRecordReader& in, T& value)
-{
-    auto convert = [&](auto stored) {
-        return nyxConvertValue(&value, GetValueType<T>(), &stored, GetValueType<decltype(stored)>());
-    };
-    const char own = std::is_same_v<T, bool> ? KFieldType<int>::kCode : KFieldType<T>::kCode;
-    const char code = in.GetFile().IsBinary() ? in.GetFile().FieldReadGetType() : own;
-    if (code != own) {
-        switch (code) {
-        case KFieldType<float>::kCode:
-        case KFieldType<double>::kCode:
-            return convert(in.Next<double>());
-        case KFieldType<int>::kCode:
-            return convert(in.Next<int>());
-        case KFieldType<long long>::kCode:
-            return convert(in.Next<long long>());
-        }
-    }
     in.Next(value);
     return true;
 }
@@ -224,9 +197,8 @@ void ReadLimits(KRecordReader& in, KNyxProperty& property)
         const double min = in.Next<double>();
         set(min, in.Next<double>());
     } else {
-        T limits[2] = {};
-        if (Read(in, limits[0]) && Read(in, limits[1]))
-            set(limits[0], limits[1]);
+        const T min = in.Next<T>();
+        set(min, in.Next<T>());
     }
 }
 
@@ -330,9 +302,35 @@ bool IsInherited(const KNyxProperty& property, const T& value, ENyxType type)
     return false;
 }
 
-void ReadValue(KRecordReader& in, KNyxProperty& property, bool isUserDefined)
+/// What a number is stored as: another type than its property's where a release of a plug-in has changed
+/// that. Binary files tell how large it is, and the type in its record whether it has a sign.
+ENyxType FindStoredType(const KNyx& file, ENyxType ownType, ENyxType toldType)
 {
-    const ENyxType type = property.GetPropertyHandle().GetType();
+    auto getCode = [](ENyxType type) {
+        return WithValueType(type, []<class T>(std::type_identity<T>) {
+            if constexpr (std::is_same_v<T, nyxHalfFloat>)
+                return KFieldType<float>::kCode;
+            else if constexpr (std::is_same_v<T, bool>)
+                return KFieldType<int>::kCode;
+            else if constexpr (std::is_arithmetic_v<T>)
+                return KFieldType<T>::kCode;
+            return char(0);
+        });
+    };
+    const char code = file.FieldReadGetType(), ownCode = getCode(ownType);
+    if (!file.IsBinary() || !ownCode || code == ownCode)
+        return ownType;
+    for (ENyxType type : {eNumber, eFloat, toldType, eInteger, eLongLong, eShort, eByte}) {
+        if (getCode(type) == code)
+            return type;
+    }
+    return ownType;
+}
+
+void ReadValue(KRecordReader& in, KNyxProperty& property, ENyxType toldType, bool isUserDefined)
+{
+    const ENyxType ownType = property.GetPropertyHandle().GetType();
+    const ENyxType type = FindStoredType(in.GetFile(), ownType, toldType);
     WithValueType(type, [&]<class T>(std::type_identity<T>) {
         T value{};
         const bool isGiven = Read(in, value);
@@ -347,8 +345,15 @@ void ReadValue(KRecordReader& in, KNyxProperty& property, bool isUserDefined)
         if constexpr (!std::is_same_v<T, KNyxReferenceValue>) {
             // What was set over the value of a missing original stays, whatever that is.
             const bool mayInherit = !InheritsFromMissing(*property.GetNyxObject());
-            if (isGiven && (in.Is(eVersion7) || !mayInherit || !IsInherited(property, value, type)))
+            if (isGiven && (in.Is(eVersion7) || !mayInherit || !IsInherited(property, value, type))) {
+                if constexpr (std::is_integral_v<T>) {
+                    if (type != ownType) { // not all whole numbers convert to each type, but real ones do
+                        property.Set(double(value), mayInherit);
+                        return;
+                    }
+                }
                 property.Set(value, mayInherit);
+            }
         }
     });
 }
@@ -491,7 +496,7 @@ private:
         }
         // A reference has no value in the file; the property may have one, such as a colour under a picture.
         if (mType->GetType() != eUndefined && mType->GetType() != eReference && *mType != DTAction)
-            ReadValue(mIn, property, Has('U'));
+            ReadValue(mIn, property, mType->GetType(), Has('U'));
     }
 
     /// What the node was given also holds for a property of that name that the attribute has no record for.
@@ -851,7 +856,7 @@ bool ReadBareValues(KRecordReader& in, KNyxObject& object, KNyxObject* attribute
         return false;
     ForEachBareValue(object, attribute, [&](KNyxProperty& property, ENyxType type) {
         if (auto record = in.Open(property.GetName()); record && HasBareValue(type))
-            ReadValue(in, property, property.GetFlag(eFlagUserDefined));
+            ReadValue(in, property, type, property.GetFlag(eFlagUserDefined));
     });
     return true;
 }
