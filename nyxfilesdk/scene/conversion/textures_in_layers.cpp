@@ -8,6 +8,7 @@
 #include "nyxfilesdk/scene/scene.h"
 
 #include <array>
+#include <climits>
 #include <deque>
 #include <map>
 #include <set>
@@ -216,7 +217,7 @@ public:
     explicit KTextureAssigner(EShared shared = eAsInFirstNode) : mShared(shared) {}
     /// Leaves the materials as they are.
     bool Convert(KNyxScene& scene);
-    bool Convert(const KNyxNode& node, bool defaultsToLastMaterial = false);
+    bool Convert(const KNyxNode& node, bool isForItAlone = false);
     /// The channels of materials whose textures only the layers need to have.
     std::vector<KNyxProperty> ListMovedChannels() const;
 
@@ -249,18 +250,21 @@ std::vector<KNyxProperty> KTextureAssigner::ListMovedChannels() const
     return channels;
 }
 
-bool KTextureAssigner::Convert(const KNyxNode& node, bool defaultsToLastMaterial)
+bool KTextureAssigner::Convert(const KNyxNode& node, bool isForItAlone)
 {
     KNyxGeometry& geometry = *node.GetGeometry();
     const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(node);
+    const int materialCount = int(materials.size());
     const bool hasTextures = HasTextures(geometry);
-    KPolygonIndices indices = {{int(materials.size()) - 1}};
+    KPolygonIndices indices = {{materialCount - 1}};
     const bool isLeftAlone =
         mShared == eOnlyIfAlike && (mConverted.contains(&geometry) || !HaveAllNodes(geometry, materials));
-    const bool isConvertible =
-        !hasTextures && !isLeftAlone &&
-        ((defaultsToLastMaterial && geometry.GetLayerCount(Element::eMaterials) == 0) ||
-         ReadMaterials(geometry, int(materials.size()), indices));
+    const bool isConvertible = !hasTextures && !isLeftAlone &&
+                               ((isForItAlone && geometry.GetLayerCount(Element::eMaterials) == 0) ||
+                                ReadMaterials(geometry, isForItAlone ? INT_MAX : materialCount, indices));
+    // Some materials may have left the node, and others with the geometry may have more.
+    std::ranges::replace_if(
+        indices.values, [=](int index) { return index >= materialCount; }, -1);
     if (isConvertible)
         mConverted[&geometry] = materials;
     if (mConverted[&geometry] != materials || node.GetSrcObjectCount<KNyxGeometry>() > 1)

@@ -310,7 +310,18 @@ TEST_P(Nyx5, GivesEachNodeOfASharedMeshTheTextureOfItsMaterial)
         material->GetDiffuseColor().ConnectSrcObject(KNyxTexture::Create(mScene, name));
         AddNode(name, nullptr, mesh)->AddMaterial(material);
     }
-    for (int layerCount : {0, 1}) { // without an element for materials, and with one
+    const std::function<void()> changes[] = {
+        [] {}, // no element for materials
+        [&] { mesh->InitMaterialIndices(KNyxLayerElement::eAllSame); },
+        [&] { // the second polygon has a material that neither node has
+            mesh->SetPolygons(std::vector{0, 1, ~2, 2, 1, ~0});
+            mesh->InitMaterialIndices(KNyxLayerElement::eByPolygon);
+            mesh->GetLayer(0)->GetMaterials()->GetIndexArray().SetAt(1, 1);
+        },
+    };
+    for (const auto& change : changes) {
+        change();
+        const int layerCount = mesh->GetLayerCount();
         const KNyxScene* scene = ThereAndBack();
         EXPECT_EQ(mesh->GetLayerCount(), layerCount);
         for (const char* name : {"a", "b"}) {
@@ -319,7 +330,6 @@ TEST_P(Nyx5, GivesEachNodeOfASharedMeshTheTextureOfItsMaterial)
             const auto* texture = diffuse.GetSrcObject<KNyxTexture>();
             EXPECT_STREQ(texture ? texture->GetName() : "none", name);
         }
-        mesh->InitMaterialIndices(KNyxLayerElement::eAllSame);
     }
 }
 
