@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/geometry.h"
+#include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
 #include <unordered_set>
@@ -57,10 +58,15 @@ KNyxSkin& KNyxSkin::operator=(const KNyxSkin& other)
     if (this == &other)
         return *this;
     CopySettingsFrom(other);
+    const std::vector<KNyxCluster*> former = GetConnected<KNyxCluster>(*this);
     for (int i = 0, count = other.GetClusterCount(); i < count; ++i) {
         KNyxCluster* copy = other.GetCluster(i)->TypedClone(nullptr, eCloneCopy);
         copy->SetName("");
         AddCluster(copy);
+    }
+    for (KNyxCluster* cluster : former) {
+        if (RemoveCluster(cluster) && !cluster->GetDstObject<KNyxSkin>())
+            cluster->Destroy();
     }
     return *this;
 }

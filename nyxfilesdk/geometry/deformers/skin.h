@@ -39,7 +39,7 @@ public:
     KStringList GetTypeFlags() const override { return {"Deformer"}; }
     static constexpr auto eCloneWithoutClusters = ECloneType(0);
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
-    /// Copies settings, properties and takes, and adds copies of the other skin's clusters.
+    /// Copies settings, properties and takes. Copies of the other skin's clusters replace those of this one.
     KNyxSkin& operator=(const KNyxSkin& other);
 
 private:

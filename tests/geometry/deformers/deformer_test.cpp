@@ -82,6 +82,12 @@ TEST_F(DeformerTest, SkinsCopyTheirClusters)
     EXPECT_EQ(cluster->GetAssociateModel(), mOther);
     EXPECT_EQ(cluster->Clone(nullptr, KNyxSkin::eCloneWithoutClusters), nullptr);
 
+    cluster->AddControlPointIndex(5, 1);
+    *skin = *copy; // as a program undoes the painting of weights
+    ASSERT_EQ(skin->GetClusterCount(), 1);
+    cluster = skin->GetCluster(0);
+    EXPECT_EQ(cluster->GetControlPointIndicesCount(), 2);
+
     KNyxSkin* empty = skin->TypedClone(nullptr, KNyxSkin::eCloneWithoutClusters);
     EXPECT_EQ(empty->GetClusterCount(), 0);
     EXPECT_EQ(empty->GetDeformAccuracy(), 10);
