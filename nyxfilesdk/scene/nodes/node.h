@@ -362,7 +362,7 @@ public:
     /// -1 when there is no such link.
     int FindCharacterLink(KNyxCharacter* character, int type, int id, int subId) const;
 
-    // ---- The object
+    // ---- The object. A clone has no attributes, materials or children; one by KCloneNyxObject has them all.
 
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
     int GetUpdateId(eNyxUpdateIdType type = eUpdateIdObject) const override;
