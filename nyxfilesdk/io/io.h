@@ -26,7 +26,7 @@ public:
     KError& GetError() { return mError; }
     EError GetLastErrorID() const { return EError(mError.GetLastErrorID()); }
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
-    /// What the last reader or writer had to tell the user.
+    /// What the last reader or writer had to tell. examples/convert.cpp asks for all that was lost.
     void GetMessage(KString& message) const { message = mMessage; }
 
     KNyxIO& operator=(const KNyxIO&) = delete;

@@ -147,7 +147,7 @@ class NYXSDK_API KNyxObject : public KNyxPlug, public KNyxConnections<KNyxObject
 public:
     enum ECloneType {
         eCloneInstance = 1, // takes every value that it does not set itself from the original
-        eCloneCopy = 2,     // stands on its own
+        eCloneCopy = 2,     // stands on its own. One by KCloneNyxObject also has textures, children and so on
     };
     enum eNyxUpdateIdType {
         eUpdateIdObject,

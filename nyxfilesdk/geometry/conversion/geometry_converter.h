@@ -90,7 +90,7 @@ public:
     /// Also false when 32 groups were too few; the groups are stored all the same.
     bool ComputePolygonSmoothingFromEdgeSmoothing(KNyxMesh* mesh, int index = 0) const;
 
-    // ---- One mesh for each material. The parts have the normals, colours and UVs of the first layer.
+    // ---- One mesh for each material, with the normals, colours and UVs of layer 0 but no skin or shapes.
 
     /// Adds the parts to all nodes of the mesh, which stays. Part i is named after the node, with "_i", and
     /// needs material i of the node; polygons without a material make a last one. False without a node, and
