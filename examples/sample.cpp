@@ -59,6 +59,10 @@ void Bind(KNyxMesh* mesh, KNyxNode* bone)
 {
     KNyxCluster* cluster = KNyxCluster::Create(bone->GetScene(), "cluster");
     cluster->SetLink(bone);
+    cluster->SetLinkMode(KNyxCluster::eNormalize);
+    // Where both stand now. Whoever deforms the mesh measures the bone's motion from here.
+    cluster->SetTransformMatrix(mesh->GetNode()->GetGlobalFromDefaultTake());
+    cluster->SetTransformLinkMatrix(bone->GetGlobalFromDefaultTake());
     for (int i = 0; i < mesh->GetControlPointsCount(); ++i)
         cluster->AddControlPointIndex(i, 1);
     KNyxSkin* skin = KNyxSkin::Create(bone->GetScene(), "skin");
