@@ -38,7 +38,7 @@ public:
                                     double height);
     KNyxFileHeaderInfo* GetFileHeaderInfo() const;
 
-    /// Keeps all that was set above, but for the render resolution.
+    /// Keeps all set above but the render resolution. Native files get ".nyx" behind any other ending.
     bool Initialize(const char* fileName) override;
 
     /// True with the error eEmbeddedOutOfSpace when only media are missing in the file. Every failure after
