@@ -394,8 +394,17 @@ TEST_P(Belongings, MotionPlaysToItsEndWhereTakesMeetStacks)
             joining->Destroy();
             const KTimeSpan span(1, std::max<KTime>(stop, 5));
             EXPECT_EQ(scene->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), span) << joinTakes;
-            const KStackTakes takes(*scene);
-            EXPECT_EQ(scene->GetTakeInfo("walk")->mLocalTimeSpan, span) << joinTakes;
+            {
+                const KStackTakes takes(*scene);
+                EXPECT_EQ(scene->GetTakeInfo("walk")->mLocalTimeSpan, span) << joinTakes;
+            }
+
+            // What a stack moves goes on alone, into a scene of takes.
+            KNyxScene* next = makeScene(true, stop + 1);
+            next->GetRootNode()->AddChild(scene->GetRootNode()->GetChild(joinTakes ? 0 : 1));
+            const KTimeSpan all(1, std::max(span.GetStop(), stop + 1));
+            EXPECT_EQ(next->GetTakeInfo("walk")->mLocalTimeSpan, all) << joinTakes;
+            EXPECT_EQ(next->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), all) << joinTakes;
         }
     }
 }

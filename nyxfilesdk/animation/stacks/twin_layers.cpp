@@ -126,16 +126,25 @@ KNyxAnimLayer& FindOrCreateTwinLayer(KNyxAnimLayer& layer, KNyxDocument& documen
     const auto* stack = layer.GetDstObject<KNyxAnimStack>();
     if (!stack)
         return FindOrCreateTwin(layer, *home, newHolder, wasMade);
+    const int stackCount = newHolder.GetSrcObjectCount<KNyxAnimStack>();
     KNyxAnimStack& newStack = FindOrCreateTwin(*stack, *home, newHolder, wasMade);
-    const KNyxTakeInfo* take = KTakeStacks::FindTakeWithSpans(*stack, GetHolderOfStacks(*home));
-    Lengthen(newStack, take ? take->mLocalTimeSpan : stack->GetLocalTimeSpan(),
-             take ? take->mReferenceTimeSpan : stack->GetReferenceTimeSpan());
+    const KNyxDocument& holder = GetHolderOfStacks(*home);
+    const KNyxTakeInfo* take = KTakeStacks::FindTakeWithSpans(*stack, holder);
+    const KTimeSpan local = take ? take->mLocalTimeSpan : stack->GetLocalTimeSpan();
+    const KTimeSpan reference = take ? take->mReferenceTimeSpan : stack->GetReferenceTimeSpan();
+    Lengthen(newStack, local, reference);
     // A scene of takes goes by what it knows of them, also for the motion of stacks.
-    KNyxTakeInfo* known = newHolder.GetTakeInfo(stack->GetName());
-    if (known && !GetHolderOfStacks(*home).GetTakeInfo(stack->GetName())) {
-        Lengthen(known->mLocalTimeSpan, stack->GetLocalTimeSpan());
-        Lengthen(known->mReferenceTimeSpan, stack->GetReferenceTimeSpan());
-        Lengthen(newStack, known->mLocalTimeSpan, known->mReferenceTimeSpan); // files of version 7 go by this
+    if (KNyxTakeInfo* known = newHolder.GetTakeInfo(stack->GetName())) {
+        // Files of version 7 may go by a new stack.
+        if (newHolder.GetSrcObjectCount<KNyxAnimStack>() > stackCount)
+            Lengthen(newStack, known->mLocalTimeSpan, known->mReferenceTimeSpan);
+        // Where takes move the objects, these have told of them.
+        KTimeSpan all = known->mLocalTimeSpan;
+        Lengthen(all, local);
+        if (!holder.GetTakeInfo(stack->GetName()) || (all != known->mLocalTimeSpan && HasKeys(*stack))) {
+            known->mLocalTimeSpan = all;
+            Lengthen(known->mReferenceTimeSpan, reference);
+        }
     }
     if (KNyxAnimLayer* first = FindFirstTwin(layer, *stack, newStack))
         return *first;
