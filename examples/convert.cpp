@@ -268,10 +268,13 @@ KString BringPictures(KNyxDocument& document, const char* in, const Target& targ
     KPictureCopies copies(folder, KPictureCopies::eAnyLength, notices);
     copies.Reserve(ExtractFileName(target.fileName, true));
     std::set<KString> missing;
+    const KNyxXRefManager& xrefs = document.GetNyxSdkManager()->GetXRefManager();
     for (int i = 0; auto* texture = document.GetSrcObject<KNyxTexture>(i); ++i) {
-        const KString picture = WithSlashes(texture->GetFileName());
+        KString picture = texture->GetFileName();
         if (picture.IsEmpty() || texture->IsAReferenceTo())
             continue;
+        xrefs.GetResolvedUrl(picture, texture->GetDocument(), picture);
+        picture = WithSlashes(picture);
         if (!fs::is_regular_file(picture.Buffer(), none)) {
             if (missing.insert(picture).second)
                 notices += "Unable to locate texture file \"" + picture + "\".\n";
@@ -286,6 +289,12 @@ KString BringPictures(KNyxDocument& document, const char* in, const Target& targ
                 texture->SetRelativeFileName(name);
             }
         }
+    }
+    // From now on the short names count from the place of the new file. That of the old one may have other
+    // pictures of these names.
+    if (KNyxDocumentInfo* info = target.version ? nullptr : document.GetDocumentInfo()) {
+        info->SrcDocumentUrl.Set(nyxURI(KFullPath(target.fileName)));
+        info->DocumentEmbeddedUrl.Set({});
     }
     return notices;
 }
