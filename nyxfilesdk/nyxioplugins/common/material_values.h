@@ -47,13 +47,15 @@ inline std::optional<KNyxSurfaceMaterial::KColorValue> FindMainColor(const KNyxS
 }
 
 /// For formats with one number in place of both: the mean of that colour, or the factor where it stands
-/// alone.
+/// alone. Nothing where a picture takes the place of the colour.
 inline std::optional<double> FindShare(const KNyxSurfaceMaterial& material, const char* name,
                                        const char* factorName)
 {
     const auto color = FindValue<KNyxSurfaceMaterial::KColorValue>(material, name);
     const auto factor = FindValue<double>(material, factorName);
-    return color ? ((*color)[0] + (*color)[1] + (*color)[2]) / 3 * factor.value_or(1) : factor;
+    if (!color)
+        return material.FindProperty(name, false).IsValid() ? std::nullopt : factor;
+    return ((*color)[0] + (*color)[1] + (*color)[2]) / 3 * factor.value_or(1);
 }
 
 } // namespace nyxsdk_cm_infra

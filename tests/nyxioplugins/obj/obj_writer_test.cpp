@@ -199,6 +199,18 @@ TEST_F(ObjWriter, EachPairOfMaterialAndTextureGetsAName)
     EXPECT_THAT(Get("out.mtl"), HasSubstr("\n\nnewmtl default1\nillum 2\n\n"));
 }
 
+TEST_F(ObjWriter, MaterialsWithAPictureForTheirTransparencyAreSeen)
+{
+    auto* unlit = KNyxSurfaceMaterial::Create(mScene, "unlit");
+    KNyxProperty::Create(unlit, KNyxSurfaceMaterial::sTransparencyFactor, DTDouble).Set(1.0);
+    KNyxProperty::Create(unlit, KNyxSurfaceMaterial::sTransparentColor, DTReferenceObject)
+        .ConnectSrcObject(MakeTexture("a.png"));
+    AddMesh("a", {0, 1, ~2});
+    Node("a")->AddMaterial(unlit);
+    ASSERT_TRUE(Export("out.obj"));
+    EXPECT_EQ(Lines("newmtl|d", "out.mtl"), "newmtl unlit|");
+}
+
 TEST_F(ObjWriter, CoordinatesAreThoseThatTheTextureNames)
 {
     KNyxMesh* mesh = AddMesh("a", {0, 1, ~2, 0, 2, ~3});
