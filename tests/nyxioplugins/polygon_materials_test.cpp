@@ -644,6 +644,23 @@ TEST_F(PolygonMaterials, StayOnANodeJustMadeWithOneForLater)
     EXPECT_EQ(GetColors(*scene), "yyg");
 }
 
+TEST_F(PolygonMaterials, StayOnANodeJustMadeWhoseIndicesAreWritten)
+{
+    KNyxScene* scene = ReadScene(false);
+    KNyxNode* former = scene->GetRootNode()->GetChild(0);
+    SetIndices(*former, {0, 0, 1});
+    KNyxNode* node = Make("node", scene->GetRootNode());
+    node->SetNodeAttribute(former->RemoveNodeAttribute(former->GetMesh()));
+    AddMaterials(*node, "rg");
+    for (char letter : {'y', 'c'}) {
+        node->AddMaterial(MakeMaterial(scene, letter));
+        node->RemoveMaterial(node->GetMaterial(0));
+    }
+    SetIndices(*node, {0, 1, 1});
+    node->AddMaterial(MakeMaterial(scene, 'm'));
+    EXPECT_EQ(GetColors(*scene), "ycc");
+}
+
 TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
 {
     using Change = std::function<void(KNyxNode&, KNyxNode&)>;
@@ -907,7 +924,9 @@ TEST_F(PolygonMaterials, OfNewNodesCountThoseThatNoPolygonHas)
 
 TEST_F(PolygonMaterials, OfACopyTakeThePlacesOfTheNodeThatHasThemAll)
 {
-    for (int model : {0, 1}) {
+    for (int way = 0; way < 4; ++way) {
+        const int model = way % 2;
+        const bool isExchanging = way > 1; // green, the new one first
         KNyxScene* scene = ReadScene(true);
         KNyxNode* nodes[] = {scene->GetRootNode()->GetChild(0), scene->GetRootNode()->GetChild(1)};
         nodes[1]->RemoveAllMaterials();
@@ -920,7 +939,12 @@ TEST_F(PolygonMaterials, OfACopyTakeThePlacesOfTheNodeThatHasThemAll)
         node->SetNodeAttribute(nodes[0]->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy));
         for (int i = 0; i < 3; ++i)
             node->AddMaterial(nodes[model]->GetMaterial(i));
-        EXPECT_EQ(GetColors(*scene), model == 0 ? "kgb gbr kgb" : "kgb gbr gbr");
+        if (isExchanging) {
+            node->AddMaterial(MakeMaterial(scene, 'y'));
+            node->RemoveMaterial(node->GetMaterial(0));
+        }
+        const char* const colors[] = {"kgb gbr kgb", "kgb gbr gbr", "kgb gbr kyb", "kgb gbr ybr"};
+        EXPECT_EQ(GetColors(*scene), colors[way]);
     }
 }
 

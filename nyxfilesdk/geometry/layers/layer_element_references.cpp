@@ -534,6 +534,7 @@ private:
         for (KPlaces::KMember& member : places.members)
             member.state = usedIds.contains(member.id) ? KPlaces::eGone : KPlaces::eGoneUnused;
         places.moves.clear();
+        places.isNew = true;
         places.Update(node);
     }
 
@@ -866,14 +867,18 @@ void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
     });
 }
 
-void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node)
+void PrepareToJoin(KNyxNode& node)
 {
-    ++gMoveCount;
     ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials) {
         if (!materials.HasPlacesOfSource()) // the copy's node may get more, which tell whose places it takes
             materials.FollowIndices(element);
-        materials.GivePlaceTo(material, node);
     });
+}
+
+void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node)
+{
+    ++gMoveCount;
+    ForEachShowing(node, [&](auto&, auto& materials) { materials.GivePlaceTo(material, node); });
 }
 
 void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoining)

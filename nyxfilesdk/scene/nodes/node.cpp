@@ -273,6 +273,8 @@ bool KNyxNode::ConnecNotify(const KNyxConnectEvent& event)
     } else if (event.GetType() == eConnecting) {
         if (auto* geometry = KNyxCast<KNyxLayerContainer>(source))
             PrepareNodeChange(*geometry, *this, true);
+        else if (KNyxCast<KNyxSurfaceMaterial>(source))
+            PrepareToJoin(*this);
     } else if (event.GetType() == eDisconnecting) {
         if (auto* geometry = KNyxCast<KNyxLayerContainer>(source);
             geometry && !IsEnding(*geometry) && !IsEnding(*this))
