@@ -1,8 +1,10 @@
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 
+#include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/deformers/shape_points.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
+#include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
 namespace nyxsdk_cm_infra
@@ -204,6 +206,28 @@ static KNyxNode* CopyWithCurves(const KNyxNode& node)
     return copy;
 }
 
+/// Whether only documents have the node, and only it has its curves. Then nobody would miss it.
+static bool IsLooseCurve(const KNyxNode& node)
+{
+    auto isUsed = [&](const KNyxObject& object) {
+        const KNyxProperty& root = object.GetRootProperty();
+        for (int i = 0; i < root.GetDstCount(); ++i) {
+            const KNyxObject* user = root.GetDst(i).GetNyxObject();
+            if (user != &node && !user->Is(KNyxDocument::ClassId))
+                return true;
+        }
+        return false;
+    };
+    if (isUsed(node) || node.GetChildCount() > 0)
+        return false;
+    for (int i = 0; i < node.GetNodeAttributeCount(); ++i) {
+        const KNyxNodeAttribute& attribute = *node.GetNodeAttributeByIndex(i);
+        if (!attribute.Is(KNyxNurbsCurve::ClassId) || isUsed(attribute))
+            return false;
+    }
+    return true;
+}
+
 KNyxNurbsSurface& KNyxNurbsSurface::operator=(const KNyxNurbsSurface& other)
 {
     if (this == &other)
@@ -211,9 +235,14 @@ KNyxNurbsSurface& KNyxNurbsSurface::operator=(const KNyxNurbsSurface& other)
     KNyxGeometry::operator=(other);
     CopyGrid(other);
     mFlipNormals = other.mFlipNormals;
+    const std::vector<KNyxNode*> former = GetConnected<KNyxNode>(*this);
     DisconnectAllSrcObject(KNyxNode::ClassId);
     for (int i = 0; const KNyxNode* node = other.GetCurveOnSurface(i); ++i)
         AddCurveOnSurface(CopyWithCurves(*node));
+    for (KNyxNode* node : former) {
+        if (IsLooseCurve(*node))
+            node->Destroy();
+    }
     return *this;
 }
 

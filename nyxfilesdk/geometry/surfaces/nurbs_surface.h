@@ -135,7 +135,7 @@ public:
     EAttributeType GetAttributeType() const override { return eNurbsSurface; }
     KString GetTypeName() const override { return "NurbsSurface"; }
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
-    /// The curves and their nodes are copied as well.
+    /// The curves and their nodes are copied as well. Former ones end unless something else uses them.
     KNyxNurbsSurface& operator=(const KNyxNurbsSurface& other);
 
 protected:

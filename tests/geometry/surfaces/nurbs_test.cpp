@@ -134,6 +134,13 @@ TEST_F(NurbsTest, CopiesSurfacesWithTheirCurves)
     EXPECT_STREQ(copy->GetCurveOnSurface(0)->GetName(), "on it");
     const KNyxNurbsCurve* curve = copy->GetCurveOnSurface(0)->GetNurbsCurve();
     EXPECT_TRUE(curve && curve != mCurve && curve->GetOrder() == 3);
+
+    KNyxNode::Create(mManager, "user")->AddChild(node);
+    for (int i = 0; i < 3; ++i)
+        *mSurface = *copy; // as a program undoes edits
+    EXPECT_EQ(node->GetNurbsCurve(), mCurve);
+    EXPECT_EQ(mManager->GetSrcObjectCount((const KNyxNode*)nullptr), 4); // one on each surface
+    mSurface->AddCurveOnSurface(node);
     EXPECT_TRUE(mSurface->RemoveCurveOnSurface(node));
     EXPECT_FALSE(mSurface->RemoveCurveOnSurface(node));
 
