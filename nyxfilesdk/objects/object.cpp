@@ -80,6 +80,24 @@ struct KPropertyCopier
         else
             copy = KNyxProperty::Create(KNyxPropertyHandle(&to, parent), source).GetPropertyHandle().GetId();
         copies.emplace_back(id, copy);
+        if (source.GetFlag(eFlagUserDefined) && source.GetEnumCount() > 0)
+            CopyItems(source, KNyxPropertyHandle(&to, copy));
+    }
+
+    /// The number that was copied counts among the source's items: others must not stand in front of them.
+    static void CopyItems(const KNyxProperty& source, KNyxProperty copy)
+    {
+        if (source.GetPropertyDataType() != copy.GetPropertyDataType())
+            return;
+        const int count = source.GetEnumCount();
+        int place = 0;
+        while (place < count &&
+               KString::ViewOf(source.GetEnumValue(place)) == KString::ViewOf(copy.GetEnumValue(place)))
+            ++place;
+        while (copy.GetEnumCount() > place)
+            copy.RemoveEnumValue(place);
+        for (; place < count; ++place)
+            copy.InsertEnumValue(place, source.GetEnumValue(place));
     }
 
     /// -1 for a property that is not copied: what is below a reference belongs to it.

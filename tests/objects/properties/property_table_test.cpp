@@ -107,13 +107,20 @@ TEST(PropertyTable, AssignmentCopiesAllThatDiffers)
     KNyxProperty::Create(target, "Hidden", DTDouble);
     KNyxProperty group = KNyxProperty::Create(source, "Group", DTCompound);
     KNyxProperty::Create(group, "Size", DTDouble).Set(7.0);
+    KNyxProperty kind = KNyxProperty::Create(source, "Kind", DTEnum);
+    kind.ModifyFlag(eFlagUserDefined, true);
+    kind.AddEnumValue("tall");
+    kind.AddEnumValue("wide");
 
     // Its own properties stand in another order, and one has a value that the source leaves at its default.
     Remark* copy = Remark::Create(manager, "copy");
     copy->Size.Set(50);
     KNyxProperty::Create(copy, "Group", DTCompound);
     KNyxProperty::Create(copy, "Own", DTDouble).Set(3.0);
+    KNyxProperty::Create(copy, "Kind", DTEnum).AddEnumValue("wide");
     *copy = *source;
+    EXPECT_STREQ(copy->FindProperty("Kind").GetEnumValue(0), "tall");
+    EXPECT_EQ(copy->FindProperty("Kind").GetEnumCount(), 2);
     EXPECT_EQ(copy->AuthorName.Get(), "somebody");
     EXPECT_EQ(copy->Size.Get(), 10);
     EXPECT_EQ(copy->FindPropertyHierarchical("Group|Size").Get<double>(), 7);
