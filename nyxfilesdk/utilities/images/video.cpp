@@ -71,16 +71,6 @@ KStringList KNyxVideo::GetTypeFlags() const
     return flags;
 }
 
-KNyxVideo& KNyxVideo::operator=(const KNyxVideo& other)
-{
-    if (this != &other) {
-        KNyxTakeNodeContainer::operator=(other);
-        CopyPropertiesFrom(other);
-        CopyFields(other);
-    }
-    return *this;
-}
-
 void KNyxVideo::CopyFields(const KNyxVideo& other)
 {
     mUseMipMap = other.mUseMipMap;
@@ -132,6 +122,23 @@ static KString GetNameForUsers(const KNyxVideo& video)
                              KNyxXRefManager::GetHome(video.Path) != video.GetDocument() &&
                              video.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(video.Path, 0, path);
     return isElsewhere ? path : name;
+}
+
+KNyxVideo& KNyxVideo::operator=(const KNyxVideo& other)
+{
+    if (this == &other)
+        return *this;
+    const KString formerName = GetFileName(), formerRelativeName = GetRelativeFileName();
+    KNyxTakeNodeContainer::operator=(other);
+    CopyPropertiesFrom(other);
+    CopyFields(other);
+    // As when the names are set
+    auto* texture = GetDstObject<KNyxTexture>();
+    if (texture && GetFileName() != formerName)
+        texture->FollowVideo(GetNameForUsers(*this));
+    if (texture && GetRelativeFileName() != formerRelativeName)
+        texture->SetRelativeFileName(GetRelativeFileName());
+    return *this;
 }
 
 bool KNyxVideo::ConnecNotify(const KNyxConnectEvent& event)

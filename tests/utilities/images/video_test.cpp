@@ -38,6 +38,13 @@ TEST_F(VideoTest, HandsItsNamesToWhatShowsIt)
     video->SetFileName("/maps/oak.png");
     EXPECT_EQ(first->GetFileName(), "/maps/oak.png");
     EXPECT_EQ(second->GetFileName(), "/maps/Wood.png");
+
+    const KNyxVideo* copy = video->TypedClone(nullptr, KNyxObject::eCloneCopy);
+    video->SetFileName("/maps/elm.png");
+    video->SetRelativeFileName("maps/elm.png");
+    *video = *copy; // as a program undoes edits
+    EXPECT_EQ(first->GetFileName(), "/maps/oak.png");
+    EXPECT_EQ(first->GetRelativeFileName(), "maps\\wood.png");
 }
 
 TEST_F(VideoTest, ClonesAndResets)
