@@ -656,7 +656,16 @@ TEST_P(Belongings, CurvesWithoutAPropertyAreLeftOut)
     auto countCurves = [](KNyxNode* node) {
         return node->GetScene()->GetSrcObjectCount<KNyxAnimCurve>() + int(Show(node).ends_with("1 key"));
     };
+    // The same goes for those of a copy that a program keeps aside.
+    KNyxNode* body = mScene->FindNodeByName("dragon body");
+    KCloneNyxObject(body, nullptr, KNyxCloneManager::sConnectToClone, 0, KNyxObject::eCloneCopy, {},
+                    KNyxCloneManager::sMaximumCloneDepth);
     EXPECT_EQ(InFile(mScene, "dragon body", countCurves), 2);
+    // What still moves keeps those that it shares with them.
+    auto* shared = body->LclTranslation.GetSrcObject<KNyxAnimCurveNode>()->GetCurve("X");
+    curves->ConnectSrcObject(shared);
+    EXPECT_EQ(InFile(mScene, "dragon body", countCurves), 2);
+    curves->DisconnectSrcObject(shared);
     mScene->FindNodeByName("dragon")->LclTranslation.ConnectSrcObject(curves);
     EXPECT_EQ(InFile(mScene, "dragon", countCurves), 3);
     mManager->GetMessageEmitter().RemoveListener(listener);

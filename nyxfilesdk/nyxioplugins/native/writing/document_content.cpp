@@ -16,8 +16,8 @@ KDocumentContent::KDocumentContent(KNyxDocument& document, const KReplacedCurves
     : mReplaced(replaced)
 {
     AddMembers(document);
-    LeaveOutCurves();
     AddProducers(document);
+    LeaveOutCurves();
     for (const KMember& member : mMembers) {
         if (!member.object->GetClassId().Is(KNyxClassKind::eConstraint))
             continue;
@@ -68,18 +68,44 @@ void KDocumentContent::AddMembers(KNyxDocument& document)
     }
 }
 
+/// A host may keep copies of animated objects in no document, to undo edits. Their curves are in the layers
+/// of the originals.
+bool KDocumentContent::AnimatesCopiesAlone(const KNyxAnimCurveNode& curves) const
+{
+    auto isProducer = [&](const KNyxObject* object) {
+        return std::ranges::any_of(mProducers, [&](const KProducer& producer) {
+            return object == producer.node || producer.node->IsConnectedSrcObject(object);
+        });
+    };
+    const int count = curves.GetDstPropertyCount();
+    for (int i = 0; i < count; ++i) {
+        const KNyxObject* owner = curves.GetDstProperty(i).GetNyxObject();
+        if (!owner->Is(KNyxTakeNodeContainer::ClassId) || owner->GetDocument() || isProducer(owner))
+            return false;
+    }
+    return count > 0;
+}
+
 void KDocumentContent::LeaveOutCurves()
 {
-    for (const KMember& member : mMembers) {
-        auto* curves = KNyxCast<KNyxAnimCurveNode>(member.object);
-        if (!curves || !IsLeftBehind(*curves))
-            continue;
-        WalkNodes(curves, [&](KNyxAnimCurveNode& node) {
-            mLeftOut.insert(&node);
+    auto forEachBelow = [](KNyxAnimCurveNode* top, auto function) {
+        WalkNodes(top, [&](KNyxAnimCurveNode& node) {
+            function(&node);
             for (int i = 0; const auto* curve = node.GetSrcObject<KNyxAnimCurve>(i); ++i)
-                mLeftOut.insert(curve);
+                function(curve);
             return false;
         });
+    };
+    for (const KMember& member : mMembers) {
+        auto* curves = KNyxCast<KNyxAnimCurveNode>(member.object);
+        if (curves && (IsLeftBehind(*curves) || AnimatesCopiesAlone(*curves)))
+            forEachBelow(curves, [&](const KNyxObject* object) { mLeftOut.insert(object); });
+    }
+    // What still moves may share curves with them.
+    for (size_t i = 0; i < mMembers.size() && !mLeftOut.empty(); ++i) {
+        auto* curves = KNyxCast<KNyxAnimCurveNode>(mMembers[i].object);
+        if (curves && !IsLeftOut(*curves))
+            forEachBelow(curves, [&](const KNyxObject* object) { mLeftOut.erase(object); });
     }
     if (mLeftOut.empty())
         return;

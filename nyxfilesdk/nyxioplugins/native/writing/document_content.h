@@ -20,7 +20,7 @@ class KNyxObject;
 class KNyxWeightedConstraint;
 
 /// All that a document holds while it is written, also in the documents inside it. Curves that have nothing
-/// to animate any more are left out.
+/// to animate there any more are left out.
 class KDocumentContent
 {
 public:
@@ -60,6 +60,7 @@ public:
 private:
     void RenameCurveNodes(const KNyxWeightedConstraint& constraint);
     void AddMembers(KNyxDocument& document);
+    bool AnimatesCopiesAlone(const KNyxAnimCurveNode& curves) const;
     void LeaveOutCurves();
     void AddProducers(KNyxDocument& document);
 
