@@ -205,22 +205,25 @@ TEST_F(PropertyValues, OfAUserKeepTheLimitsThatTheyHave)
 TEST_F(PropertyValues, ReachReleasesThatHaveAnotherTypeOfNumber)
 {
     const std::pair<KNyxDataType, KNyxDataType> cases[] = {
-        {DTInteger, DTDouble},   {DTDouble, DTInteger},   {DTInteger, DTFloat},   {DTFloat, DTInteger},
-        {DTBool, DTDouble},      {DTInteger, DTLongLong}, {DTLongLong, DTDouble}, {DTDouble, DTBool},
-        {DTShort, DTDouble},     {DTUByte, DTInteger},    {DTLongLong, DTFloat},  {DTInteger, DTHalfFloat},
-        {DTHalfFloat, DTInteger}};
+        {DTInteger, DTDouble},    {DTDouble, DTInteger},   {DTInteger, DTFloat},   {DTFloat, DTInteger},
+        {DTBool, DTDouble},       {DTInteger, DTLongLong}, {DTLongLong, DTDouble}, {DTDouble, DTBool},
+        {DTShort, DTDouble},      {DTUByte, DTInteger},    {DTLongLong, DTFloat},  {DTInteger, DTHalfFloat},
+        {DTHalfFloat, DTInteger}, {DTUInteger, DTShort}};
     for (const auto& [former, type] : cases) {
         for (auto flags : {eFlagNone, eFlagUserDefined}) {
             for (bool isBinary : {true, false}) {
                 SCOPED_TRACE(testing::Message() << former.GetName() << type.GetName() << flags << isBinary);
                 KNyxProperty steps = Add("Steps", former, flags);
                 steps.Set(former == DTBool || type == DTBool ? 1.0 : 200.0);
+                if (type == DTShort)
+                    steps.SetLimits(100, 300);
                 auto* copy = KNyxGenericNode::Create(mManager, "copy");
                 const KNyxProperty read = KNyxProperty::Create(copy, "Steps", type);
                 WithFile(
                     isBinary, [&](KRecordWriter& out) { WriteProperties(out, *mObject); },
                     [&](KRecordReader& in) { ReadProperties(in, *copy); });
                 EXPECT_EQ(read.Get<double>(), steps.Get<double>());
+                EXPECT_EQ(read.GetMaxLimit(), flags ? steps.GetMaxLimit() : 0);
                 steps.Destroy();
             }
         }

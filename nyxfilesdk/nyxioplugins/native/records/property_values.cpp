@@ -190,8 +190,9 @@ void ReadLimits(KRecordReader& in, KNyxProperty& property)
         if (min == max && property.GetFlag(eFlagAnimatable))
             return; // no limits
         KNyxPropertyHandle handle = property.GetPropertyHandle();
-        handle.SetMin(&min, GetValueType<Limit>());
-        handle.SetMax(&max, GetValueType<Limit>());
+        // Not all whole numbers convert to each type, but real ones do.
+        if (!handle.SetMin(&min, GetValueType<Limit>()) || !handle.SetMax(&max, GetValueType<Limit>()))
+            property.SetLimits(double(min), double(max));
     };
     if (areDoubles) {
         const double min = in.Next<double>();
