@@ -79,7 +79,7 @@ public:
     // The takes and the description of a native file. Others have none.
 
     int GetTakeCount();
-    /// The importer's own: what is changed here, Import heeds. Null when the index is out of range.
+    /// The importer's own. Import heeds changes, except in version 7. Null when the index is out of range.
     KNyxTakeInfo* GetTakeInfo(int index);
     KString GetCurrentTakeName();
     KNyxDocumentInfo* GetSceneInfo();
