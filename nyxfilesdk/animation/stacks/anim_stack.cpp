@@ -31,7 +31,6 @@ KNyxAnimStack& KNyxAnimStack::operator=(const KNyxAnimStack& other)
     KNyxObject::operator=(other);
     CopyPropertiesFrom(other);
     mThumbnail = other.mThumbnail;
-    mSpansAsRead = other.mSpansAsRead;
     return *this;
 }
 

@@ -475,6 +475,11 @@ void KTakeStacks::LeaveSpansToTakes(const KNyxDocument& document)
     }
 }
 
+void KTakeStacks::LeaveSpansToTakes(KNyxAnimStack& twin, const KNyxAnimStack& stack)
+{
+    twin.mSpansAsRead = stack.mSpansAsRead;
+}
+
 const KNyxTakeInfo* KTakeStacks::FindTakeWithSpans(const KNyxAnimStack& stack, const KNyxDocument& document)
 {
     const std::vector<KTimeSpan> spans = {stack.GetLocalTimeSpan(), stack.GetReferenceTimeSpan()};

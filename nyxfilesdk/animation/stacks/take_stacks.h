@@ -64,6 +64,8 @@ public:
 
     /// For readers: until a host changes the spans of a stack, those of the take of its name count.
     static void LeaveSpansToTakes(const KNyxDocument& document);
+    /// The same for a stack that is made in another document because its motion moves there.
+    static void LeaveSpansToTakes(KNyxAnimStack& twin, const KNyxAnimStack& stack);
     /// The take whose spans count for the document's stack. Null where it has its own.
     static const KNyxTakeInfo* FindTakeWithSpans(const KNyxAnimStack& stack, const KNyxDocument& document);
 

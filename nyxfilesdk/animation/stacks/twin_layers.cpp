@@ -126,8 +126,13 @@ KNyxAnimLayer& FindOrCreateTwinLayer(KNyxAnimLayer& layer, KNyxDocument& documen
     const auto* stack = layer.GetDstObject<KNyxAnimStack>();
     if (!stack)
         return FindOrCreateTwin(layer, *home, newHolder, wasMade);
-    const int stackCount = newHolder.GetSrcObjectCount<KNyxAnimStack>();
-    KNyxAnimStack& newStack = FindOrCreateTwin(*stack, *home, newHolder, wasMade);
+    bool isNewStack = false;
+    KNyxAnimStack& newStack = FindOrCreateTwin(*stack, *home, newHolder, [&](KNyxObject& made) {
+        isNewStack = true;
+        KTakeStacks::LeaveSpansToTakes(static_cast<KNyxAnimStack&>(made), *stack);
+        if (wasMade)
+            wasMade(made);
+    });
     const KNyxDocument& holder = GetHolderOfStacks(*home);
     const KNyxTakeInfo* take = KTakeStacks::FindTakeWithSpans(*stack, holder);
     const KTimeSpan local = take ? take->mLocalTimeSpan : stack->GetLocalTimeSpan();
@@ -136,7 +141,7 @@ KNyxAnimLayer& FindOrCreateTwinLayer(KNyxAnimLayer& layer, KNyxDocument& documen
     // A scene of takes goes by what it knows of them, also for the motion of stacks.
     if (KNyxTakeInfo* known = newHolder.GetTakeInfo(stack->GetName())) {
         // Files of version 7 may go by a new stack.
-        if (newHolder.GetSrcObjectCount<KNyxAnimStack>() > stackCount)
+        if (isNewStack)
             Lengthen(newStack, known->mLocalTimeSpan, known->mReferenceTimeSpan);
         // Where takes move the objects, these have told of them.
         KTimeSpan all = known->mLocalTimeSpan;

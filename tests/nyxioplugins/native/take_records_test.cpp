@@ -267,6 +267,21 @@ TEST_P(TakeRecords, KeepTheSpanThatChangedLastWhenTheyBecomeStacksAgain)
     EXPECT_EQ(getStored(), KTimeSpan(0, 3 * kSecond));
 }
 
+TEST_P(TakeRecords, LeaveItsSpanToAStackThatAHostCopies)
+{
+    KNyxTakeInfo take;
+    take.mName = "walk";
+    take.mLocalTimeSpan = take.mReferenceTimeSpan = {0, kSecond};
+    Animate(mNode->LclTranslation, "walk", 1, 5);
+    mScene->SetTakeInfo(take);
+    KNyxScene* clips = KNyxScene::Create(mManager, "");
+    KNyxAnimStack::Create(clips, "walk")->SetLocalTimeSpan({0, 3 * kSecond});
+    ExportAs(clips, GetParam());
+    Import()->GetSrcObject<KNyxAnimStack>()->Clone(mScene, KNyxObject::eCloneCopy);
+    ExportAs(mScene, kBinary7);
+    EXPECT_EQ(Import()->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), KTimeSpan(0, 3 * kSecond));
+}
+
 TEST_P(TakeRecords, HoldKeysThatWereSetWithoutACurrentTake)
 {
     Animate(mNode->LclTranslation, nullptr, 1, 5);
