@@ -40,6 +40,12 @@ private:
         std::unordered_multimap<size_t, KString> others; // by content, those that were there
     };
 
+    struct KFound
+    {
+        KString name, path; // as the texture calls its picture, and in full
+        bool isThere;
+    };
+    KFound Find(const KNyxTexture& texture);
     KString Copy(const KString& source, bool isFound);
     /// False when there is a file of that name by now.
     bool CopyTo(const KString& name, const KString& source);
@@ -51,6 +57,8 @@ private:
     KString& mMessage;
     std::unordered_map<KString, KString> mCopies;     // by source
     std::unordered_set<KString> mTakenNames;          // in lower case
+    std::unordered_map<uint64_t, KFound> mFound;      // by the id of the texture
+    std::unordered_set<KString> mMissingNames;        // in lower case; none of them leads to another picture
     std::unordered_map<KString, KNumbered> mNumbered; // by the name without a number, in lower case
 };
 
