@@ -154,6 +154,19 @@ function(store name type rest)
         "Documents: {\n Count: 1\n Document: 1, \"${name}\", \"${type}\" { }\n}\n${rest}\n")
 endfunction()
 
+# What a light throws comes along like the picture of a texture, also when the old one is gone.
+file(WRITE ${files}/gobo.ppm "P3 1 1 255 3 0 0")
+store(lamp Scene "Definitions: { ObjectType: \"NodeAttribute\" { } }
+Objects: { NodeAttribute: 2, \"NodeAttribute::lamp\", \"Light\" {
+    Properties70: { P: \"FileName\", \"KString\", \"\", \"\", \"gobo.ppm\" }
+} }")
+run(${convert} lamp.nyx hung/lamp.nyx)
+file(REMOVE ${files}/gobo.ppm)
+expect(0 "^Read [^\n]*\nWrote " ${convert} hung/lamp.nyx again/lamp.nyx)
+if(NOT EXISTS ${files}/again/gobo.ppm)
+    message(FATAL_ERROR "The gobo of a light was left behind")
+endif()
+
 # A library stays one, and an object made from one of its own still refers to it.
 set(textures "Definitions: { ObjectType: \"Texture\" { } }\nObjects: { Texture: 2,")
 store(woods KNyxLibrary "${textures} \"Texture::oak\", \"\" { } }")

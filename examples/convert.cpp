@@ -21,6 +21,7 @@
 #include <stdexcept>
 #include <string>
 #include <thread>
+#include <vector>
 
 using namespace nyxsdk_cm_infra;
 namespace fs = std::filesystem;
@@ -268,6 +269,14 @@ KString BringPictures(KNyxDocument& document, const char* in, const Target& targ
     KPictureCopies copies(folder, KPictureCopies::eAnyLength, notices);
     copies.Reserve(ExtractFileName(target.fileName, true));
     std::set<KString> missing;
+    // What a light throws goes the way of a texture.
+    std::vector<std::pair<KNyxLight*, KNyxTexture*>> gobos;
+    for (int i = 0; auto* light = target.version ? document.GetSrcObject<KNyxLight>(i) : nullptr; ++i) {
+        if (const KString picture = light->FileName.Get(); !picture.IsEmpty() && !light->IsAReferenceTo()) {
+            gobos.emplace_back(light, KNyxTexture::Create(&document, ""));
+            gobos.back().second->SetFileName(picture);
+        }
+    }
     const KNyxXRefManager& xrefs = document.GetNyxSdkManager()->GetXRefManager();
     for (int i = 0; auto* texture = document.GetSrcObject<KNyxTexture>(i); ++i) {
         KString picture = texture->GetFileName();
@@ -289,6 +298,19 @@ KString BringPictures(KNyxDocument& document, const char* in, const Target& targ
                 texture->SetRelativeFileName(name);
             }
         }
+    }
+    for (const auto& [light, texture] : gobos) {
+        const KString former = light->FileName.Get(), name = texture->GetRelativeFileName();
+        if (!name.IsEmpty()) { // it was copied
+            light->FileName.Set(texture->GetFileName());
+            for (int i = 0; auto* video = document.GetSrcObject<KNyxVideo>(i); ++i) {
+                if (former == video->GetFileName()) {
+                    video->SetFileName(texture->GetFileName());
+                    video->SetRelativeFileName(name);
+                }
+            }
+        }
+        texture->Destroy();
     }
     // From now on the short names count from the place of the new file. That of the old one may have other
     // pictures of these names.
