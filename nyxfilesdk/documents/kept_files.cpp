@@ -335,8 +335,13 @@ KKeptFilesOfMembers::KKeptFilesOfMembers(KNyxDocument& document, KKeptFiles::ERe
             return false;
         });
         if (namesAny)
-            mFiles.try_emplace(member.GetDocument(), reason).first->second.NoteFiles(member);
+            mFiles.try_emplace(GetPlace(member), reason).first->second.NoteFiles(member);
     });
+}
+
+KKeptFilesOfMembers::KPlace KKeptFilesOfMembers::GetPlace(const KNyxObject& member)
+{
+    return {member.GetDocument(), member.GetReferenceTo()};
 }
 
 void KKeptFilesOfMembers::Correct() const
@@ -344,7 +349,7 @@ void KKeptFilesOfMembers::Correct() const
     if (std::ranges::all_of(mFiles, [](const auto& files) { return files.second.mFiles.empty(); }))
         return;
     mDocument.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
-        if (const auto files = mFiles.find(member.GetDocument()); files != mFiles.end())
+        if (const auto files = mFiles.find(GetPlace(member)); files != mFiles.end())
             files->second.CorrectNames(member);
     });
 }

@@ -81,8 +81,12 @@ public:
     void Correct() const;
 
 private:
+    /// What a member inherits counts from another place than a name of the document's own.
+    using KPlace = std::pair<const KNyxDocument*, const KNyxObject*>; // of the member, and its original
+    static KPlace GetPlace(const KNyxObject& member);
+
     KNyxDocument& mDocument;
-    std::map<const KNyxDocument*, KKeptFiles> mFiles; // by the documents of the members
+    std::map<KPlace, KKeptFiles> mFiles;
 };
 
 /// Before the document's file is another one: adds the places of the present one to those where it has been.

@@ -914,18 +914,22 @@ TEST_P(Media, OfInstancesAreFoundWhereverTheirSceneIsSaved)
 {
     Embed(false);
     KNyxScene* library = KNyxScene::Create(mManager, "library");
-    mPath = mFolder / "in/scene.nyx";
-    MakePicture("in/wood.png");
-    Export(mScene);
-    Export(library);
+    for (auto [scene, folder] : {std::pair(mScene, "own"), {library, "in"}}) {
+        MakePicture(folder + std::string("/wood.png"));
+        mPath = mFolder / folder + "/scene.nyx";
+        Export(scene);
+    }
     KNyxTexture* texture = KNyxTexture::Create(library, "wood");
     texture->SetFileName("wood.png");
     texture->Clone(mScene, texture->eCloneInstance)->SetName("instance");
+    KNyxTexture::Create(mScene, "own")->SetFileName("wood.png");
     fs::create_directories(mFolder / "out");
     mPath = mFolder / "out/scene.nyx";
     for (const bool isPacked : {false, true}) {
         Embed(isPacked);
-        EXPECT_EQ(ListPictures(*ThereAndBack()).substr(0, 23), "instance: in/wood.png, ") << isPacked;
+        EXPECT_THAT(ListPictures(*ThereAndBack()),
+                    testing::StartsWith("instance: in/wood.png, own: own/wood.png, "))
+            << isPacked;
     }
 }
 
