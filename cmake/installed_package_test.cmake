@@ -166,6 +166,11 @@ expect(0 "^Read [^\n]*\nWrote " ${convert} hung/lamp.nyx again/lamp.nyx)
 if(NOT EXISTS ${files}/again/gobo.ppm)
     message(FATAL_ERROR "The gobo of a light was left behind")
 endif()
+store(sea Scene "Definitions: { ObjectType: \"Cache\" { } }
+Objects: { Cache: 2, \"Cache::waves\", \"\" {
+    Properties70: { P: \"CacheAbsoluteFileName\", \"KString\", \"\", \"\", \"waves.pc2\" }
+} }")
+expect(0 "point cache \"waves.pc2\" was not copied" ${convert} sea.nyx far/sea.nyx)
 
 # A library stays one, and an object made from one of its own still refers to it.
 set(textures "Definitions: { ObjectType: \"Texture\" { } }\nObjects: { Texture: 2,")

@@ -321,6 +321,16 @@ KString BringPictures(KNyxDocument& document, const char* in, const Target& targ
     return notices;
 }
 
+/// They may be larger than all else, and stay where they are. Who deletes the old folder needs to know.
+KString ListPointCaches(const KNyxDocument& document)
+{
+    KString notices;
+    for (int i = 0; const auto* cache = document.GetSrcObject<KNyxCache>(i); ++i)
+        notices +=
+            KString("The point cache \"") + cache->CacheAbsoluteFileName.Get() + "\" was not copied.\n";
+    return notices;
+}
+
 struct Outcome
 {
     bool isWritten;
@@ -369,6 +379,8 @@ void Write(const Source& source, const char* in, const Target& target)
     KString notices;
     if (target.version ? !embeds : isCollada) // other writers see to it
         notices = BringPictures(*source.document, in, target);
+    if (target.version > 5 && GetFolder(in) != GetFolder(target.fileName))
+        notices += ListPointCaches(*source.document);
     if (auto* scene = KNyxCast<KNyxScene>(source.document); scene && !target.version && !isCollada)
         KNyxAxisSystem::OpenGL.ConvertScene(scene); // the other formats can't say that z is up
 
