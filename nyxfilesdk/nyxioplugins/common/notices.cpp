@@ -87,6 +87,16 @@ KString DescribeLostAttributes(KNyxScene& scene)
     return nodes.GetLine();
 }
 
+KString DescribeShownNodes(KNyxNode& root)
+{
+    KNotice nodes(kShownNodesText);
+    for (KNyxNodeWalk walk(root); const KNyxNode* node = walk.Next();) {
+        if (!node->GetVisibility())
+            nodes.Add(node->GetName());
+    }
+    return nodes.GetLine();
+}
+
 KString DescribeLostNodes(KNyxScene& scene)
 {
     KNotice cameras("Not written: cameras"), lights("Not written: lights"), motion("Not written: motion");

@@ -50,6 +50,7 @@ private:
 };
 
 constexpr const char* kLostTexturesText = "Not written: textures that have no place";
+constexpr const char* kShownNodesText = "Shown in the file: nodes that are hidden";
 
 /// Adds the names of the takes in which the object has keys, or keys at different times. It may be null.
 enum EKeys { eAnyKeys, eMotion };
@@ -64,6 +65,8 @@ void NoteLayerTextures(const KNyxGeometry& geometry, const KBakedMesh* baked, KN
 KString DescribeLostSettings(const KNyxScene& scene);
 /// A line for the nodes with several attributes, of which formats write the default one.
 KString DescribeLostAttributes(KNyxScene& scene);
+/// A line for the hidden nodes, which a format can only show.
+KString DescribeShownNodes(KNyxNode& root);
 /// A line for each kind of thing that no format of plain polygons has.
 KString DescribeLostNodes(KNyxScene& scene);
 

@@ -90,7 +90,7 @@ class KDrawingWriter
 public:
     KDrawingWriter(KTextWriter& out, KMeshBaker& baker) : mOut(out), mBaker(baker) {}
     void Write(KNyxNode& root);
-    const KNotice& GetLostTextures() const { return mLostTextures; }
+    KString DescribeLosses() const { return mLostTextures.GetLine() + mShownNodes.GetLine(); }
 
 private:
     using KPolygon = KBakedMesh::KPolygon;
@@ -139,6 +139,7 @@ private:
     std::unordered_map<const KNyxNode*, KLayer> mLayers;
     std::set<const Material*> mMaterials;
     KNotice mLostTextures{kLostTexturesText};
+    KNotice mShownNodes{kShownNodesText};
 };
 
 void KDrawingWriter::Write(KNyxNode& root)
@@ -179,7 +180,10 @@ void KDrawingWriter::WriteLayerTable(KNyxNode& root)
         WritePair(eType, "LAYER");
         WritePair(eName, layer.name);
         WritePair(eFlags, 0);
+        // A layer is hidden by the sign of its color.
         WritePair(eColor, node->GetVisibility() ? layer.color : -layer.color);
+        if (!node->GetVisibility() && layer.color == kNoColor)
+            mShownNodes.Add(node->GetName());
         WritePair(eLineType, "CONTINUOUS");
     }
     WritePair(eType, "ENDTAB");
@@ -324,7 +328,7 @@ bool KNyxWriterDxf::WriteNodes(KNyxNode& root)
                      mMessage);
     KDrawingWriter drawing(*mOut, baker);
     drawing.Write(root);
-    mMessage += drawing.GetLostTextures().GetLine();
+    mMessage += drawing.DescribeLosses();
     KMemoryReserve::Checkpoint(); // the old file does not give way to one that lacks something
     return mOut->Finish() || Fail(eOutOfDiskSpace);
 }

@@ -273,6 +273,7 @@ bool KNyxWriterObj::WriteNodes(KNyxNode& root)
 
     if (materials)
         mMessage += materials->DescribeLosses();
+    mMessage += DescribeShownNodes(root);
     // No old file gives way before both new ones are written, nor to one that lacks something.
     KMemoryReserve::Checkpoint();
     return (out.Sync() && (!materials || (materials->GetFile().Sync() && materials->GetFile().Finish())) &&

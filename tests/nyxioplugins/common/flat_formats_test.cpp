@@ -113,11 +113,13 @@ TEST_F(FlatFormats, TellWhatTheyLack)
     }
     square->AddMaterial(paint);
     square->AddNodeAttribute(KNyxMesh::Create(mScene, "further"));
+    AddSquare("spare")->SetVisibility(false);
     mScene->GetGlobalSettings().SetAxisSystem(KNyxAxisSystem::ZarnZUp);
     mScene->GetGlobalSettings().SetSystemUnit({100, 1});
     ForEachFormat([&](const std::string& name) {
         ASSERT_TRUE(Export(name)) << mError;
         EXPECT_THAT(mMessage, HasSubstr("default attribute alone: nodes (1): \"square\"\n"));
+        EXPECT_THAT(mMessage, HasSubstr("nodes that are hidden (1): \"spare\"\n"));
         EXPECT_THAT(mMessage, HasSubstr("Not turned: "));
         EXPECT_THAT(mMessage, HasSubstr("which is 100 cm\n"));
         EXPECT_THAT(mMessage,
