@@ -213,6 +213,7 @@ KNyxCamera& KNyxCamera::operator=(const KNyxCamera& other)
     KNyxNodeAttribute::operator=(other);
     mBackgroundMediaName = other.mBackgroundMediaName;
     mBackgroundFileName = other.mBackgroundFileName;
+    mHasOwnBackground = other.mHasOwnBackground;
     return *this;
 }
 

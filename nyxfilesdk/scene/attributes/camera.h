@@ -183,7 +183,18 @@ public:
     // ---- Plates
 
     // Kept for files. Null when empty.
-    void SetBackgroundFileName(const char* name) { mBackgroundFileName = name; }
+    void SetBackgroundFileName(const char* name)
+    {
+        mBackgroundFileName = name;
+        mHasOwnBackground = true;
+    }
+    /// For readers: the background texture, where there is one, goes on to decide.
+    void FollowBackgroundTexture(const char* fileName)
+    {
+        mBackgroundFileName = fileName;
+        mHasOwnBackground = false;
+    }
+    bool HasOwnBackground() const { return mHasOwnBackground; }
     const char* GetBackgroundFileName() const { return GetText(mBackgroundFileName); }
     void SetBackgroundMediaName(const char* name) { mBackgroundMediaName = name; }
     const char* GetBackgroundMediaName() const { return GetText(mBackgroundMediaName); }
@@ -256,6 +267,7 @@ private:
 
     KString mBackgroundMediaName;
     KString mBackgroundFileName;
+    bool mHasOwnBackground = false;
 };
 
 } // namespace nyxsdk_cm_infra

@@ -101,6 +101,31 @@ Model: "eye" {
     EXPECT_STREQ(sky->GetName(), "sky");
 }
 
+TEST_P(Nyx5, ShowsTheNewPictureBehindACamera)
+{
+    const auto makePicture = [&](const char* name) {
+        std::ofstream(mFolder / name) << name;
+        return KString((mFolder / name).c_str());
+    };
+    const KString day = makePicture("day.png"), night = makePicture("night.png");
+    auto* sky = KNyxTexture::Create(mScene, "sky");
+    sky->SetFileName(day);
+    KNyxCamera* camera = KNyxCamera::Create(mScene, "");
+    camera->BackgroundTexture.ConnectSrcObject(sky);
+    AddNode("eye", nullptr, camera);
+    // Of a file that was read, a host changes the texture, or the camera as older hosts do.
+    mScene = ThereAndBack();
+    camera = mScene->FindNodeByName("eye")->GetCamera();
+    EXPECT_STREQ(camera->GetBackgroundFileName(), day);
+    camera->BackgroundTexture.GetSrcObject<KNyxTexture>()->SetFileName(night);
+    mScene = ThereAndBack();
+    camera = mScene->FindNodeByName("eye")->GetCamera();
+    EXPECT_STREQ(camera->GetBackgroundFileName(), night);
+    camera->SetBackgroundFileName(day);
+    camera = ThereAndBack()->FindNodeByName("eye")->GetCamera();
+    EXPECT_STREQ(camera->GetBackgroundFileName(), day);
+}
+
 TEST_P(Nyx5, ReadsModelsAsOtherProgramsWroteThem)
 {
     KNyxScene* scene = ReadText(R"text(

@@ -261,7 +261,7 @@ void GiveMediaToCamerasAndLights(KNyxDocument& document, const std::unordered_ma
 {
     for (int i = 0; auto* camera = document.GetSrcObject<KNyxCamera>(i); ++i) {
         if (const auto found = files.find(camera->GetBackgroundMediaName()); found != files.end())
-            camera->SetBackgroundFileName(found->second);
+            camera->FollowBackgroundTexture(found->second);
     }
     for (int i = 0; auto* light = document.GetSrcObject<KNyxLight>(i); ++i) {
         if (const auto found = files.find(light->FileName.Get()); found != files.end())

@@ -95,7 +95,7 @@ void ReadBackgroundTexture(KRecordReader& in, C& camera)
     KString name;
     in.Get("BackgroundTexture", name);
     in.Get("VideoClipTexture", name);
-    camera.SetBackgroundFileName(name);
+    camera.FollowBackgroundTexture(name);
 }
 
 /// All whose meaning depends on the version.
