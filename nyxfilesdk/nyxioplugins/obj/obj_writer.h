@@ -6,7 +6,8 @@ namespace nyxsdk_cm_infra
 {
 
 /// Writes the meshes and surfaces of a scene as the groups of an OBJ file, each in its place in the world,
-/// and their materials into a library beside it. The scene stays as it is.
+/// and their materials into a library beside it, which replaces one that other files may use. The scene stays
+/// as it is.
 class NYXSDK_API KNyxWriterObj : public KTextFormatWriter
 {
 public:
