@@ -188,7 +188,7 @@ public:
         mBackgroundFileName = name;
         mHasOwnBackground = true;
     }
-    /// For readers: the background texture, where there is one, goes on to decide.
+    /// For readers: the background texture goes on to decide.
     void FollowBackgroundTexture(const char* fileName)
     {
         mBackgroundFileName = fileName;

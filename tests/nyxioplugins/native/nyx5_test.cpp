@@ -122,8 +122,12 @@ TEST_P(Nyx5, ShowsTheNewPictureBehindACamera)
     camera = mScene->FindNodeByName("eye")->GetCamera();
     EXPECT_STREQ(camera->GetBackgroundFileName(), night);
     camera->SetBackgroundFileName(day);
-    camera = ThereAndBack()->FindNodeByName("eye")->GetCamera();
+    mScene = ThereAndBack();
+    camera = mScene->FindNodeByName("eye")->GetCamera();
     EXPECT_STREQ(camera->GetBackgroundFileName(), day);
+    camera->BackgroundTexture.DisconnectAllSrcObject();
+    camera = ThereAndBack()->FindNodeByName("eye")->GetCamera();
+    EXPECT_EQ(camera->GetBackgroundFileName(), nullptr);
 }
 
 TEST_P(Nyx5, ReadsModelsAsOtherProgramsWroteThem)

@@ -312,10 +312,10 @@ void WriteEarlyMedia(KRecordWriter& out)
         if (!camera)
             continue;
         const auto* texture = camera->BackgroundTexture.GetSrcObject<KNyxTexture>();
-        const KString name = camera->GetBackgroundFileName(), shown = texture ? texture->GetFileName() : "";
-        const bool isOfTexture = !shown.IsEmpty() && (name.IsEmpty() || !camera->HasOwnBackground());
-        out.mMediaNames[camera] =
-            isOfTexture ? media.Add(*texture, shown, true) : media.Add(*camera, name, true);
+        const KString name = camera->HasOwnBackground() ? camera->GetBackgroundFileName() : "";
+        out.mMediaNames[camera] = name.IsEmpty() && texture
+                                      ? media.Add(*texture, texture->GetFileName(), true)
+                                      : media.Add(*camera, name, true);
     }
     out.mMediaCount = int(media.size());
 
