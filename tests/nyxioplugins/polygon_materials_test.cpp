@@ -425,6 +425,15 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              AddMaterials(node, "ycm");
          },
          "ccm"},
+        {"exchanges all, of which one was unused, and then one of the new",
+         [&](auto& scene, auto& node) {
+             SetIndices(node, {1, 1, 2});
+             node.RemoveAllMaterials();
+             AddMaterials(node, "ycm");
+             node.RemoveMaterial(node.GetMaterial(1));
+             node.AddMaterial(MakeMaterial(&scene, 'k'));
+         },
+         "kkm"},
         {"exchanges green, and later all in their order",
          [&](auto& scene, auto& node) {
              node.RemoveMaterial(node.GetMaterial(1));
@@ -522,6 +531,15 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              node.RemoveMaterial(node.GetMaterial(node.GetMaterialIndex("g")));
          },
          "ycb"},
+        {"puts red last, and exchanges all",
+         [&](auto&, auto& node) {
+             Material* red = node.GetMaterial(0);
+             node.RemoveMaterial(red);
+             node.AddMaterial(red);
+             node.RemoveAllMaterials();
+             AddMaterials(node, "cmy"); // for green, blue and red
+         },
+         "ycm"},
         {"puts red last",
          [](auto&, auto& node) {
              Material* red = node.GetMaterial(0);
@@ -659,6 +677,37 @@ TEST_F(PolygonMaterials, StayOnANodeJustMadeWhoseIndicesAreWritten)
     SetIndices(*node, {0, 1, 1});
     node->AddMaterial(MakeMaterial(scene, 'm'));
     EXPECT_EQ(GetColors(*scene), "ycc");
+}
+
+TEST_F(PolygonMaterials, StayOnANodeJustMadeThatExchangesAllTwice)
+{
+    KNyxScene* scene = ReadScene(false);
+    KNyxNode* former = scene->GetRootNode()->GetChild(0);
+    KNyxNode* node = Make("node", scene->GetRootNode());
+    node->SetNodeAttribute(former->RemoveNodeAttribute(former->GetMesh()));
+    AddMaterials(*node, "rgb");
+    for (const char* colors : {"cmy", "kbr"}) {
+        AddMaterials(*node, colors);
+        for (int i = 0; i < 3; ++i)
+            node->RemoveMaterial(node->GetMaterial(0));
+    }
+    EXPECT_EQ(GetColors(*scene), "kbr");
+}
+
+TEST_F(PolygonMaterials, StayOnANodeJustMadeWithIndicesWrittenSince)
+{
+    KNyxScene* scene = ReadScene(false);
+    KNyxNode* former = scene->GetRootNode()->GetChild(0);
+    SetIndices(*former, {1, 1, 1});
+    KNyxNode* node = Make("node", scene->GetRootNode());
+    node->SetNodeAttribute(former->RemoveNodeAttribute(former->GetMesh()));
+    AddMaterials(*node, "rgy");
+    node->RemoveMaterial(node->GetMaterial(1));
+    GetIndices(*node).SetAt(1, node->GetMaterialIndex("r"));
+    AddMaterials(*node, "cm");
+    for (int i = 0; i < 2; ++i)
+        node->RemoveMaterial(node->GetMaterial(0));
+    EXPECT_EQ(GetColors(*scene), "mcm");
 }
 
 TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
@@ -910,6 +959,45 @@ TEST_F(PolygonMaterials, OfNewNodesAreThoseOfTheNodeThatHasThem)
     }
 }
 
+TEST_F(PolygonMaterials, OfNewNodesStayWhenThoseOfTheFirstOneChange)
+{
+    const struct
+    {
+        std::function<void(KNyxNode&, KNyxNode&)> change;
+        const char* colors;
+    } cases[] = {{[&](auto& first, auto&) {
+                      first.RemoveMaterial(first.GetMaterial(0)); // green
+                      first.AddMaterial(MakeMaterial(first.GetScene(), 'y'));
+                  },
+                  "kyb kcb"},
+                 {[&](auto& first, auto& second) {
+                      Material* yellow = MakeMaterial(first.GetScene(), 'y');
+                      first.AddMaterial(yellow);
+                      second.AddMaterial(yellow);
+                      first.GetMaterial(1)->Destroy(); // blue, which both have
+                  },
+                  "kgy kcy"},
+                 {[](auto& first, auto&) { first.Destroy(); }, "kcb"}};
+    for (const auto& [change, colors] : cases) {
+        for (bool hasMeshFirst : {false, true}) {
+            SCOPED_TRACE(testing::Message() << colors << ", " << hasMeshFirst);
+            KNyxScene* scene = ReadScene(false);
+            KNyxNode *first = scene->GetRootNode()->GetChild(0), *node = Make("node", scene->GetRootNode());
+            first->RemoveMaterial(first->GetMaterial(0));
+            first->AddMaterial(MakeMaterial(scene, 'k'));
+            if (hasMeshFirst)
+                node->SetNodeAttribute(first->GetMesh());
+            AddMaterials(*node, "c"); // for green
+            node->AddMaterial(first->GetMaterial(1));
+            node->AddMaterial(first->GetMaterial(2));
+            if (!hasMeshFirst)
+                node->SetNodeAttribute(first->GetMesh());
+            change(*first, *node);
+            EXPECT_EQ(GetColors(*scene), colors);
+        }
+    }
+}
+
 TEST_F(PolygonMaterials, OfNewNodesCountThoseThatNoPolygonHas)
 {
     KNyxScene* scene = ReadScene(false);
@@ -970,6 +1058,30 @@ TEST_F(PolygonMaterials, AreBackWhenTheMeshIsRestoredFromACopy)
     *first->GetMesh() = *copy;
     copy->Destroy();
     EXPECT_EQ(GetColors(*scene), "rgb kmy");
+}
+
+TEST_F(PolygonMaterials, OfNewNodesAreThoseOfTheOthersAfterTheMeshIsRestored)
+{
+    KNyxScene* scene = ReadScene(true);
+    KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = scene->GetRootNode()->GetChild(1);
+    const auto addThoseOf = [](const KNyxNode& source, KNyxNode& node) {
+        for (int i = 0; i < 3; ++i)
+            node.AddMaterial(source.GetMaterial(i));
+    };
+    second->RemoveAllMaterials();
+    addThoseOf(*first, *second);
+    Material *green = first->GetMaterial(1), *black = MakeMaterial(scene, 'k');
+    for (KNyxNode* node : {first, second}) {
+        node->RemoveMaterial(green);
+        node->AddMaterial(black);
+    }
+    KNyxMesh* copy = first->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy);
+    *first->GetMesh() = *copy;
+    copy->Destroy();
+    KNyxNode* node = Make("node", scene->GetRootNode());
+    addThoseOf(*second, *node);
+    node->SetNodeAttribute(first->GetMesh());
+    EXPECT_EQ(GetColors(*scene), "rkb rkb rkb");
 }
 
 TEST_F(PolygonMaterials, GivenToACopyOfTheMeshMayEnd)

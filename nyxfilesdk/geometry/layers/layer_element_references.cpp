@@ -239,39 +239,40 @@ public:
     {
         if (IsGiven() && GetNode() != &node)
             return;
+        SettleNewNode(node);
         KPlaces& places = IsGiven() ? TakeOutGiven(material, node) : GetPlacesAt(node, element);
         const uint64_t id = material.GetUniqueID();
         if (std::exchange(places.isNew, false))
-            FindNewcomers(places, element);
+            FindNewcomers(places, node, element);
         places.PrepareLeave(id, node);
         places.Leave(id, IsUsed(element, places.ids, id) ? KPlaces::eGone : KPlaces::eGoneUnused);
     }
 
     /// The material has joined the node.
-    void GivePlaceTo(KNyxSurfaceMaterial& material, const KNyxNode& node)
+    void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node)
     {
         if (KImportRun::GetNumber() == 0) // no file is being read
-            mNewcomers.insert(material.GetUniqueID());
+            mNewcomers[node.GetUniqueID()].insert(material.GetUniqueID());
         if (mGivenPlaces && GetNode() == &node) {
             mGivenPlaces->Join(material.GetUniqueID());
             return;
         }
-        if (const auto places = mPlaces.find(node.GetUniqueID()); places != mPlaces.end())
+        if (const auto places = mPlaces.find(node.GetUniqueID()); places != mPlaces.end()) {
             places->second.Join(material.GetUniqueID());
+            if (places->second.isShared)
+                mNewNode = &node;
+        }
     }
 
     /// The node has been cloned with its materials: they came to replace none.
-    void ForgetNewcomersOf(const KNyxNode& node)
-    {
-        for (uint64_t id : mNewcomers.empty() ? KIds() : GetIds(GetConnected<KNyxSurfaceMaterial>(node)))
-            mNewcomers.erase(id);
-    }
+    void ForgetNewcomersOf(const KNyxNode& node) { mNewcomers.erase(node.GetUniqueID()); }
 
     /// The node is about to give up the geometry, which others still have. It may come back.
     void KeepAllPlacesOf(const KNyxNode& node, const KNyxLayerElement& element)
     {
         if (IsGiven())
             return;
+        SettleNewNode(node);
         mPlaces.try_emplace(node.GetUniqueID(), GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
         if (!mHasIndices)
             RememberIndices(element);
@@ -279,14 +280,26 @@ public:
 
     /// Another node is about to get the geometry. It shows the same as the one with its materials. Others
     /// take the places of those of the first one, in the order of the nodes.
-    void SharePlaces(const KNyxNode& joining, const KNyxLayerElement& element)
+    void SharePlaces(KNyxNode& joining, const KNyxLayerElement& element)
     {
         if (IsGiven() || mPlaces.empty())
             return;
+        SettleNewNode(joining);
+        mNewNode = &joining;
         const KNyxNode* alike = FindAlike(joining);
         KPlaces places = MakeShared(alike ? *alike : *GetNode(), joining, element);
         places.isShared = true;
         mPlaces[joining.GetUniqueID()] = std::move(places);
+    }
+
+    /// Which places the latest node has taken over is decided before others change what they show.
+    void SettleNewNode(const KNyxNode& changing)
+    {
+        const KNyxNode* node = mNewNode;
+        if (!node || node == &changing)
+            return;
+        mNewNode = nullptr;
+        FindPlaces(*node);
     }
 
     void SetPlacesAt(const KNyxNode& node, KPlaces places, const KNyxLayerElement& element)
@@ -490,11 +503,11 @@ private:
     /// Nothing where the model shows its present materials.
     KPlaces MakeShared(const KNyxNode& model, const KNyxNode& node, const KNyxLayerElement& element)
     {
-        KPlaces places;
         const auto ofModel = mPlaces.find(model.GetUniqueID());
-        if (ofModel != mPlaces.end() &&
-            ofModel->second.Update(model) != GetConnected<KNyxSurfaceMaterial>(model)) {
-            places = ofModel->second;
+        KPlaces places = ofModel != mPlaces.end() ? ofModel->second : KPlaces();
+        if (ofModel == mPlaces.end() || places.Update(model) == GetConnected<KNyxSurfaceMaterial>(model)) {
+            places = {};
+        } else {
             const auto isThere = [](KPlaces::EState state) { return state == KPlaces::eThere; };
             std::ranges::stable_partition(places.members, isThere, &KPlaces::KMember::state);
             MarkUnusedAnew(places, node, FindUsed(element, places.ids.size()));
@@ -503,7 +516,7 @@ private:
         return places;
     }
 
-    /// The node of the geometry with most of this one's materials. Null if none has any.
+    /// The node of the geometry with most of this one's materials, best in their order. Null if none has any.
     const KNyxNode* FindAlike(const KNyxNode& node) const
     {
         const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(node);
@@ -512,16 +525,18 @@ private:
         std::unordered_set<const KNyxNode*> seen = {&node};
         size_t mostShared = 0;
         for (const KNyxSurfaceMaterial* material : materials) {
-            for (int i = 0; KNyxNode* other = material->GetDstObject<KNyxNode>(i); ++i) {
+            // Of the thousands that may have a common material, the first ones tell enough.
+            for (int i = 0; i < 100 && material->GetDstObject<KNyxNode>(i); ++i) {
+                const KNyxNode* other = material->GetDstObject<KNyxNode>(i);
                 if (!seen.insert(other).second || !mContainer->IsConnectedDstObject(other))
                     continue;
-                size_t shared = 0;
-                for (const KNyxSurfaceMaterial* one : GetConnected<KNyxSurfaceMaterial>(*other))
-                    shared += own.contains(one);
+                const KMaterials ofOther = GetConnected<KNyxSurfaceMaterial>(*other);
+                if (ofOther == materials)
+                    return other;
+                const auto shared =
+                    size_t(std::ranges::count_if(ofOther, [&](auto* one) { return own.contains(one); }));
                 if (shared > mostShared)
                     std::tie(alike, mostShared) = std::tuple(other, shared);
-                if (shared == own.size())
-                    return other;
             }
         }
         return alike;
@@ -539,21 +554,24 @@ private:
     }
 
     /// Before the first material leaves: those that came before it may replace some.
-    void FindNewcomers(KPlaces& places, const KNyxLayerElement& element) const
+    void FindNewcomers(KPlaces& places, const KNyxNode& node, const KNyxLayerElement& element) const
     {
-        if (mNewcomers.empty())
+        const auto newcomers = mNewcomers.find(node.GetUniqueID());
+        if (newcomers == mNewcomers.end())
             return;
         const auto used = GetUsedIds(places.ids, FindUsed(element, places.ids.size()));
+        std::vector<KPlaces::KMember> unused;
         for (const KPlaces::KMember& member : places.members) {
-            if (member.state != KPlaces::eThere || !mNewcomers.contains(member.id))
+            if (member.state != KPlaces::eThere || !newcomers->second.contains(member.id))
                 continue;
             if (!used.contains(member.id)) {
-                places.moves.push_back(member);
+                unused.push_back(member);
                 continue;
             }
             places.isJustMade = true;
-            places.moves.clear(); // those before it replace none
+            unused.clear(); // those before it replace none
         }
+        places.moves.insert(places.moves.begin(), unused.begin(), unused.end());
     }
 
     KPlaces& GetPlacesAt(const KNyxNode& node, const KNyxLayerElement& element)
@@ -798,8 +816,10 @@ private:
     bool mIsCopy = false; // of what the node of another geometry had
     uint64_t mMoveCount = 0;
     int mNodeUpdateId = 0;
-    KPlacesOfNodes mPlaces;                  // of those that have lost materials
-    std::unordered_set<uint64_t> mNewcomers; // that have joined nodes since the last look
+    KPlacesOfNodes mPlaces;             // of those that have lost materials
+    KNyxWeakPointer<KNyxNode> mNewNode; // that may still get materials for places of another
+    // That have joined nodes since the last look, by node
+    std::unordered_map<uint64_t, std::unordered_set<uint64_t>> mNewcomers;
     // The same for entries that a host has given, once one of them has left the first node
     std::optional<KPlaces> mGivenPlaces;
     bool mHasIndices = false; // remembers those of the element, when a material left last
@@ -867,10 +887,12 @@ void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
     });
 }
 
-void PrepareToJoin(KNyxNode& node)
+void PrepareMaterialChange(const KNyxNode& node, bool isJoining)
 {
     ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials) {
-        if (!materials.HasPlacesOfSource()) // the copy's node may get more, which tell whose places it takes
+        materials.SettleNewNode(node);
+        // The node of a copy may get more, which tell whose places it takes.
+        if (isJoining && !materials.HasPlacesOfSource())
             materials.FollowIndices(element);
     });
 }
@@ -878,7 +900,8 @@ void PrepareToJoin(KNyxNode& node)
 void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node)
 {
     ++gMoveCount;
-    ForEachShowing(node, [&](auto&, auto& materials) { materials.GivePlaceTo(material, node); });
+    ForEachShowing(node,
+                   [&](const KNyxLayerElement&, auto& materials) { materials.GivePlaceTo(material, node); });
 }
 
 void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoining)

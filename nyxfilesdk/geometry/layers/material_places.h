@@ -6,8 +6,10 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <cstdint>
 #include <iterator>
+#include <span>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -87,37 +89,34 @@ struct KPlaces
 
     void Join(uint64_t id)
     {
+        const auto left = FindLast(id);
         const auto isJoin = [](const KMember& move) { return move.state == eThere; };
-        if (GetSurplus() >= 0 && std::any_of(Find(moves, id), moves.end(), isJoin))
-            EndExchanges(false, GetSurplus()); // another one has replaced it
+        const bool isBack =
+            left == moves.end() ? Knows(id) : GetSurplus() < 0 || std::none_of(left, moves.end(), isJoin);
+        if (!isBack)
+            return AddMove({id, eThere}); // new, or replaced by another
+        if (left != moves.end())
+            moves.erase(left);
         if (const auto member = Find(members, id); member != members.end()) {
-            member->state = eThere; // it is back
-            std::erase_if(moves, [=](const KMember& move) { return move.id == id; });
-        } else {
-            moves.push_back({id, eThere});
+            member->state = eThere;
+            std::rotate(member, member + 1, members.end()); // it is the node's last now
         }
     }
 
-    /// One is about to leave. If it is new itself, it may have replaced another by now.
+    /// One is about to leave.
     void PrepareLeave(uint64_t id, const KNyxNode& node)
     {
-        const bool isNew = Find(moves, id) != moves.end();
-        if (!isNew && !Knows(id)) {
+        if (FindLast(id) == moves.end() && !Knows(id))
             Update(node); // it has come unseen
-        } else if (isNew) {
-            const bool isReplaced = moves.back().id != id; // maybe, by one that came after it
-            if (!isJustMade || !Knows(id) || GetSurplus() >= 0)
-                EndExchanges(false, GetSurplus() - isReplaced);
-        }
+        else if (IsNewest(id) && GetSurplus() == 0)
+            EndExchanges(false, 0); // it had replaced another
     }
 
     void Leave(uint64_t id, EState state)
     {
-        std::erase_if(moves, [=](const KMember& move) { return move.id == id; });
-        if (const auto member = Find(members, id); member != members.end()) {
-            member->state = state;
-            moves.push_back(*member);
-        }
+        const bool isNewcomer = FindLast(id) != moves.end(); // that may have replaced another
+        if (isNewcomer || Knows(id))
+            AddMove({id, isNewcomer ? eGone : state});
     }
 
     /// Follows the node, also where materials came and went unseen. Returns what it shows at each place: null
@@ -128,27 +127,29 @@ struct KPlaces
         std::unordered_map<uint64_t, KNyxSurfaceMaterial*> byId;
         for (KNyxSurfaceMaterial* material : ofNode)
             byId[material->GetUniqueID()] = material;
-        std::erase_if(moves,
-                      [&](const KMember& move) { return move.state == eThere && !byId.contains(move.id); });
-        std::unordered_set<uint64_t> known;
-        for (const KMember& move : moves)
-            known.insert(move.id);
-        for (KMember& member : members) {
-            if (member.state == eThere && !byId.contains(member.id)) {
-                member.state = eGone;
-                moves.push_back(member);
-            }
-            if (member.state == eThere)
-                known.insert(member.id);
+        std::unordered_map<uint64_t, EState> states;
+        for (const auto* list : {&members, &moves}) {
+            for (const KMember& one : *list)
+                states[one.id] = one.state;
         }
+        KIds lost;
+        for (const auto* list : {&members, &moves}) {
+            for (const KMember& one : *list) {
+                if (!byId.contains(one.id) && std::exchange(states[one.id], eGone) == eThere)
+                    lost.push_back(one.id);
+            }
+        }
+        for (uint64_t id : lost)
+            Leave(id, eGone);
         for (const auto* material : ofNode) {
-            if (!known.contains(material->GetUniqueID()))
+            const auto state = states.find(material->GetUniqueID());
+            if (state == states.end() || state->second != eThere)
                 Join(material->GetUniqueID());
         }
         EndExchanges(true, GetSurplus());
         auto next = ofNode.begin(); // they may have another order by now
         for (KMember& member : members) {
-            if (member.state == eThere)
+            if (member.state == eThere && next != ofNode.end())
                 member.id = (*next++)->GetUniqueID();
         }
         KMaterials materials;
@@ -173,7 +174,7 @@ struct KPlaces
     }
 
     KIds ids;                     // for each place; 0 where nothing leads to it
-    std::vector<KMember> members; // in the order of the node, with those that have left it
+    std::vector<KMember> members; // in the order of the node, with those that have left it, before the moves
     bool isShared = false;        // those of another node with the geometry, once this one has materials
     // Since somebody looked:
     std::vector<KMember> moves; // who came and left
@@ -186,6 +187,26 @@ private:
     static std::vector<KMember>::iterator Find(std::vector<KMember>& list, uint64_t id)
     {
         return std::ranges::find(list, id, &KMember::id);
+    }
+
+    std::vector<KMember>::iterator FindLast(uint64_t id)
+    {
+        const auto last = std::ranges::find(moves.rbegin(), moves.rend(), id, &KMember::id);
+        return last == moves.rend() ? moves.end() : last.base() - 1;
+    }
+
+    void AddMove(const KMember& move)
+    {
+        moves.push_back(move);
+        // So many are decided before anybody looks.
+        if (moves.size() >= 1024 && std::has_single_bit(moves.size()))
+            EndExchanges(false, GetSurplus());
+    }
+
+    /// Whether nothing has moved since it came.
+    bool IsNewest(uint64_t id) const
+    {
+        return !moves.empty() && moves.back().id == id && moves.back().state == eThere;
     }
 
     /// How many more have come than left.
@@ -234,6 +255,8 @@ private:
             const bool isErased = move.state == eThere
                                       ? spare > 0 && Knows(move.id)
                                       : missing > 0 && open <= 0 && move.state == eGoneUnused;
+            if (isErased && move.state == eGoneUnused)
+                Find(members, move.id)->state = eGoneUnused;
             if (isErased)
                 --(move.state == eThere ? spare : missing);
             else
@@ -241,42 +264,59 @@ private:
             return isErased;
         });
 
-        std::unordered_map<uint64_t, size_t> order;
-        for (const KMember& member : members)
-            order.insert({member.id, order.size()});
-        KOthers others;
-        KIds come, gone, added;
-        std::vector<KMember> joined;
-        const auto endExchange = [&] {
-            std::ranges::sort(gone, {}, [&](uint64_t id) { return order[id]; });
-            for (size_t i = 0; i < come.size(); ++i) {
-                const bool isMember = order.contains(come[i]); // with a place of its own
-                if (!isMember)
-                    joined.push_back({come[i], eThere});
-                if (i < gone.size())
-                    others[gone[i]] = come[i];
-                if (i < gone.size() && isMember)
-                    others[come[i]] = 0;
-                if (i >= gone.size() && !isMember)
-                    added.push_back(come[i]);
-            }
-            come.clear();
-            gone.clear();
-        };
         auto end = moves.begin();
+        open = 0;
         for (auto move = moves.begin(); move != moves.end(); ++move) {
-            (move->state == eThere ? come : gone).push_back(move->id);
-            if (come.size() == gone.size()) {
-                endExchange();
+            open += move->state == eThere ? 1 : -1;
+            if (open == 0 || (isLast && move + 1 == moves.end())) {
+                EndExchange({end, move + 1});
                 end = move + 1;
             }
         }
-        if (isLast) {
-            endExchange();
-            end = moves.end();
-        }
         moves.erase(moves.begin(), end);
         std::erase_if(moves, isWaiting);
+    }
+
+    void EndExchange(std::span<const KMember> exchange)
+    {
+        std::vector<KMember> come, gone;
+        for (const KMember& move : exchange) {
+            auto &list = move.state == eThere ? come : gone, &others = move.state == eThere ? gone : come;
+            const auto back = Find(others, move.id);
+            if (back == others.end()) {
+                list.push_back(move);
+                continue;
+            }
+            others.erase(back);
+            if (const auto member = Find(members, move.id); member != members.end() && move.state != eThere)
+                member->state = eGoneUnused; // it has replaced none
+        }
+        if (gone.size() > 1) {
+            std::unordered_map<uint64_t, size_t> order;
+            for (const KMember& member : members)
+                order.insert({member.id, order.size()});
+            std::ranges::sort(gone, {}, [&](const KMember& one) { return order[one.id]; });
+        }
+        for (const auto* list : {&come, &gone}) {
+            for (const KMember& one : *list) {
+                if (const auto member = Find(members, one.id); member != members.end())
+                    member->state = one.state;
+            }
+        }
+        KOthers others;
+        KIds added;
+        std::vector<KMember> joined;
+        for (size_t i = 0; i < come.size(); ++i) {
+            const bool isMember = Knows(come[i].id); // with a place of its own
+            if (!isMember)
+                joined.push_back(come[i]);
+            if (i < gone.size())
+                others[gone[i].id] = come[i].id;
+            if (i < gone.size() && isMember)
+                others[come[i].id] = 0;
+            if (i >= gone.size() && !isMember)
+                added.push_back(come[i].id);
+        }
         Exchange(others);
         ids.insert(ids.end(), added.begin(), added.end());
         members.insert(members.end(), joined.begin(), joined.end());

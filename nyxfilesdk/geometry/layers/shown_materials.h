@@ -34,8 +34,8 @@ bool CountsAmongNodeMaterials(const KNyxLayerElementMaterial& element);
 
 /// Comes before a material leaves the node.
 void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node);
-/// Comes before a material joins the node: written indices count among those that it has.
-void PrepareToJoin(KNyxNode& node);
+/// Comes before a material joins the node, or the node ends.
+void PrepareMaterialChange(const KNyxNode& node, bool isJoining);
 /// Comes after a material has joined the node.
 void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node);
 
