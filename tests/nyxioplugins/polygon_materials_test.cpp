@@ -237,6 +237,26 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              node.RemoveMaterial(node.GetMaterial(2));
          },
          "cc-"},
+        {"exchanges all twice, of which one was unused",
+         [&](auto&, auto& node) {
+             SetIndices(node, {1, 1, 2});
+             for (const char* letters : {"ycm", "kmy"}) {
+                 node.RemoveAllMaterials();
+                 AddMaterials(node, letters);
+             }
+         },
+         "mmy"},
+        {"removes an unused one, exchanges the others one after the other, and adds one",
+         [&](auto& scene, auto& node) {
+             SetIndices(node, {1, 1, 2});
+             node.RemoveMaterial(node.GetMaterial(0));
+             for (char letter : {'y', 'c'}) {
+                 node.RemoveMaterial(node.GetMaterial(0));
+                 node.AddMaterial(MakeMaterial(&scene, letter));
+             }
+             node.AddMaterial(MakeMaterial(&scene, 'm'));
+         },
+         "yyc"},
         {"exchanges red and green, which is unused, both at once",
          [&](auto& scene, auto& node) {
              SetIndices(node, {0, 0, 2});

@@ -244,7 +244,9 @@ public:
         const uint64_t id = material.GetUniqueID();
         if (std::exchange(places.isNew, false))
             FindNewcomers(places, node, element);
-        places.PrepareLeave(id, node);
+        constexpr size_t kMostMoves = 50'000; // of a program that never looks
+        if (!places.Knows(id) || places.moves.size() > kMostMoves)
+            places.Update(node); // it has come unseen, or it is time
         places.Leave(id, IsUsed(element, places.ids, id) ? KPlaces::eGone : KPlaces::eGoneUnused);
     }
 

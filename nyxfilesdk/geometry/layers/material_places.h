@@ -6,9 +6,7 @@
 
 #include <algorithm>
 #include <atomic>
-#include <bit>
 #include <cstdint>
-#include <iterator>
 #include <span>
 #include <unordered_map>
 #include <unordered_set>
@@ -36,17 +34,201 @@ inline uint64_t TakeFreeIds(size_t count)
     return last.fetch_sub(count);
 }
 
+/// One way to read who replaced whom when materials came and left a node.
+class KExchanges
+{
+public:
+    enum EStyle {
+        eOldFirst, // the old ones leave before those come that replace them
+        eNewFirst,
+        eBoth,
+    };
+    struct KMember
+    {
+        enum EState : uint64_t { eThere, eGone, eGoneUnused }; // by any polygon
+        uint64_t id;
+        EState state; // in a move: what it has become
+    };
+
+    /// The places of a material, until another one takes them over.
+    struct KSlot
+    {
+        uint64_t former = 0; // who had them at first; 0 for one that was added
+        uint64_t id = 0;     // who has them, or had them last; 0 once that one has taken over others
+        bool isThere = false;
+        bool isUsed = false;  // by polygons, as far as that matters
+        bool isAdded = false; // for one that came since somebody looked
+        size_t order = 0;     // of the material in the node
+        size_t run = 0;       // when it left
+    };
+
+    KExchanges(const std::vector<KMember>& members, const std::vector<KMember>& moves, EStyle style)
+        : mStyle(style)
+    {
+        for (const KMember& member : members) {
+            const bool isThere = member.state == KMember::eThere;
+            if (!isThere)
+                mFree.push_back(slots.size());
+            slots.push_back({member.id, 0, isThere, member.state == KMember::eGone});
+            Put(member.id, slots.size() - 1);
+            slots.back().isThere = isThere;
+        }
+        const auto isTurn = [](const KMember& a, const KMember& b) {
+            return (a.state == KMember::eThere) != (b.state == KMember::eThere);
+        };
+        for (std::span<const KMember> rest(moves); !rest.empty();) {
+            const auto last = std::ranges::adjacent_find(rest, isTurn);
+            const size_t count = last == rest.end() ? rest.size() : size_t(last - rest.begin()) + 1;
+            if (rest[0].state == KMember::eThere)
+                Join(rest.first(count));
+            else
+                Leave(rest.first(count));
+            rest = rest.subspan(count);
+        }
+        if (mStyle == eNewFirst) { // the last ones may still replace some
+            std::erase_if(mFree, [&](size_t slot) { return !slots[slot].isUsed; });
+            TakeOver(mFree, 0, std::min(mFree.size(), mAdded.size()));
+        }
+    }
+
+    /// How many materials polygons lack, and how many new ones have replaced none.
+    ptrdiff_t GetCost() const
+    {
+        return std::ranges::count_if(slots, [](const KSlot& slot) {
+            return slot.isAdded ? slot.id != 0 : slot.isUsed && !slot.isThere;
+        });
+    }
+
+    std::vector<KSlot> slots;
+
+private:
+    void Join(std::span<const KMember> moves)
+    {
+        KIds come;
+        for (const KMember& move : moves) {
+            if (mStyle != eNewFirst && !come.empty() && come.size() >= mFree.size())
+                FillFree(come); // which leaves no slot for one that comes back too late
+            const auto found = mSlots.find(move.id);
+            if (found != mSlots.end() && slots[found->second].isThere) { // already, when the first one left
+                if (!std::exchange(slots[found->second].isAdded, true))
+                    mAdded.push_back(found->second);
+            } else if (found != mSlots.end()) {
+                std::erase(mFree, found->second);
+                Put(move.id, found->second);
+            } else if (const auto own = std::ranges::find(slots, move.id, &KSlot::former);
+                       mStyle != eOldFirst && own != slots.end() && own->isThere) {
+                come.push_back(own->id); // has not replaced it after all
+                Put(move.id, size_t(own - slots.begin()));
+            } else {
+                come.push_back(move.id);
+            }
+        }
+        if (mStyle != eNewFirst)
+            FillFree(come);
+        for (uint64_t id : come) {
+            mAdded.push_back(slots.size());
+            slots.push_back({.isAdded = true});
+            Put(id, slots.size() - 1);
+        }
+    }
+
+    void Leave(std::span<const KMember> moves)
+    {
+        ++mRun;
+        std::vector<size_t> left;
+        const auto isAdded = [&](uint64_t id) {
+            const auto found = mSlots.find(id);
+            return found != mSlots.end() && std::ranges::find(mAdded, found->second) != mAdded.end();
+        };
+        for (const KMember& move : moves) {
+            if (mStyle != eOldFirst && left.size() >= mAdded.size() && isAdded(move.id))
+                Replace(left); // it has replaced another by now
+            const auto found = mSlots.find(move.id);
+            if (found == mSlots.end() || !slots[found->second].isThere)
+                continue;
+            KSlot& slot = slots[found->second];
+            slot.isThere = false;
+            slot.isUsed |= move.state == KMember::eGone;
+            slot.run = mRun;
+            left.push_back(found->second);
+            std::erase(mAdded, found->second);
+        }
+        if (mStyle != eOldFirst)
+            Replace(left);
+        mFree.insert(mFree.end(), left.begin(), left.end());
+    }
+
+    /// The new ones that came last take over what the first of these had. The others remain.
+    void Replace(std::vector<size_t>& left)
+    {
+        if (left.empty() || mAdded.empty())
+            return;
+        DropUnused(left, mAdded.size());
+        const size_t count = std::min(left.size(), mAdded.size());
+        std::ranges::sort(left.begin(), left.begin() + ptrdiff_t(count), {},
+                          [&](size_t slot) { return slots[slot].order; });
+        TakeOver(left, mAdded.size() - count, count);
+        left.erase(left.begin(), left.begin() + ptrdiff_t(count));
+        mAdded.clear(); // those before them replace none
+    }
+
+    void TakeOver(const std::vector<size_t>& left, size_t firstAdded, size_t count)
+    {
+        for (size_t i = 0; i < count; ++i) {
+            KSlot& added = slots[mAdded[firstAdded + i]];
+            Put(std::exchange(added.id, 0), left[i]);
+            added.isThere = false;
+        }
+    }
+
+    /// New ones get what others had that left before. Those for whom there is nothing remain.
+    void FillFree(KIds& come)
+    {
+        DropUnused(mFree, come.size());
+        const bool isEnough = mFree.size() <= come.size();
+        std::ranges::stable_sort(mFree, [&](size_t a, size_t b) {
+            const KSlot &first = slots[a], &second = slots[b];
+            return isEnough || first.run == second.run ? first.order < second.order : first.run > second.run;
+        });
+        const auto count = ptrdiff_t(std::min(mFree.size(), come.size()));
+        for (ptrdiff_t i = 0; i < count; ++i)
+            Put(come[size_t(i)], mFree[size_t(i)]);
+        mFree.erase(mFree.begin(), mFree.begin() + count);
+        come.erase(come.begin(), come.begin() + count);
+    }
+
+    /// Where too few come for all, those that no polygon had are not replaced.
+    void DropUnused(std::vector<size_t>& left, size_t count) const
+    {
+        size_t surplus = left.size() - std::min(left.size(), count);
+        std::erase_if(left, [&](size_t slot) { return surplus > 0 && !slots[slot].isUsed && surplus--; });
+    }
+
+    void Put(uint64_t id, size_t slot)
+    {
+        if (slots[slot].id != id)
+            mSlots.erase(slots[slot].id);
+        mSlots[id] = slot;
+        slots[slot].id = id;
+        slots[slot].isThere = true;
+        slots[slot].order = mOrder++;
+    }
+
+    EStyle mStyle;
+    std::unordered_map<uint64_t, size_t> mSlots; // by the materials that have them, or had them last
+    std::vector<size_t> mFree;                   // those whose material has left
+    std::vector<size_t> mAdded;                  // those of new ones that came since others left
+    size_t mOrder = 0, mRun = 0;
+};
+
 /// The materials that indices of an element mean at a node, by their ids. One that has left the node keeps
 /// its place until another replaces it. Which one that is only shows in all that came and left together. So
 /// it is decided when somebody looks.
 struct KPlaces
 {
-    enum EState : uint64_t { eThere, eGone, eGoneUnused }; // by any polygon
-    struct KMember
-    {
-        uint64_t id;
-        EState state;
-    };
+    using KMember = KExchanges::KMember;
+    using enum KMember::EState;
+    using EState = KMember::EState;
 
     KPlaces() = default;
     explicit KPlaces(const KIds& ofNode) : ids(ofNode)
@@ -81,43 +263,21 @@ struct KPlaces
     void Replace(uint64_t former, uint64_t id)
     {
         std::ranges::replace(ids, former, id);
-        if (const auto member = Find(members, former); member != members.end())
+        if (const auto member = std::ranges::find(members, former, &KMember::id); member != members.end())
             member->id = id;
     }
 
-    bool Knows(uint64_t id) const { return std::ranges::find(members, id, &KMember::id) != members.end(); }
-
-    void Join(uint64_t id)
+    bool Knows(uint64_t id) const
     {
-        const auto left = FindLast(id);
-        const auto isJoin = [](const KMember& move) { return move.state == eThere; };
-        const bool isBack =
-            left == moves.end() ? Knows(id) : GetSurplus() < 0 || std::none_of(left, moves.end(), isJoin);
-        if (!isBack)
-            return AddMove({id, eThere}); // new, or replaced by another
-        if (left != moves.end())
-            moves.erase(left);
-        if (const auto member = Find(members, id); member != members.end()) {
-            member->state = eThere;
-            std::rotate(member, member + 1, members.end()); // it is the node's last now
-        }
+        return std::ranges::find(members, id, &KMember::id) != members.end() ||
+               std::find_if(moves.rbegin(), moves.rend(),
+                            [=](const KMember& move) { return move.id == id; }) != moves.rend();
     }
 
-    /// One is about to leave.
-    void PrepareLeave(uint64_t id, const KNyxNode& node)
-    {
-        if (FindLast(id) == moves.end() && !Knows(id))
-            Update(node); // it has come unseen
-        else if (IsNewest(id) && GetSurplus() == 0)
-            EndExchanges(false, 0); // it had replaced another
-    }
+    void Join(uint64_t id) { moves.push_back({id, eThere}); }
 
-    void Leave(uint64_t id, EState state)
-    {
-        const bool isNewcomer = FindLast(id) != moves.end(); // that may have replaced another
-        if (isNewcomer || Knows(id))
-            AddMove({id, isNewcomer ? eGone : state});
-    }
+    /// Comes while the node still has it.
+    void Leave(uint64_t id, EState state) { moves.push_back({id, state}); }
 
     /// Follows the node, also where materials came and went unseen. Returns what it shows at each place: null
     /// for those that have left.
@@ -127,29 +287,27 @@ struct KPlaces
         std::unordered_map<uint64_t, KNyxSurfaceMaterial*> byId;
         for (KNyxSurfaceMaterial* material : ofNode)
             byId[material->GetUniqueID()] = material;
-        std::unordered_map<uint64_t, EState> states;
-        for (const auto* list : {&members, &moves}) {
-            for (const KMember& one : *list)
-                states[one.id] = one.state;
+        std::unordered_set<uint64_t> known;
+        const auto follow = [&](const KMember& one) {
+            if (one.state == eThere)
+                known.insert(one.id);
+            else
+                known.erase(one.id);
+        };
+        std::ranges::for_each(members, follow);
+        std::ranges::for_each(moves, follow);
+        for (uint64_t id : known) {
+            if (!byId.contains(id))
+                Leave(id, eGone);
         }
-        KIds lost;
-        for (const auto* list : {&members, &moves}) {
-            for (const KMember& one : *list) {
-                if (!byId.contains(one.id) && std::exchange(states[one.id], eGone) == eThere)
-                    lost.push_back(one.id);
-            }
+        for (uint64_t id : GetIds(ofNode)) {
+            if (!known.contains(id))
+                Join(id);
         }
-        for (uint64_t id : lost)
-            Leave(id, eGone);
-        for (const auto* material : ofNode) {
-            const auto state = states.find(material->GetUniqueID());
-            if (state == states.end() || state->second != eThere)
-                Join(material->GetUniqueID());
-        }
-        EndExchanges(true, GetSurplus());
+        EndExchanges();
         auto next = ofNode.begin(); // they may have another order by now
         for (KMember& member : members) {
-            if (member.state == eThere && next != ofNode.end())
+            if (member.state == eThere)
                 member.id = (*next++)->GetUniqueID();
         }
         KMaterials materials;
@@ -174,7 +332,7 @@ struct KPlaces
     }
 
     KIds ids;                     // for each place; 0 where nothing leads to it
-    std::vector<KMember> members; // in the order of the node, with those that have left it, before the moves
+    std::vector<KMember> members; // in the order of the node, with those that have left it
     bool isShared = false;        // those of another node with the geometry, once this one has materials
     // Since somebody looked:
     std::vector<KMember> moves; // who came and left
@@ -183,37 +341,6 @@ struct KPlaces
 
 private:
     using KOthers = std::unordered_map<uint64_t, uint64_t>; // by those whose places they take
-
-    static std::vector<KMember>::iterator Find(std::vector<KMember>& list, uint64_t id)
-    {
-        return std::ranges::find(list, id, &KMember::id);
-    }
-
-    std::vector<KMember>::iterator FindLast(uint64_t id)
-    {
-        const auto last = std::ranges::find(moves.rbegin(), moves.rend(), id, &KMember::id);
-        return last == moves.rend() ? moves.end() : last.base() - 1;
-    }
-
-    void AddMove(const KMember& move)
-    {
-        moves.push_back(move);
-        // So many are decided before anybody looks.
-        if (moves.size() >= 1024 && std::has_single_bit(moves.size()))
-            EndExchanges(false, GetSurplus());
-    }
-
-    /// Whether nothing has moved since it came.
-    bool IsNewest(uint64_t id) const
-    {
-        return !moves.empty() && moves.back().id == id && moves.back().state == eThere;
-    }
-
-    /// How many more have come than left.
-    ptrdiff_t GetSurplus() const
-    {
-        return 2 * std::ranges::count(moves, eThere, &KMember::state) - ptrdiff_t(moves.size());
-    }
 
     void Exchange(const KOthers& others)
     {
@@ -230,92 +357,32 @@ private:
         });
     }
 
-    /// An exchange ends when as many have come as have left. Its new materials take the places of the old in
-    /// the order of the node. The last exchange may be incomplete.
-    void EndExchanges(bool isLast, ptrdiff_t surplus)
+    /// Decides who has replaced whom: as in the reading that leaves fewer loose ends.
+    void EndExchanges()
     {
         if (moves.empty())
             return;
-        std::unordered_set<uint64_t> moved;
-        for (const KMember& move : moves)
-            moved.insert(move.id);
-        const auto isWaiting = [&](const KMember& one) {
-            return one.state != eThere && !moved.contains(one.id);
-        };
-        std::vector<KMember> waiting; // for longer
-        std::ranges::copy_if(members, std::back_inserter(waiting), isWaiting);
-        surplus -= ptrdiff_t(waiting.size());
-        const bool areFirst = moves[0].state == eThere || surplus >= 0;
-        if (areFirst || isLast)
-            moves.insert(areFirst ? moves.begin() : moves.end(), waiting.begin(), waiting.end());
-
-        // Too few came to replace also those that no polygon had. And a new node may have some for later.
-        ptrdiff_t missing = -surplus, spare = isJustMade ? surplus : 0, open = 0;
-        std::erase_if(moves, [&](const KMember& move) {
-            const bool isErased = move.state == eThere
-                                      ? spare > 0 && Knows(move.id)
-                                      : missing > 0 && open <= 0 && move.state == eGoneUnused;
-            if (isErased && move.state == eGoneUnused)
-                Find(members, move.id)->state = eGoneUnused;
-            if (isErased)
-                --(move.state == eThere ? spare : missing);
-            else
-                open += move.state == eThere ? 1 : -1;
-            return isErased;
-        });
-
-        auto end = moves.begin();
-        open = 0;
-        for (auto move = moves.begin(); move != moves.end(); ++move) {
-            open += move->state == eThere ? 1 : -1;
-            if (open == 0 || (isLast && move + 1 == moves.end())) {
-                EndExchange({end, move + 1});
-                end = move + 1;
-            }
-        }
-        moves.erase(moves.begin(), end);
-        std::erase_if(moves, isWaiting);
-    }
-
-    void EndExchange(std::span<const KMember> exchange)
-    {
-        std::vector<KMember> come, gone;
-        for (const KMember& move : exchange) {
-            auto &list = move.state == eThere ? come : gone, &others = move.state == eThere ? gone : come;
-            const auto back = Find(others, move.id);
-            if (back == others.end()) {
-                list.push_back(move);
-                continue;
-            }
-            others.erase(back);
-            if (const auto member = Find(members, move.id); member != members.end() && move.state != eThere)
-                member->state = eGoneUnused; // it has replaced none
-        }
-        if (gone.size() > 1) {
-            std::unordered_map<uint64_t, size_t> order;
-            for (const KMember& member : members)
-                order.insert({member.id, order.size()});
-            std::ranges::sort(gone, {}, [&](const KMember& one) { return order[one.id]; });
-        }
-        for (const auto* list : {&come, &gone}) {
-            for (const KMember& one : *list) {
-                if (const auto member = Find(members, one.id); member != members.end())
-                    member->state = one.state;
-            }
-        }
+        std::vector<KExchanges> readings;
+        for (KExchanges::EStyle style : {KExchanges::eOldFirst, KExchanges::eBoth, KExchanges::eNewFirst})
+            readings.emplace_back(members, moves, style);
+        // Nobody can tell when both fit: where nothing waits, a new one that came first replaces another.
+        if (moves[0].state == eThere && !isJustMade &&
+            std::ranges::find(members, eGone, &KMember::state) == members.end())
+            std::swap(readings[0], readings[1]);
+        const KExchanges& best = *std::ranges::min_element(readings, {}, &KExchanges::GetCost);
+        moves.clear();
+        members.clear();
         KOthers others;
         KIds added;
         std::vector<KMember> joined;
-        for (size_t i = 0; i < come.size(); ++i) {
-            const bool isMember = Knows(come[i].id); // with a place of its own
-            if (!isMember)
-                joined.push_back(come[i]);
-            if (i < gone.size())
-                others[gone[i].id] = come[i].id;
-            if (i < gone.size() && isMember)
-                others[come[i].id] = 0;
-            if (i >= gone.size() && !isMember)
-                added.push_back(come[i].id);
+        for (const KExchanges::KSlot& slot : best.slots) {
+            const EState state = slot.isThere ? eThere : slot.isUsed ? eGone : eGoneUnused;
+            if (slot.former && slot.id != slot.former)
+                others[slot.former] = slot.id;
+            if (!slot.former && slot.isThere)
+                added.push_back(slot.id);
+            if (slot.id && (slot.former || slot.isThere))
+                (slot.id == slot.former ? members : joined).push_back({slot.id, state});
         }
         Exchange(others);
         ids.insert(ids.end(), added.begin(), added.end());
