@@ -40,24 +40,27 @@ bool ServesOnly(const KNyxVideo& video, const KNyxTexture& texture)
     return !video.IsAReferenceTo() && video.GetReferencedByCount() == 0;
 }
 
-/// In a file the name of the video wins. So a new name goes to the video, or the texture leaves that.
+/// In a file the name of the last video wins. So a new name goes to all of them, or the texture leaves them.
 void HandOnNewName(KNyxTexture& texture)
 {
-    KNyxVideo* video = texture.GetSrcObject<KNyxVideo>();
-    if (!video || !texture.HasOwnFileName())
+    if (!texture.HasOwnFileName() || !texture.GetSrcObject<KNyxVideo>())
         return;
     const KString fileName = texture.GetFileName();
     texture.FollowVideo(fileName);
-    if (fileName == video->GetFileName())
-        return;
-    if (texture.GetRelativeFileName() == video->GetRelativeFileName()) // it leads to the former picture
-        texture.SetRelativeFileName(fileName);
-    if (ServesOnly(*video, texture)) {
-        video->Path.Set(nyxURI(fileName), false); // the names may differ in case alone
-        video->SetRelativeFileName(texture.GetRelativeFileName());
-    } else {
-        texture.DisconnectSrcObject(video);
-        texture.SetMediaName("");
+    for (int i = texture.GetSrcObjectCount<KNyxVideo>() - 1; i >= 0; --i) {
+        KNyxVideo* video = texture.GetSrcObject<KNyxVideo>(i);
+        if (fileName == video->GetFileName())
+            continue;
+        if (texture.GetRelativeFileName() == video->GetRelativeFileName()) // it leads to the former picture
+            texture.SetRelativeFileName(fileName);
+        if (ServesOnly(*video, texture)) {
+            video->Path.Set(nyxURI(fileName), false); // the names may differ in case alone
+            video->SetRelativeFileName(texture.GetRelativeFileName());
+        } else {
+            texture.DisconnectSrcObject(video);
+            const auto* other = texture.GetSrcObject<KNyxVideo>();
+            texture.SetMediaName(other ? other->GetName() : "");
+        }
     }
 }
 

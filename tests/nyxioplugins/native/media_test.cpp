@@ -179,6 +179,13 @@ TEST_P(Media, FollowTheNameThatATextureIsGiven)
     // A new name of the video still counts.
     first->GetSrcObject<KNyxVideo>()->Path.Set(nyxURI(MakePicture("three.png")));
     EXPECT_EQ(GetPicture(ThereAndBack(), "first"), "three.png");
+
+    // So does one of the texture when it has several videos.
+    KNyxVideo* further = KNyxVideo::Create(mScene, "further");
+    further->SetFileName(MakePicture("four.png"));
+    first->ConnectSrcObject(further);
+    first->SetFileName(MakePicture("five.png"));
+    EXPECT_EQ(GetPicture(ThereAndBack(), "first"), "five.png");
 }
 
 TEST_P(Media, AreFoundAfterTheirProjectWasMoved)
