@@ -180,10 +180,12 @@ TEST_P(Media, FollowTheNameThatATextureIsGiven)
     first->GetSrcObject<KNyxVideo>()->Path.Set(nyxURI(MakePicture("three.png")));
     EXPECT_EQ(GetPicture(ThereAndBack(), "first"), "three.png");
 
-    // So does one of the texture when it has several videos.
+    // With several videos the last one counts, and a new name of the texture.
     KNyxVideo* further = KNyxVideo::Create(mScene, "further");
     further->SetFileName(MakePicture("four.png"));
     first->ConnectSrcObject(further);
+    Embed(true);
+    EXPECT_EQ(GetPicture(ThereAndBack(), "first"), "four.png");
     first->SetFileName(MakePicture("five.png"));
     EXPECT_EQ(GetPicture(ThereAndBack(), "first"), "five.png");
 }

@@ -171,6 +171,9 @@ private:
             (!video.GetOriginalFormat() && IsTiff(first->GetFileName()) && !IsTiff(path)))
             return;
         for (int i = 0; auto* texture = video.GetDstObject<KNyxTexture>(i); ++i) {
+            // It shows the last one that was connected.
+            if (texture->GetSrcObject<KNyxVideo>(texture->GetSrcObjectCount<KNyxVideo>() - 1) != &video)
+                continue;
             texture->FollowVideo(path);
             texture->SetRelativeFileName(sceneFile.GetRelativeFilePath(path));
         }
