@@ -4,7 +4,7 @@
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/geometry/content.h"
-#include "nyxfilesdk/geometry/geometry.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/nyxioplugins/common/baked_mesh.h"
 #include "nyxfilesdk/nyxioplugins/common/material_values.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
@@ -85,6 +85,22 @@ KString DescribeLostAttributes(KNyxScene& scene)
             nodes.Add(node->GetName());
     }
     return nodes.GetLine();
+}
+
+KString DescribeLostLayers(KNyxScene& scene)
+{
+    KNotice colors("Not written: vertex colors"), uvs("Not written: further texture coordinates");
+    for (KNyxNodeWalk walk(*scene.GetRootNode()); const KNyxNode* node = walk.Next();) {
+        const KNyxMesh* mesh = KNyxCast<KNyxMesh>(node->GetNodeAttribute());
+        if (!mesh)
+            continue;
+        const KLoadedContent content(*mesh);
+        if (mesh->GetLayerCount(KNyxLayerElement::eVertexColors) > 0)
+            colors.Add(node->GetName());
+        if (mesh->GetUVLayerCount() > 1)
+            uvs.Add(node->GetName());
+    }
+    return colors.GetLine() + uvs.GetLine();
 }
 
 KString DescribeShownNodes(KNyxNode& root)

@@ -65,6 +65,8 @@ void NoteLayerTextures(const KNyxGeometry& geometry, const KBakedMesh* baked, KN
 KString DescribeLostSettings(const KNyxScene& scene);
 /// A line for the nodes with several attributes, of which formats write the default one.
 KString DescribeLostAttributes(KNyxScene& scene);
+/// Lines for the meshes with colors, and with more texture coordinates than the one set that formats have.
+KString DescribeLostLayers(KNyxScene& scene);
 /// A line for the hidden nodes, which a format can only show.
 KString DescribeShownNodes(KNyxNode& root);
 /// A line for each kind of thing that no format of plain polygons has.

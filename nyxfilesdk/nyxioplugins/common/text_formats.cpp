@@ -99,8 +99,8 @@ bool KTextFormatWriter::WriteScene(KNyxScene& scene)
 {
     if (!scene.GetRootNode())
         return Fail(eUnidentifiedError);
-    const KString losses =
-        DescribeLostNodes(scene) + DescribeLostAttributes(scene) + DescribeLostSettings(scene);
+    const KString losses = DescribeLostNodes(scene) + DescribeLostLayers(scene) +
+                           DescribeLostAttributes(scene) + DescribeLostSettings(scene);
     const KKeptNames names(scene);
     PreprocessScene(scene);
     if (!WriteNodes(*scene.GetRootNode()))

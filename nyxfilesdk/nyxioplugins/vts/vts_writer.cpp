@@ -492,8 +492,8 @@ bool KNyxWriterVTS::Write(KNyxDocument* document, KNyxStreamOptions*)
           &s.directionalLights, &s.dummyGeometries, &s.deformers, &s.lostTextures, &s.joinedTextures,
           &s.earlyKeys, &s.otherTakes, &s.incompleteStacks})
         mMessage += notice->GetLine();
-    mMessage += DescribeShownNodes(*scene->GetRootNode()) + DescribeLostAttributes(*scene) +
-                DescribeLostSettings(*scene);
+    mMessage += DescribeLostLayers(*scene) + DescribeShownNodes(*scene->GetRootNode()) +
+                DescribeLostAttributes(*scene) + DescribeLostSettings(*scene);
     KMemoryReserve::Checkpoint(); // no old file gives way to one that lacks something
     if (!CleanupWrite())
         return false;

@@ -113,6 +113,11 @@ TEST_F(FlatFormats, TellWhatTheyLack)
     }
     square->AddMaterial(paint);
     square->AddNodeAttribute(KNyxMesh::Create(mScene, "further"));
+    for (int i = 0; i < 2; ++i) {
+        KNyxLayer* layer = square->GetMesh()->GetLayer(square->GetMesh()->CreateLayer());
+        layer->CreateLayerElementOfType(KNyxLayerElement::eUVs);
+        layer->CreateLayerElementOfType(KNyxLayerElement::eVertexColors);
+    }
     AddSquare("spare")->SetVisibility(false);
     mScene->GetGlobalSettings().SetAxisSystem(KNyxAxisSystem::ZarnZUp);
     mScene->GetGlobalSettings().SetSystemUnit({100, 1});
@@ -120,6 +125,8 @@ TEST_F(FlatFormats, TellWhatTheyLack)
         ASSERT_TRUE(Export(name)) << mError;
         EXPECT_THAT(mMessage, HasSubstr("default attribute alone: nodes (1): \"square\"\n"));
         EXPECT_THAT(mMessage, HasSubstr("nodes that are hidden (1): \"spare\"\n"));
+        EXPECT_THAT(mMessage, HasSubstr("Not written: vertex colors (1): \"square\"\n"
+                                        "Not written: further texture coordinates (1): \"square\"\n"));
         EXPECT_THAT(mMessage, HasSubstr("Not turned: "));
         EXPECT_THAT(mMessage, HasSubstr("which is 100 cm\n"));
         EXPECT_THAT(mMessage,
