@@ -257,6 +257,33 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              node.AddMaterial(MakeMaterial(&scene, 'm'));
          },
          "yyc"},
+        {"exchanges red, and gives blue's polygon the index of green's",
+         [&](auto& scene, auto& node) {
+             node.RemoveMaterial(node.GetMaterial(0));
+             node.AddMaterial(MakeMaterial(&scene, 'y'));
+             GetIndices(node).SetAt(2, GetIndices(node).GetAt(1));
+         },
+         "ygg"},
+        {"exchanges red, paints green's polygon blue, and takes that back",
+         [&](auto& scene, auto& node) {
+             node.RemoveMaterial(node.GetMaterial(0));
+             node.AddMaterial(MakeMaterial(&scene, 'y'));
+             const int former = GetIndices(node).GetAt(1);
+             GetIndices(node).SetAt(1, node.GetMaterialIndex("y"));
+             GetIndices(node).SetAt(1, former);
+         },
+         "ygb"},
+        {"exchanges red, and makes a polygon with green's index in place of blue's",
+         [&](auto& scene, auto& node) {
+             node.RemoveMaterial(node.GetMaterial(0));
+             node.AddMaterial(MakeMaterial(&scene, 'y'));
+             KNyxMesh& mesh = *node.GetMesh();
+             mesh.RemovePolygon(2);
+             mesh.BeginPolygon(GetIndices(node).GetAt(1));
+             for (int corner : {6, 7, 8})
+                 mesh.AddPolygon(corner);
+         },
+         "ygg"},
         {"exchanges red and green, which is unused, both at once",
          [&](auto& scene, auto& node) {
              SetIndices(node, {0, 0, 2});

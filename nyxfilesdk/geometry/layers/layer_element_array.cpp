@@ -535,6 +535,8 @@ bool KNyxLayerElementArray::GetAt(int index, void** out, ENyxType type) const
     if (MayRead()) {
         if (HasIndex(index)) {
             std::memcpy(*out, mImplementation->GetAt(index), GetElementSize(mType));
+            if (KWrittenIndices* indices = mIsWatched ? AsWritten(mImplementation.get()) : nullptr)
+                indices->Read(index);
             mStatus = eSuccess;
             return true;
         }

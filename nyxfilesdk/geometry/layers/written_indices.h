@@ -3,11 +3,15 @@
 #include "nyxfilesdk/geometry/layers/layer_element.h"
 
 #include <algorithm>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
 namespace nyxsdk_cm_infra
 {
+
+/// The index of a material that a node has told last. Who writes it means those of the node.
+inline constinit thread_local int tToldMaterialIndex = -1;
 
 /// The indices of an element whose nodes have lost materials. It knows which ones the host writes.
 class KWrittenIndices : public LayerElementArrayImp
@@ -37,6 +41,8 @@ public:
         mMostChanged = 0;
         mIsTouched = false;
         mLent = -1;
+        mRead = -1;
+        mFormer.clear();
     }
 
     bool IsAnyWritten()
@@ -84,9 +90,17 @@ public:
         std::ranges::fill(mAccess, eWritten);
     }
 
+    /// The host may copy the index to another element.
+    void Read(int index)
+    {
+        mRead = index;
+        tToldMaterialIndex = -1;
+    }
+
     /// One has come in between, or is about to go. The others keep their materials.
     void Inserted(int index)
     {
+        mFormer.clear();
         if (size_t(index) >= mKnown.size()) // -1 for none
             return;
         mKnown.insert(mKnown.begin() + index, -1);
@@ -94,6 +108,8 @@ public:
     }
     void Removing(int index)
     {
+        mFormer.clear();
+        mRead = -1;
         if (size_t(index) >= mKnown.size())
             return;
         mKnown.erase(mKnown.begin() + index);
@@ -116,10 +132,7 @@ public:
         }
         const size_t knownEnd = std::min(size_t(end), mKnown.size());
         if (const bool isReturned = std::exchange(mIsReturning, false); !isReturned && end == first + 1) {
-            if (size_t(end) == knownEnd) {
-                mKnown[size_t(first)] = GetValues()[size_t(first)];
-                mAccess[size_t(first)] = eWritten;
-            }
+            NoteWrite(size_t(first));
             return;
         }
         ptrdiff_t changed = 0;
@@ -133,6 +146,31 @@ public:
 private:
     enum EAccess : char { eNone, eInBlock, eWritten };
 
+    /// An index that was read elsewhere just now, or that the element had before, means what it meant there.
+    void NoteWrite(size_t i)
+    {
+        const std::span<const int> values = GetValues();
+        const size_t read = size_t(std::exchange(mRead, -1));
+        const auto former = mFormer.find(i);
+        EAccess access = eWritten;
+        if (values[i] != tToldMaterialIndex) {
+            if (former != mFormer.end() && former->second == values[i])
+                access = eNone;
+            else if (read < mKnown.size() && read != i && values[read] == values[i])
+                access = mAccess[read];
+        }
+        for (size_t next = mKnown.size(); access != eWritten && next <= i; ++next) {
+            mKnown.push_back(values[next]);
+            mAccess.push_back(values[next] == -1 ? eNone : eWritten);
+        }
+        if (i >= mKnown.size())
+            return;
+        if (mAccess[i] == eNone)
+            mFormer.insert({i, mKnown[i]});
+        mKnown[i] = values[i];
+        mAccess[i] = access;
+    }
+
     bool NoteIfChanged(size_t i)
     {
         if (mKnown[i] == GetValues()[i])
@@ -144,8 +182,10 @@ private:
 
     std::vector<int> mKnown; // as they were after the last access
     std::vector<EAccess> mAccess;
-    ptrdiff_t mMostChanged = 0; // in one block
-    int mLent = -1;             // written, if at all, after the access
+    ptrdiff_t mMostChanged = 0;              // in one block
+    int mLent = -1;                          // written, if at all, after the access
+    int mRead = -1;                          // alone, since the last write
+    std::unordered_map<size_t, int> mFormer; // before single ones were written
     bool mIsTouched = false, mIsLending = false, mIsReturning = false;
 };
 

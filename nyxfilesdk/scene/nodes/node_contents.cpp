@@ -1,3 +1,4 @@
+#include "nyxfilesdk/geometry/layers/written_indices.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/geometry/meshes/subdiv.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
@@ -149,7 +150,7 @@ int KNyxNode::AddMaterial(KNyxSurfaceMaterial* material)
     if (!material || IsConnectedSrcObject(material))
         return -1;
     ConnectSrcObject(material);
-    return GetMaterialCount() - 1;
+    return tToldMaterialIndex = GetMaterialCount() - 1;
 }
 
 bool KNyxNode::RemoveMaterial(KNyxSurfaceMaterial* material) { return DisconnectSrcObject(material); }
@@ -164,7 +165,7 @@ int KNyxNode::GetMaterialIndex(const char* name) const
 {
     for (int i = 0; const KNyxSurfaceMaterial* material = GetMaterial(i); ++i) {
         if (KString::ViewOf(name) == material->GetName())
-            return i;
+            return tToldMaterialIndex = i;
     }
     return -1;
 }
