@@ -284,6 +284,29 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
                  mesh.AddPolygon(corner);
          },
          "ygg"},
+        {"exchanges red, and paints all with one index after it has read theirs, twice",
+         [&](auto& scene, auto& node) {
+             node.RemoveMaterial(node.GetMaterial(0));
+             node.AddMaterial(MakeMaterial(&scene, 'y'));
+             for (const char* letter : {"y", "b"}) {
+                 const int painted = node.GetMaterialIndex(letter);
+                 for (int i = 0; i < 3; ++i)
+                     GetIndices(node).GetAt(i);
+                 for (int i = 0; i < 3; ++i)
+                     GetIndices(node).SetAt(i, painted);
+             }
+         },
+         "bbb"},
+        {"removes red, reads the last of too many indices, and makes all anew",
+         [](auto&, auto& node) {
+             GetIndices(node).SetCount(9);
+             node.RemoveMaterial(node.GetMaterial(0));
+             GetIndices(node).GetAt(8);
+             GetIndices(node).Clear();
+             for (int index : {1, 1, 0})
+                 GetIndices(node).Add(index);
+         },
+         "bbg"},
         {"exchanges red and green, which is unused, both at once",
          [&](auto& scene, auto& node) {
              SetIndices(node, {0, 0, 2});

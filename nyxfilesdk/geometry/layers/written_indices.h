@@ -12,6 +12,14 @@ namespace nyxsdk_cm_infra
 
 /// The index of a material that a node has told last. Who writes it means those of the node.
 inline constinit thread_local int tToldMaterialIndex = -1;
+/// Whether indices of polygons were read since then.
+inline constinit thread_local bool tIsReadSinceTold = false;
+
+inline int TellMaterialIndex(int index)
+{
+    tIsReadSinceTold = false;
+    return tToldMaterialIndex = index;
+}
 
 /// The indices of an element whose nodes have lost materials. It knows which ones the host writes.
 class KWrittenIndices : public LayerElementArrayImp
@@ -41,8 +49,7 @@ public:
         mMostChanged = 0;
         mIsTouched = false;
         mLent = -1;
-        mRead = -1;
-        mFormer.clear();
+        ForgetFormer();
     }
 
     bool IsAnyWritten()
@@ -90,26 +97,29 @@ public:
         std::ranges::fill(mAccess, eWritten);
     }
 
-    /// The host may copy the index to another element.
+    /// The host may copy the index to another polygon. Who reads several first keeps them for an undo.
     void Read(int index)
     {
-        mRead = index;
-        tToldMaterialIndex = -1;
+        mRead = mRead == -1 || mRead == index ? index : kSeveral;
+        tIsReadSinceTold = true;
     }
 
     /// One has come in between, or is about to go. The others keep their materials.
     void Inserted(int index)
     {
-        mFormer.clear();
         if (size_t(index) >= mKnown.size()) // -1 for none
             return;
+        if (size_t(index) + 1 == GetValues().size()) { // at the end, in place of one that went with SetCount
+            mAccess[size_t(index)] = eWritten;
+            return;
+        }
+        ForgetFormer();
         mKnown.insert(mKnown.begin() + index, -1);
         mAccess.insert(mAccess.begin() + index, eNone);
     }
     void Removing(int index)
     {
-        mFormer.clear();
-        mRead = -1;
+        ForgetFormer();
         if (size_t(index) >= mKnown.size())
             return;
         mKnown.erase(mKnown.begin() + index);
@@ -135,6 +145,8 @@ public:
             NoteWrite(size_t(first));
             return;
         }
+        if (GetValues().size() < mKnown.size())
+            ForgetFormer();
         ptrdiff_t changed = 0;
         for (size_t i = size_t(first); i < knownEnd; ++i)
             changed += NoteIfChanged(i);
@@ -145,6 +157,7 @@ public:
 
 private:
     enum EAccess : char { eNone, eInBlock, eWritten };
+    static constexpr int kSeveral = -2;
 
     /// An index that was read elsewhere just now, or that the element had before, means what it meant there.
     void NoteWrite(size_t i)
@@ -153,11 +166,12 @@ private:
         const size_t read = size_t(std::exchange(mRead, -1));
         const auto former = mFormer.find(i);
         EAccess access = eWritten;
-        if (values[i] != tToldMaterialIndex) {
-            if (former != mFormer.end() && former->second == values[i])
-                access = eNone;
-            else if (read < mKnown.size() && read != i && values[read] == values[i])
-                access = mAccess[read];
+        if (tIsReadSinceTold && read < mKnown.size() && read != i && mKnown[read] == values[i]) {
+            access = mAccess[read];
+        } else if (values[i] != tToldMaterialIndex && former != mFormer.end() &&
+                   former->second == values[i] && mAccess[i] != eNone) {
+            access = eNone;
+            tToldMaterialIndex = -1; // it takes back what was painted, and more may follow
         }
         for (size_t next = mKnown.size(); access != eWritten && next <= i; ++next) {
             mKnown.push_back(values[next]);
@@ -169,6 +183,14 @@ private:
             mFormer.insert({i, mKnown[i]});
         mKnown[i] = values[i];
         mAccess[i] = access;
+    }
+
+    /// The next ones are for other polygons.
+    void ForgetFormer()
+    {
+        mRead = -1;
+        if (!mFormer.empty()) // clear() would take long also for none
+            mFormer.clear();
     }
 
     bool NoteIfChanged(size_t i)

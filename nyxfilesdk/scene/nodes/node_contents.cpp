@@ -150,13 +150,14 @@ int KNyxNode::AddMaterial(KNyxSurfaceMaterial* material)
     if (!material || IsConnectedSrcObject(material))
         return -1;
     ConnectSrcObject(material);
-    return tToldMaterialIndex = GetMaterialCount() - 1;
+    return TellMaterialIndex(GetMaterialCount() - 1);
 }
 
 bool KNyxNode::RemoveMaterial(KNyxSurfaceMaterial* material) { return DisconnectSrcObject(material); }
 int KNyxNode::GetMaterialCount() const { return GetSrcObjectCount<KNyxSurfaceMaterial>(); }
 KNyxSurfaceMaterial* KNyxNode::GetMaterial(int index) const
 {
+    TellMaterialIndex(index); // a host that looks for a material in a loop ends at the one it writes
     return GetSrcObject<KNyxSurfaceMaterial>(index);
 }
 void KNyxNode::RemoveAllMaterials() { DisconnectAllSrcObject(KNyxSurfaceMaterial::ClassId); }
@@ -165,7 +166,7 @@ int KNyxNode::GetMaterialIndex(const char* name) const
 {
     for (int i = 0; const KNyxSurfaceMaterial* material = GetMaterial(i); ++i) {
         if (KString::ViewOf(name) == material->GetName())
-            return tToldMaterialIndex = i;
+            return i;
     }
     return -1;
 }
