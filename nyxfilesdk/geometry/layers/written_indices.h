@@ -97,11 +97,12 @@ public:
         std::ranges::fill(mAccess, eWritten);
     }
 
-    /// The host may copy the index to another polygon. Who reads several first keeps them for an undo.
+    /// The host may copy the index to another polygon.
     void Read(int index)
     {
-        mRead = mRead == -1 || mRead == index ? index : kSeveral;
-        tIsReadSinceTold = true;
+        const bool isFirst = !std::exchange(tIsReadSinceTold, true) || mRead == -1;
+        mHasReadOthers = !isFirst && (mHasReadOthers || mRead != index);
+        mRead = index;
     }
 
     /// One has come in between, or is about to go. The others keep their materials.
@@ -157,7 +158,6 @@ public:
 
 private:
     enum EAccess : char { eNone, eInBlock, eWritten };
-    static constexpr int kSeveral = -2;
 
     /// An index that was read elsewhere just now, or that the element had before, means what it meant there.
     void NoteWrite(size_t i)
@@ -166,10 +166,12 @@ private:
         const size_t read = size_t(std::exchange(mRead, -1));
         const auto former = mFormer.find(i);
         EAccess access = eWritten;
-        if (tIsReadSinceTold && read < mKnown.size() && read != i && mKnown[read] == values[i]) {
+        // Who reads several first, and then writes what the node has told, keeps them for an undo.
+        const bool isTold = values[i] == tToldMaterialIndex;
+        if (tIsReadSinceTold && read < mKnown.size() && read != i && mKnown[read] == values[i] &&
+            !(isTold && mHasReadOthers)) {
             access = mAccess[read];
-        } else if (values[i] != tToldMaterialIndex && former != mFormer.end() &&
-                   former->second == values[i] && mAccess[i] != eNone) {
+        } else if (!isTold && former != mFormer.end() && former->second == values[i] && mAccess[i] != eNone) {
             access = eNone;
             tToldMaterialIndex = -1; // it takes back what was painted, and more may follow
         }
@@ -206,7 +208,8 @@ private:
     std::vector<EAccess> mAccess;
     ptrdiff_t mMostChanged = 0;              // in one block
     int mLent = -1;                          // written, if at all, after the access
-    int mRead = -1;                          // alone, since the last write
+    int mRead = -1;                          // last, since the last write
+    bool mHasReadOthers = false;             // before that
     std::unordered_map<size_t, int> mFormer; // before single ones were written
     bool mIsTouched = false, mIsLending = false, mIsReturning = false;
 };
