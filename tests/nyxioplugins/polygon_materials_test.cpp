@@ -142,7 +142,7 @@ protected:
 
 auto& GetIndices(KNyxNode& node) { return node.GetMesh()->GetLayer(0)->GetMaterials()->GetIndexArray(); }
 
-void SetIndices(KNyxNode& node, std::initializer_list<int> indices)
+void SetIndices(KNyxNode& node, const std::vector<int>& indices)
 {
     std::ranges::copy(indices, KNyxLockedArray<int>(GetIndices(node)).begin());
 }
@@ -719,65 +719,72 @@ TEST_F(PolygonMaterials, StayWhenTheMeshCameBeforeSomeOfThem)
     EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "-gb");
 }
 
-TEST_F(PolygonMaterials, StayOnANodeJustMadeWithOneForLater)
+TEST_F(PolygonMaterials, StayOnANodeJustMade)
 {
-    KNyxScene* scene = ReadScene(false);
-    KNyxNode* former = scene->GetRootNode()->GetChild(0);
-    SetIndices(*former, {0, 0, 1});
-    KNyxNode* node = Make("node", scene->GetRootNode());
-    node->SetNodeAttribute(former->RemoveNodeAttribute(former->GetMesh()));
-    AddMaterials(*node, "rgb");
-    node->RemoveMaterial(node->GetMaterial(0));
-    node->AddMaterial(MakeMaterial(scene, 'y'));
-    EXPECT_EQ(GetColors(*scene), "yyg");
-}
-
-TEST_F(PolygonMaterials, StayOnANodeJustMadeWhoseIndicesAreWritten)
-{
-    KNyxScene* scene = ReadScene(false);
-    KNyxNode* former = scene->GetRootNode()->GetChild(0);
-    SetIndices(*former, {0, 0, 1});
-    KNyxNode* node = Make("node", scene->GetRootNode());
-    node->SetNodeAttribute(former->RemoveNodeAttribute(former->GetMesh()));
-    AddMaterials(*node, "rg");
-    for (char letter : {'y', 'c'}) {
-        node->AddMaterial(MakeMaterial(scene, letter));
-        node->RemoveMaterial(node->GetMaterial(0));
+    const auto exchangeFirst = [&](KNyxNode& node, char letter) { // the new one first
+        node.AddMaterial(MakeMaterial(node.GetScene(), letter));
+        node.RemoveMaterial(node.GetMaterial(0));
+    };
+    const struct
+    {
+        const char* name;
+        std::vector<int> indices;
+        const char* materials;
+        std::function<void(KNyxNode&)> change;
+        const char* colors;
+    } cases[] = {
+        {"has one for later, and exchanges red",
+         {0, 0, 1},
+         "rgb",
+         [&](auto& node) {
+             node.RemoveMaterial(node.GetMaterial(0));
+             AddMaterials(node, "y");
+         },
+         "yyg"},
+        {"exchanges both, writes the indices, and adds one",
+         {0, 0, 1},
+         "rg",
+         [&](auto& node) {
+             exchangeFirst(node, 'y');
+             exchangeFirst(node, 'c');
+             SetIndices(node, {0, 1, 1});
+             AddMaterials(node, "m");
+         },
+         "ycc"},
+        {"exchanges all twice, the new ones first",
+         {0, 1, 2},
+         "rgb",
+         [&](auto& node) {
+             for (const char* colors : {"cmy", "kbr"}) {
+                 AddMaterials(node, colors);
+                 for (int i = 0; i < 3; ++i)
+                     node.RemoveMaterial(node.GetMaterial(0));
+             }
+         },
+         "kbr"},
+        {"removes green, paints a polygon red, and exchanges the others",
+         {1, 1, 1},
+         "rgy",
+         [&](auto& node) {
+             node.RemoveMaterial(node.GetMaterial(1));
+             GetIndices(node).SetAt(1, node.GetMaterialIndex("r"));
+             AddMaterials(node, "cm");
+             for (int i = 0; i < 2; ++i)
+                 node.RemoveMaterial(node.GetMaterial(0));
+         },
+         "mcm"},
+    };
+    for (const auto& [name, indices, materials, change, colors] : cases) {
+        SCOPED_TRACE(name);
+        KNyxScene* scene = ReadScene(false);
+        KNyxNode* former = scene->GetRootNode()->GetChild(0);
+        SetIndices(*former, indices);
+        KNyxNode* node = Make("node", scene->GetRootNode());
+        node->SetNodeAttribute(former->RemoveNodeAttribute(former->GetMesh()));
+        AddMaterials(*node, materials);
+        change(*node);
+        EXPECT_EQ(GetColors(*scene), colors);
     }
-    SetIndices(*node, {0, 1, 1});
-    node->AddMaterial(MakeMaterial(scene, 'm'));
-    EXPECT_EQ(GetColors(*scene), "ycc");
-}
-
-TEST_F(PolygonMaterials, StayOnANodeJustMadeThatExchangesAllTwice)
-{
-    KNyxScene* scene = ReadScene(false);
-    KNyxNode* former = scene->GetRootNode()->GetChild(0);
-    KNyxNode* node = Make("node", scene->GetRootNode());
-    node->SetNodeAttribute(former->RemoveNodeAttribute(former->GetMesh()));
-    AddMaterials(*node, "rgb");
-    for (const char* colors : {"cmy", "kbr"}) {
-        AddMaterials(*node, colors);
-        for (int i = 0; i < 3; ++i)
-            node->RemoveMaterial(node->GetMaterial(0));
-    }
-    EXPECT_EQ(GetColors(*scene), "kbr");
-}
-
-TEST_F(PolygonMaterials, StayOnANodeJustMadeWithIndicesWrittenSince)
-{
-    KNyxScene* scene = ReadScene(false);
-    KNyxNode* former = scene->GetRootNode()->GetChild(0);
-    SetIndices(*former, {1, 1, 1});
-    KNyxNode* node = Make("node", scene->GetRootNode());
-    node->SetNodeAttribute(former->RemoveNodeAttribute(former->GetMesh()));
-    AddMaterials(*node, "rgy");
-    node->RemoveMaterial(node->GetMaterial(1));
-    GetIndices(*node).SetAt(1, node->GetMaterialIndex("r"));
-    AddMaterials(*node, "cm");
-    for (int i = 0; i < 2; ++i)
-        node->RemoveMaterial(node->GetMaterial(0));
-    EXPECT_EQ(GetColors(*scene), "mcm");
 }
 
 TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
