@@ -307,7 +307,7 @@ struct KPlaces
         EndExchanges();
         auto next = ofNode.begin(); // they may have another order by now
         for (KMember& member : members) {
-            if (member.state == eThere)
+            if (member.state == eThere && next != ofNode.end())
                 member.id = (*next++)->GetUniqueID();
         }
         KMaterials materials;
