@@ -139,7 +139,7 @@ bool KNyxNodeFinderDuplicateName::CheckMaterialName(const KNyxGeometry& geometry
         const KNyxLayerElementMaterial* element = layer->GetMaterials();
         if (!element || !element->UsesDirectArray())
             continue;
-        for (int j = 0; KNyxSurfaceMaterial* material = node.GetMaterial(j); ++j)
+        for (int j = 0; auto* material = node.GetSrcObject<KNyxSurfaceMaterial>(j); ++j)
             hasDuplicate |= mMaterials.Add(material, mStates[eMaterials], hasDuplicate);
     }
     return hasDuplicate;

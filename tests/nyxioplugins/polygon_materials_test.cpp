@@ -387,11 +387,13 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              node.AddMaterial(MakeMaterial(&scene, 'm'));
          },
          "ymb"},
-        {"removes red and counts the others anew",
+        {"removes red and counts the others anew, from what they were before",
          [](auto&, auto& node) {
+             KArrayTemplate<int> former;
+             GetIndices(node).CopyTo(former);
              node.RemoveMaterial(node.GetMaterial(0));
              for (int i = 0; i < 3; ++i)
-                 GetIndices(node).SetAt(i, std::max(0, GetIndices(node).GetAt(i) - 1));
+                 GetIndices(node).SetAt(i, std::max(0, former[i] - 1));
          },
          "ggb"},
         {"exchanges all, new ones first, and writes the same indices",
@@ -536,7 +538,7 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              Material* yellow = MakeMaterial(&scene, 'y');
              given.SetAt(0, yellow);
              yellow->Destroy();
-             EXPECT_STREQ(given[1]->GetName(), "g");
+             EXPECT_STREQ(given[0]->GetName(), "g");
          },
          "-gb"},
         {"removes red, exchanges the others' places in the element, and adds one",
@@ -545,7 +547,7 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              {
                  const KNyxLockedArray<Material*> given(
                      node.GetMesh()->GetLayer(0)->GetMaterials()->GetDirectArray());
-                 std::swap(given[1], given[2]);
+                 std::swap(given[0], given[1]);
              }
              node.AddMaterial(MakeMaterial(&scene, 'y'));
          },
@@ -827,23 +829,23 @@ TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
                  GetIndices(first).SetAt(i, 1);
              first.GetMaterial(1)->Destroy();
          },
-         "--- mmm", "kkk mmm"},
+         "--- yyy", "kkk yyy"},
         {[](auto& first, auto&) {
              first.GetMaterial(0)->Destroy();
-             GetIndices(first).SetAt(0, 0); // which the other node has as well
+             GetIndices(first).SetAt(0, 0); // like the second polygon
          },
-         "ggb cmy", "ggb cmy"},
+         "ggb mmy", "ggb mmy"},
         {[](auto& first, auto& second) {
              second.GetMaterial(1)->Destroy();
-             GetIndices(first).SetAt(0, 1);
+             GetIndices(first).SetAt(0, first.GetMaterialIndex("g"));
          },
-         "ggb y-y", "ggb yky"},
+         "ggb --y", "ggb kky"},
         {[&](auto& first, auto& second) {
              second.RemoveMaterial(second.GetMaterial(0));
              second.AddMaterial(MakeMaterial(second.GetScene(), 'r'));
-             KNyxLockedArray<int>(GetIndices(first))[0] = 2;
+             KNyxLockedArray<int>(GetIndices(first))[0] = first.GetMaterialIndex("b");
          },
-         "bgb rmy", "bgb rmy"},
+         "bgb ymy", "bgb ymy"},
         {[&](auto& first, auto& second) {
              first.GetMaterial(0)->Destroy();
              second.GetMaterial(0)->Destroy();
@@ -1106,7 +1108,7 @@ TEST_F(PolygonMaterials, OfACopyTakeThePlacesOfTheNodeThatHasThemAll)
             node->AddMaterial(nodes[model]->GetMaterial(i));
         if (isExchanging) {
             node->AddMaterial(MakeMaterial(scene, 'y'));
-            node->RemoveMaterial(node->GetMaterial(0));
+            node->RemoveMaterial(node->GetMaterial(node->GetMaterialIndex("g")));
         }
         const char* const colors[] = {"kgb gbr kgb", "kgb gbr gbr", "kgb gbr kyb", "kgb gbr ybr"};
         EXPECT_EQ(GetColors(*scene), colors[way]);

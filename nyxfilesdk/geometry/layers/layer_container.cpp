@@ -235,9 +235,9 @@ bool KNyxLayerContainer::ConnecNotify(const KNyxConnectEvent& event)
         return false;
     if (event.GetType() == eConnected && event.GetDirection() == eConnectEventSrc &&
         event.GetSrc() == GetRootProperty() && event.GetDst().IsRoot() &&
-        KNyxCast<KNyxNode>(event.GetDst().GetNyxObject())) {
+        KNyxCast<KNyxNode>(event.GetDst().GetNyxObject()) && !GetDstObject<KNyxNode>(1)) {
         for (KNyxLayer* layer : mLayers) {
-            // A look at the materials lets them take over the node's.
+            // A look at the materials lets them take over those of the first node.
             if (layer->GetMaterials() && layer->GetMaterials()->UsesDirectArray())
                 layer->GetMaterials()->GetDirectArray().GetCount();
         }

@@ -138,7 +138,6 @@ int KNyxLayerElement::RemapIndexTo(EMappingMode mapping)
     if (mapping != eByPolygonVertex)
         return unsigned(mapping) > eAllSame ? 1 : -1;
 
-    const KIndicesChange change(*this);
     std::vector<int> polygonOfCorner;
     for (int i = 0, count = std::min(mIndexArray->GetCount(), mesh->GetPolygonCount()); i < count; ++i)
         polygonOfCorner.insert(polygonOfCorner.end(), size_t(mesh->GetPolygonSize(i)), i);
@@ -150,7 +149,6 @@ int KNyxLayerElement::RemapIndexTo(EMappingMode mapping)
 
 void KNyxLayerElement::Rearrange(std::span<const int> sources)
 {
-    const KIndicesChange change(*this);
     KNyxLayerElementArray& array = UsesIndexArray() ? *mIndexArray : *mDirectArray;
     const int formerCount = array.GetCount();
     if (!array.Gather(array, sources) || !UsesIndexArray() ||
@@ -223,7 +221,6 @@ bool KNyxLayerElement::HasSameArrays(const KNyxLayerElement& other) const
 
 void KNyxLayerElement::CopyArraysFrom(const KNyxLayerElement& other)
 {
-    FollowWrittenIndices(other);
     const bool hasValues = other.UsesDirectArray() && mDirectArray->CopyFrom(*other.mDirectArray);
     if (other.UsesIndexArray())
         mIndexArray->CopyFrom(*other.mIndexArray);
@@ -269,7 +266,7 @@ int KNyxLayerElementTexture::MemorySize() const
 
 bool KNyxLayerElementMaterial::ContentWriteTo(KNyxStream& stream) const
 {
-    FollowWrittenIndices(*this);
+    CountIndicesAnew(*this);
     // What it has taken from the node it will take again.
     return (WasGivenMaterials() ? KNyxLayerElement::ContentWriteTo(stream)
                                 : WriteNumber(stream, 0) && WriteIndicesAndModes(stream)) &&

@@ -1,7 +1,6 @@
 #include "nyxfilesdk/geometry/layers/layer_element_array.h"
 
 #include "nyxfilesdk/base/memory/allocation.h"
-#include "nyxfilesdk/geometry/layers/written_indices.h"
 #include "nyxfilesdk/objects/values/value_convert.h"
 
 #include <typeinfo>
@@ -44,16 +43,6 @@ auto WithSize(size_t size, Function function)
     default:
         return function(size);
     }
-}
-
-/// The indices of an element whose nodes have lost materials; null for all else.
-KWrittenIndices* AsWritten(LayerElementArrayImp* values) { return dynamic_cast<KWrittenIndices*>(values); }
-
-void RemoveElement(LayerElementArrayImp& values, int index)
-{
-    if (KWrittenIndices* indices = AsWritten(&values))
-        indices->Removing(index);
-    values.RemoveAt(index);
 }
 
 } // namespace
@@ -207,8 +196,6 @@ bool KNyxLayerElementArray::ReadWriteLock()
 
 void KNyxLayerElementArray::ReadWriteUnlock()
 {
-    if (KWrittenIndices* indices = mIsWatched && !mLockMode ? AsWritten(mImplementation.get()) : nullptr)
-        indices->Returning();
     EndWriteLock(0, mImplementation ? mImplementation->GetArrayCount() : 0);
 }
 
@@ -269,8 +256,6 @@ void* KNyxLayerElementArray::GetLocked(ELockMode mode, ENyxType type)
             mStatus = eWrongType;
         }
     }
-    if (KWrittenIndices* indices = pointer && mode == eWriteLock ? AsWritten(mImplementation.get()) : nullptr)
-        indices->Replacing();
     if (pointer)
         mLockMode |= mode;
     else if (mode == eReadLock)
@@ -473,8 +458,6 @@ int KNyxLayerElementArray::InsertAt(int index, const void* item, ENyxType type)
         return -1;
     }
     index = mImplementation->InsertAt(index, item);
-    if (KWrittenIndices* indices = mIsWatched ? AsWritten(mImplementation.get()) : nullptr)
-        indices->Inserted(index);
     if (index < 0)
         EndChange(false);
     else
@@ -509,7 +492,7 @@ void KNyxLayerElementArray::RemoveAt(int index, void** out, ENyxType type)
         return;
     }
     std::memcpy(*out, mImplementation->GetAt(index), GetElementSize(mType));
-    RemoveElement(*mImplementation, index);
+    mImplementation->RemoveAt(index);
     EndChange();
 }
 
@@ -524,7 +507,7 @@ bool KNyxLayerElementArray::RemoveIt(void** item, ENyxType type)
     int index = Find(item ? *item : nullptr, type);
     if (index < 0 || !MayChangeCount())
         return false;
-    RemoveElement(*mImplementation, index);
+    mImplementation->RemoveAt(index);
     return EndChange();
 }
 
@@ -535,8 +518,6 @@ bool KNyxLayerElementArray::GetAt(int index, void** out, ENyxType type) const
     if (MayRead()) {
         if (HasIndex(index)) {
             std::memcpy(*out, mImplementation->GetAt(index), GetElementSize(mType));
-            if (KWrittenIndices* indices = mIsWatched ? AsWritten(mImplementation.get()) : nullptr)
-                indices->Read(index);
             mStatus = eSuccess;
             return true;
         }
@@ -598,8 +579,6 @@ void* KNyxLayerElementArray::GetReference(int index, ENyxType type)
         mStatus = eBadArgument;
         return nullptr;
     }
-    if (KWrittenIndices* indices = mIsWatched ? AsWritten(mImplementation.get()) : nullptr)
-        indices->Lending();
     EndChange(true, index, index + 1);
     return mImplementation->GetAt(index);
 }

@@ -3,7 +3,6 @@
 #include "nyxfilesdk/geometry/layers/layer_container.h"
 #include "nyxfilesdk/geometry/layers/material_places.h"
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
-#include "nyxfilesdk/geometry/layers/written_indices.h"
 #include "nyxfilesdk/io/import_run.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
@@ -105,8 +104,35 @@ private:
 
 constinit thread_local bool tIsExchanging = false;
 
-/// How often materials have joined and left nodes. Without any change, no element needs to look at its node.
+/// Whose materials a program has looked at last. None once they have changed.
+constinit thread_local const KNyxNode* tAskedNode = nullptr;
+
+/// How often materials and geometries have joined and left nodes. Without any change, no element needs to
+/// look at its node.
 constinit std::atomic<uint64_t> gMoveCount = 0;
+
+std::span<int> GetIndices(const KNyxLayerElement& element)
+{
+    const LayerElementArrayImp& indices = *element.GetIndexArray().GetImplementation();
+    return {static_cast<int*>(indices.GetArray()), size_t(indices.GetArrayCount())};
+}
+
+/// The indices of an element whose nodes have got or lost materials. They count anew before anybody sees
+/// them.
+class KWatchedIndices : public LayerElementArrayImp
+{
+public:
+    explicit KWatchedIndices(const KNyxLayerElement& element)
+        : LayerElementArrayImp(sizeof(int)), mElement(element)
+    {}
+    void Lock() override { CountIndicesAnew(mElement); } // may end this
+    void Written(int, int) override { isWritten = true; }
+
+    bool isWritten = false;
+
+private:
+    const KNyxLayerElement& mElement;
+};
 
 /// Keeps an array of materials and those of the container's first node in step.
 class LayerElementArrayProxyImp : public KWatchedPointers<KNyxSurfaceMaterial>
@@ -122,8 +148,7 @@ public:
 
     void Lock() override
     {
-        mNewcomers.clear();
-        TakePlacesOfSource();
+        CountAnew();
         KWatchedPointers::Lock();
         const KNyxNode* node = GetNode();
         if (GetArrayCount() == 0 && !mShown.empty()) // somebody has emptied it
@@ -158,8 +183,18 @@ public:
         KNyxNode* node = GetNode();
         if (node)
             OrderMaterials(*node, {GetEntries().begin(), GetEntries().end()});
-        if (!node || std::ranges::find(GetEntries(), nullptr) == GetEntries().end())
-            return mGivenPlaces.reset();
+        if (!node || std::ranges::find(GetEntries(), nullptr) == GetEntries().end()) {
+            mGivenPlaces.reset();
+            const KMaterials ofNode = node ? GetConnected<KNyxSurfaceMaterial>(*node) : KMaterials();
+            if (node && !GetNode(1) &&
+                std::ranges::mismatch(GetEntries(), ofNode).in1 == GetEntries().end()) {
+                mPlaces.clear(); // the indices count among those of the node again
+                mShown.assign(GetEntries().begin(), GetEntries().end());
+                mShownNodeId = node->GetUniqueID();
+            }
+            return;
+        }
+        ForgetUnused();
         if (const auto places = mPlaces.find(node->GetUniqueID());
             !mGivenPlaces && places != mPlaces.end() && IsGiven())
             mGivenPlaces = places->second;
@@ -203,6 +238,7 @@ public:
     /// Whether the indices count among the present materials of each node.
     bool CountsAmongAll()
     {
+        ForgetUnused();
         const auto counts = [this](const KNyxNode& node) {
             return !mPlaces.contains(node.GetUniqueID()) ||
                    GetMaterialsAt(node) == GetConnected<KNyxSurfaceMaterial>(node);
@@ -220,17 +256,37 @@ public:
         mIsCopy = true;
         const KNyxNode* node = GetNode();
         if (node && source.mSourcePlaces.contains(node->GetUniqueID()) &&
-            std::ranges::equal(GetEntries(), source.mSourceEntries))
+            std::ranges::equal(GetEntries(), source.mSourceEntries, IsCopied))
             return SetPlaces(copy, source.mSourcePlaces); // the geometry is as it was when it was copied
-        if (source.CountsAmongAll()) {
+        mCountsAmongNode = source.GetNode() ? source.CountsAmongAll() : source.mCountsAmongNode;
+        mSourcePlaces = source.GetNode() ? source.GetPlaces() : source.mSourcePlaces;
+        if (mCountsAmongNode) {
             mShown = source.mShown;
             mShownNodeId = source.mShownNodeId;
-            return;
+        } else if (!source.GetNode() && !mSourcePlaces.empty()) {
+            KeepThoseOf(source.mShownNodeId);
+        } else if (mSourcePlaces.size() == 1 && copy.UsesIndexArray()) {
+            ShowThoseOf(source.GetNode()->GetUniqueID(),
+                        GetConnected<KNyxSurfaceMaterial>(*source.GetNode()));
         }
-        mSourcePlaces = source.GetPlaces();
-        if (mSourcePlaces.size() == 1 && copy.UsesIndexArray())
-            CountAmongMaterialsOf(source, copy);
         mSourceEntries.assign(GetEntries().begin(), GetEntries().end());
+    }
+
+    /// Materials that have left don't count any more once the host has given others to their polygons.
+    void ForgetUnused()
+    {
+        const KNyxLayerElement* element = mPlaces.empty() ? nullptr : FindElement();
+        KWatchedIndices* indices = element ? GetWatched(*element) : nullptr;
+        if (!indices || !std::exchange(indices->isWritten, false))
+            return;
+        for (auto& [node, places] : mPlaces) {
+            const auto used = GetUsedIds(places.ids, FindUsed(*element, places.ids.size()));
+            for (KPlaces::KMember& member : places.members) {
+                if (member.state != KPlaces::eThere)
+                    member.state = used.contains(member.id) ? KPlaces::eGone : KPlaces::eGoneUnused;
+            }
+            places.ForgetUnused();
+        }
     }
 
     /// The material is about to leave the node.
@@ -240,6 +296,7 @@ public:
         if (IsGiven() && GetNode() != &node)
             return;
         SettleNewNode(node);
+        NoteChange(node);
         KPlaces& places = IsGiven() ? TakeOutGiven(material, node) : GetPlacesAt(node, element);
         const uint64_t id = material.GetUniqueID();
         if (std::exchange(places.isNew, false))
@@ -261,13 +318,21 @@ public:
         }
         if (const auto places = mPlaces.find(node.GetUniqueID()); places != mPlaces.end()) {
             places->second.Join(material.GetUniqueID());
+            NoteChange(node);
             if (places->second.isShared)
                 mNewNode = &node;
         }
     }
 
     /// The node has been cloned with its materials: they came to replace none.
-    void ForgetNewcomersOf(const KNyxNode& node) { mNewcomers.erase(node.GetUniqueID()); }
+    void EndClone(const KNyxNode& node)
+    {
+        mNewcomers.erase(node.GetUniqueID());
+        if (const auto places = mPlaces.find(node.GetUniqueID()); places != mPlaces.end())
+            places->second.isOfClone = false;
+        mCountedAt = 0;
+        mIsInOrder = false;
+    }
 
     /// The node is about to give up the geometry, which others still have. It may come back.
     void KeepAllPlacesOf(const KNyxNode& node, const KNyxLayerElement& element)
@@ -276,8 +341,7 @@ public:
             return;
         SettleNewNode(node);
         mPlaces.try_emplace(node.GetUniqueID(), GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
-        if (!mHasIndices)
-            RememberIndices(element);
+        WatchIndices(element);
     }
 
     /// Another node is about to get the geometry. It shows the same as the one with its materials. Others
@@ -291,6 +355,7 @@ public:
         const KNyxNode* alike = FindAlike(joining);
         KPlaces places = MakeShared(alike ? *alike : *GetNode(), joining, element);
         places.isShared = true;
+        NoteChange(joining);
         mPlaces[joining.GetUniqueID()] = std::move(places);
     }
 
@@ -309,6 +374,7 @@ public:
         if (IsGiven())
             return;
         MarkUnusedAnew(places, node, FindUsed(element, places.ids.size()));
+        NoteChange(node);
         mPlaces[node.GetUniqueID()] = std::move(places);
     }
 
@@ -328,16 +394,7 @@ public:
     KPlacesOfNodes GetPlaces()
     {
         Lock();
-        KPlacesOfNodes places;
-        for (int i = 0; const KNyxNode* node = IsGiven() ? nullptr : GetNode(i); ++i) {
-            if (KPlaces* kept = FindPlaces(*node)) {
-                kept->Update(*node);
-                places[node->GetUniqueID()] = *kept;
-            } else {
-                places[node->GetUniqueID()] = KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(*node)));
-            }
-        }
-        return places;
+        return IsGiven() ? KPlacesOfNodes() : CollectPlaces();
     }
 
     void SetPlaces(const KNyxLayerElement& element, KPlacesOfNodes places)
@@ -359,8 +416,13 @@ public:
             else
                 MarkUnusedAnew(kept->second, *node, used);
         }
-        if (!mPlaces.empty())
-            RememberIndices(element);
+        mCountedAt = 0;
+        mIsInOrder = false;
+        if (mPlaces.empty())
+            return;
+        WatchIndices(element);
+        if (KWatchedIndices* indices = GetWatched(element))
+            indices->isWritten = false;
     }
 
     /// What the element of a copied geometry shows as long as the first node has no materials. Else nothing.
@@ -395,68 +457,273 @@ public:
         mPlaces.clear();
         mGivenPlaces.reset();
         mNewcomers.clear();
-        mHasIndices = false;
     }
 
-    void RememberIndices(const KNyxLayerElement& element)
+    /// Until somebody looks at them and finds that no node has lost any materials.
+    static void WatchIndices(const KNyxLayerElement& element)
     {
-        mHasIndices = element.UsesIndexArray();
-        if (mHasIndices)
-            KWrittenIndices::Of(element).Remember();
+        if (element.UsesIndexArray() && !GetWatched(element))
+            SetImplementation(element, new KWatchedIndices(element));
+    }
+    static void EndWatch(const KNyxLayerElement& element)
+    {
+        if (GetWatched(element))
+            SetImplementation(element, new LayerElementArrayImp(sizeof(int)));
     }
 
-    /// Indices that the host has written since count among the present materials. Then the others do as well.
-    void FollowIndices(const KNyxLayerElement& element)
+    /// No node has the geometry any more, or yet.
+    void CountAmongPresent()
     {
-        TakePlacesOfSource();
-        if (mHasIndices && KWrittenIndices::Of(element).IsAnyWritten())
-            SettleIndices(element);
-    }
-
-    /// Lets all indices count among the present materials, as far as nodes don't differ in what they have
-    /// lost.
-    void SettleIndices(const KNyxLayerElement& element)
-    {
-        if (!mHasIndices || IsGiven() || mArray.IsInUse())
-            return;
-        KWrittenIndices& indices = KWrittenIndices::Of(element);
-        const KPlacesOfNodes places = GetPlaces();
-        if (places.empty())
-            return;
-        std::vector<bool> leadsElsewhere;
-        std::vector<int> present = GetPresentIndices(places, leadsElsewhere);
-        int materialCount = 0;
-        for (int i = 0; const KNyxNode* node = GetNode(i); ++i)
-            materialCount = std::max(materialCount, node->GetMaterialCount());
-        const std::vector<bool> written = indices.GetWritten(materialCount, leadsElsewhere);
-        std::vector<bool> isKept(present.size());
-        for (size_t i = 0; i < written.size(); ++i) {
-            if (const size_t index = size_t(indices.GetValues()[i]); !written[i] && index < isKept.size())
-                isKept[index] = true;
-        }
-        KPlacesOfNodes ownPlaces = FitToNodes(places, isKept, materialCount, present);
-        for (size_t i = 0; i < written.size(); ++i) {
-            if (int& index = indices.GetValues()[i]; !written[i])
-                index = size_t(index) < present.size() ? present[size_t(index)] : -1;
-        }
-        if (ownPlaces.empty())
+        mCountedAt = 0;
+        mIsInOrder = false;
+        CountAnew();
+        if (!IsGiven() && !mPlaces.empty())
             ShowPresent();
-        else
-            SetPlaces(element, std::move(ownPlaces));
     }
 
-    bool HasIndices() const { return mHasIndices; }
-    bool HasPlacesOfSource() const { return !mSourcePlaces.empty(); }
+    /// Somebody is about to look at the indices or the entries. From now on the indices count among the
+    /// present materials of each node, as far as nodes don't differ in what they have lost.
+    void CountAnew()
+    {
+        if (!mNewcomers.empty()) // clear() would take long also for none
+            mNewcomers.clear();
+        TakePlacesOfSource();
+        const bool isCounted = mCountedAt == gMoveCount && (!mWaitsFor || mWaitsFor == tAskedNode);
+        const KNyxLayerElement* element =
+            mPlaces.empty() || isCounted || IsGiven() || mArray.IsInUse() ? nullptr : FindElement();
+        if (!element || !element->UsesIndexArray() || element->GetIndexArray().IsInUse())
+            return;
+        mCountedAt = gMoveCount;
+        mWaitsFor = nullptr;
+        if (IsStillInOrder())
+            return;
+        KPlacesOfNodes places = CollectPlaces();
+        mIsInOrder = std::ranges::all_of(places, [](const auto& node) { return node.second.IsInOrder(); });
+        if (mIsInOrder ||
+            std::ranges::any_of(mPlaces, [](const auto& node) { return node.second.isOfClone; }))
+            return;
+        std::vector<int> present = GetPresentIndices(places);
+        const std::vector<bool> used = FindUsed(*element, present.size());
+        KPlacesOfNodes ownPlaces = FitToNodes(places, used, present);
+        const auto isInOrder = [&](const auto& node) {
+            const auto own = ownPlaces.find(node.first);
+            return own == ownPlaces.end() || own->second.IsInOrder();
+        };
+        if (!std::ranges::all_of(places, isInOrder)) {
+            const EOrder order = OrderNodes(places, used);
+            if (order == eOpen) {
+                mWaitsFor = tAskedNode;
+                return;
+            }
+            if (order == eOrdered) {
+                for (const auto& [node, ofNode] : places)
+                    mPlaces[node] = ofNode;
+                places = CollectPlaces();
+                present = GetPresentIndices(places);
+                ownPlaces = FitToNodes(places, used, present);
+            }
+        }
+        for (int& index : GetIndices(*element))
+            index = size_t(index) < present.size() ? present[size_t(index)] : -1;
+        mPlaces = std::move(ownPlaces);
+        mIsInOrder = std::ranges::all_of(mPlaces, [](const auto& node) { return node.second.IsInOrder(); });
+        SetArrayCount(0);
+        mShown.clear();
+    }
+
+    /// A node of the source that gets the copy goes on with its own materials, and so does one that has some
+    /// of the same. Others show the copied ones, unless the indices count among the node's.
+    void TakePlacesOfSource()
+    {
+        const KNyxNode* node = mSourcePlaces.empty() || mArray.IsInUse() ? nullptr : GetNode();
+        if (!node || (!mSourcePlaces.contains(node->GetUniqueID()) && node->GetMaterialCount() == 0))
+            return;
+        KPlacesOfNodes places = std::exchange(mSourcePlaces, {});
+        const KMaterials copied = std::exchange(mSourceEntries, {});
+        if (!std::ranges::equal(GetEntries(), copied, IsCopied))
+            return;
+        if (!places.contains(node->GetUniqueID())) {
+            const KPlaces* alike = mCountsAmongNode ? nullptr : FindAlike(places, *node);
+            if (!alike)
+                return;
+            places = {{node->GetUniqueID(), *alike}};
+        }
+        if (const KNyxLayerElement* element = FindElement()) {
+            auto newcomers = std::move(mNewcomers);
+            SetPlaces(*element, std::move(places));
+            mNewcomers = std::move(newcomers);
+        }
+    }
+
+    bool HasPlaces() const { return !mPlaces.empty() || !mSourcePlaces.empty(); }
 
 private:
+    static bool IsCopied(const KNyxSurfaceMaterial* entry, const KNyxSurfaceMaterial* source)
+    {
+        return !entry || entry == source; // null for one that has ended
+    }
+
+    static KWatchedIndices* GetWatched(const KNyxLayerElement& element)
+    {
+        return dynamic_cast<KWatchedIndices*>(element.GetIndexArray().GetImplementation());
+    }
+
+    static void SetImplementation(const KNyxLayerElement& element, LayerElementArrayImp* indices)
+    {
+        auto& array = const_cast<KNyxLayerElement&>(element).GetIndexArray();
+        indices->Swap(*array.GetImplementation());
+        array.SetImplementation(indices);
+    }
+
+    /// The node may show other materials by now, or the same in another order.
+    void NoteChange(const KNyxNode& node)
+    {
+        mIsInOrder |= mPlaces.empty();
+        if (mChangedNodes.empty() || mChangedNodes.back() != &node)
+            mChangedNodes.push_back(const_cast<KNyxNode*>(&node));
+    }
+
+    /// Asks only those that have changed since the last count: thousands may have the geometry.
+    bool IsStillInOrder()
+    {
+        for (KNyxNode* node : std::exchange(mChangedNodes, {})) {
+            KPlaces* places = mIsInOrder && node ? FindPlaces(*node) : nullptr;
+            if (!places || places->isOfClone || !node->IsConnectedSrcObject(mContainer))
+                continue;
+            places->Update(*node);
+            places->EndLook();
+            mIsInOrder = places->IsInOrder() || (node != tAskedNode && OrderAlone(*node, *places));
+            if (mIsInOrder && places->ids.size() == size_t(node->GetMaterialCount()))
+                mPlaces.erase(node->GetUniqueID()); // it shows its present ones anyway
+        }
+        return mIsInOrder;
+    }
+
+    /// One of several nodes with the geometry has exchanged materials. Where the new ones can come where the
+    /// former ones were, nothing changes for the others.
+    bool OrderAlone(KNyxNode& node, KPlaces& places)
+    {
+        if (!GetNode(1) || node.GetSrcObject<KNyxLayerContainer>(1) || !IsAlone())
+            return false; // other indices count among them as well
+        KMaterials rest = GetConnected<KNyxSurfaceMaterial>(node), order(rest.size());
+        places.ids.resize(std::max(places.ids.size(), order.size()));
+        for (size_t i = 0; i < places.ids.size(); ++i) {
+            const auto material = std::ranges::find(rest, places.ids[i], &KNyxObject::GetUniqueID);
+            if (places.ids[i] && (material == rest.end()) == (i < order.size()))
+                return false;
+            if (material != rest.end()) {
+                order[i] = *material;
+                rest.erase(material);
+            }
+        }
+        auto next = rest.begin();
+        for (KNyxSurfaceMaterial*& material : order)
+            material = material ? material : *next++;
+        OrderMaterials(node, order);
+        std::ranges::copy(GetIds(order), places.ids.begin());
+        return true;
+    }
+
+    enum EOrder { eOrdered, eOpen, eImpossible };
+
+    /// Nodes may have what a polygon shows at different places. Where one order fits all of them, they take
+    /// it. But a program that has just looked at the materials of a node goes on to find them there: its
+    /// order stays, and the others may have to wait.
+    EOrder OrderNodes(const KPlacesOfNodes& places, const std::vector<bool>& used)
+    {
+        const KNyxNode *asked = nullptr, *unchanged = nullptr, *smallest = nullptr;
+        int fewest = INT_MAX;
+        for (int i = 0; const KNyxNode* node = GetNode(i); ++i) {
+            const int count = node->GetSrcObjectCount<KNyxSurfaceMaterial>();
+            if (count == 0)
+                continue;
+            asked = node == tAskedNode ? node : asked;
+            unchanged = unchanged || mPlaces.contains(node->GetUniqueID()) ? unchanged : node;
+            if (count < fewest)
+                std::tie(smallest, fewest) = std::tuple(node, count);
+        }
+        EOrder result = eImpossible;
+        for (const KNyxNode* model : {asked, unchanged, smallest}) {
+            if (model && result != eOrdered)
+                result = std::min(result, OrderNodesLike(*model, places, used));
+        }
+        return result;
+    }
+
+    EOrder OrderNodesLike(const KNyxNode& model, const KPlacesOfNodes& places, const std::vector<bool>& used)
+    {
+        const auto getId = [&](const KNyxNode& node, size_t place) {
+            const KIds& ids = places.at(node.GetUniqueID()).ids;
+            return place < ids.size() ? ids[place] : 0;
+        };
+        const auto indicesOf = [](const KMaterials& materials) {
+            std::unordered_map<uint64_t, size_t> indices;
+            for (const KNyxSurfaceMaterial* material : materials)
+                indices.insert({material->GetUniqueID(), indices.size()});
+            return indices;
+        };
+        const auto ofModel = indicesOf(GetConnected<KNyxSurfaceMaterial>(model));
+        std::vector<std::pair<size_t, size_t>> indices; // of each place that polygons have
+        for (size_t place = 0, next = ofModel.size(); place < used.size(); ++place) {
+            const auto found = ofModel.find(getId(model, place));
+            if (used[place])
+                indices.emplace_back(place, found != ofModel.end() ? found->second : next++);
+        }
+        std::vector<std::pair<KNyxNode*, KMaterials>> orders;
+        for (int i = 0; KNyxNode* node = GetNode(i); ++i) {
+            const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(*node);
+            const auto ofNode = indicesOf(materials);
+            KMaterials order(materials.size()), rest = materials;
+            for (const auto& [place, index] : indices) {
+                const auto found = ofNode.find(getId(*node, place));
+                if ((found == ofNode.end()) == (index < order.size()))
+                    return eImpossible;
+                if (found == ofNode.end() || order[index] == materials[found->second])
+                    continue;
+                if (order[index] || !rest[found->second])
+                    return eImpossible;
+                order[index] = std::exchange(rest[found->second], nullptr);
+            }
+            std::erase(rest, nullptr);
+            auto next = rest.begin();
+            for (KNyxSurfaceMaterial*& material : order)
+                material = material ? material : *next++;
+            if (order == materials)
+                continue;
+            if (node->GetSrcObject<KNyxLayerContainer>(1) || !IsAlone())
+                return eImpossible; // other indices count among them as well
+            orders.emplace_back(node, std::move(order));
+        }
+        if (std::ranges::find(orders, tAskedNode, &std::pair<KNyxNode*, KMaterials>::first) != orders.end())
+            return eOpen;
+        for (const auto& [node, order] : orders)
+            OrderMaterials(*node, order);
+        return eOrdered;
+    }
+
+    KPlacesOfNodes CollectPlaces()
+    {
+        KPlacesOfNodes places;
+        for (int i = 0; const KNyxNode* node = GetNode(i); ++i) {
+            if (KPlaces* kept = FindPlaces(*node)) {
+                kept->Update(*node);
+                kept->EndLook();
+                places[node->GetUniqueID()] = *kept;
+            } else {
+                places[node->GetUniqueID()] = KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(*node)));
+            }
+        }
+        return places;
+    }
+
     /// Whether any polygon has the material.
     static bool IsUsed(const KNyxLayerElement& element, const KIds& places, uint64_t id)
     {
         if (!element.UsesIndexArray())
             return true;
-        const std::span<const int> indices = KWrittenIndices::Of(element).GetValues();
-        return std::ranges::any_of(
-            indices, [&](int index) { return size_t(index) < places.size() && places[size_t(index)] == id; });
+        return std::ranges::any_of(GetIndices(element), [&](int index) {
+            return size_t(index) < places.size() && places[size_t(index)] == id;
+        });
     }
 
     /// Which of the first places any index leads to.
@@ -464,7 +731,7 @@ private:
     {
         std::vector<bool> used(count, !element.UsesIndexArray());
         if (element.UsesIndexArray()) {
-            for (int index : KWrittenIndices::Of(element).GetValues()) {
+            for (int index : GetIndices(element)) {
                 if (size_t(index) < count)
                     used[size_t(index)] = true;
             }
@@ -585,7 +852,7 @@ private:
         places.isNew = true;
         // Indices right behind those of the present materials wait for the next ones.
         const std::span<const int> indices =
-            element.UsesIndexArray() ? KWrittenIndices::Of(element).GetValues() : std::span<const int>();
+            element.UsesIndexArray() ? GetIndices(element) : std::span<const int>();
         if (std::ranges::find(indices, int(places.ids.size())) != indices.end()) {
             const std::unordered_set<int> used(indices.begin(), indices.end());
             while (used.contains(int(places.ids.size())))
@@ -634,8 +901,8 @@ private:
 
     /// For each place, the index of its material among the present ones of the node. Those of materials that
     /// have left come behind them, for the next ones that join the node. Where nodes differ, the first one
-    /// with a material there counts. Also tells which places now have another index at any node.
-    std::vector<int> GetPresentIndices(const KPlacesOfNodes& places, std::vector<bool>& isMoved) const
+    /// with a material there counts.
+    std::vector<int> GetPresentIndices(const KPlacesOfNodes& places) const
     {
         std::vector<int> indices;
         int count = 0;
@@ -647,12 +914,9 @@ private:
                 present[ofNode[j]] = int(j);
             const KIds& ids = places.at(node->GetUniqueID()).ids;
             indices.resize(std::max(indices.size(), ids.size()), -1);
-            isMoved.resize(indices.size());
             for (size_t j = 0; j < ids.size(); ++j) {
-                if (const auto found = present.find(ids[j]); found != present.end()) {
-                    indices[j] = indices[j] < 0 ? found->second : indices[j];
-                    isMoved[j] = isMoved[j] || found->second != int(j);
-                }
+                if (const auto found = present.find(ids[j]); found != present.end() && indices[j] < 0)
+                    indices[j] = found->second;
             }
         }
         for (int i = 0; const KNyxNode* node = GetNode(i); ++i) {
@@ -677,10 +941,8 @@ private:
     /// Where nodes have lost different materials, no present index may stand for what each of them shows at a
     /// place. Then such places come behind all present materials, and the result tells what they mean.
     KPlacesOfNodes FitToNodes(const KPlacesOfNodes& former, const std::vector<bool>& isKept,
-                              int materialCount, std::vector<int>& indices) const
+                              std::vector<int>& indices) const
     {
-        if (!GetNode(1))
-            return {};
         struct KShown
         {
             const KPlaces& former;
@@ -689,95 +951,79 @@ private:
             bool Has(uint64_t id) const { return ids.contains(id); }
         };
         std::unordered_map<uint64_t, KShown> nodes;
+        size_t materialCount = 0;
         for (int i = 0; const KNyxNode* node = GetNode(i); ++i) {
             const uint64_t id = node->GetUniqueID();
             nodes.insert({id, {former.at(id), GetIds(GetConnected<KNyxSurfaceMaterial>(*node))}});
+            materialCount = std::max(materialCount, size_t(node->GetMaterialCount()));
         }
         // Places that no material had wait for one each.
-        const uint64_t lastFreeId = TakeFreeIds(isKept.size() + size_t(materialCount));
+        const uint64_t lastFreeId = TakeFreeIds(isKept.size() + materialCount);
         const auto getId = [&](const KShown& shown, size_t place) {
             const KIds& ids = shown.former.ids;
-            return place < ids.size() && ids[place] ? ids[place] : lastFreeId - place;
+            return place < ids.size() && ids[place] ? ids[place] : isKept[place] ? lastFreeId - place : 0;
         };
+        std::vector<size_t> present, behind; // places
+        std::unordered_set<int> taken;
         const auto fits = [&](size_t place) {
-            return std::ranges::all_of(nodes, [&](const auto& node) {
-                const KShown& shown = node.second;
-                const uint64_t id = getId(shown, place);
-                const size_t index = size_t(indices[place]);
-                return index < shown.present.size() ? shown.present[index] == id : !shown.Has(id);
-            });
+            return size_t(indices[place]) < materialCount &&
+                   std::ranges::all_of(nodes, [&](const auto& node) {
+                       const KShown& shown = node.second;
+                       const uint64_t id = getId(shown, place);
+                       const size_t index = size_t(indices[place]);
+                       return index < shown.present.size() ? shown.present[index] == id
+                                                           : !shown.Has(id) && !taken.contains(int(index));
+                   });
         };
-        std::vector<size_t> kept;
         for (size_t place = 0; place < isKept.size(); ++place) {
-            if (isKept[place])
-                kept.push_back(place);
+            if (fits(place)) {
+                present.push_back(place);
+                taken.insert(indices[place]);
+            } else if (isKept[place]) {
+                behind.push_back(place);
+            }
         }
-        if (std::ranges::all_of(kept, fits))
-            return {};
-
-        std::unordered_set<size_t> used;
-        std::erase_if(kept, [&](size_t place) {
-            const bool isAtPresent = indices[place] < materialCount && fits(place);
-            if (isAtPresent)
-                used.insert(size_t(indices[place]));
-            return isAtPresent;
-        });
         KPlacesOfNodes places;
         for (const auto& [node, shown] : nodes) {
             KIds ids = shown.present;
+            ids.resize(materialCount);
+            for (size_t place : present)
+                ids[size_t(indices[place])] = getId(shown, place);
             // The next materials that join the node come to the places of those that it has lost.
-            for (size_t place : kept) {
-                if (const uint64_t id = getId(shown, place);
-                    ids.size() < size_t(materialCount) && !shown.Has(id))
-                    ids.push_back(id);
+            auto free = ids.begin();
+            for (size_t place : behind) {
+                free = std::find(free, ids.end(), 0);
+                if (const uint64_t id = getId(shown, place); free != ids.end() && !shown.Has(id))
+                    *free = id;
             }
-            while (ids.size() < size_t(materialCount))
-                ids.push_back(used.contains(ids.size()) ? lastFreeId - isKept.size() - ids.size() : 0);
-            for (size_t place : kept)
+            for (size_t place : behind)
                 ids.push_back(getId(shown, place));
-            places[node] = KPlaces(std::move(ids), shown.former);
+            if (ids != shown.present)
+                places[node] = KPlaces(std::move(ids), shown.former);
         }
-        for (size_t i = 0; i < kept.size(); ++i)
-            indices[kept[i]] = materialCount + int(i);
+        for (size_t i = 0; i < behind.size(); ++i)
+            indices[behind[i]] = int(materialCount + i);
+        for (const auto& [node, absent] : mPlaces) { // which may come back
+            if (nodes.contains(node))
+                continue;
+            KIds ids(materialCount + behind.size());
+            for (size_t place = 0; place < std::min(isKept.size(), absent.ids.size()); ++place) {
+                if (isKept[place])
+                    ids[size_t(indices[place])] = absent.ids[place];
+            }
+            places[node] = KPlaces(std::move(ids), absent);
+        }
         return places;
     }
 
-    /// The indices of a copy count among the present materials of the only node that has the source. So
-    /// another node that gets the copy shows its own.
-    void CountAmongMaterialsOf(const LayerElementArrayProxyImp& source, KNyxLayerElement& copy)
+    /// Whether the geometry has no other element with materials.
+    bool IsAlone() const
     {
-        const KNyxNode& node = *source.GetNode();
-        std::vector<bool> isMoved;
-        const std::vector<int> present = source.GetPresentIndices(mSourcePlaces, isMoved);
-        for (int& index : KNyxLockedArray<int>(copy.GetIndexArray()))
-            index = size_t(index) < present.size() ? present[size_t(index)] : -1;
-        ShowThoseOf(node.GetUniqueID(), GetConnected<KNyxSurfaceMaterial>(node));
-        mSourcePlaces = {{mShownNodeId, KPlaces(GetIds(mShown))}};
-    }
-
-    /// A node of the source that gets the copy goes on with its own materials, and so does one that has some
-    /// of the same. Others show the copied ones, unless the indices count among the node's.
-    void TakePlacesOfSource()
-    {
-        const KNyxNode* node = mSourcePlaces.empty() || mArray.IsInUse() ? nullptr : GetNode();
-        if (!node || (!mSourcePlaces.contains(node->GetUniqueID()) && node->GetMaterialCount() == 0))
-            return;
-        KPlacesOfNodes places = std::exchange(mSourcePlaces, {});
-        const KMaterials copied = std::exchange(mSourceEntries, {});
-        const auto isCopied = [](const auto* entry, const auto* source) { return !entry || entry == source; };
-        if (!std::ranges::equal(GetEntries(), copied, isCopied))
-            return;
-        if (!places.contains(node->GetUniqueID())) {
-            const KPlaces* alike = FindAlike(places, *node);
-            if (!alike)
-                return;
-            places = {{node->GetUniqueID(), *alike}};
+        for (int i = 0; const KNyxLayer* layer = mContainer->GetLayer(i); ++i) {
+            if (const KNyxLayerElement* element = layer->GetMaterials(); element && Of(*element) != this)
+                return false;
         }
-        if (const KNyxLayerElement* element = FindElement()) {
-            auto newcomers = std::move(mNewcomers);
-            SetPlaces(*element, std::move(places));
-            mNewcomers = std::move(newcomers);
-        }
+        return true;
     }
 
     const KNyxLayerElement* FindElement() const
@@ -824,10 +1070,14 @@ private:
     std::unordered_map<uint64_t, std::unordered_set<uint64_t>> mNewcomers;
     // The same for entries that a host has given, once one of them has left the first node
     std::optional<KPlaces> mGivenPlaces;
-    bool mHasIndices = false; // remembers those of the element, when a material left last
+    uint64_t mCountedAt = 0;                              // when the indices were put in order
+    const KNyxNode* mWaitsFor = nullptr;                  // to be done, which can't get another order yet
+    std::vector<KNyxWeakPointer<KNyxNode>> mChangedNodes; // since then
+    bool mIsInOrder = false;                              // at all nodes, then
     // Of a copy that no node has yet, when nodes of the source had lost materials
     KMaterials mSourceEntries;
     KPlacesOfNodes mSourcePlaces;
+    bool mCountsAmongNode = false; // another node shows its own materials
 };
 
 } // namespace
@@ -841,9 +1091,8 @@ const KNyxLayerElementMaterial* FindMaterials(const KNyxLayerContainer& geometry
 std::vector<KNyxSurfaceMaterial*> GetShownMaterials(const KNyxLayerElementMaterial* element,
                                                     const KNyxNode& node)
 {
-    if (!element || !element->UsesDirectArray())
+    if (!element)
         return GetConnected<KNyxSurfaceMaterial>(node);
-    FollowWrittenIndices(*element);
     const KNyxLockedArray<KNyxSurfaceMaterial* const> shown(element->GetDirectArray());
     auto* materials = LayerElementArrayProxyImp::Of(*element);
     const bool isOfNode = materials && !materials->IsGiven() &&
@@ -853,7 +1102,6 @@ std::vector<KNyxSurfaceMaterial*> GetShownMaterials(const KNyxLayerElementMateri
 
 bool CountsAmongNodeMaterials(const KNyxLayerElementMaterial& element)
 {
-    FollowWrittenIndices(element);
     element.GetDirectArray().GetCount(); // lets it fill itself
     auto* materials = LayerElementArrayProxyImp::Of(element);
     return materials && materials->CountsAmongAll();
@@ -868,8 +1116,7 @@ static void ForEachShowing(const KNyxNode& node, Function function)
     for (KNyxLayerContainer* geometry : GetConnected<KNyxLayerContainer>(node)) {
         for (int i = 0; i < geometry->GetLayerCount(); ++i) {
             const KNyxLayerElementMaterial* element = geometry->GetLayer(i)->GetMaterials();
-            if (auto* materials =
-                    element && element->UsesDirectArray() ? LayerElementArrayProxyImp::Of(*element) : nullptr)
+            if (auto* materials = element ? LayerElementArrayProxyImp::Of(*element) : nullptr)
                 function(*element, *materials);
         }
     }
@@ -878,32 +1125,34 @@ static void ForEachShowing(const KNyxNode& node, Function function)
 void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
 {
     ++gMoveCount;
+    tAskedNode = tAskedNode == &node ? nullptr : tAskedNode;
     ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials) {
-        materials.FollowIndices(element);
-        if (element.UsesIndexArray() && !materials.IsGiven() &&
-            element.GetIndexArray().GetImplementation()->GetArrayCount() == 0)
+        materials.TakePlacesOfSource();
+        if (element.UsesIndexArray() && !materials.IsGiven() && GetIndices(element).empty())
             return; // nothing has a material yet
+        materials.ForgetUnused();
         materials.KeepPlaceOf(material, node, element);
-        if (!materials.HasIndices())
-            materials.RememberIndices(element);
+        materials.WatchIndices(element);
     });
 }
 
-void PrepareMaterialChange(const KNyxNode& node, bool isJoining)
+void PrepareMaterialChange(const KNyxNode& node)
 {
-    ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials) {
+    ForEachShowing(node, [&](const KNyxLayerElement&, auto& materials) {
         materials.SettleNewNode(node);
-        // The node of a copy may get more, which tell whose places it takes.
-        if (isJoining && !materials.HasPlacesOfSource())
-            materials.FollowIndices(element);
+        materials.ForgetUnused();
     });
 }
 
 void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node)
 {
     ++gMoveCount;
-    ForEachShowing(node,
-                   [&](const KNyxLayerElement&, auto& materials) { materials.GivePlaceTo(material, node); });
+    tAskedNode = tAskedNode == &node ? nullptr : tAskedNode;
+    ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials) {
+        materials.GivePlaceTo(material, node);
+        if (KImportRun::GetNumber() == 0)
+            materials.WatchIndices(element);
+    });
 }
 
 void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoining)
@@ -915,18 +1164,21 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
     const bool isAlone = isJoining ? !first : !geometry.GetDstObject<KNyxNode>(1);
     for (int i = 0; const KNyxLayer* layer = geometry.GetLayer(i); ++i) {
         const KNyxLayerElementMaterial* element = layer->GetMaterials();
-        auto* materials =
-            element && element->UsesDirectArray() ? LayerElementArrayProxyImp::Of(*element) : nullptr;
+        auto* materials = element ? LayerElementArrayProxyImp::Of(*element) : nullptr;
         if (!materials || (isJoining && materials->TakeUpPlaces(node))) // a clone has them before
             continue;
-        materials->FollowIndices(*element);
+        if (isJoining)
+            materials->CountAnew(); // the node shows what the others do by now
+        materials->TakePlacesOfSource();
+        materials->ForgetUnused();
         if (isAlone)
-            materials->SettleIndices(*element);
+            materials->CountAmongPresent();
         else if (!isJoining)
             materials->KeepAllPlacesOf(node, *element);
         else
             materials->SharePlaces(node, *element);
     }
+    ++gMoveCount;
 }
 
 KMaterialsExchange::KMaterialsExchange() : mWasExchanging(std::exchange(tIsExchanging, true)) {}
@@ -946,10 +1198,15 @@ void CopyShownMaterials(KNyxLayerElement& copy, const KNyxLayerElement& source)
         to->ShowAs(*from, copy);
 }
 
-void FollowWrittenIndices(const KNyxLayerElement& element)
+void NoteAskedNode(const KNyxNode& node) { tAskedNode = &node; }
+
+void CountIndicesAnew(const KNyxLayerElement& element)
 {
-    if (auto* materials = LayerElementArrayProxyImp::Of(element))
-        materials->FollowIndices(element);
+    auto* materials = LayerElementArrayProxyImp::Of(element);
+    if (materials)
+        materials->CountAnew();
+    if (!materials || !materials->HasPlaces())
+        LayerElementArrayProxyImp::EndWatch(element);
 }
 
 void ShowPresentMaterials(KNyxLayerElement& element)
@@ -965,6 +1222,7 @@ static KPlaces MakePlaces(KPlaces places, const KNyxNode& original, const KFindC
         if (const KNyxObject* clone = findClone(material))
             places.Replace(material->GetUniqueID(), clone->GetUniqueID());
     }
+    places.isOfClone = true;
     return places;
 }
 
@@ -986,17 +1244,16 @@ void CopyPlaces(KNyxLayerElement& copy, const KNyxLayerElement& source, const KF
 void CopyPlaces(KNyxNode& clone, const KNyxNode& original, const KFindClone& findClone)
 {
     ForEachShowing(clone, [&](const KNyxLayerElement& element, auto& materials) {
-        materials.ForgetNewcomersOf(clone);
+        materials.EndClone(clone);
         if (element.GetOwner()->GetDstObject<KNyxNode>() == &clone ||
             !element.GetOwner()->IsConnectedDstObject(const_cast<KNyxNode*>(&original)))
             return;
-        materials.FollowIndices(element);
         if (materials.CountsAmongAll())
             return;
         materials.SetPlacesAt(
             clone, MakePlaces(materials.GetPlaces()[original.GetUniqueID()], original, findClone), element);
-        if (!materials.HasIndices())
-            materials.RememberIndices(element);
+        materials.EndClone(clone);
+        materials.WatchIndices(element);
     });
 }
 
@@ -1072,6 +1329,7 @@ struct KKeptPlaces::KNode
 
 KKeptPlaces::KKeptPlaces(KNyxLayerContainer& geometry) : mGeometry(&geometry)
 {
+    tAskedNode = nullptr; // no program waits for the order of any node
     const KLoadedContent content(geometry);
     int materialCount = geometry.GetDstObject<KNyxNode>() ? 0 : INT_MAX; // nothing is done without a node
     bool isAnyPlain = false;
@@ -1147,12 +1405,6 @@ KKeptPlaces::~KKeptPlaces()
         if (!kept.ofOther.second.empty())
             materials.ShowThoseOf(kept.ofOther.first, std::move(kept.ofOther.second));
     }
-}
-
-KIndicesChange::~KIndicesChange()
-{
-    if (auto* materials = LayerElementArrayProxyImp::Of(mElement); materials && materials->HasIndices())
-        materials->RememberIndices(mElement);
 }
 
 KNyxLayerElementMaterial::LayerElementArrayProxy::LayerElementArrayProxy(ENyxType type)

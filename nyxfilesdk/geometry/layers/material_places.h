@@ -238,7 +238,8 @@ struct KPlaces
     }
 
     /// For a node that still has the same materials and waits for the same as before, with other places.
-    KPlaces(KIds newIds, const KPlaces& former) : ids(std::move(newIds)), isShared(former.isShared)
+    KPlaces(KIds newIds, const KPlaces& former)
+        : ids(std::move(newIds)), isOfClone(former.isOfClone), isShared(former.isShared)
     {
         std::unordered_set<uint64_t> free(ids.begin(), ids.end());
         free.erase(0);
@@ -265,6 +266,19 @@ struct KPlaces
         std::ranges::replace(ids, former, id);
         if (const auto member = std::ranges::find(members, former, &KMember::id); member != members.end())
             member->id = id;
+    }
+
+    /// Whether the places are those of the node's materials, in their order, and then of others.
+    bool IsInOrder() const
+    {
+        KIds present;
+        for (const KMember& member : members) {
+            if (member.state == eThere)
+                present.push_back(member.id);
+        }
+        const auto isPresent = [&](uint64_t id) { return std::ranges::find(present, id) != present.end(); };
+        return ids.size() >= present.size() && std::equal(present.begin(), present.end(), ids.begin()) &&
+               std::none_of(ids.begin() + ptrdiff_t(present.size()), ids.end(), isPresent);
     }
 
     bool Knows(uint64_t id) const
@@ -321,7 +335,13 @@ struct KPlaces
     {
         isNew = false;
         isJustMade = false;
-        if (std::ranges::find(members, eThere, &KMember::state) == members.end())
+        ForgetUnused();
+    }
+
+    /// Those that have left and that no polygon had, unless the node has none or is still to get them.
+    void ForgetUnused()
+    {
+        if (isOfClone || std::ranges::find(members, eThere, &KMember::state) == members.end())
             return;
         KOthers none;
         for (const KMember& member : members) {
@@ -333,6 +353,7 @@ struct KPlaces
 
     KIds ids;                     // for each place; 0 where nothing leads to it
     std::vector<KMember> members; // in the order of the node, with those that have left it
+    bool isOfClone = false;       // a node that is still to get its materials
     bool isShared = false;        // those of another node with the geometry, once this one has materials
     // Since somebody looked:
     std::vector<KMember> moves; // who came and left

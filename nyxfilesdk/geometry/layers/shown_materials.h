@@ -15,10 +15,10 @@ class KNyxNode;
 class KNyxStream;
 class KNyxSurfaceMaterial;
 
-// Unless a host gives it others, a material element shows the materials of its geometry's first node. When
-// these come and go, each polygon keeps its material: one that has left the node is null in the element, and
-// the next that joins the node takes its place. The same holds for the other nodes, which have materials of
-// their own.
+// Unless a host gives it others, a material element shows the materials of its geometry's first node, and the
+// indices count among these. When materials come and go, the indices change, so that each polygon keeps its
+// material. Those of one that has left come behind all present ones, for the next that joins the node. The
+// same holds for the other nodes, which have materials of their own.
 
 /// The material element of the first layer that has one. Null for none.
 const KNyxLayerElementMaterial* FindMaterials(const KNyxLayerContainer& geometry);
@@ -35,7 +35,7 @@ bool CountsAmongNodeMaterials(const KNyxLayerElementMaterial& element);
 /// Comes before a material leaves the node.
 void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node);
 /// Comes before a material joins the node, or the node ends.
-void PrepareMaterialChange(const KNyxNode& node, bool isJoining);
+void PrepareMaterialChange(const KNyxNode& node);
 /// Comes after a material has joined the node.
 void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node);
 
@@ -80,24 +80,12 @@ bool WritePlaces(KNyxStream& stream, const KNyxLayerElement& element);
 /// Reads nothing for other elements.
 bool ReadPlaces(const KNyxStream& stream, KNyxLayerElement& element);
 
-/// Indices that a host has written since a material left count among the present ones of the node.
-void FollowWrittenIndices(const KNyxLayerElement& element);
+/// A program looks at the materials of the node. They keep their order until it has looked at others.
+void NoteAskedNode(const KNyxNode& node);
 
-/// For changes to the indices that are not the host's, as long as this lives.
-class KIndicesChange
-{
-public:
-    explicit KIndicesChange(const KNyxLayerElement& element) : mElement(element)
-    {
-        FollowWrittenIndices(element);
-    }
-    KIndicesChange(const KIndicesChange&) = delete;
-    KIndicesChange& operator=(const KIndicesChange&) = delete;
-    ~KIndicesChange();
-
-private:
-    const KNyxLayerElement& mElement;
-};
+/// Comes before anybody looks at the indices or at what they mean: they count among the present materials of
+/// each node again, unless nodes have lost different ones.
+void CountIndicesAnew(const KNyxLayerElement& element);
 
 /// What a scene does to the materials of a geometry and its nodes, so that a file can hold them, is undone
 /// when this ends. It matters where materials have left: others may still take their places.

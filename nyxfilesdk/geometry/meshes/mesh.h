@@ -87,8 +87,8 @@ public:
     // or by polygon, textures by polygon; any other mapping becomes that of one index for all.
     void InitMaterialIndices(EMappingMode mapping);
     void InitTextureIndices(EMappingMode mapping, ELayerElementType type);
-    // False, with a null array, unless there is such an element and it uses indices. They lead into its direct
-    // array, whose order may differ from that of the node's materials. A polygon without a material has -1.
+    // False, with a null array, unless there is such an element and it uses indices. They are the places of
+    // the materials in the node. A polygon without a material has -1, or a place behind them.
     bool GetMaterialIndices(KIndexArray** array) const;
     bool GetTextureIndices(KIndexArray** array, ELayerElementType type) const;
 

@@ -69,7 +69,7 @@ int GetNodeColor(const KNyxNode& node, const KNyxGeometry& geometry)
         if (size_t(index) < materials.size())
             material = materials[size_t(index)];
     }
-    return GetColor(material ? material : node.GetMaterial(node.GetMaterialCount() - 1));
+    return GetColor(material ? material : node.GetSrcObject<Material>(node.GetMaterialCount() - 1));
 }
 
 /// The reader can hang a drawing below a node that turns the world into the drawing's axes. This turns it
@@ -171,7 +171,7 @@ void KDrawingWriter::WriteLayerTable(KNyxNode& root)
         const KLoadedContent content(*geometry);
         if (!KScratchGeometries().GetMesh(*geometry))
             continue;
-        for (int i = 0; const Material* material = node->GetMaterial(i); ++i) {
+        for (int i = 0; const Material* material = node->GetSrcObject<Material>(i); ++i) {
             if (mMaterials.insert(material).second)
                 NoteOtherTextures(*material, 0, mLostTextures);
         }

@@ -422,7 +422,7 @@ meshvts* KNyxWriterVTS::ConvMeshNYtoVTS(KNyxMesh* mesh, KNyxVector4 t, KNyxVecto
     const KNyxObjectOwner<KNyxNode> carrier = KNyxNode::Create(&mManager, name);
     carrier->SetNodeAttribute(mesh);
     for (int i = 0; node && i < node->GetMaterialCount(); ++i)
-        carrier->AddMaterial(node->GetMaterial(i));
+        carrier->AddMaterial(node->GetSrcObject<KNyxSurfaceMaterial>(i));
     KRecord<meshvts> record = ConvertMesh(*mExport, *carrier, {t, r, s}, name);
     carrier->RemoveNodeAttribute(mesh);
     carrier->RemoveAllMaterials();

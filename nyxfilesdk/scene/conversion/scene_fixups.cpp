@@ -45,8 +45,10 @@ bool IsFree(const KNyxLayerElement* element)
 template <class Function>
 void ForEachMaterialElement(KNyxGeometry& geometry, Function function)
 {
+    std::unordered_set<const KNyxLayerElement*> known; // layers may share one
     for (int i = 0; KNyxLayer* layer = geometry.GetLayer(i); ++i) {
-        if (KNyxLayerElementMaterial* element = layer->GetMaterials(); IsFree(element))
+        if (KNyxLayerElementMaterial* element = layer->GetMaterials();
+            IsFree(element) && known.insert(element).second)
             function(*element);
     }
 }
@@ -226,8 +228,8 @@ struct KNodeMaterials
     void SetIndices(const std::vector<int>& newPlaces) const
     {
         for (const auto& [element, ofIndices] : places) {
-            ChangeIndices(*element, [&](int index) { return newPlaces[size_t(ofIndices.at(index))]; });
             ShowPresentMaterials(*element);
+            ChangeIndices(*element, [&](int index) { return newPlaces[size_t(ofIndices.at(index))]; });
         }
     }
 

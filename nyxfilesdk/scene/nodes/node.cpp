@@ -274,13 +274,13 @@ bool KNyxNode::ConnecNotify(const KNyxConnectEvent& event)
         if (auto* geometry = KNyxCast<KNyxLayerContainer>(source))
             PrepareNodeChange(*geometry, *this, true);
         else if (KNyxCast<KNyxSurfaceMaterial>(source))
-            PrepareMaterialChange(*this, true);
+            PrepareMaterialChange(*this);
     } else if (event.GetType() == eDisconnecting) {
         if (auto* geometry = KNyxCast<KNyxLayerContainer>(source);
             geometry && !IsEnding(*geometry) && !IsEnding(*this))
             PrepareNodeChange(*geometry, *this, false);
         else if (source && !IsEnding(*source) && IsEnding(*this))
-            PrepareMaterialChange(*this, false);
+            PrepareMaterialChange(*this);
         if (const auto* attribute = KNyxCast<KNyxNodeAttribute>(source))
             PrepareLeave(*this, *attribute);
         else if (auto* material = KNyxCast<KNyxSurfaceMaterial>(source); material && !IsEnding(*this))

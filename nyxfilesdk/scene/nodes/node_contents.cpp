@@ -1,4 +1,4 @@
-#include "nyxfilesdk/geometry/layers/written_indices.h"
+#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/geometry/meshes/subdiv.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
@@ -150,14 +150,14 @@ int KNyxNode::AddMaterial(KNyxSurfaceMaterial* material)
     if (!material || IsConnectedSrcObject(material))
         return -1;
     ConnectSrcObject(material);
-    return TellMaterialIndex(GetMaterialCount() - 1);
+    return GetMaterialCount() - 1;
 }
 
 bool KNyxNode::RemoveMaterial(KNyxSurfaceMaterial* material) { return DisconnectSrcObject(material); }
 int KNyxNode::GetMaterialCount() const { return GetSrcObjectCount<KNyxSurfaceMaterial>(); }
 KNyxSurfaceMaterial* KNyxNode::GetMaterial(int index) const
 {
-    TellMaterialIndex(index); // a host that looks for a material in a loop ends at the one it writes
+    NoteAskedNode(*this);
     return GetSrcObject<KNyxSurfaceMaterial>(index);
 }
 void KNyxNode::RemoveAllMaterials() { DisconnectAllSrcObject(KNyxSurfaceMaterial::ClassId); }
