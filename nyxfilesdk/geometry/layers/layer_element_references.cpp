@@ -502,9 +502,15 @@ public:
         if (mIsInOrder ||
             std::ranges::any_of(mPlaces, [](const auto& node) { return node.second.isOfClone; }))
             return;
-        std::vector<int> present = GetPresentIndices(places);
-        const std::vector<bool> used = FindUsed(*element, present.size());
-        KPlacesOfNodes ownPlaces = FitToNodes(places, used, present);
+        std::vector<int> present;
+        std::vector<bool> used;
+        KPlacesOfNodes ownPlaces;
+        const auto fit = [&] {
+            present = GetPresentIndices(places);
+            used = FindUsed(*element, present.size());
+            ownPlaces = FitToNodes(places, used, present);
+        };
+        fit();
         const auto isInOrder = [&](const auto& node) {
             const auto own = ownPlaces.find(node.first);
             return own == ownPlaces.end() || own->second.IsInOrder();
@@ -519,8 +525,7 @@ public:
                 for (const auto& [node, ofNode] : places)
                     mPlaces[node] = ofNode;
                 places = CollectPlaces();
-                present = GetPresentIndices(places);
-                ownPlaces = FitToNodes(places, used, present);
+                fit();
             }
         }
         for (int& index : GetIndices(*element))
@@ -599,12 +604,32 @@ private:
         return mIsInOrder;
     }
 
+    /// Not where the indices of another element count among the node's materials as well.
+    bool MayOrder(const KNyxNode& node) const
+    {
+        if (node.GetSrcObject<KNyxLayerContainer>(1))
+            return false;
+        for (int i = 0; const KNyxLayer* layer = mContainer->GetLayer(i); ++i) {
+            if (const KNyxLayerElement* element = layer->GetMaterials(); element && Of(*element) != this)
+                return false;
+        }
+        return true;
+    }
+
+    /// The other materials, which no polygon has, come in between in their order.
+    static void FillFree(KMaterials& order, const KMaterials& others)
+    {
+        auto next = others.begin();
+        for (KNyxSurfaceMaterial*& material : order)
+            material = material ? material : *next++;
+    }
+
     /// One of several nodes with the geometry has exchanged materials. Where the new ones can come where the
     /// former ones were, nothing changes for the others.
     bool OrderAlone(KNyxNode& node, KPlaces& places)
     {
-        if (!GetNode(1) || node.GetSrcObject<KNyxLayerContainer>(1) || !IsAlone())
-            return false; // other indices count among them as well
+        if (!GetNode(1) || !MayOrder(node))
+            return false;
         KMaterials rest = GetConnected<KNyxSurfaceMaterial>(node), order(rest.size());
         places.ids.resize(std::max(places.ids.size(), order.size()));
         for (size_t i = 0; i < places.ids.size(); ++i) {
@@ -616,9 +641,7 @@ private:
                 rest.erase(material);
             }
         }
-        auto next = rest.begin();
-        for (KNyxSurfaceMaterial*& material : order)
-            material = material ? material : *next++;
+        FillFree(order, rest);
         OrderMaterials(node, order);
         std::ranges::copy(GetIds(order), places.ids.begin());
         return true;
@@ -685,13 +708,11 @@ private:
                 order[index] = std::exchange(rest[found->second], nullptr);
             }
             std::erase(rest, nullptr);
-            auto next = rest.begin();
-            for (KNyxSurfaceMaterial*& material : order)
-                material = material ? material : *next++;
+            FillFree(order, rest);
             if (order == materials)
                 continue;
-            if (node->GetSrcObject<KNyxLayerContainer>(1) || !IsAlone())
-                return eImpossible; // other indices count among them as well
+            if (!MayOrder(*node))
+                return eImpossible;
             orders.emplace_back(node, std::move(order));
         }
         if (std::ranges::find(orders, tAskedNode, &std::pair<KNyxNode*, KMaterials>::first) != orders.end())
@@ -1014,16 +1035,6 @@ private:
             places[node] = KPlaces(std::move(ids), absent);
         }
         return places;
-    }
-
-    /// Whether the geometry has no other element with materials.
-    bool IsAlone() const
-    {
-        for (int i = 0; const KNyxLayer* layer = mContainer->GetLayer(i); ++i) {
-            if (const KNyxLayerElement* element = layer->GetMaterials(); element && Of(*element) != this)
-                return false;
-        }
-        return true;
     }
 
     const KNyxLayerElement* FindElement() const
