@@ -347,14 +347,14 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              node.AddMaterial(MakeMaterial(&scene, 'y'));
          },
          "rgy"},
-        {"exchanges green, which comes back too late",
+        {"exchanges green, which comes back",
          [&](auto& scene, auto& node) {
              Material* green = node.GetMaterial(1);
              node.RemoveMaterial(green);
              node.AddMaterial(MakeMaterial(&scene, 'y'));
              node.AddMaterial(green);
          },
-         "ryb"},
+         "rgb"},
         {"removes red and writes the indices",
          [](auto&, auto& node) {
              node.RemoveMaterial(node.GetMaterial(0));

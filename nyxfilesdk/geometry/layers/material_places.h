@@ -378,9 +378,28 @@ private:
         });
     }
 
+    /// Whoever is in the node again has its places, no matter who came in between.
+    void KeepThoseWhoAreBack()
+    {
+        std::unordered_map<uint64_t, EState> states;
+        for (const KMember& move : moves)
+            states[move.id] = move.state;
+        std::unordered_map<uint64_t, bool> back; // whether they are away, at each move
+        for (KMember& member : members) {
+            const auto last = states.find(member.id);
+            if (last != states.end() && last->second == eThere)
+                back[member.id] = std::exchange(member.state, eThere) != eThere;
+        }
+        std::erase_if(moves, [&](const KMember& move) {
+            const auto one = back.find(move.id);
+            return one != back.end() && (one->second |= move.state != eThere);
+        });
+    }
+
     /// Decides who has replaced whom: as in the reading that leaves fewer loose ends.
     void EndExchanges()
     {
+        KeepThoseWhoAreBack();
         if (moves.empty())
             return;
         std::vector<KExchanges> readings;
