@@ -106,6 +106,9 @@ constinit thread_local bool tIsExchanging = false;
 
 /// Whose materials a program has looked at last. None once they have changed.
 constinit thread_local const KNyxNode* tAskedNode = nullptr;
+/// The one before, and when that was.
+constinit thread_local const KNyxNode* tLastAsked = nullptr;
+constinit thread_local uint64_t tAskedAt = 0;
 
 /// How often materials and geometries have joined and left nodes. Without any change, no element needs to
 /// look at its node.
@@ -1209,7 +1212,14 @@ void CopyShownMaterials(KNyxLayerElement& copy, const KNyxLayerElement& source)
         to->ShowAs(*from, copy);
 }
 
-void NoteAskedNode(const KNyxNode& node) { tAskedNode = &node; }
+void NoteAskedNode(const KNyxNode& node)
+{
+    if (std::exchange(tLastAsked, &node) != &node && std::exchange(tAskedAt, gMoveCount) == gMoveCount) {
+        tAskedNode = nullptr;
+        ForEachShowing(node, [](const KNyxLayerElement& element, auto&) { CountIndicesAnew(element); });
+    }
+    tAskedNode = &node;
+}
 
 void CountIndicesAnew(const KNyxLayerElement& element)
 {
