@@ -106,9 +106,9 @@ constinit thread_local bool tIsExchanging = false;
 
 /// Whose materials a program has looked at last. None once they have changed.
 constinit thread_local const KNyxNode* tAskedNode = nullptr;
-/// The one before, and when that was.
-constinit thread_local const KNyxNode* tLastAsked = nullptr;
-constinit thread_local uint64_t tAskedAt = 0;
+/// Which one it was, and whether the program has gone through them since the last change.
+constinit thread_local int tAskedIndex = 0;
+constinit thread_local bool tIsListed = false;
 
 /// How often materials and geometries have joined and left nodes. Without any change, no element needs to
 /// look at its node.
@@ -1140,6 +1140,7 @@ void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
 {
     ++gMoveCount;
     tAskedNode = tAskedNode == &node ? nullptr : tAskedNode;
+    tIsListed = false;
     ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials) {
         materials.TakePlacesOfSource();
         if (element.UsesIndexArray() && !materials.IsGiven() && GetIndices(element).empty())
@@ -1162,6 +1163,7 @@ void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node)
 {
     ++gMoveCount;
     tAskedNode = tAskedNode == &node ? nullptr : tAskedNode;
+    tIsListed = false;
     ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials) {
         materials.GivePlaceTo(material, node);
         if (KImportRun::GetNumber() == 0)
@@ -1212,12 +1214,13 @@ void CopyShownMaterials(KNyxLayerElement& copy, const KNyxLayerElement& source)
         to->ShowAs(*from, copy);
 }
 
-void NoteAskedNode(const KNyxNode& node)
+void NoteAskedNode(const KNyxNode& node, int index)
 {
-    if (std::exchange(tLastAsked, &node) != &node && std::exchange(tAskedAt, gMoveCount) == gMoveCount) {
-        tAskedNode = nullptr;
+    const KNyxNode* former = std::exchange(tAskedNode, nullptr);
+    const int formerIndex = std::exchange(tAskedIndex, index);
+    if (former != &node && tIsListed)
         ForEachShowing(node, [](const KNyxLayerElement& element, auto&) { CountIndicesAnew(element); });
-    }
+    tIsListed |= (former == &node && index == formerIndex + 1) || (index == 0 && node.GetMaterialCount() == 1);
     tAskedNode = &node;
 }
 

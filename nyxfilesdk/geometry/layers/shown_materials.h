@@ -81,7 +81,7 @@ bool WritePlaces(KNyxStream& stream, const KNyxLayerElement& element);
 bool ReadPlaces(const KNyxStream& stream, KNyxLayerElement& element);
 
 /// A program looks at the materials of the node. They keep their order until it has looked at others.
-void NoteAskedNode(const KNyxNode& node);
+void NoteAskedNode(const KNyxNode& node, int index);
 
 /// Comes before anybody looks at the indices or at what they mean: they count among the present materials of
 /// each node again, unless nodes have lost different ones.

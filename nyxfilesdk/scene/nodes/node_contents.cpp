@@ -157,7 +157,7 @@ bool KNyxNode::RemoveMaterial(KNyxSurfaceMaterial* material) { return Disconnect
 int KNyxNode::GetMaterialCount() const { return GetSrcObjectCount<KNyxSurfaceMaterial>(); }
 KNyxSurfaceMaterial* KNyxNode::GetMaterial(int index) const
 {
-    NoteAskedNode(*this);
+    NoteAskedNode(*this, index);
     return GetSrcObject<KNyxSurfaceMaterial>(index);
 }
 void KNyxNode::RemoveAllMaterials() { DisconnectAllSrcObject(KNyxSurfaceMaterial::ClassId); }
