@@ -65,6 +65,8 @@ public:
     virtual void Unlock() {}
     /// An access begins.
     virtual void Lock() {}
+    /// The same for one that may write.
+    virtual void LockToWrite() { Lock(); }
 };
 
 struct LockAccessStatus

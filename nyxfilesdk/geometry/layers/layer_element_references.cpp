@@ -109,6 +109,8 @@ constinit thread_local const KNyxNode* tAskedNode = nullptr;
 /// Which one it was, and whether the program has gone through them since the last change.
 constinit thread_local int tAskedIndex = 0;
 constinit thread_local bool tIsListed = false;
+/// Which one has got a material since then, whose index the program may be about to write.
+constinit thread_local const KNyxNode* tAddedTo = nullptr;
 
 /// How often materials and geometries have joined and left nodes. Without any change, no element needs to
 /// look at its node.
@@ -128,7 +130,14 @@ public:
     explicit KWatchedIndices(const KNyxLayerElement& element)
         : LayerElementArrayImp(sizeof(int)), mElement(element)
     {}
-    void Lock() override { CountIndicesAnew(mElement); } // may end this
+    // These may end this.
+    void Lock() override { CountIndicesAnew(mElement); }
+    void LockToWrite() override
+    {
+        if (tAddedTo)
+            tAskedNode = tAddedTo;
+        CountIndicesAnew(mElement);
+    }
     void Written(int, int) override { isWritten = true; }
 
     bool isWritten = false;
@@ -1141,6 +1150,7 @@ void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
     ++gMoveCount;
     tAskedNode = tAskedNode == &node ? nullptr : tAskedNode;
     tIsListed = false;
+    tAddedTo = nullptr;
     ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials) {
         materials.TakePlacesOfSource();
         if (element.UsesIndexArray() && !materials.IsGiven() && GetIndices(element).empty())
@@ -1164,6 +1174,7 @@ void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node)
     ++gMoveCount;
     tAskedNode = tAskedNode == &node ? nullptr : tAskedNode;
     tIsListed = false;
+    tAddedTo = nullptr;
     ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials) {
         materials.GivePlaceTo(material, node);
         if (KImportRun::GetNumber() == 0)
@@ -1214,8 +1225,11 @@ void CopyShownMaterials(KNyxLayerElement& copy, const KNyxLayerElement& source)
         to->ShowAs(*from, copy);
 }
 
+void NoteAddedTo(const KNyxNode& node) { tAddedTo = &node; }
+
 void NoteAskedNode(const KNyxNode& node, int index)
 {
+    tAddedTo = nullptr;
     const KNyxNode* former = std::exchange(tAskedNode, nullptr);
     const int formerIndex = std::exchange(tAskedIndex, index);
     if (former != &node && tIsListed)

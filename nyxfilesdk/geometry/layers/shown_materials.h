@@ -82,6 +82,8 @@ bool ReadPlaces(const KNyxStream& stream, KNyxLayerElement& element);
 
 /// A program looks at the materials of the node. They keep their order until it has looked at others.
 void NoteAskedNode(const KNyxNode& node, int index);
+/// It has got a material and is about to write its index.
+void NoteAddedTo(const KNyxNode& node);
 
 /// Comes before anybody looks at the indices or at what they mean: they count among the present materials of
 /// each node again, unless nodes have lost different ones.

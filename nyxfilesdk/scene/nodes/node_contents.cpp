@@ -150,6 +150,7 @@ int KNyxNode::AddMaterial(KNyxSurfaceMaterial* material)
     if (!material || IsConnectedSrcObject(material))
         return -1;
     ConnectSrcObject(material);
+    NoteAddedTo(*this);
     return GetMaterialCount() - 1;
 }
 
