@@ -302,7 +302,7 @@ public:
     }
 
     /// The material is about to leave the node.
-    void KeepPlaceOf(const KNyxSurfaceMaterial& material, const KNyxNode& node,
+    void KeepPlaceOf(const KNyxSurfaceMaterial& material, bool isEnding, const KNyxNode& node,
                      const KNyxLayerElement& element)
     {
         if (IsGiven() && GetNode() != &node)
@@ -316,7 +316,8 @@ public:
         constexpr size_t kMostMoves = 50'000; // of a program that never looks
         if (!places.Knows(id) || places.moves.size() > kMostMoves)
             places.Update(node); // it has come unseen, or it is time
-        places.Leave(id, IsUsed(element, places.ids, id) ? KPlaces::eGone : KPlaces::eGoneUnused);
+        places.Leave(id, IsUsed(element, places.ids, id) ? KPlaces::eGone : KPlaces::eGoneUnused,
+                     isEnding);
     }
 
     /// The material has joined the node.
@@ -1145,7 +1146,7 @@ static void ForEachShowing(const KNyxNode& node, Function function)
     }
 }
 
-void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
+void KeepPlacesOf(KNyxSurfaceMaterial& material, bool isEnding, KNyxNode& node)
 {
     ++gMoveCount;
     tAskedNode = tAskedNode == &node ? nullptr : tAskedNode;
@@ -1156,7 +1157,7 @@ void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
         if (element.UsesIndexArray() && !materials.IsGiven() && GetIndices(element).empty())
             return; // nothing has a material yet
         materials.ForgetUnused();
-        materials.KeepPlaceOf(material, node, element);
+        materials.KeepPlaceOf(material, isEnding, node, element);
         materials.WatchIndices(element);
     });
 }

@@ -45,9 +45,10 @@ public:
     };
     struct KMember
     {
-        enum EState : uint64_t { eThere, eGone, eGoneUnused }; // by any polygon
+        enum EState : uint32_t { eThere, eGone, eGoneUnused }; // by any polygon
         uint64_t id;
-        EState state; // in a move: what it has become
+        EState state;          // in a move: what it has become
+        uint32_t isEnding = 0; // one that ends leaves all nodes, each of which may have it at another place
     };
 
     /// The places of a material, until another one takes them over.
@@ -150,6 +151,7 @@ private:
             slot.isThere = false;
             slot.isUsed |= move.state == KMember::eGone;
             slot.run = mRun;
+            slot.order = move.isEnding ? mOrder++ : slot.order;
             left.push_back(found->second);
             std::erase(mAdded, found->second);
         }
@@ -291,7 +293,7 @@ struct KPlaces
     void Join(uint64_t id) { moves.push_back({id, eThere}); }
 
     /// Comes while the node still has it.
-    void Leave(uint64_t id, EState state) { moves.push_back({id, state}); }
+    void Leave(uint64_t id, EState state, bool isEnding = false) { moves.push_back({id, state, isEnding}); }
 
     /// Follows the node, also where materials came and went unseen. Returns what it shows at each place: null
     /// for those that have left.
