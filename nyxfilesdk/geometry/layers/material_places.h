@@ -5,6 +5,7 @@
 #include "nyxfilesdk/scene/shading/surface_material.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <span>
@@ -42,6 +43,7 @@ public:
         eOldFirst, // the old ones leave before those come that replace them
         eNewFirst,
         eBoth,
+        eOneByOne, // in either way
     };
     struct KMember
     {
@@ -79,7 +81,8 @@ public:
         };
         for (std::span<const KMember> rest(moves); !rest.empty();) {
             const auto last = std::ranges::adjacent_find(rest, isTurn);
-            const size_t count = last == rest.end() ? rest.size() : size_t(last - rest.begin()) + 1;
+            size_t count = last == rest.end() ? rest.size() : size_t(last - rest.begin()) + 1;
+            count = mStyle == eOneByOne ? 1 : count;
             if (rest[0].state == KMember::eThere)
                 Join(rest.first(count));
             else
@@ -404,14 +407,17 @@ private:
         KeepThoseWhoAreBack();
         if (moves.empty())
             return;
-        std::vector<KExchanges> readings;
-        for (KExchanges::EStyle style : {KExchanges::eOldFirst, KExchanges::eBoth, KExchanges::eNewFirst})
-            readings.emplace_back(members, moves, style);
+        std::array styles = {KExchanges::eOldFirst, KExchanges::eBoth, KExchanges::eNewFirst,
+                             KExchanges::eOneByOne};
         // Nobody can tell when both fit: where nothing waits, a new one that came first replaces another.
         if (moves[0].state == eThere && !isJustMade &&
             std::ranges::find(members, eGone, &KMember::state) == members.end())
-            std::swap(readings[0], readings[1]);
-        const KExchanges& best = *std::ranges::min_element(readings, {}, &KExchanges::GetCost);
+            std::swap(styles[0], styles[1]);
+        KExchanges best(members, moves, styles[0]);
+        for (size_t i = 1; i < styles.size() && best.GetCost() > 0; ++i) {
+            if (KExchanges other(members, moves, styles[i]); other.GetCost() < best.GetCost())
+                best = std::move(other);
+        }
         moves.clear();
         members.clear();
         KOthers others;
