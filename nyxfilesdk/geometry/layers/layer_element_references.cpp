@@ -252,8 +252,10 @@ public:
     {
         ForgetUnused();
         const auto counts = [this](const KNyxNode& node) {
-            return !mPlaces.contains(node.GetUniqueID()) ||
-                   GetMaterialsAt(node) == GetConnected<KNyxSurfaceMaterial>(node);
+            const KMaterials shown = GetMaterialsAt(node), ofNode = GetConnected<KNyxSurfaceMaterial>(node);
+            const auto [rest, end] = std::ranges::mismatch(shown, ofNode); // nulls are for the next ones
+            return end == ofNode.end() && (rest == shown.end() || !ofNode.empty()) &&
+                   std::all_of(rest, shown.end(), std::logical_not());
         };
         for (int i = 0; const KNyxNode* node = mPlaces.empty() ? nullptr : GetNode(i); ++i) {
             if (!counts(*node))
@@ -282,6 +284,7 @@ public:
                         GetConnected<KNyxSurfaceMaterial>(*source.GetNode()));
         }
         mSourceEntries.assign(GetEntries().begin(), GetEntries().end());
+        mSourceNode = source.GetNode() ? source.GetNode() : static_cast<KNyxNode*>(source.mSourceNode);
     }
 
     /// Materials that have left don't count any more once the host has given others to their polygons.
@@ -547,6 +550,16 @@ public:
         mIsInOrder = std::ranges::all_of(mPlaces, [](const auto& node) { return node.second.IsInOrder(); });
         SetArrayCount(0);
         mShown.clear();
+    }
+
+    /// A node is about to get the copy. Where that of the source has changed its materials since, the new one
+    /// may have got them from there.
+    void CompareWithSource()
+    {
+        const KNyxNode* source = std::exchange(mSourceNode, nullptr);
+        const auto places = source ? mSourcePlaces.find(source->GetUniqueID()) : mSourcePlaces.end();
+        if (places != mSourcePlaces.end())
+            mCountsAmongNode &= places->second.ids == GetIds(GetConnected<KNyxSurfaceMaterial>(*source));
     }
 
     /// A node of the source that gets the copy goes on with its own materials, and so does one that has some
@@ -1101,6 +1114,7 @@ private:
     // Of a copy that no node has yet, when nodes of the source had lost materials
     KMaterials mSourceEntries;
     KPlacesOfNodes mSourcePlaces;
+    KNyxWeakPointer<KNyxNode> mSourceNode;
     bool mCountsAmongNode = false; // another node shows its own materials
 };
 
@@ -1195,8 +1209,10 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
         auto* materials = element ? LayerElementArrayProxyImp::Of(*element) : nullptr;
         if (!materials || (isJoining && materials->TakeUpPlaces(node))) // a clone has them before
             continue;
-        if (isJoining)
+        if (isJoining) {
+            materials->CompareWithSource();
             materials->CountAnew(); // the node shows what the others do by now
+        }
         materials->TakePlacesOfSource();
         materials->ForgetUnused();
         if (isAlone)
