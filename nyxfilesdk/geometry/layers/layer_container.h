@@ -65,7 +65,11 @@ public:
     /// there before.
     int AM(KNyxSurfaceMaterial* material, int layer, KNyxNode* node = nullptr, bool isDirect = false);
 
-    // The elements that this container is the owner of. They end with it.
+    // The elements that this container is the owner of, also those that no layer has. They end with it.
+    std::span<KNyxLayerElement* const> GetLayerElements() const
+    {
+        return {mLayerElements.GetArray(), size_t(mLayerElements.GetCount())};
+    }
     int AddToLayerElementsList(KNyxLayerElement* element);
     void RemoveFromLayerElementsList(KNyxLayerElement* element);
 

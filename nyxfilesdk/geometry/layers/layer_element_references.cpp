@@ -106,11 +106,23 @@ constinit thread_local bool tIsExchanging = false;
 
 /// Whose materials a program has looked at last. None once they have changed.
 constinit thread_local const KNyxNode* tAskedNode = nullptr;
-/// Which one it was, and whether the program has gone through them since the last change.
+/// At which one.
 constinit thread_local int tAskedIndex = 0;
-constinit thread_local bool tIsListed = false;
-/// Which one has got a material since then, whose index the program may be about to write.
-constinit thread_local const KNyxNode* tAddedTo = nullptr;
+
+/// What has happened to nodes since a material came or left.
+struct KSinceChange
+{
+    const KNyxNode* addedTo = nullptr; // that has got it: the program may be about to write its index
+    bool hasLeft = false;
+    bool isListed = false; // a program has gone through the materials of a node since one left
+};
+constinit thread_local KSinceChange tSinceChange;
+
+void BeginChange(const KNyxNode& node, bool isLeaving)
+{
+    tAskedNode = tAskedNode == &node ? nullptr : tAskedNode;
+    tSinceChange = {.hasLeft = isLeaving};
+}
 
 /// How often materials and geometries have joined and left nodes. Without any change, no element needs to
 /// look at its node.
@@ -134,8 +146,8 @@ public:
     void Lock() override { CountIndicesAnew(mElement); }
     void LockToWrite() override
     {
-        if (tAddedTo)
-            tAskedNode = tAddedTo;
+        if (tSinceChange.addedTo)
+            tAskedNode = tSinceChange.addedTo;
         CountIndicesAnew(mElement);
     }
     void Written(int, int) override { isWritten = true; }
@@ -151,6 +163,16 @@ class LayerElementArrayProxyImp : public KWatchedPointers<KNyxSurfaceMaterial>
 {
 public:
     explicit LayerElementArrayProxyImp(const KNyxLayerElementArray& array) : mArray(array) {}
+
+    /// Calls the function with each material element of the geometry, and with its direct array.
+    template <class Function>
+    static void ForEachElement(const KNyxLayerContainer& geometry, Function function)
+    {
+        for (const KNyxLayerElement* element : geometry.GetLayerElements()) {
+            if (auto* materials = Of(*element))
+                function(*element, *materials);
+        }
+    }
 
     /// Null for elements of other kinds.
     static LayerElementArrayProxyImp* Of(const KNyxLayerElement& element)
@@ -630,7 +652,8 @@ private:
         return mIsInOrder;
     }
 
-    /// Not where the indices of another element count among the node's materials as well.
+    /// Not where the indices of another element count among the node's materials as well. One that no layer
+    /// has follows later.
     bool MayOrder(const KNyxNode& node) const
     {
         if (node.GetSrcObject<KNyxLayerContainer>(1))
@@ -639,6 +662,10 @@ private:
             if (const KNyxLayerElement* element = layer->GetMaterials(); element && Of(*element) != this)
                 return false;
         }
+        ForEachElement(*mContainer, [&](const KNyxLayerElement& element, auto& materials) {
+            if (&materials != this)
+                materials.KeepAllPlacesOf(node, element);
+        });
         return true;
     }
 
@@ -1065,11 +1092,11 @@ private:
 
     const KNyxLayerElement* FindElement() const
     {
-        for (int i = 0; const KNyxLayer* layer = mContainer->GetLayer(i); ++i) {
-            if (const KNyxLayerElement* element = layer->GetMaterials(); element && Of(*element) == this)
-                return element;
-        }
-        return nullptr;
+        const KNyxLayerElement* found = nullptr;
+        ForEachElement(*mContainer, [&](const KNyxLayerElement& element, auto& materials) {
+            found = &materials == this ? &element : found;
+        });
+        return found;
     }
 
     /// The places of the node with most of this one's materials. Null if none has any.
@@ -1151,21 +1178,14 @@ static void ForEachShowing(const KNyxNode& node, Function function)
 {
     if (tIsExchanging)
         return;
-    for (KNyxLayerContainer* geometry : GetConnected<KNyxLayerContainer>(node)) {
-        for (int i = 0; i < geometry->GetLayerCount(); ++i) {
-            const KNyxLayerElementMaterial* element = geometry->GetLayer(i)->GetMaterials();
-            if (auto* materials = element ? LayerElementArrayProxyImp::Of(*element) : nullptr)
-                function(*element, *materials);
-        }
-    }
+    for (const KNyxLayerContainer* geometry : GetConnected<KNyxLayerContainer>(node))
+        LayerElementArrayProxyImp::ForEachElement(*geometry, function);
 }
 
 void KeepPlacesOf(KNyxSurfaceMaterial& material, bool isEnding, KNyxNode& node)
 {
     ++gMoveCount;
-    tAskedNode = tAskedNode == &node ? nullptr : tAskedNode;
-    tIsListed = false;
-    tAddedTo = nullptr;
+    BeginChange(node, true);
     ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials) {
         materials.TakePlacesOfSource();
         if (element.UsesIndexArray() && !materials.IsGiven() && GetIndices(element).empty())
@@ -1187,9 +1207,7 @@ void PrepareMaterialChange(const KNyxNode& node)
 void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node)
 {
     ++gMoveCount;
-    tAskedNode = tAskedNode == &node ? nullptr : tAskedNode;
-    tIsListed = false;
-    tAddedTo = nullptr;
+    BeginChange(node, false);
     ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials) {
         materials.GivePlaceTo(material, node);
         if (KImportRun::GetNumber() == 0)
@@ -1204,24 +1222,22 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
     const KLoadedContent content(geometry);
     const KNyxNode* first = geometry.GetDstObject<KNyxNode>();
     const bool isAlone = isJoining ? !first : !geometry.GetDstObject<KNyxNode>(1);
-    for (int i = 0; const KNyxLayer* layer = geometry.GetLayer(i); ++i) {
-        const KNyxLayerElementMaterial* element = layer->GetMaterials();
-        auto* materials = element ? LayerElementArrayProxyImp::Of(*element) : nullptr;
-        if (!materials || (isJoining && materials->TakeUpPlaces(node))) // a clone has them before
-            continue;
+    LayerElementArrayProxyImp::ForEachElement(geometry, [&](const KNyxLayerElement& element, auto& materials) {
+        if (isJoining && materials.TakeUpPlaces(node)) // a clone has them before
+            return;
         if (isJoining) {
-            materials->CompareWithSource();
-            materials->CountAnew(); // the node shows what the others do by now
+            materials.CompareWithSource();
+            materials.CountAnew(); // the node shows what the others do by now
         }
-        materials->TakePlacesOfSource();
-        materials->ForgetUnused();
+        materials.TakePlacesOfSource();
+        materials.ForgetUnused();
         if (isAlone)
-            materials->CountAmongPresent();
+            materials.CountAmongPresent();
         else if (!isJoining)
-            materials->KeepAllPlacesOf(node, *element);
+            materials.KeepAllPlacesOf(node, element);
         else
-            materials->SharePlaces(node, *element);
-    }
+            materials.SharePlaces(node, element);
+    });
     ++gMoveCount;
 }
 
@@ -1242,16 +1258,18 @@ void CopyShownMaterials(KNyxLayerElement& copy, const KNyxLayerElement& source)
         to->ShowAs(*from, copy);
 }
 
-void NoteAddedTo(const KNyxNode& node) { tAddedTo = &node; }
+void NoteAddedTo(const KNyxNode& node) { tSinceChange.addedTo = &node; }
 
 void NoteAskedNode(const KNyxNode& node, int index)
 {
-    tAddedTo = nullptr;
+    KSinceChange& since = tSinceChange;
+    since.addedTo = nullptr;
     const KNyxNode* former = std::exchange(tAskedNode, nullptr);
     const int formerIndex = std::exchange(tAskedIndex, index);
-    if (former != &node && tIsListed)
+    if (former != &node && since.isListed)
         ForEachShowing(node, [](const KNyxLayerElement& element, auto&) { CountIndicesAnew(element); });
-    tIsListed |= (former == &node && index == formerIndex + 1) || (index == 0 && node.GetMaterialCount() == 1);
+    const bool isNext = former == &node && index == formerIndex + 1;
+    since.isListed |= since.hasLeft && (isNext || (index == 0 && node.GetMaterialCount() == 1));
     tAskedNode = &node;
 }
 
