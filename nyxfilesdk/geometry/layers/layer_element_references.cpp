@@ -104,7 +104,7 @@ private:
 
 constinit thread_local bool tIsExchanging = false;
 
-/// Whose materials a program has looked at last. None once they have changed.
+/// Whose materials a program has looked at last. None once they have changed, or a material has left any.
 constinit thread_local const KNyxNode* tAskedNode = nullptr;
 /// At which one.
 constinit thread_local int tAskedIndex = 0;
@@ -120,7 +120,7 @@ constinit thread_local KSinceChange tSinceChange;
 
 void BeginChange(const KNyxNode& node, bool isLeaving)
 {
-    tAskedNode = tAskedNode == &node ? nullptr : tAskedNode;
+    tAskedNode = isLeaving || tAskedNode == &node ? nullptr : tAskedNode;
     tSinceChange = {.hasLeft = isLeaving};
 }
 
@@ -336,6 +336,7 @@ public:
         NoteChange(node);
         KPlaces& places = IsGiven() ? TakeOutGiven(material, node) : GetPlacesAt(node, element);
         const uint64_t id = material.GetUniqueID();
+        mLeaving = {const_cast<KNyxNode*>(&node), id};
         if (std::exchange(places.isNew, false))
             FindNewcomers(places, node, element);
         constexpr size_t kMostMoves = 50'000; // of a program that never looks
@@ -348,6 +349,7 @@ public:
     /// The material has joined the node.
     void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node)
     {
+        mLeaving.second = 0;
         if (KImportRun::GetNumber() == 0) // no file is being read
             mNewcomers[node.GetUniqueID()].insert(material.GetUniqueID());
         if (mGivenPlaces && GetNode() == &node) {
@@ -523,6 +525,8 @@ public:
     /// present materials of each node, as far as nodes don't differ in what they have lost.
     void CountAnew()
     {
+        if (IsAnyLeaving())
+            return;
         if (!mNewcomers.empty()) // clear() would take long also for none
             mNewcomers.clear();
         TakePlacesOfSource();
@@ -626,6 +630,18 @@ private:
         auto& array = const_cast<KNyxLayerElement&>(element).GetIndexArray();
         indices->Swap(*array.GetImplementation());
         array.SetImplementation(indices);
+    }
+
+    /// A listener looks before the material has left.
+    bool IsAnyLeaving()
+    {
+        const KNyxNode* node = mLeaving.first;
+        for (int i = 0; node && mLeaving.second && i < node->GetSrcObjectCount<KNyxSurfaceMaterial>(); ++i) {
+            if (node->GetSrcObject<KNyxSurfaceMaterial>(i)->GetUniqueID() == mLeaving.second)
+                return true;
+        }
+        mLeaving.second = 0;
+        return false;
     }
 
     /// The node may show other materials by now, or the same in another order.
@@ -1138,6 +1154,7 @@ private:
     const KNyxNode* mWaitsFor = nullptr;                  // to be done, which can't get another order yet
     std::vector<KNyxWeakPointer<KNyxNode>> mChangedNodes; // since then
     bool mIsInOrder = false;                              // at all nodes, then
+    std::pair<KNyxWeakPointer<KNyxNode>, uint64_t> mLeaving; // the last material that was about to, and 0 later
     // Of a copy that no node has yet, when nodes of the source had lost materials
     KMaterials mSourceEntries;
     KPlacesOfNodes mSourcePlaces;
