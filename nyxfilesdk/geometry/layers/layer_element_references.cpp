@@ -327,7 +327,7 @@ public:
     }
 
     /// The material is about to leave the node.
-    void KeepPlaceOf(const KNyxSurfaceMaterial& material, bool isEnding, const KNyxNode& node,
+    void KeepPlaceOf(const KNyxSurfaceMaterial& material, const KNyxNode& node,
                      const KNyxLayerElement& element)
     {
         if (IsGiven() && GetNode() != &node)
@@ -342,8 +342,9 @@ public:
         constexpr size_t kMostMoves = 50'000; // of a program that never looks
         if (!places.Knows(id) || places.moves.size() > kMostMoves)
             places.Update(node); // it has come unseen, or it is time
-        places.Leave(id, IsUsed(element, places.ids, id) ? KPlaces::eGone : KPlaces::eGoneUnused,
-                     isEnding);
+        places.Leave(id, IsUsed(element, places.ids, id) ? KPlaces::eGone : KPlaces::eGoneUnused);
+        if (*material.GetName())
+            places.names[id] = HashName(material);
     }
 
     /// The material has joined the node.
@@ -1199,7 +1200,7 @@ static void ForEachShowing(const KNyxNode& node, Function function)
         LayerElementArrayProxyImp::ForEachElement(*geometry, function);
 }
 
-void KeepPlacesOf(KNyxSurfaceMaterial& material, bool isEnding, KNyxNode& node)
+void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
 {
     ++gMoveCount;
     BeginChange(node, true);
@@ -1208,7 +1209,7 @@ void KeepPlacesOf(KNyxSurfaceMaterial& material, bool isEnding, KNyxNode& node)
         if (element.UsesIndexArray() && !materials.IsGiven() && GetIndices(element).empty())
             return; // nothing has a material yet
         materials.ForgetUnused();
-        materials.KeepPlaceOf(material, isEnding, node, element);
+        materials.KeepPlaceOf(material, node, element);
         materials.WatchIndices(element);
     });
 }

@@ -28,6 +28,11 @@ inline KIds GetIds(const KMaterials& materials)
     return ids;
 }
 
+inline size_t HashName(const KNyxSurfaceMaterial& material)
+{
+    return std::hash<std::string_view>()(material.GetName());
+}
+
 /// Ids that no material has, for places that wait for one. Returns the last.
 inline uint64_t TakeFreeIds(size_t count)
 {
@@ -47,10 +52,9 @@ public:
     };
     struct KMember
     {
-        enum EState : uint32_t { eThere, eGone, eGoneUnused }; // by any polygon
+        enum EState : uint64_t { eThere, eGone, eGoneUnused }; // by any polygon
         uint64_t id;
-        EState state;          // in a move: what it has become
-        uint32_t isEnding = 0; // one that ends leaves all nodes, each of which may have it at another place
+        EState state; // in a move: what it has become
     };
 
     /// The places of a material, until another one takes them over.
@@ -154,7 +158,6 @@ private:
             slot.isThere = false;
             slot.isUsed |= move.state == KMember::eGone;
             slot.run = mRun;
-            slot.order = move.isEnding ? mOrder++ : slot.order;
             left.push_back(found->second);
             std::erase(mAdded, found->second);
         }
@@ -244,7 +247,8 @@ struct KPlaces
 
     /// For a node that still has the same materials and waits for the same as before, with other places.
     KPlaces(KIds newIds, const KPlaces& former)
-        : ids(std::move(newIds)), isOfClone(former.isOfClone), isShared(former.isShared)
+        : ids(std::move(newIds)), isOfClone(former.isOfClone), isShared(former.isShared),
+          names(former.names)
     {
         std::unordered_set<uint64_t> free(ids.begin(), ids.end());
         free.erase(0);
@@ -296,7 +300,7 @@ struct KPlaces
     void Join(uint64_t id) { moves.push_back({id, eThere}); }
 
     /// Comes while the node still has it.
-    void Leave(uint64_t id, EState state, bool isEnding = false) { moves.push_back({id, state, isEnding}); }
+    void Leave(uint64_t id, EState state) { moves.push_back({id, state}); }
 
     /// Follows the node, also where materials came and went unseen. Returns what it shows at each place: null
     /// for those that have left.
@@ -323,6 +327,7 @@ struct KPlaces
             if (!known.contains(id))
                 Join(id);
         }
+        ReplaceByName(ofNode);
         EndExchanges();
         auto next = ofNode.begin(); // they may have another order by now
         for (KMember& member : members) {
@@ -360,6 +365,7 @@ struct KPlaces
     std::vector<KMember> members; // in the order of the node, with those that have left it
     bool isOfClone = false;       // a node that is still to get its materials
     bool isShared = false;        // those of another node with the geometry, once this one has materials
+    std::unordered_map<uint64_t, size_t> names; // of those that have left, hashed
     // Since somebody looked:
     std::vector<KMember> moves; // who came and left
     bool isNew = false;         // none has left yet
@@ -381,6 +387,44 @@ private:
         std::erase_if(members, [&](const KMember& member) {
             return member.state != eThere && others.contains(member.id);
         });
+    }
+
+    /// A new material with the name of one that has left replaces it, unless several have the name.
+    void ReplaceByName(const KMaterials& ofNode)
+    {
+        if (names.empty())
+            return;
+        std::unordered_set<uint64_t> known, isNew;
+        for (const KMember& member : members)
+            known.insert(member.id);
+        for (const KMember& move : moves) {
+            if (move.state == eThere)
+                isNew.insert(move.id);
+            else if (!known.contains(move.id) || isNew.contains(move.id))
+                return; // one after the other has replaced the same
+        }
+        const auto add = [](auto& byName, size_t name, uint64_t id) {
+            if (const auto [same, isFirst] = byName.insert({name, id}); !isFirst)
+                same->second = 0;
+        };
+        std::unordered_map<size_t, uint64_t> present, left;
+        for (const KNyxSurfaceMaterial* material : ofNode)
+            add(present, HashName(*material), material->GetUniqueID());
+        for (const auto& [id, name] : names) {
+            if (known.contains(id))
+                add(left, name, id);
+        }
+        for (const auto& [name, former] : left) {
+            const auto found = present.find(name);
+            const uint64_t id = found != present.end() ? found->second : 0;
+            if (!former || !isNew.contains(id) || isNew.contains(former))
+                continue;
+            std::erase_if(members, [=](const KMember& member) { return member.id == id; });
+            Replace(former, id);
+            std::ranges::find(members, id, &KMember::id)->state = eThere;
+            std::erase_if(moves, [=](const KMember& move) { return move.id == former || move.id == id; });
+            names.erase(former);
+        }
     }
 
     /// Whoever is in the node again has its places, no matter who came in between.

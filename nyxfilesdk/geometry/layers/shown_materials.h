@@ -33,7 +33,7 @@ std::vector<KNyxSurfaceMaterial*> GetShownMaterials(const KNyxLayerElementMateri
 bool CountsAmongNodeMaterials(const KNyxLayerElementMaterial& element);
 
 /// Comes before a material leaves the node.
-void KeepPlacesOf(KNyxSurfaceMaterial& material, bool isEnding, KNyxNode& node);
+void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node);
 /// Comes before a material joins the node, or the node ends.
 void PrepareMaterialChange(const KNyxNode& node);
 /// Comes after a material has joined the node.

@@ -284,7 +284,7 @@ bool KNyxNode::ConnecNotify(const KNyxConnectEvent& event)
         if (const auto* attribute = KNyxCast<KNyxNodeAttribute>(source))
             PrepareLeave(*this, *attribute);
         else if (auto* material = KNyxCast<KNyxSurfaceMaterial>(source); material && !IsEnding(*this))
-            KeepPlacesOf(*material, IsEnding(*material), *this);
+            KeepPlacesOf(*material, *this);
     } else if (event.GetType() == eConnected) {
         if (auto* material = KNyxCast<KNyxSurfaceMaterial>(source))
             GivePlaceTo(*material, *this);
