@@ -426,6 +426,7 @@ public:
         if (!places)
             return false;
         places->Update(node);
+        mCountedAt = 0;
         if (places->ids == GetIds(GetConnected<KNyxSurfaceMaterial>(node)))
             mPlaces.erase(node.GetUniqueID()); // it shows its present ones anyway
         return true;
@@ -536,9 +537,10 @@ public:
             mPlaces.empty() || isCounted || IsGiven() || mArray.IsInUse() ? nullptr : FindElement();
         if (!element || !element->UsesIndexArray() || element->GetIndexArray().IsInUse())
             return;
+        const bool isSame = mCountedAt > 0 && mChangedNodes.empty() && !mWaitsFor;
         mCountedAt = gMoveCount;
         mWaitsFor = nullptr;
-        if (IsStillInOrder())
+        if (isSame || IsStillInOrder())
             return;
         KPlacesOfNodes places = CollectPlaces();
         mIsInOrder = std::ranges::all_of(places, [](const auto& node) { return node.second.IsInOrder(); });
@@ -756,11 +758,24 @@ private:
             return indices;
         };
         const auto ofModel = indicesOf(GetConnected<KNyxSurfaceMaterial>(model));
+        // What the model lacks comes behind the materials of all that lack it.
+        const auto findFree = [&](size_t place) {
+            int free = 0;
+            for (int i = 0; const KNyxNode* node = GetNode(i); ++i) {
+                const KIds ids = GetIds(GetConnected<KNyxSurfaceMaterial>(*node));
+                if (std::ranges::find(ids, getId(*node, place)) == ids.end())
+                    free = std::max(free, int(ids.size()));
+            }
+            return size_t(free);
+        };
         std::vector<std::pair<size_t, size_t>> indices; // of each place that polygons have
-        for (size_t place = 0, next = ofModel.size(); place < used.size(); ++place) {
+        for (size_t place = 0, next = 0; place < used.size(); ++place) {
+            if (!used[place])
+                continue;
             const auto found = ofModel.find(getId(model, place));
-            if (used[place])
-                indices.emplace_back(place, found != ofModel.end() ? found->second : next++);
+            if (found == ofModel.end())
+                next = std::max(next, findFree(place)) + 1;
+            indices.emplace_back(place, found != ofModel.end() ? found->second : next - 1);
         }
         std::vector<std::pair<KNyxNode*, KMaterials>> orders;
         for (int i = 0; KNyxNode* node = GetNode(i); ++i) {

@@ -453,10 +453,10 @@ private:
             return;
         std::array styles = {KExchanges::eOldFirst, KExchanges::eBoth, KExchanges::eNewFirst,
                              KExchanges::eOneByOne};
-        // Nobody can tell when both fit: where nothing waits, a new one that came first replaces another.
-        if (moves[0].state == eThere && !isJustMade &&
-            std::ranges::find(members, eGone, &KMember::state) == members.end())
-            std::swap(styles[0], styles[1]);
+        // Nobody can tell when both fit: a new one that came first replaces one that leaves later.
+        const bool isAnyWaiting = std::ranges::find(members, eGone, &KMember::state) != members.end();
+        if (moves[0].state == eThere && !isJustMade && !(isAnyWaiting && moves.back().state == eThere))
+            std::swap(styles[0], styles[isAnyWaiting ? 2 : 1]);
         KExchanges best(members, moves, styles[0]);
         for (size_t i = 1; i < styles.size() && best.GetCost() > 0; ++i) {
             if (KExchanges other(members, moves, styles[i]); other.GetCost() < best.GetCost())
