@@ -1,5 +1,6 @@
 #include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/geometry/content.h"
+#include "nyxfilesdk/geometry/layers/common_order.h"
 #include "nyxfilesdk/geometry/layers/layer_container.h"
 #include "nyxfilesdk/geometry/layers/material_places.h"
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
@@ -106,15 +107,15 @@ constinit thread_local bool tIsExchanging = false;
 
 /// Whose materials a program has looked at last. None once they have changed, or a material has left any.
 constinit thread_local const KNyxNode* tAskedNode = nullptr;
-/// At which one.
-constinit thread_local int tAskedIndex = 0;
 
-/// What has happened to nodes since a material came or left.
+/// What has happened since a material came or left.
 struct KSinceChange
 {
     const KNyxNode* addedTo = nullptr; // that has got it: the program may be about to write its index
     bool hasLeft = false;
+    bool isAsked = false;
     bool isListed = false; // a program has gone through the materials of a node since one left
+    int askedIndex = 0;
 };
 constinit thread_local KSinceChange tSinceChange;
 
@@ -524,15 +525,17 @@ public:
     }
 
     /// Somebody is about to look at the indices or the entries. From now on the indices count among the
-    /// present materials of each node, as far as nodes don't differ in what they have lost.
+    /// present materials of each node, as far as nodes don't differ in what they have lost. Where the node
+    /// that a program has looked at would need another order, all waits.
     void CountAnew()
     {
+        const KNyxNode* fixedNode = tAskedNode;
         if (IsAnyLeaving())
             return;
         if (!mNewcomers.empty()) // clear() would take long also for none
             mNewcomers.clear();
         TakePlacesOfSource();
-        const bool isCounted = mCountedAt == gMoveCount && (!mWaitsFor || mWaitsFor == tAskedNode);
+        const bool isCounted = mCountedAt == gMoveCount && (!mWaitsFor || mWaitsFor == fixedNode);
         const KNyxLayerElement* element =
             mPlaces.empty() || isCounted || IsGiven() || mArray.IsInUse() ? nullptr : FindElement();
         if (!element || !element->UsesIndexArray() || element->GetIndexArray().IsInUse())
@@ -540,45 +543,24 @@ public:
         const bool isSame = mCountedAt > 0 && mChangedNodes.empty() && !mWaitsFor;
         mCountedAt = gMoveCount;
         mWaitsFor = nullptr;
-        if (isSame || IsStillInOrder())
-            return;
-        KPlacesOfNodes places = CollectPlaces();
-        mIsInOrder = std::ranges::all_of(places, [](const auto& node) { return node.second.IsInOrder(); });
-        if (mIsInOrder ||
+        if (isSame || IsStillInOrder(fixedNode) ||
             std::ranges::any_of(mPlaces, [](const auto& node) { return node.second.isOfClone; }))
             return;
-        std::vector<int> present;
-        std::vector<bool> used;
-        KPlacesOfNodes ownPlaces;
-        const auto fit = [&] {
-            present = GetPresentIndices(places);
-            used = FindUsed(*element, present.size());
-            ownPlaces = FitToNodes(places, used, present);
-        };
-        fit();
-        const auto isInOrder = [&](const auto& node) {
-            const auto own = ownPlaces.find(node.first);
-            return own == ownPlaces.end() || own->second.IsInOrder();
-        };
-        if (!std::ranges::all_of(places, isInOrder)) {
-            const EOrder order = OrderNodes(places, used);
-            if (order == eOpen) {
-                mWaitsFor = tAskedNode;
-                return;
-            }
-            if (order == eOrdered) {
-                for (const auto& [node, ofNode] : places)
-                    mPlaces[node] = ofNode;
-                places = CollectPlaces();
-                fit();
-            }
-        }
-        for (int& index : GetIndices(*element))
-            index = size_t(index) < present.size() ? present[size_t(index)] : -1;
-        mPlaces = std::move(ownPlaces);
-        mIsInOrder = std::ranges::all_of(mPlaces, [](const auto& node) { return node.second.IsInOrder(); });
-        SetArrayCount(0);
-        mShown.clear();
+        const KPlacesOfNodes places = CollectPlaces();
+        mIsInOrder = std::ranges::all_of(places, [](const auto& node) { return node.second.IsInOrder(); });
+        if (!mIsInOrder)
+            FindOrder(*element, places, fixedNode);
+    }
+
+    /// Whether nodes have got as many materials as they have lost, and nothing else has happened.
+    bool HasExchanged() const
+    {
+        return GetNode(1) && !mChangedNodes.empty() && std::ranges::all_of(mChangedNodes, [this](const KNyxNode* node) {
+            const auto newcomers = node ? mNewcomers.find(node->GetUniqueID()) : mNewcomers.end();
+            const auto places = node ? mPlaces.find(node->GetUniqueID()) : mPlaces.end();
+            return newcomers != mNewcomers.end() && places != mPlaces.end() &&
+                   places->second.CountLeaves() == newcomers->second.size();
+        });
     }
 
     /// A node is about to get the copy. Where that of the source has changed its materials since, the new one
@@ -656,7 +638,7 @@ private:
     }
 
     /// Asks only those that have changed since the last count: thousands may have the geometry.
-    bool IsStillInOrder()
+    bool IsStillInOrder(const KNyxNode* fixedNode)
     {
         for (KNyxNode* node : std::exchange(mChangedNodes, {})) {
             KPlaces* places = mIsInOrder && node ? FindPlaces(*node) : nullptr;
@@ -664,28 +646,33 @@ private:
                 continue;
             places->Update(*node);
             places->EndLook();
-            mIsInOrder = places->IsInOrder() || (node != tAskedNode && OrderAlone(*node, *places));
+            mIsInOrder = places->IsInOrder() || (node != fixedNode && OrderAlone(*node, *places));
             if (mIsInOrder && places->ids.size() == size_t(node->GetMaterialCount()))
                 mPlaces.erase(node->GetUniqueID()); // it shows its present ones anyway
         }
         return mIsInOrder;
     }
 
-    /// Not where the indices of another element count among the node's materials as well. One that no layer
-    /// has follows later.
-    bool MayOrder(const KNyxNode& node) const
+    /// Whether the indices of another element count among the node's materials as well.
+    bool IsBound(const KNyxNode& node) const
     {
         if (node.GetSrcObject<KNyxLayerContainer>(1))
-            return false;
+            return true;
         for (int i = 0; const KNyxLayer* layer = mContainer->GetLayer(i); ++i) {
             if (const KNyxLayerElement* element = layer->GetMaterials(); element && Of(*element) != this)
-                return false;
+                return true;
         }
-        ForEachElement(*mContainer, [&](const KNyxLayerElement& element, auto& materials) {
-            if (&materials != this)
-                materials.KeepAllPlacesOf(node, element);
+        return false;
+    }
+
+    /// Elements that no layer has follow later.
+    void Order(KNyxNode& node, const KMaterials& materials)
+    {
+        ForEachElement(*mContainer, [&](const KNyxLayerElement& element, auto& others) {
+            if (&others != this)
+                others.KeepAllPlacesOf(node, element);
         });
-        return true;
+        OrderMaterials(node, materials);
     }
 
     /// The other materials, which no polygon has, come in between in their order.
@@ -700,7 +687,7 @@ private:
     /// former ones were, nothing changes for the others.
     bool OrderAlone(KNyxNode& node, KPlaces& places)
     {
-        if (!GetNode(1) || !MayOrder(node))
+        if (!GetNode(1) || IsBound(node))
             return false;
         KMaterials rest = GetConnected<KNyxSurfaceMaterial>(node), order(rest.size());
         places.ids.resize(std::max(places.ids.size(), order.size()));
@@ -714,97 +701,133 @@ private:
             }
         }
         FillFree(order, rest);
-        OrderMaterials(node, order);
+        Order(node, order);
         std::ranges::copy(GetIds(order), places.ids.begin());
         return true;
     }
 
-    enum EOrder { eOrdered, eOpen, eImpossible };
-
-    /// Nodes may have what a polygon shows at different places. Where one order fits all of them, they take
-    /// it. But a program that has just looked at the materials of a node goes on to find them there: its
-    /// order stays, and the others may have to wait.
-    EOrder OrderNodes(const KPlacesOfNodes& places, const std::vector<bool>& used)
+    /// A node with the geometry, and what the indices mean there.
+    struct KShown
     {
-        const KNyxNode *asked = nullptr, *unchanged = nullptr, *smallest = nullptr;
-        int fewest = INT_MAX;
-        for (int i = 0; const KNyxNode* node = GetNode(i); ++i) {
-            const int count = node->GetSrcObjectCount<KNyxSurfaceMaterial>();
-            if (count == 0)
-                continue;
-            asked = node == tAskedNode ? node : asked;
-            unchanged = unchanged || mPlaces.contains(node->GetUniqueID()) ? unchanged : node;
-            if (count < fewest)
-                std::tie(smallest, fewest) = std::tuple(node, count);
-        }
-        EOrder result = eImpossible;
-        for (const KNyxNode* model : {asked, unchanged, smallest}) {
-            if (model && result != eOrdered)
-                result = std::min(result, OrderNodesLike(*model, places, used));
-        }
-        return result;
-    }
+        KNyxNode* node;
+        const KPlaces* places;
+        KMaterials materials;
+        std::unordered_map<uint64_t, size_t> present; // where it has them
+    };
 
-    EOrder OrderNodesLike(const KNyxNode& model, const KPlacesOfNodes& places, const std::vector<bool>& used)
+    /// For each place that polygons have. Those that mean the same everywhere share one.
+    std::vector<KColumn> FindColumns(const std::vector<KShown>& nodes, const std::vector<bool>& used,
+                                     const KNyxNode* fixedNode) const
     {
-        const auto getId = [&](const KNyxNode& node, size_t place) {
-            const KIds& ids = places.at(node.GetUniqueID()).ids;
-            return place < ids.size() ? ids[place] : 0;
-        };
-        const auto indicesOf = [](const KMaterials& materials) {
-            std::unordered_map<uint64_t, size_t> indices;
-            for (const KNyxSurfaceMaterial* material : materials)
-                indices.insert({material->GetUniqueID(), indices.size()});
-            return indices;
-        };
-        const auto ofModel = indicesOf(GetConnected<KNyxSurfaceMaterial>(model));
-        // What the model lacks comes behind the materials of all that lack it.
-        const auto findFree = [&](size_t place) {
-            int free = 0;
-            for (int i = 0; const KNyxNode* node = GetNode(i); ++i) {
-                const KIds ids = GetIds(GetConnected<KNyxSurfaceMaterial>(*node));
-                if (std::ranges::find(ids, getId(*node, place)) == ids.end())
-                    free = std::max(free, int(ids.size()));
-            }
-            return size_t(free);
-        };
-        std::vector<std::pair<size_t, size_t>> indices; // of each place that polygons have
-        for (size_t place = 0, next = 0; place < used.size(); ++place) {
+        std::vector<KColumn> columns;
+        std::map<KIds, size_t> known;
+        std::vector<std::unordered_set<uint64_t>> knownAt(nodes.size());
+        const uint64_t lastFreeId = TakeFreeIds(used.size());
+        for (size_t place = 0; place < used.size(); ++place) {
             if (!used[place])
                 continue;
-            const auto found = ofModel.find(getId(model, place));
-            if (found == ofModel.end())
-                next = std::max(next, findFree(place)) + 1;
-            indices.emplace_back(place, found != ofModel.end() ? found->second : next - 1);
-        }
-        std::vector<std::pair<KNyxNode*, KMaterials>> orders;
-        for (int i = 0; KNyxNode* node = GetNode(i); ++i) {
-            const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(*node);
-            const auto ofNode = indicesOf(materials);
-            KMaterials order(materials.size()), rest = materials;
-            for (const auto& [place, index] : indices) {
-                const auto found = ofNode.find(getId(*node, place));
-                if ((found == ofNode.end()) == (index < order.size()))
-                    return eImpossible;
-                if (found == ofNode.end() || order[index] == materials[found->second])
+            KColumn column;
+            for (const KShown& shown : nodes) {
+                const KIds& ids = shown.places->ids;
+                column.ids.push_back(place < ids.size() && ids[place] ? ids[place] : lastFreeId - place);
+            }
+            const auto [same, isNew] = known.insert({column.ids, columns.size()});
+            if (!isNew) {
+                columns[same->second].places.push_back(place);
+                continue;
+            }
+            column.places = {place};
+            for (size_t i = 0; i < nodes.size(); ++i) {
+                const auto found = nodes[i].present.find(column.ids[i]);
+                const size_t count = nodes[i].materials.size();
+                if (found == nodes[i].present.end()) {
+                    column.begin = std::max(column.begin, count);
                     continue;
-                if (order[index] || !rest[found->second])
-                    return eImpossible;
-                order[index] = std::exchange(rest[found->second], nullptr);
+                }
+                const bool isFixed = nodes[i].node == fixedNode || IsBound(*nodes[i].node);
+                column.begin = std::max(column.begin, isFixed ? found->second : 0);
+                column.end = std::min(column.end, isFixed ? found->second + 1 : count);
+                column.present = column.present == SIZE_MAX ? found->second : column.present;
+                if (!knownAt[i].insert(column.ids[i]).second)
+                    column.end = 0; // another one has it
+            }
+            columns.push_back(std::move(column));
+        }
+        return columns;
+    }
+
+    /// Nodes may have what a polygon shows at different places, or not at all. They take an order in which one
+    /// index fits all. Where there is none, the polygon's comes behind all materials, at least as long as the
+    /// fixed node must keep its order.
+    void FindOrder(const KNyxLayerElement& element, const KPlacesOfNodes& places, const KNyxNode* fixedNode)
+    {
+        std::vector<KShown> nodes;
+        size_t placeCount = 0, materialCount = 0;
+        for (int i = 0; KNyxNode* node = GetNode(i); ++i) {
+            KShown shown = {node, &places.at(node->GetUniqueID()), GetConnected<KNyxSurfaceMaterial>(*node), {}};
+            for (uint64_t id : GetIds(shown.materials))
+                shown.present.insert({id, shown.present.size()});
+            placeCount = std::max(placeCount, shown.places->ids.size());
+            materialCount = std::max(materialCount, shown.materials.size());
+            nodes.push_back(std::move(shown));
+        }
+        // The shortest lists leave the least choice, and nodes that have changed follow the others.
+        std::ranges::stable_sort(nodes, {}, [&](const KShown& shown) {
+            return std::pair(shown.materials.size(), mPlaces.contains(shown.node->GetUniqueID()));
+        });
+        const std::vector<bool> used = FindUsed(element, placeCount);
+        std::vector<KColumn> columns = FindColumns(nodes, used, fixedNode);
+        const size_t missing = AssignIndices(columns, materialCount);
+        if (missing > 0 && fixedNode) {
+            std::vector<KColumn> others = FindColumns(nodes, used, nullptr);
+            if (AssignIndices(others, materialCount) < missing) {
+                mWaitsFor = fixedNode;
+                if (places.at(fixedNode->GetUniqueID()).IsInOrder())
+                    return;
+            }
+        }
+
+        KPlacesOfNodes ownPlaces;
+        const auto addId = [](KIds& ids, const KColumn& column, uint64_t id) {
+            ids.resize(std::max(ids.size(), column.index + 1));
+            ids[column.index] = id;
+        };
+        for (size_t i = 0; i < nodes.size(); ++i) {
+            KMaterials rest = nodes[i].materials, order(rest.size());
+            for (const KColumn& column : columns) {
+                if (const auto found = nodes[i].present.find(column.ids[i]);
+                    found != nodes[i].present.end() && column.index < order.size())
+                    order[column.index] = std::exchange(rest[found->second], nullptr);
             }
             std::erase(rest, nullptr);
             FillFree(order, rest);
-            if (order == materials)
-                continue;
-            if (!MayOrder(*node))
-                return eImpossible;
-            orders.emplace_back(node, std::move(order));
+            if (order != nodes[i].materials)
+                Order(*nodes[i].node, order);
+            KIds ids = GetIds(order);
+            for (const KColumn& column : columns)
+                addId(ids, column, column.ids[i]);
+            if (ids.size() > order.size())
+                ownPlaces[nodes[i].node->GetUniqueID()] = KPlaces(std::move(ids), *nodes[i].places);
         }
-        if (std::ranges::find(orders, tAskedNode, &std::pair<KNyxNode*, KMaterials>::first) != orders.end())
-            return eOpen;
-        for (const auto& [node, order] : orders)
-            OrderMaterials(*node, order);
-        return eOrdered;
+        for (const auto& [node, absent] : mPlaces) { // which may come back
+            if (places.contains(node))
+                continue;
+            KIds ids;
+            for (const KColumn& column : columns)
+                addId(ids, column, column.places[0] < absent.ids.size() ? absent.ids[column.places[0]] : 0);
+            ownPlaces[node] = KPlaces(std::move(ids), absent);
+        }
+        std::vector<int> indices(placeCount, -1);
+        for (const KColumn& column : columns) {
+            for (size_t place : column.places)
+                indices[place] = int(column.index);
+        }
+        for (int& index : GetIndices(element))
+            index = size_t(index) < placeCount ? indices[size_t(index)] : -1;
+        mPlaces = std::move(ownPlaces);
+        mIsInOrder = missing == 0;
+        SetArrayCount(0);
+        mShown.clear();
     }
 
     KPlacesOfNodes CollectPlaces()
@@ -1005,123 +1028,6 @@ private:
                (mMoveCount == gMoveCount || mNodeUpdateId == node.GetUpdateId());
     }
 
-    /// For each place, the index of its material among the present ones of the node. Those of materials that
-    /// have left come behind them, for the next ones that join the node. Where nodes differ, the first one
-    /// with a material there counts.
-    std::vector<int> GetPresentIndices(const KPlacesOfNodes& places) const
-    {
-        std::vector<int> indices;
-        int count = 0;
-        for (int i = 0; const KNyxNode* node = GetNode(i); ++i) {
-            const KIds ofNode = GetIds(GetConnected<KNyxSurfaceMaterial>(*node));
-            count = std::max(count, int(ofNode.size()));
-            std::unordered_map<uint64_t, int> present;
-            for (size_t j = 0; j < ofNode.size(); ++j)
-                present[ofNode[j]] = int(j);
-            const KIds& ids = places.at(node->GetUniqueID()).ids;
-            indices.resize(std::max(indices.size(), ids.size()), -1);
-            for (size_t j = 0; j < ids.size(); ++j) {
-                if (const auto found = present.find(ids[j]); found != present.end() && indices[j] < 0)
-                    indices[j] = found->second;
-            }
-        }
-        for (int i = 0; const KNyxNode* node = GetNode(i); ++i) {
-            const KPlaces& ofNode = places.at(node->GetUniqueID());
-            std::unordered_map<uint64_t, std::vector<size_t>> free;
-            for (size_t j = 0; j < ofNode.ids.size(); ++j) {
-                if (indices[j] < 0)
-                    free[ofNode.ids[j]].push_back(j);
-            }
-            for (const KPlaces::KMember& member : ofNode.members) {
-                const auto found = member.state == KPlaces::eGone ? free.find(member.id) : free.end();
-                if (found == free.end())
-                    continue;
-                for (size_t place : found->second)
-                    indices[place] = count;
-                ++count;
-            }
-        }
-        return indices;
-    }
-
-    /// Where nodes have lost different materials, no present index may stand for what each of them shows at a
-    /// place. Then such places come behind all present materials, and the result tells what they mean.
-    KPlacesOfNodes FitToNodes(const KPlacesOfNodes& former, const std::vector<bool>& isKept,
-                              std::vector<int>& indices) const
-    {
-        struct KShown
-        {
-            const KPlaces& former;
-            KIds present;
-            std::unordered_set<uint64_t> ids{present.begin(), present.end()};
-            bool Has(uint64_t id) const { return ids.contains(id); }
-        };
-        std::unordered_map<uint64_t, KShown> nodes;
-        size_t materialCount = 0;
-        for (int i = 0; const KNyxNode* node = GetNode(i); ++i) {
-            const uint64_t id = node->GetUniqueID();
-            nodes.insert({id, {former.at(id), GetIds(GetConnected<KNyxSurfaceMaterial>(*node))}});
-            materialCount = std::max(materialCount, size_t(node->GetMaterialCount()));
-        }
-        // Places that no material had wait for one each.
-        const uint64_t lastFreeId = TakeFreeIds(isKept.size() + materialCount);
-        const auto getId = [&](const KShown& shown, size_t place) {
-            const KIds& ids = shown.former.ids;
-            return place < ids.size() && ids[place] ? ids[place] : isKept[place] ? lastFreeId - place : 0;
-        };
-        std::vector<size_t> present, behind; // places
-        std::unordered_set<int> taken;
-        const auto fits = [&](size_t place) {
-            return size_t(indices[place]) < materialCount &&
-                   std::ranges::all_of(nodes, [&](const auto& node) {
-                       const KShown& shown = node.second;
-                       const uint64_t id = getId(shown, place);
-                       const size_t index = size_t(indices[place]);
-                       return index < shown.present.size() ? shown.present[index] == id
-                                                           : !shown.Has(id) && !taken.contains(int(index));
-                   });
-        };
-        for (size_t place = 0; place < isKept.size(); ++place) {
-            if (fits(place)) {
-                present.push_back(place);
-                taken.insert(indices[place]);
-            } else if (isKept[place]) {
-                behind.push_back(place);
-            }
-        }
-        KPlacesOfNodes places;
-        for (const auto& [node, shown] : nodes) {
-            KIds ids = shown.present;
-            ids.resize(materialCount);
-            for (size_t place : present)
-                ids[size_t(indices[place])] = getId(shown, place);
-            // The next materials that join the node come to the places of those that it has lost.
-            auto free = ids.begin();
-            for (size_t place : behind) {
-                free = std::find(free, ids.end(), 0);
-                if (const uint64_t id = getId(shown, place); free != ids.end() && !shown.Has(id))
-                    *free = id;
-            }
-            for (size_t place : behind)
-                ids.push_back(getId(shown, place));
-            if (ids != shown.present)
-                places[node] = KPlaces(std::move(ids), shown.former);
-        }
-        for (size_t i = 0; i < behind.size(); ++i)
-            indices[behind[i]] = int(materialCount + i);
-        for (const auto& [node, absent] : mPlaces) { // which may come back
-            if (nodes.contains(node))
-                continue;
-            KIds ids(materialCount + behind.size());
-            for (size_t place = 0; place < std::min(isKept.size(), absent.ids.size()); ++place) {
-                if (isKept[place])
-                    ids[size_t(indices[place])] = absent.ids[place];
-            }
-            places[node] = KPlaces(std::move(ids), absent);
-        }
-        return places;
-    }
-
     const KNyxLayerElement* FindElement() const
     {
         const KNyxLayerElement* found = nullptr;
@@ -1298,10 +1204,12 @@ void NoteAskedNode(const KNyxNode& node, int index)
     KSinceChange& since = tSinceChange;
     since.addedTo = nullptr;
     const KNyxNode* former = std::exchange(tAskedNode, nullptr);
-    const int formerIndex = std::exchange(tAskedIndex, index);
-    if (former != &node && since.isListed)
-        ForEachShowing(node, [](const KNyxLayerElement& element, auto&) { CountIndicesAnew(element); });
-    const bool isNext = former == &node && index == formerIndex + 1;
+    const bool isNext = former == &node && index == std::exchange(since.askedIndex, index) + 1;
+    if (!std::exchange(since.isAsked, true) || (former != &node && since.isListed))
+        ForEachShowing(node, [&](const KNyxLayerElement&, auto& materials) {
+            if (since.isListed || materials.HasExchanged())
+                materials.CountAnew();
+        });
     since.isListed |= since.hasLeft && (isNext || (index == 0 && node.GetMaterialCount() == 1));
     tAskedNode = &node;
 }

@@ -248,7 +248,7 @@ struct KPlaces
     /// For a node that still has the same materials and waits for the same as before, with other places.
     KPlaces(KIds newIds, const KPlaces& former)
         : ids(std::move(newIds)), isOfClone(former.isOfClone), isShared(former.isShared),
-          names(former.names)
+          names(former.names), heirs(former.heirs)
     {
         std::unordered_set<uint64_t> free(ids.begin(), ids.end());
         free.erase(0);
@@ -272,6 +272,8 @@ struct KPlaces
     /// For the same places with another material.
     void Replace(uint64_t former, uint64_t id)
     {
+        heirs[former] = id;
+        heirs.erase(id);
         std::ranges::replace(ids, former, id);
         if (const auto member = std::ranges::find(members, former, &KMember::id); member != members.end())
             member->id = id;
@@ -295,6 +297,11 @@ struct KPlaces
         return std::ranges::find(members, id, &KMember::id) != members.end() ||
                std::find_if(moves.rbegin(), moves.rend(),
                             [=](const KMember& move) { return move.id == id; }) != moves.rend();
+    }
+
+    size_t CountLeaves() const
+    {
+        return size_t(std::ranges::count_if(moves, [](const KMember& move) { return move.state != eThere; }));
     }
 
     void Join(uint64_t id) { moves.push_back({id, eThere}); }
@@ -365,7 +372,8 @@ struct KPlaces
     std::vector<KMember> members; // in the order of the node, with those that have left it
     bool isOfClone = false;       // a node that is still to get its materials
     bool isShared = false;        // those of another node with the geometry, once this one has materials
-    std::unordered_map<uint64_t, size_t> names; // of those that have left, hashed
+    std::unordered_map<uint64_t, size_t> names;   // of those that have left, hashed
+    std::unordered_map<uint64_t, uint64_t> heirs; // who took their places over, 0 for those that had none
     // Since somebody looked:
     std::vector<KMember> moves; // who came and left
     bool isNew = false;         // none has left yet
@@ -378,6 +386,10 @@ private:
     {
         if (others.empty())
             return;
+        for (const auto& [former, id] : others) {
+            heirs[former] = id;
+            heirs.erase(id);
+        }
         for (uint64_t& id : ids) {
             if (const auto other = others.find(id); other != others.end())
                 id = other->second;
@@ -427,22 +439,47 @@ private:
         }
     }
 
-    /// Whoever is in the node again has its places, no matter who came in between.
+    /// Whoever is in the node again has its places, no matter who came in between, unless another has them
+    /// now. One that had none takes none that waited before.
     void KeepThoseWhoAreBack()
     {
         std::unordered_map<uint64_t, EState> states;
+        for (const KMember& one : members)
+            states[one.id] = one.state;
         for (const KMember& move : moves)
             states[move.id] = move.state;
         std::unordered_map<uint64_t, bool> back; // whether they are away, at each move
+        KIds without;
         for (KMember& member : members) {
-            const auto last = states.find(member.id);
-            if (last != states.end() && last->second == eThere)
+            if (states[member.id] == eThere)
                 back[member.id] = std::exchange(member.state, eThere) != eThere;
+        }
+        for (const auto& [id, state] : states) {
+            if (state != eThere || back.contains(id) || !heirs.contains(id))
+                continue;
+            uint64_t heir = id;
+            for (auto next = heirs.find(heir); next != heirs.end(); next = heirs.find(heir))
+                heir = next->second;
+            const auto member = std::ranges::find(members, heir, &KMember::id);
+            if (heir == 0)
+                without.push_back(id);
+            if (member == members.end() || states[heir] == eThere || back.contains(heir))
+                continue;
+            Replace(heir, id);
+            member->state = eThere;
+            back[id] = back[heir] = true;
         }
         std::erase_if(moves, [&](const KMember& move) {
             const auto one = back.find(move.id);
             return one != back.end() && (one->second |= move.state != eThere);
         });
+        if (std::ranges::find(moves, eGone, &KMember::state) != moves.end())
+            return;
+        for (uint64_t id : without) {
+            ids.push_back(id);
+            members.push_back({id, eThere});
+            std::erase_if(moves, [=](const KMember& move) { return move.id == id; });
+        }
     }
 
     /// Decides who has replaced whom: as in the reading that leaves fewer loose ends.
