@@ -112,7 +112,8 @@ constinit thread_local const KNyxNode* tAskedNode = nullptr;
 struct KSinceChange
 {
     const KNyxNode* addedTo = nullptr; // that has got it: the program may be about to write its index
-    bool hasLeft = false;
+    const KNyxNode* leftFrom = nullptr;
+    bool isExchange = false; // it has come after one has left the same node
     bool isAsked = false;
     bool isListed = false; // a program has gone through the materials of a node since one left
     int askedIndex = 0;
@@ -122,7 +123,8 @@ constinit thread_local KSinceChange tSinceChange;
 void BeginChange(const KNyxNode& node, bool isLeaving)
 {
     tAskedNode = isLeaving || tAskedNode == &node ? nullptr : tAskedNode;
-    tSinceChange = {.hasLeft = isLeaving};
+    const bool isExchange = !isLeaving && tSinceChange.leftFrom == &node;
+    tSinceChange = {.leftFrom = isLeaving ? &node : nullptr, .isExchange = isExchange};
 }
 
 /// How often materials and geometries have joined and left nodes. Without any change, no element needs to
@@ -1197,7 +1199,12 @@ void CopyShownMaterials(KNyxLayerElement& copy, const KNyxLayerElement& source)
         to->ShowAs(*from, copy);
 }
 
-void NoteAddedTo(const KNyxNode& node) { tSinceChange.addedTo = &node; }
+void NoteAddedTo(const KNyxNode& node)
+{
+    tSinceChange.addedTo = &node;
+    if (!tSinceChange.isExchange && node.GetSrcObject<KNyxLayerContainer>())
+        tAskedNode = &node;
+}
 
 void NoteAskedNode(const KNyxNode& node, int index)
 {
@@ -1210,7 +1217,7 @@ void NoteAskedNode(const KNyxNode& node, int index)
             if (since.isListed || materials.HasExchanged())
                 materials.CountAnew();
         });
-    since.isListed |= since.hasLeft && (isNext || (index == 0 && node.GetMaterialCount() == 1));
+    since.isListed |= since.leftFrom && (isNext || (index == 0 && node.GetMaterialCount() == 1));
     tAskedNode = &node;
 }
 
