@@ -143,6 +143,8 @@ void CallAs(KNyxObject& original, KNyxObject& clone, Function function)
 
 KNyxObject* MakeClone(const KNyxObject& original, KNyxObject* container, KNyxObject::ECloneType type)
 {
+    if (const auto* node = KNyxCast<KNyxNode>(&original))
+        PrepareClone(*node);
     KNyxObject* clone = original.TypedClone(container, type);
     const KNyxDocument* home = original.GetDocument();
     KNyxDocument* document = clone ? clone->GetDocument() : nullptr;

@@ -347,7 +347,7 @@ public:
             places.Update(node); // it has come unseen, or it is time
         places.Leave(id, IsUsed(element, places.ids, id) ? KPlaces::eGone : KPlaces::eGoneUnused);
         if (*material.GetName())
-            places.names[id] = HashName(material);
+            places.past.names[id] = HashName(material);
     }
 
     /// The material has joined the node.
@@ -639,6 +639,12 @@ private:
             mChangedNodes.push_back(const_cast<KNyxNode*>(&node));
     }
 
+    void KeepPast(const KNyxNode& node, const KPast& past)
+    {
+        if (!past.heirs.empty())
+            mPast[node.GetUniqueID()] = past;
+    }
+
     /// Asks only those that have changed since the last count: thousands may have the geometry.
     bool IsStillInOrder(const KNyxNode* fixedNode)
     {
@@ -649,8 +655,10 @@ private:
             places->Update(*node);
             places->EndLook();
             mIsInOrder = places->IsInOrder() || (node != fixedNode && OrderAlone(*node, *places));
-            if (mIsInOrder && places->ids.size() == size_t(node->GetMaterialCount()))
+            if (mIsInOrder && places->ids.size() == size_t(node->GetMaterialCount())) {
+                KeepPast(*node, places->past);
                 mPlaces.erase(node->GetUniqueID()); // it shows its present ones anyway
+            }
         }
         return mIsInOrder;
     }
@@ -808,6 +816,7 @@ private:
             KIds ids = GetIds(order);
             for (const KColumn& column : columns)
                 addId(ids, column, column.ids[i]);
+            KeepPast(*nodes[i].node, nodes[i].places->past);
             if (ids.size() > order.size())
                 ownPlaces[nodes[i].node->GetUniqueID()] = KPlaces(std::move(ids), *nodes[i].places);
         }
@@ -909,7 +918,14 @@ private:
             places = {};
         } else {
             const auto isThere = [](KPlaces::EState state) { return state == KPlaces::eThere; };
-            std::ranges::stable_partition(places.members, isThere, &KPlaces::KMember::state);
+            const auto lost = std::ranges::stable_partition(places.members, isThere, &KPlaces::KMember::state);
+            const KIds ids = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
+            if (std::ranges::none_of(ids, [&](uint64_t id) { return places.Knows(id); })) {
+                const size_t presentCount = places.members.size() - lost.size();
+                for (size_t i = 0; i < std::min(ids.size(), presentCount); ++i)
+                    places.Replace(places.members[i].id, ids[i]);
+            }
+            places.past = {};
             MarkUnusedAnew(places, node, FindUsed(element, places.ids.size()));
         }
         places.isNew = true;
@@ -981,6 +997,8 @@ private:
         KPlaces& places = mPlaces[node.GetUniqueID()];
         places = KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
         places.isNew = true;
+        if (const auto past = mPast.find(node.GetUniqueID()); past != mPast.end())
+            places.past = past->second;
         // Indices right behind those of the present materials wait for the next ones.
         const std::span<const int> indices =
             element.UsesIndexArray() ? GetIndices(element) : std::span<const int>();
@@ -1072,6 +1090,7 @@ private:
     KNyxWeakPointer<KNyxNode> mNewNode; // that may still get materials for places of another
     // That have joined nodes since the last look, by node
     std::unordered_map<uint64_t, std::unordered_set<uint64_t>> mNewcomers;
+    std::unordered_map<uint64_t, KPast> mPast; // of nodes that show their present ones by now
     // The same for entries that a host has given, once one of them has left the first node
     std::optional<KPlaces> mGivenPlaces;
     uint64_t mCountedAt = 0;                              // when the indices were put in order
@@ -1210,13 +1229,18 @@ void NoteAskedNode(const KNyxNode& node, int index)
 {
     KSinceChange& since = tSinceChange;
     since.addedTo = nullptr;
-    const KNyxNode* former = std::exchange(tAskedNode, nullptr);
+    const KNyxNode* former = tAskedNode;
     const bool isNext = former == &node && index == std::exchange(since.askedIndex, index) + 1;
-    if (!std::exchange(since.isAsked, true) || (former != &node && since.isListed))
+    if (!std::exchange(since.isAsked, true) || (former != &node && since.isListed)) {
         ForEachShowing(node, [&](const KNyxLayerElement&, auto& materials) {
-            if (since.isListed || materials.HasExchanged())
+            if (!since.isListed && !materials.HasExchanged())
+                return;
+            for (const KNyxNode* fixed : {former, static_cast<const KNyxNode*>(nullptr)}) {
+                tAskedNode = fixed;
                 materials.CountAnew();
+            }
         });
+    }
     since.isListed |= since.leftFrom && (isNext || (index == 0 && node.GetMaterialCount() == 1));
     tAskedNode = &node;
 }
@@ -1228,6 +1252,12 @@ void CountIndicesAnew(const KNyxLayerElement& element)
         materials->CountAnew();
     if (!materials || !materials->HasPlaces())
         LayerElementArrayProxyImp::EndWatch(element);
+}
+
+void PrepareClone(const KNyxNode& original)
+{
+    tAskedNode = nullptr;
+    ForEachShowing(original, [](const KNyxLayerElement&, auto& materials) { materials.CountAnew(); });
 }
 
 void ShowPresentMaterials(KNyxLayerElement& element)

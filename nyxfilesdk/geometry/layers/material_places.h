@@ -192,6 +192,13 @@ private:
     /// New ones get what others had that left before. Those for whom there is nothing remain.
     void FillFree(KIds& come)
     {
+        // Those that have left before somebody looked come last.
+        std::vector<size_t> older;
+        const auto isOlder = [this](size_t slot) { return slots[slot].run == 0; };
+        if (size_t(std::ranges::count_if(mFree, isOlder)) + come.size() <= mFree.size()) {
+            std::ranges::copy_if(mFree, std::back_inserter(older), isOlder);
+            std::erase_if(mFree, isOlder);
+        }
         DropUnused(mFree, come.size());
         const bool isEnough = mFree.size() <= come.size();
         std::ranges::stable_sort(mFree, [&](size_t a, size_t b) {
@@ -202,6 +209,7 @@ private:
         for (ptrdiff_t i = 0; i < count; ++i)
             Put(come[size_t(i)], mFree[size_t(i)]);
         mFree.erase(mFree.begin(), mFree.begin() + count);
+        mFree.insert(mFree.end(), older.begin(), older.end());
         come.erase(come.begin(), come.begin() + count);
     }
 
@@ -229,6 +237,13 @@ private:
     size_t mOrder = 0, mRun = 0;
 };
 
+/// What is known of materials that have left a node.
+struct KPast
+{
+    std::unordered_map<uint64_t, size_t> names;   // hashed
+    std::unordered_map<uint64_t, uint64_t> heirs; // who took their places over, 0 for those that had none
+};
+
 /// The materials that indices of an element mean at a node, by their ids. One that has left the node keeps
 /// its place until another replaces it. Which one that is only shows in all that came and left together. So
 /// it is decided when somebody looks.
@@ -248,7 +263,7 @@ struct KPlaces
     /// For a node that still has the same materials and waits for the same as before, with other places.
     KPlaces(KIds newIds, const KPlaces& former)
         : ids(std::move(newIds)), isOfClone(former.isOfClone), isShared(former.isShared),
-          names(former.names), heirs(former.heirs)
+          past(former.past)
     {
         std::unordered_set<uint64_t> free(ids.begin(), ids.end());
         free.erase(0);
@@ -272,8 +287,8 @@ struct KPlaces
     /// For the same places with another material.
     void Replace(uint64_t former, uint64_t id)
     {
-        heirs[former] = id;
-        heirs.erase(id);
+        past.heirs[former] = id;
+        past.heirs.erase(id);
         std::ranges::replace(ids, former, id);
         if (const auto member = std::ranges::find(members, former, &KMember::id); member != members.end())
             member->id = id;
@@ -372,8 +387,7 @@ struct KPlaces
     std::vector<KMember> members; // in the order of the node, with those that have left it
     bool isOfClone = false;       // a node that is still to get its materials
     bool isShared = false;        // those of another node with the geometry, once this one has materials
-    std::unordered_map<uint64_t, size_t> names;   // of those that have left, hashed
-    std::unordered_map<uint64_t, uint64_t> heirs; // who took their places over, 0 for those that had none
+    KPast past;
     // Since somebody looked:
     std::vector<KMember> moves; // who came and left
     bool isNew = false;         // none has left yet
@@ -387,8 +401,8 @@ private:
         if (others.empty())
             return;
         for (const auto& [former, id] : others) {
-            heirs[former] = id;
-            heirs.erase(id);
+            past.heirs[former] = id;
+            past.heirs.erase(id);
         }
         for (uint64_t& id : ids) {
             if (const auto other = others.find(id); other != others.end())
@@ -404,7 +418,7 @@ private:
     /// A new material with the name of one that has left replaces it, unless several have the name.
     void ReplaceByName(const KMaterials& ofNode)
     {
-        if (names.empty())
+        if (past.names.empty())
             return;
         std::unordered_set<uint64_t> known, isNew;
         for (const KMember& member : members)
@@ -422,7 +436,7 @@ private:
         std::unordered_map<size_t, uint64_t> present, left;
         for (const KNyxSurfaceMaterial* material : ofNode)
             add(present, HashName(*material), material->GetUniqueID());
-        for (const auto& [id, name] : names) {
+        for (const auto& [id, name] : past.names) {
             if (known.contains(id))
                 add(left, name, id);
         }
@@ -435,7 +449,7 @@ private:
             Replace(former, id);
             std::ranges::find(members, id, &KMember::id)->state = eThere;
             std::erase_if(moves, [=](const KMember& move) { return move.id == former || move.id == id; });
-            names.erase(former);
+            past.names.erase(former);
         }
     }
 
@@ -455,10 +469,10 @@ private:
                 back[member.id] = std::exchange(member.state, eThere) != eThere;
         }
         for (const auto& [id, state] : states) {
-            if (state != eThere || back.contains(id) || !heirs.contains(id))
+            if (state != eThere || back.contains(id) || !past.heirs.contains(id))
                 continue;
             uint64_t heir = id;
-            for (auto next = heirs.find(heir); next != heirs.end(); next = heirs.find(heir))
+            for (auto next = past.heirs.find(heir); next != past.heirs.end(); next = past.heirs.find(heir))
                 heir = next->second;
             const auto member = std::ranges::find(members, heir, &KMember::id);
             if (heir == 0)

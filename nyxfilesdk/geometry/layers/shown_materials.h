@@ -68,6 +68,9 @@ void CopyShownMaterials(KNyxLayerElement& copy, const KNyxLayerElement& source);
 /// The same for a copy whose nodes are clones too, where materials have left the original nodes.
 void CopyPlaces(KNyxLayerElement& copy, const KNyxLayerElement& source, const KFindClone& findClone);
 
+/// Comes before the materials of a node are listed for its clone.
+void PrepareClone(const KNyxNode& original);
+
 /// The same for the clone of a node that shares geometries with the original.
 void CopyPlaces(KNyxNode& clone, const KNyxNode& original, const KFindClone& findClone);
 
