@@ -94,7 +94,9 @@ public:
             rest = rest.subspan(count);
         }
         if (mStyle == eNewFirst) { // the last ones may still replace some
-            std::erase_if(mFree, [&](size_t slot) { return !slots[slot].isUsed; });
+            std::erase_if(mFree, [&](size_t slot) {
+                return !slots[slot].isUsed || (mRun > 0 && slots[slot].run == 0); // or has waited before
+            });
             TakeOver(mFree, 0, std::min(mFree.size(), mAdded.size()));
         }
     }
