@@ -272,14 +272,14 @@ public:
         return materials;
     }
 
-    /// Whether the indices count among the present materials of each node.
-    bool CountsAmongAll()
+    /// Whether the indices count among the present materials of each node, also of one that has none any more.
+    bool CountsAmongAll(bool mayLackAll = false)
     {
         ForgetUnused();
-        const auto counts = [this](const KNyxNode& node) {
+        const auto counts = [=, this](const KNyxNode& node) {
             const KMaterials shown = GetMaterialsAt(node), ofNode = GetConnected<KNyxSurfaceMaterial>(node);
             const auto [rest, end] = std::ranges::mismatch(shown, ofNode); // nulls are for the next ones
-            return end == ofNode.end() && (rest == shown.end() || !ofNode.empty()) &&
+            return end == ofNode.end() && (rest == shown.end() || mayLackAll || !ofNode.empty()) &&
                    std::all_of(rest, shown.end(), std::logical_not());
         };
         for (int i = 0; const KNyxNode* node = mPlaces.empty() ? nullptr : GetNode(i); ++i) {
@@ -297,7 +297,7 @@ public:
         if (node && source.mSourcePlaces.contains(node->GetUniqueID()) &&
             std::ranges::equal(GetEntries(), source.mSourceEntries, IsCopied))
             return SetPlaces(copy, source.mSourcePlaces); // the geometry is as it was when it was copied
-        mCountsAmongNode = source.GetNode() ? source.CountsAmongAll() : source.mCountsAmongNode;
+        mCountsAmongNode = source.GetNode() ? source.CountsAmongAll(true) : source.mCountsAmongNode;
         mSourcePlaces = source.GetNode() ? source.GetPlaces() : source.mSourcePlaces;
         if (mCountsAmongNode) {
             mShown = source.mShown;
@@ -341,7 +341,7 @@ public:
         const uint64_t id = material.GetUniqueID();
         mLeaving = {const_cast<KNyxNode*>(&node), id};
         if (std::exchange(places.isNew, false))
-            FindNewcomers(places, node, element);
+            FindNewcomers(places, node, element, material);
         constexpr size_t kMostMoves = 50'000; // of a program that never looks
         if (!places.Knows(id) || places.moves.size() > kMostMoves)
             places.Update(node); // it has come unseen, or it is time
@@ -384,6 +384,7 @@ public:
         if (IsGiven())
             return;
         SettleNewNode(node);
+        mCountedAt = 0;
         mPlaces.try_emplace(node.GetUniqueID(), GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
         WatchIndices(element);
     }
@@ -970,12 +971,22 @@ private:
     }
 
     /// Before the first material leaves: those that came before it may replace some.
-    void FindNewcomers(KPlaces& places, const KNyxNode& node, const KNyxLayerElement& element) const
+    void FindNewcomers(KPlaces& places, const KNyxNode& node, const KNyxLayerElement& element,
+                       const KNyxSurfaceMaterial& leaving) const
     {
         const auto newcomers = mNewcomers.find(node.GetUniqueID());
         if (newcomers == mNewcomers.end())
             return;
-        const auto used = GetUsedIds(places.ids, FindUsed(element, places.ids.size()));
+        auto used = GetUsedIds(places.ids, FindUsed(element, places.ids.size()));
+        // One that replaces the first to leave was not meant for polygons that had waited for the next one.
+        for (const KNyxSurfaceMaterial* material : GetConnected<KNyxSurfaceMaterial>(node)) {
+            const uint64_t id = material->GetUniqueID();
+            if (material != &leaving && newcomers->second.contains(id) && used.contains(id) &&
+                HashName(*material) == HashName(leaving) && *leaving.GetName()) {
+                places.SetFree(id);
+                used.erase(id);
+            }
+        }
         std::vector<KPlaces::KMember> unused;
         for (const KPlaces::KMember& member : places.members) {
             if (member.state != KPlaces::eThere || !newcomers->second.contains(member.id))

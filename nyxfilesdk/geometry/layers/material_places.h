@@ -286,6 +286,13 @@ struct KPlaces
         members.push_back({ids.back(), eGone});
     }
 
+    /// The places of a material wait for the next one.
+    void SetFree(uint64_t id)
+    {
+        members.push_back({TakeFreeIds(1), eGone});
+        std::ranges::replace(ids, id, members.back().id);
+    }
+
     /// For the same places with another material.
     void Replace(uint64_t former, uint64_t id)
     {
@@ -422,15 +429,6 @@ private:
     {
         if (past.names.empty())
             return;
-        std::unordered_set<uint64_t> known, isNew;
-        for (const KMember& member : members)
-            known.insert(member.id);
-        for (const KMember& move : moves) {
-            if (move.state == eThere)
-                isNew.insert(move.id);
-            else if (!known.contains(move.id) || isNew.contains(move.id))
-                return; // one after the other has replaced the same
-        }
         const auto add = [](auto& byName, size_t name, uint64_t id) {
             if (const auto [same, isFirst] = byName.insert({name, id}); !isFirst)
                 same->second = 0;
@@ -438,6 +436,16 @@ private:
         std::unordered_map<size_t, uint64_t> present, left;
         for (const KNyxSurfaceMaterial* material : ofNode)
             add(present, HashName(*material), material->GetUniqueID());
+        std::unordered_set<uint64_t> known, isNew;
+        for (const KMember& member : members)
+            known.insert(member.id);
+        for (const KMember& move : moves) {
+            if (move.state == eThere)
+                isNew.insert(move.id);
+            else if (!known.contains(move.id) ||
+                     (isNew.contains(move.id) && !present.contains(past.names[move.id])))
+                return; // one after the other has replaced the same
+        }
         for (const auto& [id, name] : past.names) {
             if (known.contains(id))
                 add(left, name, id);
@@ -445,14 +453,17 @@ private:
         for (const auto& [name, former] : left) {
             const auto found = present.find(name);
             const uint64_t id = found != present.end() ? found->second : 0;
-            if (!former || !isNew.contains(id) || isNew.contains(former))
+            if (!former || former == id || !isNew.contains(id))
                 continue;
+            std::ranges::replace(ids, id, uint64_t(0)); // no polygon has had it
             std::erase_if(members, [=](const KMember& member) { return member.id == id; });
             Replace(former, id);
             std::ranges::find(members, id, &KMember::id)->state = eThere;
             std::erase_if(moves, [=](const KMember& move) { return move.id == former || move.id == id; });
             past.names.erase(former);
         }
+        while (!ids.empty() && ids.back() == 0)
+            ids.pop_back();
     }
 
     /// Whoever is in the node again has its places, no matter who came in between, unless another has them

@@ -152,8 +152,11 @@ public:
         if (element && element->GetMappingMode() != Element::eAllSame)
             return;
         const int entry = element ? mEntries->FindForPart(0) : -1;
-        mIsNamedForAll = entry >= 0;
-        mForAll = entry >= 0 ? mObjects[size_t(entry)] : mObjects.back();
+        // One that has left the node leaves an index behind all others.
+        const bool hasLeft = entry < 0 && element && element->UsesIndexArray() &&
+                             element->GetIndexArray().GetAt(0) >= int(mObjects.size());
+        mIsNamedForAll = entry >= 0 || hasLeft;
+        mForAll = entry >= 0 ? mObjects[size_t(entry)] : hasLeft ? nullptr : mObjects.back();
         mEntries.reset();
     }
 
