@@ -904,6 +904,135 @@ TEST_F(PolygonMaterials, OfOtherNodesWithTheMeshStay)
     }
 }
 
+TEST_F(PolygonMaterials, AreThoseAtTheIndicesOfTheNodes)
+{
+    const auto remove = [](KNyxNode& node, const char* name) {
+        node.RemoveMaterial(node.GetMaterial(node.GetMaterialIndex(name)));
+    };
+    const auto list = [](const KNyxNode& node) {
+        std::vector<Material*> materials;
+        for (int i = 0; i < node.GetMaterialCount(); ++i)
+            materials.push_back(node.GetMaterial(i));
+        return materials;
+    };
+    const auto draw = [](const KNyxNode& node) {
+        std::string letters;
+        for (int i = 0; i < 3; ++i) {
+            const Material* material = node.GetMaterial(GetIndices(const_cast<KNyxNode&>(node)).GetAt(i));
+            letters += material ? material->GetName() : "-";
+        }
+        return letters;
+    };
+    const struct
+    {
+        const char* name;
+        std::function<void(KNyxNode&, KNyxNode&)> change;
+        const char* colors;
+    } cases[] = {
+        {"removes an unused one of the first node, and lists all",
+         [&](auto& first, auto& second) {
+             SetIndices(first, {1, 2, 2});
+             remove(first, "r");
+             list(first);
+             list(second);
+         },
+         "gbb myy"},
+        {"removes the unused ones by their places",
+         [](auto& first, auto& second) {
+             SetIndices(first, {0, 2, 2});
+             for (KNyxNode* node : {&first, &second}) {
+                 for (int i = 2; i >= 0; --i) {
+                     if (Material* material = node->GetMaterial(i); i == 1)
+                         node->RemoveMaterial(material);
+                 }
+             }
+         },
+         "rbb cyy"},
+        {"paints all with a new one, node after node",
+         [&](auto& first, auto& second) {
+             Material* black = MakeMaterial(first.GetScene(), 'k');
+             for (KNyxNode* node : {&first, &second}) {
+                 const int index = node->AddMaterial(black);
+                 for (int i = 0; i < 3; ++i)
+                     GetIndices(*node).SetAt(i, index);
+                 for (int i = 0; i < 3; ++i)
+                     node->RemoveMaterial(node->GetMaterial(0));
+             }
+         },
+         "kkk kkk"},
+        {"exchanges red, and gives the second node all that the first one has",
+         [&](auto& first, auto& second) {
+             AddMaterials(first, "k");
+             remove(first, "r");
+             const std::vector<Material*> materials = list(first);
+             second.RemoveAllMaterials();
+             for (Material* material : materials)
+                 second.AddMaterial(material);
+         },
+         "kgb kgb"},
+        {"removes one after the other, with looks in between, and puts them back",
+         [&](auto& first, auto&) {
+             SetIndices(first, {0, 1, 1});
+             const std::vector<Material*> materials = list(first);
+             for (int i : {0, 2, 1}) {
+                 first.RemoveMaterial(materials[size_t(i)]);
+                 draw(first);
+             }
+             for (int i : {1, 2, 0}) {
+                 first.AddMaterial(materials[size_t(i)]);
+                 draw(first);
+             }
+         },
+         "rgg cmm"},
+        {"shows the first node in black for a while",
+         [&](auto& first, auto&) {
+             SetIndices(first, {1, 1, 1});
+             const std::vector<Material*> materials = list(first);
+             first.RemoveAllMaterials();
+             AddMaterials(first, "k");
+             draw(first);
+             first.RemoveAllMaterials();
+             for (Material* material : materials)
+                 first.AddMaterial(material);
+         },
+         "ggg mmm"},
+        {"makes all anew under their names, and destroys the former ones in another order",
+         [&](auto& first, auto&) {
+             const std::vector<Material*> materials = list(first);
+             AddMaterials(first, "rgb");
+             for (int i : {2, 0, 1})
+                 materials[size_t(i)]->Destroy();
+         },
+         "rgb cmy"},
+    };
+    for (const auto& [name, change, colors] : cases) {
+        SCOPED_TRACE(name);
+        KNyxScene* scene = ReadScene(true);
+        KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = scene->GetRootNode()->GetChild(1);
+        change(*first, *second);
+        EXPECT_EQ(draw(*first) + ' ' + draw(*second), colors);
+        EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), colors);
+    }
+}
+
+TEST_F(PolygonMaterials, OfCopiesAreTheirOwnAfterOneHasEnded)
+{
+    KNyxScene *scene = ReadScene(true), *other = KNyxScene::Create(mManager, "");
+    KNyxNode *first = scene->GetRootNode()->GetChild(0), *copy = Make("copy", other->GetRootNode());
+    KNyxMesh* early = first->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy);
+    first->GetMaterial(0)->Destroy();
+    KNyxNode* node = Make("node", scene->GetRootNode());
+    copy->SetNodeAttribute(first->GetMesh()->TypedClone(other, KNyxObject::eCloneCopy));
+    for (int i = 0; i < first->GetMaterialCount(); ++i) {
+        node->AddMaterial(first->GetMaterial(i));
+        copy->AddMaterial(first->GetMaterial(i)->TypedClone(other, KNyxObject::eCloneCopy));
+    }
+    node->SetNodeAttribute(early);
+    EXPECT_EQ(GetColors(*scene), "-gb cmy -gb");
+    scene->Destroy();
+    EXPECT_EQ(GetColors(*Carry(other, kVersion7)), "-gb");
+}
+
 TEST_F(PolygonMaterials, OfOtherNodesStayWithTwoLayers)
 {
     KNyxScene* scene = ReadScene(true);

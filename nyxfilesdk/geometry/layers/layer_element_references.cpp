@@ -272,7 +272,8 @@ public:
         return materials;
     }
 
-    /// Whether the indices count among the present materials of each node, also of one that has none any more.
+    /// Whether the indices count among the present materials of each node, also of one that has none any
+    /// more.
     bool CountsAmongAll(bool mayLackAll = false)
     {
         ForgetUnused();
@@ -384,7 +385,7 @@ public:
         if (IsGiven())
             return;
         SettleNewNode(node);
-        mCountedAt = 0;
+        CountLater();
         mPlaces.try_emplace(node.GetUniqueID(), GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
         WatchIndices(element);
     }
@@ -555,15 +556,19 @@ public:
             FindOrder(*element, places, fixedNode);
     }
 
+    /// Others may fit once the node has changed or ended.
+    void CountLater() { mCountedAt = 0; }
+
     /// Whether nodes have got as many materials as they have lost, and nothing else has happened.
     bool HasExchanged() const
     {
-        return GetNode(1) && !mChangedNodes.empty() && std::ranges::all_of(mChangedNodes, [this](const KNyxNode* node) {
-            const auto newcomers = node ? mNewcomers.find(node->GetUniqueID()) : mNewcomers.end();
-            const auto places = node ? mPlaces.find(node->GetUniqueID()) : mPlaces.end();
-            return newcomers != mNewcomers.end() && places != mPlaces.end() &&
-                   places->second.CountLeaves() == newcomers->second.size();
-        });
+        return GetNode(1) && !mChangedNodes.empty() &&
+               std::ranges::all_of(mChangedNodes, [this](const KNyxNode* node) {
+                   const auto newcomers = node ? mNewcomers.find(node->GetUniqueID()) : mNewcomers.end();
+                   const auto places = node ? mPlaces.find(node->GetUniqueID()) : mPlaces.end();
+                   return newcomers != mNewcomers.end() && places != mPlaces.end() &&
+                          places->second.CountLeaves() == newcomers->second.size();
+               });
     }
 
     /// A node is about to get the copy. Where that of the source has changed its materials since, the new one
@@ -767,15 +772,16 @@ private:
         return columns;
     }
 
-    /// Nodes may have what a polygon shows at different places, or not at all. They take an order in which one
-    /// index fits all. Where there is none, the polygon's comes behind all materials, at least as long as the
-    /// fixed node must keep its order.
+    /// Nodes may have what a polygon shows at different places, or not at all. They take an order in which
+    /// one index fits all. Where there is none, the polygon's comes behind all materials, at least as long as
+    /// the fixed node must keep its order.
     void FindOrder(const KNyxLayerElement& element, const KPlacesOfNodes& places, const KNyxNode* fixedNode)
     {
         std::vector<KShown> nodes;
         size_t placeCount = 0, materialCount = 0;
         for (int i = 0; KNyxNode* node = GetNode(i); ++i) {
-            KShown shown = {node, &places.at(node->GetUniqueID()), GetConnected<KNyxSurfaceMaterial>(*node), {}};
+            KShown shown = {
+                node, &places.at(node->GetUniqueID()), GetConnected<KNyxSurfaceMaterial>(*node), {}};
             for (uint64_t id : GetIds(shown.materials))
                 shown.present.insert({id, shown.present.size()});
             placeCount = std::max(placeCount, shown.places->ids.size());
@@ -919,7 +925,8 @@ private:
             places = {};
         } else {
             const auto isThere = [](KPlaces::EState state) { return state == KPlaces::eThere; };
-            const auto lost = std::ranges::stable_partition(places.members, isThere, &KPlaces::KMember::state);
+            const auto lost =
+                std::ranges::stable_partition(places.members, isThere, &KPlaces::KMember::state);
             const KIds ids = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
             if (std::ranges::none_of(ids, [&](uint64_t id) { return places.Knows(id); })) {
                 const size_t presentCount = places.members.size() - lost.size();
@@ -1108,7 +1115,8 @@ private:
     const KNyxNode* mWaitsFor = nullptr;                  // to be done, which can't get another order yet
     std::vector<KNyxWeakPointer<KNyxNode>> mChangedNodes; // since then
     bool mIsInOrder = false;                              // at all nodes, then
-    std::pair<KNyxWeakPointer<KNyxNode>, uint64_t> mLeaving; // the last material that was about to, and 0 later
+    std::pair<KNyxWeakPointer<KNyxNode>, uint64_t>
+        mLeaving; // the last material that was about to, and 0 later
     // Of a copy that no node has yet, when nodes of the source had lost materials
     KMaterials mSourceEntries;
     KPlacesOfNodes mSourcePlaces;
@@ -1172,6 +1180,7 @@ void PrepareMaterialChange(const KNyxNode& node)
     ForEachShowing(node, [&](const KNyxLayerElement&, auto& materials) {
         materials.SettleNewNode(node);
         materials.ForgetUnused();
+        materials.CountLater();
     });
 }
 
@@ -1193,22 +1202,23 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
     const KLoadedContent content(geometry);
     const KNyxNode* first = geometry.GetDstObject<KNyxNode>();
     const bool isAlone = isJoining ? !first : !geometry.GetDstObject<KNyxNode>(1);
-    LayerElementArrayProxyImp::ForEachElement(geometry, [&](const KNyxLayerElement& element, auto& materials) {
-        if (isJoining && materials.TakeUpPlaces(node)) // a clone has them before
-            return;
-        if (isJoining) {
-            materials.CompareWithSource();
-            materials.CountAnew(); // the node shows what the others do by now
-        }
-        materials.TakePlacesOfSource();
-        materials.ForgetUnused();
-        if (isAlone)
-            materials.CountAmongPresent();
-        else if (!isJoining)
-            materials.KeepAllPlacesOf(node, element);
-        else
-            materials.SharePlaces(node, element);
-    });
+    LayerElementArrayProxyImp::ForEachElement(
+        geometry, [&](const KNyxLayerElement& element, auto& materials) {
+            if (isJoining && materials.TakeUpPlaces(node)) // a clone has them before
+                return;
+            if (isJoining) {
+                materials.CompareWithSource();
+                materials.CountAnew(); // the node shows what the others do by now
+            }
+            materials.TakePlacesOfSource();
+            materials.ForgetUnused();
+            if (isAlone)
+                materials.CountAmongPresent();
+            else if (!isJoining)
+                materials.KeepAllPlacesOf(node, element);
+            else
+                materials.SharePlaces(node, element);
+        });
     ++gMoveCount;
 }
 

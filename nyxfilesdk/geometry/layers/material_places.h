@@ -264,8 +264,7 @@ struct KPlaces
 
     /// For a node that still has the same materials and waits for the same as before, with other places.
     KPlaces(KIds newIds, const KPlaces& former)
-        : ids(std::move(newIds)), isOfClone(former.isOfClone), isShared(former.isShared),
-          past(former.past)
+        : ids(std::move(newIds)), isOfClone(former.isOfClone), isShared(former.isShared), past(former.past)
     {
         std::unordered_set<uint64_t> free(ids.begin(), ids.end());
         free.erase(0);
@@ -459,7 +458,14 @@ private:
             std::erase_if(members, [=](const KMember& member) { return member.id == id; });
             Replace(former, id);
             std::ranges::find(members, id, &KMember::id)->state = eThere;
-            std::erase_if(moves, [=](const KMember& move) { return move.id == former || move.id == id; });
+            bool isFirst = isNew.contains(former); // the other one may replace what this one has
+            std::erase_if(moves, [&](KMember& move) {
+                if (move.id == former && std::exchange(isFirst, false))
+                    return false;
+                return move.id == former || move.id == id;
+            });
+            for (KMember& move : moves)
+                move.id = move.id == former ? id : move.id;
             past.names.erase(former);
         }
         while (!ids.empty() && ids.back() == 0)
