@@ -727,6 +727,7 @@ private:
     {
         KNyxNode* node;
         const KPlaces* places;
+        bool isBound;
         KMaterials materials;
         std::unordered_map<uint64_t, size_t> present; // where it has them
     };
@@ -760,7 +761,7 @@ private:
                     column.begin = std::max(column.begin, count);
                     continue;
                 }
-                const bool isFixed = nodes[i].node == fixedNode || IsBound(*nodes[i].node);
+                const bool isFixed = nodes[i].node == fixedNode || nodes[i].isBound;
                 column.begin = std::max(column.begin, isFixed ? found->second : 0);
                 column.end = std::min(column.end, isFixed ? found->second + 1 : count);
                 column.present = column.present == SIZE_MAX ? found->second : column.present;
@@ -780,8 +781,11 @@ private:
         std::vector<KShown> nodes;
         size_t placeCount = 0, materialCount = 0;
         for (int i = 0; KNyxNode* node = GetNode(i); ++i) {
-            KShown shown = {
-                node, &places.at(node->GetUniqueID()), GetConnected<KNyxSurfaceMaterial>(*node), {}};
+            KShown shown = {node,
+                            &places.at(node->GetUniqueID()),
+                            IsBound(*node),
+                            GetConnected<KNyxSurfaceMaterial>(*node),
+                            {}};
             for (uint64_t id : GetIds(shown.materials))
                 shown.present.insert({id, shown.present.size()});
             placeCount = std::max(placeCount, shown.places->ids.size());
@@ -1251,7 +1255,8 @@ void NoteAskedNode(const KNyxNode& node, int index)
     KSinceChange& since = tSinceChange;
     since.addedTo = nullptr;
     const KNyxNode* former = tAskedNode;
-    const bool isNext = former == &node && index == std::exchange(since.askedIndex, index) + 1;
+    const int formerIndex = std::exchange(since.askedIndex, index);
+    const bool isNext = former == &node && index == formerIndex + 1;
     if (!std::exchange(since.isAsked, true) || (former != &node && since.isListed)) {
         ForEachShowing(node, [&](const KNyxLayerElement&, auto& materials) {
             if (!since.isListed && !materials.HasExchanged())

@@ -408,6 +408,8 @@ private:
     {
         if (others.empty())
             return;
+        if (constexpr size_t kMostKept = 1000; past.heirs.size() > kMostKept) // no undo goes back so far
+            past = {};
         for (const auto& [former, id] : others) {
             past.heirs[former] = id;
             past.heirs.erase(id);
@@ -433,26 +435,30 @@ private:
                 same->second = 0;
         };
         std::unordered_map<size_t, uint64_t> present, left;
-        for (const KNyxSurfaceMaterial* material : ofNode)
+        std::unordered_set<uint64_t> known, isNew, isThere;
+        for (const KNyxSurfaceMaterial* material : ofNode) {
             add(present, HashName(*material), material->GetUniqueID());
-        std::unordered_set<uint64_t> known, isNew;
+            isThere.insert(material->GetUniqueID());
+        }
         for (const KMember& member : members)
             known.insert(member.id);
         for (const KMember& move : moves) {
             if (move.state == eThere)
                 isNew.insert(move.id);
-            else if (!known.contains(move.id) ||
-                     (isNew.contains(move.id) && !present.contains(past.names[move.id])))
+            else if (const auto name = past.names.find(move.id);
+                     !known.contains(move.id) ||
+                     (isNew.contains(move.id) &&
+                      (name == past.names.end() || !present.contains(name->second))))
                 return; // one after the other has replaced the same
         }
         for (const auto& [id, name] : past.names) {
-            if (known.contains(id))
+            if (known.contains(id) && !isThere.contains(id))
                 add(left, name, id);
         }
         for (const auto& [name, former] : left) {
             const auto found = present.find(name);
             const uint64_t id = found != present.end() ? found->second : 0;
-            if (!former || former == id || !isNew.contains(id))
+            if (!former || !isNew.contains(id))
                 continue;
             std::ranges::replace(ids, id, uint64_t(0)); // no polygon has had it
             std::erase_if(members, [=](const KMember& member) { return member.id == id; });
