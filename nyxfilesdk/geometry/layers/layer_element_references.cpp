@@ -547,7 +547,7 @@ public:
         const bool isSame = mCountedAt > 0 && mChangedNodes.empty() && !mWaitsFor;
         mCountedAt = gMoveCount;
         mWaitsFor = nullptr;
-        if (isSame || IsStillInOrder(fixedNode) ||
+        if (isSame || IsStillInOrder(*element, fixedNode) ||
             std::ranges::any_of(mPlaces, [](const auto& node) { return node.second.isOfClone; }))
             return;
         const KPlacesOfNodes places = CollectPlaces();
@@ -652,7 +652,7 @@ private:
     }
 
     /// Asks only those that have changed since the last count: thousands may have the geometry.
-    bool IsStillInOrder(const KNyxNode* fixedNode)
+    bool IsStillInOrder(const KNyxLayerElement& element, const KNyxNode* fixedNode)
     {
         for (KNyxNode* node : std::exchange(mChangedNodes, {})) {
             KPlaces* places = mIsInOrder && node ? FindPlaces(*node) : nullptr;
@@ -660,7 +660,7 @@ private:
                 continue;
             places->Update(*node);
             places->EndLook();
-            mIsInOrder = places->IsInOrder() || (node != fixedNode && OrderAlone(*node, *places));
+            mIsInOrder = places->IsInOrder() || (node != fixedNode && OrderAlone(*node, *places, element));
             if (mIsInOrder && places->ids.size() == size_t(node->GetMaterialCount())) {
                 KeepPast(*node, places->past);
                 mPlaces.erase(node->GetUniqueID()); // it shows its present ones anyway
@@ -701,11 +701,16 @@ private:
 
     /// One of several nodes with the geometry has exchanged materials. Where the new ones can come where the
     /// former ones were, nothing changes for the others.
-    bool OrderAlone(KNyxNode& node, KPlaces& places)
+    bool OrderAlone(KNyxNode& node, KPlaces& places, const KNyxLayerElement& element)
     {
         if (!GetNode(1) || IsBound(node))
             return false;
         KMaterials rest = GetConnected<KNyxSurfaceMaterial>(node), order(rest.size());
+        const std::vector<bool> used = FindUsed(element, places.ids.size());
+        for (size_t i = 0; i < used.size(); ++i)
+            places.ids[i] = used[i] ? places.ids[i] : 0;
+        while (!places.ids.empty() && places.ids.back() == 0)
+            places.ids.pop_back();
         places.ids.resize(std::max(places.ids.size(), order.size()));
         for (size_t i = 0; i < places.ids.size(); ++i) {
             const auto material = std::ranges::find(rest, places.ids[i], &KNyxObject::GetUniqueID);
