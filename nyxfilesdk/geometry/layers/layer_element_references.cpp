@@ -1261,7 +1261,7 @@ void NoteAskedNode(const KNyxNode& node, int index)
     since.addedTo = nullptr;
     const KNyxNode* former = tAskedNode;
     const int formerIndex = std::exchange(since.askedIndex, index);
-    const bool isNext = former == &node && index == formerIndex + 1;
+    const bool isNext = former == &node && index > 0 && index - 1 == formerIndex;
     if (!std::exchange(since.isAsked, true) || (former != &node && since.isListed)) {
         ForEachShowing(node, [&](const KNyxLayerElement&, auto& materials) {
             if (!since.isListed && !materials.HasExchanged())

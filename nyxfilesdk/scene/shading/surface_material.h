@@ -45,7 +45,8 @@ public:
 
     using KNyxTakeNodeContainer::Reset;
 
-    /// Whether the other material has all properties of this one with the same values. Names don't count.
+    /// Whether the other material has all properties of this one with the same values. Names and pictures
+    /// don't count.
     bool operator==(const KNyxSurfaceMaterial& other) const;
     KNyxSurfaceMaterial& operator=(const KNyxSurfaceMaterial& other);
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
