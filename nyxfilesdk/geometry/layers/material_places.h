@@ -336,6 +336,9 @@ struct KPlaces
     /// for those that have left.
     KMaterials Update(const KNyxNode& node)
     {
+        constexpr size_t kMostKept = 1000; // no undo goes back so far
+        if (past.names.size() > kMostKept || past.heirs.size() > kMostKept)
+            past = {};
         const KMaterials ofNode = GetConnected<KNyxSurfaceMaterial>(node);
         std::unordered_map<uint64_t, KNyxSurfaceMaterial*> byId;
         for (KNyxSurfaceMaterial* material : ofNode)
@@ -408,8 +411,6 @@ private:
     {
         if (others.empty())
             return;
-        if (constexpr size_t kMostKept = 1000; past.heirs.size() > kMostKept) // no undo goes back so far
-            past = {};
         for (const auto& [former, id] : others) {
             past.heirs[former] = id;
             past.heirs.erase(id);
