@@ -178,11 +178,14 @@ bool KNyxDocument::ConnecNotify(const KNyxConnectEvent& event)
             return false;
     } else if (event.GetType() == eConnected && event.GetDst() == GetRootProperty() &&
                !mCurrentTakeName.IsEmpty() && event.GetSrc().IsRoot()) {
-        // What was animated before it came here is to show.
+        // What was animated before it came here shows the take that the others do.
         auto* member = KNyxCast<KNyxTakeNodeContainer>(event.GetSrc().GetNyxObject());
-        if (member && !member->HasOnlyNewTake() && member->GetCurrentTakeNodeIndex() == 0 &&
-            member->FindTakeNode(mCurrentTakeName))
-            member->SetCurrentTakeNode(mCurrentTakeName);
+        if (member && !member->HasOnlyNewTake()) {
+            if (member->FindTakeNode(mCurrentTakeName))
+                member->SetCurrentTakeNode(mCurrentTakeName);
+            else
+                member->SetCurrentTakeNode(0);
+        }
     }
     return KNyxCollection::ConnecNotify(event);
 }

@@ -233,6 +233,12 @@ TEST_F(Takes, ShowInThePlaceOfANode)
     joined->LclTranslation.GetKFCurveNode(true, "walk")->KeyAdd(0, values);
     scene->GetRootNode()->AddChild(joined);
     EXPECT_EQ(joined->GetGlobalFromCurrentTake(0).GetT()[0], 1) << "also before the node joins the scene";
+    joined->LclTranslation.GetKFCurveNode(true, "run")->KeyAdd(0, proposed);
+    joined->SetCurrentTakeNode("run");
+    scene->GetRootNode()->RemoveChild(joined);
+    scene->RemoveNode(joined);
+    scene->GetRootNode()->AddChild(joined);
+    EXPECT_EQ(joined->GetGlobalFromCurrentTake(0).GetT()[0], 1) << "or joins it again after a switch";
     scene->SetCurrentTake("");
 
     channel->CandidateSet(Seconds(1), proposed);
