@@ -147,6 +147,21 @@ void SetIndices(KNyxNode& node, const std::vector<int>& indices)
     std::ranges::copy(indices, KNyxLockedArray<int>(GetIndices(node)).begin());
 }
 
+/// What a program draws that goes by the indices, for each mesh of the node.
+std::string Draw(const KNyxNode& node)
+{
+    std::string letters;
+    for (int i = 0; const auto* mesh = node.GetSrcObject<KNyxMesh>(i); ++i) {
+        letters += i > 0 ? "+" : "";
+        const auto& indices = mesh->GetLayer(0)->GetMaterials()->GetIndexArray();
+        for (int polygon = 0; polygon < indices.GetCount(); ++polygon) {
+            const Material* material = node.GetMaterial(indices.GetAt(polygon));
+            letters += material ? material->GetName() : "-";
+        }
+    }
+    return letters;
+}
+
 } // namespace
 
 TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
@@ -680,6 +695,18 @@ TEST_F(PolygonMaterials, GivenToAMeshBeforeItsNodesReachFiles)
     }
 }
 
+TEST_F(PolygonMaterials, AreNoneOnceTheOneForAllHasLeft)
+{
+    for (const char* format : {"Vantor Studio VTS (*.vts)", "Ostra OBJ (*.obj)"}) {
+        KNyxScene* scene = ReadScene(false);
+        KNyxNode* node = scene->GetRootNode()->GetChild(0);
+        node->GetMesh()->GetLayer(0)->GetMaterials()->SetMappingMode(KNyxLayerElement::eAllSame);
+        GetIndices(*node).SetCount(1);
+        node->RemoveMaterial(node->GetMaterial(0));
+        EXPECT_EQ(GetColors(*Carry(Carry(scene, kVersion7), format)), "---") << format;
+    }
+}
+
 TEST_F(PolygonMaterials, InAFurtherLayerReachFiles)
 {
     for (const char* format :
@@ -706,6 +733,24 @@ TEST_F(PolygonMaterials, OfSurfacesComeFirstInTheOldestFiles)
     materials->GetIndexArray().Add(1);
     patch->GetLayer(patch->CreateLayer())->SetMaterials(materials);
     EXPECT_STREQ(Carry(scene, kOldest)->GetRootNode()->GetChild(0)->GetMaterial(0)->GetName(), "g");
+}
+
+TEST_F(PolygonMaterials, OfOneNameAreNotExchanged)
+{
+    for (bool hasLooked : {false, true}) {
+        KNyxScene* scene = ReadScene(false);
+        KNyxNode *former = scene->GetRootNode()->GetChild(0), *node = Make("node", scene->GetRootNode());
+        node->SetNodeAttribute(former->RemoveNodeAttribute(former->GetMesh()));
+        AddMaterials(*node, "rgb");
+        node->GetMaterial(1)->SetName("r");
+        if (hasLooked) {
+            EXPECT_EQ(Draw(*node), "rrb");
+        }
+        node->RemoveMaterial(node->GetMaterial(0));
+        EXPECT_EQ(Draw(*node), "-rb");
+        EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "-gb");
+        EXPECT_EQ(Draw(*node), "-rb");
+    }
 }
 
 TEST_F(PolygonMaterials, StayWhenTheMeshCameBeforeSomeOfThem)
@@ -915,14 +960,6 @@ TEST_F(PolygonMaterials, AreThoseAtTheIndicesOfTheNodes)
             materials.push_back(node.GetMaterial(i));
         return materials;
     };
-    const auto draw = [](const KNyxNode& node) {
-        std::string letters;
-        for (int i = 0; i < 3; ++i) {
-            const Material* material = node.GetMaterial(GetIndices(const_cast<KNyxNode&>(node)).GetAt(i));
-            letters += material ? material->GetName() : "-";
-        }
-        return letters;
-    };
     const struct
     {
         const char* name;
@@ -960,6 +997,14 @@ TEST_F(PolygonMaterials, AreThoseAtTheIndicesOfTheNodes)
              }
          },
          "kkk kkk"},
+        {"exchanges one of each node, the new one first, and finds the others by their names",
+         [&](auto& first, auto& second) {
+             AddMaterials(first, "k");
+             remove(first, "g");
+             AddMaterials(second, "k");
+             remove(second, "y");
+         },
+         "rkb cmk"},
         {"exchanges red, and gives the second node all that the first one has",
          [&](auto& first, auto& second) {
              AddMaterials(first, "k");
@@ -976,11 +1021,11 @@ TEST_F(PolygonMaterials, AreThoseAtTheIndicesOfTheNodes)
              const std::vector<Material*> materials = list(first);
              for (int i : {0, 2, 1}) {
                  first.RemoveMaterial(materials[size_t(i)]);
-                 draw(first);
+                 Draw(first);
              }
              for (int i : {1, 2, 0}) {
                  first.AddMaterial(materials[size_t(i)]);
-                 draw(first);
+                 Draw(first);
              }
          },
          "rgg cmm"},
@@ -990,7 +1035,7 @@ TEST_F(PolygonMaterials, AreThoseAtTheIndicesOfTheNodes)
              const std::vector<Material*> materials = list(first);
              first.RemoveAllMaterials();
              AddMaterials(first, "k");
-             draw(first);
+             Draw(first);
              first.RemoveAllMaterials();
              for (Material* material : materials)
                  first.AddMaterial(material);
@@ -1010,7 +1055,7 @@ TEST_F(PolygonMaterials, AreThoseAtTheIndicesOfTheNodes)
         KNyxScene* scene = ReadScene(true);
         KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = scene->GetRootNode()->GetChild(1);
         change(*first, *second);
-        EXPECT_EQ(draw(*first) + ' ' + draw(*second), colors);
+        EXPECT_EQ(Draw(*first) + ' ' + Draw(*second), colors);
         EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), colors);
     }
 }
@@ -1046,6 +1091,85 @@ TEST_F(PolygonMaterials, OfOtherNodesStayWithTwoLayers)
     mesh->GetLayer(mesh->CreateLayer())->SetMaterials(materials);
     first->GetMaterial(0)->Destroy();
     EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "-gb cmy");
+}
+
+TEST_F(PolygonMaterials, OfNodesThatShareTwoMeshesStay)
+{
+    const auto remove = [](KNyxNode& node, const char* name) {
+        node.RemoveMaterial(node.GetMaterial(node.GetMaterialIndex(name)));
+    };
+    const struct
+    {
+        const char* name;
+        std::function<void(KNyxNode&, KNyxNode&)> change;
+        const char* colors;
+    } cases[] = {
+        {"exchanges red",
+         [&](auto& first, auto&) {
+             remove(first, "r");
+             AddMaterials(first, "k");
+         },
+         "kgb+bgk cmy+ymc"},
+        {"exchanges one in each, the new one first",
+         [&](auto& first, auto& second) {
+             AddMaterials(first, "k");
+             remove(first, "g");
+             AddMaterials(second, "k");
+             remove(second, "y");
+         },
+         "rkb+bkr cmk+kmc"},
+        {"gives the second node others, and exchanges one of these",
+         [&](auto&, auto& second) {
+             second.RemoveAllMaterials();
+             AddMaterials(second, "ymc");
+             remove(second, "m");
+             AddMaterials(second, "k");
+         },
+         "rgb+bgr cky+ykc"},
+        {"removes green, which the first mesh no longer has",
+         [&](auto& first, auto&) {
+             SetIndices(first, {0, 0, 2});
+             remove(first, "g");
+         },
+         "rrb+b-r ccy+ymc"},
+    };
+    for (const auto& [name, change, colors] : cases) {
+        SCOPED_TRACE(name);
+        KNyxScene* scene = ReadScene(true);
+        KNyxNode* nodes[] = {scene->GetRootNode()->GetChild(0), scene->GetRootNode()->GetChild(1)};
+        KNyxMesh* more = nodes[0]->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy);
+        for (KNyxNode* node : nodes)
+            node->AddNodeAttribute(more);
+        std::ranges::copy(std::array{2, 1, 0},
+                          KNyxLockedArray<int>(more->GetLayer(0)->GetMaterials()->GetIndexArray()).begin());
+        change(*nodes[0], *nodes[1]);
+        const auto drawAll = [](KNyxScene& drawn) {
+            return Draw(*drawn.GetRootNode()->GetChild(0)) + ' ' + Draw(*drawn.GetRootNode()->GetChild(1));
+        };
+        EXPECT_EQ(drawAll(*scene), colors);
+        for (const char* format : {kVersion7, "NYX binary (*.nyx)"})
+            EXPECT_EQ(drawAll(*Carry(Carry(scene, format), format)), colors) << format;
+        EXPECT_EQ(drawAll(*scene), colors);
+    }
+}
+
+TEST_F(PolygonMaterials, StayWhenTheSecondMeshOfTheirNodeIsGivenOthers)
+{
+    for (bool isShared : {false, true}) {
+        KNyxScene* scene = ReadScene(isShared);
+        KNyxMesh* more =
+            scene->GetRootNode()->GetChild(0)->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy);
+        for (int i = 0; i <= isShared; ++i)
+            scene->GetRootNode()->GetChild(i)->AddNodeAttribute(more);
+        for (int i = 0; i < 3; ++i)
+            more->GetLayer(0)->GetMaterials()->GetDirectArray().SetAt(i, MakeMaterial(scene, "ykc"[i]));
+        if (!isShared) { // else no order fits both nodes
+            EXPECT_EQ(Draw(*scene->GetRootNode()->GetChild(0)), "rgb+ykc");
+        }
+        KNyxScene* copy = Carry(scene, kVersion7);
+        for (int i = 0; i <= isShared; ++i)
+            EXPECT_EQ(Draw(*copy->GetRootNode()->GetChild(i)), i == 0 ? "rgb+ykc" : "cmy+ykc");
+    }
 }
 
 TEST_F(PolygonMaterials, OfClonesAreThoseOfTheOriginal)
@@ -1266,6 +1390,22 @@ TEST_F(PolygonMaterials, AreBackWhenTheMeshIsRestoredFromACopy)
     *first->GetMesh() = *copy;
     copy->Destroy();
     EXPECT_EQ(GetColors(*scene), "rgb kmy");
+}
+
+TEST_F(PolygonMaterials, AreBackWithAMeshThatWasTakenOff)
+{
+    for (bool isWritten : {false, true}) {
+        KNyxScene* scene = ReadScene(false);
+        KNyxNode* node = scene->GetRootNode()->GetChild(0);
+        auto* mesh = KNyxCast<KNyxMesh>(node->RemoveNodeAttribute(node->GetMesh()));
+        Material* red = node->GetMaterial(0);
+        node->RemoveMaterial(red);
+        node->AddMaterial(red);
+        for (int i = 0; isWritten && i < 3; ++i)
+            mesh->GetLayer(0)->GetMaterials()->GetIndexArray().SetAt(i, node->GetMaterialIndex("b"));
+        node->SetNodeAttribute(mesh);
+        EXPECT_EQ(GetColors(*scene), isWritten ? "bbb" : "rgb");
+    }
 }
 
 TEST_F(PolygonMaterials, OfNewNodesAreThoseOfTheOthersAfterTheMeshIsRestored)

@@ -1,36 +1,58 @@
 #pragma once
 
-#include "nyxfilesdk/geometry/layers/material_places.h"
+#include "nyxfilesdk/geometry/layers/node_meanings.h"
 
-#include <map>
+#include <unordered_set>
 
 namespace nyxsdk_cm_infra
 {
 
-/// Places that polygons have, and what they mean at each of the nodes that share the geometry. They get one
-/// index among the materials of all these nodes.
+/// Where the index of a meaning may lie: among the materials of nodes that have this one, behind those of the
+/// others.
 struct KColumn
 {
-    KIds ids; // at each node
-    std::vector<size_t> places;
-    // Where the index may lie: among the materials of nodes that have this one, behind those of the others
     size_t begin = 0, end = SIZE_MAX;
+    size_t least = 0;          // where the others may show something else
     size_t present = SIZE_MAX; // where it is now at the first node that has it
     size_t index = SIZE_MAX;
+    // Null if all columns are for all nodes. Else others may have the same index for other nodes.
+    const KMeanings<uint64_t>::KMeaning* nodes = nullptr;
+};
+
+/// Which indices have a meaning already, at which nodes.
+class KTakenIndices
+{
+public:
+    explicit KTakenIndices(size_t count) : mNodes(count), mIsTaken(count) {}
+
+    /// Returns whether the index was free at all nodes of the column.
+    bool Take(size_t index, const KColumn& column)
+    {
+        if (!column.nodes)
+            return !std::exchange(mIsTaken[index], 1);
+        std::unordered_set<size_t>& taken = mNodes[index];
+        if (std::ranges::any_of(*column.nodes, [&](const auto& one) { return taken.contains(one.first); }))
+            return false;
+        for (const auto& one : *column.nodes)
+            taken.insert(one.first);
+        return true;
+    }
+
+private:
+    std::vector<std::unordered_set<size_t>> mNodes;
+    std::vector<char> mIsTaken;
 };
 
 /// Gives each column an index. Those that fit nowhere come behind all materials. Returns their count.
 inline size_t AssignIndices(std::vector<KColumn>& columns, size_t materialCount, bool keepsPresent)
 {
-    std::vector<bool> taken(materialCount + 2 * columns.size() + 1);
+    KTakenIndices taken(materialCount + 2 * columns.size() + 1);
     std::vector<KColumn*> open;
     for (KColumn& column : columns) {
         const bool isKept = keepsPresent && column.begin <= column.present && column.present < column.end &&
-                            !taken[column.present];
+                            taken.Take(column.present, column);
         column.index = isKept ? column.present : SIZE_MAX;
-        if (isKept)
-            taken[column.index] = true;
-        else
+        if (!isKept)
             open.push_back(&column);
     }
     std::ranges::stable_sort(open, {}, &KColumn::begin);
@@ -44,11 +66,19 @@ inline size_t AssignIndices(std::vector<KColumn>& columns, size_t materialCount,
             waiting.insert({SIZE_MAX, waiting.begin()->second});
             waiting.erase(waiting.begin());
         }
-        const auto first = waiting.begin();
-        if (first == waiting.end() || taken[index] || (first->first == SIZE_MAX && index < materialCount))
-            continue;
-        first->second->index = index;
-        waiting.erase(first);
+        for (auto one = waiting.begin(); one != waiting.end();) {
+            KColumn& column = *one->second;
+            if (one->first == SIZE_MAX && index < materialCount)
+                break;
+            if (taken.Take(index, column)) {
+                column.index = index;
+                one = waiting.erase(one);
+            } else if (column.nodes) {
+                ++one; // others may have no node in common with those that are there
+            } else {
+                break;
+            }
+        }
     }
     return missing;
 }
@@ -64,6 +94,20 @@ inline size_t AssignIndices(std::vector<KColumn>& columns, size_t materialCount)
     if (otherMissing < missing)
         columns = std::move(others);
     return std::min(missing, otherMissing);
+}
+
+/// Those that fit nowhere get an index that fits the nodes that have the material, as far as there is any.
+inline void AssignToThoseWhoHave(std::vector<KColumn>& columns, size_t materialCount, size_t missing)
+{
+    for (size_t before = SIZE_MAX; missing > 0 && missing < before;) {
+        before = missing;
+        std::vector<KColumn> others = columns;
+        for (KColumn& column : others)
+            column.begin = column.index < column.end ? column.begin : column.least;
+        missing = AssignIndices(others, materialCount);
+        if (missing < before)
+            columns = std::move(others);
+    }
 }
 
 } // namespace nyxsdk_cm_infra

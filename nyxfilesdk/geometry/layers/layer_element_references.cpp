@@ -218,8 +218,9 @@ public:
     void Unlock() override
     {
         KNyxNode* node = GetNode();
-        if (node)
-            OrderMaterials(*node, {GetEntries().begin(), GetEntries().end()});
+        if (node && std::ranges::mismatch(GetEntries(), GetConnected<KNyxSurfaceMaterial>(*node)).in1 !=
+                        GetEntries().end())
+            Order(*node, {GetEntries().begin(), GetEntries().end()}, {this});
         if (!node || std::ranges::find(GetEntries(), nullptr) == GetEntries().end()) {
             mGivenPlaces.reset();
             const KMaterials ofNode = node ? GetConnected<KNyxSurfaceMaterial>(*node) : KMaterials();
@@ -379,15 +380,18 @@ public:
         mIsInOrder = false;
     }
 
-    /// The node is about to give up the geometry, which others still have. It may come back.
+    /// The node is about to give up the geometry. It may come back, with its materials in another order.
     void KeepAllPlacesOf(const KNyxNode& node, const KNyxLayerElement& element)
     {
         if (IsGiven())
             return;
         SettleNewNode(node);
         CountLater();
+        NoteChange(node);
         mPlaces.try_emplace(node.GetUniqueID(), GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
         WatchIndices(element);
+        if (KWatchedIndices* indices = GetWatched(element); indices && !GetNode(1))
+            indices->isWritten = false;
     }
 
     /// Another node is about to get the geometry. It shows the same as the one with its materials. Others
@@ -425,11 +429,12 @@ public:
     }
 
     /// Whether places are known of a node that gets the geometry (again).
-    bool TakeUpPlaces(const KNyxNode& node)
+    bool TakeUpPlaces(const KNyxNode& node, const KNyxLayerElement& element)
     {
         KPlaces* places = FindPlaces(node);
-        if (!places)
-            return false;
+        const KWatchedIndices* indices = GetWatched(element);
+        if (!places || (!GetNode() && indices && indices->isWritten))
+            return false; // what a host writes meanwhile counts among the present ones
         places->Update(node);
         mCountedAt = 0;
         if (places->ids == GetIds(GetConnected<KNyxSurfaceMaterial>(node)))
@@ -547,13 +552,13 @@ public:
         const bool isSame = mCountedAt > 0 && mChangedNodes.empty() && !mWaitsFor;
         mCountedAt = gMoveCount;
         mWaitsFor = nullptr;
-        if (isSame || IsStillInOrder(*element, fixedNode) ||
+        if (isSame || IsStillInOrder(fixedNode) ||
             std::ranges::any_of(mPlaces, [](const auto& node) { return node.second.isOfClone; }))
             return;
-        const KPlacesOfNodes places = CollectPlaces();
+        KPlacesOfNodes places = CollectPlaces();
         mIsInOrder = std::ranges::all_of(places, [](const auto& node) { return node.second.IsInOrder(); });
         if (!mIsInOrder)
-            FindOrder(*element, places, fixedNode);
+            FindOrder(*element, std::move(places), fixedNode);
     }
 
     /// Others may fit once the node has changed or ended.
@@ -570,6 +575,16 @@ public:
                           places->second.CountLeaves() == newcomers->second.size();
                });
     }
+
+    using KNewcomers = std::unordered_map<uint64_t, std::unordered_set<uint64_t>>; // by node
+
+    /// Those of a node that has lost none yet may still replace some, also when others are put in order.
+    KNewcomers::node_type TakeOutNewcomers(const KNyxNode& node)
+    {
+        return mPlaces.contains(node.GetUniqueID()) ? KNewcomers::node_type()
+                                                    : mNewcomers.extract(node.GetUniqueID());
+    }
+    void PutBack(KNewcomers::node_type newcomers) { mNewcomers.insert(std::move(newcomers)); }
 
     /// A node is about to get the copy. Where that of the source has changed its materials since, the new one
     /// may have got them from there.
@@ -652,7 +667,7 @@ private:
     }
 
     /// Asks only those that have changed since the last count: thousands may have the geometry.
-    bool IsStillInOrder(const KNyxLayerElement& element, const KNyxNode* fixedNode)
+    bool IsStillInOrder(const KNyxNode* fixedNode)
     {
         for (KNyxNode* node : std::exchange(mChangedNodes, {})) {
             KPlaces* places = mIsInOrder && node ? FindPlaces(*node) : nullptr;
@@ -660,7 +675,7 @@ private:
                 continue;
             places->Update(*node);
             places->EndLook();
-            mIsInOrder = places->IsInOrder() || (node != fixedNode && OrderAlone(*node, *places, element));
+            mIsInOrder = places->IsInOrder() || (node != fixedNode && OrderAlone(*node));
             if (mIsInOrder && places->ids.size() == size_t(node->GetMaterialCount())) {
                 KeepPast(*node, places->past);
                 mPlaces.erase(node->GetUniqueID()); // it shows its present ones anyway
@@ -669,25 +684,28 @@ private:
         return mIsInOrder;
     }
 
-    /// Whether the indices of another element count among the node's materials as well.
-    bool IsBound(const KNyxNode& node) const
+    /// Calls the function with each element that a layer of the geometry shows, and with its direct array.
+    template <class Function>
+    static void ForEachLayered(const KNyxLayerContainer& geometry, Function function)
     {
-        if (node.GetSrcObject<KNyxLayerContainer>(1))
-            return true;
-        for (int i = 0; const KNyxLayer* layer = mContainer->GetLayer(i); ++i) {
-            if (const KNyxLayerElement* element = layer->GetMaterials(); element && Of(*element) != this)
-                return true;
+        std::unordered_set<const KNyxLayerElement*> known; // layers may share one
+        for (int i = 0; const KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+            const KNyxLayerElement* element = layer->GetMaterials();
+            if (auto* materials = element && known.insert(element).second ? Of(*element) : nullptr)
+                function(*element, *materials);
         }
-        return false;
     }
 
-    /// Elements that no layer has follow later.
-    void Order(KNyxNode& node, const KMaterials& materials)
+    /// Elements that are not counted now, and those that no layer has, follow later.
+    static void Order(KNyxNode& node, const KMaterials& materials,
+                      const std::unordered_set<const LayerElementArrayProxyImp*>& counted)
     {
-        ForEachElement(*mContainer, [&](const KNyxLayerElement& element, auto& others) {
-            if (&others != this)
-                others.KeepAllPlacesOf(node, element);
-        });
+        for (const KNyxLayerContainer* geometry : GetConnected<KNyxLayerContainer>(node)) {
+            ForEachElement(*geometry, [&](const KNyxLayerElement& element, auto& others) {
+                if (!counted.contains(&others))
+                    others.KeepAllPlacesOf(node, element);
+            });
+        }
         OrderMaterials(node, materials);
     }
 
@@ -699,22 +717,26 @@ private:
             material = material ? material : *next++;
     }
 
-    /// One of several nodes with the geometry has exchanged materials. Where the new ones can come where the
-    /// former ones were, nothing changes for the others.
-    bool OrderAlone(KNyxNode& node, KPlaces& places, const KNyxLayerElement& element)
+    /// A node that shares geometries has exchanged materials. Where the new ones can come where the former
+    /// ones were, for all its elements, nothing changes for other nodes.
+    bool OrderAlone(KNyxNode& node)
     {
-        if (!GetNode(1) || IsBound(node))
-            return false;
         KMaterials rest = GetConnected<KNyxSurfaceMaterial>(node), order(rest.size());
-        const std::vector<bool> used = FindUsed(element, places.ids.size());
-        for (size_t i = 0; i < used.size(); ++i)
-            places.ids[i] = used[i] ? places.ids[i] : 0;
-        while (!places.ids.empty() && places.ids.back() == 0)
-            places.ids.pop_back();
-        places.ids.resize(std::max(places.ids.size(), order.size()));
-        for (size_t i = 0; i < places.ids.size(); ++i) {
-            const auto material = std::ranges::find(rest, places.ids[i], &KNyxObject::GetUniqueID);
-            if (places.ids[i] && (material == rest.end()) == (i < order.size()))
+        KIds ids(rest.size());
+        std::vector<std::pair<const KNyxLayerElement*, LayerElementArrayProxyImp*>> elements;
+        bool isShared = false, isFitting = true;
+        for (const KNyxLayerContainer* geometry : GetConnected<KNyxLayerContainer>(node)) {
+            isShared |= geometry->GetDstObject<KNyxNode>(1) != nullptr;
+            ForEachLayered(*geometry, [&](const KNyxLayerElement& element, auto& materials) {
+                elements.push_back({&element, &materials});
+                isFitting = isFitting && materials.AddUsedAt(node, element, ids);
+            });
+        }
+        if (!isShared || !isFitting)
+            return false;
+        for (size_t i = 0; i < ids.size(); ++i) {
+            const auto material = std::ranges::find(rest, ids[i], &KNyxObject::GetUniqueID);
+            if (ids[i] && (material == rest.end()) == (i < order.size()))
                 return false;
             if (material != rest.end()) {
                 order[i] = *material;
@@ -722,139 +744,295 @@ private:
             }
         }
         FillFree(order, rest);
-        Order(node, order);
-        std::ranges::copy(GetIds(order), places.ids.begin());
+        std::unordered_set<const LayerElementArrayProxyImp*> ordered;
+        for (const auto& [element, materials] : elements) {
+            ordered.insert(materials);
+            materials->SetOrderAt(node, *element, GetIds(order));
+        }
+        Order(node, order, ordered);
         return true;
     }
 
-    /// A node with the geometry, and what the indices mean there.
-    struct KShown
+    /// Adds what polygons have there. Returns false if another element has something else at the same place,
+    /// or if nobody may change the order now.
+    bool AddUsedAt(const KNyxNode& node, const KNyxLayerElement& element, KIds& ids)
+    {
+        if (IsGiven())
+            return GetNode() != &node; // whose materials begin with those given
+        if (!CanCount(element))
+            return false;
+        KPlaces* places = FindPlaces(node);
+        if (places) {
+            places->Update(node);
+            places->EndLook();
+        }
+        const KIds own = places ? places->ids : GetIds(GetConnected<KNyxSurfaceMaterial>(node));
+        const std::vector<bool> used = FindUsed(element, own.size());
+        for (size_t i = 0; i < own.size(); ++i) {
+            if (!used[i] || !own[i])
+                continue;
+            ids.resize(std::max(ids.size(), i + 1));
+            if (ids[i] && ids[i] != own[i])
+                return false;
+            ids[i] = own[i];
+        }
+        return true;
+    }
+
+    void SetOrderAt(const KNyxNode& node, const KNyxLayerElement& element, const KIds& order)
+    {
+        KPlaces* places = IsGiven() ? nullptr : FindPlaces(node);
+        if (!places)
+            return;
+        const std::vector<bool> used = FindUsed(element, places->ids.size());
+        while (places->ids.size() > order.size() && !used[places->ids.size() - 1])
+            places->ids.pop_back();
+        places->ids.resize(std::max(places->ids.size(), order.size()));
+        std::ranges::copy(order, places->ids.begin());
+    }
+
+    struct KCountedNode
     {
         KNyxNode* node;
-        const KPlaces* places;
-        bool isBound;
+        bool isFixed;   // in the order of its materials
+        bool isChanged; // since the last count
         KMaterials materials;
         std::unordered_map<uint64_t, size_t> present; // where it has them
     };
 
-    /// For each place that polygons have. Those that mean the same everywhere share one.
-    std::vector<KColumn> FindColumns(const std::vector<KShown>& nodes, const std::vector<bool>& used,
-                                     const KNyxNode* fixedNode) const
+    /// An element whose indices are counted anew, and what they mean.
+    struct KCountedElement
     {
-        std::vector<KColumn> columns;
-        std::map<KIds, size_t> known;
-        std::vector<std::unordered_set<uint64_t>> knownAt(nodes.size());
-        const uint64_t lastFreeId = TakeFreeIds(used.size());
-        for (size_t place = 0; place < used.size(); ++place) {
-            if (!used[place])
-                continue;
-            KColumn column;
-            for (const KShown& shown : nodes) {
-                const KIds& ids = shown.places->ids;
-                column.ids.push_back(place < ids.size() && ids[place] ? ids[place] : lastFreeId - place);
-            }
-            const auto [same, isNew] = known.insert({column.ids, columns.size()});
-            if (!isNew) {
-                columns[same->second].places.push_back(place);
-                continue;
-            }
-            column.places = {place};
-            for (size_t i = 0; i < nodes.size(); ++i) {
-                const auto found = nodes[i].present.find(column.ids[i]);
-                const size_t count = nodes[i].materials.size();
-                if (found == nodes[i].present.end()) {
+        const KNyxLayerElement* element;
+        LayerElementArrayProxyImp* materials;
+        KPlacesOfNodes places = {};
+        std::vector<bool> used = {};      // by place
+        std::vector<size_t> columns = {}; // the same
+        uint64_t lastFreeId = 0;
+
+        uint64_t GetId(const KIds& ids, size_t place) const
+        {
+            return place < ids.size() && ids[place] ? ids[place] : lastFreeId - place;
+        }
+    };
+
+    bool CanCount(const KNyxLayerElement& element)
+    {
+        return element.UsesIndexArray() && !element.GetIndexArray().IsInUse() && !mArray.IsInUse() &&
+               !IsAnyLeaving() &&
+               std::ranges::none_of(mPlaces, [](const auto& node) { return node.second.isOfClone; });
+    }
+
+    /// This one, and those whose indices count among the materials of the same nodes. It is alone if these
+    /// must keep their order, as one does that begins with those a host has given to an element.
+    std::vector<KCountedElement> FindCounted(const KNyxLayerElement& element, bool& mustKeepOrder,
+                                             std::unordered_set<const KNyxNode*>& fixedNodes)
+    {
+        std::vector<KCountedElement> counted = {{&element, this}};
+        bool isLayered = false, isAnyLayered = false;
+        for (const KNyxLayerContainer* geometry :
+             FindBoundGeometries(*const_cast<KNyxLayerContainer*>(mContainer))) {
+            ForEachLayered(*geometry, [&](const KNyxLayerElement& other, auto& materials) {
+                isAnyLayered = true;
+                isLayered |= &materials == this;
+                if (&materials == this)
+                    return;
+                if (materials.IsGiven()) {
+                    fixedNodes.insert(materials.GetNode());
+                    return;
+                }
+                mustKeepOrder |= !materials.CanCount(other);
+                counted.push_back({&other, &materials});
+            });
+        }
+        mustKeepOrder |= isAnyLayered && !isLayered;
+        if (mustKeepOrder)
+            counted.resize(1);
+        return counted;
+    }
+
+    /// Where the index of each meaning may lie.
+    static std::vector<KColumn> FindColumns(const KMeanings<uint64_t>& meanings,
+                                            const std::vector<KCountedNode>& nodes, const KNyxNode* fixedNode)
+    {
+        std::vector<KColumn> columns(meanings.GetAll().size());
+        const bool isAnyPartial = std::ranges::any_of(
+            meanings.GetAll(), [&](const auto& one) { return one.size() < nodes.size(); });
+        for (size_t i = 0; i < columns.size(); ++i) {
+            KColumn& column = columns[i];
+            column.nodes = isAnyPartial ? &meanings.GetAll()[i] : nullptr;
+            for (const auto& [node, id] : meanings.GetAll()[i]) {
+                const auto found = nodes[node].present.find(id);
+                const size_t count = nodes[node].materials.size();
+                if (found == nodes[node].present.end()) {
                     column.begin = std::max(column.begin, count);
                     continue;
                 }
-                const bool isFixed = nodes[i].node == fixedNode || nodes[i].isBound;
-                column.begin = std::max(column.begin, isFixed ? found->second : 0);
+                const bool isFixed = nodes[node].isFixed || nodes[node].node == fixedNode;
+                column.least = std::max(column.least, isFixed ? found->second : 0);
                 column.end = std::min(column.end, isFixed ? found->second + 1 : count);
                 column.present = column.present == SIZE_MAX ? found->second : column.present;
-                if (!knownAt[i].insert(column.ids[i]).second)
+                if (meanings.FindFirst(node, id) != i)
                     column.end = 0; // another one has it
             }
-            columns.push_back(std::move(column));
+            column.begin = std::max(column.begin, column.least);
         }
         return columns;
     }
 
     /// Nodes may have what a polygon shows at different places, or not at all. They take an order in which
-    /// one index fits all. Where there is none, the polygon's comes behind all materials, at least as long as
-    /// the fixed node must keep its order.
-    void FindOrder(const KNyxLayerElement& element, const KPlacesOfNodes& places, const KNyxNode* fixedNode)
+    /// one index fits all. Where there is none, it fits those that have the material, or else it comes behind
+    /// all, at least as long as the fixed node must keep its order.
+    void FindOrder(const KNyxLayerElement& element, KPlacesOfNodes places, const KNyxNode* fixedNode)
     {
-        std::vector<KShown> nodes;
-        size_t placeCount = 0, materialCount = 0;
-        for (int i = 0; KNyxNode* node = GetNode(i); ++i) {
-            KShown shown = {node,
-                            &places.at(node->GetUniqueID()),
-                            IsBound(*node),
-                            GetConnected<KNyxSurfaceMaterial>(*node),
-                            {}};
-            for (uint64_t id : GetIds(shown.materials))
-                shown.present.insert({id, shown.present.size()});
-            placeCount = std::max(placeCount, shown.places->ids.size());
-            materialCount = std::max(materialCount, shown.materials.size());
-            nodes.push_back(std::move(shown));
+        bool mustKeepOrder = false;
+        std::unordered_set<const KNyxNode*> fixedNodes;
+        std::vector<KCountedElement> counted = FindCounted(element, mustKeepOrder, fixedNodes);
+        std::vector<KCountedNode> nodes;
+        std::unordered_set<const LayerElementArrayProxyImp*> known;
+        std::unordered_set<uint64_t> knownNodes;
+        for (KCountedElement& one : counted) {
+            LayerElementArrayProxyImp& materials = *one.materials;
+            known.insert(&materials);
+            if (&materials != this) {
+                materials.mNewcomers.clear();
+                materials.TakePlacesOfSource();
+            }
+            one.places = &materials == this ? std::move(places) : materials.CollectPlaces();
+            size_t placeCount = 0;
+            for (int i = 0; KNyxNode* node = materials.GetNode(i); ++i) {
+                const uint64_t id = node->GetUniqueID();
+                placeCount = std::max(placeCount, one.places.at(id).ids.size());
+                if (!knownNodes.insert(id).second)
+                    continue;
+                KCountedNode ofNode = {node,
+                                       mustKeepOrder || fixedNodes.contains(node),
+                                       materials.mPlaces.contains(id),
+                                       GetConnected<KNyxSurfaceMaterial>(*node),
+                                       {}};
+                for (uint64_t material : GetIds(ofNode.materials))
+                    ofNode.present.insert({material, ofNode.present.size()});
+                nodes.push_back(std::move(ofNode));
+            }
+            one.used = FindUsed(*one.element, placeCount);
         }
         // The shortest lists leave the least choice, and nodes that have changed follow the others.
-        std::ranges::stable_sort(nodes, {}, [&](const KShown& shown) {
-            return std::pair(shown.materials.size(), mPlaces.contains(shown.node->GetUniqueID()));
+        std::ranges::stable_sort(nodes, {}, [](const KCountedNode& node) {
+            return std::pair(node.materials.size(), node.isChanged);
         });
-        const std::vector<bool> used = FindUsed(element, placeCount);
-        std::vector<KColumn> columns = FindColumns(nodes, used, fixedNode);
-        const size_t missing = AssignIndices(columns, materialCount);
-        if (missing > 0 && fixedNode) {
-            std::vector<KColumn> others = FindColumns(nodes, used, nullptr);
-            if (AssignIndices(others, materialCount) < missing) {
-                mWaitsFor = fixedNode;
-                if (places.at(fixedNode->GetUniqueID()).IsInOrder())
-                    return;
+
+        KMeanings<uint64_t> meanings(nodes.size());
+        size_t materialCount = 0;
+        for (KCountedElement& one : counted) {
+            std::vector<std::pair<size_t, const KIds*>> ofNodes;
+            for (size_t i = 0; i < nodes.size(); ++i) {
+                materialCount = std::max(materialCount, nodes[i].materials.size());
+                if (const auto found = one.places.find(nodes[i].node->GetUniqueID());
+                    found != one.places.end())
+                    ofNodes.push_back({i, &found->second.ids});
+            }
+            one.columns.assign(one.used.size(), SIZE_MAX);
+            one.lastFreeId = TakeFreeIds(one.used.size());
+            for (size_t place = 0; place < one.used.size(); ++place) {
+                if (!one.used[place])
+                    continue;
+                KMeanings<uint64_t>::KMeaning meaning;
+                for (const auto& [node, ids] : ofNodes)
+                    meaning.push_back({node, one.GetId(*ids, place)});
+                one.columns[place] = meanings.Add(meaning);
             }
         }
 
+        std::vector<KColumn> columns = FindColumns(meanings, nodes, fixedNode);
+        const size_t missing = AssignIndices(columns, materialCount);
+        if (missing > 0 && fixedNode) {
+            std::vector<KColumn> others = FindColumns(meanings, nodes, nullptr);
+            if (AssignIndices(others, materialCount) < missing) {
+                mWaitsFor = fixedNode;
+                if (std::ranges::all_of(counted, [=](const KCountedElement& one) {
+                        const auto ofNode = one.places.find(fixedNode->GetUniqueID());
+                        return ofNode == one.places.end() || ofNode->second.IsInOrder();
+                    }))
+                    return;
+            }
+        }
+        if (missing > 0)
+            AssignToThoseWhoHave(columns, materialCount, missing);
+
+        std::vector<KMaterials> orders, rests;
+        for (const KCountedNode& node : nodes) {
+            orders.emplace_back(node.materials.size());
+            rests.push_back(node.materials);
+        }
+        for (size_t i = 0; i < columns.size(); ++i) {
+            for (const auto& [node, id] : meanings.GetAll()[i]) {
+                if (const auto found = nodes[node].present.find(id);
+                    found != nodes[node].present.end() && columns[i].index < orders[node].size())
+                    orders[node][columns[i].index] = std::exchange(rests[node][found->second], nullptr);
+            }
+        }
+        for (size_t i = 0; i < nodes.size(); ++i) {
+            std::erase(rests[i], nullptr);
+            FillFree(orders[i], rests[i]);
+            if (orders[i] != nodes[i].materials)
+                Order(*nodes[i].node, orders[i], known);
+        }
+        for (const KCountedElement& one : counted) {
+            one.materials->SetIndices(one, nodes, orders, columns);
+            one.materials->mIsInOrder = missing == 0;
+            one.materials->mWaitsFor = mWaitsFor;
+        }
+    }
+
+    /// The nodes have got an order in which these indices fit.
+    void SetIndices(const KCountedElement& counted, const std::vector<KCountedNode>& nodes,
+                    const std::vector<KMaterials>& orders, const std::vector<KColumn>& columns)
+    {
         KPlacesOfNodes ownPlaces;
-        const auto addId = [](KIds& ids, const KColumn& column, uint64_t id) {
-            ids.resize(std::max(ids.size(), column.index + 1));
-            ids[column.index] = id;
+        std::vector<int> indices(counted.used.size(), -1);
+        for (size_t place = 0; place < indices.size(); ++place) {
+            if (counted.used[place])
+                indices[place] = int(columns[counted.columns[place]].index);
+        }
+        const auto addIds = [&](KIds& ids, size_t count, auto getId) {
+            for (size_t place = count; place-- > 0;) {
+                if (!counted.used[place])
+                    continue;
+                const auto index = size_t(indices[place]);
+                ids.resize(std::max(ids.size(), index + 1));
+                ids[index] = getId(place);
+            }
         };
         for (size_t i = 0; i < nodes.size(); ++i) {
-            KMaterials rest = nodes[i].materials, order(rest.size());
-            for (const KColumn& column : columns) {
-                if (const auto found = nodes[i].present.find(column.ids[i]);
-                    found != nodes[i].present.end() && column.index < order.size())
-                    order[column.index] = std::exchange(rest[found->second], nullptr);
-            }
-            std::erase(rest, nullptr);
-            FillFree(order, rest);
-            if (order != nodes[i].materials)
-                Order(*nodes[i].node, order);
-            KIds ids = GetIds(order);
-            for (const KColumn& column : columns)
-                addId(ids, column, column.ids[i]);
-            KeepPast(*nodes[i].node, nodes[i].places->past);
-            if (ids.size() > order.size())
-                ownPlaces[nodes[i].node->GetUniqueID()] = KPlaces(std::move(ids), *nodes[i].places);
+            const uint64_t node = nodes[i].node->GetUniqueID();
+            const auto places = counted.places.find(node);
+            if (places == counted.places.end())
+                continue;
+            const KIds present = GetIds(orders[i]);
+            KIds ids = present;
+            addIds(ids, indices.size(),
+                   [&](size_t place) { return counted.GetId(places->second.ids, place); });
+            KeepPast(*nodes[i].node, places->second.past);
+            if (ids != present)
+                ownPlaces[node] = KPlaces(std::move(ids), places->second);
         }
         for (const auto& [node, absent] : mPlaces) { // which may come back
-            if (places.contains(node))
+            if (counted.places.contains(node))
                 continue;
             KIds ids;
-            for (const KColumn& column : columns)
-                addId(ids, column, column.places[0] < absent.ids.size() ? absent.ids[column.places[0]] : 0);
+            addIds(ids, std::min(indices.size(), absent.ids.size()),
+                   [&](size_t place) { return absent.ids[place]; });
             ownPlaces[node] = KPlaces(std::move(ids), absent);
         }
-        std::vector<int> indices(placeCount, -1);
-        for (const KColumn& column : columns) {
-            for (size_t place : column.places)
-                indices[place] = int(column.index);
-        }
-        for (int& index : GetIndices(element))
-            index = size_t(index) < placeCount ? indices[size_t(index)] : -1;
+        for (int& index : GetIndices(*counted.element))
+            index = size_t(index) < indices.size() ? indices[size_t(index)] : -1;
         mPlaces = std::move(ownPlaces);
-        mIsInOrder = missing == 0;
+        mCountedAt = gMoveCount;
+        mChangedNodes.clear();
         SetArrayCount(0);
         mShown.clear();
+        if (!mPlaces.empty())
+            WatchIndices(*counted.element);
     }
 
     KPlacesOfNodes CollectPlaces()
@@ -979,8 +1157,12 @@ private:
     static void MarkUnusedAnew(KPlaces& places, const KNyxNode& node, const std::vector<bool>& used)
     {
         const std::unordered_set<uint64_t> usedIds = GetUsedIds(places.ids, used);
+        const KIds ofNode = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
+        const std::unordered_set<uint64_t> present(ofNode.begin(), ofNode.end());
         for (KPlaces::KMember& member : places.members)
-            member.state = usedIds.contains(member.id) ? KPlaces::eGone : KPlaces::eGoneUnused;
+            member.state = present.contains(member.id)   ? KPlaces::eThere
+                           : usedIds.contains(member.id) ? KPlaces::eGone
+                                                         : KPlaces::eGoneUnused;
         places.moves.clear();
         places.isNew = true;
         places.Update(node);
@@ -995,10 +1177,11 @@ private:
             return;
         auto used = GetUsedIds(places.ids, FindUsed(element, places.ids.size()));
         // One that replaces the first to leave was not meant for polygons that had waited for the next one.
+        const bool isOld = !newcomers->second.contains(leaving.GetUniqueID()) && *leaving.GetName();
         for (const KNyxSurfaceMaterial* material : GetConnected<KNyxSurfaceMaterial>(node)) {
             const uint64_t id = material->GetUniqueID();
-            if (material != &leaving && newcomers->second.contains(id) && used.contains(id) &&
-                HashName(*material) == HashName(leaving) && *leaving.GetName()) {
+            if (isOld && newcomers->second.contains(id) && used.contains(id) &&
+                HashName(*material) == HashName(leaving)) {
                 places.SetFree(id);
                 used.erase(id);
             }
@@ -1113,10 +1296,9 @@ private:
     bool mIsCopy = false; // of what the node of another geometry had
     uint64_t mMoveCount = 0;
     int mNodeUpdateId = 0;
-    KPlacesOfNodes mPlaces;             // of those that have lost materials
-    KNyxWeakPointer<KNyxNode> mNewNode; // that may still get materials for places of another
-    // That have joined nodes since the last look, by node
-    std::unordered_map<uint64_t, std::unordered_set<uint64_t>> mNewcomers;
+    KPlacesOfNodes mPlaces;                    // of those that have lost materials
+    KNyxWeakPointer<KNyxNode> mNewNode;        // that may still get materials for places of another
+    KNewcomers mNewcomers;                     // that have joined nodes since the last look
     std::unordered_map<uint64_t, KPast> mPast; // of nodes that show their present ones by now
     // The same for entries that a host has given, once one of them has left the first node
     std::optional<KPlaces> mGivenPlaces;
@@ -1204,6 +1386,23 @@ void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node)
     });
 }
 
+std::vector<KNyxLayerContainer*> FindBoundGeometries(KNyxLayerContainer& first)
+{
+    std::vector<KNyxLayerContainer*> geometries = {&first};
+    std::unordered_set<const KNyxObject*> known = {&first};
+    for (size_t i = 0; i < geometries.size(); ++i) {
+        for (int j = 0; const KNyxNode* node = geometries[i]->GetDstObject<KNyxNode>(j); ++j) {
+            for (int k = 1; node->GetSrcObject<KNyxLayerContainer>(k) && known.insert(node).second;) {
+                for (k = 0; KNyxLayerContainer* other = node->GetSrcObject<KNyxLayerContainer>(k); ++k) {
+                    if (known.insert(other).second)
+                        geometries.push_back(other);
+                }
+            }
+        }
+    }
+    return geometries;
+}
+
 void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoining)
 {
     if (tIsExchanging)
@@ -1213,7 +1412,7 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
     const bool isAlone = isJoining ? !first : !geometry.GetDstObject<KNyxNode>(1);
     LayerElementArrayProxyImp::ForEachElement(
         geometry, [&](const KNyxLayerElement& element, auto& materials) {
-            if (isJoining && materials.TakeUpPlaces(node)) // a clone has them before
+            if (isJoining && materials.TakeUpPlaces(node, element)) // a clone has them before
                 return;
             if (isJoining) {
                 materials.CompareWithSource();
@@ -1223,9 +1422,9 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
             materials.ForgetUnused();
             if (isAlone)
                 materials.CountAmongPresent();
-            else if (!isJoining)
+            if (!isJoining)
                 materials.KeepAllPlacesOf(node, element);
-            else
+            else if (!isAlone)
                 materials.SharePlaces(node, element);
         });
     ++gMoveCount;
@@ -1263,6 +1462,11 @@ void NoteAskedNode(const KNyxNode& node, int index)
     const int formerIndex = std::exchange(since.askedIndex, index);
     const bool isNext = former == &node && index > 0 && index - 1 == formerIndex;
     if (!std::exchange(since.isAsked, true) || (former != &node && since.isListed)) {
+        std::vector<std::pair<LayerElementArrayProxyImp*, LayerElementArrayProxyImp::KNewcomers::node_type>>
+            kept;
+        ForEachShowing(node, [&](const KNyxLayerElement&, auto& materials) {
+            kept.push_back({&materials, materials.TakeOutNewcomers(node)});
+        });
         ForEachShowing(node, [&](const KNyxLayerElement&, auto& materials) {
             if (!since.isListed && !materials.HasExchanged())
                 return;
@@ -1271,6 +1475,8 @@ void NoteAskedNode(const KNyxNode& node, int index)
                 materials.CountAnew();
             }
         });
+        for (auto& [materials, newcomers] : kept)
+            materials->PutBack(std::move(newcomers));
     }
     since.isListed |= since.leftFrom && (isNext || (index == 0 && node.GetMaterialCount() == 1));
     tAskedNode = &node;
@@ -1414,14 +1620,19 @@ KKeptPlaces::KKeptPlaces(KNyxLayerContainer& geometry) : mGeometry(&geometry)
     tAskedNode = nullptr; // no program waits for the order of any node
     const KLoadedContent content(geometry);
     int materialCount = geometry.GetDstObject<KNyxNode>() ? 0 : INT_MAX; // nothing is done without a node
-    bool isAnyPlain = false;
+    bool isAnyPlain = false, isBound = false;
     for (int i = 0; const KNyxNode* node = geometry.GetDstObject<KNyxNode>(i); ++i) {
         materialCount = std::max(materialCount, node->GetMaterialCount());
         isAnyPlain |= node->GetMaterialCount() == 0;
+        // Where other nodes have them too, an order for one of these geometries is one for all.
+        const auto geometries = GetConnected<KNyxLayerContainer>(*node);
+        isBound |= geometries.size() > 1 && std::ranges::any_of(geometries, [](auto* one) {
+                       return one->template GetDstObject<KNyxNode>(1);
+                   });
     }
     std::vector<int> layers;
     // Those without materials get those of the first one.
-    bool isAnyChanged = isAnyPlain && geometry.GetDstObject<KNyxNode>()->GetMaterialCount() > 0;
+    bool isAnyChanged = isBound || (isAnyPlain && geometry.GetDstObject<KNyxNode>()->GetMaterialCount() > 0);
     for (int i = 0; const KNyxLayer* layer = geometry.GetLayer(i); ++i) {
         const KNyxLayerElementMaterial* element = layer->GetMaterials();
         const bool isInStep = element && CountsAmongNodeMaterials(*element);

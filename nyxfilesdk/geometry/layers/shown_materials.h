@@ -43,6 +43,10 @@ void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node);
 /// among its present materials from then on, which is what another node with the same ones shows.
 void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoining);
 
+/// This geometry, and then all whose indices count among materials of the same nodes: a node may have
+/// several.
+std::vector<KNyxLayerContainer*> FindBoundGeometries(KNyxLayerContainer& first);
+
 /// As long as it lives, materials join and leave nodes without regard to elements. For code that sets these
 /// itself afterwards: a node with many materials would else take long to give them up.
 class KMaterialsExchange

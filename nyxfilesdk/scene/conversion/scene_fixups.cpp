@@ -1,5 +1,6 @@
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/conversion/geometry_converter.h"
+#include "nyxfilesdk/geometry/layers/node_meanings.h"
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
@@ -13,9 +14,10 @@
 #include "nyxfilesdk/scene/shading/texture_channels.h"
 
 #include <algorithm>
-#include <map>
-#include <numeric>
+#include <deque>
+#include <functional>
 #include <set>
+#include <span>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -111,7 +113,7 @@ void ChangeIndices(KNyxLayerElement& element, Function change)
 }
 
 /// The nodes that use the geometry.
-KObjects<KNyxNode> GetNodes(const KNyxGeometry& geometry)
+KObjects<KNyxNode> GetNodes(const KNyxObject& geometry)
 {
     KObjects<KNyxNode> nodes;
     for (int i = 0; KNyxNode* node = geometry.GetDstObject<KNyxNode>(i); ++i)
@@ -128,14 +130,26 @@ void ConnectMissing(KNyxNode& node, const KObjects<T>& objects)
     }
 }
 
-/// The element shows the materials of the first node. Its indices count among those of each node.
-void ShowNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
+/// Changes indices that from now on count among the present materials of each node. Those that lead to none
+/// are -1. Only an element with one for all polygons names the next one that comes: -1 means any there.
+template <class Function>
+void SetNodeIndices(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes, Function change)
 {
     ShowPresentMaterials(element); // the node may have got more
     int count = 0;
     for (const KNyxNode* node : nodes)
         count = std::max(count, node->GetMaterialCount());
-    ChangeIndices(element, [count](int index) { return index >= 0 && index < count ? index : -1; });
+    const int none = element.GetMappingMode() == KNyxLayerElement::eAllSame ? count : -1;
+    ChangeIndices(element, [&](int former) {
+        const int index = change(former);
+        return index >= 0 && index < count ? index : former < 0 ? -1 : none;
+    });
+}
+
+/// The element shows the materials of the first node. Its indices count among those of each node.
+void ShowNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
+{
+    SetNodeIndices(element, nodes, std::identity());
 }
 
 /// Only nodes without any material get those of the first one.
@@ -152,12 +166,11 @@ void KeepNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNod
 /// As many of the node's unused materials as there is room for. To fill all of it, the node gets others' too,
 /// but none of another scene, which its file would lack.
 KObjects<KNyxSurfaceMaterial> PickUnused(const KNyxNode& node, KObjects<KNyxSurfaceMaterial> own,
-                                         const std::vector<KObjects<KNyxSurfaceMaterial>>& all, size_t room,
-                                         bool fillsRoom)
+                                         const std::vector<KObjects<KNyxSurfaceMaterial>>& all, size_t room)
 {
     for (const auto& others : all) {
         std::ranges::copy_if(others, std::back_inserter(own), [&](KNyxSurfaceMaterial* material) {
-            return fillsRoom && own.size() < room && !node.IsConnectedSrcObject(material) &&
+            return own.size() < room && !node.IsConnectedSrcObject(material) &&
                    material->GetDocument() == node.GetDocument() &&
                    std::ranges::find(own, material) == own.end();
         });
@@ -166,98 +179,84 @@ KObjects<KNyxSurfaceMaterial> PickUnused(const KNyxNode& node, KObjects<KNyxSurf
     return own;
 }
 
-/// Adds the materials that some nodes lack, behind room for unused ones. Polygons without a material get a
-/// plain one where others come behind it.
-void AddBehind(KObjects<KNyxSurfaceMaterial>& materials, KObjects<KNyxSurfaceMaterial> more,
-               const KNyxNode& node, const KObjects<KNyxSurfaceMaterial>& unused,
-               const std::vector<KObjects<KNyxSurfaceMaterial>>& all, size_t room)
-{
-    while (!more.empty() && !more.back())
-        more.pop_back();
-    KObjects<KNyxSurfaceMaterial> between = PickUnused(node, unused, all, room, !more.empty());
-    if (!more.empty())
-        between.resize(room);
-    materials.insert(materials.end(), between.begin(), between.end());
-    materials.insert(materials.end(), more.begin(), more.end());
-    for (KNyxSurfaceMaterial*& material : materials) {
-        if (!material)
-            material = KNyxSurfaceLambert::Create(node.GetScene(), "Default");
-    }
-}
-
-/// The materials of the nodes that share a geometry, by node. An index of any element stands for one of each
-/// node, and equal ones are one.
+/// The materials of nodes that share geometries. An index of any element stands for one of each node with the
+/// geometry.
 struct KNodeMaterials
 {
     KNodeMaterials(const KObjects<KNyxLayerElementMaterial>& elements, const KObjects<KNyxNode>& nodes)
-        : shown(nodes.size()), hasPlaces(nodes.size())
+        : shown(nodes.size()), hasPlaces(nodes.size()), meanings(nodes.size())
     {
         for (const KNyxNode* node : nodes)
             all.push_back(GetConnected<KNyxSurfaceMaterial>(*node));
-        std::map<KObjects<KNyxSurfaceMaterial>, int> known;
+        const KPlaces<KNyxNode> placesOfNodes(nodes);
         for (KNyxLayerElementMaterial* element : elements) {
-            std::vector<KObjects<KNyxSurfaceMaterial>> ofElement;
-            for (size_t i = 0; i < nodes.size(); ++i) {
-                ofElement.push_back(GetShownMaterials(element, *nodes[i]));
-                hasPlaces[i] = hasPlaces[i] || !ofElement.back().empty();
+            std::map<size_t, KObjects<KNyxSurfaceMaterial>> ofElement;
+            for (const KNyxNode* node : GetNodes(*element->GetOwner())) {
+                const auto i = size_t(placesOfNodes.at(node));
+                ofElement[i] = GetShownMaterials(element, *node);
+                hasPlaces[i] = hasPlaces[i] || !ofElement[i].empty();
+                if (element->WasGivenMaterials())
+                    AddMissing(all[i], ofElement[i]);
             }
-            auto& ofIndices = places.emplace_back(element, std::unordered_map<int, int>()).second;
+            auto& ofIndices = places.emplace_back(element, std::unordered_map<int, size_t>()).second;
             const KNyxLockedArray<const int> indices(element->GetIndexArray());
             for (int index : std::set<int>(indices.begin(), indices.end())) {
-                KObjects<KNyxSurfaceMaterial> ofNodes;
-                for (const auto& own : ofElement)
-                    ofNodes.push_back(GetAt(own, index));
-                const auto [place, isNew] = known.try_emplace(ofNodes, int(known.size()));
-                ofIndices[index] = place->second;
-                for (size_t i = 0; i < nodes.size() && isNew; ++i)
-                    shown[i].push_back(ofNodes[i]);
+                KMeanings<KNyxSurfaceMaterial*>::KMeaning meaning;
+                for (const auto& [node, own] : ofElement) {
+                    meaning.push_back({node, GetAt(own, index)});
+                    shown[node].insert(meaning.back().second);
+                }
+                ofIndices[index] = meanings.Add(meaning);
             }
         }
-        count = known.size();
-        for (size_t i = 0; i < nodes.size(); ++i) {
-            std::erase_if(unused.emplace_back(all[i]), [&](auto* material) {
-                return std::ranges::find(shown[i], material) != shown[i].end();
-            });
+        for (size_t i = 0; i < nodes.size(); ++i)
+            std::erase_if(unused.emplace_back(all[i]),
+                          [&](auto* material) { return shown[i].contains(material); });
+    }
+    static void AddMissing(KObjects<KNyxSurfaceMaterial>& materials,
+                           const KObjects<KNyxSurfaceMaterial>& more)
+    {
+        for (KNyxSurfaceMaterial* material : more) {
+            if (material && std::ranges::find(materials, material) == materials.end())
+                materials.push_back(material);
         }
     }
-    int CountNodesWithout(int index) const
-    {
-        return int(std::ranges::count_if(shown, [=](auto& own) { return !GetAt(own, index); }));
-    }
+    static bool IsNone(const std::pair<size_t, KNyxSurfaceMaterial*>& ofNode) { return !ofNode.second; }
     /// From now on they count among the present materials of each node.
-    void SetIndices(const std::vector<int>& newPlaces) const
+    void SetIndices(const std::vector<int>& newPlaces, const KObjects<KNyxNode>& nodes) const
     {
-        for (const auto& [element, ofIndices] : places) {
-            ShowPresentMaterials(*element);
-            ChangeIndices(*element, [&](int index) { return newPlaces[size_t(ofIndices.at(index))]; });
-        }
+        for (const auto& [element, ofIndices] : places)
+            SetNodeIndices(*element, nodes, [&](int index) { return newPlaces[ofIndices.at(index)]; });
     }
 
-    std::vector<KObjects<KNyxSurfaceMaterial>> shown, unused, all;
+    std::vector<KObjects<KNyxSurfaceMaterial>> unused, all; // by node
+    std::vector<std::unordered_set<const KNyxSurfaceMaterial*>> shown;
     std::vector<bool> hasPlaces; // no for nodes that never had materials
-    // For each index its place among those shown
-    std::vector<std::pair<KNyxLayerElementMaterial*, std::unordered_map<int, int>>> places;
-    size_t count = 0; // of those shown
+    KMeanings<KNyxSurfaceMaterial*> meanings;
+    // For each index its place among these
+    std::vector<std::pair<KNyxLayerElementMaterial*, std::unordered_map<int, size_t>>> places;
 };
 
 /// Lets the indices count among all materials of each node, if the same ones fit all nodes.
-bool CountAmongAll(const KNodeMaterials& known)
+bool CountAmongAll(const KNodeMaterials& known, const KObjects<KNyxNode>& nodes)
 {
-    std::vector<int> places(known.count, -1);
-    for (size_t i = 0; i < known.shown.size(); ++i) {
-        const KPlaces<KNyxSurfaceMaterial> ofNode(known.all[i]);
-        for (size_t j = 0; j < known.count; ++j) {
-            const auto place = ofNode.find(known.shown[i][j]);
-            places[j] = std::max(places[j], place != ofNode.end() ? place->second : -1);
+    std::vector<KPlaces<KNyxSurfaceMaterial>> ofNodes(known.all.begin(), known.all.end());
+    std::vector<int> places;
+    for (const auto& meaning : known.meanings.GetAll()) {
+        int place = -1;
+        for (const auto& [node, material] : meaning) {
+            const auto found = ofNodes[node].find(material);
+            place = std::max(place, found != ofNodes[node].end() ? found->second : -1);
         }
+        if (std::ranges::any_of(meaning, [&](const auto& ofNode) {
+                return GetAt(known.all[ofNode.first], place) != ofNode.second;
+            }))
+            return false;
+        places.push_back(place);
     }
-    for (size_t i = 0; i < known.shown.size(); ++i) {
-        for (size_t j = 0; j < known.count; ++j) {
-            if (GetAt(known.all[i], places[j]) != known.shown[i][j])
-                return false;
-        }
-    }
-    known.SetIndices(places);
+    for (size_t i = 0; i < nodes.size(); ++i)
+        OrderMaterials(*nodes[i], known.all[i]); // which may have been given to elements alone
+    known.SetIndices(places, nodes);
     return true;
 }
 
@@ -285,47 +284,82 @@ void AddPlainMaterials(const KNodeMaterials& known, const KObjects<KNyxNode>& no
     }
 }
 
+/// The order that the materials of a node get. Others come behind them.
+struct KNodeOrder
+{
+    void Put(size_t index, KNyxSurfaceMaterial* material)
+    {
+        for (size_t i = materials.size(); i < index; ++i)
+            free.push_back(i);
+        materials.resize(std::max(materials.size(), index));
+        materials.push_back(material);
+    }
+
+    KObjects<KNyxSurfaceMaterial> materials; // null where polygons have none
+    std::vector<size_t> free;                // for any others
+};
+
 /// Each node keeps its own materials, in such an order that one set of indices fits all.
 void OrderNodeMaterials(const KObjects<KNyxLayerElementMaterial>& elements, const KObjects<KNyxNode>& nodes)
 {
     KNodeMaterials known(elements, nodes);
-    if (CountAmongAll(known))
+    if (CountAmongAll(known, nodes))
         return AddPlainMaterials(known, nodes);
     known.all.insert(known.all.begin(), known.unused.begin(), known.unused.end());
 
     // What nodes lack comes last, and what all of them lack is nothing.
-    const auto countNodesWithout = [&](int index) { return known.CountNodesWithout(index); };
-    std::vector<int> order(known.count);
-    std::iota(order.begin(), order.end(), 0);
+    const auto& meanings = known.meanings.GetAll();
+    const auto countNodesWithout = [&](size_t place) {
+        return std::ranges::count_if(meanings[place], KNodeMaterials::IsNone);
+    };
+    std::vector<size_t> order;
+    for (size_t i = 0; i < meanings.size(); ++i) {
+        if (!std::ranges::all_of(meanings[i], KNodeMaterials::IsNone))
+            order.push_back(i);
+    }
     std::ranges::stable_sort(order, {}, countNodesWithout);
-    while (!order.empty() && countNodesWithout(order.back()) == int(nodes.size()))
-        order.pop_back();
     const auto firstLacked = std::ranges::find_if(order, countNodesWithout);
-    // In between is room for the unused materials of those nodes, and others have some there too.
-    size_t room = 0;
-    for (size_t i = 0; i < nodes.size(); ++i) {
-        if (std::any_of(firstLacked, order.end(), [&](int index) { return !GetAt(known.shown[i], index); }))
-            room = std::max(room, known.unused[i].size());
-    }
 
-    std::vector<KObjects<KNyxSurfaceMaterial>> ordered(nodes.size());
-    for (size_t i = 0; i < nodes.size(); ++i) {
-        for (int index : std::span(order.begin(), firstLacked))
-            ordered[i].push_back(known.shown[i][size_t(index)]);
-        KObjects<KNyxSurfaceMaterial> more;
-        for (int index : std::span(firstLacked, order.end()))
-            more.push_back(GetAt(known.shown[i], index));
-        AddBehind(ordered[i], std::move(more), *nodes[i], known.unused[i], known.all, room);
-        CopyRepeated(ordered[i], *nodes[i]);
+    std::vector<KNodeOrder> ordered(nodes.size());
+    std::vector<int> places(meanings.size(), -1);
+    const auto put = [&](size_t place, size_t index) {
+        for (const auto& [node, material] : meanings[place])
+            index = std::max(index, ordered[node].materials.size());
+        for (const auto& [node, material] : meanings[place])
+            ordered[node].Put(index, material);
+        places[place] = int(index);
+    };
+    for (size_t place : std::span(order.begin(), firstLacked))
+        put(place, 0);
+    // In between is room for the unused materials of nodes that lack some: these have nothing there.
+    size_t begin = 0, room = 0;
+    for (const KNodeOrder& ofNode : ordered)
+        begin = std::max(begin, ofNode.materials.size());
+    for (size_t place : std::span(firstLacked, order.end())) {
+        for (const auto& [node, material] : meanings[place])
+            room = std::max(room, material ? 0 : known.unused[node].size());
     }
+    for (size_t place : std::span(firstLacked, order.end()))
+        put(place, begin + room);
 
-    std::vector<int> places(known.count, -1);
-    for (auto index = order.begin(); index != order.end(); ++index)
-        places[size_t(*index)] = int(index - order.begin()) + (index < firstLacked ? 0 : int(room));
+    for (size_t i = 0; i < nodes.size(); ++i) {
+        auto& [materials, free] = ordered[i];
+        while (!materials.empty() && !materials.back())
+            materials.pop_back();
+        std::erase_if(free, [&](size_t place) { return place >= materials.size(); });
+        const auto between = PickUnused(*nodes[i], known.unused[i], known.all, free.size());
+        for (size_t j = 0; j < between.size(); ++j)
+            materials[free[j]] = between[j];
+        for (KNyxSurfaceMaterial*& material : materials)
+            material = material ? material : KNyxSurfaceLambert::Create(nodes[i]->GetScene(), "Default");
+        CopyRepeated(materials, *nodes[i]);
+        const auto placed = ptrdiff_t(std::min(free.size(), known.unused[i].size()));
+        materials.insert(materials.end(), known.unused[i].begin() + placed, known.unused[i].end());
+    }
     for (size_t i = 0; i < nodes.size(); ++i)
-        OrderMaterials(*nodes[i], ordered[i]);
+        OrderMaterials(*nodes[i], ordered[i].materials);
     AddPlainMaterials(known, nodes);
-    known.SetIndices(places);
+    known.SetIndices(places, nodes);
 }
 
 /// A file has one set of indices for all nodes. So the element and all nodes take the order of the last node.
@@ -398,6 +432,29 @@ void FillUp(KNyxLayerElementTemplate<T*>& element, const KNyxNode& node)
 
 } // namespace
 
+/// Geometries with common nodes have their materials in common too.
+static void OrderBoundMaterials(KNyxGeometry& first)
+{
+    std::deque<KLoadedContent> contents;
+    KObjects<KNyxLayerElementMaterial> elements;
+    KObjects<KNyxNode> nodes;
+    std::unordered_set<const KNyxNode*> known;
+    for (KNyxLayerContainer* bound : FindBoundGeometries(first)) {
+        auto* geometry = KNyxCast<KNyxGeometry>(bound);
+        if (!geometry)
+            continue;
+        contents.emplace_back(*geometry);
+        ForEachMaterialElement(*geometry, [&](KNyxLayerElementMaterial& element) {
+            element.ConvertDirectToIndexToDirect();
+            if (element.GetReferenceMode() == KNyxLayerElement::eIndexToDirect)
+                elements.push_back(&element);
+        });
+        std::ranges::copy_if(GetNodes(*geometry), std::back_inserter(nodes),
+                             [&](const KNyxNode* node) { return known.insert(node).second; });
+    }
+    OrderNodeMaterials(elements, nodes);
+}
+
 void ConnectMaterials(KNyxGeometry& geometry)
 {
     const KLoadedContent content(geometry);
@@ -413,8 +470,10 @@ void ConnectMaterials(KNyxGeometry& geometry)
         elements.push_back(&element);
         isInConnectionForm &= CountsAmongNodeMaterials(element);
     });
-    if (!isInConnectionForm && std::ranges::none_of(elements, &KNyxLayerElementMaterial::WasGivenMaterials))
-        return OrderNodeMaterials(elements, nodes);
+    if (!isInConnectionForm &&
+        (std::ranges::none_of(elements, &KNyxLayerElementMaterial::WasGivenMaterials) ||
+         (nodes.size() > 1 && FindBoundGeometries(geometry).size() > 1)))
+        return OrderBoundMaterials(geometry);
     for (KNyxLayerElementMaterial* element : elements)
         (isInConnectionForm ? KeepNodeMaterials : ConnectOwnMaterials)(*element, nodes);
 }
