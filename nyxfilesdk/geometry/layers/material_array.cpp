@@ -1,0 +1,664 @@
+#include "nyxfilesdk/geometry/layers/material_array.h"
+
+#include "nyxfilesdk/io/import_run.h"
+
+namespace nyxsdk_cm_infra
+{
+
+LayerElementArrayProxyImp* LayerElementArrayProxyImp::Of(const KNyxLayerElement& element)
+{
+    return dynamic_cast<LayerElementArrayProxyImp*>(element.GetDirectArray().GetImplementation());
+}
+
+void LayerElementArrayProxyImp::Lock()
+{
+    CountAnew();
+    KWatchedPointers::Lock();
+    const KNyxNode* node = GetNode();
+    if (GetArrayCount() == 0 && !mShown.empty()) // somebody has emptied it
+        ShowPresent();
+    if (node && mGivenPlaces && !mGivenPlaces->moves.empty()) {
+        ShowGivenPlaces(*node);
+        mGivenPlaces->EndLook();
+    }
+    if (!node || IsGiven() || (GetArrayCount() > 0 && IsInStep(*node)))
+        return;
+    const KMaterials materials = GetMaterialsAt(*node);
+    // What was taken from another node stays until this one has materials.
+    if (materials.empty() && GetArrayCount() > 0 && mShownNodeId != node->GetUniqueID())
+        return;
+    const bool isFixed = GetArrayCount() > 0 && mArray.IsInUse();
+    if (!isFixed && !Prepare(int(materials.size())))
+        return;
+    mShown = materials;
+    mShown.resize(GetEntries().size());
+    std::ranges::copy(mShown, GetEntries().begin());
+    Watch(GetEntries());
+    mShownNodeId = node->GetUniqueID();
+    mIsCopy = false;
+    if (mShown.size() < materials.size())
+        return; // until nobody holds a pointer any more
+    mMoveCount = gMoveCount;
+    mNodeUpdateId = node->GetUpdateId();
+}
+
+void LayerElementArrayProxyImp::Unlock()
+{
+    KNyxNode* node = GetNode();
+    if (node && std::ranges::mismatch(GetEntries(), GetConnected<KNyxSurfaceMaterial>(*node)).in1 !=
+                    GetEntries().end())
+        Order(*node, {GetEntries().begin(), GetEntries().end()}, {this});
+    if (!node || std::ranges::find(GetEntries(), nullptr) == GetEntries().end()) {
+        mGivenPlaces.reset();
+        const KMaterials ofNode = node ? GetConnected<KNyxSurfaceMaterial>(*node) : KMaterials();
+        if (node && !GetNode(1) && std::ranges::mismatch(GetEntries(), ofNode).in1 == GetEntries().end()) {
+            mPlaces.clear(); // the indices count among those of the node again
+            mShown.assign(GetEntries().begin(), GetEntries().end());
+            mShownNodeId = node->GetUniqueID();
+        }
+        return;
+    }
+    ForgetUnused();
+    if (const auto places = mPlaces.find(node->GetUniqueID());
+        !mGivenPlaces && places != mPlaces.end() && IsGiven())
+        mGivenPlaces = places->second;
+    if (!mGivenPlaces)
+        return;
+    // Entries that the host has left null still wait for a material.
+    KIds ids = mGivenPlaces->ids;
+    ids.resize(GetEntries().size());
+    for (size_t i = 0; i < ids.size(); ++i)
+        ids[i] = GetEntries()[i] ? GetEntries()[i]->GetUniqueID() : ids[i];
+    mGivenPlaces = KPlaces(std::move(ids), *mGivenPlaces);
+    mGivenPlaces->Update(*node);
+}
+
+bool LayerElementArrayProxyImp::IsGiven() const
+{
+    const auto isTaken = [](const auto* entry, const auto* shown) { return !entry || entry == shown; };
+    return mGivenPlaces || (GetArrayCount() > 0 && !std::ranges::equal(GetEntries(), mShown, isTaken));
+}
+
+void LayerElementArrayProxyImp::KeepGiven()
+{
+    if (GetArrayCount() > 0)
+        mShown.clear();
+}
+
+KMaterials LayerElementArrayProxyImp::GetMaterialsAt(const KNyxNode& node)
+{
+    KPlaces* places = FindPlaces(node);
+    if (!places)
+        return GetConnected<KNyxSurfaceMaterial>(node);
+    KMaterials materials = places->Update(node);
+    places->EndLook();
+    return materials;
+}
+
+bool LayerElementArrayProxyImp::CountsAmongAll(bool mayLackAll)
+{
+    ForgetUnused();
+    const auto counts = [=, this](const KNyxNode& node) {
+        const KMaterials shown = GetMaterialsAt(node), ofNode = GetConnected<KNyxSurfaceMaterial>(node);
+        const auto [rest, end] = std::ranges::mismatch(shown, ofNode); // nulls are for the next ones
+        return end == ofNode.end() && (rest == shown.end() || mayLackAll || !ofNode.empty()) &&
+               std::all_of(rest, shown.end(), std::logical_not());
+    };
+    for (int i = 0; const KNyxNode* node = mPlaces.empty() ? nullptr : GetNode(i); ++i) {
+        if (!counts(*node))
+            return false;
+    }
+    return !IsGiven() && GetThoseOfOther().second.empty();
+}
+
+void LayerElementArrayProxyImp::ShowAs(LayerElementArrayProxyImp& source, KNyxLayerElement& copy)
+{
+    mIsCopy = true;
+    const KNyxNode* node = GetNode();
+    if (node && source.mSourcePlaces.contains(node->GetUniqueID()) &&
+        std::ranges::equal(GetEntries(), source.mSourceEntries, IsCopied))
+        return SetPlaces(copy, source.mSourcePlaces); // the geometry is as it was when it was copied
+    mCountsAmongNode = source.GetNode() ? source.CountsAmongAll(true) : source.mCountsAmongNode;
+    mSourcePlaces = source.GetNode() ? source.GetPlaces() : source.mSourcePlaces;
+    if (mCountsAmongNode) {
+        mShown = source.mShown;
+        mShownNodeId = source.mShownNodeId;
+    } else if (!source.GetNode() && !mSourcePlaces.empty()) {
+        KeepThoseOf(source.mShownNodeId);
+    } else if (mSourcePlaces.size() == 1 && copy.UsesIndexArray()) {
+        ShowThoseOf(source.GetNode()->GetUniqueID(), GetConnected<KNyxSurfaceMaterial>(*source.GetNode()));
+    }
+    mSourceEntries.assign(GetEntries().begin(), GetEntries().end());
+    mSourceNode = source.GetNode() ? source.GetNode() : static_cast<KNyxNode*>(source.mSourceNode);
+}
+
+void LayerElementArrayProxyImp::ForgetUnused()
+{
+    const KNyxLayerElement* element = mPlaces.empty() ? nullptr : FindElement();
+    KWatchedIndices* indices = element ? GetWatched(*element) : nullptr;
+    if (!indices || !std::exchange(indices->isWritten, false))
+        return;
+    for (auto& [node, places] : mPlaces) {
+        const auto used = GetUsedIds(places.ids, FindUsed(*element, places.ids.size()));
+        for (KPlaces::KMember& member : places.members) {
+            if (member.state != KPlaces::eThere)
+                member.state = used.contains(member.id) ? KPlaces::eGone : KPlaces::eGoneUnused;
+        }
+        places.ForgetUnused();
+    }
+}
+
+void LayerElementArrayProxyImp::KeepPlaceOf(const KNyxSurfaceMaterial& material, const KNyxNode& node,
+                                            const KNyxLayerElement& element)
+{
+    if (IsGiven() && GetNode() != &node)
+        return;
+    SettleNewNode(node);
+    NoteChange(node);
+    KPlaces& places = IsGiven() ? TakeOutGiven(material, node) : GetPlacesAt(node, element);
+    const uint64_t id = material.GetUniqueID();
+    mLeaving = {const_cast<KNyxNode*>(&node), id};
+    if (std::exchange(places.isNew, false))
+        FindNewcomers(places, node, element, material);
+    constexpr size_t kMostMoves = 50'000; // of a program that never looks
+    if (!places.Knows(id) || places.moves.size() > kMostMoves)
+        places.Update(node); // it has come unseen, or it is time
+    places.Leave(id, IsUsed(element, places.ids, id) ? KPlaces::eGone : KPlaces::eGoneUnused);
+    if (*material.GetName())
+        places.past.names[id] = HashName(material);
+}
+
+void LayerElementArrayProxyImp::GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node)
+{
+    mLeaving.second = 0;
+    if (KImportRun::GetNumber() == 0) // no file is being read
+        mNewcomers[node.GetUniqueID()].insert(material.GetUniqueID());
+    if (mGivenPlaces && GetNode() == &node) {
+        mGivenPlaces->Join(material.GetUniqueID());
+        return;
+    }
+    if (const auto places = mPlaces.find(node.GetUniqueID()); places != mPlaces.end()) {
+        places->second.Join(material.GetUniqueID());
+        NoteChange(node);
+        if (places->second.isShared)
+            mNewNode = &node;
+    }
+}
+
+void LayerElementArrayProxyImp::EndClone(const KNyxNode& node)
+{
+    mNewcomers.erase(node.GetUniqueID());
+    if (const auto places = mPlaces.find(node.GetUniqueID()); places != mPlaces.end())
+        places->second.isOfClone = false;
+    mCountedAt = 0;
+    mIsInOrder = false;
+}
+
+void LayerElementArrayProxyImp::KeepAllPlacesOf(const KNyxNode& node, const KNyxLayerElement& element)
+{
+    if (IsGiven())
+        return;
+    SettleNewNode(node);
+    CountLater();
+    NoteChange(node);
+    mPlaces.try_emplace(node.GetUniqueID(), GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
+    WatchIndices(element);
+    if (KWatchedIndices* indices = GetWatched(element); indices && !GetNode(1))
+        indices->isWritten = false;
+}
+
+void LayerElementArrayProxyImp::SharePlaces(KNyxNode& joining, const KNyxLayerElement& element)
+{
+    if (IsGiven() || mPlaces.empty())
+        return;
+    SettleNewNode(joining);
+    mNewNode = &joining;
+    const KNyxNode* alike = FindAlike(joining);
+    KPlaces places = MakeShared(alike ? *alike : *GetNode(), joining, element);
+    places.isShared = true;
+    NoteChange(joining);
+    mPlaces[joining.GetUniqueID()] = std::move(places);
+}
+
+void LayerElementArrayProxyImp::SettleNewNode(const KNyxNode& changing)
+{
+    const KNyxNode* node = mNewNode;
+    if (!node || node == &changing)
+        return;
+    mNewNode = nullptr;
+    FindPlaces(*node);
+}
+
+void LayerElementArrayProxyImp::SetPlacesAt(const KNyxNode& node, KPlaces places,
+                                            const KNyxLayerElement& element)
+{
+    if (IsGiven())
+        return;
+    MarkUnusedAnew(places, node, FindUsed(element, places.ids.size()));
+    NoteChange(node);
+    mPlaces[node.GetUniqueID()] = std::move(places);
+}
+
+bool LayerElementArrayProxyImp::TakeUpPlaces(const KNyxNode& node, const KNyxLayerElement& element)
+{
+    KPlaces* places = FindPlaces(node);
+    const KWatchedIndices* indices = GetWatched(element);
+    if (!places || (!GetNode() && indices && indices->isWritten))
+        return false; // what a host writes meanwhile counts among the present ones
+    places->Update(node);
+    mCountedAt = 0;
+    if (places->ids == GetIds(GetConnected<KNyxSurfaceMaterial>(node)))
+        mPlaces.erase(node.GetUniqueID()); // it shows its present ones anyway
+    return true;
+}
+
+KPlacesOfNodes LayerElementArrayProxyImp::GetPlaces()
+{
+    Lock();
+    return IsGiven() ? KPlacesOfNodes() : CollectPlaces();
+}
+
+void LayerElementArrayProxyImp::SetPlaces(const KNyxLayerElement& element, KPlacesOfNodes places)
+{
+    ShowPresent();
+    if (places.empty())
+        return;
+    mPlaces = std::move(places);
+    size_t placeCount = 0;
+    for (const auto& [node, ofNode] : mPlaces)
+        placeCount = std::max(placeCount, ofNode.ids.size());
+    const std::vector<bool> used = FindUsed(element, placeCount);
+    for (int i = 0; const KNyxNode* node = GetNode(i); ++i) {
+        const auto kept = mPlaces.find(node->GetUniqueID());
+        if (kept == mPlaces.end())
+            continue;
+        if (kept->second.ids == GetIds(GetConnected<KNyxSurfaceMaterial>(*node)))
+            mPlaces.erase(kept);
+        else
+            MarkUnusedAnew(kept->second, *node, used);
+    }
+    mCountedAt = 0;
+    mIsInOrder = false;
+    if (mPlaces.empty())
+        return;
+    WatchIndices(element);
+    if (KWatchedIndices* indices = GetWatched(element))
+        indices->isWritten = false;
+}
+
+std::pair<uint64_t, KMaterials> LayerElementArrayProxyImp::GetThoseOfOther()
+{
+    const KNyxNode* node = GetNode();
+    if (!mIsCopy || !node || node->GetMaterialCount() > 0 || mShownNodeId == node->GetUniqueID())
+        return {};
+    KWatchedPointers::Lock(); // some may have ended
+    return {mShownNodeId, {GetEntries().begin(), GetEntries().end()}};
+}
+
+void LayerElementArrayProxyImp::ShowThoseOf(uint64_t nodeId, KMaterials materials)
+{
+    mShown = std::move(materials);
+    SetArrayCount(int(mShown.size()));
+    mShown.resize(GetEntries().size());
+    std::ranges::copy(mShown, GetEntries().begin());
+    Watch(GetEntries());
+    mShownNodeId = nodeId;
+    mIsCopy = true;
+}
+
+void LayerElementArrayProxyImp::ShowPresent()
+{
+    SetArrayCount(0);
+    mShown.clear();
+    mPlaces.clear();
+    mGivenPlaces.reset();
+    mNewcomers.clear();
+}
+
+void LayerElementArrayProxyImp::WatchIndices(const KNyxLayerElement& element)
+{
+    if (element.UsesIndexArray() && !GetWatched(element))
+        SetImplementation(element, new KWatchedIndices(element));
+}
+
+void LayerElementArrayProxyImp::EndWatch(const KNyxLayerElement& element)
+{
+    if (GetWatched(element))
+        SetImplementation(element, new LayerElementArrayImp(sizeof(int)));
+}
+
+void LayerElementArrayProxyImp::CountAmongPresent()
+{
+    mCountedAt = 0;
+    mIsInOrder = false;
+    CountAnew();
+    if (!IsGiven() && !mPlaces.empty())
+        ShowPresent();
+}
+
+LayerElementArrayProxyImp::KNewcomers::node_type
+LayerElementArrayProxyImp::TakeOutNewcomers(const KNyxNode& node)
+{
+    return mPlaces.contains(node.GetUniqueID()) ? KNewcomers::node_type()
+                                                : mNewcomers.extract(node.GetUniqueID());
+}
+
+void LayerElementArrayProxyImp::CompareWithSource()
+{
+    const KNyxNode* source = std::exchange(mSourceNode, nullptr);
+    const auto places = source ? mSourcePlaces.find(source->GetUniqueID()) : mSourcePlaces.end();
+    if (places != mSourcePlaces.end())
+        mCountsAmongNode &= places->second.ids == GetIds(GetConnected<KNyxSurfaceMaterial>(*source));
+}
+
+void LayerElementArrayProxyImp::TakePlacesOfSource()
+{
+    const KNyxNode* node = mSourcePlaces.empty() || mArray.IsInUse() ? nullptr : GetNode();
+    if (!node || (!mSourcePlaces.contains(node->GetUniqueID()) && node->GetMaterialCount() == 0))
+        return;
+    KPlacesOfNodes places = std::exchange(mSourcePlaces, {});
+    const KMaterials copied = std::exchange(mSourceEntries, {});
+    if (!std::ranges::equal(GetEntries(), copied, IsCopied))
+        return;
+    if (!places.contains(node->GetUniqueID())) {
+        const KPlaces* alike = mCountsAmongNode ? nullptr : FindAlike(places, *node);
+        if (!alike)
+            return;
+        places = {{node->GetUniqueID(), *alike}};
+    }
+    if (const KNyxLayerElement* element = FindElement()) {
+        auto newcomers = std::move(mNewcomers);
+        SetPlaces(*element, std::move(places));
+        mNewcomers = std::move(newcomers);
+    }
+}
+
+bool LayerElementArrayProxyImp::IsCopied(const KNyxSurfaceMaterial* entry, const KNyxSurfaceMaterial* source)
+{
+    return !entry || entry == source; // null for one that has ended
+}
+
+KWatchedIndices* LayerElementArrayProxyImp::GetWatched(const KNyxLayerElement& element)
+{
+    return dynamic_cast<KWatchedIndices*>(element.GetIndexArray().GetImplementation());
+}
+
+void LayerElementArrayProxyImp::SetImplementation(const KNyxLayerElement& element,
+                                                  LayerElementArrayImp* indices)
+{
+    auto& array = const_cast<KNyxLayerElement&>(element).GetIndexArray();
+    indices->Swap(*array.GetImplementation());
+    array.SetImplementation(indices);
+}
+
+bool LayerElementArrayProxyImp::IsAnyLeaving()
+{
+    const KNyxNode* node = mLeaving.first;
+    for (int i = 0; node && mLeaving.second && i < node->GetSrcObjectCount<KNyxSurfaceMaterial>(); ++i) {
+        if (node->GetSrcObject<KNyxSurfaceMaterial>(i)->GetUniqueID() == mLeaving.second)
+            return true;
+    }
+    mLeaving.second = 0;
+    return false;
+}
+
+void LayerElementArrayProxyImp::NoteChange(const KNyxNode& node)
+{
+    mIsInOrder |= mPlaces.empty();
+    if (mChangedNodes.empty() || mChangedNodes.back() != &node)
+        mChangedNodes.push_back(const_cast<KNyxNode*>(&node));
+}
+
+void LayerElementArrayProxyImp::KeepPast(const KNyxNode& node, const KPast& past)
+{
+    if (!past.heirs.empty())
+        mPast[node.GetUniqueID()] = past;
+}
+
+KPlacesOfNodes LayerElementArrayProxyImp::CollectPlaces()
+{
+    KPlacesOfNodes places;
+    for (int i = 0; const KNyxNode* node = GetNode(i); ++i) {
+        if (KPlaces* kept = FindPlaces(*node)) {
+            kept->Update(*node);
+            kept->EndLook();
+            places[node->GetUniqueID()] = *kept;
+        } else {
+            places[node->GetUniqueID()] = KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(*node)));
+        }
+    }
+    return places;
+}
+
+bool LayerElementArrayProxyImp::IsUsed(const KNyxLayerElement& element, const KIds& places, uint64_t id)
+{
+    if (!element.UsesIndexArray())
+        return true;
+    return std::ranges::any_of(GetIndices(element), [&](int index) {
+        return size_t(index) < places.size() && places[size_t(index)] == id;
+    });
+}
+
+std::vector<bool> LayerElementArrayProxyImp::FindUsed(const KNyxLayerElement& element, size_t count)
+{
+    std::vector<bool> used(count, !element.UsesIndexArray());
+    if (element.UsesIndexArray()) {
+        for (int index : GetIndices(element)) {
+            if (size_t(index) < count)
+                used[size_t(index)] = true;
+        }
+    }
+    return used;
+}
+
+std::unordered_set<uint64_t> LayerElementArrayProxyImp::GetUsedIds(const KIds& places,
+                                                                   const std::vector<bool>& used)
+{
+    std::unordered_set<uint64_t> ids;
+    for (size_t place = 0; place < places.size(); ++place) {
+        if (used[place])
+            ids.insert(places[place]);
+    }
+    return ids;
+}
+
+KPlaces* LayerElementArrayProxyImp::FindPlaces(const KNyxNode& node)
+{
+    const auto found = mPlaces.find(node.GetUniqueID());
+    if (found == mPlaces.end())
+        return nullptr;
+    KPlaces& places = found->second;
+    if (!places.isShared || node.GetMaterialCount() == 0)
+        return &places;
+    places.isShared = false;
+    const KNyxNode* alike = FindAlike(node); // its materials may have come after the geometry
+    if (const KNyxLayerElement* element = alike ? FindElement() : nullptr)
+        places = MakeShared(*alike, node, *element);
+    if (places.members.empty()) {
+        places = KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
+        places.isNew = true;
+    }
+    return &places;
+}
+
+KPlaces LayerElementArrayProxyImp::MakeShared(const KNyxNode& model, const KNyxNode& node,
+                                              const KNyxLayerElement& element)
+{
+    const auto ofModel = mPlaces.find(model.GetUniqueID());
+    KPlaces places = ofModel != mPlaces.end() ? ofModel->second : KPlaces();
+    if (ofModel == mPlaces.end() || places.Update(model) == GetConnected<KNyxSurfaceMaterial>(model)) {
+        places = {};
+    } else {
+        const auto isThere = [](KPlaces::EState state) { return state == KPlaces::eThere; };
+        const auto lost = std::ranges::stable_partition(places.members, isThere, &KPlaces::KMember::state);
+        const KIds ids = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
+        if (std::ranges::none_of(ids, [&](uint64_t id) { return places.Knows(id); })) {
+            const size_t presentCount = places.members.size() - lost.size();
+            for (size_t i = 0; i < std::min(ids.size(), presentCount); ++i)
+                places.Replace(places.members[i].id, ids[i]);
+        }
+        places.past = {};
+        MarkUnusedAnew(places, node, FindUsed(element, places.ids.size()));
+    }
+    places.isNew = true;
+    return places;
+}
+
+const KNyxNode* LayerElementArrayProxyImp::FindAlike(const KNyxNode& node) const
+{
+    const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(node);
+    const std::unordered_set<const KNyxSurfaceMaterial*> own(materials.begin(), materials.end());
+    const KNyxNode* alike = nullptr;
+    std::unordered_set<const KNyxNode*> seen = {&node};
+    size_t mostShared = 0;
+    for (const KNyxSurfaceMaterial* material : materials) {
+        // Of the thousands that may have a common material, the first ones tell enough.
+        for (int i = 0; i < 100 && material->GetDstObject<KNyxNode>(i); ++i) {
+            const KNyxNode* other = material->GetDstObject<KNyxNode>(i);
+            if (!seen.insert(other).second || !mContainer->IsConnectedDstObject(other))
+                continue;
+            const KMaterials ofOther = GetConnected<KNyxSurfaceMaterial>(*other);
+            if (ofOther == materials)
+                return other;
+            const auto shared =
+                size_t(std::ranges::count_if(ofOther, [&](auto* one) { return own.contains(one); }));
+            if (shared > mostShared)
+                std::tie(alike, mostShared) = std::tuple(other, shared);
+        }
+    }
+    return alike;
+}
+
+void LayerElementArrayProxyImp::MarkUnusedAnew(KPlaces& places, const KNyxNode& node,
+                                               const std::vector<bool>& used)
+{
+    const std::unordered_set<uint64_t> usedIds = GetUsedIds(places.ids, used);
+    const KIds ofNode = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
+    const std::unordered_set<uint64_t> present(ofNode.begin(), ofNode.end());
+    for (KPlaces::KMember& member : places.members)
+        member.state = present.contains(member.id)   ? KPlaces::eThere
+                       : usedIds.contains(member.id) ? KPlaces::eGone
+                                                     : KPlaces::eGoneUnused;
+    places.moves.clear();
+    places.isNew = true;
+    places.Update(node);
+}
+
+void LayerElementArrayProxyImp::FindNewcomers(KPlaces& places, const KNyxNode& node,
+                                              const KNyxLayerElement& element,
+                                              const KNyxSurfaceMaterial& leaving) const
+{
+    const auto newcomers = mNewcomers.find(node.GetUniqueID());
+    if (newcomers == mNewcomers.end())
+        return;
+    auto used = GetUsedIds(places.ids, FindUsed(element, places.ids.size()));
+    // One that replaces the first to leave was not meant for polygons that had waited for the next one.
+    const bool isOld = !newcomers->second.contains(leaving.GetUniqueID()) && *leaving.GetName();
+    for (const KNyxSurfaceMaterial* material : GetConnected<KNyxSurfaceMaterial>(node)) {
+        const uint64_t id = material->GetUniqueID();
+        if (isOld && newcomers->second.contains(id) && used.contains(id) &&
+            HashName(*material) == HashName(leaving)) {
+            places.SetFree(id);
+            used.erase(id);
+        }
+    }
+    std::vector<KPlaces::KMember> unused;
+    for (const KPlaces::KMember& member : places.members) {
+        if (member.state != KPlaces::eThere || !newcomers->second.contains(member.id))
+            continue;
+        if (!used.contains(member.id)) {
+            unused.push_back(member);
+            continue;
+        }
+        places.isJustMade = true;
+        unused.clear(); // those before it replace none
+    }
+    places.moves.insert(places.moves.begin(), unused.begin(), unused.end());
+}
+
+KPlaces& LayerElementArrayProxyImp::GetPlacesAt(const KNyxNode& node, const KNyxLayerElement& element)
+{
+    if (KPlaces* places = FindPlaces(node))
+        return *places;
+    KPlaces& places = mPlaces[node.GetUniqueID()];
+    places = KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
+    places.isNew = true;
+    if (const auto past = mPast.find(node.GetUniqueID()); past != mPast.end())
+        places.past = past->second;
+    // Indices right behind those of the present materials wait for the next ones.
+    const std::span<const int> indices =
+        element.UsesIndexArray() ? GetIndices(element) : std::span<const int>();
+    if (std::ranges::find(indices, int(places.ids.size())) != indices.end()) {
+        const std::unordered_set<int> used(indices.begin(), indices.end());
+        while (used.contains(int(places.ids.size())))
+            places.AddFree();
+    }
+    return places;
+}
+
+void LayerElementArrayProxyImp::ShowGivenPlaces(const KNyxNode& node)
+{
+    mGivenPlaces->ids.resize(std::max(mGivenPlaces->ids.size(), GetEntries().size()));
+    const KMaterials present = mGivenPlaces->Update(node);
+    for (size_t i = 0; i < std::min(present.size(), GetEntries().size()); ++i)
+        GetEntries()[i] = present[i] ? present[i] : GetEntries()[i];
+    Watch(GetEntries());
+}
+
+KPlaces& LayerElementArrayProxyImp::TakeOutGiven(const KNyxSurfaceMaterial& material, const KNyxNode& node)
+{
+    const KMaterials before(GetEntries().begin(), GetEntries().end());
+    KWatchedPointers::Lock();
+    if (!mGivenPlaces) {
+        mGivenPlaces = KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
+        mGivenPlaces->ids = KIds(before.size());
+        mGivenPlaces->isNew = true;
+    }
+    mGivenPlaces->ids.resize(std::max(mGivenPlaces->ids.size(), before.size()));
+    for (size_t i = 0; i < before.size(); ++i) {
+        KNyxSurfaceMaterial*& entry = GetEntries()[i];
+        if (before[i] == &material) // null already, if it is ending
+            mGivenPlaces->ids[i] = material.GetUniqueID();
+        else if (entry)
+            mGivenPlaces->ids[i] = entry->GetUniqueID();
+        entry = before[i] == &material ? nullptr : entry;
+    }
+    return *mGivenPlaces;
+}
+
+bool LayerElementArrayProxyImp::IsInStep(const KNyxNode& node) const
+{
+    return mShownNodeId == node.GetUniqueID() &&
+           (mMoveCount == gMoveCount || mNodeUpdateId == node.GetUpdateId());
+}
+
+const KNyxLayerElement* LayerElementArrayProxyImp::FindElement() const
+{
+    const KNyxLayerElement* found = nullptr;
+    ForEachElement(*mContainer, [&](const KNyxLayerElement& element, auto& materials) {
+        found = &materials == this ? &element : found;
+    });
+    return found;
+}
+
+const KPlaces* LayerElementArrayProxyImp::FindAlike(const KPlacesOfNodes& places, const KNyxNode& node)
+{
+    const KIds ids = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
+    const KPlaces* alike = nullptr;
+    ptrdiff_t mostKnown = 0;
+    for (const auto& [other, ofOther] : places) {
+        const ptrdiff_t known = std::ranges::count_if(ids, [&](uint64_t id) { return ofOther.Knows(id); });
+        if (known > mostKnown) {
+            alike = &ofOther;
+            mostKnown = known;
+        }
+    }
+    return alike;
+}
+
+KNyxNode* LayerElementArrayProxyImp::GetNode(int index) const
+{
+    return mContainer ? mContainer->GetDstObject<KNyxNode>(index) : nullptr;
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+// What programs have done to the materials of nodes lately. It tells who may replace whom, and whose order a
+// program relies on.
+
+namespace nyxsdk_cm_infra
+{
+
+class KNyxNode;
+
+inline constinit thread_local bool tIsExchanging = false;
+
+/// Whose materials a program has looked at last. None once they have changed, or a material has left any.
+inline constinit thread_local const KNyxNode* tAskedNode = nullptr;
+
+/// What has happened since a material came or left.
+struct KSinceChange
+{
+    const KNyxNode* addedTo = nullptr; // that has got it: the program may be about to write its index
+    const KNyxNode* leftFrom = nullptr;
+    bool isExchange = false; // it has come after one has left the same node
+    bool isAsked = false;
+    bool isListed = false; // a program has gone through the materials of a node since one left
+    int askedIndex = 0;
+};
+inline constinit thread_local KSinceChange tSinceChange;
+
+inline void BeginChange(const KNyxNode& node, bool isLeaving)
+{
+    tAskedNode = isLeaving || tAskedNode == &node ? nullptr : tAskedNode;
+    const bool isExchange = !isLeaving && tSinceChange.leftFrom == &node;
+    tSinceChange = {.leftFrom = isLeaving ? &node : nullptr, .isExchange = isExchange};
+}
+
+/// How often materials and geometries have joined and left nodes. Without any change, no element needs to
+/// look at its node.
+inline constinit std::atomic<uint64_t> gMoveCount = 0;
+
+} // namespace nyxsdk_cm_infra
