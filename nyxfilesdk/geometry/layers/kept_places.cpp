@@ -139,7 +139,7 @@ KKeptPlaces::~KKeptPlaces()
                 material->Destroy(); // it stood for none
         }
         std::erase(materials, nullptr);
-        OrderMaterials(*kept.node, materials);
+        LayerElementArrayProxyImp::Order(*kept.node, materials, {});
     }
     if (!mGeometry || mElements.empty())
         return;

@@ -45,8 +45,7 @@ void LayerElementArrayProxyImp::Lock()
 void LayerElementArrayProxyImp::Unlock()
 {
     KNyxNode* node = GetNode();
-    if (node && std::ranges::mismatch(GetEntries(), GetConnected<KNyxSurfaceMaterial>(*node)).in1 !=
-                    GetEntries().end())
+    if (node)
         Order(*node, {GetEntries().begin(), GetEntries().end()}, {this});
     if (!node || std::ranges::find(GetEntries(), nullptr) == GetEntries().end()) {
         mGivenPlaces.reset();
@@ -246,7 +245,8 @@ bool LayerElementArrayProxyImp::TakeUpPlaces(const KNyxNode& node, const KNyxLay
     if (!places || (!GetNode() && indices && indices->isWritten))
         return false; // what a host writes meanwhile counts among the present ones
     places->Update(node);
-    mCountedAt = 0;
+    CountLater();
+    NoteChange(node);
     if (places->ids == GetIds(GetConnected<KNyxSurfaceMaterial>(node)))
         mPlaces.erase(node.GetUniqueID()); // it shows its present ones anyway
     return true;

@@ -132,6 +132,10 @@ public:
     /// that a program has looked at would need another order, all waits.
     void CountAnew();
 
+    /// Lets the materials of the node begin with these. Elements that are not counted now follow later.
+    static void Order(KNyxNode& node, const KMaterials& materials,
+                      const std::unordered_set<const LayerElementArrayProxyImp*>& counted);
+
     /// Others may fit once the node has changed or ended.
     void CountLater() { mCountedAt = 0; }
 
@@ -178,10 +182,6 @@ private:
                 function(*element, *materials);
         }
     }
-
-    /// Elements that are not counted now, and those that no layer has, follow later.
-    static void Order(KNyxNode& node, const KMaterials& materials,
-                      const std::unordered_set<const LayerElementArrayProxyImp*>& counted);
 
     /// The other materials, which no polygon has, come in between in their order.
     static void FillFree(KMaterials& order, const KMaterials& others);

@@ -61,6 +61,8 @@ bool LayerElementArrayProxyImp::IsStillInOrder(const KNyxNode* fixedNode)
 void LayerElementArrayProxyImp::Order(KNyxNode& node, const KMaterials& materials,
                                       const std::unordered_set<const LayerElementArrayProxyImp*>& counted)
 {
+    if (std::ranges::mismatch(materials, GetConnected<KNyxSurfaceMaterial>(node)).in1 == materials.end())
+        return;
     for (const KNyxLayerContainer* geometry : GetConnected<KNyxLayerContainer>(node)) {
         ForEachElement(*geometry, [&](const KNyxLayerElement& element, auto& others) {
             if (!counted.contains(&others))
@@ -326,8 +328,7 @@ void LayerElementArrayProxyImp::FindOrder(const KNyxLayerElement& element, KPlac
     for (size_t i = 0; i < nodes.size(); ++i) {
         std::erase(rests[i], nullptr);
         FillFree(orders[i], rests[i]);
-        if (orders[i] != nodes[i].materials)
-            Order(*nodes[i].node, orders[i], known);
+        Order(*nodes[i].node, orders[i], known);
     }
     for (const KCountedElement& one : counted) {
         one.materials->SetIndices(one, nodes, orders, columns);

@@ -144,6 +144,12 @@ void NoteAddedTo(const KNyxNode& node)
         tAskedNode = &node;
 }
 
+void NoteEnteredNode(const KNyxNode& node)
+{
+    if (tAskedNode && tAskedNode != &node)
+        tAskedNode = nullptr;
+}
+
 void NoteAskedNode(const KNyxNode& node, int index)
 {
     KSinceChange& since = tSinceChange;

@@ -91,6 +91,8 @@ bool ReadPlaces(const KNyxStream& stream, KNyxLayerElement& element);
 void NoteAskedNode(const KNyxNode& node, int index);
 /// It has got a material and is about to write its index.
 void NoteAddedTo(const KNyxNode& node);
+/// It has gone on to the contents of this node: no other needs to keep its order.
+void NoteEnteredNode(const KNyxNode& node);
 
 /// Comes before anybody looks at the indices or at what they mean: they count among the present materials of
 /// each node again, unless nodes have lost different ones.

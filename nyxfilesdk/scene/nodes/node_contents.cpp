@@ -26,6 +26,7 @@ int KNyxNode::GetNodeAttributeCount() const { return GetSrcObjectCount<KNyxNodeA
 
 KNyxNodeAttribute* KNyxNode::GetNodeAttributeByIndex(int index) const
 {
+    NoteEnteredNode(*this);
     return GetSrcObject<KNyxNodeAttribute>(index);
 }
 
