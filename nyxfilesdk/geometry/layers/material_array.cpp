@@ -5,6 +5,13 @@
 namespace nyxsdk_cm_infra
 {
 
+void KWatchedIndices::Written(int first, int end)
+{
+    isWritten = true;
+    if (auto* materials = end == first + 1 ? LayerElementArrayProxyImp::Of(mElement) : nullptr)
+        materials->TakeSeen(GetIndices(mElement)[size_t(first)]);
+}
+
 LayerElementArrayProxyImp* LayerElementArrayProxyImp::Of(const KNyxLayerElement& element)
 {
     return dynamic_cast<LayerElementArrayProxyImp*>(element.GetDirectArray().GetImplementation());
@@ -129,6 +136,22 @@ void LayerElementArrayProxyImp::ShowAs(LayerElementArrayProxyImp& source, KNyxLa
     }
     mSourceEntries.assign(GetEntries().begin(), GetEntries().end());
     mSourceNode = source.GetNode() ? source.GetNode() : static_cast<KNyxNode*>(source.mSourceNode);
+}
+
+void LayerElementArrayProxyImp::TakeSeen(int index)
+{
+    for (int i = 0; const KNyxNode* node = mShowsOthers ? GetNode(i) : nullptr; ++i) {
+        const auto found = mPlaces.find(node->GetUniqueID());
+        const auto* seen = index >= 0 ? node->GetSrcObject<KNyxSurfaceMaterial>(index) : nullptr;
+        if (found == mPlaces.end() || !seen || size_t(index) >= found->second.ids.size())
+            continue;
+        KPlaces& places = found->second;
+        const uint64_t former = places.ids[size_t(index)];
+        if (std::ranges::find(places.ids, seen->GetUniqueID()) != places.ids.end())
+            continue;
+        std::ranges::replace(places.ids, former, seen->GetUniqueID());
+        std::erase_if(places.members, [=](const KPlaces::KMember& member) { return member.id == former; });
+    }
 }
 
 void LayerElementArrayProxyImp::ForgetUnused()

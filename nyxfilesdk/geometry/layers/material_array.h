@@ -33,7 +33,7 @@ public:
             tAskedNode = tSinceChange.addedTo;
         CountIndicesAnew(mElement);
     }
-    void Written(int, int) override { isWritten = true; }
+    void Written(int first, int end) override;
 
     bool isWritten = false;
 
@@ -78,6 +78,10 @@ public:
 
     /// After a copy of the entries and indices.
     void ShowAs(LayerElementArrayProxyImp& source, KNyxLayerElement& copy);
+
+    /// A polygon has got this index, by which a program sees a material at each node that has one there. From
+    /// now on it stands for these, also where one that has left might still come back.
+    void TakeSeen(int index);
 
     /// Materials that have left don't count any more once the host has given others to their polygons.
     void ForgetUnused();
@@ -203,10 +207,10 @@ private:
     std::vector<KCountedElement> FindCounted(const KNyxLayerElement& element, bool& mustKeepOrder,
                                              std::unordered_set<const KNyxNode*>& fixedNodes);
 
-    /// Where the index of each meaning may lie.
+    /// Where the index of each meaning may lie, at all nodes or only at the fixed one, if that has it.
     static std::vector<KColumn> FindColumns(const KMeanings<uint64_t>& meanings,
-                                            const std::vector<KCountedNode>& nodes,
-                                            const KNyxNode* fixedNode);
+                                            const std::vector<KCountedNode>& nodes, const KNyxNode* fixedNode,
+                                            bool isForItAlone = false);
 
     /// Nodes may have what a polygon shows at different places, or not at all. They take an order in which
     /// one index fits all. Where there is none, it fits those that have the material, or else it comes behind
@@ -271,6 +275,7 @@ private:
     uint64_t mCountedAt = 0;                              // when the indices were put in order
     const KNyxNode* mWaitsFor = nullptr;                  // to be done, which can't get another order yet
     std::vector<KNyxWeakPointer<KNyxNode>> mChangedNodes; // since then
+    bool mShowsOthers = false;                            // at nodes that have lost theirs
     bool mIsInOrder = false;                              // at all nodes, then
     std::pair<KNyxWeakPointer<KNyxNode>, uint64_t>
         mLeaving; // the last material that was about to, and 0 later

@@ -211,15 +211,20 @@ LayerElementArrayProxyImp::FindCounted(const KNyxLayerElement& element, bool& mu
 
 std::vector<KColumn> LayerElementArrayProxyImp::FindColumns(const KMeanings<uint64_t>& meanings,
                                                             const std::vector<KCountedNode>& nodes,
-                                                            const KNyxNode* fixedNode)
+                                                            const KNyxNode* fixedNode, bool isForItAlone)
 {
     std::vector<KColumn> columns(meanings.GetAll().size());
     const bool isAnyPartial =
         std::ranges::any_of(meanings.GetAll(), [&](const auto& one) { return one.size() < nodes.size(); });
     for (size_t i = 0; i < columns.size(); ++i) {
         KColumn& column = columns[i];
+        const bool isForOne = isForItAlone && std::ranges::any_of(meanings.GetAll()[i], [&](const auto& one) {
+                                  return nodes[one.first].node == fixedNode;
+                              });
         column.nodes = isAnyPartial ? &meanings.GetAll()[i] : nullptr;
         for (const auto& [node, id] : meanings.GetAll()[i]) {
+            if (isForOne && nodes[node].node != fixedNode)
+                continue;
             const auto found = nodes[node].present.find(id);
             const size_t count = nodes[node].materials.size();
             if (found == nodes[node].present.end()) {
@@ -303,14 +308,11 @@ void LayerElementArrayProxyImp::FindOrder(const KNyxLayerElement& element, KPlac
         std::vector<KColumn> others = FindColumns(meanings, nodes, nullptr);
         if (AssignIndices(others, materialCount) < missing) {
             mWaitsFor = fixedNode;
-            if (std::ranges::all_of(counted, [=](const KCountedElement& one) {
-                    const auto ofNode = one.places.find(fixedNode->GetUniqueID());
-                    return ofNode == one.places.end() || ofNode->second.IsInOrder();
-                }))
-                return;
+            columns = FindColumns(meanings, nodes, fixedNode, true);
+            AssignIndices(columns, materialCount);
         }
     }
-    if (missing > 0)
+    if (missing > 0 && !mWaitsFor)
         AssignToThoseWhoHave(columns, materialCount, missing);
 
     std::vector<KMaterials> orders, rests;
@@ -342,6 +344,7 @@ void LayerElementArrayProxyImp::SetIndices(const KCountedElement& counted,
                                            const std::vector<KMaterials>& orders,
                                            const std::vector<KColumn>& columns)
 {
+    mShowsOthers = false;
     KPlacesOfNodes ownPlaces;
     std::vector<int> indices(counted.used.size(), -1);
     for (size_t place = 0; place < indices.size(); ++place) {
@@ -366,6 +369,7 @@ void LayerElementArrayProxyImp::SetIndices(const KCountedElement& counted,
         KIds ids = present;
         addIds(ids, indices.size(), [&](size_t place) { return counted.GetId(places->second.ids, place); });
         KeepPast(*nodes[i].node, places->second.past);
+        mShowsOthers |= !std::equal(present.begin(), present.end(), ids.begin());
         if (ids != present)
             ownPlaces[node] = KPlaces(std::move(ids), places->second);
     }
