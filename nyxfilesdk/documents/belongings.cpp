@@ -8,6 +8,7 @@
 #include "nyxfilesdk/documents/bindings/binding_table.h"
 #include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/documents/kept_files.h"
+#include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
@@ -72,12 +73,33 @@ thread_local bool gIsMoving = false;
 /// Null when nobody did.
 const KNyxDocument* FindFormerHome(const KNyxObject& object, const KNyxDocument& document);
 
+bool LiesIn(const KNyxDocument* inner, const KNyxDocument& outer)
+{
+    while (inner && inner != &outer)
+        inner = inner->GetDocument();
+    return inner;
+}
+
+/// Before the object leaves home.
+void NoteParting(KNyxObject& object, const KNyxDocument& home)
+{
+    if (const KNyxObject* original = object.GetReferenceTo();
+        original && LiesIn(original->GetDocument(), home))
+        KNyxObjectInternal::Of(object).mHasLeftOriginal = true;
+    for (int i = 0, count = object.GetReferencedByCount(); i < count; ++i) {
+        if (KNyxObject* instance = object.GetReferencedBy(i); LiesIn(instance->GetDocument(), home))
+            KNyxObjectInternal::Of(*instance).mHasLeftOriginal = true;
+    }
+}
+
 /// False when it stays, or leaves for no document.
 bool MoveAlone(KNyxObject& object, KNyxDocument* document)
 {
     KNyxDocument* home = object.GetDocument();
     if (document == home)
         return false;
+    if (home)
+        NoteParting(object, *home);
     if (home && !object.DisconnectDstObject(home))
         return false;
     const bool isMoved =
@@ -125,13 +147,6 @@ void Move(KNyxObject& object, KNyxDocument* document, Test goesAlong)
         if (!isDocument)
             addBelongings(next);
     }
-}
-
-bool LiesIn(const KNyxDocument* inner, const KNyxDocument& outer)
-{
-    while (inner && inner != &outer)
-        inner = inner->GetDocument();
-    return inner;
 }
 
 /// Whether the test holds for any number below the count. Those who share something mostly leave it in order,
@@ -458,6 +473,17 @@ void MoveToDocument(KNyxObject& object, KNyxDocument* document)
     });
     if (!nodes.empty())
         MoveFollowers(nodes, *former, *document);
+}
+
+bool HasLeftOriginal(const KNyxObject& object)
+{
+    const KNyxObject* original = KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).mHasLeftOriginal
+                                     ? object.GetReferenceTo()
+                                     : nullptr;
+    const KNyxDocument* file = original ? original->GetDocument() : nullptr;
+    while (file && file->GetDocument())
+        file = file->GetDocument();
+    return file && !file->Is(KNyxLibrary::ClassId);
 }
 
 void FetchBelongings(KNyxObject& node, KNyxDocument& document)

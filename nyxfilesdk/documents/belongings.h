@@ -25,6 +25,11 @@ bool IsNeededAtHome(const KNyxObject& object, const KNyxDocument* target = nullp
 /// and containers go after the last of their nodes. Whoever leaves for no document goes alone.
 void MoveToDocument(KNyxObject& object, KNyxDocument* document);
 
+/// Whether the object was made from another one in its document, and a move has parted the two since. Nobody
+/// has asked for a link between their files then, unless the original lies in a library: these are there for
+/// others.
+bool HasLeftOriginal(const KNyxObject& object);
+
 /// For a node that has joined the document by itself. What it left behind in another one, when it was taken
 /// out there, follows: its children would be lost.
 void FetchBelongings(KNyxObject& node, KNyxDocument& document);

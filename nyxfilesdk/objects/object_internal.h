@@ -70,6 +70,7 @@ struct KNyxObjectInternal : KSmallBlock
     bool mIsSelected : 1 = false;
     bool mHasOutlivedUser : 1 = false; // was connected into a property of an object that has ended
     bool mIsOfMissing : 1 = false;     // stands for a missing original, or was made from what does
+    bool mHasLeftOriginal : 1 = false; // see belongings.h
 
     // For Destroy
     bool mIsDying : 1 = false;

@@ -329,6 +329,43 @@ TEST_P(Links, KeepTheirPicturesWhenTheProjectMoves)
     }
 }
 
+TEST_P(Links, EndWhereAMovePartsInstanceAndOriginal)
+{
+    KNyxScene* house = KNyxScene::Create(mManager, "house");
+    auto addDoor = [&](KNyxScene* scene, const char* name, KNyxSurfaceMaterial* material) {
+        KNyxNode* door = KNyxNode::Create(scene->GetRootNode(), name);
+        door->AddMaterial(material);
+        return door;
+    };
+    auto addInstance = [&](KNyxScene* scene, const char* name, KNyxObject* original) {
+        auto* material = KNyxCast<KNyxSurfaceMaterial>(original->Clone(scene, KNyxObject::eCloneInstance));
+        material->SetName(name);
+        return addDoor(scene, (KString("door in ") + name).Buffer(), material);
+    };
+    KNyxSurfacePhong* ours = AddMaterial(mScene, "ours", 3);
+    addInstance(mScene, "stays", ours);
+    KNyxNode* moving[] = {
+        addInstance(house, "of the scene", AddMaterial(house, "oak", 1)),
+        addInstance(house, "of a library", AddMaterial(KNyxLibrary::Create(house, "woods"), "oak", 2))};
+    for (KNyxNode* door : moving)
+        mScene->GetRootNode()->AddChild(door);
+    house->GetRootNode()->AddChild(addDoor(mScene, "moves", ours));
+    auto* shop = KNyxLibrary::Create(mManager, "shop");
+    KNyxSurfacePhong* sold = AddMaterial(mScene, "sold", 4);
+    addInstance(mScene, "bought", sold);
+    sold->SetDocument(shop);
+    const std::map<std::string, double> values = GetValues();
+    EXPECT_EQ(values.size(), 8u);
+    SaveAs(shop, "shop.nyx");
+    SaveAs(house, "house.nyx");
+    SaveAs(mScene, "scene.nyx");
+    std::filesystem::remove(mFolder / "house.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(GetValues(), values);
+    EXPECT_EQ(mNotices, "");
+    EXPECT_TRUE(mScene->GetMaterial("bought")->GetReferenceTo());
+}
+
 TEST_P(Links, SurviveALibraryWithAnotherPassword)
 {
     if (IsText())

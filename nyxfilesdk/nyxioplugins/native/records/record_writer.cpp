@@ -1,6 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/native/records/record_writer.h"
 
 #include "nyxfilesdk/base/time/time_value.h"
+#include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
@@ -118,6 +119,8 @@ const KRecordWriter::KOriginal* KRecordWriter::FindOriginal(const KNyxObject& ob
     if (found == mOriginals.end() || !original->IsRuntime(object.GetRuntimeClassId()))
         return nullptr;
     const KOriginal& known = found->second;
+    if (!known.isInternal && HasLeftOriginal(object))
+        return nullptr;
     // An original in the file has no such parts yet, unless it is an instance itself.
     if ((!known.isInternal || original->IsAReferenceTo()) && WouldRegainParts(object, *original))
         return nullptr;

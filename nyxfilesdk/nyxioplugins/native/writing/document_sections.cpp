@@ -1,3 +1,4 @@
+#include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/documents/native_file.h"
@@ -133,7 +134,8 @@ std::vector<KReferencedDocument> FindOriginals(KRecordWriter& out, const KDocume
     std::unordered_set<const KNyxObject*> known;
     for (const KDocumentContent::KMember& member : content.GetMembers()) {
         const KNyxObject* original = member.object->GetReferenceTo();
-        if (!original || !known.insert(original).second || !CanBeNamed(out, *original, content))
+        if (!original || (HasLeftOriginal(*member.object) && !LiesIn(*original, out.GetDocument())) ||
+            !known.insert(original).second || !CanBeNamed(out, *original, content))
             continue;
         const KMissingOriginal* missing = FindMissingOriginal(*original);
         const KNyxDocument* home = original->GetDocument();
