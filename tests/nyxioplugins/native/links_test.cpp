@@ -329,6 +329,21 @@ TEST_P(Links, KeepTheirPicturesWhenTheProjectMoves)
     }
 }
 
+TEST_P(Links, LeadToNoneOfTwoLibrariesWithOneNameInAFile)
+{
+    auto* house = KNyxLibrary::Create(mManager, "house");
+    KNyxLibrary* woods[] = {KNyxLibrary::Create(house, "woods"), KNyxLibrary::Create(house, "woods")};
+    AddInstance(AddMaterial(woods[0], "oak", 1), "front door");
+    AddInstance(AddMaterial(woods[1], "oak", 2), "back door");
+    AddInstance(AddMaterial(woods[0], "ash", 3), "stairs");
+    AddMaterial(woods[1], "ash", 4);
+    const std::map<std::string, double> values = GetValues();
+    SaveAs(house, "house.nyx");
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(GetValues(), values);
+}
+
 TEST_P(Links, EndWhereAMovePartsInstanceAndOriginal)
 {
     KNyxScene* house = KNyxScene::Create(mManager, "house");

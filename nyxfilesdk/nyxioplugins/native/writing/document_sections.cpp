@@ -1,5 +1,6 @@
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -12,6 +13,7 @@
 #include "nyxfilesdk/scene/scene.h"
 
 #include <algorithm>
+#include <ranges>
 #include <set>
 
 namespace nyxsdk_cm_infra
@@ -65,7 +67,7 @@ void WriteNames(KRecordWriter& out, const KDocumentNames& names)
 /// A document with originals, inside the file or not.
 struct KReferencedDocument
 {
-    const KNyxDocument* document; // null for one that was missing when the scene was read
+    KNyxDocument* document; // null for one that was missing when the scene was read
     KDocumentPlace place;
     bool isInternal = false;
     bool isSaved = true; // where readers find it
@@ -80,7 +82,7 @@ bool IsBuiltIn(const KNyxDocument& document)
            &document == manager.GetUserLibraries();
 }
 
-KReferencedDocument Locate(const KNyxDocument& document, const KNyxDocument& written)
+KReferencedDocument Locate(KNyxDocument& document, const KNyxDocument& written)
 {
     std::vector<const KNyxDocument*> path;
     for (const KNyxDocument* next = &document; next; next = next->GetDocument())
@@ -138,7 +140,7 @@ std::vector<KReferencedDocument> FindOriginals(KRecordWriter& out, const KDocume
             !known.insert(original).second || !CanBeNamed(out, *original, content))
             continue;
         const KMissingOriginal* missing = FindMissingOriginal(*original);
-        const KNyxDocument* home = original->GetDocument();
+        KNyxDocument* home = original->GetDocument();
         auto [place, isNew] =
             places.try_emplace(home ? static_cast<const void*>(home) : missing, documents.size());
         if (isNew)
@@ -172,18 +174,18 @@ public:
     {
         ++mCounts[written.GetPathToRootDocument()];  // readers have it open
         std::set<std::pair<KString, KString>> known; // the same file may have been opened twice
-        for (const bool isMissing : {false, true}) {
-            for (const KReferencedDocument& next : documents) {
-                const auto& [names, files] = next.place;
-                if (next.isInternal || isMissing == bool(next.document) ||
-                    (!files.empty() && !known.emplace(JoinNames(names), files.back().path).second))
-                    continue;
-                ++mCounts[JoinNames(names)];
-                for (int i = 0;
-                     const KNyxObject* object = next.document ? next.document->GetMember(i) : nullptr; ++i)
-                    ++mCounts[GetKey(next, *object)];
-                if (isMissing)
-                    ++mCounts[GetKey(next, *next.originals[0])];
+        auto isNew = [&](const KReferencedDocument& next) {
+            const auto& [names, files] = next.place;
+            return files.empty() || known.emplace(JoinNames(names), files.back().path).second;
+        };
+        for (const KReferencedDocument& next : documents) {
+            if (next.document && !next.isInternal && isNew(next))
+                AddNamesakes(next);
+        }
+        for (const KReferencedDocument& next : documents) {
+            if (!next.document && isNew(next)) {
+                ++mCounts[JoinNames(next.place.names)];
+                ++mCounts[GetKey(next, *next.originals[0])];
             }
         }
     }
@@ -203,7 +205,29 @@ private:
         return JoinNames(document.place.names) + "\n" + GetReferenceName(object);
     }
 
+    /// The document, and others inside the same file that have its path.
+    void AddNamesakes(const KReferencedDocument& document)
+    {
+        KNyxDocument* outermost = document.document;
+        while (outermost->GetDocument() && !IsBuiltIn(*outermost->GetDocument()))
+            outermost = outermost->GetDocument();
+        auto [file, isNew] = mFiles.try_emplace(outermost);
+        if (isNew) {
+            for (const KNyxDocument* next : ListDocuments(*outermost))
+                file->second.emplace(next->GetPathToRootDocument(), next);
+        }
+        const KString path = JoinNames(document.place.names);
+        const auto [first, last] = file->second.equal_range(path);
+        for (const auto& [name, next] : std::ranges::subrange(first, last)) {
+            ++mCounts[path];
+            for (int i = 0; const KNyxObject* object = next->GetMember(i); ++i)
+                ++mCounts[GetKey(document, *object)];
+        }
+    }
+
     std::unordered_map<KString, int> mCounts;
+    /// By the outermost document of an open file: all documents there, by their paths.
+    std::unordered_map<const KNyxDocument*, std::unordered_multimap<KString, const KNyxDocument*>> mFiles;
 };
 
 /// Where a file with other documents lies.
