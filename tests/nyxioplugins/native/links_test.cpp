@@ -10,9 +10,13 @@
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/messages/log_output.h"
+#include "nyxfilesdk/objects/clone_manager.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/attributes/skeleton.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/utilities/clone_object.h"
 #include "nyxfilesdk/utilities/images/thumbnail.h"
 #include "nyxfilesdk/utilities/images/video.h"
 #include "tests/nyxioplugins/document_description.h"
@@ -214,6 +218,32 @@ TEST_P(Links, KeepEveryKindOfObjectOverASaveWithoutTheOtherScene)
         OpenElsewhere();
         EXPECT_EQ(FindSurprises(facts, describe()), "");
     }
+}
+
+TEST_P(Links, KeepTheValuesOfAttributesWithoutAName)
+{
+    const std::pair<kNyxClassId, const char*> kinds[] = {{KNyxLight::ClassId, "Intensity"},
+                                                         {KNyxCamera::ClassId, "FieldOfView"},
+                                                         {KNyxSkeleton::ClassId, "Size"}};
+    for (const auto& [classId, property] : kinds) {
+        KNyxScene* models = KNyxScene::Create(mManager, property);
+        KNyxNode* model = KNyxNode::Create(models->GetRootNode(), "model");
+        model->SetNodeAttribute(KNyxCast<KNyxNodeAttribute>(mManager->CreateClass(models, classId, "")));
+        model->GetNodeAttribute()->FindProperty(property).Set(33.0);
+        SaveAs(models, (KString(property) + ".nyx").Buffer());
+        KNyxObject* copy = KCloneNyxObject(model, mScene, KNyxCloneManager::sConnectToClone, 0,
+                                           KNyxObject::eCloneInstance, {}, 255);
+        copy->SetName(property);
+        mScene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(copy));
+    }
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    for (const auto& [classId, property] : kinds) {
+        const KNyxNodeAttribute* attribute = mScene->FindNodeByName(property)->GetNodeAttribute();
+        ASSERT_TRUE(attribute) << property;
+        EXPECT_EQ(attribute->FindProperty(property).Get<double>(), 33) << property;
+    }
+    EXPECT_EQ(mNotices, "");
 }
 
 TEST_P(Links, LeadToAndFroBetweenScenes)

@@ -8,6 +8,7 @@
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -124,8 +125,9 @@ bool CanBeNamed(KRecordWriter& out, const KNyxObject& original, const KDocumentC
     if (!original.GetDocument() || original.GetClassId().Is(KNyxClassKind::eDocument))
         return false;
     const KNyxDocument* document = content.FindDocument(&original);
-    return !document ||
-           !(IsUnsaved(original) || IsRootNode(original, document) ||
+    if (!document)
+        return !IsNamedAfterNode(original);
+    return !(IsUnsaved(original) || IsRootNode(original, document) ||
              IsPassedOver(out.FindKind(original), out.Is(eVersion7) ? *document : out.GetDocument()));
 }
 

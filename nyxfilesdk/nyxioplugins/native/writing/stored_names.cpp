@@ -76,10 +76,9 @@ KString GetDeformerName(const KNyxDeformer& deformer, const KNyxNode& node)
     }
 }
 
-/// Attributes and deformers without a name get one from their node.
 KString GetName(const KDocumentContent& content, const KNyxObject& object, int attributeNumber)
 {
-    if (const char* name = content.GetName(object); *name)
+    if (const char* name = content.GetName(object); *name || !IsNamedAfterNode(object))
         return name;
     if (const auto* attribute = KNyxCast<KNyxNodeAttribute>(&object))
         return attribute->GetNode() ? KString(attribute->GetNode()->GetName())
@@ -160,6 +159,12 @@ KStoredNames::KStoredNames(const KDocumentContent& content, ELayout layout)
             mByObject[uintptr_t(object)] = &mNames.emplace_back(WithClassPrefix(*object, name));
         }
     }
+}
+
+bool IsNamedAfterNode(const KNyxObject& object)
+{
+    return !*object.GetName() && (object.Is(KNyxNodeAttribute::ClassId) || object.Is(KNyxDeformer::ClassId) ||
+                                  object.Is(KNyxSubDeformer::ClassId));
 }
 
 KString DecodeStoredName(const char* storedName, const kNyxClassId& classId)

@@ -37,6 +37,9 @@ private:
     KString mNone;
 };
 
+/// Whether the object has no name, and gets one from its node in files before version 7. Their readers know
+/// it by that one.
+bool IsNamedAfterNode(const KNyxObject& object);
 /// The way back for a name of an object of the class: without the prefix and the marks.
 KString DecodeStoredName(const char* storedName, const kNyxClassId& classId);
 /// The name as heads have it. Readers drop what stands before its first "::".
