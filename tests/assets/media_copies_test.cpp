@@ -254,6 +254,39 @@ TEST_F(MediaCopies, APackageHoldsThePictureThatATextureWasGivenLast)
     }
 }
 
+TEST_F(MediaCopies, AreFoundBesideOtherFilesOfTheirNames)
+{
+    for (const bool isNyx6 : {true, false}) {
+        for (const bool isText : {true, false}) {
+            SCOPED_TRACE(std::string(isNyx6 ? "6" : "7") + (isText ? " text" : " binary"));
+            KNyxLibrary* library = MakeLibrary("in/lib.nyx");
+            Put("in/map.png", "map");
+            AddAsset(library, "map.png");
+            if (isText) // a binary file would hold the picture
+                KNyxTexture::Create(library, "texture")->SetFileName(Put("in/wood.png", "oak"));
+            fs::create_directory(mFolder / "out");
+            KNyxAssetWriter writer(*mManager);
+            writer.UseNyx6Format(isNyx6), writer.UseASCIIFormat(isText);
+            ASSERT_TRUE(writer.WritePackagedReferenceLibrary(*library, Path("a")));
+            ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("out/a.nyx")));
+            Put("out/wood.png", "pine"), Put("out/map.png", "other");
+            Put("unpacked/wood.png", "pine"), Put("unpacked/map.png", "other");
+            KNyxAssetReader reader(*mManager);
+            for (const bool isPacked : {false, true}) {
+                ASSERT_TRUE(isPacked ? reader.ReadPackagedLibrary(Path("a.nyz"), Path("unpacked/a.nyx"))
+                                     : reader.ReadLibrary(Path("out/a.nyx")));
+                KNyxLibrary* read = reader.GetLibrary();
+                if (isText) {
+                    EXPECT_EQ(Read(read->GetSrcObject<KNyxTexture>()->GetFileName()), "oak") << isPacked;
+                }
+                EXPECT_EQ(Contents(read->FindSrcObject("asset")->FindProperty("map")), "map") << isPacked;
+            }
+            fs::remove_all(mFolder / "out");
+            fs::remove_all(mFolder / "unpacked");
+        }
+    }
+}
+
 TEST_F(MediaCopies, APackageHoldsPicturesThatItsLibraryHasNoRoomFor)
 {
     KNyxLibrary* library = MakeLibrary("in/lib.nyx");

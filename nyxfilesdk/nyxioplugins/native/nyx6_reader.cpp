@@ -2,6 +2,9 @@
 
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/fileio/directory.h"
+#include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
@@ -14,6 +17,16 @@
 
 namespace nyxsdk_cm_infra
 {
+namespace
+{
+
+KString FindMediaFolderBeside(KNyx& file)
+{
+    const KString folder = ChangeFileExtension(file.GetFullFilePath(file.GetFilename()), ".qmd");
+    return KDirectoryExist(folder) ? folder : KString();
+}
+
+} // namespace
 
 KNyxReader* CreateReaderNyx6(KNyxSdkManager& manager, KNyxImporter& importer, int, int pluginId)
 {
@@ -67,7 +80,10 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
         if (hasTakes)
             scene->SetCurrentTake(scene->GetTakeInfo(currentTake) ? currentTake : KString());
     }
-    if (const KString folder = in.GetFile().GetMediaDirectory(false); !folder.IsEmpty())
+    KString folder = in.GetFile().GetMediaDirectory(false);
+    if (folder.IsEmpty() && document.Is(KNyxLibrary::ClassId)) // whose media may have been copied there
+        folder = FindMediaFolderBeside(in.GetFile());
+    if (!folder.IsEmpty())
         SetEmbeddedUrl(in, folder);
     StripDocumentNames(document);
     if (scene) {

@@ -116,7 +116,13 @@ void ReadMappingType(KRecordReader& in, const char* name, T& texture)
 /// path of that place, so that a save before then does not lose it.
 KString FindMovedFile(KNyx& sceneFile, const KString& name, KString& relativeName)
 {
-    if (name.IsEmpty() || FileExist(KString(sceneFile.GetFullFilePath(name))))
+    if (name.IsEmpty())
+        return name;
+    // Beside the scene another picture may have the name of such a copy.
+    KString nameOfCopy = name;
+    nameOfCopy.ReplaceAll('\\', '/');
+    const bool isCopy = GetNameInMediaFolder(relativeName) == nameOfCopy;
+    if (!isCopy && FileExist(KString(sceneFile.GetFullFilePath(name))))
         return name;
     const KString mediaFolder =
         ChangeFileExtension(sceneFile.GetFullFilePath(sceneFile.GetFilename()), ".qmd");
