@@ -73,33 +73,12 @@ thread_local bool gIsMoving = false;
 /// Null when nobody did.
 const KNyxDocument* FindFormerHome(const KNyxObject& object, const KNyxDocument& document);
 
-bool LiesIn(const KNyxDocument* inner, const KNyxDocument& outer)
-{
-    while (inner && inner != &outer)
-        inner = inner->GetDocument();
-    return inner;
-}
-
-/// Before the object leaves home.
-void NoteParting(KNyxObject& object, const KNyxDocument& home)
-{
-    if (const KNyxObject* original = object.GetReferenceTo();
-        original && LiesIn(original->GetDocument(), home))
-        KNyxObjectInternal::Of(object).mHasLeftOriginal = true;
-    for (int i = 0, count = object.GetReferencedByCount(); i < count; ++i) {
-        if (KNyxObject* instance = object.GetReferencedBy(i); LiesIn(instance->GetDocument(), home))
-            KNyxObjectInternal::Of(*instance).mHasLeftOriginal = true;
-    }
-}
-
 /// False when it stays, or leaves for no document.
 bool MoveAlone(KNyxObject& object, KNyxDocument* document)
 {
     KNyxDocument* home = object.GetDocument();
     if (document == home)
         return false;
-    if (home)
-        NoteParting(object, *home);
     if (home && !object.DisconnectDstObject(home))
         return false;
     const bool isMoved =
@@ -147,6 +126,13 @@ void Move(KNyxObject& object, KNyxDocument* document, Test goesAlong)
         if (!isDocument)
             addBelongings(next);
     }
+}
+
+bool LiesIn(const KNyxDocument* inner, const KNyxDocument& outer)
+{
+    while (inner && inner != &outer)
+        inner = inner->GetDocument();
+    return inner;
 }
 
 /// Whether the test holds for any number below the count. Those who share something mostly leave it in order,
@@ -475,14 +461,23 @@ void MoveToDocument(KNyxObject& object, KNyxDocument* document)
         MoveFollowers(nodes, *former, *document);
 }
 
+void NoteParting(KNyxObject& object, const KNyxDocument& home)
+{
+    if (const KNyxObject* original = object.GetReferenceTo();
+        original && LiesIn(original->GetDocument(), home))
+        KNyxObjectInternal::Of(object).mHasLeftOriginal = true;
+    for (int i = 0, count = object.GetReferencedByCount(); i < count; ++i) {
+        if (KNyxObject* instance = object.GetReferencedBy(i); LiesIn(instance->GetDocument(), home))
+            KNyxObjectInternal::Of(*instance).mHasLeftOriginal = true;
+    }
+}
+
 bool HasLeftOriginal(const KNyxObject& object)
 {
-    const KNyxObject* original = KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).mHasLeftOriginal
-                                     ? object.GetReferenceTo()
-                                     : nullptr;
-    const KNyxDocument* file = original ? original->GetDocument() : nullptr;
-    while (file && file->GetDocument())
-        file = file->GetDocument();
+    if (!KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).mHasLeftOriginal)
+        return false;
+    KNyxObject* original = object.GetReferenceTo();
+    const KNyxDocument* file = original ? original->GetRootDocument() : nullptr;
     return file && !file->Is(KNyxLibrary::ClassId);
 }
 

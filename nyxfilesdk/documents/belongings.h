@@ -29,6 +29,8 @@ void MoveToDocument(KNyxObject& object, KNyxDocument* document);
 /// has asked for a link between their files then, unless the original lies in a library: these are there for
 /// others.
 bool HasLeftOriginal(const KNyxObject& object);
+/// Before the object leaves its document.
+void NoteParting(KNyxObject& object, const KNyxDocument& home);
 
 /// For a node that has joined the document by itself. What it left behind in another one, when it was taken
 /// out there, follows: its children would be lost.

@@ -77,6 +77,7 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
             if (!ContentIsLoaded())
                 ContentLoad();
             KKeptFiles::Remember(*this);
+            NoteParting(*this, *document);
         }
     }
     if (event.GetType() == eConnecting || event.GetType() == eDisconnecting)

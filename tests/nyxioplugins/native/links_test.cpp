@@ -394,13 +394,19 @@ TEST_P(Links, EndWhereAMovePartsInstanceAndOriginal)
         addInstance(house, "of a library", AddMaterial(KNyxLibrary::Create(house, "woods"), "oak", 2))};
     for (KNyxNode* door : moving)
         mScene->GetRootNode()->AddChild(door);
+    KNyxNode* lamp = KNyxNode::Create(house->GetRootNode(), "lamp");
+    lamp->LclTranslation.Set({5, 0, 0});
+    KNyxNode* copy = lamp->TypedClone(house, KNyxObject::eCloneInstance);
+    copy->SetName("taken out before");
+    house->RemoveNode(copy);
+    mScene->GetRootNode()->AddChild(copy);
     house->GetRootNode()->AddChild(addDoor(mScene, "moves", ours));
     auto* shop = KNyxLibrary::Create(mManager, "shop");
     KNyxSurfacePhong* sold = AddMaterial(mScene, "sold", 4);
     addInstance(mScene, "bought", sold);
     sold->SetDocument(shop);
     const std::map<std::string, double> values = GetValues();
-    EXPECT_EQ(values.size(), 8u);
+    EXPECT_EQ(values.size(), 9u);
     SaveAs(shop, "shop.nyx");
     SaveAs(house, "house.nyx");
     SaveAs(mScene, "scene.nyx");
