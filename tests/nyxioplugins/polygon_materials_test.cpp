@@ -151,7 +151,7 @@ void SetIndices(KNyxNode& node, const std::vector<int>& indices)
 std::string Draw(const KNyxNode& node)
 {
     std::string letters;
-    for (int i = 0; const auto* mesh = node.GetSrcObject<KNyxMesh>(i); ++i) {
+    for (int i = 0; const auto* mesh = KNyxCast<KNyxMesh>(node.GetNodeAttributeByIndex(i)); ++i) {
         letters += i > 0 ? "+" : "";
         const auto& indices = mesh->GetLayer(0)->GetMaterials()->GetIndexArray();
         for (int polygon = 0; polygon < indices.GetCount(); ++polygon) {
@@ -1005,6 +1005,29 @@ TEST_F(PolygonMaterials, AreThoseAtTheIndicesOfTheNodes)
              remove(second, "y");
          },
          "rkb cmk"},
+        {"removes an unused one of the first node, and sorts those of the second",
+         [&](auto& first, auto& second) {
+             SetIndices(first, {2, 2, 2});
+             remove(first, "r");
+             Draw(first);
+             const std::vector<Material*> materials = list(second);
+             second.RemoveAllMaterials();
+             for (Material* material : materials)
+                 second.AddMaterial(material);
+         },
+         "bbb yyy"},
+        {"paints all at the first node alone, tidies up there, and paints them at the second",
+         [&](auto& first, auto& second) {
+             const int index = first.AddMaterial(MakeMaterial(first.GetScene(), 'k'));
+             for (int i = 0; i < 3; ++i)
+                 GetIndices(first).SetAt(i, index);
+             for (const char* name : {"r", "g", "b"})
+                 remove(first, name);
+             Draw(second);
+             for (int i = 0; i < 3; ++i)
+                 GetIndices(second).SetAt(i, second.GetMaterialIndex("c"));
+         },
+         "kkk ccc"},
         {"exchanges red, and gives the second node all that the first one has",
          [&](auto& first, auto& second) {
              AddMaterials(first, "k");
@@ -1150,6 +1173,30 @@ TEST_F(PolygonMaterials, OfNodesThatShareTwoMeshesStay)
         for (const char* format : {kVersion7, "NYX binary (*.nyx)"})
             EXPECT_EQ(drawAll(*Carry(Carry(scene, format), format)), colors) << format;
         EXPECT_EQ(drawAll(*scene), colors);
+    }
+}
+
+TEST_F(PolygonMaterials, OfNodesWithOneCommonMeshStayInTheSceneThatIsSaved)
+{
+    for (bool areInOneScene : {false, true}) {
+        KNyxScene *scene = ReadScene(true), *other = KNyxScene::Create(mManager, "");
+        KNyxNode *car = scene->GetRootNode()->GetChild(0), *spare = scene->GetRootNode()->GetChild(1);
+        SetIndices(*car, {2, 2, 2});
+        KNyxMesh* body = car->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy);
+        car->AddNodeAttribute(body);
+        std::ranges::copy(std::array{0, 1, 0},
+                          KNyxLockedArray<int>(body->GetLayer(0)->GetMaterials()->GetIndexArray()).begin());
+        if (!areInOneScene)
+            other->GetRootNode()->AddChild(car);
+        EXPECT_EQ(Draw(*car) + ' ' + Draw(*spare), "bbb+rgr yyy");
+        for (int i : {1, 0})
+            spare->RemoveMaterial(spare->GetMaterial(i));
+        for (int i = 0; i < 2; ++i) {
+            KNyxScene* copy = Carry(spare->GetScene(), kVersion7);
+            EXPECT_EQ(Draw(*copy->GetRootNode()->GetChild(areInOneScene)), "yyy");
+            EXPECT_EQ(Draw(*Carry(car->GetScene(), kVersion7)->GetRootNode()->GetChild(0)), "bbb+rgr");
+        }
+        EXPECT_EQ(Draw(*car) + ' ' + Draw(*spare), "bbb+rgr yyy");
     }
 }
 
@@ -1394,8 +1441,9 @@ TEST_F(PolygonMaterials, AreBackWhenTheMeshIsRestoredFromACopy)
 
 TEST_F(PolygonMaterials, AreBackWithAMeshThatWasTakenOff)
 {
-    for (bool isWritten : {false, true}) {
-        KNyxScene* scene = ReadScene(false);
+    for (const char* colors : {"rgb", "bbb", "rgb cmy"}) {
+        const bool isWritten = colors[0] == 'b';
+        KNyxScene* scene = ReadScene(colors[3]);
         KNyxNode* node = scene->GetRootNode()->GetChild(0);
         auto* mesh = KNyxCast<KNyxMesh>(node->RemoveNodeAttribute(node->GetMesh()));
         Material* red = node->GetMaterial(0);
@@ -1403,8 +1451,9 @@ TEST_F(PolygonMaterials, AreBackWithAMeshThatWasTakenOff)
         node->AddMaterial(red);
         for (int i = 0; isWritten && i < 3; ++i)
             mesh->GetLayer(0)->GetMaterials()->GetIndexArray().SetAt(i, node->GetMaterialIndex("b"));
+        GetColors(*scene);
         node->SetNodeAttribute(mesh);
-        EXPECT_EQ(GetColors(*scene), isWritten ? "bbb" : "rgb");
+        EXPECT_EQ(GetColors(*scene), colors);
     }
 }
 

@@ -18,6 +18,7 @@
 #include "nyxfilesdk/utilities/images/document_videos.h"
 
 #include <optional>
+#include <unordered_set>
 #include <utility>
 
 namespace nyxsdk_cm_infra
@@ -141,8 +142,16 @@ bool KNativeWriter::Write(KNyxDocument* document, KNyxStreamOptions* options)
         KPreparedDocument prepared;
         prepared.belongings.AddBelongings(*document);
         if (scene) {
-            for (int i = 0; auto* geometry = scene->GetSrcObject<KNyxGeometry>(i); ++i)
-                prepared.places.emplace_back(*geometry);
+            std::unordered_set<const KNyxLayerContainer*> kept;
+            for (int i = 0; auto* geometry = scene->GetSrcObject<KNyxGeometry>(i); ++i) {
+                if (kept.contains(geometry))
+                    continue;
+                // Some may be in other scenes.
+                for (KNyxLayerContainer* bound : FindBoundGeometries(*geometry)) {
+                    if (kept.insert(bound).second)
+                        prepared.places.emplace_back(*bound);
+                }
+            }
             prepared.unusedGeometries.emplace(*scene);
             PreprocessScene(*scene);
         }
