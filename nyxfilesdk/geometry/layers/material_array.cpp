@@ -235,8 +235,7 @@ void LayerElementArrayProxyImp::SharePlaces(KNyxNode& joining, const KNyxLayerEl
         return;
     SettleNewNode(joining);
     mNewNode = &joining;
-    const KNyxNode* alike = FindAlike(joining);
-    KPlaces places = MakeShared(alike ? *alike : *GetNode(), joining, element);
+    KPlaces places = MakeShared(joining, element).value_or(MakeShared(*GetNode(), joining, element));
     places.isShared = true;
     NoteChange(joining);
     mPlaces[joining.GetUniqueID()] = std::move(places);
@@ -494,14 +493,27 @@ KPlaces* LayerElementArrayProxyImp::FindPlaces(const KNyxNode& node)
     if (!places.isShared || node.GetMaterialCount() == 0)
         return &places;
     places.isShared = false;
-    const KNyxNode* alike = FindAlike(node); // its materials may have come after the geometry
-    if (const KNyxLayerElement* element = alike ? FindElement() : nullptr)
-        places = MakeShared(*alike, node, *element);
+    if (const KNyxLayerElement* element = FindElement()) // its materials may have come after the geometry
+        places = MakeShared(node, *element).value_or(std::move(places));
     if (places.members.empty()) {
         places = KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
         places.isNew = true;
     }
     return &places;
+}
+
+std::optional<KPlaces> LayerElementArrayProxyImp::MakeShared(const KNyxNode& node,
+                                                             const KNyxLayerElement& element)
+{
+    if (const KNyxNode* alike = FindAlike(node))
+        return MakeShared(*alike, node, element);
+    const KPlaces* former = FindAlike(mPlaces, node);
+    if (!former)
+        return std::nullopt;
+    KPlaces places = *former;
+    places.past = {};
+    MarkUnusedAnew(places, node, FindUsed(element, places.ids.size()));
+    return places;
 }
 
 KPlaces LayerElementArrayProxyImp::MakeShared(const KNyxNode& model, const KNyxNode& node,
@@ -670,7 +682,10 @@ const KPlaces* LayerElementArrayProxyImp::FindAlike(const KPlacesOfNodes& places
     const KPlaces* alike = nullptr;
     ptrdiff_t mostKnown = 0;
     for (const auto& [other, ofOther] : places) {
-        const ptrdiff_t known = std::ranges::count_if(ids, [&](uint64_t id) { return ofOther.Knows(id); });
+        const ptrdiff_t known =
+            other == node.GetUniqueID()
+                ? 0
+                : std::ranges::count_if(ids, [&](uint64_t id) { return ofOther.Knows(id); });
         if (known > mostKnown) {
             alike = &ofOther;
             mostKnown = known;

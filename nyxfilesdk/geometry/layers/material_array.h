@@ -232,6 +232,9 @@ private:
     /// Null for a node that shows its present materials.
     KPlaces* FindPlaces(const KNyxNode& node);
 
+    /// Those of a node that has or had the geometry and most of this one's materials. Null for none.
+    std::optional<KPlaces> MakeShared(const KNyxNode& node, const KNyxLayerElement& element);
+
     /// Nothing where the model shows its present materials.
     KPlaces MakeShared(const KNyxNode& model, const KNyxNode& node, const KNyxLayerElement& element);
 

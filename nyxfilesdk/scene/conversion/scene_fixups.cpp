@@ -166,14 +166,11 @@ void KeepNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNod
 /// As many of the node's unused materials as there is room for. To fill all of it, the node gets others' too,
 /// but none of another scene, which its file would lack.
 KObjects<KNyxSurfaceMaterial> PickUnused(const KNyxNode& node, KObjects<KNyxSurfaceMaterial> own,
-                                         const std::vector<KObjects<KNyxSurfaceMaterial>>& all, size_t room)
+                                         const KObjects<KNyxSurfaceMaterial>& all, size_t room)
 {
-    for (const auto& others : all) {
-        std::ranges::copy_if(others, std::back_inserter(own), [&](KNyxSurfaceMaterial* material) {
-            return own.size() < room && !node.IsConnectedSrcObject(material) &&
-                   material->GetDocument() == node.GetDocument() &&
-                   std::ranges::find(own, material) == own.end();
-        });
+    for (auto material = all.begin(); own.size() < room && material != all.end(); ++material) {
+        if (!node.IsConnectedSrcObject(*material) && (*material)->GetDocument() == node.GetDocument())
+            own.push_back(*material);
     }
     own.resize(std::min(own.size(), room));
     return own;
@@ -305,7 +302,14 @@ void OrderNodeMaterials(const KObjects<KNyxLayerElementMaterial>& elements, cons
     KNodeMaterials known(elements, nodes);
     if (CountAmongAll(known, nodes))
         return AddPlainMaterials(known, nodes);
-    known.all.insert(known.all.begin(), known.unused.begin(), known.unused.end());
+    KObjects<KNyxSurfaceMaterial> all; // each once, the unused ones first
+    std::unordered_set<const KNyxSurfaceMaterial*> listed;
+    for (const auto* lists : {&known.unused, &known.all}) {
+        for (const auto& list : *lists) {
+            std::ranges::copy_if(list, std::back_inserter(all),
+                                 [&](auto* material) { return listed.insert(material).second; });
+        }
+    }
 
     // What nodes lack comes last, and what all of them lack is nothing.
     const auto& meanings = known.meanings.GetAll();
@@ -347,7 +351,7 @@ void OrderNodeMaterials(const KObjects<KNyxLayerElementMaterial>& elements, cons
         while (!materials.empty() && !materials.back())
             materials.pop_back();
         std::erase_if(free, [&](size_t place) { return place >= materials.size(); });
-        const auto between = PickUnused(*nodes[i], known.unused[i], known.all, free.size());
+        const auto between = PickUnused(*nodes[i], known.unused[i], all, free.size());
         for (size_t j = 0; j < between.size(); ++j)
             materials[free[j]] = between[j];
         for (KNyxSurfaceMaterial*& material : materials)
