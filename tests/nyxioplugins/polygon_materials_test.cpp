@@ -1338,6 +1338,32 @@ TEST_F(PolygonMaterials, OfNewNodesAreThoseOfTheNodeThatHasThem)
     }
 }
 
+TEST_F(PolygonMaterials, OfANewNodeAreThoseOfTheOneWhosePlaceItTakes)
+{
+    for (bool haveCommon : {false, true}) {
+        for (bool hasMeshFirst : {false, true}) {
+            SCOPED_TRACE(testing::Message() << haveCommon << hasMeshFirst);
+            KNyxScene* scene = ReadScene(true);
+            KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = scene->GetRootNode()->GetChild(1);
+            SetIndices(*first, {1, 1, 1});
+            if (haveCommon)
+                second->AddMaterial(first->GetMaterial(2));
+            second->RemoveMaterial(second->GetMaterial(0)); // which no polygon has
+            KNyxNode* node = Make("node", scene->GetRootNode());
+            KNyxNodeAttribute* mesh = first->RemoveNodeAttribute(first->GetMesh());
+            if (hasMeshFirst)
+                node->SetNodeAttribute(mesh);
+            for (int i = 0; i < 3; ++i)
+                node->AddMaterial(first->GetMaterial(i));
+            if (!hasMeshFirst)
+                node->SetNodeAttribute(mesh);
+            first->Destroy();
+            EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "mmm ggg");
+            EXPECT_EQ(Draw(*second) + ' ' + Draw(*node), "mmm ggg");
+        }
+    }
+}
+
 TEST_F(PolygonMaterials, OfNewNodesStayWhenThoseOfTheFirstOneChange)
 {
     const struct

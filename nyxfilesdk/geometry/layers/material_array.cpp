@@ -505,9 +505,14 @@ KPlaces* LayerElementArrayProxyImp::FindPlaces(const KNyxNode& node)
 std::optional<KPlaces> LayerElementArrayProxyImp::MakeShared(const KNyxNode& node,
                                                              const KNyxLayerElement& element)
 {
-    if (const KNyxNode* alike = FindAlike(node))
+    const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(node);
+    const KNyxNode* alike = FindAlike(node);
+    const KPlaces* former = FindAlike(mPlaces, node); // which may have given it up by now
+    const auto isAlike = [=](const KNyxSurfaceMaterial* one) { return alike->IsConnectedSrcObject(one); };
+    const auto isKnown = [=](const KNyxSurfaceMaterial* one) { return former->Knows(one->GetUniqueID()); };
+    if (alike &&
+        (!former || std::ranges::count_if(materials, isAlike) >= std::ranges::count_if(materials, isKnown)))
         return MakeShared(*alike, node, element);
-    const KPlaces* former = FindAlike(mPlaces, node);
     if (!former)
         return std::nullopt;
     KPlaces places = *former;
