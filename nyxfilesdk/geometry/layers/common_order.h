@@ -1,8 +1,12 @@
 #pragma once
 
-#include "nyxfilesdk/geometry/layers/node_meanings.h"
+#include <algorithm>
+#include <cstdint>
+#include <map>
 
 #include <unordered_set>
+#include <utility>
+#include <vector>
 
 namespace nyxsdk_cm_infra
 {
@@ -15,31 +19,31 @@ struct KColumn
     size_t least = 0;          // where the others may show something else
     size_t present = SIZE_MAX; // where it is now at the first node that has it
     size_t index = SIZE_MAX;
-    // Null if all columns are for all nodes. Else others may have the same index for other nodes.
-    const KMeanings<uint64_t>::KMeaning* nodes = nullptr;
+    // The nodes that have it, and the elements, which have no other meaning at the same index. Null if there
+    // is one element.
+    const std::vector<size_t>* users = nullptr;
 };
 
-/// Which indices have a meaning already, at which nodes.
+/// Which indices have a meaning already, for which users.
 class KTakenIndices
 {
 public:
-    explicit KTakenIndices(size_t count) : mNodes(count), mIsTaken(count) {}
+    explicit KTakenIndices(size_t count) : mUsers(count), mIsTaken(count) {}
 
-    /// Returns whether the index was free at all nodes of the column.
+    /// Returns whether the index was free for all users of the column.
     bool Take(size_t index, const KColumn& column)
     {
-        if (!column.nodes)
+        if (!column.users)
             return !std::exchange(mIsTaken[index], 1);
-        std::unordered_set<size_t>& taken = mNodes[index];
-        if (std::ranges::any_of(*column.nodes, [&](const auto& one) { return taken.contains(one.first); }))
+        std::unordered_set<size_t>& taken = mUsers[index];
+        if (std::ranges::any_of(*column.users, [&](size_t user) { return taken.contains(user); }))
             return false;
-        for (const auto& one : *column.nodes)
-            taken.insert(one.first);
+        taken.insert(column.users->begin(), column.users->end());
         return true;
     }
 
 private:
-    std::vector<std::unordered_set<size_t>> mNodes;
+    std::vector<std::unordered_set<size_t>> mUsers;
     std::vector<char> mIsTaken;
 };
 
@@ -73,8 +77,8 @@ inline size_t AssignIndices(std::vector<KColumn>& columns, size_t materialCount,
             if (taken.Take(index, column)) {
                 column.index = index;
                 one = waiting.erase(one);
-            } else if (column.nodes) {
-                ++one; // others may have no node in common with those that are there
+            } else if (column.users) {
+                ++one; // others may have no user in common with those that are there
             } else {
                 break;
             }

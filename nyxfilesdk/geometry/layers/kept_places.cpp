@@ -101,9 +101,11 @@ KKeptPlaces::KKeptPlaces(KNyxLayerContainer& geometry) : mGeometry(&geometry)
         if (!materials || materials->IsGiven())
             continue;
         layers.push_back(i);
-        // The host may add the materials that these wait for after the write.
-        isAnyChanged |= !isInStep || std::ranges::any_of(KNyxLockedArray<const int>(element->GetIndexArray()),
-                                                         [=](int index) { return index >= materialCount; });
+        // The host may add the materials that these wait for after the write, or give a node the geometry
+        // back.
+        isAnyChanged |= !isInStep || materials->HasPlaces() ||
+                        std::ranges::any_of(KNyxLockedArray<const int>(element->GetIndexArray()),
+                                            [=](int index) { return index >= materialCount; });
     }
     if (!isAnyChanged)
         return;

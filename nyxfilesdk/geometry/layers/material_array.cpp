@@ -125,7 +125,7 @@ void LayerElementArrayProxyImp::ShowAs(LayerElementArrayProxyImp& source, KNyxLa
         std::ranges::equal(GetEntries(), source.mSourceEntries, IsCopied))
         return SetPlaces(copy, source.mSourcePlaces); // the geometry is as it was when it was copied
     mCountsAmongNode = source.GetNode() ? source.CountsAmongAll(true) : source.mCountsAmongNode;
-    mSourcePlaces = source.GetNode() ? source.GetPlaces() : source.mSourcePlaces;
+    mSourcePlaces = source.GetNode() ? source.GetPresentPlaces() : source.mSourcePlaces;
     if (mCountsAmongNode) {
         mShown = source.mShown;
         mShownNodeId = source.mShownNodeId;
@@ -275,6 +275,14 @@ bool LayerElementArrayProxyImp::TakeUpPlaces(const KNyxNode& node, const KNyxLay
 }
 
 KPlacesOfNodes LayerElementArrayProxyImp::GetPlaces()
+{
+    KPlacesOfNodes places = GetPresentPlaces();
+    if (!IsGiven())
+        places.insert(mPlaces.begin(), mPlaces.end());
+    return places;
+}
+
+KPlacesOfNodes LayerElementArrayProxyImp::GetPresentPlaces()
 {
     Lock();
     return IsGiven() ? KPlacesOfNodes() : CollectPlaces();

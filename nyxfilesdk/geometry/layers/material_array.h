@@ -3,6 +3,7 @@
 #include "nyxfilesdk/geometry/layers/common_order.h"
 #include "nyxfilesdk/geometry/layers/material_changes.h"
 #include "nyxfilesdk/geometry/layers/material_places.h"
+#include "nyxfilesdk/geometry/layers/node_meanings.h"
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/layers/watched_pointers.h"
 
@@ -111,6 +112,9 @@ public:
     bool TakeUpPlaces(const KNyxNode& node, const KNyxLayerElement& element);
 
     /// Nothing for materials that a host has given to the element: they are the same for all nodes.
+    KPlacesOfNodes GetPresentPlaces();
+
+    /// Also those of nodes that have given up the geometry and may get it back.
     KPlacesOfNodes GetPlaces();
     void SetPlaces(const KNyxLayerElement& element, KPlacesOfNodes places);
 

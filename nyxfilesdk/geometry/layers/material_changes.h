@@ -23,7 +23,8 @@ struct KSinceChange
     const KNyxNode* leftFrom = nullptr;
     bool isExchange = false; // it has come after one has left the same node
     bool isAsked = false;
-    bool isListed = false; // a program has gone through the materials of a node since one left
+    bool isEntered = false; // a program has gone on to the contents of nodes, whose indices it may have read
+    bool isListed = false;  // a program has gone through the materials of a node since one left
     int askedIndex = 0;
 };
 inline constinit thread_local KSinceChange tSinceChange;

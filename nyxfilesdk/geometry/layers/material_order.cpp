@@ -214,14 +214,11 @@ std::vector<KColumn> LayerElementArrayProxyImp::FindColumns(const KMeanings<uint
                                                             const KNyxNode* fixedNode, bool isForItAlone)
 {
     std::vector<KColumn> columns(meanings.GetAll().size());
-    const bool isAnyPartial =
-        std::ranges::any_of(meanings.GetAll(), [&](const auto& one) { return one.size() < nodes.size(); });
     for (size_t i = 0; i < columns.size(); ++i) {
         KColumn& column = columns[i];
         const bool isForOne = isForItAlone && std::ranges::any_of(meanings.GetAll()[i], [&](const auto& one) {
                                   return nodes[one.first].node == fixedNode;
                               });
-        column.nodes = isAnyPartial ? &meanings.GetAll()[i] : nullptr;
         for (const auto& [node, id] : meanings.GetAll()[i]) {
             if (isForOne && nodes[node].node != fixedNode)
                 continue;
@@ -302,14 +299,33 @@ void LayerElementArrayProxyImp::FindOrder(const KNyxLayerElement& element, KPlac
         }
     }
 
+    std::vector<std::vector<size_t>> users(meanings.GetAll().size());
+    for (size_t i = 0; i < users.size(); ++i) {
+        for (const auto& [node, id] : meanings.GetAll()[i]) {
+            if (nodes[node].present.contains(id))
+                users[i].push_back(node);
+        }
+    }
+    for (size_t i = 0; i < counted.size(); ++i) {
+        for (size_t column : counted[i].columns) {
+            if (column < users.size())
+                users[column].push_back(nodes.size() + i);
+        }
+    }
+    const auto assign = [&](std::vector<KColumn>& columns) {
+        for (size_t i = 0; i < columns.size(); ++i)
+            columns[i].users = counted.size() > 1 ? &users[i] : nullptr;
+        return AssignIndices(columns, materialCount);
+    };
+
     std::vector<KColumn> columns = FindColumns(meanings, nodes, fixedNode);
-    const size_t missing = AssignIndices(columns, materialCount);
+    const size_t missing = assign(columns);
     if (missing > 0 && fixedNode) {
         std::vector<KColumn> others = FindColumns(meanings, nodes, nullptr);
-        if (AssignIndices(others, materialCount) < missing) {
+        if (assign(others) < missing) {
             mWaitsFor = fixedNode;
             columns = FindColumns(meanings, nodes, fixedNode, true);
-            AssignIndices(columns, materialCount);
+            assign(columns);
         }
     }
     if (missing > 0 && !mWaitsFor)

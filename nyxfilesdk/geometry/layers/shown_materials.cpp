@@ -146,6 +146,7 @@ void NoteAddedTo(const KNyxNode& node)
 
 void NoteEnteredNode(const KNyxNode& node)
 {
+    tSinceChange.isEntered = true;
     if (tAskedNode && tAskedNode != &node)
         tAskedNode = nullptr;
 }
@@ -157,7 +158,7 @@ void NoteAskedNode(const KNyxNode& node, int index)
     const KNyxNode* former = tAskedNode;
     const int formerIndex = std::exchange(since.askedIndex, index);
     const bool isNext = former == &node && index > 0 && index - 1 == formerIndex;
-    if (!std::exchange(since.isAsked, true) || (former != &node && since.isListed)) {
+    if ((!std::exchange(since.isAsked, true) || (former != &node && since.isListed)) && !since.isEntered) {
         std::vector<std::pair<LayerElementArrayProxyImp*, LayerElementArrayProxyImp::KNewcomers::node_type>>
             kept;
         ForEachShowing(node, [&](const KNyxLayerElement&, auto& materials) {
