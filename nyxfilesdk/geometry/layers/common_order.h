@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <map>
+#include <tuple>
 
 #include <unordered_set>
 #include <utility>
@@ -16,8 +17,8 @@ namespace nyxsdk_cm_infra
 struct KColumn
 {
     size_t begin = 0, end = SIZE_MAX;
-    size_t least = 0;          // where the others may show something else
-    size_t present = SIZE_MAX; // where it is now at the first node that has it
+    size_t least = 0, most = 0; // where the others may show something else, and some of these none
+    size_t present = SIZE_MAX;  // where it is now at the first node that has it
     size_t index = SIZE_MAX;
     // The nodes that have it, and the elements, which have no other meaning at the same index. Null if there
     // is one element.
@@ -112,6 +113,15 @@ inline void AssignToThoseWhoHave(std::vector<KColumn>& columns, size_t materialC
         if (missing < before)
             columns = std::move(others);
     }
+    if (missing == 0)
+        return;
+    std::vector<KColumn> others = columns;
+    for (KColumn& column : others) {
+        if (column.index >= column.end && column.end > 0)
+            std::tie(column.begin, column.end) = std::pair(column.least, column.most);
+    }
+    if (AssignIndices(others, materialCount) < missing)
+        columns = std::move(others);
 }
 
 } // namespace nyxsdk_cm_infra

@@ -19,6 +19,7 @@ LayerElementArrayProxyImp* LayerElementArrayProxyImp::Of(const KNyxLayerElement&
 
 void LayerElementArrayProxyImp::Lock()
 {
+    tAskedNode = nullptr; // who looks here relies on no order
     CountAnew();
     KWatchedPointers::Lock();
     const KNyxNode* node = GetNode();

@@ -231,6 +231,7 @@ std::vector<KColumn> LayerElementArrayProxyImp::FindColumns(const KMeanings<uint
             const bool isFixed = nodes[node].isFixed || nodes[node].node == fixedNode;
             column.least = std::max(column.least, isFixed ? found->second : 0);
             column.end = std::min(column.end, isFixed ? found->second + 1 : count);
+            column.most = std::max(column.most, isFixed ? found->second + 1 : count);
             column.present = column.present == SIZE_MAX ? found->second : column.present;
             if (meanings.FindFirst(node, id) != i)
                 column.end = 0; // another one has it
