@@ -105,17 +105,22 @@ struct KKey
     size_t place; // in the sampler
 };
 
-constexpr KTime kJump = 1; // what lies between the keys of one
+constexpr KTime kTick = 1;
+constexpr KTime kRounding = KTime::kTicksPerSecond / 500'000; // of times, to six digits or so
 
-/// Files round the times of frames to six digits or so.
+/// Whether the key and the next one are the two sides of a jump.
+bool IsJump(const KFCurve& curve, int key)
+{
+    return curve.KeyGetTime(key + 1) <= AddTimes(curve.KeyGetTime(key), kRounding);
+}
+
 KTime FindFrame(KTime time)
 {
-    constexpr int64_t kRounding = KTime::kTicksPerSecond / 500'000;
     for (KTime::ETimeMode mode : {KTime::eDefaultMode, KTime::eFrames30}) {
         KTime frame;
         frame.SetTime(0, 0, 0, 1, 0, mode);
         const KTime nearest = frame * std::llround(double(time.Get()) / double(frame.Get()));
-        if (std::abs((nearest - time).Get()) <= kRounding)
+        if (std::abs((nearest - time).Get()) <= kRounding.Get())
             return nearest;
     }
     return time;
@@ -139,7 +144,7 @@ std::vector<KKey> SortKeys(std::span<const double> seconds)
         const KTime last = keys.empty() ? KTIME_MINUS_INFINITY : keys.back().time;
         if (const KTime frame = FindFrame(time); last < frame && (next == given.end() || frame < next->time))
             time = frame;
-        const KTime before = AddTimes(time, KTime() - kJump);
+        const KTime before = AddTimes(time, KTime() - kTick);
         if (next - first > 1 && !keys.empty() && last < before)
             keys.push_back({before, first->place});
         keys.push_back({time, std::prev(next)->place});
@@ -197,9 +202,6 @@ struct KTangent
 /// Null for none. A jump has no room for any.
 void SetTangents(KFCurve& curve, int key, const KTangent* in, const KTangent* out)
 {
-    auto isJump = [&](int from) {
-        return curve.KeyGetTime(from + 1) == AddTimes(curve.KeyGetTime(from), kJump);
-    };
     auto getLength = [&](int from) {
         return GetSecondsBetween(curve.KeyGetTime(from), curve.KeyGetTime(from + 1));
     };
@@ -216,17 +218,30 @@ void SetTangents(KFCurve& curve, int key, const KTangent* in, const KTangent* ou
         if (weight > 0 && std::abs(weight - KFCurveKey::kDefaultWeight) > 1e-3)
             (curve.*set)(key, float(weight), false);
     };
-    if (in && key > 0 && !isJump(key - 1)) {
+    if (in && key > 0 && !IsJump(curve, key - 1)) {
         curve.KeySetLeftDerivative(key, getSlope(*in, key - 1, curve.KeyGetLeftTangeantWeight(key)));
         setWeight(*in, key - 1, &KFCurve::KeySetLeftTangeantWeight);
     }
-    if (out && key + 1 < curve.KeyGetCount() && !isJump(key) &&
+    if (out && key + 1 < curve.KeyGetCount() && !IsJump(curve, key) &&
         curve.KeyGetInterpolation(key) == eInterpolationCubic) {
         const float slope = getSlope(*out, key, curve.KeyGetRightTangeantWeight(key));
         curve.KeySetRightDerivative(key, slope);
         if (key > 0 && curve.KeyGetLeftDerivative(key) != slope)
             curve.KeySetBreak(key, true);
         setWeight(*out, key, &KFCurve::KeySetRightTangeantWeight);
+    }
+}
+
+/// Automatic tangents lie between the ways on both sides of their key. Beside a jump they follow the other
+/// one.
+void StraightenJumps(KFCurve& curve)
+{
+    constexpr float kAlongOwnSide = 100;
+    for (int key = 0; key + 1 < curve.KeyGetCount(); ++key) {
+        if (IsJump(curve, key)) {
+            curve.KeySetLeftAuto(key, kAlongOwnSide);
+            curve.KeySetRightAuto(key + 1, kAlongOwnSide);
+        }
     }
 }
 
@@ -237,9 +252,9 @@ void MakeRoom(KFCurve& curve, std::vector<KKey>& keys, KFCurve& later, KColladaR
     const int last = curve.KeyGetCount() - 1;
     if (last > 0 && keys.size() > 1) {
         if (curve.KeyGetTime(last) == keys.front().time)
-            curve.KeySetTime(last, AddTimes(keys.front().time, KTime() - kJump));
+            curve.KeySetTime(last, AddTimes(keys.front().time, KTime() - kTick));
         if (curve.KeyGetTime(0) == keys.back().time)
-            keys.back().time = AddTimes(keys.back().time, KTime() - kJump);
+            keys.back().time = AddTimes(keys.back().time, KTime() - kTick);
     }
     if (last < 0 || curve.KeyGetTime(last) < keys.front().time)
         return;
@@ -649,6 +664,8 @@ void KColladaImport::FillCurves(const KChannel& channel, const KSampler& sampler
         }
         for (int i = 0; i < later.KeyGetCount(); ++i)
             curve->KeySet(curve->KeyGetCount(), &later, i);
+        if (!hasTangents)
+            StraightenJumps(*curve);
 
         const KTimeSpan before = mAnimationTimeSpan.value_or(KTimeSpan(keys.front().time, keys.back().time));
         mAnimationTimeSpan = {std::min(before.GetStart(), keys.front().time),

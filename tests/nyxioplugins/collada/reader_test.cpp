@@ -894,17 +894,18 @@ TEST_F(ColladaReader, PutsKeysOnTheFramesThatTheirTimesStandFor)
 
 TEST_F(ColladaReader, JumpsWhereTwoKeysHaveOneTime)
 {
-    const string input = "<input semantic='INPUT' source='#u'/>";
+    const string times = Source("u", "0 0 1 1 2", 5), input = "<input semantic='INPUT' source='#u'/>",
+                 smooth = times + "<source id='k'><Name_array count='5'>BEZIER BEZIER BEZIER BEZIER "
+                                  "BEZIER</Name_array></source>",
+                 names = input + "<input semantic='INTERPOLATION' source='#k'/>";
     const std::pair<string, string> cases[] = {
-        {"", input},
-        {"<source id='k'><Name_array count='5'>BEZIER BEZIER BEZIER BEZIER BEZIER</Name_array></source>" +
-             Source("i", "0 0 0 1 0", 5),
-         input + "<input semantic='INTERPOLATION' source='#k'/><input semantic='IN_TANGENT' source='#i'/>"},
+        {times, input},
+        {smooth, names},
+        {smooth + Source("i", "0 0 0 1 0", 5), names + "<input semantic='IN_TANGENT' source='#i'/>"},
     };
     for (const auto& [sources, inputs] : cases) {
-        ASSERT_TRUE(Read(
-            File("<node id='n'><translate sid='t'>0 0 0</translate></node>",
-                 Animation("n/t.X", "7 0 5 10 12", 5, 1, Source("u", "0 0 1 1 2", 5) + sources, inputs))));
+        ASSERT_TRUE(Read(File("<node id='n'><translate sid='t'>0 0 0</translate></node>",
+                              Animation("n/t.X", "7 0 5 10 12", 5, 1, sources, inputs))));
         const KFCurve* curve = Node("n")->LclTranslation.GetKFCurve("X");
         EXPECT_EQ(curve->KeyGetTime(0), KTime()) << "nothing leads to a jump at the beginning";
         const std::pair<KTime, float> places[] = {
