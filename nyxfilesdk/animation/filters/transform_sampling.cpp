@@ -1,5 +1,7 @@
 #include "nyxfilesdk/animation/filters/transform_sampling.h"
 
+#include "nyxfilesdk/animation/curves/segment_slopes.h"
+
 #include <optional>
 
 namespace nyxsdk_cm_infra
@@ -55,7 +57,7 @@ bool KTransformSampler::Sample(const KSampleTimes& times,
                                   mCurves[i]->InitBuffers(int(keyCount))))
             return false;
     }
-    KTransformValues previous;
+    KTransformValues previous, slopes;
     KgeRVector reference;
     std::optional<KTime> last;
     auto add = [&](KTime time) {
@@ -65,9 +67,10 @@ bool KTransformSampler::Sample(const KSampleTimes& times,
             reference = closest.mR;
         const double seconds = last ? GetSecondsBetween(*last, time) : 1;
         for (int i = 0; i < 9; ++i) {
+            if (!last || !IsJump(*last, time))
+                slopes[i] = (closest[i] - previous[i]) / seconds;
             if (mIsChosen[i / 3])
-                AppendKey(results[i], *mCurves[i], time, mIsContinuous ? closest[i] : values[i],
-                          (closest[i] - previous[i]) / seconds);
+                AppendKey(results[i], *mCurves[i], time, mIsContinuous ? closest[i] : values[i], slopes[i]);
         }
         previous = closest;
         last = time;
@@ -77,15 +80,20 @@ bool KTransformSampler::Sample(const KSampleTimes& times,
     for (int sample = 0; sample < times.GetCount(); ++sample) {
         const KTime time = times[sample];
         for (; further != furtherTimes.end() && *further <= AddTimes(time, margin); ++further) {
-            if (!last || *further > *last) // two keys at one time make a jump
-                add(*further);
+            // Two keys at one time make a jump, which has a sample on each side.
+            const auto next = std::next(further);
+            const bool jumps = next != furtherTimes.end() && *next == *further;
+            if (const KTime at = AddTimes(*further, jumps ? -1 : 0); !last || at > *last)
+                add(at);
         }
         if (!last || time > AddTimes(*last, margin))
             add(time);
     }
     for (int i = 0; i < 9; ++i) {
-        if (mIsChosen[i / 3])
+        if (mIsChosen[i / 3]) {
+            StraightenJumps(results[i]);
             mCurves[i]->CopyFrom(results[i]);
+        }
     }
     return true;
 }

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/animation/curves/curve.h"
+#include "nyxfilesdk/animation/curves/segment_slopes.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/nyxioplugins/collada/import.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
@@ -106,21 +107,16 @@ struct KKey
 };
 
 constexpr KTime kTick = 1;
-constexpr KTime kRounding = KTime::kTicksPerSecond / 500'000; // of times, to six digits or so
 
-/// Whether the key and the next one are the two sides of a jump.
-bool IsJump(const KFCurve& curve, int key)
-{
-    return curve.KeyGetTime(key + 1) <= AddTimes(curve.KeyGetTime(key), kRounding);
-}
-
+/// Files round the times of frames to six digits or so.
 KTime FindFrame(KTime time)
 {
+    constexpr int64_t kRounding = KTime::kTicksPerSecond / 500'000;
     for (KTime::ETimeMode mode : {KTime::eDefaultMode, KTime::eFrames30}) {
         KTime frame;
         frame.SetTime(0, 0, 0, 1, 0, mode);
         const KTime nearest = frame * std::llround(double(time.Get()) / double(frame.Get()));
-        if (std::abs((nearest - time).Get()) <= kRounding.Get())
+        if (std::abs((nearest - time).Get()) <= kRounding)
             return nearest;
     }
     return time;
@@ -202,6 +198,7 @@ struct KTangent
 /// Null for none. A jump has no room for any.
 void SetTangents(KFCurve& curve, int key, const KTangent* in, const KTangent* out)
 {
+    auto isJump = [&](int from) { return IsJump(curve.KeyGetTime(from), curve.KeyGetTime(from + 1)); };
     auto getLength = [&](int from) {
         return GetSecondsBetween(curve.KeyGetTime(from), curve.KeyGetTime(from + 1));
     };
@@ -218,30 +215,17 @@ void SetTangents(KFCurve& curve, int key, const KTangent* in, const KTangent* ou
         if (weight > 0 && std::abs(weight - KFCurveKey::kDefaultWeight) > 1e-3)
             (curve.*set)(key, float(weight), false);
     };
-    if (in && key > 0 && !IsJump(curve, key - 1)) {
+    if (in && key > 0 && !isJump(key - 1)) {
         curve.KeySetLeftDerivative(key, getSlope(*in, key - 1, curve.KeyGetLeftTangeantWeight(key)));
         setWeight(*in, key - 1, &KFCurve::KeySetLeftTangeantWeight);
     }
-    if (out && key + 1 < curve.KeyGetCount() && !IsJump(curve, key) &&
+    if (out && key + 1 < curve.KeyGetCount() && !isJump(key) &&
         curve.KeyGetInterpolation(key) == eInterpolationCubic) {
         const float slope = getSlope(*out, key, curve.KeyGetRightTangeantWeight(key));
         curve.KeySetRightDerivative(key, slope);
         if (key > 0 && curve.KeyGetLeftDerivative(key) != slope)
             curve.KeySetBreak(key, true);
         setWeight(*out, key, &KFCurve::KeySetRightTangeantWeight);
-    }
-}
-
-/// Automatic tangents lie between the ways on both sides of their key. Beside a jump they follow the other
-/// one.
-void StraightenJumps(KFCurve& curve)
-{
-    constexpr float kAlongOwnSide = 100;
-    for (int key = 0; key + 1 < curve.KeyGetCount(); ++key) {
-        if (IsJump(curve, key)) {
-            curve.KeySetLeftAuto(key, kAlongOwnSide);
-            curve.KeySetRightAuto(key + 1, kAlongOwnSide);
-        }
     }
 }
 
@@ -664,8 +648,7 @@ void KColladaImport::FillCurves(const KChannel& channel, const KSampler& sampler
         }
         for (int i = 0; i < later.KeyGetCount(); ++i)
             curve->KeySet(curve->KeyGetCount(), &later, i);
-        if (!hasTangents)
-            StraightenJumps(*curve);
+        StraightenJumps(*curve);
 
         const KTimeSpan before = mAnimationTimeSpan.value_or(KTimeSpan(keys.front().time, keys.back().time));
         mAnimationTimeSpan = {std::min(before.GetStart(), keys.front().time),

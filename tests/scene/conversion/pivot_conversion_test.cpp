@@ -181,6 +181,28 @@ TEST_F(PivotConversion, ResetKeepsPosesBetweenTheFrames)
     EXPECT_LT(GetPoint(*mNodes[0], kSource, time).Distance(point), 1e-4);
 }
 
+TEST_F(PivotConversion, ResetKeepsJumps)
+{
+    const KTime jump = 10 * kFrame;
+    const std::vector<KTime> times = {5 * kFrame, jump - kFrame / 2, jump - 2, jump, jump + kFrame / 2};
+    for (const int gap : {0, 1}) { // ticks between the two keys
+        KNyxNode* node = mNodes[gap];
+        KFCurve& curve = GetCurve(node->LclRotation, "punch", 2);
+        for (auto [at, angle] :
+             {std::pair(KTime(), 0.f), {jump - gap, 20.f}, {jump, 60.f}, {20 * kFrame, 90.f}})
+            curve.KeySet(curve.KeyGetCount(), at, angle, eInterpolationLinear);
+        node->SetCurrentTakeNode("punch");
+    }
+    std::vector<KNyxVector4> points;
+    for (const KTime time : times) {
+        for (KNyxNode* node : mNodes)
+            points.push_back(GetPoint(*node, kSource, time));
+    }
+    mNodes[0]->ResetPivotSetAndConvertAnimation(30, true, true);
+    for (size_t i = 0; i < points.size(); ++i)
+        EXPECT_LT(GetPoint(*mNodes[i % 2], kSource, times[i / 2]).Distance(points[i]), 0.05) << i;
+}
+
 TEST_F(PivotConversion, ResetAroundTheRotationPivots)
 {
     // Below an uneven scaling only this type moves a node's centre and its points alike.
