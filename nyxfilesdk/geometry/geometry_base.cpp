@@ -42,6 +42,7 @@ KNyxObject* KNyxGeometryBase::Clone(KNyxObject* container, ECloneType type) cons
 
 void KNyxGeometryBase::ComputeBBox()
 {
+    const KLoadedContent content(*this);
     nyxVectorTemplate3<double> low(FLT_MAX);
     nyxVectorTemplate3<double> high(-FLT_MAX);
     const size_t count = size_t(GetControlPointsCount());

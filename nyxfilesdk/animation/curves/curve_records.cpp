@@ -131,7 +131,9 @@ void WriteOlderKey(KNyx& file, const KFCurve& curve, int index, const KFCurveKey
 void WriteKey(KNyx& file, const KFCurve& curve, int index, bool olderKeyVersion)
 {
     KFCurveKey key = curve.KeyGet(index);
-    file.FieldWriteT(key.GetTime());
+    // Readers drop the second of two keys at one time, with which hosts make a jump.
+    const bool isJump = index + 1 < curve.KeyGetCount() && curve.KeyGetTime(index + 1) == key.GetTime();
+    file.FieldWriteT(isJump ? AddTimes(key.GetTime(), -1) : key.GetTime());
     file.FieldWriteD(key.GetValue());
     switch (key.GetInterpolation()) {
     default: // also a key that was given no interpolation: without a letter it is lost, in a text with all

@@ -52,6 +52,7 @@ public:
     }
 
     int GetCount() const { return int(mCount); }
+    KTime GetPeriod() const { return KTime(int64_t(mPeriod)); }
     KTime operator[](int index) const { return index + 1 < GetCount() ? GetStep(uint64_t(index)) : mLast; }
 
 private:

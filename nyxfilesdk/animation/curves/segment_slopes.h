@@ -5,6 +5,7 @@ namespace nyxsdk_cm_infra
 
 class KFCurve;
 class KFCurveKey;
+class KTime;
 
 /// The slope of the straight line from a key to the next one.
 double GetSegmentSlope(const KFCurve& curve, int keyIndex);
@@ -13,5 +14,11 @@ double GetSegmentSlope(const KFCurve& curve, int keyIndex);
 double GetTCBSlope(const KFCurve& curve, int keyIndex, double tension, double continuity, double bias);
 /// The slope that a TCB key's numbers give the left side of the key at the index.
 float GetLeftTCBSlope(const KFCurve& curve, int keyIndex, const KFCurveKey& key);
+
+/// Whether a curve jumps between two keys, since they are as close as files that round times can hold them.
+bool IsJump(KTime before, KTime after);
+/// Automatic tangents lie between the ways to both neighbours, and that along a jump is steep without end.
+/// Beside one they get the slope of the other way.
+void StraightenJumps(KFCurve& curve);
 
 } // namespace nyxsdk_cm_infra

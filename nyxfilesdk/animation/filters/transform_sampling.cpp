@@ -1,5 +1,9 @@
 #include "nyxfilesdk/animation/filters/transform_sampling.h"
 
+#include "nyxfilesdk/animation/curves/segment_slopes.h"
+
+#include <optional>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -42,32 +46,54 @@ bool KTransformSampler::GetKeySpan(KTime& start, KTime& stop) const
 }
 
 bool KTransformSampler::Sample(const KSampleTimes& times,
-                               const std::function<KTransformValues(KTime)>& getValues) const
+                               const std::function<KTransformValues(KTime)>& getValues,
+                               std::span<const KTime> furtherTimes) const
 {
+    const int64_t keyCount = int64_t(times.GetCount()) + std::ssize(furtherTimes);
     KFCurve results[9];
     for (int i = 0; i < 9; ++i) {
         results[i].CopyFrom(*mCurves[i], false);
-        if (mIsChosen[i / 3] && !(times.Reserve(results[i]) && mCurves[i]->InitBuffers(times.GetCount())))
+        if (mIsChosen[i / 3] && !(times.Reserve(results[i]) && results[i].InitBuffers(int(keyCount)) &&
+                                  mCurves[i]->InitBuffers(int(keyCount))))
             return false;
     }
-    KTransformValues previous;
+    KTransformValues previous, slopes;
     KgeRVector reference;
-    for (int sample = 0; sample < times.GetCount(); ++sample) {
-        KTransformValues values = getValues(times[sample]), closest = values;
+    std::optional<KTime> last;
+    auto add = [&](KTime time) {
+        KTransformValues values = getValues(time), closest = values;
         mOrder.V2VRef(closest.mR, values.mR, reference);
         if (std::isfinite(KgeVectorLength2(closest.mR)))
             reference = closest.mR;
-        const double seconds = sample > 0 ? GetSecondsBetween(times[sample - 1], times[sample]) : 1;
+        const double seconds = last ? GetSecondsBetween(*last, time) : 1;
         for (int i = 0; i < 9; ++i) {
+            if (!last || !IsJump(*last, time))
+                slopes[i] = (closest[i] - previous[i]) / seconds;
             if (mIsChosen[i / 3])
-                AppendKey(results[i], *mCurves[i], times[sample], mIsContinuous ? closest[i] : values[i],
-                          (closest[i] - previous[i]) / seconds);
+                AppendKey(results[i], *mCurves[i], time, mIsContinuous ? closest[i] : values[i], slopes[i]);
         }
         previous = closest;
+        last = time;
+    };
+    const KTime margin = furtherTimes.empty() ? KTime() : times.GetPeriod() / 40;
+    auto further = furtherTimes.begin();
+    for (int sample = 0; sample < times.GetCount(); ++sample) {
+        const KTime time = times[sample];
+        for (; further != furtherTimes.end() && *further <= AddTimes(time, margin); ++further) {
+            // Two keys at one time make a jump, which has a sample on each side.
+            const auto next = std::next(further);
+            const bool jumps = next != furtherTimes.end() && *next == *further;
+            if (const KTime at = AddTimes(*further, jumps ? -1 : 0); !last || at > *last)
+                add(at);
+        }
+        if (!last || time > AddTimes(*last, margin))
+            add(time);
     }
     for (int i = 0; i < 9; ++i) {
-        if (mIsChosen[i / 3])
+        if (mIsChosen[i / 3]) {
+            StraightenJumps(results[i]);
             mCurves[i]->CopyFrom(results[i]);
+        }
     }
     return true;
 }

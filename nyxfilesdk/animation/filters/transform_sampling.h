@@ -28,8 +28,10 @@ struct KTransformSampler
     /// From the first key to the last; false without keys.
     bool GetKeySpan(KTime& start, KTime& stop) const;
     // Both work on the curves that are chosen.
-    /// The function gives the new values for a time. False, with nothing changed, without room for the keys.
-    bool Sample(const KSampleTimes& times, const std::function<KTransformValues(KTime)>& getValues) const;
+    /// The function gives the new values for a time. Further times, in rising order, get a key too, and take
+    /// the places of samples close to them. False, with nothing changed, without room for the keys.
+    bool Sample(const KSampleTimes& times, const std::function<KTransformValues(KTime)>& getValues,
+                std::span<const KTime> furtherTimes = {}) const;
     void SetDefaults(KTransformValues values) const;
 
     std::array<KFCurve*, 9> mCurves = {};

@@ -8,6 +8,7 @@
 #include "nyxfilesdk/animation/stacks/anim_curve_node_walk.h"
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
+#include "nyxfilesdk/animation/takes/known_takes.h"
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/base/containers/name_places.h"
@@ -509,6 +510,8 @@ void KTakeStacks::AddTakes(KNyxDocument& document)
     const int firstNew = document.GetMemberCount();
     std::unordered_map<KString, KNyxAnimLayer*> layers;
     std::unordered_map<KString, KKeySpan> spans;
+    for (const KNyxTakeInfo* info : ListTakeInfos(document)) // also of those without keys
+        layers[info->mName] = FindOrCreateLayer(document, info->mName);
     for (KNyxTakeNodeContainer* container : FindObjectsWithTakes(document)) {
         for (int j = 0; j < container->GetTakeNodeCount(); ++j) {
             const KNyxTakeNode& take = *container->GetTakeNode(j);

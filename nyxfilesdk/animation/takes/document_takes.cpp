@@ -65,6 +65,20 @@ void BringTakeInfos(const KNyxTakeNodeContainer& object, const KNyxDocument& for
     }
 }
 
+std::vector<const KNyxTakeInfo*> ListTakeInfos(const KNyxDocument& document)
+{
+    std::vector<const KNyxTakeInfo*> infos;
+    KArrayTemplate<KString*> names;
+    document.FillTakeNameArray(names);
+    for (const KString* name : names) {
+        if (const KNyxTakeInfo* info = *name == "Default" ? nullptr : document.GetTakeInfo(*name);
+            info && info->mSelect)
+            infos.push_back(info);
+    }
+    names.DeleteAndClear();
+    return infos;
+}
+
 void Lengthen(KTimeSpan& span, const KTimeSpan& joining)
 {
     if (span == KTimeSpan())

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -11,6 +13,10 @@ class KTimeSpan;
 /// For an object that has come to the document, or the copy of one: tells it what the former document knows
 /// of the object's takes. Of those that the document has already, it only lengthens the ones that get motion.
 void BringTakeInfos(const KNyxTakeNodeContainer& object, const KNyxDocument& former, KNyxDocument& document);
+
+/// What the document knows of its selected takes, in their order. The default take is none of them, and takes
+/// without more than a name are left out.
+std::vector<const KNyxTakeInfo*> ListTakeInfos(const KNyxDocument& document);
 
 // Motion that joins a take or a stack from another one of its name is to play to its end there.
 

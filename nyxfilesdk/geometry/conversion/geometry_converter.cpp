@@ -96,8 +96,10 @@ KNyxMesh* CopyMesh(KNyxSdkManager* manager, const KNyxMesh* mesh)
         return nullptr;
     const KLoadedContent content(*mesh);
     KNyxMesh* copy = mesh->ContentIsLoaded() ? KNyxMesh::Create(manager, "") : nullptr;
-    if (copy)
+    if (copy) {
         *copy = *mesh;
+        CopyPropertyConnections(*mesh, *copy);
+    }
     return copy;
 }
 

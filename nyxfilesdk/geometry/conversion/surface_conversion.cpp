@@ -6,6 +6,7 @@
 #include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/patch.h"
+#include "nyxfilesdk/objects/clone_links.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
 // From patches to NURBS, between the two classes of NURBS, and NURBS that are turned over.
@@ -79,6 +80,7 @@ Nurbs* CreateFromPatch(KNyxSdkManager* manager, const KNyxPatch* patch)
     FillKnots(*u, nurbs->GetUKnotVector(), nurbs->GetUKnotCount());
     FillKnots(*v, nurbs->GetVKnotVector(), nurbs->GetVKnotCount());
     nurbs->KNyxGeometry::operator=(*patch);
+    CopyPropertyConnections(*patch, *nurbs);
     for (int i = 0; i < nurbs->GetControlPointsCount(); ++i)
         nurbs->GetControlPoints()[i][3] = 1;
     CheckForZeroWeightInShape(*nurbs);
@@ -115,6 +117,7 @@ Nurbs* CreateFromNurbs(KNyxSdkManager* manager, const KNyxNurbsGrid* source, boo
     // Makes what only one class has.
     nurbs->InitControlPoints(source->GetUCount(), Nurbs::eOpen, source->GetVCount(), Nurbs::eOpen);
     nurbs->CopySurface(*source);
+    CopyPropertyConnections(*source, *nurbs);
     Flip(*nurbs, flips, flips);
     return nurbs;
 }
@@ -170,8 +173,10 @@ bool KNyxGeometryConverter::ConvertNurbsSurfaceToNurbInPlace(KNyxNode* node)
 KNyxNurb* KNyxGeometryConverter::FlipNurb(const KNyxNurb* nurb, bool swapUV, bool swapLinks)
 {
     KNyxNurb* copy = nurb ? KNyxNurb::Create(mManager, "") : nullptr;
-    if (copy)
+    if (copy) {
         Flip(*copy = *nurb, swapUV, swapLinks);
+        CopyPropertyConnections(*nurb, *copy);
+    }
     return copy;
 }
 
@@ -182,6 +187,7 @@ KNyxNurbsSurface* KNyxGeometryConverter::FlipNurbsSurface(const KNyxNurbsSurface
     if (!copy)
         return nullptr;
     Flip(*copy = *surface, swapUV, swapLinks);
+    CopyPropertyConnections(*surface, *copy);
     for (int i = 0; swapUV && i < copy->GetCurveOnSurfaceCount(); ++i)
         FlipNurbsCurve(copy->GetCurveOnSurface(i)->GetNurbsCurve());
     if (KNyxNode* node = surface->GetNode())

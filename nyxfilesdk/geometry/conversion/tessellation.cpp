@@ -6,6 +6,7 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/surface_evaluator.h"
+#include "nyxfilesdk/objects/clone_links.h"
 #include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
@@ -205,6 +206,7 @@ KNyxMesh* KNyxGeometryConverter::Tessellate(const KNyxGeometry* surface, int ste
     if (!keptMapping) {
         ConvertShapes(surface, mesh, &evaluator, sampler.mUCount, sampler.mVCount);
         ConvertClusters(surface, mesh, &skinMapping);
+        CopyPropertyConnections(*surface, *mesh);
     }
     return mesh;
 }

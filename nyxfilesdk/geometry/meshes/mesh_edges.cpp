@@ -1,5 +1,7 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 
+#include "nyxfilesdk/geometry/content.h"
+
 namespace nyxsdk_cm_infra
 {
 
@@ -7,7 +9,8 @@ using Element = KNyxLayerElement;
 
 KMeshTopology& KNyxMesh::GetTopology() const
 {
-    if (!mTopology || mTopologyPointCount != GetControlPointsCount()) {
+    if (!mTopology || (ContentIsLoaded() && mTopologyPointCount != GetControlPointsCount())) {
+        const KLoadedContent content(*this);
         mTopologyPointCount = GetControlPointsCount();
         mTopology = std::make_unique<KMeshTopology>(
             GetPolygons(), std::span<const int>(mPolygonVertices.begin(), mPolygonVertices.end()),
@@ -21,6 +24,7 @@ KMeshTopology& KNyxMesh::GetTopology() const
 
 void KNyxMesh::BuildMeshEdgeArray()
 {
+    const KLoadedContent content(*this);
     mTopology.reset(); // hosts write corners through GetPolygonVertices
     KMeshTopology& topology = GetTopology();
     KArrayTemplate<int> edges;

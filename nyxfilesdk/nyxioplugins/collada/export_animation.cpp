@@ -14,7 +14,8 @@ namespace
 using Output = KColladaOutput;
 
 constexpr uint64_t kMostSamples = 10'000'000;
-constexpr uint64_t kMostChecks = 10'000; // of one chain
+constexpr uint64_t kMostChecks = 10'000;                       // of one chain
+constexpr uint64_t kBlur = KTime::kTicksPerSecond / 1'000'000; // of times in a file
 constexpr KTime kStepTime = KTime::kTicksPerSecond / 50'000;
 constexpr int kWhole = -1;
 
@@ -156,12 +157,15 @@ std::vector<KTime> KColladaExport::ListKeyTimes(const KNode& node) const
         for (int axis = 0; axis < 3; ++axis) {
             const KFCurve* curve = KColladaFindKeys(property, axis);
             for (int key = 0; curve && key < curve->KeyGetCount(); ++key) {
-                times.push_back(curve->KeyGetTime(key));
-                // The file leads from sample to sample: one stands on each side of a step.
-                if (key > 0 && curve->KeyGetInterpolation(key - 1) == eInterpolationConstant)
+                const KTime time = curve->KeyGetTime(key);
+                // The file leads from sample to sample: one stands on each side of a step or a jump.
+                if (key > 1 && GetTicks({curve->KeyGetTime(key - 1), time}) <= kBlur)
+                    times.back() = AddTimes(time, KTime() - kStepTime);
+                else if (key > 0 && curve->KeyGetInterpolation(key - 1) == eInterpolationConstant)
                     times.push_back(curve->KeyGetConstantMode(key - 1) == eConstantNext
                                         ? AddTimes(curve->KeyGetTime(key - 1), kStepTime)
-                                        : AddTimes(curve->KeyGetTime(key), KTime() - kStepTime));
+                                        : AddTimes(time, KTime() - kStepTime));
+                times.push_back(time);
             }
         }
     };
@@ -190,14 +194,14 @@ std::vector<KTime> KColladaExport::ListKeyTimes(const KNode& node) const
 /// One for each period, and the keys between them.
 std::vector<KTime> KColladaExport::ListSampleTimes(const KNode& node, uint64_t period) const
 {
-    // Of two that the file could not tell apart, one is left out: never a key.
-    const uint64_t blur = std::min(uint64_t(KTime::kTicksPerSecond / 1'000'000), period / 2);
-    auto isSame = [blur](KTime a, KTime b) { return GetTicks({a, b}) <= blur; };
+    // Of two that the file could not tell apart, one is left out: never a key but for a later one.
+    const uint64_t blur = std::min(kBlur, period / 2);
+    auto isSame = [blur](KTime a, KTime b) { return GetTicks({std::min(a, b), std::max(a, b)}) <= blur; };
     std::vector<KTime> keys = ListKeyTimes(node);
     keys.push_back(node.keys.start);
     keys.push_back(node.keys.stop);
     std::ranges::sort(keys);
-    keys.erase(std::unique(keys.begin(), keys.end(), isSame), keys.end());
+    keys.erase(keys.begin(), std::unique(keys.rbegin(), keys.rend(), isSame).base());
 
     std::vector<KTime> times;
     auto key = keys.begin();

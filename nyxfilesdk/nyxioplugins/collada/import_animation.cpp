@@ -1,5 +1,6 @@
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/animation/curves/curve.h"
+#include "nyxfilesdk/animation/curves/segment_slopes.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/nyxioplugins/collada/import.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
@@ -105,6 +106,8 @@ struct KKey
     size_t place; // in the sampler
 };
 
+constexpr KTime kTick = 1;
+
 /// Files round the times of frames to six digits or so.
 KTime FindFrame(KTime time)
 {
@@ -119,22 +122,28 @@ KTime FindFrame(KTime time)
     return time;
 }
 
-/// By rising time. Of those with one time the last counts.
+/// By rising time. Where several have one time the curve jumps: the first of them stands a tick before the
+/// last, unless no way leads there.
 std::vector<KKey> SortKeys(std::span<const double> seconds)
 {
-    std::vector<KKey> keys;
-    keys.reserve(seconds.size());
+    std::vector<KKey> given, keys;
+    given.reserve(seconds.size());
     for (size_t i = 0; i < seconds.size(); ++i) {
         if (const double ticks = seconds[i] * double(KTime::kTicksPerSecond); std::abs(ticks) < 0x1p63)
-            keys.push_back({int64_t(ticks), i});
+            given.push_back({int64_t(ticks), i});
     }
-    std::ranges::sort(keys, {}, [](const KKey& key) { return std::pair(key.time.Get(), ~key.place); });
-    auto isSameTime = [](const KKey& a, const KKey& b) { return a.time == b.time; };
-    keys.erase(std::unique(keys.begin(), keys.end(), isSameTime), keys.end());
-    for (size_t i = 0; i < keys.size(); ++i) {
-        const KTime frame = FindFrame(keys[i].time);
-        if ((i == 0 || keys[i - 1].time < frame) && (i + 1 == keys.size() || frame < keys[i + 1].time))
-            keys[i].time = frame;
+    std::ranges::sort(given, {}, [](const KKey& key) { return std::pair(key.time.Get(), key.place); });
+    keys.reserve(given.size());
+    for (auto first = given.begin(), next = first; first != given.end(); first = next) {
+        KTime time = first->time;
+        next = std::find_if(first, given.end(), [&](const KKey& key) { return key.time > time; });
+        const KTime last = keys.empty() ? KTIME_MINUS_INFINITY : keys.back().time;
+        if (const KTime frame = FindFrame(time); last < frame && (next == given.end() || frame < next->time))
+            time = frame;
+        const KTime before = AddTimes(time, KTime() - kTick);
+        if (next - first > 1 && !keys.empty() && last < before)
+            keys.push_back({before, first->place});
+        keys.push_back({time, std::prev(next)->place});
     }
     return keys;
 }
@@ -186,9 +195,10 @@ struct KTangent
     double seconds = kUsual; // 0 for none
 };
 
-/// Null for none.
+/// Null for none. A jump has no room for any.
 void SetTangents(KFCurve& curve, int key, const KTangent* in, const KTangent* out)
 {
+    auto isJump = [&](int from) { return IsJump(curve.KeyGetTime(from), curve.KeyGetTime(from + 1)); };
     auto getLength = [&](int from) {
         return GetSecondsBetween(curve.KeyGetTime(from), curve.KeyGetTime(from + 1));
     };
@@ -205,11 +215,12 @@ void SetTangents(KFCurve& curve, int key, const KTangent* in, const KTangent* ou
         if (weight > 0 && std::abs(weight - KFCurveKey::kDefaultWeight) > 1e-3)
             (curve.*set)(key, float(weight), false);
     };
-    if (in && key > 0) {
+    if (in && key > 0 && !isJump(key - 1)) {
         curve.KeySetLeftDerivative(key, getSlope(*in, key - 1, curve.KeyGetLeftTangeantWeight(key)));
         setWeight(*in, key - 1, &KFCurve::KeySetLeftTangeantWeight);
     }
-    if (out && key + 1 < curve.KeyGetCount() && curve.KeyGetInterpolation(key) == eInterpolationCubic) {
+    if (out && key + 1 < curve.KeyGetCount() && !isJump(key) &&
+        curve.KeyGetInterpolation(key) == eInterpolationCubic) {
         const float slope = getSlope(*out, key, curve.KeyGetRightTangeantWeight(key));
         curve.KeySetRightDerivative(key, slope);
         if (key > 0 && curve.KeyGetLeftDerivative(key) != slope)
@@ -218,13 +229,20 @@ void SetTangents(KFCurve& curve, int key, const KTangent* in, const KTangent* ou
     }
 }
 
-/// Other animations may have moved the curve, at other times. Their later keys go out of the way.
-void MakeRoom(KFCurve& curve, KTime start, KTime stop, KFCurve& later, KColladaReport& report)
+/// Other animations may have moved the curve, at other times. Their later keys go out of the way. Where one
+/// ends as the other begins, the curve jumps.
+void MakeRoom(KFCurve& curve, std::vector<KKey>& keys, KFCurve& later, KColladaReport& report)
 {
-    const int count = curve.KeyGetCount();
-    if (count == 0 || curve.KeyGetTime(count - 1) < start)
+    const int last = curve.KeyGetCount() - 1;
+    if (last > 0 && keys.size() > 1) {
+        if (curve.KeyGetTime(last) == keys.front().time)
+            curve.KeySetTime(last, AddTimes(keys.front().time, KTime() - kTick));
+        if (curve.KeyGetTime(0) == keys.back().time)
+            keys.back().time = AddTimes(keys.back().time, KTime() - kTick);
+    }
+    if (last < 0 || curve.KeyGetTime(last) < keys.front().time)
         return;
-    if (stop < curve.KeyGetTime(0))
+    if (keys.back().time < curve.KeyGetTime(0))
         later.CopyFrom(curve);
     else
         report.WarnOnce("several animations move the same at one time. Only the last will be read.");
@@ -607,7 +625,7 @@ void KColladaImport::FillCurves(const KChannel& channel, const KSampler& sampler
 
         const KFCurveModification modification(*curve);
         KFCurve later;
-        MakeRoom(*curve, keys.front().time, keys.back().time, later, mReport);
+        MakeRoom(*curve, keys, later, mReport);
         const int first = curve->KeyGetCount();
         if (!curve->InitBuffers(first + int(keys.size()) + later.KeyGetCount()))
             throw std::bad_alloc();
@@ -630,6 +648,7 @@ void KColladaImport::FillCurves(const KChannel& channel, const KSampler& sampler
         }
         for (int i = 0; i < later.KeyGetCount(); ++i)
             curve->KeySet(curve->KeyGetCount(), &later, i);
+        StraightenJumps(*curve);
 
         const KTimeSpan before = mAnimationTimeSpan.value_or(KTimeSpan(keys.front().time, keys.back().time));
         mAnimationTimeSpan = {std::min(before.GetStart(), keys.front().time),

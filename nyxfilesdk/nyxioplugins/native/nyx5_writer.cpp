@@ -18,7 +18,14 @@ namespace
 {
 
 constexpr const char* kOldestTarget = "NYX53_QZ55";
-constexpr double kUsualFrameRate = 30;
+
+/// That of the scene, so that baked motion is right at each of its frames. One that only measures time, such
+/// as milliseconds, would make huge files.
+double GetSamplingRate(KNyxScene& scene)
+{
+    const double rate = scene.GetGlobalTimeSettings().GetFrameRate();
+    return rate >= 1 && rate <= 120 ? rate : 30;
+}
 
 } // namespace
 
@@ -135,8 +142,8 @@ void KNyxWriterNyx::WriteContent(KRecordWriter& out, KPreparedDocument& prepared
         WarnOfIncompleteStacks(prepared.stackTakes.emplace(*out.GetScene()));
     WarnOfEarlyLosses(out, mConvertsNodes);
     if (mConvertsNodes)
-        prepared.convertedNodes.Convert(*out.GetScene(),
-                                        mResamplingRate > 0 ? mResamplingRate : kUsualFrameRate);
+        prepared.convertedNodes.Convert(
+            *out.GetScene(), mResamplingRate > 0 ? mResamplingRate : GetSamplingRate(*out.GetScene()));
     WriteVersion5Scene(out);
     EndWithSummary(out);
 }

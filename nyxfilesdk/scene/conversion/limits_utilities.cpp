@@ -1,5 +1,6 @@
 #include "nyxfilesdk/scene/conversion/limits_utilities.h"
 
+#include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/math/transform.h"
 #include "nyxfilesdk/scene/attributes/marker.h"
@@ -164,7 +165,10 @@ KNyxVector4 KNyxLimitsUtilities::GetEndSite(KNyxNode* node) const
 {
     KNyxVector4 farthest(0, 0, 0);
     const KNyxGeometry* geometry = node->GetGeometry();
-    const KNyxVector4* points = geometry ? geometry->GetControlPoints() : nullptr;
+    if (!geometry)
+        return farthest;
+    const KLoadedContent content(*geometry);
+    const KNyxVector4* points = geometry->GetControlPoints();
     for (int i = 0; points && i < geometry->GetControlPointsCount(); ++i) {
         if (points[i].SquareLength() > farthest.SquareLength())
             farthest = points[i];

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 
+#include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/objects/clone_links.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
@@ -9,6 +10,7 @@
 #include "nyxfilesdk/scene/scene.h"
 
 #include <array>
+#include <deque>
 #include <map>
 #include <set>
 #include <unordered_set>
@@ -242,11 +244,13 @@ bool KTextureConnector::ConvertGroup(KNyxNode& first)
 {
     std::vector<KNyxNode*> nodes = {&first};
     std::vector<KGeometryLayers> geometries;
+    std::deque<KLoadedContent> contents;
     bool isTextured = false;
     for (size_t i = 0; i < nodes.size(); ++i) {
         for (int j = 0; KNyxGeometry* geometry = nodes[i]->GetSrcObject<KNyxGeometry>(j); ++j) {
             if (!mSeen.insert(geometry).second)
                 continue;
+            contents.emplace_back(*geometry);
             const bool isSubdiv = geometry->GetAttributeType() == KNyxNodeAttribute::eSubdiv;
             geometries.push_back({geometry, !isSubdiv && HasTextures(*geometry)});
             isTextured |= geometries.back().isTextured;

@@ -336,7 +336,8 @@ private:
         if (start > first)
             start = AddTimes(start, KTime() - period);
         curves.mOrder.SetOrder(mChange.mNewOrder);
-        if (!curves.Sample(KSampleTimes(start, last, period, KSampleTimes::eAtStop), getValues))
+        if (!curves.Sample(KSampleTimes(start, last, period, KSampleTimes::eAtStop), getValues,
+                           GetKeyTimes(curves.mCurves)))
             return false;
         if (mChange.mReducesKeys)
             ReduceKeys(curves);

@@ -253,6 +253,7 @@ std::vector<KNyxProperty> KTextureAssigner::ListMovedChannels() const
 bool KTextureAssigner::Convert(const KNyxNode& node, bool isForItAlone)
 {
     KNyxGeometry& geometry = *node.GetGeometry();
+    const KLoadedContent content(geometry);
     const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(node);
     const int materialCount = int(materials.size());
     const bool hasTextures = HasTextures(geometry);

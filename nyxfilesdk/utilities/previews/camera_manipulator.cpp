@@ -1,5 +1,6 @@
 #include "nyxfilesdk/utilities/previews/camera_manipulator.h"
 
+#include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -100,6 +101,7 @@ struct KBox
 /// All 0 without points. ComputeBBox would write into the mesh.
 KBox GetBox(const KNyxMesh& mesh)
 {
+    const KLoadedContent content(mesh);
     KgVector low(FLT_MAX, FLT_MAX, FLT_MAX), high(-FLT_MAX, -FLT_MAX, -FLT_MAX);
     const size_t count = size_t(mesh.GetControlPointsCount());
     for (const KNyxVector4& p : std::span(count > 0 ? mesh.GetControlPoints() : nullptr, count)) {

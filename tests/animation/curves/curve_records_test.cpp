@@ -97,6 +97,16 @@ TEST(CurveRecords, KeepTheSettingsOfACurve)
     }
 }
 
+TEST(CurveRecords, KeepAJumpOfTwoKeysAtOneTime)
+{
+    KFCurve curve, copy;
+    for (auto [time, value] : {std::pair(0, 0.f), {1, 5.f}, {1, 10.f}, {2, 12.f}})
+        curve.KeySet(curve.KeyGetCount(), time * kSecond, value, eInterpolationLinear);
+    KMemoryFieldFile file(true, [&](KNyx& file) { curve.NyxStore(&file); });
+    ASSERT_TRUE(copy.NyxRetrieve(&file));
+    EXPECT_EQ(Values(copy), (KValues{0, 5, 10, 12}));
+}
+
 TEST(CurveRecords, TellTangentsByLetters)
 {
     struct

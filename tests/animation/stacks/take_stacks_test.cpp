@@ -31,7 +31,7 @@ TEST_F(TakeStacks, HoldTheKeysOfTakesWhileTheyLive)
     KNyxNode* node = Make("node", scene->GetRootNode());
     KNyxProperty weight = KNyxProperty::Create(node, "weight", DTDouble);
     weight.ModifyFlag(eFlagAnimatable, true);
-    for (const char* take : {"Default", "walk", "still", "known"}) {
+    for (const char* take : {"Default", "walk", "still", "hold", "known"}) {
         node->LclTranslation.GetKFCurveNode(true, take);
         weight.GetKFCurveNode(true, take);
     }
@@ -45,11 +45,15 @@ TEST_F(TakeStacks, HoldTheKeysOfTakesWhileTheyLive)
     info.mDescription = "on foot";
     info.mLocalTimeSpan = {3, 9};
     scene->SetTakeInfo(info);
+    info.mName = "hold"; // without keys, but there is more to it than its name
+    scene->SetTakeInfo(info);
 
     const int count = scene->GetMemberCount();
     {
         KTakeStacks stacks(*scene);
-        EXPECT_EQ(scene->GetSrcObjectCount<KNyxAnimStack>(), 2);
+        EXPECT_EQ(scene->GetSrcObjectCount<KNyxAnimStack>(), 3);
+        auto* hold = KNyxCast<KNyxAnimStack>(scene->FindSrcObject(KNyxAnimStack::ClassId, "hold"));
+        EXPECT_TRUE(hold && hold->GetLocalTimeSpan() == KTimeSpan(3, 9));
         auto* walk = KNyxCast<KNyxAnimStack>(scene->FindSrcObject(KNyxAnimStack::ClassId, "walk"));
         ASSERT_NE(walk, nullptr);
         EXPECT_STREQ(walk->Description.Get(), "on foot");

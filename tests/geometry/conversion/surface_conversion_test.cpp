@@ -110,6 +110,27 @@ TEST_P(SurfaceConversionTest, APatchAndItsNurbsLieOnOneSurface)
     EXPECT_FALSE(mConverter.ConvertPatchToNurbsSurface(MakePatch(KNyxPatch::eCardinal, 4, 4)));
 }
 
+TEST_P(SurfaceConversionTest, WhatIsMadeFromAGeometryMovesInTheSameLayers)
+{
+    auto animate = [&](auto* geometry) {
+        AddEqualShape(*geometry);
+        KNyxProperty::Create(geometry, "same", DTDouble)
+            .ConnectSrcObject(KNyxAnimCurveNode::Create(mManager, "layered"));
+        return geometry;
+    };
+    auto* mesh = animate(KNyxMesh::Create(mManager, ""));
+    auto* patch = animate(MakePatch(KNyxPatch::eLinear, 3, 3));
+    auto* nurb = animate(MakeCylinder<KNyxNurb>());
+    auto* surface = animate(MakeCylinder<KNyxNurbsSurface>());
+    bool isSound = true;
+    for (int i = 0; KNyxGeometry * made : std::initializer_list<KNyxGeometry*>{
+                        mConverter.TriangulateMesh(mesh), mConverter.TriangulateMesh2(mesh, isSound),
+                        mConverter.TriangulatePatch(patch), mConverter.ConvertPatchToNurb(patch),
+                        mConverter.ConvertNurbToNurbsSurface(nurb), mConverter.FlipNurb(nurb, true, true),
+                        mConverter.FlipNurbsSurface(surface, true, true)})
+        EXPECT_TRUE(made->FindProperty("same").GetSrcObject<KNyxAnimCurveNode>()) << i++;
+}
+
 TEST_P(SurfaceConversionTest, StitchesSeamsAndMendsPoles)
 {
     KNyxPatch* patch = MakePatch(KNyxPatch::eLinear, 5, 5);

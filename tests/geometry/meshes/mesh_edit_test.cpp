@@ -244,6 +244,13 @@ TEST_F(MeshEditTest, ChangesContentThatIsStoredAway)
     change([&] { mMesh->RemovePolygon(1); });
     polygons.erase(polygons.begin() + 1);
     EXPECT_EQ(ReadAll(), polygons);
+    change([&] {
+        mMesh->BuildMeshEdgeArray();
+        EXPECT_EQ(mMesh->GetMeshEdgeIndexForPolygon(0, 1), 1);
+        mMesh->ComputeBBox();
+    });
+    EXPECT_EQ(ReadAll(), polygons);
+    EXPECT_EQ(mMesh->BBoxMax.Get()[0], 7);
     change([&] { mMesh->SplitPoints(); });
     EXPECT_EQ(mMesh->GetControlPointsCount(), mMesh->GetPolygonVertexCount());
     change([&] { mMesh->ComputeVertexNormals(); });

@@ -806,6 +806,20 @@ TEST_F(ColladaReader, AnimatesNodesOnlyAsTheirChainsMove)
         for (const int second : {0, 1, 2, 3})
             EXPECT_EQ(Node("n")->GetLocalTFromCurrentTake(Seconds(second))[0], second % 2 ? 7 : 4);
     }
+    // One begins as the other ends.
+    for (const char* times : {"1 2", "-1 0"}) {
+        const string touching = Source("w", times, 2) +
+                                "<sampler id='b'><input semantic='INPUT' source='#w'/>"
+                                "<input semantic='OUTPUT' source='#v'/></sampler>" +
+                                channel;
+        ASSERT_TRUE(
+            Read(File("<node id='n'>" + move + "</node>", Animation("n/t.X", "4 7", 2, 1, touching))));
+        EXPECT_EQ(Details(), "");
+        const KFCurve* curve = Node("n")->LclTranslation.GetKFCurve("X");
+        const KTime jump = *times == '1' ? Seconds(1) : KTime();
+        EXPECT_EQ(curve->Evaluate(jump - 1), 7) << times;
+        EXPECT_EQ(curve->Evaluate(jump), 4) << times;
+    }
     const string twice = Animation("n/t.X", "4 7", 2, 1, "<channel source='#a' target='n/t.X'/>");
     ASSERT_TRUE(Read(File("<node id='n'>" + move + "</node>", twice)));
     EXPECT_THAT(Details(), HasSubstr("Only the last will be read"));
@@ -876,6 +890,29 @@ TEST_F(ColladaReader, PutsKeysOnTheFramesThatTheirTimesStandFor)
     EXPECT_EQ(curve->KeyGetTime(1), frame * 2999);
     EXPECT_NEAR(curve->KeyGetTime(2).GetSecondDouble(), 100.01, 1e-9);
     EXPECT_LT(curve->KeyGetTime(3), curve->KeyGetTime(4)) << "a jump stays one";
+}
+
+TEST_F(ColladaReader, JumpsWhereTwoKeysHaveOneTime)
+{
+    const string times = Source("u", "0 0 1 1 2", 5), input = "<input semantic='INPUT' source='#u'/>",
+                 smooth = times + "<source id='k'><Name_array count='5'>BEZIER BEZIER BEZIER BEZIER "
+                                  "BEZIER</Name_array></source>",
+                 names = input + "<input semantic='INTERPOLATION' source='#k'/>";
+    const std::pair<string, string> cases[] = {
+        {times, input},
+        {smooth, names},
+        {smooth + Source("i", "0 0 0 1 0", 5), names + "<input semantic='IN_TANGENT' source='#i'/>"},
+    };
+    for (const auto& [sources, inputs] : cases) {
+        ASSERT_TRUE(Read(File("<node id='n'><translate sid='t'>0 0 0</translate></node>",
+                              Animation("n/t.X", "7 0 5 10 12", 5, 1, sources, inputs))));
+        const KFCurve* curve = Node("n")->LclTranslation.GetKFCurve("X");
+        EXPECT_EQ(curve->KeyGetTime(0), KTime()) << "nothing leads to a jump at the beginning";
+        const std::pair<KTime, float> places[] = {
+            {0, 0}, {Seconds(1) / 2, 2.5}, {Seconds(1) - 1, 5}, {Seconds(1), 10}, {Seconds(3) / 2, 11}};
+        for (const auto& [time, place] : places)
+            EXPECT_NEAR(curve->Evaluate(time), place, 1e-4) << inputs << time.GetSecondDouble();
+    }
 }
 
 TEST_F(ColladaReader, NamesWhatItLeavesOut)

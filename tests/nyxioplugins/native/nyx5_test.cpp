@@ -803,3 +803,25 @@ TEST_P(Nyx5, BakesPivotsForTheOldestProgramsAndLeavesTheScene)
     EXPECT_TRUE(scene->FindNodeByName("surface")->GetNurb());
     EXPECT_EQ(scene->FindNodeByName("held")->GetGlobalFromDefaultTake().GetT(), KNyxVector4(7, 0, 0));
 }
+
+TEST_P(Nyx5, BakedPivotsKeepEachFrameOfTheScene)
+{
+    const KTime frame = KTime::kTicksPerSecond / 25;
+    mScene->GetGlobalTimeSettings().SetTimeMode(KTime::ePal);
+    mScene->CreateTake("punch");
+    mScene->SetCurrentTake("punch");
+    KNyxNode* arm = AddNode("arm");
+    arm->SetRotationPivot(KNyxNode::eSourceSet, {0, 60, 0});
+    KFCurve& curve = *arm->LclRotation.GetKFCurveNode(true)->Get(2)->FCurveGet();
+    for (auto [at, angle] : {std::pair(11, 0.f), {13, 90.f}, {15, 0.f}})
+        curve.KeySet(curve.KeyGetCount(), frame * at, angle, eInterpolationLinear);
+    mExportVersion = "NYX53_QZ55";
+    Export(mScene);
+    KNyxScene* read = Import();
+    read->SetCurrentTake("punch");
+    for (int i = 11; i <= 15; ++i)
+        EXPECT_LT(read->FindNodeByName("arm")->GetGlobalFromCurrentTake(frame * i).GetT().Distance(
+                      arm->GetGlobalFromCurrentTake(frame * i).GetT()),
+                  1e-3)
+            << i;
+}

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/io/peripheral.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
@@ -355,6 +356,23 @@ TEST_F(MaterialConverter, KeepsWhatItCannotConvert)
         EXPECT_EQ(mNode->GetMaterial(0), mWood);
     }
     EXPECT_STREQ(Print(mOther, good), "wood(grain)");
+}
+
+TEST_F(MaterialConverter, ConvertsContentThatIsStoredAway)
+{
+    TempFilePeripheral peripheral;
+    mScene->SetPeripheral(&peripheral);
+    mNode->AddMaterial(mWood);
+    KNyxMesh* mesh = MakeMesh({mNode}, {0});
+    AddTextures(mesh, 0, Element::eDiffuseTextures, {mGrain}, {0});
+    for (auto [convert, look] : {std::pair(&KNyxMaterialConverter::ConnectTexturesToMaterials, "wood(grain)"),
+                                 {&KNyxMaterialConverter::AssignTexturesToLayerElements, "wood"}}) {
+        ASSERT_EQ(mesh->ContentUnload(), 1);
+        EXPECT_TRUE((mConverter.*convert)(*mScene));
+        mesh->ContentLoad();
+        EXPECT_STREQ(Print(mNode, mesh), look);
+    }
+    mScene->Destroy();
 }
 
 TEST_F(MaterialConverter, MovesTexturesToLayersAndBack)

@@ -107,6 +107,16 @@ protected:
         return *property.GetKFCurveNode(true, take)->Get(axis)->FCurveGet();
     }
 
+    static KNyxVector4 GetPoint(KNyxNode& node, KNyxNode::EPivotSet set, KTime time)
+    {
+        KNyxXMatrix pivot;
+        const KNyxXMatrix geometric(node.GetGeometricTranslation(set), node.GetGeometricRotation(set),
+                                    node.GetGeometricScaling(set));
+        const KNyxVector4 point =
+            geometric.MultT(node.GetMesh()->GetPivot(pivot).MultT(node.GetMesh()->GetControlPoints()[0]));
+        return node.GetGlobalFromCurrentTake(time, set).MultT(point);
+    }
+
     /// Where the point of each mesh is in each take and stack at each frame.
     std::vector<KNyxVector4> GetPoints(KNyxNode::EPivotSet set)
     {
@@ -116,13 +126,8 @@ protected:
             for (KNyxNode* node : mNodes)
                 node->SetCurrentTakeNode(take);
             for (KNyxNode* node : mNodes) {
-                KNyxXMatrix pivot;
-                const KNyxXMatrix geometric(node->GetGeometricTranslation(set),
-                                            node->GetGeometricRotation(set), node->GetGeometricScaling(set));
-                const KNyxVector4 point = geometric.MultT(
-                    node->GetMesh()->GetPivot(pivot).MultT(node->GetMesh()->GetControlPoints()[0]));
                 for (int frame = 0; frame <= 20; ++frame)
-                    points.push_back(node->GetGlobalFromCurrentTake(frame * kFrame, set).MultT(point));
+                    points.push_back(GetPoint(*node, set, frame * kFrame));
             }
         }
         return points;
@@ -162,6 +167,40 @@ TEST_F(PivotConversion, ResetKeepsEveryPoint)
     EXPECT_EQ(GetCurve(mNodes[0]->LclRotation, "held", 0).KeyGetCount(), 1);
     EXPECT_EQ(GetCurve(mNodes[0]->LclTranslation, "slide", 2).KeyGetCount(), 2) << "needs no samples";
     EXPECT_EQ(mWarnings, "");
+}
+
+TEST_F(PivotConversion, ResetKeepsPosesBetweenTheFrames)
+{
+    const KTime time = 10 * kFrame + kFrame / 2;
+    KFCurve& curve = GetCurve(mNodes[0]->LclRotation, "punch", 2);
+    for (auto [at, angle] : {std::pair(KTime(), 0.f), {time, 90.f}, {20 * kFrame, 0.f}})
+        curve.KeySet(curve.KeyGetCount(), at, angle, eInterpolationLinear);
+    mNodes[0]->SetCurrentTakeNode("punch");
+    const KNyxVector4 point = GetPoint(*mNodes[0], kSource, time);
+    mNodes[0]->ResetPivotSetAndConvertAnimation(30, true, true);
+    EXPECT_LT(GetPoint(*mNodes[0], kSource, time).Distance(point), 1e-4);
+}
+
+TEST_F(PivotConversion, ResetKeepsJumps)
+{
+    const KTime jump = 10 * kFrame;
+    const std::vector<KTime> times = {5 * kFrame, jump - kFrame / 2, jump - 2, jump, jump + kFrame / 2};
+    for (const int gap : {0, 1}) { // ticks between the two keys
+        KNyxNode* node = mNodes[gap];
+        KFCurve& curve = GetCurve(node->LclRotation, "punch", 2);
+        for (auto [at, angle] :
+             {std::pair(KTime(), 0.f), {jump - gap, 20.f}, {jump, 60.f}, {20 * kFrame, 90.f}})
+            curve.KeySet(curve.KeyGetCount(), at, angle, eInterpolationLinear);
+        node->SetCurrentTakeNode("punch");
+    }
+    std::vector<KNyxVector4> points;
+    for (const KTime time : times) {
+        for (KNyxNode* node : mNodes)
+            points.push_back(GetPoint(*node, kSource, time));
+    }
+    mNodes[0]->ResetPivotSetAndConvertAnimation(30, true, true);
+    for (size_t i = 0; i < points.size(); ++i)
+        EXPECT_LT(GetPoint(*mNodes[i % 2], kSource, times[i / 2]).Distance(points[i]), 0.05) << i;
 }
 
 TEST_F(PivotConversion, ResetAroundTheRotationPivots)

@@ -1,4 +1,5 @@
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
+#include "nyxfilesdk/animation/takes/known_takes.h"
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
@@ -35,19 +36,12 @@ KNyxTakeInfo MakeTakeInfo(const KNyxAnimStack& stack)
     return info;
 }
 
-/// Those that the scene knows more of than the name, and that are selected. In version 7 also its stacks:
-/// takes come back as such.
+/// In version 7 also the scene's stacks: takes come back as such.
 std::vector<KNyxTakeInfo> ListTakes(const KRecordWriter& out, const KNyxScene& scene)
 {
     std::vector<KNyxTakeInfo> takes;
-    KArrayTemplate<KString*> names;
-    scene.FillTakeNameArray(names);
-    for (const KString* name : names) {
-        if (const KNyxTakeInfo* info = *name == "Default" ? nullptr : scene.GetTakeInfo(*name);
-            info && info->mSelect)
-            takes.push_back(*info);
-    }
-    names.DeleteAndClear();
+    for (const KNyxTakeInfo* info : ListTakeInfos(scene))
+        takes.push_back(*info);
     for (int i = 0; const auto* stack = out.Is(eVersion7) ? scene.GetSrcObject<KNyxAnimStack>(i) : nullptr;
          ++i) {
         const std::string_view name = stack->GetName();
