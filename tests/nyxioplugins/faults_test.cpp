@@ -370,6 +370,20 @@ TEST_P(NativeFaults, AFileThatIsCutOffGivesAnErrorOrAllOfTheScene)
     }
 }
 
+TEST_P(Faults, AFileThatHasZerosInPlaceOfAPartGivesAnErrorOrAllObjects)
+{
+    mScene = MakeWholeScene(*mManager, mFolder / ".");
+    Export(mScene);
+    const std::string bytes = ReadFile(mPath);
+    const int count = Import()->GetMemberCount();
+    for (long begin : Sample(long(bytes.size()) - 512, 60)) {
+        std::ofstream(mPath, std::ios::binary) << std::string(bytes).replace(size_t(begin), 512, 512, '\0');
+        const KNyxObjectPtr<KNyxScene> scene(KNyxScene::Create(mManager, ""));
+        const KResult result = TryImport(scene.get(), NoFault);
+        EXPECT_TRUE(!result.isDone || scene->GetMemberCount() == count) << begin << ": " << result.text;
+    }
+}
+
 TEST_P(Faults, AFullDiskLeavesTheOldFile)
 {
     const TIFFErrorHandler printError = TIFFSetErrorHandler(nullptr);

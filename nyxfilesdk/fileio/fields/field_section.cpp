@@ -110,7 +110,7 @@ bool KNyx::ProjectOpenSection(int index)
             next < mImpl->mSections.size() ? mImpl->mSections[next].mStart : mImpl->GetStreamEnd();
         list = std::make_unique<KNyxFieldList>(*mImpl->mStream, mImpl->mSections[size_t(index)].mStart, end,
                                                mImpl->mIsBinary, mImpl->mIsSwapped);
-        if (!mImpl->ReadSection(*list)) {
+        if (!mImpl->ReadSection(*list, end)) {
             list.reset();
             mImpl->ClearSection();
             mImpl->SetError(eFileCorrupted);
@@ -130,7 +130,7 @@ bool KNyx::ProjectOpenSection(int index)
     return true;
 }
 
-bool KNyxImpl::ReadSection(KNyxFieldList& list)
+bool KNyxImpl::ReadSection(KNyxFieldList& list, long sectionEnd)
 {
     if (!list.Parse())
         return false;
@@ -162,11 +162,10 @@ bool KNyxImpl::ReadSection(KNyxFieldList& list)
     }
     if (hasTime || hasFileId || hasSource)
         return false;
-    // The oldest files have neither. Then nothing follows the last section but a trailer, or what fills the
-    // last block of a cipher.
-    const long rest = GetStreamEnd() - end;
-    return mCurrentSection + 1 < int(mSections.size()) || rest < (mIsEncrypted ? kAlignment : 1) ||
-           rest == kAlignment - end % kAlignment + kTrailerSize;
+    // The oldest files have neither. Then nothing follows the records but a trailer, or what fills the last
+    // block of a cipher.
+    const long rest = sectionEnd - end;
+    return rest < (mIsEncrypted ? kAlignment : 1) || rest == kAlignment - end % kAlignment + kTrailerSize;
 }
 
 bool KNyxImpl::BeginSection()
