@@ -415,6 +415,26 @@ TEST_P(Faults, AFullDiskLeavesTheOldFile)
     TIFFSetErrorHandler(printError);
 }
 
+TEST_P(Faults, ContentThatItsStoreDoesNotGiveBackLeavesTheOldFile)
+{
+    struct KStore : TempFilePeripheral
+    {
+        bool RestoreContent(KNyxObject*) override { return false; }
+    } store;
+    AddMesh(20, 2, "wood.png");
+    Export(mScene);
+    const std::string bytes = ReadFile(mPath);
+    mScene->SetPeripheral(&store);
+    EXPECT_GT(mScene->UnloadContent(), 0);
+    const KResult result = TryExport(NoFault);
+    EXPECT_TRUE(!result.isDone && !result.text.empty()) << result.text;
+    EXPECT_EQ(ReadFile(mPath), bytes);
+
+    mScene->SetPeripheral(NULL_PERIPHERAL); // which is there to let it go
+    EXPECT_TRUE(TryExport(NoFault).isDone || mFormat == 9); // COLLADA has no empty meshes
+    mScene->SetPeripheral(nullptr);
+}
+
 TEST_P(NativeFaults, AFullDiskLeavesTheMediaOfTheLastImport)
 {
     AddMedia(1000);
