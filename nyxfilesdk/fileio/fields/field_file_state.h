@@ -165,6 +165,8 @@ struct KNyxImpl : KFieldFileContent
     // field_section.cpp
     /// Finds the sections; the main one begins where the stream stands.
     void FindSections();
+    /// Behind the last trailer, or that of the stream when there is none.
+    long GetSectionsEnd();
     /// Reads the records of the current section, up to where the next one may begin. False when they are
     /// damaged or come from elsewhere.
     bool ReadSection(KNyxFieldList& list, long sectionEnd);
