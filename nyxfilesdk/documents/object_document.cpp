@@ -3,6 +3,7 @@
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/objects/missing_content.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/peripheral.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -121,8 +122,12 @@ int KNyxObject::ContentLoad()
 {
     KNyxPeripheral* peripheral = GetPeripheral();
     bool wasLoaded = ContentIsLoaded();
-    if (!peripheral || (!wasLoaded && !peripheral->RestoreContent(this)))
+    if (!peripheral || (!wasLoaded && !peripheral->RestoreContent(this))) {
+        // Some peripherals let content go for good.
+        if (!wasLoaded && (!peripheral || peripheral->CanRestore(this)))
+            KMissingContent::Note();
         return 0;
+    }
     SetObjectFlags(eContentLoaded, true);
     ContentIncrementLockCount();
     return wasLoaded ? 2 : 1;

@@ -370,6 +370,20 @@ TEST_P(NativeFaults, AFileThatIsCutOffGivesAnErrorOrAllOfTheScene)
     }
 }
 
+TEST_P(Faults, AFileThatHasZerosInPlaceOfAPartGivesAnErrorOrAllObjects)
+{
+    mScene = MakeWholeScene(*mManager, mFolder / ".");
+    Export(mScene);
+    const std::string bytes = ReadFile(mPath);
+    const int count = Import()->GetMemberCount();
+    for (long begin : Sample(long(bytes.size()) - 512, 60)) {
+        std::ofstream(mPath, std::ios::binary) << std::string(bytes).replace(size_t(begin), 512, 512, '\0');
+        const KNyxObjectPtr<KNyxScene> scene(KNyxScene::Create(mManager, ""));
+        const KResult result = TryImport(scene.get(), NoFault);
+        EXPECT_TRUE(!result.isDone || scene->GetMemberCount() == count) << begin << ": " << result.text;
+    }
+}
+
 TEST_P(Faults, AFullDiskLeavesTheOldFile)
 {
     const TIFFErrorHandler printError = TIFFSetErrorHandler(nullptr);
@@ -399,6 +413,26 @@ TEST_P(Faults, AFullDiskLeavesTheOldFile)
     }
     EXPECT_EQ(FindSurprises(before, Describe(*mScene)), "");
     TIFFSetErrorHandler(printError);
+}
+
+TEST_P(Faults, ContentThatItsStoreDoesNotGiveBackLeavesTheOldFile)
+{
+    struct KStore : TempFilePeripheral
+    {
+        bool RestoreContent(KNyxObject*) override { return false; }
+    } store;
+    AddMesh(20, 2, "wood.png");
+    Export(mScene);
+    const std::string bytes = ReadFile(mPath);
+    mScene->SetPeripheral(&store);
+    EXPECT_GT(mScene->UnloadContent(), 0);
+    const KResult result = TryExport(NoFault);
+    EXPECT_TRUE(!result.isDone && !result.text.empty()) << result.text;
+    EXPECT_EQ(ReadFile(mPath), bytes);
+
+    mScene->SetPeripheral(NULL_PERIPHERAL); // which is there to let it go
+    EXPECT_TRUE(TryExport(NoFault).isDone || mFormat == 9); // COLLADA has no empty meshes
+    mScene->SetPeripheral(nullptr);
 }
 
 TEST_P(NativeFaults, AFullDiskLeavesTheMediaOfTheLastImport)

@@ -132,7 +132,11 @@ public:
     }
 
     std::optional<size_t> GetCount() const { return mCount; }
-    bool IsAtEnd() { return Next() == KFieldScanner::eEnd; }
+    bool IsAtEnd()
+    {
+        const KFieldScanner::EToken token = Next();
+        return token == KFieldScanner::eBlockEnd || token == KFieldScanner::eEnd;
+    }
 
     bool Read(std::span<T> elements)
     {

@@ -71,7 +71,7 @@ struct KFieldFileContent
     // The paths in use, and how many more files of the same name there are.
     std::map<std::string, int> mEmbeddedPaths;
     std::set<std::string> mOlderPaths; // of files that held the same before, so that others may name them
-    KFilesInUse mFilesOfOthers; // which embedded files do not replace
+    KFilesInUse mFilesOfOthers;        // which embedded files do not replace
     bool mHasLoadedEmbeddedFile = false;
 };
 
@@ -165,8 +165,11 @@ struct KNyxImpl : KFieldFileContent
     // field_section.cpp
     /// Finds the sections; the main one begins where the stream stands.
     void FindSections();
-    /// Reads the records of the current section. False when they are damaged or come from elsewhere.
-    bool ReadSection(KNyxFieldList& list);
+    /// Behind the last trailer, or that of the stream when there is none.
+    long GetSectionsEnd();
+    /// Reads the records of the current section, up to where the next one may begin. False when they are
+    /// damaged or come from elsewhere.
+    bool ReadSection(KNyxFieldList& list, long sectionEnd);
     /// Begins a section for writing where the stream stands.
     bool BeginSection();
     void WriteSectionHeader();

@@ -36,6 +36,13 @@ uint32_t GetHeadSize(std::string_view values, uint32_t length, uint32_t count, b
     return isNumber ? 1 : count == 1 ? kArrayHeadSize : length;
 }
 
+/// Whether the bytes begin with the first record of a block, which is the last one in an empty block alone.
+bool BeginsList(std::string_view bytes, KFieldPlace block, bool isSwapped)
+{
+    KFieldRecordHeader first;
+    return first.Load(bytes, isSwapped) && (!first.IsLast() || block.GetSize() == KFieldRecordHeader::kSize);
+}
+
 /// Takes the memory of the lists from the library's allocation handlers. A hostile file can need many times
 /// its own size.
 class KHandlerMemory : public std::pmr::memory_resource
@@ -164,7 +171,10 @@ bool KNyxFieldList::BinaryParse(KPassedRecords* passed)
         if (!header.Load(reader.Peek(KFieldRecordHeader::kMaximumSize), mIsSwapped))
             return false;
         if (header.IsLast()) {
-            mEnd = position + long(KFieldRecordHeader::kSize);
+            const long end = position + long(KFieldRecordHeader::kSize);
+            if (mLevel > 1 && end != mEnd) // a part of the file was lost, and is zeros
+                return false;
+            mEnd = end;
             return true;
         }
         // The record must lie inside the list, and its values and block inside the record: nothing is read
@@ -182,11 +192,23 @@ bool KNyxFieldList::BinaryParse(KPassedRecords* passed)
         }
         KNyxFieldInstance& record = AddRecord(header.mName);
         record.mValueCount = int(header.mValueCount);
+        bool endsWithZero = header.mName.empty() || header.mName.back() == 0;
         reader.SetPosition(valuesBegin);
-        if (header.mValueCount > 0 && !ParseValues(reader, header.mValuesLength, record))
-            return false;
-        if (valuesEnd < header.mEnd)
+        if (header.mValueCount > 0) {
+            if (!ParseValues(reader, header.mValuesLength, record))
+                return false;
+            endsWithZero = !record.mRest && record.mValues[record.mValuesLength - 1] == 0;
+        }
+        if (valuesEnd < header.mEnd) {
             record.mBlock = {valuesEnd, header.mEnd};
+            if (endsWithZero) {
+                // The zeros of a lost part may begin here. Then nobody enters the block, since the record has
+                // lost its name or a value.
+                reader.SetPosition(valuesEnd);
+                if (!BeginsList(reader.Peek(KFieldRecordHeader::kMaximumSize), record.mBlock, mIsSwapped))
+                    return false;
+            }
+        }
         reader.SetPosition(header.mEnd);
     }
 }
@@ -243,17 +265,18 @@ bool KNyxFieldList::AsciiParse()
     bool isArrayOpen = false; // the last value is an array, whose elements are the next block
     std::string_view text;
     for (;;) {
-        KFieldScanner::EToken token = scanner.Next(text);
-        if (record && (token == KFieldScanner::eName || token == KFieldScanner::eEnd)) {
+        const KFieldScanner::EToken token = scanner.Next(text);
+        const bool isLast = token == KFieldScanner::eBlockEnd || token == KFieldScanner::eEnd;
+        if (record && (token == KFieldScanner::eName || isLast)) {
             char* copy = Allocate(values.size());
             std::memcpy(copy, values.data(), values.size());
             record->mValues = copy;
             values.clear();
             isArrayOpen = false;
         }
-        if (token == KFieldScanner::eEnd) {
-            if (mEnding == eEndsAfterLine && scanner.IsLineCutOff())
-                mEnding = eEndsInsideLine;
+        if (isLast) {
+            if (mLevel == 1)
+                mEnding = FindEnding(scanner, token);
             return true;
         }
         mEnding = eEndsAfterLine;
@@ -277,6 +300,20 @@ bool KNyxFieldList::AsciiParse()
             isArrayOpen = false;
         }
     }
+}
+
+/// Of a whole text, behind its last record.
+KNyxFieldList::EEnding KNyxFieldList::FindEnding(KFieldScanner& scanner, KFieldScanner::EToken token) const
+{
+    const bool isAtBrace = token == KFieldScanner::eBlockEnd;
+    const bool isLineCutOff = mEnding == eEndsAfterLine && scanner.IsLineCutOff();
+    std::string_view text;
+    while (token == KFieldScanner::eBlockEnd)
+        token = scanner.Next(text);
+    return token != KFieldScanner::eEnd || scanner.HasGap() ? eEndsTooEarly
+           : isAtBrace                                      ? eEndsAtBrace
+           : isLineCutOff                                   ? eEndsInsideLine
+                                                            : mEnding;
 }
 
 KFieldScanner KNyxFieldList::Scan(KFieldPlace place)
@@ -315,6 +352,7 @@ try {
             token = scanner.Next(text);
         while (token == KFieldScanner::eValue);
         mBegin = scanner.GetPosition();
+        mLevel = 2;
         return token == KFieldScanner::eBlock;
     }
 
@@ -327,6 +365,7 @@ try {
         return false;
     mBegin = blockBegin;
     mEnd = header.mEnd;
+    mLevel = 2;
 
     // In an enciphered file the list ends here.
     reader.SetPosition(mEnd);

@@ -83,7 +83,14 @@ public:
     /// passed.
     bool Parse(KPassedRecords* passed = nullptr);
     /// What the last record of a text is like. Nothing else tells where a text was cut off.
-    enum EEnding { eEndsAfterLine, eEndsInsideLine, eEndsInsideBlock, eEndsAfterBlock };
+    enum EEnding {
+        eEndsAfterLine,
+        eEndsInsideLine,
+        eEndsInsideBlock,
+        eEndsAfterBlock,
+        eEndsAtBrace, // one that ends no block: records lie outside of their own, or nothing is wrong
+        eEndsTooEarly // more follows such a brace, or a part was lost in the middle
+    };
     EEnding GetEnding() const { return mEnding; }
     /// Behind the list in a binary file.
     long GetEnd() const { return mEnd; }
@@ -156,6 +163,7 @@ private:
     bool BinaryParse(KPassedRecords* passed);
     bool ParseValues(KPieceReader& reader, uint32_t length, KNyxFieldInstance& record);
     bool AsciiParse();
+    EEnding FindEnding(KFieldScanner& scanner, KFieldScanner::EToken token) const;
     KNyxFieldInstance& AddRecord(std::string_view name);
     bool AreValuesSound(const KNyxFieldInstance& record) const;
     void SetCurrent(KNyxField* field);

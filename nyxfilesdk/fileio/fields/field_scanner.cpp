@@ -17,6 +17,10 @@ namespace
 constexpr long kBufferSize = 64 << 10;
 constexpr long kLargeBlock = 4 << 10;
 
+/// A few zeros may come from a careless program. Disks and downloads lose 512 bytes or more, half of which at
+/// least are loaded at once.
+constexpr char kManyZeros[256] = {};
+
 /// What a character means outside of quotes.
 enum EKind : unsigned {
     ePlain = 1,
@@ -72,7 +76,7 @@ KFieldScanner::EToken KFieldScanner::Next(std::string_view& text)
         const char first = Peek(0);
         if (GetKind(first) == eBrace) {
             ++mAt;
-            return first == '{' ? eBlock : eEnd;
+            return first == '{' ? eBlock : eBlockEnd;
         }
         if (GetKind(first) & (eBlank | eSeparator)) {
             ++mAt;
@@ -251,8 +255,15 @@ bool KFieldScanner::Fill()
     }
     const size_t room = std::min(mBuffer.size() - 1, size_t(mEnd - mBufferPosition)) - mBufferEnd;
     const size_t count = mStream.Read(mBuffer.data() + mBufferEnd, room);
+    const std::string_view loaded(mBuffer.data() + mBufferEnd, count);
     mBufferEnd += count;
     mBuffer[mBufferEnd] = 0;
+
+    const size_t zeros = mAreManyZerosLast ? 0 : loaded.find({kManyZeros, sizeof kManyZeros});
+    if (zeros != loaded.npos) {
+        mAreManyZerosLast = loaded.find_first_not_of('\0', zeros) == loaded.npos;
+        mHasGap |= !mAreManyZerosLast;
+    }
     return count > 0;
 }
 

@@ -25,8 +25,9 @@ public:
     enum EToken {
         eName,
         eValue,
-        eBlock, // one begins here; PassBlock leads behind it
-        eEnd    // of this block, or of the file
+        eBlock,    // one begins here; PassBlock leads behind it
+        eBlockEnd, // of this block
+        eEnd       // of the file
     };
     /// The text lacks its quotes but keeps its escapes. It lives until the next call.
     EToken Next(std::string_view& text);
@@ -36,6 +37,9 @@ public:
     bool IsBlockCutOff() const { return mIsBlockCutOff; }
     /// Whether the file ended before the line of the last token did.
     bool IsLineCutOff() const { return mIsLineCutOff; }
+    /// Whether many zeros lie in what has been passed, as a disk leaves them that has lost a part. At the end
+    /// of the file they mean nothing.
+    bool HasGap() const { return mHasGap; }
     /// Behind the last token.
     long GetPosition() const { return mBufferPosition + long(mAt); }
 
@@ -65,6 +69,8 @@ private:
     size_t mAt = 0;
     bool mIsBlockCutOff = false;
     bool mIsLineCutOff = false;
+    bool mAreManyZerosLast = false; // of all that was loaded
+    bool mHasGap = false;
     bool mIsLineBegin = true;  // a block begins like a line
     long mNoNameEndBefore = 0; // a position in the stream
 };

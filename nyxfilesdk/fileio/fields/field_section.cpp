@@ -16,6 +16,8 @@ constexpr long kAlignment = 16;
 constexpr long kMarkOffset = 128;
 constexpr long kTrailerSize = kMarkOffset + sizeof(KFieldMark);
 
+constexpr long kMostPadding = 64 << 10; // the largest blocks of disks and tapes
+
 constexpr const char* kCreator = "NYX SDK/NYX Plugins build ";
 constexpr int kDefaultExtensionVersion = 4000;
 
@@ -61,6 +63,20 @@ bool FindTrailer(KChainedFile& stream, long end, bool isSwapped, KTrailer& trail
     return true;
 }
 
+/// The end of the sections without the padding that a file got on its way, up to a whole block of a disk.
+/// Zeros, but what a cipher makes of them are other bytes: the same ones every 16.
+long FindEndBeforePadding(KChainedFile& stream, long begin, long end)
+{
+    begin = std::max(begin, end - kMostPadding - kAlignment);
+    std::string bytes(size_t(std::max(end - begin, 0L)), '\0');
+    stream.SetPosition(begin);
+    bytes.resize(stream.Read(bytes.data(), bytes.size()));
+    const std::string last = bytes.substr(bytes.size() - std::min(bytes.size(), size_t(kAlignment)));
+    while (!bytes.empty() && bytes.ends_with(last))
+        bytes.resize(bytes.size() - last.size());
+    return begin + long(bytes.size());
+}
+
 /// A trailer and the zeros before it, to be written at the position.
 std::string MakeTrailer(long position, KTrailer trailer, bool isSwapped)
 {
@@ -81,7 +97,7 @@ void KNyxImpl::FindSections()
     mSections = {{mainStart, mFileVersion}};
     if (!mIsBinary)
         return;
-    long end = GetStreamEnd();
+    long end = GetSectionsEnd();
     for (KTrailer trailer; FindTrailer(*mStream, end, mIsSwapped, trailer); end = trailer.mSectionStart) {
         if (trailer.mSectionStart == 0 && trailer.mVersion != 0)
             mSections[0].mVersion = trailer.mVersion;
@@ -92,6 +108,16 @@ void KNyxImpl::FindSections()
     }
     std::reverse(mSections.begin() + 1, mSections.end());
     mStream->SetPosition(mainStart);
+}
+
+long KNyxImpl::GetSectionsEnd()
+{
+    const long end = GetStreamEnd();
+    KTrailer trailer;
+    if (FindTrailer(*mStream, end, mIsSwapped, trailer))
+        return end;
+    const long endBeforePadding = FindEndBeforePadding(*mStream, mSections[0].mStart, end);
+    return FindTrailer(*mStream, endBeforePadding, mIsSwapped, trailer) ? endBeforePadding : end;
 }
 
 bool KNyx::ProjectOpenSection(int index)
@@ -110,7 +136,7 @@ bool KNyx::ProjectOpenSection(int index)
             next < mImpl->mSections.size() ? mImpl->mSections[next].mStart : mImpl->GetStreamEnd();
         list = std::make_unique<KNyxFieldList>(*mImpl->mStream, mImpl->mSections[size_t(index)].mStart, end,
                                                mImpl->mIsBinary, mImpl->mIsSwapped);
-        if (!mImpl->ReadSection(*list)) {
+        if (!mImpl->ReadSection(*list, end)) {
             list.reset();
             mImpl->ClearSection();
             mImpl->SetError(eFileCorrupted);
@@ -130,7 +156,7 @@ bool KNyx::ProjectOpenSection(int index)
     return true;
 }
 
-bool KNyxImpl::ReadSection(KNyxFieldList& list)
+bool KNyxImpl::ReadSection(KNyxFieldList& list, long sectionEnd)
 {
     if (!list.Parse())
         return false;
@@ -162,11 +188,10 @@ bool KNyxImpl::ReadSection(KNyxFieldList& list)
     }
     if (hasTime || hasFileId || hasSource)
         return false;
-    // The oldest files have neither. Then nothing follows the last section but a trailer, or what fills the
-    // last block of a cipher.
-    const long rest = GetStreamEnd() - end;
-    return mCurrentSection + 1 < int(mSections.size()) || rest < (mIsEncrypted ? kAlignment : 1) ||
-           rest == kAlignment - end % kAlignment + kTrailerSize;
+    // The oldest files have neither. Then nothing follows the records but a trailer, or what fills the last
+    // block of a cipher.
+    const long rest = sectionEnd - end;
+    return rest < (mIsEncrypted ? kAlignment : 1) || rest == kAlignment - end % kAlignment + kTrailerSize;
 }
 
 bool KNyxImpl::BeginSection()
@@ -268,7 +293,7 @@ bool KNyx::ProjectCreateExtensionSection(bool overwriteLast)
     if (!file.IsOpened() || file.HasError() || file.mCurrentSection >= 0 || !file.mIsBinary ||
         (!isCreated && (file.mOpenMode != KNyxImpl::eReadWrite || file.mIsEncrypted)))
         return false;
-    long end = file.GetStreamEnd();
+    long end = isCreated ? file.GetStreamEnd() : file.GetSectionsEnd();
     KTrailer trailer;
     if (!isCreated && !FindTrailer(*file.mStream, end, file.mIsSwapped, trailer)) {
         // An old file: without a trailer the sections could not be told apart.

@@ -13,6 +13,7 @@
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_colors.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_formats.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_groups.h"
+#include "nyxfilesdk/objects/missing_content.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/utilities/renaming/unique_names.h"
@@ -321,6 +322,7 @@ KNyxWriter* CreateWriterDxf(KNyxSdkManager& manager, KNyxExporter&, int, int plu
 
 bool KNyxWriterDxf::WriteNodes(KNyxNode& root)
 {
+    const KMissingContent missingContent;
     const KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
     const bool deforms = settings.GetBoolProp("Export|AdvOptGrp|Dxf|Deformation", true);
     const bool triangulates = settings.GetBoolProp("Export|AdvOptGrp|Dxf|Triangulate", true);
@@ -329,7 +331,10 @@ bool KNyxWriterDxf::WriteNodes(KNyxNode& root)
     KDrawingWriter drawing(*mOut, baker);
     drawing.Write(root);
     mMessage += drawing.DescribeLosses();
-    KMemoryReserve::Checkpoint(); // the old file does not give way to one that lacks something
+    // The old file does not give way to one that lacks something.
+    KMemoryReserve::Checkpoint();
+    if (missingContent.IsAny())
+        return Fail(eUnidentifiedError, KMissingContent::kText);
     return mOut->Finish() || Fail(eOutOfDiskSpace);
 }
 

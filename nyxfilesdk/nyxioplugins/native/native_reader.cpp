@@ -67,14 +67,16 @@ bool NeedsConnections(KNyx& file)
     return isNeeded;
 }
 
-/// A text has no length and no footer. But what a program wrote ends with a whole record, and behind its
-/// objects come their connections.
-bool IsTextCutOff(KNyx& file, ELayout layout)
+/// A text has no length and no footer. But what a program wrote ends with a whole record and has as many
+/// braces that end a block as such that begin one, and behind its objects come their connections.
+bool LacksPart(KNyx& file, ELayout layout)
 {
     const KNyxFieldList::EEnding ending = KNyxImpl::Of(file).mMainList->GetEnding();
     auto has = [&](const char* name) { return file.FieldGetInstanceCount(name) > 0; };
+    if (ending == KNyxFieldList::eEndsTooEarly)
+        return true;
     if (has("CreationTime"))
-        return ending == KNyxFieldList::eEndsInsideBlock || ending == KNyxFieldList::eEndsInsideLine ||
+        return (ending != KNyxFieldList::eEndsAfterLine && ending != KNyxFieldList::eEndsAfterBlock) ||
                (LacksConnections(file, layout) && NeedsConnections(file));
     if (file.FieldGetCount() <= 1) // it may end in its header
         return has("NYXHeaderExtension") || ending != KNyxFieldList::eEndsAfterBlock;
@@ -286,7 +288,7 @@ bool KNativeReader::OpenForReading(KNyx& file)
         return Fail(eFileCorrupted);
     if (&file != mFile.get())
         return true;
-    if (!file.IsBinary() && IsTextCutOff(file, GetLayout(file)))
+    if (!file.IsBinary() && LacksPart(file, GetLayout(file)))
         return Fail(eFileCorrupted);
     file.FieldReadResetPosition();
     file.GetError().ClearLastError(); // a damaged summary does the scene no harm

@@ -201,7 +201,10 @@ bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
         ConnectAllVideos(*document);
     if (mLayout != eVersion7) // which brings more into the document first
         KeepMedia(out);
-    WriteContent(out, isOwnFile && mPrepared ? *mPrepared : ofFieldFile);
+    KPreparedDocument& prepared = isOwnFile && mPrepared ? *mPrepared : ofFieldFile;
+    WriteContent(out, prepared);
+    if (prepared.missingContent.IsAny() && file->GetLastErrorID() == KNyx::eNoError)
+        file->GetError().SetLastError(KNyx::eFileNotCreated, KMissingContent::kText);
     const KString fileName = KFullPath(file->GetFullFilePath(file->GetFilename()));
     const bool isWritten = isOwnFile ? file->ProjectReplaceOld() : file->GetLastErrorID() == KNyx::eNoError;
     if (isWritten && isOwnFile && !isForArchive)

@@ -8,6 +8,7 @@
 #include "nyxfilesdk/nyxioplugins/obj/material_writer.h"
 #include "nyxfilesdk/nyxioplugins/obj/obj_formats.h"
 #include "nyxfilesdk/objects/ending_guard.h"
+#include "nyxfilesdk/objects/missing_content.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/shading/texture.h"
@@ -243,6 +244,7 @@ KString KNyxWriterObj::GetMaterialLibraryName(const char* path) { return GetLibr
 
 bool KNyxWriterObj::WriteNodes(KNyxNode& root)
 {
+    const KMissingContent missingContent;
     KTextWriter& out = *mOut;
     out << "# \n# Corvalent OBJ file\n# Created with Morvane NYX\n# \n";
     std::optional<KObjMaterialWriter> materials;
@@ -276,6 +278,8 @@ bool KNyxWriterObj::WriteNodes(KNyxNode& root)
     mMessage += DescribeShownNodes(root);
     // No old file gives way before both new ones are written, nor to one that lacks something.
     KMemoryReserve::Checkpoint();
+    if (missingContent.IsAny())
+        return Fail(eUnidentifiedError, KMissingContent::kText);
     return (out.Sync() && (!materials || (materials->GetFile().Sync() && materials->GetFile().Finish())) &&
             out.Finish()) ||
            Fail(eOutOfDiskSpace);

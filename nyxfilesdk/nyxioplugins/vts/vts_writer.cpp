@@ -12,6 +12,7 @@
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/temporary_members.h"
 #include "nyxfilesdk/nyxioplugins/vts/export.h"
+#include "nyxfilesdk/objects/missing_content.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
@@ -483,6 +484,7 @@ bool KNyxWriterVTS::Write(KNyxDocument* document, KNyxStreamOptions*)
     ClearErrorsvts();
     mError.ClearLastError();
     const KAtEnd close{[this] { FileClose(); }};
+    const KMissingContent missingContent;
     EmitDocumentEvent(*scene, KNyxEventPreExport(scene));
     if (!WriteScene(*scene))
         return false;
@@ -494,7 +496,10 @@ bool KNyxWriterVTS::Write(KNyxDocument* document, KNyxStreamOptions*)
         mMessage += notice->GetLine();
     mMessage += DescribeLostLayers(*scene) + DescribeShownNodes(*scene->GetRootNode()) +
                 DescribeLostAttributes(*scene) + DescribeLostSettings(*scene);
-    KMemoryReserve::Checkpoint(); // no old file gives way to one that lacks something
+    // No old file gives way to one that lacks something.
+    KMemoryReserve::Checkpoint();
+    if (missingContent.IsAny())
+        return Fail(eUnidentifiedError, KMissingContent::kText);
     if (!CleanupWrite())
         return false;
     EmitDocumentEvent(*scene, KNyxEventPostExport(scene));

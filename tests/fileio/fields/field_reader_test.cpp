@@ -294,6 +294,9 @@ TEST(FieldReader, RefusesDamagedRecords)
         {record(16, 1, 2, "?x" + last), false},   // no such type
         {record(18, 2, 4, "Iabc" + last), false}, // the second value begins behind the record
         {record(14, UINT_MAX, UINT_MAX, last), false},
+        {Number(26) + std::string(22, '\0') + last, true},  // without a name, around an empty block
+        {Number(39) + std::string(35, '\0') + last, false}, // zeros in place of a name and all behind it
+        {record(40, 0, 0, last + last + last).replace(13, 1, 1, '\0'), false},
     };
     for (const auto& [bytes, isSound] : cases)
         EXPECT_EQ(KBareReader(bytes, true).mIsSound, isSound) << testing::PrintToString(bytes);
@@ -304,6 +307,11 @@ TEST(FieldReader, RefusesDamagedRecords)
     EXPECT_FALSE(file.FieldReadBlockBegin());
     EXPECT_EQ(file.GetLastErrorID(), KNyx::eFileCorrupted);
     EXPECT_TRUE(file.FieldReadBegin("A", 1)); // the walk goes on where it was
+
+    // The same behind a name that is whole: seen when the block is entered.
+    KBareReader hole(record(40, 0, 0, last + last) + last, true);
+    EXPECT_TRUE(hole.mIsSound && hole.FieldReadBegin("A"));
+    EXPECT_FALSE(hole.FieldReadBlockBegin());
 }
 
 TEST(FieldReader, EntersALimitedCountOfLevels)

@@ -73,6 +73,8 @@ TEST(FieldSection, AddsOverwritesAndRemovesExtensions)
     };
     addSection(2, false);
     EXPECT_EQ(getIndices(), (std::vector{0, 1, 2}));
+    std::ofstream(path, std::ios::binary | std::ios::app) << std::string(4096, '\0'); // to whole blocks
+    EXPECT_EQ(getIndices(), (std::vector{0, 1, 2}));
     addSection(3, true);
     EXPECT_EQ(getIndices(), (std::vector{0, 1, 3}));
     EXPECT_FALSE(file.ProjectOpenExtensionSection(2));
@@ -227,14 +229,17 @@ TEST(FieldSection, EnciphersAllBehindTheHeader)
     EXPECT_NE(bytes.find("EncryptionType"), std::string::npos);
     EXPECT_EQ(bytes.find("secret"), std::string::npos);
 
-    ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr)) << file.GetLastErrorString();
-    EXPECT_STREQ(file.FieldReadC("Name"), "a secret");
-    file.ProjectCloseSection();
-    ASSERT_TRUE(file.ProjectOpenExtensionSection(0)) << file.GetLastErrorString();
-    EXPECT_STREQ(file.FieldReadC("Name"), "another secret");
-    file.ProjectCloseSection();
-    EXPECT_FALSE(file.ProjectCreateExtensionSection(false));
-    file.ProjectClose();
+    for (size_t padding : {512, 0}) {
+        std::ofstream(path, std::ios::binary) << bytes << std::string(padding, '\0');
+        ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr)) << file.GetLastErrorString();
+        EXPECT_STREQ(file.FieldReadC("Name"), "a secret");
+        file.ProjectCloseSection();
+        ASSERT_TRUE(file.ProjectOpenExtensionSection(0)) << file.GetLastErrorString();
+        EXPECT_STREQ(file.FieldReadC("Name"), "another secret");
+        file.ProjectCloseSection();
+        EXPECT_FALSE(file.ProjectCreateExtensionSection(false));
+        file.ProjectClose();
+    }
 
     // Other programs end such a file with a checksum.
     EXPECT_FALSE(file.ProjectOpen(path.c_str(), nullptr, true));

@@ -522,6 +522,7 @@ TEST_P(Nyx6Text, TellsWhereAProgramsTextIsCutOff)
     const std::string material = "Definitions: {\nObjectType: \"Material\"\nObjectType: \"Model\"\n}\n"
                                  "Objects: {\nMaterial: \"Material::red\", \"\" {\nVersion: 102\n}\n}";
     const std::string model = "Objects: {\nModel: \"Model::a\", \"\" {\nVersion: 232\n}\n}\n";
+    const std::string zeros(512, '\0');
     const std::pair<std::string, bool> cases[] = {
         {material, true},
         {material + "\nRemark: 5\n", true},
@@ -531,6 +532,10 @@ TEST_P(Nyx6Text, TellsWhereAProgramsTextIsCutOff)
         {model, false},
         {model + "Connections: {\n}", true},
         {"Definitions: {\n}\n", false},
+        {material + "\n}\n", false}, // a brace too many, or the begin of a block too few
+        {material + "\n" + zeros, true},
+        {material + "\n" + zeros + "Remark: 5\n", false},
+        {material + "\n" + zeros[0] + "Remark: 5\n", true},
     };
     for (const auto& [sections, isWhole] : cases) {
         for (const char* version : {"6.1.0", "7.0.0"}) {
@@ -540,6 +545,16 @@ TEST_P(Nyx6Text, TellsWhereAProgramsTextIsCutOff)
             Import();
             EXPECT_EQ(mIsRead, isWhole) << version << "\n" << sections;
         }
+    }
+}
+
+TEST_P(Nyx6Text, RefusesForeignTextsThatEndTooEarlyAlone)
+{
+    const std::string sections = "Objects: {\n}\nConnections: {\n}\n}\n"; // a brace too many
+    for (const auto& [rest, isWhole] : {std::pair("; the end", true), {"}\nTakes: {\n}\n", false}}) {
+        std::ofstream(mPath) << "; NYX 6.1.0 project file\n" << sections << rest;
+        Import();
+        EXPECT_EQ(mIsRead, isWhole) << rest;
     }
 }
 

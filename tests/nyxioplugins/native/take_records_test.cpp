@@ -340,6 +340,11 @@ Device: "Model::lamp" {
     EXPECT_EQ(node->GetLocalTFromCurrentTake(kSecond / 2)[0], 0);
     EXPECT_EQ(node->GetLocalTFromCurrentTake(kSecond / 2)[1], 15);
 
+    std::ofstream(mFolder / "walk.tak", std::ios::app)
+        << "}\nModel: \"Model::lamp\" {\n}\n"; // a brace too many
+    Import();
+    EXPECT_FALSE(mIsRead);
+
     // A stranger's link may lead to one of others.
     const KTemporaryFolder others;
     std::filesystem::rename(mFolder / "walk.tak", others / "walk.tak");

@@ -11,6 +11,7 @@
 #include "nyxfilesdk/base/containers/sorted_pairs.h"
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/fileio/directory.h"
+#include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/geometry.h"
@@ -812,7 +813,9 @@ bool ReadTake(KRecordReader& in, const KNyxTakeInfo& info, KTakeFiles& files)
         if (files.Open(in, fileName, file)) {
             KRecordReader content(file, in.GetLayout(), in.GetManager(), nullptr, in.GetError());
             KTakeReader(in, content, info).Read();
-            if (content.IsDamaged())
+            const KNyxFieldList::EEnding ending = KNyxImpl::Of(file).mMainList->GetEnding();
+            if (content.IsDamaged() || ending == KNyxFieldList::eEndsInsideBlock ||
+                ending == KNyxFieldList::eEndsTooEarly)
                 in.ReportDamage("Take");
             return true;
         }

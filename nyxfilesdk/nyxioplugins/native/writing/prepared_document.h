@@ -6,6 +6,7 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/converted_nodes.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/external_documents.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/temporary_members.h"
+#include "nyxfilesdk/objects/missing_content.h"
 #include "nyxfilesdk/scene/conversion/textures_in_layers.h"
 
 #include <deque>
@@ -38,6 +39,9 @@ private:
 /// way round.
 struct KPreparedDocument
 {
+    /// Since the first of these steps.
+    KMissingContent missingContent;
+
     // In files of all versions that the writer makes itself
 
     /// First, since all others look at the members: what lies in other documents and is used here.
