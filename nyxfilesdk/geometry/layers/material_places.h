@@ -436,7 +436,7 @@ private:
                 same->second = 0;
         };
         std::unordered_map<size_t, uint64_t> present, left;
-        std::unordered_set<uint64_t> known, isNew, isThere;
+        std::unordered_set<uint64_t> known, isNew, isThere, hasLeft;
         for (const KNyxSurfaceMaterial* material : ofNode) {
             add(present, HashName(*material), material->GetUniqueID());
             isThere.insert(material->GetUniqueID());
@@ -444,12 +444,14 @@ private:
         for (const KMember& member : members)
             known.insert(member.id);
         for (const KMember& move : moves) {
+            if (move.state == eThere && !hasLeft.contains(move.id))
+                isNew.insert(move.id); // else it is only back
             if (move.state == eThere)
-                isNew.insert(move.id);
-            else if (const auto name = past.names.find(move.id);
-                     !known.contains(move.id) ||
-                     (isNew.contains(move.id) &&
-                      (name == past.names.end() || !present.contains(name->second))))
+                continue;
+            hasLeft.insert(move.id);
+            if (const auto name = past.names.find(move.id);
+                !known.contains(move.id) ||
+                (isNew.contains(move.id) && (name == past.names.end() || !present.contains(name->second))))
                 return; // one after the other has replaced the same
         }
         for (const auto& [id, name] : past.names) {
