@@ -302,7 +302,7 @@ public:
     void KeySetRightBezierTangeant(int index, float value);
 
     void KeyTangeantHide();
-    // Slopes stay as far as the new kind can hold them.
+    // Slopes stay as far as the new kind can hold them. Keys that become constant hold their own value.
     void KeyTangeantSetInterpolation(bool selectedOnly, unsigned interpolation);
     void KeyTangeantSetMode(bool selectedOnly, unsigned mode);
 

@@ -53,5 +53,15 @@ TEST(AnimCurve, HoldsTheValueOfAStepUntilTheNextKey)
     curve->KeySet(2, Seconds(4), 5, eInterpolationConstant);
     EXPECT_EQ(curve->Evaluate(Seconds(1)), 1);
     EXPECT_EQ(curve->Evaluate(Seconds(3)), 3);
+
+    KFCurve moves;
+    moves.KeySet(0, Seconds(0), 1);
+    moves.KeySet(1, Seconds(2), 3, eInterpolationLinear);
+    moves.KeySet(2, Seconds(4), 5);
+    moves.KeyTangeantSetInterpolation(false, eInterpolationConstant);
+    EXPECT_EQ(moves.Evaluate(Seconds(1)), 1);
+    EXPECT_EQ(moves.Evaluate(Seconds(3)), 3);
+    moves.KeyTangeantSetInterpolation(false, eInterpolationCubic);
+    EXPECT_EQ(moves.KeyGetTangeantMode(0), eTangentAuto);
     manager->Destroy();
 }
