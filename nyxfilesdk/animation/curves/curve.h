@@ -119,11 +119,16 @@ public:
     /// Fails when the time does not lie between those of the neighbours.
     bool KeySet(int index, const KFCurveKey& key);
     bool KeySet(int index, const KFCurve* source, int sourceIndex);
-    // These two do not look at the neighbours. An index behind the last key adds a key.
-    void KeySet(int index, KTime time, float value, unsigned interpolation = eInterpolationCubic,
-                unsigned tangentMode = eTangentAuto, float data0 = 0, float data1 = 0,
-                unsigned weightMode = 0, float weight0 = KFCurveKey::kDefaultWeight,
-                float weight1 = KFCurveKey::kDefaultWeight, float velocity0 = 0, float velocity1 = 0);
+    // These do not look at the neighbours. An index behind the last key adds a key.
+    /// With automatic tangents; a constant key holds its own value.
+    void KeySet(int index, KTime time, float value, unsigned interpolation = eInterpolationCubic)
+    {
+        KeySet(index, time, value, interpolation, KFCurveKey::GetUsualMode(interpolation));
+    }
+    void KeySet(int index, KTime time, float value, unsigned interpolation, unsigned tangentMode,
+                float data0 = 0, float data1 = 0, unsigned weightMode = 0,
+                float weight0 = KFCurveKey::kDefaultWeight, float weight1 = KFCurveKey::kDefaultWeight,
+                float velocity0 = 0, float velocity1 = 0);
     void KeySetTCB(int index, KTime time, float value, float tension = 0, float continuity = 0,
                    float bias = 0);
 
@@ -142,6 +147,7 @@ public:
     bool KeyRemove(int index);
 
     unsigned KeyGetInterpolation(int index) const { return mKeys[index].GetInterpolation(); }
+    /// An automatic key that becomes constant holds the next key's value until KeySetConstantMode(index, 0).
     void KeySetInterpolation(int index, unsigned interpolation);
     unsigned KeyGetConstantMode(int index) const { return mKeys[index].GetConstantMode(); }
     void KeySetConstantMode(int index, unsigned mode);
@@ -296,7 +302,7 @@ public:
     void KeySetRightBezierTangeant(int index, float value);
 
     void KeyTangeantHide();
-    // Slopes stay as far as the new kind can hold them.
+    // Slopes stay as far as the new kind can hold them. Keys that become constant hold their own value.
     void KeyTangeantSetInterpolation(bool selectedOnly, unsigned interpolation);
     void KeyTangeantSetMode(bool selectedOnly, unsigned mode);
 

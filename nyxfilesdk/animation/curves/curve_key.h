@@ -64,13 +64,22 @@ public:
     static constexpr float kMinWeight = 0.00010001f;
     static constexpr float kMaxWeight = 0.99f;
 
+    /// For a key that is given none: automatic tangents, and a constant key holds its own value.
+    static constexpr uint32_t GetUsualMode(uint32_t interpolation)
+    {
+        return interpolation & eInterpolationConstant ? 0 : uint32_t(eTangentAuto);
+    }
+
     /// Clears value, time and flags alone.
     void Init() { mValue = 0, mTime = 0, mFlags = 0; }
     void Set(const KFCurveKey& key) { *this = key; }
-    void Set(KTime time, float value, uint32_t interpolation = eInterpolationCubic,
-             uint32_t tangentMode = eTangentAuto, float data0 = 0, float data1 = 0, uint32_t weightMode = 0,
-             float weight0 = kDefaultWeight, float weight1 = kDefaultWeight, float velocity0 = 0,
-             float velocity1 = 0);
+    void Set(KTime time, float value, uint32_t interpolation = eInterpolationCubic)
+    {
+        Set(time, value, interpolation, GetUsualMode(interpolation));
+    }
+    void Set(KTime time, float value, uint32_t interpolation, uint32_t tangentMode, float data0 = 0,
+             float data1 = 0, uint32_t weightMode = 0, float weight0 = kDefaultWeight,
+             float weight1 = kDefaultWeight, float velocity0 = 0, float velocity1 = 0);
     void SetTCB(KTime time, float value, float tension = 0, float continuity = 0, float bias = 0);
 
     float GetValue() const { return mValue; }
@@ -82,7 +91,8 @@ public:
     void IncTime(KTime time) { mTime += time; }
 
     uint32_t GetInterpolation() const { return mFlags & eInterpolationMask; }
-    /// A key that becomes cubic loses its weights and velocities.
+    /// A key that becomes cubic loses its weights and velocities. The tangent mode stays, so an automatic key
+    /// that becomes constant holds the next key's value until SetConstantMode(0).
     void SetInterpolation(uint32_t interpolation);
     uint32_t GetConstantMode() const { return mFlags & eConstantNext; }
     void SetConstantMode(uint32_t mode) { Replace(eConstantNext, mode); }

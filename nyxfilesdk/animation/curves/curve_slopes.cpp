@@ -488,9 +488,18 @@ void KFCurve::ChangeTangents(bool selectedOnly, Test test, Change change)
 
 void KFCurve::KeyTangeantSetInterpolation(bool selectedOnly, unsigned interpolation)
 {
+    auto change = [&](int index) {
+        const bool wasConstant = KeyGetInterpolation(index) == eInterpolationConstant;
+        KeySetInterpolation(index, interpolation);
+        // One bit stands for automatic tangents, and in constant keys for the next key's value.
+        if (interpolation == eInterpolationConstant)
+            KeySetConstantMode(index, 0);
+        else if (wasConstant)
+            KeySetConstantMode(index,
+                               KeyGetTangeantMode(index) & (eTangentUser | eTangentTCB) ? 0u : eTangentAuto);
+    };
     ChangeTangents(
-        selectedOnly, [&](const KFCurveKey& key) { return key.GetInterpolation() != interpolation; },
-        [&](int index) { KeySetInterpolation(index, interpolation); });
+        selectedOnly, [&](const KFCurveKey& key) { return key.GetInterpolation() != interpolation; }, change);
 }
 
 void KFCurve::KeyTangeantSetMode(bool selectedOnly, unsigned mode)

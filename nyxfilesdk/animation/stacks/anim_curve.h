@@ -129,10 +129,14 @@ public:
     }
     int KeyInsert(KTime time, int* last = nullptr) { return mCurve.KeyInsert(time, last); }
     KNyxAnimCurveKFCurveKey KeyGet(int index) const { return KNyxAnimCurveKFCurveKey(mCurve.KeyGet(index)); }
-    void KeySet(int index, KTime time, float value, unsigned interpolation = eInterpolationCubic,
-                unsigned tangentMode = eTangentAuto, float data0 = 0, float data1 = 0,
-                unsigned weightMode = 0, float weight0 = KFCurveKey::kDefaultWeight,
-                float weight1 = KFCurveKey::kDefaultWeight, float velocity0 = 0, float velocity1 = 0)
+    void KeySet(int index, KTime time, float value, unsigned interpolation = eInterpolationCubic)
+    {
+        mCurve.KeySet(index, time, value, interpolation);
+    }
+    void KeySet(int index, KTime time, float value, unsigned interpolation, unsigned tangentMode,
+                float data0 = 0, float data1 = 0, unsigned weightMode = 0,
+                float weight0 = KFCurveKey::kDefaultWeight, float weight1 = KFCurveKey::kDefaultWeight,
+                float velocity0 = 0, float velocity1 = 0)
     {
         mCurve.KeySet(index, time, value, interpolation, tangentMode, data0, data1, weightMode, weight0,
                       weight1, velocity0, velocity1);

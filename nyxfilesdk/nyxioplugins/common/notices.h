@@ -21,7 +21,7 @@ struct KBakedMesh;
 class KNotice
 {
 public:
-    explicit KNotice(const char* text) : mText(text) {}
+    explicit KNotice(const KString& text) : mText(text) {}
 
     /// An object counts once.
     void Add(const char* name, const KNyxObject* object = nullptr)
@@ -36,14 +36,13 @@ public:
     KString GetLine() const
     {
         return IsEmpty() ? KString()
-                         : KString(mText) + " (" + mCount + "): " + mNames +
-                               (mCount > kMostNames ? ", ...\n" : "\n");
+                         : mText + " (" + mCount + "): " + mNames + (mCount > kMostNames ? ", ...\n" : "\n");
     }
 
 private:
     static constexpr int kMostNames = 5;
 
-    const char* mText;
+    KString mText;
     KString mNames;
     int mCount = 0;
     std::set<const KNyxObject*> mObjects;

@@ -6,6 +6,7 @@
 #include "nyxfilesdk/nyxioplugins/vts/vts_renaming.h"
 #include "nyxfilesdk/nyxioplugins/vts/vts_writer.h"
 
+#include <map>
 #include <optional>
 
 namespace nyxsdk_cm_infra
@@ -85,6 +86,7 @@ struct KExport
     KNotice earlyKeys{"Not written: keys before time 0"};
     KNotice otherTakes{"Not written: other takes"};
     KNotice incompleteStacks{"Stacks that are written in part at most"};
+    std::map<KString, KNotice> lostKeys; // by property
 };
 
 /// Fills a record's field, and cuts what is too long.

@@ -1,3 +1,4 @@
+#include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/animation/curves/curve_key.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
@@ -311,6 +312,51 @@ void NoteOtherTakes(KExport& state, const std::vector<KNyxNode*>& nodes)
         state.otherTakes.Add(name);
 }
 
+/// Whether the file has a place for the property's keys.
+bool HasTrack(const KNyxProperty& property)
+{
+    const auto isOneOf = [&](auto&... properties) { return ((property == properties) || ...); };
+    const KNyxObject* object = property.GetNyxObject();
+    if (const auto* node = KNyxCast<KNyxNode>(object))
+        return isOneOf(node->LclTranslation, node->LclRotation, node->LclScaling);
+    if (const auto* light = KNyxCast<KNyxLight>(object))
+        return isOneOf(light->Color, light->ConeAngle);
+    const auto* camera = KNyxCast<KNyxCamera>(object);
+    return camera && isOneOf(camera->FieldOfView, camera->FieldOfViewX, camera->FocalLength, camera->Roll);
+}
+
+/// The notice for shapes stands for their keys as well.
+bool IsOfShape(const KNyxProperty& property)
+{
+    const auto* geometry = KNyxCast<KNyxGeometry>(property.GetNyxObject());
+    for (int i = 0; geometry && i < geometry->GetShapeCount(); ++i) {
+        if (property.GetName() == KString(geometry->GetShapeName(i)))
+            return true;
+    }
+    return false;
+}
+
+void NoteLostKeys(KExport& state)
+{
+    state.scene->ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
+        const auto* object = KNyxCast<KNyxTakeNodeContainer>(&member);
+        const KNyxTakeNode* take = object ? FindShownTake(*object) : nullptr;
+        if (KTime start, stop; !take || !take->GetAnimationInterval(start, stop))
+            return;
+        const auto* attribute = KNyxCast<KNyxNodeAttribute>(&member);
+        const KNyxNode* node = attribute ? attribute->GetNode() : nullptr;
+        for (KNyxProperty property = member.GetFirstProperty(); property.IsValid();
+             property = member.GetNextProperty(property)) {
+            const KFCurveNode* channel = take->FindChannel(property);
+            if (!channel || channel->KeyGetCount(true) == 0 || HasTrack(property) || IsOfShape(property))
+                continue;
+            const KString name(property.GetName());
+            state.lostKeys.try_emplace(name, "Not written: keys of " + name)
+                .first->second.Add(node ? node->GetName() : member.GetName(), &member);
+        }
+    });
+}
+
 // ---- Records
 
 void SetLight(lightvts& record, const KNyxLight& light, const KNyxVector4& t, const char* name)
@@ -494,6 +540,8 @@ bool KNyxWriterVTS::Write(KNyxDocument* document, KNyxStreamOptions*)
           &s.directionalLights, &s.dummyGeometries, &s.deformers, &s.lostTextures, &s.joinedTextures,
           &s.earlyKeys, &s.otherTakes, &s.incompleteStacks})
         mMessage += notice->GetLine();
+    for (const auto& [property, notice] : s.lostKeys)
+        mMessage += notice.GetLine();
     mMessage += DescribeLostLayers(*scene) + DescribeShownNodes(*scene->GetRootNode()) +
                 DescribeLostAttributes(*scene) + DescribeLostSettings(*scene);
     // No old file gives way to one that lacks something.
@@ -532,8 +580,10 @@ bool KNyxWriterVTS::InitWrite()
     CreateNewDatabasevts(state.database);
     const std::vector<KNyxNode*> nodes = PlanNodes(state, *state.scene->GetRootNode());
     CheckSize(state, nodes);
-    if (state.options.animation)
+    if (state.options.animation) {
         NoteOtherTakes(state, nodes);
+        NoteLostKeys(state);
+    }
     return Check();
 }
 

@@ -41,3 +41,27 @@ TEST(AnimCurve, TakesKeysOfItsOwnKind)
     EXPECT_FALSE(copy->Retrieve(&empty));
     manager->Destroy();
 }
+
+TEST(AnimCurve, HoldsTheValueOfAStepUntilTheNextKey)
+{
+    KNyxSdkManager* manager = KNyxSdkManager::Create();
+    auto* curve = KNyxAnimCurveKFCurve::Create(manager, "visibility");
+    curve->KeySet(0, Seconds(0), 1, eInterpolationConstant);
+    KFCurveKey key;
+    key.Set(Seconds(2), 3, eInterpolationConstant);
+    EXPECT_TRUE(curve->GetKFCurve().KeySet(1, key));
+    curve->KeySet(2, Seconds(4), 5, eInterpolationConstant);
+    EXPECT_EQ(curve->Evaluate(Seconds(1)), 1);
+    EXPECT_EQ(curve->Evaluate(Seconds(3)), 3);
+
+    KFCurve moves;
+    moves.KeySet(0, Seconds(0), 1);
+    moves.KeySet(1, Seconds(2), 3, eInterpolationLinear);
+    moves.KeySet(2, Seconds(4), 5);
+    moves.KeyTangeantSetInterpolation(false, eInterpolationConstant);
+    EXPECT_EQ(moves.Evaluate(Seconds(1)), 1);
+    EXPECT_EQ(moves.Evaluate(Seconds(3)), 3);
+    moves.KeyTangeantSetInterpolation(false, eInterpolationCubic);
+    EXPECT_EQ(moves.KeyGetTangeantMode(0), eTangentAuto);
+    manager->Destroy();
+}

@@ -318,7 +318,6 @@ TEST_F(ColladaWriter, NamesWhatTheFileHasNoPlaceFor)
     Add("eye", nullptr, camera);
     KFCurve& moves = Animate(node->LclTranslation, "X", {0, 1});
     KFCurve& dims = Animate(light->Intensity, nullptr, {0, 1}, eInterpolationConstant);
-    dims.KeySetConstantMode(0, 0);
     light->Fog.Set(light->Fog.Get());
     material->GetDiffuseColor().ModifyFlag(eFlagAnimatable, true);
     KNyxLayer& layer = *mesh->GetLayer(0);
@@ -516,9 +515,7 @@ TEST_F(ColladaWriter, MotionStaysBetweenFrames)
     KNyxNode* ball = Add("ball");
     KFCurve& height = Animate(ball->LclTranslation, "Y", {10, 0, 10});
     height.KeySetTime(1, kSecond * 5 / 24);
-    KFCurve& steps = Animate(Add("lift")->LclTranslation, "Y", {0, 50, 0}, eInterpolationConstant);
-    for (const int key : {0, 1})
-        steps.KeySetConstantMode(key, 0);
+    Animate(Add("lift")->LclTranslation, "Y", {0, 50, 0}, eInterpolationConstant);
     KFCurve& jumps = Animate(Add("door")->LclTranslation, "X", {7, 0, 5, 10, 12});
     jumps.KeySetTime(1, 1);
     jumps.KeySetTime(2, 3 * kSecond - 1);

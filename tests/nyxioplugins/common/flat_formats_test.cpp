@@ -1,3 +1,4 @@
+#include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/animation/curves/curve.h"
 #include "nyxfilesdk/nyxioplugins/common/material_values.h"
 #include "nyxfilesdk/nyxioplugins/common/named_files.h"
@@ -103,7 +104,10 @@ TEST_F(FlatFormats, TellWhatTheyLack)
     curve->KeySet(1, KTime::kTicksPerSecond, 1);
     for (const char* name : {"eye", "spy"})
         Make(name, mScene->GetRootNode())->SetNodeAttribute(KNyxCamera::Create(mManager, ""));
-    Make("lamp", mScene->GetRootNode())->SetNodeAttribute(KNyxLight::Create(mManager, ""));
+    KNyxLight* light = KNyxLight::Create(mManager, "");
+    Make("lamp", mScene->GetRootNode())->SetNodeAttribute(light);
+    for (KNyxProperty property : {KNyxProperty(light->Intensity), KNyxProperty(light->Color)})
+        property.GetKFCurveNode(true)->KeyAppend(0, std::array{1.0, 0.0, 0.0}.data());
     auto* paint = KNyxSurfacePhong::Create(mScene, "paint");
     for (const char* channel : {KNyxSurfaceMaterial::sDiffuse, KNyxSurfaceMaterial::sBump}) {
         Put("a.png", "picture");
@@ -131,7 +135,10 @@ TEST_F(FlatFormats, TellWhatTheyLack)
         EXPECT_THAT(mMessage, HasSubstr("which is 100 cm\n"));
         EXPECT_THAT(mMessage,
                     HasSubstr(name.ends_with("dxf") ? "no place (2): " : "no place (1): \"Bump\"\n"));
-        if (!name.ends_with("vts")) {
+        if (name.ends_with("vts")) {
+            EXPECT_THAT(mMessage, HasSubstr("Not written: keys of Intensity (1): \"lamp\"\n"));
+            EXPECT_THAT(mMessage, Not(HasSubstr("keys of Color")));
+        } else {
             EXPECT_THAT(mMessage, HasSubstr("Not written: cameras (2): \"eye\", \"spy\"\n"
                                             "Not written: lights (1): \"lamp\"\n"
                                             "Not written: motion (1): \"walk\"\n"));

@@ -115,7 +115,7 @@ TEST_F(Nyx7Writer, WritesAScene)
           "Geometry: brick, \"Geometry::brick\", \"Mesh\" {", "Model: wall, \"Model::wall\", \"Mesh\" {",
           "RootNode: 0\n"})
         EXPECT_NE(text.find(part), text.npos) << part;
-    EXPECT_LT(text.find("Model: door"), text.find("Model: wall")); // later ones come first
+    EXPECT_LT(text.find("Model: wall"), text.find("Model: door"));
     EXPECT_EQ(ReadSection("Connections"), "\nConnections:  {\n"
                                           "C: \"OO\",wall,0\n"
                                           "C: \"OO\",door,wall\n"

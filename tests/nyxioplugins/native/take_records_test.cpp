@@ -227,6 +227,30 @@ TEST_P(TakeRecords, CarryMotionBetweenTheVersions)
     ExpectSameMotion(*scene->FindNodeByName("lamp"));
 }
 
+TEST_P(TakeRecords, StayInTheirOrderAsAllOtherObjectsDo)
+{
+    const std::vector<std::string> names = {"walk", "jump", "run"};
+    for (const std::string& name : names) {
+        Animate(mNode->LclTranslation, name.c_str(), 1, 5);
+        KNyxNode* node = KNyxNode::Create(mScene, name.c_str());
+        mScene->GetRootNode()->AddChild(node);
+        node->AddMaterial(KNyxSurfacePhong::Create(mScene, name.c_str()));
+    }
+    for (int format : {kBinary7, kBinary7, GetParam(), kBinary7}) {
+        ExportAs(mScene, format);
+        mScene = Import();
+        for (const kNyxClassId& kind :
+             {KNyxNode::ClassId, KNyxSurfaceMaterial::ClassId, KNyxAnimStack::ClassId}) {
+            std::vector<std::string> found;
+            for (int i = 0; const KNyxObject* object = mScene->GetSrcObject(kind, i); ++i) {
+                if (std::ranges::find(names, object->GetName()) != names.end())
+                    found.push_back(object->GetName());
+            }
+            EXPECT_EQ(found, names) << kind.GetName() << " after format " << format;
+        }
+    }
+}
+
 TEST_P(TakeRecords, KeepTheSpanThatChangedLastWhenTheyBecomeStacksAgain)
 {
     Animate(mNode->LclTranslation, "walk", 1, 5);

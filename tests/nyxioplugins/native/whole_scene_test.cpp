@@ -21,9 +21,10 @@ KLosses operator+(KLosses a, const KLosses& b)
 
 // clang-format off
 const KLosses kOfEachSave = {
-    {"documents keep their members by kind, most kinds the last one first",  "^(Scene|Library|Document) \\w+ \\| order of sources"},
     {"the matrices of clusters are stored as seen from their links",         "matrices: .* ~> "},
 };
+const KKnownLoss kMembersByKind =
+    {"documents keep their members by kind, instances last",                 "^(Scene|Library|Document) \\w+ \\| order of sources"};
 const KKnownLoss kUsersInOrder =
     {"what is used twice learns of its users in the order of the members",   "order of users"};
 const KKnownLoss kKnowsItsFile =
@@ -115,7 +116,7 @@ protected:
 
     KLosses GetLossesOfFirstSave() const
     {
-        KLosses losses = kOfEachSave + KLosses{kUsersInOrder, kKnowsItsFile, kGroupsInLayer} +
+        KLosses losses = kOfEachSave + KLosses{kMembersByKind, kUsersInOrder, kKnowsItsFile, kGroupsInLayer} +
                          (IsVersion6() ? kOfVersion6 + KLosses{kKeysInTakes} : kOfVersion7);
         if (IsText())
             losses.push_back(kOfText);
@@ -127,7 +128,8 @@ INSTANTIATE_TEST_SUITE_P(Forms, WholeScene, testing::Range(0, 6));
 TEST_P(WholeScene, ComesBackTheSameTwice)
 {
     EXPECT_EQ(Send(GetLossesOfFirstSave()), "");
-    EXPECT_EQ(Send(IsVersion6() ? kOfEachSave : kOfEachSave + KLosses{kUsersInOrder}), "");
+    // Reading version 6 makes materials of the textures in layers, which are no instances.
+    EXPECT_EQ(Send(IsVersion6() ? kOfEachSave + KLosses{kMembersByKind} : kOfEachSave), "");
 }
 
 TEST_P(WholeScene, IsWrittenWholeWhileItsContentIsStoredAway)
@@ -246,7 +248,7 @@ TEST_P(WholeSceneIn6, ComesFromVersion7AndGoesBackWithTheSameMotion)
         mScene = ThereAndBack();
     }
     KLosses ofWayBack = {
-        kUsersInOrder,
+        kMembersByKind,
         {"a take holds one layer of a stack", "<AnimLayer limp>.* => none"},
         {"a take has a curve for each component",
          "<AnimCurveNode [XY] in <AnimCurveNode R in <AnimLayer base>.*: none =>"},

@@ -8,9 +8,8 @@ namespace nyxsdk_cm_infra
 enum EKindFlag : unsigned {
     eSceneOnly = 1, // passed over while a document is read that is no scene
     eElsePlain = 2, // with eSceneOnly: read there as an object with its properties and no more
-    eInOrder = 4,   // written in the order of the members; version 7 has all others in reverse
-    eNoHead = 8,    // each scene has one; that of the written scene goes without a head
-    eInModel = 16,  // before version 7 it stands in the record of each node whose default attribute it is
+    eNoHead = 4,    // each scene has one; that of the written scene goes without a head
+    eInModel = 8,   // before version 7 it stands in the record of each node whose default attribute it is
 };
 
 /// A kind of object in files.

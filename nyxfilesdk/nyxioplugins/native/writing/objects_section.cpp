@@ -160,9 +160,7 @@ std::vector<KWrittenObject> OrderObjects(KRecordWriter& out, const KDocumentCont
             WarnOfLoss(*member, "it is only read as a member of a scene");
         if (!isVersion7 && member->GetClassId().Is(KNyxClassKind::eScene))
             WarnOfLoss(*member, "a scene inside another document is read as a plain document");
-        const bool isInOrder = !isVersion7 || (turn.kind && turn.kind->flags & eInOrder);
-        ++place;
-        objects.push_back({member, turn.kind, {turn.pass, depths.Get(*member), isInOrder ? place : -place}});
+        objects.push_back({member, turn.kind, {turn.pass, depths.Get(*member), ++place}});
     }
     auto addLast = [&](KNyxObject* object) {
         if (const KTurn turn = object ? turns.Find(*object) : KTurn(); turn.pass != 0)
