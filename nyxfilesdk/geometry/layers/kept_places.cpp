@@ -103,7 +103,7 @@ KKeptPlaces::KKeptPlaces(KNyxLayerContainer& geometry) : mGeometry(&geometry)
         layers.push_back(i);
         // The host may add the materials that these wait for after the write, or give a node the geometry
         // back.
-        isAnyChanged |= !isInStep || materials->HasPlaces() ||
+        isAnyChanged |= !isInStep || (geometry.GetDstObject<KNyxNode>() && materials->HasOwnPlaces()) ||
                         std::ranges::any_of(KNyxLockedArray<const int>(element->GetIndexArray()),
                                             [=](int index) { return index >= materialCount; });
     }

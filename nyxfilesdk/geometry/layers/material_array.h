@@ -162,7 +162,8 @@ public:
     /// A node of the source that gets the copy goes on with its own materials, and so does one that has some
     /// of the same. Others show the copied ones, unless the indices count among the node's.
     void TakePlacesOfSource();
-    bool HasPlaces() const { return !mPlaces.empty() || !mSourcePlaces.empty(); }
+    bool HasPlaces() const { return HasOwnPlaces() || !mSourcePlaces.empty(); }
+    bool HasOwnPlaces() const { return !mPlaces.empty(); }
 
 private:
     static bool IsCopied(const KNyxSurfaceMaterial* entry, const KNyxSurfaceMaterial* source);
