@@ -430,7 +430,7 @@ TEST_P(Faults, ContentThatItsStoreDoesNotGiveBackLeavesTheOldFile)
     EXPECT_TRUE(!result.isDone && !result.text.empty()) << result.text;
     EXPECT_EQ(ReadFile(mPath), bytes);
 
-    mScene->SetPeripheral(NULL_PERIPHERAL); // which is there to let it go
+    mScene->SetPeripheral(NULL_PERIPHERAL);                 // which is there to let it go
     EXPECT_TRUE(TryExport(NoFault).isDone || mFormat == 9); // COLLADA has no empty meshes
     mScene->SetPeripheral(nullptr);
 }
