@@ -150,8 +150,10 @@ void LayerElementArrayProxyImp::TakeSeen(int index)
         const uint64_t former = places.ids[size_t(index)];
         if (std::ranges::find(places.ids, seen->GetUniqueID()) != places.ids.end())
             continue;
-        std::ranges::replace(places.ids, former, seen->GetUniqueID());
-        std::erase_if(places.members, [=](const KPlaces::KMember& member) { return member.id == former; });
+        places.ids[size_t(index)] = seen->GetUniqueID();
+        if (std::ranges::find(places.ids, former) == places.ids.end())
+            std::erase_if(places.members,
+                          [=](const KPlaces::KMember& member) { return member.id == former; });
     }
 }
 
