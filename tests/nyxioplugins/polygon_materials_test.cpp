@@ -1176,6 +1176,21 @@ TEST_F(PolygonMaterials, OfNodesThatShareTwoMeshesStay)
     }
 }
 
+TEST_F(PolygonMaterials, StayWhereAnotherNodeWithTheMeshesNeverHadAny)
+{
+    KNyxScene* scene = ReadScene(false);
+    KNyxNode *car = scene->GetRootNode()->GetChild(0), *plain = Make("plain", scene->GetRootNode());
+    SetIndices(*car, {0, 0, 2});
+    car->AddNodeAttribute(car->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy));
+    for (int i = 0; i < 2; ++i)
+        plain->AddNodeAttribute(car->GetSrcObject<KNyxMesh>(i));
+    car->RemoveMaterial(car->GetMaterial(1));
+    EXPECT_EQ(Draw(*car), "rrb+rrb");
+    const KNyxScene* copy = Carry(scene, kVersion7);
+    for (int i = 0; i < 2; ++i) // in a file it gets those of the first one
+        EXPECT_EQ(Draw(*copy->GetRootNode()->GetChild(i)), "rrb+rrb");
+}
+
 TEST_F(PolygonMaterials, OfNodesWithOneCommonMeshStayInTheSceneThatIsSaved)
 {
     for (bool areInOneScene : {false, true}) {

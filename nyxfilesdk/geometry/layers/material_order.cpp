@@ -258,10 +258,15 @@ void LayerElementArrayProxyImp::FindOrder(const KNyxLayerElement& element, KPlac
             materials.TakePlacesOfSource();
         }
         one.places = &materials == this ? std::move(places) : materials.CollectPlaces();
+        // Nodes that have never had materials follow those that have.
+        const auto isPlain = [](const auto& node) { return node.second.members.empty(); };
+        if (!std::ranges::all_of(one.places, isPlain))
+            std::erase_if(one.places, isPlain);
         size_t placeCount = 0;
         for (int i = 0; KNyxNode* node = materials.GetNode(i); ++i) {
             const uint64_t id = node->GetUniqueID();
-            placeCount = std::max(placeCount, one.places.at(id).ids.size());
+            if (const auto ofNode = one.places.find(id); ofNode != one.places.end())
+                placeCount = std::max(placeCount, ofNode->second.ids.size());
             if (!knownNodes.insert(id).second)
                 continue;
             KCountedNode ofNode = {node,
