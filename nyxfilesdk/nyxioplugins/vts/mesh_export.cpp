@@ -120,6 +120,12 @@ void Skew(KBakedMesh& baked, const KNyxXMatrix& matrix)
         normal = turn.MultT(normal) - turn.GetT();
         normal.Normalize();
     }
+    if (KgeMatrixIsRightHanded(matrix))
+        return;
+    for (const KBakedMesh::KPolygon& polygon : baked.polygons) { // else they would show their backs
+        const auto corner = baked.corners.begin() + ptrdiff_t(polygon.firstCorner);
+        std::reverse(corner + 1, corner + polygon.size);
+    }
 }
 
 KNyxVector4 GetNormal(const KBakedMesh& baked, const KBakedMesh::KPolygon& triangle)

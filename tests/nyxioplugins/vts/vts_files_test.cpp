@@ -239,6 +239,14 @@ TEST_F(VtsFiles, KeepTheShapeOfMeshesWhateverTheyInherit)
                 const KNyxVector4 place = Node(name)->GetGlobalFromCurrentTake(GetFrameTime(10)).MultT(point);
                 places.insert(places.end(), {place[0], place[1], place[2]});
             }
+            const KNyxXMatrix matrix = Node(name)->GetGlobalFromCurrentTake(0);
+            KNyxVector4 corners[3];
+            for (int i = 0; i < 3; ++i)
+                corners[i] = matrix.MultT(Mesh(name)->GetControlPoints()[Mesh(name)->GetPolygonVertex(0, i)]);
+            KNyxVector4 front = (corners[1] - corners[0]).CrossProduct(corners[2] - corners[0]);
+            front.Normalize();
+            front *= KgeMatrixIsRightHanded(matrix) ? 1 : -1;
+            places.insert(places.end(), {front[0], front[1], front[2]});
         }
         return places;
     };
@@ -246,7 +254,7 @@ TEST_F(VtsFiles, KeepTheShapeOfMeshesWhateverTheyInherit)
     KNyxNode* wide = AddSquare("wide");
     wide->SetDefaultS({1, 2, -3});
     Animate(wide->LclTranslation, "Y", 5);
-    for (KNyxNode* parent = wide; auto [name, type] : {std::pair("a", eRSrs), {"b", eRrs}, {"c", eRrSs}}) {
+    for (KNyxNode* parent = wide; auto [name, type] : {std::pair("a", eRrs), {"b", eRSrs}, {"c", eRrSs}}) {
         parent = AddSquare(name, parent);
         parent->SetDefaultT({1, 0, 2});
         parent->SetDefaultR({10, 20, 45});
