@@ -77,6 +77,18 @@ long FindEndBeforePadding(KChainedFile& stream, long begin, long end)
     return begin + long(bytes.size());
 }
 
+/// Whether another section follows a footer that begins there, although no trailer leads to it: the file has
+/// lost its end.
+bool IsCutOffAfter(KChainedFile& stream, long footer, long end)
+{
+    const long position = footer + long(sizeof(KFieldMark));
+    const long next = position + kAlignment - position % kAlignment + kTrailerSize;
+    std::string bytes(size_t(std::clamp(end - next, 0L, 64L)), '\0');
+    stream.SetPosition(next);
+    bytes.resize(stream.Read(bytes.data(), bytes.size()));
+    return bytes.find("FileId") != std::string::npos;
+}
+
 /// A trailer and the zeros before it, to be written at the position.
 std::string MakeTrailer(long position, KTrailer trailer, bool isSwapped)
 {
@@ -184,7 +196,7 @@ bool KNyxImpl::ReadSection(KNyxFieldList& list, long sectionEnd)
         KFieldMark check;
         mStream->SetPosition(end);
         return mStream->Read(check.data(), sizeof check) == sizeof check &&
-               TestSourceCheck(check, fileId, mCreationTime);
+               TestSourceCheck(check, fileId, mCreationTime) && !IsCutOffAfter(*mStream, end, sectionEnd);
     }
     if (hasTime || hasFileId || hasSource)
         return false;

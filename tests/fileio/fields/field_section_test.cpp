@@ -241,6 +241,13 @@ TEST(FieldSection, EnciphersAllBehindTheHeader)
         file.ProjectClose();
     }
 
+    for (size_t lost : {16, 160}) { // the end of the extension
+        EXPECT_FALSE(file.ProjectOpen(std::string(bytes, 0, bytes.size() - lost).data(), bytes.size() - lost,
+                                      nullptr));
+        EXPECT_EQ(file.GetLastErrorID(), KNyx::eFileCorrupted) << lost;
+    }
+    std::ofstream(path, std::ios::binary) << bytes;
+
     // Other programs end such a file with a checksum.
     EXPECT_FALSE(file.ProjectOpen(path.c_str(), nullptr, true));
     EXPECT_STREQ(file.GetLastErrorString(), "CRC check failed");
