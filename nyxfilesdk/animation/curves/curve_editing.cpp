@@ -1,4 +1,5 @@
 #include "nyxfilesdk/animation/curves/curve.h"
+#include "nyxfilesdk/animation/curves/far_slopes.h"
 
 #include <algorithm>
 #include <cmath>
@@ -192,8 +193,10 @@ bool KFCurve::KeyScaleValue(bool selectedOnly, float factor)
 bool KFCurve::KeyScaleValueAndTangeant(bool selectedOnly, float factor)
 {
     KFCurveModification modification(*this);
+    const KFarSlopes farSlopes(*this, [&](int key) { return !selectedOnly || KeyGetSelected(key); });
     KeyScaleValue(selectedOnly, factor);
     ForKeys(selectedOnly, [&](int index) { KeyMultTangeant(index, factor); });
+    farSlopes.PutBack(*this, factor);
     return true;
 }
 
@@ -323,11 +326,13 @@ float KFCurve::OffsetValues(int first, int count, float offset, bool mirror)
     if (count <= 0 || std::abs(offset) <= 1e-7f)
         return 1;
     float factor = mirror ? -1 : 1;
+    const KFarSlopes farSlopes(*this, [&](int key) { return key >= first && key < first + count; });
     for (int i = first; i < first + count; ++i) {
         mKeys[i].SetValue(offset + factor * KeyGetValue(i));
         ScaleSlope(i, eLeft, factor);
         ScaleSlope(i, eRight, factor);
     }
+    farSlopes.PutBack(*this, factor);
     AddEvent(eEventEditValue | eEventKey, first, first + count - 1, count);
     return factor;
 }

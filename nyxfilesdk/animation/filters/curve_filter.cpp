@@ -1,6 +1,7 @@
 #include "nyxfilesdk/animation/filters/curve_filter.h"
 
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
+#include "nyxfilesdk/animation/curves/far_slopes.h"
 #include "nyxfilesdk/animation/curves/sample_times.h"
 #include "nyxfilesdk/animation/filters/curve_utilities.h"
 #include "nyxfilesdk/animation/filters/key_edits.h"
@@ -196,10 +197,13 @@ bool KFCurveFilterScale::Apply(KFCurve& curve)
     if (mScale == 0 || mScale == 1)
         return Fail(eLeftUnchanged, "FilterScale, No key were changed by filter.");
     curve.SetValue(float(curve.GetValue() * mScale));
-    for (int i = std::max(GetStartKey(curve), 0), last = GetStopKey(curve); i <= last; ++i) {
+    const int first = std::max(GetStartKey(curve), 0), last = GetStopKey(curve);
+    const KFarSlopes farSlopes(curve, [=](int key) { return key >= first && key <= last; });
+    for (int i = first; i <= last; ++i) {
         curve.KeyMultValue(i, float(mScale));
         ScaleUserSlopes(curve, i, float(mScale));
     }
+    farSlopes.PutBack(curve, mScale);
     return true;
 }
 
@@ -228,11 +232,13 @@ bool KFCurveFilterTimeShiftAndScale::Apply(KFCurve& curve)
     KeepKeys(curve, kept);
     if (curve.KeyGetCount() != int(times.size()))
         return Fail(eLeftUnchanged);
+    const KFarSlopes farSlopes(curve, [=](int) { return scales; });
     for (int i = 0; i < curve.KeyGetCount(); ++i) {
         curve.KeySetTime(i, times[i]);
         if (scales)
             ScaleUserSlopes(curve, i, float(1 / mScale));
     }
+    farSlopes.PutBack(curve, 1 / mScale);
     return true;
 }
 

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/animation/curves/curve_settings.h"
+#include "nyxfilesdk/animation/curves/far_slopes.h"
 #include "nyxfilesdk/animation/curves/sample_times.h"
 #include "nyxfilesdk/animation/filters/curve_utilities.h"
 #include "nyxfilesdk/animation/filters/key_edits.h"
@@ -103,12 +104,14 @@ struct KClosestAngles
                                       ? 180 * std::round((mAngles[axis] + mGiven[axis]) / 180)
                                       : half + 360 * std::round((mAngles[axis] - mGiven[axis] - half) / 360);
             KFCurve& curve = *curves[axis];
-            for (int i = curve.Locate(time).mKey + 1; (mirrors || offset != 0) && i < curve.KeyGetCount();
-                 ++i) {
+            const int first = curve.Locate(time).mKey + 1;
+            const KFarSlopes farSlopes(curve, [=](int key) { return mirrors && key >= first; });
+            for (int i = first; (mirrors || offset != 0) && i < curve.KeyGetCount(); ++i) {
                 curve.KeySetValue(i, float(offset + (mirrors ? -1 : 1) * curve.KeyGetValue(i)));
                 if (mirrors)
                     ScaleUserSlopes(curve, i, -1);
             }
+            farSlopes.PutBack(curve, -1);
         }
     }
 

@@ -85,7 +85,7 @@ private:
         if (isAuto) {
             KeySetLeftAuto(index, left);
             KeySetRightAuto(index, right);
-        } else if (KeyGet(index).IsUser()) {
+        } else if (KeyGet(index).IsUser() || KeyGet(index).IsAuto()) {
             KeySetLeftDerivative(index, left);
             KeySetRightDerivative(index, right);
         }
@@ -206,6 +206,8 @@ const KEdit kEdits[] = {
     {"scale and scale back", kAll,
      [](KRandomCurve& curve) {
          curve.KeyScaleValueAndTangeant(false, -100);
+         const KTime time = curve.PickTime();
+         EXPECT_NEAR(curve.Evaluate(time) / -100, curve.mOriginal->Evaluate(time), 1e-3);
          curve.KeyScaleValueAndTangeant(false, -0.01f);
          return KTimeSpan(curve.GetStart(), curve.GetStop());
      }},
