@@ -510,8 +510,8 @@ void KTakeStacks::AddTakes(KNyxDocument& document)
     const int firstNew = document.GetMemberCount();
     std::unordered_map<KString, KNyxAnimLayer*> layers;
     std::unordered_map<KString, KKeySpan> spans;
-    for (const KNyxTakeInfo* info : ListTakeInfos(document)) // also of those without keys
-        layers[info->mName] = FindOrCreateLayer(document, info->mName);
+    for (const KNyxTakeInfo& info : ListTakeInfos(document)) // also of those without keys
+        layers[info.mName] = FindOrCreateLayer(document, info.mName);
     for (KNyxTakeNodeContainer* container : FindObjectsWithTakes(document)) {
         for (int j = 0; j < container->GetTakeNodeCount(); ++j) {
             const KNyxTakeNode& take = *container->GetTakeNode(j);

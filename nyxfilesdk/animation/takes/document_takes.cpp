@@ -65,15 +65,17 @@ void BringTakeInfos(const KNyxTakeNodeContainer& object, const KNyxDocument& for
     }
 }
 
-std::vector<const KNyxTakeInfo*> ListTakeInfos(const KNyxDocument& document)
+std::vector<KNyxTakeInfo> ListTakeInfos(const KNyxDocument& document)
 {
-    std::vector<const KNyxTakeInfo*> infos;
+    std::vector<KNyxTakeInfo> infos;
     KArrayTemplate<KString*> names;
     document.FillTakeNameArray(names);
     for (const KString* name : names) {
-        if (const KNyxTakeInfo* info = *name == "Default" ? nullptr : document.GetTakeInfo(*name);
-            info && info->mSelect)
-            infos.push_back(info);
+        const KNyxTakeInfo* info = document.GetTakeInfo(*name);
+        if (*name == "Default" || (info && !info->mSelect))
+            continue;
+        infos.push_back(info ? *info : KNyxTakeInfo());
+        infos.back().mName = *name;
     }
     names.DeleteAndClear();
     return infos;

@@ -14,9 +14,8 @@ class KTimeSpan;
 /// of the object's takes. Of those that the document has already, it only lengthens the ones that get motion.
 void BringTakeInfos(const KNyxTakeNodeContainer& object, const KNyxDocument& former, KNyxDocument& document);
 
-/// What the document knows of its selected takes, in their order. The default take is none of them, and takes
-/// without more than a name are left out.
-std::vector<const KNyxTakeInfo*> ListTakeInfos(const KNyxDocument& document);
+/// What the document knows of its selected takes, in their order. The default take is none of them.
+std::vector<KNyxTakeInfo> ListTakeInfos(const KNyxDocument& document);
 
 // Motion that joins a take or a stack from another one of its name is to play to its end there.
 

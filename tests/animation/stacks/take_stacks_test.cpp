@@ -45,13 +45,13 @@ TEST_F(TakeStacks, HoldTheKeysOfTakesWhileTheyLive)
     info.mDescription = "on foot";
     info.mLocalTimeSpan = {3, 9};
     scene->SetTakeInfo(info);
-    info.mName = "hold"; // without keys, but there is more to it than its name
+    info.mName = "hold"; // without keys, as "still"
     scene->SetTakeInfo(info);
 
     const int count = scene->GetMemberCount();
     {
         KTakeStacks stacks(*scene);
-        EXPECT_EQ(scene->GetSrcObjectCount<KNyxAnimStack>(), 3);
+        EXPECT_EQ(scene->GetSrcObjectCount<KNyxAnimStack>(), 4);
         auto* hold = KNyxCast<KNyxAnimStack>(scene->FindSrcObject(KNyxAnimStack::ClassId, "hold"));
         EXPECT_TRUE(hold && hold->GetLocalTimeSpan() == KTimeSpan(3, 9));
         auto* walk = KNyxCast<KNyxAnimStack>(scene->FindSrcObject(KNyxAnimStack::ClassId, "walk"));

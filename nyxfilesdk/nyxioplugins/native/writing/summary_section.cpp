@@ -39,9 +39,7 @@ KNyxTakeInfo MakeTakeInfo(const KNyxAnimStack& stack)
 /// In version 7 also the scene's stacks: takes come back as such.
 std::vector<KNyxTakeInfo> ListTakes(const KRecordWriter& out, const KNyxScene& scene)
 {
-    std::vector<KNyxTakeInfo> takes;
-    for (const KNyxTakeInfo* info : ListTakeInfos(scene))
-        takes.push_back(*info);
+    std::vector<KNyxTakeInfo> takes = ListTakeInfos(scene);
     for (int i = 0; const auto* stack = out.Is(eVersion7) ? scene.GetSrcObject<KNyxAnimStack>(i) : nullptr;
          ++i) {
         const std::string_view name = stack->GetName();
