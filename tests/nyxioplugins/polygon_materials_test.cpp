@@ -753,6 +753,24 @@ TEST_F(PolygonMaterials, OfOneNameAreNotExchanged)
     }
 }
 
+TEST_F(PolygonMaterials, OfOneNameAreBackInAnyOrder)
+{
+    for (bool isFirstBackFirst : {true, false}) {
+        KNyxScene* scene = ReadScene(false);
+        KNyxNode* node = scene->GetRootNode()->GetChild(0);
+        Material* removed[] = {node->GetMaterial(0), node->GetMaterial(1)};
+        removed[1]->SetName("r");
+        for (Material* material : removed) {
+            node->RemoveMaterial(material);
+            GetColors(*scene);
+        }
+        node->AddMaterial(removed[!isFirstBackFirst]);
+        EXPECT_EQ(GetColors(*scene), isFirstBackFirst ? "r-b" : "-gb");
+        node->AddMaterial(removed[isFirstBackFirst]);
+        EXPECT_EQ(GetColors(*scene), "rgb");
+    }
+}
+
 TEST_F(PolygonMaterials, StayWhenTheMeshCameBeforeSomeOfThem)
 {
     KNyxScene* scene = ReadScene(false);
@@ -1533,6 +1551,23 @@ TEST_F(PolygonMaterials, GivenToACopyOfTheMeshMayEnd)
     first->GetMaterial(first->GetMaterialIndex("g"))->Destroy();
     second->AddMaterial(MakeMaterial(scene, 'y'));
     EXPECT_EQ(GetColors(*scene), "k-b k-b");
+}
+
+TEST_F(PolygonMaterials, PaintedOnACopyAreThoseOfNodesThatGetItLater)
+{
+    KNyxScene* scene = ReadScene(true);
+    KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = scene->GetRootNode()->GetChild(1);
+    KNyxMesh* copy = first->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy);
+    second->SetNodeAttribute(copy);
+    for (KNyxNode* node : {first, second}) {
+        node->RemoveAllMaterials();
+        const int index = node->AddMaterial(MakeMaterial(scene, node == first ? 'k' : 'y'));
+        for (int i = 0; i < 3; ++i)
+            node->GetMesh()->GetLayer(0)->GetMaterials()->GetIndexArray().SetAt(i, index);
+    }
+    first->SetNodeAttribute(copy);
+    EXPECT_EQ(Draw(*first) + ' ' + Draw(*second), "kkk yyy");
+    EXPECT_EQ(GetColors(*scene), "kkk yyy");
 }
 
 TEST_F(PolygonMaterials, OfNodesInTwoScenesStay)

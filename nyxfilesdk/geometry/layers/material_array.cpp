@@ -163,6 +163,7 @@ void LayerElementArrayProxyImp::ForgetUnused()
     KWatchedIndices* indices = element ? GetWatched(*element) : nullptr;
     if (!indices || !std::exchange(indices->isWritten, false))
         return;
+    std::erase_if(mPlaces, [](const auto& node) { return node.second.isOfSource; }); // has never had these
     for (auto& [node, places] : mPlaces) {
         const auto used = GetUsedIds(places.ids, FindUsed(*element, places.ids.size()));
         for (KPlaces::KMember& member : places.members) {
@@ -267,8 +268,9 @@ bool LayerElementArrayProxyImp::TakeUpPlaces(const KNyxNode& node, const KNyxLay
 {
     KPlaces* places = FindPlaces(node);
     const KWatchedIndices* indices = GetWatched(element);
-    if (!places || (!GetNode() && indices && indices->isWritten))
+    if (!places || ((!GetNode() || places->isOfSource) && indices && indices->isWritten))
         return false; // what a host writes meanwhile counts among the present ones
+    places->isOfSource = false;
     places->Update(node);
     CountLater();
     NoteChange(node);
@@ -399,6 +401,8 @@ void LayerElementArrayProxyImp::TakePlacesOfSource()
             return;
         places = {{node->GetUniqueID(), *alike}};
     }
+    for (auto& [other, ofOther] : places)
+        ofOther.isOfSource = other != node->GetUniqueID();
     if (const KNyxLayerElement* element = FindElement()) {
         auto newcomers = std::move(mNewcomers);
         SetPlaces(*element, std::move(places));

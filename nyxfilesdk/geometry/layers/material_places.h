@@ -264,7 +264,8 @@ struct KPlaces
 
     /// For a node that still has the same materials and waits for the same as before, with other places.
     KPlaces(KIds newIds, const KPlaces& former)
-        : ids(std::move(newIds)), isOfClone(former.isOfClone), isShared(former.isShared), past(former.past)
+        : ids(std::move(newIds)), isOfClone(former.isOfClone), isOfSource(former.isOfSource),
+          isShared(former.isShared), past(former.past)
     {
         std::unordered_set<uint64_t> free(ids.begin(), ids.end());
         free.erase(0);
@@ -397,6 +398,7 @@ struct KPlaces
     KIds ids;                     // for each place; 0 where nothing leads to it
     std::vector<KMember> members; // in the order of the node, with those that have left it
     bool isOfClone = false;       // a node that is still to get its materials
+    bool isOfSource = false;      // a node with the geometry that this one was copied from
     bool isShared = false;        // those of another node with the geometry, once this one has materials
     KPast past;
     // Since somebody looked:
@@ -441,8 +443,11 @@ private:
             add(present, HashName(*material), material->GetUniqueID());
             isThere.insert(material->GetUniqueID());
         }
-        for (const KMember& member : members)
+        for (const KMember& member : members) {
             known.insert(member.id);
+            if (member.state != eThere)
+                hasLeft.insert(member.id);
+        }
         for (const KMember& move : moves) {
             if (move.state == eThere && !hasLeft.contains(move.id))
                 isNew.insert(move.id); // else it is only back
