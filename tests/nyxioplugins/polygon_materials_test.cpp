@@ -1397,6 +1397,20 @@ TEST_F(PolygonMaterials, OfANewNodeAreThoseOfTheOneWhosePlaceItTakes)
     }
 }
 
+TEST_F(PolygonMaterials, OfANewNodeAreItsOwnWhereItLacksThoseOfTheFormer)
+{
+    KNyxScene* scene = ReadScene(true);
+    for (int i : {0, 1}) { // as for the parts of a mesh that is split by its materials
+        KNyxNode *former = scene->GetRootNode()->GetChild(i), *part = Make("part", scene->GetRootNode());
+        SetIndices(*former, {0, 0, 0});
+        part->SetNodeAttribute(former->RemoveNodeAttribute(former->GetMesh()));
+        part->AddMaterial(former->GetMaterial(1));
+        former->RemoveAllMaterials();
+    }
+    EXPECT_EQ(GetColors(*scene), "ggg mmm");
+    EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "ggg mmm");
+}
+
 TEST_F(PolygonMaterials, OfNewNodesStayWhenThoseOfTheFirstOneChange)
 {
     const struct

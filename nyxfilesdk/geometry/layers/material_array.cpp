@@ -528,7 +528,7 @@ std::optional<KPlaces> LayerElementArrayProxyImp::MakeShared(const KNyxNode& nod
     if (alike &&
         (!former || std::ranges::count_if(materials, isAlike) >= std::ranges::count_if(materials, isKnown)))
         return MakeShared(*alike, node, element);
-    if (!former)
+    if (!former || !former->HasAllOf(node, GetUsedIds(former->ids, FindUsed(element, former->ids.size()))))
         return std::nullopt;
     KPlaces places = *former;
     places.past = {};

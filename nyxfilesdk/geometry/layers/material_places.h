@@ -323,6 +323,18 @@ struct KPlaces
                             [=](const KMember& move) { return move.id == id; }) != moves.rend();
     }
 
+    /// Whether the node has all of these that have not been lost here.
+    bool HasAllOf(const KNyxNode& node, std::unordered_set<uint64_t> used) const
+    {
+        for (const KMember& member : members) {
+            if (member.state != eThere)
+                used.erase(member.id);
+        }
+        for (uint64_t id : GetIds(GetConnected<KNyxSurfaceMaterial>(node)))
+            used.erase(id);
+        return std::ranges::none_of(members, [&](const KMember& member) { return used.contains(member.id); });
+    }
+
     size_t CountLeaves() const
     {
         return size_t(std::ranges::count_if(moves, [](const KMember& move) { return move.state != eThere; }));
