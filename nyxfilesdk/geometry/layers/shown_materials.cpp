@@ -100,6 +100,14 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
     const KLoadedContent content(geometry);
     const KNyxNode* first = geometry.GetDstObject<KNyxNode>();
     const bool isAlone = isJoining ? !first : !geometry.GetDstObject<KNyxNode>(1);
+    if (!isJoining && !isAlone) {
+        LayerElementArrayProxyImp::ForEachElement(geometry, [&](const KNyxLayerElement&, auto& materials) {
+            for (const KNyxNode* fixed : {static_cast<const KNyxNode*>(&node), {}}) {
+                tAskedNode = fixed;
+                materials.CountAnew();
+            }
+        });
+    }
     LayerElementArrayProxyImp::ForEachElement(
         geometry, [&](const KNyxLayerElement& element, auto& materials) {
             if (isJoining && materials.TakeUpPlaces(node, element)) // a clone has them before
