@@ -233,6 +233,12 @@ void LayerElementArrayProxyImp::KeepAllPlacesOf(const KNyxNode& node, const KNyx
         indices->isWritten = false;
 }
 
+void LayerElementArrayProxyImp::KeepOrderOf(const KNyxNode& leaving, const KIds& listed)
+{
+    const KIds now = GetIds(GetConnected<KNyxSurfaceMaterial>(leaving));
+    mOrderOfLeft = listed != now ? std::pair(listed, now) : std::pair<KIds, KIds>();
+}
+
 void LayerElementArrayProxyImp::SharePlaces(KNyxNode& joining, const KNyxLayerElement& element)
 {
     if (IsGiven() || mPlaces.empty())
@@ -520,20 +526,13 @@ KPlaces* LayerElementArrayProxyImp::FindPlaces(const KNyxNode& node)
 std::optional<KPlaces> LayerElementArrayProxyImp::MakeShared(const KNyxNode& node,
                                                              const KNyxLayerElement& element)
 {
-    const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(node);
+    if (KPlaces places(GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
+        !places.ids.empty() && places.ids == mOrderOfLeft.first) {
+        places.ids = mOrderOfLeft.second;
+        return places;
+    }
     const KNyxNode* alike = FindAlike(node);
-    const KPlaces* former = FindAlike(mPlaces, node); // which may have given it up by now
-    const auto isAlike = [=](const KNyxSurfaceMaterial* one) { return alike->IsConnectedSrcObject(one); };
-    const auto isKnown = [=](const KNyxSurfaceMaterial* one) { return former->Knows(one->GetUniqueID()); };
-    if (alike &&
-        (!former || std::ranges::count_if(materials, isAlike) >= std::ranges::count_if(materials, isKnown)))
-        return MakeShared(*alike, node, element);
-    if (!former || !former->HasAllOf(node, GetUsedIds(former->ids, FindUsed(element, former->ids.size()))))
-        return std::nullopt;
-    KPlaces places = *former;
-    places.past = {};
-    MarkUnusedAnew(places, node, FindUsed(element, places.ids.size()));
-    return places;
+    return alike ? std::optional(MakeShared(*alike, node, element)) : std::nullopt;
 }
 
 KPlaces LayerElementArrayProxyImp::MakeShared(const KNyxNode& model, const KNyxNode& node,

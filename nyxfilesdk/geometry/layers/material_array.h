@@ -100,6 +100,9 @@ public:
     /// The node is about to give up the geometry. It may come back, with its materials in another order.
     void KeepAllPlacesOf(const KNyxNode& node, const KNyxLayerElement& element);
 
+    /// It had another order when a program may have listed its materials for the node that takes its place.
+    void KeepOrderOf(const KNyxNode& leaving, const KIds& listed);
+
     /// Another node is about to get the geometry. It shows the same as the one with its materials. Others
     /// take the places of those of the first one, in the order of the nodes.
     void SharePlaces(KNyxNode& joining, const KNyxLayerElement& element);
@@ -274,6 +277,7 @@ private:
     uint64_t mMoveCount = 0;
     int mNodeUpdateId = 0;
     KPlacesOfNodes mPlaces;                    // of those that have lost materials
+    std::pair<KIds, KIds> mOrderOfLeft;        // of one that gave the geometry up: as listed, as it was
     KNyxWeakPointer<KNyxNode> mNewNode;        // that may still get materials for places of another
     KNewcomers mNewcomers;                     // that have joined nodes since the last look
     std::unordered_map<uint64_t, KPast> mPast; // of nodes that show their present ones by now

@@ -102,10 +102,12 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
     const bool isAlone = isJoining ? !first : !geometry.GetDstObject<KNyxNode>(1);
     if (!isJoining && !isAlone) {
         LayerElementArrayProxyImp::ForEachElement(geometry, [&](const KNyxLayerElement&, auto& materials) {
+            const KIds listed = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
             for (const KNyxNode* fixed : {static_cast<const KNyxNode*>(&node), {}}) {
                 tAskedNode = fixed;
                 materials.CountAnew();
             }
+            materials.KeepOrderOf(node, listed);
         });
     }
     LayerElementArrayProxyImp::ForEachElement(
