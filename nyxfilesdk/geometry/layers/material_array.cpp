@@ -245,7 +245,8 @@ void LayerElementArrayProxyImp::SharePlaces(KNyxNode& joining, const KNyxLayerEl
         return;
     SettleNewNode(joining);
     mNewNode = &joining;
-    KPlaces places = MakeShared(joining, element).value_or(MakeShared(*GetNode(), joining, element));
+    KPlaces places = MakeShared(joining, element).value_or(KPlaces());
+    places.isNew=true;
     places.isShared = true;
     NoteChange(joining);
     mPlaces[joining.GetUniqueID()] = std::move(places);
@@ -531,7 +532,7 @@ std::optional<KPlaces> LayerElementArrayProxyImp::MakeShared(const KNyxNode& nod
         places.ids = mOrderOfLeft.second;
         return places;
     }
-    const KNyxNode* alike = FindAlike(node);
+    const KNyxNode* alike = nullptr;
     return alike ? std::optional(MakeShared(*alike, node, element)) : std::nullopt;
 }
 
