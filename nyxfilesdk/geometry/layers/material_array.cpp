@@ -179,7 +179,6 @@ void LayerElementArrayProxyImp::KeepPlaceOf(const KNyxSurfaceMaterial& material,
 {
     if (IsGiven() && GetNode() != &node)
         return;
-    SettleNewNode(node);
     NoteChange(node);
     KPlaces& places = IsGiven() ? TakeOutGiven(material, node) : GetPlacesAt(node, element);
     const uint64_t id = material.GetUniqueID();
@@ -206,8 +205,8 @@ void LayerElementArrayProxyImp::GivePlaceTo(KNyxSurfaceMaterial& material, KNyxN
     if (const auto places = mPlaces.find(node.GetUniqueID()); places != mPlaces.end()) {
         places->second.Join(material.GetUniqueID());
         NoteChange(node);
-        if (places->second.isShared)
-            mNewNode = &node;
+    } else if (mNewNode == &node) {
+        TakeOrderOfLeft(node);
     }
 }
 
@@ -224,7 +223,6 @@ void LayerElementArrayProxyImp::KeepAllPlacesOf(const KNyxNode& node, const KNyx
 {
     if (IsGiven())
         return;
-    SettleNewNode(node);
     CountLater();
     NoteChange(node);
     mPlaces.try_emplace(node.GetUniqueID(), GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
@@ -233,32 +231,23 @@ void LayerElementArrayProxyImp::KeepAllPlacesOf(const KNyxNode& node, const KNyx
         indices->isWritten = false;
 }
 
-void LayerElementArrayProxyImp::KeepOrderOf(const KNyxNode& leaving, const KIds& listed)
+void LayerElementArrayProxyImp::KeepOrderOf(const KNyxNode& leaving, KIds listed)
 {
-    const KIds now = GetIds(GetConnected<KNyxSurfaceMaterial>(leaving));
-    mOrderOfLeft = listed != now ? std::pair(listed, now) : std::pair<KIds, KIds>();
+    if (listed == GetIds(GetConnected<KNyxSurfaceMaterial>(leaving)))
+        listed.clear();
+    mLeft = {std::move(listed), leaving.GetUniqueID()};
 }
 
-void LayerElementArrayProxyImp::SharePlaces(KNyxNode& joining, const KNyxLayerElement& element)
+void LayerElementArrayProxyImp::TakeOrderOfLeft(KNyxNode& joining)
 {
-    if (IsGiven() || mPlaces.empty())
-        return;
-    SettleNewNode(joining);
     mNewNode = &joining;
-    KPlaces places = MakeShared(joining, element).value_or(KPlaces());
-    places.isNew=true;
-    places.isShared = true;
-    NoteChange(joining);
-    mPlaces[joining.GetUniqueID()] = std::move(places);
-}
-
-void LayerElementArrayProxyImp::SettleNewNode(const KNyxNode& changing)
-{
-    const KNyxNode* node = mNewNode;
-    if (!node || node == &changing)
+    const KPlaces own(GetIds(GetConnected<KNyxSurfaceMaterial>(joining)));
+    const auto left = mPlaces.find(mLeft.second);
+    if (IsGiven() || own.ids.empty() || own.ids != mLeft.first || left == mPlaces.end())
         return;
-    mNewNode = nullptr;
-    FindPlaces(*node);
+    const KPlaces places(left->second.ids, own);
+    mPlaces[joining.GetUniqueID()] = places;
+    NoteChange(joining);
 }
 
 void LayerElementArrayProxyImp::SetPlacesAt(const KNyxNode& node, KPlaces places,
@@ -509,79 +498,7 @@ std::unordered_set<uint64_t> LayerElementArrayProxyImp::GetUsedIds(const KIds& p
 KPlaces* LayerElementArrayProxyImp::FindPlaces(const KNyxNode& node)
 {
     const auto found = mPlaces.find(node.GetUniqueID());
-    if (found == mPlaces.end())
-        return nullptr;
-    KPlaces& places = found->second;
-    if (!places.isShared || node.GetMaterialCount() == 0)
-        return &places;
-    places.isShared = false;
-    if (const KNyxLayerElement* element = FindElement()) // its materials may have come after the geometry
-        places = MakeShared(node, *element).value_or(std::move(places));
-    if (places.members.empty()) {
-        places = KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
-        places.isNew = true;
-    }
-    return &places;
-}
-
-std::optional<KPlaces> LayerElementArrayProxyImp::MakeShared(const KNyxNode& node,
-                                                             const KNyxLayerElement& element)
-{
-    if (KPlaces places(GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
-        !places.ids.empty() && places.ids == mOrderOfLeft.first) {
-        places.ids = mOrderOfLeft.second;
-        return places;
-    }
-    const KNyxNode* alike = nullptr;
-    return alike ? std::optional(MakeShared(*alike, node, element)) : std::nullopt;
-}
-
-KPlaces LayerElementArrayProxyImp::MakeShared(const KNyxNode& model, const KNyxNode& node,
-                                              const KNyxLayerElement& element)
-{
-    const auto ofModel = mPlaces.find(model.GetUniqueID());
-    KPlaces places = ofModel != mPlaces.end() ? ofModel->second : KPlaces();
-    if (ofModel == mPlaces.end() || places.Update(model) == GetConnected<KNyxSurfaceMaterial>(model)) {
-        places = {};
-    } else {
-        const auto isThere = [](KPlaces::EState state) { return state == KPlaces::eThere; };
-        const auto lost = std::ranges::stable_partition(places.members, isThere, &KPlaces::KMember::state);
-        const KIds ids = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
-        if (std::ranges::none_of(ids, [&](uint64_t id) { return places.Knows(id); })) {
-            const size_t presentCount = places.members.size() - lost.size();
-            for (size_t i = 0; i < std::min(ids.size(), presentCount); ++i)
-                places.Replace(places.members[i].id, ids[i]);
-        }
-        places.past = {};
-        MarkUnusedAnew(places, node, FindUsed(element, places.ids.size()));
-    }
-    places.isNew = true;
-    return places;
-}
-
-const KNyxNode* LayerElementArrayProxyImp::FindAlike(const KNyxNode& node) const
-{
-    const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(node);
-    const std::unordered_set<const KNyxSurfaceMaterial*> own(materials.begin(), materials.end());
-    const KNyxNode* alike = nullptr;
-    std::unordered_set<const KNyxNode*> seen = {&node};
-    size_t mostShared = 0;
-    for (const KNyxSurfaceMaterial* material : materials) {
-        // Of the thousands that may have a common material, the first ones tell enough.
-        for (int i = 0; i < 100 && material->GetDstObject<KNyxNode>(i); ++i) {
-            const KNyxNode* other = material->GetDstObject<KNyxNode>(i);
-            if (!seen.insert(other).second || !mContainer->IsConnectedDstObject(other))
-                continue;
-            const KMaterials ofOther = GetConnected<KNyxSurfaceMaterial>(*other);
-            if (ofOther == materials)
-                return other;
-            const auto shared =
-                size_t(std::ranges::count_if(ofOther, [&](auto* one) { return own.contains(one); }));
-            if (shared > mostShared)
-                std::tie(alike, mostShared) = std::tuple(other, shared);
-        }
-    }
-    return alike;
+    return found != mPlaces.end() ? &found->second : nullptr;
 }
 
 void LayerElementArrayProxyImp::MarkUnusedAnew(KPlaces& places, const KNyxNode& node,

@@ -100,15 +100,12 @@ public:
     /// The node is about to give up the geometry. It may come back, with its materials in another order.
     void KeepAllPlacesOf(const KNyxNode& node, const KNyxLayerElement& element);
 
-    /// It had another order when a program may have listed its materials for the node that takes its place.
-    void KeepOrderOf(const KNyxNode& leaving, const KIds& listed);
+    /// It had this order when a program may have listed its materials, for a node that takes its place.
+    void KeepOrderOf(const KNyxNode& leaving, KIds listed);
 
-    /// Another node is about to get the geometry. It shows the same as the one with its materials. Others
-    /// take the places of those of the first one, in the order of the nodes.
-    void SharePlaces(KNyxNode& joining, const KNyxLayerElement& element);
-
-    /// Which places the latest node has taken over is decided before others change what they show.
-    void SettleNewNode(const KNyxNode& changing);
+    /// Another node is about to get the geometry. If it has the materials of the last one that gave it up, as
+    /// they were listed, it shows the same.
+    void TakeOrderOfLeft(KNyxNode& joining);
     void SetPlacesAt(const KNyxNode& node, KPlaces places, const KNyxLayerElement& element);
 
     /// Whether places are known of a node that gets the geometry (again).
@@ -240,15 +237,6 @@ private:
     /// Null for a node that shows its present materials.
     KPlaces* FindPlaces(const KNyxNode& node);
 
-    /// Those of a node that has or had the geometry and most of this one's materials. Null for none.
-    std::optional<KPlaces> MakeShared(const KNyxNode& node, const KNyxLayerElement& element);
-
-    /// Nothing where the model shows its present materials.
-    KPlaces MakeShared(const KNyxNode& model, const KNyxNode& node, const KNyxLayerElement& element);
-
-    /// The node of the geometry with most of this one's materials, best in their order. Null if none has any.
-    const KNyxNode* FindAlike(const KNyxNode& node) const;
-
     /// For places that may belong to another node or another moment.
     static void MarkUnusedAnew(KPlaces& places, const KNyxNode& node, const std::vector<bool>& used);
 
@@ -277,8 +265,8 @@ private:
     uint64_t mMoveCount = 0;
     int mNodeUpdateId = 0;
     KPlacesOfNodes mPlaces;                    // of those that have lost materials
-    std::pair<KIds, KIds> mOrderOfLeft;        // of one that gave the geometry up: as listed, as it was
-    KNyxWeakPointer<KNyxNode> mNewNode;        // that may still get materials for places of another
+    std::pair<KIds, uint64_t> mLeft;           // the last node that gave the geometry up
+    KNyxWeakPointer<KNyxNode> mNewNode;        // the last one that got it
     KNewcomers mNewcomers;                     // that have joined nodes since the last look
     std::unordered_map<uint64_t, KPast> mPast; // of nodes that show their present ones by now
 

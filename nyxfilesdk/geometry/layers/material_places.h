@@ -265,7 +265,7 @@ struct KPlaces
     /// For a node that still has the same materials and waits for the same as before, with other places.
     KPlaces(KIds newIds, const KPlaces& former)
         : ids(std::move(newIds)), isOfClone(former.isOfClone), isOfSource(former.isOfSource),
-          isShared(former.isShared), past(former.past)
+          past(former.past)
     {
         std::unordered_set<uint64_t> free(ids.begin(), ids.end());
         free.erase(0);
@@ -321,18 +321,6 @@ struct KPlaces
         return std::ranges::find(members, id, &KMember::id) != members.end() ||
                std::find_if(moves.rbegin(), moves.rend(),
                             [=](const KMember& move) { return move.id == id; }) != moves.rend();
-    }
-
-    /// Whether the node has all of these that have not been lost here.
-    bool HasAllOf(const KNyxNode& node, std::unordered_set<uint64_t> used) const
-    {
-        for (const KMember& member : members) {
-            if (member.state != eThere)
-                used.erase(member.id);
-        }
-        for (uint64_t id : GetIds(GetConnected<KNyxSurfaceMaterial>(node)))
-            used.erase(id);
-        return std::ranges::none_of(members, [&](const KMember& member) { return used.contains(member.id); });
     }
 
     size_t CountLeaves() const
@@ -411,7 +399,6 @@ struct KPlaces
     std::vector<KMember> members; // in the order of the node, with those that have left it
     bool isOfClone = false;       // a node that is still to get its materials
     bool isOfSource = false;      // a node with the geometry that this one was copied from
-    bool isShared = false;        // those of another node with the geometry, once this one has materials
     KPast past;
     // Since somebody looked:
     std::vector<KMember> moves; // who came and left

@@ -59,7 +59,6 @@ void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
 void PrepareMaterialChange(const KNyxNode& node)
 {
     ForEachShowing(node, [&](const KNyxLayerElement&, auto& materials) {
-        materials.SettleNewNode(node);
         materials.ForgetUnused();
         materials.CountLater();
     });
@@ -125,7 +124,7 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
             if (!isJoining)
                 materials.KeepAllPlacesOf(node, element);
             else if (!isAlone)
-                materials.SharePlaces(node, element);
+                materials.TakeOrderOfLeft(node);
         });
     ++gMoveCount;
 }
