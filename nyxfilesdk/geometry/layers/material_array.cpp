@@ -231,19 +231,12 @@ void LayerElementArrayProxyImp::KeepAllPlacesOf(const KNyxNode& node, const KNyx
         indices->isWritten = false;
 }
 
-void LayerElementArrayProxyImp::KeepOrderOf(const KNyxNode& leaving, KIds listed)
-{
-    if (listed == GetIds(GetConnected<KNyxSurfaceMaterial>(leaving)))
-        listed.clear();
-    mLeft = {std::move(listed), leaving.GetUniqueID()};
-}
-
 void LayerElementArrayProxyImp::TakeOrderOfLeft(KNyxNode& joining)
 {
     mNewNode = &joining;
     const KPlaces own(GetIds(GetConnected<KNyxSurfaceMaterial>(joining)));
-    const auto left = mPlaces.find(mLeft.second);
-    if (IsGiven() || own.ids.empty() || own.ids != mLeft.first || left == mPlaces.end())
+    const auto left = mPlaces.find(tLeftNode.id);
+    if (IsGiven() || own.ids.empty() || own.ids != tLeftNode.listed || left == mPlaces.end())
         return;
     const KPlaces places(left->second.ids, own);
     mPlaces[joining.GetUniqueID()] = places;

@@ -100,11 +100,8 @@ public:
     /// The node is about to give up the geometry. It may come back, with its materials in another order.
     void KeepAllPlacesOf(const KNyxNode& node, const KNyxLayerElement& element);
 
-    /// It had this order when a program may have listed its materials, for a node that takes its place.
-    void KeepOrderOf(const KNyxNode& leaving, KIds listed);
-
     /// Another node is about to get the geometry. If it has the materials of the last one that gave it up, as
-    /// they were listed, it shows the same.
+    /// a program may have listed them before, it shows the same.
     void TakeOrderOfLeft(KNyxNode& joining);
     void SetPlacesAt(const KNyxNode& node, KPlaces places, const KNyxLayerElement& element);
 
@@ -265,8 +262,7 @@ private:
     uint64_t mMoveCount = 0;
     int mNodeUpdateId = 0;
     KPlacesOfNodes mPlaces;                    // of those that have lost materials
-    std::pair<KIds, uint64_t> mLeft;           // the last node that gave the geometry up
-    KNyxWeakPointer<KNyxNode> mNewNode;        // the last one that got it
+    KNyxWeakPointer<KNyxNode> mNewNode;        // the last one that got the geometry
     KNewcomers mNewcomers;                     // that have joined nodes since the last look
     std::unordered_map<uint64_t, KPast> mPast; // of nodes that show their present ones by now
 

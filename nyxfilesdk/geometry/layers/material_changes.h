@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <vector>
 
 // What programs have done to the materials of nodes lately. It tells who may replace whom, and whose order a
 // program relies on.
@@ -35,6 +36,14 @@ inline void BeginChange(const KNyxNode& node, bool isLeaving)
     const bool isExchange = !isLeaving && tSinceChange.leftFrom == &node;
     tSinceChange = {.leftFrom = isLeaving ? &node : nullptr, .isExchange = isExchange};
 }
+
+/// The last node that has given up geometries which others have too.
+struct KLeftNode
+{
+    uint64_t id = 0;
+    std::vector<uint64_t> listed, ordered; // its materials before the first one, and by now
+};
+inline thread_local KLeftNode tLeftNode;
 
 /// How often materials and geometries have joined and left nodes. Without any change, no element needs to
 /// look at its node.

@@ -18,7 +18,8 @@ void LayerElementArrayProxyImp::CountAnew()
         mPlaces.empty() || isCounted || IsGiven() || mArray.IsInUse() ? nullptr : FindElement();
     if (!element || !element->UsesIndexArray() || element->GetIndexArray().IsInUse())
         return;
-    const bool isSame = mCountedAt > 0 && mChangedNodes.empty() && !mWaitsFor;
+    // Where no order has fitted, one may fit once any node has changed.
+    const bool isSame = mCountedAt > 0 && mChangedNodes.empty() && !mWaitsFor && mIsInOrder;
     mCountedAt = gMoveCount;
     mWaitsFor = nullptr;
     if (isSame || IsStillInOrder(fixedNode) ||

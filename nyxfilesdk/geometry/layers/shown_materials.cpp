@@ -92,6 +92,21 @@ std::vector<KNyxLayerContainer*> FindBoundGeometries(KNyxLayerContainer& first)
     return geometries;
 }
 
+/// Changes that nobody has seen yet are settled while the node still has the geometry.
+static void SettleLeavingNode(const KNyxLayerContainer& geometry, const KNyxNode& node)
+{
+    const auto getOrder = [&] { return GetIds(GetConnected<KNyxSurfaceMaterial>(node)); };
+    if (const KIds order = getOrder(); tLeftNode.id != node.GetUniqueID() || tLeftNode.ordered != order)
+        tLeftNode = {node.GetUniqueID(), order, {}};
+    LayerElementArrayProxyImp::ForEachElement(geometry, [&](const KNyxLayerElement&, auto& materials) {
+        for (const KNyxNode* fixed : {&node, static_cast<const KNyxNode*>(nullptr)}) {
+            tAskedNode = fixed;
+            materials.CountAnew();
+        }
+    });
+    tLeftNode.ordered = getOrder();
+}
+
 void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoining)
 {
     if (tIsExchanging)
@@ -99,16 +114,8 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
     const KLoadedContent content(geometry);
     const KNyxNode* first = geometry.GetDstObject<KNyxNode>();
     const bool isAlone = isJoining ? !first : !geometry.GetDstObject<KNyxNode>(1);
-    if (!isJoining && !isAlone) {
-        LayerElementArrayProxyImp::ForEachElement(geometry, [&](const KNyxLayerElement&, auto& materials) {
-            const KIds listed = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
-            for (const KNyxNode* fixed : {static_cast<const KNyxNode*>(&node), {}}) {
-                tAskedNode = fixed;
-                materials.CountAnew();
-            }
-            materials.KeepOrderOf(node, listed);
-        });
-    }
+    if (!isJoining && !isAlone)
+        SettleLeavingNode(geometry, node);
     LayerElementArrayProxyImp::ForEachElement(
         geometry, [&](const KNyxLayerElement& element, auto& materials) {
             if (isJoining && materials.TakeUpPlaces(node, element)) // a clone has them before
