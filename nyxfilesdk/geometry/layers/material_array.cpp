@@ -206,7 +206,7 @@ void LayerElementArrayProxyImp::GivePlaceTo(KNyxSurfaceMaterial& material, KNyxN
         places->second.Join(material.GetUniqueID());
         NoteChange(node);
     } else if (mNewNode == &node) {
-        TakeOrderOfLeft(node);
+        TakeOrderOfListed(node);
     }
 }
 
@@ -231,16 +231,19 @@ void LayerElementArrayProxyImp::KeepAllPlacesOf(const KNyxNode& node, const KNyx
         indices->isWritten = false;
 }
 
-void LayerElementArrayProxyImp::TakeOrderOfLeft(KNyxNode& joining)
+void LayerElementArrayProxyImp::TakeOrderOfListed(KNyxNode& joining)
 {
     mNewNode = &joining;
     const KPlaces own(GetIds(GetConnected<KNyxSurfaceMaterial>(joining)));
-    const auto left = mPlaces.find(tLeftNode.id);
-    if (IsGiven() || own.ids.empty() || own.ids != tLeftNode.listed || left == mPlaces.end())
+    if (IsGiven() || tListedNode.order.empty() ||
+        (own.ids != tListedNode.order && joining.GetUniqueID() != tListedNode.twin))
         return;
-    const KPlaces places(left->second.ids, own);
-    mPlaces[joining.GetUniqueID()] = places;
-    NoteChange(joining);
+    tListedNode.twin = joining.GetUniqueID();
+    const KPlacesOfNodes places = GetPlaces();
+    if (const auto listed = places.find(tListedNode.id); listed != places.end()) {
+        mPlaces[joining.GetUniqueID()] = KPlaces(listed->second.ids, own);
+        NoteChange(joining);
+    }
 }
 
 void LayerElementArrayProxyImp::SetPlacesAt(const KNyxNode& node, KPlaces places,

@@ -100,9 +100,9 @@ public:
     /// The node is about to give up the geometry. It may come back, with its materials in another order.
     void KeepAllPlacesOf(const KNyxNode& node, const KNyxLayerElement& element);
 
-    /// Another node is about to get the geometry. If it has the materials of the last one that gave it up, as
-    /// a program may have listed them before, it shows the same.
-    void TakeOrderOfLeft(KNyxNode& joining);
+    /// Another node is about to get the geometry, or its materials. If a program has listed them at a node
+    /// before their order changed there, it shows the same.
+    void TakeOrderOfListed(KNyxNode& joining);
     void SetPlacesAt(const KNyxNode& node, KPlaces places, const KNyxLayerElement& element);
 
     /// Whether places are known of a node that gets the geometry (again).

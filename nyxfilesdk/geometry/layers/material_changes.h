@@ -37,13 +37,14 @@ inline void BeginChange(const KNyxNode& node, bool isLeaving)
     tSinceChange = {.leftFrom = isLeaving ? &node : nullptr, .isExchange = isExchange};
 }
 
-/// The last node that has given up geometries which others have too.
-struct KLeftNode
+/// The last node whose materials a program has listed, maybe for another one that gets the same.
+struct KListedNode
 {
     uint64_t id = 0;
-    std::vector<uint64_t> listed, ordered; // its materials before the first one, and by now
+    std::vector<uint64_t> order = {}; // as it was listed, once it has another one
+    uint64_t twin = 0;           // the other one
 };
-inline thread_local KLeftNode tLeftNode;
+inline thread_local KListedNode tListedNode;
 
 /// How often materials and geometries have joined and left nodes. Without any change, no element needs to
 /// look at its node.

@@ -70,6 +70,8 @@ void LayerElementArrayProxyImp::Order(KNyxNode& node, const KMaterials& material
                 others.KeepAllPlacesOf(node, element);
         });
     }
+    if (tListedNode.id == node.GetUniqueID() && tListedNode.order.empty())
+        tListedNode.order = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
     OrderMaterials(node, materials);
 }
 

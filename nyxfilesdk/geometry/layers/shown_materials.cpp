@@ -95,16 +95,12 @@ std::vector<KNyxLayerContainer*> FindBoundGeometries(KNyxLayerContainer& first)
 /// Changes that nobody has seen yet are settled while the node still has the geometry.
 static void SettleLeavingNode(const KNyxLayerContainer& geometry, const KNyxNode& node)
 {
-    const auto getOrder = [&] { return GetIds(GetConnected<KNyxSurfaceMaterial>(node)); };
-    if (const KIds order = getOrder(); tLeftNode.id != node.GetUniqueID() || tLeftNode.ordered != order)
-        tLeftNode = {node.GetUniqueID(), order, {}};
     LayerElementArrayProxyImp::ForEachElement(geometry, [&](const KNyxLayerElement&, auto& materials) {
         for (const KNyxNode* fixed : {&node, static_cast<const KNyxNode*>(nullptr)}) {
             tAskedNode = fixed;
             materials.CountAnew();
         }
     });
-    tLeftNode.ordered = getOrder();
 }
 
 void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoining)
@@ -131,7 +127,7 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
             if (!isJoining)
                 materials.KeepAllPlacesOf(node, element);
             else if (!isAlone)
-                materials.TakeOrderOfLeft(node);
+                materials.TakeOrderOfListed(node);
         });
     ++gMoveCount;
 }
@@ -169,6 +165,8 @@ void NoteEnteredNode(const KNyxNode& node)
 
 void NoteAskedNode(const KNyxNode& node, int index)
 {
+    if (tListedNode.id != node.GetUniqueID() || !tListedNode.order.empty())
+        tListedNode = {.id = node.GetUniqueID()};
     KSinceChange& since = tSinceChange;
     since.addedTo = nullptr;
     const KNyxNode* former = tAskedNode;
