@@ -239,11 +239,10 @@ void LayerElementArrayProxyImp::TakeOrderOfListed(KNyxNode& joining)
         (own.ids != tListedNode.order && joining.GetUniqueID() != tListedNode.twin))
         return;
     tListedNode.twin = joining.GetUniqueID();
-    const KPlacesOfNodes places = GetPlaces();
-    if (const auto listed = places.find(tListedNode.id); listed != places.end()) {
-        mPlaces[joining.GetUniqueID()] = KPlaces(listed->second.ids, own);
-        NoteChange(joining);
-    }
+    const auto listed = mPlaces.find(tListedNode.id);
+    const KPlaces places(listed != mPlaces.end() ? listed->second.ids : tListedNode.now, own);
+    mPlaces[joining.GetUniqueID()] = places;
+    NoteChange(joining);
 }
 
 void LayerElementArrayProxyImp::SetPlacesAt(const KNyxNode& node, KPlaces places,

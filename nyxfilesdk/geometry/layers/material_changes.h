@@ -41,7 +41,8 @@ inline void BeginChange(const KNyxNode& node, bool isLeaving)
 struct KListedNode
 {
     uint64_t id = 0;
-    std::vector<uint64_t> order = {}; // as it was listed, once it has another one
+    std::vector<uint64_t> order = {}; // as it was listed, once it has another one,
+    std::vector<uint64_t> now = {};   // which is this
     uint64_t twin = 0;           // the other one
 };
 inline thread_local KListedNode tListedNode;

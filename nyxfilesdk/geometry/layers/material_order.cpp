@@ -70,9 +70,12 @@ void LayerElementArrayProxyImp::Order(KNyxNode& node, const KMaterials& material
                 others.KeepAllPlacesOf(node, element);
         });
     }
-    if (tListedNode.id == node.GetUniqueID() && tListedNode.order.empty())
+    const bool isListed = tListedNode.id == node.GetUniqueID();
+    if (isListed && tListedNode.order.empty())
         tListedNode.order = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
     OrderMaterials(node, materials);
+    if (isListed)
+        tListedNode.now = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
 }
 
 void LayerElementArrayProxyImp::FillFree(KMaterials& order, const KMaterials& others)
