@@ -58,6 +58,7 @@ void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
 
 void PrepareMaterialChange(const KNyxNode& node)
 {
+    ++gMoveCount;
     ForEachShowing(node, [&](const KNyxLayerElement&, auto& materials) {
         materials.ForgetUnused();
         materials.CountLater();
@@ -126,7 +127,7 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
                 materials.CountAmongPresent();
             if (!isJoining)
                 materials.KeepAllPlacesOf(node, element);
-            else if (!isAlone)
+            else
                 materials.TakeOrderOfListed(node);
         });
     ++gMoveCount;
