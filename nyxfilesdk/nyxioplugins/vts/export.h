@@ -112,6 +112,7 @@ struct KPlace
     KNyxXMatrix rotation, matrix;
     KNyxVector4 scaling{1, 1, 1};
     bool isScaled = false; // by any node on the way, even if all together make up for each other
+    int64_t turnCount = 1; // of the frames in which nodes on the way are turned or scaled
 };
 KPlace PlaceBelow(const KExport& state, const KPlace& parent, KNyxNode& node);
 

@@ -235,11 +235,11 @@ std::vector<KNyxNode*> PlanNodes(KExport& state, KNyxNode& root)
     for (KNyxNodeWalk walk(root); KNyxNode* node = walk.Next();) {
         KMemoryReserve::Checkpoint();
         nodes.push_back(node);
-        path.resize(size_t(walk.GetDepth()) + 1);
-        path.push_back(PlaceBelow(state, path.back(), *node));
         KNodePlan& plan = state.plans[node];
         const KTimeSpan interval = GetOwnInterval(*node);
         plan.frameCount = CountFrames(interval.GetStop());
+        path.resize(size_t(walk.GetDepth()) + 1);
+        path.push_back(PlaceBelow(state, path.back(), *node));
         hasKeys |= interval != KTimeSpan(0, 0);
         if (state.options.animation && interval.GetStart() < KTime(0))
             state.earlyKeys.Add(node->GetName());
@@ -251,6 +251,10 @@ std::vector<KNyxNode*> PlanNodes(KExport& state, KNyxNode& root)
         const bool isKnown = known.contains(node);
         if (!isKnown)
             ChooseKind(state, *node, plan);
+        // The file has a point that these look at, and a horizon: both change with the nodes above.
+        if ((plan.kind == KNodePlan::eSpotlight || plan.kind == KNodePlan::eCamera) &&
+            !state.GetTarget(*node))
+            plan.frameCount = std::max(plan.frameCount, path.end()[-2].turnCount);
         const bool isWritten = plan.kind != KNodePlan::eNothing || plan.hasDummy;
         if (isWritten || isKnown)
             FindSkew(state, path.end()[-2], path.back(), *node);
