@@ -84,6 +84,7 @@ struct KExport
     KNotice lostTextures{kLostTexturesText};
     KNotice joinedTextures{"Textures with the coordinates of the one below them"};
     KNotice earlyKeys{"Not written: keys before time 0"};
+    KNotice extrapolations{"Not written: how curves go on outside their keys"};
     KNotice otherTakes{"Not written: other takes"};
     KNotice incompleteStacks{"Stacks that are written in part at most"};
     std::map<KString, KNotice> lostKeys; // by property
