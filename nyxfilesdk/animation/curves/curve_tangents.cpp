@@ -120,7 +120,8 @@ bool IsJump(KTime before, KTime after) { return after <= AddTimes(before, KTime:
 double GetSegmentSlope(const KFCurve& curve, int keyIndex)
 {
     double seconds = GetSecondsBetween(curve.KeyGetTime(keyIndex), curve.KeyGetTime(keyIndex + 1));
-    return (double(curve.KeyGetValue(keyIndex + 1)) - curve.KeyGetValue(keyIndex)) / seconds;
+    return seconds > 0 ? (double(curve.KeyGetValue(keyIndex + 1)) - curve.KeyGetValue(keyIndex)) / seconds
+                       : 0;
 }
 
 double GetTCBSlope(const KFCurve& curve, int keyIndex, double tension, double continuity, double bias)

@@ -512,6 +512,8 @@ KNyxTakeInfo KTakeStacks::Describe(const KNyxAnimStack& stack, const KNyxDocumen
 void KTakeStacks::DescribeAsTakes(const KNyxDocument& document)
 {
     for (int i = 0; auto* stack = document.GetSrcObject<KNyxAnimStack>(i); ++i) {
+        if (!stack->mAsRead || !document.GetTakeInfo(stack->GetName()))
+            continue;
         const KNyxTakeInfo info = Describe(*stack, document);
         mDescribedStacks.emplace_back(stack, MakeTakeInfo(stack->GetName(), *stack));
         SetDescription(*stack, info);

@@ -75,6 +75,10 @@ TEST(CurveTangents, EndAtJumps)
             EXPECT_NEAR(curve.KeyGetLeftDerivative(1), mode == eTangentAuto ? 0 : 10, 1e-3);
         }
     }
+    KFCurve linear;
+    for (const float value : {0.f, 5.f})
+        linear.KeySet(linear.KeyGetCount(), Seconds(1), value, eInterpolationLinear);
+    EXPECT_EQ(linear.KeyGetRightDerivative(0), 0);
 }
 
 TEST(CurveTangents, ATCBKeyHalfWayThroughAnEaseCanBeEdited)
