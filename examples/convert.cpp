@@ -376,6 +376,10 @@ void Write(const Source& source, const char* in, const Target& target)
     settings.SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", embeds);
     settings.SetBoolProp("Export|AdvOptGrp|Nyx|COLLAPSE EXTERNALS", false);
     const bool isCollada = TestFileExtension(target.fileName, "dae");
+    // Motion is right at each frame of the scene. Modes that only measure time would make huge files.
+    if (auto* scene = KNyxCast<KNyxScene>(source.document); scene && isCollada)
+        settings.SetDoubleProp("Export|AdvOptGrp|Collada|FrameRate",
+                               std::min(scene->GetGlobalTimeSettings().GetFrameRate(), 120.0));
     KString notices;
     if (target.version ? !embeds : isCollada) // other writers see to it
         notices = BringPictures(*source.document, in, target);

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/animation/curve_nodes/curve_node_walk.h"
 #include "nyxfilesdk/animation/curves/curve_tangents.h"
+#include "nyxfilesdk/animation/curves/segment_slopes.h"
 #include "nyxfilesdk/math/rotation_order.h"
 
 #include <algorithm>
@@ -56,13 +57,24 @@ private:
     KgeQuaternion GetTCBSlope(bool isStart) const;
     KgeQuaternion GetAutoSlope(bool isStart, bool applyClamp) const;
 
-    /// The other channels count where they have a key at the same time; -1 where they have none.
+    /// A channel's key at one of the four times; -1 where it has none. Two keys at one time make a jump: the
+    /// way arrives at the first of them and goes on from the last.
+    int FindKeyAt(int channel, int place) const
+    {
+        const KFCurve& curve = *mCurves[channel];
+        const KFCurvePosition position = curve.Locate(mTimes[place]);
+        return !position.mExact ? -1
+               : place > 1      ? curve.Locate(AddTimes(mTimes[place], -1)).mKey + 1
+                                : position.mKey;
+    }
+    double GetAngle(int channel, int place) const
+    {
+        const int key = FindKeyAt(channel, place);
+        return key < 0 ? mCurves[channel]->Evaluate(mTimes[place]) : mCurves[channel]->KeyGetValue(key);
+    }
     int FindKey(int channel, bool isStart) const
     {
-        if (channel == 0)
-            return mKeys[isStart ? 0 : 1];
-        const KFCurvePosition position = mCurves[channel]->Locate(mTimes[isStart ? 1 : 2]);
-        return position.mExact ? position.mKey : -1;
+        return channel == 0 ? mKeys[isStart ? 0 : 1] : FindKeyAt(channel, isStart ? 1 : 2);
     }
     KgeQuaternion GetSlope(int from, double seconds) const
     {
@@ -100,23 +112,22 @@ bool KRotationSegment::Find(const KFCurveNode& node, KTime time, int* last)
     if (mKeys[0] < 0 || mKeys[1] >= x.KeyGetCount())
         return false;
 
-    bool hasBefore = mKeys[0] > 0, hasAfter = mKeys[1] + 1 < x.KeyGetCount();
     mTimes[1] = x.KeyGetTime(mKeys[0]);
     mTimes[2] = x.KeyGetTime(mKeys[1]);
+    const bool hasBefore = mKeys[0] > 0 && !IsJump(x.KeyGetTime(mKeys[0] - 1), mTimes[1]);
+    const bool hasAfter = mKeys[1] + 1 < x.KeyGetCount() && !IsJump(mTimes[2], x.KeyGetTime(mKeys[1] + 1));
     mTimes[0] = hasBefore ? x.KeyGetTime(mKeys[0] - 1) : mTimes[1] * 2 - mTimes[2];
     mTimes[3] = hasAfter ? x.KeyGetTime(mKeys[1] + 1) : mTimes[2] * 2 - mTimes[1];
 
     KgeRMatrix rotations[4];
     mOrder.SetOrder(node.GetRotationOrder());
     for (int i = 0; i < 4; ++i) {
-        KgeRVector angles(mCurves[0]->Evaluate(mTimes[i]), mCurves[1]->Evaluate(mTimes[i]),
-                          mCurves[2]->Evaluate(mTimes[i]));
-        mOrder.V2M(rotations[i], angles);
+        mOrder.V2M(rotations[i], KgeRVector(GetAngle(0, i), GetAngle(1, i), GetAngle(2, i)));
     }
     mReference = rotations[1];
     for (KgeRMatrix& rotation : rotations)
         KgeRMatrixDiv(rotation, mReference, rotation);
-    // Where there is no further key, the rotation goes on in the same way.
+    // Where there is no further key, or a jump, the rotation goes on in the same way.
     if (!hasBefore)
         KgeRMatrixTranspose(rotations[0], rotations[2]);
     if (!hasAfter)

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/animation/curves/curve.h"
 #include "nyxfilesdk/animation/curves/curve_tangents.h"
+#include "nyxfilesdk/animation/curves/far_slopes.h"
 #include "nyxfilesdk/animation/curves/segment_slopes.h"
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/fileio/fields/field_file.h"
@@ -125,6 +126,30 @@ void WriteOlderKey(KNyx& file, const KFCurve& curve, int index, const KFCurveKey
         WriteWeights(file, key);
     } else {
         file.FieldWriteCH('a');
+    }
+}
+
+/// Other readers let automatic tangents turn towards a jump too, whose way is steep without end. Parameters
+/// that lead along the key's own segment alone mean the same to all, and far ones become slopes.
+void SettleJumps(KFCurve& curve)
+{
+    for (int key = 0; key + 1 < curve.KeyGetCount(); ++key) {
+        if (!IsJump(curve.KeyGetTime(key), curve.KeyGetTime(key + 1)))
+            continue;
+        for (const bool isLeft : {true, false}) {
+            const int side = isLeft ? key : key + 1;
+            if (!KFarSlopes::IsAuto(curve, side, isLeft))
+                continue;
+            if (std::abs(isLeft ? curve.KeyGetLeftAuto(side) : curve.KeyGetRightAuto(side)) >
+                KFarSlopes::kFar) {
+                FixSlopes(curve, side, eTangentUserBreak);
+                if (isLeft)
+                    curve.KeySetDataFloat(side, eDataRightSlope, 0);
+            } else {
+                curve.KeySetLeftAuto(side, isLeft ? 100 : -100);
+                curve.KeySetRightAuto(side, isLeft ? -100 : 100);
+            }
+        }
     }
 }
 
@@ -374,8 +399,14 @@ bool KFCurve::NyxStore(KNyx* file, bool onlyDefaults, bool withColor, bool older
         file->FieldWriteI("KeyVer", olderKeyVersion ? kOlderKeyVersion : kKeyVersion);
         file->FieldWriteI("KeyCount", count);
         file->FieldWriteBegin("Key");
+        KFCurve settled;
+        for (int i = 0; i + 1 < count && settled.KeyGetCount() == 0; ++i) {
+            if (IsJump(KeyGetTime(i), KeyGetTime(i + 1)))
+                settled.CopyFrom(*this);
+        }
+        SettleJumps(settled);
         for (int i = 0; i < count; ++i)
-            WriteKey(*file, *this, i, olderKeyVersion);
+            WriteKey(*file, settled.KeyGetCount() == count ? settled : *this, i, olderKeyVersion);
         file->FieldWriteEnd();
         WriteExtrapolation(*file, "Pre-Extrapolation", mPre.mMode, mPre.mCount);
         WriteExtrapolation(*file, "Post-Extrapolation", mPost.mMode, mPost.mCount);

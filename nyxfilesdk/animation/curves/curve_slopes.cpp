@@ -264,25 +264,6 @@ bool KFCurve::IsKeyInterpolationPureCubicAuto(int index) const
            KeyGetLeftAuto(index) == 0 && KeyGetRightAuto(index) == 0;
 }
 
-bool IsJump(KTime before, KTime after) { return after <= AddTimes(before, KTime::kTicksPerSecond / 500'000); }
-
-void StraightenJumps(KFCurve& curve)
-{
-    constexpr float kAlongOwnSide = 100;
-    auto isAuto = [&](int key) {
-        return curve.KeyGetInterpolation(key) != eInterpolationCubic ||
-               (curve.KeyGetTangeantMode(key) & eTangentAuto);
-    };
-    for (int key = 0; key + 1 < curve.KeyGetCount(); ++key) {
-        if (!IsJump(curve.KeyGetTime(key), curve.KeyGetTime(key + 1)))
-            continue;
-        if (key > 0 && curve.KeyGetInterpolation(key - 1) == eInterpolationCubic && isAuto(key))
-            curve.KeySetLeftAuto(key, kAlongOwnSide);
-        if (curve.KeyGetInterpolation(key + 1) == eInterpolationCubic && isAuto(key + 1))
-            curve.KeySetRightAuto(key + 1, kAlongOwnSide);
-    }
-}
-
 // ---- Weights and velocities
 
 /// The record of a side's weight and velocity; null where a side has none.
@@ -441,6 +422,21 @@ void KFCurve::KeySetLeftBezierTangeant(int index, float value)
 }
 
 // ---- All keys
+
+void FixSlopes(KFCurve& curve, int index, unsigned tangentMode)
+{
+    const float left = curve.KeyGetLeftDerivative(index), right = curve.KeyGetRightDerivative(index);
+    const bool hasNext = index + 1 < curve.KeyGetCount();
+    const KFCurveTangeantInfo nextLeft =
+        hasNext ? curve.KeyGetLeftDerivativeInfo(index + 1) : KFCurveTangeantInfo();
+    curve.KeySetInterpolation(index, eInterpolationCubic);
+    curve.KeySetTangeantMode(index, tangentMode);
+    curve.KeySetLeftDerivative(index, left);
+    curve.KeySetDataFloat(index, eDataRightSlope, right);
+    if (hasNext)
+        curve.KeySetDataFloat(index, eDataNextLeftSlope,
+                              curve.KeyGet(index + 1).IsAuto() ? nextLeft.mAuto : nextLeft.mDerivative);
+}
 
 void KFCurve::KeyTangeantHide()
 {

@@ -51,6 +51,14 @@ double AutoFromSlope(double& slope, double own, double other, bool rises)
     return above > 0 ? 500 + 500 * x : -500 - 500 * x;
 }
 
+/// Whether a segment begins at the key that tangents can follow. The way along a jump is steep without end,
+/// so its sides are like ends of the curve.
+bool BeginsWay(const KFCurve& curve, int keyIndex)
+{
+    return keyIndex >= 0 && keyIndex + 1 < curve.KeyGetCount() &&
+           !IsJump(curve.KeyGetTime(keyIndex), curve.KeyGetTime(keyIndex + 1));
+}
+
 /// In single precision. Where keys stand in a line, the last digit of their slopes decides which way the
 /// square term grows: stored parameters mean what they did only as long as it is rounded alike.
 float GetRoundedSegmentSlope(const KFCurve& curve, int keyIndex)
@@ -107,19 +115,21 @@ void KFCURVE_ComputeAutoFromBezier(double& leftAuto, double& rightAuto, double& 
     KFCURVE_ComputeRightAutoFromBezier(rightAuto, right, toLeft, toRight);
 }
 
+bool IsJump(KTime before, KTime after) { return after <= AddTimes(before, KTime::kTicksPerSecond / 500'000); }
+
 double GetSegmentSlope(const KFCurve& curve, int keyIndex)
 {
     double seconds = GetSecondsBetween(curve.KeyGetTime(keyIndex), curve.KeyGetTime(keyIndex + 1));
-    return (double(curve.KeyGetValue(keyIndex + 1)) - curve.KeyGetValue(keyIndex)) / seconds;
+    return seconds > 0 ? (double(curve.KeyGetValue(keyIndex + 1)) - curve.KeyGetValue(keyIndex)) / seconds
+                       : 0;
 }
 
 double GetTCBSlope(const KFCurve& curve, int keyIndex, double tension, double continuity, double bias)
 {
-    bool isFirst = keyIndex == 0;
-    bool isLast = keyIndex == curve.KeyGetCount() - 1;
-    double toLeft = isFirst ? 0 : GetSegmentSlope(curve, keyIndex - 1);
-    double toRight = isLast ? 0 : GetSegmentSlope(curve, keyIndex);
-    return (isFirst || isLast ? 1 : 0.5) * (1 - tension) *
+    const bool hasLeft = BeginsWay(curve, keyIndex - 1), hasRight = BeginsWay(curve, keyIndex);
+    double toLeft = hasLeft ? GetSegmentSlope(curve, keyIndex - 1) : 0;
+    double toRight = hasRight ? GetSegmentSlope(curve, keyIndex) : 0;
+    return (hasLeft && hasRight ? 0.5 : 1) * (1 - tension) *
            ((1 + bias) * (1 + continuity) * toLeft + (1 - bias) * (1 - continuity) * toRight);
 }
 
@@ -131,10 +141,10 @@ float GetLeftTCBSlope(const KFCurve& curve, int keyIndex, const KFCurveKey& key)
 
 void KFCURVE_ComputeToLeftAndToRight(double& toLeft, double& toRight, const KFCurve* curve, int keyIndex)
 {
-    int last = curve->KeyGetCount() - 1;
-    toRight = keyIndex < last ? GetRoundedSegmentSlope(*curve, keyIndex) : 0;
-    toLeft = keyIndex > 0 ? GetRoundedSegmentSlope(*curve, keyIndex - 1) : toRight;
-    if (keyIndex == last)
+    const bool hasLeft = BeginsWay(*curve, keyIndex - 1), hasRight = BeginsWay(*curve, keyIndex);
+    toRight = hasRight ? GetRoundedSegmentSlope(*curve, keyIndex) : 0;
+    toLeft = hasLeft ? GetRoundedSegmentSlope(*curve, keyIndex - 1) : toRight;
+    if (!hasRight)
         toRight = toLeft;
 }
 
@@ -180,13 +190,12 @@ void KFCURVE_ComputeTCBFromBezierForKey(double& tension, double& continuity, dou
                                         double right, const KFCurve* curve, int keyIndex)
 {
     // An end of the curve has but one tangent, which counts in full.
-    int last = curve->KeyGetCount() - 1;
     double toLeft = 0, toRight = 0;
-    if (keyIndex > 0)
+    if (BeginsWay(*curve, keyIndex - 1))
         toLeft = GetSegmentSlope(*curve, keyIndex - 1);
     else
         left = 0, right /= 2;
-    if (keyIndex < last)
+    if (BeginsWay(*curve, keyIndex))
         toRight = GetSegmentSlope(*curve, keyIndex);
     else
         right = 0, left /= 2;

@@ -25,8 +25,8 @@ NYXSDK_API void KFCURVE_ComputeBezierFromAuto(double& left, double& right, doubl
 NYXSDK_API void KFCURVE_ComputeAutoFromBezier(double& leftAuto, double& rightAuto, double& left,
                                               double& right, double toLeft, double toRight);
 
-/// The slopes of the segments before and after a key. At an end of the curve both are that of its only
-/// segment; a key that stands alone has 0.
+/// The slopes of the segments before and after a key. At an end of the curve, and beside a jump, both are
+/// that of its only segment; a key that stands alone has 0.
 NYXSDK_API void KFCURVE_ComputeToLeftAndToRight(double& toLeft, double& toRight, const KFCurve* curve,
                                                 int keyIndex);
 

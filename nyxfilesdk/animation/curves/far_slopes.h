@@ -14,10 +14,23 @@ namespace nyxsdk_cm_infra
 class KFarSlopes
 {
 public:
+    static constexpr double kFar = 500;
+
+    /// Whether a side has an automatic parameter.
+    static bool IsAuto(const KFCurve& curve, int key, bool isLeft)
+    {
+        const auto isCubic = [&](int other) {
+            return other >= 0 && curve.KeyGetInterpolation(other) == eInterpolationCubic;
+        };
+        // Where the key itself begins no cubic segment, the one before tells.
+        const int holder = isLeft && !isCubic(key) ? key - 1 : key;
+        return isCubic(holder) && (curve.KeyGetTangeantMode(holder) & eTangentAuto) &&
+               (!isLeft || isCubic(key - 1)) && (isLeft || key + 1 < curve.KeyGetCount());
+    }
+
     template <class Test>
     KFarSlopes(const KFCurve& curve, Test isScaled)
     {
-        constexpr double kFar = 500;
         for (int key = 0; key < curve.KeyGetCount(); ++key) {
             if (!isScaled(key))
                 continue;
@@ -56,17 +69,6 @@ private:
         bool isLeft;
         double slope = 0;
     };
-
-    static bool IsAuto(const KFCurve& curve, int key, bool isLeft)
-    {
-        const auto isCubic = [&](int other) {
-            return other >= 0 && curve.KeyGetInterpolation(other) == eInterpolationCubic;
-        };
-        // Where the key itself begins no cubic segment, the one before tells.
-        const int holder = isLeft && !isCubic(key) ? key - 1 : key;
-        return isCubic(holder) && (curve.KeyGetTangeantMode(holder) & eTangentAuto) &&
-               (!isLeft || isCubic(key - 1)) && (isLeft || key + 1 < curve.KeyGetCount());
-    }
 
     std::vector<KSide> mSides;
 };

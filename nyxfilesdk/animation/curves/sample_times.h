@@ -70,6 +70,15 @@ private:
     uint64_t mCount;
 };
 
+/// Two keys at one time make a jump: the first of them goes a tick back, as in files.
+inline void SeparateTimes(std::vector<KTime>& times)
+{
+    for (size_t i = times.size(); i-- > 1;) {
+        if (times[i - 1] == times[i])
+            times[i - 1] = AddTimes(times[i], -1);
+    }
+}
+
 /// The times from start to stop at which any of the curves has a key, in rising order.
 inline std::vector<KTime> GetKeyTimes(std::span<KFCurve* const> curves, KTime start = KTIME_MINUS_INFINITY,
                                       KTime stop = KTIME_PLUS_INFINITY)
@@ -79,6 +88,7 @@ inline std::vector<KTime> GetKeyTimes(std::span<KFCurve* const> curves, KTime st
         own.clear();
         for (int i = curve->Locate(start).FirstNotBefore(), last = curve->Locate(stop).mKey; i <= last; ++i)
             own.push_back(curve->KeyGetTime(i));
+        SeparateTimes(own);
         both.resize(times.size() + own.size());
         both.erase(std::ranges::set_union(times, own, both.begin()).out, both.end());
         times.swap(both);

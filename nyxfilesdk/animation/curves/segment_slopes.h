@@ -7,7 +7,7 @@ class KFCurve;
 class KFCurveKey;
 class KTime;
 
-/// The slope of the straight line from a key to the next one.
+/// The slope of the straight line from a key to the next one; 0 when both have one time.
 double GetSegmentSlope(const KFCurve& curve, int keyIndex);
 /// The slope that tension, continuity and bias give the right side of a key; with the opposite continuity,
 /// that of its left side.
@@ -15,10 +15,10 @@ double GetTCBSlope(const KFCurve& curve, int keyIndex, double tension, double co
 /// The slope that a TCB key's numbers give the left side of the key at the index.
 float GetLeftTCBSlope(const KFCurve& curve, int keyIndex, const KFCurveKey& key);
 
+/// Gives a key cubic tangents of the user's, with the slopes that it has.
+void FixSlopes(KFCurve& curve, int index, unsigned tangentMode);
+
 /// Whether a curve jumps between two keys, since they are as close as files that round times can hold them.
 bool IsJump(KTime before, KTime after);
-/// Automatic tangents lie between the ways to both neighbours, and that along a jump is steep without end.
-/// Beside one they get the slope of the other way.
-void StraightenJumps(KFCurve& curve);
 
 } // namespace nyxsdk_cm_infra

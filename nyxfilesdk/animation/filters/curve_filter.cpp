@@ -3,6 +3,7 @@
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/animation/curves/far_slopes.h"
 #include "nyxfilesdk/animation/curves/sample_times.h"
+#include "nyxfilesdk/animation/curves/segment_slopes.h"
 #include "nyxfilesdk/animation/filters/curve_utilities.h"
 #include "nyxfilesdk/animation/filters/key_edits.h"
 
@@ -223,11 +224,13 @@ bool KFCurveFilterTimeShiftAndScale::Apply(KFCurve& curve)
         KTime time = std::max(AddTimes(curve.KeyGetTime(i), mShift), KTime(KTIME_MINUS_INFINITY));
         if (scales)
             time.SetSecondDouble(time.GetSecondDouble() * mScale);
-        if (times.empty() || time > times.back()) {
+        const bool isFinite = time > KTIME_MINUS_INFINITY && time < KTIME_PLUS_INFINITY;
+        if (times.empty() || time > times.back() || (isFinite && time == times.back())) {
             kept.push_back(i);
             times.push_back(time);
         }
     }
+    SeparateTimes(times);
     KFCurveModification modification(curve);
     KeepKeys(curve, kept);
     if (curve.KeyGetCount() != int(times.size()))
@@ -284,6 +287,7 @@ bool KFCurveFilterKeySync::Apply(KFCurve** curves, int count)
 {
     if (count < 2)
         return Fail(eLeftUnchanged, kNothingToSync);
+    std::for_each_n(curves, count, [](KFCurve* curve) { SeparateJumps(*curve); });
     const std::vector<KTime> times = GetKeyTimes({curves, size_t(count)}, mStart, mStop);
     for (int i = 0; i < count; ++i) {
         if (!InsertKeys(*curves[i], times))

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/animation/curve_nodes/curve_node_walk.h"
 #include "nyxfilesdk/animation/curves/sample_times.h"
+#include "nyxfilesdk/animation/curves/segment_slopes.h"
 #include "nyxfilesdk/animation/filters/key_edits.h"
 
 #include <cfloat>

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/animation/filters/key_edits.h"
 
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
+#include "nyxfilesdk/animation/curves/sample_times.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -33,19 +34,16 @@ void ScaleUserSlopes(KFCurve& curve, int index, float factor)
         scale(index - 1, eDataNextLeftSlope);
 }
 
-void FixSlopes(KFCurve& curve, int index, unsigned tangentMode)
+void SeparateJumps(KFCurve& curve)
 {
-    const float left = curve.KeyGetLeftDerivative(index), right = curve.KeyGetRightDerivative(index);
-    const bool hasNext = index + 1 < curve.KeyGetCount();
-    const KFCurveTangeantInfo nextLeft =
-        hasNext ? curve.KeyGetLeftDerivativeInfo(index + 1) : KFCurveTangeantInfo();
-    curve.KeySetInterpolation(index, eInterpolationCubic);
-    curve.KeySetTangeantMode(index, tangentMode);
-    curve.KeySetLeftDerivative(index, left);
-    curve.KeySetDataFloat(index, eDataRightSlope, right);
-    if (hasNext)
-        curve.KeySetDataFloat(index, eDataNextLeftSlope,
-                              curve.KeyGet(index + 1).IsAuto() ? nextLeft.mAuto : nextLeft.mDerivative);
+    std::vector<KTime> times;
+    for (int i = 0; i < curve.KeyGetCount(); ++i)
+        times.push_back(curve.KeyGetTime(i));
+    SeparateTimes(times);
+    for (int i = 0; i < curve.KeyGetCount(); ++i) {
+        if (curve.KeyGetTime(i) != times[size_t(i)])
+            curve.KeySetTime(i, times[size_t(i)]);
+    }
 }
 
 void KeepKeys(KFCurve& curve, const std::vector<int>& indexes)

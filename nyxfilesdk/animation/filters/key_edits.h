@@ -17,8 +17,8 @@ KTime SnapToPeriod(KTime time, KTime period);
 /// Scales the slopes that the user set on both sides of a key. Other tangents follow the values.
 void ScaleUserSlopes(KFCurve& curve, int index, float factor);
 
-/// Gives a key cubic tangents of the user's, with the slopes that it has.
-void FixSlopes(KFCurve& curve, int index, unsigned tangentMode);
+/// Where two keys have one time, moves the first of them a tick back.
+void SeparateJumps(KFCurve& curve);
 
 /// Deletes all keys but those of these rising indexes, in one pass. They keep their tangents.
 void KeepKeys(KFCurve& curve, const std::vector<int>& indexes);

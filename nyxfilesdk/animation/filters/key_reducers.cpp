@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/animation/curve_nodes/curve_plot.h"
+#include "nyxfilesdk/animation/curves/segment_slopes.h"
 #include "nyxfilesdk/animation/filters/curve_utilities.h"
 #include "nyxfilesdk/animation/filters/key_edits.h"
 
@@ -29,9 +30,13 @@ unsigned GetUserMode(const KFCurve& curve, int index)
 }
 
 /// The key between two others that lies farthest from one segment between these; -1 when all lie within the
-/// precision. The segment is a curve to work in.
+/// precision. A jump stays between two keys. The segment is a curve to work in.
 int FindWorstKey(const KFCurve& source, int from, int to, double precision, KFCurve& segment)
 {
+    for (int i = from; i < to && to - from > 1; ++i) {
+        if (IsJump(source.KeyGetTime(i), source.KeyGetTime(i + 1)))
+            return std::max(i, from + 1);
+    }
     SetSegment(segment, 0, source, from, to, eTangentUser);
     SetSegment(segment, 1, source, to, to, eTangentUser);
     int worst = -1;
@@ -199,7 +204,11 @@ bool KFCurveFilterKeyReducer::Fit(const KFCurve& source, int first, int last, KF
         }
         if (!result.InitBuffers(result.KeyGetCount() + 2)) // with the last key
             return false;
-        SetSegment(result, result.KeyGetCount(), source, from, to, GetUserMode(source, from));
+        if (IsJump(source.KeyGetTime(from), source.KeyGetTime(to)))
+            result.KeySet(result.KeyGetCount(), source.KeyGetTime(from), source.KeyGetValue(from),
+                          eInterpolationLinear);
+        else
+            SetSegment(result, result.KeyGetCount(), source, from, to, GetUserMode(source, from));
     }
     AppendLastKey(result, source, last);
     return true;

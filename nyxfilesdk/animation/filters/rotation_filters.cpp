@@ -78,6 +78,7 @@ std::optional<KTime> FindKeyAfter(KFCurve** curves, KTime time)
 
 bool SyncKeys(KFCurve** curves, KTime start, KTime stop)
 {
+    std::for_each_n(curves, 3, [](KFCurve* curve) { SeparateJumps(*curve); });
     KFCurveFilterKeySync sync;
     sync.SetStartTime(start);
     sync.SetStopTime(stop);

@@ -80,20 +80,15 @@ bool KTransformSampler::Sample(const KSampleTimes& times,
     for (int sample = 0; sample < times.GetCount(); ++sample) {
         const KTime time = times[sample];
         for (; further != furtherTimes.end() && *further <= AddTimes(time, margin); ++further) {
-            // Two keys at one time make a jump, which has a sample on each side.
-            const auto next = std::next(further);
-            const bool jumps = next != furtherTimes.end() && *next == *further;
-            if (const KTime at = AddTimes(*further, jumps ? -1 : 0); !last || at > *last)
-                add(at);
+            if (!last || *further > *last)
+                add(*further);
         }
         if (!last || time > AddTimes(*last, margin))
             add(time);
     }
     for (int i = 0; i < 9; ++i) {
-        if (mIsChosen[i / 3]) {
-            StraightenJumps(results[i]);
+        if (mIsChosen[i / 3])
             mCurves[i]->CopyFrom(results[i]);
-        }
     }
     return true;
 }

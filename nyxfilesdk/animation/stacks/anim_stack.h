@@ -5,7 +5,7 @@
 #include "nyxfilesdk/objects/properties/typed_property.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 
-#include <vector>
+#include <memory>
 
 namespace nyxsdk_cm_infra
 {
@@ -51,8 +51,8 @@ private:
     friend void Lengthen(KNyxAnimStack& stack, const KTimeSpan& local, const KTimeSpan& reference);
 
     KNyxWeakPointer<KNyxThumbnail> mThumbnail;
-    /// The local and the reference span that were read here. Those of a take may have changed since.
-    std::vector<KTimeSpan> mSpansAsRead;
+    /// What was read here. A take may tell otherwise since.
+    std::shared_ptr<KNyxTakeInfo> mAsRead;
 };
 
 } // namespace nyxsdk_cm_infra

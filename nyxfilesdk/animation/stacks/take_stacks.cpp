@@ -331,7 +331,7 @@ KTimeSpan OrKeys(const KTimeSpan& span, const KKeySpan& keys)
     return span == KTimeSpan() && keys.HasKeys() ? keys : span;
 }
 
-KNyxTakeInfo MakeTakeInfo(const KString& name, const KNyxAnimStack& stack, const KKeySpan& keys)
+KNyxTakeInfo MakeTakeInfo(const KString& name, const KNyxAnimStack& stack, const KKeySpan& keys = {})
 {
     KNyxTakeInfo info;
     info.mName = info.mImportName = name;
@@ -340,6 +340,17 @@ KNyxTakeInfo MakeTakeInfo(const KString& name, const KNyxAnimStack& stack, const
     info.mReferenceTimeSpan = OrKeys(stack.GetReferenceTimeSpan(), keys);
     info.SetTakeThumbnail(stack.GetTakeThumbnail());
     return info;
+}
+
+void SetDescription(KNyxAnimStack& stack, const KNyxTakeInfo& info)
+{
+    if (stack.Description.Get() != info.mDescription)
+        stack.Description.Set(info.mDescription);
+    if (stack.GetLocalTimeSpan() != info.mLocalTimeSpan)
+        stack.SetLocalTimeSpan(info.mLocalTimeSpan);
+    if (stack.GetReferenceTimeSpan() != info.mReferenceTimeSpan)
+        stack.SetReferenceTimeSpan(info.mReferenceTimeSpan);
+    stack.SetTakeThumbnail(info.GetTakeThumbnail());
 }
 
 } // namespace
@@ -460,53 +471,59 @@ KTakeStacks::~KTakeStacks()
     // The last one first: no list of members has to close a gap then.
     while (!mObjects.empty())
         mObjects.pop_back();
-    for (KNyxAnimStack* stack : mStacksWithSpansOfTakes) {
-        if (stack) { // unless a host has ended it
-            stack->SetLocalTimeSpan(stack->mSpansAsRead[0]);
-            stack->SetReferenceTimeSpan(stack->mSpansAsRead[1]);
-        }
+    for (const auto& [stack, former] : mDescribedStacks) {
+        if (stack) // unless a host has ended it
+            SetDescription(*stack, former);
     }
 }
 
-void KTakeStacks::LeaveSpansToTakes(const KNyxDocument& document)
+void KTakeStacks::LeaveToTakes(const KNyxDocument& document)
 {
     for (int i = 0; auto* stack = document.GetSrcObject<KNyxAnimStack>(i); ++i) {
-        if (stack->mSpansAsRead.empty()) // else another file brought it
-            stack->mSpansAsRead = {stack->GetLocalTimeSpan(), stack->GetReferenceTimeSpan()};
+        if (!stack->mAsRead) // else another file brought it
+            stack->mAsRead = std::make_shared<KNyxTakeInfo>(MakeTakeInfo(stack->GetName(), *stack));
     }
 }
 
-void KTakeStacks::LeaveSpansToTakes(KNyxAnimStack& twin, const KNyxAnimStack& stack)
+void KTakeStacks::LeaveToTakes(KNyxAnimStack& twin, const KNyxAnimStack& stack)
 {
-    twin.mSpansAsRead = stack.mSpansAsRead;
+    twin.mAsRead = stack.mAsRead ? std::make_shared<KNyxTakeInfo>(*stack.mAsRead) : nullptr;
 }
 
-const KNyxTakeInfo* KTakeStacks::FindTakeWithSpans(const KNyxAnimStack& stack, const KNyxDocument& document)
+KNyxTakeInfo KTakeStacks::Describe(const KNyxAnimStack& stack, const KNyxDocument& document)
 {
-    const std::vector<KTimeSpan> spans = {stack.GetLocalTimeSpan(), stack.GetReferenceTimeSpan()};
-    const KNyxTakeInfo* take = spans == stack.mSpansAsRead ? document.GetTakeInfo(stack.GetName()) : nullptr;
-    const bool hasSpans =
-        take && take->mLocalTimeSpan != KTimeSpan() && take->mReferenceTimeSpan != KTimeSpan();
-    return hasSpans ? take : nullptr;
+    KNyxTakeInfo info = MakeTakeInfo(stack.GetName(), stack);
+    const KNyxTakeInfo* asRead = stack.mAsRead.get();
+    const KNyxTakeInfo* take = asRead ? document.GetTakeInfo(stack.GetName()) : nullptr;
+    if (!take)
+        return info;
+    auto takeOver = [&](auto member) {
+        if (info.*member == asRead->*member && take->*member != KNyxTakeInfo().*member)
+            info.*member = take->*member;
+    };
+    takeOver(&KNyxTakeInfo::mDescription);
+    takeOver(&KNyxTakeInfo::mLocalTimeSpan);
+    takeOver(&KNyxTakeInfo::mReferenceTimeSpan);
+    if (info.GetTakeThumbnail() == asRead->GetTakeThumbnail() && take->GetTakeThumbnail())
+        info.SetTakeThumbnail(take->GetTakeThumbnail());
+    return info;
 }
 
-void KTakeStacks::TakeOverSpans(const KNyxDocument& document)
+void KTakeStacks::DescribeAsTakes(const KNyxDocument& document)
 {
     for (int i = 0; auto* stack = document.GetSrcObject<KNyxAnimStack>(i); ++i) {
-        const KNyxTakeInfo* take = FindTakeWithSpans(*stack, document);
-        if (!take || (stack->GetLocalTimeSpan() == take->mLocalTimeSpan &&
-                      stack->GetReferenceTimeSpan() == take->mReferenceTimeSpan))
+        if (!stack->mAsRead || !document.GetTakeInfo(stack->GetName()))
             continue;
-        mStacksWithSpansOfTakes.emplace_back(stack);
-        stack->SetLocalTimeSpan(take->mLocalTimeSpan);
-        stack->SetReferenceTimeSpan(take->mReferenceTimeSpan);
+        const KNyxTakeInfo info = Describe(*stack, document);
+        mDescribedStacks.emplace_back(stack, MakeTakeInfo(stack->GetName(), *stack));
+        SetDescription(*stack, info);
     }
 }
 
 void KTakeStacks::AddTakes(KNyxDocument& document)
 {
     const KMemoryWatch watch;
-    TakeOverSpans(document);
+    DescribeAsTakes(document);
     const int firstNew = document.GetMemberCount();
     std::unordered_map<KString, KNyxAnimLayer*> layers;
     std::unordered_map<KString, KKeySpan> spans;

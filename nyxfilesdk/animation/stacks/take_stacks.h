@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/base/error_record.h"
 #include "nyxfilesdk/objects/properties/property.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
@@ -26,7 +27,6 @@ class KNyxAnimStack;
 class KNyxDocument;
 class KNyxObject;
 class KNyxScene;
-class KNyxTakeInfo;
 class KNyxTakeNode;
 class KNyxTakeNodeContainer;
 
@@ -62,12 +62,13 @@ public:
     explicit KTakeStacks(KNyxDocument& document);
     ~KTakeStacks();
 
-    /// For readers: until a host changes the spans of a stack, those of the take of its name count.
-    static void LeaveSpansToTakes(const KNyxDocument& document);
+    /// For readers: until a host changes the description, the thumbnail or a span of a stack, that of the
+    /// take of its name counts, if it has any.
+    static void LeaveToTakes(const KNyxDocument& document);
     /// The same for a stack that is made in another document because its motion moves there.
-    static void LeaveSpansToTakes(KNyxAnimStack& twin, const KNyxAnimStack& stack);
-    /// The take whose spans count for the document's stack. Null where it has its own.
-    static const KNyxTakeInfo* FindTakeWithSpans(const KNyxAnimStack& stack, const KNyxDocument& document);
+    static void LeaveToTakes(KNyxAnimStack& twin, const KNyxAnimStack& stack);
+    /// What counts for the document's stack.
+    static KNyxTakeInfo Describe(const KNyxAnimStack& stack, const KNyxDocument& document);
 
     /// Whether there are keys in the default take, which no stack holds.
     bool HasDefaultKeys() const { return mHasDefaultKeys; }
@@ -80,10 +81,11 @@ public:
 private:
     KTakeStacks() = default;
     void AddTakes(KNyxDocument& document);
-    void TakeOverSpans(const KNyxDocument& document);
+    void DescribeAsTakes(const KNyxDocument& document);
 
     std::deque<KNyxObjectOwner<KNyxObject>> mObjects;
-    std::vector<KNyxWeakPointer<KNyxAnimStack>> mStacksWithSpansOfTakes;
+    /// Those that are described as their takes, with what they told before.
+    std::vector<std::pair<KNyxWeakPointer<KNyxAnimStack>, KNyxTakeInfo>> mDescribedStacks;
     bool mHasDefaultKeys = false;
     std::set<std::string> mIncompleteTakes;
     std::set<std::string> mPreferredTakes;

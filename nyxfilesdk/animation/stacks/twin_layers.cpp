@@ -102,19 +102,20 @@ std::vector<KNyxAnimLayer*> GetLayers(const KNyxAnimCurveNode& node)
 
 void Lengthen(KNyxAnimStack& stack, const KTimeSpan& local, const KTimeSpan& reference)
 {
-    auto getSpans = [&] { return std::vector{stack.GetLocalTimeSpan(), stack.GetReferenceTimeSpan()}; };
-    const bool areAsRead = getSpans() == stack.mSpansAsRead;
-    auto lengthen = [&](KTimeSpan span, const KTimeSpan& joining, auto set) {
+    auto lengthen = [&](KTimeSpan span, const KTimeSpan& joining, auto set, auto asRead) {
         const KTimeSpan former = span;
         if (span != KTimeSpan())
             Lengthen(span, joining);
-        if (span != former)
-            (stack.*set)(span);
+        if (span == former)
+            return;
+        (stack.*set)(span);
+        if (stack.mAsRead && stack.mAsRead.get()->*asRead == former) // no host has changed it
+            stack.mAsRead.get()->*asRead = span;
     };
-    lengthen(stack.GetLocalTimeSpan(), local, &KNyxAnimStack::SetLocalTimeSpan);
-    lengthen(stack.GetReferenceTimeSpan(), reference, &KNyxAnimStack::SetReferenceTimeSpan);
-    if (areAsRead) // no host has changed them
-        stack.mSpansAsRead = getSpans();
+    lengthen(stack.GetLocalTimeSpan(), local, &KNyxAnimStack::SetLocalTimeSpan,
+             &KNyxTakeInfo::mLocalTimeSpan);
+    lengthen(stack.GetReferenceTimeSpan(), reference, &KNyxAnimStack::SetReferenceTimeSpan,
+             &KNyxTakeInfo::mReferenceTimeSpan);
 }
 
 KNyxAnimLayer& FindOrCreateTwinLayer(KNyxAnimLayer& layer, KNyxDocument& document, const KWasMade& wasMade)
@@ -129,14 +130,13 @@ KNyxAnimLayer& FindOrCreateTwinLayer(KNyxAnimLayer& layer, KNyxDocument& documen
     bool isNewStack = false;
     KNyxAnimStack& newStack = FindOrCreateTwin(*stack, *home, newHolder, [&](KNyxObject& made) {
         isNewStack = true;
-        KTakeStacks::LeaveSpansToTakes(static_cast<KNyxAnimStack&>(made), *stack);
+        KTakeStacks::LeaveToTakes(static_cast<KNyxAnimStack&>(made), *stack);
         if (wasMade)
             wasMade(made);
     });
     const KNyxDocument& holder = GetHolderOfStacks(*home);
-    const KNyxTakeInfo* take = KTakeStacks::FindTakeWithSpans(*stack, holder);
-    const KTimeSpan local = take ? take->mLocalTimeSpan : stack->GetLocalTimeSpan();
-    const KTimeSpan reference = take ? take->mReferenceTimeSpan : stack->GetReferenceTimeSpan();
+    const KNyxTakeInfo described = KTakeStacks::Describe(*stack, holder);
+    const KTimeSpan &local = described.mLocalTimeSpan, &reference = described.mReferenceTimeSpan;
     Lengthen(newStack, local, reference);
     // A scene of takes goes by what it knows of them, also for the motion of stacks.
     if (KNyxTakeInfo* known = newHolder.GetTakeInfo(stack->GetName())) {

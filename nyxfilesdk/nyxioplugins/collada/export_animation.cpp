@@ -158,13 +158,15 @@ std::vector<KTime> KColladaExport::ListKeyTimes(const KNode& node) const
             const KFCurve* curve = KColladaFindKeys(property, axis);
             for (int key = 0; curve && key < curve->KeyGetCount(); ++key) {
                 const KTime time = curve->KeyGetTime(key);
-                // The file leads from sample to sample: one stands on each side of a step or a jump.
-                if (key > 1 && GetTicks({curve->KeyGetTime(key - 1), time}) <= kBlur)
-                    times.back() = AddTimes(time, KTime() - kStepTime);
+                // The file leads from sample to sample: one stands on each side of a step or a jump, but none
+                // before 0 for the pose that nobody sees.
+                const KTime before = AddTimes(time, KTime() - kStepTime);
+                if (key > 0 && GetTicks({curve->KeyGetTime(key - 1), time}) <= kBlur)
+                    times.back() = key > 1 || before > 0 || time < 0 ? before : time;
                 else if (key > 0 && curve->KeyGetInterpolation(key - 1) == eInterpolationConstant)
                     times.push_back(curve->KeyGetConstantMode(key - 1) == eConstantNext
                                         ? AddTimes(curve->KeyGetTime(key - 1), kStepTime)
-                                        : AddTimes(time, KTime() - kStepTime));
+                                        : before);
                 times.push_back(time);
             }
         }

@@ -123,7 +123,7 @@ KTime FindFrame(KTime time)
 }
 
 /// By rising time. Where several have one time the curve jumps: the first of them stands a tick before the
-/// last, unless no way leads there.
+/// last, unless the motion begins there at 0.
 std::vector<KKey> SortKeys(std::span<const double> seconds)
 {
     std::vector<KKey> given, keys;
@@ -141,7 +141,7 @@ std::vector<KKey> SortKeys(std::span<const double> seconds)
         if (const KTime frame = FindFrame(time); last < frame && (next == given.end() || frame < next->time))
             time = frame;
         const KTime before = AddTimes(time, KTime() - kTick);
-        if (next - first > 1 && !keys.empty() && last < before)
+        if (next - first > 1 && !(keys.empty() && time == 0) && last < before)
             keys.push_back({before, first->place});
         keys.push_back({time, std::prev(next)->place});
     }
@@ -648,10 +648,10 @@ void KColladaImport::FillCurves(const KChannel& channel, const KSampler& sampler
         }
         for (int i = 0; i < later.KeyGetCount(); ++i)
             curve->KeySet(curve->KeyGetCount(), &later, i);
-        StraightenJumps(*curve);
 
-        const KTimeSpan before = mAnimationTimeSpan.value_or(KTimeSpan(keys.front().time, keys.back().time));
-        mAnimationTimeSpan = {std::min(before.GetStart(), keys.front().time),
+        const KTime start = keys[keys.size() > 1 && IsJump(keys[0].time, keys[1].time)].time;
+        const KTimeSpan before = mAnimationTimeSpan.value_or(KTimeSpan(start, keys.back().time));
+        mAnimationTimeSpan = {std::min(before.GetStart(), start),
                               std::max(before.GetStop(), keys.back().time)};
     }
 }

@@ -70,7 +70,7 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
     in.DoWorkAfterConnections();
     const bool hasTakes = in.mOptions.animation && options.GetTakeInfoCount() > 0;
     const bool areTakesRead = !hasTakes || ReadTakes(in, options, currentTake);
-    KTakeStacks::LeaveSpansToTakes(document);
+    KTakeStacks::LeaveToTakes(document);
 
     KMemoryReserve::Checkpoint();
     if (scene) {

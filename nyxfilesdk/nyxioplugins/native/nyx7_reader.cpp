@@ -59,7 +59,7 @@ bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
         if (in.mOptions.animation)
             SetCurrentTake(*scene, currentTake);
     }
-    KTakeStacks::LeaveSpansToTakes(*in.GetDocument());
+    KTakeStacks::LeaveToTakes(*in.GetDocument());
     StripDocumentNames(*in.GetDocument());
     if (!in.IsDamaged())
         innerDocuments.clear();

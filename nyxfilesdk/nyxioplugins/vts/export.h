@@ -84,6 +84,7 @@ struct KExport
     KNotice lostTextures{kLostTexturesText};
     KNotice joinedTextures{"Textures with the coordinates of the one below them"};
     KNotice earlyKeys{"Not written: keys before time 0"};
+    KNotice extrapolations{"Not written: how curves go on outside their keys"};
     KNotice otherTakes{"Not written: other takes"};
     KNotice incompleteStacks{"Stacks that are written in part at most"};
     std::map<KString, KNotice> lostKeys; // by property
@@ -112,6 +113,7 @@ struct KPlace
     KNyxXMatrix rotation, matrix;
     KNyxVector4 scaling{1, 1, 1};
     bool isScaled = false; // by any node on the way, even if all together make up for each other
+    int64_t turnCount = 1; // of the frames in which nodes on the way are turned or scaled
 };
 KPlace PlaceBelow(const KExport& state, const KPlace& parent, KNyxNode& node);
 

@@ -246,11 +246,15 @@ const KNyxTakeNode* vts::FindShownTake(const KNyxTakeNodeContainer& object)
 
 KPlace vts::PlaceBelow(const KExport& state, const KPlace& parent, KNyxNode& node)
 {
-    const KSample sample = KSampler(state, node)(0);
+    KSampler sampler(state, node);
+    const KSample sample = sampler(0);
     KPlace place{parent.rotation * sample.rotation,
                  {},
                  parent.scaling * sample.scaling,
-                 parent.isScaled || !(sample.scaling == KNyxVector4(1, 1, 1))};
+                 parent.isScaled || !(sample.scaling == KNyxVector4(1, 1, 1)),
+                 parent.turnCount};
+    if (sampler.r.HasKeys() || sampler.s.HasKeys())
+        place.turnCount = std::max(place.turnCount, state.GetPlan(node).frameCount);
     KgeMatrixScaleRows(place.matrix, place.rotation, place.scaling);
     const KNyxVector4 t = parent.matrix.MultT(sample.translation);
     KgeMatrixSetT(place.matrix, t[0], t[1], t[2]);

@@ -1,5 +1,5 @@
-#include "nyxfilesdk/animation/curve_nodes/curve_node.h"
-#include "nyxfilesdk/animation/curves/curve_key.h"
+#include "nyxfilesdk/animation/curve_nodes/curve_node_walk.h"
+#include "nyxfilesdk/animation/curves/curve.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
@@ -235,11 +235,11 @@ std::vector<KNyxNode*> PlanNodes(KExport& state, KNyxNode& root)
     for (KNyxNodeWalk walk(root); KNyxNode* node = walk.Next();) {
         KMemoryReserve::Checkpoint();
         nodes.push_back(node);
-        path.resize(size_t(walk.GetDepth()) + 1);
-        path.push_back(PlaceBelow(state, path.back(), *node));
         KNodePlan& plan = state.plans[node];
         const KTimeSpan interval = GetOwnInterval(*node);
         plan.frameCount = CountFrames(interval.GetStop());
+        path.resize(size_t(walk.GetDepth()) + 1);
+        path.push_back(PlaceBelow(state, path.back(), *node));
         hasKeys |= interval != KTimeSpan(0, 0);
         if (state.options.animation && interval.GetStart() < KTime(0))
             state.earlyKeys.Add(node->GetName());
@@ -251,6 +251,10 @@ std::vector<KNyxNode*> PlanNodes(KExport& state, KNyxNode& root)
         const bool isKnown = known.contains(node);
         if (!isKnown)
             ChooseKind(state, *node, plan);
+        // The file has a point that these look at, and a horizon: both change with the nodes above.
+        if ((plan.kind == KNodePlan::eSpotlight || plan.kind == KNodePlan::eCamera) &&
+            !state.GetTarget(*node))
+            plan.frameCount = std::max(plan.frameCount, path.end()[-2].turnCount);
         const bool isWritten = plan.kind != KNodePlan::eNothing || plan.hasDummy;
         if (isWritten || isKnown)
             FindSkew(state, path.end()[-2], path.back(), *node);
@@ -336,6 +340,16 @@ bool IsOfShape(const KNyxProperty& property)
     return false;
 }
 
+bool GoesOn(const KFCurveNode& channel)
+{
+    bool goesOn = false;
+    ForEachCurve(channel, nullptr, true, [&](const KFCurve& curve) {
+        goesOn |= curve.KeyGetCount() > 0 && (curve.GetPreExtrapolation() != eExtrapolationConstant ||
+                                              curve.GetPostExtrapolation() != eExtrapolationConstant);
+    });
+    return goesOn;
+}
+
 void NoteLostKeys(KExport& state)
 {
     state.scene->ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
@@ -348,11 +362,14 @@ void NoteLostKeys(KExport& state)
         for (KNyxProperty property = member.GetFirstProperty(); property.IsValid();
              property = member.GetNextProperty(property)) {
             const KFCurveNode* channel = take->FindChannel(property);
-            if (!channel || channel->KeyGetCount(true) == 0 || HasTrack(property) || IsOfShape(property))
+            if (!channel || channel->KeyGetCount(true) == 0 || IsOfShape(property))
                 continue;
             const KString name(property.GetName());
-            state.lostKeys.try_emplace(name, "Not written: keys of " + name)
-                .first->second.Add(node ? node->GetName() : member.GetName(), &member);
+            if (!HasTrack(property))
+                state.lostKeys.try_emplace(name, "Not written: keys of " + name)
+                    .first->second.Add(node ? node->GetName() : member.GetName(), &member);
+            else if (GoesOn(*channel))
+                state.extrapolations.Add(node ? node->GetName() : member.GetName(), &member);
         }
     });
 }
@@ -538,7 +555,7 @@ bool KNyxWriterVTS::Write(KNyxDocument* document, KNyxStreamOptions*)
     for (const KNotice* notice :
          {&s.changedNames, &s.inheritTypes, &s.skewedMeshes, &s.movedNodes, &s.lostPolygons,
           &s.directionalLights, &s.dummyGeometries, &s.deformers, &s.lostTextures, &s.joinedTextures,
-          &s.earlyKeys, &s.otherTakes, &s.incompleteStacks})
+          &s.earlyKeys, &s.extrapolations, &s.otherTakes, &s.incompleteStacks})
         mMessage += notice->GetLine();
     for (const auto& [property, notice] : s.lostKeys)
         mMessage += notice.GetLine();

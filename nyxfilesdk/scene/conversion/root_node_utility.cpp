@@ -26,8 +26,9 @@ KNyxAxisSystem GetSourceAxes(const KNyxXMatrix& root, const KNyxAxisSystem& scen
 
 KNyxSystemUnit GetSourceUnit(const KNyxXMatrix& root, const KNyxSystemUnit& sceneUnit)
 {
+    constexpr double kNothing = 1e-12;             // far less than from millimetres to miles
     const double scale = std::abs(root.GetS()[0]); // mirrors are turns of the axes
-    return {(scale > 1e-6 ? scale : 1) * sceneUnit.GetScaleFactor(), 1};
+    return {(scale > kNothing ? scale : 1) * sceneUnit.GetScaleFactor(), 1};
 }
 
 } // namespace

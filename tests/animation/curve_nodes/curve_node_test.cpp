@@ -291,6 +291,21 @@ TEST(CurveNodeEvaluation, TurnsTheShortestWay)
     }
 }
 
+TEST(CurveNodeEvaluation, TurnsTheShortestWayUpToAJump)
+{
+    for (const unsigned interpolation : {eInterpolationLinear, eInterpolationCubic}) {
+        KNode node = Make(KDataTypeLclRotation::DataType);
+        for (int i = 0; i < 3; ++i) {
+            for (auto [time, angle] : {std::pair(0, 0), {1, 90}, {1, 0}, {2, 40}})
+                node->Get(i)->FCurveGet()->KeySet(node->Get(i)->FCurveGet()->KeyGetCount(), time * kSecond,
+                                                  float(i == 2 ? angle : 0), interpolation, eTangentAuto);
+        }
+        node->SetUseQuaternion(true);
+        for (auto [time, angle] : {std::pair(0.5, 45), {1, 0}, {1.5, 20}})
+            EXPECT_NEAR(Shown(*node, int64_t(time * double(kSecond)))[2], angle, 0.1) << interpolation;
+    }
+}
+
 TEST(CurveNodeEvaluation, HoldsAPoseInEveryRotationOrder)
 {
     for (int order = 0; order < 12; order += 2) {

@@ -290,6 +290,19 @@ TEST(CurveBaking, KeepsStepsBesideOtherMotion)
     }
 }
 
+TEST(CurveBaking, KeepsJumpsBesideOtherMotion)
+{
+    for (const int gap : {0, 1}) { // ticks between the two keys
+        KNode node = Make(1);
+        SetKeys(*node, 0, {{0, 1}, {kSecond, 2}}, eInterpolationLinear);
+        SetKeys(*node, 1, {{0, 0}, {kSecond / 2 - gap, 0}, {kSecond / 2, 90}, {kSecond, 90}},
+                eInterpolationLinear);
+        const KNode baked = BakeChannel(*node, 0);
+        for (KTime time = 0; time <= kSecond; time += kSecond / 400)
+            EXPECT_NEAR(Show(*baked, time, 0)[0], Show(*node, time, 0)[0], 0.01) << time.GetSecondDouble();
+    }
+}
+
 TEST(CurveBaking, KeepsTurnsAndEndsForKeysYearsApart)
 {
     KNode node = Make(KFCurveNode::eLayerEuler, 3);

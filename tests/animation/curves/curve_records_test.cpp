@@ -107,6 +107,24 @@ TEST(CurveRecords, KeepAJumpOfTwoKeysAtOneTime)
     EXPECT_EQ(Values(copy), (KValues{0, 5, 10, 12}));
 }
 
+TEST(CurveRecords, TellTangentsBesideAJumpAsAllReadThem)
+{
+    KFCurve curve;
+    for (auto [time, value] : {std::pair(KTime(0), 0), {kSecond, 5}, {kSecond, 10}, {2 * kSecond, 12}})
+        curve.KeySet(curve.KeyGetCount(), time, float(value));
+    // Parameters that lead along the key's own segment alone
+    EXPECT_EQ(GetKeyText(curve, false), "0 0 U p 0 100 n n 46186157999 5 U p -100 -100 n n "
+                                        "46186158000 10 U p 100 0 n n 92372316000 12 U a n");
+    EXPECT_EQ(curve.KeyGetRightAuto(2), 0) << "a save leaves the curve as it was";
+
+    curve.KeySetLeftDerivative(1, 0);
+    KMemoryFieldFile file(true, [&](KNyx& file) { curve.NyxStore(&file); });
+    KFCurve copy;
+    ASSERT_TRUE(copy.NyxRetrieve(&file));
+    EXPECT_EQ(copy.KeyGetTangeantMode(1), eTangentUserBreak);
+    EXPECT_NEAR(copy.KeyGetLeftDerivative(1), 0, 1e-5);
+}
+
 TEST(CurveRecords, TellTangentsByLetters)
 {
     struct

@@ -59,6 +59,28 @@ TEST(CurveTangents, KeysInALineHaveEqualSlopesInSinglePrecision)
     EXPECT_FLOAT_EQ(curve.KeyGetRightDerivative(1), 50);
 }
 
+TEST(CurveTangents, EndAtJumps)
+{
+    for (const int gap : {0, 1}) { // ticks between the two keys
+        for (const unsigned mode : {eTangentAuto, eTangentTCB}) {
+            KFCurve curve;
+            for (auto [time, value] : {std::pair(KTime(), 0.f),
+                                       {Seconds(1) - gap, 10.f},
+                                       {Seconds(1), 100.f},
+                                       {Seconds(2), 120.f}})
+                curve.KeySet(curve.KeyGetCount(), time, value, eInterpolationCubic, mode);
+            for (auto [time, value] : {std::pair(0.25, 2.5), {0.75, 7.5}, {1, 100}, {1.25, 105}, {1.75, 115}})
+                EXPECT_NEAR(curve.Evaluate(Seconds(time)), value, 1e-3) << gap << mode << time;
+            curve.KeySetLeftDerivative(1, 0);
+            EXPECT_NEAR(curve.KeyGetLeftDerivative(1), mode == eTangentAuto ? 0 : 10, 1e-3);
+        }
+    }
+    KFCurve linear;
+    for (const float value : {0.f, 5.f})
+        linear.KeySet(linear.KeyGetCount(), Seconds(1), value, eInterpolationLinear);
+    EXPECT_EQ(linear.KeyGetRightDerivative(0), 0);
+}
+
 TEST(CurveTangents, ATCBKeyHalfWayThroughAnEaseCanBeEdited)
 {
     KFCurve curve;

@@ -245,6 +245,37 @@ TEST(CurveFilters, KeySyncKeepsTheShapeOfCurves)
     EXPECT_LT(Distance(a, old, -2, 82), 1e-3);
 }
 
+TEST(CurveFilters, KeepJumps)
+{
+    const auto fill = [](KFCurve& curve, int gap) -> KFCurve& {
+        Fill(curve, {0, 10, 50, 60}, 0, eInterpolationLinear);
+        curve.KeySetTime(1, At(1) - gap);
+        curve.KeySetTime(2, At(1));
+        curve.KeySetTime(3, At(2));
+        return curve;
+    };
+    for (const int gap : {0, 1}) { // ticks between the two keys
+        KFCurve old, thinned, faster;
+        fill(old, gap);
+        KFCurveFilterKeyReducer reducer;
+        reducer.SetPrecision(0.1);
+        EXPECT_TRUE(reducer.Apply(fill(thinned, gap)));
+        EXPECT_LT(Distance(thinned, old, 0, 2), 1e-3);
+
+        KFCurveFilterTimeShiftAndScale scale;
+        scale.SetScale(4.0 / 7);
+        EXPECT_TRUE(scale.Apply(fill(faster, gap)));
+        for (const double time : {0.9, 1.1, 1.5})
+            EXPECT_NEAR(faster.Evaluate(At(time * 4 / 7)), old.Evaluate(At(time)), 1e-3) << gap << time;
+
+        Transform transform;
+        fill(*transform.mAngles[0], gap);
+        Fill(*transform.mAngles[1], {0, 20, 40});
+        EXPECT_TRUE(KFCurveFilterGimbleKiller().Apply(*transform.mRotation));
+        EXPECT_LT(Distance(*transform.mAngles[0], old, 0, 2), 1);
+    }
+}
+
 TEST(KeyReducers, FlatStretchesLoseKeys)
 {
     // clang-format off

@@ -913,6 +913,21 @@ TEST_F(ColladaReader, JumpsWhereTwoKeysHaveOneTime)
         for (const auto& [time, place] : places)
             EXPECT_NEAR(curve->Evaluate(time), place, 1e-4) << inputs << time.GetSecondDouble();
     }
+
+    ASSERT_TRUE(Read(File("<node id='n'><translate sid='t'>0 0 0</translate></node>",
+                          Animation("n/t.X", "7 0 5", 3, 1, Source("u", "1 1 2", 3), input))));
+    EXPECT_EQ(Node("n")->GetLocalTFromCurrentTake(Seconds(1) / 2)[0], 7) << "it waits elsewhere";
+
+    // What ends in a tangent of its own keeps it, whatever follows.
+    for (const string cut : {"LINEAR", "STEP", "BEZIER"}) {
+        ASSERT_TRUE(Read(File("<node id='n'><translate sid='t'>0 0 0</translate></node>",
+                              Animation("n/t.X", "0 100 300", 3, 1,
+                                        Source("u", "0 1 1", 3) + Source("i", "0 0 0", 3) +
+                                            "<source id='k'><Name_array count='3'>BEZIER " + cut +
+                                            " BEZIER</Name_array></source>",
+                                        names + "<input semantic='IN_TANGENT' source='#i'/>"))));
+        EXPECT_EQ(Node("n")->LclTranslation.GetKFCurve("X")->KeyGetLeftDerivative(1), 0) << cut;
+    }
 }
 
 TEST_F(ColladaReader, NamesWhatItLeavesOut)

@@ -519,6 +519,7 @@ TEST_F(ColladaWriter, MotionStaysBetweenFrames)
     KFCurve& jumps = Animate(Add("door")->LclTranslation, "X", {7, 0, 5, 10, 12});
     jumps.KeySetTime(1, 1);
     jumps.KeySetTime(2, 3 * kSecond - 1);
+    Animate(Add("figure")->LclTranslation, "X", {-50, 0}).KeySetTime(0, kSecond - 1);
     KNyxNode* turn = Add("turn");
     turn->QuaternionInterpolate.Set(true);
     turn->UpdatePivotsAndLimitsFromProperties();
@@ -537,6 +538,8 @@ TEST_F(ColladaWriter, MotionStaysBetweenFrames)
         EXPECT_NEAR(root.FindChild("lift")->GetLocalTFromCurrentTake(kSecond * 59 / 60)[1], 0, 1e-3);
         for (auto [time, place] : {std::pair(KTime(2), 0), {kSecond * 299 / 100, 5}, {kSecond * 3, 10}})
             EXPECT_NEAR(root.FindChild("door")->GetLocalTFromCurrentTake(time)[0], place, 0.05);
+        for (auto [time, place] : {std::pair(kSecond / 2, -50), {kSecond, 0}})
+            EXPECT_NEAR(root.FindChild("figure")->GetLocalTFromCurrentTake(time)[0], place, 1e-3);
         EXPECT_EQ(root.FindChild("lamp")->Visibility.GetKFCurve()->Evaluate(kSecond), 0);
         for (int64_t frame = 0; frame <= 60; ++frame)
             EXPECT_TRUE(

@@ -102,6 +102,7 @@ TEST_F(FlatFormats, TellWhatTheyLack)
     curve->InitBuffers(2);
     curve->KeySet(0, KTime(0), 0);
     curve->KeySet(1, KTime::kTicksPerSecond, 1);
+    curve->SetPostExtrapolation(eExtrapolationRepetition);
     for (const char* name : {"eye", "spy"})
         Make(name, mScene->GetRootNode())->SetNodeAttribute(KNyxCamera::Create(mManager, ""));
     KNyxLight* light = KNyxLight::Create(mManager, "");
@@ -138,6 +139,7 @@ TEST_F(FlatFormats, TellWhatTheyLack)
         if (name.ends_with("vts")) {
             EXPECT_THAT(mMessage, HasSubstr("Not written: keys of Intensity (1): \"lamp\"\n"));
             EXPECT_THAT(mMessage, Not(HasSubstr("keys of Color")));
+            EXPECT_THAT(mMessage, HasSubstr("how curves go on outside their keys (1): \"square\"\n"));
         } else {
             EXPECT_THAT(mMessage, HasSubstr("Not written: cameras (2): \"eye\", \"spy\"\n"
                                             "Not written: lights (1): \"lamp\"\n"

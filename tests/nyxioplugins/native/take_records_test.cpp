@@ -291,6 +291,33 @@ TEST_P(TakeRecords, KeepTheSpanThatChangedLastWhenTheyBecomeStacksAgain)
     EXPECT_EQ(getStored(), KTimeSpan(0, 3 * kSecond));
 }
 
+TEST_P(TakeRecords, DescribeTheStacksThatTheyBecomeAgain)
+{
+    Animate(mNode->LclTranslation, "walk", 1, 5);
+    KNyxTakeInfo take;
+    take.mName = "walk";
+    take.mDescription = "draft";
+    take.mLocalTimeSpan = take.mReferenceTimeSpan = {0, 50};
+    mScene->SetTakeInfo(take);
+    ExportAs(mScene, kBinary7);
+    KNyxScene* scene = Import();
+    auto* stack = scene->GetSrcObject<KNyxAnimStack>();
+    take.mDescription = "approved";
+    take.mLocalTimeSpan = {0, 70};
+    take.mReferenceTimeSpan = {};
+    scene->CreateTake("walk");
+    scene->SetTakeInfo(take);
+    for (const char* description : {"approved", "final"}) {
+        ExportAs(scene, kBinary7);
+        const auto* stored = Import()->GetSrcObject<KNyxAnimStack>();
+        EXPECT_EQ(stored->Description.Get(), description);
+        EXPECT_EQ(stored->GetLocalTimeSpan(), KTimeSpan(0, 70));
+        EXPECT_EQ(stored->GetReferenceTimeSpan(), KTimeSpan(0, 50));
+        EXPECT_EQ(stack->GetLocalTimeSpan(), KTimeSpan(0, 50)) << "a save changes nothing";
+        stack->Description.Set("final"); // the stack's own counts once a host has changed it
+    }
+}
+
 TEST_P(TakeRecords, LeaveItsSpanToAStackThatAHostCopies)
 {
     KNyxTakeInfo take;

@@ -601,12 +601,12 @@ void AddCharacterPose(KNyxScene& scene, const std::string&)
 /// One key of each kind.
 void SetKeys(KFCurve& curve)
 {
-    curve.KeySet(0, KTime(-1000), 1, eInterpolationConstant, eConstantNext);
+    curve.KeySet(0, KTime(-1'000'000), 1, eInterpolationConstant, eConstantNext);
     curve.KeySet(1, KTime(0), 0.1f, eInterpolationLinear);
-    curve.KeySet(2, KTime(1000), 3, eInterpolationCubic, eTangentUserBreak, 1.5f, -2, eWeightedMask, 0.25f,
-                 0.5f);
-    curve.KeySetTCB(3, KTime(2000), -4, 0.1f, 0.2f, 0.3f);
-    curve.KeySet(4, KTime(3000), 5, eInterpolationCubic, eTangentAuto | eTangentClamp);
+    curve.KeySet(2, KTime(1'000'000), 3, eInterpolationCubic, eTangentUserBreak, 1.5f, -2, eWeightedMask,
+                 0.25f, 0.5f);
+    curve.KeySetTCB(3, KTime(2'000'000), -4, 0.1f, 0.2f, 0.3f);
+    curve.KeySet(4, KTime(3'000'000), 5, eInterpolationCubic, eTangentAuto | eTangentClamp);
     curve.KeySet(5, KTime(KTime::kTicksPerSecond), 1e-20f);
 }
 

@@ -232,6 +232,32 @@ TEST_F(VtsSaves, KeepTheHorizonOfCameras)
     }
 }
 
+TEST_F(VtsSaves, LookWhereTheNodesAboveTurnThem)
+{
+    auto* lamp = KNyxLight::Create(mManager, "");
+    lamp->SetLightType(KNyxLight::eSpot);
+    Add("car");
+    Add("lamp", Node("car"), lamp)->SetDefaultR({0, 0, 45});
+    Add("eye", Node("car"), KNyxCamera::Create(mManager, ""))->SetDefaultR({10, 20, 30});
+    Animate(Node("car")->LclScaling, "X", 1, 1.5);
+    Animate(Node("car")->LclRotation, "X", 0, 60);
+    const auto look = [&] {
+        std::vector<double> values;
+        for (const int frame : {0, 5, 10}) {
+            KNyxVector4 down = GetGlobal("lamp", frame).GetRow(1), ahead = GetGlobal("eye", frame).GetRow(0);
+            down.Normalize();
+            ahead.Normalize();
+            values.insert(values.end(), {down[0], down[1], down[2], ahead[0], ahead[1], ahead[2]});
+        }
+        return values;
+    };
+    const std::vector<double> before = look();
+    ASSERT_TRUE(SaveAndRead()) << mError;
+    EXPECT_THAT(look(), IsNear(before));
+    const KFCurve* roll = Node("eye")->GetCamera()->Roll.GetKFCurve(nullptr);
+    EXPECT_GT(std::abs(roll->Evaluate(GetFrameTime(10)) - roll->Evaluate(0)), 40) << "tilts with the car";
+}
+
 TEST_F(VtsSaves, TakeForATargetOnlyWhatTheCameraFollows)
 {
     TurnOff("Import|AdvOptGrp|FileFormat|Pelmo_vts|Filter");

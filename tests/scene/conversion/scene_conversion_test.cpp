@@ -465,6 +465,17 @@ TEST_F(SceneConversion, CanBePutOnOneNode)
     EXPECT_DOUBLE_EQ(camera->GetFarPlane(), 40) << "converted once";
 }
 
+TEST_F(SceneConversion, RemovesTheRootsOfFarUnits)
+{
+    mScene->GetGlobalSettings().SetSystemUnit(Unit::mm);
+    KNyxNode* wheel = Make("wheel", mRoot);
+    wheel->SetDefaultT({5000, 0, 0});
+    const Axes axes = mScene->GetGlobalSettings().GetAxisSystem();
+    EXPECT_TRUE(KNyxRootNodeUtility::InsertNyxRoot(mScene, axes, Unit::km));
+    EXPECT_TRUE(KNyxRootNodeUtility::RemoveAllNyxRoots(mScene));
+    EXPECT_NEAR(wheel->GetGlobalFromDefaultTake().GetT()[0], 0.005, 1e-9);
+}
+
 TEST_F(SceneConversion, RemovesTheRootsOfAllTurns)
 {
     MakeFull("a", mRoot, 1);
