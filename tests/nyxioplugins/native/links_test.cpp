@@ -400,7 +400,9 @@ TEST_P(Links, LeadToTheSameWhileTheirLibraryGrows)
         auto* joining = KNyxSurfacePhong::Create(mManager, "joining");
         joining->GetShininess().Set(11.0);
         KNyxSurfacePhong* renamed = AddMaterial(woods, "former", 12);
-        KNyxObject* oak = addWood(woods, "oak");
+        auto* forest = KNyxLibrary::Create(mManager, "forest");
+        KNyxObject* oak = forest->CloneAsset(addWood(forest, "oak"), woods);
+        SaveAs(forest, "forest.nyx");
         SaveAs(woods, "woods.nyx");
         woods->CloneAsset(oak, mScene);
         if (first != eScene) {
