@@ -344,8 +344,12 @@ TEST_P(Links, KeepTheirPicturesWhenTheProjectMoves)
         if (isLibrarySaved)
             SaveAs(woods, "old/woods.nyx");
         AddInstance(grain, "inherited");
-        AddInstance(grain, "given");
-        mScene->GetTexture("given")->SetFileName((mFolder / "old/maps/own.png").c_str());
+        woods->CloneAsset(grain, mScene)->SetName("given"); // with its video, once that is there
+        KNyxTexture* given = mScene->GetTexture("given");
+        if (auto* video = given->GetSrcObject<KNyxVideo>())
+            video->SetFileName((mFolder / "old/maps/own.png").c_str());
+        else
+            given->SetFileName((mFolder / "old/maps/own.png").c_str());
         SaveAs(mScene, "old/scene.nyx");
         for (const fs::directory_entry& file : fs::directory_iterator(mFolder / "old"))
             fs::rename(file, mFolder / file.path().filename().c_str());
