@@ -75,8 +75,10 @@ KString CheckMediaInFiles(const KRecordWriter& out)
 void ConnectTexturesOfOthers(KNyxDocument& outermost, const KNyxScene* written)
 {
     for (const KNyxDocument* document : ListDocuments(outermost)) {
+        if (document == written)
+            continue;
         for (int i = 0; auto* geometry = document->GetSrcObject<KNyxGeometry>(i); ++i) {
-            if (document != written && geometry->GetNode())
+            if (geometry->GetNode())
                 ConnectTextures(*geometry);
         }
     }

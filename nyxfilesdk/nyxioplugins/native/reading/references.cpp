@@ -100,8 +100,8 @@ void KReadReferences::ReadSection(KRecordReader& in)
 }
 
 /// Of documents with one path the last one counts. But what lies in a file that is named here comes before
-/// what another project calls the same. Of objects with one name the first one counts: the others joined it
-/// after the reference was written.
+/// what another project calls the same. Of objects with one name the first one counts: the others joined
+/// the document after the reference was written.
 void KReadReferences::Resolve(const KNyxDocument& target)
 {
     std::unordered_map<KString, std::vector<KReference*>> external; // by path
