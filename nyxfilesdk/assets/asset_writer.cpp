@@ -5,6 +5,7 @@
 #include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -49,7 +50,8 @@ class KNyxMissingUrlHandlerAsset : public KNyxProcessorXRefCopy::KNyxMissingUrlH
 class KKeptFileNames
 {
 public:
-    explicit KKeptFileNames(KNyxDocument& document) : mInfo(document.GetDocumentInfo())
+    explicit KKeptFileNames(KNyxDocument& document)
+        : mDocument(&document), mInfo(document.GetDocumentInfo()), mFileStamp(GetFileStamp(document))
     {
         if (mInfo) {
             mUrl = mInfo->DocumentUrl.Get();
@@ -68,6 +70,8 @@ public:
             mInfo->SrcDocumentUrl.Set(mSourceUrl);
             mInfo->SetWorkingFolder(mWorkingFolder);
         }
+        if (mDocument)
+            SetFileStamp(*mDocument, mFileStamp);
         for (const auto& [video, relativeName] : mVideos) {
             if (video)
                 video->SetRelativeFileName(relativeName);
@@ -75,10 +79,12 @@ public:
     }
 
 private:
+    KNyxWeakPointer<KNyxDocument> mDocument;
     KNyxWeakPointer<KNyxDocumentInfo> mInfo;
     nyxURI mUrl;
     nyxURI mSourceUrl;
     KString mWorkingFolder;
+    uint64_t mFileStamp;
     std::vector<std::pair<KNyxWeakPointer<KNyxVideo>, KString>> mVideos;
 };
 

@@ -1,9 +1,12 @@
 #include "nyxfilesdk/documents/native_file.h"
 
+#include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/platform/file_system.h"
+
+#include <algorithm>
 
 namespace nyxsdk_cm_infra
 {
@@ -31,6 +34,37 @@ void KeepNativeFile(KNyxDocument& document, const KString& fileName)
     auto& extras = KNyxObjectInternal::Of(document).MakeExtras();
     extras.mNativeFile = fileName;
     extras.mExportedFile = GetFile(document);
+}
+
+void NoteFile(KNyxDocument& document)
+{
+    RaiseEditStamp();
+    SetFileStamp(document, GetEditStamp());
+}
+
+uint64_t GetFileStamp(const KNyxDocument& document)
+{
+    const auto& extras = KNyxObjectInternal::Of(const_cast<KNyxDocument&>(document)).mExtras;
+    return extras ? extras->mFileStamp : 0;
+}
+
+void SetFileStamp(KNyxDocument& document, uint64_t stamp)
+{
+    KNyxObjectInternal::Of(document).MakeExtras().mFileStamp = stamp;
+}
+
+bool IsInFile(const KNyxObject& object)
+{
+    const auto getPlaceStamp = [](const KNyxObject& placed) {
+        return KNyxObjectInternal::Of(const_cast<KNyxObject&>(placed)).mPlaceStamp;
+    };
+    // Documents around it that have no file of their own are in that of the next one, or have joined it
+    // since.
+    uint64_t placed = getPlaceStamp(object);
+    const KNyxDocument* document = object.GetDocument();
+    for (; document && GetFileStamp(*document) == 0; document = document->GetDocument())
+        placed = std::max(placed, getPlaceStamp(*document));
+    return !document || placed < GetFileStamp(*document);
 }
 
 KString GetFileIdentity(const KString& fileName)

@@ -6,12 +6,21 @@ namespace nyxsdk_cm_infra
 {
 
 class KNyxDocument;
+class KNyxObject;
 
 /// The full name of the file by which others refer to the document. An export to another format gives the
 /// document a new place, but not this name. Empty for none.
 KString GetNativeFile(const KNyxDocument& document);
 /// For exporters, once the document has the place of a file of another format.
 void KeepNativeFile(KNyxDocument& document, const KString& fileName);
+
+/// Called when the document was read or saved: its file holds what lies in it by now. The number tells when
+/// that was.
+void NoteFile(KNyxDocument& document);
+uint64_t GetFileStamp(const KNyxDocument& document);
+void SetFileStamp(KNyxDocument& document, uint64_t stamp);
+/// False for what has joined its document, or got another name, since that was read or saved.
+bool IsInFile(const KNyxObject& object);
 
 /// The same for all paths and links that lead to one file.
 KString GetFileIdentity(const KString& fileName);

@@ -1,4 +1,5 @@
 #include "nyxfilesdk/animation/takes/take_node_container.h"
+#include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/kept_files.h"
@@ -69,6 +70,8 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
         if (document && document == destination && GetClassId().Is(KNyxClassKind::eNode))
             FetchBelongings(*this, *document);
         KKeptFiles::Settle(*this);
+        if (document && document == destination)
+            mInternal->mPlaceStamp = GetEditStamp();
     }
     if (event.GetType() == eDisconnecting && event.GetSrc() == mRootProperty && event.GetDst().IsRoot() &&
         !mInternal->mIsDying && mInternal->mPlaceInWaiting < 0) {

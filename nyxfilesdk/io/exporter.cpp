@@ -241,8 +241,8 @@ bool KNyxExporter::Write(KNyxDocument* document, KNyxStreamOptions* options)
     const KObjectInUse use(document);
     const KString nativeFile = document && !IsNYX() ? GetNativeFile(*document) : KString();
     const bool isWritten = document && WriteAs(KCleanPath(fileName), writer, *document, options);
-    if (isWritten && !nativeFile.IsEmpty())
-        KeepNativeFile(*document, nativeFile);
+    if (isWritten)
+        nativeFile.IsEmpty() ? NoteFile(*document) : KeepNativeFile(*document, nativeFile);
     mState->format = format;
     mFileName = fileName;
     // Every failed write has the same number. The text tells them apart.

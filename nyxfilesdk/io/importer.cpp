@@ -6,6 +6,7 @@
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/documents/kept_files.h"
+#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/fields/field_file.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -463,6 +464,9 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
             info->SrcDocumentUrl.Set(nyxURI(KCleanPath(mFileName)));
             info->SetWorkingFolder(platform::GetCurrentFolder());
         }
+        NoteFile(*document);
+        if (firstNewId) // the file holds nothing of what was there before
+            SetFileStamp(*document, 1);
     }
     reader.GetMessage(mMessage);
     return isRead || FailAs(reader);

@@ -502,7 +502,12 @@ void KNyxObject::SetObjectFlags(EObjectFlag flag, bool value)
 bool KNyxObject::GetObjectFlags(EObjectFlag flag) const { return mInternal->mFlags & flag; }
 void KNyxObject::SetObjectFlags(unsigned int flags) { mInternal->mFlags = flags; }
 unsigned int KNyxObject::GetObjectFlags() const { return mInternal->mFlags; }
-void KNyxObject::SetName(const char* name) { mInternal->mName.SetCurrentName(name); }
+void KNyxObject::SetName(const char* name)
+{
+    if (KString::ViewOf(name) != KString::ViewOf(GetName()))
+        mInternal->mPlaceStamp = GetEditStamp();
+    mInternal->mName.SetCurrentName(name);
+}
 const char* KNyxObject::GetName() const { return mInternal->mName.GetCurrentName(); }
 void KNyxObject::SetInitialName(const char* name) { mInternal->mName.SetInitialName(name); }
 const char* KNyxObject::GetInitialName() const { return mInternal->mName.GetInitialName(); }

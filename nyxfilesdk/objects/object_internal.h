@@ -36,6 +36,7 @@ struct KNyxObjectInternal : KSmallBlock
         std::shared_ptr<KForeignNames> mForeignNames;     // in a document
         std::vector<KString> mPropertiesOfFile;           // which a document has until it is cleared
         KString mNativeFile, mExportedFile;               // see GetNativeFile
+        uint64_t mFileStamp = 0;                          // see NoteFile
     };
 
     KNyxObjectInternal(KNyxSdkManager& manager, const char* name);
@@ -58,6 +59,7 @@ struct KNyxObjectInternal : KSmallBlock
     int mUpdateId = -1;
     KName mName;
     uint64_t mUniqueId;
+    uint64_t mPlaceStamp = 0;                     // when it joined its document, or was renamed there
     std::unique_ptr<KExtras> mExtras;             // null until it is first needed
     KNyxWeakPointerBase* mWeakPointers = nullptr; // the first one to the object
     int mContentLockCount = 1;

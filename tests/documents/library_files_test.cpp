@@ -2,6 +2,7 @@
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/documents/bindings/binding_operator.h"
 #include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
@@ -62,4 +63,33 @@ TEST_P(LibraryFiles, KeepTakes)
     ASSERT_TRUE(importer->Initialize(mPath.c_str()) && importer->Import(read));
     place = read->GetSrcObject<KNyxTexture>()->FindProperty("Translation");
     EXPECT_NE(place.GetSrcObject<KNyxAnimCurveNode>(), nullptr);
+}
+
+TEST_P(LibraryFiles, KeepTexturesInTheLayersOfMeshes)
+{
+    KNyxLibrary* library = KNyxLibrary::Create(mManager, "walls");
+    KNyxNode* wall = KNyxNode::Create(library, "wall");
+    KNyxMesh* mesh = KNyxMesh::Create(library, "");
+    wall->SetNodeAttribute(mesh);
+    mesh->InitControlPoints(3);
+    mesh->BeginPolygon();
+    for (int point : {0, 1, 2})
+        mesh->AddPolygon(point);
+    mesh->EndPolygon();
+    auto* textures = KNyxLayerElementTexture::Create(mesh, "");
+    textures->SetMappingMode(KNyxLayerElement::eAllSame);
+    textures->GetDirectArray().Add(KNyxTexture::Create(library, "brick"));
+    textures->GetIndexArray().Add(0);
+    mesh->GetLayer(mesh->CreateLayer())->SetTextures(KNyxLayerElement::eDiffuseTextures, textures);
+    Export(library);
+
+    library = KNyxLibrary::Create(mManager, "");
+    KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+    ASSERT_TRUE(importer->Initialize(mPath.c_str()) && importer->Import(library));
+    mScene->GetRootNode()->AddChild(library->GetSrcObject<KNyxNode>());
+    mesh = ThereAndBack()->FindNodeByName("wall")->GetMesh();
+    textures = mesh->GetLayer(0)->GetTextures(KNyxLayerElement::eDiffuseTextures);
+    ASSERT_TRUE(textures && textures->GetDirectArray().GetCount() == 1);
+    EXPECT_STREQ(textures->GetDirectArray().GetAt(0)->GetName(), "brick");
+    EXPECT_EQ(textures->GetIndexArray().GetAt(0), 0);
 }

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/native/native_writer.h"
 
 #include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/fileio/fields/field_header.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/geometry.h"
@@ -14,6 +15,7 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/prepared_document.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/platform/file_system.h"
+#include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/utilities/images/document_videos.h"
 
@@ -67,6 +69,19 @@ KString CheckMediaInFiles(const KRecordWriter& out)
     return names.IsEmpty() ? names
                            : "The old file alone holds " + names +
                                  ", without copies beside it. Read it again, or save under another name";
+}
+
+/// In documents that are no scenes, or lie in the written one. Files know textures of layers by their nodes.
+void ConnectTexturesOfOthers(KNyxDocument& outermost, const KNyxScene* written)
+{
+    for (const KNyxDocument* document : ListDocuments(outermost)) {
+        if (document == written)
+            continue;
+        for (int i = 0; auto* geometry = document->GetSrcObject<KNyxGeometry>(i); ++i) {
+            if (geometry->GetNode())
+                ConnectTextures(*geometry);
+        }
+    }
 }
 
 } // namespace
@@ -141,6 +156,7 @@ bool KNativeWriter::Write(KNyxDocument* document, KNyxStreamOptions* options)
     {
         KPreparedDocument prepared;
         prepared.belongings.AddBelongings(*document);
+        ConnectTexturesOfOthers(*document, scene);
         if (scene) {
             std::unordered_set<const KNyxLayerContainer*> kept;
             for (int i = 0; auto* geometry = scene->GetSrcObject<KNyxGeometry>(i); ++i) {

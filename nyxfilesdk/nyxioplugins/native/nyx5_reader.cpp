@@ -62,6 +62,7 @@ bool ReadVersion5Scene(KRecordReader& in, const KNyxStreamOptionsNyxReader* opti
 
     // From here on objects end that the reader still knows.
     KMemoryReserve::Checkpoint();
+    CompleteGeometries(scene);
     TakeOverProducerCameras(scene);
     ReadSwitcher(in, scene);
     CompleteOlderScene(in, scene);

@@ -73,6 +73,7 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
     KTakeStacks::LeaveToTakes(document);
 
     KMemoryReserve::Checkpoint();
+    CompleteGeometries(document);
     if (scene) {
         TakeOverProducerCameras(*scene);
         ReadSwitcher(in, *scene);

@@ -52,6 +52,7 @@ bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
     ReadEmbeddedAssets(in);
 
     KMemoryReserve::Checkpoint();
+    CompleteGeometries(*in.GetDocument());
     if (scene) {
         TakeOverProducerCameras(*scene);
         ReadSwitcher(in, *scene);

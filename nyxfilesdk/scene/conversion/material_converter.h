@@ -35,8 +35,12 @@ private:
     KNyxSdkManager& mManager;
 };
 
-/// KNyxScene::ConnectMaterials for one geometry.
+// Functions of KNyxScene for one geometry
+
 void ConnectMaterials(KNyxGeometry& geometry);
+void ConnectTextures(KNyxGeometry& geometry);
+void BuildTextureLayersDirectArray(KNyxGeometry& geometry);
+
 /// For readers that add to a scene: ConnectTexturesToMaterials for the objects that were made from that id
 /// on.
 bool ConnectNewTexturesToMaterials(KNyxScene& scene, uint64_t firstId);

@@ -484,24 +484,24 @@ void ConnectMaterials(KNyxGeometry& geometry)
 
 void KNyxScene::ConnectMaterials() { ForEachMember<KNyxGeometry>(nyxsdk_cm_infra::ConnectMaterials); }
 
-void KNyxScene::ConnectTextures()
+void ConnectTextures(KNyxGeometry& geometry)
 {
-    ForEachMember<KNyxGeometry>([](KNyxGeometry& geometry) {
-        const KLoadedContent content(geometry);
-        const KObjects<KNyxNode> nodes = GetNodes(geometry);
-        ForEachTextureElement(geometry, [&](KNyxLayerElementTexture& element, auto) {
-            if (nodes.empty())
-                return element.Destroy();
-            element.ConvertDirectToIndexToDirect();
-            if (element.GetReferenceMode() != KNyxLayerElement::eIndexToDirect)
-                return;
-            const KObjects<KNyxTexture> textures = GetValues(element);
-            for (KNyxNode* node : nodes)
-                ConnectMissing(*node, textures);
-            ChangeIndices(element, [&](int index) { return index < int(textures.size()) ? index : -1; });
-        });
+    const KLoadedContent content(geometry);
+    const KObjects<KNyxNode> nodes = GetNodes(geometry);
+    ForEachTextureElement(geometry, [&](KNyxLayerElementTexture& element, auto) {
+        if (nodes.empty())
+            return element.Destroy();
+        element.ConvertDirectToIndexToDirect();
+        if (element.GetReferenceMode() != KNyxLayerElement::eIndexToDirect)
+            return;
+        const KObjects<KNyxTexture> textures = GetValues(element);
+        for (KNyxNode* node : nodes)
+            ConnectMissing(*node, textures);
+        ChangeIndices(element, [&](int index) { return index < int(textures.size()) ? index : -1; });
     });
 }
+
+void KNyxScene::ConnectTextures() { ForEachMember<KNyxGeometry>(nyxsdk_cm_infra::ConnectTextures); }
 
 void KNyxScene::ReindexMaterialConnections()
 {
@@ -525,17 +525,20 @@ void KNyxScene::BuildMaterialLayersDirectArray()
     });
 }
 
+void BuildTextureLayersDirectArray(KNyxGeometry& geometry)
+{
+    const KNyxNode* node = geometry.GetNode();
+    ForEachTextureElement(geometry, [node](KNyxLayerElementTexture& element, ELayerElementType type) {
+        if (node && element.UsesIndexArray())
+            TakeOverTextures(element, *node);
+        else if (node && type == KNyxLayerElement::eDiffuseTextures)
+            FillUp(element, *node);
+    });
+}
+
 void KNyxScene::BuildTextureLayersDirectArray()
 {
-    ForEachMember<KNyxGeometry>([](KNyxGeometry& geometry) {
-        const KNyxNode* node = geometry.GetNode();
-        ForEachTextureElement(geometry, [node](KNyxLayerElementTexture& element, ELayerElementType type) {
-            if (node && element.UsesIndexArray())
-                TakeOverTextures(element, *node);
-            else if (node && type == KNyxLayerElement::eDiffuseTextures)
-                FillUp(element, *node);
-        });
-    });
+    ForEachMember<KNyxGeometry>(nyxsdk_cm_infra::BuildTextureLayersDirectArray);
 }
 
 void KNyxScene::FixInheritType(KNyxNode* node)

@@ -344,8 +344,12 @@ TEST_P(Links, KeepTheirPicturesWhenTheProjectMoves)
         if (isLibrarySaved)
             SaveAs(woods, "old/woods.nyx");
         AddInstance(grain, "inherited");
-        AddInstance(grain, "given");
-        mScene->GetTexture("given")->SetFileName((mFolder / "old/maps/own.png").c_str());
+        woods->CloneAsset(grain, mScene)->SetName("given"); // with its video, once that is there
+        KNyxTexture* given = mScene->GetTexture("given");
+        if (auto* video = given->GetSrcObject<KNyxVideo>())
+            video->SetFileName((mFolder / "old/maps/own.png").c_str());
+        else
+            given->SetFileName((mFolder / "old/maps/own.png").c_str());
         SaveAs(mScene, "old/scene.nyx");
         for (const fs::directory_entry& file : fs::directory_iterator(mFolder / "old"))
             fs::rename(file, mFolder / file.path().filename().c_str());
@@ -372,6 +376,57 @@ TEST_P(Links, LeadToNoneOfTwoLibrariesWithOneNameInAFile)
     SaveAs(mScene, "scene.nyx");
     OpenElsewhere();
     EXPECT_EQ(GetValues(), values);
+}
+
+TEST_P(Links, LeadToTheSameWhileTheirLibraryGrows)
+{
+    // Tools often give all textures one name.
+    auto addWood = [&](KNyxLibrary* woods, const char* name) {
+        KNyxSurfacePhong* wood = AddMaterial(woods, name, double(strlen(name)));
+        auto* grain = KNyxTexture::Create(woods, "texture");
+        std::ofstream(mFolder / name) << name;
+        grain->SetFileName((mFolder / name).c_str());
+        wood->GetDiffuseColor().ConnectSrcObject(grain);
+        return wood;
+    };
+    auto getPictures = [&] {
+        std::map<std::string, std::string> pictures;
+        for (int i = 0; const auto* material = mScene->GetMaterial(i); ++i) {
+            const auto* grain = material->FindProperty("DiffuseColor").GetSrcObject<KNyxTexture>();
+            pictures[material->GetName()] = grain ? grain->GetFileName() : "none";
+        }
+        return pictures;
+    };
+    enum EFirst { eScene, eGrownScene, eLibraryElsewhere };
+    for (const EFirst first : {eScene, eGrownScene, eLibraryElsewhere}) {
+        SCOPED_TRACE(first);
+        auto* woods = KNyxLibrary::Create(mManager, "woods");
+        auto* joining = KNyxSurfacePhong::Create(mManager, "joining");
+        joining->GetShininess().Set(11.0);
+        KNyxSurfacePhong* renamed = AddMaterial(woods, "former", 12);
+        auto* forest = KNyxLibrary::Create(mManager, "forest");
+        KNyxObject* oak = forest->CloneAsset(addWood(forest, "oak"), woods);
+        SaveAs(forest, "forest.nyx");
+        SaveAs(woods, "woods.nyx");
+        woods->CloneAsset(oak, mScene);
+        if (first != eScene) {
+            woods->CloneAsset(addWood(woods, "ebony"), mScene);
+            woods->ConnectSrcObject(joining);
+            renamed->SetName("renamed");
+            for (KNyxObject* material : {joining, renamed})
+                AddInstance(material, material->GetName());
+        }
+        const std::map<std::string, double> values = GetValues();
+        const std::map<std::string, std::string> pictures = getPictures();
+        SaveAs(mScene, "scene.nyx");
+        if (first == eScene)
+            addWood(woods, "ebony");
+        SaveAs(woods, first == eLibraryElsewhere ? "more woods.nyx" : "woods.nyx");
+        OpenElsewhere();
+        EXPECT_EQ(GetValues(), values);
+        EXPECT_EQ(getPictures(), pictures);
+        mScene = KNyxScene::Create(mManager, "scene");
+    }
 }
 
 TEST_P(Links, EndWhereAMovePartsInstanceAndOriginal)

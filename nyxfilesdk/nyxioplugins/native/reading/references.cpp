@@ -99,8 +99,9 @@ void KReadReferences::ReadSection(KRecordReader& in)
     }
 }
 
-/// Of documents with one path, and of objects with one name, the last one counts. But what lies in a file
-/// that is named here comes before what another project calls the same.
+/// Of documents with one path the last one counts. But what lies in a file that is named here comes before
+/// what another project calls the same. Of objects with one name the first one counts: the others joined
+/// the document after the reference was written.
 void KReadReferences::Resolve(const KNyxDocument& target)
 {
     std::unordered_map<KString, std::vector<KReference*>> external; // by path
@@ -125,7 +126,7 @@ void KReadReferences::Resolve(const KNyxDocument& target)
         const auto wanted = external.find(document->GetPathToRootDocument());
         std::unordered_map<KString, KNyxObject*> members;
         for (int j = 0; KNyxObject* member = document->GetSrcObject(j); ++j)
-            members[member->GetNameWithNameSpacePrefix()] = member;
+            members.try_emplace(member->GetNameWithNameSpacePrefix(), member);
         for (KReference* reference : wanted->second) {
             if (auto found = members.find(reference->objectName); found != members.end())
                 reference->object = found->second;

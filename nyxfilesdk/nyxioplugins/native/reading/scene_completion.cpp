@@ -338,9 +338,16 @@ void CreateProducerCameras(KNyxGlobalCameraSettings& settings)
     settings.SetDefaultViewingMode(viewingMode);
 }
 
+void CompleteGeometries(KNyxDocument& outermost)
+{
+    for (const KNyxDocument* document : ListDocuments(outermost)) {
+        for (int i = 0; auto* geometry = document->GetSrcObject<KNyxGeometry>(i); ++i)
+            BuildTextureLayersDirectArray(*geometry);
+    }
+}
+
 void CompleteScene(KRecordReader& in, KNyxScene& scene)
 {
-    scene.BuildTextureLayersDirectArray();
     scene.FixInheritType(scene.GetRootNode());
     RenumberCameras(in, scene);
 }

@@ -22,7 +22,9 @@ void ResolveMediaFileNames(KNyxDocument& document, KNyx& file);
 /// Files hold the producer cameras and the switcher as nodes. The settings of the scene take over the values
 /// of the cameras, whose nodes go, and the switcher itself.
 void TakeOverProducerCameras(KNyxScene& scene);
-/// Textures of layers, the scaling of older nodes, the numbers of switched cameras.
+/// Layers know their textures, also in documents that are no scenes: their nodes may go into one.
+void CompleteGeometries(KNyxDocument& outermost);
+/// The scaling of older nodes, the numbers of switched cameras.
 void CompleteScene(KRecordReader& in, KNyxScene& scene);
 /// The same with what version 6 has in other places: materials and backgrounds of cameras.
 void CompleteOlderScene(KRecordReader& in, KNyxScene& scene);

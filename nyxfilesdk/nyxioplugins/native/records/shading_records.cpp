@@ -467,7 +467,8 @@ KString GetNameInFile(KNyx& sceneFile, const KNyxVideo& video, const KString& pa
 void WriteVideo(KRecordWriter& out, KNyxObject& object)
 {
     auto& video = static_cast<KNyxVideo&>(object);
-    if (out.GetOriginal(video)) {
+    // One with a picture of its own tells all of that, or nobody would find it in another place.
+    if (out.GetOriginal(video) && KNyxXRefManager::GetHolder(video.Path) != &video) {
         WriteProperties(out, video);
         WriteObjectFlags(out, video);
         return;
@@ -527,7 +528,7 @@ bool ReadVideo(KRecordReader& in, KNyxObject& object)
     auto& video = static_cast<KNyxVideo&>(object);
     ReadProperties(in, video);
     ReadObjectFlags(in, video);
-    // Only an instance whose original readers may miss tells all.
+    // Most instances tell no more.
     if (KNyxCast<KNyxVideo>(video.GetReferenceTo()) && in.GetFile().FieldGetInstanceCount("Type") == 0)
         return true;
 

@@ -298,7 +298,7 @@ void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
         auto isFound = [&](const KNyxObject& original) {
             const bool isOpen = next.document && !next.isInternal;
             return next.isSaved && !(isOpen && (names.IsShared(next) || IsUnsaved(original) ||
-                                                IsRootNode(original, next.document) ||
+                                                !IsInFile(original) || IsRootNode(original, next.document) ||
                                                 LeadsBack(original, out.GetDocument())));
         };
         for (const KNyxObject* original : next.originals) {

@@ -71,42 +71,65 @@ struct KWrittenObject
 {
     KNyxObject* object;
     const KObjectKind* kind;
-    std::tuple<int, int, ptrdiff_t> order; // its pass, how often it is an instance of an instance, its place
+    std::tuple<int, ptrdiff_t, int, ptrdiff_t> order; // its pass, its turn as below, its own place
 };
 
-/// Tells how often an object is an instance of an instance.
-class KInstanceDepths
+/// Objects come in the order of their places, but instances wait for their originals. Else what joins the
+/// document later might come ahead of an instance with its name, and links would lead there.
+class KInstanceTurns
 {
 public:
-    explicit KInstanceDepths(KRecordWriter& out) : mOut(out) {}
+    KInstanceTurns(KRecordWriter& out, const KDocumentContent& content) : mOut(out), mContent(content) {}
 
-    /// A model also waits for the original of its attribute.
-    int Get(const KNyxObject& object)
+    /// The last place of the object and its originals, and how often it is an instance of an instance. A
+    /// model also waits for the original of its attribute.
+    std::pair<ptrdiff_t, int> Get(const KNyxObject& object, ptrdiff_t place)
     {
         const auto* node = KNyxCast<KNyxNode>(&object);
         const KNyxObject* attribute = node ? FindInsideAttribute(mOut, *node) : nullptr;
-        return std::max(GetOwn(object), attribute ? GetOwn(*attribute) : 0);
+        std::pair<ptrdiff_t, int> turn{place, 0};
+        for (const KNyxObject* part : {&object, attribute}) {
+            if (part && part->GetReferenceTo())
+                turn = std::max(turn, GetOwn(*part));
+        }
+        return turn;
     }
 
 private:
-    int GetOwn(const KNyxObject& object)
+    std::pair<ptrdiff_t, int> GetOwn(const KNyxObject& object)
     {
         std::vector<const KNyxObject*> unknown;
-        int depth = 0;
-        for (const KNyxObject* next = &object; next->GetReferenceTo(); next = next->GetReferenceTo()) {
+        std::pair<ptrdiff_t, int> turn{0, -1};
+        for (const KNyxObject* next = &object; next; next = next->GetReferenceTo()) {
             if (const auto known = mKnown.find(next); known != mKnown.end()) {
-                depth = known->second;
+                turn = known->second;
                 break;
             }
             unknown.push_back(next);
         }
-        for (; !unknown.empty(); unknown.pop_back())
-            mKnown[unknown.back()] = ++depth;
-        return depth;
+        for (; !unknown.empty(); unknown.pop_back()) {
+            turn = {std::max(turn.first, FindPlace(*unknown.back())), turn.second + 1};
+            mKnown[unknown.back()] = turn;
+        }
+        return turn;
+    }
+
+    /// 0 for what is not in the file.
+    ptrdiff_t FindPlace(const KNyxObject& object)
+    {
+        if (mPlaces.empty()) { // most documents have no instances
+            for (const KDocumentContent::KMember& member : mContent.GetMembers())
+                mPlaces.emplace(member.object, ptrdiff_t(mPlaces.size()) + 1);
+        }
+        const KNyxObject* node = FindHoldingNode(mOut, object);
+        const auto found = mPlaces.find(node ? node : &object);
+        return found != mPlaces.end() ? found->second : 0;
     }
 
     KRecordWriter& mOut;
-    std::unordered_map<const KNyxObject*, int> mKnown;
+    const KDocumentContent& mContent;
+    std::unordered_map<const KNyxObject*, ptrdiff_t> mPlaces;
+    std::unordered_map<const KNyxObject*, std::pair<ptrdiff_t, int>> mKnown;
 };
 
 /// The document is the one that readers make the object in.
@@ -144,12 +167,13 @@ std::vector<KWrittenObject> OrderObjects(KRecordWriter& out, const KDocumentCont
     std::vector<KWrittenObject> objects;
     objects.reserve(content.GetMembers().size());
     KTurns turns(out);
-    KInstanceDepths depths(out);
+    KInstanceTurns instances(out, content);
     ptrdiff_t place = 0;
     for (const auto [member, home] : content.GetMembers()) {
         // Before version 7 objects move into the documents inside only after they are read.
         const KNyxDocument* document = isVersion7 ? home : &out.GetDocument();
         const KTurn turn = turns.Find(*member);
+        ++place;
         if (const auto* camera = KNyxCast<KNyxCamera>(member); camera && !out.Is(kVersion5))
             WarnOfLostBackground(*camera);
         if (IsRootNode(*member, document) && HasOwnValues(static_cast<const KNyxNode&>(*member)))
@@ -160,12 +184,13 @@ std::vector<KWrittenObject> OrderObjects(KRecordWriter& out, const KDocumentCont
             WarnOfLoss(*member, "it is only read as a member of a scene");
         if (!isVersion7 && member->GetClassId().Is(KNyxClassKind::eScene))
             WarnOfLoss(*member, "a scene inside another document is read as a plain document");
-        objects.push_back({member, turn.kind, {turn.pass, depths.Get(*member), ++place}});
+        const auto [last, depth] = instances.Get(*member, place);
+        objects.push_back({member, turn.kind, {turn.pass, last, depth, place}});
     }
     auto addLast = [&](KNyxObject* object) {
         if (const KTurn turn = object ? turns.Find(*object) : KTurn(); turn.pass != 0)
             objects.push_back(
-                {object, turn.kind, {isVersion7 ? turn.pass : kProducerPass, INT_MAX, ++place}});
+                {object, turn.kind, {isVersion7 ? turn.pass : kProducerPass, PTRDIFF_MAX, 0, ++place}});
     };
     for (const auto& [node, changedCamera] : content.GetProducers()) {
         addLast(node);

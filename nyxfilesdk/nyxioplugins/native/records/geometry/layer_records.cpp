@@ -292,7 +292,7 @@ void WriteTextures(KRecordWriter& out, const char* name, const KNyxLayerElementT
 {
     out.Put("BlendMode", GetWord(kBlendModes, element.GetBlendMode()));
     out.Put("TextureAlpha", element.GetAlpha());
-    // Only scenes fill the direct array. Without it the indices count the textures of the node already.
+    // Without a direct array the indices count the textures of the node already.
     if (!HasValues(element))
         return WriteElementValues(out, name, element.GetIndexArray());
     const std::vector<int> textures = FindNodeTextures(element, node);
