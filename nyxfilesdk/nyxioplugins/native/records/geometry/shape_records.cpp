@@ -231,9 +231,8 @@ void AddToDocument(const KRecordReader& in, KNyxObject& object)
 void ConnectNamedNodes(KRecordReader& in, KNyxCluster& cluster)
 {
     auto findNode = [&](const KString& name) {
-        return name.IsEmpty()
-                   ? nullptr
-                   : KNyxCast<KNyxNode>(in.FindObject(in.GetId(KNyxSdkManager::PrefixName("Model::", name))));
+        KNyxObject* node = in.FindObject(in.GetId("Model::" + name)); // "rig::hip" has a name space
+        return KNyxCast<KNyxNode>(node ? node : in.FindObject(in.GetNodeId(name)));
     };
     cluster.SetLink(findNode(cluster.mLinkName));
     cluster.SetAssociateModel(findNode(cluster.mAssociateModelName));
