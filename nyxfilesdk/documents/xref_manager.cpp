@@ -103,6 +103,8 @@ const char* KNyxXRefManager::GetXRefProjectUrl(int index) const
 
 std::vector<KString> KNyxXRefManager::SplitUrls(const KString& urls)
 {
+    if (urls.Find('|') >= 0 && UrlExist(urls))
+        return {urls};
     std::vector<KString> result;
     KTokenWalker tokens(urls, "|");
     for (std::string_view token; tokens.Next(token);)
@@ -125,7 +127,8 @@ int KNyxXRefManager::GetUrlCount(const KNyxProperty& property)
 
 KString KNyxXRefManager::GetUrl(const KNyxProperty& property, int index)
 {
-    return CleanUrl(property.Get<KString>().GetToken(index, "|"));
+    const std::vector<KString> urls = SplitUrls(property.Get<KString>());
+    return size_t(index) < urls.size() ? CleanUrl(urls[size_t(index)]) : KString();
 }
 
 std::vector<KString> KNyxXRefManager::GetUrls(const KNyxProperty& property)

@@ -48,11 +48,11 @@ public:
     }
     bool HasXRefProject(const char* name) const { return GetXRefProjectUrl(name); }
 
-    // A property may hold several URLs, separated by "|".
+    // A property may hold several URLs, separated by "|". A file that is there may have one in its name.
 
     static std::vector<KString> SplitUrls(const KString& urls);
     static KString JoinUrls(const std::vector<KString>& urls);
-    static int GetUrlCount(const KString& urls) { return urls.GetTokenCount("|"); }
+    static int GetUrlCount(const KString& urls) { return int(SplitUrls(urls).size()); }
     static int GetUrlCount(const KNyxProperty& property);
     /// As a cleaned path, unless it has a scheme such as "http://".
     static KString GetUrl(const KNyxProperty& property, int index);

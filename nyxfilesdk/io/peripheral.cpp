@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/objects/object.h"
 #include "nyxfilesdk/platform/file_system.h"
+#include "nyxfilesdk/platform/process.h"
 
 #include <algorithm>
 #include <iterator>
@@ -79,14 +80,28 @@ bool KNyxTempFileStream::Seek(int64_t position) { return mFile && fseeko(mFile, 
 bool KNyxTempFileStream::Flush() { return mFile && std::fflush(mFile) == 0; }
 int64_t KNyxTempFileStream::GetPosition() const { return mFile ? ftello(mFile) : -1; }
 
-TempFilePeripheral::~TempFilePeripheral() { mStream.Discard(); }
+TempFilePeripheral::~TempFilePeripheral()
+{
+    if (mProcess == platform::GetProcessId())
+        mStream->Discard();
+}
 
 void TempFilePeripheral::Reset()
 {
-    mStream.Discard();
+    BeginOwnFile();
+    mStream->Discard();
     mPlaces.clear();
     mFree = {{0, mMaxFileSize}};
-    mStream.Open();
+    mStream->Open();
+}
+
+void TempFilePeripheral::BeginOwnFile()
+{
+    if (const int process = platform::GetProcessId(); mProcess != process) {
+        mStream = std::make_shared<KNyxTempFileStream>();
+        mProcess = process;
+        mFree = {{0, mMaxFileSize}};
+    }
 }
 
 bool TempFilePeripheral::StoreContent(KNyxObject* object)
@@ -94,6 +109,7 @@ bool TempFilePeripheral::StoreContent(KNyxObject* object)
     KCountingStream counter;
     if (!object || !object->ContentIsLoaded() || !object->ContentWriteTo(counter))
         return false;
+    BeginOwnFile();
     const int64_t size = counter.count + 1;
     const auto findFree = [&] {
         return std::ranges::find_if(mFree,
@@ -114,18 +130,18 @@ bool TempFilePeripheral::StoreContent(KNyxObject* object)
         return false;
 
     const auto [begin, end] = *free;
-    if (!mStream.Open() || !mStream.Seek(begin))
+    if (!mStream->Open() || !mStream->Seek(begin))
         return false;
-    const bool isWritten = mStream.Write(&kUsed, 1) == 1 && object->ContentWriteTo(mStream);
+    const bool isWritten = mStream->Write(&kUsed, 1) == 1 && object->ContentWriteTo(*mStream);
     // Also after a failure: what is left over would fail the next seek.
-    if (!mStream.Flush() || !isWritten)
+    if (!mStream->Flush() || !isWritten)
         return false;
     mFree.erase(free);
     if (begin + size < end)
         mFree.emplace(begin + size, end);
     if (const auto former = mPlaces.find(id); former != mPlaces.end())
         Release(former);
-    mPlaces[id] = {begin, begin + size, object};
+    mPlaces[id] = {begin, begin + size, object, mStream};
     return true;
 }
 
@@ -143,7 +159,10 @@ void TempFilePeripheral::Release(KPlaces::iterator place)
 {
     const int64_t begin = place->second.mBegin;
     int64_t end = place->second.mEnd;
+    const bool isOwn = place->second.mStream == mStream;
     mPlaces.erase(place);
+    if (!isOwn)
+        return;
     if (const auto next = mFree.find(end); next != mFree.end()) {
         end = next->second;
         mFree.erase(next);
@@ -158,9 +177,14 @@ void TempFilePeripheral::Release(KPlaces::iterator place)
 bool TempFilePeripheral::RestoreContent(KNyxObject* object)
 {
     auto place = object ? mPlaces.find(object->GetUniqueID()) : mPlaces.end();
+    if (place == mPlaces.end())
+        return false;
+    const std::shared_ptr<KNyxTempFileStream> stream = place->second.mStream;
     unsigned char mark = 0;
-    return place != mPlaces.end() && mStream.Seek(place->second.mBegin) && mStream.Read(&mark, 1) == 1 &&
-           mark == kUsed && object->ContentReadFrom(mStream);
+    const bool isRead = stream->Seek(place->second.mBegin) && stream->Read(&mark, 1) == 1 && mark == kUsed &&
+                        object->ContentReadFrom(*stream);
+    stream->Flush(); // forked processes share the place where a file is read, but not what was read ahead
+    return isRead;
 }
 
 } // namespace nyxsdk_cm_infra

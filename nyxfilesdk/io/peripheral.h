@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <map>
+#include <memory>
 #include <unordered_map>
 
 namespace nyxsdk_cm_infra
@@ -48,6 +49,9 @@ private:
 
 /// Keeps the content of objects in one temporary file, until the object ends or Reset. Content that is stored
 /// anew gets another place, and its old one is free for what comes next.
+///
+/// A process that the host has forked stores in a file of its own. What was stored before it reads from that
+/// of its parent, which waits for it: else either may read what the other one is at.
 class NYXSDK_API TempFilePeripheral : public KNyxPeripheral
 {
 public:
@@ -68,14 +72,17 @@ private:
         int64_t mBegin;
         int64_t mEnd;
         KNyxWeakPointer<KNyxObject> mObject;
+        std::shared_ptr<KNyxTempFileStream> mStream;
     };
     using KPlaces = std::unordered_map<uint64_t, KPlace>;
 
+    void BeginOwnFile();
     void Release(KPlaces::iterator place);
     void ReleaseEndedObjects();
 
-    KNyxTempFileStream mStream;
-    KPlaces mPlaces; // by the objects' unique ids, which no later object has
+    std::shared_ptr<KNyxTempFileStream> mStream;
+    int mProcess = 0; // whose stream it is
+    KPlaces mPlaces;  // by the objects' unique ids, which no later object has
     int64_t mMaxFileSize;
     std::map<int64_t, int64_t> mFree{{0, mMaxFileSize}}; // the ends of all other places, by their beginnings
 };

@@ -121,7 +121,8 @@ public:
     /// Destroys this manager's objects of the class first.
     void UnregisterRuntimeNyxClass(const char* className);
 
-    // Data types, the same for all managers.
+    // Data types, the same for all managers. They end with the last one: a host that keeps one of its own
+    // makes it anew for the next manager.
 
     static KNyxDataType CreateNyxDataType(const char* name, ENyxType type);
     /// The first one of that name; DTNone when there is none.

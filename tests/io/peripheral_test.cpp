@@ -137,6 +137,27 @@ TEST_F(Peripheral, GivesThePlacesOfObjectsThatEndedToOthers)
     }
 }
 
+TEST_F(Peripheral, LeavesAForkedProcessAFileOfItsOwn)
+{
+    TempFilePeripheral file;
+    mDocument->SetPeripheral(&file);
+    KNyxMesh* meshes[] = {mMesh, KNyxMesh::Create(mDocument, "")};
+    for (int i : {0, 1}) {
+        SetPoint(meshes[i], i + 1);
+        ASSERT_EQ(meshes[i]->ContentUnload(), 1);
+    }
+    auto isKept = [&] { // and stored anew, in the other order
+        bool isRight = true;
+        for (int i : {1, 0})
+            isRight &= meshes[i]->ContentLoad() && GetPoint(meshes[i]) == i + 1;
+        return isRight && meshes[1]->ContentUnload() && meshes[0]->ContentUnload();
+    };
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EXIT(std::exit(isKept() && isKept() ? 0 : 1), testing::ExitedWithCode(0), "");
+    EXPECT_TRUE(isKept());
+    mDocument->SetPeripheral(nullptr);
+}
+
 TEST_F(Peripheral, DropsContentForGood)
 {
     mDocument->SetPeripheral(NULL_PERIPHERAL);

@@ -6,6 +6,9 @@
 namespace nyxsdk_cm_infra
 {
 
+/// Editors put it before a text in UTF-8. It says nothing.
+constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF";
+
 // Letters and blanks of ASCII alone: the C library's functions follow the user's locale.
 
 constexpr char ToAsciiLower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }

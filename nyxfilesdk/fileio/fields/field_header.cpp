@@ -112,14 +112,16 @@ bool KNyxImpl::ReadBinaryHeader()
 }
 
 /// Reads "; NYX 7.0.0 project file", with any product's name and a revision or none. The line stays in the
-/// stream, as a comment.
+/// stream, as a comment, but not the mark of UTF-8 before it.
 bool KNyxImpl::ReadTextHeader()
 {
     const long position = mStream->GetPosition();
-    char line[64] = {};
-    mStream->ReadString(line, sizeof line);
-    mStream->SetPosition(position);
+    char text[64] = {};
+    mStream->ReadString(text, sizeof text);
+    const size_t markSize = std::string_view(text).starts_with(kUtf8Mark) ? kUtf8Mark.size() : 0;
+    mStream->SetPosition(position + long(markSize));
 
+    const char* const line = text + markSize;
     KTokenWalker words(line + 1, " \t\r\n");
     std::string_view product, version, project, file;
     if (line[0] != ';' || !words.Next(product) || !words.Next(version) || !words.Next(project) ||

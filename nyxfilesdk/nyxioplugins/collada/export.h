@@ -96,6 +96,10 @@ private:
         std::vector<KJoint> joints = {};
         KString skinId = {};
         std::vector<KString> targetNames = {};
+
+        /// How many of the textures that use the layer's coordinates want u and v exchanged.
+        enum ESwap { eNone, eSome, eAll };
+        ESwap GetSwap(int layer) const;
     };
 
     /// From the first key to the last one.

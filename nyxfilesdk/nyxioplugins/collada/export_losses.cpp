@@ -28,7 +28,7 @@ constexpr std::string_view kOfCameras[] = {
     "Position", "UpVector", "InterestPosition"};
 constexpr size_t kAspectCount = 2; // of those, without a ratio in the file
 constexpr std::string_view kOfLights[] = {"LightType", KNyxLight::sColor, KNyxLight::sIntensity, KNyxLight::sConeAngle};
-constexpr std::string_view kOfTextures[] = {"WrapModeU", "WrapModeV", "CurrentTextureBlendMode", "UseMaterial", "UVSet"};
+constexpr std::string_view kOfTextures[] = {"WrapModeU", "WrapModeV", "CurrentTextureBlendMode", "UseMaterial", "UVSet", "UVSwap"};
 
 /// Members of a scene that are written, that are named where they are left out, or that only serve others.
 constexpr const char* kKnownClasses[] = {
@@ -220,6 +220,8 @@ void KColladaExport::WarnOfLayers(const KNode& node)
             mReport.Warning("Polygon groups are not supported (node ", node.id, ")");
         if (i > 0 && layer->GetMaterials())
             Lose("materials above the first layer", *node.node);
+        if (node.geometry->GetSwap(i) == KGeometry::eSome)
+            Lose("the exchange of u and v for some of the textures that share them", *node.node);
         for (const auto& [type, name] : kLostElements) {
             if (layer->GetLayerElementOfType(type))
                 Lose(name, *node.node);

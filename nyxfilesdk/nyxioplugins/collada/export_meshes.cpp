@@ -3,6 +3,9 @@
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/nyxioplugins/collada/export.h"
 #include "nyxfilesdk/nyxioplugins/common/corner_entries.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+
+#include <array>
 
 // Meshes, and their copies that stand for shapes.
 
@@ -20,6 +23,13 @@ void WriteValues(Output& out, const KString& id, Output::EArray kind, const Elem
     const KNyxLockedArray<const Value> values(element.GetDirectArray());
     out.Source(id, kind, values.size(),
                [&](size_t i) { return std::span(reinterpret_cast<const double*>(&values[i]), kCount); });
+}
+
+/// With u and v exchanged.
+void WriteSwappedUVs(Output& out, const KString& id, const Element& element)
+{
+    const KNyxLockedArray<const KNyxVector2> uvs(element.GetDirectArray());
+    out.Source(id, Output::eUVs, uvs.size(), [&](size_t i) { return std::array{uvs[i][1], uvs[i][0]}; });
 }
 
 struct KInputKind
@@ -52,6 +62,19 @@ bool IsLaidOutAlike(const Element& a, const Element& b)
 }
 
 } // namespace
+
+KColladaExport::KGeometry::ESwap KColladaExport::KGeometry::GetSwap(int layer) const
+{
+    int count = 0, swapped = 0;
+    for (const KMaterialUse& use : materials) {
+        for (size_t i = 0; i < use.uvLayers.size(); ++i) {
+            const bool isUser = use.uvLayers[i] == layer;
+            count += isUser;
+            swapped += isUser && use.material->textures[i].image->texture->GetSwapUV();
+        }
+    }
+    return swapped == 0 ? eNone : swapped < count ? eSome : eAll;
+}
 
 /// Sorts the polygons of a mesh by material, and writes them for the mesh itself or for one of its shapes.
 class KColladaExport::KMeshWriter
@@ -251,7 +274,11 @@ void KColladaExport::KMeshWriter::Write(const KString& name, const KNyxShape* sh
                 [&](size_t i) { return std::span(&(i < shapeCount ? shapePoints : points)[i][0], 3); });
     for (const KInputKind& kind : kInputKinds) {
         for (const KInput& input : mInputs) {
-            if (&input.kind == &kind)
+            if (&input.kind != &kind)
+                continue;
+            if (kind.type == Element::eUVs && mGeometry.GetSwap(input.layer) == KGeometry::eAll)
+                WriteSwappedUVs(mOut, input.GetId(name), input.element);
+            else
                 kind.write(mOut, input.GetId(name), kind.array, input.element);
         }
     }

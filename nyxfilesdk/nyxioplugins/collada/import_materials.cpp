@@ -34,16 +34,12 @@ KString DecodeEscapes(std::string_view text)
     return decoded;
 }
 
-KString ToPath(std::string_view uri, const KColladaReport& report)
+KString ToPath(std::string_view uri)
 {
     const bool isFile = uri.starts_with("file://");
     if (isFile || uri.starts_with("./"))
         uri.remove_prefix(isFile ? 7 : 2);
-    else
-        report.Warning(
-            "Image file path ", uri,
-            R"( does not begin with "./", "file://" or "file:///". Some textures might not be loaded.)");
-    KString path = DecodeEscapes(uri);
+    KString path(uri);
     path.FindAndReplace("|", ":");
     const bool hasDrive = isFile && path[0] == '/' && IsAsciiLetter(path[1]) && path[2] == ':';
     return hasDrive ? path.Mid(1) : path;
@@ -136,9 +132,24 @@ bool KColladaImport::ImportImage(Element image)
     Element file = KColladaFindChildElement(image, "init_from");
     if (!file)
         return mReport.Error("Image ", KColladaGetAttribute(image, "id"), " has no input file.");
-    const KString path = ToPath(Trimmed(XmlHelper::getText(file)), mReport);
-    const KString found = mFiles.Find(ExtractDirectoryFromFilePath(KFullPath(mFileName)) + "/", path);
-    if (!path.IsEmpty() && (GetIsRelativePath(found) || !IsRegularFile(found)))
+    const KString text = XmlHelper::getText(file);
+    const std::string_view uri = Trimmed(text);
+    if (!uri.starts_with("file://") && !uri.starts_with("./"))
+        mReport.Warning(
+            "Image file path ", uri,
+            R"( does not begin with "./", "file://" or "file:///". Some textures might not be loaded.)");
+    const KString folder = ExtractDirectoryFromFilePath(KFullPath(mFileName)) + "/";
+    const auto isThere = [](const KString& name) { return !GetIsRelativePath(name) && IsRegularFile(name); };
+    KString path = ToPath(DecodeEscapes(uri).View());
+    KString found = mFiles.Find(folder, path);
+    // Many programs write names as they are, also one that has "%20" on the disk.
+    if (const KString plain = ToPath(uri); !isThere(found) && plain != path) {
+        if (const KString other = mFiles.Find(folder, plain); isThere(other)) {
+            path = plain;
+            found = other;
+        }
+    }
+    if (!path.IsEmpty() && !isThere(found))
         mReport.Warning("Unable to locate texture file \"", path, "\".");
     mImages[image] = {found, path};
     return true;

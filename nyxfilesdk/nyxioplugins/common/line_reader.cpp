@@ -1,5 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/common/line_reader.h"
 
+#include "nyxfilesdk/base/text/ascii.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -59,9 +61,8 @@ void KLineReader::ReadBlock()
     mHasFailed = count < 0;
     mIsAllRead = count <= 0;
     mEnd = kept + size_t(std::max<int64_t>(count, 0));
-    const bool hasMark =
-        mFilePosition == 0 && std::string_view(mBuffer.data(), mEnd).starts_with("\xEF\xBB\xBF");
-    mBegin = hasMark ? 3 : 0;
+    const bool hasMark = mFilePosition == 0 && std::string_view(mBuffer.data(), mEnd).starts_with(kUtf8Mark);
+    mBegin = hasMark ? kUtf8Mark.size() : 0;
     mFilePosition += int64_t(mEnd - kept);
     mLineFeed = Find('\n');
     mReturn = Find('\r');

@@ -2,7 +2,6 @@
 
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
-#include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/messages/log_message.h"
 
 namespace nyxsdk_cm_infra
@@ -15,10 +14,10 @@ void WarnOfLoss(const KNyxObject& object, const char* reason)
         KNyxLogMsg::CreateWarningLogMsg("\"" + name + "\" won't come back whole from the file: " + reason));
 }
 
-void WarnOfLostProperties(const KNyxDocument& document)
+void WarnOfLostProperties(const KNyxObject& object)
 {
-    if (document.GetPropertyHandle().GetPage()->GetNextWithOwnValue(0) != -1)
-        WarnOfLoss(document, "files of its version don't hold the properties of a document");
+    if (object.GetPropertyHandle().GetPage()->GetNextWithOwnValue(0) != -1)
+        WarnOfLoss(object, "files of its version don't hold its properties");
 }
 
 void WarnOfIncompleteStacks(const KStackTakes& takes)

@@ -3,14 +3,13 @@
 namespace nyxsdk_cm_infra
 {
 
-class KNyxDocument;
 class KNyxObject;
 class KStackTakes;
 
 /// Logs that the object does not come back from the file, or not all of it, and why.
 void WarnOfLoss(const KNyxObject& object, const char* reason);
-/// For files without a place for the document's own properties.
-void WarnOfLostProperties(const KNyxDocument& document);
+/// For objects whose own properties the file has no place for.
+void WarnOfLostProperties(const KNyxObject& object);
 /// For writers of takes: names each stack with keys that no take holds.
 void WarnOfIncompleteStacks(const KStackTakes& takes);
 

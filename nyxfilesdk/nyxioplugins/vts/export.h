@@ -83,6 +83,7 @@ struct KExport
     KNotice deformers{"Not written: skins and shapes"};
     KNotice lostTextures{kLostTexturesText};
     KNotice joinedTextures{"Textures with the coordinates of the one below them"};
+    KNotice turnedTextures{"Textures that lie on their side, since u and v are not exchanged for them"};
     KNotice earlyKeys{"Not written: keys before time 0"};
     KNotice extrapolations{"Not written: how curves go on outside their keys"};
     KNotice otherTakes{"Not written: other takes"};

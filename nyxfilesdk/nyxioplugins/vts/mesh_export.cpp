@@ -73,14 +73,18 @@ struct KVertices
     std::vector<KVertex> list;
 };
 
-std::vector<facevts> MakeFaces(const KExport& state, const KBakedMesh& baked, bool hasUVs,
-                               KVertices& vertices)
+std::vector<facevts> MakeFaces(KExport& state, const KBakedMesh& baked, bool hasUVs, KVertices& vertices)
 {
     const bool mayDouble = state.options.uvByPolygon;
     std::vector<char> swaps;
-    for (const KBakedMesh::KLook& look : baked.looks)
-        swaps.push_back(mayDouble && baked.uvMapping == Element::eByPolygonVertex &&
-                        baked.hasTexturesByPolygon && look.textures[0] && look.textures[0]->GetSwapUV());
+    for (const KBakedMesh::KLook& look : baked.looks) {
+        const KNyxTexture* texture = look.textures[0];
+        const bool isMeant = texture && texture->GetSwapUV();
+        swaps.push_back(isMeant && mayDouble && baked.uvMapping == Element::eByPolygonVertex &&
+                        baked.hasTexturesByPolygon);
+        if (isMeant && hasUVs && !swaps.back())
+            state.turnedTextures.Add(texture->GetName(), texture);
+    }
     std::vector<facevts> faces;
     faces.reserve(baked.polygons.size());
     for (const KBakedMesh::KPolygon& polygon : baked.polygons) {

@@ -298,17 +298,24 @@ TEST(FieldHeader, CarriesItsInformation)
 
 TEST(FieldHeader, KnowsTheVersionsOfTextFiles)
 {
-    const std::pair<const char*, int> cases[] = {
-        {"; NYX 6.1.0 project file", 6100},   {"; Anything 5.8.3 Project FILE\n", 5803},
-        {"; Tavisor 2.7 project file", 2001}, {"; Tavisor 2.8 project file", 2800},
-        {"; tavisor 2.7 project file", 2700}, {"; NYX 6.1 project", 0},
-        {"; NYX 6 project file", 0},          {"; NYX 6.x.0 project file", 0},
-        {"# NYX 6.1.0 project file", 0},      {"", 0}};
+    const std::pair<const char*, int> cases[] = {{"; NYX 6.1.0 project file", 6100},
+                                                 {"; Anything 5.8.3 Project FILE\n", 5803},
+                                                 {"; Tavisor 2.7 project file", 2001},
+                                                 {"; Tavisor 2.8 project file", 2800},
+                                                 {"; tavisor 2.7 project file", 2700},
+                                                 {"; NYX 6.1 project", 0},
+                                                 {"; NYX 6 project file", 0},
+                                                 {"; NYX 6.x.0 project file", 0},
+                                                 {"# NYX 6.1.0 project file", 0},
+                                                 {"", 0},
+                                                 {"\xEF\xBB\xBF", 0},
+                                                 {"\xEF\xBB\xBF; NYX 6.1 project file", 6100}};
     for (auto [line, version] : cases) {
-        std::string text = line;
+        std::string text = line + std::string("\nRemark: 5\n");
         KNyx file;
         EXPECT_EQ(file.ProjectOpen(text.data(), text.size(), nullptr), version != 0) << line;
         EXPECT_EQ(file.GetFileVersionNumber(), version ? version : 6100) << line;
+        EXPECT_EQ(file.FieldReadI("Remark"), version ? 5 : 0) << line;
     }
 }
 

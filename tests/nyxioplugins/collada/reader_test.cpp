@@ -292,6 +292,9 @@ TEST_F(ColladaReader, GivesEachInstanceItsOwnMaterialsWithTheirTextures)
     std::ofstream(mFolder / "maps/wood grain.png") << "picture";
     ASSERT_TRUE(Read(Puppet("file:///maps/b.png", "file:///C:/elsewhere/maps/wood%20grain.png")));
     EXPECT_EQ(mScene->GetTexture("rooted")->GetFileName(), (mFolder / "maps/wood grain.png").c_str());
+    std::ofstream(mFolder / "oak%20floor.png") << "picture"; // downloads are called like that
+    ASSERT_TRUE(Read(Puppet("file:///maps/b.png", "oak%20floor.png")));
+    EXPECT_EQ(mScene->GetTexture("rooted")->GetFileName(), (mFolder / "oak%20floor.png").c_str());
 
     ASSERT_TRUE(Read(Puppet("symbol=\"a\"", "symbol=\"z\"")));
     EXPECT_EQ(Details(7), "Material named z not found for node body\n");

@@ -199,6 +199,26 @@ TEST_F(ColladaWriter, WritesEachPolygonOnceAndEachElementByItsOwnModes)
     EXPECT_THAT(Details(), HasSubstr("Could not export 1 polygon(s)"));
 }
 
+TEST_F(ColladaWriter, ExchangesTheCoordinatesOfTexturesThatWantIt)
+{
+    KNyxMesh* mesh = AddMesh("m");
+    mesh->GetLayer(0)->SetUVs(
+        Fill(KNyxLayerElementUV::Create(mesh, ""), Element::eAllSame, {KNyxVector2(0.25, 0.75)}));
+    KNyxSurfacePhong* material = KNyxSurfacePhong::Create(mScene, "wood");
+    mesh->GetNode()->AddMaterial(material);
+    KNyxTexture* grain = MakeTexture("grain", "a.png");
+    grain->SetSwapUV(true);
+    material->GetDiffuseColor().ConnectSrcObject(grain);
+    ASSERT_TRUE(Export());
+    EXPECT_THAT(Text(), HasSubstr("0.750000 0.250000"));
+    EXPECT_EQ(Details(), "");
+
+    material->GetSpecularColor().ConnectSrcObject(MakeTexture("shine", "b.png")); // with the same coordinates
+    ASSERT_TRUE(Export());
+    EXPECT_THAT(Text(), HasSubstr("0.250000 0.750000"));
+    EXPECT_THAT(Details(), HasSubstr("the exchange of u and v"));
+}
+
 TEST_F(ColladaWriter, PutsTexturesIntoTheEffectsOfTheirMaterials)
 {
     KNyxMesh* mesh = AddMesh("m");

@@ -392,6 +392,16 @@ TEST_P(Media, ComeOutOfAnOlderFileWhenAnotherSceneHasReplacedTheLast)
     EXPECT_EQ(GetPicture(ThereAndBack(), "wood"), "wood.png");
 }
 
+TEST_P(Media, MayHaveABarInTheirNames)
+{
+    Embed(true);
+    AddTexture("oak", "web/oak | free.png");
+    Export(mScene);
+    fs::remove_all(mFolder / "web");
+    fs::remove_all(mFolder / "scene.qmd");
+    EXPECT_EQ(GetPicture(Import(), "oak"), "web/oak | free.png");
+}
+
 TEST_P(Media, StayInTheFileWhenTheirOriginalsAreRemoved)
 {
     Embed(true);

@@ -416,9 +416,10 @@ Takes: {
             Key: 0,0.5,L } }
     }
 })text");
-    for (int round = 0; round < 2; ++round, mScene = ThereAndBack()) {
-        SCOPED_TRACE(round);
-        KNyxNode* bone = mScene->FindNodeByName("bone");
+    for (const char* name : {"bone", "rig::bone"}) {
+        SCOPED_TRACE(name);
+        KNyxNode* bone = mScene->FindNodeByName(name);
+        ASSERT_TRUE(bone);
         KNyxMesh* mesh = mScene->FindNodeByName("skin")->GetMesh();
         EXPECT_EQ(mesh->GetPolygonGroup(1), 4);
         EXPECT_EQ(mesh->GetLayer(0)->GetVertexColors()->GetIndexArray().GetCount(), 4);
@@ -435,6 +436,8 @@ Takes: {
             const KFCurveNode* channel = property.GetKFCurveNode(false, "walk");
             EXPECT_TRUE(channel && channel->KeyGetCount() == 1) << property.GetName();
         }
+        bone->SetName("rig::bone");
+        mScene = ThereAndBack();
     }
 }
 

@@ -22,6 +22,7 @@
 #include "nyxfilesdk/scene/constraints/constraint_channel.h"
 #include "nyxfilesdk/scene/constraints/constraint_parent.h"
 #include "nyxfilesdk/scene/generic_node.h"
+#include "nyxfilesdk/scene/poses/character_pose.h"
 #include "nyxfilesdk/scene/settings/global_settings.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
@@ -343,7 +344,15 @@ TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
     KNyxCamera::Create(mScene, "eye")->SetBackgroundFileName("sky.png");
     KNyxSubdiv* levels = KNyxSubdiv::Create(mScene, "levels");
     levels->InitSubdivLevel(1, {}, {});
-    levels->SetBaseMesh(KNyxMesh::Create(mScene, "base"));
+    KNyxMesh* base = KNyxMesh::Create(mScene, "base");
+    levels->SetBaseMesh(base);
+    base->InitControlPoints(1);
+    KNyxShape* smile = KNyxShape::Create(mScene, "smile");
+    base->AddShape(smile, "smile");
+    base->AddShape(KNyxShape::Create(mScene, "frown"), "frown");
+    for (KNyxObject* marked : {static_cast<KNyxObject*>(smile),
+                               static_cast<KNyxObject*>(KNyxCharacterPose::Create(mScene, "fist"))})
+        KNyxProperty::Create(marked, "Code", DTInteger).Set(12);
 
     int count = 0;
     KNyxLogCallback listener;
@@ -351,7 +360,7 @@ TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
     mManager->GetMessageEmitter().AddListener(listener);
     Export(mScene);
     mManager->GetMessageEmitter().RemoveListener(listener);
-    EXPECT_EQ(count, 8);
+    EXPECT_EQ(count, 10);
 }
 
 TEST_P(Nyx7Losses, KeepsTheWeightsOfSourcesThatTakeOverNames)

@@ -122,7 +122,6 @@ Objects: {
     Model: 1, "Model::a::b", "" { Properties70: { P: "Lcl Scaling", "Lcl Scaling", "", "A",3,3,3 } }
     Model: 2, "bare", "" { }
     Model: 3, "Model::no block", ""
-    Video: 4, "Video::undefined", "Clip" { }
     Material: 5, "Material::first", "lambert" { }
     Material: 5, "Material::second", "lambert" { }
     Pose: 6, "Pose::odd", "OddPose" { }
@@ -134,10 +133,27 @@ Objects: {
     EXPECT_EQ(Find<KNyxNode>("bare")->LclScaling.Get()[0], 2);
     EXPECT_STREQ(Find("bare")->FindProperty("Studio").Get<KString>(), "north");
     EXPECT_TRUE(Find("first"));
-    for (const char* name : {"no block", "undefined", "second", "odd"})
+    for (const char* name : {"no block", "second", "odd"})
         EXPECT_FALSE(Find(name)) << name;
     EXPECT_TRUE(Find<KNyxLayeredTexture>("layers"));
     EXPECT_EQ(mScene->GetTextureCount(), 1);
+}
+
+TEST_F(DocumentReader, ReadsObjectsWhoseTypesAreNotDefined)
+{
+    // A merge has kept the side of "Definitions" that had no materials yet; a small exporter writes none.
+    for (const char* types : {"Model", ""}) {
+        Read(types, R"(
+Objects: {
+    Gadget: 1, "gadget", "Odd" { }
+    Material: 2, "Material::red", "" { }
+    Model: 3, "Model::wall", "" { }
+}
+Connections: { C: "OO",2,3 })");
+        ASSERT_TRUE(Find<KNyxNode>("wall")) << types;
+        EXPECT_EQ(Find<KNyxNode>("wall")->GetMaterialCount(), 1) << types;
+        EXPECT_TRUE(Find("gadget")) << types;
+    }
 }
 
 TEST_F(DocumentReader, ReadsPropertiesOfOtherWriters)
@@ -272,8 +288,8 @@ Connections: { C: "OO",3,1 })");
 TEST_F(DocumentReader, TellsUnknownClassesOfSeveralFilesApart)
 {
     // Both make the same text of their types and subtypes.
-    const std::pair<std::string, std::string> classes[] = {
-        {"NodeAttribute", "My_Shape"}, {"NodeAttribute_My", "Shape"}};
+    const std::pair<std::string, std::string> classes[] = {{"NodeAttribute", "My_Shape"},
+                                                           {"NodeAttribute_My", "Shape"}};
     for (int i = 0; i < 2; ++i) {
         for (const auto& [type, subtype] : classes) {
             Read(type, "Objects: { " + type + ": 1, \"odd\", \"" + subtype + "\" { } }");

@@ -211,6 +211,23 @@ TEST_F(ObjWriter, MaterialsWithAPictureForTheirTransparencyAreSeen)
     EXPECT_EQ(Lines("newmtl|d", "out.mtl"), "newmtl unlit|");
 }
 
+TEST_F(ObjWriter, CoordinatesThatVtsDoesNotExchangeAreTold)
+{
+    KNyxMesh* mesh = AddMesh("a", {0, 1, ~2});
+    KNyxLayerElementUV* set = KNyxLayerElementUV::Create(mesh, "");
+    set->GetDirectArray().Add({1.0, 3});
+    Map(set, Element::eByPolygonVertex, {0, 0, 0});
+    mesh->GetLayer(0)->SetUVs(set);
+    KNyxTexture* texture = MakeTexture("a.png");
+    texture->SetSwapUV(true);
+    auto* material = KNyxSurfacePhong::Create(mScene, "m");
+    material->GetDiffuseColor().ConnectSrcObject(texture);
+    Node("a")->AddMaterial(material);
+    mExtension = "vts";
+    ASSERT_TRUE(Export("out.vts"));
+    EXPECT_THAT(mMessage, HasSubstr("Textures that lie on their side"));
+}
+
 TEST_F(ObjWriter, CoordinatesAreThoseThatTheTextureNames)
 {
     KNyxMesh* mesh = AddMesh("a", {0, 1, ~2, 0, 2, ~3});

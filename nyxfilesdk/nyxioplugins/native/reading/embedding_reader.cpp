@@ -68,14 +68,15 @@ struct KConsumer
     std::map<int, const KEmbeddedFile*> files; // by their places there
 };
 
-/// A video has the full path, since textures and lights take over its name. All others name the file as seen
-/// from the media folder, which stays good when the whole project moves.
+/// A video has one file, and the full path of that, since textures and lights take over its name. All others
+/// name the file as seen from the media folder, which stays good when the whole project moves.
 void PointToFiles(KConsumer& consumer)
 {
     const auto* video = KNyxCast<KNyxVideo>(consumer.property.GetNyxObject());
     const bool isVideo = video && consumer.property == video->Path;
     const std::vector<KString> cleaned = KNyxXRefManager::GetUrls(consumer.property);
-    std::vector<KString> urls = KNyxXRefManager::SplitUrls(consumer.property.Get<KString>());
+    const KString text = consumer.property.Get<KString>();
+    std::vector<KString> urls = isVideo ? std::vector{text} : KNyxXRefManager::SplitUrls(text);
     bool isChanged = false;
     for (const auto& [index, file] : consumer.files) {
         const KString& name = isVideo && !file->path.IsEmpty() ? file->path : file->name;

@@ -76,7 +76,7 @@ void ReadDocument(KRecordReader& in, long long id, KNyxDocument& document)
     }
 }
 
-// "Definitions"
+// "Objects"
 
 /// What others refer to while they are read comes first, what refers to many others last.
 void OrderTypes(std::vector<KString>& types)
@@ -91,8 +91,6 @@ void OrderTypes(std::vector<KString>& types)
     };
     std::ranges::stable_sort(types, {}, getTurn);
 }
-
-// "Objects"
 
 /// Records may be many and still make no object.
 constexpr size_t kMostExpectedObjects = 2'000'000;
@@ -363,7 +361,6 @@ KDefinitions ReadDefinitions(KRecordReader& in)
             in.CheckFile("ObjectType");
         }
     }
-    OrderTypes(definitions.types);
     return definitions;
 }
 
@@ -375,11 +372,18 @@ void ReadObjects(KRecordReader& in, const KDefinitions& definitions, KReadRefere
         return;
     in.mReferences = &references;
     in.mTemplates = &definitions.templates;
+    // A type may be missing in "Definitions", where merged texts lose one easily. For one that stands twice
+    // nothing is left to read.
+    std::vector<KString> types = definitions.types;
+    const KNyx& file = in.GetFile();
     size_t count = 0;
-    for (const KString& type : definitions.types)
-        count += size_t(in.GetFile().FieldGetInstanceCount(type));
+    for (int i = 0; i < file.FieldGetCount(); ++i) {
+        types.emplace_back(file.FieldGetName(i));
+        count += size_t(file.FieldGetInstanceCount(types.back()));
+    }
+    OrderTypes(types);
     in.ExpectObjects(std::min(count, kMostExpectedObjects));
-    for (const KString& type : definitions.types) {
+    for (const KString& type : types) {
         const bool isPlugin = readPlugin && type == "PluginParameters";
         const bool isInfo = !in.Is(eVersion7) && type == "SceneInfo";
         while (auto record = in.Open(type)) {

@@ -30,7 +30,7 @@ void ReadDocumentName(KRecordReader& in);
 
 struct KDefinitions
 {
-    std::vector<KString> types; // in the order of reading; records of other types are passed over
+    std::vector<KString> types; // which are read in this order, and others after them
     KPropertyTemplates templates;
 };
 

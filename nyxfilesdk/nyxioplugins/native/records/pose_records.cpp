@@ -112,6 +112,7 @@ void WritePoseScene(KRecordWriter& out, KNyxObject& pose)
     KNyxScene* scene = FindSceneToWrite(out, pose);
     if (!scene)
         return;
+    WarnOfLostProperties(pose);
     if (out.mOptions.animation && std::ranges::any_of(GetConnected<KNyxObject>(*scene), HasKeys))
         WarnOfLoss(pose, "files don't hold the keys in the scene of a pose");
     auto block = out.OpenBlock("PoseScene");

@@ -5,6 +5,7 @@
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/records/geometry/geometry_records.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -130,6 +131,7 @@ std::vector<int> FindChangedPoints(const KShapeBase& base, const KNyxShape& shap
 
 void WriteShape(KRecordWriter& out, const KShapeBase& base, KNyxShape& shape, const char* name)
 {
+    WarnOfLostProperties(shape);
     const KLoadedContent content(shape);
     std::optional<KPointNormals> normals;
     if (const KNyxLayerElementNormal* element = base.normals ? FindNormals(shape) : nullptr)
@@ -229,9 +231,8 @@ void AddToDocument(const KRecordReader& in, KNyxObject& object)
 void ConnectNamedNodes(KRecordReader& in, KNyxCluster& cluster)
 {
     auto findNode = [&](const KString& name) {
-        return name.IsEmpty()
-                   ? nullptr
-                   : KNyxCast<KNyxNode>(in.FindObject(in.GetId(KNyxSdkManager::PrefixName("Model::", name))));
+        KNyxObject* node = in.FindObject(in.GetId("Model::" + name)); // "rig::hip" has a name space
+        return KNyxCast<KNyxNode>(node ? node : in.FindObject(in.GetNodeId(name)));
     };
     cluster.SetLink(findNode(cluster.mLinkName));
     cluster.SetAssociateModel(findNode(cluster.mAssociateModelName));
