@@ -695,6 +695,25 @@ TEST_F(PolygonMaterials, GivenToAMeshBeforeItsNodesReachFiles)
     }
 }
 
+TEST_F(PolygonMaterials, GivenToAMeshAreThoseOfTheNodeThatHasThemToo)
+{
+    KNyxScene* scene = ReadScene(false);
+    KNyxNode *former = scene->GetRootNode()->GetChild(0), *node = Make("node", scene->GetRootNode());
+    KNyxLayerElementMaterial* element = former->GetMesh()->GetLayer(0)->GetMaterials();
+    const auto mesh = former->RemoveNodeAttribute(former->GetMesh());
+    std::vector<Material*> materials;
+    for (char letter : {'c', 'm', 'y'})
+        materials.push_back(MakeMaterial(scene, letter));
+    for (int i = 0; i < 3; ++i)
+        element->GetDirectArray().SetAt(i, materials[size_t(i)]);
+    node->SetNodeAttribute(mesh);
+    for (Material* material : materials)
+        node->AddMaterial(material);
+    element->GetIndexArray().SetAt(0, node->AddMaterial(MakeMaterial(scene, 'k')));
+    EXPECT_EQ(Draw(*node), "kmy");
+    EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "kmy");
+}
+
 TEST_F(PolygonMaterials, AreNoneOnceTheOneForAllHasLeft)
 {
     for (const char* format : {"Vantor Studio VTS (*.vts)", "Ostra OBJ (*.obj)"}) {

@@ -202,6 +202,13 @@ void LayerElementArrayProxyImp::GivePlaceTo(KNyxSurfaceMaterial& material, KNyxN
         mGivenPlaces->Join(material.GetUniqueID());
         return;
     }
+    // What a host gave to the element before there was a node is that of the node by now.
+    if (const KMaterials ofNode = GetConnected<KNyxSurfaceMaterial>(node);
+        IsGiven() && GetNode() == &node && !GetNode(1) && KImportRun::GetNumber() == 0 &&
+        std::ranges::mismatch(GetEntries(), ofNode).in1 == GetEntries().end()) {
+        mShown.assign(GetEntries().begin(), GetEntries().end());
+        mShownNodeId = node.GetUniqueID();
+    }
     if (const auto places = mPlaces.find(node.GetUniqueID()); places != mPlaces.end()) {
         places->second.Join(material.GetUniqueID());
         NoteChange(node);
@@ -257,10 +264,13 @@ void LayerElementArrayProxyImp::SetPlacesAt(const KNyxNode& node, KPlaces places
 
 bool LayerElementArrayProxyImp::TakeUpPlaces(const KNyxNode& node, const KNyxLayerElement& element)
 {
-    KPlaces* places = FindPlaces(node);
     const KWatchedIndices* indices = GetWatched(element);
-    if (!places || ((!GetNode() || places->isOfSource) && indices && indices->isWritten))
-        return false; // what a host writes meanwhile counts among the present ones
+    const bool isWritten = indices && indices->isWritten;
+    if (isWritten && !GetNode() && !IsGiven())
+        ShowPresent(); // what a host writes meanwhile counts among these
+    KPlaces* places = FindPlaces(node);
+    if (!places || (isWritten && places->isOfSource))
+        return false;
     places->isOfSource = false;
     places->Update(node);
     CountLater();

@@ -123,7 +123,7 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
             }
             materials.TakePlacesOfSource();
             materials.ForgetUnused();
-            if (isAlone)
+            if (isAlone && !isJoining)
                 materials.CountAmongPresent();
             if (!isJoining)
                 materials.KeepAllPlacesOf(node, element);
