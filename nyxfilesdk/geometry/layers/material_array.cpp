@@ -213,7 +213,7 @@ void LayerElementArrayProxyImp::GivePlaceTo(KNyxSurfaceMaterial& material, KNyxN
         places->second.Join(material.GetUniqueID());
         NoteChange(node);
     } else if (mNewNode == &node) {
-        TakeOrderOfListed(node);
+        TakeFormerOrder(node);
     }
 }
 
@@ -238,18 +238,33 @@ void LayerElementArrayProxyImp::KeepAllPlacesOf(const KNyxNode& node, const KNyx
         indices->isWritten = false;
 }
 
-void LayerElementArrayProxyImp::TakeOrderOfListed(KNyxNode& joining)
+void LayerElementArrayProxyImp::TakeFormerOrder(KNyxNode& joining)
 {
     mNewNode = &joining;
     const KPlaces own(GetIds(GetConnected<KNyxSurfaceMaterial>(joining)));
-    if (IsGiven() || tListedNode.order.empty() ||
-        (own.ids != tListedNode.order && joining.GetUniqueID() != tListedNode.twin))
+    const auto former = std::ranges::find(mFormerOrders, own.ids, &KFormerOrder::order);
+    if (IsGiven() || former == mFormerOrders.end())
         return;
-    tListedNode.twin = joining.GetUniqueID();
-    const auto listed = mPlaces.find(tListedNode.id);
-    const KPlaces places(listed != mPlaces.end() ? listed->second.ids : tListedNode.now, own);
-    mPlaces[joining.GetUniqueID()] = places;
+    mPlaces[joining.GetUniqueID()] = KPlaces(former->places, own);
     NoteChange(joining);
+}
+
+void LayerElementArrayProxyImp::ForgetFormerOrder(const KNyxNode& listed)
+{
+    std::erase_if(mFormerOrders,
+                  [&](const KFormerOrder& former) { return former.node == listed.GetUniqueID(); });
+}
+
+void LayerElementArrayProxyImp::KeepFormerOrder(const KNyxNode& node, KIds former, const KIds& places)
+{
+    constexpr size_t kMostKept = 1000;
+    if (former.empty() ||
+        std::ranges::find(mFormerOrders, former, &KFormerOrder::order) != mFormerOrders.end())
+        return;
+    if (mFormerOrders.size() >= kMostKept)
+        mFormerOrders.erase(mFormerOrders.begin(), mFormerOrders.begin() + kMostKept / 2);
+    mFormerOrders.push_back({node.GetUniqueID(), std::move(former), places});
+    tReordered.insert(node.GetUniqueID());
 }
 
 void LayerElementArrayProxyImp::SetPlacesAt(const KNyxNode& node, KPlaces places,

@@ -100,9 +100,10 @@ public:
     /// The node is about to give up the geometry. It may come back, with its materials in another order.
     void KeepAllPlacesOf(const KNyxNode& node, const KNyxLayerElement& element);
 
-    /// Another node is about to get the geometry, or its materials. If a program has listed them at a node
-    /// before their order changed there, it shows the same.
-    void TakeOrderOfListed(KNyxNode& joining);
+    /// Another node is about to get the geometry, or its materials. If it has those that a program has listed
+    /// at a node before their order changed there, it shows the same.
+    void TakeFormerOrder(KNyxNode& joining);
+    void ForgetFormerOrder(const KNyxNode& listed);
     void SetPlacesAt(const KNyxNode& node, KPlaces places, const KNyxLayerElement& element);
 
     /// Whether places are known of a node that gets the geometry (again).
@@ -163,8 +164,15 @@ public:
     bool HasOwnPlaces() const { return !mPlaces.empty(); }
 
 private:
+    struct KFormerOrder
+    {
+        uint64_t node;
+        KIds order, places; // what the indices mean there by now
+    };
+
     static bool IsCopied(const KNyxSurfaceMaterial* entry, const KNyxSurfaceMaterial* source);
     static KWatchedIndices* GetWatched(const KNyxLayerElement& element);
+    void KeepFormerOrder(const KNyxNode& node, KIds former, const KIds& places);
     static void SetImplementation(const KNyxLayerElement& element, LayerElementArrayImp* indices);
 
     /// A listener looks before the material has left.
@@ -263,6 +271,7 @@ private:
     int mNodeUpdateId = 0;
     KPlacesOfNodes mPlaces;                    // of those that have lost materials
     KNyxWeakPointer<KNyxNode> mNewNode;        // the last one that got the geometry
+    std::vector<KFormerOrder> mFormerOrders;   // of nodes that a program may have listed before
     KNewcomers mNewcomers;                     // that have joined nodes since the last look
     std::unordered_map<uint64_t, KPast> mPast; // of nodes that show their present ones by now
 

@@ -2,7 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
-#include <vector>
+#include <unordered_set>
 
 // What programs have done to the materials of nodes lately. It tells who may replace whom, and whose order a
 // program relies on.
@@ -37,15 +37,8 @@ inline void BeginChange(const KNyxNode& node, bool isLeaving)
     tSinceChange = {.leftFrom = isLeaving ? &node : nullptr, .isExchange = isExchange};
 }
 
-/// The last node whose materials a program has listed, maybe for another one that gets the same.
-struct KListedNode
-{
-    uint64_t id = 0;
-    std::vector<uint64_t> order = {}; // as it was listed, once it has another one,
-    std::vector<uint64_t> now = {};   // which is this
-    uint64_t twin = 0;           // the other one
-};
-inline thread_local KListedNode tListedNode;
+/// Nodes whose materials the library has put in another order since a program has listed them.
+inline thread_local std::unordered_set<uint64_t> tReordered;
 
 /// How often materials and geometries have joined and left nodes. Without any change, no element needs to
 /// look at its node.

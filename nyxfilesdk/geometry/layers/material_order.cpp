@@ -70,12 +70,7 @@ void LayerElementArrayProxyImp::Order(KNyxNode& node, const KMaterials& material
                 others.KeepAllPlacesOf(node, element);
         });
     }
-    const bool isListed = tListedNode.id == node.GetUniqueID();
-    if (isListed && tListedNode.order.empty())
-        tListedNode.order = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
     OrderMaterials(node, materials);
-    if (isListed)
-        tListedNode.now = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
 }
 
 void LayerElementArrayProxyImp::FillFree(KMaterials& order, const KMaterials& others)
@@ -111,9 +106,12 @@ bool LayerElementArrayProxyImp::OrderAlone(KNyxNode& node)
     }
     FillFree(order, rest);
     std::unordered_set<const LayerElementArrayProxyImp*> ordered;
+    const KIds former = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
     for (const auto& [element, materials] : elements) {
         ordered.insert(materials);
         materials->SetOrderAt(node, *element, GetIds(order));
+        if (former != GetIds(order))
+            materials->KeepFormerOrder(node, former, GetIds(order));
     }
     Order(node, order, ordered);
     return true;
@@ -388,6 +386,12 @@ void LayerElementArrayProxyImp::SetIndices(const KCountedElement& counted,
             ids[index] = getId(place);
         }
     };
+    for (KFormerOrder& former : mFormerOrders) {
+        KIds ids;
+        addIds(ids, std::min(indices.size(), former.places.size()),
+               [&](size_t place) { return former.places[place]; });
+        former.places = std::move(ids);
+    }
     for (size_t i = 0; i < nodes.size(); ++i) {
         const uint64_t node = nodes[i].node->GetUniqueID();
         const auto places = counted.places.find(node);
@@ -398,6 +402,8 @@ void LayerElementArrayProxyImp::SetIndices(const KCountedElement& counted,
         addIds(ids, indices.size(), [&](size_t place) { return counted.GetId(places->second.ids, place); });
         KeepPast(*nodes[i].node, places->second.past);
         mShowsOthers |= !std::equal(present.begin(), present.end(), ids.begin());
+        if (KIds former = GetIds(nodes[i].materials); former != present)
+            KeepFormerOrder(*nodes[i].node, std::move(former), ids);
         if (ids != present)
             ownPlaces[node] = KPlaces(std::move(ids), places->second);
     }

@@ -128,7 +128,7 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
             if (!isJoining)
                 materials.KeepAllPlacesOf(node, element);
             else
-                materials.TakeOrderOfListed(node);
+                materials.TakeFormerOrder(node);
         });
     ++gMoveCount;
 }
@@ -166,8 +166,6 @@ void NoteEnteredNode(const KNyxNode& node)
 
 void NoteAskedNode(const KNyxNode& node, int index)
 {
-    if (tListedNode.id != node.GetUniqueID() || !tListedNode.order.empty())
-        tListedNode = {.id = node.GetUniqueID()};
     KSinceChange& since = tSinceChange;
     since.addedTo = nullptr;
     const KNyxNode* former = tAskedNode;
@@ -192,6 +190,9 @@ void NoteAskedNode(const KNyxNode& node, int index)
     }
     since.isListed |= since.leftFrom && (isNext || (index == 0 && node.GetMaterialCount() == 1));
     tAskedNode = &node;
+    if (tReordered.erase(node.GetUniqueID()) > 0)
+        ForEachShowing(node,
+                       [&](const KNyxLayerElement&, auto& materials) { materials.ForgetFormerOrder(node); });
 }
 
 void CountIndicesAnew(const KNyxLayerElement& element)
