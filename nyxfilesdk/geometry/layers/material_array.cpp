@@ -378,13 +378,15 @@ void LayerElementArrayProxyImp::EndWatch(const KNyxLayerElement& element)
         SetImplementation(element, new LayerElementArrayImp(sizeof(int)));
 }
 
-void LayerElementArrayProxyImp::CountAmongPresent()
+void LayerElementArrayProxyImp::CountAmongPresent(const KNyxNode& last)
 {
     mCountedAt = 0;
     mIsInOrder = false;
     CountAnew();
-    if (!IsGiven() && !mPlaces.empty())
-        ShowPresent();
+    if (IsGiven() || mPlaces.erase(last.GetUniqueID()) == 0)
+        return;
+    SetArrayCount(0);
+    mShown.clear();
 }
 
 LayerElementArrayProxyImp::KNewcomers::node_type

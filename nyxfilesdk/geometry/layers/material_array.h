@@ -130,8 +130,8 @@ public:
     static void WatchIndices(const KNyxLayerElement& element);
     static void EndWatch(const KNyxLayerElement& element);
 
-    /// No node has the geometry any more, or yet.
-    void CountAmongPresent();
+    /// The last node that has the geometry is about to give it up.
+    void CountAmongPresent(const KNyxNode& last);
 
     /// Somebody is about to look at the indices or the entries. From now on the indices count among the
     /// present materials of each node, as far as nodes don't differ in what they have lost. Where the node

@@ -124,7 +124,7 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
             materials.TakePlacesOfSource();
             materials.ForgetUnused();
             if (isAlone && !isJoining)
-                materials.CountAmongPresent();
+                materials.CountAmongPresent(node);
             if (!isJoining)
                 materials.KeepAllPlacesOf(node, element);
             else
