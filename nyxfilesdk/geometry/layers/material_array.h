@@ -160,6 +160,7 @@ public:
     /// A node of the source that gets the copy goes on with its own materials, and so does one that has some
     /// of the same. Others show the copied ones, unless the indices count among the node's.
     void TakePlacesOfSource();
+    bool HasChanged() const { return !mChangedNodes.empty(); } // since somebody looked
     bool HasPlaces() const { return HasOwnPlaces() || !mSourcePlaces.empty(); }
     bool HasOwnPlaces() const { return !mPlaces.empty(); }
 

@@ -104,6 +104,18 @@ static void SettleLeavingNode(const KNyxLayerContainer& geometry, const KNyxNode
     });
 }
 
+void PrepareNodeEnd(const KNyxNode& node)
+{
+    for (const KNyxLayerContainer* geometry : GetConnected<KNyxLayerContainer>(node)) {
+        bool hasChanged = false;
+        LayerElementArrayProxyImp::ForEachElement(
+            *geometry, [&](const KNyxLayerElement&, auto& materials) { hasChanged |= materials.HasChanged(); });
+        if (hasChanged && !tIsExchanging && geometry->GetDstObject<KNyxNode>(1))
+            SettleLeavingNode(*geometry, node);
+    }
+    PrepareMaterialChange(node);
+}
+
 void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoining)
 {
     if (tIsExchanging)

@@ -34,8 +34,10 @@ bool CountsAmongNodeMaterials(const KNyxLayerElementMaterial& element);
 
 /// Comes before a material leaves the node.
 void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node);
-/// Comes before a material joins the node, or the node ends.
+/// Comes before a material joins the node.
 void PrepareMaterialChange(const KNyxNode& node);
+/// Comes before the node loses anything because it ends.
+void PrepareNodeEnd(const KNyxNode& node);
 /// Comes after a material has joined the node.
 void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node);
 

@@ -280,7 +280,7 @@ bool KNyxNode::ConnecNotify(const KNyxConnectEvent& event)
             geometry && !IsEnding(*geometry) && !IsEnding(*this))
             PrepareNodeChange(*geometry, *this, false);
         else if (source && !IsEnding(*source) && IsEnding(*this))
-            PrepareMaterialChange(*this);
+            PrepareNodeEnd(*this);
         if (const auto* attribute = KNyxCast<KNyxNodeAttribute>(source))
             PrepareLeave(*this, *attribute);
         else if (auto* material = KNyxCast<KNyxSurfaceMaterial>(source); material && !IsEnding(*this))
