@@ -1416,6 +1416,71 @@ TEST_F(PolygonMaterials, OfANewNodeAreThoseOfTheOneWhosePlaceItTakes)
     }
 }
 
+TEST_F(PolygonMaterials, OfReplacedNodesStayHoweverTheyAreListed)
+{
+    const auto list = [](const KNyxNode& node) {
+        std::vector<Material*> materials;
+        for (int i = 0; i < node.GetMaterialCount(); ++i)
+            materials.push_back(node.GetMaterial(i));
+        return materials;
+    };
+    enum EWay { eDestroyedFirst, eAllListedFirst, eAsked, eWayCount };
+    for (int way = 0; way < eWayCount; ++way) {
+        SCOPED_TRACE(way);
+        KNyxScene* scene = ReadScene(true);
+        KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = scene->GetRootNode()->GetChild(1);
+        KNyxMesh* mesh = first->GetMesh();
+        SetIndices(*first, {1, 1, 1});
+        for (int unused : {2, 0})
+            second->RemoveMaterial(second->GetMaterial(unused));
+        const std::vector<Material*> materials = list(*first);
+        if (way == eAllListedFirst)
+            list(*second);
+        if (way == eDestroyedFirst)
+            first->Destroy();
+        KNyxNode* node = Make("node", scene->GetRootNode());
+        node->SetNodeAttribute(mesh);
+        for (Material* material : materials) {
+            if (way == eAsked)
+                list(*node);
+            node->AddMaterial(material);
+        }
+        if (way != eDestroyedFirst)
+            first->Destroy();
+        EXPECT_EQ(Draw(*node) + ' ' + Draw(*second), "ggg mmm");
+        EXPECT_EQ(GetColors(*Carry(scene, kVersion7)), "mmm ggg");
+    }
+}
+
+TEST_F(PolygonMaterials, AreBackWhenAMeshReturnsToItsFormerNode)
+{
+    KNyxScene* scene = ReadScene(false);
+    KNyxNode *former = scene->GetRootNode()->GetChild(0), *node = Make("node", scene->GetRootNode());
+    SetIndices(*former, {2, 2, 2});
+    node->SetNodeAttribute(former->RemoveNodeAttribute(former->GetMesh()));
+    for (int i = 0; i < 3; ++i)
+        node->AddMaterial(former->GetMaterial(i));
+    Material* unused = node->GetMaterial(1);
+    node->RemoveMaterial(unused);
+    EXPECT_EQ(GetColors(*scene), "bbb");
+    node->AddMaterial(unused); // all is undone, the last first
+    EXPECT_EQ(GetColors(*scene), "bbb");
+    former->SetNodeAttribute(node->RemoveNodeAttribute(node->GetMesh()));
+    EXPECT_EQ(GetColors(*scene), "bbb");
+}
+
+TEST_F(PolygonMaterials, StayWhenLayersAreFilledRightAfterAChange)
+{
+    for (bool isShared : {false, true}) {
+        KNyxScene* scene = ReadScene(isShared);
+        KNyxNode* node = scene->GetRootNode()->GetChild(0);
+        SetIndices(*node, {2, 1, 2});
+        node->RemoveMaterial(node->GetMaterial(0));
+        scene->BuildMaterialLayersDirectArray();
+        EXPECT_EQ(GetColors(*scene), isShared ? "bgb ymy" : "bgb");
+    }
+}
+
 TEST_F(PolygonMaterials, OfANewNodeAreItsOwnWhereItLacksThoseOfTheFormer)
 {
     KNyxScene* scene = ReadScene(true);

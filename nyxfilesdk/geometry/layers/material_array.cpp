@@ -247,6 +247,7 @@ void LayerElementArrayProxyImp::TakeFormerOrder(KNyxNode& joining)
         return;
     mPlaces[joining.GetUniqueID()] = KPlaces(former->places, own);
     NoteChange(joining);
+    tSinceChange.isExchange = true; // no program waits for its order
 }
 
 void LayerElementArrayProxyImp::ForgetFormerOrder(const KNyxNode& listed)

@@ -108,8 +108,9 @@ void PrepareNodeEnd(const KNyxNode& node)
 {
     for (const KNyxLayerContainer* geometry : GetConnected<KNyxLayerContainer>(node)) {
         bool hasChanged = false;
-        LayerElementArrayProxyImp::ForEachElement(
-            *geometry, [&](const KNyxLayerElement&, auto& materials) { hasChanged |= materials.HasChanged(); });
+        LayerElementArrayProxyImp::ForEachElement(*geometry, [&](const KNyxLayerElement&, auto& materials) {
+            hasChanged |= materials.HasChanged();
+        });
         if (hasChanged && !tIsExchanging && geometry->GetDstObject<KNyxNode>(1))
             SettleLeavingNode(*geometry, node);
     }

@@ -399,6 +399,7 @@ KNyxNode* PrepareFirstNode(const KObjects<KNyxNode>& nodes)
 /// Lets indices that count among the materials of the nodes lead into the element's direct array.
 void TakeOverMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
 {
+    element.GetDirectArray().GetCount(); // settles what has changed since somebody looked
     if (!PrepareFirstNode(nodes))
         return;
     element.SetReferenceMode(KNyxLayerElement::eIndexToDirect);
