@@ -74,9 +74,10 @@ void PointToFiles(KConsumer& consumer)
 {
     const auto* video = KNyxCast<KNyxVideo>(consumer.property.GetNyxObject());
     const bool isVideo = video && consumer.property == video->Path;
-    const std::vector<KString> cleaned = KNyxXRefManager::GetUrls(consumer.property);
     const KString text = consumer.property.Get<KString>();
     std::vector<KString> urls = isVideo ? std::vector{text} : KNyxXRefManager::SplitUrls(text);
+    std::vector<KString> cleaned = KNyxXRefManager::GetUrls(consumer.property);
+    cleaned.resize(urls.size()); // a damaged file may lack the name
     bool isChanged = false;
     for (const auto& [index, file] : consumer.files) {
         const KString& name = isVideo && !file->path.IsEmpty() ? file->path : file->name;
