@@ -1452,6 +1452,28 @@ TEST_F(PolygonMaterials, OfReplacedNodesStayHoweverTheyAreListed)
     }
 }
 
+TEST_F(PolygonMaterials, OfADuplicateAreThoseOfTheNodeThatHasTheirOrderNow)
+{
+    KNyxScene* scene = ReadScene(true);
+    KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = scene->GetRootNode()->GetChild(1);
+    Material *red = first->GetMaterial(0), *green = first->GetMaterial(1);
+    for (KNyxNode* node : {first, second}) {
+        node->RemoveAllMaterials();
+        node->AddMaterial(node == first ? red : green);
+        node->AddMaterial(node == first ? green : red);
+    }
+    SetIndices(*first, {0, 1, 0});
+    first->RemoveAllMaterials(); // to sort them
+    for (Material* material : {green, red})
+        first->AddMaterial(material);
+    EXPECT_EQ(GetColors(*scene), "rgr grg");
+    KNyxNode* node = Make("node", scene->GetRootNode());
+    node->SetNodeAttribute(second->GetMesh());
+    for (Material* material : {second->GetMaterial(0), second->GetMaterial(1)})
+        node->AddMaterial(material);
+    EXPECT_EQ(GetColors(*scene), "rgr grg grg");
+}
+
 TEST_F(PolygonMaterials, AreBackWhenAMeshReturnsToItsFormerNode)
 {
     KNyxScene* scene = ReadScene(false);

@@ -245,6 +245,9 @@ void LayerElementArrayProxyImp::TakeFormerOrder(KNyxNode& joining)
     const auto former = std::ranges::find(mFormerOrders, own.ids, &KFormerOrder::order);
     if (IsGiven() || former == mFormerOrders.end())
         return;
+    const KNyxNode* listed = tListedNode;
+    if (listed && listed != &joining && GetIds(GetConnected<KNyxSurfaceMaterial>(*listed)) == own.ids)
+        return; // has this order now
     mPlaces[joining.GetUniqueID()] = KPlaces(former->places, own);
     NoteChange(joining);
     tSinceChange.isExchange = true; // no program waits for its order

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "nyxfilesdk/objects/weak_pointer.h"
+
 #include <atomic>
 #include <cstdint>
 #include <unordered_set>
@@ -36,6 +38,9 @@ inline void BeginChange(const KNyxNode& node, bool isLeaving)
     const bool isExchange = !isLeaving && tSinceChange.leftFrom == &node;
     tSinceChange = {.leftFrom = isLeaving ? &node : nullptr, .isExchange = isExchange};
 }
+
+/// Whose materials a program has listed last, maybe for another node that gets the same.
+inline thread_local KNyxWeakPointer<KNyxNode> tListedNode;
 
 /// Nodes whose materials the library has put in another order since a program has listed them.
 inline thread_local std::unordered_set<uint64_t> tReordered;

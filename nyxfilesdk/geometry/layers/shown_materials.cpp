@@ -179,6 +179,8 @@ void NoteEnteredNode(const KNyxNode& node)
 
 void NoteAskedNode(const KNyxNode& node, int index)
 {
+    if (tListedNode != &node)
+        tListedNode = const_cast<KNyxNode*>(&node);
     KSinceChange& since = tSinceChange;
     since.addedTo = nullptr;
     const KNyxNode* former = tAskedNode;
