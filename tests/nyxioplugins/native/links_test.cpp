@@ -429,6 +429,33 @@ TEST_P(Links, LeadToTheSameWhileTheirLibraryGrows)
     }
 }
 
+TEST_P(Links, LeadToInstancesInALibraryThatGetsNamesakes)
+{
+    for (const bool isCollapsed : {false, true}) {
+        SCOPED_TRACE(isCollapsed);
+        auto* forest = KNyxLibrary::Create(mManager, "forest");
+        auto* woods = KNyxLibrary::Create(mManager, "woods");
+        auto* inside = KNyxLibrary::Create(woods, "rare");
+        const std::tuple<const char*, KNyxLibrary*, KNyxLibrary*> ways[] = {
+            {"oak", forest, woods}, {"elm", inside, woods}, {"ash", woods, inside}};
+        for (const auto& [name, from, to] : ways)
+            AddInstance(AddMaterial(from, name, 5)->Clone(to, KNyxObject::eCloneInstance), name);
+        const std::map<std::string, double> values = GetValues();
+        mIsCollapsed = isCollapsed;
+        SaveAs(forest, "forest.nyx");
+        SaveAs(woods, "woods.nyx");
+        mIsCollapsed = false;
+        SaveAs(mScene, "scene.nyx");
+        for (const auto& [name, from, to] : ways)
+            AddMaterial(to, name, 80);
+        mIsCollapsed = isCollapsed;
+        SaveAs(woods, "woods.nyx");
+        OpenElsewhere();
+        EXPECT_EQ(GetValues(), values);
+        mScene = KNyxScene::Create(mManager, "scene");
+    }
+}
+
 TEST_P(Links, EndWhereAMovePartsInstanceAndOriginal)
 {
     KNyxScene* house = KNyxScene::Create(mManager, "house");
