@@ -265,6 +265,31 @@ TEST_P(Links, LeadToAndFroBetweenScenes)
     }
 }
 
+TEST_P(Links, LeadBackToTheSceneThroughALibraryThatWasOpenedFirst)
+{
+    KNyxObject* steel = AddMaterial(mScene, "steel", 5);
+    auto* metals = KNyxLibrary::Create(mManager, "metals");
+    steel->Clone(metals, KNyxObject::eCloneInstance);
+    SaveAs(mScene, "scene.nyx");
+    SaveAs(metals, "metals.nyx");
+    OpenElsewhere([&] {
+        const std::string file = mFolder / "metals.nyx";
+        metals = KNyxLibrary::Create(mManager, "metals");
+        KNyxExternalDocRefListener listener(*mManager, file.c_str());
+        listener.Bind(*metals, &KNyxExternalDocRefListener::HandleEvent);
+        const KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(mManager, ""));
+        EXPECT_TRUE(importer->Initialize(file.c_str()) && importer->Import(metals));
+        steel = metals->GetSrcObject<KNyxSurfaceMaterial>();
+    });
+    mScene->SetName("renamed");
+    AddInstance(steel, "of the library");
+    AddInstance(steel->GetReferenceTo(), "of the scene that the library has loaded");
+    const std::map<std::string, double> values = GetValues();
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(GetValues(), values);
+}
+
 TEST_P(Links, FindALibraryThatEachProgramMakesAnew)
 {
     KNyxSurfacePhong* tin = nullptr;
