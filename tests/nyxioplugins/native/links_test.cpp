@@ -303,24 +303,33 @@ TEST_P(Links, FindALibraryThatEachProgramMakesAnew)
     EXPECT_EQ(GetValues()["can"], 8);
 }
 
-TEST_P(Links, LeadToTheLibraryOfTheirOwnProject)
+TEST_P(Links, LeadToTheDocumentOfTheirOwnProject)
 {
-    auto* paints = KNyxLibrary::Create(mManager, "paints");
-    KNyxSurfacePhong* tin = AddMaterial(paints, "tin", 7);
-    std::filesystem::create_directory(mFolder / "other project");
-    SaveAs(paints, "other project/paints.nyx");
-    tin->GetShininess().Set(8.0);
-    SaveAs(paints, "paints.nyx");
-    AddInstance(tin, "can");
-    SaveAs(mScene, "scene.nyx");
-    for (int i = 0; i < 2; ++i) {
-        OpenElsewhere([&] {
-            const KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(mManager, ""));
-            EXPECT_TRUE(importer->Initialize((mFolder / "other project/paints.nyx").c_str()) &&
-                        importer->Import(KNyxLibrary::Create(mManager, "paints")));
-        });
-        EXPECT_EQ(GetValues()["can"], 8);
+    for (const char* name : {"paints", ""}) { // as many scenes
+        KNyxScene* paints = KNyxScene::Create(mManager, name);
+        KNyxSurfacePhong* tin = AddMaterial(paints, "tin", 7);
+        std::filesystem::create_directory(mFolder / "other project");
+        SaveAs(paints, "other project/paints.nyx");
+        tin->GetShininess().Set(8.0);
+        SaveAs(paints, "paints.nyx");
+        AddInstance(tin, "can");
         SaveAs(mScene, "scene.nyx");
+        const std::function<void()> openOthers[] = {
+            [&] {
+                const KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(mManager, ""));
+                EXPECT_TRUE(importer->Initialize((mFolder / "other project/paints.nyx").c_str()) &&
+                            importer->Import(KNyxScene::Create(mManager, name)));
+            },
+            [&] { AddMaterial(KNyxScene::Create(mManager, name), "tin", 9); }, // not saved yet
+            [&] { KNyxScene::Create(mManager, name); }};
+        for (const auto& openOther : openOthers) {
+            SCOPED_TRACE(&openOther - openOthers);
+            OpenElsewhere(openOther);
+            EXPECT_EQ(GetValues()["can"], 8) << name;
+            EXPECT_EQ(mNotices, "");
+            SaveAs(mScene, "scene.nyx");
+        }
+        mScene = KNyxScene::Create(mManager, "scene");
     }
 }
 
