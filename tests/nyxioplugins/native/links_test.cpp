@@ -490,6 +490,32 @@ TEST_P(Links, LeadToInstancesInALibraryThatGetsNamesakes)
     }
 }
 
+TEST_P(Links, LeadToWhatWasRemovedForAWhile)
+{
+    KNyxScene* house = KNyxScene::Create(mManager, "house");
+    for (const char* name : {"undone", "in another scene"})
+        AddInstance(AddMaterial(house, name, 5), name);
+    const std::map<std::string, double> values = GetValues();
+    SaveAs(house, "house.nyx");
+    SaveAs(mScene, "scene.nyx");
+    for (const char* name : {"undone", "in another scene"}) {
+        KNyxSurfaceMaterial* material = house->GetMaterial(name);
+        AddMaterial(house, name, 80);
+        if (KString(name) == "undone")
+            house->RemoveMaterial(material);
+        else
+            material->SetDocument(KNyxScene::Create(mManager, "another"));
+        house->AddMaterial(material);
+    }
+    for (int i = 0; i < 2; ++i) // the second time all are in the file
+        SaveAs(house, "house.nyx");
+    mPath = mFolder / "scene.nyx";
+    mScene = Import(); // while the house is open
+    EXPECT_EQ(GetValues(), values);
+    OpenElsewhere();
+    EXPECT_EQ(GetValues(), values);
+}
+
 TEST_P(Links, EndWhereAMovePartsInstanceAndOriginal)
 {
     KNyxScene* house = KNyxScene::Create(mManager, "house");

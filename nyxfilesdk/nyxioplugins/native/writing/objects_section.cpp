@@ -1,4 +1,5 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/fileio/fields/field_array_writer.h"
 #include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
@@ -15,7 +16,9 @@
 
 #include <algorithm>
 #include <climits>
+#include <map>
 #include <span>
+#include <tuple>
 #include <unordered_map>
 
 namespace nyxsdk_cm_infra
@@ -74,6 +77,28 @@ struct KWrittenObject
     int pass;
     const KNyxDocument* home; // null for producers
 };
+
+/// Puts what has come back into its document ahead of the things with its name that joined it later.
+void OrderNamesakes(std::vector<KWrittenObject>& objects)
+{
+    auto hasComeBack = [&](const KWrittenObject& next) { return HasComeBack(*next.object); };
+    if (std::ranges::none_of(objects, hasComeBack))
+        return;
+    std::map<std::tuple<int, const KNyxDocument*, std::string_view>, std::vector<size_t>> namesakes;
+    for (size_t i = 0; i < objects.size(); ++i)
+        namesakes[{objects[i].pass, objects[i].home, objects[i].object->GetName()}].push_back(i);
+    for (const auto& [name, places] : namesakes) {
+        std::vector<KWrittenObject> ordered;
+        for (size_t place : places)
+            ordered.push_back(objects[place]);
+        if (std::ranges::none_of(ordered, hasComeBack))
+            continue;
+        std::ranges::stable_sort(ordered, {},
+                                 [](const KWrittenObject& next) { return GetPlaceStamp(*next.object); });
+        for (size_t i = 0; i < places.size(); ++i)
+            objects[places[i]] = ordered[i];
+    }
+}
 
 /// Gives instances their turns behind their originals. The members of each document keep their order, as far
 /// as that allows it: else what joins a document later might come ahead of an instance with its name, and
@@ -211,6 +236,7 @@ std::vector<KWrittenObject> OrderObjects(KRecordWriter& out, const KDocumentCont
         addLast(isVersion7 ? changedCamera : nullptr);
     }
     std::ranges::stable_sort(objects, {}, &KWrittenObject::pass);
+    OrderNamesakes(objects);
     return hasInstances ? KInstanceOrder(out, objects).Get() : objects;
 }
 
