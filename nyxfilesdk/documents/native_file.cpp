@@ -55,16 +55,46 @@ void SetFileStamp(KNyxDocument& document, uint64_t stamp)
 
 bool IsInFile(const KNyxObject& object)
 {
-    const auto getPlaceStamp = [](const KNyxObject& placed) {
-        return KNyxObjectInternal::Of(const_cast<KNyxObject&>(placed)).mPlaceStamp;
-    };
     // Documents around it that have no file of their own are in that of the next one, or have joined it
     // since.
-    uint64_t placed = getPlaceStamp(object);
+    uint64_t placed = GetPlaceStamp(object);
     const KNyxDocument* document = object.GetDocument();
     for (; document && GetFileStamp(*document) == 0; document = document->GetDocument())
-        placed = std::max(placed, getPlaceStamp(*document));
+        placed = std::max(placed, GetPlaceStamp(*document));
     return !document || placed < GetFileStamp(*document);
+}
+
+void NoteLeaving(KNyxObject& object)
+{
+    const KNyxDocument* document = object.GetDocument();
+    const uint64_t fileStamp = document ? GetFileStamp(*document) : 0;
+    if (GetPlaceStamp(object) < fileStamp)
+        KNyxObjectInternal::Of(object).MakeExtras().mFormerPlace = {fileStamp, GetPlaceStamp(object),
+                                                                    object.GetName()};
+}
+
+void NoteJoining(KNyxObject& object)
+{
+    KNyxObjectInternal& internal = KNyxObjectInternal::Of(object);
+    internal.mPlaceStamp = GetEditStamp();
+    const KNyxDocument* document = internal.mExtras ? object.GetDocument() : nullptr;
+    if (!document || GetFileStamp(*document) == 0)
+        return;
+    const auto& [fileStamp, placeStamp, name] = internal.mExtras->mFormerPlace;
+    if (fileStamp == GetFileStamp(*document) && name == object.GetName())
+        internal.mPlaceStamp = placeStamp;
+}
+
+bool HasComeBack(const KNyxObject& object)
+{
+    const auto& extras = KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).mExtras;
+    return extras && extras->mFormerPlace.fileStamp > 0 &&
+           extras->mFormerPlace.placeStamp == GetPlaceStamp(object);
+}
+
+uint64_t GetPlaceStamp(const KNyxObject& object)
+{
+    return KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).mPlaceStamp;
 }
 
 KString GetFileIdentity(const KString& fileName)

@@ -21,6 +21,14 @@ uint64_t GetFileStamp(const KNyxDocument& document);
 void SetFileStamp(KNyxDocument& document, uint64_t stamp);
 /// False for what has joined its document, or got another name, since that was read or saved.
 bool IsInFile(const KNyxObject& object);
+/// For objects that leave their document, or have joined one. What comes back while the file still has it, as
+/// an undo does, was there all the time.
+void NoteLeaving(KNyxObject& object);
+void NoteJoining(KNyxObject& object);
+/// Whether it has, and so stands behind what joined the document later.
+bool HasComeBack(const KNyxObject& object);
+/// The lower one joined the document first. Links lead to the first of the things with one name.
+uint64_t GetPlaceStamp(const KNyxObject& object);
 
 /// The same for all paths and links that lead to one file.
 KString GetFileIdentity(const KString& fileName);

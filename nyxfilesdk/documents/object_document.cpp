@@ -1,9 +1,9 @@
 #include "nyxfilesdk/animation/takes/take_node_container.h"
-#include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/objects/missing_content.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/peripheral.h"
@@ -71,7 +71,7 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
             FetchBelongings(*this, *document);
         KKeptFiles::Settle(*this);
         if (document && document == destination)
-            mInternal->mPlaceStamp = GetEditStamp();
+            NoteJoining(*this);
     }
     if (event.GetType() == eDisconnecting && event.GetSrc() == mRootProperty && event.GetDst().IsRoot() &&
         !mInternal->mIsDying && mInternal->mPlaceInWaiting < 0) {
@@ -82,6 +82,7 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
                 ContentLoad();
             KKeptFiles::Remember(*this);
             NoteParting(*this, *document);
+            NoteLeaving(*this);
         }
     }
     if (event.GetType() == eConnecting || event.GetType() == eDisconnecting)

@@ -37,14 +37,27 @@ KString GetFullName(const KNyxExternalDocumentInfo& info)
                                           : info.mParentFullName + "::" + info.mDocumentName;
 }
 
-/// Whether the document was read from another file that is still there, or is being read. Only what is whole
-/// can be referred to, and LoadDocument tells when that is the same file.
+/// Whether the document, and all around it, were made in this program and have never been in a file.
+bool IsNew(const KNyxDocument& document)
+{
+    for (const KNyxDocument* next = &document; next; next = next->GetDocument()) {
+        if (GetFileStamp(*next) > 0 || KNyxObjectInternal::Of(const_cast<KNyxDocument&>(*next)).mIsInUse)
+            return false;
+    }
+    return true;
+}
+
+/// Whether the document can't be the one in that file, which is there: it is new, was read from another one
+/// that is still there, or is being read. Only what is whole can be referred to, and LoadDocument tells when
+/// that is the same file.
 bool IsOfOtherFile(const KNyxDocument& document, const KString& fileName)
 {
     if (KNyxObjectInternal::Of(const_cast<KNyxDocument&>(document)).mIsInUse)
         return true;
+    if (!FileExist(fileName))
+        return false;
     const KString file = GetNativeFile(document);
-    return FileExist(file) && FileExist(fileName) && GetFileIdentity(file) != GetFileIdentity(fileName);
+    return FileExist(file) ? GetFileIdentity(file) != GetFileIdentity(fileName) : IsNew(document);
 }
 
 } // namespace

@@ -23,6 +23,12 @@ struct KNyxObjectInternal : KSmallBlock
         uint64_t id;
         void* data;
     };
+    /// Of an object in the document that it has left.
+    struct KFormerPlace
+    {
+        uint64_t fileStamp = 0, placeStamp = 0;
+        KString name;
+    };
     /// What only few objects have.
     struct KExtras
     {
@@ -37,6 +43,7 @@ struct KNyxObjectInternal : KSmallBlock
         std::vector<KString> mPropertiesOfFile;           // which a document has until it is cleared
         KString mNativeFile, mExportedFile;               // see GetNativeFile
         uint64_t mFileStamp = 0;                          // see NoteFile
+        KFormerPlace mFormerPlace;                        // see NoteLeaving
     };
 
     KNyxObjectInternal(KNyxSdkManager& manager, const char* name);

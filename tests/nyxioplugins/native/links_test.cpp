@@ -265,6 +265,31 @@ TEST_P(Links, LeadToAndFroBetweenScenes)
     }
 }
 
+TEST_P(Links, LeadBackToTheSceneThroughALibraryThatWasOpenedFirst)
+{
+    KNyxObject* steel = AddMaterial(mScene, "steel", 5);
+    auto* metals = KNyxLibrary::Create(mManager, "metals");
+    steel->Clone(metals, KNyxObject::eCloneInstance);
+    SaveAs(mScene, "scene.nyx");
+    SaveAs(metals, "metals.nyx");
+    OpenElsewhere([&] {
+        const std::string file = mFolder / "metals.nyx";
+        metals = KNyxLibrary::Create(mManager, "metals");
+        KNyxExternalDocRefListener listener(*mManager, file.c_str());
+        listener.Bind(*metals, &KNyxExternalDocRefListener::HandleEvent);
+        const KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(mManager, ""));
+        EXPECT_TRUE(importer->Initialize(file.c_str()) && importer->Import(metals));
+        steel = metals->GetSrcObject<KNyxSurfaceMaterial>();
+    });
+    mScene->SetName("renamed");
+    AddInstance(steel, "of the library");
+    AddInstance(steel->GetReferenceTo(), "of the scene that the library has loaded");
+    const std::map<std::string, double> values = GetValues();
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(GetValues(), values);
+}
+
 TEST_P(Links, FindALibraryThatEachProgramMakesAnew)
 {
     KNyxSurfacePhong* tin = nullptr;
@@ -278,24 +303,33 @@ TEST_P(Links, FindALibraryThatEachProgramMakesAnew)
     EXPECT_EQ(GetValues()["can"], 8);
 }
 
-TEST_P(Links, LeadToTheLibraryOfTheirOwnProject)
+TEST_P(Links, LeadToTheDocumentOfTheirOwnProject)
 {
-    auto* paints = KNyxLibrary::Create(mManager, "paints");
-    KNyxSurfacePhong* tin = AddMaterial(paints, "tin", 7);
-    std::filesystem::create_directory(mFolder / "other project");
-    SaveAs(paints, "other project/paints.nyx");
-    tin->GetShininess().Set(8.0);
-    SaveAs(paints, "paints.nyx");
-    AddInstance(tin, "can");
-    SaveAs(mScene, "scene.nyx");
-    for (int i = 0; i < 2; ++i) {
-        OpenElsewhere([&] {
-            const KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(mManager, ""));
-            EXPECT_TRUE(importer->Initialize((mFolder / "other project/paints.nyx").c_str()) &&
-                        importer->Import(KNyxLibrary::Create(mManager, "paints")));
-        });
-        EXPECT_EQ(GetValues()["can"], 8);
+    for (const char* name : {"paints", ""}) { // as many scenes
+        KNyxScene* paints = KNyxScene::Create(mManager, name);
+        KNyxSurfacePhong* tin = AddMaterial(paints, "tin", 7);
+        std::filesystem::create_directory(mFolder / "other project");
+        SaveAs(paints, "other project/paints.nyx");
+        tin->GetShininess().Set(8.0);
+        SaveAs(paints, "paints.nyx");
+        AddInstance(tin, "can");
         SaveAs(mScene, "scene.nyx");
+        const std::function<void()> openOthers[] = {
+            [&] {
+                const KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(mManager, ""));
+                EXPECT_TRUE(importer->Initialize((mFolder / "other project/paints.nyx").c_str()) &&
+                            importer->Import(KNyxScene::Create(mManager, name)));
+            },
+            [&] { AddMaterial(KNyxScene::Create(mManager, name), "tin", 9); }, // not saved yet
+            [&] { KNyxScene::Create(mManager, name); }};
+        for (const auto& openOther : openOthers) {
+            SCOPED_TRACE(&openOther - openOthers);
+            OpenElsewhere(openOther);
+            EXPECT_EQ(GetValues()["can"], 8) << name;
+            EXPECT_EQ(mNotices, "");
+            SaveAs(mScene, "scene.nyx");
+        }
+        mScene = KNyxScene::Create(mManager, "scene");
     }
 }
 
@@ -427,6 +461,59 @@ TEST_P(Links, LeadToTheSameWhileTheirLibraryGrows)
         EXPECT_EQ(getPictures(), pictures);
         mScene = KNyxScene::Create(mManager, "scene");
     }
+}
+
+TEST_P(Links, LeadToInstancesInALibraryThatGetsNamesakes)
+{
+    for (const bool isCollapsed : {false, true}) {
+        SCOPED_TRACE(isCollapsed);
+        auto* forest = KNyxLibrary::Create(mManager, "forest");
+        auto* woods = KNyxLibrary::Create(mManager, "woods");
+        auto* inside = KNyxLibrary::Create(woods, "rare");
+        const std::tuple<const char*, KNyxLibrary*, KNyxLibrary*> ways[] = {
+            {"oak", forest, woods}, {"elm", inside, woods}, {"ash", woods, inside}};
+        for (const auto& [name, from, to] : ways)
+            AddInstance(AddMaterial(from, name, 5)->Clone(to, KNyxObject::eCloneInstance), name);
+        const std::map<std::string, double> values = GetValues();
+        mIsCollapsed = isCollapsed;
+        SaveAs(forest, "forest.nyx");
+        SaveAs(woods, "woods.nyx");
+        mIsCollapsed = false;
+        SaveAs(mScene, "scene.nyx");
+        for (const auto& [name, from, to] : ways)
+            AddMaterial(to, name, 80);
+        mIsCollapsed = isCollapsed;
+        SaveAs(woods, "woods.nyx");
+        OpenElsewhere();
+        EXPECT_EQ(GetValues(), values);
+        mScene = KNyxScene::Create(mManager, "scene");
+    }
+}
+
+TEST_P(Links, LeadToWhatWasRemovedForAWhile)
+{
+    KNyxScene* house = KNyxScene::Create(mManager, "house");
+    for (const char* name : {"undone", "in another scene"})
+        AddInstance(AddMaterial(house, name, 5), name);
+    const std::map<std::string, double> values = GetValues();
+    SaveAs(house, "house.nyx");
+    SaveAs(mScene, "scene.nyx");
+    for (const char* name : {"undone", "in another scene"}) {
+        KNyxSurfaceMaterial* material = house->GetMaterial(name);
+        AddMaterial(house, name, 80);
+        if (KString(name) == "undone")
+            house->RemoveMaterial(material);
+        else
+            material->SetDocument(KNyxScene::Create(mManager, "another"));
+        house->AddMaterial(material);
+    }
+    for (int i = 0; i < 2; ++i) // the second time all are in the file
+        SaveAs(house, "house.nyx");
+    mPath = mFolder / "scene.nyx";
+    mScene = Import(); // while the house is open
+    EXPECT_EQ(GetValues(), values);
+    OpenElsewhere();
+    EXPECT_EQ(GetValues(), values);
 }
 
 TEST_P(Links, EndWhereAMovePartsInstanceAndOriginal)

@@ -125,8 +125,12 @@ void KReadReferences::Resolve(const KNyxDocument& target)
     for (const KNyxDocument* document : documents) {
         const auto wanted = external.find(document->GetPathToRootDocument());
         std::unordered_map<KString, KNyxObject*> members;
-        for (int j = 0; KNyxObject* member = document->GetSrcObject(j); ++j)
-            members.try_emplace(member->GetNameWithNameSpacePrefix(), member);
+        for (int j = 0; KNyxObject* member = document->GetSrcObject(j); ++j) {
+            KNyxObject*& first =
+                members.try_emplace(member->GetNameWithNameSpacePrefix(), member).first->second;
+            if (HasComeBack(*member) && GetPlaceStamp(*member) < GetPlaceStamp(*first))
+                first = member;
+        }
         for (KReference* reference : wanted->second) {
             if (auto found = members.find(reference->objectName); found != members.end())
                 reference->object = found->second;

@@ -153,13 +153,32 @@ std::vector<KReferencedDocument> FindOriginals(KRecordWriter& out, const KDocume
     return documents;
 }
 
-/// Whether the values come from the written document by way of others: readers have these before it.
-bool LeadsBack(const KNyxObject& original, const KNyxDocument& written)
+/// The written document, and those that others have loaded from its file: readers find none of them while
+/// they read it.
+std::unordered_set<const KNyxDocument*> ListSame(const KNyxDocument& written)
 {
-    const KNyxObject* next = original.GetReferenceTo();
-    while (next && !LiesIn(*next, written))
-        next = next->GetReferenceTo();
-    return next;
+    std::unordered_set<const KNyxDocument*> same{&written};
+    const KNyxSdkManager& manager = *written.GetNyxSdkManager();
+    const KString file = GetNativeFile(written), identity = GetFileIdentity(file);
+    for (int i = 0; auto* next = file.IsEmpty() ? nullptr : KNyxGetManagerSrc<KNyxDocument>(&manager, i);
+         ++i) {
+        if (GetFileIdentity(GetNativeFile(*next)) == identity)
+            same.insert(next);
+    }
+    return same;
+}
+
+/// Whether the object, or one that it has its values from, lies in one of the documents.
+bool LeadsInto(const std::unordered_set<const KNyxDocument*>& documents, const KNyxObject& object)
+{
+    for (const KNyxObject* next = &object; next; next = next->GetReferenceTo()) {
+        for (const KNyxDocument* document = next->GetDocument(); document;
+             document = document->GetDocument()) {
+            if (documents.contains(document))
+                return true;
+        }
+    }
+    return false;
 }
 
 KString GetReferenceName(const KNyxObject& original)
@@ -292,14 +311,15 @@ void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
                 WriteFilePath(out, file);
         }
     }
+    const auto same = ListSame(out.GetDocument());
     int number = 0;
     for (const KReferencedDocument& next : referenced) {
         // What readers may not find is written in full as well.
         auto isFound = [&](const KNyxObject& original) {
             const bool isOpen = next.document && !next.isInternal;
-            return next.isSaved && !(isOpen && (names.IsShared(next) || IsUnsaved(original) ||
-                                                !IsInFile(original) || IsRootNode(original, next.document) ||
-                                                LeadsBack(original, out.GetDocument())));
+            return next.isSaved &&
+                   !(isOpen && (names.IsShared(next) || IsUnsaved(original) || !IsInFile(original) ||
+                                IsRootNode(original, next.document) || LeadsInto(same, original)));
         };
         for (const KNyxObject* original : next.originals) {
             const KString name = KString("Reference_") + ++number;

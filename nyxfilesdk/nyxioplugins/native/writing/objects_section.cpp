@@ -1,4 +1,5 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/fileio/fields/field_array_writer.h"
 #include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
@@ -15,7 +16,10 @@
 
 #include <algorithm>
 #include <climits>
+#include <map>
+#include <span>
 #include <tuple>
+#include <unordered_map>
 
 namespace nyxsdk_cm_infra
 {
@@ -66,70 +70,108 @@ private:
     std::unordered_map<const KNyxClassIdInfo*, KTurn> mTurns;
 };
 
-/// An object's place among the records: the least comes first.
 struct KWrittenObject
 {
     KNyxObject* object;
     const KObjectKind* kind;
-    std::tuple<int, ptrdiff_t, int, ptrdiff_t> order; // its pass, its turn as below, its own place
+    int pass;
+    const KNyxDocument* home; // null for producers
 };
 
-/// Objects come in the order of their places, but instances wait for their originals. Else what joins the
-/// document later might come ahead of an instance with its name, and links would lead there.
-class KInstanceTurns
+/// Puts what has come back into its document ahead of the things with its name that joined it later.
+void OrderNamesakes(std::vector<KWrittenObject>& objects)
+{
+    auto hasComeBack = [&](const KWrittenObject& next) { return HasComeBack(*next.object); };
+    if (std::ranges::none_of(objects, hasComeBack))
+        return;
+    std::map<std::tuple<int, const KNyxDocument*, std::string_view>, std::vector<size_t>> namesakes;
+    for (size_t i = 0; i < objects.size(); ++i)
+        namesakes[{objects[i].pass, objects[i].home, objects[i].object->GetName()}].push_back(i);
+    for (const auto& [name, places] : namesakes) {
+        std::vector<KWrittenObject> ordered;
+        for (size_t place : places)
+            ordered.push_back(objects[place]);
+        if (std::ranges::none_of(ordered, hasComeBack))
+            continue;
+        std::ranges::stable_sort(ordered, {},
+                                 [](const KWrittenObject& next) { return GetPlaceStamp(*next.object); });
+        for (size_t i = 0; i < places.size(); ++i)
+            objects[places[i]] = ordered[i];
+    }
+}
+
+/// Gives instances their turns behind their originals. The members of each document keep their order, as far
+/// as that allows it: else what joins a document later might come ahead of an instance with its name, and
+/// links would lead there.
+class KInstanceOrder
 {
 public:
-    KInstanceTurns(KRecordWriter& out, const KDocumentContent& content) : mOut(out), mContent(content) {}
-
-    /// The last place of the object and its originals, and how often it is an instance of an instance. A
-    /// model also waits for the original of its attribute.
-    std::pair<ptrdiff_t, int> Get(const KNyxObject& object, ptrdiff_t place)
+    /// The objects come by their passes, and in each of these by their documents.
+    KInstanceOrder(KRecordWriter& out, std::span<const KWrittenObject> objects)
+        : mOut(out), mObjects(objects), mRuns(objects.size()), mIsTaken(objects.size())
     {
-        const auto* node = KNyxCast<KNyxNode>(&object);
-        const KNyxObject* attribute = node ? FindInsideAttribute(mOut, *node) : nullptr;
-        std::pair<ptrdiff_t, int> turn{place, 0};
-        for (const KNyxObject* part : {&object, attribute}) {
-            if (part && part->GetReferenceTo())
-                turn = std::max(turn, GetOwn(*part));
+        for (size_t i = 0; i < objects.size(); ++i) {
+            mPlaces.emplace(objects[i].object, i);
+            const bool isNewRun =
+                i == 0 || objects[i].pass != objects[i - 1].pass || objects[i].home != objects[i - 1].home;
+            if (isNewRun)
+                mNext.push_back(i);
+            mRuns[i] = mNext.size() - 1;
         }
-        return turn;
+    }
+
+    std::vector<KWrittenObject> Get()
+    {
+        std::vector<KWrittenObject> ordered;
+        ordered.reserve(mObjects.size());
+        std::vector<size_t> waiting; // each for the one behind it
+        for (size_t i = 0; i < mObjects.size(); ++i) {
+            for (Take(i, waiting); !waiting.empty();) {
+                const size_t current = waiting.back();
+                if (size_t& next = mNext[mRuns[current]]; next < current) {
+                    Take(next++, waiting);
+                } else if (!TakeOriginals(current, waiting)) {
+                    ordered.push_back(mObjects[current]);
+                    waiting.pop_back();
+                }
+            }
+        }
+        return ordered;
     }
 
 private:
-    std::pair<ptrdiff_t, int> GetOwn(const KNyxObject& object)
+    bool Take(size_t place, std::vector<size_t>& waiting)
     {
-        std::vector<const KNyxObject*> unknown;
-        std::pair<ptrdiff_t, int> turn{0, -1};
-        for (const KNyxObject* next = &object; next; next = next->GetReferenceTo()) {
-            if (const auto known = mKnown.find(next); known != mKnown.end()) {
-                turn = known->second;
-                break;
-            }
-            unknown.push_back(next);
-        }
-        for (; !unknown.empty(); unknown.pop_back()) {
-            turn = {std::max(turn.first, FindPlace(*unknown.back())), turn.second + 1};
-            mKnown[unknown.back()] = turn;
-        }
-        return turn;
+        if (mIsTaken[place])
+            return false;
+        mIsTaken[place] = true;
+        waiting.push_back(place);
+        return true;
     }
 
-    /// 0 for what is not in the file.
-    ptrdiff_t FindPlace(const KNyxObject& object)
+    /// A model also waits for the original of its attribute. False if all have had their turns.
+    bool TakeOriginals(size_t place, std::vector<size_t>& waiting)
     {
-        if (mPlaces.empty()) { // most documents have no instances
-            for (const KDocumentContent::KMember& member : mContent.GetMembers())
-                mPlaces.emplace(member.object, ptrdiff_t(mPlaces.size()) + 1);
+        const KNyxObject* object = mObjects[place].object;
+        const auto* node = KNyxCast<KNyxNode>(object);
+        const KNyxObject* attribute = node ? FindInsideAttribute(mOut, *node) : nullptr;
+        for (const KNyxObject* part : {object, attribute}) {
+            const KNyxObject* original = part ? part->GetReferenceTo() : nullptr;
+            const KNyxObject* holder = original ? FindHoldingNode(mOut, *original) : nullptr;
+            const auto found = original ? mPlaces.find(holder ? holder : original) : mPlaces.end();
+            if (found != mPlaces.end() && mObjects[found->second].pass == mObjects[place].pass &&
+                Take(found->second, waiting))
+                return true;
         }
-        const KNyxObject* node = FindHoldingNode(mOut, object);
-        const auto found = mPlaces.find(node ? node : &object);
-        return found != mPlaces.end() ? found->second : 0;
+        return false;
     }
 
     KRecordWriter& mOut;
-    const KDocumentContent& mContent;
-    std::unordered_map<const KNyxObject*, ptrdiff_t> mPlaces;
-    std::unordered_map<const KNyxObject*, std::pair<ptrdiff_t, int>> mKnown;
+    std::span<const KWrittenObject> mObjects;
+    std::unordered_map<const KNyxObject*, size_t> mPlaces;
+    std::vector<size_t> mRuns; // the members of one document in one pass
+    std::vector<size_t> mNext; // of each run, the first that has not been looked at
+    std::vector<bool> mIsTaken;
 };
 
 /// The document is the one that readers make the object in.
@@ -167,13 +209,12 @@ std::vector<KWrittenObject> OrderObjects(KRecordWriter& out, const KDocumentCont
     std::vector<KWrittenObject> objects;
     objects.reserve(content.GetMembers().size());
     KTurns turns(out);
-    KInstanceTurns instances(out, content);
-    ptrdiff_t place = 0;
+    bool hasInstances = false; // most documents have none
     for (const auto [member, home] : content.GetMembers()) {
+        hasInstances |= member->GetReferenceTo() != nullptr;
         // Before version 7 objects move into the documents inside only after they are read.
         const KNyxDocument* document = isVersion7 ? home : &out.GetDocument();
         const KTurn turn = turns.Find(*member);
-        ++place;
         if (const auto* camera = KNyxCast<KNyxCamera>(member); camera && !out.Is(kVersion5))
             WarnOfLostBackground(*camera);
         if (IsRootNode(*member, document) && HasOwnValues(static_cast<const KNyxNode&>(*member)))
@@ -184,20 +225,19 @@ std::vector<KWrittenObject> OrderObjects(KRecordWriter& out, const KDocumentCont
             WarnOfLoss(*member, "it is only read as a member of a scene");
         if (!isVersion7 && member->GetClassId().Is(KNyxClassKind::eScene))
             WarnOfLoss(*member, "a scene inside another document is read as a plain document");
-        const auto [last, depth] = instances.Get(*member, place);
-        objects.push_back({member, turn.kind, {turn.pass, last, depth, place}});
+        objects.push_back({member, turn.kind, turn.pass, home});
     }
     auto addLast = [&](KNyxObject* object) {
         if (const KTurn turn = object ? turns.Find(*object) : KTurn(); turn.pass != 0)
-            objects.push_back(
-                {object, turn.kind, {isVersion7 ? turn.pass : kProducerPass, PTRDIFF_MAX, 0, ++place}});
+            objects.push_back({object, turn.kind, isVersion7 ? turn.pass : kProducerPass, nullptr});
     };
     for (const auto& [node, changedCamera] : content.GetProducers()) {
         addLast(node);
         addLast(isVersion7 ? changedCamera : nullptr);
     }
-    std::ranges::sort(objects, {}, &KWrittenObject::order);
-    return objects;
+    std::ranges::stable_sort(objects, {}, &KWrittenObject::pass);
+    OrderNamesakes(objects);
+    return hasInstances ? KInstanceOrder(out, objects).Get() : objects;
 }
 
 void WarnOfLostControlSet(KNyxCharacter& character)
@@ -237,7 +277,7 @@ void WriteObjects(KRecordWriter& out, const KDocumentContent& content,
             WarnOfLostControlSet(*character);
     }
     auto writeAheadOf = [&, next = objects.begin()](int pass) mutable {
-        for (; next != objects.end() && std::get<0>(next->order) < pass; ++next) {
+        for (; next != objects.end() && next->pass < pass; ++next) {
             KMemoryReserve::Checkpoint();
             if (KEndingGuard::HasEnded(next->object))
                 continue; // a plug-in's doing
