@@ -36,13 +36,19 @@ void TurnTowards(KgeQuaternion& q, const KgeQuaternion& other)
         KgeQuaternionScale(q, q, -1);
 }
 
+bool BeginsJump(const KFCurve& curve, int key)
+{
+    return key >= 0 && key + 1 < curve.KeyGetCount() &&
+           IsJump(curve.KeyGetTime(key), curve.KeyGetTime(key + 1));
+}
+
 /// The way of a rotation from a key of its X channel to the next one, in quaternions relative to the first
 /// key.
 class KRotationSegment
 {
 public:
-    /// False when the time lies outside the keys. On a key, the way has no length. The node must have curves
-    /// for X, Y and Z.
+    /// False when the time lies outside the keys or within a jump. On a key, the way has no length. The node
+    /// must have curves for X, Y and Z.
     bool Find(const KFCurveNode& node, KTime time, int* last);
     /// Gives the Bezier points of the way and returns the interpolation, 0 without points.
     unsigned GetPoints(KgeQuaternion (&points)[4], bool applyClamp) const;
@@ -57,15 +63,29 @@ private:
     KgeQuaternion GetTCBSlope(bool isStart) const;
     KgeQuaternion GetAutoSlope(bool isStart, bool applyClamp) const;
 
-    /// A channel's key at one of the four times; -1 where it has none. Two keys at one time make a jump: the
-    /// way arrives at the first of them and goes on from the last.
+    /// A channel's key at one of the four times; -1 where it has none. The way arrives at the first key of a
+    /// jump and goes on from the last.
     int FindKeyAt(int channel, int place) const
     {
         const KFCurve& curve = *mCurves[channel];
         const KFCurvePosition position = curve.Locate(mTimes[place]);
-        return !position.mExact ? -1
-               : place > 1      ? curve.Locate(AddTimes(mTimes[place], -1)).mKey + 1
-                                : position.mKey;
+        int key = position.mKey;
+        if (!position.mExact && !BeginsJump(curve, key))
+            return -1;
+        while (place > 1 && BeginsJump(curve, key - 1))
+            --key;
+        while (place < 2 && BeginsJump(curve, key))
+            ++key;
+        return key;
+    }
+    /// Whether any channel jumps at one of the four times.
+    bool HasJumpAt(int place) const
+    {
+        return std::ranges::any_of(mCurves, [&](const KFCurve* curve) {
+            const KFCurvePosition position = curve->Locate(mTimes[place]);
+            return BeginsJump(*curve, position.mKey) ||
+                   (position.mExact && BeginsJump(*curve, position.mKey - 1));
+        });
     }
     double GetAngle(int channel, int place) const
     {
@@ -114,8 +134,10 @@ bool KRotationSegment::Find(const KFCurveNode& node, KTime time, int* last)
 
     mTimes[1] = x.KeyGetTime(mKeys[0]);
     mTimes[2] = x.KeyGetTime(mKeys[1]);
-    const bool hasBefore = mKeys[0] > 0 && !IsJump(x.KeyGetTime(mKeys[0] - 1), mTimes[1]);
-    const bool hasAfter = mKeys[1] + 1 < x.KeyGetCount() && !IsJump(mTimes[2], x.KeyGetTime(mKeys[1] + 1));
+    if (mKeys[0] != mKeys[1] && BeginsJump(x, mKeys[0]))
+        return false;
+    const bool hasBefore = mKeys[0] > 0 && !HasJumpAt(1);
+    const bool hasAfter = mKeys[1] + 1 < x.KeyGetCount() && !HasJumpAt(2);
     mTimes[0] = hasBefore ? x.KeyGetTime(mKeys[0] - 1) : mTimes[1] * 2 - mTimes[2];
     mTimes[3] = hasAfter ? x.KeyGetTime(mKeys[1] + 1) : mTimes[2] * 2 - mTimes[1];
 

@@ -531,7 +531,7 @@ private:
         const KTime margin = period / 1000;
         const KSampleTimes regular(mFirst, mLast, period, KSampleTimes::eAtStop, margin);
         std::vector<KTime> keyTimes = GetKeyTimes(mCurves);
-        const std::vector<KTime> holds = AddStepTimes(keyTimes, margin);
+        const std::vector<KTime> holds = AddStepTimes(keyTimes, mCurves, margin);
         std::vector<KTime> times;
         auto key = keyTimes.begin();
         for (int i = 0; i < regular.GetCount(); ++i) {
@@ -560,28 +560,6 @@ private:
                     curve->KeySet(int(i), times[i], curve->KeyGetValue(int(i)), interpolation, 0);
             }
         }
-    }
-
-    /// Adds times so that one lies on each side of every step, the margin apart. Returns those before steps.
-    std::vector<KTime> AddStepTimes(std::vector<KTime>& times, KTime margin) const
-    {
-        std::vector<KTime> holds;
-        for (const KFCurve* curve : mCurves) {
-            for (int i = 0; i + 1 < curve->KeyGetCount(); ++i) {
-                if (curve->KeyGetInterpolation(i) != eInterpolationConstant ||
-                    curve->KeyGetValue(i) == curve->KeyGetValue(i + 1))
-                    continue;
-                const bool isAtStart = curve->KeyGetConstantMode(i) == eConstantNext;
-                const KTime added = isAtStart ? AddTimes(curve->KeyGetTime(i), margin)
-                                              : AddTimes(curve->KeyGetTime(i + 1), KTime() - margin);
-                holds.push_back(isAtStart ? curve->KeyGetTime(i) : added);
-                times.push_back(added);
-            }
-        }
-        std::ranges::sort(holds);
-        std::ranges::sort(times);
-        times.erase(std::unique(times.begin(), times.end()), times.end());
-        return holds;
     }
 
     /// A curve that spans all keys goes on beyond them as it did.

@@ -130,12 +130,21 @@ void WriteOlderKey(KNyx& file, const KFCurve& curve, int index, const KFCurveKey
 }
 
 /// Other readers let automatic tangents turn towards a jump too, whose way is steep without end. Parameters
-/// that lead along the key's own segment alone mean the same to all, and far ones become slopes.
+/// that lead along the key's own segment alone mean the same to all, and far ones become slopes. So do
+/// TCB tangents, with all up to there: these have no room for the slope of the next key.
 void SettleJumps(KFCurve& curve)
 {
+    const auto isTCB = [&](int key) { return key >= 0 && curve.KeyGet(key).IsTCB(); };
     for (int key = 0; key + 1 < curve.KeyGetCount(); ++key) {
         if (!IsJump(curve.KeyGetTime(key), curve.KeyGetTime(key + 1)))
             continue;
+        int first = key;
+        while (isTCB(first - 1))
+            --first;
+        for (; first <= key + 1; ++first) {
+            if (isTCB(first))
+                FixSlopes(curve, first, eTangentUserBreak);
+        }
         for (const bool isLeft : {true, false}) {
             const int side = isLeft ? key : key + 1;
             if (!KFarSlopes::IsAuto(curve, side, isLeft))

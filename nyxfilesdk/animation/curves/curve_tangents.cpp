@@ -119,9 +119,10 @@ bool IsJump(KTime before, KTime after) { return after <= AddTimes(before, KTime:
 
 double GetSegmentSlope(const KFCurve& curve, int keyIndex)
 {
-    double seconds = GetSecondsBetween(curve.KeyGetTime(keyIndex), curve.KeyGetTime(keyIndex + 1));
-    return seconds > 0 ? (double(curve.KeyGetValue(keyIndex + 1)) - curve.KeyGetValue(keyIndex)) / seconds
-                       : 0;
+    const KTime start = curve.KeyGetTime(keyIndex), stop = curve.KeyGetTime(keyIndex + 1);
+    return IsJump(start, stop) ? 0
+                               : (double(curve.KeyGetValue(keyIndex + 1)) - curve.KeyGetValue(keyIndex)) /
+                                     GetSecondsBetween(start, stop);
 }
 
 double GetTCBSlope(const KFCurve& curve, int keyIndex, double tension, double continuity, double bias)

@@ -96,4 +96,28 @@ inline std::vector<KTime> GetKeyTimes(std::span<KFCurve* const> curves, KTime st
     return times;
 }
 
+/// Adds times so that one lies on each side of every step of the curves, the margin apart. Returns those
+/// before steps.
+inline std::vector<KTime> AddStepTimes(std::vector<KTime>& times, std::span<KFCurve* const> curves,
+                                       KTime margin)
+{
+    std::vector<KTime> holds;
+    for (const KFCurve* curve : curves) {
+        for (int i = 0; i + 1 < curve->KeyGetCount(); ++i) {
+            if (curve->KeyGetInterpolation(i) != eInterpolationConstant ||
+                curve->KeyGetValue(i) == curve->KeyGetValue(i + 1))
+                continue;
+            const bool isAtStart = curve->KeyGetConstantMode(i) == eConstantNext;
+            const KTime added = isAtStart ? AddTimes(curve->KeyGetTime(i), margin)
+                                          : AddTimes(curve->KeyGetTime(i + 1), KTime() - margin);
+            holds.push_back(isAtStart ? curve->KeyGetTime(i) : added);
+            times.push_back(added);
+        }
+    }
+    std::ranges::sort(holds);
+    std::ranges::sort(times);
+    times.erase(std::unique(times.begin(), times.end()), times.end());
+    return holds;
+}
+
 } // namespace nyxsdk_cm_infra

@@ -7,7 +7,7 @@ class KFCurve;
 class KFCurveKey;
 class KTime;
 
-/// The slope of the straight line from a key to the next one; 0 when both have one time.
+/// The slope of the straight line from a key to the next one; 0 along a jump.
 double GetSegmentSlope(const KFCurve& curve, int keyIndex);
 /// The slope that tension, continuity and bias give the right side of a key; with the opposite continuity,
 /// that of its left side.

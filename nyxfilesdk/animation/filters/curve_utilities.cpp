@@ -198,9 +198,11 @@ KFCurve& KFCurveUtils::ConvertCurve(const KFCurve& source, KFCurve& target, unsi
         } else {
             if (!times.Reserve(result))
                 return target;
+            const int first = result.KeyGetCount();
             AppendSamples(result, source, times, std::max(times.GetCount() - 1, 1), [&](KTime) {
                 return KKeyKind{interpolation, tangentMode};
             });
+            result.KeySetValue(first, key.GetValue()); // another key may have the same time
         }
     }
     target.CopyFrom(result);

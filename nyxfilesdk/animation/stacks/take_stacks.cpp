@@ -509,22 +509,9 @@ KNyxTakeInfo KTakeStacks::Describe(const KNyxAnimStack& stack, const KNyxDocumen
     return info;
 }
 
-void KTakeStacks::DescribeAsTakes(const KNyxDocument& document)
-{
-    for (int i = 0; auto* stack = document.GetSrcObject<KNyxAnimStack>(i); ++i) {
-        if (!stack->mAsRead || !document.GetTakeInfo(stack->GetName()))
-            continue;
-        const KNyxTakeInfo info = Describe(*stack, document);
-        mDescribedStacks.emplace_back(stack, MakeTakeInfo(stack->GetName(), *stack));
-        SetDescription(*stack, info);
-    }
-}
-
 void KTakeStacks::AddTakes(KNyxDocument& document)
 {
     const KMemoryWatch watch;
-    DescribeAsTakes(document);
-    const int firstNew = document.GetMemberCount();
     std::unordered_map<KString, KNyxAnimLayer*> layers;
     std::unordered_map<KString, KKeySpan> spans;
     for (const KNyxTakeInfo& info : ListTakeInfos(document)) // also of those without keys
@@ -554,12 +541,14 @@ void KTakeStacks::AddTakes(KNyxDocument& document)
                 mPreferredTakes.insert(take.GetName());
         }
     }
-    for (int i = firstNew; KNyxObject* made = document.GetMember(i); ++i) {
-        if (auto* stack = KNyxCast<KNyxAnimStack>(made)) {
-            const KKeySpan& keys = spans[stack->GetName()];
-            stack->SetLocalTimeSpan(OrKeys(stack->GetLocalTimeSpan(), keys));
-            stack->SetReferenceTimeSpan(OrKeys(stack->GetReferenceTimeSpan(), keys));
+    for (int i = 0; auto* stack = document.GetSrcObject<KNyxAnimStack>(i); ++i) {
+        KNyxTakeInfo info = Describe(*stack, document);
+        if (const auto keys = spans.find(stack->GetName()); keys != spans.end()) {
+            info.mLocalTimeSpan = OrKeys(info.mLocalTimeSpan, keys->second);
+            info.mReferenceTimeSpan = OrKeys(info.mReferenceTimeSpan, keys->second);
         }
+        mDescribedStacks.emplace_back(stack, MakeTakeInfo(stack->GetName(), *stack));
+        SetDescription(*stack, info);
     }
 }
 
@@ -711,7 +700,8 @@ void KStackTakes::AddStacks()
 
     const std::vector<KString> names = NameTakes(stacks, mUnnamed);
     KString current = mScene.mCurrentTakeName;
-    if (!keys[current].HasKeys() && std::ranges::find(names, current) == names.end()) {
+    const bool isTake = !current.IsEmpty() && current != kDefaultTake && mScene.FindTakeName(current);
+    if (!isTake && !keys[current].HasKeys() && std::ranges::find(names, current) == names.end()) {
         const auto named = std::ranges::find(stacks, current.View(), &KNyxAnimStack::GetName);
         current = names[named == stacks.end() ? 0 : size_t(named - stacks.begin())];
     }

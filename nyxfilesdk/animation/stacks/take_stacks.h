@@ -81,10 +81,9 @@ public:
 private:
     KTakeStacks() = default;
     void AddTakes(KNyxDocument& document);
-    void DescribeAsTakes(const KNyxDocument& document);
 
     std::deque<KNyxObjectOwner<KNyxObject>> mObjects;
-    /// Those that are described as their takes, with what they told before.
+    /// With what they told before: now they are described as their takes.
     std::vector<std::pair<KNyxWeakPointer<KNyxAnimStack>, KNyxTakeInfo>> mDescribedStacks;
     bool mHasDefaultKeys = false;
     std::set<std::string> mIncompleteTakes;
@@ -92,8 +91,8 @@ private:
     KReplacedCurves mReplaced;
 };
 
-/// As long as it lives, the scene also has its stacks as takes, with the keys of their first layers. Unless
-/// the scene's current take is one of them or has keys, the first one is current.
+/// As long as it lives, the scene also has its stacks as takes, with the keys of their first layers. Where
+/// its current take is none, or the default one without keys, the first of them is current.
 ///
 /// Meanwhile a writer may change the current takes and the information about takes: these come back too.
 class KStackTakes

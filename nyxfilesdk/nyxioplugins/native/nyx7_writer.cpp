@@ -110,9 +110,8 @@ void KNyxWriterNyx7::WriteContent(KRecordWriter& out, KPreparedDocument& prepare
     const KReplacedCurves replaced = Prepare(out, prepared);
     KeepMedia(out);
     WriteSections(out, replaced);
-    // The summary tells of the scene's own takes.
+    // The summary tells of the scene's own content, and of its takes as the stacks that they are in the file.
     prepared.externals.reset();
-    prepared.takeStacks.clear();
     WriteTakesOfText(out);
     EndWithSummary(out);
 }

@@ -336,8 +336,9 @@ private:
         if (start > first)
             start = AddTimes(start, KTime() - period);
         curves.mOrder.SetOrder(mChange.mNewOrder);
-        if (!curves.Sample(KSampleTimes(start, last, period, KSampleTimes::eAtStop), getValues,
-                           GetKeyTimes(curves.mCurves)))
+        std::vector<KTime> keyTimes = GetKeyTimes(curves.mCurves);
+        AddStepTimes(keyTimes, curves.mCurves, 1);
+        if (!curves.Sample(KSampleTimes(start, last, period, KSampleTimes::eAtStop), getValues, keyTimes))
             return false;
         if (mChange.mReducesKeys)
             ReduceKeys(curves);

@@ -293,16 +293,25 @@ TEST(CurveNodeEvaluation, TurnsTheShortestWay)
 
 TEST(CurveNodeEvaluation, TurnsTheShortestWayUpToAJump)
 {
-    for (const unsigned interpolation : {eInterpolationLinear, eInterpolationCubic}) {
-        KNode node = Make(KDataTypeLclRotation::DataType);
-        for (int i = 0; i < 3; ++i) {
-            for (auto [time, angle] : {std::pair(0, 0), {1, 90}, {1, 0}, {2, 40}})
-                node->Get(i)->FCurveGet()->KeySet(node->Get(i)->FCurveGet()->KeyGetCount(), time * kSecond,
-                                                  float(i == 2 ? angle : 0), interpolation, eTangentAuto);
+    for (const int gap : {0, 1}) { // ticks between the two keys
+        for (const unsigned interpolation : {eInterpolationLinear, eInterpolationCubic}) {
+            KNode node = Make(KDataTypeLclRotation::DataType);
+            auto setKey = [&](int channel, KTime time, float angle) {
+                KFCurve& curve = *node->Get(channel)->FCurveGet();
+                curve.KeySet(curve.KeyGetCount(), time, angle, interpolation, eTangentAuto);
+            };
+            for (const int time : {0, 1, 2}) // X has one key at the jump, Y two
+                setKey(0, time * kSecond, 0);
+            for (const int channel : {1, 2}) {
+                for (auto [time, angle] :
+                     {std::pair(KTime(0), 0), {kSecond - gap, 90}, {kSecond, 0}, {2 * kSecond, 40}})
+                    setKey(channel, time, float(channel == 2 ? angle : 0));
+            }
+            node->SetUseQuaternion(true);
+            for (auto [time, angle] : {std::pair(0.5, 45), {1, 0}, {1.5, 20}})
+                EXPECT_NEAR(Shown(*node, int64_t(time * double(kSecond)))[2], angle, 0.1)
+                    << gap << interpolation << time;
         }
-        node->SetUseQuaternion(true);
-        for (auto [time, angle] : {std::pair(0.5, 45), {1, 0}, {1.5, 20}})
-            EXPECT_NEAR(Shown(*node, int64_t(time * double(kSecond)))[2], angle, 0.1) << interpolation;
     }
 }
 

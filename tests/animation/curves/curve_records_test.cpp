@@ -123,6 +123,15 @@ TEST(CurveRecords, TellTangentsBesideAJumpAsAllReadThem)
     ASSERT_TRUE(copy.NyxRetrieve(&file));
     EXPECT_EQ(copy.KeyGetTangeantMode(1), eTangentUserBreak);
     EXPECT_NEAR(copy.KeyGetLeftDerivative(1), 0, 1e-5);
+
+    // TCB tangents have no such parameters.
+    KFCurve tcb;
+    for (auto [time, value] : {std::pair(0, 0), {1, 5}, {2, 10}})
+        tcb.KeySetTCB(time, time * kSecond, float(value));
+    for (const int value : {20, 10})
+        tcb.KeySet(tcb.KeyGetCount(), 3 * kSecond, float(value), eInterpolationLinear);
+    EXPECT_EQ(GetKeyText(tcb, false), "0 0 U b 5 5 n 46186158000 5 U b 5 7.5 n 92372316000 10 U b 7.5 0 n "
+                                      "138558473999 20 L 138558474000 10 L");
 }
 
 TEST(CurveRecords, TellTangentsByLetters)

@@ -75,10 +75,16 @@ TEST(CurveTangents, EndAtJumps)
             EXPECT_NEAR(curve.KeyGetLeftDerivative(1), mode == eTangentAuto ? 0 : 10, 1e-3);
         }
     }
-    KFCurve linear;
-    for (const float value : {0.f, 5.f})
-        linear.KeySet(linear.KeyGetCount(), Seconds(1), value, eInterpolationLinear);
-    EXPECT_EQ(linear.KeyGetRightDerivative(0), 0);
+    for (const int gap : {0, 1}) {
+        KFCurve curve;
+        curve.KeySetTCB(0, 0, 0);
+        for (auto [time, value] : {std::pair(Seconds(1) - gap, 100.f), {Seconds(1), 0.f}})
+            curve.KeySet(curve.KeyGetCount(), time, value, eInterpolationLinear);
+        curve.SetPostExtrapolation(eExtrapolationKeepSlope);
+        EXPECT_NEAR(curve.Evaluate(Seconds(0.5)), 62.5, 1e-3);
+        EXPECT_EQ(curve.Evaluate(Seconds(2)), 0);
+        EXPECT_EQ(curve.KeyGetRightDerivative(1), 0);
+    }
 }
 
 TEST(CurveTangents, ATCBKeyHalfWayThroughAnEaseCanBeEdited)

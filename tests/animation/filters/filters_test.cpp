@@ -268,6 +268,11 @@ TEST(CurveFilters, KeepJumps)
         for (const double time : {0.9, 1.1, 1.5})
             EXPECT_NEAR(faster.Evaluate(At(time * 4 / 7)), old.Evaluate(At(time)), 1e-3) << gap << time;
 
+        KFCurve eased, user;
+        fill(eased, gap).KeySetInterpolation(0, eInterpolationCubic);
+        KFCurveUtils::ConvertCurve(eased, user, eInterpolationCubic, eTangentUser, At(1) / 100);
+        EXPECT_LT(Distance(user, eased, 0, 2), 0.1);
+
         Transform transform;
         fill(*transform.mAngles[0], gap);
         Fill(*transform.mAngles[1], {0, 20, 40});

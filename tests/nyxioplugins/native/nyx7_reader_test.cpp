@@ -81,12 +81,15 @@ TEST_P(Nyx7Reader, BringsBackTakesAsStacks)
     EXPECT_EQ(readCurve->KeyGetCount(), 2);
     EXPECT_EQ(readCurve->Evaluate(KTime(KTime::kTicksPerSecond)), 5);
 
-    // The next file lists them too, for hosts that ask before they read.
-    Export(scene);
-    const KNyxObjectOwner importer(KNyxImporter::Create(mManager, ""));
-    ASSERT_TRUE(importer->Initialize(mPath.c_str()));
-    ASSERT_EQ(importer->GetTakeCount(), 1);
-    EXPECT_STREQ(importer->GetTakeInfo(0)->mName, "jump");
+    // Files list them for hosts that ask before they read.
+    for (KNyxScene* source : {mScene, scene}) {
+        Export(source);
+        const KNyxObjectOwner importer(KNyxImporter::Create(mManager, ""));
+        ASSERT_TRUE(importer->Initialize(mPath.c_str()));
+        ASSERT_EQ(importer->GetTakeCount(), 1);
+        EXPECT_STREQ(importer->GetTakeInfo(0)->mName, "jump");
+        EXPECT_EQ(importer->GetTakeInfo(0)->mLocalTimeSpan, KTimeSpan(0, KTime::kTicksPerSecond));
+    }
 }
 
 TEST_P(Nyx7Reader, TellsAboutAFileBeforeItIsRead)

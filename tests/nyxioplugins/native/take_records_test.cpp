@@ -318,6 +318,23 @@ TEST_P(TakeRecords, DescribeTheStacksThatTheyBecomeAgain)
     }
 }
 
+TEST_P(TakeRecords, GetTheirMotionAfterASaveWithoutKeys)
+{
+    mScene->CreateTake("walk");
+    ExportAs(mScene, kBinary7);
+    KNyxScene* scene = Import();
+    scene->CreateTake("walk");
+    scene->CreateTake("still");
+    scene->SetCurrentTake("still");
+    Animate(scene->FindNodeByName("lamp")->LclTranslation, "walk", 1, 5);
+    ExportAs(scene, kBinary7);
+    EXPECT_EQ(Import()->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), KTimeSpan(0, kSecond));
+    EXPECT_EQ(scene->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), KTimeSpan())
+        << "a save changes nothing";
+    ExportAs(scene, GetParam());
+    EXPECT_STREQ(Import()->GetCurrentTakeName(), "still");
+}
+
 TEST_P(TakeRecords, LeaveItsSpanToAStackThatAHostCopies)
 {
     KNyxTakeInfo take;

@@ -181,26 +181,39 @@ TEST_F(PivotConversion, ResetKeepsPosesBetweenTheFrames)
     EXPECT_LT(GetPoint(*mNodes[0], kSource, time).Distance(point), 1e-4);
 }
 
-TEST_F(PivotConversion, ResetKeepsJumps)
+TEST_F(PivotConversion, ResetKeepsJumpsAndSteps)
 {
     const KTime jump = 10 * kFrame;
     const std::vector<KTime> times = {5 * kFrame, jump - kFrame / 2, jump - 2, jump, jump + kFrame / 2};
-    for (const int gap : {0, 1}) { // ticks between the two keys
-        KNyxNode* node = mNodes[gap];
-        KFCurve& curve = GetCurve(node->LclRotation, "punch", 2);
+    struct
+    {
+        const char* take;
+        KTime gap; // between the two keys
+        unsigned interpolation, mode;
+    } const cases[] = {{"cut", 0, eInterpolationLinear, 0},
+                       {"cut in a file", 1, eInterpolationLinear, 0},
+                       {"step", kFrame * 5, eInterpolationConstant, 0},
+                       {"early step", kFrame * 5, eInterpolationConstant, eConstantNext}};
+    auto getPoints = [&] {
+        std::vector<KNyxVector4> points;
+        for (const auto& [take, gap, interpolation, mode] : cases) {
+            mNodes[0]->SetCurrentTakeNode(take);
+            for (const KTime time : times)
+                points.push_back(GetPoint(*mNodes[0], kSource, time));
+        }
+        return points;
+    };
+    for (const auto& [take, gap, interpolation, mode] : cases) {
+        KFCurve& curve = GetCurve(mNodes[0]->LclRotation, take, 2);
         for (auto [at, angle] :
              {std::pair(KTime(), 0.f), {jump - gap, 20.f}, {jump, 60.f}, {20 * kFrame, 90.f}})
-            curve.KeySet(curve.KeyGetCount(), at, angle, eInterpolationLinear);
-        node->SetCurrentTakeNode("punch");
+            curve.KeySet(curve.KeyGetCount(), at, angle, interpolation, mode);
     }
-    std::vector<KNyxVector4> points;
-    for (const KTime time : times) {
-        for (KNyxNode* node : mNodes)
-            points.push_back(GetPoint(*node, kSource, time));
-    }
+    const std::vector<KNyxVector4> before = getPoints();
     mNodes[0]->ResetPivotSetAndConvertAnimation(30, true, true);
-    for (size_t i = 0; i < points.size(); ++i)
-        EXPECT_LT(GetPoint(*mNodes[i % 2], kSource, times[i / 2]).Distance(points[i]), 0.05) << i;
+    const std::vector<KNyxVector4> after = getPoints();
+    for (size_t i = 0; i < before.size(); ++i)
+        EXPECT_LT(after[i].Distance(before[i]), 0.05) << cases[i / times.size()].take << i % times.size();
 }
 
 TEST_F(PivotConversion, ResetAroundTheRotationPivots)

@@ -36,12 +36,17 @@ KNyxTakeInfo MakeTakeInfo(const KNyxAnimStack& stack)
     return info;
 }
 
-/// In version 7 also the scene's stacks: takes come back as such.
+/// In version 7 as the stacks that hold them, and with those that no take has.
 std::vector<KNyxTakeInfo> ListTakes(const KRecordWriter& out, const KNyxScene& scene)
 {
     std::vector<KNyxTakeInfo> takes = ListTakeInfos(scene);
-    for (int i = 0; const auto* stack = out.Is(eVersion7) ? scene.GetSrcObject<KNyxAnimStack>(i) : nullptr;
-         ++i) {
+    if (!out.Is(eVersion7))
+        return takes;
+    for (KNyxTakeInfo& take : takes) {
+        if (const KNyxObject* stack = scene.FindSrcObject(KNyxAnimStack::ClassId, take.mName))
+            take = MakeTakeInfo(*KNyxCast<KNyxAnimStack>(stack));
+    }
+    for (int i = 0; const auto* stack = scene.GetSrcObject<KNyxAnimStack>(i); ++i) {
         const std::string_view name = stack->GetName();
         if (!name.empty() && name != "Default" && !scene.GetTakeInfo(KString(name)) &&
             std::ranges::find(takes, name, &KNyxTakeInfo::mName) == takes.end())
