@@ -104,6 +104,8 @@ public:
     /// at a node before their order changed there, it shows the same.
     void TakeFormerOrder(KNyxNode& joining);
     void ForgetFormerOrder(const KNyxNode& listed);
+    /// A program has read the indices, and goes by these from now on.
+    void ForgetFormerOrders() { mFormerOrders.clear(); }
     void SetPlacesAt(const KNyxNode& node, KPlaces places, const KNyxLayerElement& element);
 
     /// Whether places are known of a node that gets the geometry (again).
@@ -144,6 +146,11 @@ public:
 
     /// Others may fit once the node has changed or ended.
     void CountLater() { mCountedAt = 0; }
+    void CountAllLater()
+    {
+        mCountedAt = 0;
+        mIsInOrder = false;
+    }
 
     /// Whether nodes have got as many materials as they have lost, and nothing else has happened.
     bool HasExchanged() const;

@@ -110,6 +110,8 @@ void PrepareNodeEnd(const KNyxNode& node)
         bool hasChanged = false;
         LayerElementArrayProxyImp::ForEachElement(*geometry, [&](const KNyxLayerElement&, auto& materials) {
             hasChanged |= materials.HasChanged();
+            if (materials.HasChanged())
+                materials.CountAllLater(); // nobody can ask this node for its changes any more
         });
         if (hasChanged && !tIsExchanging && geometry->GetDstObject<KNyxNode>(1))
             SettleLeavingNode(*geometry, node);
@@ -213,8 +215,10 @@ void NoteAskedNode(const KNyxNode& node, int index)
 void CountIndicesAnew(const KNyxLayerElement& element)
 {
     auto* materials = LayerElementArrayProxyImp::Of(element);
-    if (materials)
+    if (materials) {
         materials->CountAnew();
+        materials->ForgetFormerOrders();
+    }
     if (!materials || !materials->HasPlaces())
         LayerElementArrayProxyImp::EndWatch(element);
 }
