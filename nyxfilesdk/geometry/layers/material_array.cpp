@@ -163,6 +163,7 @@ void LayerElementArrayProxyImp::ForgetUnused()
     KWatchedIndices* indices = element ? GetWatched(*element) : nullptr;
     if (!indices || !std::exchange(indices->isWritten, false))
         return;
+    mWasWritten = true;
     std::erase_if(mPlaces, [](const auto& node) { return node.second.isOfSource; }); // has never had these
     for (auto& [node, places] : mPlaces) {
         const auto used = GetUsedIds(places.ids, FindUsed(*element, places.ids.size()));
@@ -290,6 +291,13 @@ bool LayerElementArrayProxyImp::TakeUpPlaces(const KNyxNode& node, const KNyxLay
     KPlaces* places = FindPlaces(node);
     if (!places || (isWritten && places->isOfSource))
         return false;
+    const KMaterials ofNode = GetConnected<KNyxSurfaceMaterial>(node);
+    if (!GetNode() && !ofNode.empty() && std::ranges::none_of(ofNode, [&](const KNyxSurfaceMaterial* one) {
+            return places->Knows(one->GetUniqueID());
+        })) {
+        mPlaces.erase(node.GetUniqueID()); // has nothing in common with what it was
+        return false;
+    }
     places->isOfSource = false;
     places->Update(node);
     CountLater();
@@ -387,6 +395,8 @@ void LayerElementArrayProxyImp::CountAmongPresent(const KNyxNode& last)
     mCountedAt = 0;
     mIsInOrder = false;
     CountAnew();
+    if (std::exchange(mWasWritten, false) && !IsGiven() && !mPlaces.empty())
+        return ShowPresent(); // former nodes don't know what it means
     if (IsGiven() || mPlaces.erase(last.GetUniqueID()) == 0)
         return;
     SetArrayCount(0);

@@ -105,7 +105,11 @@ public:
     void TakeFormerOrder(KNyxNode& joining);
     void ForgetFormerOrder(const KNyxNode& listed);
     /// A program has read the indices, and goes by these from now on.
-    void ForgetFormerOrders() { mFormerOrders.clear(); }
+    void ForgetFormerOrders()
+    {
+        mFormerOrders.clear();
+        mNewNode = nullptr;
+    }
     void SetPlacesAt(const KNyxNode& node, KPlaces places, const KNyxLayerElement& element);
 
     /// Whether places are known of a node that gets the geometry (again).
@@ -290,6 +294,7 @@ private:
     std::vector<KNyxWeakPointer<KNyxNode>> mChangedNodes; // since then
     bool mShowsOthers = false;                            // at nodes that have lost theirs
     bool mIsInOrder = false;                              // at all nodes, then
+    bool mWasWritten = false; // by a host, since the last node has got the geometry from another one
     std::pair<KNyxWeakPointer<KNyxNode>, uint64_t>
         mLeaving; // the last material that was about to, and 0 later
 
