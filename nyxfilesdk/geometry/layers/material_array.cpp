@@ -291,11 +291,8 @@ bool LayerElementArrayProxyImp::TakeUpPlaces(const KNyxNode& node, const KNyxLay
     KPlaces* places = FindPlaces(node);
     if (!places || (isWritten && places->isOfSource))
         return false;
-    const KMaterials ofNode = GetConnected<KNyxSurfaceMaterial>(node);
-    if (!GetNode() && !ofNode.empty() && std::ranges::none_of(ofNode, [&](const KNyxSurfaceMaterial* one) {
-            return places->Knows(one->GetUniqueID());
-        })) {
-        mPlaces.erase(node.GetUniqueID()); // has nothing in common with what it was
+    if (!GetNode() && !places->isOfClone && mLastId != node.GetUniqueID() && !places->HasAllOf(node)) {
+        mPlaces.erase(node.GetUniqueID()); // has got others while another node had the geometry
         return false;
     }
     places->isOfSource = false;
@@ -395,6 +392,7 @@ void LayerElementArrayProxyImp::CountAmongPresent(const KNyxNode& last)
     mCountedAt = 0;
     mIsInOrder = false;
     CountAnew();
+    mLastId = last.GetUniqueID();
     if (std::exchange(mWasWritten, false) && !IsGiven() && !mPlaces.empty())
         return ShowPresent(); // former nodes don't know what it means
     if (IsGiven() || mPlaces.erase(last.GetUniqueID()) == 0)

@@ -294,6 +294,7 @@ private:
     std::vector<KNyxWeakPointer<KNyxNode>> mChangedNodes; // since then
     bool mShowsOthers = false;                            // at nodes that have lost theirs
     bool mIsInOrder = false;                              // at all nodes, then
+    uint64_t mLastId = 0;                                 // of the last node that had the geometry alone
     bool mWasWritten = false; // by a host, since the last node has got the geometry from another one
     std::pair<KNyxWeakPointer<KNyxNode>, uint64_t>
         mLeaving; // the last material that was about to, and 0 later

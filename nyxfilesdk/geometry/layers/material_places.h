@@ -323,6 +323,19 @@ struct KPlaces
                             [=](const KMember& move) { return move.id == id; }) != moves.rend();
     }
 
+    /// Whether the node has the same materials as it had, in any order.
+    bool HasAllOf(const KNyxNode& node) const
+    {
+        KIds present = GetIds(GetConnected<KNyxSurfaceMaterial>(node)), former;
+        for (const KMember& member : members) {
+            if (member.state == eThere)
+                former.push_back(member.id);
+        }
+        std::ranges::sort(present);
+        std::ranges::sort(former);
+        return present == former;
+    }
+
     size_t CountLeaves() const
     {
         return size_t(std::ranges::count_if(moves, [](const KMember& move) { return move.state != eThere; }));
