@@ -555,7 +555,7 @@ bool KNyxWriterVTS::Write(KNyxDocument* document, KNyxStreamOptions*)
     for (const KNotice* notice :
          {&s.changedNames, &s.inheritTypes, &s.skewedMeshes, &s.movedNodes, &s.lostPolygons,
           &s.directionalLights, &s.dummyGeometries, &s.deformers, &s.lostTextures, &s.joinedTextures,
-           &s.turnedTextures, &s.earlyKeys, &s.extrapolations, &s.otherTakes, &s.incompleteStacks})
+          &s.turnedTextures, &s.earlyKeys, &s.extrapolations, &s.otherTakes, &s.incompleteStacks})
         mMessage += notice->GetLine();
     for (const auto& [property, notice] : s.lostKeys)
         mMessage += notice.GetLine();
