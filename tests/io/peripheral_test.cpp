@@ -153,7 +153,7 @@ TEST_F(Peripheral, LeavesAForkedProcessAFileOfItsOwn)
         return isRight && meshes[1]->ContentUnload() && meshes[0]->ContentUnload();
     };
     for (int i = 0; i < 2; ++i)
-        EXPECT_EXIT(std::exit(isKept() && isKept() ? 0 : 1), testing::ExitedWithCode(0), "");
+        EXPECT_EXIT(std::_Exit(isKept() && isKept() ? 0 : 1), testing::ExitedWithCode(0), "");
     EXPECT_TRUE(isKept());
     mDocument->SetPeripheral(nullptr);
 }
