@@ -516,6 +516,22 @@ TEST_P(Links, LeadToWhatWasRemovedForAWhile)
     EXPECT_EQ(GetValues(), values);
 }
 
+TEST_P(Links, LeadToAnOriginalThatStandsBehindThem)
+{
+    KNyxSurfacePhong* oak = AddMaterial(mScene, "oak", 5);
+    for (const char* name : {"door", "floor", "stairs"})
+        AddInstance(oak, name);
+    AddInstance(mScene->GetMaterial("door"), "handle");
+    const std::map<std::string, double> values = GetValues();
+    mScene->RemoveMaterial(oak);
+    mScene->AddMaterial(oak);
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(GetValues(), values);
+    for (int i = 0; const char* name : {"oak", "door", "floor", "stairs", "handle"})
+        EXPECT_STREQ(mScene->GetMaterial(i++)->GetName(), name);
+}
+
 TEST_P(Links, EndWhereAMovePartsInstanceAndOriginal)
 {
     KNyxScene* house = KNyxScene::Create(mManager, "house");

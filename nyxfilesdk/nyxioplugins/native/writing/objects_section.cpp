@@ -108,7 +108,7 @@ class KInstanceOrder
 public:
     /// The objects come by their passes, and in each of these by their documents.
     KInstanceOrder(KRecordWriter& out, std::span<const KWrittenObject> objects)
-        : mOut(out), mObjects(objects), mRuns(objects.size()), mIsTaken(objects.size())
+        : mOut(out), mObjects(objects), mRuns(objects.size()), mTurns(objects.size())
     {
         for (size_t i = 0; i < objects.size(); ++i) {
             mPlaces.emplace(objects[i].object, i);
@@ -124,15 +124,18 @@ public:
     {
         std::vector<KWrittenObject> ordered;
         ordered.reserve(mObjects.size());
-        std::vector<size_t> waiting; // each for the one behind it
         for (size_t i = 0; i < mObjects.size(); ++i) {
-            for (Take(i, waiting); !waiting.empty();) {
-                const size_t current = waiting.back();
+            for (Take(i); !mWaiting.empty();) {
+                const size_t current = mWaiting.back();
                 if (size_t& next = mNext[mRuns[current]]; next < current) {
-                    Take(next++, waiting);
-                } else if (!TakeOriginals(current, waiting)) {
+                    if (Take(next++))
+                        mAhead.push_back(mWaiting.size());
+                } else if (!TakeOriginals(current)) {
                     ordered.push_back(mObjects[current]);
-                    waiting.pop_back();
+                    mTurns[current] = kDone;
+                    mWaiting.pop_back();
+                    if (!mAhead.empty() && mAhead.back() > mWaiting.size())
+                        mAhead.pop_back();
                 }
             }
         }
@@ -140,17 +143,27 @@ public:
     }
 
 private:
-    bool Take(size_t place, std::vector<size_t>& waiting)
+    static constexpr size_t kDone = SIZE_MAX;
+
+    bool Take(size_t place)
     {
-        if (mIsTaken[place])
+        if (mTurns[place] != 0)
             return false;
-        mIsTaken[place] = true;
-        waiting.push_back(place);
+        mWaiting.push_back(place);
+        mTurns[place] = mWaiting.size();
         return true;
     }
 
+    /// For what is to come ahead of its own original, which waits for it: it comes in its own place.
+    void PutBack()
+    {
+        for (; mWaiting.size() >= mAhead.back(); mWaiting.pop_back())
+            mTurns[mWaiting.back()] = 0;
+        mAhead.pop_back();
+    }
+
     /// A model also waits for the original of its attribute. False if all have had their turns.
-    bool TakeOriginals(size_t place, std::vector<size_t>& waiting)
+    bool TakeOriginals(size_t place)
     {
         const KNyxObject* object = mObjects[place].object;
         const auto* node = KNyxCast<KNyxNode>(object);
@@ -159,9 +172,14 @@ private:
             const KNyxObject* original = part ? part->GetReferenceTo() : nullptr;
             const KNyxObject* holder = original ? FindHoldingNode(mOut, *original) : nullptr;
             const auto found = original ? mPlaces.find(holder ? holder : original) : mPlaces.end();
-            if (found != mPlaces.end() && mObjects[found->second].pass == mObjects[place].pass &&
-                Take(found->second, waiting))
+            if (found == mPlaces.end() || mObjects[found->second].pass != mObjects[place].pass)
+                continue;
+            if (Take(found->second))
                 return true;
+            if (!mAhead.empty() && mTurns[found->second] < mAhead.back()) {
+                PutBack();
+                return true;
+            }
         }
         return false;
     }
@@ -169,9 +187,11 @@ private:
     KRecordWriter& mOut;
     std::span<const KWrittenObject> mObjects;
     std::unordered_map<const KNyxObject*, size_t> mPlaces;
-    std::vector<size_t> mRuns; // the members of one document in one pass
-    std::vector<size_t> mNext; // of each run, the first that has not been looked at
-    std::vector<bool> mIsTaken;
+    std::vector<size_t> mRuns;    // the members of one document in one pass
+    std::vector<size_t> mNext;    // of each run, the first that has not been looked at
+    std::vector<size_t> mWaiting; // each for the one behind it
+    std::vector<size_t> mTurns;   // of each object, its number among those that wait; 0 for none yet
+    std::vector<size_t> mAhead;   // the numbers of those that only come now to keep the order
 };
 
 /// The document is the one that readers make the object in.
