@@ -532,6 +532,28 @@ TEST_P(Links, LeadToAnOriginalThatStandsBehindThem)
         EXPECT_STREQ(mScene->GetMaterial(i++)->GetName(), name);
 }
 
+TEST_P(Links, GoByWhatAFileHoldsThatIsOpenTwice)
+{
+    KNyxScene* house = KNyxScene::Create(mManager, "house");
+    for (const char* name : {"kept", "renamed", "destroyed"})
+        AddInstance(AddMaterial(house, name, 5), name);
+    SaveAs(house, "house.nyx");
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere(); // which loads the house, and then the user opens it as well
+    mPath = mFolder / "house.nyx";
+    house = Import();
+    house->SetName("renamed");
+    house->GetMaterial("renamed")->SetName("former");
+    house->GetMaterial("destroyed")->Destroy();
+    AddInstance(AddMaterial(house, "kept", 7), "new");
+    const std::map<std::string, double> values = GetValues();
+    EXPECT_EQ(values.size(), 4u);
+    SaveAs(house, "house.nyx");
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(GetValues(), values);
+}
+
 TEST_P(Links, EndWhereAMovePartsInstanceAndOriginal)
 {
     KNyxScene* house = KNyxScene::Create(mManager, "house");

@@ -153,28 +153,44 @@ std::vector<KReferencedDocument> FindOriginals(KRecordWriter& out, const KDocume
     return documents;
 }
 
-/// The written document, and those that others have loaded from its file: readers find none of them while
-/// they read it.
-std::unordered_set<const KNyxDocument*> ListSame(const KNyxDocument& written)
+/// Documents that were read from one file, or saved to it.
+class KSameFiles
 {
-    std::unordered_set<const KNyxDocument*> same{&written};
-    const KNyxSdkManager& manager = *written.GetNyxSdkManager();
-    const KString file = GetNativeFile(written), identity = GetFileIdentity(file);
-    for (int i = 0; auto* next = file.IsEmpty() ? nullptr : KNyxGetManagerSrc<KNyxDocument>(&manager, i);
-         ++i) {
-        if (GetFileIdentity(GetNativeFile(*next)) == identity)
-            same.insert(next);
+public:
+    explicit KSameFiles(const KNyxSdkManager& manager)
+    {
+        for (int i = 0; auto* document = KNyxGetManagerSrc<KNyxDocument>(&manager, i); ++i) {
+            if (const KString file = GetNativeFile(*document); !file.IsEmpty())
+                mDocuments[GetFileIdentity(file)].push_back(document);
+        }
     }
-    return same;
-}
+
+    /// With the document itself.
+    std::vector<KNyxDocument*> List(KNyxDocument& document) const
+    {
+        const auto found = mDocuments.find(GetFileIdentity(GetNativeFile(document)));
+        return found != mDocuments.end() ? found->second : std::vector{&document};
+    }
+    /// The one that tells what the file holds by now.
+    KNyxDocument& FindLast(KNyxDocument& document) const
+    {
+        const std::vector<KNyxDocument*> same = List(document);
+        KNyxDocument* last =
+            *std::ranges::max_element(same, {}, [](const KNyxDocument* next) { return GetFileStamp(*next); });
+        return GetFileStamp(*last) > GetFileStamp(document) ? *last : document;
+    }
+
+private:
+    std::unordered_map<KString, std::vector<KNyxDocument*>> mDocuments;
+};
 
 /// Whether the object, or one that it has its values from, lies in one of the documents.
-bool LeadsInto(const std::unordered_set<const KNyxDocument*>& documents, const KNyxObject& object)
+bool LeadsInto(const std::vector<KNyxDocument*>& documents, const KNyxObject& object)
 {
     for (const KNyxObject* next = &object; next; next = next->GetReferenceTo()) {
         for (const KNyxDocument* document = next->GetDocument(); document;
              document = document->GetDocument()) {
-            if (documents.contains(document))
+            if (std::ranges::find(documents, document) != documents.end())
                 return true;
         }
     }
@@ -191,7 +207,9 @@ KString GetReferenceName(const KNyxObject& original)
 class KNamesElsewhere
 {
 public:
-    KNamesElsewhere(const std::vector<KReferencedDocument>& documents, const KNyxDocument& written)
+    KNamesElsewhere(const std::vector<KReferencedDocument>& documents, const KNyxDocument& written,
+                    const KSameFiles& sameFiles)
+        : mSameFiles(sameFiles)
     {
         ++mCounts[written.GetPathToRootDocument()];  // readers have it open
         std::set<std::pair<KString, KString>> known; // the same file may have been opened twice
@@ -212,18 +230,32 @@ public:
     }
     bool IsShared(const KReferencedDocument& document) const
     {
-        return mCounts.at(JoinNames(document.place.names)) > 1;
+        return Count(JoinNames(document.place.names)) > 1;
     }
-    bool IsShared(const KReferencedDocument& document, const KNyxObject& object) const
+    /// None where the file of an open document was saved without the object since.
+    int Count(const KReferencedDocument& document, const KNyxObject& object) const
     {
-        const auto found = mCounts.find(GetKey(document, object));
-        return found != mCounts.end() && found->second > 1;
+        return Count(GetKey(document, object));
     }
 
 private:
+    int Count(const KString& key) const
+    {
+        const auto found = mCounts.find(key);
+        return found != mCounts.end() ? found->second : 0;
+    }
     static KString GetKey(const KReferencedDocument& document, const KNyxObject& object)
     {
         return JoinNames(document.place.names) + "\n" + GetReferenceName(object);
+    }
+
+    /// From the outermost one down, which may be called otherwise where its file is open twice.
+    static KString GetPathInside(const KNyxDocument* outermost, const KNyxDocument* document)
+    {
+        KString path;
+        for (; document && document != outermost; document = document->GetDocument())
+            path = KString("::") + document->GetNameOnly() + path;
+        return path;
     }
 
     /// The document, and others inside the same file that have its path.
@@ -234,18 +266,19 @@ private:
             outermost = outermost->GetDocument();
         auto [file, isNew] = mFiles.try_emplace(outermost);
         if (isNew) {
-            for (const KNyxDocument* next : ListDocuments(*outermost))
-                file->second.emplace(next->GetPathToRootDocument(), next);
+            KNyxDocument& last = mSameFiles.FindLast(*outermost);
+            for (const KNyxDocument* next : ListDocuments(last))
+                file->second.emplace(GetPathInside(&last, next), next);
         }
-        const KString path = JoinNames(document.place.names);
-        const auto [first, last] = file->second.equal_range(path);
+        const auto [first, last] = file->second.equal_range(GetPathInside(outermost, document.document));
         for (const auto& [name, next] : std::ranges::subrange(first, last)) {
-            ++mCounts[path];
+            ++mCounts[JoinNames(document.place.names)];
             for (int i = 0; const KNyxObject* object = next->GetMember(i); ++i)
                 ++mCounts[GetKey(document, *object)];
         }
     }
 
+    const KSameFiles& mSameFiles;
     std::unordered_map<KString, int> mCounts;
     /// By the outermost document of an open file: all documents there, by their paths.
     std::unordered_map<const KNyxDocument*, std::unordered_multimap<KString, const KNyxDocument*>> mFiles;
@@ -296,11 +329,12 @@ void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
     out.PutHeadline("Document References");
     auto section = out.OpenBlock("References");
     std::vector<KReferencedDocument> referenced = FindOriginals(out, content);
-    const KNamesElsewhere names(referenced, out.GetDocument());
+    const KSameFiles sameFiles(*out.GetDocument().GetNyxSdkManager());
+    const KNamesElsewhere names(referenced, out.GetDocument(), sameFiles);
     for (KReferencedDocument& next : referenced) {
         if (next.document && !next.isInternal)
             std::erase_if(next.originals,
-                          [&](const KNyxObject* original) { return names.IsShared(next, *original); });
+                          [&](const KNyxObject* original) { return names.Count(next, *original) > 1; });
     }
     std::erase_if(referenced, [](const KReferencedDocument& next) { return next.originals.empty(); });
 
@@ -311,14 +345,16 @@ void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
                 WriteFilePath(out, file);
         }
     }
-    const auto same = ListSame(out.GetDocument());
+    // Readers find none of these while they read the file.
+    const std::vector<KNyxDocument*> same = sameFiles.List(out.GetDocument());
     int number = 0;
     for (const KReferencedDocument& next : referenced) {
         // What readers may not find is written in full as well.
         auto isFound = [&](const KNyxObject& original) {
             const bool isOpen = next.document && !next.isInternal;
             return next.isSaved &&
-                   !(isOpen && (names.IsShared(next) || IsUnsaved(original) || !IsInFile(original) ||
+                   !(isOpen && (names.IsShared(next) || names.Count(next, original) == 0 ||
+                                IsUnsaved(original) || !IsInFile(original) ||
                                 IsRootNode(original, next.document) || LeadsInto(same, original)));
         };
         for (const KNyxObject* original : next.originals) {
