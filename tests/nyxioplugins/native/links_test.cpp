@@ -95,6 +95,17 @@ protected:
         importer->Destroy();
     }
 
+    KNyxLibrary* OpenLibrary(const char* name)
+    {
+        const std::string file = mFolder / (std::string(name) + ".nyx");
+        auto* library = KNyxLibrary::Create(mManager, name);
+        KNyxExternalDocRefListener listener(*mManager, file.c_str());
+        listener.Bind(*library, &KNyxExternalDocRefListener::HandleEvent);
+        const KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(mManager, ""));
+        EXPECT_TRUE(importer->Initialize(file.c_str()) && importer->Import(library));
+        return library;
+    }
+
     std::map<std::string, double> GetValues() const
     {
         std::map<std::string, double> values;
@@ -272,15 +283,7 @@ TEST_P(Links, LeadBackToTheSceneThroughALibraryThatWasOpenedFirst)
     steel->Clone(metals, KNyxObject::eCloneInstance);
     SaveAs(mScene, "scene.nyx");
     SaveAs(metals, "metals.nyx");
-    OpenElsewhere([&] {
-        const std::string file = mFolder / "metals.nyx";
-        metals = KNyxLibrary::Create(mManager, "metals");
-        KNyxExternalDocRefListener listener(*mManager, file.c_str());
-        listener.Bind(*metals, &KNyxExternalDocRefListener::HandleEvent);
-        const KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(mManager, ""));
-        EXPECT_TRUE(importer->Initialize(file.c_str()) && importer->Import(metals));
-        steel = metals->GetSrcObject<KNyxSurfaceMaterial>();
-    });
+    OpenElsewhere([&] { steel = OpenLibrary("metals")->GetSrcObject<KNyxSurfaceMaterial>(); });
     mScene->SetName("renamed");
     AddInstance(steel, "of the library");
     AddInstance(steel->GetReferenceTo(), "of the scene that the library has loaded");
@@ -549,6 +552,25 @@ TEST_P(Links, GoByWhatAFileHoldsThatIsOpenTwice)
     const std::map<std::string, double> values = GetValues();
     EXPECT_EQ(values.size(), 4u);
     SaveAs(house, "house.nyx");
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(GetValues(), values);
+}
+
+TEST_P(Links, LeadIntoALibraryToWhatThatBringsAlong)
+{
+    KNyxScene* house = KNyxScene::Create(mManager, "house");
+    auto* woods = KNyxLibrary::Create(mManager, "woods");
+    AddMaterial(woods, "oak", 80);
+    AddMaterial(house, "oak", 5)->Clone(woods, KNyxObject::eCloneInstance);
+    SaveAs(house, "house.nyx");
+    mIsCollapsed = true;
+    SaveAs(woods, "woods.nyx");
+    mIsCollapsed = false;
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere([&] { woods = OpenLibrary("woods"); });
+    mScene->AddMaterial(KNyxCast<KNyxSurfaceMaterial>(woods->GetShadingObject(1)));
+    const std::map<std::string, double> values = GetValues();
     SaveAs(mScene, "scene.nyx");
     OpenElsewhere();
     EXPECT_EQ(GetValues(), values);

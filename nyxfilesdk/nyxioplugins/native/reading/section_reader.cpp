@@ -11,6 +11,7 @@
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/external_documents.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/objects/object_internal.h"
@@ -68,8 +69,7 @@ void ReadDocument(KRecordReader& in, long long id, KNyxDocument& document)
         // their own. Relative ones would count from where the host works now.
         KNyx& file = in.GetFile();
         const KString fileName = file.GetFullFilePath(file.GetFilename());
-        if (info->FindProperty("Original_SrcDocumentUrl").IsValid() &&
-            GetIsRelativePath(info->SrcDocumentUrl.Get().ConvertToFileName()))
+        if (IsCopyInFile(*info) && GetIsRelativePath(info->SrcDocumentUrl.Get().ConvertToFileName()))
             info->SrcDocumentUrl.Set(nyxURI(KFullPath(fileName)));
         info->SetWorkingFolder(KFullPath(ExtractDirectoryFromFilePath(fileName)));
         document.SetDocumentInfo(info);

@@ -7,6 +7,7 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/external_documents.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/objects/missing_original.h"
@@ -94,7 +95,8 @@ KReferencedDocument Locate(KNyxDocument& document, const KNyxDocument& written)
     for (const KNyxDocument* next : path) {
         names.emplace_back(next->GetNameOnly());
         const KNyxDocumentInfo* info = next->GetDocumentInfo();
-        const bool hasFile = info && !info->SrcDocumentUrl.Get().ConvertToFileName().IsEmpty();
+        const bool hasFile = info && !info->SrcDocumentUrl.Get().ConvertToFileName().IsEmpty() &&
+                             !(IsCopyInFile(*info) && GetFileStamp(*next) == 0);
         const KString file = hasFile ? GetNativeFile(*next) : KString();
         if (!file.IsEmpty() && (!result.isInternal || next == &document))
             files.push_back({names, GetDocumentType(*next, "Library"), KFullPath(file)});

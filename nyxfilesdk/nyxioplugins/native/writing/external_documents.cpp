@@ -31,6 +31,11 @@ void SetUrls(KNyxDocumentInfo& info, const KNyxDocument& document, const KNyxDoc
 
 } // namespace
 
+bool IsCopyInFile(const KNyxDocumentInfo& info)
+{
+    return info.FindProperty("Original_SrcDocumentUrl").IsValid();
+}
+
 KExternalDocuments::KExternalDocuments(KNyxDocument& document) : mDocument(document)
 {
     std::vector<KNyxObject*> originals;

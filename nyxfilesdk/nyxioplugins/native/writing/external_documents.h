@@ -9,6 +9,9 @@
 namespace nyxsdk_cm_infra
 {
 
+/// Whether it is that of such a copy as below, which has the name of the file around it and none of its own.
+bool IsCopyInFile(const KNyxDocumentInfo& info);
+
 /// Brings what a document refers to in other documents into it for the time that it is written: objects that
 /// its own ones were made from, with all that is connected into them. They lie in copies of their documents
 /// then, below a document "Externals". Afterwards all is as it was.
