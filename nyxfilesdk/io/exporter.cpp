@@ -239,10 +239,11 @@ bool KNyxExporter::Write(KNyxDocument* document, KNyxStreamOptions* options)
     if (!document)
         writer.GetError().SetLastErrorID(KNyxWriter::eInvalidDocumentHandle);
     const KObjectInUse use(document);
-    const KString nativeFile = document && !IsNYX() ? GetNativeFile(*document) : KString();
+    const bool isNative = IsNYX();
+    const KString nativeFile = document ? GetNativeFile(*document) : KString();
     const bool isWritten = document && WriteAs(KCleanPath(fileName), writer, *document, options);
     if (isWritten)
-        nativeFile.IsEmpty() ? NoteFile(*document) : KeepNativeFile(*document, nativeFile);
+        isNative ? NoteFile(*document) : KeepNativeFile(*document, nativeFile);
     mState->format = format;
     mFileName = fileName;
     // Every failed write has the same number. The text tells them apart.

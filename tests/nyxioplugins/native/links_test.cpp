@@ -340,14 +340,20 @@ TEST_P(Links, LeadToTheNativeFileOfASceneThatWasExportedSince)
 {
     KNyxScene* other = KNyxScene::Create(mManager, "other");
     AddInstance(AddMaterial(other, "tin", 7), "can");
-    SaveAs(other, "other.nyx");
-    for (const char* extension : {"dae", "obj"}) {
-        const KNyxObjectPtr<KNyxExporter> exporter(KNyxExporter::Create(mManager, ""));
-        exporter->SetFileFormat(mManager->GetIOPluginRegistry()->FindWriterIDByExtension(extension));
-        const std::string file = mFolder / (std::string("other.") + extension);
-        EXPECT_TRUE(exporter->Initialize(file.c_str()) && exporter->Export(other));
+    for (const bool isSaved : {false, true}) {
+        if (isSaved)
+            SaveAs(other, "other.nyx");
+        for (const char* extension : {"dae", "obj"}) {
+            const KNyxObjectPtr<KNyxExporter> exporter(KNyxExporter::Create(mManager, ""));
+            exporter->SetFileFormat(mManager->GetIOPluginRegistry()->FindWriterIDByExtension(extension));
+            const std::string file = mFolder / (std::string("other.") + extension);
+            EXPECT_TRUE(exporter->Initialize(file.c_str()) && exporter->Export(other));
+        }
+        SaveAs(mScene, isSaved ? "scene.nyx" : "early.nyx");
     }
-    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(GetValues()["can"], 7) << mNotices;
+    std::filesystem::rename(mFolder / "early.nyx", mFolder / "scene.nyx");
     OpenElsewhere();
     EXPECT_EQ(GetValues()["can"], 7) << mNotices;
 }
