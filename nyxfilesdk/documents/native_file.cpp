@@ -85,13 +85,6 @@ void NoteJoining(KNyxObject& object)
         internal.mPlaceStamp = placeStamp;
 }
 
-bool HasComeBack(const KNyxObject& object)
-{
-    const auto& extras = KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).mExtras;
-    return extras && extras->mFormerPlace.fileStamp > 0 &&
-           extras->mFormerPlace.placeStamp == GetPlaceStamp(object);
-}
-
 uint64_t GetPlaceStamp(const KNyxObject& object)
 {
     return KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).mPlaceStamp;

@@ -25,9 +25,8 @@ bool IsInFile(const KNyxObject& object);
 /// an undo does, was there all the time.
 void NoteLeaving(KNyxObject& object);
 void NoteJoining(KNyxObject& object);
-/// Whether it has, and so stands behind what joined the document later.
-bool HasComeBack(const KNyxObject& object);
-/// The lower one joined the document first. Links lead to the first of the things with one name.
+/// The lower one joined the document, or got its name there, first. Links lead to the first of the things
+/// with one name.
 uint64_t GetPlaceStamp(const KNyxObject& object);
 
 /// The same for all paths and links that lead to one file.

@@ -499,10 +499,11 @@ TEST_P(Links, LeadToInstancesInALibraryThatGetsNamesakes)
     }
 }
 
-TEST_P(Links, LeadToWhatWasRemovedForAWhile)
+TEST_P(Links, LeadToTheSameWhenOthersGetTheirNames)
 {
     KNyxScene* house = KNyxScene::Create(mManager, "house");
-    for (const char* name : {"undone", "in another scene"})
+    KNyxSurfacePhong* draft = AddMaterial(house, "draft", 80);
+    for (const char* name : {"undone", "in another scene", "taken by an older one"})
         AddInstance(AddMaterial(house, name, 5), name);
     const std::map<std::string, double> values = GetValues();
     SaveAs(house, "house.nyx");
@@ -516,6 +517,7 @@ TEST_P(Links, LeadToWhatWasRemovedForAWhile)
             material->SetDocument(KNyxScene::Create(mManager, "another"));
         house->AddMaterial(material);
     }
+    draft->SetName("taken by an older one");
     for (int i = 0; i < 2; ++i) // the second time all are in the file
         SaveAs(house, "house.nyx");
     mPath = mFolder / "scene.nyx";
@@ -523,22 +525,6 @@ TEST_P(Links, LeadToWhatWasRemovedForAWhile)
     EXPECT_EQ(GetValues(), values);
     OpenElsewhere();
     EXPECT_EQ(GetValues(), values);
-}
-
-TEST_P(Links, LeadToAnOriginalThatStandsBehindThem)
-{
-    KNyxSurfacePhong* oak = AddMaterial(mScene, "oak", 5);
-    for (const char* name : {"door", "floor", "stairs"})
-        AddInstance(oak, name);
-    AddInstance(mScene->GetMaterial("door"), "handle");
-    const std::map<std::string, double> values = GetValues();
-    mScene->RemoveMaterial(oak);
-    mScene->AddMaterial(oak);
-    SaveAs(mScene, "scene.nyx");
-    OpenElsewhere();
-    EXPECT_EQ(GetValues(), values);
-    for (int i = 0; const char* name : {"oak", "door", "floor", "stairs", "handle"})
-        EXPECT_STREQ(mScene->GetMaterial(i++)->GetName(), name);
 }
 
 TEST_P(Links, GoByWhatAFileHoldsThatIsOpenTwice)
@@ -580,6 +566,22 @@ TEST_P(Links, LeadIntoALibraryToWhatThatBringsAlong)
     SaveAs(mScene, "scene.nyx");
     OpenElsewhere();
     EXPECT_EQ(GetValues(), values);
+}
+
+TEST_P(Links, LeadToAnOriginalThatStandsBehindThem)
+{
+    KNyxSurfacePhong* oak = AddMaterial(mScene, "oak", 5);
+    for (const char* name : {"door", "floor", "stairs"})
+        AddInstance(oak, name);
+    AddInstance(mScene->GetMaterial("door"), "handle");
+    const std::map<std::string, double> values = GetValues();
+    mScene->RemoveMaterial(oak);
+    mScene->AddMaterial(oak);
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(GetValues(), values);
+    for (int i = 0; const char* name : {"oak", "door", "floor", "stairs", "handle"})
+        EXPECT_STREQ(mScene->GetMaterial(i++)->GetName(), name);
 }
 
 TEST_P(Links, EndWhereAMovePartsInstanceAndOriginal)

@@ -128,7 +128,7 @@ void KReadReferences::Resolve(const KNyxDocument& target)
         for (int j = 0; KNyxObject* member = document->GetSrcObject(j); ++j) {
             KNyxObject*& first =
                 members.try_emplace(member->GetNameWithNameSpacePrefix(), member).first->second;
-            if (HasComeBack(*member) && GetPlaceStamp(*member) < GetPlaceStamp(*first))
+            if (GetPlaceStamp(*member) < GetPlaceStamp(*first))
                 first = member;
         }
         for (KReference* reference : wanted->second) {

@@ -78,11 +78,15 @@ struct KWrittenObject
     const KNyxDocument* home; // null for producers
 };
 
-/// Puts what has come back into its document ahead of the things with its name that joined it later.
+/// Things with one name come in the order in which they got it: what has come back after an undo, or was
+/// renamed, may stand elsewhere in its document.
 void OrderNamesakes(std::vector<KWrittenObject>& objects)
 {
-    auto hasComeBack = [&](const KWrittenObject& next) { return HasComeBack(*next.object); };
-    if (std::ranges::none_of(objects, hasComeBack))
+    auto getStamp = [](const KWrittenObject& next) { return GetPlaceStamp(*next.object); };
+    auto isOutOfOrder = [&](const KWrittenObject& former, const KWrittenObject& next) {
+        return former.pass == next.pass && former.home == next.home && getStamp(next) < getStamp(former);
+    };
+    if (std::ranges::adjacent_find(objects, isOutOfOrder) == objects.end())
         return;
     std::map<std::tuple<int, const KNyxDocument*, std::string_view>, std::vector<size_t>> namesakes;
     for (size_t i = 0; i < objects.size(); ++i)
@@ -91,10 +95,7 @@ void OrderNamesakes(std::vector<KWrittenObject>& objects)
         std::vector<KWrittenObject> ordered;
         for (size_t place : places)
             ordered.push_back(objects[place]);
-        if (std::ranges::none_of(ordered, hasComeBack))
-            continue;
-        std::ranges::stable_sort(ordered, {},
-                                 [](const KWrittenObject& next) { return GetPlaceStamp(*next.object); });
+        std::ranges::stable_sort(ordered, {}, getStamp);
         for (size_t i = 0; i < places.size(); ++i)
             objects[places[i]] = ordered[i];
     }
