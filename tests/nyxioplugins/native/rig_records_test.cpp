@@ -67,7 +67,9 @@ TEST_P(RigRecords, BringBackSkins)
 TEST_P(RigRecords, BringBackConstraints)
 {
     KNyxConstraintParent* constraint = KNyxConstraintParent::Create(mManager, "hold");
-    constraint->SetConstrainedObject(AddNode("cup"));
+    KNyxNode *copy = AddNode("copy"), *cup = AddNode("cup"); // whose constraint leads to copies as well
+    constraint->SetConstrainedObject(cup);
+    constraint->ConstrainedObject.ConnectDstObject(copy);
     // The values of a source are named after it, whatever it was called before.
     KNyxNode* hand = AddNode("first");
     hand->SetName("second");

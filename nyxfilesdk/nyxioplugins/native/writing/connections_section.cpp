@@ -11,6 +11,8 @@
 #include "nyxfilesdk/scene/conversion/textures_in_layers.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
+#include <tuple>
+
 namespace nyxsdk_cm_infra
 {
 namespace
@@ -37,10 +39,20 @@ public:
         KNyxPropertyPage& page = *object.GetPropertyHandle().GetPage();
         for (int id = page.GetNextConnected(0); id != -1; id = page.GetNextConnected(id))
             WriteIntoProperty(object, KNyxPropertyHandle(&page, id));
-        ForEachSource(object.GetRootProperty(), eProperties,
-                      [&](KNyxObject& owner, const KNyxProperty& source) {
-                          ForEachName(source, [&](const KString& name) { Put("PO", &owner, name, &object); });
-                      });
+        ForEachSource(
+            object.GetRootProperty(), eProperties, [&](KNyxObject& owner, const KNyxProperty& source) {
+                const bool isFirst = source.GetDst().GetNyxObject() == &object;
+                ForEachName(source, [&](const KString& name) {
+                    isFirst ? Put("PO", &owner, name, &object) : mFurther.push_back({&owner, name, &object});
+                });
+            });
+    }
+
+    /// Comes last. A constraint of a node also leads to its copies, but moves the first one.
+    void WriteFurther()
+    {
+        for (const auto& [owner, name, object] : mFurther)
+            Put("PO", owner, name, object);
     }
 
     /// None when the file has no name for one of the objects.
@@ -161,6 +173,8 @@ private:
     const KTexturesInLayers* mTextures;
     const bool mWithAttributes = mOut.mOptions.model;
     std::unordered_set<const KNyxObject*> mOutside, mShaded;
+    /// Properties that are connected into other objects before this one.
+    std::vector<std::tuple<const KNyxObject*, KString, const KNyxObject*>> mFurther;
 };
 
 /// Version 6 connects into control sets and constraints last, and only into those that are written.
@@ -186,6 +200,7 @@ void WriteVersion6Connections(KConnectionWriter& connections, KRecordWriter& out
         if (!out.GetScene() || !kind || !kind->option || out.mOptions.*kind->option)
             connections.WriteInto(*member, document);
     }
+    connections.WriteFurther();
     for (const auto [member, document] : content.GetMembers()) {
         if (document != &out.GetDocument())
             connections.Put("OD", member, document);
@@ -207,6 +222,7 @@ void WriteConnections(KRecordWriter& out, const KDocumentContent& content, const
             connections.WriteInto(*member, document);
     }
     connections.WriteInto(out.GetDocument(), nullptr);
+    connections.WriteFurther();
     for (const auto& [node, changedCamera] : content.GetProducers()) {
         if (changedCamera)
             connections.Put("OO", changedCamera, node);
