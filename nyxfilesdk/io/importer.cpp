@@ -440,6 +440,7 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
 
     file.wasRead = true;
     auto* scene = KNyxCast<KNyxScene>(document);
+    const bool isAdded = !scene && document && document->GetMemberCount() > 0; // as to a library
     if (scene && !IsNYX() && HasNodes(*scene)) {
         mState->unfinished = {scene, KNyxObjectInternal::GetNextUniqueId()};
         MoveTo(*scene, mFileName);
@@ -465,7 +466,7 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
             info->SetWorkingFolder(platform::GetCurrentFolder());
         }
         NoteFile(*document);
-        if (firstNewId) // the file holds nothing of what was there before
+        if (firstNewId || isAdded) // the file holds nothing of what was there before
             SetFileStamp(*document, 1);
     }
     reader.GetMessage(mMessage);

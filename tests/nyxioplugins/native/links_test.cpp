@@ -95,10 +95,10 @@ protected:
         importer->Destroy();
     }
 
-    KNyxLibrary* OpenLibrary(const char* name)
+    KNyxLibrary* OpenLibrary(const char* name, KNyxLibrary* library = nullptr)
     {
         const std::string file = mFolder / (std::string(name) + ".nyx");
-        auto* library = KNyxLibrary::Create(mManager, name);
+        library = library ? library : KNyxLibrary::Create(mManager, name);
         KNyxExternalDocRefListener listener(*mManager, file.c_str());
         listener.Bind(*library, &KNyxExternalDocRefListener::HandleEvent);
         const KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(mManager, ""));
@@ -563,6 +563,23 @@ TEST_P(Links, LeadIntoALibraryToWhatThatBringsAlong)
     OpenElsewhere([&] { woods = OpenLibrary("woods"); });
     mScene->AddMaterial(KNyxCast<KNyxSurfaceMaterial>(woods->GetShadingObject(1)));
     const std::map<std::string, double> values = GetValues();
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(GetValues(), values);
+}
+
+TEST_P(Links, KeepTheValuesFromALibraryThatWasReadFromSeveralFiles)
+{
+    for (const char* name : {"metals", "woods"}) {
+        auto* library = KNyxLibrary::Create(mManager, name);
+        AddMaterial(library, name, 5);
+        SaveAs(library, (KString(name) + ".nyx").Buffer());
+    }
+    KNyxLibrary* all = OpenLibrary("woods", OpenLibrary("metals"));
+    for (int i = 0; KNyxObject* material = all->GetShadingObject(i); ++i)
+        AddInstance(material, material->GetName());
+    const std::map<std::string, double> values = GetValues();
+    EXPECT_EQ(values.size(), 2u);
     SaveAs(mScene, "scene.nyx");
     OpenElsewhere();
     EXPECT_EQ(GetValues(), values);
