@@ -9,6 +9,7 @@
 #include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
@@ -86,6 +87,7 @@ bool MoveAlone(KNyxObject& object, KNyxDocument* document)
     if (!isMoved || KEndingGuard::HasEnded(&object) || KEndingGuard::HasEnded(document))
         return false;
     KKeptFiles::Settle(object);
+    NoteJoining(object);
     if (auto* curves = KNyxCast<KNyxAnimCurveNode>(&object))
         MoveToTwinLayers(*curves, *document);
     else if (auto* animated = KNyxCast<KNyxTakeNodeContainer>(&object);

@@ -440,8 +440,8 @@ TEST_P(Links, LeadToTheSameWhileTheirLibraryGrows)
         }
         return pictures;
     };
-    enum EFirst { eScene, eGrownScene, eLibraryElsewhere };
-    for (const EFirst first : {eScene, eGrownScene, eLibraryElsewhere}) {
+    enum EFirst { eScene, eSceneOfLastWeek, eGrownScene, eLibraryElsewhere };
+    for (const EFirst first : {eScene, eSceneOfLastWeek, eGrownScene, eLibraryElsewhere}) {
         SCOPED_TRACE(first);
         auto* woods = KNyxLibrary::Create(mManager, "woods");
         auto* joining = KNyxSurfacePhong::Create(mManager, "joining");
@@ -452,7 +452,7 @@ TEST_P(Links, LeadToTheSameWhileTheirLibraryGrows)
         SaveAs(forest, "forest.nyx");
         SaveAs(woods, "woods.nyx");
         woods->CloneAsset(oak, mScene);
-        if (first != eScene) {
+        if (first >= eGrownScene) {
             woods->CloneAsset(addWood(woods, "ebony"), mScene);
             woods->ConnectSrcObject(joining);
             renamed->SetName("renamed");
@@ -462,7 +462,11 @@ TEST_P(Links, LeadToTheSameWhileTheirLibraryGrows)
         const std::map<std::string, double> values = GetValues();
         const std::map<std::string, std::string> pictures = getPictures();
         SaveAs(mScene, "scene.nyx");
-        if (first == eScene)
+        if (first == eSceneOfLastWeek) {
+            OpenElsewhere();
+            woods = OpenLibrary("woods"); // whose textures have videos now
+        }
+        if (first < eGrownScene)
             addWood(woods, "ebony");
         SaveAs(woods, first == eLibraryElsewhere ? "more woods.nyx" : "woods.nyx");
         OpenElsewhere();
@@ -564,6 +568,29 @@ TEST_P(Links, LeadIntoALibraryToWhatThatBringsAlong)
     mScene->AddMaterial(KNyxCast<KNyxSurfaceMaterial>(woods->GetShadingObject(1)));
     const std::map<std::string, double> values = GetValues();
     SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(GetValues(), values);
+}
+
+TEST_P(Links, KeepTheValuesOfWhatHasJoinedASavedSceneThroughOthers)
+{
+    KNyxScene* house = KNyxScene::Create(mManager, "house");
+    KNyxNode* moved = KNyxNode::Create(KNyxScene::Create(mManager, "former")->GetRootNode(), "moved");
+    SaveAs(house, "house.nyx");
+    KNyxNode* lamp = KNyxNode::Create(mManager, "lamp");
+    KNyxSurfacePhong* steel = KNyxSurfacePhong::Create(mManager, "steel");
+    steel->GetShininess().Set(5.0);
+    for (KNyxNode* node : {lamp, moved}) {
+        node->LclTranslation.Set({5, 0, 0});
+        house->GetRootNode()->AddChild(node);
+        AddInstance(node, node->GetName());
+    }
+    lamp->AddMaterial(steel);
+    AddInstance(steel, "steel");
+    const std::map<std::string, double> values = GetValues();
+    EXPECT_EQ(values.size(), 3u);
+    SaveAs(mScene, "scene.nyx");
+    SaveAs(house, "house 2.nyx");
     OpenElsewhere();
     EXPECT_EQ(GetValues(), values);
 }
