@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/platform/file_system.h"
 
@@ -18,6 +19,25 @@ KString GetFile(const KNyxDocument& document)
     const KNyxDocumentInfo* info = document.GetDocumentInfo();
     const std::vector<KString> files = info ? info->GetFileNames() : std::vector<KString>();
     return files.empty() ? KString() : files[0];
+}
+
+size_t GetNameHash(const KNyxObject& object)
+{
+    return std::hash<KString>()(object.GetNameWithNameSpacePrefix());
+}
+
+/// The names that several members have, as hashes in order.
+std::vector<size_t> ListSharedNames(const KNyxDocument& document)
+{
+    std::vector<size_t> names, shared;
+    for (int i = 0; const KNyxObject* member = document.GetMember(i); ++i)
+        names.push_back(GetNameHash(*member));
+    std::ranges::sort(names);
+    for (size_t i = 1; i < names.size(); ++i) {
+        if (names[i] == names[i - 1] && (shared.empty() || shared.back() != names[i]))
+            shared.push_back(names[i]);
+    }
+    return shared;
 }
 
 } // namespace
@@ -38,6 +58,8 @@ void KeepNativeFile(KNyxDocument& document, const KString& fileName)
 
 void NoteFile(KNyxDocument& document)
 {
+    for (KNyxDocument* next : ListDocuments(document))
+        KNyxObjectInternal::Of(*next).MakeExtras().mSharedNames = ListSharedNames(*next);
     RaiseEditStamp();
     SetFileStamp(document, GetEditStamp());
 }
@@ -62,6 +84,14 @@ bool IsInFile(const KNyxObject& object)
     for (; document && GetFileStamp(*document) == 0; document = document->GetDocument())
         placed = std::max(placed, GetPlaceStamp(*document));
     return !document || placed < GetFileStamp(*document);
+}
+
+bool HasSharedNameInFile(const KNyxObject& object)
+{
+    KNyxDocument* document = object.GetDocument();
+    const KNyxObjectInternal::KExtras* extras =
+        document ? KNyxObjectInternal::Of(*document).mExtras.get() : nullptr;
+    return extras && std::ranges::binary_search(extras->mSharedNames, GetNameHash(object));
 }
 
 void NoteLeaving(KNyxObject& object)

@@ -21,6 +21,8 @@ uint64_t GetFileStamp(const KNyxDocument& document);
 void SetFileStamp(KNyxDocument& document, uint64_t stamp);
 /// False for what has joined its document, or got another name, since that was read or saved.
 bool IsInFile(const KNyxObject& object);
+/// Whether others had the object's name when its document was read or saved. They may be gone since.
+bool HasSharedNameInFile(const KNyxObject& object);
 /// For objects that leave their document, or have joined one. What comes back while the file still has it, as
 /// an undo does, was there all the time.
 void NoteLeaving(KNyxObject& object);

@@ -43,6 +43,7 @@ struct KNyxObjectInternal : KSmallBlock
         std::vector<KString> mPropertiesOfFile;           // which a document has until it is cleared
         KString mNativeFile, mExportedFile;               // see GetNativeFile
         uint64_t mFileStamp = 0;                          // see NoteFile
+        std::vector<size_t> mSharedNames;                 // see HasSharedNameInFile
         KFormerPlace mFormerPlace;                        // see NoteLeaving
     };
 

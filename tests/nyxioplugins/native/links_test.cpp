@@ -595,6 +595,25 @@ TEST_P(Links, KeepTheValuesOfWhatHasJoinedASavedSceneThroughOthers)
     EXPECT_EQ(GetValues(), values);
 }
 
+TEST_P(Links, LeadToNothingElseWhereALibraryIsNotSavedAgain)
+{
+    auto* woods = KNyxLibrary::Create(mManager, "woods");
+    for (const char* name : {"oak", "ash"}) {
+        AddMaterial(woods, name, 80);
+        AddMaterial(woods, name, 5);
+    }
+    SaveAs(woods, "woods.nyx");
+    woods->GetShadingObject(2)->SetName("former ash");
+    woods->GetShadingObject(0)->Destroy();
+    for (int i : {0, 2})
+        AddInstance(woods->GetShadingObject(i), woods->GetShadingObject(i)->GetName());
+    const std::map<std::string, double> values = GetValues();
+    EXPECT_EQ(values, (std::map<std::string, double>{{"ash", 5}, {"oak", 5}}));
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(GetValues(), values);
+}
+
 TEST_P(Links, KeepTheValuesFromALibraryThatWasReadFromSeveralFiles)
 {
     for (const char* name : {"metals", "woods"}) {

@@ -335,8 +335,9 @@ void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
     const KNamesElsewhere names(referenced, out.GetDocument(), sameFiles);
     for (KReferencedDocument& next : referenced) {
         if (next.document && !next.isInternal)
-            std::erase_if(next.originals,
-                          [&](const KNyxObject* original) { return names.Count(next, *original) > 1; });
+            std::erase_if(next.originals, [&](const KNyxObject* original) {
+                return names.Count(next, *original) > 1 || HasSharedNameInFile(*original);
+            });
     }
     std::erase_if(referenced, [](const KReferencedDocument& next) { return next.originals.empty(); });
 
