@@ -440,8 +440,8 @@ TEST_P(Links, LeadToTheSameWhileTheirLibraryGrows)
         }
         return pictures;
     };
-    enum EFirst { eScene, eSceneOfLastWeek, eGrownScene, eLibraryElsewhere };
-    for (const EFirst first : {eScene, eSceneOfLastWeek, eGrownScene, eLibraryElsewhere}) {
+    enum EFirst { eScene, eGrownScene, eLibraryElsewhere };
+    for (const EFirst first : {eScene, eGrownScene, eLibraryElsewhere}) {
         SCOPED_TRACE(first);
         auto* woods = KNyxLibrary::Create(mManager, "woods");
         auto* joining = KNyxSurfacePhong::Create(mManager, "joining");
@@ -452,7 +452,7 @@ TEST_P(Links, LeadToTheSameWhileTheirLibraryGrows)
         SaveAs(forest, "forest.nyx");
         SaveAs(woods, "woods.nyx");
         woods->CloneAsset(oak, mScene);
-        if (first >= eGrownScene) {
+        if (first != eScene) {
             woods->CloneAsset(addWood(woods, "ebony"), mScene);
             woods->ConnectSrcObject(joining);
             renamed->SetName("renamed");
@@ -462,11 +462,7 @@ TEST_P(Links, LeadToTheSameWhileTheirLibraryGrows)
         const std::map<std::string, double> values = GetValues();
         const std::map<std::string, std::string> pictures = getPictures();
         SaveAs(mScene, "scene.nyx");
-        if (first == eSceneOfLastWeek) {
-            OpenElsewhere();
-            woods = OpenLibrary("woods"); // whose textures have videos now
-        }
-        if (first < eGrownScene)
+        if (first == eScene)
             addWood(woods, "ebony");
         SaveAs(woods, first == eLibraryElsewhere ? "more woods.nyx" : "woods.nyx");
         OpenElsewhere();
@@ -570,6 +566,26 @@ TEST_P(Links, LeadIntoALibraryToWhatThatBringsAlong)
     SaveAs(mScene, "scene.nyx");
     OpenElsewhere();
     EXPECT_EQ(GetValues(), values);
+}
+
+TEST_P(Links, LeadToTheSamePictureWhenALibraryGetsAnotherLater)
+{
+    auto* maps = KNyxLibrary::Create(mManager, "maps");
+    auto addPicture = [&](const char* name) {
+        std::ofstream(mFolder / name) << name;
+        KNyxTexture::Create(maps, "texture")->SetFileName((mFolder / name).c_str());
+    };
+    addPicture("old.png");
+    SaveAs(maps, "maps.nyx");
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    maps = OpenLibrary("maps"); // whose texture has a video now
+    maps->CloneAsset(maps->GetShadingObject(0), mScene);
+    SaveAs(mScene, "scene.nyx");
+    addPicture("new.png");
+    SaveAs(maps, "maps.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(mScene->GetTexture("texture")->GetFileName(), (mFolder / "old.png").c_str());
 }
 
 TEST_P(Links, KeepTheValuesOfWhatHasJoinedASavedSceneThroughOthers)
