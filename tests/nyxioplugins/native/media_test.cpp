@@ -218,6 +218,24 @@ TEST_P(Media, AreFoundAfterTheirProjectWasMoved)
     EXPECT_EQ(GetPicture(Import(), "wood"), "old/maps/w.png");
 }
 
+TEST_P(Media, AreFoundWhereTheirNamesDifferInCase)
+{
+    Embed(false);
+    AddTexture("wood", "sent/Maps/Wood.PNG");
+    KNyxCache* cache = KNyxCache::Create(mScene, "waves");
+    cache->CacheAbsoluteFileName.Set(MakePicture("sent/Maps/Waves.pc2"));
+    cache->CacheFileName.Set("Maps/Waves.pc2");
+    mPath = mFolder / "sent/scene.nyx";
+    Export(mScene);
+    fs::rename(mFolder / "sent", mFolder / "here");
+    fs::rename(mFolder / "here/Maps/Wood.PNG", mFolder / "here/Maps/wood.png");
+    fs::rename(mFolder / "here/Maps", mFolder / "here/MAPS");
+    mPath = mFolder / "here/scene.nyx";
+    const KNyxScene* scene = Import();
+    EXPECT_EQ(Read(scene->GetTexture(0)->GetFileName()), "sent/Maps/Wood.PNG");
+    EXPECT_EQ(Read(scene->GetSrcObject<KNyxCache>()->CacheAbsoluteFileName.Get()), "sent/Maps/Waves.pc2");
+}
+
 TEST_P(Media, ComeOutOfTheFileThatHasThemAsTheyWereLast)
 {
     Embed(true);

@@ -74,7 +74,7 @@ void FindCacheFile(KRecordReader& in, const char*, KNyxCache& cache)
     const KString relativeName = cache.CacheFileName.Get();
     if (relativeName.IsEmpty() || FileExist(cache.CacheAbsoluteFileName.Get()))
         return;
-    if (const KString path = KCleanPath(KFullPath(in.GetFile().GetFullPath(relativeName))); FileExist(path))
+    if (const KString path = in.FindFile(relativeName); !path.IsEmpty())
         cache.CacheAbsoluteFileName.Set(path);
 }
 

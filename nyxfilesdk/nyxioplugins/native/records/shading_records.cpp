@@ -114,8 +114,9 @@ void ReadMappingType(KRecordReader& in, const char* name, T& texture)
 ///
 /// A picture that is missing may still come with the rest of its project. The relative name becomes the full
 /// path of that place, so that a save before then does not lose it.
-KString FindMovedFile(KNyx& sceneFile, const KString& name, KString& relativeName)
+KString FindMovedFile(KRecordReader& in, const KString& name, KString& relativeName)
 {
+    KNyx& sceneFile = in.GetFile();
     if (name.IsEmpty())
         return name;
     // Beside the scene another picture may have the name of such a copy.
@@ -126,11 +127,10 @@ KString FindMovedFile(KNyx& sceneFile, const KString& name, KString& relativeNam
         return name;
     const KString mediaFolder =
         ChangeFileExtension(sceneFile.GetFullFilePath(sceneFile.GetFilename()), ".qmd");
-    for (const KString& path :
-         {GetPathInFolder(mediaFolder, name),
-          relativeName.IsEmpty() ? relativeName : KString(sceneFile.GetFullFilePath(relativeName))}) {
-        if (!path.IsEmpty() && FileExist(path))
-            return KFullPath(path);
+    for (const KString& moved :
+         {GetPathInFolder(mediaFolder, name), relativeName.IsEmpty() ? name : relativeName}) {
+        if (const KString path = moved.IsEmpty() ? moved : in.FindFile(moved); !path.IsEmpty())
+            return path;
     }
     const KString place = relativeName.IsEmpty() || GetIsRelativePath(name)
                               ? KString()
@@ -168,10 +168,10 @@ void FindMovedPicture(KRecordReader& in, const char*, T& texture)
     const KString name = texture.GetFileName();
     KString relativeName = texture.GetRelativeFileName();
     if (!texture.IsAReferenceTo()) {
-        texture.SetFileName(name.IsEmpty() ? relativeName : FindMovedFile(file, name, relativeName));
+        texture.SetFileName(name.IsEmpty() ? relativeName : FindMovedFile(in, name, relativeName));
     } else if (file.FieldGetInstanceCount("FileName") > 0 &&
                file.FieldGetInstanceCount("RelativeFilename") > 0) {
-        texture.FollowVideo(FindMovedFile(file, name, relativeName));
+        texture.FollowVideo(FindMovedFile(in, name, relativeName));
     } else { // what it inherits counts from the place of its original
         texture.FollowVideo(name);
     }
@@ -545,7 +545,7 @@ bool ReadVideo(KRecordReader& in, KNyxObject& object)
     in.Get("RelativeFilename", relativeName);
     KString name = video.GetFileName();
     if (!ReadMediaContent(in, video, name, relativeName, isOriginalFormat, originalName))
-        name = FindMovedFile(in.GetFile(), name, relativeName);
+        name = FindMovedFile(in, name, relativeName);
     video.ImageTextureSetMipMap(useMipMap);
     video.SetOriginalFormat(isOriginalFormat);
     video.SetOriginalFilename(originalName);
@@ -651,7 +651,7 @@ void ReadTableProperties(KRecordReader& in, const char* name, KNyxBindingTableBa
         const std::vector<KString> absolute = KNyxXRefManager::GetUrls(table->*kShaderFiles[i].absolute);
         std::vector<KString> found = absolute;
         for (size_t j = 0; j < std::min(relative.size(), found.size()); ++j)
-            found[j] = FindMovedFile(in.GetFile(), found[j], relative[j]);
+            found[j] = FindMovedFile(in, found[j], relative[j]);
         if (found != absolute)
             (table->*kShaderFiles[i].absolute).Set(nyxURI(KNyxXRefManager::JoinUrls(found)));
     }
