@@ -236,6 +236,20 @@ TEST_P(Media, AreFoundWhereTheirNamesDifferInCase)
     EXPECT_EQ(Read(scene->GetSrcObject<KNyxCache>()->CacheAbsoluteFileName.Get()), "sent/Maps/Waves.pc2");
 }
 
+TEST_P(Media, AreFoundWhenTheirFolderIsRenamedWithTheScene)
+{
+    Embed(true);
+    AddTexture("wood", "wood.png");
+    KNyxScene* scene = ThereAndBack();
+    fs::remove(mFolder / "wood.png");
+    Embed(false);
+    Export(scene);
+    fs::rename(mFolder / "scene.nyx", mFolder / "villa.nyx");
+    fs::rename(mFolder / "scene.qmd", mFolder / "villa.qmd");
+    mPath = mFolder / "villa.nyx";
+    EXPECT_EQ(GetPicture(Import(), "wood"), "wood.png");
+}
+
 TEST_P(Media, ComeOutOfTheFileThatHasThemAsTheyWereLast)
 {
     Embed(true);

@@ -1,5 +1,7 @@
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/bindings/binding_table.h"
+#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/media_file.h"
@@ -109,6 +111,19 @@ void ReadMappingType(KRecordReader& in, const char* name, T& texture)
     texture.SetMappingType(T::EMappingType(FindWord(kMappingWords, in.GetFile().FieldReadC(name))));
 }
 
+/// What lies in the media folder that belonged to the scene's file under its former name: both may have been
+/// renamed together. Empty for all else.
+KString GetNameInFormerMediaFolder(const KRecordReader& in, KString relativeName)
+{
+    const KNyxDocumentInfo* info = in.GetDocument()->GetDocumentInfo();
+    const KString file = info ? info->DocumentUrl.Get().ConvertToFileName() : KString();
+    const KString folder = ChangeFileExtension(ExtractFileName(file, true), ".qmd/");
+    relativeName.ReplaceAll('\\', '/');
+    return !file.IsEmpty() && relativeName.View().starts_with(folder.View())
+               ? relativeName.Mid(folder.GetLen())
+               : KString();
+}
+
 /// After a project was moved, or its scene saved elsewhere, only the relative name still leads to the
 /// picture. One that was copied into the media folder, and not embedded, may be named as seen from there.
 ///
@@ -128,7 +143,8 @@ KString FindMovedFile(KRecordReader& in, const KString& name, KString& relativeN
     const KString mediaFolder =
         ChangeFileExtension(sceneFile.GetFullFilePath(sceneFile.GetFilename()), ".qmd");
     for (const KString& moved :
-         {GetPathInFolder(mediaFolder, name), relativeName.IsEmpty() ? name : relativeName}) {
+         {GetPathInFolder(mediaFolder, name), relativeName.IsEmpty() ? name : relativeName,
+          GetPathInFolder(mediaFolder, GetNameInFormerMediaFolder(in, relativeName))}) {
         if (const KString path = moved.IsEmpty() ? moved : in.FindFile(moved); !path.IsEmpty())
             return path;
     }
