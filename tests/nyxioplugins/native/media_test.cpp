@@ -218,6 +218,18 @@ TEST_P(Media, AreFoundAfterTheirProjectWasMoved)
     EXPECT_EQ(GetPicture(Import(), "wood"), "old/maps/w.png");
 }
 
+TEST_P(Media, OfAnotherMachineMayComeLater)
+{
+    Embed(false);
+    KNyxTexture* texture = KNyxTexture::Create(mScene, "wood");
+    texture->SetFileName("C:\\jobs\\house\\maps\\wood.png");
+    texture->SetRelativeFileName("maps/wood.png");
+    Export(mScene);
+    Export(mScene);
+    MakePicture("maps/wood.png");
+    EXPECT_EQ(GetPicture(Import(), "wood"), "maps/wood.png");
+}
+
 TEST_P(Media, AreFoundWhereTheirNamesDifferInCase)
 {
     Embed(false);

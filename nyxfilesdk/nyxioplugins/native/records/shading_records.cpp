@@ -480,6 +480,16 @@ KString GetNameInFile(KNyx& sceneFile, const KNyxVideo& video, const KString& pa
                                                                                                  : name;
 }
 
+/// Whether the relative name of the video leads to that file, from where its document is or was. Hosts may
+/// have it from a file of another machine, as they have the full name.
+bool IsRelativeNameOf(const KNyxVideo& video, const KString& path)
+{
+    const KString name = video.GetRelativeFileName();
+    return GetIsRelativePath(name) &&
+           std::ranges::any_of(KNyxXRefManager::GetFolders(video.GetDocument()),
+                               [&](const KString& folder) { return MakeFullPath(folder, name) == path; });
+}
+
 void WriteVideo(KRecordWriter& out, KNyxObject& object)
 {
     auto& video = static_cast<KNyxVideo&>(object);
@@ -510,13 +520,13 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
     else if (!isRelativeAlone && !isInherited)
         storedName = GetNameInFile(file, video, name);
     KString relativeName = video.GetRelativeFileName();
-    const bool isMissing = !relativeName.IsEmpty() && !GetIsRelativePath(relativeName) && !FileExist(name) &&
-                           ExtractFileName(relativeName, true) == ExtractFileName(name, true);
+    const KString place = relativeName.IsEmpty() ? relativeName : KString(file.GetFullFilePath(relativeName));
+    const bool isMissing = !place.IsEmpty() && !FileExist(name) && !IsRelativeNameOf(video, name) &&
+                           ExtractFileName(place, true) == ExtractFileName(name, true);
     // A relative name may be all that is known.
     if (!name.IsEmpty())
-        relativeName = GetIsRelativePath(name)
-                           ? name
-                           : KString(file.GetRelativeFilePath(isMissing ? relativeName : name));
+        relativeName =
+            GetIsRelativePath(name) ? name : KString(file.GetRelativeFilePath(isMissing ? place : name));
     if (!isMissing)
         video.SetRelativeFileName(relativeName);
 
