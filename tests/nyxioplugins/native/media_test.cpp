@@ -197,6 +197,7 @@ TEST_P(Media, AreFoundAfterTheirProjectWasMoved)
     KNyxCache* cache = KNyxCache::Create(mScene, "waves");
     cache->CacheAbsoluteFileName.Set(MakePicture("old/waves.pc2"));
     cache->CacheFileName.Set("waves.pc2"); // from another scene's folder
+    KNyxCache::Create(mScene, "sand")->CacheAbsoluteFileName.Set(MakePicture("old/sand.pc2"));
     fs::create_directory(mFolder / "old/shots");
     mPath = mFolder / "old/shots/scene.nyx";
     Export(mScene);
@@ -210,7 +211,9 @@ TEST_P(Media, AreFoundAfterTheirProjectWasMoved)
     Export(mScene);
     fs::rename(mFolder / "late", mFolder / "new/maps");
     mScene = Import();
-    EXPECT_EQ(Read(mScene->GetSrcObject<KNyxCache>()->CacheAbsoluteFileName.Get()), "old/waves.pc2");
+    for (const char* name : {"waves", "sand"})
+        EXPECT_EQ(Read(KNyxCast<KNyxCache>(mScene->FindSrcObject(name))->CacheAbsoluteFileName.Get()),
+                  std::string("old/") + name + ".pc2");
     Embed(true);
     Export(mScene);
     EXPECT_STREQ(mScene->GetTexture("wood")->GetRelativeFileName(), "..\\maps\\w.png");

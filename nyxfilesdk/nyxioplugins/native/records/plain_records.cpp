@@ -53,9 +53,8 @@ constexpr KRecordBody MakeDocumentBody()
 void WriteCacheProperties(KRecordWriter& out, const char* name, KNyxCache& cache)
 {
     const KString path = cache.CacheAbsoluteFileName.Get(), relativeName = cache.CacheFileName.Get();
-    KString newName = relativeName.IsEmpty() || !FileExist(path)
-                          ? relativeName
-                          : KString(out.GetFile().GetRelativeFilePath(KFullPath(path)));
+    KString newName =
+        FileExist(path) ? KString(out.GetFile().GetRelativeFilePath(KFullPath(path))) : relativeName;
     const bool isOther = newName != KCleanPath(relativeName);
     const KAtEnd restore{[&] {
         if (isOther)
