@@ -447,6 +447,14 @@ TEST_P(Media, MayHaveABarInTheirNames)
     fs::remove_all(mFolder / "web");
     fs::remove_all(mFolder / "scene.qmd");
     EXPECT_EQ(GetPicture(Import(), "oak"), "web/oak | free.png");
+
+    Embed(false);
+    AddTexture("ash", "old/trees | free/ash.png");
+    mPath = mFolder / "old/scene.nyx";
+    Export(mScene);
+    fs::rename(mFolder / "old", mFolder / "new");
+    mPath = mFolder / "new/scene.nyx";
+    EXPECT_EQ(GetPicture(Import(), "ash"), "old/trees | free/ash.png");
 }
 
 TEST_P(Media, StayInTheFileWhenTheirOriginalsAreRemoved)
