@@ -72,11 +72,11 @@ int FindUVLayer(const KNyxTexture& texture, const KNyxMesh& mesh)
 
 KString ToUri(KString path)
 {
-    if (const int bar = path.Find('|'); bar >= 0)
-        path[size_t(bar)] = ':';
     path.ReplaceAll('\\', '/');
     if (path.IsEmpty())
         return path;
+    if (KColladaHasDriveBar(path))
+        path[1] = ':';
     KString uri = path[0] == '/'                                          ? "file://"
                   : IsAsciiLetter(path[0]) && path[1] == ':'              ? "file:///"
                   : path.Find("://") > 0 || path.View().starts_with("./") ? ""
