@@ -47,6 +47,7 @@ KString KNamedFiles::Find(const KString& folder, const KString& name)
     std::vector<KString> places = {folder}; // and those above, for pictures beside it
     while (!GetIsRelativePath(name) && !places.back().IsEmpty() && places.size() <= kMostFoldersAbove)
         places.push_back(MakeFullPath(places.back(), ".."));
+    const KString ownFolder = ExtractFileName(KCleanPath(folder), true);
     std::vector<std::string_view> ends; // the longest last
     KString found;
     int foldersInside = -1; // in the end of the name that leads to a file inside the folder
@@ -60,6 +61,10 @@ KString KNamedFiles::Find(const KString& folder, const KString& name)
         if (GetPathInFolder(folder, KString(end)).IsEmpty())
             continue;
         ends.push_back(end);
+        // What lay in this very folder was found by the shorter end.
+        if (i > 0 && foldersInside == i - 1 && end.starts_with(ownFolder.View()) &&
+            end.find_first_of("/\\") == ownFolder.GetLen())
+            continue;
         // Outside the folder a mere name may be that of any other file. So may "textures/a.png", if there is
         // an "a.png" inside, and any name, if there is "textures/a.png": many send their pictures that way.
         const bool mayLieOutside = foldersInside < 1 && i > foldersInside + 1;
