@@ -8,6 +8,8 @@
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/deformers/vertex_cache.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/messages/log_output.h"
@@ -529,6 +531,40 @@ TEST_P(Media, InAPrivateFolderAreEnoughForFilesThatEmbedThem)
     const fs::path privateCopy = scene->GetTexture("wood")->GetFileName().Buffer();
     fs::remove_all(privateCopy.parent_path().parent_path());
     fs::remove_all(mFolder / "scene.qmd");
+    EXPECT_EQ(GetPicture(Import(), "wood"), "wood.png");
+}
+
+TEST_P(Media, InAPrivateFolderGoIntoTheNextFile)
+{
+    if (IsText()) // whose pictures have one place alone
+        return;
+    Embed(true);
+    auto* material = KNyxSurfacePhong::Create(mScene, "oak");
+    material->GetDiffuseColor().ConnectSrcObject(AddTexture("wood", "wood.png"));
+    KNyxMesh* mesh = KNyxMesh::Create(mScene, "door");
+    mesh->InitControlPoints(3);
+    mesh->InitMaterialIndices(KNyxLayerElement::eAllSame);
+    mesh->BeginPolygon(0);
+    for (int point = 0; point < 3; ++point)
+        mesh->AddPolygon(point);
+    mesh->EndPolygon();
+    KNyxNode* node = KNyxNode::Create(mScene->GetRootNode(), "door");
+    node->SetNodeAttribute(mesh);
+    node->AddMaterial(material);
+    Export(mScene);
+    fs::remove(mFolder / "wood.png");
+    MakePicture("scene.qmd/wood.png/in the way");
+    KNyxScene* scene = Import();
+    Embed(false);
+    mFormat = mManager->GetIOPluginRegistry()->FindWriterIDByExtension("dae");
+    mPath = mFolder / "mine.dae"; // which has them beside it
+    Export(scene);
+    EXPECT_EQ(Read((mFolder / "wood.png").c_str()), "wood.png");
+    fs::remove(mFolder / "wood.png");
+    mFormat = GetParam();
+    mPath = mFolder / "mine.nyx";
+    Export(scene);
+    fs::remove_all(fs::path(scene->GetTexture("wood")->GetFileName().Buffer()).parent_path());
     EXPECT_EQ(GetPicture(Import(), "wood"), "wood.png");
 }
 
