@@ -4,6 +4,7 @@
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/any_case.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/import_run.h"
@@ -169,7 +170,11 @@ void KNyxExternalDocRefListener::TryConnectingDanglingLibraries()
 
 KString KNyxExternalDocRefListener::MakeFilenameAbsolute(const KString& name)
 {
-    return MakeFullPath(ExtractDirectoryFromFilePath(mData.mDocumentFilePath), name);
+    const KString folder = ExtractDirectoryFromFilePath(mData.mDocumentFilePath);
+    const KString path = MakeFullPath(folder, name);
+    const KString other =
+        FileExist(path) ? KString() : KAnyCaseFiles().Find(KFullPath(folder), KFullPath(path));
+    return other.IsEmpty() ? path : other;
 }
 
 KNyxDocument* KNyxExternalDocRefListener::FindDocument(const KString& fullName)

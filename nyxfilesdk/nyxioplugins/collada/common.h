@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/base/text/text.h"
 #include "nyxfilesdk/math/matrix.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
@@ -26,6 +27,12 @@ inline constexpr double kColladaCentimetresPerInch = 2.54f;
 inline constexpr double kColladaPercent = 100;
 /// The elements, by KNyxLight::ELightType.
 inline constexpr std::string_view kColladaLightTypes[] = {"point", "directional", "spot"};
+
+/// Whether the path begins with "C|/", as some write a drive. Other names may have a "|" of their own.
+inline bool KColladaHasDriveBar(std::string_view path)
+{
+    return path.size() > 2 && IsAsciiLetter(path[0]) && path[1] == '|' && (path[2] == '/' || path[2] == '\\');
+}
 
 // ---- Reports
 

@@ -3,6 +3,8 @@
 #include "nyxfilesdk/nyxioplugins/collada/export.h"
 #include "nyxfilesdk/nyxioplugins/common/corner_entries.h"
 #include "nyxfilesdk/nyxioplugins/common/named_files.h"
+#include "nyxfilesdk/nyxioplugins/common/picture_copies.h"
+#include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/conversion/layer_textures.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
@@ -72,11 +74,11 @@ int FindUVLayer(const KNyxTexture& texture, const KNyxMesh& mesh)
 
 KString ToUri(KString path)
 {
-    if (const int bar = path.Find('|'); bar >= 0)
-        path[size_t(bar)] = ':';
     path.ReplaceAll('\\', '/');
     if (path.IsEmpty())
         return path;
+    if (KColladaHasDriveBar(path))
+        path[1] = ':';
     KString uri = path[0] == '/'                                          ? "file://"
                   : IsAsciiLetter(path[0]) && path[1] == ':'              ? "file:///"
                   : path.Find("://") > 0 || path.View().starts_with("./") ? ""
@@ -473,13 +475,26 @@ void KColladaExport::NameMaterials()
 void KColladaExport::ExportImages()
 {
     const KString folder = ExtractDirectoryFromFilePath(KFullPath(mFile.GetName()));
+    KString problems;
+    KPictureCopies copies(folder, KPictureCopies::eAnyLength, problems);
+    copies.Reserve(ExtractFileName(mFile.GetName(), true));
+    // Private copies of embedded media go with the session.
+    const KMediaInFiles media = FindMediaInFiles(mScene, false), lost = FindMediaInFiles(mScene, true);
+    auto isPrivate = [&](const KNyxTexture& texture) {
+        const KString name = KCleanPath(texture.GetFileName());
+        const auto medium = media.lower_bound({name, KString()});
+        return medium != media.end() && medium->first.first == name && !lost.contains(medium->first);
+    };
     for (const auto& [texture, name] : mImages) {
         mOut.Open("image").Set("id", name, "-image").Set("name", name);
         // A relative name stays where it also leads to the picture from here.
         const auto [picture, path] = FindPicture(*texture);
         const bool isHere = GetIsRelativePath(picture) && MakeFullPath(folder, picture) == path;
-        mOut.Open("init_from").Text(ToUri(isHere ? picture : path)).Close(2);
+        const KString copy = isPrivate(*texture) ? copies.Add(*texture) : KString();
+        mOut.Open("init_from").Text(ToUri(!copy.IsEmpty() ? copy : isHere ? picture : path)).Close(2);
     }
+    if (!problems.IsEmpty())
+        mReport.Warning(problems);
 }
 
 void KColladaExport::ExportMaterials()

@@ -40,7 +40,8 @@ KString ToPath(std::string_view uri)
     if (isFile || uri.starts_with("./"))
         uri.remove_prefix(isFile ? 7 : 2);
     KString path(uri);
-    path.FindAndReplace("|", ":");
+    if (const size_t drive = isFile && path[0] == '/' ? 1 : 0; KColladaHasDriveBar(path.View().substr(drive)))
+        path[drive + 1] = ':';
     const bool hasDrive = isFile && path[0] == '/' && IsAsciiLetter(path[1]) && path[2] == ':';
     return hasDrive ? path.Mid(1) : path;
 }

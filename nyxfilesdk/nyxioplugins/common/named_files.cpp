@@ -47,6 +47,7 @@ KString KNamedFiles::Find(const KString& folder, const KString& name)
     std::vector<KString> places = {folder}; // and those above, for pictures beside it
     while (!GetIsRelativePath(name) && !places.back().IsEmpty() && places.size() <= kMostFoldersAbove)
         places.push_back(MakeFullPath(places.back(), ".."));
+    const KString ownFolder = ExtractFileName(KCleanPath(folder), true);
     std::vector<std::string_view> ends; // the longest last
     KString found;
     int foldersInside = -1; // in the end of the name that leads to a file inside the folder
@@ -60,6 +61,10 @@ KString KNamedFiles::Find(const KString& folder, const KString& name)
         if (GetPathInFolder(folder, KString(end)).IsEmpty())
             continue;
         ends.push_back(end);
+        // What lay in this very folder was found by the shorter end.
+        if (i > 0 && foldersInside == i - 1 && end.starts_with(ownFolder.View()) &&
+            end.find_first_of("/\\") == ownFolder.GetLen())
+            continue;
         // Outside the folder a mere name may be that of any other file. So may "textures/a.png", if there is
         // an "a.png" inside, and any name, if there is "textures/a.png": many send their pictures that way.
         const bool mayLieOutside = foldersInside < 1 && i > foldersInside + 1;
@@ -76,38 +81,11 @@ KString KNamedFiles::Find(const KString& folder, const KString& name)
     if (!found.IsEmpty())
         return found;
 
-    // Other systems don't tell cases apart. The search begins in the last folder that leads to both this one
-    // and the file, so "../MAPS/BRICK.PNG" is found too.
-    const std::string_view whole = path;
-    const KString own = folder + "/";
-    const size_t top =
-        whole.substr(0, size_t(std::ranges::mismatch(whole, own.View()).in1 - whole.begin())).rfind('/');
-    if (top != whole.npos && top > 0)
-        found = FindInAnyCase(KString(whole.substr(0, top)), whole.substr(top + 1));
+    // Other systems don't tell cases apart.
+    found = mAnyCase.Find(folder, path);
     for (auto end = ends.rbegin(); end != ends.rend() && found.IsEmpty(); ++end)
-        found = FindInAnyCase(folder, *end);
+        found = mAnyCase.Find(folder, MakeFullPathNoClean(folder, KString(*end)));
     return found.IsEmpty() ? name : found;
-}
-
-KString KNamedFiles::FindInAnyCase(const KString& folder, std::string_view name)
-{
-    const auto [place, isNew] = mFolders.try_emplace(folder);
-    if (std::vector<platform::KFolderEntry> entries; isNew && platform::ListFolder(folder, entries)) {
-        for (const platform::KFolderEntry& entry : entries)
-            place->second.emplace(entry.mName.View());
-    }
-    const size_t separator = name.find_first_of("/\\");
-    const auto [first, last] = place->second.equal_range(std::string(name.substr(0, separator)));
-    for (auto entry = first; entry != last; ++entry) {
-        const KString path = MakeFullPathNoClean(folder, entry->c_str());
-        if (separator == name.npos && IsRegularFile(path))
-            return path;
-        if (separator == name.npos)
-            continue;
-        if (KString found = FindInAnyCase(path, name.substr(separator + 1)); !found.IsEmpty())
-            return found;
-    }
-    return {};
 }
 
 } // namespace nyxsdk_cm_infra

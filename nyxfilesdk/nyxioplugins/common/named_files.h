@@ -1,11 +1,6 @@
 #pragma once
 
-#include "nyxfilesdk/base/text/ascii.h"
-#include "nyxfilesdk/base/text/text.h"
-
-#include <set>
-#include <string>
-#include <unordered_map>
+#include "nyxfilesdk/fileio/any_case.h"
 
 // The files that a scene's file names, such as pictures.
 
@@ -34,10 +29,7 @@ public:
     KString Find(const KString& folder, const KString& name);
 
 private:
-    /// The first of its names in the folder, or empty.
-    KString FindInAnyCase(const KString& folder, std::string_view name);
-
-    std::unordered_map<KString, std::multiset<std::string, KNoCaseOrder>> mFolders; // what they hold
+    KAnyCaseFiles mAnyCase;
 };
 
 } // namespace nyxsdk_cm_infra

@@ -30,15 +30,14 @@ namespace
 
 int GetFileVersion(ELayout layout) { return layout == eVersion7 ? 7000 : layout == eVersion6 ? 6100 : 5800; }
 
-bool IsHoldingMedia(const KRecordWriter& out)
-{
-    return out.mOptions.embedsMedia && (out.Is(eVersion7) || out.GetFile().IsBinary());
-}
+bool CanHoldMedia(const KRecordWriter& out) { return out.Is(eVersion7) || out.GetFile().IsBinary(); }
 
 /// What the document uses, and what was not unpacked when it was read or has been removed since, must not go
 /// with the file that alone holds it. It comes back out of there or, where that fails, the file can't be
 /// written: returns why, and else nothing.
-KString CheckMediaInFiles(const KRecordWriter& out)
+///
+/// Copies in a private folder go with the session. So another file holds its media, also unasked.
+KString CheckMediaInFiles(KRecordWriter& out)
 {
     KNyxDocument& document = out.GetDocument();
     const KString fileName = out.GetFile().GetFullFilePath(out.GetFile().GetFilename());
@@ -52,14 +51,17 @@ KString CheckMediaInFiles(const KRecordWriter& out)
     };
     KString names;
     bool isReplaced = false; // by another scene, or damaged
-    const KMediaInFiles media = UnpackMissingMedia(document, IsHoldingMedia(out));
+    const KMediaInFiles media = UnpackMissingMedia(document, out.mOptions.embedsMedia && CanHoldMedia(out));
+    const KMediaInFiles lost = media.empty() || !CanHoldMedia(out) ? media : FindMediaInFiles(document, true);
     for (const auto& [key, holder] : media) {
         const auto& [name, file] = key;
         if (isThere && isOld(file, holder)) {
             names += (names.IsEmpty() ? "\"" : ", \"") + name + "\"";
             isReplaced |= holder.mSize != old.mSize || holder.mModified != old.mModified;
-        } else {
+        } else if (lost.contains(key)) {
             WarnOfLoss(document, "\"" + name + "\" is not unpacked beside \"" + file + "\"");
+        } else {
+            out.mOptions.embedsMedia = true;
         }
     }
     if (!isThere && !media.empty())
@@ -245,7 +247,7 @@ void KNativeWriter::WriteHeader(KRecordWriter& out)
     mFile->ProjectWriteHeader(info);
 }
 
-void KNativeWriter::KeepMedia(const KRecordWriter& out)
+void KNativeWriter::KeepMedia(KRecordWriter& out)
 {
     if (&out.GetFile() != mFile.get())
         return;

@@ -46,7 +46,7 @@ protected:
     virtual void WriteContent(KRecordWriter& out, KPreparedDocument& prepared) = 0;
     /// Once the document has all that goes into the file: media that the old file alone holds are unpacked
     /// or, where that fails, the new file takes an error and does not replace it.
-    void KeepMedia(const KRecordWriter& out);
+    void KeepMedia(KRecordWriter& out);
     /// Closes the main section and adds the summary of a scene. Does nothing to a field file of the caller.
     void EndWithSummary(KRecordWriter& out);
 

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/objects/values/uri.h"
 
 #include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
 
 namespace nyxsdk_cm_infra
@@ -49,7 +50,9 @@ const char* GetFileScheme(const KString& path)
 void nyxURI::SetByFileName(const KString& fileNames)
 {
     mURIs.SetSize(0);
-    KTokenWalker names(fileNames, "|");
+    // A file that is there may have a "|" in its name.
+    const bool isOne = fileNames.Find('|') >= 0 && FileExist(fileNames);
+    KTokenWalker names(fileNames, isOne ? "" : "|");
     for (std::string_view token; names.Next(token);) {
         KString name(token);
         if (Scheme(name) == eUriSchemeNone && !GetIsRelativePath(name))

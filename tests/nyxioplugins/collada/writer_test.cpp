@@ -226,7 +226,7 @@ TEST_F(ColladaWriter, PutsTexturesIntoTheEffectsOfTheirMaterials)
     mesh->GetNode()->AddMaterial(material);
     material->GetAmbientColor().Set({0.8, 0.4, 0.2});
     material->GetAmbientFactor().Set(0.5);
-    material->GetDiffuseColor().ConnectSrcObject(MakeTexture("grain", "/a b/c.png"));
+    material->GetDiffuseColor().ConnectSrcObject(MakeTexture("grain", "/a b/c|d.png"));
     material->GetBump().ConnectSrcObject(MakeTexture("dents", "d.png"));
     KNyxTexture* shine = MakeTexture("shine", "maps/c.png");
     shine->UseMaterial.Set(true);
@@ -239,7 +239,7 @@ TEST_F(ColladaWriter, PutsTexturesIntoTheEffectsOfTheirMaterials)
     mesh->GetLayer(1)->SetUVs(
         Fill(KNyxLayerElementUV::Create(mesh, "map"), Element::eAllSame, {KNyxVector2()}));
     ASSERT_TRUE(Export());
-    ExpectInFile({">file:///a%20b/c.png<", ">file:///C:/c.png<", ">./maps/c.png<",
+    ExpectInFile({">file:///a%20b/c%7Cd.png<", ">file:///C:/c.png<", ">./maps/c.png<",
                   "<color sid='ambient'>0.400000  0.200000 0.100000 1.000000</color></ambient>"
                   "<diffuse><texture texture='grain-image' texcoord='CHANNEL1'>",
                   "<specular><texture texture='shine-image' texcoord='CHANNEL0'>",
@@ -248,7 +248,8 @@ TEST_F(ColladaWriter, PutsTexturesIntoTheEffectsOfTheirMaterials)
     EXPECT_EQ(Details(), "Warning: Could not export texture dents.\n");
     EXPECT_TRUE(OthersTakeIt());
     const KNyxSurfaceMaterial* read = Import()->GetRootNode()->FindChild("m")->GetMaterial(1);
-    EXPECT_STREQ(read->FindProperty("DiffuseColor").GetSrcObject<KNyxTexture>()->GetFileName(), "/a b/c.png");
+    EXPECT_STREQ(read->FindProperty("DiffuseColor").GetSrcObject<KNyxTexture>()->GetFileName(),
+                 "/a b/c|d.png");
 }
 
 TEST_F(ColladaWriter, GivesTexturesToTheMaterialsThatTheyMeet)

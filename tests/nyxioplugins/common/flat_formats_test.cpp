@@ -16,9 +16,9 @@ namespace
 TEST(NamedFiles, AreFoundWhereTheyAreNow)
 {
     const KTemporaryFolder folder;
-    for (const char* name :
-         {"scene/maps/brick.png", "scene/maps/Wood.png", "scene/maps/wood.PNG", "scene/top.png",
-          "Textures/Sky.png", "Textures/top.png", "outside.png", "film/maps/brick.png"}) {
+    for (const char* name : {"scene/maps/brick.png", "scene/maps/Wood.png", "scene/maps/wood.PNG",
+                             "scene/top.png", "scene/scene/top.png", "Textures/Sky.png", "Textures/top.png",
+                             "outside.png", "film/maps/brick.png"}) {
         std::filesystem::create_directories(std::filesystem::path(folder / name).parent_path());
         std::ofstream(folder / name) << name;
     }
@@ -33,6 +33,8 @@ TEST(NamedFiles, AreFoundWhereTheyAreNow)
         {"/studio/project/Textures/Sky.png", "Textures/Sky.png"}, // the whole project was moved
         {"C:\\work\\Textures\\top.png", "scene/top.png"},         // sent with the scene
         {"/studio/film/maps/brick.png", "scene/maps/brick.png"},
+        {"/studio/project/scene/top.png", "scene/top.png"},
+        {"/studio/project/scene/scene/top.png", "scene/scene/top.png"},
         {"/studio/project/outside.png", nullptr}, // may be any other
         {"project/Textures/Sky.png", nullptr},
         {"none.png", nullptr},

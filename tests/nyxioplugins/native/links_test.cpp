@@ -396,6 +396,8 @@ TEST_P(Links, KeepTheirPicturesWhenTheProjectMoves)
         SaveAs(mScene, "old/scene.nyx");
         for (const fs::directory_entry& file : fs::directory_iterator(mFolder / "old"))
             fs::rename(file, mFolder / file.path().filename().c_str());
+        if (isLibrarySaved) // which other systems take for the same name
+            fs::rename(mFolder / "woods.nyx", mFolder / "Woods.nyx");
         for (int i = 0; i < 2; ++i) {
             OpenElsewhere();
             EXPECT_EQ(mScene->GetTexture("inherited")->GetFileName(), (mFolder / "maps/oak.png").c_str());

@@ -8,6 +8,8 @@
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/deformers/vertex_cache.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
+#include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/messages/log_output.h"
@@ -197,6 +199,7 @@ TEST_P(Media, AreFoundAfterTheirProjectWasMoved)
     KNyxCache* cache = KNyxCache::Create(mScene, "waves");
     cache->CacheAbsoluteFileName.Set(MakePicture("old/waves.pc2"));
     cache->CacheFileName.Set("waves.pc2"); // from another scene's folder
+    KNyxCache::Create(mScene, "sand")->CacheAbsoluteFileName.Set(MakePicture("old/sand.pc2"));
     fs::create_directory(mFolder / "old/shots");
     mPath = mFolder / "old/shots/scene.nyx";
     Export(mScene);
@@ -210,12 +213,58 @@ TEST_P(Media, AreFoundAfterTheirProjectWasMoved)
     Export(mScene);
     fs::rename(mFolder / "late", mFolder / "new/maps");
     mScene = Import();
-    EXPECT_EQ(Read(mScene->GetSrcObject<KNyxCache>()->CacheAbsoluteFileName.Get()), "old/waves.pc2");
+    for (const char* name : {"waves", "sand"})
+        EXPECT_EQ(Read(KNyxCast<KNyxCache>(mScene->FindSrcObject(name))->CacheAbsoluteFileName.Get()),
+                  std::string("old/") + name + ".pc2");
     Embed(true);
     Export(mScene);
     EXPECT_STREQ(mScene->GetTexture("wood")->GetRelativeFileName(), "..\\maps\\w.png");
     fs::remove_all(mFolder / "new/maps");
     EXPECT_EQ(GetPicture(Import(), "wood"), "old/maps/w.png");
+}
+
+TEST_P(Media, OfAnotherMachineMayComeLater)
+{
+    Embed(false);
+    KNyxTexture* texture = KNyxTexture::Create(mScene, "wood");
+    texture->SetFileName("C:\\jobs\\house\\maps\\wood.png");
+    texture->SetRelativeFileName("maps/wood.png");
+    Export(mScene);
+    Export(mScene);
+    MakePicture("maps/wood.png");
+    EXPECT_EQ(GetPicture(Import(), "wood"), "maps/wood.png");
+}
+
+TEST_P(Media, AreFoundWhereTheirNamesDifferInCase)
+{
+    Embed(false);
+    AddTexture("wood", "sent/Maps/Wood.PNG");
+    KNyxCache* cache = KNyxCache::Create(mScene, "waves");
+    cache->CacheAbsoluteFileName.Set(MakePicture("sent/Maps/Waves.pc2"));
+    cache->CacheFileName.Set("Maps/Waves.pc2");
+    mPath = mFolder / "sent/scene.nyx";
+    Export(mScene);
+    fs::rename(mFolder / "sent", mFolder / "here");
+    fs::rename(mFolder / "here/Maps/Wood.PNG", mFolder / "here/Maps/wood.png");
+    fs::rename(mFolder / "here/Maps", mFolder / "here/MAPS");
+    mPath = mFolder / "here/scene.nyx";
+    const KNyxScene* scene = Import();
+    EXPECT_EQ(Read(scene->GetTexture(0)->GetFileName()), "sent/Maps/Wood.PNG");
+    EXPECT_EQ(Read(scene->GetSrcObject<KNyxCache>()->CacheAbsoluteFileName.Get()), "sent/Maps/Waves.pc2");
+}
+
+TEST_P(Media, AreFoundWhenTheirFolderIsRenamedWithTheScene)
+{
+    Embed(true);
+    AddTexture("wood", "wood.png");
+    KNyxScene* scene = ThereAndBack();
+    fs::remove(mFolder / "wood.png");
+    Embed(false);
+    Export(scene);
+    fs::rename(mFolder / "scene.nyx", mFolder / "villa.nyx");
+    fs::rename(mFolder / "scene.qmd", mFolder / "villa.qmd");
+    mPath = mFolder / "villa.nyx";
+    EXPECT_EQ(GetPicture(Import(), "wood"), "wood.png");
 }
 
 TEST_P(Media, ComeOutOfTheFileThatHasThemAsTheyWereLast)
@@ -400,6 +449,14 @@ TEST_P(Media, MayHaveABarInTheirNames)
     fs::remove_all(mFolder / "web");
     fs::remove_all(mFolder / "scene.qmd");
     EXPECT_EQ(GetPicture(Import(), "oak"), "web/oak | free.png");
+
+    Embed(false);
+    AddTexture("ash", "old/trees | free/ash.png");
+    mPath = mFolder / "old/scene.nyx";
+    Export(mScene);
+    fs::rename(mFolder / "old", mFolder / "new");
+    mPath = mFolder / "new/scene.nyx";
+    EXPECT_EQ(GetPicture(Import(), "ash"), "old/trees | free/ash.png");
 }
 
 TEST_P(Media, StayInTheFileWhenTheirOriginalsAreRemoved)
@@ -474,6 +531,40 @@ TEST_P(Media, InAPrivateFolderAreEnoughForFilesThatEmbedThem)
     const fs::path privateCopy = scene->GetTexture("wood")->GetFileName().Buffer();
     fs::remove_all(privateCopy.parent_path().parent_path());
     fs::remove_all(mFolder / "scene.qmd");
+    EXPECT_EQ(GetPicture(Import(), "wood"), "wood.png");
+}
+
+TEST_P(Media, InAPrivateFolderGoIntoTheNextFile)
+{
+    if (IsText()) // whose pictures have one place alone
+        return;
+    Embed(true);
+    auto* material = KNyxSurfacePhong::Create(mScene, "oak");
+    material->GetDiffuseColor().ConnectSrcObject(AddTexture("wood", "wood.png"));
+    KNyxMesh* mesh = KNyxMesh::Create(mScene, "door");
+    mesh->InitControlPoints(3);
+    mesh->InitMaterialIndices(KNyxLayerElement::eAllSame);
+    mesh->BeginPolygon(0);
+    for (int point = 0; point < 3; ++point)
+        mesh->AddPolygon(point);
+    mesh->EndPolygon();
+    KNyxNode* node = KNyxNode::Create(mScene->GetRootNode(), "door");
+    node->SetNodeAttribute(mesh);
+    node->AddMaterial(material);
+    Export(mScene);
+    fs::remove(mFolder / "wood.png");
+    MakePicture("scene.qmd/wood.png/in the way");
+    KNyxScene* scene = Import();
+    Embed(false);
+    mFormat = mManager->GetIOPluginRegistry()->FindWriterIDByExtension("dae");
+    mPath = mFolder / "mine.dae"; // which has them beside it
+    Export(scene);
+    EXPECT_EQ(Read((mFolder / "wood.png").c_str()), "wood.png");
+    fs::remove(mFolder / "wood.png");
+    mFormat = GetParam();
+    mPath = mFolder / "mine.nyx";
+    Export(scene);
+    fs::remove_all(fs::path(scene->GetTexture("wood")->GetFileName().Buffer()).parent_path());
     EXPECT_EQ(GetPicture(Import(), "wood"), "wood.png");
 }
 

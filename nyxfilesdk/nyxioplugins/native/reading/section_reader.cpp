@@ -81,7 +81,8 @@ void ReadDocument(KRecordReader& in, long long id, KNyxDocument& document)
 /// What others refer to while they are read comes first, what refers to many others last.
 void OrderTypes(std::vector<KString>& types)
 {
-    constexpr std::string_view kFirst[] = {"NodeAttribute", "Model", "Material", "Texture", "Video"};
+    constexpr std::string_view kFirst[] = {"SceneInfo", "NodeAttribute", "Model",
+                                           "Material",  "Texture",       "Video"};
     constexpr std::string_view kLast[] = {"Constraint", "TimelineX", "TimelineXTrack", "Clip", "Folder"};
     auto getTurn = [&](const KString& type) {
         if (auto found = std::ranges::find(kFirst, type.View()); found != std::end(kFirst))

@@ -53,9 +53,8 @@ constexpr KRecordBody MakeDocumentBody()
 void WriteCacheProperties(KRecordWriter& out, const char* name, KNyxCache& cache)
 {
     const KString path = cache.CacheAbsoluteFileName.Get(), relativeName = cache.CacheFileName.Get();
-    KString newName = relativeName.IsEmpty() || !FileExist(path)
-                          ? relativeName
-                          : KString(out.GetFile().GetRelativeFilePath(KFullPath(path)));
+    KString newName =
+        FileExist(path) ? KString(out.GetFile().GetRelativeFilePath(KFullPath(path))) : relativeName;
     const bool isOther = newName != KCleanPath(relativeName);
     const KAtEnd restore{[&] {
         if (isOther)
@@ -74,7 +73,7 @@ void FindCacheFile(KRecordReader& in, const char*, KNyxCache& cache)
     const KString relativeName = cache.CacheFileName.Get();
     if (relativeName.IsEmpty() || FileExist(cache.CacheAbsoluteFileName.Get()))
         return;
-    if (const KString path = KCleanPath(KFullPath(in.GetFile().GetFullPath(relativeName))); FileExist(path))
+    if (const KString path = in.FindFile(relativeName); !path.IsEmpty())
         cache.CacheAbsoluteFileName.Set(path);
 }
 

@@ -2,6 +2,8 @@
 
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/base/time/time_value.h"
+#include "nyxfilesdk/fileio/directory.h"
+#include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/property_values.h"
@@ -126,6 +128,12 @@ KNyxObject* KRecordReader::FindObject(long long id) const
         return mScene->GetRootNode();
     KNyxObject* object = mObjects.Find(id);
     return KEndingGuard::HasEnded(object) ? nullptr : object;
+}
+
+KString KRecordReader::FindFile(const KString& name)
+{
+    const KString path = KFullPath(mFile.GetFullFilePath(name));
+    return FileExist(path) ? path : mOutermost->mAnyCase.Find(KFullPath(mFile.GetFullFilePath("")), path);
 }
 
 void KRecordReader::DoWorkAfterConnections()

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/containers/id_map.h"
 #include "nyxfilesdk/base/error_record.h"
+#include "nyxfilesdk/fileio/any_case.h"
 #include "nyxfilesdk/fileio/fields/field_array_reader.h"
 #include "nyxfilesdk/fileio/fields/field_value.h"
 #include "nyxfilesdk/fileio/fields/passed_records.h"
@@ -189,6 +190,10 @@ public:
     void RemoveObject(long long id) { mObjects[id] = nullptr; }
     KNyxObject* FindObject(long long id) const;
 
+    /// The file that the name leads to as seen from this one, or another whose name differs in case alone.
+    /// Empty when there is none.
+    KString FindFile(const KString& name);
+
     /// Has the work done when all objects are connected.
     void AfterConnections(std::function<void()> work) { mWorkAfterConnections.push_back(std::move(work)); }
     void DoWorkAfterConnections();
@@ -232,6 +237,7 @@ private:
     std::vector<std::function<void()>> mWorkAfterConnections;
     std::vector<std::byte> mNumbers; // of the last list
     int64_t mFillInAllowance = 32 << 20;
+    KAnyCaseFiles mAnyCase;
     KString mNotices;
     bool mIsDamaged = false;
 };

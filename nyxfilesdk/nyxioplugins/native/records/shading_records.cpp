@@ -1,5 +1,7 @@
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/bindings/binding_table.h"
+#include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/media_file.h"
@@ -109,13 +111,27 @@ void ReadMappingType(KRecordReader& in, const char* name, T& texture)
     texture.SetMappingType(T::EMappingType(FindWord(kMappingWords, in.GetFile().FieldReadC(name))));
 }
 
+/// What lies in the media folder that belonged to the scene's file under its former name: both may have been
+/// renamed together. Empty for all else.
+KString GetNameInFormerMediaFolder(const KRecordReader& in, KString relativeName)
+{
+    const KNyxDocumentInfo* info = in.GetDocument()->GetDocumentInfo();
+    const KString file = info ? info->DocumentUrl.Get().ConvertToFileName() : KString();
+    const KString folder = ChangeFileExtension(ExtractFileName(file, true), ".qmd/");
+    relativeName.ReplaceAll('\\', '/');
+    return !file.IsEmpty() && relativeName.View().starts_with(folder.View())
+               ? relativeName.Mid(folder.GetLen())
+               : KString();
+}
+
 /// After a project was moved, or its scene saved elsewhere, only the relative name still leads to the
 /// picture. One that was copied into the media folder, and not embedded, may be named as seen from there.
 ///
 /// A picture that is missing may still come with the rest of its project. The relative name becomes the full
 /// path of that place, so that a save before then does not lose it.
-KString FindMovedFile(KNyx& sceneFile, const KString& name, KString& relativeName)
+KString FindMovedFile(KRecordReader& in, const KString& name, KString& relativeName)
 {
+    KNyx& sceneFile = in.GetFile();
     if (name.IsEmpty())
         return name;
     // Beside the scene another picture may have the name of such a copy.
@@ -126,11 +142,11 @@ KString FindMovedFile(KNyx& sceneFile, const KString& name, KString& relativeNam
         return name;
     const KString mediaFolder =
         ChangeFileExtension(sceneFile.GetFullFilePath(sceneFile.GetFilename()), ".qmd");
-    for (const KString& path :
-         {GetPathInFolder(mediaFolder, name),
-          relativeName.IsEmpty() ? relativeName : KString(sceneFile.GetFullFilePath(relativeName))}) {
-        if (!path.IsEmpty() && FileExist(path))
-            return KFullPath(path);
+    for (const KString& moved :
+         {GetPathInFolder(mediaFolder, name), relativeName.IsEmpty() ? name : relativeName,
+          GetPathInFolder(mediaFolder, GetNameInFormerMediaFolder(in, relativeName))}) {
+        if (const KString path = moved.IsEmpty() ? moved : in.FindFile(moved); !path.IsEmpty())
+            return path;
     }
     const KString place = relativeName.IsEmpty() || GetIsRelativePath(name)
                               ? KString()
@@ -168,10 +184,10 @@ void FindMovedPicture(KRecordReader& in, const char*, T& texture)
     const KString name = texture.GetFileName();
     KString relativeName = texture.GetRelativeFileName();
     if (!texture.IsAReferenceTo()) {
-        texture.SetFileName(name.IsEmpty() ? relativeName : FindMovedFile(file, name, relativeName));
+        texture.SetFileName(name.IsEmpty() ? relativeName : FindMovedFile(in, name, relativeName));
     } else if (file.FieldGetInstanceCount("FileName") > 0 &&
                file.FieldGetInstanceCount("RelativeFilename") > 0) {
-        texture.FollowVideo(FindMovedFile(file, name, relativeName));
+        texture.FollowVideo(FindMovedFile(in, name, relativeName));
     } else { // what it inherits counts from the place of its original
         texture.FollowVideo(name);
     }
@@ -464,6 +480,16 @@ KString GetNameInFile(KNyx& sceneFile, const KNyxVideo& video, const KString& pa
                                                                                                  : name;
 }
 
+/// Whether the relative name of the video leads to that file, from where its document is or was. Hosts may
+/// have it from a file of another machine, as they have the full name.
+bool IsRelativeNameOf(const KNyxVideo& video, const KString& path)
+{
+    const KString name = video.GetRelativeFileName();
+    return GetIsRelativePath(name) &&
+           std::ranges::any_of(KNyxXRefManager::GetFolders(video.GetDocument()),
+                               [&](const KString& folder) { return MakeFullPath(folder, name) == path; });
+}
+
 void WriteVideo(KRecordWriter& out, KNyxObject& object)
 {
     auto& video = static_cast<KNyxVideo&>(object);
@@ -494,13 +520,13 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
     else if (!isRelativeAlone && !isInherited)
         storedName = GetNameInFile(file, video, name);
     KString relativeName = video.GetRelativeFileName();
-    const bool isMissing = !relativeName.IsEmpty() && !GetIsRelativePath(relativeName) && !FileExist(name) &&
-                           ExtractFileName(relativeName, true) == ExtractFileName(name, true);
+    const KString place = relativeName.IsEmpty() ? relativeName : KString(file.GetFullFilePath(relativeName));
+    const bool isMissing = !place.IsEmpty() && !FileExist(name) && !IsRelativeNameOf(video, name) &&
+                           ExtractFileName(place, true) == ExtractFileName(name, true);
     // A relative name may be all that is known.
     if (!name.IsEmpty())
-        relativeName = GetIsRelativePath(name)
-                           ? name
-                           : KString(file.GetRelativeFilePath(isMissing ? relativeName : name));
+        relativeName =
+            GetIsRelativePath(name) ? name : KString(file.GetRelativeFilePath(isMissing ? place : name));
     if (!isMissing)
         video.SetRelativeFileName(relativeName);
 
@@ -545,7 +571,7 @@ bool ReadVideo(KRecordReader& in, KNyxObject& object)
     in.Get("RelativeFilename", relativeName);
     KString name = video.GetFileName();
     if (!ReadMediaContent(in, video, name, relativeName, isOriginalFormat, originalName))
-        name = FindMovedFile(in.GetFile(), name, relativeName);
+        name = FindMovedFile(in, name, relativeName);
     video.ImageTextureSetMipMap(useMipMap);
     video.SetOriginalFormat(isOriginalFormat);
     video.SetOriginalFilename(originalName);
@@ -651,7 +677,7 @@ void ReadTableProperties(KRecordReader& in, const char* name, KNyxBindingTableBa
         const std::vector<KString> absolute = KNyxXRefManager::GetUrls(table->*kShaderFiles[i].absolute);
         std::vector<KString> found = absolute;
         for (size_t j = 0; j < std::min(relative.size(), found.size()); ++j)
-            found[j] = FindMovedFile(in.GetFile(), found[j], relative[j]);
+            found[j] = FindMovedFile(in, found[j], relative[j]);
         if (found != absolute)
             (table->*kShaderFiles[i].absolute).Set(nyxURI(KNyxXRefManager::JoinUrls(found)));
     }

@@ -250,8 +250,12 @@ KString ReadVideo(KRecordReader& in)
     if (ReadMediaContent(in, *in.GetDocument(), name, relativeName, isOriginalFormat, originalName))
         return name;
     const KString path = name.IsEmpty() ? "" : file.GetFullFilePath(name);
-    const KString moved = relativeName.IsEmpty() ? "" : file.GetFullFilePath(relativeName);
-    return path.IsEmpty() || (!FileExist(path) && !moved.IsEmpty() && FileExist(moved)) ? moved : path;
+    if (relativeName.IsEmpty() || FileExist(path))
+        return path;
+    const KString moved = in.FindFile(relativeName);
+    if (!moved.IsEmpty())
+        return moved;
+    return path.IsEmpty() ? KString(file.GetFullFilePath(relativeName)) : path;
 }
 
 // Gobos
