@@ -94,6 +94,25 @@ private:
     std::string mPiece;
 };
 
+/// Floats where doubles are wanted: some programs have no others.
+class KWidenedElements : public KBinaryElements<float>
+{
+public:
+    using KBinaryElements::KBinaryElements;
+
+    bool Read(std::span<double> elements)
+    {
+        for (float piece[1024]; !elements.empty();) {
+            const std::span floats = std::span(piece).first(std::min(elements.size(), std::size(piece)));
+            if (!KBinaryElements::Read(floats))
+                return false;
+            std::ranges::copy(floats, elements.begin());
+            elements = elements.subspan(floats.size());
+        }
+        return true;
+    }
+};
+
 /// A number as the writer prints it, in a text that a zero follows. Returns its end; null for all that needs
 /// ParseFieldText.
 template <class T>
@@ -232,10 +251,16 @@ std::optional<std::span<T>> ReadFieldArray(KNyx& file, const KArrayRoom<T>& room
 {
     KNyxImpl& state = KNyxImpl::Of(file);
     using Result = std::optional<std::span<T>>;
-    if (file.FieldReadGetType() != (state.mIsBinary ? KFieldType<T>::kArrayCode : 'a'))
+    const char code = file.FieldReadGetType();
+    const bool isWidened = std::is_same_v<T, double> && code == KFieldType<float>::kArrayCode;
+    if (!isWidened && code != (state.mIsBinary ? KFieldType<T>::kArrayCode : 'a'))
         return std::span<T>();
     return state.ReadFromBlock(Result(), [&](KNyxFieldList& block) {
         const KNyxFieldList::KArray array = block.TakeArray();
+        if constexpr (std::is_same_v<T, double>) {
+            if (isWidened)
+                return ReadItems(block, KWidenedElements(block, array), room);
+        }
         return state.mIsBinary ? ReadItems(block, KBinaryElements<T>(block, array), room)
                                : ReadItems(block, KTextElements<T>(block, array), room);
     });

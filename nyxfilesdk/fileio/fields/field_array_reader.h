@@ -22,10 +22,10 @@ struct KArrayRoom
     int mWidth = 1; // and in memory, where those that are added become 0
 };
 
-/// Reads the next value of the open record when that is an array of this type. Large arrays go from the file
-/// straight into their room. Returns the part of it that is filled: empty without such an array, and nothing
-/// when the array is damaged or there is no room. Only a file that cannot be read, or memory that it runs out
-/// of, gives the file an error.
+/// Reads the next value of the open record when that is an array of this type; floats also as doubles. Large
+/// arrays go from the file straight into their room. Returns the part of it that is filled: empty without
+/// such an array, and nothing when the array is damaged or there is no room. Only a file that cannot be read,
+/// or memory that it runs out of, gives the file an error.
 template <class T>
 std::optional<std::span<T>> ReadFieldArray(KNyx& file, const KArrayRoom<T>& room = {});
 

@@ -216,12 +216,13 @@ void ReadNumbers(KNyx& file, const char* name, Number* values, const Number* def
     }
 }
 
-/// Hosts get a pointer for an empty array, too.
+/// Hosts get a pointer for an empty array, too, and may try one type after the other.
 template <class T>
 const T* ReadArray(KNyx& file, int& count)
 {
     static const T kEmpty[1] = {};
-    const std::span<T> elements = ReadFieldArray<T>(file).value_or(std::span<T>());
+    const bool isOther = file.IsBinary() && file.FieldReadGetType() != KFieldType<T>::kArrayCode;
+    const std::span<T> elements = isOther ? std::span<T>() : ReadFieldArray<T>(file).value_or(std::span<T>());
     count = int(elements.size());
     return count > 0 ? elements.data() : kEmpty;
 }

@@ -382,7 +382,8 @@ TEST_P(BetweenVersions, TheLogTellsWhatOlderOnesLack)
 {
     KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|Password_Enable", true);
     KNyxIOSettings::IOSettingsRef().SetStringProp("Export|AdvOptGrp|Nyx|Password", "secret");
-    KNyxProperty::Create(AddNode("arm"), "reach", DTDistance).ModifyFlag(eFlagUserDefined, true);
+    KNyxProperty reach = KNyxProperty::Create(AddNode("arm"), "reach", DTDistance);
+    reach.ModifyFlag(eFlagUserDefined, true);
     for (int format : {kText5, kText6, kText7}) {
         mFormat = format;
         EXPECT_NE(ExportWithLog().find("password"), std::string::npos) << format;
@@ -391,5 +392,10 @@ TEST_P(BetweenVersions, TheLogTellsWhatOlderOnesLack)
     mFormat = kText6;
     EXPECT_EQ(ExportWithLog(), "");
     mExportVersion = "NYX200611";
+    EXPECT_NE(ExportWithLog().find("types"), std::string::npos);
+    reach.Destroy();
+    KNyxLodGroup* levels = KNyxLodGroup::Create(mScene, "levels");
+    EXPECT_EQ(ExportWithLog(), "");
+    levels->AddThreshold(nyxDistance(12, "m"));
     EXPECT_NE(ExportWithLog().find("types"), std::string::npos);
 }

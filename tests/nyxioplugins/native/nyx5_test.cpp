@@ -330,6 +330,26 @@ TEST_P(Nyx5, KeepsMeshesWithTheirShadingAndMedia)
     EXPECT_TRUE(FileExist(wood->GetFileName()));
 }
 
+TEST_P(Nyx5, KeepsThePlaceOfAHeadWithShapesForSounds)
+{
+    KNyxMesh* mesh = KNyxMesh::Create(mScene, "");
+    mesh->InitControlPoints(1);
+    KNyxNode* head = AddNode("head", nullptr, mesh);
+    head->LclTranslation.Set({1, 2, 3});
+    head->LclScaling.Set({4, 5, 6});
+    for (const char* name : {"T", "S"}) {
+        KNyxShape* shape = KNyxShape::Create(mScene, "");
+        shape->InitControlPoints(1);
+        shape->GetControlPoints()[0][0] = 1;
+        mesh->AddShape(shape, name);
+        mesh->SetDefaultShape(name, 25);
+    }
+    head = ThereAndBack()->FindNodeByName("head");
+    EXPECT_EQ(head->LclTranslation.Get(), KVector(1, 2, 3));
+    EXPECT_EQ(head->LclScaling.Get(), KVector(4, 5, 6));
+    EXPECT_EQ(head->GetMesh()->GetDefaultShape("T"), 25);
+}
+
 TEST_P(Nyx5, GivesEachNodeOfASharedMeshTheTextureOfItsMaterial)
 {
     KNyxMesh* mesh = KNyxMesh::Create(mScene, "");

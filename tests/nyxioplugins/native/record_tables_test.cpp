@@ -51,3 +51,20 @@ TEST_F(RecordTables, WriteAndReadAMesh)
     mesh->SetPivot(KNyxXMatrix(KNyxVector4(1, 2, 3), KNyxVector4(0, 0, 0), KNyxVector4(1, 1, 1)));
     EXPECT_EQ(ReadBack(*mesh)->GetControlPoints()[4], KNyxVector4(5, 2.5, -1));
 }
+
+TEST_F(RecordTables, ReadPointsOfProgramsThatStoreFloats)
+{
+    auto write = [](KRecordWriter& out) {
+        const std::vector<float> numbers(6000, 0.5f);
+        out.GetFile().FieldWriteBegin("Vertices");
+        out.GetFile().FieldWriteArrayF(int(numbers.size()), numbers.data());
+        out.GetFile().FieldWriteEnd();
+    };
+    auto read = [&](KRecordReader& in) {
+        KNyxMesh* mesh = KNyxMesh::Create(mManager, "");
+        EXPECT_TRUE(FindObjectKind(KNyxMesh::ClassId, mLayout)->body->read(in, *mesh));
+        ASSERT_EQ(mesh->GetControlPointsCount(), 2000);
+        EXPECT_EQ(mesh->GetControlPoints()[1999], KNyxVector4(0.5, 0.5, 0.5, 0));
+    };
+    WithFile(true, write, read);
+}

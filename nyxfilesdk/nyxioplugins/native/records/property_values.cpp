@@ -603,6 +603,17 @@ bool IsUnknownTo(const KExportTarget& target, const KNyxProperty& property)
             KString::ViewOf(property.GetPropertyDataType().GetName()) == "Compound");
 }
 
+/// Whether the object has the property, with this value, from its class or from the object that it was made
+/// from.
+bool IsInherited(const KNyxProperty& property)
+{
+    const KNyxPropertyHandle& handle = property.GetPropertyHandle();
+    KNyxPropertyPage* basis = handle.GetPage()->GetInstanceOf();
+    return basis && basis->GetPropertyEntry(handle.GetId()) &&
+           (handle.GetType() == eUndefined ||
+            property.CompareValue(KNyxPropertyHandle(basis, handle.GetId())));
+}
+
 /// Calls the function for each property that needs a record. An attribute also needs one where the node that
 /// it stands in has a property of the same name, which would be taken for its own.
 template <class Function>
@@ -626,8 +637,8 @@ void ForEachToWrite(KRecordWriter& out, KNyxObject& object, const KNyxObject* mo
         if (const KNyxProperty property = KNyxPropertyHandle(&page, id);
             !isLimited || !IsUnknownTo(out.mTarget, property))
             function(property);
-        else if (property.GetFlag(eFlagUserDefined))
-            out.WarnOnce(object, "the chosen version does not have all types of the user's properties");
+        else if (property.GetFlag(eFlagUserDefined) || !IsInherited(property))
+            out.WarnOnce(object, "the chosen version does not have all types of its properties");
     }
 }
 

@@ -55,13 +55,6 @@ struct KTimeWarpNumbers
     ~KTimeWarpNumbers() { KFCurve_SetTWSet(nullptr); }
 };
 
-/// The name of the property for "T", "R" and "S"; null for any other.
-const char* FindLocalTransform(std::string_view channelName)
-{
-    const auto found = std::ranges::find(kLocalTransform, channelName, PropertyNameToChannelName);
-    return found != std::end(kLocalTransform) ? *found : nullptr;
-}
-
 /// The properties of an object by their own names, at any depth.
 struct KOwnProperties
 {
@@ -857,6 +850,12 @@ bool KTakeFiles::Open(KRecordReader& in, const KString& name, KNyx& file)
     const bool isThere = !path.IsEmpty() && platform::GetStatus(path, status);
     mWasOpenedBefore = isThere && !mOpened.emplace(status.mDevice, status.mIndex).second;
     return !mWasOpenedBefore && file.ProjectOpenDirectReadOnly(path);
+}
+
+const char* FindLocalTransform(std::string_view channelName)
+{
+    const auto found = std::ranges::find(kLocalTransform, channelName, PropertyNameToChannelName);
+    return found != std::end(kLocalTransform) ? *found : nullptr;
 }
 
 KNyxProperty FindChannelProperty(const KNyxObject& object, const KString& channelName)

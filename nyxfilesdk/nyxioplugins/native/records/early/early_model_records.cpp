@@ -847,8 +847,11 @@ void ReadChannels(KRecordReader& in, const char* name, KNyxNode& node)
         if (channelName != "Transform") {
             ReadChannel(in, node, channelName);
         } else if (auto block = in.OpenBlock()) {
-            while (auto inner = in.Open(name))
-                ReadChannel(in, node, in.Next<KString>());
+            while (auto inner = in.Open(name)) {
+                const KString partName = in.Next<KString>();
+                const char* local = FindLocalTransform(partName.View());
+                ReadChannel(in, node, local ? KString(local) : partName);
+            }
         }
     }
     if (KNyxGeometry* geometry = in.Is(eEarly5) ? node.GetGeometry() : nullptr)
