@@ -56,21 +56,26 @@ void SetColor(KNyxSurfaceMaterial& material, const char* name, const KNyxSurface
     KNyxProperty::Create(&material, name, DTColor3).Set(value);
 }
 
-/// Where the file says that alpha tells how opaque the surface is. False when it does not.
-bool ReadOpacity(KColladaElement shading, KNyxSurfaceMaterial& material)
+/// Where alpha tells how opaque the surface is, as it does from version 1.4.1 on unless the file says
+/// otherwise. False where it does not.
+bool ReadOpacity(KColladaElement shading, std::string_view version, KNyxSurfaceMaterial& material)
 {
     KColladaElement transparent = KColladaFindChildElement(shading, "transparent");
-    KColladaElement color = KColladaFindChildElement(transparent, "color");
-    if (!color || KColladaGetAttribute(transparent, "opaque") != "A_ONE")
+    KColladaElement element = KColladaFindChildElement(transparent, "color");
+    const std::string_view mode = KColladaGetAttribute(transparent, "opaque");
+    if (!element || !(mode == "A_ONE" || (mode.empty() && version >= "1.4.1")))
         return false;
-    KColladaValues values(color);
-    KColladaNextColor(values);
+    KColladaValues values(element);
+    const KNyxSurfaceMaterial::KColorValue color = KColladaNextColor(values);
     KColladaValues amount(
         KColladaFindChildElement(KColladaFindChildElement(shading, "transparency"), "float"));
     const double alpha = values.AtEnd() ? 1 : values.NextNumber();
-    SetColor(material, KNyxSurfaceMaterial::sTransparentColor, {1, 1, 1});
-    SetNumber(material, KNyxSurfaceMaterial::sTransparencyFactor,
-              1 - alpha * (amount.AtEnd() ? 1 : amount.NextNumber()));
+    const double opacity = alpha * (amount.AtEnd() ? 1 : amount.NextNumber());
+    if (mode.empty() && opacity == 0) // means that nothing is transparent
+        return false;
+    SetColor(material, KNyxSurfaceMaterial::sTransparentColor,
+             opacity == 1 ? color : KNyxSurfaceMaterial::KColorValue(1, 1, 1));
+    SetNumber(material, KNyxSurfaceMaterial::sTransparencyFactor, 1 - opacity);
     return true;
 }
 
@@ -197,7 +202,8 @@ bool KColladaImport::ImportEffect(Element effect)
     }
 
     std::map<const Parameter*, std::vector<KNyxTexture*>> textures;
-    const bool hasOpacity = ReadOpacity(shading, *entry.material);
+    const bool hasOpacity =
+        ReadOpacity(shading, KColladaGetAttribute(mDocument.GetRoot(), "version"), *entry.material);
     for (Element child : KXmlChildren(shading)) {
         const Text name = KColladaGetName(child);
         const auto row = std::ranges::find(kColladaEffectParameters, name, &Parameter::name);

@@ -301,6 +301,36 @@ TEST_F(ColladaReader, GivesEachInstanceItsOwnMaterialsWithTheirTextures)
     EXPECT_STREQ(Node("body")->GetMaterial(0)->GetName(), "a");
 }
 
+TEST_F(ColladaReader, AlphaTellsHowOpaqueSurfacesAre)
+{
+    struct Case
+    {
+        const char *version, *mode, *color, *amount;
+        double opacity;
+    };
+    const Case cases[] = {
+        {"1.4.1", "", "1 1 1 1", "1", 1},
+        {"1.4.1", "", "0 0 0 1", "0.5", 0.5},
+        {"1.4.1", "", "1 1 1 0.25", "1", 0.25},
+        {"1.4.1", "", "1 1 1 1", "0", 1}, // nobody sends what can't be seen
+        {"1.4.1", "opaque='A_ONE'", "1 1 1 1", "0", 0},
+        {"1.4.1", "opaque='RGB_ZERO'", "1 1 1 1", "0.25", 0.75},
+        {"1.4.0", "", "1 1 1 1", "0.25", 0.75},
+    };
+    for (const auto& [version, mode, color, amount, opacity] : cases) {
+        const string transparent = string("<transparent ") + mode + "><color>" + color +
+                                   "</color></transparent><transparency><float>" + amount;
+        string text = Puppet("<transparent opaque=\"A_ONE\"><color>0 0 0 0.5</color></transparent>"
+                             "<transparency><float>0.5",
+                             transparent);
+        text.replace(text.find("1.4.1"), 5, version);
+        ASSERT_TRUE(Read(text));
+        const auto* skin = KNyxCast<KNyxSurfacePhong>(Node("body")->GetMaterial(0));
+        EXPECT_EQ(1 - skin->GetTransparentColor().Get()[0] * skin->GetTransparencyFactor().Get(), opacity)
+            << version << transparent;
+    }
+}
+
 TEST_F(ColladaReader, FindsNamesMaterialsAndCoordinatesWhereOthersPutThem)
 {
     auto geometry = [](const string& id) {
