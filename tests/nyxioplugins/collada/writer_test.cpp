@@ -457,7 +457,8 @@ TEST_F(ColladaWriter, KeepsSkinsFlatThatWereBoundFlat)
 TEST_F(ColladaWriter, CarriesCamerasLightsAndTheirCurves)
 {
     KNyxCamera* camera = KNyxCamera::Create(mScene, "");
-    Animate(Add("eye", nullptr, camera)->Visibility, nullptr, {0});
+    // In files of other programs each scene has a camera of that name.
+    Animate(Add("front", nullptr, camera)->Visibility, nullptr, {0});
     camera->SetApertureMode(KNyxCamera::eFocalLength);
     camera->FilmHeight.Set(1);
     Animate(camera->FocalLength, nullptr, {35, 70}, eInterpolationConstant);
@@ -471,7 +472,7 @@ TEST_F(ColladaWriter, CarriesCamerasLightsAndTheirCurves)
     Animate(light->Intensity, nullptr, {1});
     mScene->SetCurrentTake("walk");
     ASSERT_TRUE(Export());
-    ExpectInFile({"target='eye/visibility'", "<vertical_aperture>2.539990<", ">STEP STEP<",
+    ExpectInFile({"target='front/visibility'", "<vertical_aperture>2.539990<", ">STEP STEP<",
                   ">1.500000 0.500000 2.000000<", "<light id='SceneAmbient-lib' name='SceneAmbientMesh'>"});
     EXPECT_THAT(Text(), Not(HasSubstr("/angle")));
     for (const char* warning :
@@ -480,7 +481,7 @@ TEST_F(ColladaWriter, CarriesCamerasLightsAndTheirCurves)
     EXPECT_TRUE(OthersTakeIt());
 
     KNyxNode& root = *Import()->GetRootNode();
-    EXPECT_NEAR(root.FindChild("eye")->GetCamera()->FieldOfView.GetKFCurve()->Evaluate(kSecond),
+    EXPECT_NEAR(root.FindChild("front")->GetCamera()->FieldOfView.GetKFCurve()->Evaluate(kSecond),
                 camera->ComputeFieldOfView(70), 1e-4);
     EXPECT_NEAR(root.FindChild("bulb")->GetLight()->Intensity.GetKFCurve()->Evaluate(kSecond * 4 / 3),
                 intensity.Evaluate(kSecond * 4 / 3), 1e-2);
