@@ -548,6 +548,8 @@ TEST_F(ColladaWriter, MotionStaysBetweenFrames)
     Animate(turn->LclRotation, "Y", {0, 80, -60}, eInterpolationCubic);
     Animate(turn->LclRotation, "Z", {0, 0, 100}, eInterpolationCubic);
     turn->LclRotation.GetKFCurveNode()->SetUseQuaternion(true);
+    KNyxNode* boom = Add("boom");
+    Animate(boom->LclRotation, "Y", {89.9f, 90.1f});
     Animate(Add("lamp")->Visibility, nullptr, {1, 0, 1});
     for (const bool on : {true, false}) {
         SetOption("SingleMatrix", on);
@@ -562,6 +564,8 @@ TEST_F(ColladaWriter, MotionStaysBetweenFrames)
         for (auto [time, place] : {std::pair(kSecond / 2, -50), {kSecond, 0}})
             EXPECT_NEAR(root.FindChild("figure")->GetLocalTFromCurrentTake(time)[0], place, 1e-3);
         EXPECT_EQ(root.FindChild("lamp")->Visibility.GetKFCurve()->Evaluate(kSecond), 0);
+        EXPECT_TRUE(KColladaIsSameMatrix(root.FindChild("boom")->GetGlobalFromCurrentTake(kSecond / 5),
+                                         boom->GetGlobalFromCurrentTake(kSecond / 5)));
         for (int64_t frame = 0; frame <= 60; ++frame)
             EXPECT_TRUE(
                 KColladaIsSameMatrix(root.FindChild("turn")->GetGlobalFromCurrentTake(frame * kSecond / 30),
