@@ -39,6 +39,8 @@ KString ToPath(std::string_view uri)
     const bool isFile = uri.starts_with("file://");
     if (isFile || uri.starts_with("./"))
         uri.remove_prefix(isFile ? 7 : 2);
+    if (isFile && uri.starts_with("localhost/"))
+        uri.remove_prefix(uri.find('/'));
     KString path(uri);
     path.FindAndReplace("|", ":");
     const bool hasDrive = isFile && path[0] == '/' && IsAsciiLetter(path[1]) && path[2] == ':';
