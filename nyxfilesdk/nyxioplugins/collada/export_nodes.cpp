@@ -220,7 +220,7 @@ void KColladaExport::ExportVisualScene()
 /// Up to its children.
 void KColladaExport::BeginNode(const KNode& node)
 {
-    mOut.Open("node").Set("id", node.id).Set("name", node.id);
+    mOut.Open("node").Set("id", node.id).SetName(node.node->GetNameWithoutNameSpacePrefix(), node.id);
     if (node.isLink)
         mOut.Set("sid", node.id);
     if (node.node->GetSkeleton())

@@ -276,7 +276,7 @@ KNyxTexture* KColladaImport::ImportTexture(Element texture, const KParameters& p
         return nullptr;
     }
 
-    auto* result = Make<KNyxTexture>(GetName(name, "-image"));
+    auto* result = Make<KNyxTexture>(mIsOwnFile ? GetName(image) : KString(name));
     result->SetFileName(mImages[image].fileName);
     result->SetRelativeFileName(mImages[image].relativeFileName);
     if (Element own = KColladaFindTechnique(KColladaFindChildElement(texture, "extra"), kColladaOwnProfile))
@@ -317,7 +317,7 @@ bool KColladaImport::ImportMaterial(Element material)
         return mReport.Error("Effect not found: ", KColladaGetAttribute(instance, "url"));
 
     KNyxSurfaceMaterial* clone = Keep(effect->material->TypedClone(nullptr, KNyxObject::eCloneCopy));
-    clone->SetName(KString(id));
+    clone->SetName(GetName(material));
     // Where a plain material lacks the colour, a property without a value holds the texture.
     for (auto [property, texture] : effect->textures)
         KNyxProperty::Create(clone, property, DTReferenceObject).ConnectSrcObject(texture);

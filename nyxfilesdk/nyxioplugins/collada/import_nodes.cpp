@@ -246,8 +246,8 @@ bool KColladaImport::ImportNode(Element element, const KNode* parent, KTree& tre
     for (Element child : KXmlChildren(element))
         hasChildren = hasChildren || (IsNode(KColladaGetName(child)) && !IsDefaultCamera(child));
 
-    const Text id = KColladaGetAttribute(element, "id");
-    KNyxNode* made = MakeNode(id.empty() ? KColladaGetAttribute(element, "name") : id,
+    const KString name = GetName(element);
+    KNyxNode* made = MakeNode(name.IsEmpty() ? KColladaGetAttribute(element, "name") : name.View(),
                               parent ? parent->node : nullptr, tree);
     KNode& node = tree.nodes.emplace_back(
         KNode{{parent ? parent->scaling : KNyxVector4(1, 1, 1)}, element, made, carrier});

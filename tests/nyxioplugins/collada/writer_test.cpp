@@ -159,9 +159,17 @@ TEST_F(ColladaWriter, GivesEachNodeItsPlaceAtEachFrame)
     expectSame(*withTakes);
 }
 
-TEST_F(ColladaWriter, CleansNamesAndKeepsAllIdsApart)
+TEST_F(ColladaWriter, KeepsNamesThatXmlAllowsAndAllIdsApart)
 {
-    for (const char* name : {"a b", "a_b", "1st", "", "ns:x"})
+    const std::pair<const char*, const char*> names[] = {{"a b", "a_b"},
+                                                         {"a_b", "a_b"},
+                                                         {"1st", "_1st"},
+                                                         {"", "_"},
+                                                         {"ns:x", "ns_x"},
+                                                         {"Rad.L-2", "Rad.L-2"},
+                                                         {"Stuhl-椅子", "Stuhl-椅子"},
+                                                         {"skin", "skin"}};
+    for (const auto& [name, read] : std::span(names).first(std::size(names) - 1))
         Add(name)->SetDefaultT({NAN, -INFINITY, 0});
     AddMesh("skin")->GetNode()->AddMaterial(KNyxSurfacePhong::Create(mScene, "skin"));
     SetOption("SingleMatrix", false);
@@ -169,6 +177,12 @@ TEST_F(ColladaWriter, CleansNamesAndKeepsAllIdsApart)
     ExpectInFile({"id='a_b'", "id='a_b_ncl1_1'", "id='_1st'", "id='_'", "id='ns_x'",
                   "<material id='skin_ncl1_1'", "<polygons material='skin_ncl1_1' count='3'>", "NaN"});
     EXPECT_TRUE(OthersTakeIt());
+    EXPECT_THAT(Details(),
+                HasSubstr("names with blanks or signs, or that begin with a digit (first found on a b)"));
+    KNyxNode& root = *Import()->GetRootNode();
+    for (int i = 0; const auto& [name, read] : names)
+        EXPECT_STREQ(root.GetChild(i++)->GetName(), read);
+    EXPECT_STREQ(root.FindChild("skin")->GetMaterial(0)->GetName(), "skin");
 }
 
 TEST_F(ColladaWriter, WritesEachPolygonOnceAndEachElementByItsOwnModes)
@@ -420,12 +434,12 @@ TEST_F(ColladaWriter, CarriesSkinsAndShapes)
 
     KNyxNode& root = *Import()->GetRootNode();
     EXPECT_EQ(root.FindChild("hat")->GetGlobalFromDefaultTake().GetT()[0], 5);
-    const KNyxCluster& knee = *GetClusters(*root.FindChild("body_Skin")->GetMesh()).at(0);
+    const KNyxCluster& knee = *GetClusters(*root.FindChild("body-Skin")->GetMesh()).at(0);
     KNyxXMatrix matrix;
     EXPECT_STREQ(knee.GetLink()->GetName(), "knee");
     EXPECT_EQ(knee.GetTransformLinkMatrix(matrix).GetT()[1], 3);
     // The hip was bound to the mesh at another place than the knee.
-    const KNyxCluster& readHip = *GetClusters(*root.FindChild("body_Skin")->GetMesh()).at(1);
+    const KNyxCluster& readHip = *GetClusters(*root.FindChild("body-Skin")->GetMesh()).at(1);
     KNyxXMatrix shape;
     EXPECT_EQ((readHip.GetTransformLinkMatrix(matrix).Inverse() * readHip.GetTransformMatrix(shape)).GetT(),
               KNyxVector4(0, -1, 1));
@@ -433,7 +447,7 @@ TEST_F(ColladaWriter, CarriesSkinsAndShapes)
     EXPECT_EQ(face.GetShape(0)->GetControlPoints()[0][2], 8);
     EXPECT_EQ(face.GetShape(0)->GetControlPoints()[4][1], 16);
     EXPECT_EQ(face.GetDefaultShape(0), 50);
-    EXPECT_STREQ(face.GetShapeName(0), "Smile_ncl1_1");
+    EXPECT_STREQ(face.GetShapeName(0), "Smile");
     EXPECT_FLOAT_EQ(face.GetShapeChannel(0)->Evaluate(kSecond), 80);
 }
 
