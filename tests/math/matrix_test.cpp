@@ -1,3 +1,4 @@
+#include "nyxfilesdk/math/exact_angles.h"
 #include "nyxfilesdk/math/scaled_inverse.h"
 
 #include <gmock/gmock.h>
@@ -38,6 +39,10 @@ TEST(XMatrix, SetsEachPartAndKeepsTheOthers)
 
     // A mirror shows in all three lengths.
     EXPECT_THAT(Values(KNyxXMatrix(kT, kR, {-1, 1, 1}).GetS()), Near({-1, -1, -1, 0}));
+    for (const double y : {-90.0, -89.999, 12.0, 89.95, 90.0}) {
+        const KNyxXMatrix turned({}, {10, y, 20}, {-1, 1, 1});
+        EXPECT_EQ(KNyxXMatrix({}, GetExactR(turned), turned.GetS()), turned) << y;
+    }
     // Flat nodes keep their rotation when they move.
     const KNyxVector4 turned(89.95, 10, 85);
     for (const KNyxVector4& scaling : {KNyxVector4(2, 0, 4), KNyxVector4(0, 3, 0), KNyxVector4(0, 0, 4)}) {

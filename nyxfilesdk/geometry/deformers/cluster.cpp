@@ -1,6 +1,7 @@
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 
 #include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/math/exact_angles.h"
 #include "nyxfilesdk/objects/properties/property_table.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
@@ -71,7 +72,7 @@ void KNyxCluster::SetTransformParentMatrix(const KNyxXMatrix& matrix)
 KNyxXMatrix& KNyxCluster::GetMatrix(EMatrix which, KNyxXMatrix& matrix) const
 {
     const KNyxXMatrix& stored = mMatrices[which];
-    return matrix = KNyxXMatrix(stored.GetT(), stored.GetR(), stored.GetS());
+    return matrix = KNyxXMatrix(stored.GetT(), GetExactR(stored), stored.GetS());
 }
 
 void KNyxCluster::SetUserData(const KString& id, const KString& data)

@@ -86,11 +86,17 @@ void KColladaExport::WarnOfLosses()
     const KNyxObjectOwner<KNyxTexture> newTexture = KNyxTexture::Create(manager, "");
     const KNyxObjectOwner<KNyxSurfacePhong> newMaterial = KNyxSurfacePhong::Create(manager, "");
 
+    auto warnOfName = [this](const KNyxObject& object) {
+        if (!KColladaOutput::IsName(object.GetNameWithoutNameSpacePrefix()))
+            Lose("names with blanks or signs, or that begin with a digit", object);
+    };
     if (mNodes[0].node->GetNodeAttribute())
         Lose("the attribute of the root node", *mNodes[0].node);
     for (const KNode& node : mNodes) {
         KMemoryReserve::Checkpoint();
         const bool isRoot = &node == mNodes.data();
+        if (!isRoot)
+            warnOfName(*node.node);
         if (node.node->Visibility.Get() != 1 && (isRoot || !KColladaFindKeys(node.node->Visibility)))
             Lose("visibility without keys", *node.node);
         if (node.node->GetMaterialCount() > 0 && !node.geometry)
@@ -118,6 +124,7 @@ void KColladaExport::WarnOfLosses()
     }
     for (const KMaterial& entry : mMaterials) {
         if (const KNyxSurfaceMaterial* material = entry.material) {
+            warnOfName(*material);
             WarnOfProperties(*material, *material, &*newMaterial, ofMaterials);
             WarnOfKeys(*material, *material);
         }

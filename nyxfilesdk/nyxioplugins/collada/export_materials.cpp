@@ -486,7 +486,7 @@ void KColladaExport::ExportImages()
         return medium != media.end() && medium->first.first == name && !lost.contains(medium->first);
     };
     for (const auto& [texture, name] : mImages) {
-        mOut.Open("image").Set("id", name, "-image").Set("name", name);
+        mOut.Open("image").Set("id", name, "-image").SetName(texture->GetNameWithoutNameSpacePrefix(), name);
         // A relative name stays where it also leads to the picture from here.
         const auto [picture, path] = FindPicture(*texture);
         const bool isHere = GetIsRelativePath(picture) && MakeFullPath(folder, picture) == path;
@@ -500,7 +500,9 @@ void KColladaExport::ExportImages()
 void KColladaExport::ExportMaterials()
 {
     for (const KMaterial& material : mMaterials) {
-        mOut.Open("material").Set("id", material.id).Set("name", material.id);
+        const KString name =
+            material.material ? KString(material.material->GetNameWithoutNameSpacePrefix()) : material.id;
+        mOut.Open("material").Set("id", material.id).SetName(name, material.id);
         mOut.Open("instance_effect").Set("url", '#', material.id, "-fx").Close(2);
     }
 }

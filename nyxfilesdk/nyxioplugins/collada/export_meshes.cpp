@@ -90,7 +90,8 @@ public:
 
     int GetLeftOutCount() const { return mLeftOut; }
     /// Without a shape it also reports the elements that are left out.
-    void Write(const KString& name, const KNyxShape* shape, const KColladaReport& report);
+    void Write(const KString& name, const KNyxShape* shape, const KString& nameInScene,
+               const KColladaReport& report);
 
 private:
     struct KElement
@@ -263,10 +264,10 @@ void KColladaExport::KMeshWriter::ListInputs(const KNyxShape* shape, const KColl
 }
 
 void KColladaExport::KMeshWriter::Write(const KString& name, const KNyxShape* shape,
-                                        const KColladaReport& report)
+                                        const KString& nameInScene, const KColladaReport& report)
 {
     ListInputs(shape, report);
-    mOut.Open("geometry").Set("id", name, "-lib").Set("name", name, "Mesh").Open("mesh");
+    mOut.Open("geometry").Set("id", name, "-lib").SetName(nameInScene, name, "Mesh").Open("mesh");
     const KNyxVector4* points = mMesh.GetControlPoints();
     const KNyxVector4* shapePoints = shape ? shape->GetControlPoints() : nullptr;
     const size_t shapeCount = shape ? size_t(shape->GetControlPointsCount()) : 0;
@@ -382,7 +383,7 @@ void KColladaExport::ExportGeometry(const KNode& node)
     if (writer.GetLeftOutCount() > 0)
         mReport.Warning("Could not export ", writer.GetLeftOutCount(),
                         " polygon(s) with a missing point or too few corners (node ", node.id, ")");
-    writer.Write(node.id, nullptr, mReport);
+    writer.Write(node.id, nullptr, node.id, mReport);
 }
 
 void KColladaExport::ExportMorphTargets(const KNode& node)
@@ -395,13 +396,14 @@ void KColladaExport::ExportMorphTargets(const KNode& node)
         return void(Fail("Could not get mesh for node ", node.id));
     KMeshWriter writer(*node.geometry, mOut, mTriangulate);
     for (int i = 0; const KString& name : node.geometry->targetNames) {
+        const KString nameInScene = mesh.GetShapeName(i);
         const KNyxShape* shape = mesh.GetShape(i++);
         if (!shape) // a host has ended it
             return void(Fail("Could not get mesh for node ", name));
         const KLoadedContent shapeContent(*shape);
         if (!shape->ContentIsLoaded())
             Fail("Could not get mesh for node ", name);
-        writer.Write(name, shape, mReport);
+        writer.Write(name, shape, nameInScene, mReport);
     }
 }
 

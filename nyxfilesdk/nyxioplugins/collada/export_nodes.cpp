@@ -1,3 +1,4 @@
+#include "nyxfilesdk/math/exact_angles.h"
 #include "nyxfilesdk/math/scaled_inverse.h"
 #include "nyxfilesdk/nyxioplugins/collada/export.h"
 #include "nyxfilesdk/scene/nodes/node_data.h"
@@ -140,7 +141,7 @@ KColladaExport::Chain KColladaExport::MakeChain(const KNode& entry, std::optiona
         post = node.GetPostRotation(kSource);
     }
     if (const KNyxVector4 turn = GetOwnTurn(entry); IsNotZero3(turn))
-        post = IsNotZero3(post) ? (MakeRotation(-turn) * MakeRotation(post)).GetR() : -turn;
+        post = IsNotZero3(post) ? GetExactR(MakeRotation(-turn) * MakeRotation(post)) : -turn;
 
     // By role. The first one stands for the locals.
     const KNyxVector4 rotationPivot = node.GetRotationPivot(kSource),
@@ -219,7 +220,7 @@ void KColladaExport::ExportVisualScene()
 /// Up to its children.
 void KColladaExport::BeginNode(const KNode& node)
 {
-    mOut.Open("node").Set("id", node.id).Set("name", node.id);
+    mOut.Open("node").Set("id", node.id).SetName(node.node->GetNameWithoutNameSpacePrefix(), node.id);
     if (node.isLink)
         mOut.Set("sid", node.id);
     if (node.node->GetSkeleton())
@@ -271,7 +272,8 @@ void KColladaExport::ExportTransform(const KNode& node)
 void KColladaExport::ExportPivot(const KNyxNode& node, const KNyxVector4& turn)
 {
     const KNyxVector4 t = node.GetGeometricTranslation(kSource), s = node.GetGeometricScaling(kSource);
-    const KNyxQuaternion q = MakeRotation(node.GetGeometricRotation(kSource)).GetQ();
+    KNyxQuaternion q;
+    KgeMatrixToQuaternion(q, MakeRotation(node.GetGeometricRotation(kSource)));
     const double sine = std::sqrt(q[0] * q[0] + q[1] * q[1] + q[2] * q[2]);
     auto axis = [&](int i) { return sine > 1e-6f ? double(float(q[i] / sine)) : 0; };
     const double degrees = 2 * std::acos(std::clamp(q[3], -1.0, 1.0)) * 180 / std::numbers::pi;

@@ -27,6 +27,8 @@ public:
     ~KColladaImport();
 
     bool Read();
+    /// Whether this library wrote the file.
+    bool IsOwnFile() const { return mIsOwnFile; }
 
 private:
     using Element = KColladaElement;
@@ -145,11 +147,13 @@ private:
     bool FindLibraries(Element& scene);
     bool AddLibrary(Element library);
     bool ImportLibraries();
-    /// The id without the ending that this library gives it, so that names stay as they are.
-    KString GetName(Text id, Text ownEnding) const
+    /// In files of this library the element's name, without the ending that it has there. Else the id.
+    KString GetName(Element element, Text ownEnding = "") const
     {
-        return KString(
-            id.substr(0, id.size() - (mIsOwnFile && id.ends_with(ownEnding) ? ownEnding.size() : 0)));
+        Text name = mIsOwnFile ? KColladaGetAttribute(element, "name") : Text();
+        if (name.ends_with(ownEnding))
+            name.remove_suffix(ownEnding.size());
+        return KString(name.empty() ? KColladaGetAttribute(element, "id") : name);
     }
     bool OpenSource(Element owner, Element input, KColladaSource::EKind kind, KColladaSource& source);
 
@@ -197,6 +201,7 @@ private:
 
     // import_nodes.cpp
     bool ImportScene(Element scene);
+    bool IsDefaultCamera(Element node) const;
     bool ImportVisualScene(Element visualScene, KTree& tree);
     bool ListInstances(Element element, KTree& tree);
     bool ImportNode(Element element, const KNode* parent, KTree& tree);
@@ -258,7 +263,7 @@ private:
     std::deque<KNyxWeakPointer<KNyxObject>> mMade; // some end with others
 
     KNyxObjectOwner<KNyxDocumentInfo> mInfo;
-    bool mIsOwnFile = false;                                 // written by this library
+    bool mIsOwnFile = false;
     std::unordered_map<Text, std::vector<Element>> mEntries; // of all libraries, by their names
 
     std::unordered_map<Element, KImage> mImages;

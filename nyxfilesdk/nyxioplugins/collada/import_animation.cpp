@@ -304,12 +304,12 @@ struct KColladaImport::KSampler
     std::vector<Text> interpolations;
 
     /// The source has one number for each value or, in pairs, the time and the value of each tangent's end.
-    std::vector<KTangent> ReadTangents(const KColladaSource& source, bool hasPairs) const
+    std::vector<KTangent> ReadTangents(const KColladaSource& source, bool hasPairs, size_t columnCount) const
     {
         const std::vector<double> numbers = source.Read();
         std::vector<KTangent> tangents;
         for (size_t i = 0; i < numbers.size(); i += hasPairs ? 2 : 1) {
-            const double length = hasPairs ? numbers[i] - seconds[i / 2] : 0;
+            const double length = hasPairs ? numbers[i] - seconds[i / 2 / columnCount] : 0;
             tangents.push_back(
                 hasPairs
                     ? KTangent{std::copysign(1, length) * (numbers[i + 1] - values[i / 2]), std::abs(length)}
@@ -570,7 +570,7 @@ bool KColladaImport::ReadSampler(Element animation, Element element, const KChan
         return source.GetCount() == 0 || source.GetCount() == expected;
     };
     auto hasPairs = [&](const KColladaSource& tangents) {
-        return channel.columnCount == 1 && outputs.GetCount() == expected && !fits(tangents) &&
+        return !channel.isMatrix && outputs.GetCount() == expected && !fits(tangents) &&
                tangents.GetCount() == 2 * expected;
     };
     if (outputs.GetCount() != expected || !(fits(inTangents) || hasPairs(inTangents)) ||
@@ -586,7 +586,7 @@ bool KColladaImport::ReadSampler(Element animation, Element element, const KChan
     for (auto [source, tangents] :
          {std::pair(&inTangents, &sampler.inTangents), {&outTangents, &sampler.outTangents}}) {
         if (fits(*source) || hasPairs(*source))
-            *tangents = sampler.ReadTangents(*source, hasPairs(*source));
+            *tangents = sampler.ReadTangents(*source, hasPairs(*source), channel.columnCount);
     }
     for (double& value : sampler.values)
         value *= channel.factor;

@@ -395,7 +395,7 @@ void KColladaImport::ImportMorphShapes(const KInstance& instance, KNyxMesh& mesh
         }
 
         auto* shape = Make<KNyxShape>();
-        morphed.shapes[i] = mesh.AddShape(shape, GetName(id, "-lib"));
+        morphed.shapes[i] = mesh.AddShape(shape, GetName(mDocument.Find("geometry", id), "Mesh"));
         if (morphed.shapes[i] < 0) {
             leaveOut(mesh.GetLastErrorString());
             continue;

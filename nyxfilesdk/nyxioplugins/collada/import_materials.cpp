@@ -39,6 +39,8 @@ KString ToPath(std::string_view uri)
     const bool isFile = uri.starts_with("file://");
     if (isFile || uri.starts_with("./"))
         uri.remove_prefix(isFile ? 7 : 2);
+    if (isFile && uri.starts_with("localhost/"))
+        uri.remove_prefix(uri.find('/'));
     KString path(uri);
     if (const size_t drive = isFile && path[0] == '/' ? 1 : 0; KColladaHasDriveBar(path.View().substr(drive)))
         path[drive + 1] = ':';
@@ -57,21 +59,26 @@ void SetColor(KNyxSurfaceMaterial& material, const char* name, const KNyxSurface
     KNyxProperty::Create(&material, name, DTColor3).Set(value);
 }
 
-/// Where the file says that alpha tells how opaque the surface is. False when it does not.
-bool ReadOpacity(KColladaElement shading, KNyxSurfaceMaterial& material)
+/// Where alpha tells how opaque the surface is, as it does from version 1.4.1 on unless the file says
+/// otherwise. False where it does not.
+bool ReadOpacity(KColladaElement shading, std::string_view version, KNyxSurfaceMaterial& material)
 {
     KColladaElement transparent = KColladaFindChildElement(shading, "transparent");
-    KColladaElement color = KColladaFindChildElement(transparent, "color");
-    if (!color || KColladaGetAttribute(transparent, "opaque") != "A_ONE")
+    KColladaElement element = KColladaFindChildElement(transparent, "color");
+    const std::string_view mode = KColladaGetAttribute(transparent, "opaque");
+    if (!element || !(mode == "A_ONE" || (mode.empty() && version >= "1.4.1")))
         return false;
-    KColladaValues values(color);
-    KColladaNextColor(values);
+    KColladaValues values(element);
+    const KNyxSurfaceMaterial::KColorValue color = KColladaNextColor(values);
     KColladaValues amount(
         KColladaFindChildElement(KColladaFindChildElement(shading, "transparency"), "float"));
     const double alpha = values.AtEnd() ? 1 : values.NextNumber();
-    SetColor(material, KNyxSurfaceMaterial::sTransparentColor, {1, 1, 1});
-    SetNumber(material, KNyxSurfaceMaterial::sTransparencyFactor,
-              1 - alpha * (amount.AtEnd() ? 1 : amount.NextNumber()));
+    const double opacity = alpha * (amount.AtEnd() ? 1 : amount.NextNumber());
+    if (mode.empty() && opacity == 0) // means that nothing is transparent
+        return false;
+    SetColor(material, KNyxSurfaceMaterial::sTransparentColor,
+             opacity == 1 ? color : KNyxSurfaceMaterial::KColorValue(1, 1, 1));
+    SetNumber(material, KNyxSurfaceMaterial::sTransparencyFactor, 1 - opacity);
     return true;
 }
 
@@ -198,7 +205,8 @@ bool KColladaImport::ImportEffect(Element effect)
     }
 
     std::map<const Parameter*, std::vector<KNyxTexture*>> textures;
-    const bool hasOpacity = ReadOpacity(shading, *entry.material);
+    const bool hasOpacity =
+        ReadOpacity(shading, KColladaGetAttribute(mDocument.GetRoot(), "version"), *entry.material);
     for (Element child : KXmlChildren(shading)) {
         const Text name = KColladaGetName(child);
         const auto row = std::ranges::find(kColladaEffectParameters, name, &Parameter::name);
@@ -269,7 +277,7 @@ KNyxTexture* KColladaImport::ImportTexture(Element texture, const KParameters& p
         return nullptr;
     }
 
-    auto* result = Make<KNyxTexture>(GetName(name, "-image"));
+    auto* result = Make<KNyxTexture>(mIsOwnFile ? GetName(image) : KString(name));
     result->SetFileName(mImages[image].fileName);
     result->SetRelativeFileName(mImages[image].relativeFileName);
     if (Element own = KColladaFindTechnique(KColladaFindChildElement(texture, "extra"), kColladaOwnProfile))
@@ -310,7 +318,7 @@ bool KColladaImport::ImportMaterial(Element material)
         return mReport.Error("Effect not found: ", KColladaGetAttribute(instance, "url"));
 
     KNyxSurfaceMaterial* clone = Keep(effect->material->TypedClone(nullptr, KNyxObject::eCloneCopy));
-    clone->SetName(KString(id));
+    clone->SetName(GetName(material));
     // Where a plain material lacks the colour, a property without a value holds the texture.
     for (auto [property, texture] : effect->textures)
         KNyxProperty::Create(clone, property, DTReferenceObject).ConnectSrcObject(texture);

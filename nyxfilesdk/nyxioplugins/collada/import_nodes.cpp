@@ -24,18 +24,6 @@ bool IsInstance(std::string_view name)
         name, {"instance_geometry", "instance_controller", "instance_camera", "instance_light", "instance"});
 }
 
-/// One of the views that modelling programs have in every scene.
-bool IsDefaultCamera(KColladaElement node)
-{
-    if (!KColladaIsOneOf(KColladaGetAttribute(node, "id"),
-                         {"persp", "top", "bottom", "left", "right", "side", "front", "back"}))
-        return false;
-    int count = 0;
-    for (KColladaElement child : KXmlChildren(node))
-        count += IsNode(KColladaGetName(child)) || IsInstance(KColladaGetName(child));
-    return count == 1 && KColladaFindChildElement(node, "instance_camera");
-}
-
 /// The id of the geometry that is all that a node holds; else empty.
 std::string_view GetOnlyGeometry(KColladaElement node)
 {
@@ -124,6 +112,19 @@ bool KColladaImport::ImportScene(Element scene)
             mScene.AddPose(pose);
     }
     return true;
+}
+
+/// One of the views that modelling programs have in every scene. In files of this library all cameras are
+/// somebody's own.
+bool KColladaImport::IsDefaultCamera(Element node) const
+{
+    if (mIsOwnFile || !KColladaIsOneOf(KColladaGetAttribute(node, "id"),
+                                       {"persp", "top", "bottom", "left", "right", "side", "front", "back"}))
+        return false;
+    int count = 0;
+    for (Element child : KXmlChildren(node))
+        count += IsNode(KColladaGetName(child)) || IsInstance(KColladaGetName(child));
+    return count == 1 && KColladaFindChildElement(node, "instance_camera");
 }
 
 bool KColladaImport::ImportVisualScene(Element visualScene, KTree& tree)
@@ -245,8 +246,8 @@ bool KColladaImport::ImportNode(Element element, const KNode* parent, KTree& tre
     for (Element child : KXmlChildren(element))
         hasChildren = hasChildren || (IsNode(KColladaGetName(child)) && !IsDefaultCamera(child));
 
-    const Text id = KColladaGetAttribute(element, "id");
-    KNyxNode* made = MakeNode(id.empty() ? KColladaGetAttribute(element, "name") : id,
+    const KString name = GetName(element);
+    KNyxNode* made = MakeNode(name.IsEmpty() ? KColladaGetAttribute(element, "name") : name.View(),
                               parent ? parent->node : nullptr, tree);
     KNode& node = tree.nodes.emplace_back(
         KNode{{parent ? parent->scaling : KNyxVector4(1, 1, 1)}, element, made, carrier});

@@ -2,6 +2,8 @@
 
 #include "nyxfilesdk/messages/xml_helper.h"
 
+#include <libxml/tree.h>
+
 namespace nyxsdk_cm_infra
 {
 namespace
@@ -98,6 +100,16 @@ void KColladaOutput::Close(int count)
             mFile << "</" << name << ">\n";
         mState = eInLines;
     }
+}
+
+bool KColladaOutput::IsName(const char* text)
+{
+    return xmlValidateNCName(reinterpret_cast<const xmlChar*>(text), 0) == 0;
+}
+
+KColladaOutput& KColladaOutput::SetName(const KString& name, const KString& id, const char* ending)
+{
+    return Set("name", IsName(name) ? name : id, ending);
 }
 
 KTextWriter& KColladaOutput::Content()

@@ -31,6 +31,10 @@ public:
         ((mFile << ' ' << name << "=\"") << ... << parts) << '"';
         return *this;
     }
+    /// Whether XML allows a name: it may have letters of all languages, but no blanks.
+    static bool IsName(const char* text);
+    /// The name for people: the one in the scene, if that is allowed, else the id.
+    KColladaOutput& SetName(const KString& name, const KString& id, const char* ending = "");
     void Close(int count = 1);
 
     /// For a text that needs no escapes.

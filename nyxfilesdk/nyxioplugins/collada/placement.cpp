@@ -1,5 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/collada/placement.h"
 
+#include "nyxfilesdk/math/exact_angles.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
 #include <algorithm>
@@ -42,7 +43,7 @@ void ReadRotate(const KColladaTransform& rotation, KNyxVector4& angles)
     if (axis >= 0)
         angles[axis] = rotation.values[3];
     else
-        angles = rotation.GetMatrix().GetR();
+        angles = GetExactR(rotation.GetMatrix());
 }
 
 /// By the places of the axes among that many rotations; -1 for an axis without one.
@@ -181,7 +182,7 @@ KColladaPlacement::KColladaPlacement(const KNyxXMatrix& matrix, const KColladaSu
         scaling[axis] *= signs[axis] / node.parentScaling[axis];
     inheritType = eRrSs;
     if (node.turn.SquareLength() != 0) {
-        rotation = (MakeRotation(rotation) * MakeRotation(node.turn)).GetR();
+        rotation = GetExactR(MakeRotation(rotation) * MakeRotation(node.turn));
         postRotation = node.turn;
     }
 }
@@ -198,7 +199,7 @@ void KColladaPlacement::Decompose(const KNyxXMatrix& matrix)
             KgeVectorSet(&whole[row][0], axis[0], axis[1], axis[2]);
         }
     }
-    rotation = whole.GetR();
+    rotation = GetExactR(whole);
 }
 
 bool KColladaPlacement::LosesShearOf(const KNyxXMatrix& matrix) const
@@ -239,7 +240,7 @@ void KColladaPlacement::Turn(const KNyxVector4& turn)
     if (turn.SquareLength() == 0 || inheritType == eRrSs)
         return;
     const KNyxXMatrix matrix = MakeRotation(turn);
-    postRotation = postRotation.SquareLength() == 0 ? turn : (matrix * MakeRotation(postRotation)).GetR();
+    postRotation = postRotation.SquareLength() == 0 ? turn : GetExactR(matrix * MakeRotation(postRotation));
     isRotationActive = true;
 
     // What applies before the post-rotation has to be told by the turned axes.

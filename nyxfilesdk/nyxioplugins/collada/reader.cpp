@@ -41,14 +41,20 @@ bool KNyxReaderCollada::Read(KNyxDocument* document, KNyxStreamOptions*)
     EmitDocumentEvent(*scene, KNyxEventPreImport(scene));
     std::optional<KKeptNames> formerNames(*scene); // those of what the scene holds already
     const KForeignNamesOfFile names(*scene);
-    const bool isRead = KColladaImport(*scene, mFileName).Read();
+    bool isRead = false, isOwnFile = false;
+    {
+        KColladaImport import(*scene, mFileName);
+        isRead = import.Read();
+        isOwnFile = import.IsOwnFile();
+    }
     names.Note(mFileName);
     if (!isRead) {
         constexpr const char* kText = "Unable to parse xml/dae file\n";
         AddNotificationError(kText);
         return Fail(eFileCorrupted, kText);
     }
-    KNyxSceneRenamer(scene).RenameFor(KNyxSceneRenamer::eLettersAndDigitsByCase);
+    if (!isOwnFile) // whose names come from a scene
+        KNyxSceneRenamer(scene).RenameFor(KNyxSceneRenamer::eLettersAndDigitsByCase);
     formerNames.reset();
     EmitDocumentEvent(*scene, KNyxEventPostImport(scene));
     return true;

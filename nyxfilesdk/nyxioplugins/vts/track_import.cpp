@@ -2,6 +2,7 @@
 #include "nyxfilesdk/animation/filters/key_reducers.h"
 #include "nyxfilesdk/animation/filters/rotation_filters.h"
 #include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/math/exact_angles.h"
 #include "nyxfilesdk/nyxioplugins/vts/import.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
@@ -215,7 +216,7 @@ bool KNyxReaderVTS::CreateRotDataFromVTSAnim(KNyxNode* node, uint32_t count, con
         KgeQuaternionNormalize(sum, sum);
         KNyxXMatrix matrix;
         matrix.SetQ(sum);
-        return matrix.GetR();
+        return GetExactR(matrix);
     };
     return !node || ImportTrack(*mImport, node->LclRotation, kRotation, count, keys, values, addStep);
 }

@@ -32,8 +32,8 @@
 //
 // VTS has no root and no nodes without objects. A scene that was read from it has dummies ("$$$DUMMY.arm")
 // and targets ("eye.Target") instead, and would gain more with each save. So the plan finds them by these
-// names. From VTS to COLLADA and back they are others: COLLADA's have "_" for all but letters and digits
-// ("___DUMMY_arm", "eye_Target"), and do not say which node has the target.
+// names. From VTS to COLLADA and back they may be others, with "_" for what is no letter or digit
+// ("___DUMMY_arm", "eye_Target"), and none says which node has the target.
 
 namespace nyxsdk_cm_infra
 {
@@ -156,11 +156,14 @@ std::unordered_set<const KNyxNode*> ListKnownNodes(KExport& state, KNyxNode& roo
         else if (isWritten && isPlain(*target) &&
                  KString(node->GetName()) + kTargetSuffix == target->GetName())
             known.insert(target);
-        else if (KString::ViewOf(node->GetName()).ends_with(kCleanTargetSuffix) && isPlain(*node))
+        else if (const std::string_view name = KString::ViewOf(node->GetName());
+                 (name.ends_with(kTargetSuffix) || name.ends_with(kCleanTargetSuffix)) && isPlain(*node))
             lostTargets.emplace(node->GetName(), node);
     }
     for (KNyxNode* node : withoutTarget) {
-        const auto target = lostTargets.find(KString(node->GetName()) + kCleanTargetSuffix);
+        auto target = lostTargets.find(KString(node->GetName()) + kTargetSuffix);
+        if (target == lostTargets.end())
+            target = lostTargets.find(KString(node->GetName()) + kCleanTargetSuffix);
         if (target != lostTargets.end() && target->second->GetParent() == node->GetParent() &&
             LooksAt(state, *node, *target->second)) {
             known.insert(target->second);

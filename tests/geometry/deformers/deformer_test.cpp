@@ -41,7 +41,7 @@ TEST_F(DeformerTest, ClustersKeepWhatBindsPointsToANode)
     cluster->SetAssociateModel(mBone);
     EXPECT_EQ(cluster->GetAssociateModel(), mBone);
 
-    KNyxXMatrix matrix({1, 2, 3}, {30, 45, 60}, {1, 2, 3});
+    KNyxXMatrix matrix({1, 2, 3}, {30, 89.95, 60}, {1, 2, 3}); // an arm that is held out
     KNyxXMatrix result;
     cluster->SetTransformLinkMatrix(matrix);
     EXPECT_EQ(cluster->GetTransformLinkMatrix(result), matrix);

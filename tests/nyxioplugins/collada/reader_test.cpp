@@ -301,6 +301,36 @@ TEST_F(ColladaReader, GivesEachInstanceItsOwnMaterialsWithTheirTextures)
     EXPECT_STREQ(Node("body")->GetMaterial(0)->GetName(), "a");
 }
 
+TEST_F(ColladaReader, AlphaTellsHowOpaqueSurfacesAre)
+{
+    struct Case
+    {
+        const char *version, *mode, *color, *amount;
+        double opacity;
+    };
+    const Case cases[] = {
+        {"1.4.1", "", "1 1 1 1", "1", 1},
+        {"1.4.1", "", "0 0 0 1", "0.5", 0.5},
+        {"1.4.1", "", "1 1 1 0.25", "1", 0.25},
+        {"1.4.1", "", "1 1 1 1", "0", 1}, // nobody sends what can't be seen
+        {"1.4.1", "opaque='A_ONE'", "1 1 1 1", "0", 0},
+        {"1.4.1", "opaque='RGB_ZERO'", "1 1 1 1", "0.25", 0.75},
+        {"1.4.0", "", "1 1 1 1", "0.25", 0.75},
+    };
+    for (const auto& [version, mode, color, amount, opacity] : cases) {
+        const string transparent = string("<transparent ") + mode + "><color>" + color +
+                                   "</color></transparent><transparency><float>" + amount;
+        string text = Puppet("<transparent opaque=\"A_ONE\"><color>0 0 0 0.5</color></transparent>"
+                             "<transparency><float>0.5",
+                             transparent);
+        text.replace(text.find("1.4.1"), 5, version);
+        ASSERT_TRUE(Read(text));
+        const auto* skin = KNyxCast<KNyxSurfacePhong>(Node("body")->GetMaterial(0));
+        EXPECT_EQ(1 - skin->GetTransparentColor().Get()[0] * skin->GetTransparencyFactor().Get(), opacity)
+            << version << transparent;
+    }
+}
+
 TEST_F(ColladaReader, FindsNamesMaterialsAndCoordinatesWhereOthersPutThem)
 {
     auto geometry = [](const string& id) {
@@ -868,16 +898,25 @@ TEST_F(ColladaReader, ReadsInterpolationsAndTangentsThatFitTheKeys)
     EXPECT_EQ(curve->KeyGetRightDerivative(1), 16);
     EXPECT_EQ(curve->KeyGetLeftDerivative(2), 1);
 
-    const string third = "0.333333", rest = "0.666667";
-    ASSERT_TRUE(
-        Read(File("<node id='n'><translate sid='t'>0 0 0</translate></node>",
-                  Animation("n/t.X", "0 10", 2, 1,
-                            Source("i", "0 0 " + rest + " 10", 2, 2) + Source("o", third + " 0 1 10", 2, 2) +
-                                "<source id='k'><Name_array count='2'>BEZIER BEZIER</Name_array></source>",
-                            "<input semantic='IN_TANGENT' source='#i'/>"
-                            "<input semantic='OUT_TANGENT' source='#o'/>"
-                            "<input semantic='INTERPOLATION' source='#k'/>"))));
-    EXPECT_NEAR(Node("n")->GetLocalTFromCurrentTake(KTime::kTicksPerSecond / 4)[0], 1.5625, 1e-3);
+    // One component, and all three.
+    for (const auto& [target, count] : {std::pair("n/t.X", 1), {"n/t", 3}}) {
+        auto repeat = [n = count](const string& numbers) {
+            return numbers + (n > 1 ? numbers + numbers : "");
+        };
+        const string in = repeat("0 0 ") + repeat("0.666667 10 "),
+                     out = repeat("0.333333 0 ") + repeat("1 10 ");
+        ASSERT_TRUE(Read(
+            File("<node id='n'><translate sid='t'>0 0 0</translate></node>",
+                 Animation(target, repeat("0 ") + repeat("10 "), 2, count,
+                           Source("i", in, 2, 2 * count) + Source("o", out, 2, 2 * count) +
+                               "<source id='k'><Name_array count='2'>BEZIER BEZIER</Name_array></source>",
+                           "<input semantic='IN_TANGENT' source='#i'/>"
+                           "<input semantic='OUT_TANGENT' source='#o'/>"
+                           "<input semantic='INTERPOLATION' source='#k'/>"))));
+        EXPECT_EQ(Details(), "");
+        for (int axis = 0; axis < count; ++axis)
+            EXPECT_NEAR(Node("n")->GetLocalTFromCurrentTake(KTime::kTicksPerSecond / 4)[axis], 1.5625, 1e-3);
+    }
 }
 
 TEST_F(ColladaReader, PutsKeysOnTheFramesThatTheirTimesStandFor)

@@ -159,9 +159,17 @@ TEST_F(ColladaWriter, GivesEachNodeItsPlaceAtEachFrame)
     expectSame(*withTakes);
 }
 
-TEST_F(ColladaWriter, CleansNamesAndKeepsAllIdsApart)
+TEST_F(ColladaWriter, KeepsNamesThatXmlAllowsAndAllIdsApart)
 {
-    for (const char* name : {"a b", "a_b", "1st", "", "ns:x"})
+    const std::pair<const char*, const char*> names[] = {{"a b", "a_b"},
+                                                         {"a_b", "a_b"},
+                                                         {"1st", "_1st"},
+                                                         {"", "_"},
+                                                         {"ns:x", "ns_x"},
+                                                         {"Rad.L-2", "Rad.L-2"},
+                                                         {"Stuhl-椅子", "Stuhl-椅子"},
+                                                         {"skin", "skin"}};
+    for (const auto& [name, read] : std::span(names).first(std::size(names) - 1))
         Add(name)->SetDefaultT({NAN, -INFINITY, 0});
     AddMesh("skin")->GetNode()->AddMaterial(KNyxSurfacePhong::Create(mScene, "skin"));
     SetOption("SingleMatrix", false);
@@ -169,6 +177,12 @@ TEST_F(ColladaWriter, CleansNamesAndKeepsAllIdsApart)
     ExpectInFile({"id='a_b'", "id='a_b_ncl1_1'", "id='_1st'", "id='_'", "id='ns_x'",
                   "<material id='skin_ncl1_1'", "<polygons material='skin_ncl1_1' count='3'>", "NaN"});
     EXPECT_TRUE(OthersTakeIt());
+    EXPECT_THAT(Details(),
+                HasSubstr("names with blanks or signs, or that begin with a digit (first found on a b)"));
+    KNyxNode& root = *Import()->GetRootNode();
+    for (int i = 0; const auto& [name, read] : names)
+        EXPECT_STREQ(root.GetChild(i++)->GetName(), read);
+    EXPECT_STREQ(root.FindChild("skin")->GetMaterial(0)->GetName(), "skin");
 }
 
 TEST_F(ColladaWriter, WritesEachPolygonOnceAndEachElementByItsOwnModes)
@@ -421,12 +435,12 @@ TEST_F(ColladaWriter, CarriesSkinsAndShapes)
 
     KNyxNode& root = *Import()->GetRootNode();
     EXPECT_EQ(root.FindChild("hat")->GetGlobalFromDefaultTake().GetT()[0], 5);
-    const KNyxCluster& knee = *GetClusters(*root.FindChild("body_Skin")->GetMesh()).at(0);
+    const KNyxCluster& knee = *GetClusters(*root.FindChild("body-Skin")->GetMesh()).at(0);
     KNyxXMatrix matrix;
     EXPECT_STREQ(knee.GetLink()->GetName(), "knee");
     EXPECT_EQ(knee.GetTransformLinkMatrix(matrix).GetT()[1], 3);
     // The hip was bound to the mesh at another place than the knee.
-    const KNyxCluster& readHip = *GetClusters(*root.FindChild("body_Skin")->GetMesh()).at(1);
+    const KNyxCluster& readHip = *GetClusters(*root.FindChild("body-Skin")->GetMesh()).at(1);
     KNyxXMatrix shape;
     EXPECT_EQ((readHip.GetTransformLinkMatrix(matrix).Inverse() * readHip.GetTransformMatrix(shape)).GetT(),
               KNyxVector4(0, -1, 1));
@@ -434,7 +448,7 @@ TEST_F(ColladaWriter, CarriesSkinsAndShapes)
     EXPECT_EQ(face.GetShape(0)->GetControlPoints()[0][2], 8);
     EXPECT_EQ(face.GetShape(0)->GetControlPoints()[4][1], 16);
     EXPECT_EQ(face.GetDefaultShape(0), 50);
-    EXPECT_STREQ(face.GetShapeName(0), "Smile_ncl1_1");
+    EXPECT_STREQ(face.GetShapeName(0), "Smile");
     EXPECT_FLOAT_EQ(face.GetShapeChannel(0)->Evaluate(kSecond), 80);
 }
 
@@ -458,7 +472,8 @@ TEST_F(ColladaWriter, KeepsSkinsFlatThatWereBoundFlat)
 TEST_F(ColladaWriter, CarriesCamerasLightsAndTheirCurves)
 {
     KNyxCamera* camera = KNyxCamera::Create(mScene, "");
-    Animate(Add("eye", nullptr, camera)->Visibility, nullptr, {0});
+    // In files of other programs each scene has a camera of that name.
+    Animate(Add("front", nullptr, camera)->Visibility, nullptr, {0});
     camera->SetApertureMode(KNyxCamera::eFocalLength);
     camera->FilmHeight.Set(1);
     Animate(camera->FocalLength, nullptr, {35, 70}, eInterpolationConstant);
@@ -472,7 +487,7 @@ TEST_F(ColladaWriter, CarriesCamerasLightsAndTheirCurves)
     Animate(light->Intensity, nullptr, {1});
     mScene->SetCurrentTake("walk");
     ASSERT_TRUE(Export());
-    ExpectInFile({"target='eye/visibility'", "<vertical_aperture>2.539990<", ">STEP STEP<",
+    ExpectInFile({"target='front/visibility'", "<vertical_aperture>2.539990<", ">STEP STEP<",
                   ">1.500000 0.500000 2.000000<", "<light id='SceneAmbient-lib' name='SceneAmbientMesh'>"});
     EXPECT_THAT(Text(), Not(HasSubstr("/angle")));
     for (const char* warning :
@@ -481,7 +496,7 @@ TEST_F(ColladaWriter, CarriesCamerasLightsAndTheirCurves)
     EXPECT_TRUE(OthersTakeIt());
 
     KNyxNode& root = *Import()->GetRootNode();
-    EXPECT_NEAR(root.FindChild("eye")->GetCamera()->FieldOfView.GetKFCurve()->Evaluate(kSecond),
+    EXPECT_NEAR(root.FindChild("front")->GetCamera()->FieldOfView.GetKFCurve()->Evaluate(kSecond),
                 camera->ComputeFieldOfView(70), 1e-4);
     EXPECT_NEAR(root.FindChild("bulb")->GetLight()->Intensity.GetKFCurve()->Evaluate(kSecond * 4 / 3),
                 intensity.Evaluate(kSecond * 4 / 3), 1e-2);
@@ -548,6 +563,8 @@ TEST_F(ColladaWriter, MotionStaysBetweenFrames)
     Animate(turn->LclRotation, "Y", {0, 80, -60}, eInterpolationCubic);
     Animate(turn->LclRotation, "Z", {0, 0, 100}, eInterpolationCubic);
     turn->LclRotation.GetKFCurveNode()->SetUseQuaternion(true);
+    KNyxNode* boom = Add("boom");
+    Animate(boom->LclRotation, "Y", {89.9f, 90.1f});
     Animate(Add("lamp")->Visibility, nullptr, {1, 0, 1});
     for (const bool on : {true, false}) {
         SetOption("SingleMatrix", on);
@@ -562,6 +579,8 @@ TEST_F(ColladaWriter, MotionStaysBetweenFrames)
         for (auto [time, place] : {std::pair(kSecond / 2, -50), {kSecond, 0}})
             EXPECT_NEAR(root.FindChild("figure")->GetLocalTFromCurrentTake(time)[0], place, 1e-3);
         EXPECT_EQ(root.FindChild("lamp")->Visibility.GetKFCurve()->Evaluate(kSecond), 0);
+        EXPECT_TRUE(KColladaIsSameMatrix(root.FindChild("boom")->GetGlobalFromCurrentTake(kSecond / 5),
+                                         boom->GetGlobalFromCurrentTake(kSecond / 5)));
         for (int64_t frame = 0; frame <= 60; ++frame)
             EXPECT_TRUE(
                 KColladaIsSameMatrix(root.FindChild("turn")->GetGlobalFromCurrentTake(frame * kSecond / 30),
