@@ -48,6 +48,7 @@ TEST_F(ObjReader, ReadsFaces)
         {"f 1 2", "", "Dropped 1 invalid face(s) and 0 corner(s) without a vertex, the first in line 5\n"},
         {"V 1 2 3\no a\nl 1 2\nl 2 3\nvp 1\ncurv 0 1 1 2\nparm u 0 1\nend\nf 1 2 3", "0 1 2",
          "Object not supported : V\nObject not supported : l\nObject not supported : curv\n"},
+        {"vn -1.#IND00 1.#QNAN nan\nvt 1.#INF\nf 1 2 3", "0 1 2", ""},
         {"v 0 0 0 1 0 0\nv 0 0 0 1 0 0\nf 1 2 3", "0 1 2", "Object not supported : colors of vertices\n"},
     };
     for (const auto& [lines, polygons, message] : cases) {
