@@ -133,7 +133,7 @@ TEST_F(ObjReader, FindsMaterialsAndTheirPictures)
     Put("sub/my lib.mtl",
         "newmtl Red\nKd 1 0 0\nKa 1 1\nillum 1\nd 0.25\nTr 0.5\nnewmtl red\nd 1\nTr 0\nNs 7\nKs 0 0 1\n"
         "newmtl Material 1\nnewmtl Material 2\nmap_Kd maps\\a b.png # 2\nnewmtl Red\nKd 0 1 0");
-    Put("b  2.mtl", "newmtl Blue # the sky\nmap_Kd -s 1 1 1 lost\\ one.png\n");
+    Put("b  2.mtl", "newmtl Blue # the sky\nmap_Kd -s 1 1 1 -clamp on 1 lost\\ one.png\n");
     std::string text =
         "mtllib sub\\my lib.mtl\nmtllib b\\ \\ 2.mtl missing.mtl sub\n" + kSquare + "f 1 2 3\n";
     for (const char* name : {"Red", "red", "Material 2", "nowhere", "BLUE", "Red and more", "nowhere"})
@@ -161,7 +161,7 @@ TEST_F(ObjReader, FindsMaterialsAndTheirPictures)
     EXPECT_STREQ(Node()->GetMaterial(2)->GetName(), "Material 2");
     EXPECT_EQ(TextureOf(Node()->GetMaterial(2))->GetFileName().View(), mFolder / "sub/maps/a b.png");
     EXPECT_STREQ(TextureOf(Node()->GetMaterial(2))->GetRelativeFileName(), "maps\\a b.png");
-    EXPECT_STREQ(TextureOf(Node()->GetMaterial(3))->GetFileName(), "lost one.png");
+    EXPECT_STREQ(TextureOf(Node()->GetMaterial(3))->GetFileName(), "1 lost one.png");
 }
 
 TEST_F(ObjReader, RationalBSplinesBecomeNurbs)
