@@ -93,6 +93,18 @@ TEST_F(FlatFormats, LeaveOutOnlyWhatHasNoPlace)
     });
 }
 
+TEST_F(FlatFormats, KeepTheShapeOfSmallMeshes)
+{
+    AddSquare("chip")->SetDefaultS({1.2345e-6, 3.4567e-5, 1});
+    ForEachFormat([&](const std::string& name) {
+        ASSERT_TRUE(Export(name) && Import(name)) << mError;
+        const KNyxVector4 corner =
+            Node("chip")->GetGlobalFromDefaultTake().MultT(Mesh("chip")->GetControlPoints()[2]);
+        EXPECT_NEAR(corner[0], 1.2345e-6, 1e-12);
+        EXPECT_NEAR(corner[1], 3.4567e-5, 1e-11);
+    });
+}
+
 TEST_F(FlatFormats, TellWhatTheyLack)
 {
     mScene->SetCurrentTake("walk");
