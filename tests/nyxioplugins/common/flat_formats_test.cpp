@@ -136,6 +136,7 @@ TEST_F(FlatFormats, TellWhatTheyLack)
         layer->CreateLayerElementOfType(KNyxLayerElement::eVertexColors);
     }
     AddSquare("spare")->SetVisibility(false);
+    AddSquare("Tür");
     mScene->GetGlobalSettings().SetAxisSystem(KNyxAxisSystem::ZarnZUp);
     mScene->GetGlobalSettings().SetSystemUnit({100, 1});
     ForEachFormat([&](const std::string& name) {
@@ -144,6 +145,7 @@ TEST_F(FlatFormats, TellWhatTheyLack)
         EXPECT_THAT(mMessage, HasSubstr("nodes that are hidden (1): \"spare\"\n"));
         EXPECT_THAT(mMessage, HasSubstr("Not written: vertex colors (1): \"square\"\n"
                                         "Not written: further texture coordinates (1): \"square\"\n"));
+        EXPECT_THAT(mMessage, HasSubstr("(1): \"Tür\"\n"));
         EXPECT_THAT(mMessage, HasSubstr("Not turned: "));
         EXPECT_THAT(mMessage, HasSubstr("which is 100 cm\n"));
         EXPECT_THAT(mMessage,
