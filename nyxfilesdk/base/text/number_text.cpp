@@ -70,10 +70,26 @@ size_t ParsePlainDecimal(std::string_view text, double& value)
         ++next;
         fraction = takeDigits();
     }
-    if (whole + fraction == 0 || whole + fraction > 15 || (next != end && ToAsciiLower(*next) == 'e'))
+    if (whole + fraction == 0 || whole + fraction > 15 ||
+        (next != end && (ToAsciiLower(*next) == 'e' || *next == '#')))
         return 0;
     value = std::copysign(double(int64_t(digits)) / kPowers[fraction], -int(isNegative));
     return size_t(next - text.data());
+}
+
+/// Older programs of Windows write "1.#INF00", "-1.#IND00" and "1.#QNAN". Takes what follows the point off
+/// the text, and gives the number that it stands for; 0 for none.
+double TakeSpecialNumber(std::string_view& rest)
+{
+    for (const std::string_view mark : {"#INF", "#IND", "#QNAN", "#SNAN"}) {
+        if (!rest.starts_with(mark))
+            continue;
+        rest.remove_prefix(mark.size());
+        while (!rest.empty() && IsAsciiDigit(rest.front()))
+            rest.remove_prefix(1);
+        return mark == "#INF" ? INFINITY : NAN;
+    }
+    return 0;
 }
 
 template <class Float>
@@ -89,7 +105,12 @@ size_t ParseFloat(std::string_view text, Float& value)
         if (number.front() == '-')
             value = -value;
     }
-    return size_t(end - text.data());
+    std::string_view rest = text.substr(size_t(end - text.data()));
+    if (rest.starts_with('#') && end[-1] == '.') {
+        if (const double special = TakeSpecialNumber(rest); special != 0)
+            value = std::copysign(Float(special), value);
+    }
+    return text.size() - rest.size();
 }
 
 template <class Integer>

@@ -131,13 +131,8 @@ KColladaOutput& KColladaOutput::Text(const char* text)
 
 void KColladaOutput::AddNumber(double number)
 {
-    // Of a small number six decimals leave few digits. What is smaller still is the noise of zeros.
-    constexpr double kSmall = 1e4, kNoise = 1e-3;
-    const double millionths = std::fabs(number) * 1e6;
-    if (millionths < kSmall && std::fabs(millionths - std::round(millionths)) > kNoise)
-        mFile << std::string_view(KNumberText::General(number, 8));
-    else if (std::isfinite(number))
-        mFile << number;
+    if (std::isfinite(number))
+        mFile.PutPrecise(number);
     else if (std::isnan(number))
         mFile << "NaN";
     else

@@ -113,6 +113,24 @@ KString DescribeShownNodes(KNyxNode& root)
     return nodes.GetLine();
 }
 
+KString DescribeLostNames(KNyxScene& scene)
+{
+    KNotice names("Names with \"_\" for letters that are not from A to Z");
+    const auto check = [&](const KNyxObject& object) {
+        const auto isForeign = [](char c) { return uint8_t(c) > 127; };
+        if (std::ranges::any_of(KString::ViewOf(object.GetName()), isForeign))
+            names.Add(object.GetName(), &object);
+    };
+    for (KNyxNodeWalk walk(*scene.GetRootNode()); const KNyxNode* node = walk.Next();) {
+        if (!node->GetGeometry())
+            continue;
+        check(*node);
+        for (int i = 0; const auto* material = node->GetSrcObject<KNyxSurfaceMaterial>(i); ++i)
+            check(*material);
+    }
+    return names.GetLine();
+}
+
 KString DescribeLostNodes(KNyxScene& scene)
 {
     KNotice cameras("Not written: cameras"), lights("Not written: lights"), motion("Not written: motion");

@@ -68,6 +68,8 @@ KString DescribeLostAttributes(KNyxScene& scene);
 KString DescribeLostLayers(KNyxScene& scene);
 /// A line for the hidden nodes, which a format can only show.
 KString DescribeShownNodes(KNyxNode& root);
+/// A line for the meshes and materials whose names lose letters: formats of text have those of ASCII alone.
+KString DescribeLostNames(KNyxScene& scene);
 /// A line for each kind of thing that no format of plain polygons has.
 KString DescribeLostNodes(KNyxScene& scene);
 

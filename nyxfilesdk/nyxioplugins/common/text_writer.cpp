@@ -51,4 +51,14 @@ KTextWriter& KTextWriter::operator<<(double number)
     return *this;
 }
 
+KTextWriter& KTextWriter::PutPrecise(double number)
+{
+    // Of a small number six decimals leave few digits. What is smaller still is the noise of zeros.
+    constexpr double kSmall = 1e4, kNoise = 1e-3;
+    const double millionths = std::fabs(number) * 1e6;
+    if (millionths < kSmall && std::fabs(millionths - std::round(millionths)) > kNoise)
+        return *this << std::string_view(KNumberText::General(number, 8));
+    return *this << number;
+}
+
 } // namespace nyxsdk_cm_infra

@@ -56,6 +56,8 @@ public:
     }
     /// As "%f". For other forms, write a KNumberText.
     KTextWriter& operator<<(double number);
+    /// The same, but a small number keeps its digits: it may be all that a small mesh has.
+    KTextWriter& PutPrecise(double number);
 
 private:
     static constexpr size_t kSize = 256 << 10;

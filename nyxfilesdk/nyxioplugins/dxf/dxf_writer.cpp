@@ -125,6 +125,11 @@ private:
     void BeginRecord(std::string_view type, const KLayer& layer, int color);
 
     void WriteCode(int code) { mOut << (code < 10 ? std::string_view("  ") : " ") << code << '\n'; }
+    void WriteCoordinate(int code, double value)
+    {
+        WriteCode(code);
+        mOut.PutPrecise(value) << '\n';
+    }
     template <class Value>
     void WritePair(int code, const Value& value)
     {
@@ -297,9 +302,9 @@ void KDrawingWriter::WritePolyface(const KLayer& layer, const KBakedMesh& mesh, 
     for (int i : polyface.points) {
         const KNyxVector4& point = mesh.points[size_t(i)];
         BeginRecord("VERTEX", layer, colors.ofPoints.empty() ? kNoColor : colors.ofPoints[size_t(i)]);
-        WritePair(eX, point[0]);
-        WritePair(eY, 0 - point[2]);
-        WritePair(eZ, point[1]);
+        WriteCoordinate(eX, point[0]);
+        WriteCoordinate(eY, 0 - point[2]);
+        WriteCoordinate(eZ, point[1]);
         WritePair(eFlags, kPointVertex);
     }
     for (const KPolygon& polygon : polyface.polygons) {

@@ -11,6 +11,31 @@
 namespace nyxsdk_cm_infra
 {
 
+namespace
+{
+
+/// The name of a picture behind its options, such as "-s 2 2 1 -clamp on". Each has up to three numbers, or a
+/// word.
+std::string_view SkipOptions(std::string_view text)
+{
+    const auto isNumber = [](std::string_view word) {
+        double number = 0;
+        return !word.empty() && ParseNumber(word, number) == word.size();
+    };
+    std::string_view name = text;
+    while (name.starts_with('-')) {
+        TakeWord(name);
+        const bool isNumeric = isNumber(TakeWord(name));
+        std::string_view rest = name;
+        for (int i = 1; i < 3 && isNumeric && isNumber(TakeWord(rest)); ++i)
+            name = rest;
+        name = Trimmed(name);
+    }
+    return name.empty() ? text : name; // which begins with a dash itself
+}
+
+} // namespace
+
 KObjMaterials::KObjMaterials(KNyxScene& scene, const KString& objFolder)
     : mScene(scene), mManager(*scene.GetNyxSdkManager()), mFolder(objFolder)
 {}
@@ -84,10 +109,7 @@ void KObjMaterials::KDefinition::Read(std::string_view keyword, std::string_view
         const bool isOpposite = dissolve && std::fabs(*dissolve + numbers[0] - 1) < 1e-4;
         opacity = isOpposite ? *dissolve : numbers[0];
     } else if (keyword == "map_Kd" && !rest.empty()) {
-        picture = GetPlainName(rest);
-        const bool hasOptions = rest.starts_with('-');
-        for (std::string word; hasOptions && !(word = TakeFileName(rest)).empty() && word[0] != '#';)
-            picture = word;
+        picture = GetPlainName(SkipOptions(rest));
     }
 }
 

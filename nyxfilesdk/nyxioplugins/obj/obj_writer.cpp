@@ -66,7 +66,9 @@ private:
     {
         for (const char character : keyword)
             mOut << character;
-        mOut << v[0] << ' ' << v[1] << ' ' << v[2] << '\n';
+        mOut.PutPrecise(v[0]) << ' ';
+        mOut.PutPrecise(v[1]) << ' ';
+        mOut.PutPrecise(v[2]) << '\n';
     }
     void UseLook(const KBakedMesh::KLook& look);
 

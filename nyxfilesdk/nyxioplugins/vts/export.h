@@ -70,6 +70,7 @@ struct KExport
     std::unordered_map<const KNyxNode*, KNodePlan> plans;
     std::unordered_map<const KNyxNode*, KNyxNode*> lostTargets; // by light or camera
     std::unordered_map<const KNyxNode*, KNyxXMatrix> skews; // from a mesh to what readers would make of it
+    std::unordered_map<const KNyxNode*, pointvts> pivots;   // of meshes whose own points lie far out
     std::unordered_map<const KNyxSurfaceMaterial*, KString> plainMaterials; // those written without maps
     KString refusal;
 
@@ -77,6 +78,7 @@ struct KExport
     KNotice inheritTypes{"Nodes of inherit type \"Rrs\" inherit their parents' scaling"};
     KNotice skewedMeshes{"Meshes that a scaling above them skews, as they are at time 0"};
     KNotice movedNodes{"Lights, cameras and dummies that a scaling above them moves, as they are at time 0"};
+    KNotice roundedPlaces{"Meshes so far from the origin that their places are rounded"};
     KNotice lostPolygons{"Meshes with polygons left out for fewer than three corners or a missing point"};
     KNotice directionalLights{"Not written: directional lights"};
     KNotice dummyGeometries{"Geometry written as a dummy"};

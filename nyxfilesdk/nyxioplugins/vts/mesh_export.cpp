@@ -132,6 +132,32 @@ void Skew(KBakedMesh& baked, const KNyxXMatrix& matrix)
     }
 }
 
+/// Far out, the 32 bits of a number have no room for the shape of a mesh. There its points leave the place of
+/// the node to the keys, and their own to the pivot.
+void BringNear(KExport& state, const KNyxNode& node, KBakedMesh& baked, KNyxXMatrix& matrix)
+{
+    KNyxVector4 low = baked.points[size_t(baked.corners[0].point)], high = low;
+    for (const KBakedMesh::KCorner& corner : baked.corners) {
+        for (const int axis : {0, 1, 2}) {
+            low[axis] = std::min(low[axis], baked.points[size_t(corner.point)][axis]);
+            high[axis] = std::max(high[axis], baked.points[size_t(corner.point)][axis]);
+        }
+    }
+    const auto isFar = [](const KNyxVector4& place, const KNyxVector4& extent) {
+        constexpr double kFar = 10'000;
+        return extent.Length() > 0 && place.Length() > kFar * extent.Length();
+    };
+    if (isFar(matrix.GetT(), matrix.MultT(high) - matrix.MultT(low))) {
+        matrix.SetT({0, 0, 0});
+        state.roundedPlaces.Add(node.GetName());
+    }
+    if (isFar(low, high - low) && state.plans.contains(&node)) {
+        const pointvts pivot = state.pivots[&node] = ToFile(-low);
+        for (KNyxVector4& point : baked.points)
+            point += ToScene(pivot);
+    }
+}
+
 KNyxVector4 GetNormal(const KBakedMesh& baked, const KBakedMesh::KPolygon& triangle)
 {
     const auto corners = baked.GetCorners(triangle);
@@ -391,8 +417,10 @@ KRecord<meshvts> vts::ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix ma
     if (!(std::fabs(KgeRMatrixDeterminant(matrix)) >= 1e-6)) // no reader could bring the points back
         matrix.SetIdentity();
     std::optional<KFaces> made;
-    if (mayFit)
+    if (mayFit) {
+        BringNear(state, node, baked, matrix);
         made = MakeFewFaces(state, baked, matrix, hasUVs);
+    }
     if (!made || !made->Fit()) {
         state.Refuse(KString("The mesh of \"") + node.GetName() +
                      "\" has more than 65,535 points or triangles");

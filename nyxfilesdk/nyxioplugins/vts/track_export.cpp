@@ -294,6 +294,8 @@ kfmeshvts* KNyxWriterVTS::ConvMeshNodeNYtoVTS(KNyxNode* node)
     InitObjectMotionvts(m.Out(), count, count, count);
     if (!SetNames(*mExport, *node, m))
         return nullptr;
+    if (const auto pivot = mExport->pivots.find(node); pivot != mExport->pivots.end())
+        m->pivot = pivot->second;
     KSampler sampler(*mExport, *node);
     KRotationSteps step;
     ForEachFrame(count, {m->poskeys, m->rotkeys, m->sclkeys}, [&](uint32_t i, KTime time) {

@@ -211,6 +211,8 @@ public:
         ForEach(GetMeshCountvts, GetMeshByIndexvts, [&](KRecord<meshvts>& record) {
             KNyxMesh* mesh = mImport.options.mesh ? KNyxMesh::Create(&mManager, "") : nullptr;
             Add(OBJECT_NODE_TAG, record->name, mesh);
+            if (mesh && record->ishidden)
+                mImport.hiddenMeshes.Add(record->name);
             if (mHasDefaultNode) // nothing would bring the points back; a singular matrix is the identity
                 std::ranges::fill(record->locmatrix, 0.0f);
             mReader.ConvertMeshVTStoNY(record, mesh);
@@ -338,8 +340,8 @@ bool KNyxReaderVTS::Read(KNyxDocument* document, KNyxStreamOptions*)
     const bool isRead = ReadScene(*scene);
     names.Note(mFile->filename);
     const KImport& import = *mImport;
-    for (const KNotice* notice :
-         {&import.damagedMeshes, &import.morphTracks, &import.hideTracks, &import.wideTurns})
+    for (const KNotice* notice : {&import.damagedMeshes, &import.hiddenMeshes, &import.morphTracks,
+                                  &import.hideTracks, &import.wideTurns})
         mMessage += notice->GetLine();
     if (errorpendingvts)
         return Fail(eFileCorrupted,

@@ -535,6 +535,7 @@ bool KNyxWriterVTS::FileClose()
     mExport->plans.clear();
     mExport->lostTargets.clear();
     mExport->skews.clear();
+    mExport->pivots.clear();
     mExport->plainMaterials.clear();
     if (mFile)
         mFile->hasfailed = true; // only CleanupWrite lets it replace the old file
@@ -556,7 +557,7 @@ bool KNyxWriterVTS::Write(KNyxDocument* document, KNyxStreamOptions*)
         return false;
     const KExport& s = *mExport;
     for (const KNotice* notice :
-         {&s.changedNames, &s.inheritTypes, &s.skewedMeshes, &s.movedNodes, &s.lostPolygons,
+         {&s.changedNames, &s.inheritTypes, &s.skewedMeshes, &s.movedNodes, &s.roundedPlaces, &s.lostPolygons,
           &s.directionalLights, &s.dummyGeometries, &s.deformers, &s.lostTextures, &s.joinedTextures,
           &s.turnedTextures, &s.earlyKeys, &s.extrapolations, &s.otherTakes, &s.incompleteStacks})
         mMessage += notice->GetLine();

@@ -150,6 +150,8 @@ TEST(NumberText, ReadsWhatStandsAtTheStart)
         {"-inf", -INFINITY, 4},
         {"4.9e-324", 4.9e-324, 8},
         {"0.0001e400", INFINITY, 10},
+        {"-1.#INF00 2", -INFINITY, 9},
+        {"1.#5", 1, 2},
     };
     for (const auto& c : cases) {
         double value = 7;

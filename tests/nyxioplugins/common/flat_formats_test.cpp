@@ -95,6 +95,18 @@ TEST_F(FlatFormats, LeaveOutOnlyWhatHasNoPlace)
     });
 }
 
+TEST_F(FlatFormats, KeepTheShapeOfSmallMeshes)
+{
+    AddSquare("chip")->SetDefaultS({1.2345e-6, 3.4567e-5, 1});
+    ForEachFormat([&](const std::string& name) {
+        ASSERT_TRUE(Export(name) && Import(name)) << mError;
+        const KNyxVector4 corner =
+            Node("chip")->GetGlobalFromDefaultTake().MultT(Mesh("chip")->GetControlPoints()[2]);
+        EXPECT_NEAR(corner[0], 1.2345e-6, 1e-12);
+        EXPECT_NEAR(corner[1], 3.4567e-5, 1e-11);
+    });
+}
+
 TEST_F(FlatFormats, TellWhatTheyLack)
 {
     mScene->SetCurrentTake("walk");
@@ -126,6 +138,7 @@ TEST_F(FlatFormats, TellWhatTheyLack)
         layer->CreateLayerElementOfType(KNyxLayerElement::eVertexColors);
     }
     AddSquare("spare")->SetVisibility(false);
+    AddSquare("Tür");
     mScene->GetGlobalSettings().SetAxisSystem(KNyxAxisSystem::ZarnZUp);
     mScene->GetGlobalSettings().SetSystemUnit({100, 1});
     ForEachFormat([&](const std::string& name) {
@@ -134,6 +147,7 @@ TEST_F(FlatFormats, TellWhatTheyLack)
         EXPECT_THAT(mMessage, HasSubstr("nodes that are hidden (1): \"spare\"\n"));
         EXPECT_THAT(mMessage, HasSubstr("Not written: vertex colors (1): \"square\"\n"
                                         "Not written: further texture coordinates (1): \"square\"\n"));
+        EXPECT_THAT(mMessage, HasSubstr("(1): \"Tür\"\n"));
         EXPECT_THAT(mMessage, HasSubstr("Not turned: "));
         EXPECT_THAT(mMessage, HasSubstr("which is 100 cm\n"));
         EXPECT_THAT(mMessage,

@@ -48,6 +48,7 @@ TEST_F(ObjReader, ReadsFaces)
         {"f 1 2", "", "Dropped 1 invalid face(s) and 0 corner(s) without a vertex, the first in line 5\n"},
         {"V 1 2 3\no a\nl 1 2\nl 2 3\nvp 1\ncurv 0 1 1 2\nparm u 0 1\nend\nf 1 2 3", "0 1 2",
          "Object not supported : V\nObject not supported : l\nObject not supported : curv\n"},
+        {"vn -1.#IND00 1.#QNAN nan\nvt 1.#INF\nf 1 2 3", "0 1 2", ""},
         {"v 0 0 0 1 0 0\nv 0 0 0 1 0 0\nf 1 2 3", "0 1 2", "Object not supported : colors of vertices\n"},
     };
     for (const auto& [lines, polygons, message] : cases) {
@@ -132,7 +133,7 @@ TEST_F(ObjReader, FindsMaterialsAndTheirPictures)
     Put("sub/my lib.mtl",
         "newmtl Red\nKd 1 0 0\nKa 1 1\nillum 1\nd 0.25\nTr 0.5\nnewmtl red\nd 1\nTr 0\nNs 7\nKs 0 0 1\n"
         "newmtl Material 1\nnewmtl Material 2\nmap_Kd maps\\a b.png # 2\nnewmtl Red\nKd 0 1 0");
-    Put("b  2.mtl", "newmtl Blue # the sky\nmap_Kd -s 1 1 1 lost\\ one.png\n");
+    Put("b  2.mtl", "newmtl Blue # the sky\nmap_Kd -s 1 1 1 -clamp on 1 lost\\ one.png\n");
     std::string text =
         "mtllib sub\\my lib.mtl\nmtllib b\\ \\ 2.mtl missing.mtl sub\n" + kSquare + "f 1 2 3\n";
     for (const char* name : {"Red", "red", "Material 2", "nowhere", "BLUE", "Red and more", "nowhere"})
@@ -160,7 +161,7 @@ TEST_F(ObjReader, FindsMaterialsAndTheirPictures)
     EXPECT_STREQ(Node()->GetMaterial(2)->GetName(), "Material 2");
     EXPECT_EQ(TextureOf(Node()->GetMaterial(2))->GetFileName().View(), mFolder / "sub/maps/a b.png");
     EXPECT_STREQ(TextureOf(Node()->GetMaterial(2))->GetRelativeFileName(), "maps\\a b.png");
-    EXPECT_STREQ(TextureOf(Node()->GetMaterial(3))->GetFileName(), "lost one.png");
+    EXPECT_STREQ(TextureOf(Node()->GetMaterial(3))->GetFileName(), "1 lost one.png");
 }
 
 TEST_F(ObjReader, RationalBSplinesBecomeNurbs)

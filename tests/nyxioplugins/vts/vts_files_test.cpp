@@ -321,9 +321,11 @@ TEST_F(VtsFiles, GiveAMeshWithoutANodeItsPlaceGroupsAndMaps)
     PutMesh([](meshvts& mesh, databasevts* db) {
         mesh.locmatrix[9] = 50;
         mesh.smootharray[0] = 1;
+        mesh.ishidden = 1;
         PutWood(mesh, db);
     });
     ASSERT_TRUE(Import("in.vts")) << mError;
+    EXPECT_EQ(mMessage, "Shown: meshes that the file hides (1): \"default\"\n");
     ASSERT_EQ(Mesh()->GetControlPointsCount(), 9);
     EXPECT_EQ(Mesh()->GetControlPoints()[Mesh()->GetPolygonVertex(2, 0)], KNyxVector4(1, 3, -2, 0));
     const auto textures = MapsOf(Node()->GetMaterial(0));

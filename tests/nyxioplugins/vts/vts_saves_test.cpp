@@ -306,6 +306,27 @@ TEST_F(VtsSaves, KeepSizesAndTellWhatMoves)
     EXPECT_THAT(getCorner("grows"), IsNear({0, 0, 0}));
 }
 
+TEST_F(VtsSaves, KeepTheShapeOfMeshesFarOut)
+{
+    const KNyxVector4 survey(500'000, 35, -5'500'000);
+    Add("house", nullptr, MakeTriangle())->SetDefaultT(survey);
+    KNyxMesh* mesh = MakeTriangle();
+    for (const int i : {0, 1, 2})
+        mesh->SetControlPointAt(mesh->GetControlPoints()[i] * 0.1 + survey, i);
+    Add("window", nullptr, mesh)->SetDefaultR({0, 30, 0});
+    for (const int round : {1, 2}) {
+        ASSERT_TRUE(Export("out.vts")) << mError;
+        EXPECT_THAT(mMessage, HasSubstr("rounded (1): \"house\"")) << round;
+        ASSERT_TRUE(Import("out.vts")) << mError;
+        for (const auto& [name, size] : {std::pair("house", 2.0), std::pair("window", 0.2)}) {
+            const KNyxVector4* points = Mesh(name)->GetControlPoints();
+            EXPECT_THAT(Three(points[1] - points[0]), IsNear({size, 0, 0}, 1e-5)) << name << round;
+            EXPECT_THAT(Three(points[2] - points[0]), IsNear({0, size, 0}, 1e-5)) << name << round;
+        }
+        EXPECT_THAT(Three(Mesh("window")->GetControlPoints()[0]), IsNear(Three(survey), 0.5)) << round;
+    }
+}
+
 TEST_F(VtsSaves, BendNoCurveAndCutNoFace)
 {
     KNyxMesh* mesh = MakeTriangle();
