@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/animation/curve_nodes/curve_node_walk.h"
 #include "nyxfilesdk/animation/curves/curve_tangents.h"
+#include "nyxfilesdk/animation/curves/far_slopes.h"
 #include "nyxfilesdk/animation/curves/segment_slopes.h"
 #include "nyxfilesdk/math/rotation_order.h"
 
@@ -63,14 +64,17 @@ private:
     KgeQuaternion GetTCBSlope(bool isStart) const;
     KgeQuaternion GetAutoSlope(bool isStart, bool applyClamp) const;
 
-    /// A channel's key at one of the four times; -1 where it has none. The way arrives at the first key of a
-    /// jump and goes on from the last.
+    /// A channel's key at one of the four times; -1 where it has none. The keys of a jump may lie a tick
+    /// apart, and those of other channels at either of them. The way arrives at the first key of a jump and
+    /// goes on from the last.
     int FindKeyAt(int channel, int place) const
     {
         const KFCurve& curve = *mCurves[channel];
-        const KFCurvePosition position = curve.Locate(mTimes[place]);
-        int key = position.mKey;
-        if (!position.mExact && !BeginsJump(curve, key))
+        const KTime time = mTimes[place];
+        int key = curve.Locate(time).mKey;
+        if (key + 1 < curve.KeyGetCount() && IsJump(time, curve.KeyGetTime(key + 1)))
+            ++key;
+        if (key < 0 || !IsJump(curve.KeyGetTime(key), time))
             return -1;
         while (place > 1 && BeginsJump(curve, key - 1))
             --key;
@@ -117,6 +121,7 @@ private:
     KgeQuaternion mRotations[4]; // at the key before the segment, at its ends and at the key behind it
     KTime mTimes[4];
     int mKeys[2]; // of the X channel, at the ends
+    bool mBesideJump[2];
     double mFraction;
 };
 
@@ -136,8 +141,10 @@ bool KRotationSegment::Find(const KFCurveNode& node, KTime time, int* last)
     mTimes[2] = x.KeyGetTime(mKeys[1]);
     if (mKeys[0] != mKeys[1] && BeginsJump(x, mKeys[0]))
         return false;
-    const bool hasBefore = mKeys[0] > 0 && !HasJumpAt(1);
-    const bool hasAfter = mKeys[1] + 1 < x.KeyGetCount() && !HasJumpAt(2);
+    mBesideJump[0] = HasJumpAt(1);
+    mBesideJump[1] = HasJumpAt(2);
+    const bool hasBefore = mKeys[0] > 0 && !mBesideJump[0];
+    const bool hasAfter = mKeys[1] + 1 < x.KeyGetCount() && !mBesideJump[1];
     mTimes[0] = hasBefore ? x.KeyGetTime(mKeys[0] - 1) : mTimes[1] * 2 - mTimes[2];
     mTimes[3] = hasAfter ? x.KeyGetTime(mKeys[1] + 1) : mTimes[2] * 2 - mTimes[1];
 
@@ -191,7 +198,9 @@ unsigned KRotationSegment::GetPoints(KgeQuaternion (&points)[4], bool applyClamp
 
 KgeQuaternion KRotationSegment::GetControlPoint(bool isStart, bool applyClamp) const
 {
-    const unsigned mode = mCurves[0]->KeyGetTangeantMode(mKeys[isStart ? 0 : 1]);
+    // A key that is not cubic has no mode: its bits mean another thing, and files don't hold them all.
+    const KFCurveKey key = mCurves[0]->KeyGet(mKeys[isStart ? 0 : 1]);
+    const unsigned mode = key.IsCubic() ? key.GetTangeantMode() : 0;
     if (mode != eTangentTCB && !(mode & eTangentAuto))
         return GetUserPoint(isStart);
     const KgeQuaternion slope =
@@ -253,6 +262,11 @@ KgeQuaternion KRotationSegment::GetAutoSlope(bool isStart, bool applyClamp) cons
             autos[i] = ownKey >= 0 && ownKey < mCurves[i]->KeyGetCount() - 1
                            ? mCurves[i]->KeyGetLeftAuto(ownKey, applyClamp)
                            : autos[0];
+    }
+    // Beside a jump all parameters lead along the own segment: those that files tell as well as 0.
+    for (double& parameter : autos) {
+        if (mBesideJump[isStart ? 0 : 1] && std::abs(parameter) <= KFarSlopes::kFar)
+            parameter = 0;
     }
     autos[3] = (autos[0] + autos[1] + autos[2]) / 3;
     const KgeQuaternion other = GetOtherSlope(isStart), own = GetOwnSlope();
