@@ -105,6 +105,10 @@ TEST(CurveRecords, KeepAJumpOfTwoKeysAtOneTime)
     KMemoryFieldFile file(true, [&](KNyx& file) { curve.NyxStore(&file); });
     ASSERT_TRUE(copy.NyxRetrieve(&file));
     EXPECT_EQ(Values(copy), (KValues{0, 5, 10, 12}));
+
+    // A curve that begins with one waits at its first key, also before a save.
+    curve.KeyRemove(0);
+    EXPECT_EQ(curve.Evaluate(0), 5);
 }
 
 TEST(CurveRecords, TellTangentsBesideAJumpAsAllReadThem)
