@@ -133,6 +133,7 @@ TEST(CurveUtilities, ConversionAndResamplingKeepTheShape)
 
     KFCurve mixed;
     Fill(mixed, {0, 10, 60}).KeySetTangeantMode(0, eTangentUserBreak);
+    mixed.KeySetRightTangeantWeight(1, 0.9f, false);
     KFCurveUtils::ConvertCurve(mixed, target, eInterpolationCubic, eTangentUserBreak, At(0.5));
     EXPECT_LT(Distance(mixed, target, 0, 2), 1e-5);
 
