@@ -241,11 +241,12 @@ void KFCurveUtils::Resample(KFCurve& curve, KTime period, KTime start, KTime sto
     const int count = curve.KeyGetCount();
     if (start <= KTIME_MINUS_INFINITY)
         start = count > 0 ? curve.KeyGetTime(0) : 0;
-    if (stop == KTIME_PLUS_INFINITY)
+    const bool reachesEnd = stop == KTIME_PLUS_INFINITY; // whose value holds from there on
+    if (reachesEnd)
         stop = count > 0 ? curve.KeyGetTime(count - 1) : start;
     KFCurve samples;
-    if (Sample(samples, curve, curve, snapToPeriod ? SnapToPeriod(start, period) : start, stop, period, false,
-               [](KTime) { return KKeyKind(); }))
+    if (Sample(samples, curve, curve, snapToPeriod ? SnapToPeriod(start, period) : start, stop, period,
+               reachesEnd, [](KTime) { return KKeyKind(); }))
         curve.Replace(&samples, start, stop, true);
 }
 

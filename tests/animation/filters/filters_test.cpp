@@ -141,6 +141,8 @@ TEST(CurveUtilities, ConversionAndResamplingKeepTheShape)
     EXPECT_EQ(Times(target), (Numbers{0, 0.3, 0.6, 0.9, 1}));
     KFCurveUtils::Resample(source, At(0.5), At(1.05), At(2.7), true);
     EXPECT_EQ(Times(source), (Numbers{0, 1, 1.5, 2, 2.5, 3}));
+    KFCurveUtils::Resample(source, At(0.8));
+    EXPECT_EQ(Times(source), (Numbers{0, 0.8, 1.6, 2.4, 3}));
 }
 
 TEST(CurveUtilities, MergeKeepsWhatIsLeftOfCutSegments)
