@@ -142,6 +142,7 @@ void KFCurve::FreeFarTangent(int index, KSide side, float slope)
                     : KFCURVE_ComputeLeftAutoFromBezierForKey)(parameter, given, this, index);
     if (std::abs(parameter) <= KFarSlopes::kFar)
         return;
+    KFCurveModification modification(*this);
     const int holder = mKeys[index].IsCubic() ? index : index - 1;
     FixSlopes(*this, holder, eTangentUserBreak);
     if (holder == KeyGetCount() - 1)
@@ -150,11 +151,10 @@ void KFCurve::FreeFarTangent(int index, KSide side, float slope)
 
 void KFCurve::KeySetRightDerivative(int index, float slope)
 {
-    if (index >= KeyGetCount() - 1 || !mKeys[index].IsCubic())
-        return;
-    KFCurveModification modification(*this);
-    FreeFarTangent(index, eRight, slope);
-    PutWord(index, eRight, slope, false);
+    if (index < KeyGetCount() - 1 && mKeys[index].IsCubic()) {
+        FreeFarTangent(index, eRight, slope);
+        PutWord(index, eRight, slope, false);
+    }
 }
 
 void KFCurve::KeySetLeftDerivative(int index, float slope)
