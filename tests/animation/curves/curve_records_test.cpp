@@ -138,6 +138,16 @@ TEST(CurveRecords, TellTangentsBesideAJumpAsAllReadThem)
                                       "138558473999 20 L 138558474000 10 L");
 }
 
+TEST(CurveRecords, OlderKeysKeepTheirSlopesBehindTCBKeys)
+{
+    KFCurve curve, copy;
+    curve.KeySetTCB(0, KTime(), 0);
+    curve.KeySet(1, kSecond, 10, eInterpolationCubic, eTangentAuto | eTangentClamp);
+    KMemoryFieldFile file(true, [&](KNyx& file) { curve.NyxStore(&file, false, false, true); });
+    ASSERT_TRUE(copy.NyxRetrieve(&file));
+    EXPECT_NEAR(copy.Evaluate(kSecond * 3 / 4), curve.Evaluate(kSecond * 3 / 4), 1e-4);
+}
+
 TEST(CurveRecords, TellTangentsByLetters)
 {
     struct
