@@ -62,7 +62,9 @@ private:
     KgeQuaternion GetControlPoint(bool isStart, bool applyClamp) const;
     KgeQuaternion GetUserPoint(bool isStart) const;
     KgeQuaternion GetTCBSlope(bool isStart) const;
-    KgeQuaternion GetAutoSlope(bool isStart, bool applyClamp) const;
+    /// False where an angle's slope lies far from those around its key: between quaternions, its parameter
+    /// would mean a wild turn.
+    bool GetAutoSlope(bool isStart, bool applyClamp, KgeQuaternion& slope) const;
 
     /// A channel's key at one of the four times; -1 where it has none. The keys of a jump may lie a tick
     /// apart, and those of other channels at either of them. The way arrives at the first key of a jump and
@@ -201,10 +203,11 @@ KgeQuaternion KRotationSegment::GetControlPoint(bool isStart, bool applyClamp) c
     // A key that is not cubic has no mode: its bits mean another thing, and files don't hold them all.
     const KFCurveKey key = mCurves[0]->KeyGet(mKeys[isStart ? 0 : 1]);
     const unsigned mode = key.IsCubic() ? key.GetTangeantMode() : 0;
-    if (mode != eTangentTCB && !(mode & eTangentAuto))
+    KgeQuaternion slope;
+    if (mode == eTangentTCB)
+        slope = GetTCBSlope(isStart);
+    else if (!(mode & eTangentAuto) || !GetAutoSlope(isStart, applyClamp, slope))
         return GetUserPoint(isStart);
-    const KgeQuaternion slope =
-        mode == eTangentTCB ? GetTCBSlope(isStart) : GetAutoSlope(isStart, applyClamp);
     const double seconds = GetSecondsBetween(mTimes[1], mTimes[2]);
     KgeQuaternion point;
     for (int i = 0; i < 4; ++i)
@@ -248,7 +251,7 @@ KgeQuaternion KRotationSegment::GetTCBSlope(bool isStart) const
     return slope;
 }
 
-KgeQuaternion KRotationSegment::GetAutoSlope(bool isStart, bool applyClamp) const
+bool KRotationSegment::GetAutoSlope(bool isStart, bool applyClamp, KgeQuaternion& slope) const
 {
     const KFCurve& x = *mCurves[0];
     const int key = mKeys[isStart ? 0 : 1];
@@ -263,21 +266,20 @@ KgeQuaternion KRotationSegment::GetAutoSlope(bool isStart, bool applyClamp) cons
                            ? mCurves[i]->KeyGetLeftAuto(ownKey, applyClamp)
                            : autos[0];
     }
+    if (std::ranges::any_of(autos, [](double parameter) { return std::abs(parameter) > KFarSlopes::kFar; }))
+        return false;
     // Beside a jump all parameters lead along the own segment: those that files tell as well as 0.
-    for (double& parameter : autos) {
-        if (mBesideJump[isStart ? 0 : 1] && std::abs(parameter) <= KFarSlopes::kFar)
-            parameter = 0;
-    }
+    if (mBesideJump[isStart ? 0 : 1])
+        std::ranges::fill(autos, 0);
     autos[3] = (autos[0] + autos[1] + autos[2]) / 3;
     const KgeQuaternion other = GetOtherSlope(isStart), own = GetOwnSlope();
-    KgeQuaternion slope;
     for (int i = 0; i < 4; ++i) {
         if (isStart)
             KFCURVE_ComputeRightBezierFromAuto(slope[i], autos[i], other[i], own[i]);
         else
             KFCURVE_ComputeLeftBezierFromAuto(slope[i], autos[i], own[i], other[i]);
     }
-    return slope;
+    return true;
 }
 
 } // namespace

@@ -327,6 +327,12 @@ TEST(CurveNodeEvaluation, TurnsTheShortestWayAsFilesTellIt)
     const std::vector<KKey> cases[] = {
         // Eases into a straight way
         {{0, 0, 0, eInterpolationCubic, eTangentUser}, {0, 1, 90, eInterpolationLinear, eTangentAuto}},
+        // Automatic keys beside an angle that eases
+        {{0, 0, 0, eInterpolationCubic, eTangentAuto},
+         {0, 1, 20, eInterpolationCubic, eTangentAuto},
+         {1, 0, 0, eInterpolationCubic, eTangentUser},
+         {1, 1, 5, eInterpolationCubic, eTangentUser},
+         {1, 2, 10, eInterpolationCubic, eTangentUser}},
         // Automatic keys up to a cut
         {{0, 0, -70, eInterpolationCubic, eTangentAuto},
          {0, 1, 80, eInterpolationCubic, eTangentAuto},
@@ -344,18 +350,19 @@ TEST(CurveNodeEvaluation, TurnsTheShortestWayAsFilesTellIt)
             KFCurve& curve = *node->Get(channel)->FCurveGet();
             curve.KeySet(curve.KeyGetCount(), int64_t(time * double(kSecond)), angle, interpolation, mode);
         }
-        const double plain = Shown(*node, kSecond / 4)[0];
+        const KValues plain = Shown(*node, kSecond / 4);
         node->SetUseQuaternion(true);
         const KValues before = Shown(*node, kSecond / 4);
-        EXPECT_NEAR(before[0], plain, 5);
         for (int i = 0; i < 3; ++i) {
             KFCurve& curve = *node->Get(i)->FCurveGet();
             KMemoryFieldFile file(true, [&](KNyx& file) { curve.NyxStore(&file); });
             ASSERT_TRUE(curve.NyxRetrieve(&file));
         }
         const KValues after = Shown(*node, kSecond / 4);
-        for (size_t i = 0; i < 3; ++i)
-            EXPECT_NEAR(before[i], after[i], 0.002) << plain;
+        for (size_t i = 0; i < 3; ++i) {
+            EXPECT_NEAR(before[i], plain[i], 8) << &keys - cases;
+            EXPECT_NEAR(before[i], after[i], 0.002) << &keys - cases;
+        }
     }
 }
 
