@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/animation/curve_nodes/curve_node_walk.h"
 #include "nyxfilesdk/animation/curves/curve_tangents.h"
+#include "nyxfilesdk/animation/curves/far_slopes.h"
 #include "nyxfilesdk/animation/curves/segment_slopes.h"
 #include "nyxfilesdk/math/rotation_order.h"
 
@@ -61,16 +62,21 @@ private:
     KgeQuaternion GetControlPoint(bool isStart, bool applyClamp) const;
     KgeQuaternion GetUserPoint(bool isStart) const;
     KgeQuaternion GetTCBSlope(bool isStart) const;
-    KgeQuaternion GetAutoSlope(bool isStart, bool applyClamp) const;
+    /// False where an angle's slope lies far from those around its key: between quaternions, its parameter
+    /// would mean a wild turn.
+    bool GetAutoSlope(bool isStart, bool applyClamp, KgeQuaternion& slope) const;
 
-    /// A channel's key at one of the four times; -1 where it has none. The way arrives at the first key of a
-    /// jump and goes on from the last.
+    /// A channel's key at one of the four times; -1 where it has none. The keys of a jump may lie a tick
+    /// apart, and those of other channels at either of them. The way arrives at the first key of a jump and
+    /// goes on from the last.
     int FindKeyAt(int channel, int place) const
     {
         const KFCurve& curve = *mCurves[channel];
-        const KFCurvePosition position = curve.Locate(mTimes[place]);
-        int key = position.mKey;
-        if (!position.mExact && !BeginsJump(curve, key))
+        const KTime time = mTimes[place];
+        int key = curve.Locate(time).mKey;
+        if (key + 1 < curve.KeyGetCount() && IsJump(time, curve.KeyGetTime(key + 1)))
+            ++key;
+        if (key < 0 || !IsJump(curve.KeyGetTime(key), time))
             return -1;
         while (place > 1 && BeginsJump(curve, key - 1))
             --key;
@@ -117,6 +123,7 @@ private:
     KgeQuaternion mRotations[4]; // at the key before the segment, at its ends and at the key behind it
     KTime mTimes[4];
     int mKeys[2]; // of the X channel, at the ends
+    bool mBesideJump[2];
     double mFraction;
 };
 
@@ -136,8 +143,10 @@ bool KRotationSegment::Find(const KFCurveNode& node, KTime time, int* last)
     mTimes[2] = x.KeyGetTime(mKeys[1]);
     if (mKeys[0] != mKeys[1] && BeginsJump(x, mKeys[0]))
         return false;
-    const bool hasBefore = mKeys[0] > 0 && !HasJumpAt(1);
-    const bool hasAfter = mKeys[1] + 1 < x.KeyGetCount() && !HasJumpAt(2);
+    mBesideJump[0] = HasJumpAt(1);
+    mBesideJump[1] = HasJumpAt(2);
+    const bool hasBefore = mKeys[0] > 0 && !mBesideJump[0];
+    const bool hasAfter = mKeys[1] + 1 < x.KeyGetCount() && !mBesideJump[1];
     mTimes[0] = hasBefore ? x.KeyGetTime(mKeys[0] - 1) : mTimes[1] * 2 - mTimes[2];
     mTimes[3] = hasAfter ? x.KeyGetTime(mKeys[1] + 1) : mTimes[2] * 2 - mTimes[1];
 
@@ -191,11 +200,14 @@ unsigned KRotationSegment::GetPoints(KgeQuaternion (&points)[4], bool applyClamp
 
 KgeQuaternion KRotationSegment::GetControlPoint(bool isStart, bool applyClamp) const
 {
-    const unsigned mode = mCurves[0]->KeyGetTangeantMode(mKeys[isStart ? 0 : 1]);
-    if (mode != eTangentTCB && !(mode & eTangentAuto))
+    // A key that is not cubic has no mode: its bits mean another thing, and files don't hold them all.
+    const KFCurveKey key = mCurves[0]->KeyGet(mKeys[isStart ? 0 : 1]);
+    const unsigned mode = key.IsCubic() ? key.GetTangeantMode() : 0;
+    KgeQuaternion slope;
+    if (mode == eTangentTCB)
+        slope = GetTCBSlope(isStart);
+    else if (!(mode & eTangentAuto) || !GetAutoSlope(isStart, applyClamp, slope))
         return GetUserPoint(isStart);
-    const KgeQuaternion slope =
-        mode == eTangentTCB ? GetTCBSlope(isStart) : GetAutoSlope(isStart, applyClamp);
     const double seconds = GetSecondsBetween(mTimes[1], mTimes[2]);
     KgeQuaternion point;
     for (int i = 0; i < 4; ++i)
@@ -239,7 +251,7 @@ KgeQuaternion KRotationSegment::GetTCBSlope(bool isStart) const
     return slope;
 }
 
-KgeQuaternion KRotationSegment::GetAutoSlope(bool isStart, bool applyClamp) const
+bool KRotationSegment::GetAutoSlope(bool isStart, bool applyClamp, KgeQuaternion& slope) const
 {
     const KFCurve& x = *mCurves[0];
     const int key = mKeys[isStart ? 0 : 1];
@@ -254,16 +266,20 @@ KgeQuaternion KRotationSegment::GetAutoSlope(bool isStart, bool applyClamp) cons
                            ? mCurves[i]->KeyGetLeftAuto(ownKey, applyClamp)
                            : autos[0];
     }
+    if (std::ranges::any_of(autos, [](double parameter) { return std::abs(parameter) > KFarSlopes::kFar; }))
+        return false;
+    // Beside a jump all parameters lead along the own segment: those that files tell as well as 0.
+    if (mBesideJump[isStart ? 0 : 1])
+        std::ranges::fill(autos, 0);
     autos[3] = (autos[0] + autos[1] + autos[2]) / 3;
     const KgeQuaternion other = GetOtherSlope(isStart), own = GetOwnSlope();
-    KgeQuaternion slope;
     for (int i = 0; i < 4; ++i) {
         if (isStart)
             KFCURVE_ComputeRightBezierFromAuto(slope[i], autos[i], other[i], own[i]);
         else
             KFCURVE_ComputeLeftBezierFromAuto(slope[i], autos[i], own[i], other[i]);
     }
-    return slope;
+    return true;
 }
 
 } // namespace

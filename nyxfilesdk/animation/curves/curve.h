@@ -235,6 +235,7 @@ public:
 
     float KeyGetLeftDerivative(int index) const;
     float KeyGetRightDerivative(int index) const;
+    // An automatic key whose slope would lie far from the segments around it becomes a user key.
     /// Also sets the right side of a user key whose tangents are not broken.
     void KeySetLeftDerivative(int index, float slope);
     void KeySetRightDerivative(int index, float slope);
@@ -420,6 +421,7 @@ private:
     bool IsLeftWordAuto(int index) const;
     void ScaleSlope(int index, KSide side, float factor);
     void PutWord(int index, KSide side, float value, bool isAuto);
+    void FreeFarTangent(int index, KSide side, float slope);
     void PutTangent(int index, KSide side, const KFCurveTangeantInfo& info, bool forceDerivative = false);
     KTangents GetTangents(int index) const;
     void ContinueTangent(int index, KSide side, const KFCurveTangeantInfo& info);

@@ -208,8 +208,12 @@ float KFCurve::Evaluate(KTime time, int* last) const
                             : KeyGetValue(end) + KeyGetLeftDerivative(end) * seconds);
     }
 
+    // Where the curve begins with a jump, the first of its keys holds before it.
+    const KTime folded = FoldTime(time);
+    if (before && folded == KeyGetTime(0))
+        return KeyGetValue(0);
     // Keys that are out of order for a while may hide the time.
-    KFCurvePosition position = Locate(FoldTime(time), last);
+    KFCurvePosition position = Locate(folded, last);
     if (position.mExact || position.mKey < 0 || position.mKey == end)
         return KeyGetValue(std::max(position.mKey, 0));
     return EvaluateSegment(position.mKey, position.mFraction);

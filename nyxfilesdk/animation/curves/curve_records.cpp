@@ -129,22 +129,37 @@ void WriteOlderKey(KNyx& file, const KFCurve& curve, int index, const KFCurveKey
     }
 }
 
-/// Other readers let automatic tangents turn towards a jump too, whose way is steep without end. Parameters
-/// that lead along the key's own segment alone mean the same to all, and far ones become slopes. So do
-/// TCB tangents, with all up to there: these have no room for the slope of the next key.
-void SettleJumps(KFCurve& curve)
+/// A TCB key has no room for the slope that the next key has on its left: with all up to there, it becomes a
+/// user key.
+void FreeTCBs(KFCurve& curve, int last)
 {
     const auto isTCB = [&](int key) { return key >= 0 && curve.KeyGet(key).IsTCB(); };
+    int first = last;
+    while (isTCB(first - 1))
+        --first;
+    for (; first <= last; ++first) {
+        if (isTCB(first))
+            FixSlopes(curve, first, eTangentUserBreak);
+    }
+}
+
+/// Whether a key becomes a user key in the older version, but not the TCB key before it.
+bool LosesLeftSlope(const KFCurve& curve, int index)
+{
+    return index > 0 && curve.KeyGet(index - 1).IsTCB() && curve.KeyGet(index).IsAuto() &&
+           BecomesUser(curve, index);
+}
+
+/// Other readers let automatic tangents turn towards a jump too, whose way is steep without end. Parameters
+/// that lead along the key's own segment alone mean the same to all, and far ones become slopes. So do
+/// TCB tangents.
+void SettleJumps(KFCurve& curve)
+{
     for (int key = 0; key + 1 < curve.KeyGetCount(); ++key) {
         if (!IsJump(curve.KeyGetTime(key), curve.KeyGetTime(key + 1)))
             continue;
-        int first = key;
-        while (isTCB(first - 1))
-            --first;
-        for (; first <= key + 1; ++first) {
-            if (isTCB(first))
-                FixSlopes(curve, first, eTangentUserBreak);
-        }
+        FreeTCBs(curve, key);
+        FreeTCBs(curve, key + 1);
         for (const bool isLeft : {true, false}) {
             const int side = isLeft ? key : key + 1;
             if (!KFarSlopes::IsAuto(curve, side, isLeft))
@@ -410,10 +425,14 @@ bool KFCurve::NyxStore(KNyx* file, bool onlyDefaults, bool withColor, bool older
         file->FieldWriteBegin("Key");
         KFCurve settled;
         for (int i = 0; i + 1 < count && settled.KeyGetCount() == 0; ++i) {
-            if (IsJump(KeyGetTime(i), KeyGetTime(i + 1)))
+            if (IsJump(KeyGetTime(i), KeyGetTime(i + 1)) || (olderKeyVersion && LosesLeftSlope(*this, i + 1)))
                 settled.CopyFrom(*this);
         }
         SettleJumps(settled);
+        for (int i = 1; olderKeyVersion && i < settled.KeyGetCount(); ++i) {
+            if (LosesLeftSlope(settled, i))
+                FreeTCBs(settled, i);
+        }
         for (int i = 0; i < count; ++i)
             WriteKey(*file, settled.KeyGetCount() == count ? settled : *this, i, olderKeyVersion);
         file->FieldWriteEnd();

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/animation/curves/curve.h"
 #include "nyxfilesdk/animation/curves/curve_settings.h"
 #include "nyxfilesdk/animation/curves/curve_tangents.h"
+#include "nyxfilesdk/animation/curves/far_slopes.h"
 #include "nyxfilesdk/animation/curves/segment_slopes.h"
 
 #include <algorithm>
@@ -129,10 +130,31 @@ void KFCurve::PutWord(int index, KSide side, float value, bool isAuto)
     KeyChanged(eEventEditOther, index - side);
 }
 
+/// An automatic tangent can't keep a slope far from the segments around its key: their next change would turn
+/// it away. So the key becomes the user's. At the end of the curve, what comes next goes on with the same
+/// slope.
+void KFCurve::FreeFarTangent(int index, KSide side, float slope)
+{
+    if (!KFarSlopes::IsAuto(*this, index, side == eLeft) || (side == eLeft && mKeys[index - 1].IsTCB()))
+        return;
+    double parameter, given = slope;
+    (side == eRight ? KFCURVE_ComputeRightAutoFromBezierForKey
+                    : KFCURVE_ComputeLeftAutoFromBezierForKey)(parameter, given, this, index);
+    if (std::abs(parameter) <= KFarSlopes::kFar)
+        return;
+    KFCurveModification modification(*this);
+    const int holder = mKeys[index].IsCubic() ? index : index - 1;
+    FixSlopes(*this, holder, eTangentUserBreak);
+    if (holder == KeyGetCount() - 1)
+        KeySetDataFloat(holder, eDataRightSlope, slope);
+}
+
 void KFCurve::KeySetRightDerivative(int index, float slope)
 {
-    if (index < KeyGetCount() - 1 && mKeys[index].IsCubic())
+    if (index < KeyGetCount() - 1 && mKeys[index].IsCubic()) {
+        FreeFarTangent(index, eRight, slope);
         PutWord(index, eRight, slope, false);
+    }
 }
 
 void KFCurve::KeySetLeftDerivative(int index, float slope)
@@ -140,6 +162,8 @@ void KFCurve::KeySetLeftDerivative(int index, float slope)
     if (index < 1 || index > KeyGetCount())
         return;
     KFCurveModification modification(*this);
+    if (index < KeyGetCount())
+        FreeFarTangent(index, eLeft, slope);
     PutWord(index, eLeft, slope, false);
     if (index < KeyGetCount() && mKeys[index].IsUser() && !KeyGetBreak(index))
         KeySetRightDerivative(index, slope);
@@ -475,8 +499,8 @@ void KFCurve::ChangeTangents(bool selectedOnly, Test test, Change change)
             KeySetTangeantVisibility(i + 1, 0);
     }
     for (int i = 0; i < count; ++i) {
-        if (slopes[i].mChanged)
-            KeySetRightDerivative(i, slopes[i].mRight);
+        if (slopes[i].mChanged && i + 1 < count && mKeys[i].IsCubic())
+            PutWord(i, eRight, slopes[i].mRight, false);
         if (i > 0 && (slopes[i].mChanged || slopes[i - 1].mChanged))
             PutWord(i, eLeft, slopes[i].mLeft, false);
     }

@@ -184,17 +184,20 @@ KFCurve& KFCurveUtils::ConvertCurve(const KFCurve& source, KFCurve& target, unsi
         const bool isAlike = key.GetInterpolation() == interpolation;
         const KSampleTimes times(key.GetTime(), source.KeyGetTime(std::min(i + 1, last)), period,
                                  KSampleTimes::eAtStop);
-        if (isAlike && (!key.IsCubic() || key.GetTangeantMode() == tangentMode)) {
+        const bool isSame = !key.IsCubic() || key.GetTangeantMode() == tangentMode;
+        if (isAlike && (isSame || CanHoldSlopes(tangentMode, key))) {
             const int index = result.KeyAppend(key.GetTime(), &source, i);
             if (index < 0)
                 return target;
+            if (!isSame) {
+                result.KeySetTangeantMode(index, tangentMode);
+                result.KeySetDataFloat(index, eDataRightSlope,
+                                       i < last ? source.KeyGetRightDerivative(i) : 0);
+                result.KeySetDataFloat(index, eDataNextLeftSlope, 0);
+            }
             // The next key may have held another number than a slope there.
-            if (key.IsUser() && i < last)
+            if (result.KeyGet(index).IsUser() && i < last)
                 result.KeySetDataFloat(index, eDataNextLeftSlope, source.KeyGetLeftDerivative(i + 1));
-        } else if (isAlike && CanHoldSlopes(tangentMode, key)) {
-            result.KeySet(result.KeyGetCount(), key.GetTime(), key.GetValue(), interpolation, tangentMode,
-                          i < last ? source.KeyGetRightDerivative(i) : 0,
-                          i < last ? source.KeyGetLeftDerivative(i + 1) : 0);
         } else {
             if (!times.Reserve(result))
                 return target;
@@ -238,11 +241,12 @@ void KFCurveUtils::Resample(KFCurve& curve, KTime period, KTime start, KTime sto
     const int count = curve.KeyGetCount();
     if (start <= KTIME_MINUS_INFINITY)
         start = count > 0 ? curve.KeyGetTime(0) : 0;
-    if (stop == KTIME_PLUS_INFINITY)
+    const bool reachesEnd = stop == KTIME_PLUS_INFINITY; // whose value holds from there on
+    if (reachesEnd)
         stop = count > 0 ? curve.KeyGetTime(count - 1) : start;
     KFCurve samples;
-    if (Sample(samples, curve, curve, snapToPeriod ? SnapToPeriod(start, period) : start, stop, period, false,
-               [](KTime) { return KKeyKind(); }))
+    if (Sample(samples, curve, curve, snapToPeriod ? SnapToPeriod(start, period) : start, stop, period,
+               reachesEnd, [](KTime) { return KKeyKind(); }))
         curve.Replace(&samples, start, stop, true);
 }
 

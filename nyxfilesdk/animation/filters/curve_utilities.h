@@ -44,7 +44,7 @@ public:
     /// Each sample is of the kind of the segment that it lies in.
     static void Resample(const KFCurve& source, KFCurve& target, const KTime& start, const KTime& stop,
                          const KTime& period, bool includeStop = false);
-    /// The samples take the place of the span's keys.
+    /// The samples take the place of the span's keys. The end of the curve stays where it was.
     static void Resample(KFCurve& curve, KTime period, KTime start = KTIME_MINUS_INFINITY,
                          KTime stop = KTIME_PLUS_INFINITY, bool snapToPeriod = false);
 

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/animation/curves/segment_slopes.h"
 
+#include <algorithm>
 #include <optional>
 
 namespace nyxsdk_cm_infra
@@ -28,6 +29,14 @@ void AppendKey(KFCurve& curve, const KFCurve& model, KTime time, double value, d
         curve.KeySetRightDerivative(index - 1, float(slope));
         curve.KeySetLeftDerivative(index, float(slope));
     }
+}
+
+/// Whether the curve glides or stands on a way, and does not step, from the time on.
+bool Glides(const KFCurve& curve, KTime time)
+{
+    const int key = curve.Locate(time).mKey;
+    return key >= 0 && key + 1 < curve.KeyGetCount() &&
+           curve.KeyGetInterpolation(key) != eInterpolationConstant;
 }
 
 } // namespace
@@ -66,11 +75,16 @@ bool KTransformSampler::Sample(const KSampleTimes& times,
         if (std::isfinite(KgeVectorLength2(closest.mR)))
             reference = closest.mR;
         const double seconds = last ? GetSecondsBetween(*last, time) : 1;
+        // A stepped channel glides as soon as it follows another one. Further times keep its own steps.
+        const auto gliding = std::ranges::find_if(
+            mCurves, [&](const KFCurve* curve) { return !furtherTimes.empty() && Glides(*curve, time); });
         for (int i = 0; i < 9; ++i) {
             if (!last || !IsJump(*last, time))
                 slopes[i] = (closest[i] - previous[i]) / seconds;
             if (mIsChosen[i / 3])
-                AppendKey(results[i], *mCurves[i], time, mIsContinuous ? closest[i] : values[i], slopes[i]);
+                AppendKey(results[i],
+                          gliding == mCurves.end() || Glides(*mCurves[i], time) ? *mCurves[i] : **gliding,
+                          time, mIsContinuous ? closest[i] : values[i], slopes[i]);
         }
         previous = closest;
         last = time;

@@ -315,6 +315,57 @@ TEST(CurveNodeEvaluation, TurnsTheShortestWayUpToAJump)
     }
 }
 
+TEST(CurveNodeEvaluation, TurnsTheShortestWayAsFilesTellIt)
+{
+    struct KKey
+    {
+        int channel;
+        double time;
+        float angle;
+        unsigned interpolation, mode;
+    };
+    const std::vector<KKey> cases[] = {
+        // Eases into a straight way
+        {{0, 0, 0, eInterpolationCubic, eTangentUser}, {0, 1, 90, eInterpolationLinear, eTangentAuto}},
+        // Automatic keys beside an angle that eases
+        {{0, 0, 0, eInterpolationCubic, eTangentAuto},
+         {0, 1, 20, eInterpolationCubic, eTangentAuto},
+         {1, 0, 0, eInterpolationCubic, eTangentUser},
+         {1, 1, 5, eInterpolationCubic, eTangentUser},
+         {1, 2, 10, eInterpolationCubic, eTangentUser}},
+        // Automatic keys up to a cut
+        {{0, 0, -70, eInterpolationCubic, eTangentAuto},
+         {0, 1, 80, eInterpolationCubic, eTangentAuto},
+         {0, 1, 0, eInterpolationLinear, 0}},
+        // A cut of X where Z has one key
+        {{0, 0, -60, eInterpolationCubic, eTangentUser},
+         {0, 1, 50, eInterpolationCubic, eTangentAuto},
+         {0, 1, 0, eInterpolationLinear, 0},
+         {2, 0.75, 30, eInterpolationCubic, eTangentUser},
+         {2, 1, -26, eInterpolationLinear, 0}},
+    };
+    for (const std::vector<KKey>& keys : cases) {
+        KNode node = Make(KDataTypeLclRotation::DataType);
+        for (const auto& [channel, time, angle, interpolation, mode] : keys) {
+            KFCurve& curve = *node->Get(channel)->FCurveGet();
+            curve.KeySet(curve.KeyGetCount(), int64_t(time * double(kSecond)), angle, interpolation, mode);
+        }
+        const KValues plain = Shown(*node, kSecond / 4);
+        node->SetUseQuaternion(true);
+        const KValues before = Shown(*node, kSecond / 4);
+        for (int i = 0; i < 3; ++i) {
+            KFCurve& curve = *node->Get(i)->FCurveGet();
+            KMemoryFieldFile file(true, [&](KNyx& file) { curve.NyxStore(&file); });
+            ASSERT_TRUE(curve.NyxRetrieve(&file));
+        }
+        const KValues after = Shown(*node, kSecond / 4);
+        for (size_t i = 0; i < 3; ++i) {
+            EXPECT_NEAR(before[i], plain[i], 8) << &keys - cases;
+            EXPECT_NEAR(before[i], after[i], 0.002) << &keys - cases;
+        }
+    }
+}
+
 TEST(CurveNodeEvaluation, HoldsAPoseInEveryRotationOrder)
 {
     for (int order = 0; order < 12; order += 2) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <functional>
 #include <vector>
 
 using namespace nyxsdk_cm_infra;
@@ -81,6 +82,33 @@ TEST(CurveEditing, ASmoothLastKeyStaysSmoothWhenOthersComeBehindIt)
         ASSERT_LT(index, curve.KeyGetCount() - 1);
         EXPECT_EQ(curve.KeyGetLeftDerivative(index), 102);
         EXPECT_EQ(curve.KeyGetRightDerivative(index), 102);
+    }
+}
+
+TEST(CurveEditing, EasedWaysStayEasedWhenKeysComeBesideThem)
+{
+    const auto addKey = [](KFCurve& curve, KTime time, float value) {
+        KFCurveKey key;
+        key.Set(time, value);
+        curve.KeyAdd(time, key);
+    };
+    const std::function<void(KFCurve&)> edits[] = {
+        [](KFCurve& curve) { curve.KeySet(2, 2 * kSecond, 100); },
+        [](KFCurve& curve) { curve.KeySetValue(curve.KeyAdd(2 * kSecond), 50); },
+        [&](KFCurve& curve) { addKey(curve, -kSecond, 0); },
+        [&](KFCurve& curve) { addKey(curve, kSecond / 2, 50); },
+        [](KFCurve& curve) { curve.KeySetValue(1, 1); },
+    };
+    for (const auto& edit : edits) {
+        KFCurve curve; // its keys are automatic
+        curve.KeySet(0, KTime(), 0);
+        curve.KeySet(1, kSecond, 100);
+        curve.KeySetRightDerivative(0, 0);
+        curve.KeySetLeftDerivative(1, 0);
+        edit(curve);
+        EXPECT_NEAR(curve.KeyGetRightDerivative(curve.Locate(0).mKey), 0, 1e-3) << &edit - edits;
+        EXPECT_NEAR(curve.EvaluateLeftDerivative(kSecond), 0, 1e-3) << &edit - edits;
+        EXPECT_NEAR(curve.EvaluateRightDerivative(kSecond), 0, 1e-3) << &edit - edits;
     }
 }
 

@@ -105,6 +105,10 @@ TEST(CurveRecords, KeepAJumpOfTwoKeysAtOneTime)
     KMemoryFieldFile file(true, [&](KNyx& file) { curve.NyxStore(&file); });
     ASSERT_TRUE(copy.NyxRetrieve(&file));
     EXPECT_EQ(Values(copy), (KValues{0, 5, 10, 12}));
+
+    // A curve that begins with one waits at its first key, also before a save.
+    curve.KeyRemove(0);
+    EXPECT_EQ(curve.Evaluate(0), 5);
 }
 
 TEST(CurveRecords, TellTangentsBesideAJumpAsAllReadThem)
@@ -132,6 +136,16 @@ TEST(CurveRecords, TellTangentsBesideAJumpAsAllReadThem)
         tcb.KeySet(tcb.KeyGetCount(), 3 * kSecond, float(value), eInterpolationLinear);
     EXPECT_EQ(GetKeyText(tcb, false), "0 0 U b 5 5 n 46186158000 5 U b 5 7.5 n 92372316000 10 U b 7.5 0 n "
                                       "138558473999 20 L 138558474000 10 L");
+}
+
+TEST(CurveRecords, OlderKeysKeepTheirSlopesBehindTCBKeys)
+{
+    KFCurve curve, copy;
+    curve.KeySetTCB(0, KTime(), 0);
+    curve.KeySet(1, kSecond, 10, eInterpolationCubic, eTangentAuto | eTangentClamp);
+    KMemoryFieldFile file(true, [&](KNyx& file) { curve.NyxStore(&file, false, false, true); });
+    ASSERT_TRUE(copy.NyxRetrieve(&file));
+    EXPECT_NEAR(copy.Evaluate(kSecond * 3 / 4), curve.Evaluate(kSecond * 3 / 4), 1e-4);
 }
 
 TEST(CurveRecords, TellTangentsByLetters)

@@ -133,6 +133,7 @@ TEST(CurveUtilities, ConversionAndResamplingKeepTheShape)
 
     KFCurve mixed;
     Fill(mixed, {0, 10, 60}).KeySetTangeantMode(0, eTangentUserBreak);
+    mixed.KeySetRightTangeantWeight(1, 0.9f, false);
     KFCurveUtils::ConvertCurve(mixed, target, eInterpolationCubic, eTangentUserBreak, At(0.5));
     EXPECT_LT(Distance(mixed, target, 0, 2), 1e-5);
 
@@ -140,6 +141,8 @@ TEST(CurveUtilities, ConversionAndResamplingKeepTheShape)
     EXPECT_EQ(Times(target), (Numbers{0, 0.3, 0.6, 0.9, 1}));
     KFCurveUtils::Resample(source, At(0.5), At(1.05), At(2.7), true);
     EXPECT_EQ(Times(source), (Numbers{0, 1, 1.5, 2, 2.5, 3}));
+    KFCurveUtils::Resample(source, At(0.8));
+    EXPECT_EQ(Times(source), (Numbers{0, 0.8, 1.6, 2.4, 3}));
 }
 
 TEST(CurveUtilities, MergeKeepsWhatIsLeftOfCutSegments)

@@ -208,12 +208,14 @@ TEST_F(PivotConversion, ResetKeepsJumpsAndSteps)
         for (auto [at, angle] :
              {std::pair(KTime(), 0.f), {jump - gap, 20.f}, {jump, 60.f}, {20 * kFrame, 90.f}})
             curve.KeySet(curve.KeyGetCount(), at, angle, interpolation, mode);
+        // A stepped channel glides once it follows the rotation.
+        GetCurve(mNodes[0]->LclTranslation, take, 0).KeySet(0, KTime(), 5, eInterpolationConstant);
     }
     const std::vector<KNyxVector4> before = getPoints();
     mNodes[0]->ResetPivotSetAndConvertAnimation(30, true, true);
     const std::vector<KNyxVector4> after = getPoints();
     for (size_t i = 0; i < before.size(); ++i)
-        EXPECT_LT(after[i].Distance(before[i]), 0.05) << cases[i / times.size()].take << i % times.size();
+        EXPECT_LT(after[i].Distance(before[i]), 0.01) << cases[i / times.size()].take << i % times.size();
 }
 
 TEST_F(PivotConversion, ResetAroundTheRotationPivots)
