@@ -91,7 +91,8 @@ public:
     void RevertShapeNamesToV6Format(const KString& takeName, int shapeIndex);
     void ClearTemporaryShapeNames();
 
-    // ---- Pivot: a transform that still has to be applied to the points; the identity at first
+    // ---- Pivot: a transform that still has to be applied to the points; the identity at first. Native files
+    // hold the points with it. Apply one that mirrors a mesh before: only that turns the polygons over.
 
     KNyxXMatrix& GetPivot(KNyxXMatrix& pivot) const;
     void SetPivot(const KNyxXMatrix& pivot);

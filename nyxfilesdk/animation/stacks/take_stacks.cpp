@@ -296,7 +296,7 @@ KFCurveNode* CreateChannel(KNyxProperty& property, const char* takeName)
     return property.CreateKFCurveNode(takeName);
 }
 
-/// The names of the takes of the stacks, in their order.
+/// The names of the takes of the stacks, in their order. One without a name comes behind those that have one.
 std::vector<KString> NameTakes(const std::vector<KNyxAnimStack*>& stacks, const KString& unnamed)
 {
     auto getName = [&](const KNyxAnimStack* stack) {
@@ -306,15 +306,18 @@ std::vector<KString> NameTakes(const std::vector<KNyxAnimStack*>& stacks, const 
     std::unordered_map<KString, int> numbers = {{KString(kDefaultTake), 1}};
     for (const KNyxAnimStack* stack : stacks)
         numbers.try_emplace(getName(stack), 0);
-    std::vector<KString> names;
-    for (const KNyxAnimStack* stack : stacks) {
-        KString name = getName(stack);
-        for (int& number = numbers[name]; ++number > 1;) {
-            name = getName(stack) + " " + number;
-            if (numbers.try_emplace(name, 1).second)
-                break;
+    std::vector<KString> names(stacks.size());
+    for (const bool isNamed : {true, false}) {
+        for (size_t i = 0; i < stacks.size(); ++i) {
+            if (bool(*stacks[i]->GetName()) != isNamed)
+                continue;
+            names[i] = getName(stacks[i]);
+            for (int& number = numbers[names[i]]; ++number > 1;) {
+                names[i] = getName(stacks[i]) + " " + number;
+                if (numbers.try_emplace(names[i], 1).second)
+                    break;
+            }
         }
-        names.push_back(name);
     }
     return names;
 }
@@ -707,6 +710,8 @@ void KStackTakes::AddStacks()
     }
     for (size_t i = 0; i < stacks.size(); ++i) {
         KTake take{names[i], keys[names[i]]};
+        if (take.mName != stacks[i]->GetName())
+            mNewNames.emplace_back(stacks[i], take.mName);
         if (KNyxNode* root = mScene.GetRootNode(); root && !root->FindTakeNode(take.mName))
             Edit(*root, take.mName);
         if (!AddLayers(take, *stacks[i]))

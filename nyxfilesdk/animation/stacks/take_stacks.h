@@ -109,6 +109,9 @@ public:
     /// The stacks with keys that no take holds: in a further layer, in a second curve of one channel, in a
     /// host's own curve class, on an object without takes, or where the take has others.
     const std::vector<KNyxAnimStack*>& GetIncompleteStacks() const { return mIncompleteStacks; }
+    /// The stacks whose takes have other names, with these. A file that holds both gives them one name, so
+    /// that they are one animation for its readers.
+    const std::vector<std::pair<const KNyxAnimStack*, KString>>& GetNewNames() const { return mNewNames; }
 
 private:
     struct KFormerCurrent;
@@ -127,6 +130,7 @@ private:
 
     KNyxScene& mScene;
     std::vector<KNyxAnimStack*> mIncompleteStacks;
+    std::vector<std::pair<const KNyxAnimStack*, KString>> mNewNames;
     KString mUnnamed = "Unnamed"; // stands for the empty name
     bool mHasUnnamed = false;
 

@@ -18,6 +18,13 @@ KString WithExtension(const char* name)
     return TestQZFileExtension(name) ? KString(name) : KString(name) + ".nyx";
 }
 
+/// A backup such as "house.nyx~" is a project too, where no other one has the completed name.
+KString FindProject(const char* name)
+{
+    const KString fullName = WithExtension(name);
+    return !FileExist(fullName) && FileExist(name) ? KString(name) : fullName;
+}
+
 /// The folder of data belongs to the file that was there before.
 void RemoveData(const KString& fileName)
 {
@@ -65,11 +72,11 @@ bool KNyxImpl::FinishOpen(EHeader header, const KOpening& opening)
 bool KNyx::ProjectOpen(const char* name, KNyxReader* reader, bool checkCrc, bool openMainSection,
                        KNyxFileHeaderInfo* info)
 {
-    const KString fullName = WithExtension(name);
+    const KString fullName = FindProject(name);
     ProjectReset();
     mImpl->SetNames(fullName, fullName);
     // Very old projects are folders.
-    const KString folder = GetDataDirectory(false);
+    const KString folder = TestQZFileExtension(fullName) ? GetDataDirectory(false) : KString();
     for (const char* project : {"Project.txt", "Project.bin"}) {
         if (!folder.IsEmpty() && mImpl->OpenStream(folder + project)) {
             mImpl->SetNames(fullName, folder + project);

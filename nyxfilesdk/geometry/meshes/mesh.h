@@ -67,7 +67,8 @@ public:
     {
         return HasCorner(polygon, corner) ? mPolygonVertices[mPolygons[polygon].mIndex + corner] : -1;
     }
-    /// The control points of all corners; null when there are none.
+    /// The control points of all corners; null when there are none. Who writes them calls EndAddMeshEdgeIndex
+    /// before the next search for an edge.
     int* GetPolygonVertices() { return mPolygonVertices.GetArray(); }
     const int* GetPolygonVertices() const { return mPolygonVertices.GetArray(); }
     int GetPolygonVertexCount() const { return mPolygonVertices.GetCount(); }

@@ -454,11 +454,19 @@ void KNyxMesh::MergePointsForPolygonVerteNormals(const KArrayTemplate<int>& list
     };
     for (KNyxLayerElementUV* uvs : ListUVs(*this))
         keepSeams(uvs);
-    for (int i = 0; KNyxLayer* layer = GetLayer(i); ++i) {
-        keepSeams(layer->GetNormals());
-        keepSeams(layer->GetTangents());
-        keepSeams(layer->GetBinormals());
-        keepSeams(layer->GetVertexColors());
+    auto keepSeamsOf = [&](KNyxLayerContainer& geometry) {
+        for (int i = 0; KNyxLayer* layer = geometry.GetLayer(i); ++i) {
+            keepSeams(layer->GetNormals());
+            keepSeams(layer->GetTangents());
+            keepSeams(layer->GetBinormals());
+            keepSeams(layer->GetVertexColors());
+        }
+    };
+    keepSeamsOf(*this);
+    for (KNyxShape* shape : ListShapes()) {
+        const KLoadedContent shapeContent(*shape);
+        AddNormalsThatStay(*shape, *this);
+        keepSeamsOf(*shape);
     }
     RearrangePoints(kept);
     for (KNyxCluster* cluster : GetClusters(*this))

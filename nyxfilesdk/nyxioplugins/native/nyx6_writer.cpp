@@ -1,5 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx6_writer.h"
 
+#include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
 #include "nyxfilesdk/nyxioplugins/native/records/property_values.h"
@@ -73,7 +74,11 @@ void KNyxWriterNyx6::WriteContent(KRecordWriter& out, KPreparedDocument& prepare
                                            out.mOptions.skippedProperties);
         FindEmbeddedFiles(out, files);
     }
-    const KDocumentContent content(out.GetDocument());
+    KDocumentContent content(out.GetDocument());
+    if (scene) {
+        for (const auto& [stack, name] : prepared.stackTakes->GetNewNames())
+            content.Rename(*stack, name);
+    }
     const KStoredNames names(content);
     out.mNames = &names;
     WriteDocumentName(out);

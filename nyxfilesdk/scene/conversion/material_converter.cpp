@@ -607,15 +607,16 @@ void KTextureConnector::SetMaterials(KNyxNode& node, const KLooks& looks, const 
 
 void NameUVSets(KNyxGeometry& geometry)
 {
-    std::set<KString> names;
+    std::map<KString, const KNyxLayerElementUV*> names;
     std::vector<KNyxLayerElementUV*> unnamed;
     std::vector<std::pair<KNyxLayerElementUV*, const KNyxLayerElementUV*>> copies; // of these
     for (int i = 0; KNyxLayer* layer = geometry.GetLayer(i); ++i) {
         for (ELayerElementType type : layer->GetUVSetChannels()) {
             KNyxLayerElementUV* set = layer->GetUVs(type);
             if (*set->GetName()) {
-                names.insert(set->GetName());
-                continue;
+                const auto [first, isNew] = names.try_emplace(set->GetName(), set);
+                if (isNew || *first->second == *set)
+                    continue;
             }
             const auto same = std::ranges::find_if(
                 unnamed, [set](const KNyxLayerElementUV* other) { return other == set || *other == *set; });

@@ -45,7 +45,8 @@ void BuildTextureLayersDirectArray(KNyxGeometry& geometry);
 /// on.
 bool ConnectNewTexturesToMaterials(KNyxScene& scene, uint64_t firstId);
 
-/// Textures refer to texture coordinates by name: this calls those without one "UVSet0" and so on.
+/// Textures refer to texture coordinates by name: this calls those without one of their own "UVSet0" and so
+/// on.
 void NameUVSets(KNyxGeometry& geometry);
 
 /// The textures that feed a property of a material, from the bottom up, with layered ones taken apart.

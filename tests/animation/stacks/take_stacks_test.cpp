@@ -234,6 +234,17 @@ TEST_F(StackTakes, GiveTheTakeWithoutANameOne)
     EXPECT_STREQ(mNode->GetCurrentTakeNodeName(), "");
 }
 
+TEST_F(StackTakes, LeaveStacksTheirNames)
+{
+    AddKey(mNode->LclTranslation, MakeStack(*mScene, ""), "X", 0, 4);
+    AddKey(mNode->LclTranslation, MakeStack(*mScene, "Unnamed"), "X", 0, 5);
+    const KStackTakes takes(*mScene);
+    for (auto [name, value] : {std::pair("Unnamed", 5), {"Unnamed 2", 4}}) {
+        const KFCurve* curve = mNode->LclTranslation.GetKFCurve("X", name);
+        EXPECT_TRUE(curve && curve->KeyGetValue(0) == value) << name;
+    }
+}
+
 TEST_F(StackTakes, KeyWhatCurvesHoldInDocumentsInside)
 {
     KNyxNode* lamp = KNyxNode::Create(KNyxDocument::Create(mScene, "props"), "lamp");

@@ -196,6 +196,12 @@ TEST(FieldProject, FindsTheFileOfAName)
     EXPECT_STREQ(file.GetFilename(), "Project");
     EXPECT_STREQ(file.GetFullPath("a.png"), (name + ".nyd/a.png").c_str());
 
+    for (const std::string& backup : {name + ".nyx~", name + ".tmp"}) {
+        WriteText(backup, std::string(kTitle) + "A: 4");
+        ASSERT_TRUE(file.ProjectOpen(backup.c_str(), nullptr)) << backup;
+        EXPECT_EQ(file.FieldReadI("A"), 4) << backup;
+    }
+
     WriteText(name, "A: 3");
     EXPECT_FALSE(file.ProjectOpen((name + ".nyd/other").c_str(), nullptr));
     ASSERT_TRUE(file.ProjectOpenDirect(name.c_str(), nullptr)); // needs neither title nor extension

@@ -395,6 +395,10 @@ TEST_F(MeshEditTest, SplitsAndMergesControlPoints)
     }
 
     mMesh->GetLayer(0)->GetVertexColors()->GetDirectArray().SetAt(18, {0.5, 0, 0, 1});
+    shape->InitNormals();
+    shape->SetControlPointNormalAt({0, 1, 0}, 18);
+    const int* corners = mMesh->GetPolygonVertices();
+    const int hardCorner = int(std::find(corners, corners + 19, 18) - corners);
     polygons = ReadAll();
 
     KArrayTemplate<int> list;
@@ -404,6 +408,9 @@ TEST_F(MeshEditTest, SplitsAndMergesControlPoints)
     EXPECT_EQ(mMesh->GetControlPointsCount(), 8);
     EXPECT_EQ(mMesh->GetMeshEdgeCount(), 13);
     EXPECT_EQ(shape->GetControlPointsCount(), 8);
+    const KNyxLayerElementNormal& normals = *shape->GetLayer(0)->GetNormals();
+    for (int i = 0; i < 19; ++i)
+        EXPECT_EQ(normals.GetDirectArray().GetAt(normals.GetIndexArray().GetAt(i))[1], i == hardCorner) << i;
     EXPECT_THAT(std::span(cluster->GetControlPointIndices(), cluster->GetControlPointIndicesCount()),
                 ElementsAre(1, 3));
     EXPECT_FALSE(mMesh->BuildMergeList(list, KNyxMesh::eSplitByNormal));

@@ -107,6 +107,21 @@ Takes: { Take: "walk" { Material: "paint" {
     }
 }
 
+TEST_P(BetweenVersions, MotionWithoutANamedTakeStaysTheCurrentOne)
+{
+    AddNode("ball")->LclTranslation.GetKFCurveNode(true)->Get(0)->FCurveGet()->KeyAppendFast(0, 7);
+    for (int format : {kText7, kText6, kText7, kText6}) {
+        mFormat = format;
+        mScene = ThereAndBack();
+    }
+    KArrayTemplate<KString*> takes;
+    mScene->FillTakeNameArray(takes);
+    EXPECT_EQ(takes.GetCount(), 2) << "the default one, and that of the ball";
+    const KFCurve* curve = mScene->FindNodeByName("ball")->LclTranslation.GetKFCurve("X");
+    ASSERT_TRUE(curve && curve->KeyGetCount() == 1);
+    EXPECT_EQ(curve->KeyGetValue(0), 7);
+}
+
 TEST_P(BetweenVersions, PolygonsStayInTheirGroups)
 {
     // By the polygons themselves, and by elements of each kind.

@@ -248,6 +248,21 @@ TEST_F(MaterialConverter, GivesEachTextureCoordinatesThatItsMeshHas)
     EXPECT_TRUE(copy->IsConnectedSrcObject(mIron) && copy->GetSrcObjectCount() == 1);
 }
 
+TEST_F(MaterialConverter, TellsSetsOfOneNameApart)
+{
+    mNode->AddMaterial(mWood);
+    KNyxMesh* mesh = MakeMesh({mNode}, {0});
+    for (auto [layer, texture] : {std::pair(0, mGrain), {1, mDirt}}) {
+        AddTextures(mesh, layer, Element::eDiffuseTextures, {texture}, {0});
+        AddUVSet(mesh, layer, "map", layer);
+    }
+    EXPECT_TRUE(mConverter.ConnectTexturesToMaterials(*mScene));
+    EXPECT_STREQ(mGrain->UVSet.Get(), "map");
+    EXPECT_STREQ(mesh->GetLayer(0)->GetUVs()->GetName(), "map");
+    EXPECT_STRNE(mDirt->UVSet.Get(), "map");
+    EXPECT_STREQ(mesh->GetLayer(1)->GetUVs()->GetName(), mDirt->UVSet.Get());
+}
+
 TEST_F(MaterialConverter, GivesTexturesWithoutASetTheFirst)
 {
     mNode->AddMaterial(mWood);

@@ -52,6 +52,7 @@ public:
         return mReplaced.Has(source) || mReplaced.Has(destination, source);
     }
     bool IsLeftOut(const KNyxObject& object) const { return mLeftOut.contains(&object); }
+    void Rename(const KNyxObject& object, const KString& name) { mNewNames[&object] = name; }
     /// What the file calls the object, without prefix and marks.
     const char* GetName(const KNyxObject& object) const;
     /// The objects for which that is not their own name.
