@@ -11,6 +11,34 @@
 namespace nyxsdk_cm_infra
 {
 
+namespace
+{
+
+/// What follows the options that may stand before the name of a picture: "-s 2 2 1 my wood.png".
+std::string_view SkipOptions(std::string_view text)
+{
+    while (text.starts_with('-')) {
+        std::string_view rest = text;
+        const std::string_view option = TakeWord(rest);
+        const bool isPlacement = option == "-o" || option == "-s" || option == "-t"; // up to three numbers
+        for (int count = isPlacement ? 3 : option == "-mm" ? 2 : 1; count > 0; --count) {
+            std::string_view next = rest;
+            const std::string_view word = TakeWord(next);
+            double number;
+            if (Trimmed(next).empty() || (isPlacement && ParseNumber(word, number) != word.size()))
+                break;
+            rest = next;
+        }
+        rest = Trimmed(rest);
+        if (rest.empty())
+            break; // the name itself begins like that
+        text = rest;
+    }
+    return text;
+}
+
+} // namespace
+
 KObjMaterials::KObjMaterials(KNyxScene& scene, const KString& objFolder)
     : mScene(scene), mManager(*scene.GetNyxSdkManager()), mFolder(objFolder)
 {}
@@ -84,10 +112,7 @@ void KObjMaterials::KDefinition::Read(std::string_view keyword, std::string_view
         const bool isOpposite = dissolve && std::fabs(*dissolve + numbers[0] - 1) < 1e-4;
         opacity = isOpposite ? *dissolve : numbers[0];
     } else if (keyword == "map_Kd" && !rest.empty()) {
-        picture = GetPlainName(rest);
-        const bool hasOptions = rest.starts_with('-');
-        for (std::string word; hasOptions && !(word = TakeFileName(rest)).empty() && word[0] != '#';)
-            picture = word;
+        picture = GetPlainName(SkipOptions(rest));
     }
 }
 

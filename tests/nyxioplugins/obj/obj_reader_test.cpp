@@ -131,7 +131,8 @@ TEST_F(ObjReader, FindsMaterialsAndTheirPictures)
     Put("sub/maps/a b.png", "picture");
     Put("sub/my lib.mtl",
         "newmtl Red\nKd 1 0 0\nKa 1 1\nillum 1\nd 0.25\nTr 0.5\nnewmtl red\nd 1\nTr 0\nNs 7\nKs 0 0 1\n"
-        "newmtl Material 1\nnewmtl Material 2\nmap_Kd maps\\a b.png # 2\nnewmtl Red\nKd 0 1 0");
+        "newmtl Material 1\nnewmtl Material 2\nmap_Kd -o 0.5 0 -clamp on maps\\a b.png # 2\nnewmtl Red\n"
+        "Kd 0 1 0");
     Put("b  2.mtl", "newmtl Blue # the sky\nmap_Kd -s 1 1 1 lost\\ one.png\n");
     std::string text =
         "mtllib sub\\my lib.mtl\nmtllib b\\ \\ 2.mtl missing.mtl sub\n" + kSquare + "f 1 2 3\n";
