@@ -113,6 +113,9 @@ void KObjMaterials::KDefinition::Read(std::string_view keyword, std::string_view
         opacity = isOpposite ? *dissolve : numbers[0];
     } else if (keyword == "map_Kd" && !rest.empty()) {
         picture = GetPlainName(SkipOptions(rest));
+    } else if (keyword.starts_with("map_") || keyword == "bump" ||
+               (keyword == "Ke" && std::ranges::any_of(numbers, std::identity()))) {
+        passedOver.emplace(keyword);
     }
 }
 
@@ -142,11 +145,23 @@ int KObjMaterials::Find(std::string_view name)
         number = mFirstWords.Find(name);
     if (number >= 0) {
         KDefinition& definition = mDefinitions[size_t(number)];
-        if (definition.name.IsEmpty())
+        if (definition.name.IsEmpty()) {
             definition.name = name;
+            for (const std::string& keyword : definition.passedOver)
+                mNotices.try_emplace(keyword, "Not read: " + KString(keyword.c_str()))
+                    .first->second.Add(definition.name);
+        }
         mHasFoundTexture |= !definition.picture.IsEmpty();
     }
     return number;
+}
+
+KString KObjMaterials::DescribeLosses() const
+{
+    KString text;
+    for (const auto& [keyword, notice] : mNotices)
+        text += notice.GetLine();
+    return text;
 }
 
 KNyxSurfaceMaterial* KObjMaterials::GetMaterial(int number)
