@@ -153,6 +153,23 @@ TEST_F(Takes, BindPropertiesToChannels)
     EXPECT_EQ(mPuppet->FindProperty("Mode").GetKFCurve(nullptr, "Default")->GetValue(), 2);
 }
 
+TEST_F(Takes, KeepPropertiesOfOneNameApart)
+{
+    mPuppet->CreateTakeNode("Walk");
+    const KNyxProperty parents[] = {KNyxProperty::Create(mPuppet, "Left", DTCompound),
+                                    KNyxProperty::Create(mPuppet, "Right", DTCompound),
+                                    mPuppet->GetRootProperty()};
+    std::vector<KNyxProperty> bends;
+    for (const KNyxProperty& parent : parents) {
+        KNyxProperty& bend = bends.emplace_back(KNyxProperty::Create(parent, "Bend", DTDouble));
+        bend.ModifyFlag(eFlagAnimatable, true);
+        EXPECT_FALSE(bend.GetKFCurveNode(false, "Walk"));
+        bend.GetKFCurveNode(true, "Walk")->FCurveGet()->KeyAppendFast(0, float(bends.size()));
+    }
+    for (float value = 1; KNyxProperty & bend : bends)
+        EXPECT_EQ(bend.GetKFCurve(nullptr, "Walk")->KeyGetValue(0), value++);
+}
+
 TEST_F(Takes, FollowTheValuesOfProperties)
 {
     KFCurve* x = mPuppet->Translation.CreateKFCurveNode("Default")->Get(0)->FCurveGet();

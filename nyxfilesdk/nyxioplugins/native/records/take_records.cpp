@@ -161,7 +161,8 @@ public:
     /// The one that has the channel of that name in the object's own takes.
     KNyxProperty FindOwn(const KString& name)
     {
-        const KNyxProperty own = mOwn.Find(name);
+        const KNyxProperty owner = FindChannelOwner(mOwn.mObject, name);
+        const KNyxProperty own = owner.IsValid() ? owner : mOwn.Find(name);
         return IsAnimatable(own) ? own : Find(name);
     }
 
