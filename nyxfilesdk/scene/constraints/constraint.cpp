@@ -106,9 +106,14 @@ KNyxProperty KNyxWeightedConstraint::FindPropertyOf(const KNyxObject& object, co
 {
     KString initialName = object.GetInitialName(); // from a file, the one that it was connected with
     initialName.FindAndReplace(object.GetNameSpacePrefix(), "");
+    const KString currentName = object.GetNameWithoutNameSpacePrefix();
     const auto added = mAddedNames.find(object.GetUniqueID());
-    for (const KString& name : {added != mAddedNames.end() ? added->second : initialName,
-                                KString(object.GetNameWithoutNameSpacePrefix()), initialName}) {
+    KString firstName = added != mAddedNames.end() ? added->second : initialName;
+    if (added == mAddedNames.end() && FindProperty(currentName + "#2" + kWeight).IsValid()) {
+        for (const auto& [source, name] : NameSources(*this)) // a clone may have clones of the sources
+            firstName = source == &object ? name : firstName;
+    }
+    for (const KString& name : {firstName, currentName, initialName}) {
         if (const KNyxProperty property = FindProperty(name + suffix); property.IsValid())
             return property;
     }
