@@ -144,7 +144,8 @@ KFCurveNode* KNyxTakeNode::FindChannel(const char* propertyName, const KNyxObjec
             continue;
         // Case doesn't count for channels, but does for properties: "t" and "Size" may be those of others.
         if (std::strcmp(channel->GetName(), propertyName) == 0 || !owner ||
-            !owner->FindProperty(channel->GetName()).IsValid())
+            !(owner->FindPropertyHierarchical(channel->GetName()).IsValid() ||
+              FindChannelOwner(*owner, channel->GetName()).IsValid()))
             return channel;
     }
     // Further down, a single letter is a component of another property, and "/" would separate two names.
