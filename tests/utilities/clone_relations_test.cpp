@@ -109,6 +109,9 @@ TEST_P(DeepCopy, TiesConstraintsAndControlSetsToTheClones)
     auto* constraint = KNyxConstraintPosition::Create(mScene, "follow");
     constraint->AddConstraintSource(driver, 50);
     constraint->SetConstrainedObject(driven);
+    auto* turn = KNyxConstraintRotation::Create(mScene, "turn");
+    for (double weight : {60, 40})
+        turn->AddConstraintSource(KNyxNode::Create(mScene->GetRootNode(), "hand"), weight);
     KNyxCharacter* character = KNyxCharacter::Create(mScene, "hero");
     character->GetControlSet().SetEffector(EEffectorNodeId(0), {driver});
 
@@ -119,6 +122,9 @@ TEST_P(DeepCopy, TiesConstraintsAndControlSetsToTheClones)
         EXPECT_EQ(each->ConstrainedObject.GetDstObjectCount(), 1);
         EXPECT_EQ(each->ConstrainedObject.GetDstObject(), scene->FindNodeByName("driven"));
         EXPECT_EQ(each->Sources.GetSrcObject(), scene->FindNodeByName("driver"));
+        turn = scene->GetSrcObject<KNyxConstraintRotation>();
+        EXPECT_EQ(turn->GetSourceWeight(turn->GetConstraintSource(0)), 60);
+        EXPECT_EQ(turn->GetSourceWeight(turn->GetConstraintSource(1)), 40);
         KNyxEffector effector;
         scene->GetSrcObject<KNyxCharacter>()->GetControlSet().GetEffector(EEffectorNodeId(0), &effector);
         EXPECT_EQ(effector.mNode, scene->FindNodeByName("driver"));

@@ -98,25 +98,37 @@ bool KNyxTakeNode::IsChannelAnimated(const char* node, const char* channel, KDat
     return curve && curve->KeyGetCount() > 0;
 }
 
+KNyxProperty FindChannelOwner(const KNyxObject& object, const char* name)
+{
+    KNyxProperty property = object.FindProperty(name);
+    if (property.IsValid() && property.GetFlag(eFlagAnimated))
+        return property;
+    property = object.GetFirstProperty();
+    while (property.IsValid() && KString::ViewOf(property.GetName()) != name)
+        property = object.GetNextProperty(property);
+    return property;
+}
+
 KString GetNewChannelName(const KNyxProperty& property)
 {
-    const KNyxObject* owner = IsNested(property) ? property.GetNyxObject() : nullptr;
-    const std::string_view name = property.GetName();
-    KNyxProperty first = owner ? owner->GetFirstProperty() : property;
-    while (first.IsValid() && first != property && first.GetName() != name)
-        first = owner->GetNextProperty(first);
-    return first == property ? KString(name) : property.GetHierarchicalName();
+    const KNyxObject* object = IsNested(property) ? property.GetNyxObject() : nullptr;
+    const bool hasOwnName = !object || FindChannelOwner(*object, property.GetName()) == property;
+    return hasOwnName ? KString(property.GetName()) : property.GetHierarchicalName();
 }
 
 KFCurveNode* KNyxTakeNode::FindChannel(const KNyxProperty& property) const
 {
     if (!mRoot || !property.IsValid())
         return nullptr;
-    const KNyxObject* owner = property.GetNyxObject();
-    if (!IsNested(property))
-        return FindChannel(property.GetName(), owner);
-    KFCurveNode* channel = FindChannel(property.GetHierarchicalName(), owner);
-    return channel ? channel : FindChannel(GetNewChannelName(property), owner);
+    const KNyxObject* object = property.GetNyxObject();
+    if (IsNested(property)) {
+        KFCurveNode* channel = FindChannel(property.GetHierarchicalName(), object);
+        return channel ? channel : FindChannel(GetNewChannelName(property), object);
+    }
+    KFCurveNode* channel = FindChannel(property.GetName(), object);
+    const bool isOfGroup = channel && object && !property.GetFlag(eFlagAnimated) &&
+                           IsNested(FindChannelOwner(*object, property.GetName()));
+    return isOfGroup ? nullptr : channel;
 }
 
 KFCurveNode* KNyxTakeNode::FindChannel(const char* propertyName, const KNyxObject* owner) const
@@ -132,7 +144,8 @@ KFCurveNode* KNyxTakeNode::FindChannel(const char* propertyName, const KNyxObjec
             continue;
         // Case doesn't count for channels, but does for properties: "t" and "Size" may be those of others.
         if (std::strcmp(channel->GetName(), propertyName) == 0 || !owner ||
-            !owner->FindProperty(channel->GetName()).IsValid())
+            !(owner->FindPropertyHierarchical(channel->GetName()).IsValid() ||
+              FindChannelOwner(*owner, channel->GetName()).IsValid()))
             return channel;
     }
     // Further down, a single letter is a component of another property, and "/" would separate two names.

@@ -315,10 +315,29 @@ void KNyxTakeNodeContainer::CreateKFCurveNodeProperty(KNyxProperty* property, co
         CreateKFCurveNodeProperty(*property, FindTakeNode(takeName));
 }
 
+/// The channels of its name may be those of a property in a group, which keeps them under its whole path.
+static void FreeChannelName(const KNyxTakeNodeContainer& object, const KNyxProperty& property)
+{
+    const KNyxProperty owner = FindChannelOwner(object, property.GetName());
+    for (int i = 0; IsNested(owner) && i < object.GetTakeNodeCount(); ++i) {
+        const KFCurveNode* root = object.GetTakeNode(i)->FindKFCurveNode();
+        for (int j = 0; KFCurveNode* channel = root ? root->Get(j) : nullptr; ++j) {
+            if (KString::ViewOf(channel->GetName()) != property.GetName() || IsTransformGroup(*channel))
+                continue;
+            const auto names = std::make_shared<KFCurveNode::NameInfo>(KFCurveNode::NameInfo{
+                owner.GetHierarchicalName(), channel->GetTimeWarpName(), channel->GetDataType()});
+            for (KFCurveNode* layer = channel; layer; layer = layer->LayerGet())
+                layer->SetNameInfo(names);
+        }
+    }
+}
+
 void KNyxTakeNodeContainer::CreateKFCurveNodeProperty(KNyxProperty& property, KNyxTakeNode* take)
 {
     if (!take || !property.GetFlag(eFlagAnimatable))
         return;
+    if (!IsNested(property) && !property.GetFlag(eFlagAnimated))
+        FreeChannelName(*this, property);
     property.ModifyFlag(eFlagAnimated, true);
     KFCurveNode* channel = take->FindChannel(property);
     if (!channel) {

@@ -14,24 +14,27 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-/// The name of a picture behind its options, such as "-s 2 2 1 -clamp on". Each has up to three numbers, or a
-/// word.
+/// What follows the options that may stand before the name of a picture: "-s 2 2 1 my wood.png".
 std::string_view SkipOptions(std::string_view text)
 {
-    const auto isNumber = [](std::string_view word) {
-        double number = 0;
-        return !word.empty() && ParseNumber(word, number) == word.size();
-    };
-    std::string_view name = text;
-    while (name.starts_with('-')) {
-        TakeWord(name);
-        const bool isNumeric = isNumber(TakeWord(name));
-        std::string_view rest = name;
-        for (int i = 1; i < 3 && isNumeric && isNumber(TakeWord(rest)); ++i)
-            name = rest;
-        name = Trimmed(name);
+    while (text.starts_with('-')) {
+        std::string_view rest = text;
+        const std::string_view option = TakeWord(rest);
+        const bool isPlacement = option == "-o" || option == "-s" || option == "-t"; // up to three numbers
+        for (int count = isPlacement ? 3 : option == "-mm" ? 2 : 1; count > 0; --count) {
+            std::string_view next = rest;
+            const std::string_view word = TakeWord(next);
+            double number;
+            if (Trimmed(next).empty() || (isPlacement && ParseNumber(word, number) != word.size()))
+                break;
+            rest = next;
+        }
+        rest = Trimmed(rest);
+        if (rest.empty())
+            break; // the name itself begins like that
+        text = rest;
     }
-    return name.empty() ? text : name; // which begins with a dash itself
+    return text;
 }
 
 } // namespace
@@ -110,6 +113,9 @@ void KObjMaterials::KDefinition::Read(std::string_view keyword, std::string_view
         opacity = isOpposite ? *dissolve : numbers[0];
     } else if (keyword == "map_Kd" && !rest.empty()) {
         picture = GetPlainName(SkipOptions(rest));
+    } else if (keyword.starts_with("map_") || keyword == "bump" ||
+               (keyword == "Ke" && std::ranges::any_of(numbers, std::identity()))) {
+        passedOver.emplace(keyword);
     }
 }
 
@@ -139,11 +145,23 @@ int KObjMaterials::Find(std::string_view name)
         number = mFirstWords.Find(name);
     if (number >= 0) {
         KDefinition& definition = mDefinitions[size_t(number)];
-        if (definition.name.IsEmpty())
+        if (definition.name.IsEmpty()) {
             definition.name = name;
+            for (const std::string& keyword : definition.passedOver)
+                mNotices.try_emplace(keyword, "Not read: " + KString(keyword.c_str()))
+                    .first->second.Add(definition.name);
+        }
         mHasFoundTexture |= !definition.picture.IsEmpty();
     }
     return number;
+}
+
+KString KObjMaterials::DescribeLosses() const
+{
+    KString text;
+    for (const auto& [keyword, notice] : mNotices)
+        text += notice.GetLine();
+    return text;
 }
 
 KNyxSurfaceMaterial* KObjMaterials::GetMaterial(int number)

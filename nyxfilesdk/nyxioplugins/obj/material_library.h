@@ -1,11 +1,13 @@
 #pragma once
 
 #include "nyxfilesdk/nyxioplugins/common/named_files.h"
+#include "nyxfilesdk/nyxioplugins/common/notices.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 
 #include <deque>
+#include <map>
 #include <optional>
 #include <set>
 #include <unordered_map>
@@ -31,6 +33,8 @@ public:
     int Find(std::string_view name);
     /// Whether any material that was found has a texture.
     bool HasFoundTexture() const { return mHasFoundTexture; }
+    /// A line for each kind of picture that the materials have besides the one of their colour, and for glow.
+    KString DescribeLosses() const;
 
     KNyxSurfaceMaterial* GetMaterial(int number);
     /// Surfaces have their directions exchanged, and so get a texture of their own that exchanges them too.
@@ -50,6 +54,7 @@ private:
         std::optional<double> shininess, opacity, dissolve; // the last is what "d" said
         int illumination = 2;
         KString picture, folder;
+        std::set<std::string> passedOver; // keywords
 
         KNyxWeakPointer<KNyxSurfaceMaterial> material;
         KNyxWeakPointer<KNyxTexture> textures[2];
@@ -75,6 +80,7 @@ private:
     std::deque<KDefinition> mDefinitions;
     KNames mWholeNames, mFirstWords;
     bool mHasFoundTexture = false;
+    std::map<std::string, KNotice> mNotices; // of the materials that were found, by keyword
 };
 
 } // namespace nyxsdk_cm_infra

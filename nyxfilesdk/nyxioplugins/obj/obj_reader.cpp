@@ -50,6 +50,7 @@ bool KNyxReaderObj::LoadScene(KNyxScene& scene)
     mLines->Rewind();
     if (!ParseObj(*mLines, content, materials, addSurface, mMessage))
         return Fail(eFileCorrupted);
+    mMessage += materials.DescribeLosses();
 
     const bool hasReferenceNode =
         KNyxIOSettings::IOSettingsRef().GetBoolProp("Import|AdvOptGrp|FileFormat|Obj|ReferenceNode", true);

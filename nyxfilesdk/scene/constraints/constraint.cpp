@@ -16,6 +16,23 @@ NYX_REGISTER_CLASS(KNyxConstraintCustom)
 
 static constexpr const char* kErrors[] = {"Error"};
 
+/// The objects that take part, each once, with what their values are called in files: after the object. Of
+/// those with one name, the second one has "Hand#2", and so on.
+static std::vector<std::pair<const KNyxObject*, KString>> NameSources(const KNyxConstraint& constraint)
+{
+    std::vector<std::pair<const KNyxObject*, KString>> result;
+    std::set<const KNyxObject*> known;
+    std::map<KString, int> counts;
+    ForEachSourceObject(constraint, [&](const KNyxObject& source) {
+        if (!known.insert(&source).second)
+            return;
+        const KString name = source.GetNameWithoutNameSpacePrefix();
+        const int number = ++counts[name];
+        result.emplace_back(&source, number == 1 ? name : name + "#" + number);
+    });
+    return result;
+}
+
 KNyxConstraint::KNyxConstraint(KNyxSdkManager& manager, const char* name)
     : KNyxTakeNodeContainer(manager, name, &mError), mError(kErrors, int(std::size(kErrors)))
 {}
@@ -56,12 +73,24 @@ KString KNyxConstraint::GetTypeName() const
 
 KStringList KNyxConstraint::GetTypeFlags() const { return {""}; }
 
+bool KNyxWeightedConstraint::HasOwner(const KString& name) const
+{
+    const KNyxProperty weight = FindProperty(name + kWeight);
+    return weight.IsValid() && std::ranges::any_of(NameSources(*this), [&](const auto& source) {
+               return FindPropertyOf(*source.first, kWeight) == weight;
+           });
+}
+
 bool KNyxWeightedConstraint::AddWeighted(KNyxProperty& list, KNyxObject& object, double weight)
 {
     bool isNew = !list.IsConnectedSrcObject(&object);
     if (isNew) {
+        const KString bare = object.GetNameWithoutNameSpacePrefix();
+        KString name = bare;
+        for (int number = 2; HasOwner(name); ++number)
+            name = bare + "#" + number;
         list.ConnectSrcObject(&object);
-        mAddedNames[object.GetUniqueID()] = object.GetNameWithoutNameSpacePrefix();
+        mAddedNames[object.GetUniqueID()] = name;
     }
     MakePropertyOf(object, kWeight, DTDouble, isNew).Set(weight);
     return isNew;
@@ -77,9 +106,14 @@ KNyxProperty KNyxWeightedConstraint::FindPropertyOf(const KNyxObject& object, co
 {
     KString initialName = object.GetInitialName(); // from a file, the one that it was connected with
     initialName.FindAndReplace(object.GetNameSpacePrefix(), "");
+    const KString currentName = object.GetNameWithoutNameSpacePrefix();
     const auto added = mAddedNames.find(object.GetUniqueID());
-    for (const KString& name : {added != mAddedNames.end() ? added->second : initialName,
-                                KString(object.GetNameWithoutNameSpacePrefix()), initialName}) {
+    KString firstName = added != mAddedNames.end() ? added->second : initialName;
+    if (added == mAddedNames.end() && FindProperty(currentName + "#2" + kWeight).IsValid()) {
+        for (const auto& [source, name] : NameSources(*this)) // a clone may have clones of the sources
+            firstName = source == &object ? name : firstName;
+    }
+    for (const KString& name : {firstName, currentName, initialName}) {
         if (const KNyxProperty property = FindProperty(name + suffix); property.IsValid())
             return property;
     }
@@ -90,8 +124,11 @@ KNyxProperty KNyxWeightedConstraint::MakePropertyOf(const KNyxObject& object, co
                                                     const KNyxDataType& type, bool isNew)
 {
     KNyxProperty property = isNew ? KNyxProperty() : FindPropertyOf(object, suffix);
-    if (!property.IsValid())
-        property = KNyxProperty::Create(this, KString(object.GetNameWithoutNameSpacePrefix()) + suffix, type);
+    if (!property.IsValid()) {
+        const auto added = mAddedNames.find(object.GetUniqueID());
+        const KString name = isNew ? added->second : KString(object.GetNameWithoutNameSpacePrefix());
+        property = KNyxProperty::Create(this, name + suffix, type);
+    }
     property.ModifyFlag(eFlagsAnimated, true);
     return property;
 }
@@ -99,12 +136,12 @@ KNyxProperty KNyxWeightedConstraint::MakePropertyOf(const KNyxObject& object, co
 std::vector<std::pair<KNyxProperty, KString>> KNyxWeightedConstraint::FindOutdatedNames() const
 {
     std::map<KString, std::set<KString>> names; // by those of the properties
-    ForEachSourceObject(*this, [&](const KNyxObject& source) {
+    for (const auto& [source, name] : NameSources(*this)) {
         for (const char* suffix : {kWeight, kTranslationOffset, kRotationOffset}) {
-            if (const KNyxProperty property = FindPropertyOf(source, suffix); property.IsValid())
-                names[property.GetName()].insert(KString(source.GetNameWithoutNameSpacePrefix()) + suffix);
+            if (const KNyxProperty property = FindPropertyOf(*source, suffix); property.IsValid())
+                names[property.GetName()].insert(name + suffix);
         }
-    });
+    }
     if (std::ranges::all_of(names, [](const auto& entry) { return entry.second == std::set{entry.first}; }))
         return {};
     std::vector<std::pair<KNyxProperty, KString>> result;
@@ -117,6 +154,14 @@ std::vector<std::pair<KNyxProperty, KString>> KNyxWeightedConstraint::FindOutdat
         }
     }
     return result;
+}
+
+void KNyxWeightedConstraint::KeepNamesOfFile()
+{
+    for (const auto& [source, name] : NameSources(*this)) {
+        if (name != source->GetNameWithoutNameSpacePrefix() && FindProperty(name + kWeight).IsValid())
+            mAddedNames[source->GetUniqueID()] = name;
+    }
 }
 
 void KNyxSourceConstraint::SetConstrainedObject(KNyxObject* object)

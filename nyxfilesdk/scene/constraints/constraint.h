@@ -93,13 +93,15 @@ public:
     /// For writers, when sources were renamed: the names that the properties of all would get now. One that
     /// sources share may have several, and one that is in their way has an empty one.
     std::vector<std::pair<KNyxProperty, KString>> FindOutdatedNames() const;
+    /// For readers, once all sources are connected: those of one name have values of their own.
+    void KeepNamesOfFile();
 
 protected:
     using KNyxConstraint::KNyxConstraint;
     KNyxWeightedConstraint& operator=(const KNyxWeightedConstraint&) = delete; // would share the properties
 
     // Objects that take part with values of their own: these are properties of the constraint, named after
-    // the object, such as "Arm.Weight".
+    // the object, such as "Arm.Weight", or "Arm#2.Weight" for another one of that name.
 
     static constexpr const char* kWeight = ".Weight";
     static constexpr const char* kTranslationOffset = ".Offset T";
@@ -117,6 +119,9 @@ protected:
 
 private:
     static void ClassId(); // hidden: no object can tell that it is one, so casts and searches don't compile
+
+    /// Whether the values of that name are those of an object that takes part.
+    bool HasOwner(const KString& name) const;
 };
 
 /// What the constraints share in which weighted sources drive one object.

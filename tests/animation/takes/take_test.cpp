@@ -153,6 +153,27 @@ TEST_F(Takes, BindPropertiesToChannels)
     EXPECT_EQ(mPuppet->FindProperty("Mode").GetKFCurve(nullptr, "Default")->GetValue(), 2);
 }
 
+TEST_F(Takes, KeepPropertiesOfOneNameApart)
+{
+    mPuppet->CreateTakeNode("Walk");
+    const KNyxProperty left = KNyxProperty::Create(mPuppet, "Left", DTCompound);
+    const KNyxProperty right = KNyxProperty::Create(mPuppet, "Right", DTCompound);
+    const std::pair<KNyxProperty, const char*> cases[] = {{left, "Bend"},
+                                                          {right, "Bend"},
+                                                          {right, "bend"},
+                                                          {left, "bend"},
+                                                          {mPuppet->GetRootProperty(), "Bend"}};
+    std::vector<KNyxProperty> bends;
+    for (const auto& [parent, name] : cases) {
+        KNyxProperty& bend = bends.emplace_back(KNyxProperty::Create(parent, name, DTDouble));
+        bend.ModifyFlag(eFlagAnimatable, true);
+        EXPECT_FALSE(bend.GetKFCurveNode(false, "Walk"));
+        bend.GetKFCurveNode(true, "Walk")->FCurveGet()->KeyAppendFast(0, float(bends.size()));
+    }
+    for (float value = 1; auto& bend : bends)
+        EXPECT_EQ(bend.GetKFCurve(nullptr, "Walk")->KeyGetValue(0), value++);
+}
+
 TEST_F(Takes, FollowTheValuesOfProperties)
 {
     KFCurve* x = mPuppet->Translation.CreateKFCurveNode("Default")->Get(0)->FCurveGet();

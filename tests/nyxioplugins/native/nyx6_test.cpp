@@ -294,6 +294,10 @@ TEST_P(Nyx6Once, KeepsTheKeysOfEachProperty)
     for (float value = 1; const char* group : {"left", "right"})
         addKey(KNyxProperty::Create(KNyxProperty::Create(node, group, DTCompound), "bend", DTDouble),
                value++);
+    // So do these with a property of the light and with a group.
+    node->SetNodeAttribute(KNyxLight::Create(mScene, ""));
+    for (float value = 3; const char* name : {"Intensity", "left"})
+        addKey(KNyxProperty::Create(node->FindProperty("right"), name, DTDouble), value++);
     addKey(KNyxNode::Create(KNyxDocument::Create(mScene, "props"), "lamp")->Visibility, 7);
     std::ofstream(mFolder / "walk.tak") << "Comments: \"of an earlier save\"\n";
 
@@ -310,8 +314,8 @@ TEST_P(Nyx6Once, KeepsTheKeysOfEachProperty)
         return curve ? curve->KeyGetValue(0) : 0;
     };
     EXPECT_EQ(getKey(scene->GetSrcObject<KNyxConstraint>()->FindProperty("new.Weight")), 5);
-    EXPECT_EQ(getKey(scene->FindNodeByName("new")->FindPropertyHierarchical("left|bend")), 1);
-    EXPECT_EQ(getKey(scene->FindNodeByName("new")->FindPropertyHierarchical("right|bend")), 2);
+    for (float value = 1; const char* path : {"left|bend", "right|bend", "right|Intensity", "right|left"})
+        EXPECT_EQ(getKey(scene->FindNodeByName("new")->FindPropertyHierarchical(path)), value++) << path;
     EXPECT_EQ(getKey(scene->GetSrcObject<KNyxDocument>()->GetSrcObject<KNyxNode>()->Visibility), 7);
 }
 

@@ -382,38 +382,56 @@ TEST_P(Nyx7Losses, KeepsTheWeightsOfSourcesThatTakeOverNames)
     }
 }
 
-TEST_P(Nyx7Losses, KeepsWeightsThatSourcesShareOrHaveLeft)
+TEST_P(Nyx7Losses, KeepsWeightsOfSourcesOfOneNameAndOfThoseThatHaveLeft)
 {
+    enum EWay { eBothStay, eSecondIsConnected, eFirstIsRemoved };
     struct
     {
         const char *added[2], *renamed[2];
-        bool isFirstRemoved;
+        EWay way;
         std::vector<double> values; // the weight and the offset
     } const cases[] = {
-        {{"Arm", "Arm"}, {"Arm", "Leg"}, false, {77, 77}},
-        {{"Arm", "Arm"}, {"Hand", "Leg"}, false, {77, 77}},
-        {{"Zoe", "Arm"}, {"x", "Zoe"}, true, {77}},
+        {{"Arm", "Arm"}, {"Arm", "Arm"}, eBothStay, {73, 77}},
+        {{"Arm", "Arm"}, {"Arm", "Leg"}, eBothStay, {73, 77}},
+        {{"Arm", "Leg"}, {"Arm", "Arm"}, eBothStay, {73, 77}},
+        // In older files, sources of one name share their values.
+        {{"Arm", "Arm"}, {"Arm", "Leg"}, eSecondIsConnected, {77, 77}},
+        {{"Arm", "Arm"}, {"Hand", "Leg"}, eSecondIsConnected, {77, 77}},
+        {{"Zoe", "Arm"}, {"x", "Zoe"}, eFirstIsRemoved, {77}},
+        {{"Arm", "Arm"}, {"Arm", "Arm"}, eFirstIsRemoved, {77}},
     };
     for (int i = 0; i < 4; ++i) {
-        for (const auto& [added, renamed, isFirstRemoved, values] : cases) {
+        for (const auto& [added, renamed, way, values] : cases) {
             mFormat = i < 2 ? kNyx6Formats[0] : kNyx7Formats[0];
             mScene = KNyxScene::Create(mManager, "");
             auto* constraint = KNyxConstraintParent::Create(mScene, "follow");
             KNyxNode* sources[] = {AddNode(mScene, added[0]), AddNode(mScene, added[1])};
-            for (int source : {i % 2, 1 - i % 2})
-                constraint->AddConstraintSource(sources[source], isFirstRemoved && source == 0 ? 30 : 70);
+            for (int source : {i % 2, 1 - i % 2}) {
+                if (way == eSecondIsConnected && constraint->GetConstraintSourceCount() == 1)
+                    constraint->Sources.ConnectSrcObject(sources[source]);
+                else
+                    constraint->AddConstraintSource(sources[source],
+                                                    way == eFirstIsRemoved && source == 0 ? 30 : 70);
+            }
             constraint->SetRotationOffset(sources[0], {3, 3, 3});
             constraint->SetRotationOffset(sources[1], {7, 7, 7});
-            if (isFirstRemoved)
+            if (way == eFirstIsRemoved)
                 constraint->Sources.DisconnectSrcObject(sources[0]);
             for (int source : {0, 1})
                 sources[source]->SetName(renamed[source]);
             mScene = ThereAndBack();
             constraint = mScene->GetSrcObject<KNyxConstraintParent>();
+            auto getValues = [constraint](KNyxObject* source) {
+                return constraint->GetSourceWeight(source) + constraint->GetRotationOffset(source)[0];
+            };
             std::vector<double> read;
             for (int j = 0; KNyxObject* source = constraint->GetConstraintSource(j); ++j)
-                read.push_back(constraint->GetSourceWeight(source) +
-                               constraint->GetRotationOffset(source)[0]);
+                read.push_back(getValues(source));
+            KNyxObject* last = constraint->GetConstraintSource(int(read.size()) - 1);
+            if (read.size() > 1)
+                constraint->Sources.DisconnectSrcObject(constraint->GetConstraintSource(0));
+            EXPECT_EQ(getValues(last), read.back());
+            std::ranges::sort(read);
             EXPECT_EQ(read, values) << renamed[1] << " " << i;
         }
     }

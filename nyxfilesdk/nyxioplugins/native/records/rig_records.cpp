@@ -272,16 +272,20 @@ void RenameValuesOfSources(KRecordWriter& out, const char*, KNyxConstraint& cons
     const auto* weighted = dynamic_cast<const KNyxWeightedConstraint*>(&constraint);
     if (!weighted)
         return;
-    std::unordered_set<KString> taken;
-    for (const auto& [property, name] : weighted->FindOutdatedNames()) {
+    for (const auto& [property, name] : weighted->FindOutdatedNames())
         out.Rename(property, name);
-        if (!name.IsEmpty() && !taken.insert(name).second)
-            out.WarnOnce(constraint, "sources of one name have one weight in files");
-    }
+}
+
+void FindValuesOfSources(KRecordReader& in, const char*, KNyxConstraint&)
+{
+    in.AfterConnections([&in, id = in.mHead.id] {
+        if (auto* weighted = dynamic_cast<KNyxWeightedConstraint*>(in.FindObject(id)))
+            weighted->KeepNamesOfFile();
+    });
 }
 
 constexpr KField<KNyxConstraint> kConstraintFields[] = {
-    {"Sources", {RenameValuesOfSources, nullptr}},
+    {"Sources", {RenameValuesOfSources, FindValuesOfSources}},
     {"Type", Values<nullptr, &KNyxConstraint::GetTypeName>()},
     {"MultiLayer", Constant<0>()},
     {kProperties, Properties()},

@@ -6,6 +6,7 @@
 #include "nyxfilesdk/animation/filters/key_reducers.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
+#include "nyxfilesdk/animation/takes/nested_channels.h"
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/base/containers/sorted_pairs.h"
@@ -55,21 +56,31 @@ struct KTimeWarpNumbers
     ~KTimeWarpNumbers() { KFCurve_SetTWSet(nullptr); }
 };
 
+bool IsAnimatable(const KNyxProperty& property)
+{
+    return property.IsValid() && property.GetFlag(eFlagAnimatable);
+}
+
 /// The properties of an object by their own names, at any depth.
 struct KOwnProperties
 {
-    /// Channels also go by the names of properties that lie in others, or by the whole way to them.
+    /// Channels also go by the names of properties that lie in others, or by the whole way to them. One that
+    /// can't be animated, such as a group of that name, counts only when there is no other.
     KNyxProperty Find(const char* name)
     {
-        if (const KNyxProperty property = mObject.FindPropertyHierarchical(name); property.IsValid())
+        const KNyxProperty property = mObject.FindPropertyHierarchical(name);
+        if (IsAnimatable(property))
             return property;
         if (mByName.empty()) {
-            for (KNyxProperty property = mObject.GetFirstProperty(); property.IsValid();
-                 property = mObject.GetNextProperty(property))
-                mByName.try_emplace(property.GetName(), property);
+            for (KNyxProperty next = mObject.GetFirstProperty(); next.IsValid();
+                 next = mObject.GetNextProperty(next)) {
+                KNyxProperty& known = mByName[next.GetName()];
+                if (!known.IsValid() || (!IsAnimatable(known) && IsAnimatable(next)))
+                    known = next;
+            }
         }
         const auto found = mByName.find(name);
-        return found == mByName.end() ? KNyxProperty() : found->second;
+        return found == mByName.end() ? property : found->second;
     }
 
     const KNyxObject& mObject;
@@ -109,16 +120,21 @@ public:
                                                                                          : object}
     {}
 
+    /// The one that readers take a channel of that name for.
     KNyxProperty Find(const KString& name)
     {
         const KNyxObject& object = mOwn.mObject;
         KNyxProperty property = object.FindProperty(name);
-        if (!property.IsValid() && mAttribute)
-            property = mAttribute->FindProperty(name);
-        if (!property.IsValid())
-            property = mOwn.Find(name);
-        if (!property.IsValid() && mAttribute)
-            property = mOfAttribute.Find(name);
+        auto prefer = [&property](const KNyxProperty& other) {
+            if (!property.IsValid() || IsAnimatable(other))
+                property = other;
+        };
+        if (!IsAnimatable(property) && mAttribute)
+            prefer(mAttribute->FindProperty(name));
+        if (!IsAnimatable(property))
+            prefer(mOwn.Find(name));
+        if (!IsAnimatable(property) && mAttribute)
+            prefer(mOfAttribute.Find(name));
         if (property.IsValid())
             return property;
         if (const char* local = FindLocalTransform(name.View()))
@@ -133,6 +149,14 @@ public:
         if (property = FindShapeWeight(name); property.IsValid())
             return property;
         return Find(KString(bare.substr(0, bare.find_last_not_of(' ') + 1)));
+    }
+
+    /// The one that has the channel of that name in the object's own takes.
+    KNyxProperty FindOwn(const KString& name)
+    {
+        const KNyxProperty owner = FindChannelOwner(mOwn.mObject, name);
+        const KNyxProperty own = owner.IsValid() ? owner : mOwn.Find(name);
+        return IsAnimatable(own) ? own : Find(name);
     }
 
 private:
@@ -352,13 +376,16 @@ void WriteChannelAs(KRecordWriter& out, KFCurveNode& channel, const KString& nam
 
 /// A channel follows a property that has another name in the file. The early layout has names of its own for
 /// some more.
-void WritePropertyChannel(KRecordWriter& out, const KNyxObject& owner, KFCurveNode& channel)
+void WritePropertyChannel(KRecordWriter& out, const KNyxObject& owner, KChannelProperties& properties,
+                          KFCurveNode& channel)
 {
     KString name = channel.GetName();
     const bool isScaled = IsInHundredths(out.GetLayout(), owner, name);
     const auto* geometry = KNyxCast<KNyxGeometry>(&owner);
-    if (const KNyxProperty property = FindChannelProperty(owner, name); property.IsValid()) {
+    if (const KNyxProperty property = properties.FindOwn(name); property.IsValid()) {
         if (!out.Is(eEarly5)) {
+            if (IsNested(property) && properties.Find(name) != property)
+                name = property.GetHierarchicalName();
             for (const KString& stored : out.GetNames(property, name))
                 WriteChannelAs(out, channel, stored, isScaled);
             return;
@@ -384,14 +411,14 @@ void WriteChannels(KRecordWriter& out, const KNyxObject& owner, const KFCurveNod
     KFCurveNode* transform[std::size(kLocalTransform)] = {};
     const KFCurveNode* group = nullptr;
     std::vector<std::pair<int, KFCurveNode*>> others;
+    KChannelProperties properties(owner);
     auto sort = [&](KFCurveNode& channel) {
         const auto part = std::ranges::find(kLocalTransform, std::string_view(channel.GetTypeName()));
         const char* letter = channel.GetParent() == group ? FindLocalTransform(channel.GetName()) : nullptr;
         if (letter || part != std::end(kLocalTransform))
             transform[(letter ? std::ranges::find(kLocalTransform, letter) : part) - kLocalTransform] =
                 &channel;
-        else if (const KNyxProperty property = FindChannelProperty(owner, channel.GetName());
-                 property.IsValid())
+        else if (const KNyxProperty property = properties.FindOwn(channel.GetName()); property.IsValid())
             others.emplace_back(property.GetPropertyHandle().GetId(), &channel);
         else if (out.Is(eEarly5))
             others.emplace_back(INT_MAX, &channel);
@@ -419,7 +446,7 @@ void WriteChannels(KRecordWriter& out, const KNyxObject& owner, const KFCurveNod
     }
     std::ranges::stable_sort(others, {}, &std::pair<int, KFCurveNode*>::first);
     for (auto [id, channel] : others)
-        WritePropertyChannel(out, owner, *channel);
+        WritePropertyChannel(out, owner, properties, *channel);
 }
 
 void WriteObjects(KRecordWriter& out, const KTake& take)
