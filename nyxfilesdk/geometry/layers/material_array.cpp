@@ -180,6 +180,8 @@ void LayerElementArrayProxyImp::KeepPlaceOf(const KNyxSurfaceMaterial& material,
 {
     if (IsGiven() && GetNode() != &node)
         return;
+    if (mNewNode == &node)
+        ShowAsAnother();
     NoteChange(node);
     KPlaces& places = IsGiven() ? TakeOutGiven(material, node) : GetPlacesAt(node, element);
     const uint64_t id = material.GetUniqueID();
@@ -204,23 +206,25 @@ void LayerElementArrayProxyImp::GivePlaceTo(KNyxSurfaceMaterial& material, KNyxN
         return;
     }
     // What a host gave to the element before there was a node is that of the node by now.
-    if (const KMaterials ofNode = GetConnected<KNyxSurfaceMaterial>(node);
-        IsGiven() && GetNode() == &node && !GetNode(1) && KImportRun::GetNumber() == 0 &&
-        std::ranges::mismatch(GetEntries(), ofNode).in1 == GetEntries().end()) {
-        mShown.assign(GetEntries().begin(), GetEntries().end());
-        mShownNodeId = node.GetUniqueID();
+    if (KImportRun::GetNumber() == 0 && IsGiven() && GetNode() == &node && !GetNode(1)) {
+        const KMaterials ofNode = GetConnected<KNyxSurfaceMaterial>(node);
+        if (std::ranges::mismatch(GetEntries(), ofNode).in1 == GetEntries().end()) {
+            mShown.assign(GetEntries().begin(), GetEntries().end());
+            mShownNodeId = node.GetUniqueID();
+        }
     }
     if (const auto places = mPlaces.find(node.GetUniqueID()); places != mPlaces.end()) {
         places->second.Join(material.GetUniqueID());
         NoteChange(node);
-    } else if (mNewNode == &node) {
-        TakeFormerOrder(node);
     }
+    if (mNewNode == &node && KImportRun::GetNumber() == 0)
+        FindAnother();
 }
 
 void LayerElementArrayProxyImp::EndClone(const KNyxNode& node)
 {
     mNewcomers.erase(node.GetUniqueID());
+    mNewNode = nullptr;
     if (const auto places = mPlaces.find(node.GetUniqueID()); places != mPlaces.end())
         places->second.isOfClone = false;
     mCountedAt = 0;
@@ -239,37 +243,58 @@ void LayerElementArrayProxyImp::KeepAllPlacesOf(const KNyxNode& node, const KNyx
         indices->isWritten = false;
 }
 
-void LayerElementArrayProxyImp::TakeFormerOrder(KNyxNode& joining)
+void LayerElementArrayProxyImp::FindAnother()
 {
-    mNewNode = &joining;
-    const KPlaces own(GetIds(GetConnected<KNyxSurfaceMaterial>(joining)));
-    const auto former = std::ranges::find(mFormerOrders, own.ids, &KFormerOrder::order);
-    if (IsGiven() || former == mFormerOrders.end())
-        return;
+    const KNyxNode& node = *mNewNode;
+    const KIds own = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
     const KNyxNode* listed = tListedNode;
-    if (listed && listed != &joining && GetIds(GetConnected<KNyxSurfaceMaterial>(*listed)) == own.ids)
-        return; // has this order now
-    mPlaces[joining.GetUniqueID()] = KPlaces(former->places, own);
-    NoteChange(joining);
-    tSinceChange.isExchange = true; // no program waits for its order
+    const auto isSame = [&](const KFormerOrder& former) {
+        return former.node != node.GetUniqueID() && former.materials == own;
+    };
+    mPlacesOfAnother.clear();
+    if (own.empty() || IsGiven())
+        return;
+    if (listed && listed != &node && GetIds(GetConnected<KNyxSurfaceMaterial>(*listed)) == own)
+        mPlacesOfAnother = GetIdsAt(*listed);
+    else if (const auto former = std::ranges::find_if(mFormerOrders, isSame); former != mFormerOrders.end())
+        mPlacesOfAnother = former->places;
+    if (!mPlacesOfAnother.empty())
+        tSinceChange.isOfAnother = true;
 }
 
-void LayerElementArrayProxyImp::ForgetFormerOrder(const KNyxNode& listed)
+void LayerElementArrayProxyImp::ShowAsAnother()
 {
-    std::erase_if(mFormerOrders,
-                  [&](const KFormerOrder& former) { return former.node == listed.GetUniqueID(); });
+    const KNyxNode* node = mNewNode;
+    if (!node || mPlacesOfAnother.empty())
+        return;
+    mPlaces[node->GetUniqueID()] =
+        KPlaces(std::exchange(mPlacesOfAnother, {}), KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(*node))));
+    NoteChange(*node);
+    mNewNode = nullptr;
 }
 
-void LayerElementArrayProxyImp::KeepFormerOrder(const KNyxNode& node, KIds former, const KIds& places)
+KIds LayerElementArrayProxyImp::GetIdsAt(const KNyxNode& node)
+{
+    if (const KPlaces* places = FindPlaces(node)) {
+        KPlaces updated = *places; // more may still come and leave there
+        updated.Update(node);
+        return updated.ids;
+    }
+    return node.IsConnectedSrcObject(mContainer) ? GetIds(GetConnected<KNyxSurfaceMaterial>(node)) : KIds();
+}
+
+void LayerElementArrayProxyImp::NoteLeaving(const KNyxNode& node)
+{
+    KeepFormerOrder(node, GetIds(GetConnected<KNyxSurfaceMaterial>(node)), GetIdsAt(node));
+}
+
+void LayerElementArrayProxyImp::KeepFormerOrder(const KNyxNode& node, const KIds& materials,
+                                                const KIds& places)
 {
     constexpr size_t kMostKept = 1000;
-    if (former.empty() ||
-        std::ranges::find(mFormerOrders, former, &KFormerOrder::order) != mFormerOrders.end())
-        return;
-    if (mFormerOrders.size() >= kMostKept)
-        mFormerOrders.erase(mFormerOrders.begin(), mFormerOrders.begin() + kMostKept / 2);
-    mFormerOrders.push_back({node.GetUniqueID(), std::move(former), places});
-    tReordered.insert(node.GetUniqueID());
+    std::erase_if(mFormerOrders, [&](const KFormerOrder& former) { return former.materials == materials; });
+    if (!materials.empty() && mFormerOrders.size() < kMostKept)
+        mFormerOrders.push_back({node.GetUniqueID(), materials, places});
 }
 
 void LayerElementArrayProxyImp::SetPlacesAt(const KNyxNode& node, KPlaces places,
@@ -291,11 +316,10 @@ bool LayerElementArrayProxyImp::TakeUpPlaces(const KNyxNode& node, const KNyxLay
     KPlaces* places = FindPlaces(node);
     if (!places || (isWritten && places->isOfSource))
         return false;
-    if (!GetNode() && !places->isOfClone && mLastId != node.GetUniqueID() && !places->HasAllOf(node)) {
-        mPlaces.erase(node.GetUniqueID()); // has got others while another node had the geometry
-        return false;
-    }
     places->isOfSource = false;
+    NoteJoining(node);
+    if (places->GetPresent() == GetIds(GetConnected<KNyxSurfaceMaterial>(node)))
+        mPlacesOfAnother.clear(); // it has its own
     places->Update(node);
     CountLater();
     NoteChange(node);
@@ -392,7 +416,6 @@ void LayerElementArrayProxyImp::CountAmongPresent(const KNyxNode& last)
     mCountedAt = 0;
     mIsInOrder = false;
     CountAnew();
-    mLastId = last.GetUniqueID();
     if (std::exchange(mWasWritten, false) && !IsGiven() && !mPlaces.empty())
         return ShowPresent(); // former nodes don't know what it means
     if (IsGiven() || mPlaces.erase(last.GetUniqueID()) == 0)

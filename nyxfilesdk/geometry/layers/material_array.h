@@ -27,7 +27,12 @@ public:
         : LayerElementArrayImp(sizeof(int)), mElement(element)
     {}
     // These may end this.
-    void Lock() override { CountIndicesAnew(mElement); }
+    void Lock() override
+    {
+        if (tSinceChange.isOfAnother && tAskedNode == tSinceChange.addedTo)
+            tAskedNode = nullptr; // else a program would be writing
+        CountIndicesAnew(mElement);
+    }
     void LockToWrite() override
     {
         if (tSinceChange.addedTo)
@@ -100,10 +105,13 @@ public:
     /// The node is about to give up the geometry. It may come back, with its materials in another order.
     void KeepAllPlacesOf(const KNyxNode& node, const KNyxLayerElement& element);
 
-    /// Another node is about to get the geometry, or its materials. If it has those that a program has listed
-    /// at a node before their order changed there, it shows the same.
-    void TakeFormerOrder(KNyxNode& joining);
-    void ForgetFormerOrder(const KNyxNode& listed);
+    /// It may still get its materials, or others than it has.
+    void NoteJoining(const KNyxNode& node)
+    {
+        mNewNode = const_cast<KNyxNode*>(&node);
+        FindAnother();
+    }
+    void NoteLeaving(const KNyxNode& node);
     /// A program has read the indices, and goes by these from now on.
     void ForgetFormerOrders()
     {
@@ -176,15 +184,23 @@ public:
     bool HasOwnPlaces() const { return !mPlaces.empty(); }
 
 private:
+    /// Of a node that has given up the geometry since, or got another order from the library.
     struct KFormerOrder
     {
         uint64_t node;
-        KIds order, places; // what the indices mean there by now
+        KIds materials;
+        KIds places; // what the indices would mean there by now
     };
 
     static bool IsCopied(const KNyxSurfaceMaterial* entry, const KNyxSurfaceMaterial* source);
     static KWatchedIndices* GetWatched(const KNyxLayerElement& element);
-    void KeepFormerOrder(const KNyxNode& node, KIds former, const KIds& places);
+    void KeepFormerOrder(const KNyxNode& node, const KIds& materials, const KIds& places);
+
+    /// A new node with just the materials of another one, in an order that a program may have listed there,
+    /// shows the same.
+    void FindAnother();
+    void ShowAsAnother();
+    KIds GetIdsAt(const KNyxNode& node); // none for one that has never had the geometry
     static void SetImplementation(const KNyxLayerElement& element, LayerElementArrayImp* indices);
 
     /// A listener looks before the material has left.
@@ -283,7 +299,8 @@ private:
     int mNodeUpdateId = 0;
     KPlacesOfNodes mPlaces;                    // of those that have lost materials
     KNyxWeakPointer<KNyxNode> mNewNode;        // the last one that got the geometry
-    std::vector<KFormerOrder> mFormerOrders;   // of nodes that a program may have listed before
+    KIds mPlacesOfAnother;                     // which it shows as long as nothing else happens
+    std::vector<KFormerOrder> mFormerOrders;         // since a program has read the indices
     KNewcomers mNewcomers;                     // that have joined nodes since the last look
     std::unordered_map<uint64_t, KPast> mPast; // of nodes that show their present ones by now
 
@@ -294,7 +311,6 @@ private:
     std::vector<KNyxWeakPointer<KNyxNode>> mChangedNodes; // since then
     bool mShowsOthers = false;                            // at nodes that have lost theirs
     bool mIsInOrder = false;                              // at all nodes, then
-    uint64_t mLastId = 0;                                 // of the last node that had the geometry alone
     bool mWasWritten = false; // by a host, since the last node has got the geometry from another one
     std::pair<KNyxWeakPointer<KNyxNode>, uint64_t>
         mLeaving; // the last material that was about to, and 0 later

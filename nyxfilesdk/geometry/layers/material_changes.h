@@ -4,7 +4,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <unordered_set>
 
 // What programs have done to the materials of nodes lately. It tells who may replace whom, and whose order a
 // program relies on.
@@ -25,6 +24,7 @@ struct KSinceChange
     const KNyxNode* addedTo = nullptr; // that has got it: the program may be about to write its index
     const KNyxNode* leftFrom = nullptr;
     bool isExchange = false; // it has come after one has left the same node
+    bool isOfAnother = false; // the node has got all those of another one
     bool isAsked = false;
     bool isEntered = false; // a program has gone on to the contents of nodes, whose indices it may have read
     bool isListed = false;  // a program has gone through the materials of a node since one left
@@ -41,9 +41,6 @@ inline void BeginChange(const KNyxNode& node, bool isLeaving)
 
 /// Whose materials a program has listed last, maybe for another node that gets the same.
 inline thread_local KNyxWeakPointer<KNyxNode> tListedNode;
-
-/// Nodes whose materials the library has put in another order since a program has listed them.
-inline thread_local std::unordered_set<uint64_t> tReordered;
 
 /// How often materials and geometries have joined and left nodes. Without any change, no element needs to
 /// look at its node.

@@ -13,6 +13,7 @@ void LayerElementArrayProxyImp::CountAnew()
     if (!mNewcomers.empty()) // clear() would take long also for none
         mNewcomers.clear();
     TakePlacesOfSource();
+    ShowAsAnother();
     const bool isCounted = mCountedAt == gMoveCount && (!mWaitsFor || mWaitsFor == fixedNode);
     const KNyxLayerElement* element =
         mPlaces.empty() || isCounted || IsGiven() || mArray.IsInUse() ? nullptr : FindElement();
@@ -402,8 +403,8 @@ void LayerElementArrayProxyImp::SetIndices(const KCountedElement& counted,
         addIds(ids, indices.size(), [&](size_t place) { return counted.GetId(places->second.ids, place); });
         KeepPast(*nodes[i].node, places->second.past);
         mShowsOthers |= !std::equal(present.begin(), present.end(), ids.begin());
-        if (KIds former = GetIds(nodes[i].materials); former != present)
-            KeepFormerOrder(*nodes[i].node, std::move(former), ids);
+        if (const KIds former = GetIds(nodes[i].materials); former != present)
+            KeepFormerOrder(*nodes[i].node, former, ids);
         if (ids != present)
             ownPlaces[node] = KPlaces(std::move(ids), places->second);
     }

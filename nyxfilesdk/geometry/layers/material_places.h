@@ -303,14 +303,21 @@ struct KPlaces
             member->id = id;
     }
 
-    /// Whether the places are those of the node's materials, in their order, and then of others.
-    bool IsInOrder() const
+    /// The materials that the node had at the last update.
+    KIds GetPresent() const
     {
         KIds present;
         for (const KMember& member : members) {
             if (member.state == eThere)
                 present.push_back(member.id);
         }
+        return present;
+    }
+
+    /// Whether the places are those of the node's materials, in their order, and then of others.
+    bool IsInOrder() const
+    {
+        const KIds present = GetPresent();
         const auto isPresent = [&](uint64_t id) { return std::ranges::find(present, id) != present.end(); };
         return ids.size() >= present.size() && std::equal(present.begin(), present.end(), ids.begin()) &&
                std::none_of(ids.begin() + ptrdiff_t(present.size()), ids.end(), isPresent);
@@ -321,19 +328,6 @@ struct KPlaces
         return std::ranges::find(members, id, &KMember::id) != members.end() ||
                std::find_if(moves.rbegin(), moves.rend(),
                             [=](const KMember& move) { return move.id == id; }) != moves.rend();
-    }
-
-    /// Whether the node has the same materials as it had, in any order.
-    bool HasAllOf(const KNyxNode& node) const
-    {
-        KIds present = GetIds(GetConnected<KNyxSurfaceMaterial>(node)), former;
-        for (const KMember& member : members) {
-            if (member.state == eThere)
-                former.push_back(member.id);
-        }
-        std::ranges::sort(present);
-        std::ranges::sort(former);
-        return present == former;
     }
 
     size_t CountLeaves() const

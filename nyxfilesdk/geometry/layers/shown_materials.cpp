@@ -93,28 +93,32 @@ std::vector<KNyxLayerContainer*> FindBoundGeometries(KNyxLayerContainer& first)
     return geometries;
 }
 
-/// Changes that nobody has seen yet are settled while the node still has the geometry.
-static void SettleLeavingNode(const KNyxLayerContainer& geometry, const KNyxNode& node)
+/// A new node, for which a program may be about to write indices that count among its materials.
+static const KNyxNode* GetFilledNode() { return tSinceChange.isExchange ? nullptr : tSinceChange.addedTo; }
+
+/// Changes that nobody has seen yet are settled while the node still has the geometry, in an order that leaves
+/// the materials of the fixed node as they are.
+static void SettleLeavingNode(const KNyxLayerContainer& geometry, const KNyxNode* fixed)
 {
     LayerElementArrayProxyImp::ForEachElement(geometry, [&](const KNyxLayerElement&, auto& materials) {
-        for (const KNyxNode* fixed : {&node, static_cast<const KNyxNode*>(nullptr)}) {
-            tAskedNode = fixed;
-            materials.CountAnew();
-        }
+        tAskedNode = fixed;
+        materials.CountAnew();
     });
 }
 
 void PrepareNodeEnd(const KNyxNode& node)
 {
+    if (tSinceChange.addedTo == &node)
+        tSinceChange.addedTo = nullptr;
     for (const KNyxLayerContainer* geometry : GetConnected<KNyxLayerContainer>(node)) {
-        bool hasChanged = false;
+        if (tIsExchanging || !geometry->GetDstObject<KNyxNode>(1))
+            continue;
         LayerElementArrayProxyImp::ForEachElement(*geometry, [&](const KNyxLayerElement&, auto& materials) {
-            hasChanged |= materials.HasChanged();
+            materials.NoteLeaving(node);
             if (materials.HasChanged())
                 materials.CountAllLater(); // nobody can ask this node for its changes any more
         });
-        if (hasChanged && !tIsExchanging && geometry->GetDstObject<KNyxNode>(1))
-            SettleLeavingNode(*geometry, node);
+        SettleLeavingNode(*geometry, GetFilledNode());
     }
     PrepareMaterialChange(node);
 }
@@ -127,23 +131,26 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
     const KNyxNode* first = geometry.GetDstObject<KNyxNode>();
     const bool isAlone = isJoining ? !first : !geometry.GetDstObject<KNyxNode>(1);
     if (!isJoining && !isAlone)
-        SettleLeavingNode(geometry, node);
+        SettleLeavingNode(geometry, &node);
     LayerElementArrayProxyImp::ForEachElement(
         geometry, [&](const KNyxLayerElement& element, auto& materials) {
             if (isJoining && materials.TakeUpPlaces(node, element)) // a clone has them before
                 return;
             if (isJoining) {
                 materials.CompareWithSource();
+                tAskedNode = GetFilledNode();
                 materials.CountAnew(); // the node shows what the others do by now
             }
             materials.TakePlacesOfSource();
             materials.ForgetUnused();
             if (isAlone && !isJoining)
                 materials.CountAmongPresent(node);
-            if (!isJoining)
+            if (!isJoining) {
                 materials.KeepAllPlacesOf(node, element);
-            else
-                materials.TakeFormerOrder(node);
+                materials.NoteLeaving(node);
+            } else {
+                materials.NoteJoining(node);
+            }
         });
     ++gMoveCount;
 }
@@ -207,9 +214,6 @@ void NoteAskedNode(const KNyxNode& node, int index)
     }
     since.isListed |= since.leftFrom && (isNext || (index == 0 && node.GetMaterialCount() == 1));
     tAskedNode = &node;
-    if (tReordered.erase(node.GetUniqueID()) > 0)
-        ForEachShowing(node,
-                       [&](const KNyxLayerElement&, auto& materials) { materials.ForgetFormerOrder(node); });
 }
 
 void CountIndicesAnew(const KNyxLayerElement& element)
