@@ -1491,6 +1491,78 @@ TEST_F(PolygonMaterials, AreBackWhenAMeshReturnsToItsFormerNode)
     EXPECT_EQ(GetColors(*scene), "bbb");
 }
 
+TEST_F(PolygonMaterials, ComeHomeWithAMeshThatVisitedAnotherNode)
+{
+    for (bool isFilledFirst : {true, false}) {
+        KNyxScene* scene = ReadScene(false);
+        KNyxNode *home = scene->GetRootNode()->GetChild(0), *other = Make("other", scene->GetRootNode());
+        const auto fill = [](KNyxNode& node, const KNyxNode& source) {
+            std::vector<Material*> materials;
+            for (int i = 0; i < source.GetMaterialCount(); ++i)
+                materials.push_back(source.GetMaterial(i));
+            node.RemoveAllMaterials();
+            for (Material* material : materials)
+                node.AddMaterial(material);
+        };
+        other->SetNodeAttribute(home->RemoveNodeAttribute(home->GetMesh()));
+        fill(*other, *home);
+        for (char letter : {'y', 'c'}) { // for green and red, which then come behind the others
+            other->RemoveMaterial(other->GetMaterial(letter == 'y'));
+            other->AddMaterial(MakeMaterial(scene, letter));
+            EXPECT_EQ(GetColors(*scene), letter == 'y' ? "ryb" : "cyb");
+        }
+        KNyxNodeAttribute* mesh = other->RemoveNodeAttribute(other->GetMesh());
+        if (isFilledFirst)
+            fill(*home, *other);
+        home->SetNodeAttribute(mesh);
+        if (!isFilledFirst)
+            fill(*home, *other);
+        EXPECT_EQ(GetColors(*scene), "cyb") << isFilledFirst;
+    }
+}
+
+TEST_F(PolygonMaterials, KeepTheirOrderAtANodeThatGetsAnotherMesh)
+{
+    KNyxScene* scene = ReadScene(true);
+    KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = scene->GetRootNode()->GetChild(1);
+    SetIndices(*first, {2, 1, 1});
+    KNyxMesh* simple = first->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy);
+    KNyxNode* store = Make("store", scene->GetRootNode());
+    store->SetNodeAttribute(simple);
+    for (int i = 0; i < 3; ++i)
+        store->AddMaterial(first->GetMaterial(i));
+    EXPECT_EQ(GetColors(*scene), "bgg ymm bgg");
+    second->RemoveMaterial(second->GetMaterial(0)); // which no polygon has
+    first->RemoveNodeAttribute(first->GetMesh());
+    first->AddNodeAttribute(simple);
+    EXPECT_EQ(GetColors(*scene), "bgg ymm bgg");
+}
+
+TEST_F(PolygonMaterials, AreThoseAtTheIndicesThatAnUndoWritesToNewNodes)
+{
+    KNyxScene* scene = ReadScene(true);
+    KNyxMesh* mesh = scene->GetRootNode()->GetChild(0)->GetMesh();
+    std::vector<Material*> materials[2];
+    SetIndices(*scene->GetRootNode()->GetChild(0), {1, 1, 1});
+    for (int i = 0; i < 2; ++i) {
+        KNyxNode& node = *scene->GetRootNode()->GetChild(i);
+        node.RemoveMaterial(node.GetMaterial(2));
+        materials[i] = {node.GetMaterial(0), node.GetMaterial(1)};
+    }
+    EXPECT_EQ(GetColors(*scene), "ggg mmm");
+    scene->GetRootNode()->GetChild(1)->RemoveMaterial(materials[1][0]); // which no polygon has
+    for (const std::vector<Material*>& former : materials) {
+        KNyxNode *old = scene->GetRootNode()->GetChild(0), *node = Make("node", scene->GetRootNode());
+        node->SetNodeAttribute(mesh);
+        for (Material* material : former)
+            node->AddMaterial(material);
+        old->Destroy();
+    }
+    for (int i = 0; i < 3; ++i)
+        GetIndices(*scene->GetRootNode()->GetChild(0)).SetAt(i, 1);
+    EXPECT_EQ(GetColors(*scene), "ggg mmm");
+}
+
 TEST_F(PolygonMaterials, StayWhenLayersAreFilledRightAfterAChange)
 {
     for (bool isShared : {false, true}) {

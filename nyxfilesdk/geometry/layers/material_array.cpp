@@ -248,16 +248,14 @@ void LayerElementArrayProxyImp::FindAnother()
     const KNyxNode& node = *mNewNode;
     const KIds own = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
     const KNyxNode* listed = tListedNode;
-    const auto isSame = [&](const KFormerOrder& former) {
-        return former.node != node.GetUniqueID() && former.materials == own;
-    };
     mPlacesOfAnother.clear();
     if (own.empty() || IsGiven())
         return;
     if (listed && listed != &node && GetIds(GetConnected<KNyxSurfaceMaterial>(*listed)) == own)
         mPlacesOfAnother = GetIdsAt(*listed);
-    else if (const auto former = std::ranges::find_if(mFormerOrders, isSame); former != mFormerOrders.end())
-        mPlacesOfAnother = former->places;
+    else if (const auto former = mFormerOrders.find(own);
+             former != mFormerOrders.end() && former->second.node != node.GetUniqueID())
+        mPlacesOfAnother = former->second.places;
     if (!mPlacesOfAnother.empty())
         tSinceChange.isOfAnother = true;
 }
@@ -267,8 +265,8 @@ void LayerElementArrayProxyImp::ShowAsAnother()
     const KNyxNode* node = mNewNode;
     if (!node || mPlacesOfAnother.empty())
         return;
-    mPlaces[node->GetUniqueID()] =
-        KPlaces(std::exchange(mPlacesOfAnother, {}), KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(*node))));
+    mPlaces[node->GetUniqueID()] = KPlaces(std::exchange(mPlacesOfAnother, {}),
+                                           KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(*node))));
     NoteChange(*node);
     mNewNode = nullptr;
 }
@@ -292,9 +290,8 @@ void LayerElementArrayProxyImp::KeepFormerOrder(const KNyxNode& node, const KIds
                                                 const KIds& places)
 {
     constexpr size_t kMostKept = 1000;
-    std::erase_if(mFormerOrders, [&](const KFormerOrder& former) { return former.materials == materials; });
-    if (!materials.empty() && mFormerOrders.size() < kMostKept)
-        mFormerOrders.push_back({node.GetUniqueID(), materials, places});
+    if (!materials.empty() && (mFormerOrders.size() < kMostKept || mFormerOrders.contains(materials)))
+        mFormerOrders[materials] = {node.GetUniqueID(), places};
 }
 
 void LayerElementArrayProxyImp::SetPlacesAt(const KNyxNode& node, KPlaces places,

@@ -7,6 +7,7 @@
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/layers/watched_pointers.h"
 
+#include <map>
 #include <optional>
 
 namespace nyxsdk_cm_infra
@@ -188,7 +189,6 @@ private:
     struct KFormerOrder
     {
         uint64_t node;
-        KIds materials;
         KIds places; // what the indices would mean there by now
     };
 
@@ -297,12 +297,12 @@ private:
     bool mIsCopy = false; // of what the node of another geometry had
     uint64_t mMoveCount = 0;
     int mNodeUpdateId = 0;
-    KPlacesOfNodes mPlaces;                    // of those that have lost materials
-    KNyxWeakPointer<KNyxNode> mNewNode;        // the last one that got the geometry
-    KIds mPlacesOfAnother;                     // which it shows as long as nothing else happens
-    std::vector<KFormerOrder> mFormerOrders;         // since a program has read the indices
-    KNewcomers mNewcomers;                     // that have joined nodes since the last look
-    std::unordered_map<uint64_t, KPast> mPast; // of nodes that show their present ones by now
+    KPlacesOfNodes mPlaces;                     // of those that have lost materials
+    KNyxWeakPointer<KNyxNode> mNewNode;         // the last one that got the geometry
+    KIds mPlacesOfAnother;                      // which it shows as long as nothing else happens
+    std::map<KIds, KFormerOrder> mFormerOrders; // by the materials, since a program has read the indices
+    KNewcomers mNewcomers;                      // that have joined nodes since the last look
+    std::unordered_map<uint64_t, KPast> mPast;  // of nodes that show their present ones by now
 
     // The same for entries that a host has given, once one of them has left the first node
     std::optional<KPlaces> mGivenPlaces;

@@ -387,7 +387,7 @@ void LayerElementArrayProxyImp::SetIndices(const KCountedElement& counted,
             ids[index] = getId(place);
         }
     };
-    for (KFormerOrder& former : mFormerOrders) {
+    for (auto& [materials, former] : mFormerOrders) {
         KIds ids;
         addIds(ids, std::min(indices.size(), former.places.size()),
                [&](size_t place) { return former.places[place]; });

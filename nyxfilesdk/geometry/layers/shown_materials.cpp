@@ -96,8 +96,8 @@ std::vector<KNyxLayerContainer*> FindBoundGeometries(KNyxLayerContainer& first)
 /// A new node, for which a program may be about to write indices that count among its materials.
 static const KNyxNode* GetFilledNode() { return tSinceChange.isExchange ? nullptr : tSinceChange.addedTo; }
 
-/// Changes that nobody has seen yet are settled while the node still has the geometry, in an order that leaves
-/// the materials of the fixed node as they are.
+/// Changes that nobody has seen yet are settled while the node still has the geometry, in an order that
+/// leaves the materials of the fixed node as they are.
 static void SettleLeavingNode(const KNyxLayerContainer& geometry, const KNyxNode* fixed)
 {
     LayerElementArrayProxyImp::ForEachElement(geometry, [&](const KNyxLayerElement&, auto& materials) {
