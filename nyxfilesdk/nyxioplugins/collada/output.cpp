@@ -104,7 +104,8 @@ void KColladaOutput::Close(int count)
 
 bool KColladaOutput::IsName(const char* text)
 {
-    return xmlValidateNCName(reinterpret_cast<const xmlChar*>(text), 0) == 0;
+    const auto* name = reinterpret_cast<const xmlChar*>(text);
+    return xmlCheckUTF8(name) && xmlValidateNCName(name, 0) == 0;
 }
 
 KColladaOutput& KColladaOutput::SetName(const KString& name, const KString& id, const char* ending)

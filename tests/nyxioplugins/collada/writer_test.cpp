@@ -168,6 +168,7 @@ TEST_F(ColladaWriter, KeepsNamesThatXmlAllowsAndAllIdsApart)
                                                          {"ns:x", "ns_x"},
                                                          {"Rad.L-2", "Rad.L-2"},
                                                          {"Stuhl-椅子", "Stuhl-椅子"},
+                                                         {"\xE4rm", "_rm"}, // no UTF-8
                                                          {"skin", "skin"}};
     for (const auto& [name, read] : std::span(names).first(std::size(names) - 1))
         Add(name)->SetDefaultT({NAN, -INFINITY, 0});
