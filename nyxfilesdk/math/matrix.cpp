@@ -1,5 +1,7 @@
 #include "nyxfilesdk/math/matrix.h"
 
+#include "nyxfilesdk/math/exact_angles.h"
+
 namespace nyxsdk_cm_infra
 {
 
@@ -27,13 +29,13 @@ KNyxVector4 KNyxXMatrix::GetS() const
 KNyxQuaternion KNyxXMatrix::GetQ() const
 {
     KNyxQuaternion q;
-    KgeEulerXYZToQuaternion(q, GetR());
+    KgeEulerXYZToQuaternion(q, GetExactR(*this));
     return q;
 }
 
-void KNyxXMatrix::SetT(const KNyxVector4& t) { KgeTRSXYZToMatrix(*this, t, GetR(), GetS()); }
+void KNyxXMatrix::SetT(const KNyxVector4& t) { KgeTRSXYZToMatrix(*this, t, GetExactR(*this), GetS()); }
 void KNyxXMatrix::SetR(const KNyxVector4& r) { KgeTRSXYZToMatrix(*this, GetT(), r, GetS()); }
-void KNyxXMatrix::SetS(const KNyxVector4& s) { KgeTRSXYZToMatrix(*this, GetT(), GetR(), s); }
+void KNyxXMatrix::SetS(const KNyxVector4& s) { KgeTRSXYZToMatrix(*this, GetT(), GetExactR(*this), s); }
 void KNyxXMatrix::SetQ(const KNyxQuaternion& q)
 {
     KNyxVector4 s = GetS();

@@ -42,6 +42,10 @@ TEST(XMatrix, SetsEachPartAndKeepsTheOthers)
     for (const double y : {-90.0, -89.999, 12.0, 89.95, 90.0}) {
         const KNyxXMatrix turned({}, {10, y, 20}, {-1, 1, 1});
         EXPECT_EQ(KNyxXMatrix({}, GetExactR(turned), turned.GetS()), turned) << y;
+        built.SetTQS({}, turned.GetQ(), turned.GetS());
+        EXPECT_EQ(built, turned) << y;
+        built.SetT(kT);
+        EXPECT_EQ(built, KNyxXMatrix(kT, {10, y, 20}, {-1, 1, 1})) << y;
     }
     // Flat nodes keep their rotation when they move.
     const KNyxVector4 turned(89.95, 10, 85);

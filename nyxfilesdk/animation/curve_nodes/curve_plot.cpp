@@ -308,7 +308,7 @@ void KPlot::Refine(KFCurveNode& keys, KFCurveNode& samples) const
     if (mOptions.mIncreaseFidelity)
         KFCURVE_IncreaseFidelity(&keys, &samples, mOptions.mFidelityThreshold, mOptions.mFidelitySubdivisions,
                                  mOptions.mFidelityBreakTangents, mOptions.mKeyTimeOffset,
-                                 mOptions.mBreakTangentThreshold);
+                                 mOptions.mBreakTangentThreshold, mNode.GetUseQuaternion());
 }
 
 void KPlot::ClearLayers(unsigned flags) const

@@ -212,6 +212,18 @@ void WriteKey(KNyx& file, const KFCurve& curve, int index, bool olderKeyVersion)
 
 // ---- Reading keys
 
+/// Files may hold slopes far from the segments around their key as automatic parameters, and edits would turn
+/// them away.
+void FreeFarTangents(KFCurve& curve)
+{
+    for (int key = 0; key < curve.KeyGetCount(); ++key) {
+        if (key > 0 && curve.KeyGet(key - 1).IsTCB()) // has no room for the slope on the left
+            continue;
+        if (KFarSlopes::IsFar(curve, key, true) || KFarSlopes::IsFar(curve, key, false))
+            FixSlopes(curve, curve.KeyGet(key).IsCubic() ? key : key - 1, eTangentUserBreak);
+    }
+}
+
 void DropNextLeftWeight(KFCurveKey* key)
 {
     if (!key || key->IsTCB() || !(key->GetTangeantWeightMode() & eWeightedNextLeft))
@@ -516,6 +528,7 @@ void KFCurve::ReadKeys(KNyx& file, int version, int count)
     }
     if (version < 4000 && KeyGetCount() > 0)
         RepairOldTangents();
+    FreeFarTangents(*this);
     if (KeyGetCount() > 0)
         AddEvent(eEventKeyAdd | eEventKey, 0, KeyGetCount() - 1, KeyGetCount());
 }

@@ -27,6 +27,11 @@ public:
         return isCubic(holder) && (curve.KeyGetTangeantMode(holder) & eTangentAuto) &&
                (!isLeft || isCubic(key - 1)) && (isLeft || key + 1 < curve.KeyGetCount());
     }
+    static bool IsFar(const KFCurve& curve, int key, bool isLeft)
+    {
+        return IsAuto(curve, key, isLeft) &&
+               std::abs(isLeft ? curve.KeyGetLeftAuto(key) : curve.KeyGetRightAuto(key)) > kFar;
+    }
 
     template <class Test>
     KFarSlopes(const KFCurve& curve, Test isScaled)

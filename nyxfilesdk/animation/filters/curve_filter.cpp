@@ -1,11 +1,15 @@
 #include "nyxfilesdk/animation/filters/curve_filter.h"
 
-#include "nyxfilesdk/animation/curve_nodes/curve_node.h"
+#include "nyxfilesdk/animation/curve_nodes/curve_node_walk.h"
 #include "nyxfilesdk/animation/curves/far_slopes.h"
 #include "nyxfilesdk/animation/curves/sample_times.h"
 #include "nyxfilesdk/animation/curves/segment_slopes.h"
 #include "nyxfilesdk/animation/filters/curve_utilities.h"
 #include "nyxfilesdk/animation/filters/key_edits.h"
+#include "nyxfilesdk/math/rotation_order.h"
+
+#include <memory>
+#include <optional>
 
 namespace nyxsdk_cm_infra
 {
@@ -100,6 +104,24 @@ bool InsertKeys(KFCurve& curve, const std::vector<KTime>& times)
     return true;
 }
 
+/// Gives the keys the angles that the rotation showed before, each in the form closest to the one before.
+void TakeShownAngles(KFCurve* const (&curves)[3], KFCurveNode& before, KTime start, KTime stop)
+{
+    const KQZRotationOrder order(before.GetRotationOrder());
+    std::optional<KgeRVector> previous;
+    for (const KTime time : GetKeyTimes(curves, start, stop)) {
+        KChannelValues shown(before);
+        before.GeneralEvaluate(shown, time);
+        KgeRVector angles(shown);
+        order.V2VRef(angles, KgeRVector(shown), previous.value_or(angles));
+        for (int i = 0; i < 3; ++i) {
+            if (const KFCurvePosition position = curves[i]->Locate(time); position.mExact)
+                curves[i]->KeySetValue(position.mKey, float(angles[i]));
+        }
+        previous = angles;
+    }
+}
+
 } // namespace
 
 KFCurveFilter::KFCurveFilter(const char* name) : KFCurveFilter(name, kErrors, eLeftUnchanged + 1) {}
@@ -188,6 +210,27 @@ bool KFCurveFilterResample::Apply(KFCurve& curve)
     if (samples.KeyGetCount() == 0)
         return Fail(eBadInterval);
     KFCurveUtils::Merge(curve, samples, curve);
+    return true;
+}
+
+bool KFCurveFilterResample::Apply(KFCurveNode& node, bool recursive)
+{
+    KFCurve* curves[3];
+    const KTime start = std::max(mStart, node.GetFirstKeyTime()),
+                stop = std::min(mStop, node.GetLastKeyTime());
+    const bool takesShortestWay = node.GetUseQuaternion() &&
+                                  node.GetUsedLayerType() == KFCurveNode::eLayerEuler &&
+                                  GetAxisCurves(node, curves);
+    if (!takesShortestWay || !recursive || mPeriod <= 0 || node.KeyGetCount() == 0 || start >= stop)
+        return KFCurveFilter::Apply(node, recursive);
+
+    const std::unique_ptr<KFCurveNode> before(
+        node.SingleLayerCopy(KTIME_MINUS_INFINITY, KTIME_PLUS_INFINITY));
+    KFCurveFilterResample filter(*this); // with the same times for all angles
+    filter.SetStartTime(start);
+    filter.SetStopTime(stop);
+    filter.Apply(curves, 3);
+    TakeShownAngles(curves, *before, start, stop);
     return true;
 }
 

@@ -72,6 +72,8 @@ public:
     KFCurveFilterResample();
     using KFCurveFilter::Apply;
     bool Apply(KFCurve& curve) override;
+    /// A rotation that takes the shortest way gets the angles that it shows.
+    bool Apply(KFCurveNode& node, bool recursive = true) override;
     void Reset() override;
 
     /// Whether the keys begin at a multiple of the period.

@@ -236,7 +236,11 @@ bool KFCurveFilterKeyReducer::Apply(KFCurve** curves, int count)
 
 bool KFCurveFilterKeyReducer::Apply(KFCurveNode& node, bool recursive)
 {
-    return ApplyToGroup(node, recursive, node.GetCount());
+    // The shortest way leads from pose to pose.
+    const bool syncs = std::exchange(mKeySync, mKeySync || node.GetUseQuaternion());
+    ApplyToGroup(node, recursive, node.GetCount());
+    mKeySync = syncs;
+    return true;
 }
 
 } // namespace nyxsdk_cm_infra

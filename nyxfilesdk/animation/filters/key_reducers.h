@@ -70,7 +70,8 @@ public:
 
     double GetPrecision() const { return mPrecision; }
     void SetPrecision(double precision) { mPrecision = precision; }
-    /// Whether the curves of an array, or of a node's children, end up with keys at the same times.
+    /// Whether the curves of an array, or of a node's children, end up with keys at the same times. Those of
+    /// a rotation that takes the shortest way always do.
     bool GetKeySync() const { return mKeySync; }
     void SetKeySync(bool sync) { mKeySync = sync; }
 

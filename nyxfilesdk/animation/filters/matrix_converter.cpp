@@ -191,15 +191,21 @@ bool KFCurveFilterMatrixConverter::Apply(KFCurve** curves, int count)
 bool KFCurveFilterMatrixConverter::Apply(KFCurveNode& node, bool)
 {
     const bool converts = mForceApply || mSourceOrder != mDestOrder || !MatricesEquivalence();
+    KFCurveNode* rotation = node.FindRecursive("R");
     KFCurve* curves[9];
-    if (!converts)
+    if (!converts) {
         Fail(eLeftUnchanged, kUnchanged);
-    else if (!node.GetTransformCurves(curves, curves + 3, curves + 6))
+    } else if (!node.GetTransformCurves(curves, curves + 3, curves + 6)) {
         return Fail(eMissingCurve, "MatrixConverter, Missing curve.");
-    else if (!DoConvert(curves, mDest, mApplyUnroll))
-        return false;
+    } else {
+        // The curves alone don't tell the shortest way.
+        if (rotation && rotation->GetUseQuaternion())
+            MakeResample().Apply(*rotation);
+        if (!DoConvert(curves, mDest, mApplyUnroll))
+            return false;
+    }
 
-    if (KFCurveNode* rotation = node.FindRecursive("R"); rotation && mApplyUnroll)
+    if (rotation && mApplyUnroll)
         UnrollAndResample(*rotation);
     if (mApplyReducer)
         KFCurveFilterConstantKeyReducer().Apply(node);
@@ -259,11 +265,17 @@ void KFCurveFilterMatrixConverter::UnrollAndResample(KFCurveNode& rotation) cons
         unroll.SetRotationOrder(mDestOrder);
         unroll.Apply(curves, 3);
     }
+    // Each curve alone: the angles may have the new order by now, and the node the old one.
+    MakeResample().KFCurveFilter::Apply(rotation);
+}
+
+KFCurveFilterResample KFCurveFilterMatrixConverter::MakeResample() const
+{
     KFCurveFilterResample resample;
     resample.SetKeysOnFrame(mOnFrameRateMultiple);
     resample.SetPeriodTime(mPeriod);
     resample.SetIntelligentMode(true);
-    resample.Apply(rotation);
+    return resample;
 }
 
 } // namespace nyxsdk_cm_infra

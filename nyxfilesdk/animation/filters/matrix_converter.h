@@ -88,6 +88,7 @@ private:
     bool MatricesEquivalence() const;
     bool DoConvert(KFCurve** curves, const Cell& dest, bool isContinuous);
     void UnrollAndResample(KFCurveNode& rotation) const;
+    KFCurveFilterResample MakeResample() const;
 
     Cell mSource;
     Cell mDest;

@@ -212,6 +212,19 @@ TEST(CurvePlot, SmartPlotGoesOnToTheEndOfItsSpan)
     expectSame(*slow, 0, 2 * kSecond);
 }
 
+TEST(CurvePlot, SmartPlotKeepsTheShortestWay)
+{
+    KNode joint = Make(2, 3);
+    joint->SetUseQuaternion(true);
+    Move(*joint, 0, {60, -80, -70}, {0, -30, 70});
+    const KNode before(joint->Copy());
+    KSmartPlotOptions options;
+    options.mUseSmartPlot = true;
+    KFCurve_PlotInLayers(joint.get(), nullptr, 0, ePlotReplacesCurves, 0, kSecond, kFrame, nullptr, nullptr,
+                         true, &options);
+    ExpectSameAtFrames(*joint, *before, 0, 0.02);
+}
+
 TEST(CurvePlot, MergesSteps)
 {
     const struct

@@ -148,6 +148,20 @@ TEST(CurveRecords, OlderKeysKeepTheirSlopesBehindTCBKeys)
     EXPECT_NEAR(copy.Evaluate(kSecond * 3 / 4), curve.Evaluate(kSecond * 3 / 4), 1e-4);
 }
 
+TEST(CurveRecords, EasedWaysOfStoredAutomaticKeysStayWhenKeysComeBesideThem)
+{
+    KFCurve curve, copy;
+    curve.KeySet(0, KTime(), 0);
+    curve.KeySet(1, kSecond, 100);
+    curve.KeySetRightAuto(0, -658.114f); // a slope of 0
+    curve.KeySetLeftAuto(1, 658.114f);
+    KMemoryFieldFile file(true, [&](KNyx& file) { curve.NyxStore(&file); });
+    ASSERT_TRUE(copy.NyxRetrieve(&file));
+    copy.KeySet(2, 2 * kSecond, 100);
+    for (const KTime time : {kSecond / 4, kSecond * 9 / 10})
+        EXPECT_NEAR(copy.Evaluate(time), curve.Evaluate(time), 1e-3);
+}
+
 TEST(CurveRecords, TellTangentsByLetters)
 {
     struct

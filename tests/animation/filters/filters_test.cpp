@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <random>
 
 using namespace nyxsdk_cm_infra;
@@ -178,6 +179,49 @@ TEST(CurveFilters, ResampleOrRefuse)
                   row.error < 0);
         EXPECT_EQ(filter.GetLastErrorID(), row.error);
         EXPECT_EQ(Times(curve), row.times);
+    }
+}
+
+TEST(CurveFilters, JointsKeepTheShortestWay)
+{
+    constexpr int kZYX = 10;
+    const std::pair<int, std::function<void(Transform&)>> cases[] = {{0,
+                                                                      [](Transform& joint) {
+                                                                          KFCurveFilterResample filter;
+                                                                          filter.SetPeriodTime(At(0.1));
+                                                                          filter.Apply(joint.mNode);
+                                                                          KFCurveFilterKeyReducer reducer;
+                                                                          reducer.SetPrecision(0.1);
+                                                                          reducer.Apply(joint.mNode);
+                                                                      }},
+                                                                     {kZYX, [](Transform& joint) {
+                                                                          KFCurveFilterMatrixConverter filter;
+                                                                          filter.SetResamplingPeriod(At(0.1));
+                                                                          filter.SetDestRotateOrder(kZYX);
+                                                                          EXPECT_TRUE(
+                                                                              filter.Apply(joint.mNode));
+                                                                      }}};
+    for (const auto& [order, edit] : cases) {
+        Transform joint;
+        Fill(*joint.mAngles[0], {0, 120, 30});
+        Fill(*joint.mAngles[1], {10, 60});
+        Fill(*joint.mAngles[2], {0, -90, -20});
+        joint.mRotation->SetUseQuaternion(true);
+        auto getPoses = [&](int newOrder) {
+            joint.mRotation->SetRotationOrder(newOrder);
+            std::vector<KgeRMatrix> poses(21);
+            for (int i = 0; i <= 20; ++i) {
+                KgeRVector angles;
+                joint.mRotation->GeneralEvaluate(&angles.x, At(i / 10.0));
+                KQZRotationOrder(newOrder).V2M(poses[i], angles);
+            }
+            return poses;
+        };
+        const std::vector<KgeRMatrix> before = getPoses(0);
+        edit(joint);
+        const std::vector<KgeRMatrix> after = getPoses(order);
+        for (int i = 0; i <= 20; ++i)
+            EXPECT_EQ(KgeMatrixCompare(after[i], before[i], 0.01), 0) << order << " " << i;
     }
 }
 
