@@ -21,6 +21,8 @@ class KNyxSdkManager;
 inline constexpr const char* kColladaAuthoringTool = "NYX COLLADA exporter";
 /// Of the techniques that hold what the common profile has no place for.
 inline constexpr const char* kColladaOwnProfile = "ZARN";
+/// In that of an image: the way to the picture from the folder of the file.
+inline constexpr const char* kColladaRelativePath = "relative_path";
 /// For the sizes of films. Single precision, as files have always had it.
 inline constexpr double kColladaCentimetresPerInch = 2.54f;
 /// Intensities and weights of shapes are 1 in a file where they are this in a scene.

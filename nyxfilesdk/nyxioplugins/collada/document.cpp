@@ -244,7 +244,7 @@ std::string_view KColladaValues::NextWord()
     return word;
 }
 
-double KColladaValues::NextDouble()
+double KColladaValues::NextNumber()
 {
     const char* at = mAt;
     const bool isNegative = *at == '-';
@@ -388,28 +388,17 @@ std::vector<double> KColladaSource::Read(int perItem) const
     return numbers;
 }
 
-template <class Value, Value (KColladaValues::*next)()>
-std::vector<Value> KColladaSource::ReadAll() const
+std::vector<std::string_view> KColladaSource::ReadNames() const
 {
-    std::vector<Value> result;
-    result.reserve(size_t(GetCount()));
+    std::vector<std::string_view> names;
+    names.reserve(size_t(GetCount()));
     ForEachItem([&](KColladaValues& values) {
         for (size_t i = 0; i + 1 < mGaps.size(); ++i) {
             values.SkipWords(mGaps[i]);
-            result.push_back((values.*next)());
+            names.push_back(values.NextWord());
         }
     });
-    return result;
-}
-
-std::vector<double> KColladaSource::ReadDoubles() const
-{
-    return ReadAll<double, &KColladaValues::NextDouble>();
-}
-
-std::vector<std::string_view> KColladaSource::ReadNames() const
-{
-    return ReadAll<std::string_view, &KColladaValues::NextWord>();
+    return names;
 }
 
 // The document

@@ -71,8 +71,7 @@ public:
             NextWord();
     }
     /// A word that does not begin like a number is 0.
-    float NextNumber() { return float(NextDouble()); }
-    double NextDouble();
+    double NextNumber();
     /// Passes over all but digits and minus signs, each of which turns the sign: "Weight2" is 2. One that is
     /// too large is the largest.
     int NextInt()
@@ -123,15 +122,11 @@ public:
     /// Writes that many numbers for each item; those that it lacks get the filler.
     void Read(double* numbers, int perItem, double filler = 0) const;
     std::vector<double> Read(int perItem = 1) const;
-    /// Numbers in double precision, which times need.
-    std::vector<double> ReadDoubles() const;
     std::vector<std::string_view> ReadNames() const;
 
 private:
     template <class Function>
     void ForEachItem(Function function) const;
-    template <class Value, Value (KColladaValues::*next)()>
-    std::vector<Value> ReadAll() const;
 
     KColladaValues mValues{""};
     int mCount = 0; // of items

@@ -485,13 +485,21 @@ void KColladaExport::ExportImages()
         const auto medium = media.lower_bound({name, KString()});
         return medium != media.end() && medium->first.first == name && !lost.contains(medium->first);
     };
-    for (const auto& [texture, name] : mImages) {
-        mOut.Open("image").Set("id", name, "-image").SetName(texture->GetNameWithoutNameSpacePrefix(), name);
+    for (const auto& [texture, id] : mImages) {
+        mOut.Open("image").Set("id", id, "-image").SetName(texture->GetNameWithoutNameSpacePrefix(), id);
         // A relative name stays where it also leads to the picture from here.
         const auto [picture, path] = FindPicture(*texture);
         const bool isHere = GetIsRelativePath(picture) && MakeFullPath(folder, picture) == path;
         const KString copy = isPrivate(*texture) ? copies.Add(*texture) : KString();
-        mOut.Open("init_from").Text(ToUri(!copy.IsEmpty() ? copy : isHere ? picture : path)).Close(2);
+        const KString name = !copy.IsEmpty() ? copy : isHere ? picture : path;
+        mOut.Open("init_from").Text(ToUri(name)).Close();
+        // A full name leads nowhere once the whole project was moved.
+        if (const KString way = GetRelativePath(folder + "/", name);
+            !GetIsRelativePath(name) && GetIsRelativePath(way)) {
+            mOut.Open("extra").Open("technique").Set("profile", kColladaOwnProfile);
+            mOut.Open(kColladaRelativePath).Text(ToUri(way)).Close(3);
+        }
+        mOut.Close();
     }
     if (!problems.IsEmpty())
         mReport.Warning(problems);

@@ -580,7 +580,7 @@ bool KColladaImport::ReadSampler(Element animation, Element element, const KChan
                         "), out tangents (", outTangents.GetCount(), ")  or interpolation (",
                         names.GetCount(), ") not the number expected (", expected, ").");
 
-    sampler.seconds = times.ReadDoubles();
+    sampler.seconds = times.Read();
     sampler.values = outputs.Read(channel.isMatrix ? 16 : 1);
     sampler.interpolations = names.ReadNames();
     for (auto [source, tangents] :

@@ -149,7 +149,17 @@ bool KColladaImport::ImportImage(Element image)
     const KString folder = ExtractDirectoryFromFilePath(KFullPath(mFileName)) + "/";
     const auto isThere = [](const KString& name) { return !GetIsRelativePath(name) && IsRegularFile(name); };
     KString path = ToPath(DecodeEscapes(uri).View());
-    KString found = mFiles.Find(folder, path);
+    KString found;
+    if (Element own = KColladaFindTechnique(KColladaFindChildElement(image, "extra"), kColladaOwnProfile);
+        own && !isThere(path)) {
+        const KString way = XmlHelper::getText(KColladaFindChildElement(own, kColladaRelativePath));
+        const KString moved = ToPath(DecodeEscapes(way).View());
+        // Another program may have changed the full name alone.
+        if (ExtractFileName(moved, true) == ExtractFileName(path, true))
+            found = mFiles.FindAsNamed(folder, moved);
+    }
+    if (found.IsEmpty())
+        found = mFiles.Find(folder, path);
     // Many programs write names as they are, also one that has "%20" on the disk.
     if (const KString plain = ToPath(uri); !isThere(found) && plain != path) {
         if (const KString other = mFiles.Find(folder, plain); isThere(other)) {

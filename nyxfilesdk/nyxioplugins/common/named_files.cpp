@@ -36,11 +36,17 @@ KNamedPicture FindPicture(const KNyxTexture& texture)
     return {name, name};
 }
 
-KString KNamedFiles::Find(const KString& folder, const KString& name)
+KString KNamedFiles::FindAsNamed(const KString& folder, const KString& name)
 {
     const KString path = MakeFullPath(folder, name);
-    if (IsRegularFile(path))
-        return path;
+    return IsRegularFile(path) ? path : mAnyCase.Find(folder, path); // other systems don't tell cases apart
+}
+
+KString KNamedFiles::Find(const KString& folder, const KString& name)
+{
+    KString found = FindAsNamed(folder, name);
+    if (!found.IsEmpty())
+        return found;
     // A project that was moved, or comes from another computer, mostly has its pictures where they were as
     // seen from the file. The longest end of the name that leads to one counts.
     constexpr int kMostNames = 8, kMostFoldersAbove = 4;
@@ -49,8 +55,7 @@ KString KNamedFiles::Find(const KString& folder, const KString& name)
         places.push_back(MakeFullPath(places.back(), ".."));
     const KString ownFolder = ExtractFileName(KCleanPath(folder), true);
     std::vector<std::string_view> ends; // the longest last
-    KString found;
-    int foldersInside = -1; // in the end of the name that leads to a file inside the folder
+    int foldersInside = -1;             // in the end of the name that leads to a file inside the folder
     std::string_view start = name.View();
     for (int i = 0; i < kMostNames; ++i) {
         const size_t separator = start.find_last_of("/\\");
@@ -78,11 +83,6 @@ KString KNamedFiles::Find(const KString& folder, const KString& name)
             }
         }
     }
-    if (!found.IsEmpty())
-        return found;
-
-    // Other systems don't tell cases apart.
-    found = mAnyCase.Find(folder, path);
     for (auto end = ends.rbegin(); end != ends.rend() && found.IsEmpty(); ++end)
         found = mAnyCase.Find(folder, MakeFullPathNoClean(folder, KString(*end)));
     return found.IsEmpty() ? name : found;

@@ -23,9 +23,11 @@ KNamedPicture FindPicture(const KNyxTexture& texture);
 class KNamedFiles
 {
 public:
-    /// The full path of a file, seen from the folder of the one that names it. When it is not there, one in
-    /// or below that folder whose path ends alike, or for a full name beside it; then one that differs in the
-    /// case of letters alone. The name itself when there is none.
+    /// The full path of a file, seen from the folder of the one that names it, or of another that differs in
+    /// the case of letters alone. Empty when there is none.
+    KString FindAsNamed(const KString& folder, const KString& name);
+    /// The same. When it is not there, one in or below that folder whose path ends alike, or for a full name
+    /// beside it, first in the same case. The name itself when there is none.
     KString Find(const KString& folder, const KString& name);
 
 private:

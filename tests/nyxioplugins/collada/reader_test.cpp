@@ -150,10 +150,12 @@ protected:
 TEST(ColladaValues, ReadNumbersWhateverTheirForm)
 {
     KColladaValues numbers(
-        " .5 5.\r\n-2.5e-1 1E+3 +1.5 abc 1.5abc 1.2.3 0.1 1e39 0e999 123456789012345678901234 ");
+        " .5 5.\r\n-2.5e-1 1E+3 +1.5 abc 1.5abc 1.2.3 5500000.01 1e999 0e999 123456789012345678901234 ");
     EXPECT_EQ(numbers.CountWords(), 12u);
-    for (float expected : {.5f, 5.f, -.25f, 1e3f, 1.5f, 0.f, 1.5f, 12.3f, .1f, INFINITY, 0.f, 1.23456789e23f})
-        EXPECT_EQ(numbers.NextNumber(), expected);
+    // Those of a house on a map need all digits.
+    for (double expected :
+         {.5, 5., -.25, 1e3, 1.5, 0., 1.5, 12.3, 5500000.01, 1e300, 0., 123456789012345678901234.})
+        EXPECT_DOUBLE_EQ(numbers.NextNumber(), expected);
     EXPECT_TRUE(numbers.AtEnd());
 
     KColladaValues integers("12\r\n1.5 1-2 abc 5 Weight2 4294967297 \r\n");

@@ -325,9 +325,9 @@ TEST_F(ColladaWriter, LayersOfTexturesComeBackWithTheirModesAndCoordinates)
 
 TEST_F(ColladaWriter, PicturesBesideTheFolderAreFoundAfterTheProjectWasMoved)
 {
-    // The first is in use; the other is called alike.
-    const std::string picture = "/film/textures/a.png", other = "/film/scenes/a.png";
-    for (const std::string& name : {picture, other}) {
+    // The first is in use; the others are called alike.
+    const char* const picture = "/film/textures/a b.png";
+    for (const char* name : {picture, "/film/scenes/a b.png", "/film/scenes/textures/a b.png"}) {
         std::filesystem::create_directories(std::filesystem::path(mFolder / "old" + name).parent_path());
         std::ofstream(mFolder / "old" + name) << name;
     }

@@ -27,6 +27,7 @@ TEST(NamedFiles, AreFoundWhereTheyAreNow)
         {"C:\\work\\maps\\brick.png", "scene/maps/brick.png"},
         {"TOP.PNG", "scene/top.png"},
         {"MAPS/BRICK.PNG", "scene/maps/brick.png"},
+        {"Scene/top.png", "scene/scene/top.png"}, // not the one beside it
         {"C:\\work\\MAPS\\Brick.png", "scene/maps/brick.png"},
         {"maps/wood.png", "scene/maps/Wood.png"}, // the first by name
         {"../TEXTURES/SKY.PNG", "Textures/Sky.png"},
