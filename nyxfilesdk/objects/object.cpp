@@ -71,6 +71,12 @@ struct KPropertyCopier
         bool isShared = isSameFamily && to.GetPropertyEntry(id, &toHolder);
         if (isShared && holder == toHolder)
             return;
+        // An instance hides what its original got later under the name of one of its own.
+        if (const int hiding = isShared || holder == &from ? -1 : FindCopy(parent, from.GetName(id));
+            hiding != -1) {
+            copies.emplace_back(id, hiding);
+            return;
+        }
 
         // Others were most likely made in the same order.
         int copy = isShared ? id : to.GetMinimumPropertyId(copies.empty() ? 0 : copies.back().second, false);
@@ -105,6 +111,13 @@ struct KPropertyCopier
     {
         auto found = std::lower_bound(copies.begin(), copies.end(), std::pair(id, -1));
         return found != copies.end() && found->first == id ? found->second : id;
+    }
+
+    /// What was copied under that name before; -1 for nothing.
+    int FindCopy(int parent, const char* name) const
+    {
+        const int id = to.FastFind(parent, name, nullptr, true);
+        return id != -1 && std::ranges::count(copies, id, &std::pair<int, int>::second) ? id : -1;
     }
 
     KNyxPropertyPage& from;

@@ -12,6 +12,7 @@
 #include "nyxfilesdk/objects/clone_links.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/characters/character.h"
+#include "nyxfilesdk/scene/constraints/constraint.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/poses/pose.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
@@ -199,6 +200,9 @@ void CompleteClone(KNyxObject& original, KNyxObject& clone, const KFindClone& fi
         original, clone, [&](auto& from, auto& to) { Complete(from, to, findClone); });
     CallAs<KNyxAnimCurveNode>(original, clone,
                               [&](auto& from, auto& to) { JoinLayers(from, to, findClone); });
+    const auto* constraint = dynamic_cast<const KNyxWeightedConstraint*>(&original);
+    if (auto* copy = constraint ? dynamic_cast<KNyxWeightedConstraint*>(&clone) : nullptr)
+        copy->KeepNamesOf(*constraint, findClone);
 }
 
 } // namespace nyxsdk_cm_infra

@@ -90,3 +90,21 @@ TEST(WholeBitSets, CanBeChanged)
         },
         [&](int count, bool isDone) { EXPECT_EQ(count, isDone ? bits.GetBitsCount() + 1 : 0); });
 }
+
+TEST_F(WholeCopies, OfInstancesHaveTheirOwnPropertiesAndNotLaterOnesOfTheOriginal)
+{
+    KNyxNode* original = KNyxNode::Create(mManager, "chair");
+    KNyxObject* instance = original->Clone(nullptr, KNyxObject::eCloneInstance);
+    for (double value = 1; auto* object : std::initializer_list<KNyxObject*>{instance, original}) {
+        KNyxProperty::Create(object, "Price", DTDouble).Set(value);
+        KNyxProperty::Create(KNyxProperty::Create(object, "Stock", DTCompound), "Count", DTDouble)
+            .Set(value++);
+    }
+    for (const char* when : {"as an instance", "on its own"}) {
+        const KNyxObject* copy = instance->Clone(nullptr, KNyxObject::eCloneCopy);
+        for (const char* name : {"Price", "Stock|Count"})
+            EXPECT_EQ(copy->FindPropertyHierarchical(name).Get<double>(), 1) << name << " " << when;
+        if (instance->IsAReferenceTo())
+            original->Destroy();
+    }
+}

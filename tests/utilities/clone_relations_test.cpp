@@ -124,7 +124,10 @@ TEST_P(DeepCopy, TiesConstraintsAndControlSetsToTheClones)
         EXPECT_EQ(each->Sources.GetSrcObject(), scene->FindNodeByName("driver"));
         turn = scene->GetSrcObject<KNyxConstraintRotation>();
         EXPECT_EQ(turn->GetSourceWeight(turn->GetConstraintSource(0)), 60);
-        EXPECT_EQ(turn->GetSourceWeight(turn->GetConstraintSource(1)), 40);
+        KNyxObject* second = turn->GetConstraintSource(1);
+        EXPECT_EQ(turn->GetSourceWeight(second), 40);
+        turn->Sources.DisconnectSrcObject(turn->GetConstraintSource(0));
+        EXPECT_EQ(turn->GetSourceWeight(second), 40) << "also when the other one has left";
         KNyxEffector effector;
         scene->GetSrcObject<KNyxCharacter>()->GetControlSet().GetEffector(EEffectorNodeId(0), &effector);
         EXPECT_EQ(effector.mNode, scene->FindNodeByName("driver"));

@@ -57,6 +57,23 @@ bool IsSameValue(const void* a, const void* b, ENyxType type)
     return nyxValueEqual(a, b, type);
 }
 
+/// Whether the page inherits the property, but has one of its own in that place of that name: it was there
+/// before the original got this one. Groups don't count, as what lies in them may have no counterpart.
+bool IsHidden(const KNyxPropertyPage& page, int id)
+{
+    const KNyxPropertyPage* holder = nullptr;
+    page.GetPropertyEntry(id, &holder);
+    if (id == 0 || holder == &page || page.GetChild(id) != -1)
+        return false;
+    std::vector<int> path;
+    for (int part = id; part > 0; part = page.GetParent(part))
+        path.push_back(part);
+    int found = 0;
+    for (; found != -1 && !path.empty(); path.pop_back())
+        found = page.FastFind(found, page.GetName(path.back()), nullptr, true);
+    return found != -1 && found != id && page.GetPropertyEntry(found, &holder) && holder == &page;
+}
+
 } // namespace
 
 struct KNyxPropertyPage::KExtras
@@ -188,9 +205,14 @@ void KNyxPropertyPage::LeaveInstanceOf()
     const auto* owner = next ? static_cast<const KNyxObject*>(next->mDataPtr) : nullptr;
     if (!owner || !(FindMissingOriginal(*owner) || InheritsFromMissing(*owner)))
         next = nullptr;
+    std::vector<int> hidden;
+    for (int id = mInfoCount > 0 ? 0 : -1; id != -1; id = GetMinimumPropertyId(id, false)) {
+        if (IsHidden(*this, id))
+            hidden.push_back(id);
+    }
     for (int id = 0; id != -1; id = GetMinimumPropertyId(id, false)) {
         const KNyxPropertyEntry* former = mInstanceOf->GetOwnEntry(id);
-        if (next && !former)
+        if ((next && !former) || std::ranges::binary_search(hidden, id))
             continue;
         KNyxPropertyFlags flags;
         flags.SetFlags(eFlagAll, GetFlags(id));

@@ -24,12 +24,17 @@ static std::vector<std::pair<const KNyxObject*, KString>> NameSources(const KNyx
     std::set<const KNyxObject*> known;
     std::map<KString, int> counts;
     ForEachSourceObject(constraint, [&](const KNyxObject& source) {
-        if (!known.insert(&source).second)
-            return;
-        const KString name = source.GetNameWithoutNameSpacePrefix();
-        const int number = ++counts[name];
-        result.emplace_back(&source, number == 1 ? name : name + "#" + number);
+        if (known.insert(&source).second)
+            counts.try_emplace(result.emplace_back(&source, source.GetNameWithoutNameSpacePrefix()).second);
     });
+    for (auto& [source, name] : result) {
+        const KString bare = name;
+        for (int& number = counts[bare]; ++number > 1;) {
+            name = bare + "#" + number;
+            if (counts.try_emplace(name, 1).second) // else another one is really called so
+                break;
+        }
+    }
     return result;
 }
 
@@ -108,12 +113,8 @@ KNyxProperty KNyxWeightedConstraint::FindPropertyOf(const KNyxObject& object, co
     initialName.FindAndReplace(object.GetNameSpacePrefix(), "");
     const KString currentName = object.GetNameWithoutNameSpacePrefix();
     const auto added = mAddedNames.find(object.GetUniqueID());
-    KString firstName = added != mAddedNames.end() ? added->second : initialName;
-    if (added == mAddedNames.end() && FindProperty(currentName + "#2" + kWeight).IsValid()) {
-        for (const auto& [source, name] : NameSources(*this)) // a clone may have clones of the sources
-            firstName = source == &object ? name : firstName;
-    }
-    for (const KString& name : {firstName, currentName, initialName}) {
+    for (const KString& name :
+         {added != mAddedNames.end() ? added->second : initialName, currentName, initialName}) {
         if (const KNyxProperty property = FindProperty(name + suffix); property.IsValid())
             return property;
     }
@@ -162,6 +163,18 @@ void KNyxWeightedConstraint::KeepNamesOfFile()
         if (name != source->GetNameWithoutNameSpacePrefix() && FindProperty(name + kWeight).IsValid())
             mAddedNames[source->GetUniqueID()] = name;
     }
+}
+
+void KNyxWeightedConstraint::KeepNamesOf(const KNyxWeightedConstraint& original, const KFindClone& findClone)
+{
+    ForEachSourceObject(original, [&](KNyxObject& source) {
+        const KNyxObject* clone = findClone(&source);
+        const KNyxProperty weight = clone ? original.FindPropertyOf(source, kWeight) : KNyxProperty();
+        if (weight.IsValid()) {
+            const std::string_view name = weight.GetName();
+            mAddedNames[clone->GetUniqueID()] = KString(name.substr(0, name.rfind(kWeight)));
+        }
+    });
 }
 
 void KNyxSourceConstraint::SetConstrainedObject(KNyxObject* object)

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/math/vector.h"
 #include "nyxfilesdk/objects/properties/typed_property.h"
 
+#include <functional>
 #include <map>
 #include <vector>
 
@@ -95,6 +96,9 @@ public:
     std::vector<std::pair<KNyxProperty, KString>> FindOutdatedNames() const;
     /// For readers, once all sources are connected: those of one name have values of their own.
     void KeepNamesOfFile();
+    /// For a clone, once it is linked: clones of the original's sources have the values of these.
+    void KeepNamesOf(const KNyxWeightedConstraint& original,
+                     const std::function<KNyxObject*(KNyxObject*)>& findClone);
 
 protected:
     using KNyxConstraint::KNyxConstraint;

@@ -437,6 +437,21 @@ TEST_P(Nyx7Losses, KeepsWeightsOfSourcesOfOneNameAndOfThoseThatHaveLeft)
     }
 }
 
+TEST_P(Nyx7Losses, KeepsTheWeightOfASourceThatGetsTheNameOfOthers)
+{
+    auto* constraint = KNyxConstraintPosition::Create(mScene, "follow");
+    for (double weight = 10; const char* name : {"Hand", "Hand", "Hand#2", "Glove"})
+        constraint->AddConstraintSource(AddNode(mScene, name), weight++);
+    mScene = ThereAndBack();
+    constraint = mScene->GetSrcObject<KNyxConstraintPosition>();
+    mScene->FindNodeByName("Glove")->SetName("Hand");
+    std::vector<double> weights;
+    for (int i = 0; KNyxObject* source = constraint->GetConstraintSource(i); ++i)
+        weights.push_back(constraint->GetSourceWeight(source));
+    std::ranges::sort(weights);
+    EXPECT_EQ(weights, (std::vector<double>{10, 11, 12, 13}));
+}
+
 TEST_P(Nyx7Losses, KeepsTheAnimatedWeightOfARenamedSource)
 {
     KNyxNode* source = AddNode(mScene, "n");
