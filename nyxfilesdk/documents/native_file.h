@@ -23,8 +23,8 @@ void SetFileStamp(KNyxDocument& document, uint64_t stamp);
 bool IsInFile(const KNyxObject& object);
 /// Whether others had the object's name when its document was read or saved. They may be gone since.
 bool HasSharedNameInFile(const KNyxObject& object);
-/// For objects that leave their document, or have joined one. What comes back while the file still has it, as
-/// an undo does, was there all the time.
+/// For objects that leave their document or their name there, or have got one. What comes back while the file
+/// still has it, as an undo does, was there all the time.
 void NoteLeaving(KNyxObject& object);
 void NoteJoining(KNyxObject& object);
 /// The lower one joined the document, or got its name there, first. Links lead to the first of the things

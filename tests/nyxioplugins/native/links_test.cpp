@@ -505,7 +505,7 @@ TEST_P(Links, LeadToTheSameWhenOthersGetTheirNames)
 {
     KNyxScene* house = KNyxScene::Create(mManager, "house");
     KNyxSurfacePhong* draft = AddMaterial(house, "draft", 80);
-    for (const char* name : {"undone", "in another scene", "taken by an older one"})
+    for (const char* name : {"undone", "in another scene", "renamed for a while", "taken by an older one"})
         AddInstance(AddMaterial(house, name, 5), name);
     const std::map<std::string, double> values = GetValues();
     SaveAs(house, "house.nyx");
@@ -519,6 +519,10 @@ TEST_P(Links, LeadToTheSameWhenOthersGetTheirNames)
             material->SetDocument(KNyxScene::Create(mManager, "another"));
         house->AddMaterial(material);
     }
+    KNyxSurfaceMaterial* renamed = house->GetMaterial("renamed for a while");
+    AddMaterial(house, renamed->GetName(), 80);
+    for (const char* name : {"former", "renamed for a while"})
+        renamed->SetName(name);
     draft->SetName("taken by an older one");
     for (int i = 0; i < 2; ++i) // the second time all are in the file
         SaveAs(house, "house.nyx");
