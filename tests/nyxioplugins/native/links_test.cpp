@@ -276,6 +276,25 @@ TEST_P(Links, LeadToAndFroBetweenScenes)
     }
 }
 
+TEST_P(Links, LeadToWhatTwoLibrariesHaveOfEachOther)
+{
+    KNyxLibrary* libraries[] = {KNyxLibrary::Create(mManager, "woods"),
+                                KNyxLibrary::Create(mManager, "metals")};
+    KNyxObject *oak = AddMaterial(libraries[0], "oak", 5), *steel = AddMaterial(libraries[1], "steel", 6);
+    AddInstance(oak->Clone(libraries[1], KNyxObject::eCloneInstance), "oak");
+    AddInstance(steel->Clone(libraries[0], KNyxObject::eCloneInstance), "steel");
+    const std::map<std::string, double> values = GetValues();
+    for (int i : {0, 1, 0}) // the first one has no file to lead to at first
+        SaveAs(libraries[i], i ? "metals.nyx" : "woods.nyx");
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(GetValues(), values);
+    for (const char* first : {"woods", "metals"}) {
+        OpenElsewhere([&] { OpenLibrary(first); });
+        EXPECT_EQ(GetValues(), values) << first;
+    }
+}
+
 TEST_P(Links, LeadBackToTheSceneThroughALibraryThatWasOpenedFirst)
 {
     KNyxObject* steel = AddMaterial(mScene, "steel", 5);
