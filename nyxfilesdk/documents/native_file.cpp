@@ -75,6 +75,24 @@ void SetFileStamp(KNyxDocument& document, uint64_t stamp)
     KNyxObjectInternal::Of(document).MakeExtras().mFileStamp = stamp;
 }
 
+KKeptFileNotes::KKeptFileNotes(KNyxDocument& document)
+{
+    for (KNyxDocument* next : ListDocuments(document)) {
+        const auto& extras = KNyxObjectInternal::Of(*next).mExtras;
+        mNotes.push_back({next, GetFileStamp(*next), extras ? extras->mSharedNames : std::vector<size_t>()});
+    }
+}
+
+KKeptFileNotes::~KKeptFileNotes()
+{
+    for (KNotes& next : mNotes) {
+        if (!next.document)
+            continue;
+        SetFileStamp(*next.document, next.fileStamp);
+        KNyxObjectInternal::Of(*next.document).mExtras->mSharedNames = std::move(next.sharedNames);
+    }
+}
+
 bool IsInFile(const KNyxObject& object)
 {
     // Documents around it that have no file of their own are in that of the next one, or have joined it

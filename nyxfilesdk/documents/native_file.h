@@ -1,6 +1,9 @@
 #pragma once
 
 #include "nyxfilesdk/base/text/text.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
+
+#include <vector>
 
 namespace nyxsdk_cm_infra
 {
@@ -19,6 +22,22 @@ void KeepNativeFile(KNyxDocument& document, const KString& fileName);
 void NoteFile(KNyxDocument& document);
 uint64_t GetFileStamp(const KNyxDocument& document);
 void SetFileStamp(KNyxDocument& document, uint64_t stamp);
+/// For a save to a file that others don't refer to: at its end the document knows of its former file again.
+class KKeptFileNotes
+{
+public:
+    explicit KKeptFileNotes(KNyxDocument& document);
+    ~KKeptFileNotes();
+
+private:
+    struct KNotes
+    {
+        KNyxWeakPointer<KNyxDocument> document;
+        uint64_t fileStamp;
+        std::vector<size_t> sharedNames;
+    };
+    std::vector<KNotes> mNotes;
+};
 /// False for what has joined its document, or got another name, since that was read or saved.
 bool IsInFile(const KNyxObject& object);
 /// Whether others had the object's name when its document was read or saved. They may be gone since.

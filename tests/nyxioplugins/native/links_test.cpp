@@ -3,6 +3,7 @@
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
 
 #include "nyxfilesdk/assets/asset_interfaces.h"
+#include "nyxfilesdk/assets/asset_writer.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/io/external_doc_listener.h"
@@ -646,6 +647,8 @@ TEST_P(Links, LeadToNothingElseWhereALibraryIsNotSavedAgain)
     SaveAs(woods, "woods.nyx");
     woods->GetShadingObject(2)->SetName("former ash");
     woods->GetShadingObject(0)->Destroy();
+    EXPECT_TRUE(
+        KNyxAssetWriter(*mManager).WritePackagedReferenceLibrary(*woods, (mFolder / "woods.nyz").c_str()));
     for (int i : {0, 2})
         AddInstance(woods->GetShadingObject(i), woods->GetShadingObject(i)->GetName());
     const std::map<std::string, double> values = GetValues();
