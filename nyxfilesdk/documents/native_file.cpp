@@ -6,6 +6,8 @@
 #include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/platform/file_system.h"
+#include "nyxfilesdk/scene/attributes/node_attribute.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 
 #include <algorithm>
 
@@ -21,10 +23,7 @@ KString GetFile(const KNyxDocument& document)
     return files.empty() ? KString() : files[0];
 }
 
-size_t GetNameHash(const KNyxObject& object)
-{
-    return std::hash<KString>()(object.GetNameWithNameSpacePrefix());
-}
+size_t GetNameHash(const KNyxObject& object) { return std::hash<KString>()(GetNameInFile(object)); }
 
 /// The names that several members have, as hashes in order.
 std::vector<size_t> ListSharedNames(const KNyxDocument& document)
@@ -102,6 +101,13 @@ bool IsInFile(const KNyxObject& object)
     for (; document && GetFileStamp(*document) == 0; document = document->GetDocument())
         placed = std::max(placed, GetPlaceStamp(*document));
     return !document || placed < GetFileStamp(*document);
+}
+
+KString GetNameInFile(const KNyxObject& object)
+{
+    const auto* attribute = *object.GetName() ? nullptr : KNyxCast<KNyxNodeAttribute>(&object);
+    const KNyxNode* node = attribute ? attribute->GetNode() : nullptr;
+    return node ? object.GetNameSpacePrefix() + node->GetName() : object.GetNameWithNameSpacePrefix();
 }
 
 bool HasSharedNameInFile(const KNyxObject& object)

@@ -40,6 +40,8 @@ private:
 };
 /// False for what has joined its document, or got another name, since that was read or saved.
 bool IsInFile(const KNyxObject& object);
+/// With the prefix of its class. Before version 7 an attribute without a name gets that of its node.
+KString GetNameInFile(const KNyxObject& object);
 /// Whether others had the object's name when its document was read or saved. They may be gone since.
 bool HasSharedNameInFile(const KNyxObject& object);
 /// For objects that leave their document or their name there, or have got one. What comes back while the file

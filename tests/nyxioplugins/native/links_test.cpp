@@ -239,21 +239,30 @@ TEST_P(Links, KeepTheValuesOfAttributesWithoutAName)
                                                          {KNyxSkeleton::ClassId, "Size"}};
     for (const auto& [classId, property] : kinds) {
         KNyxScene* models = KNyxScene::Create(mManager, property);
-        KNyxNode* model = KNyxNode::Create(models->GetRootNode(), "model");
-        model->SetNodeAttribute(KNyxCast<KNyxNodeAttribute>(mManager->CreateClass(models, classId, "")));
-        model->GetNodeAttribute()->FindProperty(property).Set(33.0);
+        for (const char* name : {"", "model"}) { // files of version 6 call the first one "model" as well
+            KNyxNode* model = KNyxNode::Create(models->GetRootNode(), *name ? "named" : "model");
+            model->SetNodeAttribute(
+                KNyxCast<KNyxNodeAttribute>(mManager->CreateClass(models, classId, name)));
+            model->GetNodeAttribute()->FindProperty(property).Set(*name ? 44.0 : 33.0);
+        }
         SaveAs(models, (KString(property) + ".nyx").Buffer());
-        KNyxObject* copy = KCloneNyxObject(model, mScene, KNyxCloneManager::sConnectToClone, 0,
-                                           KNyxObject::eCloneInstance, {}, 255);
-        copy->SetName(property);
-        mScene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(copy));
+        for (int i = 0; i < 2; ++i) {
+            KNyxObject* copy =
+                KCloneNyxObject(models->GetRootNode()->GetChild(i), mScene, KNyxCloneManager::sConnectToClone,
+                                0, KNyxObject::eCloneInstance, {}, 255);
+            copy->SetName(KString(property) + i);
+            mScene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(copy));
+        }
     }
     SaveAs(mScene, "scene.nyx");
     OpenElsewhere();
     for (const auto& [classId, property] : kinds) {
-        const KNyxNodeAttribute* attribute = mScene->FindNodeByName(property)->GetNodeAttribute();
-        ASSERT_TRUE(attribute) << property;
-        EXPECT_EQ(attribute->FindProperty(property).Get<double>(), 33) << property;
+        for (int i = 0; i < 2; ++i) {
+            const KNyxNode* node = mScene->FindNodeByName((KString(property) + i).Buffer());
+            ASSERT_TRUE(node && node->GetNodeAttribute()) << property;
+            EXPECT_EQ(node->GetNodeAttribute()->FindProperty(property).Get<double>(), i ? 44 : 33)
+                << property;
+        }
     }
     EXPECT_EQ(mNotices, "");
 }

@@ -248,7 +248,8 @@ private:
     }
     static KString GetKey(const KReferencedDocument& document, const KNyxObject& object)
     {
-        return JoinNames(document.place.names) + "\n" + GetReferenceName(object);
+        const KString name = FindMissingOriginal(object) ? GetReferenceName(object) : GetNameInFile(object);
+        return JoinNames(document.place.names) + "\n" + name;
     }
 
     /// From the outermost one down, which may be called otherwise where its file is open twice.
