@@ -94,13 +94,21 @@ KKeptFileNotes::~KKeptFileNotes()
 
 bool IsInFile(const KNyxObject& object)
 {
-    // Documents around it that have no file of their own are in that of the next one, or have joined it
-    // since.
-    uint64_t placed = GetPlaceStamp(object);
-    const KNyxDocument* document = object.GetDocument();
-    for (; document && GetFileStamp(*document) == 0; document = document->GetDocument())
-        placed = std::max(placed, GetPlaceStamp(*document));
-    return !document || placed < GetFileStamp(*document);
+    // Readers take a document from the file around it, but one that has joined that later out of its own.
+    const uint64_t changed = GetPlaceStamp(object);
+    uint64_t joined = 0;
+    bool hasFile = false;
+    for (const KNyxDocument* document = object.GetDocument(); document; document = document->GetDocument()) {
+        if (const uint64_t saved = GetFileStamp(*document); saved > 0) {
+            if (hasFile && joined >= saved)
+                return true;
+            if (std::max(changed, joined) >= saved)
+                return false;
+            hasFile = true;
+        }
+        joined = std::max(joined, GetPlaceStamp(*document));
+    }
+    return true;
 }
 
 KString GetNameInFile(const KNyxObject& object)

@@ -667,6 +667,20 @@ TEST_P(Links, LeadToNothingElseWhereALibraryIsNotSavedAgain)
     EXPECT_EQ(GetValues(), values);
 }
 
+TEST_P(Links, KeepTheValuesOfWhatOnlyTheOwnFileOfAnInnerLibraryHas)
+{
+    auto* woods = KNyxLibrary::Create(mManager, "woods");
+    auto* rare = KNyxLibrary::Create(woods, "rare");
+    SaveAs(rare, "rare.nyx");
+    SaveAs(woods, "woods.nyx");
+    AddInstance(AddMaterial(rare, "teak", 5), "teak");
+    SaveAs(rare, "rare.nyx");
+    const std::map<std::string, double> values = GetValues();
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(GetValues(), values);
+}
+
 TEST_P(Links, KeepTheValuesFromALibraryThatWasReadFromSeveralFiles)
 {
     for (const char* name : {"metals", "woods"}) {
