@@ -684,6 +684,18 @@ TEST_P(Links, KeepTheValuesOfWhatOnlyTheOwnFileOfAnInnerLibraryHas)
     EXPECT_EQ(GetValues(), values);
 }
 
+TEST_P(Links, BringALibraryInsideOnceThatHasItsOwnFile)
+{
+    auto* woods = KNyxLibrary::Create(mManager, "woods");
+    auto* rare = KNyxLibrary::Create(woods, "rare");
+    AddMaterial(rare, "teak", 5)->Clone(woods, KNyxObject::eCloneInstance);
+    SaveAs(rare, "rare.nyx");
+    SaveAs(woods, "woods.nyx");
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(OpenLibrary("woods")->GetSubLibraryCount(), 1);
+}
+
 TEST_P(Links, KeepTheValuesFromALibraryThatSomebodyElseSavesMeanwhile)
 {
     auto* woods = KNyxLibrary::Create(mManager, "woods");
