@@ -50,8 +50,7 @@ class KNyxMissingUrlHandlerAsset : public KNyxProcessorXRefCopy::KNyxMissingUrlH
 class KKeptFileNames
 {
 public:
-    explicit KKeptFileNames(KNyxDocument& document)
-        : mDocument(&document), mInfo(document.GetDocumentInfo()), mFileStamp(GetFileStamp(document))
+    explicit KKeptFileNames(KNyxDocument& document) : mInfo(document.GetDocumentInfo()), mFileNotes(document)
     {
         if (mInfo) {
             mUrl = mInfo->DocumentUrl.Get();
@@ -70,8 +69,6 @@ public:
             mInfo->SrcDocumentUrl.Set(mSourceUrl);
             mInfo->SetWorkingFolder(mWorkingFolder);
         }
-        if (mDocument)
-            SetFileStamp(*mDocument, mFileStamp);
         for (const auto& [video, relativeName] : mVideos) {
             if (video)
                 video->SetRelativeFileName(relativeName);
@@ -79,12 +76,11 @@ public:
     }
 
 private:
-    KNyxWeakPointer<KNyxDocument> mDocument;
     KNyxWeakPointer<KNyxDocumentInfo> mInfo;
     nyxURI mUrl;
     nyxURI mSourceUrl;
     KString mWorkingFolder;
-    uint64_t mFileStamp;
+    KKeptFileNotes mFileNotes;
     std::vector<std::pair<KNyxWeakPointer<KNyxVideo>, KString>> mVideos;
 };
 

@@ -6,6 +6,8 @@
 #include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/platform/file_system.h"
+#include "nyxfilesdk/scene/attributes/node_attribute.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 
 #include <algorithm>
 
@@ -21,9 +23,13 @@ KString GetFile(const KNyxDocument& document)
     return files.empty() ? KString() : files[0];
 }
 
-size_t GetNameHash(const KNyxObject& object)
+size_t GetNameHash(const KNyxObject& object) { return std::hash<KString>()(GetNameInFile(object)); }
+
+/// Empty when there is none.
+platform::KFileStatus GetFileStatus(const KNyxDocument& document)
 {
-    return std::hash<KString>()(object.GetNameWithNameSpacePrefix());
+    platform::KFileStatus status;
+    return platform::GetStatus(GetNativeFile(document), status) ? status : platform::KFileStatus();
 }
 
 /// The names that several members have, as hashes in order.
@@ -59,7 +65,11 @@ void KeepNativeFile(KNyxDocument& document, const KString& fileName)
 void NoteFile(KNyxDocument& document)
 {
     for (KNyxDocument* next : ListDocuments(document))
-        KNyxObjectInternal::Of(*next).MakeExtras().mSharedNames = ListSharedNames(*next);
+        KNyxObjectInternal::Of(*next).MakeExtras().mFileNotes.sharedNames = ListSharedNames(*next);
+    KNyxObjectInternal::KFileNotes& notes = KNyxObjectInternal::Of(document).MakeExtras().mFileNotes;
+    const platform::KFileStatus status = GetFileStatus(document);
+    notes.size = status.mSize;
+    notes.modified = status.mModified;
     RaiseEditStamp();
     SetFileStamp(document, GetEditStamp());
 }
@@ -67,23 +77,62 @@ void NoteFile(KNyxDocument& document)
 uint64_t GetFileStamp(const KNyxDocument& document)
 {
     const auto& extras = KNyxObjectInternal::Of(const_cast<KNyxDocument&>(document)).mExtras;
-    return extras ? extras->mFileStamp : 0;
+    return extras ? extras->mFileNotes.stamp : 0;
 }
 
 void SetFileStamp(KNyxDocument& document, uint64_t stamp)
 {
-    KNyxObjectInternal::Of(document).MakeExtras().mFileStamp = stamp;
+    KNyxObjectInternal::Of(document).MakeExtras().mFileNotes.stamp = stamp;
+}
+
+bool HasFileChanged(const KNyxDocument& document)
+{
+    const auto& extras = KNyxObjectInternal::Of(const_cast<KNyxDocument&>(document)).mExtras;
+    if (!extras || extras->mFileNotes.stamp == 0)
+        return false;
+    const platform::KFileStatus status = GetFileStatus(document);
+    return status.mSize != extras->mFileNotes.size || status.mModified != extras->mFileNotes.modified;
+}
+
+KKeptFileNotes::KKeptFileNotes(KNyxDocument& document)
+{
+    for (KNyxDocument* next : ListDocuments(document))
+        mNotes.emplace_back(next, KNyxObjectInternal::Of(*next).MakeExtras().mFileNotes);
+}
+
+KKeptFileNotes::~KKeptFileNotes()
+{
+    for (auto& [document, notes] : mNotes) {
+        if (document)
+            KNyxObjectInternal::Of(*document).MakeExtras().mFileNotes = std::move(notes);
+    }
 }
 
 bool IsInFile(const KNyxObject& object)
 {
-    // Documents around it that have no file of their own are in that of the next one, or have joined it
-    // since.
-    uint64_t placed = GetPlaceStamp(object);
-    const KNyxDocument* document = object.GetDocument();
-    for (; document && GetFileStamp(*document) == 0; document = document->GetDocument())
-        placed = std::max(placed, GetPlaceStamp(*document));
-    return !document || placed < GetFileStamp(*document);
+    // Readers take a document from the file around it, but one that has joined that later out of its own.
+    const uint64_t changed =
+        std::max(GetPlaceStamp(object), KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).mValueStamp);
+    uint64_t joined = 0;
+    bool hasFile = false;
+    for (const KNyxDocument* document = object.GetDocument(); document; document = document->GetDocument()) {
+        if (const uint64_t saved = GetFileStamp(*document); saved > 0) {
+            if (hasFile && joined >= saved)
+                return true;
+            if (std::max(changed, joined) >= saved)
+                return false;
+            hasFile = true;
+        }
+        joined = std::max(joined, GetPlaceStamp(*document));
+    }
+    return true;
+}
+
+KString GetNameInFile(const KNyxObject& object)
+{
+    const auto* attribute = *object.GetName() ? nullptr : KNyxCast<KNyxNodeAttribute>(&object);
+    const KNyxNode* node = attribute ? attribute->GetNode() : nullptr;
+    return node ? object.GetNameSpacePrefix() + node->GetName() : object.GetNameWithNameSpacePrefix();
 }
 
 bool HasSharedNameInFile(const KNyxObject& object)
@@ -91,7 +140,7 @@ bool HasSharedNameInFile(const KNyxObject& object)
     KNyxDocument* document = object.GetDocument();
     const KNyxObjectInternal::KExtras* extras =
         document ? KNyxObjectInternal::Of(*document).mExtras.get() : nullptr;
-    return extras && std::ranges::binary_search(extras->mSharedNames, GetNameHash(object));
+    return extras && std::ranges::binary_search(extras->mFileNotes.sharedNames, GetNameHash(object));
 }
 
 void NoteLeaving(KNyxObject& object)

@@ -1,6 +1,9 @@
 #pragma once
 
 #include "nyxfilesdk/base/text/text.h"
+#include "nyxfilesdk/objects/object_internal.h"
+
+#include <vector>
 
 namespace nyxsdk_cm_infra
 {
@@ -19,12 +22,26 @@ void KeepNativeFile(KNyxDocument& document, const KString& fileName);
 void NoteFile(KNyxDocument& document);
 uint64_t GetFileStamp(const KNyxDocument& document);
 void SetFileStamp(KNyxDocument& document, uint64_t stamp);
-/// False for what has joined its document, or got another name, since that was read or saved.
+/// Whether somebody else has written to the file since, or removed it.
+bool HasFileChanged(const KNyxDocument& document);
+/// For a save to a file that others don't refer to: at its end the document knows of its former file again.
+class KKeptFileNotes
+{
+public:
+    explicit KKeptFileNotes(KNyxDocument& document);
+    ~KKeptFileNotes();
+
+private:
+    std::vector<std::pair<KNyxWeakPointer<KNyxDocument>, KNyxObjectInternal::KFileNotes>> mNotes;
+};
+/// False for what has joined its document, or got another name or value, since that was read or saved.
 bool IsInFile(const KNyxObject& object);
+/// With the prefix of its class. Before version 7 an attribute without a name gets that of its node.
+KString GetNameInFile(const KNyxObject& object);
 /// Whether others had the object's name when its document was read or saved. They may be gone since.
 bool HasSharedNameInFile(const KNyxObject& object);
-/// For objects that leave their document, or have joined one. What comes back while the file still has it, as
-/// an undo does, was there all the time.
+/// For objects that leave their document or their name there, or have got one. What comes back while the file
+/// still has it, as an undo does, was there all the time.
 void NoteLeaving(KNyxObject& object);
 void NoteJoining(KNyxObject& object);
 /// The lower one joined the document, or got its name there, first. Links lead to the first of the things

@@ -12,11 +12,13 @@
 #include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/log_message.h"
+#include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/scene.h"
 
 #include <algorithm>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -61,6 +63,28 @@ bool IsOfOtherFile(const KNyxDocument& document, const KString& fileName)
     return FileExist(file) ? GetFileIdentity(file) != GetFileIdentity(fileName) : IsNew(document);
 }
 
+/// Whether the document lacks what it has from another one, as that was just being read, and would find it
+/// now.
+bool WouldFindMore(const KNyxDocument& document)
+{
+    std::unordered_map<KString, std::unordered_set<KString>> missing; // by the paths of their documents
+    for (int i = 0; const KNyxObject* member = document.GetMember(i); ++i) {
+        const KNyxObject* original = member->GetReferenceTo();
+        if (const KMissingOriginal* found = original ? FindMissingOriginal(*original) : nullptr)
+            missing[JoinNames(found->place.names)].insert(found->name);
+    }
+    const KNyxSdkManager* manager = document.GetNyxSdkManager();
+    for (int i = 0; auto* next = missing.empty() ? nullptr : KNyxGetManagerSrc<KNyxDocument>(manager, i);
+         ++i) {
+        const auto names = missing.find(next->GetPathToRootDocument());
+        for (int j = 0; auto* member = names != missing.end() ? next->GetMember(j) : nullptr; ++j) {
+            if (names->second.contains(member->GetNameWithNameSpacePrefix()))
+                return true;
+        }
+    }
+    return false;
+}
+
 } // namespace
 
 KNyxExternalDocRefListener::KNyxExternalDocRefListener(KNyxSdkManager& manager,
@@ -76,10 +100,13 @@ void KNyxExternalDocRefListener::HandleEvent(const KNyxEventReferencedDocument* 
     const KNyxExternalDocumentInfo& info = event->mDocumentInfo;
     const KString fullName = GetFullName(info), fileName = MakeFilenameAbsolute(info.mFilePathUrl);
     KNyxDocument* document = FindDocument(fullName);
-    if (document && IsOfOtherFile(*document, fileName)) { // another project has one of that name
+    auto isWanted = [&](const KNyxDocument& next) { // another project may have one of that name
+        return !IsOfOtherFile(next, fileName) && !(info.mParentFullName.IsEmpty() && WouldFindMore(next));
+    };
+    if (document && !isWanted(*document)) {
         document = nullptr;
         for (int i = 0; auto* next = KNyxGetManagerSrc<KNyxDocument>(&mData.mManager, i); ++i) {
-            if (next->GetPathToRootDocument() == fullName && !IsOfOtherFile(*next, fileName))
+            if (next->GetPathToRootDocument() == fullName && isWanted(*next))
                 mData.mNamedDocuments[fullName] = document = next;
         }
     }

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/kept_files.h"
+#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/message.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
@@ -517,9 +518,12 @@ void KNyxObject::SetObjectFlags(unsigned int flags) { mInternal->mFlags = flags;
 unsigned int KNyxObject::GetObjectFlags() const { return mInternal->mFlags; }
 void KNyxObject::SetName(const char* name)
 {
-    if (KString::ViewOf(name) != KString::ViewOf(GetName()))
-        mInternal->mPlaceStamp = GetEditStamp();
+    const bool isNew = KString::ViewOf(name) != KString::ViewOf(GetName());
+    if (isNew)
+        NoteLeaving(*this);
     mInternal->mName.SetCurrentName(name);
+    if (isNew)
+        NoteJoining(*this);
 }
 const char* KNyxObject::GetName() const { return mInternal->mName.GetCurrentName(); }
 void KNyxObject::SetInitialName(const char* name) { mInternal->mName.SetInitialName(name); }

@@ -23,6 +23,13 @@ struct KNyxObjectInternal : KSmallBlock
         uint64_t id;
         void* data;
     };
+    /// What a document knows of the file that it was last read from or saved to; see native_file.h.
+    struct KFileNotes
+    {
+        uint64_t stamp = 0;
+        std::vector<size_t> sharedNames;
+        int64_t size = 0, modified = 0; // when this program was done with it
+    };
     /// Of an object in the document that it has left.
     struct KFormerPlace
     {
@@ -42,8 +49,7 @@ struct KNyxObjectInternal : KSmallBlock
         std::shared_ptr<KForeignNames> mForeignNames;     // in a document
         std::vector<KString> mPropertiesOfFile;           // which a document has until it is cleared
         KString mNativeFile, mExportedFile;               // see GetNativeFile
-        uint64_t mFileStamp = 0;                          // see NoteFile
-        std::vector<size_t> mSharedNames;                 // see HasSharedNameInFile
+        KFileNotes mFileNotes;                            // in a document
         KFormerPlace mFormerPlace;                        // see NoteLeaving
     };
 
@@ -68,6 +74,7 @@ struct KNyxObjectInternal : KSmallBlock
     KName mName;
     uint64_t mUniqueId;
     uint64_t mPlaceStamp = 0;                     // when it joined its document, or was renamed there
+    uint64_t mValueStamp = 0;                     // when a property got a value
     std::unique_ptr<KExtras> mExtras;             // null until it is first needed
     KNyxWeakPointerBase* mWeakPointers = nullptr; // the first one to the object
     int mContentLockCount = 1;

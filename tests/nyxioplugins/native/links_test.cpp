@@ -3,6 +3,7 @@
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
 
 #include "nyxfilesdk/assets/asset_interfaces.h"
+#include "nyxfilesdk/assets/asset_writer.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/io/external_doc_listener.h"
@@ -238,21 +239,30 @@ TEST_P(Links, KeepTheValuesOfAttributesWithoutAName)
                                                          {KNyxSkeleton::ClassId, "Size"}};
     for (const auto& [classId, property] : kinds) {
         KNyxScene* models = KNyxScene::Create(mManager, property);
-        KNyxNode* model = KNyxNode::Create(models->GetRootNode(), "model");
-        model->SetNodeAttribute(KNyxCast<KNyxNodeAttribute>(mManager->CreateClass(models, classId, "")));
-        model->GetNodeAttribute()->FindProperty(property).Set(33.0);
+        for (const char* name : {"", "model"}) { // files of version 6 call the first one "model" as well
+            KNyxNode* model = KNyxNode::Create(models->GetRootNode(), *name ? "named" : "model");
+            model->SetNodeAttribute(
+                KNyxCast<KNyxNodeAttribute>(mManager->CreateClass(models, classId, name)));
+            model->GetNodeAttribute()->FindProperty(property).Set(*name ? 44.0 : 33.0);
+        }
         SaveAs(models, (KString(property) + ".nyx").Buffer());
-        KNyxObject* copy = KCloneNyxObject(model, mScene, KNyxCloneManager::sConnectToClone, 0,
-                                           KNyxObject::eCloneInstance, {}, 255);
-        copy->SetName(property);
-        mScene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(copy));
+        for (int i = 0; i < 2; ++i) {
+            KNyxObject* copy =
+                KCloneNyxObject(models->GetRootNode()->GetChild(i), mScene, KNyxCloneManager::sConnectToClone,
+                                0, KNyxObject::eCloneInstance, {}, 255);
+            copy->SetName(KString(property) + i);
+            mScene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(copy));
+        }
     }
     SaveAs(mScene, "scene.nyx");
     OpenElsewhere();
     for (const auto& [classId, property] : kinds) {
-        const KNyxNodeAttribute* attribute = mScene->FindNodeByName(property)->GetNodeAttribute();
-        ASSERT_TRUE(attribute) << property;
-        EXPECT_EQ(attribute->FindProperty(property).Get<double>(), 33) << property;
+        for (int i = 0; i < 2; ++i) {
+            const KNyxNode* node = mScene->FindNodeByName((KString(property) + i).Buffer());
+            ASSERT_TRUE(node && node->GetNodeAttribute()) << property;
+            EXPECT_EQ(node->GetNodeAttribute()->FindProperty(property).Get<double>(), i ? 44 : 33)
+                << property;
+        }
     }
     EXPECT_EQ(mNotices, "");
 }
@@ -273,6 +283,25 @@ TEST_P(Links, LeadToAndFroBetweenScenes)
             SaveAs(mScene, "scene.nyx");
         }
         mScene = KNyxScene::Create(mManager, "scene");
+    }
+}
+
+TEST_P(Links, LeadToWhatTwoLibrariesHaveOfEachOther)
+{
+    KNyxLibrary* libraries[] = {KNyxLibrary::Create(mManager, "woods"),
+                                KNyxLibrary::Create(mManager, "metals")};
+    KNyxObject *oak = AddMaterial(libraries[0], "oak", 5), *steel = AddMaterial(libraries[1], "steel", 6);
+    AddInstance(oak->Clone(libraries[1], KNyxObject::eCloneInstance), "oak");
+    AddInstance(steel->Clone(libraries[0], KNyxObject::eCloneInstance), "steel");
+    const std::map<std::string, double> values = GetValues();
+    for (int i : {0, 1, 0}) // the first one has no file to lead to at first
+        SaveAs(libraries[i], i ? "metals.nyx" : "woods.nyx");
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(GetValues(), values);
+    for (const char* first : {"woods", "metals"}) {
+        OpenElsewhere([&] { OpenLibrary(first); });
+        EXPECT_EQ(GetValues(), values) << first;
     }
 }
 
@@ -505,7 +534,7 @@ TEST_P(Links, LeadToTheSameWhenOthersGetTheirNames)
 {
     KNyxScene* house = KNyxScene::Create(mManager, "house");
     KNyxSurfacePhong* draft = AddMaterial(house, "draft", 80);
-    for (const char* name : {"undone", "in another scene", "taken by an older one"})
+    for (const char* name : {"undone", "in another scene", "renamed for a while", "taken by an older one"})
         AddInstance(AddMaterial(house, name, 5), name);
     const std::map<std::string, double> values = GetValues();
     SaveAs(house, "house.nyx");
@@ -519,6 +548,10 @@ TEST_P(Links, LeadToTheSameWhenOthersGetTheirNames)
             material->SetDocument(KNyxScene::Create(mManager, "another"));
         house->AddMaterial(material);
     }
+    KNyxSurfaceMaterial* renamed = house->GetMaterial("renamed for a while");
+    AddMaterial(house, renamed->GetName(), 80);
+    for (const char* name : {"former", "renamed for a while"})
+        renamed->SetName(name);
     draft->SetName("taken by an older one");
     for (int i = 0; i < 2; ++i) // the second time all are in the file
         SaveAs(house, "house.nyx");
@@ -590,11 +623,14 @@ TEST_P(Links, LeadToTheSamePictureWhenALibraryGetsAnotherLater)
     EXPECT_EQ(mScene->GetTexture("texture")->GetFileName(), (mFolder / "old.png").c_str());
 }
 
-TEST_P(Links, KeepTheValuesOfWhatHasJoinedASavedSceneThroughOthers)
+TEST_P(Links, KeepTheValuesOfWhatHasChangedInASavedScene)
 {
     KNyxScene* house = KNyxScene::Create(mManager, "house");
     KNyxNode* moved = KNyxNode::Create(KNyxScene::Create(mManager, "former")->GetRootNode(), "moved");
+    KNyxSurfacePhong* repainted = AddMaterial(house, "repainted", 80);
     SaveAs(house, "house.nyx");
+    repainted->GetShininess().Set(5.0);
+    AddInstance(repainted, "repainted");
     KNyxNode* lamp = KNyxNode::Create(mManager, "lamp");
     KNyxSurfacePhong* steel = KNyxSurfacePhong::Create(mManager, "steel");
     steel->GetShininess().Set(5.0);
@@ -606,7 +642,7 @@ TEST_P(Links, KeepTheValuesOfWhatHasJoinedASavedSceneThroughOthers)
     lamp->AddMaterial(steel);
     AddInstance(steel, "steel");
     const std::map<std::string, double> values = GetValues();
-    EXPECT_EQ(values.size(), 3u);
+    EXPECT_EQ(values.size(), 4u);
     SaveAs(mScene, "scene.nyx");
     SaveAs(house, "house 2.nyx");
     OpenElsewhere();
@@ -623,10 +659,55 @@ TEST_P(Links, LeadToNothingElseWhereALibraryIsNotSavedAgain)
     SaveAs(woods, "woods.nyx");
     woods->GetShadingObject(2)->SetName("former ash");
     woods->GetShadingObject(0)->Destroy();
+    EXPECT_TRUE(
+        KNyxAssetWriter(*mManager).WritePackagedReferenceLibrary(*woods, (mFolder / "woods.nyz").c_str()));
     for (int i : {0, 2})
         AddInstance(woods->GetShadingObject(i), woods->GetShadingObject(i)->GetName());
     const std::map<std::string, double> values = GetValues();
     EXPECT_EQ(values, (std::map<std::string, double>{{"ash", 5}, {"oak", 5}}));
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(GetValues(), values);
+}
+
+TEST_P(Links, KeepTheValuesOfWhatOnlyTheOwnFileOfAnInnerLibraryHas)
+{
+    auto* woods = KNyxLibrary::Create(mManager, "woods");
+    auto* rare = KNyxLibrary::Create(woods, "rare");
+    SaveAs(rare, "rare.nyx");
+    SaveAs(woods, "woods.nyx");
+    AddInstance(AddMaterial(rare, "teak", 5), "teak");
+    SaveAs(rare, "rare.nyx");
+    const std::map<std::string, double> values = GetValues();
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(GetValues(), values);
+}
+
+TEST_P(Links, BringALibraryInsideOnceThatHasItsOwnFile)
+{
+    auto* woods = KNyxLibrary::Create(mManager, "woods");
+    auto* rare = KNyxLibrary::Create(woods, "rare");
+    AddMaterial(rare, "teak", 5)->Clone(woods, KNyxObject::eCloneInstance);
+    SaveAs(rare, "rare.nyx");
+    SaveAs(woods, "woods.nyx");
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(OpenLibrary("woods")->GetSubLibraryCount(), 1);
+}
+
+TEST_P(Links, KeepTheValuesFromALibraryThatSomebodyElseSavesMeanwhile)
+{
+    auto* woods = KNyxLibrary::Create(mManager, "woods");
+    AddInstance(AddMaterial(woods, "oak", 5), "oak");
+    SaveAs(woods, "woods.nyx");
+    const std::map<std::string, double> values = GetValues();
+    const std::string theirs = mFolder / "theirs.nyx";
+    auto* others = KNyxLibrary::Create(mManager, "woods");
+    AddMaterial(others, "oak", 80);
+    AddMaterial(others, "ash", 80);
+    SaveAs(others, "theirs.nyx");
+    std::filesystem::rename(theirs, mFolder / "woods.nyx");
     SaveAs(mScene, "scene.nyx");
     OpenElsewhere();
     EXPECT_EQ(GetValues(), values);

@@ -67,7 +67,7 @@ void KReadReferences::ReadSection(KRecordReader& in)
     auto section = in.OpenBlock("References");
     if (!section)
         return;
-    std::unordered_set<KString> paths; // of the documents with originals, and of those around them
+    std::unordered_set<KString> outside, inside; // documents with originals, and those around the outer ones
     for (KString name, kind; auto block = in.OpenBlock("Reference", name, kind);) {
         mPlaces.try_emplace(name, mReferences.size());
         KReference& reference = mReferences.emplace_back();
@@ -79,8 +79,10 @@ void KReadReferences::ReadSection(KRecordReader& in)
         reference.document = ReadDocumentNames(in);
         reference.path = JoinNames(reference.document);
         const std::span<const KString> names = reference.document;
-        for (size_t count = reference.isExternal ? 0 : names.size(); count <= names.size(); ++count)
-            paths.insert(JoinNames(names.first(count)));
+        for (size_t count = 0; reference.isExternal && count <= names.size(); ++count)
+            outside.insert(JoinNames(names.first(count)));
+        if (!reference.isExternal)
+            inside.insert(reference.path);
     }
     for (KString url; auto block = in.OpenBlock("FilePathUrl", url);) {
         KDocumentPlace::KFile file;
@@ -93,7 +95,9 @@ void KReadReferences::ReadSection(KRecordReader& in)
         info.mDocumentName = names.empty() ? KString() : names.back();
         info.mParentFullName = JoinNames(names.first(names.empty() ? 0 : names.size() - 1));
         info.mClassName = file.type;
-        if (!in.Is(eVersion7) || paths.contains(JoinNames(names)))
+        // What lies in this file may have one of its own as well: it is not to come twice.
+        const KString path = JoinNames(names);
+        if (outside.contains(path) || (!in.Is(eVersion7) && !inside.contains(path)))
             in.GetDocument()->Emit(KNyxEventReferencedDocument(info));
         mFiles.push_back(std::move(file));
     }
