@@ -2,6 +2,7 @@
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/twin_layers.h"
 #include "nyxfilesdk/animation/takes/known_takes.h"
+#include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/deformers/vertex_cache.h"
@@ -109,6 +110,16 @@ void Complete(const KNyxLayeredTexture& original, KNyxLayeredTexture& clone, con
         clone.SetTextureBlendMode(i, mode);
 }
 
+/// The video that comes along doesn't know a name that the texture was given since.
+void Complete(const KNyxTexture& original, KNyxTexture& clone, const KFindClone&)
+{
+    if (!original.HasOwnFileName())
+        return;
+    clone.SetFileName(original.GetFileName());
+    clone.SetRelativeFileName(original.GetRelativeFileName());
+    KKeptFiles::HandOver(original, clone);
+}
+
 /// Curves that are cloned with what they animate go on in the layers of their originals, or in those of the
 /// same names where the clone is.
 void JoinLayers(const KNyxAnimCurveNode& original, KNyxAnimCurveNode& clone, const KFindClone& findClone)
@@ -196,7 +207,7 @@ void CompleteClone(KNyxObject& original, KNyxObject& clone, const KFindClone& fi
             return nodeClone ? nodeClone : node;
         });
     });
-    CallAs<KNyxNode, KNyxTrimNurbsSurface, KNyxLayeredTexture>(
+    CallAs<KNyxNode, KNyxTrimNurbsSurface, KNyxLayeredTexture, KNyxTexture>(
         original, clone, [&](auto& from, auto& to) { Complete(from, to, findClone); });
     CallAs<KNyxAnimCurveNode>(original, clone,
                               [&](auto& from, auto& to) { JoinLayers(from, to, findClone); });

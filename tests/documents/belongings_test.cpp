@@ -326,6 +326,20 @@ TEST_P(Belongings, MotionKeepsTheWeightOfItsLayer)
     }
 }
 
+TEST_P(Belongings, MotionOfARemovedStackJoinsNoOther)
+{
+    KNyxNode* node = KNyxNode::Create(mScene, "ball");
+    for (const KNyxProperty& property : {node->LclRotation, node->LclTranslation}) {
+        auto* layer = KNyxAnimLayer::Create(KNyxAnimStack::Create(mScene, property.GetName()), "base");
+        KNyxProperty(property).GetCurve<KNyxAnimCurveKFCurve>(layer, "X", true)->KeyInsert(0);
+    }
+    mScene->FindSrcObject(KNyxAnimStack::ClassId, node->LclRotation.GetName())->Destroy();
+    KNyxScene* other = KNyxScene::Create(mManager, "other");
+    other->GetRootNode()->AddChild(node);
+    const auto* left = other->GetSrcObject<KNyxAnimStack>()->GetSrcObject<KNyxAnimLayer>();
+    EXPECT_EQ(left->GetSrcObjectCount<KNyxAnimCurveNode>(), 1);
+}
+
 TEST_P(Belongings, TakesKeepTheirSpans)
 {
     KNyxNode* node = KNyxNode::Create(mScene, "ball");

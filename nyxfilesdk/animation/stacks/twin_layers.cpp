@@ -33,11 +33,13 @@ bool HasSameName(const KNyxObject& a, const KNyxObject& b)
 
 bool AreTwins(const KNyxAnimStack& a, const KNyxAnimStack& b) { return HasSameName(a, b); }
 
-/// A layer that counts for more or less, or not at all, would change the motion.
+/// A layer that counts for more or less, or not at all, would change the motion. So would one that is left of
+/// a removed stack.
 bool AreTwins(const KNyxAnimLayer& a, const KNyxAnimLayer& b)
 {
-    return HasSameName(a, b) && a.Weight.Get() == b.Weight.Get() && a.Mute.Get() == b.Mute.Get() &&
-           a.Solo.Get() == b.Solo.Get() && a.BlendMode.Get() == b.BlendMode.Get() &&
+    return HasSameName(a, b) && !a.GetDstObject<KNyxAnimStack>() == !b.GetDstObject<KNyxAnimStack>() &&
+           a.Weight.Get() == b.Weight.Get() && a.Mute.Get() == b.Mute.Get() && a.Solo.Get() == b.Solo.Get() &&
+           a.BlendMode.Get() == b.BlendMode.Get() &&
            a.RotationAccumulationMode.Get() == b.RotationAccumulationMode.Get() &&
            a.ScaleAccumulationMode.Get() == b.ScaleAccumulationMode.Get();
 }

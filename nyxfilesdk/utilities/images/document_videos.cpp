@@ -67,7 +67,8 @@ void HandOnNewName(KNyxTexture& texture)
 void ConnectTextureVideo(KNyxTexture& texture)
 {
     const auto* original = KNyxCast<KNyxTexture>(texture.GetReferenceTo());
-    if (original && (!texture.HasOwnFileName() || texture.GetFileName() == original->GetFileName()))
+    if (original && (!texture.HasOwnFileName() || (texture.GetFileName() == original->GetFileName() &&
+                                                   !texture.GetSrcObject<KNyxVideo>())))
         return; // it shows the picture of its original
     HandOnNewName(texture);
     const KString fileName = texture.GetFileName();

@@ -14,11 +14,13 @@
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/messages/log_output.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
+#include "nyxfilesdk/objects/clone_manager.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/container.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/utilities/clone_object.h"
 #include "nyxfilesdk/utilities/images/image_converter.h"
 #include "nyxfilesdk/utilities/images/tiff_file.h"
 #include "nyxfilesdk/utilities/images/video.h"
@@ -190,6 +192,37 @@ TEST_P(Media, FollowTheNameThatATextureIsGiven)
     EXPECT_EQ(GetPicture(ThereAndBack(), "first"), "four.png");
     first->SetFileName(MakePicture("five.png"));
     EXPECT_EQ(GetPicture(ThereAndBack(), "first"), "five.png");
+}
+
+TEST_P(Media, OfCopiesAreThoseThatTheirOriginalsShow)
+{
+    AddTexture("wood", "one.png");
+    AddLight("lamp", MakePicture("one.png"));
+    Export(mScene);
+    const fs::path file = mFolder / "original.nyx";
+    fs::copy_file(mPath, file);
+    for (auto type : {KNyxObject::eCloneCopy, KNyxObject::eCloneInstance}) {
+        for (const bool isElsewhere : {false, true}) {
+            SCOPED_TRACE(testing::Message() << type << isElsewhere);
+            fs::copy_file(file, mPath, fs::copy_options::overwrite_existing);
+            KNyxScene* scene = Import();
+            KNyxScene* target = isElsewhere ? KNyxScene::Create(mManager, "other") : scene;
+            KNyxTexture* wood = scene->GetTexture("wood");
+            KNyxLight* lamp = scene->GetSrcObject<KNyxLight>();
+            wood->SetFileName(MakePicture("two.png"));
+            lamp->FileName.Set(MakePicture("two.png"));
+            for (KNyxObject* user : std::initializer_list<KNyxObject*>{wood, lamp->GetNode()}) {
+                KCloneNyxObject(user, target, KNyxCloneManager::sConnectToClone, 0, type, {}, 255)
+                    ->SetName("copy");
+            }
+            for (int i = 0; const auto* texture = target->GetTexture(i); ++i)
+                EXPECT_EQ(Read(texture->GetFileName()), "two.png");
+            for (int i = 0; const auto* light = target->GetSrcObject<KNyxLight>(i); ++i)
+                EXPECT_EQ(Read(light->FileName.Get()), "two.png");
+            Export(target);
+            EXPECT_EQ(ListPictures(*Import()).find("one.png"), std::string::npos);
+        }
+    }
 }
 
 TEST_P(Media, AreFoundAfterTheirProjectWasMoved)
