@@ -147,6 +147,24 @@ void SetIndices(KNyxNode& node, const std::vector<int>& indices)
     std::ranges::copy(indices, KNyxLockedArray<int>(GetIndices(node)).begin());
 }
 
+std::vector<Material*> List(const KNyxNode& node)
+{
+    std::vector<Material*> materials;
+    for (int i = 0; i < node.GetMaterialCount(); ++i)
+        materials.push_back(node.GetMaterial(i));
+    return materials;
+}
+
+template <class Order>
+void SortMaterials(KNyxNode& node, Order order)
+{
+    std::vector<Material*> materials = List(node);
+    std::ranges::sort(materials, order, [](const Material* material) { return *material->GetName(); });
+    node.RemoveAllMaterials();
+    for (Material* material : materials)
+        node.AddMaterial(material);
+}
+
 /// What a program draws that goes by the indices, for each mesh of the node.
 std::string Draw(const KNyxNode& node)
 {
@@ -1213,6 +1231,26 @@ TEST_F(PolygonMaterials, OfNodesThatShareTwoMeshesStay)
     }
 }
 
+TEST_F(PolygonMaterials, OfANodeWithTwoMeshesStayWhenItIsReplaced)
+{
+    KNyxScene* scene = ReadScene(true);
+    KNyxNode *spare = scene->GetRootNode()->GetChild(0), *car = scene->GetRootNode()->GetChild(1);
+    SetIndices(*spare, {1, 1, 1});
+    KNyxMesh* wheel = spare->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy);
+    std::ranges::fill(KNyxLockedArray<int>(wheel->GetLayer(0)->GetMaterials()->GetIndexArray()), 0);
+    car->AddNodeAttribute(wheel);
+    for (int unused : {2, 0})
+        spare->RemoveMaterial(spare->GetMaterial(unused));
+    const std::vector<Material*> materials = List(*car);
+    KNyxNode* node = Make("node", scene->GetRootNode());
+    for (KNyxMesh* mesh : {spare->GetMesh(), wheel})
+        node->AddNodeAttribute(mesh);
+    for (Material* material : materials)
+        node->AddMaterial(material);
+    scene->GetRootNode()->RemoveChild(car);
+    EXPECT_EQ(Draw(*spare) + ' ' + Draw(*node), "ggg mmm+ccc");
+}
+
 TEST_F(PolygonMaterials, StayWhereAnotherNodeWithTheMeshesNeverHadAny)
 {
     KNyxScene* scene = ReadScene(false);
@@ -1418,12 +1456,6 @@ TEST_F(PolygonMaterials, OfANewNodeAreThoseOfTheOneWhosePlaceItTakes)
 
 TEST_F(PolygonMaterials, OfReplacedNodesStayHoweverTheyAreListed)
 {
-    const auto list = [](const KNyxNode& node) {
-        std::vector<Material*> materials;
-        for (int i = 0; i < node.GetMaterialCount(); ++i)
-            materials.push_back(node.GetMaterial(i));
-        return materials;
-    };
     enum EWay { eDestroyedFirst, eAllListedFirst, eAsked, eWayCount };
     for (int way = 0; way < eWayCount; ++way) {
         SCOPED_TRACE(way);
@@ -1433,16 +1465,16 @@ TEST_F(PolygonMaterials, OfReplacedNodesStayHoweverTheyAreListed)
         SetIndices(*first, {1, 1, 1});
         for (int unused : {2, 0})
             second->RemoveMaterial(second->GetMaterial(unused));
-        const std::vector<Material*> materials = list(*first);
+        const std::vector<Material*> materials = List(*first);
         if (way == eAllListedFirst)
-            list(*second);
+            List(*second);
         if (way == eDestroyedFirst)
             first->Destroy();
         KNyxNode* node = Make("node", scene->GetRootNode());
         node->SetNodeAttribute(mesh);
         for (Material* material : materials) {
             if (way == eAsked)
-                list(*node);
+                List(*node);
             node->AddMaterial(material);
         }
         if (way != eDestroyedFirst)
@@ -1472,6 +1504,116 @@ TEST_F(PolygonMaterials, OfADuplicateAreThoseOfTheNodeThatHasTheirOrderNow)
     for (Material* material : {second->GetMaterial(0), second->GetMaterial(1)})
         node->AddMaterial(material);
     EXPECT_EQ(GetColors(*scene), "rgr grg grg");
+}
+
+TEST_F(PolygonMaterials, OfADuplicateStayWhenItGetsMore)
+{
+    for (int way = 0; way < 4; ++way) {
+        const bool hasMeshFirst = way & 1, isExchanging = way & 2;
+        SCOPED_TRACE(way);
+        KNyxScene* scene = ReadScene(true);
+        KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = scene->GetRootNode()->GetChild(1);
+        SetIndices(*first, {1, 1, 1});
+        for (int unused : {2, 0})
+            second->RemoveMaterial(second->GetMaterial(unused));
+        const std::vector<Material*> materials = List(*first);
+        KNyxNode* node = Make("node", scene->GetRootNode());
+        if (hasMeshFirst)
+            node->SetNodeAttribute(first->GetMesh());
+        for (Material* material : materials)
+            node->AddMaterial(material);
+        if (!hasMeshFirst)
+            node->SetNodeAttribute(first->GetMesh());
+        AddMaterials(*node, "k");
+        if (isExchanging)
+            node->RemoveMaterial(materials[1]);
+        EXPECT_EQ(GetColors(*scene), isExchanging ? "ggg mmm kkk" : "ggg mmm ggg");
+    }
+}
+
+TEST_F(PolygonMaterials, OfAVariantAreInTheOrderOfTheListThatItWasMadeFrom)
+{
+    for (bool isSorted : {false, true}) {
+        SCOPED_TRACE(isSorted);
+        KNyxScene* scene = ReadScene(true);
+        KNyxNode *other = scene->GetRootNode()->GetChild(0), *model = scene->GetRootNode()->GetChild(1);
+        SetIndices(*model, {2, 2, 2});
+        if (isSorted)
+            SortMaterials(*model, std::greater());
+        for (int unused : {1, 0}) {
+            if (!isSorted)
+                other->RemoveMaterial(other->GetMaterial(unused));
+        }
+        KNyxMesh* mesh = model->GetMesh();
+        const std::vector<Material*> materials = List(*model);
+        KNyxNode* variant = Make("variant", scene->GetRootNode());
+        variant->SetNodeAttribute(mesh);
+        for (const Material* material : materials)
+            AddMaterials(*variant, *material->GetName() == 'y' ? "k" : "g");
+        EXPECT_EQ(GetColors(*scene), "bbb yyy kkk");
+    }
+}
+
+TEST_F(PolygonMaterials, OfTheLastNodeStayWhenItGetsTheListOfAnother)
+{
+    const struct
+    {
+        const char* name;
+        std::function<void(KNyxNode&, KNyxNode&)> change;
+        const char* colors;
+    } cases[] = {{"sorted, once the other has ended",
+                  [](auto& first, auto& last) {
+                      first.Destroy();
+                      SortMaterials(last, std::greater());
+                  },
+                  "ggg"},
+                 {"with yellow for green in both",
+                  [&](auto& first, auto& last) {
+                      Material* yellow = MakeMaterial(first.GetScene(), 'y');
+                      for (KNyxNode* node : {&first, &last}) {
+                          node->RemoveMaterial(node->GetMaterial(node->GetMaterialIndex("g")));
+                          node->AddMaterial(yellow);
+                          node->GetMesh()->GetLayer(0)->GetMaterials()->GetDirectArray().GetCount();
+                      }
+                  },
+                  "bbb yyy"},
+                 {"sorted, once the mesh was exchanged and is back",
+                  [](auto& first, auto& last) {
+                      KNyxMesh *mesh = first.GetMesh(),
+                               *other = mesh->TypedClone(first.GetScene(), KNyxObject::eCloneCopy);
+                      for (KNyxMesh* next : {other, mesh}) {
+                          for (KNyxNode* node : {&first, &last})
+                              node->SetNodeAttribute(next);
+                      }
+                      SortMaterials(last, std::greater());
+                  },
+                  "bbb ggg"}};
+    for (const auto& [name, change, colors] : cases) {
+        SCOPED_TRACE(name);
+        KNyxScene* scene = ReadScene(true);
+        KNyxNode *first = scene->GetRootNode()->GetChild(0), *last = scene->GetRootNode()->GetChild(1);
+        last->RemoveAllMaterials();
+        for (int i : {0, 2, 1})
+            last->AddMaterial(first->GetMaterial(i));
+        SetIndices(*first, {2, 2, 2});
+        scene = Carry(scene, kVersion7);
+        change(*scene->GetRootNode()->GetChild(0), *scene->GetRootNode()->GetChild(1));
+        EXPECT_EQ(GetColors(*scene), colors);
+    }
+}
+
+TEST_F(PolygonMaterials, OfANodeThatComesBackWithAllOthersAreThoseAtTheIndices)
+{
+    KNyxScene* scene = ReadScene(true);
+    KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = scene->GetRootNode()->GetChild(1);
+    SetIndices(*first, {1, 2, 1});
+    second->SetNodeAttribute(first->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy));
+    first->RemoveMaterial(first->GetMaterial(0)); // which no polygon has
+    EXPECT_EQ(GetIndices(*first).GetAt(1), 1);
+    second->RemoveAllMaterials();
+    AddMaterials(*second, "kc");
+    second->SetNodeAttribute(first->GetMesh());
+    EXPECT_EQ(GetColors(*scene), "gbg kck");
 }
 
 TEST_F(PolygonMaterials, AreBackWhenAMeshReturnsToItsFormerNode)

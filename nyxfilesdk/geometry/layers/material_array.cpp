@@ -249,8 +249,12 @@ void LayerElementArrayProxyImp::FindAnother()
     const KIds own = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
     const KNyxNode* listed = tListedNode;
     mPlacesOfAnother.clear();
-    if (own.empty() || IsGiven())
-        return;
+    const KPlaces* places = FindPlaces(node);
+    const auto isOwn = [places](uint64_t id) {
+        return std::ranges::find(places->ids, id) != places->ids.end();
+    };
+    if (own.empty() || IsGiven() || (listed == &node && places && std::ranges::all_of(own, isOwn)))
+        return; // it has its own in another order
     if (listed && listed != &node && GetIds(GetConnected<KNyxSurfaceMaterial>(*listed)) == own)
         mPlacesOfAnother = GetIdsAt(*listed);
     else if (const auto former = mFormerOrders.find(own);
@@ -313,6 +317,10 @@ bool LayerElementArrayProxyImp::TakeUpPlaces(const KNyxNode& node, const KNyxLay
     KPlaces* places = FindPlaces(node);
     if (!places || (isWritten && places->isOfSource))
         return false;
+    if (HasOthersForAll(*places, node, element)) {
+        mPlaces.erase(node.GetUniqueID());
+        return false;
+    }
     places->isOfSource = false;
     NoteJoining(node);
     if (places->GetPresent() == GetIds(GetConnected<KNyxSurfaceMaterial>(node)))
@@ -323,6 +331,14 @@ bool LayerElementArrayProxyImp::TakeUpPlaces(const KNyxNode& node, const KNyxLay
     if (places->ids == GetIds(GetConnected<KNyxSurfaceMaterial>(node)))
         mPlaces.erase(node.GetUniqueID()); // it shows its present ones anyway
     return true;
+}
+
+bool LayerElementArrayProxyImp::HasOthersForAll(const KPlaces& places, const KNyxNode& node,
+                                                const KNyxLayerElement& element)
+{
+    const KIds own = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
+    return !own.empty() && std::ranges::none_of(own, [&](uint64_t id) { return places.Knows(id); }) &&
+           std::ranges::all_of(GetIndices(element), [&](int index) { return index < int(own.size()); });
 }
 
 KPlacesOfNodes LayerElementArrayProxyImp::GetPlaces()

@@ -7,6 +7,8 @@
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/layers/watched_pointers.h"
 
+#include "nyxfilesdk/io/import_run.h"
+
 #include <map>
 #include <optional>
 
@@ -109,6 +111,9 @@ public:
     /// It may still get its materials, or others than it has.
     void NoteJoining(const KNyxNode& node)
     {
+        mPlacesOfAnother.clear();
+        if (KImportRun::GetNumber() > 0)
+            return; // a file tells what it shows
         mNewNode = const_cast<KNyxNode*>(&node);
         FindAnother();
     }
@@ -202,6 +207,9 @@ private:
     void ShowAsAnother();
     KIds GetIdsAt(const KNyxNode& node); // none for one that has never had the geometry
     static void SetImplementation(const KNyxLayerElement& element, LayerElementArrayImp* indices);
+
+    /// The node comes back with none of the materials that it had, but with one for each index.
+    static bool HasOthersForAll(const KPlaces& places, const KNyxNode& node, const KNyxLayerElement& element);
 
     /// A listener looks before the material has left.
     bool IsAnyLeaving();

@@ -41,6 +41,7 @@ inline void BeginChange(const KNyxNode& node, bool isLeaving)
 
 /// Whose materials a program has listed last, maybe for another node that gets the same.
 inline thread_local KNyxWeakPointer<KNyxNode> tListedNode;
+inline thread_local KNyxWeakPointer<KNyxNode> tFilledNode; // that has got the last one
 
 /// How often materials and geometries have joined and left nodes. Without any change, no element needs to
 /// look at its node.

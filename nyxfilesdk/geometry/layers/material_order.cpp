@@ -124,6 +124,7 @@ bool LayerElementArrayProxyImp::AddUsedAt(const KNyxNode& node, const KNyxLayerE
         return GetNode() != &node; // whose materials begin with those given
     if (!CanCount(element))
         return false;
+    ShowAsAnother();
     KPlaces* places = FindPlaces(node);
     if (places) {
         places->Update(node);
@@ -261,6 +262,7 @@ void LayerElementArrayProxyImp::FindOrder(const KNyxLayerElement& element, KPlac
         if (&materials != this) {
             materials.mNewcomers.clear();
             materials.TakePlacesOfSource();
+            materials.ShowAsAnother();
         }
         one.places = &materials == this ? std::move(places) : materials.CollectPlaces();
         // Nodes that have never had materials follow those that have.

@@ -94,7 +94,12 @@ std::vector<KNyxLayerContainer*> FindBoundGeometries(KNyxLayerContainer& first)
 }
 
 /// A new node, for which a program may be about to write indices that count among its materials.
-static const KNyxNode* GetFilledNode() { return tSinceChange.isExchange ? nullptr : tSinceChange.addedTo; }
+static const KNyxNode* GetFilledNode(const KNyxLayerContainer& geometry)
+{
+    const KNyxNode* node = tFilledNode;
+    const bool isFilling = node && node == tSinceChange.addedTo && !tSinceChange.isExchange;
+    return isFilling && node->IsConnectedSrcObject(&geometry) ? node : nullptr;
+}
 
 /// Changes that nobody has seen yet are settled while the node still has the geometry, in an order that
 /// leaves the materials of the fixed node as they are.
@@ -118,7 +123,7 @@ void PrepareNodeEnd(const KNyxNode& node)
             if (materials.HasChanged())
                 materials.CountAllLater(); // nobody can ask this node for its changes any more
         });
-        SettleLeavingNode(*geometry, GetFilledNode());
+        SettleLeavingNode(*geometry, GetFilledNode(*geometry));
     }
     PrepareMaterialChange(node);
 }
@@ -138,8 +143,12 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
                 return;
             if (isJoining) {
                 materials.CompareWithSource();
-                tAskedNode = GetFilledNode();
-                materials.CountAnew(); // the node shows what the others do by now
+                tAskedNode = GetFilledNode(geometry);
+                if (const KNyxNode* listed = tListedNode;
+                    !tAskedNode && listed && listed->IsConnectedSrcObject(&geometry))
+                    tAskedNode = listed; // the new one may get its materials, or others in their order
+                materials.CountAnew();   // the node shows what the others do by now
+                tAskedNode = nullptr;
             }
             materials.TakePlacesOfSource();
             materials.ForgetUnused();
@@ -175,8 +184,8 @@ void CopyShownMaterials(KNyxLayerElement& copy, const KNyxLayerElement& source)
 void NoteAddedTo(const KNyxNode& node)
 {
     tSinceChange.addedTo = &node;
-    if (!tSinceChange.isExchange && node.GetSrcObject<KNyxLayerContainer>())
-        tAskedNode = &node;
+    if (tFilledNode != &node)
+        tFilledNode = const_cast<KNyxNode*>(&node);
 }
 
 void NoteEnteredNode(const KNyxNode& node)
