@@ -25,13 +25,6 @@ KString GetFile(const KNyxDocument& document)
 
 size_t GetNameHash(const KNyxObject& object) { return std::hash<KString>()(GetNameInFile(object)); }
 
-/// Empty when there is none.
-platform::KFileStatus GetFileStatus(const KNyxDocument& document)
-{
-    platform::KFileStatus status;
-    return platform::GetStatus(GetNativeFile(document), status) ? status : platform::KFileStatus();
-}
-
 /// The names that several members have, as hashes in order.
 std::vector<size_t> ListSharedNames(const KNyxDocument& document)
 {
@@ -65,11 +58,7 @@ void KeepNativeFile(KNyxDocument& document, const KString& fileName)
 void NoteFile(KNyxDocument& document)
 {
     for (KNyxDocument* next : ListDocuments(document))
-        KNyxObjectInternal::Of(*next).MakeExtras().mFileNotes.sharedNames = ListSharedNames(*next);
-    KNyxObjectInternal::KFileNotes& notes = KNyxObjectInternal::Of(document).MakeExtras().mFileNotes;
-    const platform::KFileStatus status = GetFileStatus(document);
-    notes.size = status.mSize;
-    notes.modified = status.mModified;
+        KNyxObjectInternal::Of(*next).MakeExtras().mSharedNames = ListSharedNames(*next);
     RaiseEditStamp();
     SetFileStamp(document, GetEditStamp());
 }
@@ -77,34 +66,29 @@ void NoteFile(KNyxDocument& document)
 uint64_t GetFileStamp(const KNyxDocument& document)
 {
     const auto& extras = KNyxObjectInternal::Of(const_cast<KNyxDocument&>(document)).mExtras;
-    return extras ? extras->mFileNotes.stamp : 0;
+    return extras ? extras->mFileStamp : 0;
 }
 
 void SetFileStamp(KNyxDocument& document, uint64_t stamp)
 {
-    KNyxObjectInternal::Of(document).MakeExtras().mFileNotes.stamp = stamp;
-}
-
-bool HasFileChanged(const KNyxDocument& document)
-{
-    const auto& extras = KNyxObjectInternal::Of(const_cast<KNyxDocument&>(document)).mExtras;
-    if (!extras || extras->mFileNotes.stamp == 0)
-        return false;
-    const platform::KFileStatus status = GetFileStatus(document);
-    return status.mSize != extras->mFileNotes.size || status.mModified != extras->mFileNotes.modified;
+    KNyxObjectInternal::Of(document).MakeExtras().mFileStamp = stamp;
 }
 
 KKeptFileNotes::KKeptFileNotes(KNyxDocument& document)
 {
-    for (KNyxDocument* next : ListDocuments(document))
-        mNotes.emplace_back(next, KNyxObjectInternal::Of(*next).MakeExtras().mFileNotes);
+    for (KNyxDocument* next : ListDocuments(document)) {
+        const auto& extras = KNyxObjectInternal::Of(*next).mExtras;
+        mNotes.push_back({next, GetFileStamp(*next), extras ? extras->mSharedNames : std::vector<size_t>()});
+    }
 }
 
 KKeptFileNotes::~KKeptFileNotes()
 {
-    for (auto& [document, notes] : mNotes) {
-        if (document)
-            KNyxObjectInternal::Of(*document).MakeExtras().mFileNotes = std::move(notes);
+    for (KNotes& next : mNotes) {
+        if (!next.document)
+            continue;
+        SetFileStamp(*next.document, next.fileStamp);
+        KNyxObjectInternal::Of(*next.document).mExtras->mSharedNames = std::move(next.sharedNames);
     }
 }
 
@@ -140,7 +124,7 @@ bool HasSharedNameInFile(const KNyxObject& object)
     KNyxDocument* document = object.GetDocument();
     const KNyxObjectInternal::KExtras* extras =
         document ? KNyxObjectInternal::Of(*document).mExtras.get() : nullptr;
-    return extras && std::ranges::binary_search(extras->mFileNotes.sharedNames, GetNameHash(object));
+    return extras && std::ranges::binary_search(extras->mSharedNames, GetNameHash(object));
 }
 
 void NoteLeaving(KNyxObject& object)

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/base/text/text.h"
-#include "nyxfilesdk/objects/object_internal.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
 
 #include <vector>
 
@@ -22,8 +22,6 @@ void KeepNativeFile(KNyxDocument& document, const KString& fileName);
 void NoteFile(KNyxDocument& document);
 uint64_t GetFileStamp(const KNyxDocument& document);
 void SetFileStamp(KNyxDocument& document, uint64_t stamp);
-/// Whether somebody else has written to the file since, or removed it.
-bool HasFileChanged(const KNyxDocument& document);
 /// For a save to a file that others don't refer to: at its end the document knows of its former file again.
 class KKeptFileNotes
 {
@@ -32,7 +30,13 @@ public:
     ~KKeptFileNotes();
 
 private:
-    std::vector<std::pair<KNyxWeakPointer<KNyxDocument>, KNyxObjectInternal::KFileNotes>> mNotes;
+    struct KNotes
+    {
+        KNyxWeakPointer<KNyxDocument> document;
+        uint64_t fileStamp;
+        std::vector<size_t> sharedNames;
+    };
+    std::vector<KNotes> mNotes;
 };
 /// False for what has joined its document, or got another name or value, since that was read or saved.
 bool IsInFile(const KNyxObject& object);

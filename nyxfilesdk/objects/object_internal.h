@@ -23,13 +23,6 @@ struct KNyxObjectInternal : KSmallBlock
         uint64_t id;
         void* data;
     };
-    /// What a document knows of the file that it was last read from or saved to; see native_file.h.
-    struct KFileNotes
-    {
-        uint64_t stamp = 0;
-        std::vector<size_t> sharedNames;
-        int64_t size = 0, modified = 0; // when this program was done with it
-    };
     /// Of an object in the document that it has left.
     struct KFormerPlace
     {
@@ -49,7 +42,8 @@ struct KNyxObjectInternal : KSmallBlock
         std::shared_ptr<KForeignNames> mForeignNames;     // in a document
         std::vector<KString> mPropertiesOfFile;           // which a document has until it is cleared
         KString mNativeFile, mExportedFile;               // see GetNativeFile
-        KFileNotes mFileNotes;                            // in a document
+        uint64_t mFileStamp = 0;                          // see NoteFile
+        std::vector<size_t> mSharedNames;                 // see HasSharedNameInFile
         KFormerPlace mFormerPlace;                        // see NoteLeaving
     };
 

@@ -696,23 +696,6 @@ TEST_P(Links, BringALibraryInsideOnceThatHasItsOwnFile)
     EXPECT_EQ(OpenLibrary("woods")->GetSubLibraryCount(), 1);
 }
 
-TEST_P(Links, KeepTheValuesFromALibraryThatSomebodyElseSavesMeanwhile)
-{
-    auto* woods = KNyxLibrary::Create(mManager, "woods");
-    AddInstance(AddMaterial(woods, "oak", 5), "oak");
-    SaveAs(woods, "woods.nyx");
-    const std::map<std::string, double> values = GetValues();
-    const std::string theirs = mFolder / "theirs.nyx";
-    auto* others = KNyxLibrary::Create(mManager, "woods");
-    AddMaterial(others, "oak", 80);
-    AddMaterial(others, "ash", 80);
-    SaveAs(others, "theirs.nyx");
-    std::filesystem::rename(theirs, mFolder / "woods.nyx");
-    SaveAs(mScene, "scene.nyx");
-    OpenElsewhere();
-    EXPECT_EQ(GetValues(), values);
-}
-
 TEST_P(Links, KeepTheValuesFromALibraryThatWasReadFromSeveralFiles)
 {
     for (const char* name : {"metals", "woods"}) {

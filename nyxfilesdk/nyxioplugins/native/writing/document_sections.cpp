@@ -182,14 +182,6 @@ public:
         return GetFileStamp(*last) > GetFileStamp(document) ? *last : document;
     }
 
-    /// Whether nobody here knows what readers will find in the files of the document and of those around it.
-    bool HaveChanged(KNyxDocument* document) const
-    {
-        while (document && !HasFileChanged(FindLast(*document)))
-            document = document->GetDocument();
-        return document;
-    }
-
 private:
     std::unordered_map<KString, std::vector<KNyxDocument*>> mDocuments;
 };
@@ -362,12 +354,12 @@ void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
     int number = 0;
     for (const KReferencedDocument& next : referenced) {
         // What readers may not find is written in full as well.
-        const bool isOpen = next.document && !next.isInternal;
-        const bool isSaved = next.isSaved && !(isOpen && sameFiles.HaveChanged(next.document));
         auto isFound = [&](const KNyxObject& original) {
-            return isSaved && !(isOpen && (names.IsShared(next) || names.Count(next, original) == 0 ||
-                                           IsUnsaved(original) || !IsInFile(original) ||
-                                           IsRootNode(original, next.document) || LeadsInto(same, original)));
+            const bool isOpen = next.document && !next.isInternal;
+            return next.isSaved &&
+                   !(isOpen && (names.IsShared(next) || names.Count(next, original) == 0 ||
+                                IsUnsaved(original) || !IsInFile(original) ||
+                                IsRootNode(original, next.document) || LeadsInto(same, original)));
         };
         for (const KNyxObject* original : next.originals) {
             const KString name = KString("Reference_") + ++number;
