@@ -95,8 +95,7 @@ KKeptFileNotes::~KKeptFileNotes()
 bool IsInFile(const KNyxObject& object)
 {
     // Readers take a document from the file around it, but one that has joined that later out of its own.
-    const uint64_t changed =
-        std::max(GetPlaceStamp(object), KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).mValueStamp);
+    const uint64_t changed = GetPlaceStamp(object);
     uint64_t joined = 0;
     bool hasFile = false;
     for (const KNyxDocument* document = object.GetDocument(); document; document = document->GetDocument()) {

@@ -38,7 +38,7 @@ private:
     };
     std::vector<KNotes> mNotes;
 };
-/// False for what has joined its document, or got another name or value, since that was read or saved.
+/// False for what has joined its document, or got another name, since that was read or saved.
 bool IsInFile(const KNyxObject& object);
 /// With the prefix of its class. Before version 7 an attribute without a name gets that of its node.
 KString GetNameInFile(const KNyxObject& object);

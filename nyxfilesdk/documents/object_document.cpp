@@ -1,5 +1,4 @@
 #include "nyxfilesdk/animation/takes/take_node_container.h"
-#include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/kept_files.h"
@@ -44,7 +43,6 @@ T* FindDocument(const KNyxObject& object, KNyxClassKind kind)
 bool KNyxObject::PropertyNotify(eNyxPropertyNotify kind, KNyxProperty* property)
 {
     if (kind == ePropertySet) {
-        mInternal->mValueStamp = GetEditStamp();
         IncUpdateId(eUpdateIdObject);
         Emit(KNyxObjectPropertyChanged(*property));
     }

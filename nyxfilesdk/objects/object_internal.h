@@ -68,7 +68,6 @@ struct KNyxObjectInternal : KSmallBlock
     KName mName;
     uint64_t mUniqueId;
     uint64_t mPlaceStamp = 0;                     // when it joined its document, or was renamed there
-    uint64_t mValueStamp = 0;                     // when a property got a value
     std::unique_ptr<KExtras> mExtras;             // null until it is first needed
     KNyxWeakPointerBase* mWeakPointers = nullptr; // the first one to the object
     int mContentLockCount = 1;
