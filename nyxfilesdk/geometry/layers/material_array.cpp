@@ -1,7 +1,5 @@
 #include "nyxfilesdk/geometry/layers/material_array.h"
 
-#include "nyxfilesdk/io/import_run.h"
-
 namespace nyxsdk_cm_infra
 {
 
@@ -180,8 +178,9 @@ void LayerElementArrayProxyImp::KeepPlaceOf(const KNyxSurfaceMaterial& material,
 {
     if (IsGiven() && GetNode() != &node)
         return;
-    if (mNewNode == &node)
-        ShowAsAnother();
+    ShowAsAnother();
+    if (mNewNode != &node)
+        mNewNode = nullptr; // the program has gone on to others
     NoteChange(node);
     KPlaces& places = IsGiven() ? TakeOutGiven(material, node) : GetPlacesAt(node, element);
     const uint64_t id = material.GetUniqueID();
@@ -218,7 +217,9 @@ void LayerElementArrayProxyImp::GivePlaceTo(KNyxSurfaceMaterial& material, KNyxN
         NoteChange(node);
     }
     if (mNewNode == &node && KImportRun::GetNumber() == 0)
-        FindAnother();
+        return FindAnother();
+    ShowAsAnother();
+    mNewNode = nullptr;
 }
 
 void LayerElementArrayProxyImp::EndClone(const KNyxNode& node)
@@ -260,8 +261,6 @@ void LayerElementArrayProxyImp::FindAnother()
     else if (const auto former = mFormerOrders.find(own);
              former != mFormerOrders.end() && former->second.node != node.GetUniqueID())
         mPlacesOfAnother = former->second.places;
-    if (!mPlacesOfAnother.empty())
-        tSinceChange.isOfAnother = true;
 }
 
 void LayerElementArrayProxyImp::ShowAsAnother()

@@ -6,7 +6,6 @@
 #include "nyxfilesdk/geometry/layers/node_meanings.h"
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/layers/watched_pointers.h"
-
 #include "nyxfilesdk/io/import_run.h"
 
 #include <map>
@@ -30,12 +29,7 @@ public:
         : LayerElementArrayImp(sizeof(int)), mElement(element)
     {}
     // These may end this.
-    void Lock() override
-    {
-        if (tSinceChange.isOfAnother && tAskedNode == tSinceChange.addedTo)
-            tAskedNode = nullptr; // else a program would be writing
-        CountIndicesAnew(mElement);
-    }
+    void Lock() override { CountIndicesAnew(mElement); }
     void LockToWrite() override
     {
         if (tSinceChange.addedTo)

@@ -23,8 +23,7 @@ struct KSinceChange
 {
     const KNyxNode* addedTo = nullptr; // that has got it: the program may be about to write its index
     const KNyxNode* leftFrom = nullptr;
-    bool isExchange = false;  // it has come after one has left the same node
-    bool isOfAnother = false; // the node has got all those of another one
+    bool isExchange = false; // it has come after one has left the same node
     bool isAsked = false;
     bool isEntered = false; // a program has gone on to the contents of nodes, whose indices it may have read
     bool isListed = false;  // a program has gone through the materials of a node since one left
