@@ -248,19 +248,23 @@ void LayerElementArrayProxyImp::FindAnother()
 {
     const KNyxNode& node = *mNewNode;
     const KIds own = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
-    const KNyxNode* listed = tListedNode;
+    const KNyxNode* listed = GetListedNode(node);
     mPlacesOfAnother.clear();
     const KPlaces* places = FindPlaces(node);
     const auto isOwn = [places](uint64_t id) {
         return std::ranges::find(places->ids, id) != places->ids.end();
     };
-    if (own.empty() || IsGiven() || (listed == &node && places && std::ranges::all_of(own, isOwn)))
+    if (own.empty() || IsGiven() || (tListedNode == &node && places && std::ranges::all_of(own, isOwn)))
         return; // it has its own in another order
-    if (listed && listed != &node && GetIds(GetConnected<KNyxSurfaceMaterial>(*listed)) == own)
+    const KIds ofListed = listed ? GetIds(GetConnected<KNyxSurfaceMaterial>(*listed)) : KIds();
+    const auto former = mFormerOrders.find(own);
+    if (ofListed == own)
         mPlacesOfAnother = GetIdsAt(*listed);
-    else if (const auto former = mFormerOrders.find(own);
-             former != mFormerOrders.end() && former->second.node != node.GetUniqueID())
-        mPlacesOfAnother = former->second.places;
+    else if (former != mFormerOrders.end() && former->second.node != node.GetUniqueID() &&
+             ((listed && former->second.node == listed->GetUniqueID()) ||
+              !std::ranges::is_permutation(own, ofListed)))
+        mPlacesOfAnother =
+            former->second.places; // else a program has given it another order than it has seen
 }
 
 void LayerElementArrayProxyImp::ShowAsAnother()
@@ -324,7 +328,10 @@ bool LayerElementArrayProxyImp::TakeUpPlaces(const KNyxNode& node, const KNyxLay
     NoteJoining(node);
     if (places->GetPresent() == GetIds(GetConnected<KNyxSurfaceMaterial>(node)))
         mPlacesOfAnother.clear(); // it has its own
-    places->Update(node);
+    if (places->isOfClone)
+        places->Update(node);
+    else
+        MarkUnusedAnew(*places, node, FindUsed(element, places->ids.size()));
     CountLater();
     NoteChange(node);
     if (places->ids == GetIds(GetConnected<KNyxSurfaceMaterial>(node)))

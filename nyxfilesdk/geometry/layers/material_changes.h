@@ -40,7 +40,14 @@ inline void BeginChange(const KNyxNode& node, bool isLeaving)
 
 /// Whose materials a program has listed last, maybe for another node that gets the same.
 inline thread_local KNyxWeakPointer<KNyxNode> tListedNode;
+inline thread_local KNyxWeakPointer<KNyxNode> tListedBefore;
 inline thread_local KNyxWeakPointer<KNyxNode> tFilledNode; // that has got the last one
+
+/// The last one but for this, which a program asks while it fills it.
+inline const KNyxNode* GetListedNode(const KNyxNode& filled)
+{
+    return tListedNode == &filled ? tListedBefore : tListedNode;
+}
 
 /// How often materials and geometries have joined and left nodes. Without any change, no element needs to
 /// look at its node.

@@ -144,7 +144,7 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
             if (isJoining) {
                 materials.CompareWithSource();
                 tAskedNode = GetFilledNode(geometry);
-                if (const KNyxNode* listed = tListedNode;
+                if (const KNyxNode* listed = GetListedNode(node);
                     !tAskedNode && listed && listed->IsConnectedSrcObject(&geometry))
                     tAskedNode = listed; // the new one may get its materials, or others in their order
                 materials.CountAnew();   // the node shows what the others do by now
@@ -197,8 +197,10 @@ void NoteEnteredNode(const KNyxNode& node)
 
 void NoteAskedNode(const KNyxNode& node, int index)
 {
-    if (tListedNode != &node)
+    if (tListedNode != &node && node.GetSrcObject<KNyxLayerContainer>()) {
+        tListedBefore = tListedNode;
         tListedNode = const_cast<KNyxNode*>(&node);
+    }
     KSinceChange& since = tSinceChange;
     since.addedTo = nullptr;
     const KNyxNode* former = tAskedNode;

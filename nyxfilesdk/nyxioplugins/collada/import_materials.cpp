@@ -151,7 +151,7 @@ bool KColladaImport::ImportImage(Element image)
     KString path = ToPath(DecodeEscapes(uri).View());
     KString found;
     if (Element own = KColladaFindTechnique(KColladaFindChildElement(image, "extra"), kColladaOwnProfile);
-        own && !isThere(path)) {
+        own && !GetIsRelativePath(path) && !isThere(path)) {
         const KString way = XmlHelper::getText(KColladaFindChildElement(own, kColladaRelativePath));
         const KString moved = ToPath(DecodeEscapes(way).View());
         // Another program may have changed the full name alone.

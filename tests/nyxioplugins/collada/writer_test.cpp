@@ -338,6 +338,15 @@ TEST_F(ColladaWriter, PicturesBesideTheFolderAreFoundAfterTheProjectWasMoved)
     std::filesystem::rename(mFolder / "old", mFolder / "new");
     EXPECT_EQ(Import("new/film/scenes/a.dae")->GetTexture(0)->GetFileName(), mFolder / "new" + picture);
     EXPECT_EQ(Details(), "");
+
+    // A script has put a copy of the picture beside the file.
+    std::string text =
+        (std::ostringstream() << std::ifstream(mFolder / "new/film/scenes/a.dae").rdbuf()).str();
+    const size_t begin = text.find("<init_from>") + 11;
+    text.replace(begin, text.find("</init_from>") - begin, "./a%20b.png");
+    std::ofstream(mFolder / "new/film/scenes/a.dae") << text;
+    EXPECT_EQ(Import("new/film/scenes/a.dae")->GetTexture(0)->GetFileName(),
+              mFolder / "new/film/scenes/a b.png");
 }
 
 TEST_F(ColladaWriter, NamesWhatTheFileHasNoPlaceFor)
