@@ -1663,6 +1663,51 @@ TEST_F(PolygonMaterials, ComeHomeWithAMeshThatVisitedAnotherNode)
     }
 }
 
+TEST_F(PolygonMaterials, AreReplacedByOneThatLeftWhileTheMeshWasAway)
+{
+    KNyxScene* scene = ReadScene(false);
+    KNyxNode* node = scene->GetRootNode()->GetChild(0);
+    SetIndices(*node, {0, 0, 2});
+    KNyxNodeAttribute* mesh = node->RemoveNodeAttribute(node->GetMesh());
+    Material *red = node->GetMaterial(0), *green = node->GetMaterial(1);
+    node->RemoveMaterial(green); // which no polygon has
+    node->SetNodeAttribute(mesh);
+    EXPECT_EQ(GetColors(*scene), "rrb");
+    node->RemoveMaterial(red);
+    node->AddMaterial(green);
+    EXPECT_EQ(GetColors(*scene), "ggb");
+}
+
+TEST_F(PolygonMaterials, OfADuplicateAreThoseListedAlsoIfItIsAskedForEach)
+{
+    for (bool hasMeshFirst : {false, true}) {
+        KNyxScene* scene = ReadScene(true);
+        KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = scene->GetRootNode()->GetChild(1);
+        SetIndices(*first, {0, 0, 0});
+        second->RemoveAllMaterials();
+        for (int i : {2, 1, 0})
+            second->AddMaterial(first->GetMaterial(i));
+        EXPECT_EQ(GetColors(*scene), "rrr bbb");
+        for (KNyxNode* node : {first, second}) { // by name
+            const std::vector<Material*> materials = List(*node);
+            node->RemoveAllMaterials();
+            for (const char* name : {"b", "g", "r"})
+                node->AddMaterial(*std::ranges::find(materials, std::string_view(name), &Material::GetName));
+        }
+        KNyxNode* copy = Make("copy", scene->GetRootNode());
+        const std::vector<Material*> materials = List(*second);
+        if (hasMeshFirst)
+            copy->SetNodeAttribute(first->GetMesh());
+        for (Material* material : materials) {
+            if (copy->GetMaterialIndex(material->GetName()) < 0)
+                copy->AddMaterial(material);
+        }
+        if (!hasMeshFirst)
+            copy->SetNodeAttribute(first->GetMesh());
+        EXPECT_EQ(GetColors(*scene), "rrr bbb bbb") << hasMeshFirst;
+    }
+}
+
 TEST_F(PolygonMaterials, KeepTheirOrderAtANodeThatGetsAnotherMesh)
 {
     KNyxScene* scene = ReadScene(true);

@@ -117,6 +117,7 @@ TEST_P(BetweenVersions, MotionWithoutANamedTakeStaysTheCurrentOne)
     KArrayTemplate<KString*> takes;
     mScene->FillTakeNameArray(takes);
     EXPECT_EQ(takes.GetCount(), 2) << "the default one, and that of the ball";
+    takes.DeleteAndClear();
     const KFCurve* curve = mScene->FindNodeByName("ball")->LclTranslation.GetKFCurve("X");
     ASSERT_TRUE(curve && curve->KeyGetCount() == 1);
     EXPECT_EQ(curve->KeyGetValue(0), 7);
