@@ -258,13 +258,14 @@ void LayerElementArrayProxyImp::FindAnother()
         return; // it has its own in another order
     const KIds ofListed = listed ? GetIds(GetConnected<KNyxSurfaceMaterial>(*listed)) : KIds();
     const auto former = mFormerOrders.find(own);
+    // The listed ones in another order are what the program wants, unless the library has changed theirs.
+    const bool isOfListed =
+        listed && former != mFormerOrders.end() && former->second.node == listed->GetUniqueID();
     if (ofListed == own)
         mPlacesOfAnother = GetIdsAt(*listed);
     else if (former != mFormerOrders.end() && former->second.node != node.GetUniqueID() &&
-             ((listed && former->second.node == listed->GetUniqueID()) ||
-              !std::ranges::is_permutation(own, ofListed)))
-        mPlacesOfAnother =
-            former->second.places; // else a program has given it another order than it has seen
+             (isOfListed || !std::ranges::is_permutation(own, ofListed)))
+        mPlacesOfAnother = former->second.places;
 }
 
 void LayerElementArrayProxyImp::ShowAsAnother()
