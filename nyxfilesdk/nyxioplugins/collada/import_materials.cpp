@@ -60,18 +60,24 @@ void SetColor(KNyxSurfaceMaterial& material, const char* name, const KNyxSurface
 }
 
 /// Where alpha tells how opaque the surface is, as it does from version 1.4.1 on unless the file says
-/// otherwise. False where it does not.
+/// otherwise. False where it does not. Of "transparent" and "transparency" many files have only one: the
+/// other is white, or 1.
 bool ReadOpacity(KColladaElement shading, std::string_view version, KNyxSurfaceMaterial& material)
 {
     KColladaElement transparent = KColladaFindChildElement(shading, "transparent");
-    KColladaElement element = KColladaFindChildElement(transparent, "color");
-    const std::string_view mode = KColladaGetAttribute(transparent, "opaque");
-    if (!element || !(mode == "A_ONE" || (mode.empty() && version >= "1.4.1")))
-        return false;
-    KColladaValues values(element);
-    const KNyxSurfaceMaterial::KColorValue color = KColladaNextColor(values);
     KColladaValues amount(
         KColladaFindChildElement(KColladaFindChildElement(shading, "transparency"), "float"));
+    const std::string_view mode = KColladaGetAttribute(transparent, "opaque");
+    const bool hasMode = !mode.empty() || version >= "1.4.1";
+    if (!hasMode || (!transparent && amount.AtEnd()))
+        return false;
+    if (!(mode.empty() || mode == "A_ONE") || KColladaFindChildElement(transparent, "texture")) {
+        if (amount.AtEnd())
+            SetNumber(material, KNyxSurfaceMaterial::sTransparencyFactor, 1);
+        return false;
+    }
+    KColladaValues values(KColladaFindChildElement(transparent, "color"));
+    const KNyxSurfaceMaterial::KColorValue color = KColladaNextColor(values);
     const double alpha = values.AtEnd() ? 1 : values.NextNumber();
     const double opacity = alpha * (amount.AtEnd() ? 1 : amount.NextNumber());
     if (mode.empty() && opacity == 0) // means that nothing is transparent

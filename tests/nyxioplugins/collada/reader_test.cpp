@@ -318,12 +318,20 @@ TEST_F(ColladaReader, AlphaTellsHowOpaqueSurfacesAre)
         {"1.4.1", "opaque='A_ONE'", "1 1 1 1", "0", 0},
         {"1.4.1", "opaque='RGB_ZERO'", "1 1 1 1", "0.25", 0.75},
         {"1.4.0", "", "1 1 1 1", "0.25", 0.75},
+        // Some files have only one of the two elements.
+        {"1.4.1", "", "", "0.4", 0.4},
+        {"1.4.1", "", "", "0", 1},
+        {"1.4.1", "opaque='RGB_ZERO'", "0.75 0.75 0.75 1", "", 0.25},
+        {"1.4.1", "", "1 1 1 0", "", 1},
     };
     for (const auto& [version, mode, color, amount, opacity] : cases) {
-        const string transparent = string("<transparent ") + mode + "><color>" + color +
-                                   "</color></transparent><transparency><float>" + amount;
+        string transparent;
+        if (*color)
+            transparent = string("<transparent ") + mode + "><color>" + color + "</color></transparent>";
+        if (*amount)
+            transparent += string("<transparency><float>") + amount + "</float></transparency>";
         string text = Puppet("<transparent opaque=\"A_ONE\"><color>0 0 0 0.5</color></transparent>"
-                             "<transparency><float>0.5",
+                             "<transparency><float>0.5</float></transparency>",
                              transparent);
         text.replace(text.find("1.4.1"), 5, version);
         ASSERT_TRUE(Read(text));
