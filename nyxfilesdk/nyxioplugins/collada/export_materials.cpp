@@ -522,6 +522,17 @@ void KColladaExport::ExportEffect(const KMaterial& material)
         return shading.TakesTextures(
             *std::ranges::find(kColladaEffectParameters, texture.channel, &Parameter::channel));
     };
+    // What a picture cuts out of a surface that it colours too is told by its alpha, not by its colours.
+    auto isCutByAlpha = [&] {
+        std::set<KString> cuts, others;
+        for (const KMaterial::KTexture& texture : material.textures)
+            (texture.channel == Element::eTransparentTextures ? cuts : others)
+                .insert(texture.image->texture->GetFileName());
+        const auto* amount =
+            std::ranges::find(kColladaEffectParameters, std::string_view("transparency"), &Parameter::name);
+        return shading.FindValue(*amount).value_or(KNyxVector4(1, 0, 0))[0] != 0 &&
+               std::ranges::any_of(cuts, [&](const KString& name) { return others.contains(name); });
+    };
     auto exportParameter = [&](const Parameter& parameter) {
         const std::string_view name = parameter.name;
         auto isHere = [&](const KMaterial::KTexture& texture) {
@@ -533,7 +544,7 @@ void KColladaExport::ExportEffect(const KMaterial& material)
             return;
         mOut.Open(parameter.name);
         if (name == "transparent")
-            mOut.Set("opaque", "RGB_ZERO");
+            mOut.Set("opaque", isCutByAlpha() ? "A_ONE" : "RGB_ZERO");
         if (hasTextures) {
             for (const KMaterial::KTexture& texture : material.textures) {
                 if (isHere(texture))

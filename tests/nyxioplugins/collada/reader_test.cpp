@@ -339,6 +339,10 @@ TEST_F(ColladaReader, AlphaTellsHowOpaqueSurfacesAre)
         EXPECT_EQ(1 - skin->GetTransparentColor().Get()[0] * skin->GetTransparencyFactor().Get(), opacity)
             << version << transparent;
     }
+    ASSERT_TRUE(
+        Read(Puppet("<color>0 0 0 0.5</color></transparent><transparency><float>0.5</float></transparency>",
+                    "<texture texture='sampler'/></transparent>")));
+    EXPECT_EQ(Node("body")->GetMaterial(0)->FindProperty("TransparencyFactor").Get<double>(), 1);
 }
 
 TEST_F(ColladaReader, FindsNamesMaterialsAndCoordinatesWhereOthersPutThem)

@@ -267,6 +267,22 @@ TEST_F(ColladaWriter, PutsTexturesIntoTheEffectsOfTheirMaterials)
                  "/a b/c|d.png");
 }
 
+TEST_F(ColladaWriter, APictureThatColoursASurfaceCutsItOutByItsAlpha)
+{
+    KNyxSurfacePhong* leaf = KNyxSurfacePhong::Create(mScene, "leaf");
+    AddMesh("tree")->GetNode()->AddMaterial(leaf);
+    leaf->GetDiffuseColor().ConnectSrcObject(MakeTexture("green", "/leaf.png"));
+    KNyxTexture* cut = MakeTexture("cut", "/leaf.png");
+    leaf->GetTransparentColor().ConnectSrcObject(cut);
+    for (const auto& [picture, share, mode] :
+         {std::tuple("/leaf.png", 1, "A_ONE"), {"/leaf.png", 0, "RGB_ZERO"}, {"/clear.png", 1, "RGB_ZERO"}}) {
+        cut->SetFileName(picture);
+        leaf->GetTransparencyFactor().Set(share);
+        ASSERT_TRUE(Export());
+        ExpectInFile({(std::string("<transparent opaque='") + mode + "'><texture").c_str()});
+    }
+}
+
 TEST_F(ColladaWriter, GivesTexturesToTheMaterialsThatTheyMeet)
 {
     KNyxMesh* mesh = AddMesh("m");
