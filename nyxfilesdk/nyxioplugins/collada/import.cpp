@@ -210,7 +210,7 @@ bool KColladaImport::FindLibraries(Element& scene)
             return mReport.Error("extra structure at the end of the main structure: <", name, ">");
         if (name == "scene")
             scene = child;
-        else if (name == "library_materials" && !hasEffects)
+        else if (name == "library_materials" && !hasEffects && *KXmlChildren(child))
             return false;
         else if (name == "library_effects" && !hasMaterials)
             mReport.Warning("library_effects exists but there is no library_materials using it.",

@@ -183,8 +183,11 @@ bool KColladaImport::ImportEffect(Element effect)
 {
     const Text id = KColladaGetAttribute(effect, "id");
     Element profile = KColladaFindChildElement(effect, "profile_COMMON");
-    if (!profile)
-        return mReport.Error("no common profile found for library ", id);
+    if (!profile) { // it is for shaders alone
+        mReport.Error("no common profile found for library ", id);
+        mEffects[effect].material = Make<KNyxSurfacePhong>(id);
+        return true;
+    }
 
     Element technique = KColladaFindChildElement(profile, "technique");
     KParameters parameters;

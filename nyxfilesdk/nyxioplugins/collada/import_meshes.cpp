@@ -158,6 +158,7 @@ bool KColladaImport::ImportGeometry(Element geometry)
 {
     const Text id = KColladaGetAttribute(geometry, "id");
     KAttribute& entry = mNodeAttributes[geometry];
+    bool isOther = false; // a path, or a hull for physics
     for (Element child : KXmlChildren(geometry)) {
         const Text name = KColladaGetName(child);
         if (name == "mesh") {
@@ -168,9 +169,10 @@ bool KColladaImport::ImportGeometry(Element geometry)
                 return false;
         } else if (name != "asset" && name != "extra") {
             mReport.Error("Unrecognized geometry element: ", name);
+            isOther |= KColladaIsOneOf(name, {"spline", "convex_mesh"});
         }
     }
-    return entry.object || mReport.Error("no mesh found for library ", id);
+    return entry.object || isOther || mReport.Error("no mesh found for library ", id);
 }
 
 bool KColladaImport::KMeshImport::ImportMeshVertices()
@@ -182,7 +184,8 @@ bool KColladaImport::KMeshImport::ImportMeshVertices()
     KColladaSource positions, colors;
     for (Element input : KXmlChildren(vertices, "input")) {
         const Text semantic = KColladaGetAttribute(input, "semantic");
-        if (semantic == "UV" || semantic == "TEXCOORD") {
+        if (KColladaIsOneOf(semantic,
+                            {"UV", "TEXCOORD", "TANGENT", "BINORMAL", "TEXTANGENT", "TEXBINORMAL"})) {
             mReport.WarnOnce(semantic, " not supported in vertices input");
             continue;
         }

@@ -1012,11 +1012,22 @@ TEST_F(ColladaReader, NamesWhatItLeavesOut)
         {"<sampler2D>", "<sampler2D><source/>", "ERROR: Image not found: "},
         {"Weight1", "0", "Could not get shape channel for shape 0, node: body"},
         {"source=\"#move\"", "source='#x'", "could not find curve for target knee/matrix"},
+        {"<library_visual_scenes>",
+         "<library_geometries><geometry id='path'><spline/></geometry></library_geometries>"
+         "<library_visual_scenes><visual_scene><node><instance_geometry url='#path'/></node></visual_scene>",
+         "Unrecognized geometry element: spline"},
+        {"<geometry id=\"smile\">", "<geometry id='smile'><convex_mesh/></geometry><geometry>",
+         "could not add shape smile"},
+        {"<vertices id=\"vertices\">", "<vertices id='vertices'><input semantic='TANGENT' source='#points'/>",
+         "TANGENT not supported in vertices input"},
+        {"<library_effects>", "<library_effects><effect id='shader'><profile_CG/></effect>",
+         "no common profile found for library shader"},
     };
     for (auto [from, to, detail] : cases) {
         EXPECT_TRUE(Read(Puppet(from, to))) << to;
         EXPECT_THAT(Details(), HasSubstr(detail));
     }
+    EXPECT_TRUE(Read("<COLLADA version='1.4.1'><asset/><library_materials/></COLLADA>"));
 }
 
 TEST_F(ColladaReader, RefusesDamagedFilesWithADetail)
