@@ -139,8 +139,6 @@ bool KColladaImport::ImportSkinWeights(Element skin, KSkinWeights& skinWeights)
     }
     if (jointOffset >= inputCount || weightOffset >= inputCount)
         return mReport.Error("Controller: could not find JOINT or WEIGHT");
-    if (names.GetCount() == 0 || weightSource.GetCount() == 0)
-        return mReport.Error("Unable to find weight or jointIds for controller");
 
     std::vector<KJoint>& joints = skinWeights.joints;
     for (const Text name : names.ReadNames())
@@ -191,8 +189,8 @@ bool KColladaImport::ImportSkinJoints(Element skin, KSkinWeights& weights, KCont
             return false;
     }
     const int count = matrices.GetCount();
-    if (count == 0 || names.GetCount() == 0)
-        return mReport.Error(kNothingFound);
+    if (count == 0 && names.GetCount() == 0) // the mesh stays as it is
+        mReport.Error(kNothingFound);
     std::vector<KJoint>& joints = controller.joints;
     for (const Text name : names.ReadNames())
         joints.push_back({name});

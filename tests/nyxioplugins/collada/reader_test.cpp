@@ -496,6 +496,27 @@ TEST_F(ColladaReader, BindsSkinsAndShapes)
     EXPECT_NE(mScene->GetPose(1)->GetNode(1), mScene->GetPose(0)->GetNode(1));
 }
 
+TEST_F(ColladaReader, MeshesArriveWhereNothingMovesTheirSkin)
+{
+    for (const auto& [joints, matrices] :
+         {std::pair("'0'>", "'0'>"), {"'1'>knee", "'16'>1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1"}}) {
+        string text = Puppet(
+            "<library_controllers>",
+            string("<library_controllers><controller id='loose'><skin source='#shape'>") +
+                "<source id='none'><float_array count='0'/></source><source id='j'><Name_array count=" +
+                joints + "</Name_array></source><source id='m'><float_array count=" + matrices +
+                "</float_array><technique_common><accessor stride='16' count='" + joints[1] +
+                "'/></technique_common></source><joints><input semantic='JOINT' source='#j'/>"
+                "<input semantic='INV_BIND_MATRIX' source='#m'/></joints><vertex_weights>"
+                "<input semantic='JOINT' source='#j' offset='0'/><input semantic='WEIGHT' source='#none' "
+                "offset='1'/>"
+                "<vcount>0 0 0 0</vcount></vertex_weights></skin></controller>");
+        text.replace(text.find("#rig"), 4, "#loose");
+        ASSERT_TRUE(Read(text)) << Details();
+        EXPECT_EQ(Node("body")->GetMesh()->GetPolygonCount(), 2);
+    }
+}
+
 TEST_F(ColladaReader, AccessorsMayTakePartsOfAnyArray)
 {
     auto source = [](const string& id, const string& accessor, const string& parameters) {
