@@ -129,6 +129,19 @@ void ReportUnknownSymbol(KNyxSdkManager& manager, std::string_view symbol, const
     }
 }
 
+/// Names the textures, as those of bumps, that other programs put into the extras of an effect.
+void WarnOfExtraTextures(KColladaElement scope, KColladaReport& report)
+{
+    for (KColladaElement extra : KXmlChildren(scope, "extra")) {
+        for (KColladaElement technique : KXmlChildren(extra, "technique")) {
+            for (KColladaElement parameter : KXmlChildren(technique)) {
+                if (KColladaFindChildElement(parameter, "texture"))
+                    report.WarnOnce("Material parameter not supported: ", KColladaGetName(parameter));
+            }
+        }
+    }
+}
+
 /// Says where a sampler does not simply repeat its image.
 void WarnOfWrapping(KColladaElement sampler, KColladaReport& report)
 {
@@ -253,6 +266,8 @@ bool KColladaImport::ImportEffect(Element effect)
             }
         }
     }
+    for (Element scope : {shading, technique, profile, effect})
+        WarnOfExtraTextures(scope, mReport);
     // All materials of the effect share them.
     for (const auto& [parameter, layers] : textures)
         entry.textures.emplace_back(parameter->property, LayTextures(layers));

@@ -1024,6 +1024,10 @@ TEST_F(ColladaReader, NamesWhatItLeavesOut)
         {"<color>1 0 0 1</color>", "<param ref='x'/>", "structure param is not supported."},
         {"<diffuse><color>1 0 0 1</color>", "<index_of_refraction/><diffuse><color>1 0 0 1</color>",
          "Material parameter not supported: index_of_refraction"},
+        {"</phong>",
+         "</phong><extra><technique profile='FCOLLADA'><bump><texture "
+         "texture='sampler'/></bump></technique></extra>",
+         "Material parameter not supported: bump"},
         {"url=\"#rough\"/>", "url='#rough'><setparam/></instance_effect>",
          "structure setparam is not supported."},
         {"texture=\"rooted\"", "texture='x'", "ERROR: Image not found: x"},
