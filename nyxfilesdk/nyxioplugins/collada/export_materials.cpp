@@ -596,7 +596,13 @@ void KColladaExport::ExportSampler(const KImage& image)
     mOut.Open("newparam").Set("sid", image.name, "-surface").Open("surface").Set("type", "2D");
     mOut.Open("init_from").Text(image.name + "-image").Close(3);
     mOut.Open("newparam").Set("sid", image.name, "-image").Open("sampler2D");
-    mOut.Open("source").Text(image.name + "-surface").Close(3);
+    mOut.Open("source").Text(image.name + "-surface").Close();
+    for (const auto& [name, mode] :
+         {std::pair("wrap_s", image.texture->GetWrapModeU()), {"wrap_t", image.texture->GetWrapModeV()}}) {
+        if (mode == KNyxTexture::eClamp)
+            mOut.Open(name).Text("CLAMP").Close();
+    }
+    mOut.Close(2);
 }
 
 void KColladaExport::ExportTexture(const KMaterial::KTexture& use)

@@ -142,12 +142,14 @@ void WarnOfExtraTextures(KColladaElement scope, KColladaReport& report)
     }
 }
 
-/// Says where a sampler does not simply repeat its image.
-void WarnOfWrapping(KColladaElement sampler, KColladaReport& report)
+void ReadWrapping(KColladaElement sampler, KNyxTexture& texture, KColladaReport& report)
 {
-    for (const char* name : {"wrap_s", "wrap_t"}) {
-        if (!KColladaIsOneOf(KColladaValues(KColladaFindChildElement(sampler, name)).NextWord(),
-                             {"", "WRAP"}))
+    for (auto [name, mode] :
+         {std::pair("wrap_s", &KNyxTexture::WrapModeU), {"wrap_t", &KNyxTexture::WrapModeV}}) {
+        const std::string_view word = KColladaValues(KColladaFindChildElement(sampler, name)).NextWord();
+        if (word == "CLAMP")
+            (texture.*mode).Set(KNyxTexture::eClamp);
+        else if (!KColladaIsOneOf(word, {"", "WRAP"}))
             report.WarnOnce("this texture parameter not supported: ", name);
     }
 }
@@ -292,9 +294,9 @@ KNyxTexture* KColladaImport::ImportTexture(Element texture, const KParameters& p
     // The way leads over a sampler and a surface, or straight to the image.
     const Text name = KColladaGetAttribute(texture, "texture");
     KString imageId(name);
+    Element sampler2D = nullptr;
     if (const auto sampler = parameters.find(name); sampler != parameters.end()) {
-        Element sampler2D = KColladaFindChildElement(sampler->second, "sampler2D");
-        WarnOfWrapping(sampler2D, mReport);
+        sampler2D = KColladaFindChildElement(sampler->second, "sampler2D");
         const auto surface =
             parameters.find(KColladaValues(KColladaFindChildElement(sampler2D, "source")).NextWord());
         Element image =
@@ -314,6 +316,7 @@ KNyxTexture* KColladaImport::ImportTexture(Element texture, const KParameters& p
     auto* result = Make<KNyxTexture>(mIsOwnFile ? GetName(image) : KString(name));
     result->SetFileName(mImages[image].fileName);
     result->SetRelativeFileName(mImages[image].relativeFileName);
+    ReadWrapping(sampler2D, *result, mReport);
     if (Element own = KColladaFindTechnique(KColladaFindChildElement(texture, "extra"), kColladaOwnProfile))
         ImportTextureExtra(own, *result);
     return result;

@@ -278,6 +278,12 @@ TEST_F(ColladaReader, GivesEachInstanceItsOwnMaterialsWithTheirTextures)
     auto* layers = cloth->FindProperty("EmissiveColor").GetSrcObject<KNyxLayeredTexture>();
     EXPECT_EQ(layers->GetSrcObject<KNyxTexture>(1)->GetFileName(), "/maps/b.png");
 
+    string clamped = Puppet("</sampler2D>", "<wrap_t>CLAMP</wrap_t></sampler2D>");
+    clamped.replace(clamped.find("ZARN"), 4, "OTHER");
+    ASSERT_TRUE(Read(clamped));
+    EXPECT_EQ(mScene->GetTexture("sampler")->GetWrapModeU(), KNyxTexture::eRepeat);
+    EXPECT_EQ(mScene->GetTexture("sampler")->GetWrapModeV(), KNyxTexture::eClamp);
+
     // Materials share the textures of an effect, however these are told.
     ASSERT_TRUE(
         Read(Puppet("/><texture texture=\"rooted\"", "/></emission><emission><texture texture=\"rooted\"")));

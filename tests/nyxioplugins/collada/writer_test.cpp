@@ -245,6 +245,7 @@ TEST_F(ColladaWriter, PutsTexturesIntoTheEffectsOfTheirMaterials)
     material->GetBump().ConnectSrcObject(MakeTexture("dents", "d.png"));
     KNyxTexture* shine = MakeTexture("shine", "maps/c.png");
     shine->UseMaterial.Set(true);
+    shine->SetWrapMode(KNyxTexture::eRepeat, KNyxTexture::eClamp);
     KNyxLayer& layer = *mesh->GetLayer(0);
     layer.SetMaterials(Fill(KNyxLayerElementMaterial::Create(mesh, ""), Element::eAllSame,
                             std::initializer_list<KNyxSurfaceMaterial*>(), {0}));
@@ -258,6 +259,7 @@ TEST_F(ColladaWriter, PutsTexturesIntoTheEffectsOfTheirMaterials)
                   "<color sid='ambient'>0.400000  0.200000 0.100000 1.000000</color></ambient>"
                   "<diffuse><texture texture='grain-image' texcoord='CHANNEL1'>",
                   "<specular><texture texture='shine-image' texcoord='CHANNEL0'>",
+                  "<source>shine-surface</source><wrap_t>CLAMP</wrap_t></sampler2D>",
                   "<transparent opaque='RGB_ZERO'>", "<polygons material='label-diffuse-Material' count='1'>",
                   "<polygons material='wood' count='2'>"});
     EXPECT_EQ(Details(), "Warning: Could not export texture dents.\n");
