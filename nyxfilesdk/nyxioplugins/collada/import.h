@@ -202,7 +202,6 @@ private:
     // import_nodes.cpp
     bool ImportScene(Element scene);
     bool IsDefaultCamera(Element node) const;
-    Element FindSharedNode(Element element) const;
     bool ImportVisualScene(Element visualScene, KTree& tree);
     bool ListInstances(Element element, KTree& tree);
     bool ImportNode(Element element, const KNode* parent, KTree& tree);

@@ -350,12 +350,7 @@ KNyxNode* KColladaImport::FindJoint(const KJoint& joint, const KInstance& instan
     }
 
     const std::vector<size_t>& withId = tree.nodesById[joint.name];
-    std::unordered_set<Element> joints; // one may be shown several times
-    for (const size_t i : withId) {
-        if (tree.nodes[i].node->GetSkeleton())
-            joints.insert(tree.nodes[i].element);
-    }
-    if (joints.size() > 1) {
+    if (std::ranges::count_if(withId, [&](size_t i) { return tree.nodes[i].node->GetSkeleton(); }) > 1) {
         mReport.Error("link has two joints");
         return nullptr;
     }

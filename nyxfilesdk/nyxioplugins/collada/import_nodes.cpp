@@ -1,4 +1,3 @@
-#include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/nyxioplugins/collada/import.h"
 #include "nyxfilesdk/objects/ending_guard.h"
@@ -128,13 +127,6 @@ bool KColladaImport::IsDefaultCamera(Element node) const
     return count == 1 && KColladaFindChildElement(node, "instance_camera");
 }
 
-/// The node that an "instance_node" shows once more; null for none.
-KColladaImport::Element KColladaImport::FindSharedNode(Element element) const
-{
-    return KColladaGetName(element) == "instance_node" ? mDocument.Find("node", KColladaGetUrl(element))
-                                                       : nullptr;
-}
-
 bool KColladaImport::ImportVisualScene(Element visualScene, KTree& tree)
 {
     for (Element child : KXmlChildren(visualScene)) {
@@ -147,9 +139,6 @@ bool KColladaImport::ImportVisualScene(Element visualScene, KTree& tree)
             return mReport.Error("structure ", name, " unknown");
     }
 
-    // Components may hold others many times over, but a few lines must not fill the memory.
-    constexpr size_t kObjectsPerByte = 10;
-    const size_t mostObjects = 10'000 + kObjectsPerByte * size_t(GetFileSize(mFileName));
     // The children that are left of each node on the way down, with its place in the list.
     constexpr size_t kTop = SIZE_MAX;
     std::vector<std::pair<KXmlChildren, size_t>> path{{KXmlChildren(visualScene), kTop}};
@@ -165,14 +154,6 @@ bool KColladaImport::ImportVisualScene(Element visualScene, KTree& tree)
         ++children;
         if (!IsNode(KColladaGetName(child)))
             continue;
-        if (Element shared = FindSharedNode(child)) {
-            auto isAround = [&](const auto& step) {
-                return step.second != kTop && tree.nodes[step.second].element == shared;
-            };
-            if (std::ranges::any_of(path, isAround) || mMade.size() > mostObjects)
-                return mReport.Error("too many nodes in ", KColladaGetAttribute(child, "url"));
-            child = shared;
-        }
         // The writer gives each shape a node for other programs. Here it would be a second mesh at the
         // origin.
         if (parent == kTop ? mOwnShapeIds.contains(KString(GetOnlyGeometry(child)))
@@ -192,7 +173,7 @@ bool KColladaImport::ImportVisualScene(Element visualScene, KTree& tree)
 bool KColladaImport::ListInstances(Element element, KTree& tree)
 {
     if (KColladaGetName(element) == "instance_node")
-        mReport.Warning("Library not found: ", KColladaGetAttribute(element, "url"));
+        mReport.WarnOnce("structure instance_node is not supported.");
     bool hasResolved = false;
     Element lookAt = KColladaFindChildElement(element, "lookat");
     for (Element child : KXmlChildren(element)) {

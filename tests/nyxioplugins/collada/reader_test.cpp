@@ -818,33 +818,6 @@ TEST_F(ColladaReader, NodesStandWhereTheirElementsPutThem)
     EXPECT_TRUE(Node("left"));
 }
 
-TEST_F(ColladaReader, ShowsSharedNodesWhereverTheyAreInstanced)
-{
-    string text = Puppet("<node id=\"decoy\" sid=\"upper\"/>",
-                         "<node id='left'><translate>3 0 0</translate><instance_node url='#chair'/></node>"
-                         "<node id='right'><translate>5 0 0</translate><instance_node url='#chair'/></node>");
-    text.insert(text.find("<library_controllers>"),
-                "<library_nodes><node id='chair'><instance_geometry url='#shape'/><node id='leg'>"
-                "<translate sid='place'>0 1 0</translate></node></node></library_nodes>");
-    text.insert(text.find("</animation>"), "<channel source='#rise' target='leg/place.Z'/>");
-    ASSERT_TRUE(Read(text)) << Details();
-    for (const auto& [name, x] : {std::pair("left", 3), {"right", 5}}) {
-        KNyxNode* chair = Node(name)->GetChild(0);
-        ASSERT_TRUE(chair && chair->GetMesh() && chair->GetChild(0));
-        EXPECT_EQ(chair->GetChild(0)->GetGlobalFromCurrentTake(2 * KTime::kTicksPerSecond).GetT(),
-                  KNyxVector4(x, 1, 1));
-    }
-
-    string many; // each holds the next one twice
-    for (char id = 'a'; id < 'z'; ++id) {
-        const string next = string("<instance_node url='#") + char(id + 1) + "'/>";
-        many += string("<node id='") + id + "'>" + next + next + "</node>";
-    }
-    EXPECT_FALSE(
-        Read(File("<node><instance_node url='#a'/></node>", "<library_nodes>" + many + "</library_nodes>")));
-    EXPECT_THAT(Details(), HasSubstr("too many nodes in #"));
-}
-
 TEST_F(ColladaReader, AnimatesNodesOnlyAsTheirChainsMove)
 {
     const string turn = "<rotate sid='r'>0 0 1 0</rotate>", move = "<translate sid='t'>0 0 0</translate>";
@@ -1048,11 +1021,12 @@ TEST_F(ColladaReader, NamesWhatItLeavesOut)
         {"Z_UP", " Z_UP", "Unrecognized up_axis value:  Z_UP"},
         {"0.5", "0", "too small or invalid: 0. Using 1 instead."},
         {"</COLLADA>", "<extra/></COLLADA>", "unknown structure in the main structure: <extra>"},
-        {"<scene>", "<library_force_fields/><scene>", "library type not supported: library_force_fields"},
+        {"<scene>", "<library_nodes/><scene>", "library type not supported: library_nodes"},
         {"<scene>", "<library type='LIGHT'/><scene>", "structure library is deprecated in Collada 1.4."},
         {"<node id=\"prop\">", "<asset><unit/></asset><evaluate_scene/><node><asset/>",
          "structure unit is not supported."},
-        {"<node id=\"prop\">", "<node><instance_node url='#x'/>", "Library not found: #x"},
+        {"<node id=\"prop\">", "<node><instance_node url='#x'/>",
+         "structure instance_node is not supported."},
         {"<color>1 0 0 1</color>", "<param ref='x'/>", "structure param is not supported."},
         {"<diffuse><color>1 0 0 1</color>", "<index_of_refraction/><diffuse><color>1 0 0 1</color>",
          "Material parameter not supported: index_of_refraction"},
@@ -1108,8 +1082,6 @@ TEST_F(ColladaReader, RefusesDamagedFilesWithADetail)
         {"url=\"#rig\"", "url='#x'", "Library not found: #x"},
         {"morph source=\"#shape\"", "morph source='#rig'", "Library not found for controller target: #rig"},
         {"<node id=\"decoy\"", "<node id='knee' type='JOINT'", "link has two joints"},
-        {"<node id=\"decoy\" sid=\"upper\"/>",
-         "<node id='a'><node id='b'><instance_node url='#a'/></node></node>", "too many nodes in #a"},
         {"url=\"#rough\"", "url='#x'", "Effect not found: #x"},
         {"accessor count=\"4\"", "accessor count='2000000000'", source + "#points"},
         {"accessor count=\"2\" stride=\"2\"", "accessor count='2'", source + "#uvs"},
