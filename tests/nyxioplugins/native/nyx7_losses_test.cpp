@@ -235,6 +235,31 @@ TEST_P(Nyx7Losses, KeepsFlagsOfPropertiesThatHaveTheirDefaults)
     EXPECT_FALSE(root->GetChild(1)->LclRotation.GetFlag(eFlagBit14));
 }
 
+TEST_P(Nyx7Losses, LeavesInstancesWithoutThePivotThatTheyHaveLost)
+{
+    KNyxNode* original = AddNode(mScene, "door");
+    original->RotationPivot.Set({5, 0, 0});
+    original->UpdatePivotsAndLimitsFromProperties();
+    auto instantiate = [&](const char* name) {
+        KNyxNode* node = original->TypedClone(mScene, KNyxObject::eCloneInstance);
+        node->SetName(name);
+        mScene->GetRootNode()->AddChild(node);
+        return node;
+    };
+    instantiate("by setter")->SetRotationPivot(KNyxNode::eSourceSet, {0, 0, 0});
+    KNyxNode* node = instantiate("by property");
+    node->RotationPivot.Set({0, 0, 0});
+    node->UpdatePivotsAndLimitsFromProperties();
+    instantiate("reset")->ResetPivotSet(KNyxNode::eSourceSet);
+    for (int format : {kNyx7Formats[0], kNyx6Formats[0]}) {
+        mFormat = format;
+        mScene = ThereAndBack();
+        for (const char* name : {"by setter", "by property", "reset"})
+            EXPECT_EQ(mScene->FindNodeByName(name)->GetRotationPivot(KNyxNode::eSourceSet)[0], 0) << name;
+    }
+    EXPECT_EQ(mScene->FindNodeByName("door")->GetRotationPivot(KNyxNode::eSourceSet)[0], 5);
+}
+
 TEST_P(Nyx7Losses, LoadsTheContentOfOriginalsInOtherDocuments)
 {
     TempFilePeripheral peripheral;
