@@ -353,8 +353,9 @@ TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
         ->FCurveGet()
         ->KeyAdd(0);
     mScene->GetRootNode()->LclScaling.Set({2, 2, 2});
-    // Of control sets without a plug, with one that is up to date, and with one that is not, two are lost.
-    for (int steps : {0, 1, 2}) {
+    // Of control sets without a plug, with one that is up to date, with one that is not, and with an effector
+    // that pulls, three are lost.
+    for (int steps : {0, 1, 2, 3}) {
         KNyxCharacter* character = KNyxCharacter::Create(mScene, "hero");
         character->GetControlSet().SetEffector(EEffectorNodeId(0), {node});
         if (steps > 0) {
@@ -363,7 +364,7 @@ TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
             character->ConnectSrcObject(plug);
         }
         if (steps > 1)
-            character->GetControlSet().SetEffector(EEffectorNodeId(1), {node});
+            character->GetControlSet().SetEffector(EEffectorNodeId(3 - steps), {node, true, steps > 2});
     }
 
     KNyxCamera::Create(mScene, "eye")->SetBackgroundFileName("sky.png");
@@ -385,7 +386,7 @@ TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
     mManager->GetMessageEmitter().AddListener(listener);
     Export(mScene);
     mManager->GetMessageEmitter().RemoveListener(listener);
-    EXPECT_EQ(count, 10);
+    EXPECT_EQ(count, 11);
 }
 
 TEST_P(Nyx7Losses, KeepsTheWeightsOfSourcesThatTakeOverNames)
