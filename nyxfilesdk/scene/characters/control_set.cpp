@@ -142,9 +142,12 @@ bool KNyxControlSet::IsHeldBy(const KNyxControlSetPlug* plug) const
         const auto next = [&] {
             return plug ? plug->mEffectors[id].GetSrcObject<KNyxNode>(place++) : nullptr;
         };
-        isHeld &= !mEffectors[id].mNode || mEffectors[id].mNode == next();
+        // It has the nodes in a row, and nothing of how they pull.
+        const KNyxEffector& main = mEffectors[id];
+        const bool pulls = main.mTActive || main.mRActive || main.mCandidateTActive || main.mCandidateRActive;
+        isHeld &= !main.mNode || (main.mNode == next() && main.mShow && !pulls);
         for (const KNyxNode* node : mEffectorsAux[id])
-            isHeld &= !node || node == next();
+            isHeld &= !node || (main.mNode && node == next());
         isHeld &= !next();
     }
     return isHeld;

@@ -88,7 +88,7 @@ public:
     /// Also for readers, when they have connected a character's plug before the plug's own nodes.
     void FromPlug(KNyxControlSetPlug* plug);
     void ToPlug(KNyxControlSetPlug* plug) const;
-    /// Whether the plug has all that ToPlug would give it. For null: whether the set has no nodes.
+    /// Whether FromPlug would give all of it back. For null: whether the set has no nodes.
     bool IsHeldBy(const KNyxControlSetPlug* plug) const;
 
 private:

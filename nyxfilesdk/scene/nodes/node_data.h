@@ -37,6 +37,7 @@ struct KNyxNodePivot
     ERotationOrder mRotationOrder = eEulerXYZ;
     bool mRotationSpaceForLimitOnly = false;
     bool mUseQuaternion = false;
+    bool mIsSetApart = false; // by the setters, so that the properties may not know of it
 };
 
 /// What evaluations by one of the takes gave last, as far as KNodeCache does not hold it.

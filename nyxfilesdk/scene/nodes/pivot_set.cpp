@@ -71,7 +71,16 @@ bool IsDefault(int pivot, const KNyxVector4& value)
 /// The set for writing: one of defaults is not kept before.
 KNyxNodePivot& EditPivots(const KNyxNode& node, KNyxNode::EPivotSet set)
 {
-    return KNyxNodeData::Make(KNyxNodeData::Edit(node).mPivots[set]);
+    KNyxNodePivot& pivots = KNyxNodeData::Make(KNyxNodeData::Edit(node).mPivots[set]);
+    pivots.mIsSetApart = true;
+    return pivots;
+}
+
+/// The source set agrees with the properties now.
+void NoteAgreement(const KNyxNode& node)
+{
+    if (const auto& pivots = KNyxNodeData::Of(node).mPivots[KNyxNode::eSourceSet])
+        pivots->mIsSetApart = false;
 }
 
 /// Whether the node holds none of these properties itself. They stand in one row.
@@ -444,8 +453,10 @@ void KNyxNode::Reset()
 void KNyxNode::ResetPivotSet(EPivotSet set)
 {
     for (KNyxNodeWalk walk(*this); KNyxNode* node = walk.Next();) {
-        if (node->mData)
-            node->mData->mPivots[set] = nullptr;
+        if (node->mData) { // an instance keeps its own ones, or it would go on with those of its original
+            std::unique_ptr<KNyxNodePivot>& pivots = node->mData->mPivots[set];
+            pivots = pivots && node->GetReferenceTo() ? std::make_unique<KNyxNodePivot>() : nullptr;
+        }
         if (set == eSourceSet)
             node->PivotSetToQZTransform(set);
     }
@@ -477,13 +488,16 @@ void KNyxNode::UpdatePivotsAndLimitsFromProperties()
     std::optional<KHeldValues> before;
     if (GetReferencedByCount() > 0)
         before.emplace(*this);
-    if (!HasDefaultPivots(*this)) {
+    // Where no pivot is set in the properties, one that came from there goes. One of the setters stays.
+    const auto& pivots = KNyxNodeData::Of(*this).mPivots[eSourceSet];
+    if ((pivots && !pivots->mIsSetApart) || !HasDefaultPivots(*this)) {
         for (int i = 0; i < kPivotCount; ++i)
             SetPivot(eSourceSet, EPivot(i), (this->*kPivots[i].property).Get());
         SetRotationOrder(eSourceSet, RotationOrder.Get());
         SetUseRotationSpaceForLimitOnly(eSourceSet, RotationSpaceForLimitOnly.Get());
         SetUseQuaternionForInterpolation(eSourceSet, QuaternionInterpolate.Get());
         KNyxNodeData::Edit(*this).mPivots[eDestinationSet] = nullptr;
+        NoteAgreement(*this);
     }
 
     if (!KNyxNodeData::Of(*this).mTransform && HasDefaultLimits(*this))
@@ -500,13 +514,17 @@ void KNyxNode::UpdatePropertiesFromPivotsAndLimits()
     const KNyxNodeData& data = KNyxNodeData::Of(*this);
     if (!data.mPivots[eSourceSet] && !data.mTransform && HasUnsetProperties(*this))
         return;
-    for (int i = 0; i < kPivotCount; ++i)
-        SetVector(this->*kPivots[i].property, GetPivot(eSourceSet, EPivot(i)));
-    ERotationOrder order;
-    GetRotationOrder(eSourceSet, order);
-    RotationOrder.Set(order);
-    RotationSpaceForLimitOnly.Set(GetUseRotationSpaceForLimitOnly(eSourceSet));
-    QuaternionInterpolate.Set(GetUseQuaternionForInterpolation(eSourceSet));
+    // An instance without pivots of its own goes on with what its original gets.
+    if (data.mPivots[eSourceSet] || !GetReferenceTo()) {
+        for (int i = 0; i < kPivotCount; ++i)
+            SetVector(this->*kPivots[i].property, GetPivot(eSourceSet, EPivot(i)));
+        ERotationOrder order;
+        GetRotationOrder(eSourceSet, order);
+        RotationOrder.Set(order);
+        RotationSpaceForLimitOnly.Set(GetUseRotationSpaceForLimitOnly(eSourceSet));
+        QuaternionInterpolate.Set(GetUseQuaternionForInterpolation(eSourceSet));
+        NoteAgreement(*this);
+    }
 
     for (const KLimitRow& row : kLimits) {
         const KNyxNodeLimits& all = KNyxNodeData::GetTransform(*this).mLimits;

@@ -190,7 +190,7 @@ TEST_P(BetweenVersions, PolygonsStayInTheirGroups)
     }
 }
 
-TEST_P(BetweenVersions, ReflectionsAndBackgroundsOfCamerasReachVersion5AndComeBack)
+TEST_P(BetweenVersions, ReflectionsAndCamerasReachVersion5AndComeBack)
 {
     KNyxNode* ball = AddTriangles("ball", 1)->GetNode();
     ball->AddMaterial(KNyxSurfacePhong::Create(mScene, "dull"));
@@ -199,6 +199,8 @@ TEST_P(BetweenVersions, ReflectionsAndBackgroundsOfCamerasReachVersion5AndComeBa
     mirror->GetReflectionFactor().Set(0.5);
     ball->AddMaterial(mirror);
     KNyxCamera* camera = KNyxCamera::Create(mScene, "eye");
+    camera->CameraProjectionType.Set(KNyxCamera::eOrthogonal);
+    camera->OrthoZoom.Set(3);
     AddNode("eye", camera);
     auto* sky = KNyxTexture::Create(mScene, "sky");
     sky->SetFileName((mFolder / "sky.png").c_str());
@@ -212,6 +214,7 @@ TEST_P(BetweenVersions, ReflectionsAndBackgroundsOfCamerasReachVersion5AndComeBa
         ASSERT_TRUE(picture);
         EXPECT_EQ(picture->GetFileName(), mFolder / "sky.png");
         EXPECT_EQ(camera->BackgroundTexture.GetSrcObjectCount(), 1);
+        EXPECT_EQ(camera->OrthoZoom.Get(), 3);
         ball = mScene->FindNodeByName("ball");
         auto getFactor = [&](int i) {
             return KNyxCast<KNyxSurfacePhong>(ball->GetMaterial(i))->GetReflectionFactor().Get();

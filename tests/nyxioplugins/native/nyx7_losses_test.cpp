@@ -235,6 +235,31 @@ TEST_P(Nyx7Losses, KeepsFlagsOfPropertiesThatHaveTheirDefaults)
     EXPECT_FALSE(root->GetChild(1)->LclRotation.GetFlag(eFlagBit14));
 }
 
+TEST_P(Nyx7Losses, LeavesInstancesWithoutThePivotThatTheyHaveLost)
+{
+    KNyxNode* original = AddNode(mScene, "door");
+    original->RotationPivot.Set({5, 0, 0});
+    original->UpdatePivotsAndLimitsFromProperties();
+    auto instantiate = [&](const char* name) {
+        KNyxNode* node = original->TypedClone(mScene, KNyxObject::eCloneInstance);
+        node->SetName(name);
+        mScene->GetRootNode()->AddChild(node);
+        return node;
+    };
+    instantiate("by setter")->SetRotationPivot(KNyxNode::eSourceSet, {0, 0, 0});
+    KNyxNode* node = instantiate("by property");
+    node->RotationPivot.Set({0, 0, 0});
+    node->UpdatePivotsAndLimitsFromProperties();
+    instantiate("reset")->ResetPivotSet(KNyxNode::eSourceSet);
+    for (int format : {kNyx7Formats[0], kNyx6Formats[0]}) {
+        mFormat = format;
+        mScene = ThereAndBack();
+        for (const char* name : {"by setter", "by property", "reset"})
+            EXPECT_EQ(mScene->FindNodeByName(name)->GetRotationPivot(KNyxNode::eSourceSet)[0], 0) << name;
+    }
+    EXPECT_EQ(mScene->FindNodeByName("door")->GetRotationPivot(KNyxNode::eSourceSet)[0], 5);
+}
+
 TEST_P(Nyx7Losses, LoadsTheContentOfOriginalsInOtherDocuments)
 {
     TempFilePeripheral peripheral;
@@ -328,8 +353,9 @@ TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
         ->FCurveGet()
         ->KeyAdd(0);
     mScene->GetRootNode()->LclScaling.Set({2, 2, 2});
-    // Of control sets without a plug, with one that is up to date, and with one that is not, two are lost.
-    for (int steps : {0, 1, 2}) {
+    // Of control sets without a plug, with one that is up to date, with one that is not, and with an effector
+    // that pulls, three are lost.
+    for (int steps : {0, 1, 2, 3}) {
         KNyxCharacter* character = KNyxCharacter::Create(mScene, "hero");
         character->GetControlSet().SetEffector(EEffectorNodeId(0), {node});
         if (steps > 0) {
@@ -338,7 +364,7 @@ TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
             character->ConnectSrcObject(plug);
         }
         if (steps > 1)
-            character->GetControlSet().SetEffector(EEffectorNodeId(1), {node});
+            character->GetControlSet().SetEffector(EEffectorNodeId(3 - steps), {node, true, steps > 2});
     }
 
     KNyxCamera::Create(mScene, "eye")->SetBackgroundFileName("sky.png");
@@ -360,7 +386,7 @@ TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
     mManager->GetMessageEmitter().AddListener(listener);
     Export(mScene);
     mManager->GetMessageEmitter().RemoveListener(listener);
-    EXPECT_EQ(count, 10);
+    EXPECT_EQ(count, 11);
 }
 
 TEST_P(Nyx7Losses, KeepsTheWeightsOfSourcesThatTakeOverNames)

@@ -127,6 +127,16 @@ TEST_F(Pivots, StayWhenThePropertiesSayNothing)
     EXPECT_TRUE(node->GetUseRotationSpaceForLimitOnly(kSource));
 }
 
+TEST_F(Pivots, GoWhenTheirPropertiesAreSetBack)
+{
+    KNyxNode* node = Make("node");
+    node->RotationPivot.Set({1, 2, 3});
+    node->UpdatePivotsAndLimitsFromProperties();
+    node->RotationPivot.Set({});
+    node->UpdatePivotsAndLimitsFromProperties();
+    EXPECT_EQ(node->GetRotationPivot(kSource), KNyxVector4(0, 0, 0));
+}
+
 TEST_F(Pivots, AreResetOnAllNodesBelow)
 {
     KNyxNode* top = Make("top");

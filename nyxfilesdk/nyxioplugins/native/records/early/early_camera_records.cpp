@@ -199,7 +199,7 @@ constexpr KField<C> kCameraFields[] = {
     {"ShowAudio",                    PropertyOr<&C::ShowAudio>()},
     {"BackGroundColor",              PropertyOr<&C::BackgroundColor, 0.0, 0.0, 0.0>(),             0,          eEarly5},
     {"AudioColor",                   PropertyOr<&C::AudioColor, 0.0, 1.0, 0.0>()},
-    {"CameraOrthoZoom",              ReadOnly(PropertyOr<&C::OrthoZoom, 1>())},
+    {"CameraOrthoZoom",              PropertyOr<&C::OrthoZoom, 1>()},
     {"UseFrameColor",                PropertyOr<&C::UseFrameColor>(),                              0,          eEarly5},
     {"FrameColor",                   PropertyOr<&C::FrameColor, 0.3, 0.3, 0.3>(),                  0,          eEarly5},
     {"CameraAndLens",                Block<kLensFields>(),                                         0,          eEarly5},
