@@ -256,6 +256,30 @@ TEST_P(Media, AreFoundAfterTheirProjectWasMoved)
     EXPECT_EQ(GetPicture(Import(), "wood"), "old/maps/w.png");
 }
 
+TEST_P(Media, OfShadersAreFoundByOneNameAlone)
+{
+    Embed(false);
+    const nyxURI file(MakePicture("old/glow.fx"));
+    KNyxBindingTable* full = KNyxBindingTable::Create(mScene, "full");
+    full->DescAbsoluteURL.Set(file), full->CodeAbsoluteURL.Set(file);
+    KNyxBindingTable* relative = KNyxBindingTable::Create(mScene, "relative");
+    relative->DescRelativeURL.Set(nyxURI("old/glow.fx")),
+        relative->CodeRelativeURL.Set(nyxURI("old/glow.fx"));
+    mScene = ThereAndBack();
+    fs::create_directory(mFolder / "old/shots");
+    mPath = mFolder / "old/shots/scene.nyx";
+    Export(mScene);
+    fs::rename(mFolder / "old", mFolder / "new");
+    mPath = mFolder / "new/shots/scene.nyx";
+    KNyxScene* moved = Import();
+    full = KNyxCast<KNyxBindingTable>(moved->FindSrcObject("full"));
+    relative = KNyxCast<KNyxBindingTable>(moved->FindSrcObject("relative"));
+    for (const KNyxProperty& url :
+         std::initializer_list<KNyxProperty>{full->DescAbsoluteURL, full->CodeAbsoluteURL,
+                                             relative->DescRelativeURL, relative->CodeRelativeURL})
+        EXPECT_EQ(Find(*url.GetNyxObject(), KNyxXRefManager::GetUrl(url, 0)), "old/glow.fx") << url.GetName();
+}
+
 TEST_P(Media, OfAnotherMachineMayComeLater)
 {
     Embed(false);
