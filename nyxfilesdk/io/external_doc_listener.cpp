@@ -232,6 +232,15 @@ KNyxDocument* KNyxExternalDocRefListener::LoadDocument(KNyxObject* parent, const
     if (mData.mFailedFiles.contains(file) || file == GetFileIdentity(mData.mDocumentFilePath) ||
         std::ranges::find(mData.mFilesBeingLoaded, file, GetFileIdentity) != mData.mFilesBeingLoaded.end())
         return nullptr;
+    // Each waits for the next one, and the stack of a thread may be small.
+    constexpr size_t kMostInARow = 64;
+    if (mData.mFilesBeingLoaded.size() >= kMostInARow) {
+        KNyxLogMsg* message = KNyxLogMsg::CreateWarningLogMsg(
+            "Cannot load {path}: too many files refer to each other in a row");
+        message->Add("path", filePathUrl);
+        mData.mManager.GetMessageEmitter().LogMessage(message);
+        return nullptr;
+    }
     mData.mFilesBeingLoaded.push_back(fileName);
 
     KNyxSdkManager* manager = parent ? parent->GetNyxSdkManager() : &mData.mManager;

@@ -48,6 +48,18 @@ bool RenameSystemFile(const std::string& from, const std::string& to, bool mayRe
            std::rename(from.c_str(), to.c_str()) == 0;
 }
 
+/// Gives a new file the rights of the old one, with its owner and group as far as the system allows that.
+/// Those of another group get no more than all others have.
+bool TakeRights(int newFile, const struct stat& old)
+{
+    mode_t rights = old.st_mode & 0777;
+    struct stat now;
+    if (fchown(newFile, old.st_uid, old.st_gid) != 0 && fchown(newFile, uid_t(-1), old.st_gid) != 0 &&
+        (fstat(newFile, &now) != 0 || now.st_gid != old.st_gid))
+        rights = (rights & ~S_IRWXG) | ((rights & S_IRWXO) << 3);
+    return fchmod(newFile, rights) == 0;
+}
+
 /// A name in the folder whose last letters the system is to choose.
 std::string MakePattern(const char* folder, const char* prefix)
 {
@@ -154,7 +166,7 @@ KReplacementFile::KReplacementFile(const char* name, EReplaced replaced, bool is
         mFile.mDescriptor = open(mTemporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC,
                                  mIsNew && !isPrivate ? 0666 : 0600);
     } while (!mFile.IsOpen() && errno == EEXIST);
-    if (!mIsNew && mFile.IsOpen() && fchmod(mFile.mDescriptor, old.st_mode & 0777) != 0)
+    if (!mIsNew && mFile.IsOpen() && !TakeRights(mFile.mDescriptor, old))
         mFile.Close();
 }
 

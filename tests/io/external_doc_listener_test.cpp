@@ -119,6 +119,21 @@ TEST_F(ExternalDocListener, LoadsWhatLoadedFilesReferTo)
     EXPECT_EQ(host_format::Reader::sLastFile, mFolder / "shop/legs.hst");
 }
 
+TEST_F(ExternalDocListener, EndsAnEndlessRowOfFiles)
+{
+    constexpr int kEnough = 1000;
+    int count = 0;
+    host_format::Reader::sDuringRead = [&] {
+        const std::string next = std::to_string(++count) + ".hst";
+        std::ofstream(mFolder / next) << next;
+        if (count < kEnough)
+            Refer("", next.c_str(), next.c_str());
+    };
+    Refer("", "Chairs", "chairs.hst");
+    host_format::Reader::sDuringRead = nullptr;
+    EXPECT_LT(count, kEnough);
+}
+
 TEST_F(ExternalDocListener, ReadsDamagedFilesOnceInEachImport)
 {
     std::ofstream(mFolder / "scene.hst") << "stored";

@@ -1,11 +1,15 @@
 #include "nyxfilesdk/platform/file_system.h"
 
 #include "nyxfilesdk/platform/memory.h"
+#include "tests/fault_injection.h"
 #include "tests/temporary_folder.h"
 
 #include <gtest/gtest.h>
 
 #include <fstream>
+
+#include <sys/stat.h>
+#include <unistd.h>
 
 using namespace nyxsdk_cm_infra;
 using namespace nyxsdk_cm_infra::platform;
@@ -80,6 +84,27 @@ TEST(FileSystem, ReplacesAFileInOneStep)
     std::vector<KFolderEntry> entries;
     EXPECT_TRUE(ListFolder((folder / "").c_str(), entries));
     EXPECT_EQ(entries.size(), 3u);
+}
+
+TEST(FileSystem, KeepsAReplacedFileOpenToItsGroupAlone)
+{
+    constexpr uid_t kOwner = 1;
+    constexpr gid_t kGroup = 2;
+    const KTemporaryFolder folder;
+    const std::string name = folder / "a.txt";
+    WriteText(name, "old");
+    if (chown(name.c_str(), kOwner, kGroup) != 0)
+        GTEST_SKIP() << "only root may give files away";
+    std::filesystem::permissions(folder / "", std::filesystem::perms::all);
+    struct stat status;
+    std::filesystem::permissions(name, std::filesystem::perms(0676));
+    EXPECT_TRUE(KReplacementFile(name.c_str()).Finish());
+    EXPECT_EQ(stat(name.c_str(), &status), 0);
+    EXPECT_TRUE(status.st_uid == kOwner && status.st_gid == kGroup && (status.st_mode & 0777) == 0676);
+
+    EXPECT_TRUE((KOrdinaryUser(), KReplacementFile(name.c_str()).Finish())); // who isn't in the group
+    EXPECT_EQ(stat(name.c_str(), &status), 0);
+    EXPECT_TRUE(status.st_gid != kGroup && (status.st_mode & 0777) == 0666) << std::oct << status.st_mode;
 }
 
 TEST(FileSystem, KnowsItsPlaces)

@@ -15,6 +15,19 @@
 namespace nyxsdk_cm_infra
 {
 
+/// Where a link leads to a project, the folder and the path may be in it by different names. The way inside
+/// survives a move of the project; without one, the other way.
+static KString FindWayInside(const KString& folder, const char* path, const KString& way)
+{
+    const KString target = platform::GetRealFolder(ExtractDirectoryFromFilePath(path));
+    const KString inside = GetRelativeFilePath(MakeFullPathNoClean(platform::GetRealFolder(folder), ""),
+                                               MakeFullPathNoClean(target, ExtractFileName(path, true)));
+    const KString found = ExtractDirectoryFromFilePath(MakeFullPath(folder, inside));
+    const auto getClimb = [](const KString& name) { return name.View().find_first_not_of("./\\"); };
+    const bool isShorter = !target.IsEmpty() && getClimb(inside) < getClimb(way);
+    return isShorter && platform::GetRealFolder(found) == target ? inside : way;
+}
+
 /// The folder beside the file that has this extension; with "/" at its end, or empty when it is missing.
 KString KNyxImpl::GetDirectory(bool create, const char* extension)
 {
@@ -120,8 +133,9 @@ char* KNyx::GetRelativePath(const char* path)
 
 char* KNyx::GetRelativeFilePath(const char* path)
 {
-    mImpl->mPathResult =
-        nyxsdk_cm_infra::GetRelativeFilePath(MakeFullPathNoClean(mImpl->mProjectDirectory, ""), path);
+    const KString folder = MakeFullPathNoClean(mImpl->mProjectDirectory, "");
+    const KString way = nyxsdk_cm_infra::GetRelativeFilePath(folder, path);
+    mImpl->mPathResult = way.View().starts_with("..") ? FindWayInside(folder, path, way) : way;
     return mImpl->mPathResult.Buffer();
 }
 

@@ -39,8 +39,9 @@ std::string_view SkipOptions(std::string_view text)
 
 } // namespace
 
-KObjMaterials::KObjMaterials(KNyxScene& scene, const KString& objFolder)
-    : mScene(scene), mManager(*scene.GetNyxSdkManager()), mFolder(objFolder)
+KObjMaterials::KObjMaterials(KNyxScene& scene, const KString& objFile)
+    : mScene(scene), mManager(*scene.GetNyxSdkManager()), mFolder(ExtractDirectoryFromFilePath(objFile)),
+      mOwnLibrary(ChangeFileExtension(ExtractFileName(objFile, true), ".mtl"))
 {}
 
 KObjMaterials::~KObjMaterials()
@@ -58,7 +59,9 @@ bool KObjMaterials::OpenLibrary(std::string_view names)
     bool areAllOpen = true;
     for (std::string name; !(name = TakeFileName(names)).empty() && name[0] != '#';)
         areAllOpen &= Open(name);
-    return areAllOpen;
+    // Both files may have been renamed together.
+    const size_t count = mLibraries.size();
+    return areAllOpen || (Read(mFiles.FindAsNamed(mFolder, mOwnLibrary)) && mLibraries.size() > count);
 }
 
 bool KObjMaterials::Open(std::string_view name) { return Read(mFiles.Find(mFolder, KString(name))); }

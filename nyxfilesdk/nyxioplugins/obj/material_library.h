@@ -22,10 +22,11 @@ class KNyxScene;
 class KObjMaterials
 {
 public:
-    KObjMaterials(KNyxScene& scene, const KString& objFolder);
+    KObjMaterials(KNyxScene& scene, const KString& objFile);
     ~KObjMaterials();
 
-    /// Reads what a "mtllib" line names: one file, else one for each word. False when any is missing.
+    /// Reads what a "mtllib" line names: one file, else one for each word. False when any is missing, and no
+    /// library that is called like the OBJ file takes its place.
     bool OpenLibrary(std::string_view names);
     bool HasLibrary() const { return !mLibraries.empty(); }
 
@@ -74,7 +75,7 @@ private:
 
     KNyxScene& mScene;
     KNyxSdkManager& mManager;
-    KString mFolder;
+    KString mFolder, mOwnLibrary; // of the OBJ file
     KNamedFiles mFiles;
     std::set<std::pair<uint64_t, uint64_t>> mLibraries; // by device and index
     std::deque<KDefinition> mDefinitions;

@@ -38,7 +38,7 @@ bool KNyxReaderObj::LoadScene(KNyxScene& scene)
     };
 
     KObjContent content;
-    KObjMaterials materials(scene, ExtractDirectoryFromFilePath(mFileName));
+    KObjMaterials materials(scene, mFileName);
     bool areAllMade = true;
     auto addSurface = [&](const KObjSurf* surface, const std::string& group) {
         const KString name = GetRenamed(names, group.c_str());

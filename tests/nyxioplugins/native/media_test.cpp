@@ -256,6 +256,50 @@ TEST_P(Media, AreFoundAfterTheirProjectWasMoved)
     EXPECT_EQ(GetPicture(Import(), "wood"), "old/maps/w.png");
 }
 
+TEST_P(Media, AreFoundWhenTheirProjectHadTwoNames)
+{
+    Embed(false);
+    const char* names[] = {"disk/show", "show"}; // the second leads to the first
+    for (const int scene : {0, 1}) {
+        AddTexture("wood", "disk/show/maps/w.png");
+        fs::create_directory_symlink("disk/show", mFolder / "show");
+        mScene->GetTexture("wood")->SetFileName((mFolder / names[1 - scene] + "/maps/w.png").c_str());
+        fs::create_directory(mFolder / "disk/show/shots");
+        mPath = mFolder / names[scene] + "/shots/scene.nyx";
+        Export(mScene);
+        fs::remove(mFolder / "show");
+        fs::rename(mFolder / "disk/show", mFolder / "archive");
+        mPath = mFolder / "archive/shots/scene.nyx";
+        EXPECT_EQ(GetPicture(Import(), "wood"), "disk/show/maps/w.png") << names[scene];
+        fs::remove_all(mFolder / "archive");
+        mScene = KNyxScene::Create(mManager, "");
+    }
+}
+
+TEST_P(Media, OfShadersAreFoundByOneNameAlone)
+{
+    Embed(false);
+    const nyxURI file(MakePicture("old/glow.fx"));
+    KNyxBindingTable* full = KNyxBindingTable::Create(mScene, "full");
+    full->DescAbsoluteURL.Set(file), full->CodeAbsoluteURL.Set(file);
+    KNyxBindingTable* relative = KNyxBindingTable::Create(mScene, "relative");
+    relative->DescRelativeURL.Set(nyxURI("old/glow.fx")),
+        relative->CodeRelativeURL.Set(nyxURI("old/glow.fx"));
+    mScene = ThereAndBack();
+    fs::create_directory(mFolder / "old/shots");
+    mPath = mFolder / "old/shots/scene.nyx";
+    Export(mScene);
+    fs::rename(mFolder / "old", mFolder / "new");
+    mPath = mFolder / "new/shots/scene.nyx";
+    KNyxScene* moved = Import();
+    full = KNyxCast<KNyxBindingTable>(moved->FindSrcObject("full"));
+    relative = KNyxCast<KNyxBindingTable>(moved->FindSrcObject("relative"));
+    for (const KNyxProperty& url :
+         std::initializer_list<KNyxProperty>{full->DescAbsoluteURL, full->CodeAbsoluteURL,
+                                             relative->DescRelativeURL, relative->CodeRelativeURL})
+        EXPECT_EQ(Find(*url.GetNyxObject(), KNyxXRefManager::GetUrl(url, 0)), "old/glow.fx") << url.GetName();
+}
+
 TEST_P(Media, OfAnotherMachineMayComeLater)
 {
     Embed(false);

@@ -165,6 +165,15 @@ TEST_F(ObjReader, FindsMaterialsAndTheirPictures)
     EXPECT_STREQ(TextureOf(Node()->GetMaterial(3))->GetFileName(), "1 lost one.png");
 }
 
+TEST_F(ObjReader, FindsTheLibraryThatWasRenamedWithTheFile)
+{
+    Put("In.mtl", "newmtl Red\nKd 1 0 0\n");
+    ASSERT_TRUE(Read("mtllib house.mtl\nusemtl Red\n" + kSquare + "f 1 2 3\n"));
+    EXPECT_EQ(mMessage, "");
+    ASSERT_EQ(Node()->GetMaterialCount(), 1);
+    EXPECT_STREQ(Node()->GetMaterial(0)->GetName(), "Red");
+}
+
 TEST_F(ObjReader, RationalBSplinesBecomeNurbs)
 {
     Put("a.mtl", "newmtl m\nmap_Kd a.png\n");

@@ -616,22 +616,32 @@ constexpr KShaderFiles kShaderFiles[] = {
     {&KNyxBindingTable::CodeRelativeURL, &KNyxBindingTable::CodeAbsoluteURL},
 };
 
-/// Names the files as seen from the written one, where both names mean the same. The table has its own again
-/// afterwards.
+/// Names the files as seen from the written one, where both names mean the same or one is all that is known.
+/// The table has its own again afterwards.
 class KRelativeShaderFiles
 {
 public:
     KRelativeShaderFiles(KRecordWriter& out, KNyxBindingTable* table) : mTable(table)
     {
+        KNyx& sceneFile = out.GetFile();
+        const KString mediaFolder =
+            ChangeFileExtension(sceneFile.GetFullFilePath(sceneFile.GetFilename()), ".qmd");
         for (size_t i = 0; table && i < std::size(kShaderFiles); ++i) {
             const KNyxProperty& relative = table->*kShaderFiles[i].relative;
-            std::vector<KString> files = KNyxXRefManager::GetUrls(table->*kShaderFiles[i].absolute);
-            // Only version 6 completes a description without a relative name.
-            const bool isMissing = KNyxXRefManager::GetUrlCount(relative) == 0;
-            if (files.empty() || (isMissing ? i > 0 || !out.Is(eVersion6) : !AreSame(relative, files)))
+            const std::vector<KString> named = Find(relative);
+            std::vector<KString> files = Find(table->*kShaderFiles[i].absolute);
+            const bool isAlone = files.empty();
+            if (isAlone)
+                files = named;
+            if (files.empty() || (!named.empty() && named != files))
                 continue;
-            for (KString& file : files)
-                file = out.GetFile().GetRelativeFilePath(file);
+            for (size_t j = 0; j < files.size(); ++j) {
+                const KString name = isAlone ? KNyxXRefManager::GetUrl(relative, int(j)) : KString();
+                if (isAlone && files[j] == GetPathInFolder(mediaFolder, name))
+                    files[j] = name; // readers look there too
+                else if (!GetIsRelativePath(files[j]))
+                    files[j] = sceneFile.GetRelativeFilePath(files[j]);
+            }
             mFormer[i] = (table->*kShaderFiles[i].relative).Get();
             (table->*kShaderFiles[i].relative).Set(nyxURI(KNyxXRefManager::JoinUrls(files)));
         }
@@ -645,17 +655,15 @@ public:
     }
 
 private:
-    static bool AreSame(const KNyxProperty& relative, const std::vector<KString>& files)
+    static std::vector<KString> Find(const KNyxProperty& urls)
     {
-        const KNyxXRefManager& xrefs = relative.GetNyxObject()->GetNyxSdkManager()->GetXRefManager();
-        const std::vector<KString> names = KNyxXRefManager::GetUrls(relative);
-        bool areSame = names.size() == files.size();
-        for (size_t i = 0; areSame && i < files.size(); ++i) {
-            KString found;
-            areSame =
-                names[i] == files[i] || (xrefs.GetResolvedUrl(relative, int(i), found) && found == files[i]);
+        const KNyxXRefManager& xrefs = urls.GetNyxObject()->GetNyxSdkManager()->GetXRefManager();
+        std::vector<KString> files = KNyxXRefManager::GetUrls(urls);
+        for (size_t i = 0; i < files.size(); ++i) {
+            if (KString found; xrefs.GetResolvedUrl(urls, int(i), found))
+                files[i] = found;
         }
-        return areSame;
+        return files;
     }
 
     KNyxBindingTable* mTable;
