@@ -1,5 +1,6 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 
+#include "nyxfilesdk/geometry/area_normal.h"
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/layers/mapped_part.h"
 
@@ -7,6 +8,16 @@ namespace nyxsdk_cm_infra
 {
 
 using Element = KNyxLayerElement;
+
+/// Concave corners face the other way than their polygon, and straight ones nowhere. They get its own normal,
+/// as long as theirs or at least a little.
+static void TurnToFront(double* cornerNormal, const KNyxVector4& areaNormal)
+{
+    constexpr double kSlight = 1e-3, kLeast = 1e-6;
+    const double share = KgeVectorDot(cornerNormal, areaNormal) / KgeVectorLength2(areaNormal);
+    if (share < kSlight)
+        KgeVectorScale(cornerNormal, areaNormal, std::max(std::fabs(share), kLeast));
+}
 
 /// Sets one counter-clockwise normal for each control point. They must be zero before.
 void KNyxMesh::ComputeNormals(std::span<KNyxVector4> normals) const
@@ -19,6 +30,10 @@ void KNyxMesh::ComputeNormals(std::span<KNyxVector4> normals) const
         const int* corner = mPolygonVertices + polygon.mIndex;
         const int* end = corner + polygon.mSize;
         auto find = [=](int point) { return size_t(point) < pointCount ? points + point : nullptr; };
+        KNyxVector4 areaNormal(0, 0, 0, 0);
+        if (polygon.mSize > 3 && std::all_of(corner, end, find))
+            areaNormal = ComputeAreaNormal(polygon.mSize, [&](int i) { return points[corner[i]]; });
+        const bool isClear = KgeVectorLength2(areaNormal) > 0;
         const KNyxVector4* previous = find(end[-1]);
         const KNyxVector4* current = find(*corner);
         for (const int* first = corner; corner < end; ++corner) {
@@ -29,6 +44,8 @@ void KNyxMesh::ComputeNormals(std::span<KNyxVector4> normals) const
                 KgeVectorSub(toNext, *next, *current);
                 KgeVectorSub(toPrevious, *previous, *current);
                 KgeVectorCross(normal, toNext, toPrevious);
+                if (isClear)
+                    TurnToFront(normal, areaNormal);
                 KNyxVector4& sum = normals[size_t(*corner)];
                 KgeVectorAdd(sum, sum, normal);
             }
