@@ -60,7 +60,7 @@ public:
 
     // Null for a patch with a Cardinal or quadratic direction.
     KNyxNurb* ConvertPatchToNurb(const KNyxPatch* patch);
-    KNyxNurbsSurface* ConvertPatchToNurbsSurface(const KNyxPatch* patch);
+    KNyxNurbsSurface* ConvertPatchToNurbsSurface(const KNyxPatch* patch); // one that flips its normals
     // These exchange U and V, unless the surface flips its normals.
     KNyxNurbsSurface* ConvertNurbToNurbsSurface(const KNyxNurb* nurb);
     KNyxNurb* ConvertNurbsSurfaceToNurb(const KNyxNurbsSurface* surface);
