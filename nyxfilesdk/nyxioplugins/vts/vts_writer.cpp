@@ -385,6 +385,7 @@ void SetLight(lightvts& record, const KNyxLight& light, const KNyxVector4& t, co
     record.pos = ToFile(t);
     record.color = ToColor(light.Color.Get());
     record.multiplier = float(light.Intensity.Get() / 100);
+    record.dloff = !light.CastLight.Get();
 }
 
 /// The record of an object takes the values of its first keys.
