@@ -144,7 +144,7 @@ TEST_F(ObjReader, FindsMaterialsAndTheirPictures)
     Put("sub/maps/a b.png", "picture");
     Put("sub/my lib.mtl",
         "newmtl Red\nKd 1 0 0\nKa 1 1\nillum 1\nd 0.25\nTr 0.5\nnewmtl red\nd 1\nTr 0\nNs 7\nKs 0 0 1\n"
-        "newmtl Material 1\nnewmtl Material 2\nmap_Kd -o 0.5 0 -clamp on maps\\a b.png # 2\nKe 0 0 0\n"
+        "newmtl Material 1\nnewmtl Material 2\nmap_Kd -o 0.5 0 -s 8 -clamp on maps\\a b.png # 2\nKe 0 0 0\n"
         "map_Bump a b.png\nnewmtl Red\nKd 0 1 0");
     Put("b  2.mtl", "newmtl Blue # the sky\nmap_Kd -s 1 1 1 -clamp on 1 lost\\ one.png\n");
     std::string text =
@@ -174,6 +174,8 @@ TEST_F(ObjReader, FindsMaterialsAndTheirPictures)
     EXPECT_STREQ(Node()->GetMaterial(2)->GetName(), "Material 2");
     EXPECT_EQ(TextureOf(Node()->GetMaterial(2))->GetFileName().View(), mFolder / "sub/maps/a b.png");
     EXPECT_STREQ(TextureOf(Node()->GetMaterial(2))->GetRelativeFileName(), "maps\\a b.png");
+    EXPECT_EQ(KNyxVector4(TextureOf(Node()->GetMaterial(2))->Scaling.Get()), KNyxVector4(8, 1, 1));
+    EXPECT_EQ(KNyxVector4(TextureOf(Node()->GetMaterial(2))->Translation.Get()), KNyxVector4(0.5, 0, 0));
     EXPECT_STREQ(TextureOf(Node()->GetMaterial(3))->GetFileName(), "1 lost one.png");
 }
 
