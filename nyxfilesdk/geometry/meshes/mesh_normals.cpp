@@ -19,11 +19,10 @@ static void TurnToFront(double* cornerNormal, const KNyxVector4& areaNormal)
         KgeVectorScale(cornerNormal, areaNormal, std::max(std::fabs(share), kLeast));
 }
 
-/// Sets one counter-clockwise normal for each control point. They must be zero before.
-void KNyxMesh::ComputeNormals(std::span<KNyxVector4> normals) const
+void KNyxMesh::ComputeNormals(std::span<KNyxVector4> normals, std::span<const int> placesOfCorners) const
 {
     const KNyxVector4* points = GetControlPoints();
-    size_t pointCount = std::min(normals.size(), size_t(GetControlPointsCount()));
+    const auto pointCount = size_t(GetControlPointsCount());
     for (const KNyxPolygonRecord& polygon : GetPolygons()) {
         if (polygon.mSize == 0)
             continue;
@@ -38,7 +37,8 @@ void KNyxMesh::ComputeNormals(std::span<KNyxVector4> normals) const
         const KNyxVector4* current = find(*corner);
         for (const int* first = corner; corner < end; ++corner) {
             const KNyxVector4* next = find(corner + 1 < end ? corner[1] : *first);
-            if (previous && current && next) {
+            const auto place = size_t(placesOfCorners[corner - mPolygonVertices.begin()]);
+            if (previous && current && next && place < normals.size()) {
                 // Not normalised: its length is twice the area of the triangle that the corner spans.
                 double toNext[3], toPrevious[3], normal[3];
                 KgeVectorSub(toNext, *next, *current);
@@ -46,7 +46,7 @@ void KNyxMesh::ComputeNormals(std::span<KNyxVector4> normals) const
                 KgeVectorCross(normal, toNext, toPrevious);
                 if (isClear)
                     TurnToFront(normal, areaNormal);
-                KNyxVector4& sum = normals[size_t(*corner)];
+                KNyxVector4& sum = normals[place];
                 KgeVectorAdd(sum, sum, normal);
             }
             previous = current;
@@ -64,7 +64,7 @@ void KNyxMesh::ComputeVertexNormals(bool clockwise)
     const KLoadedContent content(*this);
     InitNormals();
     KNyxLockedArray<KNyxVector4> normals(*GetNormals());
-    ComputeNormals(normals);
+    ComputeNormals(normals, {mPolygonVertices.begin(), mPolygonVertices.end()});
     if (clockwise) {
         for (KNyxVector4& normal : normals)
             KgeVectorNegate(normal, normal);
@@ -84,7 +84,7 @@ bool KNyxMesh::CheckIfVertexNormalsCCW() const
         return false;
 
     std::vector<KNyxVector4> computed(pointCount);
-    ComputeNormals(computed);
+    ComputeNormals(computed, {mPolygonVertices.begin(), mPolygonVertices.end()});
     for (size_t i = 0; i < pointCount; ++i) {
         size_t place = element->UsesIndexArray() ? size_t(indices[i]) : i;
         if (place < stored.size() && stored[place].Distance(computed[i]) < 0.01)
