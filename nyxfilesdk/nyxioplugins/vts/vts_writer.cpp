@@ -668,6 +668,8 @@ lightvts* KNyxWriterVTS::ConvSpotlightNYtoVTS(KNyxLight* light, KNyxVector4 t, K
         return nullptr;
     SetLight(*record, *light, t, name);
     record->spot->hotspot = float(light->ConeAngle.Get());
+    if (const KString picture = ExtractFileName(light->FileName.Get(), true); !picture.IsEmpty())
+        mExport->lostTextures.Add(picture);
     return record.Take();
 }
 

@@ -162,6 +162,8 @@ TEST_F(FlatFormats, TellWhatTheyLack)
     for (const char* name : {"eye", "spy"})
         Make(name, mScene->GetRootNode())->SetNodeAttribute(KNyxCamera::Create(mManager, ""));
     KNyxLight* light = KNyxLight::Create(mManager, "");
+    light->LightType.Set(KNyxLight::eSpot);
+    light->FileName.Set("window.png");
     Make("lamp", mScene->GetRootNode())->SetNodeAttribute(light);
     for (KNyxProperty property : {KNyxProperty(light->Intensity), KNyxProperty(light->Color)})
         property.GetKFCurveNode(true)->KeyAppend(0, std::array{1.0, 0.0, 0.0}.data());
@@ -193,7 +195,7 @@ TEST_F(FlatFormats, TellWhatTheyLack)
         EXPECT_THAT(mMessage, HasSubstr("Not turned: "));
         EXPECT_THAT(mMessage, HasSubstr("which is 100 cm\n"));
         EXPECT_THAT(mMessage,
-                    HasSubstr(name.ends_with("dxf") ? "no place (2): " : "no place (1): \"Bump\"\n"));
+                    HasSubstr(name.ends_with("obj") ? "no place (1): \"Bump\"\n" : "no place (2): "));
         if (name.ends_with("vts")) {
             EXPECT_THAT(mMessage, HasSubstr("Not written: keys of Intensity (1): \"lamp\"\n"));
             EXPECT_THAT(mMessage, Not(HasSubstr("keys of Color")));
