@@ -9,14 +9,15 @@ namespace nyxsdk_cm_infra
 
 using Element = KNyxLayerElement;
 
-/// Concave corners face the other way than their polygon, and straight ones nowhere. They get its own normal,
-/// as long as theirs or at least a little.
+/// Concave corners face the other way than their polygon, and straight ones nowhere, or along it when it is
+/// not quite flat. They get its own normal, as long as theirs on that side or at least a little.
 static void TurnToFront(double* cornerNormal, const KNyxVector4& areaNormal)
 {
-    constexpr double kSlight = 1e-3, kLeast = 1e-6;
-    const double share = KgeVectorDot(cornerNormal, areaNormal) / KgeVectorLength2(areaNormal);
-    if (share < kSlight)
-        KgeVectorScale(cornerNormal, areaNormal, std::max(std::fabs(share), kLeast));
+    constexpr double kLeastCosine = 0.5, kLeastShare = 1e-6;
+    const double length = KgeVectorLength(areaNormal);
+    const double height = KgeVectorDot(cornerNormal, areaNormal) / length;
+    if (height < kLeastCosine * KgeVectorLength(cornerNormal) || height == 0)
+        KgeVectorScale(cornerNormal, areaNormal, std::max(std::fabs(height) / length, kLeastShare));
 }
 
 void KNyxMesh::ComputeNormals(std::span<KNyxVector4> normals, std::span<const int> placesOfCorners) const
