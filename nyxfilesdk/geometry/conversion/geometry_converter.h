@@ -3,6 +3,8 @@
 #include "nyxfilesdk/base/containers/array.h"
 #include "nyxfilesdk/math/vector.h"
 
+#include <vector>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -60,7 +62,7 @@ public:
 
     // Null for a patch with a Cardinal or quadratic direction.
     KNyxNurb* ConvertPatchToNurb(const KNyxPatch* patch);
-    KNyxNurbsSurface* ConvertPatchToNurbsSurface(const KNyxPatch* patch);
+    KNyxNurbsSurface* ConvertPatchToNurbsSurface(const KNyxPatch* patch); // one that flips its normals
     // These exchange U and V, unless the surface flips its normals.
     KNyxNurbsSurface* ConvertNurbToNurbsSurface(const KNyxNurb* nurb);
     KNyxNurb* ConvertNurbsSurfaceToNurb(const KNyxNurbsSurface* surface);
@@ -87,6 +89,9 @@ public:
     /// Tells the edge list and the values that the mesh would have after that, and changes nothing.
     static bool ListEdgeSmoothing(const KNyxMesh& mesh, int index, KArrayTemplate<int>& edges,
                                   KArrayTemplate<int>& values);
+    /// The normal of each corner of a mesh that has smoothing and no normals of its own. Empty without
+    /// smoothing.
+    static std::vector<KNyxVector4> ComputeNormalsFromSmoothing(const KNyxMesh& mesh);
     /// Also false when 32 groups were too few; the groups are stored all the same.
     bool ComputePolygonSmoothingFromEdgeSmoothing(KNyxMesh* mesh, int index = 0) const;
 

@@ -278,6 +278,55 @@ bool KNyxGeometryConverter::ListEdgeSmoothing(const KNyxMesh& mesh, int index, K
     return true;
 }
 
+std::vector<KNyxVector4> KNyxGeometryConverter::ComputeNormalsFromSmoothing(const KNyxMesh& mesh)
+{
+    const KLoadedContent content(mesh);
+    KArrayTemplate<int> edges, values;
+    if (!ListEdgeSmoothing(mesh, 0, edges, values)) {
+        const KNyxLayerElementSmoothing* smoothing = FindSmoothing(mesh, 0, Element::eByEdge);
+        if (!smoothing || mesh.GetMeshEdgeCount() == 0)
+            return {};
+        edges = mesh.mEdges;
+        values = edges;
+        for (int i = 0; i < edges.GetCount(); ++i)
+            values[i] = smoothing->GetDirectArray().GetAt(i);
+    }
+    const std::span vertices(mesh.mPolygonVertices.begin(), mesh.mPolygonVertices.end());
+    const KMeshTopology topology(mesh.GetPolygons(), vertices, mesh.GetControlPointsCount());
+    std::vector<bool> isSmooth(vertices.size(), true); // by the first side of each edge
+    for (int i = 0; i < edges.GetCount(); ++i) {
+        if (const int first = topology.GetFirstSide(edges[i]); first >= 0)
+            isSmooth[size_t(first)] = values[i] != 0;
+    }
+
+    // Smooth edges join the corners at their ends. Each corner leads to another one that it is joined with.
+    std::vector<int> joined(vertices.size()), ends(vertices.size());
+    std::iota(joined.begin(), joined.end(), 0);
+    auto find = [&](int corner) {
+        while (joined[corner] != corner)
+            corner = joined[corner] = joined[joined[corner]];
+        return corner;
+    };
+    for (const KNyxPolygonRecord& polygon : mesh.GetPolygons()) {
+        for (int i = 0; i < polygon.mSize; ++i)
+            ends[polygon.mIndex + i] = polygon.mIndex + (i + 1) % polygon.mSize;
+    }
+    for (int side = 0; side < int(vertices.size()); ++side) {
+        const int first = topology.GetFirstSide(side);
+        if (first < 0 || first == side || !isSmooth[first])
+            continue;
+        const bool isSameWay = vertices[first] == vertices[side];
+        joined[find(side)] = find(isSameWay ? first : ends[first]);
+        joined[find(ends[side])] = find(isSameWay ? ends[first] : first);
+    }
+    for (int corner = 0; corner < int(vertices.size()); ++corner)
+        ends[corner] = find(corner);
+    std::vector<KNyxVector4> sums(vertices.size()), normals;
+    mesh.ComputeNormals(sums, ends);
+    std::ranges::transform(ends, std::back_inserter(normals), [&](int place) { return sums[place]; });
+    return normals;
+}
+
 bool KNyxGeometryConverter::ComputeEdgeSmoothingFromPolygonSmoothing(KNyxMesh* mesh, int index) const
 {
     if (!mesh)

@@ -137,7 +137,10 @@ KNyxNurb* KNyxGeometryConverter::ConvertPatchToNurb(const KNyxPatch* patch)
 
 KNyxNurbsSurface* KNyxGeometryConverter::ConvertPatchToNurbsSurface(const KNyxPatch* patch)
 {
-    return CreateFromPatch<KNyxNurbsSurface>(mManager, patch);
+    KNyxNurbsSurface* surface = CreateFromPatch<KNyxNurbsSurface>(mManager, patch);
+    if (surface)
+        surface->SetFlipNormals(true); // with the same points it faces the other way than a patch
+    return surface;
 }
 
 KNyxNurbsSurface* KNyxGeometryConverter::ConvertNurbToNurbsSurface(const KNyxNurb* nurb)

@@ -111,6 +111,8 @@ bool Sample(KNYXSurfaceEvaluator& evaluator, KNyxGeometryBase& geometry, KNyxWei
     evaluator.Evaluate(mapping);
     evaluator.SetPointBuffer(nullptr);
     evaluator.SetNormalBuffer(nullptr);
+    for (KNyxVector4& normal : normals)
+        normal.Normalize();
     return true;
 }
 

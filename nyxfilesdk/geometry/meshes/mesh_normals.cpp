@@ -1,5 +1,6 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 
+#include "nyxfilesdk/geometry/area_normal.h"
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/layers/mapped_part.h"
 
@@ -8,28 +9,45 @@ namespace nyxsdk_cm_infra
 
 using Element = KNyxLayerElement;
 
-/// Sets one counter-clockwise normal for each control point. They must be zero before.
-void KNyxMesh::ComputeNormals(std::span<KNyxVector4> normals) const
+/// Concave corners face the other way than their polygon, and straight ones nowhere, or along it when it is
+/// not quite flat. They get its own normal, as long as theirs on that side or at least a little.
+static void TurnToFront(double* cornerNormal, const KNyxVector4& areaNormal)
+{
+    constexpr double kLeastCosine = 0.5, kLeastShare = 1e-6;
+    const double length = KgeVectorLength(areaNormal);
+    const double height = KgeVectorDot(cornerNormal, areaNormal) / length;
+    if (height < kLeastCosine * KgeVectorLength(cornerNormal) || height == 0)
+        KgeVectorScale(cornerNormal, areaNormal, std::max(std::fabs(height) / length, kLeastShare));
+}
+
+void KNyxMesh::ComputeNormals(std::span<KNyxVector4> normals, std::span<const int> placesOfCorners) const
 {
     const KNyxVector4* points = GetControlPoints();
-    size_t pointCount = std::min(normals.size(), size_t(GetControlPointsCount()));
+    const auto pointCount = size_t(GetControlPointsCount());
     for (const KNyxPolygonRecord& polygon : GetPolygons()) {
         if (polygon.mSize == 0)
             continue;
         const int* corner = mPolygonVertices + polygon.mIndex;
         const int* end = corner + polygon.mSize;
         auto find = [=](int point) { return size_t(point) < pointCount ? points + point : nullptr; };
+        KNyxVector4 areaNormal(0, 0, 0, 0);
+        if (polygon.mSize > 3 && std::all_of(corner, end, find))
+            areaNormal = ComputeAreaNormal(polygon.mSize, [&](int i) { return points[corner[i]]; });
+        const bool isClear = KgeVectorLength2(areaNormal) > 0;
         const KNyxVector4* previous = find(end[-1]);
         const KNyxVector4* current = find(*corner);
         for (const int* first = corner; corner < end; ++corner) {
             const KNyxVector4* next = find(corner + 1 < end ? corner[1] : *first);
-            if (previous && current && next) {
+            const auto place = size_t(placesOfCorners[corner - mPolygonVertices.begin()]);
+            if (previous && current && next && place < normals.size()) {
                 // Not normalised: its length is twice the area of the triangle that the corner spans.
                 double toNext[3], toPrevious[3], normal[3];
                 KgeVectorSub(toNext, *next, *current);
                 KgeVectorSub(toPrevious, *previous, *current);
                 KgeVectorCross(normal, toNext, toPrevious);
-                KNyxVector4& sum = normals[size_t(*corner)];
+                if (isClear)
+                    TurnToFront(normal, areaNormal);
+                KNyxVector4& sum = normals[place];
                 KgeVectorAdd(sum, sum, normal);
             }
             previous = current;
@@ -47,7 +65,7 @@ void KNyxMesh::ComputeVertexNormals(bool clockwise)
     const KLoadedContent content(*this);
     InitNormals();
     KNyxLockedArray<KNyxVector4> normals(*GetNormals());
-    ComputeNormals(normals);
+    ComputeNormals(normals, {mPolygonVertices.begin(), mPolygonVertices.end()});
     if (clockwise) {
         for (KNyxVector4& normal : normals)
             KgeVectorNegate(normal, normal);
@@ -67,7 +85,7 @@ bool KNyxMesh::CheckIfVertexNormalsCCW() const
         return false;
 
     std::vector<KNyxVector4> computed(pointCount);
-    ComputeNormals(computed);
+    ComputeNormals(computed, {mPolygonVertices.begin(), mPolygonVertices.end()});
     for (size_t i = 0; i < pointCount; ++i) {
         size_t place = element->UsesIndexArray() ? size_t(indices[i]) : i;
         if (place < stored.size() && stored[place].Distance(computed[i]) < 0.01)

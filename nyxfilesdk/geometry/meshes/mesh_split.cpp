@@ -302,10 +302,21 @@ void KNyxMesh::MoveCorners(std::span<const int> vertices, std::span<const int> s
     RearrangeElements(Element::eByEdge, edges);
 }
 
-constexpr double kMergeTolerance = 0.0001;
+/// How far points that merge may lie apart. Small meshes, as in scenes of metres, would lose their shape to
+/// the usual distance.
+static double GetMergeTolerance(std::span<const KNyxVector4> points)
+{
+    constexpr double kTolerance = 0.0001;
+    double size = 0;
+    for (const KNyxVector4& point : points) {
+        if (const double distance = point.Distance(points[0]); std::isfinite(distance))
+            size = std::max(size, distance);
+    }
+    return size > 0 ? kTolerance * std::min(size, 1.0) : kTolerance;
+}
 
 /// A number for each control point, equal where clusters have the same weights and shapes go the same way.
-static std::vector<uint64_t> NumberMotions(const KNyxMesh& mesh)
+static std::vector<uint64_t> NumberMotions(const KNyxMesh& mesh, double tolerance)
 {
     const std::span points(mesh.GetControlPoints(), size_t(mesh.GetControlPointsCount()));
     std::vector<uint64_t> motions(points.size());
@@ -329,8 +340,8 @@ static std::vector<uint64_t> NumberMotions(const KNyxMesh& mesh)
         for (int axis = 0; axis < 3; ++axis) {
             source *= kFactor;
             for (size_t point = 0; point < count; ++point)
-                add(point, std::round((shape.GetControlPoints()[point][axis] - points[point][axis]) /
-                                      kMergeTolerance));
+                add(point,
+                    std::round((shape.GetControlPoints()[point][axis] - points[point][axis]) / tolerance));
         }
     }
     return motions;
@@ -341,15 +352,15 @@ bool KNyxMesh::BuildMergeList(KArrayTemplate<int>& list, ESplitObject what, bool
     if (what != eSplitByNormal)
         return false;
     const KLoadedContent content(*this);
-    constexpr double kCellSize = 8 * kMergeTolerance;
+    std::span<const KNyxVector4> points(GetControlPoints(), size_t(GetControlPointsCount()));
+    const double tolerance = GetMergeTolerance(points), cellSize = 8 * tolerance;
     // Round numbers lie in the middle of a cell, where no other one is in reach.
-    auto getCell = [](double position) { return std::floor(position * (1 / kCellSize) + 0.5); };
+    auto getCell = [=](double position) { return std::floor(position * (1 / cellSize) + 0.5); };
 
     // Lips that touch must still open: points merge only with those that move as they do.
-    const std::vector<uint64_t> motions = NumberMotions(*this);
+    const std::vector<uint64_t> motions = NumberMotions(*this, tolerance);
 
     // Each cell has a list of its points, the last one first. Cells may share a list: the distance decides.
-    std::span<const KNyxVector4> points(GetControlPoints(), size_t(GetControlPointsCount()));
     std::vector<int> lists(std::bit_ceil(4 * points.size() + 1), -1);
     std::vector<int> next(points.size());
     auto getList = [&](size_t i, double x, double y, double z) -> int& {
@@ -375,9 +386,9 @@ bool KNyxMesh::BuildMergeList(KArrayTemplate<int>& list, ESplitObject what, bool
         int sameCells = 0;
         for (int axis = 0; axis < 3; ++axis) {
             double own = getCell(point[axis]);
-            double below = getCell(point[axis] - kMergeTolerance);
+            double below = getCell(point[axis] - tolerance);
             cells[axis][0] = own;
-            cells[axis][1] = below != own ? below : getCell(point[axis] + kMergeTolerance);
+            cells[axis][1] = below != own ? below : getCell(point[axis] + tolerance);
             sameCells |= (cells[axis][0] == cells[axis][1]) << axis;
         }
         int match = -1;
@@ -386,7 +397,7 @@ bool KNyxMesh::BuildMergeList(KArrayTemplate<int>& list, ESplitObject what, bool
                 continue;
             int other = getList(i, cells[0][corner & 1], cells[1][corner >> 1 & 1], cells[2][corner >> 2]);
             while (other > match &&
-                   !(motions[i] == motions[other] && point.Distance(points[other]) <= kMergeTolerance))
+                   !(motions[i] == motions[other] && point.Distance(points[other]) <= tolerance))
                 other = next[other];
             match = std::max(match, other);
         }

@@ -1,3 +1,4 @@
+#include "nyxfilesdk/geometry/area_normal.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/nyxioplugins/collada/import.h"
 
@@ -75,11 +76,9 @@ KNyxVector4 GetPolygonNormal(const KNyxMesh& mesh, const KNyxPolygonRecord& poly
     auto point = [&](int corner) {
         return mesh.GetControlPoints()[mesh.GetPolygonVertices()[polygon.mIndex + corner]];
     };
-    KNyxVector4 normal(0, 0, 0, 0);
-    for (int corner = 2; corner < polygon.mSize; ++corner)
-        normal += (point(corner - 1) - point(0)).CrossProduct(point(corner) - point(0));
+    KNyxVector4 normal = ComputeAreaNormal(polygon.mSize, point);
     normal.Normalize();
-    return {normal[0], normal[1], normal[2], 0};
+    return normal;
 }
 
 } // namespace

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/conversion/ear_clipping.h"
+#include "nyxfilesdk/geometry/conversion/geometry_converter.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/math/scaled_inverse.h"
@@ -87,19 +88,21 @@ public:
     {
         const KNyxLayer* layer = mesh.GetLayer(0, Element::eNormals);
         const KNyxLayerElementNormal* element = layer ? layer->GetNormals() : nullptr;
-        if (!element || element->GetDirectArray().GetCount() <= 0)
+        if (!element || element->GetDirectArray().GetCount() <= 0) {
+            mSmoothed = KNyxGeometryConverter::ComputeNormalsFromSmoothing(mesh);
             return;
+        }
         mValues.emplace(element->GetDirectArray());
         mEntries.emplace(mesh, *element, int(mValues->size()));
         mIsByPoint = element->GetMappingMode() == Element::eByControlPoint;
     }
 
-    bool HasAny() const { return mEntries.has_value(); }
+    bool HasAny() const { return mEntries || !mSmoothed.empty(); }
     bool IsByPoint() const { return mIsByPoint; }
     /// Those of these polygons in the mesh; all where each point has one.
     void Bake(int polygon, int end, std::vector<KNyxVector4>& normals) const
     {
-        if (!mEntries || !normals.empty())
+        if (!HasAny() || !normals.empty())
             return;
         auto add = [&](int point, int entry) {
             normals.push_back(entry < 0 ? KNyxVector4(0, 0, 0, 0)
@@ -114,16 +117,20 @@ public:
         }
         for (; polygon < end; ++polygon) {
             const int first = mMesh.GetPolygonIndex(polygon);
-            for (int vertex = first; vertex < first + mMesh.GetPolygonSize(polygon); ++vertex)
-                add(mMesh.GetPolygonVertices()[vertex], mEntries->Find(polygon, vertex));
+            for (int vertex = first; vertex < first + mMesh.GetPolygonSize(polygon); ++vertex) {
+                const int point = mMesh.GetPolygonVertices()[vertex];
+                if (mEntries)
+                    add(point, mEntries->Find(polygon, vertex));
+                else
+                    normals.push_back(mPlacement.Turn(point, mSmoothed[size_t(vertex)]));
+            }
         }
     }
     /// The first vertex is that of the first polygon at hand.
     int Find(int polygon, int vertex, int firstVertex, int point) const
     {
-        return !mEntries || mEntries->Find(polygon, vertex) < 0 ? -1
-               : mIsByPoint                                     ? point
-                                                                : vertex - firstVertex;
+        const bool hasNormal = mEntries ? mEntries->Find(polygon, vertex) >= 0 : !mSmoothed.empty();
+        return !hasNormal ? -1 : mIsByPoint ? point : vertex - firstVertex;
     }
 
 private:
@@ -131,6 +138,7 @@ private:
     const KPlacement& mPlacement;
     std::optional<KNyxLockedArray<const KNyxVector4>> mValues;
     std::optional<KCornerEntries> mEntries;
+    std::vector<KNyxVector4> mSmoothed; // by corner, of a mesh that tells smooth edges in place of normals
     bool mIsByPoint = false;
 };
 

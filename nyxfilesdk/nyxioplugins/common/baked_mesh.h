@@ -56,7 +56,7 @@ struct KBakedMesh
     // The polygons at hand
     std::vector<KCorner> corners;
     std::vector<KPolygon> polygons;
-    std::vector<KNyxVector4> normals; // of length 1 or 0
+    std::vector<KNyxVector4> normals; // of length 1 or 0; those of the smoothing where a mesh has none
 
     bool hasNormalsByPoint = false;    // all of them; else one for each corner in the mesh
     bool hasTexturesByPolygon = false; // as they are mapped, even if all polygons have the same

@@ -14,19 +14,23 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-/// What follows the options that may stand before the name of a picture: "-s 2 2 1 my wood.png".
-std::string_view SkipOptions(std::string_view text)
+/// Takes off the options that may stand before the name of a picture: "-s 2 2 1 my wood.png".
+std::string_view TakeOptions(std::string_view text, KObjPlacement& placement)
 {
     while (text.starts_with('-')) {
         std::string_view rest = text;
         const std::string_view option = TakeWord(rest);
         const bool isPlacement = option == "-o" || option == "-s" || option == "-t"; // up to three numbers
+        double ignored[3];
+        double* numbers = option == "-s" ? placement.scale : option == "-o" ? placement.offset : ignored;
         for (int count = isPlacement ? 3 : option == "-mm" ? 2 : 1; count > 0; --count) {
             std::string_view next = rest;
             const std::string_view word = TakeWord(next);
             double number;
             if (Trimmed(next).empty() || (isPlacement && ParseNumber(word, number) != word.size()))
                 break;
+            if (isPlacement && std::isfinite(number))
+                *numbers++ = number;
             rest = next;
         }
         rest = Trimmed(rest);
@@ -115,7 +119,8 @@ void KObjMaterials::KDefinition::Read(std::string_view keyword, std::string_view
         const bool isOpposite = dissolve && std::fabs(*dissolve + numbers[0] - 1) < 1e-4;
         opacity = isOpposite ? *dissolve : numbers[0];
     } else if (keyword == "map_Kd" && !rest.empty()) {
-        picture = GetPlainName(SkipOptions(rest));
+        placement = {};
+        picture = GetPlainName(TakeOptions(rest, placement));
     } else if (keyword.starts_with("map_") || keyword == "bump" ||
                (keyword == "Ke" && std::ranges::any_of(numbers, std::identity()))) {
         passedOver.emplace(keyword);
@@ -216,6 +221,9 @@ KNyxTexture* KObjMaterials::GetTexture(int number, ETextureFor user)
     }
     texture->SetFileName(mFiles.Find(definition.folder, definition.picture));
     texture->SetRelativeFileName(definition.picture);
+    const auto& [scale, offset] = definition.placement;
+    texture->SetScale(scale[0], scale[1]);
+    texture->SetTranslation(offset[0], offset[1]);
     if (user == eSurface)
         texture->SetSwapUV(true);
     return texture;

@@ -17,6 +17,12 @@ namespace nyxsdk_cm_infra
 
 class KNyxScene;
 
+/// What becomes of the coordinates of a picture.
+struct KObjPlacement
+{
+    double scale[3] = {1, 1, 1}, offset[3] = {};
+};
+
 /// The materials of all libraries (MTL files) that an OBJ file names. Objects are made when they are first
 /// asked for; those that nothing uses in the end are destroyed with this.
 class KObjMaterials
@@ -55,6 +61,7 @@ private:
         std::optional<double> shininess, opacity, dissolve; // the last is what "d" said
         int illumination = 2;
         KString picture, folder;
+        KObjPlacement placement;
         std::set<std::string> passedOver; // keywords
 
         KNyxWeakPointer<KNyxSurfaceMaterial> material;

@@ -1,5 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/obj/obj_content.h"
 
+#include "nyxfilesdk/geometry/area_normal.h"
+
 namespace nyxsdk_cm_infra
 {
 namespace
@@ -49,13 +51,12 @@ void KObjMesh::SortRuns()
 
 KNyxVector4 KObjContent::ComputeDefaultNormal(int first) const
 {
-    if (corners[first] < 0 || corners[first + 1] < 0)
-        return {0, 0, 0, 0};
-    const KNyxVector4& origin = points[GetPoint(first)];
+    int last = first;
+    while (corners[last] >= 0)
+        ++last;
     KNyxVector4 normal =
-        (points[GetPoint(first + 1)] - origin).CrossProduct(points[GetPoint(first + 2)] - origin);
+        ComputeAreaNormal(last - first + 1, [&](int corner) { return points[GetPoint(first + corner)]; });
     normal.Normalize();
-    normal[3] = 0;
     return normal;
 }
 

@@ -18,6 +18,8 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
+constexpr const char* kNoGroup = "default";
+
 /// A corner as the file has it: from 1, or back from the last one read. 0 stands for none.
 struct KIndexGroup
 {
@@ -115,7 +117,9 @@ private:
     void NoteUnsupported(std::string_view kind);
     bool ReadOtherLine();
     void UseMaterial();
-    void SetGroup();
+    void SetGroup(std::string& name);
+    /// Many programs tell objects alone.
+    std::string GetGroup() const { return !mGroup.empty() ? mGroup : !mObject.empty() ? mObject : kNoGroup; }
     void SetSmoothingGroup();
     void SetSurfaceType();
     bool ReadSurface();
@@ -130,7 +134,8 @@ private:
     std::string mJoined;
 
     // What holds for the faces and surfaces that follow
-    std::string mGroup = "default";
+    std::string mGroup, mObject; // may be empty
+    bool mHasGroups = false;
     int mSmoothingGroup = 0;
     int mMaterial = -1;
     KObjMesh* mMesh = nullptr; // of that group, once a face has asked for it
@@ -155,6 +160,11 @@ bool KObjParser::Parse()
     }
     if (mLines.HasFailed())
         return Fail("this is no text, or can't be read");
+    if (!mHasGroups && mContent.groups.size() == 1) { // hosts look for the only mesh by this name
+        auto mesh = mContent.groups.extract(mContent.groups.begin());
+        mesh.key() = kNoGroup;
+        mContent.groups.insert(std::move(mesh));
+    }
     if (mHasColors)
         NoteUnsupported("colors of vertices");
     if (mFirstLoss > 0)
@@ -256,7 +266,7 @@ void KObjParser::ReadFace()
 KObjRun& KObjParser::GetRun()
 {
     if (!mMesh)
-        mMesh = &mContent.groups[mGroup];
+        mMesh = &mContent.groups[GetGroup()];
     std::vector<KObjRun>& runs = mMesh->runs;
     const int next = mContent.corners.GetCount();
     if (runs.empty() || runs.back().end != next || runs.back().smoothingGroup != mSmoothingGroup ||
@@ -282,7 +292,10 @@ bool KObjParser::ReadOtherLine()
     if (mKeyword == "usemtl") {
         UseMaterial();
     } else if (mKeyword == "g") {
-        SetGroup();
+        SetGroup(mGroup);
+        mHasGroups |= !mGroup.empty();
+    } else if (mKeyword == "o") {
+        SetGroup(mObject);
     } else if (mKeyword == "s") {
         SetSmoothingGroup();
     } else if (mKeyword == "mtllib") {
@@ -296,7 +309,7 @@ bool KObjParser::ReadOtherLine()
         NoteUnsupported(mKeyword);
         while (NextLineOfBlock()) {
         }
-    } else if (mKeyword != "o" && mKeyword != "mg" && mKeyword != "bmat" && mKeyword != "step") {
+    } else if (mKeyword != "mg" && mKeyword != "bmat" && mKeyword != "step") {
         NoteUnsupported(mKeyword.substr(0, kLongestKeyword));
     }
     return true;
@@ -317,11 +330,11 @@ void KObjParser::UseMaterial()
         mMessage += KString("Unable to read material \"") + mRest + "\" in .mtl file\n";
 }
 
-void KObjParser::SetGroup()
+void KObjParser::SetGroup(std::string& name)
 {
-    mGroup = mRest.empty() ? "default" : mRest;
-    if (const size_t blank = mGroup.find(' '); blank != mGroup.npos)
-        mGroup[blank] = '_';
+    name = mRest;
+    if (const size_t blank = name.find(' '); blank != name.npos)
+        name[blank] = '_';
     mMesh = nullptr;
 }
 
@@ -373,7 +386,7 @@ bool KObjParser::ReadSurface()
     else if (!surface.IsComplete())
         mMessage +=
             KString("Dropped the surface in line ") + firstLine + ": it lacks control points or knots\n";
-    mAddSurface(isSupported && surface.IsComplete() ? &surface : nullptr, mGroup);
+    mAddSurface(isSupported && surface.IsComplete() ? &surface : nullptr, GetGroup());
     return true;
 }
 

@@ -79,6 +79,7 @@ struct KImport
 
     KNotice damagedMeshes{"Meshes that name a vertex or a face that they lack"};
     KNotice hiddenMeshes{"Shown: meshes that the file hides"};
+    KNotice otherMaps{"Not read: pictures for other than the color, of materials"};
     KNotice morphTracks{"Not read: morph tracks"}, hideTracks{"Not read: hide tracks"};
     KNotice wideTurns{"Turns of more than half a circle from one key to the next go the short way"};
 };

@@ -53,6 +53,14 @@ void SetMap(KNyxTexture& texture, const texturemapvts& map, KImport& import)
     texture.SetWrapMode(wrap, wrap);
 }
 
+bool HasOtherMaps(const materialvts& record)
+{
+    return std::ranges::any_of(std::array{&record.texmask, &record.tex2mask, &record.opacmap, &record.bumpmap,
+                                          &record.specmap, &record.shinmap, &record.selfimap,
+                                          &record.reflmap},
+                               [](const texturemapvts* map) { return map->name[0] != 0; });
+}
+
 } // namespace
 
 void vts::ConnectMapsOfUnusedMaterials(const KImport& import)
@@ -102,6 +110,8 @@ bool KNyxReaderVTS::ImportMaterials()
             return false;
         SetColors(*material, *record);
         KImport::KMaterial entry{material};
+        if (import.options.texture && HasOtherMaps(*record))
+            import.otherMaps.Add(record->name);
         if (import.options.texture && record->texmap.name[0]) {
             const KString suffix = KString("-") + int(i);
             if ((entry.maps[0] = makeTexture(record->texmap, suffix)))

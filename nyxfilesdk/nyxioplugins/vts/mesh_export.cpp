@@ -12,6 +12,7 @@
 #include "nyxfilesdk/scene/shading/texture.h"
 
 #include <map>
+#include <numeric>
 #include <optional>
 #include <ranges>
 
@@ -231,9 +232,77 @@ void JoinPoints(KBakedMesh& baked, const KNyxXMatrix& matrix, bool hasUVs)
     baked.points = std::move(points);
 }
 
-/// Smooth faces share group 1, and so do flat ones where all around them is flat. Other flat ones get a group
-/// each while there are any, and then none: readers give each of these points of its own. With joined points
-/// no flat face has a group.
+/// Gives each of these faces the number of the smooth surface that it belongs to. Neighbours belong to
+/// different ones when their normals clearly differ at both ends of the side between them.
+std::vector<size_t> FindSurfaces(const KBakedMesh& baked, std::span<const size_t> faces)
+{
+    constexpr double kClear = 0.1;
+    struct KSide
+    {
+        std::pair<int, int> points, normals;
+        size_t face;
+    };
+    std::vector<KSide> sides;
+    std::vector<size_t> surfaces(baked.polygons.size());
+    std::iota(surfaces.begin(), surfaces.end(), size_t(0));
+    for (const size_t face : faces) {
+        const auto corners = baked.GetCorners(baked.polygons[face]);
+        for (size_t i = 0; i < corners.size(); ++i) {
+            const auto [a, b] = std::ranges::minmax(corners[i], corners[(i + 1) % corners.size()], {},
+                                                    &KBakedMesh::KCorner::point);
+            sides.push_back({{a.point, b.point}, {a.normal, b.normal}, face});
+        }
+    }
+    std::ranges::sort(sides, {}, [](const KSide& side) { return std::pair(side.points, side.face); });
+    const auto agree = [&](int a, int b) {
+        return a < 0 || b < 0 ||
+               !KgeVectorCompare(baked.normals[size_t(a)], baked.normals[size_t(b)], kClear);
+    };
+    const auto find = [&](size_t face) {
+        while (surfaces[face] != face)
+            face = surfaces[face] = surfaces[surfaces[face]];
+        return face;
+    };
+    for (size_t i = 1; i < sides.size(); ++i) {
+        const KSide &a = sides[i - 1], &b = sides[i];
+        if (a.points == b.points &&
+            (agree(a.normals.first, b.normals.first) || agree(a.normals.second, b.normals.second)))
+            surfaces[find(b.face)] = find(a.face);
+    }
+    for (const size_t face : faces)
+        surfaces[face] = find(face);
+    return surfaces;
+}
+
+/// Surfaces that share a point get groups of their own, as long as there are any.
+void GroupSurfaces(const KBakedMesh& baked, std::vector<size_t> faces, meshvts& record)
+{
+    const std::vector<size_t> surfaces = FindSurfaces(baked, faces);
+    std::ranges::stable_sort(faces, {}, [&](size_t face) { return surfaces[face]; });
+    std::vector<uint32_t> groupsAtPoints(baked.points.size()); // of other surfaces
+    for (auto begin = faces.begin(), end = begin; begin != faces.end(); begin = end) {
+        end =
+            std::find_if(begin, faces.end(), [&](size_t face) { return surfaces[face] != surfaces[*begin]; });
+        const auto forEachPoint = [&](auto function) {
+            for (const size_t face : std::span(begin, end)) {
+                for (const KBakedMesh::KCorner& corner : baked.GetCorners(baked.polygons[face]))
+                    function(groupsAtPoints[size_t(corner.point)]);
+            }
+        };
+        uint32_t taken = 0;
+        forEachPoint([&](uint32_t groups) { taken |= groups; });
+        uint32_t own = 1;
+        for (uint32_t other = 2; (own & taken) && other; other <<= 2) // flat faces have those between
+            own = other;
+        forEachPoint([&](uint32_t& groups) { groups |= own; });
+        for (const size_t face : std::span(begin, end))
+            record.smootharray[face] = own;
+    }
+}
+
+/// Smooth faces share group 1, but for surfaces that meet another one in an edge. So do flat faces where all
+/// around them is flat. Other flat ones get a group each while there are any, and then none: readers give
+/// each of these points of its own. With joined points no flat face has a group.
 void SetSmoothing(const KBakedMesh& baked, bool isJoined, meshvts& record)
 {
     struct KPoint
@@ -255,6 +324,7 @@ void SetSmoothing(const KBakedMesh& baked, bool isJoined, meshvts& record)
         }
     }
     uint32_t group = 1;
+    std::vector<size_t> smoothFaces;
     for (size_t face = 0; face < normals.size(); ++face) {
         const auto corners = baked.GetCorners(baked.polygons[face]);
         const bool isFlat = IsFlat(baked, baked.polygons[face], normals[face]);
@@ -266,7 +336,11 @@ void SetSmoothing(const KBakedMesh& baked, bool isJoined, meshvts& record)
         if (isApart)
             group = isJoined ? 0 : group << 2;
         record.smootharray[face] = isApart ? group : 1;
+        if (!isApart)
+            smoothFaces.push_back(face);
     }
+    if (!isJoined)
+        GroupSurfaces(baked, std::move(smoothFaces), record);
 }
 
 void SetMatrix(const KNyxXMatrix& matrix, meshvts& record)

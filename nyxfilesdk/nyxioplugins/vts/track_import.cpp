@@ -189,8 +189,10 @@ const lightvts* ImportLight(KNyxReaderVTS& reader, const KImport::KNode& entry, 
                                       ValuesOr(m.positions, light, &lightvts::pos));
     reader.CreateColorDataFromVTSAnim(entry.node, m.ncolkeys, m.colkeys,
                                       ValuesOr(m.colors, light, &lightvts::color));
-    if (KNyxLight* attribute = entry.node->GetLight(); attribute && light) // unless a host has ended it
+    if (KNyxLight* attribute = entry.node->GetLight(); attribute && light) { // unless a host has ended it
         attribute->Intensity.Set(100.0 * light->multiplier);
+        attribute->CastLight.Set(!light->dloff);
+    }
     return light;
 }
 

@@ -385,6 +385,7 @@ void SetLight(lightvts& record, const KNyxLight& light, const KNyxVector4& t, co
     record.pos = ToFile(t);
     record.color = ToColor(light.Color.Get());
     record.multiplier = float(light.Intensity.Get() / 100);
+    record.dloff = !light.CastLight.Get();
 }
 
 /// The record of an object takes the values of its first keys.
@@ -667,6 +668,8 @@ lightvts* KNyxWriterVTS::ConvSpotlightNYtoVTS(KNyxLight* light, KNyxVector4 t, K
         return nullptr;
     SetLight(*record, *light, t, name);
     record->spot->hotspot = float(light->ConeAngle.Get());
+    if (const KString picture = ExtractFileName(light->FileName.Get(), true); !picture.IsEmpty())
+        mExport->lostTextures.Add(picture);
     return record.Take();
 }
 

@@ -110,6 +110,23 @@ TEST_P(SurfaceConversionTest, APatchAndItsNurbsLieOnOneSurface)
     EXPECT_FALSE(mConverter.ConvertPatchToNurbsSurface(MakePatch(KNyxPatch::eCardinal, 4, 4)));
 }
 
+TEST_P(SurfaceConversionTest, APatchFacesTheSameWayWhateverItBecomes)
+{
+    auto convert = [&](bool (Converter::*toNurbs)(KNyxNode*)) {
+        KNyxPatch* patch = MakePatch(KNyxPatch::eLinear, 2, 2);
+        for (int i = 0; i < 4; ++i)
+            patch->GetControlPoints()[i][2] = 0;
+        mNode->SetNodeAttribute(patch);
+        EXPECT_TRUE(!toNurbs || (mConverter.*toNurbs)(mNode));
+        EXPECT_TRUE(mConverter.TriangulateInPlace(mNode));
+        return mNode->GetMesh()->GetNormals()->GetAt(0);
+    };
+    const KNyxVector4 normal = convert(nullptr);
+    EXPECT_NEAR(normal.Length(), 1, 1e-12);
+    EXPECT_EQ(convert(&Converter::ConvertPatchToNurbInPlace), normal);
+    EXPECT_EQ(convert(&Converter::ConvertPatchToNurbsSurfaceInPlace), normal);
+}
+
 TEST_P(SurfaceConversionTest, WhatIsMadeFromAGeometryMovesInTheSameLayers)
 {
     auto animate = [&](auto* geometry) {

@@ -497,6 +497,18 @@ TEST_F(MeshEditTest, MergesOnlyPointsThatMoveTogether)
     EXPECT_THAT(std::span(list.GetArray(), 5), ElementsAre(0, 1, 2, 3, 2));
 }
 
+TEST_F(MeshEditTest, MergesNoPointsOfTheShapeOfASmallMesh)
+{
+    KArrayTemplate<int> list;
+    for (const double size : {1e-9, 1e-3, 1.0}) {
+        mMesh->Reset();
+        for (const double x : {0.0, 0.05, 0.050001, 0.1, 0.05, 1.0})
+            mMesh->SetControlPointAt({x * size, 0, 0}, mMesh->GetControlPointsCount());
+        EXPECT_TRUE(mMesh->BuildMergeList(list, KNyxMesh::eSplitByNormal));
+        EXPECT_THAT(std::span(list.GetArray(), 6), ElementsAre(0, 1, 1, 3, 1, 5)) << size;
+    }
+}
+
 TEST_F(MeshEditTest, WorksOnWhatDamagedFilesLeave)
 {
     // Points that are missing, edges without a side, elements with too few or no values

@@ -203,6 +203,16 @@ TEST_F(MeshTest, ComputesNormalsThatWeighWithTheCorners)
     EXPECT_FALSE(mMesh->CheckIfVertexNormalsCCW());
 }
 
+TEST_F(MeshTest, ComputesNormalsOfOneSideForConcaveAndStraightCorners)
+{
+    // An L-shaped floor; corners 1 and 5 lie on straight sides, the latter not quite.
+    AddPoints({{0, 0, 0}, {2, 0, 0}, {4, 0, 0}, {4, 2, 0}, {2, 2, 0}, {2, 3, 0.01}, {2, 4, 0}, {0, 4, 0}});
+    AddPolygon({0, 1, 2, 3, 4, 5, 6, 7});
+    mMesh->ComputeVertexNormals();
+    for (int i = 0; i < 8; ++i)
+        EXPECT_NEAR(mMesh->GetNormals()->GetAt(i)[2], 1, 1e-3) << i;
+}
+
 TEST_F(MeshTest, FindsTheNormalOfACorner)
 {
     AddPolygon({2, 1, 0});

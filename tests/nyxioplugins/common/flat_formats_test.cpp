@@ -108,6 +108,47 @@ TEST_F(FlatFormats, KeepTheShapeOfSmallMeshes)
     });
 }
 
+TEST_F(FlatFormats, KeepHardEdgesThatSmoothingGroupsTell)
+{
+    // Two tubes, one of them tapered, that meet in a hard edge
+    constexpr int kCount = 24;
+    std::string text;
+    for (const auto& [radius, height] : {std::pair(10, 0), {10, 10}, {2, 12}}) {
+        for (int i = 0; i < kCount; ++i) {
+            const double angle = 2 * M_PI * i / kCount;
+            text += "v " + std::to_string(radius * std::cos(angle)) + ' ' + std::to_string(height) + ' ' +
+                    std::to_string(radius * std::sin(angle)) + '\n';
+        }
+    }
+    for (int ring : {0, 1}) {
+        text += "s " + std::to_string(ring + 1) + '\n';
+        for (int i = 0; i < kCount; ++i) {
+            text += 'f';
+            for (int point : {i, i + kCount, (i + 1) % kCount + kCount, (i + 1) % kCount})
+                text += ' ' + std::to_string(ring * kCount + point + 1);
+            text += '\n';
+        }
+    }
+    for (const char* format : {"obj", "vts"}) {
+        ASSERT_TRUE(Read(text));
+        mExtension = format;
+        const std::string file = std::string("out.") + format;
+        ASSERT_TRUE(Export(file) && Import(file)) << mError;
+        const KNyxMesh* mesh = Mesh();
+        ASSERT_EQ(mesh->GetPolygonCount(), 4 * kCount);
+        for (int polygon = 0; polygon < mesh->GetPolygonCount(); ++polygon) {
+            const bool isTube = mesh->GetControlPoints()[mesh->GetPolygonVertex(polygon, 0)][1] < 5 ||
+                                mesh->GetControlPoints()[mesh->GetPolygonVertex(polygon, 1)][1] < 5 ||
+                                mesh->GetControlPoints()[mesh->GetPolygonVertex(polygon, 2)][1] < 5;
+            for (int corner : {0, 1, 2}) {
+                KNyxVector4 normal;
+                mesh->GetPolygonVertexNormal(polygon, corner, normal);
+                EXPECT_NEAR(normal[1], isTube ? 0 : 0.97, 0.02) << format << polygon;
+            }
+        }
+    }
+}
+
 TEST_F(FlatFormats, TellWhatTheyLack)
 {
     mScene->SetCurrentTake("walk");
@@ -121,6 +162,8 @@ TEST_F(FlatFormats, TellWhatTheyLack)
     for (const char* name : {"eye", "spy"})
         Make(name, mScene->GetRootNode())->SetNodeAttribute(KNyxCamera::Create(mManager, ""));
     KNyxLight* light = KNyxLight::Create(mManager, "");
+    light->LightType.Set(KNyxLight::eSpot);
+    light->FileName.Set("window.png");
     Make("lamp", mScene->GetRootNode())->SetNodeAttribute(light);
     for (KNyxProperty property : {KNyxProperty(light->Intensity), KNyxProperty(light->Color)})
         property.GetKFCurveNode(true)->KeyAppend(0, std::array{1.0, 0.0, 0.0}.data());
@@ -152,7 +195,7 @@ TEST_F(FlatFormats, TellWhatTheyLack)
         EXPECT_THAT(mMessage, HasSubstr("Not turned: "));
         EXPECT_THAT(mMessage, HasSubstr("which is 100 cm\n"));
         EXPECT_THAT(mMessage,
-                    HasSubstr(name.ends_with("dxf") ? "no place (2): " : "no place (1): \"Bump\"\n"));
+                    HasSubstr(name.ends_with("obj") ? "no place (1): \"Bump\"\n" : "no place (2): "));
         if (name.ends_with("vts")) {
             EXPECT_THAT(mMessage, HasSubstr("Not written: keys of Intensity (1): \"lamp\"\n"));
             EXPECT_THAT(mMessage, Not(HasSubstr("keys of Color")));

@@ -109,6 +109,18 @@ TEST_F(ObjReader, GroupsBecomeNodesInTheOrderOfTheirNames)
     EXPECT_EQ(Node("Part")->GetParent(), mScene->GetRootNode());
 }
 
+TEST_F(ObjReader, ObjectsBecomeNodesWhereNoGroupIsNamed)
+{
+    const std::string text =
+        kSquare + "o Big table\nf 1 2 3\no Chair\ns 1\nf 2 3 4\ng leg\nf 1 2 3\nf 2 3 4\ng\nf 1 2 3\n";
+    ASSERT_TRUE(Read(text));
+    EXPECT_EQ(PolygonsOf(Mesh("Big_table")), "0 1 2");
+    EXPECT_EQ(PolygonsOf(Mesh("leg")), "0 1 2, 1 2 3");
+    EXPECT_EQ(PolygonsOf(Mesh("Chair")), "1 2 3, 0 1 2");
+    ASSERT_TRUE(Read(kSquare + "o Table\nf 1 2 3\n"));
+    EXPECT_EQ(PolygonsOf(Mesh("default")), "0 1 2");
+}
+
 TEST_F(ObjReader, ManyGroupsGetOnlyThePointsThatTheyUse)
 {
     std::string text;
@@ -132,7 +144,7 @@ TEST_F(ObjReader, FindsMaterialsAndTheirPictures)
     Put("sub/maps/a b.png", "picture");
     Put("sub/my lib.mtl",
         "newmtl Red\nKd 1 0 0\nKa 1 1\nillum 1\nd 0.25\nTr 0.5\nnewmtl red\nd 1\nTr 0\nNs 7\nKs 0 0 1\n"
-        "newmtl Material 1\nnewmtl Material 2\nmap_Kd -o 0.5 0 -clamp on maps\\a b.png # 2\nKe 0 0 0\n"
+        "newmtl Material 1\nnewmtl Material 2\nmap_Kd -o 0.5 0 -s 8 -clamp on maps\\a b.png # 2\nKe 0 0 0\n"
         "map_Bump a b.png\nnewmtl Red\nKd 0 1 0");
     Put("b  2.mtl", "newmtl Blue # the sky\nmap_Kd -s 1 1 1 -clamp on 1 lost\\ one.png\n");
     std::string text =
@@ -162,6 +174,8 @@ TEST_F(ObjReader, FindsMaterialsAndTheirPictures)
     EXPECT_STREQ(Node()->GetMaterial(2)->GetName(), "Material 2");
     EXPECT_EQ(TextureOf(Node()->GetMaterial(2))->GetFileName().View(), mFolder / "sub/maps/a b.png");
     EXPECT_STREQ(TextureOf(Node()->GetMaterial(2))->GetRelativeFileName(), "maps\\a b.png");
+    EXPECT_EQ(KNyxVector4(TextureOf(Node()->GetMaterial(2))->Scaling.Get()), KNyxVector4(8, 1, 1));
+    EXPECT_EQ(KNyxVector4(TextureOf(Node()->GetMaterial(2))->Translation.Get()), KNyxVector4(0.5, 0, 0));
     EXPECT_STREQ(TextureOf(Node()->GetMaterial(3))->GetFileName(), "1 lost one.png");
 }
 

@@ -137,6 +137,7 @@ protected:
         std::strcpy(material.name, "wood");
         std::strcpy(material.texmap.name, "a.png");
         std::strcpy(material.tex2map.name, "b.png");
+        std::strcpy(material.opacmap.name, "c.png");
         PutMaterialvts(db, &material);
         mesh.nmats = 1;
         InitMeshArraysvts(&mesh, MESH_MAT_ARRAY);
@@ -325,7 +326,8 @@ TEST_F(VtsFiles, GiveAMeshWithoutANodeItsPlaceGroupsAndMaps)
         PutWood(mesh, db);
     });
     ASSERT_TRUE(Import("in.vts")) << mError;
-    EXPECT_EQ(mMessage, "Shown: meshes that the file hides (1): \"default\"\n");
+    EXPECT_EQ(mMessage, "Shown: meshes that the file hides (1): \"default\"\n"
+                        "Not read: pictures for other than the color, of materials (1): \"wood\"\n");
     ASSERT_EQ(Mesh()->GetControlPointsCount(), 9);
     EXPECT_EQ(Mesh()->GetControlPoints()[Mesh()->GetPolygonVertex(2, 0)], KNyxVector4(1, 3, -2, 0));
     const auto textures = MapsOf(Node()->GetMaterial(0));
@@ -511,6 +513,7 @@ TEST_F(VtsFiles, KeepLensesAndColors)
     KNyxLight* light = Node("lamp")->GetLight();
     light->Color.Set({0.1, 0.2, 0.3});
     light->Intensity.Set(250.0);
+    light->CastLight.Set(false);
     Animate(light->ConeAngle, nullptr, 60);
     KNyxCamera* camera = Node("eye")->GetCamera();
     camera->ApertureMode.Set(KNyxCamera::eVertical);
@@ -548,6 +551,8 @@ TEST_F(VtsFiles, KeepLensesAndColors)
                                             bulb->Color.GetKFCurve("Y")->Evaluate(GetFrameTime(10))};
         EXPECT_THAT(values, IsNear({250, 60, 51.774, 30, 1, 4, 0.25, 1, 0.5}));
         EXPECT_EQ(bulb->GetLightType(), KNyxLight::ePoint);
+        EXPECT_FALSE(light->CastLight.Get());
+        EXPECT_TRUE(bulb->CastLight.Get());
     }
 }
 
