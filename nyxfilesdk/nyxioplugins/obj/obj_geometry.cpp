@@ -115,7 +115,7 @@ void KObjMeshBuilder::AddNormals(const KObjMesh& group, int cornerCount, KNyxMes
 {
     const KObjContent& file = mContent;
     if (file.normals.GetCount() == 0)
-        return AddSmoothing(group, mesh);
+        return;
     bool hasAny = false, hasAll = true, isByPoint = file.normals.GetCount() == file.points.GetCount();
     group.ForEachCorner([&](int corner) {
         hasAny |= file.cornerNormals[corner] >= 0;
@@ -137,24 +137,6 @@ void KObjMeshBuilder::AddNormals(const KObjMesh& group, int cornerCount, KNyxMes
     else
         group.ForEachCorner([&](int corner) { *next++ = file.normals[file.cornerNormals[corner]]; });
     mContent.normals.Cut(count); // the others are this group's own
-}
-
-/// Faces of one group are smooth where they meet. Without any group a file says nothing about its edges.
-void KObjMeshBuilder::AddSmoothing(const KObjMesh& group, KNyxMesh& mesh)
-{
-    if (std::ranges::all_of(group.runs, [](const KObjRun& run) { return run.smoothingGroup == 0; }))
-        return;
-    auto* element = KNyxLayerElementSmoothing::Create(&mesh, "");
-    mesh.GetLayer(mesh.CreateLayer())->SetSmoothing(element);
-    element->SetMappingMode(Element::eByPolygon);
-    int faceCount = 0;
-    for (const KObjRun& run : group.runs)
-        faceCount += run.faceCount;
-    int* next = Prepare(element->GetDirectArray(), faceCount);
-    for (const KObjRun& run : group.runs) {
-        const int number = run.smoothingGroup;
-        next = std::fill_n(next, run.faceCount, number == 0 ? 0 : int(1u << (unsigned(number) - 1) % 32));
-    }
 }
 
 void KObjMeshBuilder::AddUVs(const KObjMesh& group, int cornerCount, KNyxMesh& mesh)

@@ -45,7 +45,6 @@ private:
 
     /// A group that has none at all stays without them.
     void AddNormals(const KObjMesh& group, int cornerCount, KNyxMesh& mesh);
-    void AddSmoothing(const KObjMesh& group, KNyxMesh& mesh);
     void AddUVs(const KObjMesh& group, int cornerCount, KNyxMesh& mesh);
     void AddPolygons(const KObjMesh& group, int cornerCount, KNyxMesh& mesh);
     void AddMaterials(const KObjMesh& group, KNyxMesh& mesh, KNyxNode& node);

@@ -108,47 +108,6 @@ TEST_F(FlatFormats, KeepTheShapeOfSmallMeshes)
     });
 }
 
-TEST_F(FlatFormats, KeepHardEdgesThatSmoothingGroupsTell)
-{
-    // Two tubes, one of them tapered, that meet in a hard edge
-    constexpr int kCount = 24;
-    std::string text;
-    for (const auto& [radius, height] : {std::pair(10, 0), {10, 10}, {2, 12}}) {
-        for (int i = 0; i < kCount; ++i) {
-            const double angle = 2 * M_PI * i / kCount;
-            text += "v " + std::to_string(radius * std::cos(angle)) + ' ' + std::to_string(height) + ' ' +
-                    std::to_string(radius * std::sin(angle)) + '\n';
-        }
-    }
-    for (int ring : {0, 1}) {
-        text += "s " + std::to_string(ring + 1) + '\n';
-        for (int i = 0; i < kCount; ++i) {
-            text += 'f';
-            for (int point : {i, i + kCount, (i + 1) % kCount + kCount, (i + 1) % kCount})
-                text += ' ' + std::to_string(ring * kCount + point + 1);
-            text += '\n';
-        }
-    }
-    for (const char* format : {"obj", "vts"}) {
-        ASSERT_TRUE(Read(text));
-        mExtension = format;
-        const std::string file = std::string("out.") + format;
-        ASSERT_TRUE(Export(file) && Import(file)) << mError;
-        const KNyxMesh* mesh = Mesh();
-        ASSERT_EQ(mesh->GetPolygonCount(), 4 * kCount);
-        for (int polygon = 0; polygon < mesh->GetPolygonCount(); ++polygon) {
-            const bool isTube = mesh->GetControlPoints()[mesh->GetPolygonVertex(polygon, 0)][1] < 5 ||
-                                mesh->GetControlPoints()[mesh->GetPolygonVertex(polygon, 1)][1] < 5 ||
-                                mesh->GetControlPoints()[mesh->GetPolygonVertex(polygon, 2)][1] < 5;
-            for (int corner : {0, 1, 2}) {
-                KNyxVector4 normal;
-                mesh->GetPolygonVertexNormal(polygon, corner, normal);
-                EXPECT_NEAR(normal[1], isTube ? 0 : 0.97, 0.02) << format << polygon;
-            }
-        }
-    }
-}
-
 TEST_F(FlatFormats, TellWhatTheyLack)
 {
     mScene->SetCurrentTake("walk");
