@@ -18,8 +18,6 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-constexpr const char* kNoGroup = "default";
-
 /// A corner as the file has it: from 1, or back from the last one read. 0 stands for none.
 struct KIndexGroup
 {
@@ -117,9 +115,7 @@ private:
     void NoteUnsupported(std::string_view kind);
     bool ReadOtherLine();
     void UseMaterial();
-    void SetGroup(std::string& name);
-    /// Many programs tell objects alone.
-    std::string GetGroup() const { return !mGroup.empty() ? mGroup : !mObject.empty() ? mObject : kNoGroup; }
+    void SetGroup();
     void SetSmoothingGroup();
     void SetSurfaceType();
     bool ReadSurface();
@@ -134,8 +130,7 @@ private:
     std::string mJoined;
 
     // What holds for the faces and surfaces that follow
-    std::string mGroup, mObject; // may be empty
-    bool mHasGroups = false;
+    std::string mGroup = "default";
     int mSmoothingGroup = 0;
     int mMaterial = -1;
     KObjMesh* mMesh = nullptr; // of that group, once a face has asked for it
@@ -160,11 +155,6 @@ bool KObjParser::Parse()
     }
     if (mLines.HasFailed())
         return Fail("this is no text, or can't be read");
-    if (!mHasGroups && mContent.groups.size() == 1) { // hosts look for the only mesh by this name
-        auto mesh = mContent.groups.extract(mContent.groups.begin());
-        mesh.key() = kNoGroup;
-        mContent.groups.insert(std::move(mesh));
-    }
     if (mHasColors)
         NoteUnsupported("colors of vertices");
     if (mFirstLoss > 0)
@@ -266,7 +256,7 @@ void KObjParser::ReadFace()
 KObjRun& KObjParser::GetRun()
 {
     if (!mMesh)
-        mMesh = &mContent.groups[GetGroup()];
+        mMesh = &mContent.groups[mGroup];
     std::vector<KObjRun>& runs = mMesh->runs;
     const int next = mContent.corners.GetCount();
     if (runs.empty() || runs.back().end != next || runs.back().smoothingGroup != mSmoothingGroup ||
@@ -292,10 +282,7 @@ bool KObjParser::ReadOtherLine()
     if (mKeyword == "usemtl") {
         UseMaterial();
     } else if (mKeyword == "g") {
-        SetGroup(mGroup);
-        mHasGroups |= !mGroup.empty();
-    } else if (mKeyword == "o") {
-        SetGroup(mObject);
+        SetGroup();
     } else if (mKeyword == "s") {
         SetSmoothingGroup();
     } else if (mKeyword == "mtllib") {
@@ -309,7 +296,7 @@ bool KObjParser::ReadOtherLine()
         NoteUnsupported(mKeyword);
         while (NextLineOfBlock()) {
         }
-    } else if (mKeyword != "mg" && mKeyword != "bmat" && mKeyword != "step") {
+    } else if (mKeyword != "o" && mKeyword != "mg" && mKeyword != "bmat" && mKeyword != "step") {
         NoteUnsupported(mKeyword.substr(0, kLongestKeyword));
     }
     return true;
@@ -330,11 +317,11 @@ void KObjParser::UseMaterial()
         mMessage += KString("Unable to read material \"") + mRest + "\" in .mtl file\n";
 }
 
-void KObjParser::SetGroup(std::string& name)
+void KObjParser::SetGroup()
 {
-    name = mRest;
-    if (const size_t blank = name.find(' '); blank != name.npos)
-        name[blank] = '_';
+    mGroup = mRest.empty() ? "default" : mRest;
+    if (const size_t blank = mGroup.find(' '); blank != mGroup.npos)
+        mGroup[blank] = '_';
     mMesh = nullptr;
 }
 
@@ -386,7 +373,7 @@ bool KObjParser::ReadSurface()
     else if (!surface.IsComplete())
         mMessage +=
             KString("Dropped the surface in line ") + firstLine + ": it lacks control points or knots\n";
-    mAddSurface(isSupported && surface.IsComplete() ? &surface : nullptr, GetGroup());
+    mAddSurface(isSupported && surface.IsComplete() ? &surface : nullptr, mGroup);
     return true;
 }
 

@@ -109,18 +109,6 @@ TEST_F(ObjReader, GroupsBecomeNodesInTheOrderOfTheirNames)
     EXPECT_EQ(Node("Part")->GetParent(), mScene->GetRootNode());
 }
 
-TEST_F(ObjReader, ObjectsBecomeNodesWhereNoGroupIsNamed)
-{
-    const std::string text =
-        kSquare + "o Big table\nf 1 2 3\no Chair\ns 1\nf 2 3 4\ng leg\nf 1 2 3\nf 2 3 4\ng\nf 1 2 3\n";
-    ASSERT_TRUE(Read(text));
-    EXPECT_EQ(PolygonsOf(Mesh("Big_table")), "0 1 2");
-    EXPECT_EQ(PolygonsOf(Mesh("leg")), "0 1 2, 1 2 3");
-    EXPECT_EQ(PolygonsOf(Mesh("Chair")), "1 2 3, 0 1 2");
-    ASSERT_TRUE(Read(kSquare + "o Table\nf 1 2 3\n"));
-    EXPECT_EQ(PolygonsOf(Mesh("default")), "0 1 2");
-}
-
 TEST_F(ObjReader, ManyGroupsGetOnlyThePointsThatTheyUse)
 {
     std::string text;
