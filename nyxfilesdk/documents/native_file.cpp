@@ -25,18 +25,14 @@ KString GetFile(const KNyxDocument& document)
 
 size_t GetNameHash(const KNyxObject& object) { return std::hash<KString>()(GetNameInFile(object)); }
 
-/// The names that several members have, as hashes in order.
-std::vector<size_t> ListSharedNames(const KNyxDocument& document)
+/// As hashes in order.
+std::vector<size_t> ListNames(const KNyxDocument& document)
 {
-    std::vector<size_t> names, shared;
+    std::vector<size_t> names;
     for (int i = 0; const KNyxObject* member = document.GetMember(i); ++i)
         names.push_back(GetNameHash(*member));
     std::ranges::sort(names);
-    for (size_t i = 1; i < names.size(); ++i) {
-        if (names[i] == names[i - 1] && (shared.empty() || shared.back() != names[i]))
-            shared.push_back(names[i]);
-    }
-    return shared;
+    return names;
 }
 
 } // namespace
@@ -58,7 +54,7 @@ void KeepNativeFile(KNyxDocument& document, const KString& fileName)
 void NoteFile(KNyxDocument& document)
 {
     for (KNyxDocument* next : ListDocuments(document))
-        KNyxObjectInternal::Of(*next).MakeExtras().mSharedNames = ListSharedNames(*next);
+        KNyxObjectInternal::Of(*next).MakeExtras().mNamesInFile = ListNames(*next);
     RaiseEditStamp();
     SetFileStamp(document, GetEditStamp());
 }
@@ -78,7 +74,7 @@ KKeptFileNotes::KKeptFileNotes(KNyxDocument& document)
 {
     for (KNyxDocument* next : ListDocuments(document)) {
         const auto& extras = KNyxObjectInternal::Of(*next).mExtras;
-        mNotes.push_back({next, GetFileStamp(*next), extras ? extras->mSharedNames : std::vector<size_t>()});
+        mNotes.push_back({next, GetFileStamp(*next), extras ? extras->mNamesInFile : std::vector<size_t>()});
     }
 }
 
@@ -88,7 +84,7 @@ KKeptFileNotes::~KKeptFileNotes()
         if (!next.document)
             continue;
         SetFileStamp(*next.document, next.fileStamp);
-        KNyxObjectInternal::Of(*next.document).mExtras->mSharedNames = std::move(next.sharedNames);
+        KNyxObjectInternal::Of(*next.document).mExtras->mNamesInFile = std::move(next.names);
     }
 }
 
@@ -118,12 +114,12 @@ KString GetNameInFile(const KNyxObject& object)
     return node ? object.GetNameSpacePrefix() + node->GetName() : object.GetNameWithNameSpacePrefix();
 }
 
-bool HasSharedNameInFile(const KNyxObject& object)
+size_t CountNameInFile(const KNyxObject& object)
 {
     KNyxDocument* document = object.GetDocument();
     const KNyxObjectInternal::KExtras* extras =
         document ? KNyxObjectInternal::Of(*document).mExtras.get() : nullptr;
-    return extras && std::ranges::binary_search(extras->mSharedNames, GetNameHash(object));
+    return extras ? std::ranges::equal_range(extras->mNamesInFile, GetNameHash(object)).size() : 0;
 }
 
 void NoteLeaving(KNyxObject& object)

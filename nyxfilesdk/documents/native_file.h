@@ -34,7 +34,7 @@ private:
     {
         KNyxWeakPointer<KNyxDocument> document;
         uint64_t fileStamp;
-        std::vector<size_t> sharedNames;
+        std::vector<size_t> names;
     };
     std::vector<KNotes> mNotes;
 };
@@ -42,8 +42,8 @@ private:
 bool IsInFile(const KNyxObject& object);
 /// With the prefix of its class. Before version 7 an attribute without a name gets that of its node.
 KString GetNameInFile(const KNyxObject& object);
-/// Whether others had the object's name when its document was read or saved. They may be gone since.
-bool HasSharedNameInFile(const KNyxObject& object);
+/// How many had the object's name when its document was read or saved. They may be gone since.
+size_t CountNameInFile(const KNyxObject& object);
 /// For objects that leave their document or their name there, or have got one. What comes back while the file
 /// still has it, as an undo does, was there all the time.
 void NoteLeaving(KNyxObject& object);

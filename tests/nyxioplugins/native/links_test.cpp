@@ -646,6 +646,39 @@ TEST_P(Links, KeepTheValuesOfWhatHasJoinedASavedSceneThroughOthers)
     EXPECT_EQ(GetValues(), values);
 }
 
+TEST_P(Links, FollowWhatWasNewInASceneThatWasSavedAfterThem)
+{
+    KNyxScene* house = KNyxScene::Create(mManager, "house");
+    SaveAs(house, "house.nyx");
+    KNyxSurfacePhong* paint = AddMaterial(house, "paint", 5);
+    for (const char* name : {"paint", "with its own value"})
+        AddInstance(paint, name);
+    KNyxCast<KNyxSurfacePhong>(mScene->GetMaterial("with its own value"))->GetShininess().Set(6.0);
+    KNyxTexture* texture = KNyxTexture::Create(house, "texture");
+    texture->SetFileName("former.png");
+    AddInstance(texture, "texture");
+    KNyxNode* lamp = KNyxNode::Create(house->GetRootNode(), "lamp");
+    lamp->SetNodeAttribute(KNyxLight::Create(house, "bulb"));
+    mScene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(KCloneNyxObject(
+        lamp, mScene, KNyxCloneManager::sConnectToClone, 0, KNyxObject::eCloneInstance, {}, 255)));
+    SaveAs(mScene, "scene.nyx");
+    SaveAs(house, "house.nyx");
+    OpenElsewhere([&] {
+        mPath = mFolder / "house.nyx";
+        house = Import();
+        house->GetMaterial("paint")->FindProperty("ShininessExponent").Set(8.0);
+        house->GetTexture("texture")->SetFileName("new.png");
+        house->FindNodeByName("lamp")->LclTranslation.Set({8, 0, 0});
+        house->FindNodeByName("lamp")->GetLight()->Intensity.Set(8.0);
+        SaveAs(house, "house.nyx");
+        house->Destroy();
+        mPath = mFolder / "scene.nyx";
+    });
+    EXPECT_EQ(GetValues(), (std::map<std::string, double>{
+                               {"paint", 8}, {"with its own value", 6}, {"lamp", 8}, {"light", 8}}));
+    EXPECT_TRUE(std::string_view(mScene->GetTexture("texture")->GetFileName()).ends_with("new.png"));
+}
+
 TEST_P(Links, LeadToNothingElseWhereALibraryIsNotSavedAgain)
 {
     auto* woods = KNyxLibrary::Create(mManager, "woods");

@@ -213,7 +213,8 @@ void ReadObject(KRecordReader& in, const KString& type)
     if (!named)
         kind = FindKindByClass(*object, type, in.GetLayout());
     const auto* texture = twin ? KNyxCast<KNyxTexture>(object) : nullptr;
-    if (ReadBody(in, kind, *object) && !(texture && *texture == *twin) && !KEndingGuard::HasEnded(object)) {
+    if (ReadObjectBody(in, kind, *object) && !(texture && *texture == *twin) &&
+        !KEndingGuard::HasEnded(object)) {
         in.AddObject(head.id, *object);
         head.document->ConnectSrcObject(object);
         KMemoryReserve::Checkpoint(); // without memory it may not have joined

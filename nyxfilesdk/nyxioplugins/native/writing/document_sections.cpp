@@ -337,7 +337,7 @@ void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
     for (KReferencedDocument& next : referenced) {
         if (next.document && !next.isInternal)
             std::erase_if(next.originals, [&](const KNyxObject* original) {
-                return names.Count(next, *original) > 1 || HasSharedNameInFile(*original);
+                return names.Count(next, *original) > 1 || CountNameInFile(*original) > 1;
             });
     }
     std::erase_if(referenced, [](const KReferencedDocument& next) { return next.originals.empty(); });
@@ -354,16 +354,17 @@ void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
     int number = 0;
     for (const KReferencedDocument& next : referenced) {
         // What readers may not find is written in full as well.
-        auto isFound = [&](const KNyxObject& original) {
-            const bool isOpen = next.document && !next.isInternal;
-            return next.isSaved &&
-                   !(isOpen && (names.IsShared(next) || names.Count(next, original) == 0 ||
-                                IsUnsaved(original) || !IsInFile(original) ||
-                                IsRootNode(original, next.document) || LeadsInto(same, original)));
+        const bool isOpen = next.document && !next.isInternal;
+        auto mayBeFound = [&](const KNyxObject& original) {
+            return next.isSaved && !(isOpen && (names.IsShared(next) || names.Count(next, original) == 0 ||
+                                                IsUnsaved(original) || IsRootNode(original, next.document) ||
+                                                LeadsInto(same, original)));
         };
         for (const KNyxObject* original : next.originals) {
             const KString name = KString("Reference_") + ++number;
-            out.NameOriginal(*original, {name, next.isInternal, isFound(*original)});
+            const bool isKnown = mayBeFound(*original), isInFile = !isOpen || IsInFile(*original);
+            out.NameOriginal(*original, {name, next.isInternal, isKnown && isInFile,
+                                         isKnown && !isInFile && CountNameInFile(*original) == 0});
             WriteReference(out, *original, next, name);
         }
     }
