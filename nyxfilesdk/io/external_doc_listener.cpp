@@ -40,11 +40,16 @@ KString GetFullName(const KNyxExternalDocumentInfo& info)
                                           : info.mParentFullName + "::" + info.mDocumentName;
 }
 
+bool IsBeingRead(const KNyxDocument& document)
+{
+    return KNyxObjectInternal::Of(const_cast<KNyxDocument&>(document)).mIsInUse;
+}
+
 /// Whether the document, and all around it, were made in this program and have never been in a file.
 bool IsNew(const KNyxDocument& document)
 {
     for (const KNyxDocument* next = &document; next; next = next->GetDocument()) {
-        if (GetFileStamp(*next) > 0 || KNyxObjectInternal::Of(const_cast<KNyxDocument&>(*next)).mIsInUse)
+        if (GetFileStamp(*next) > 0 || IsBeingRead(*next))
             return false;
     }
     return true;
@@ -55,7 +60,7 @@ bool IsNew(const KNyxDocument& document)
 /// that is the same file.
 bool IsOfOtherFile(const KNyxDocument& document, const KString& fileName)
 {
-    if (KNyxObjectInternal::Of(const_cast<KNyxDocument&>(document)).mIsInUse)
+    if (IsBeingRead(document))
         return true;
     if (!FileExist(fileName))
         return false;
@@ -89,7 +94,7 @@ bool WouldFindMore(const KNyxDocument& document)
 
 KNyxExternalDocRefListener::KNyxExternalDocRefListener(KNyxSdkManager& manager,
                                                        const KString& documentFilePath)
-    : mData{manager, documentFilePath, {}, {}, {}, {}}
+    : mData{manager, documentFilePath, {}, {}, {}, {}, nullptr}
 {}
 
 void KNyxExternalDocRefListener::HandleEvent(const KNyxEventReferencedDocument* event)
@@ -147,6 +152,9 @@ bool KNyxExternalDocRefListener::ConnectToParentLibrary(const KNyxExternalDocume
     KNyxDocument* parent = FindDocument(info.mParentFullName);
     if (!parent)
         return false;
+    // One that waits for this file brings what it holds.
+    if (mData.mDocumentBeingLoaded && mData.mDocumentBeingLoaded != parent && IsBeingRead(*parent))
+        return true;
     if (KNyxDocument* document = LoadDocument(parent, info.mClassName, info.mFilePathUrl)) {
         SetName(*document, info);
         return true;
@@ -244,7 +252,9 @@ KNyxDocument* KNyxExternalDocRefListener::LoadDocument(KNyxObject* parent, const
                                                            : KNyxDocument::ClassId;
         document = KNyxCast<KNyxDocument>(manager->CreateClass(parent, classId, ""));
         const auto* handler = Bind(*document, &KNyxExternalDocRefListener::HandleEventOfLoadedFile);
+        const auto outer = std::exchange(mData.mDocumentBeingLoaded, document);
         const bool isRead = importer->Import(document);
+        mData.mDocumentBeingLoaded = outer;
         Unbind(handler);
         if (!isRead) {
             document->Destroy();
