@@ -300,7 +300,13 @@ TEST_P(Links, LeadToWhatTwoLibrariesHaveOfEachOther)
     OpenElsewhere();
     EXPECT_EQ(GetValues(), values);
     for (const char* first : {"woods", "metals"}) {
-        OpenElsewhere([&] { OpenLibrary(first); });
+        OpenElsewhere([&] {
+            OpenLibrary(first);
+            for (int i = 0; const auto* library = KNyxGetManagerSrc<KNyxLibrary>(mManager, i); ++i) {
+                for (int j = 0; KNyxObject* material = library->GetShadingObject(j); ++j)
+                    EXPECT_NE(material->FindProperty("ShininessExponent").Get<double>(), 20) << first;
+            }
+        });
         EXPECT_EQ(GetValues(), values) << first;
     }
 }

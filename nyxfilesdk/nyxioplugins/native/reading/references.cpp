@@ -1,6 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/references.h"
 
 #include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/io/io_events.h"
@@ -45,6 +46,19 @@ bool ComesFrom(const KNyxDocument& document, const std::unordered_set<KString>& 
             return true;
     }
     return false;
+}
+
+/// Of objects with one name the first one counts: the others joined the document after the reference was
+/// written.
+std::unordered_map<KString, KNyxObject*> ListByName(const KNyxDocument& document)
+{
+    std::unordered_map<KString, KNyxObject*> members;
+    for (int i = 0; KNyxObject* member = document.GetSrcObject(i); ++i) {
+        KNyxObject*& first = members.try_emplace(member->GetNameWithNameSpacePrefix(), member).first->second;
+        if (GetPlaceStamp(*member) < GetPlaceStamp(*first))
+            first = member;
+    }
+    return members;
 }
 
 } // namespace
@@ -104,8 +118,7 @@ void KReadReferences::ReadSection(KRecordReader& in)
 }
 
 /// Of documents with one path the last one counts. But what lies in a file that is named here comes before
-/// what another project calls the same. Of objects with one name the first one counts: the others joined
-/// the document after the reference was written.
+/// what another project calls the same.
 void KReadReferences::Resolve(const KNyxDocument& target)
 {
     std::unordered_map<KString, std::vector<KReference*>> external; // by path
@@ -128,13 +141,7 @@ void KReadReferences::Resolve(const KNyxDocument& target)
                                   [&](const KNyxDocument* document) { return !ComesFrom(*document, files); });
     for (const KNyxDocument* document : documents) {
         const auto wanted = external.find(document->GetPathToRootDocument());
-        std::unordered_map<KString, KNyxObject*> members;
-        for (int j = 0; KNyxObject* member = document->GetSrcObject(j); ++j) {
-            KNyxObject*& first =
-                members.try_emplace(member->GetNameWithNameSpacePrefix(), member).first->second;
-            if (GetPlaceStamp(*member) < GetPlaceStamp(*first))
-                first = member;
-        }
+        const std::unordered_map<KString, KNyxObject*> members = ListByName(*document);
         for (KReference* reference : wanted->second) {
             if (auto found = members.find(reference->objectName); found != members.end())
                 reference->object = found->second;
@@ -175,6 +182,45 @@ KNyxObject* KReadReferences::ReplaceMissing(const KRecordReader& in, const KStri
     LetStandFor(*object, std::move(missing));
     reference.object = object;
     return object;
+}
+
+void LendToWaiting(KNyxDocument& read, const KString& fileName, uint64_t firstNewId)
+{
+    const KString identity = GetFileIdentity(fileName);
+    auto isMeant = [&](const KMissingOriginal& missing) { // another project may have a document of that name
+        return std::ranges::any_of(missing.place.files, [&](const KDocumentPlace::KFile& file) {
+            return GetFileIdentity(file.path) == identity;
+        });
+    };
+    std::unordered_map<KString, std::unordered_set<KNyxObject*>> waiting; // by the paths of the documents
+    const KNyxSdkManager* manager = read.GetNyxSdkManager();
+    for (int i = 0; auto* document = KNyxGetManagerSrc<KNyxDocument>(manager, i); ++i) {
+        const bool isNew = document->GetUniqueID() >= firstNewId;
+        for (int j = 0; const KNyxObject* member = isNew ? document->GetMember(j) : nullptr; ++j) {
+            KNyxObject* original = member->GetReferenceTo();
+            if (const KMissingOriginal* missing = original ? FindMissingOriginal(*original) : nullptr;
+                missing && isMeant(*missing))
+                waiting[JoinNames(missing->place.names)].insert(original);
+        }
+    }
+    if (waiting.empty())
+        return;
+    for (const KNyxDocument* document : ListDocuments(read)) {
+        const auto found = waiting.find(document->GetPathToRootDocument());
+        if (found == waiting.end())
+            continue;
+        const std::unordered_map<KString, KNyxObject*> members = ListByName(*document);
+        for (KNyxObject* original : found->second) {
+            const auto member = members.find(FindMissingOriginal(*original)->name);
+            const KNyxObject* source = member != members.end() ? member->second : nullptr;
+            KNyxProperty next = source ? source->GetFirstProperty() : KNyxProperty();
+            for (; next.IsValid(); next = source->GetNextProperty(next)) {
+                if (KNyxProperty same = original->FindPropertyHierarchical(next.GetHierarchicalName());
+                    same.IsValid())
+                    same.CopyValue(next);
+            }
+        }
+    }
 }
 
 } // namespace nyxsdk_cm_infra

@@ -42,4 +42,8 @@ private:
     std::unordered_map<KString, size_t> mPlaces; // by the names that the file gives them
 };
 
+/// Documents that were loaded while this one was being read have found nothing here yet. What stands for its
+/// objects there gets their values. All documents since then have this id or a higher one.
+void LendToWaiting(KNyxDocument& read, const KString& fileName, uint64_t firstNewId);
+
 } // namespace nyxsdk_cm_infra
