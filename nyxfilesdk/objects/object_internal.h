@@ -44,6 +44,8 @@ struct KNyxObjectInternal : KSmallBlock
         KString mNativeFile, mExportedFile;               // see GetNativeFile
         uint64_t mFileStamp = 0;                          // see NoteFile
         std::vector<size_t> mNamesInFile;                 // see CountNameInFile
+        std::vector<KString> mEditions;                   // see NoteEdition
+        KString mIdentity;                                // see GetIdentity
         KFormerPlace mFormerPlace;                        // see NoteLeaving
     };
 

@@ -738,6 +738,47 @@ TEST_P(Links, BringALibraryInsideOnceThatHasItsOwnFile)
     EXPECT_EQ(OpenLibrary("woods")->GetSubLibraryCount(), 1);
 }
 
+/// Of two files that hold one library, each may be saved first, or alone.
+TEST_P(Links, NeverPutAnOlderLibraryOverItsOwnFile)
+{
+    auto* woods = KNyxLibrary::Create(mManager, "woods");
+    auto* rare = KNyxLibrary::Create(woods, "rare");
+    auto save = [&](KNyxLibrary* library) {
+        const KNyxObjectPtr<KNyxExporter> exporter(KNyxExporter::Create(mManager, ""));
+        exporter->SetFileFormat(mFormat);
+        const std::string file = mFolder / (std::string(library->GetName()) + ".nyx");
+        return exporter->Initialize(file.c_str()) && exporter->Export(library);
+    };
+    auto open = [&] {
+        mManager->Destroy();
+        mManager = KNyxSdkManager::Create();
+        woods = OpenLibrary("woods");
+        rare = woods->GetSubLibrary(0);
+    };
+    for (const bool isOuterFirst : {false, true, true}) {
+        SCOPED_TRACE(isOuterFirst);
+        AddMaterial(rare, "teak", 5);
+        EXPECT_TRUE(isOuterFirst ? save(woods) && save(rare) : save(rare) && save(woods));
+        open();
+    }
+    AddMaterial(rare, "oak", 5);
+    EXPECT_TRUE(save(woods));
+    open();
+    EXPECT_TRUE(save(rare));
+    KNyxLibrary* alone = OpenLibrary("rare");
+    EXPECT_EQ(alone->GetMemberCount(), 4);
+    alone->GetMember(0)->FindProperty("ShininessExponent").Set(8.0);
+    EXPECT_TRUE(save(alone));
+    EXPECT_FALSE(save(rare));
+    EXPECT_TRUE(save(woods));
+    open();
+    EXPECT_FALSE(save(rare));
+    rare->Destroy();
+    rare = OpenLibrary("rare", KNyxLibrary::Create(woods, "rare"));
+    EXPECT_TRUE(save(woods) && save(rare));
+    EXPECT_EQ(OpenLibrary("rare")->GetMember(0)->FindProperty("ShininessExponent").Get<double>(), 8);
+}
+
 TEST_P(Links, KeepTheValuesFromALibraryThatWasReadFromSeveralFiles)
 {
     for (const char* name : {"metals", "woods"}) {

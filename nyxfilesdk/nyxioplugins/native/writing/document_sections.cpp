@@ -42,9 +42,11 @@ void WriteDocument(KRecordWriter& out, KNyxDocument& document)
     WriteObjectFlags(out, document);
     if (const auto* scene = KNyxCast<KNyxScene>(&document))
         out.Put("RootNode", scene->GetRootNode());
-    // That of the written document stands in the header.
-    if (&document != &out.GetDocument())
+    // Those of the written document stand elsewhere.
+    if (&document != &out.GetDocument()) {
         WriteSceneInfo(out, document.GetDocumentInfo());
+        WriteEditions(out, kEditions, document);
+    }
 }
 
 /// Before version 7 the record of each document holds that of the next.
@@ -313,6 +315,7 @@ void WriteReference(KRecordWriter& out, const KNyxObject& original, const KRefer
 
 void WriteDocuments(KRecordWriter& out, const KDocumentContent& content)
 {
+    WriteEditions(out, kEditions, out.GetDocument());
     out.PutHeadline("Documents Description");
     auto section = out.OpenBlock("Documents");
     out.Put("Count", int(content.GetDocuments().size()));
@@ -322,6 +325,7 @@ void WriteDocuments(KRecordWriter& out, const KDocumentContent& content)
 
 void WriteDocumentName(KRecordWriter& out)
 {
+    WriteEditions(out, kEditions, out.GetDocument());
     out.PutHeadline("Document Description");
     auto section = out.OpenBlock("Document");
     out.Put("Name", out.GetDocument().GetName());
