@@ -72,18 +72,20 @@ bool IsOfOtherFile(const KNyxDocument& document, const KString& fileName)
 /// now.
 bool WouldFindMore(const KNyxDocument& document)
 {
-    std::unordered_map<KString, std::unordered_set<KString>> missing; // by the paths of their documents
+    // By the paths of their documents and their names
+    std::unordered_map<KString, std::unordered_map<KString, KString>> missing; // with their identities
     for (int i = 0; const KNyxObject* member = document.GetMember(i); ++i) {
         const KNyxObject* original = member->GetReferenceTo();
         if (const KMissingOriginal* found = original ? FindMissingOriginal(*original) : nullptr)
-            missing[JoinNames(found->place.names)].insert(found->name);
+            missing[JoinNames(found->place.names)].emplace(found->name, GetIdentity(*original));
     }
     const KNyxSdkManager* manager = document.GetNyxSdkManager();
     for (int i = 0; auto* next = missing.empty() ? nullptr : KNyxGetManagerSrc<KNyxDocument>(manager, i);
          ++i) {
         const auto names = missing.find(next->GetPathToRootDocument());
         for (int j = 0; auto* member = names != missing.end() ? next->GetMember(j) : nullptr; ++j) {
-            if (names->second.contains(member->GetNameWithNameSpacePrefix()))
+            const auto found = names->second.find(member->GetNameWithNameSpacePrefix());
+            if (found != names->second.end() && IsMeant(*member, found->second))
                 return true;
         }
     }

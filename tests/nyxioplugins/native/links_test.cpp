@@ -650,6 +650,16 @@ TEST_P(Links, KeepTheValuesOfWhatHasJoinedASavedSceneThroughOthers)
     SaveAs(house, "house 2.nyx");
     OpenElsewhere();
     EXPECT_EQ(GetValues(), values);
+    OpenElsewhere([&] { // where others have got these names in the file that was not saved
+        mPath = mFolder / "house.nyx";
+        house = Import();
+        AddMaterial(house, "steel", 80);
+        KNyxNode::Create(house->GetRootNode(), "lamp")->LclTranslation.Set({80, 0, 0});
+        SaveAs(house, "house.nyx");
+        house->Destroy();
+        mPath = mFolder / "scene.nyx";
+    });
+    EXPECT_EQ(GetValues(), values);
 }
 
 TEST_P(Links, FollowWhatWasNewInASceneThatWasSavedAfterThem)

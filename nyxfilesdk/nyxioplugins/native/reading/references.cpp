@@ -91,12 +91,20 @@ void KReadReferences::ReadSection(KRecordReader& in)
         else if (auto object = in.Open("Object"))
             reference.id = in.NextId();
         reference.document = ReadDocumentNames(in);
+        in.Get("Identity", reference.identity);
         reference.path = JoinNames(reference.document);
         const std::span<const KString> names = reference.document;
         for (size_t count = 0; reference.isExternal && count <= names.size(); ++count)
             outside.insert(JoinNames(names.first(count)));
         if (!reference.isExternal)
             inside.insert(reference.path);
+    }
+    while (auto record = in.Open("Identity")) {
+        const long long id = in.NextId();
+        in.AfterConnections([&in, id, identity = in.Next<KString>()] {
+            if (const KNyxObject* object = in.FindObject(id))
+                SetIdentity(*object, identity);
+        });
     }
     for (KString url; auto block = in.OpenBlock("FilePathUrl", url);) {
         KDocumentPlace::KFile file;
@@ -143,7 +151,8 @@ void KReadReferences::Resolve(const KNyxDocument& target)
         const auto wanted = external.find(document->GetPathToRootDocument());
         const std::unordered_map<KString, KNyxObject*> members = ListByName(*document);
         for (KReference* reference : wanted->second) {
-            if (auto found = members.find(reference->objectName); found != members.end())
+            const auto found = members.find(reference->objectName);
+            if (found != members.end() && IsMeant(*found->second, reference->identity))
                 reference->object = found->second;
         }
     }
@@ -180,6 +189,8 @@ KNyxObject* KReadReferences::ReplaceMissing(const KRecordReader& in, const KStri
             missing.place.files.push_back(file);
     }
     LetStandFor(*object, std::move(missing));
+    if (!reference.identity.IsEmpty())
+        SetIdentity(*object, reference.identity);
     reference.object = object;
     return object;
 }

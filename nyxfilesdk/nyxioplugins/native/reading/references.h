@@ -30,6 +30,7 @@ private:
         KString path;            // the same: "Library::Chairs"
         KString objectName;
         long long id = -1;
+        KString identity; // of an external one that was new
         bool isExternal = false;
         KNyxWeakPointer<KNyxObject> object; // of an external one, or what stands for it
     };

@@ -298,7 +298,7 @@ void WriteFilePath(KRecordWriter& out, const KDocumentPlace::KFile& file)
 }
 
 void WriteReference(KRecordWriter& out, const KNyxObject& original, const KReferencedDocument& home,
-                    const KString& name)
+                    const KString& name, bool isNew)
 {
     auto block = out.OpenBlock("Reference", name, home.isInternal ? "Internal" : "External");
     const KString fullName = GetReferenceName(original);
@@ -309,6 +309,9 @@ void WriteReference(KRecordWriter& out, const KNyxObject& original, const KRefer
     else
         out.Put("Object", fullName);
     WriteNames(out, home.place.names);
+    if (const KString identity = GetIdentity(original);
+        !identity.IsEmpty() && (isNew || FindMissingOriginal(original)))
+        out.Put("Identity", identity);
 }
 
 } // namespace
@@ -367,10 +370,16 @@ void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
         for (const KNyxObject* original : next.originals) {
             const KString name = KString("Reference_") + ++number;
             const bool isKnown = mayBeFound(*original), isInFile = !isOpen || IsInFile(*original);
-            out.NameOriginal(*original, {name, next.isInternal, isKnown && isInFile,
-                                         isKnown && !isInFile && CountNameInFile(*original) == 0});
-            WriteReference(out, *original, next, name);
+            const bool isExpected = isKnown && !isInFile && CountNameInFile(*original) == 0;
+            if (isExpected && GetIdentity(*original).IsEmpty())
+                SetIdentity(*original, MakeIdentity());
+            out.NameOriginal(*original, {name, next.isInternal, isKnown && isInFile, isExpected});
+            WriteReference(out, *original, next, name, isExpected);
         }
+    }
+    for (const KDocumentContent::KMember& member : content.GetMembers()) {
+        if (const KString identity = GetIdentity(*member.object); !identity.IsEmpty())
+            out.Put("Identity", member.object, identity);
     }
 }
 
