@@ -748,6 +748,28 @@ TEST_P(Links, BringALibraryInsideOnceThatHasItsOwnFile)
     EXPECT_EQ(OpenLibrary("woods")->GetSubLibraryCount(), 1);
 }
 
+TEST_P(Links, BringALibraryInsideOnceThatHasThingsOfAFormerVersion)
+{
+    auto* woods = KNyxLibrary::Create(mManager, "woods");
+    auto* rare = KNyxLibrary::Create(woods, "rare");
+    KNyxObject* teak = AddMaterial(rare, "teak", 5);
+    SaveAs(woods, "former woods.nyx");
+    SaveAs(rare, "rare.nyx");
+    teak->Clone(woods, KNyxObject::eCloneInstance);
+    SaveAs(woods, "woods.nyx");
+    auto closeAll = [&] {
+        mManager->Destroy();
+        mManager = KNyxSdkManager::Create();
+    };
+    closeAll();
+    const KNyxLibrary* former = OpenLibrary("former woods");
+    woods = OpenLibrary("woods");
+    former->GetSubLibrary(0)->GetMember(0)->Clone(woods->GetSubLibrary(0), KNyxObject::eCloneInstance);
+    SaveAs(woods, "woods.nyx");
+    closeAll();
+    EXPECT_EQ(OpenLibrary("woods")->GetSubLibraryCount(), 1);
+}
+
 /// Of two files that hold one library, each may be saved first, or alone.
 TEST_P(Links, NeverPutAnOlderLibraryOverItsOwnFile)
 {

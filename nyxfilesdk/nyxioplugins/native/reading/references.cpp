@@ -117,9 +117,11 @@ void KReadReferences::ReadSection(KRecordReader& in)
         info.mDocumentName = names.empty() ? KString() : names.back();
         info.mParentFullName = JoinNames(names.first(names.empty() ? 0 : names.size() - 1));
         info.mClassName = file.type;
-        // What lies in this file may have one of its own as well: it is not to come twice.
+        // What lies in this file may have one of its own as well: it is not to come twice, also where another
+        // version of the outer document has such a one.
         const KString path = JoinNames(names);
-        if (outside.contains(path) || (!in.Is(eVersion7) && !inside.contains(path)))
+        const bool isInFile = inside.contains(path) && (names.size() > 1 || !outside.contains(path));
+        if (!isInFile && (outside.contains(path) || !in.Is(eVersion7)))
             in.GetDocument()->Emit(KNyxEventReferencedDocument(info));
         mFiles.push_back(std::move(file));
     }
