@@ -4,12 +4,16 @@
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/inner_documents.h"
+#include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/fileio/fields/field_file.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/attributes/node_attribute.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <random>
 
 namespace nyxsdk_cm_infra
 {
@@ -25,18 +29,30 @@ KString GetFile(const KNyxDocument& document)
 
 size_t GetNameHash(const KNyxObject& object) { return std::hash<KString>()(GetNameInFile(object)); }
 
-/// The names that several members have, as hashes in order.
-std::vector<size_t> ListSharedNames(const KNyxDocument& document)
+/// As hashes in order.
+std::vector<size_t> ListNames(const KNyxDocument& document)
 {
-    std::vector<size_t> names, shared;
+    std::vector<size_t> names;
     for (int i = 0; const KNyxObject* member = document.GetMember(i); ++i)
         names.push_back(GetNameHash(*member));
     std::ranges::sort(names);
-    for (size_t i = 1; i < names.size(); ++i) {
-        if (names[i] == names[i - 1] && (shared.empty() || shared.back() != names[i]))
-            shared.push_back(names[i]);
-    }
-    return shared;
+    return names;
+}
+
+/// Whether the document came with the file of another one, or went there.
+bool IsInFileOfOther(const KNyxDocument& document)
+{
+    const KNyxDocument* next = document.GetDocument();
+    while (next && GetFileStamp(*next) == 0)
+        next = next->GetDocument();
+    return next;
+}
+
+bool HasOtherMembers(KNyxDocument& document)
+{
+    return std::ranges::any_of(ListDocuments(document), [](KNyxDocument* next) {
+        return KNyxObjectInternal::Of(*next).MakeExtras().mNamesInFile != ListNames(*next);
+    });
 }
 
 } // namespace
@@ -58,7 +74,7 @@ void KeepNativeFile(KNyxDocument& document, const KString& fileName)
 void NoteFile(KNyxDocument& document)
 {
     for (KNyxDocument* next : ListDocuments(document))
-        KNyxObjectInternal::Of(*next).MakeExtras().mSharedNames = ListSharedNames(*next);
+        KNyxObjectInternal::Of(*next).MakeExtras().mNamesInFile = ListNames(*next);
     RaiseEditStamp();
     SetFileStamp(document, GetEditStamp());
 }
@@ -74,11 +90,48 @@ void SetFileStamp(KNyxDocument& document, uint64_t stamp)
     KNyxObjectInternal::Of(document).MakeExtras().mFileStamp = stamp;
 }
 
+const std::vector<KString>& GetEditions(const KNyxDocument& document)
+{
+    return KNyxObjectInternal::Of(const_cast<KNyxDocument&>(document)).MakeExtras().mEditions;
+}
+
+void SetEditions(KNyxDocument& document, std::vector<KString> editions)
+{
+    KNyxObjectInternal::Of(document).MakeExtras().mEditions = std::move(editions);
+}
+
+void NoteEdition(KNyxDocument& document)
+{
+    constexpr size_t kMost = 50; // a file that is older than these has been left behind
+    for (KNyxDocument* next : ListDocuments(document)) {
+        // Nobody counts the edits of values. Who opens a library alone mostly does so for some.
+        if (!next->Is(KNyxLibrary::ClassId) || (IsInFileOfOther(*next) && !HasOtherMembers(*next)))
+            continue;
+        std::vector<KString>& editions = KNyxObjectInternal::Of(*next).MakeExtras().mEditions;
+        editions.push_back(MakeIdentity());
+        if (editions.size() > kMost)
+            editions.erase(editions.begin());
+    }
+}
+
+bool LacksEditionOfFile(const KNyxDocument& document)
+{
+    KNyx file;
+    file.Nyx7Support(true);
+    if (!document.Is(KNyxLibrary::ClassId) || !IsInFileOfOther(document) ||
+        !file.ProjectOpen(GetNativeFile(document), nullptr) || !file.FieldReadBegin(kEditions))
+        return false;
+    KString last;
+    while (file.FieldReadGetRemain() > 0)
+        last = file.FieldReadC();
+    return std::ranges::find(GetEditions(document), last) == GetEditions(document).end();
+}
+
 KKeptFileNotes::KKeptFileNotes(KNyxDocument& document)
 {
     for (KNyxDocument* next : ListDocuments(document)) {
         const auto& extras = KNyxObjectInternal::Of(*next).mExtras;
-        mNotes.push_back({next, GetFileStamp(*next), extras ? extras->mSharedNames : std::vector<size_t>()});
+        mNotes.push_back({next, GetFileStamp(*next), extras ? extras->mNamesInFile : std::vector<size_t>()});
     }
 }
 
@@ -88,7 +141,7 @@ KKeptFileNotes::~KKeptFileNotes()
         if (!next.document)
             continue;
         SetFileStamp(*next.document, next.fileStamp);
-        KNyxObjectInternal::Of(*next.document).mExtras->mSharedNames = std::move(next.sharedNames);
+        KNyxObjectInternal::Of(*next.document).mExtras->mNamesInFile = std::move(next.names);
     }
 }
 
@@ -111,6 +164,30 @@ bool IsInFile(const KNyxObject& object)
     return true;
 }
 
+KString GetIdentity(const KNyxObject& object)
+{
+    const auto& extras = KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).mExtras;
+    return extras ? extras->mIdentity : KString();
+}
+
+void SetIdentity(const KNyxObject& object, const KString& identity)
+{
+    KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).MakeExtras().mIdentity = identity;
+}
+
+bool IsMeant(const KNyxObject& object, const KString& identity)
+{
+    return identity.IsEmpty() || identity == GetIdentity(object);
+}
+
+KString MakeIdentity()
+{
+    std::random_device random;
+    char text[20];
+    std::snprintf(text, sizeof text, "%08x%08x", unsigned(random()), unsigned(random()));
+    return text;
+}
+
 KString GetNameInFile(const KNyxObject& object)
 {
     const auto* attribute = *object.GetName() ? nullptr : KNyxCast<KNyxNodeAttribute>(&object);
@@ -118,12 +195,12 @@ KString GetNameInFile(const KNyxObject& object)
     return node ? object.GetNameSpacePrefix() + node->GetName() : object.GetNameWithNameSpacePrefix();
 }
 
-bool HasSharedNameInFile(const KNyxObject& object)
+size_t CountNameInFile(const KNyxObject& object)
 {
     KNyxDocument* document = object.GetDocument();
     const KNyxObjectInternal::KExtras* extras =
         document ? KNyxObjectInternal::Of(*document).mExtras.get() : nullptr;
-    return extras && std::ranges::binary_search(extras->mSharedNames, GetNameHash(object));
+    return extras ? std::ranges::equal_range(extras->mNamesInFile, GetNameHash(object)).size() : 0;
 }
 
 void NoteLeaving(KNyxObject& object)

@@ -22,6 +22,17 @@ void KeepNativeFile(KNyxDocument& document, const KString& fileName);
 void NoteFile(KNyxDocument& document);
 uint64_t GetFileStamp(const KNyxDocument& document);
 void SetFileStamp(KNyxDocument& document, uint64_t stamp);
+/// A library inside another one may have a file of its own as well, which somebody may change alone. So files
+/// name the editions that a library has come from, the last one at the end.
+const std::vector<KString>& GetEditions(const KNyxDocument& document);
+void SetEditions(KNyxDocument& document, std::vector<KString> editions);
+/// Before a save: what has changed since the last one is a new edition.
+void NoteEdition(KNyxDocument& document);
+/// The record with them.
+inline constexpr const char* kEditions = "Editions";
+/// Whether the library was read from the file of another one, and its own holds what that has never seen.
+bool LacksEditionOfFile(const KNyxDocument& document);
+
 /// For a save to a file that others don't refer to: at its end the document knows of its former file again.
 class KKeptFileNotes
 {
@@ -34,16 +45,24 @@ private:
     {
         KNyxWeakPointer<KNyxDocument> document;
         uint64_t fileStamp;
-        std::vector<size_t> sharedNames;
+        std::vector<size_t> names;
     };
     std::vector<KNotes> mNotes;
 };
 /// False for what has joined its document, or got another name, since that was read or saved.
 bool IsInFile(const KNyxObject& object);
+/// Tells a new object from later ones of its name: this may be discarded, though a file that was saved before
+/// has a link to it. Empty for nearly all.
+KString GetIdentity(const KNyxObject& object);
+void SetIdentity(const KNyxObject& object, const KString& identity);
+/// Whether a link to something of that name leads to the object.
+bool IsMeant(const KNyxObject& object, const KString& identity);
+/// Unlike any other.
+KString MakeIdentity();
 /// With the prefix of its class. Before version 7 an attribute without a name gets that of its node.
 KString GetNameInFile(const KNyxObject& object);
-/// Whether others had the object's name when its document was read or saved. They may be gone since.
-bool HasSharedNameInFile(const KNyxObject& object);
+/// How many had the object's name when its document was read or saved. They may be gone since.
+size_t CountNameInFile(const KNyxObject& object);
 /// For objects that leave their document or their name there, or have got one. What comes back while the file
 /// still has it, as an undo does, was there all the time.
 void NoteLeaving(KNyxObject& object);

@@ -223,6 +223,16 @@ bool KNyxExporter::Write(KNyxDocument* document, KNyxStreamOptions* options)
         options = native;
         ownOptions.Reset(options);
     }
+    const bool isNative = IsNYX();
+    const KString nativeFile = document ? GetNativeFile(*document) : KString();
+    if (isNative && document) {
+        if (GetFileIdentity(KFullPath(mFileName)) == GetFileIdentity(nativeFile) &&
+            LacksEditionOfFile(*document))
+            return Fail(eFileNotCreated,
+                        "The file has got a newer edition of the library than the one around it. "
+                        "Read it there, or save under another name");
+        NoteEdition(*document);
+    }
     if (!FileCreate())
         return Fail(eFileNotCreated, GetLastErrorString());
     KNyxWriter& writer = *mState->writer;
@@ -239,8 +249,6 @@ bool KNyxExporter::Write(KNyxDocument* document, KNyxStreamOptions* options)
     if (!document)
         writer.GetError().SetLastErrorID(KNyxWriter::eInvalidDocumentHandle);
     const KObjectInUse use(document);
-    const bool isNative = IsNYX();
-    const KString nativeFile = document ? GetNativeFile(*document) : KString();
     const bool isWritten = document && WriteAs(KCleanPath(fileName), writer, *document, options);
     if (isWritten)
         isNative ? NoteFile(*document) : KeepNativeFile(*document, nativeFile);

@@ -40,11 +40,16 @@ KString GetFullName(const KNyxExternalDocumentInfo& info)
                                           : info.mParentFullName + "::" + info.mDocumentName;
 }
 
+bool IsBeingRead(const KNyxDocument& document)
+{
+    return KNyxObjectInternal::Of(const_cast<KNyxDocument&>(document)).mIsInUse;
+}
+
 /// Whether the document, and all around it, were made in this program and have never been in a file.
 bool IsNew(const KNyxDocument& document)
 {
     for (const KNyxDocument* next = &document; next; next = next->GetDocument()) {
-        if (GetFileStamp(*next) > 0 || KNyxObjectInternal::Of(const_cast<KNyxDocument&>(*next)).mIsInUse)
+        if (GetFileStamp(*next) > 0 || IsBeingRead(*next))
             return false;
     }
     return true;
@@ -55,7 +60,7 @@ bool IsNew(const KNyxDocument& document)
 /// that is the same file.
 bool IsOfOtherFile(const KNyxDocument& document, const KString& fileName)
 {
-    if (KNyxObjectInternal::Of(const_cast<KNyxDocument&>(document)).mIsInUse)
+    if (IsBeingRead(document))
         return true;
     if (!FileExist(fileName))
         return false;
@@ -67,18 +72,20 @@ bool IsOfOtherFile(const KNyxDocument& document, const KString& fileName)
 /// now.
 bool WouldFindMore(const KNyxDocument& document)
 {
-    std::unordered_map<KString, std::unordered_set<KString>> missing; // by the paths of their documents
+    // By the paths of their documents and their names
+    std::unordered_map<KString, std::unordered_map<KString, KString>> missing; // with their identities
     for (int i = 0; const KNyxObject* member = document.GetMember(i); ++i) {
         const KNyxObject* original = member->GetReferenceTo();
         if (const KMissingOriginal* found = original ? FindMissingOriginal(*original) : nullptr)
-            missing[JoinNames(found->place.names)].insert(found->name);
+            missing[JoinNames(found->place.names)].emplace(found->name, GetIdentity(*original));
     }
     const KNyxSdkManager* manager = document.GetNyxSdkManager();
     for (int i = 0; auto* next = missing.empty() ? nullptr : KNyxGetManagerSrc<KNyxDocument>(manager, i);
          ++i) {
         const auto names = missing.find(next->GetPathToRootDocument());
         for (int j = 0; auto* member = names != missing.end() ? next->GetMember(j) : nullptr; ++j) {
-            if (names->second.contains(member->GetNameWithNameSpacePrefix()))
+            const auto found = names->second.find(member->GetNameWithNameSpacePrefix());
+            if (found != names->second.end() && IsMeant(*member, found->second))
                 return true;
         }
     }
@@ -89,7 +96,7 @@ bool WouldFindMore(const KNyxDocument& document)
 
 KNyxExternalDocRefListener::KNyxExternalDocRefListener(KNyxSdkManager& manager,
                                                        const KString& documentFilePath)
-    : mData{manager, documentFilePath, {}, {}, {}, {}}
+    : mData{manager, documentFilePath, {}, {}, {}, {}, nullptr}
 {}
 
 void KNyxExternalDocRefListener::HandleEvent(const KNyxEventReferencedDocument* event)
@@ -147,6 +154,9 @@ bool KNyxExternalDocRefListener::ConnectToParentLibrary(const KNyxExternalDocume
     KNyxDocument* parent = FindDocument(info.mParentFullName);
     if (!parent)
         return false;
+    // One that waits for this file brings what it holds.
+    if (mData.mDocumentBeingLoaded && mData.mDocumentBeingLoaded != parent && IsBeingRead(*parent))
+        return true;
     if (KNyxDocument* document = LoadDocument(parent, info.mClassName, info.mFilePathUrl)) {
         SetName(*document, info);
         return true;
@@ -253,7 +263,9 @@ KNyxDocument* KNyxExternalDocRefListener::LoadDocument(KNyxObject* parent, const
                                                            : KNyxDocument::ClassId;
         document = KNyxCast<KNyxDocument>(manager->CreateClass(parent, classId, ""));
         const auto* handler = Bind(*document, &KNyxExternalDocRefListener::HandleEventOfLoadedFile);
+        const auto outer = std::exchange(mData.mDocumentBeingLoaded, document);
         const bool isRead = importer->Import(document);
+        mData.mDocumentBeingLoaded = outer;
         Unbind(handler);
         if (!isRead) {
             document->Destroy();

@@ -21,7 +21,8 @@ struct KNyxExternalDocRefListenerData
     std::set<KNyxExternalDocumentInfo> mDanglingLibraries; // whose parent is not there yet
     std::map<KString, long> mLoadedFiles;                  // and the date that each had then
     std::vector<KNyxWeakPointer<KNyxDocument>> mLoadedDocuments;
-    std::vector<KString> mFilesBeingLoaded; // each for the one before it
+    std::vector<KString> mFilesBeingLoaded;       // each for the one before it
+    KNyxDocument* mDocumentBeingLoaded = nullptr; // of the last one
     bool mWereAllValid = true;
 
     // Of the present import. Files go by what tells them apart whatever they are called.

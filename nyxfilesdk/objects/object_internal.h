@@ -43,7 +43,9 @@ struct KNyxObjectInternal : KSmallBlock
         std::vector<KString> mPropertiesOfFile;           // which a document has until it is cleared
         KString mNativeFile, mExportedFile;               // see GetNativeFile
         uint64_t mFileStamp = 0;                          // see NoteFile
-        std::vector<size_t> mSharedNames;                 // see HasSharedNameInFile
+        std::vector<size_t> mNamesInFile;                 // see CountNameInFile
+        std::vector<KString> mEditions;                   // see NoteEdition
+        KString mIdentity;                                // see GetIdentity
         KFormerPlace mFormerPlace;                        // see NoteLeaving
     };
 

@@ -300,7 +300,13 @@ TEST_P(Links, LeadToWhatTwoLibrariesHaveOfEachOther)
     OpenElsewhere();
     EXPECT_EQ(GetValues(), values);
     for (const char* first : {"woods", "metals"}) {
-        OpenElsewhere([&] { OpenLibrary(first); });
+        OpenElsewhere([&] {
+            OpenLibrary(first);
+            for (int i = 0; const auto* library = KNyxGetManagerSrc<KNyxLibrary>(mManager, i); ++i) {
+                for (int j = 0; KNyxObject* material = library->GetShadingObject(j); ++j)
+                    EXPECT_NE(material->FindProperty("ShininessExponent").Get<double>(), 20) << first;
+            }
+        });
         EXPECT_EQ(GetValues(), values) << first;
     }
 }
@@ -644,6 +650,49 @@ TEST_P(Links, KeepTheValuesOfWhatHasJoinedASavedSceneThroughOthers)
     SaveAs(house, "house 2.nyx");
     OpenElsewhere();
     EXPECT_EQ(GetValues(), values);
+    OpenElsewhere([&] { // where others have got these names in the file that was not saved
+        mPath = mFolder / "house.nyx";
+        house = Import();
+        AddMaterial(house, "steel", 80);
+        KNyxNode::Create(house->GetRootNode(), "lamp")->LclTranslation.Set({80, 0, 0});
+        SaveAs(house, "house.nyx");
+        house->Destroy();
+        mPath = mFolder / "scene.nyx";
+    });
+    EXPECT_EQ(GetValues(), values);
+}
+
+TEST_P(Links, FollowWhatWasNewInASceneThatWasSavedAfterThem)
+{
+    KNyxScene* house = KNyxScene::Create(mManager, "house");
+    SaveAs(house, "house.nyx");
+    KNyxSurfacePhong* paint = AddMaterial(house, "paint", 5);
+    for (const char* name : {"paint", "with its own value"})
+        AddInstance(paint, name);
+    KNyxCast<KNyxSurfacePhong>(mScene->GetMaterial("with its own value"))->GetShininess().Set(6.0);
+    KNyxTexture* texture = KNyxTexture::Create(house, "texture");
+    texture->SetFileName("former.png");
+    AddInstance(texture, "texture");
+    KNyxNode* lamp = KNyxNode::Create(house->GetRootNode(), "lamp");
+    lamp->SetNodeAttribute(KNyxLight::Create(house, "bulb"));
+    mScene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(KCloneNyxObject(
+        lamp, mScene, KNyxCloneManager::sConnectToClone, 0, KNyxObject::eCloneInstance, {}, 255)));
+    SaveAs(mScene, "scene.nyx");
+    SaveAs(house, "house.nyx");
+    OpenElsewhere([&] {
+        mPath = mFolder / "house.nyx";
+        house = Import();
+        house->GetMaterial("paint")->FindProperty("ShininessExponent").Set(8.0);
+        house->GetTexture("texture")->SetFileName("new.png");
+        house->FindNodeByName("lamp")->LclTranslation.Set({8, 0, 0});
+        house->FindNodeByName("lamp")->GetLight()->Intensity.Set(8.0);
+        SaveAs(house, "house.nyx");
+        house->Destroy();
+        mPath = mFolder / "scene.nyx";
+    });
+    EXPECT_EQ(GetValues(), (std::map<std::string, double>{
+                               {"paint", 8}, {"with its own value", 6}, {"lamp", 8}, {"light", 8}}));
+    EXPECT_TRUE(std::string_view(mScene->GetTexture("texture")->GetFileName()).ends_with("new.png"));
 }
 
 TEST_P(Links, LeadToNothingElseWhereALibraryIsNotSavedAgain)
@@ -685,12 +734,81 @@ TEST_P(Links, BringALibraryInsideOnceThatHasItsOwnFile)
 {
     auto* woods = KNyxLibrary::Create(mManager, "woods");
     auto* rare = KNyxLibrary::Create(woods, "rare");
-    AddMaterial(rare, "teak", 5)->Clone(woods, KNyxObject::eCloneInstance);
-    SaveAs(rare, "rare.nyx");
-    SaveAs(woods, "woods.nyx");
+    auto* doors = KNyxLibrary::Create(mManager, "doors");
+    KNyxObject* teak = AddMaterial(rare, "teak", 5);
+    teak->Clone(woods, KNyxObject::eCloneInstance);
+    teak->Clone(doors, KNyxObject::eCloneInstance)->Clone(rare, KNyxObject::eCloneInstance);
+    for (int i = 0; i < 2; ++i) { // the first one has no file to lead to at first
+        SaveAs(rare, "rare.nyx");
+        SaveAs(doors, "doors.nyx");
+        SaveAs(woods, "woods.nyx");
+    }
     SaveAs(mScene, "scene.nyx");
     OpenElsewhere();
     EXPECT_EQ(OpenLibrary("woods")->GetSubLibraryCount(), 1);
+}
+
+TEST_P(Links, BringALibraryInsideOnceThatHasThingsOfAFormerVersion)
+{
+    auto* woods = KNyxLibrary::Create(mManager, "woods");
+    auto* rare = KNyxLibrary::Create(woods, "rare");
+    KNyxObject* teak = AddMaterial(rare, "teak", 5);
+    SaveAs(woods, "former woods.nyx");
+    SaveAs(rare, "rare.nyx");
+    teak->Clone(woods, KNyxObject::eCloneInstance);
+    SaveAs(woods, "woods.nyx");
+    auto closeAll = [&] {
+        mManager->Destroy();
+        mManager = KNyxSdkManager::Create();
+    };
+    closeAll();
+    const KNyxLibrary* former = OpenLibrary("former woods");
+    woods = OpenLibrary("woods");
+    former->GetSubLibrary(0)->GetMember(0)->Clone(woods->GetSubLibrary(0), KNyxObject::eCloneInstance);
+    SaveAs(woods, "woods.nyx");
+    closeAll();
+    EXPECT_EQ(OpenLibrary("woods")->GetSubLibraryCount(), 1);
+}
+
+/// Of two files that hold one library, each may be saved first, or alone.
+TEST_P(Links, NeverPutAnOlderLibraryOverItsOwnFile)
+{
+    auto* woods = KNyxLibrary::Create(mManager, "woods");
+    auto* rare = KNyxLibrary::Create(woods, "rare");
+    auto save = [&](KNyxLibrary* library) {
+        const KNyxObjectPtr<KNyxExporter> exporter(KNyxExporter::Create(mManager, ""));
+        exporter->SetFileFormat(mFormat);
+        const std::string file = mFolder / (std::string(library->GetName()) + ".nyx");
+        return exporter->Initialize(file.c_str()) && exporter->Export(library);
+    };
+    auto open = [&] {
+        mManager->Destroy();
+        mManager = KNyxSdkManager::Create();
+        woods = OpenLibrary("woods");
+        rare = woods->GetSubLibrary(0);
+    };
+    for (const bool isOuterFirst : {false, true, true}) {
+        SCOPED_TRACE(isOuterFirst);
+        AddMaterial(rare, "teak", 5);
+        EXPECT_TRUE(isOuterFirst ? save(woods) && save(rare) : save(rare) && save(woods));
+        open();
+    }
+    AddMaterial(rare, "oak", 5);
+    EXPECT_TRUE(save(woods));
+    open();
+    EXPECT_TRUE(save(rare));
+    KNyxLibrary* alone = OpenLibrary("rare");
+    EXPECT_EQ(alone->GetMemberCount(), 4);
+    alone->GetMember(0)->FindProperty("ShininessExponent").Set(8.0);
+    EXPECT_TRUE(save(alone));
+    EXPECT_FALSE(save(rare));
+    EXPECT_TRUE(save(woods));
+    open();
+    EXPECT_FALSE(save(rare));
+    rare->Destroy();
+    rare = OpenLibrary("rare", KNyxLibrary::Create(woods, "rare"));
+    EXPECT_TRUE(save(woods) && save(rare));
+    EXPECT_EQ(OpenLibrary("rare")->GetMember(0)->FindProperty("ShininessExponent").Get<double>(), 8);
 }
 
 TEST_P(Links, KeepTheValuesFromALibraryThatWasReadFromSeveralFiles)

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/references.h"
 
 #include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/io/io_events.h"
@@ -47,6 +48,19 @@ bool ComesFrom(const KNyxDocument& document, const std::unordered_set<KString>& 
     return false;
 }
 
+/// Of objects with one name the first one counts: the others joined the document after the reference was
+/// written.
+std::unordered_map<KString, KNyxObject*> ListByName(const KNyxDocument& document)
+{
+    std::unordered_map<KString, KNyxObject*> members;
+    for (int i = 0; KNyxObject* member = document.GetSrcObject(i); ++i) {
+        KNyxObject*& first = members.try_emplace(member->GetNameWithNameSpacePrefix(), member).first->second;
+        if (GetPlaceStamp(*member) < GetPlaceStamp(*first))
+            first = member;
+    }
+    return members;
+}
+
 } // namespace
 
 void KReadReferences::Read(KRecordReader& in)
@@ -77,12 +91,20 @@ void KReadReferences::ReadSection(KRecordReader& in)
         else if (auto object = in.Open("Object"))
             reference.id = in.NextId();
         reference.document = ReadDocumentNames(in);
+        in.Get("Identity", reference.identity);
         reference.path = JoinNames(reference.document);
         const std::span<const KString> names = reference.document;
         for (size_t count = 0; reference.isExternal && count <= names.size(); ++count)
             outside.insert(JoinNames(names.first(count)));
         if (!reference.isExternal)
             inside.insert(reference.path);
+    }
+    while (auto record = in.Open("Identity")) {
+        const long long id = in.NextId();
+        in.AfterConnections([&in, id, identity = in.Next<KString>()] {
+            if (const KNyxObject* object = in.FindObject(id))
+                SetIdentity(*object, identity);
+        });
     }
     for (KString url; auto block = in.OpenBlock("FilePathUrl", url);) {
         KDocumentPlace::KFile file;
@@ -95,17 +117,18 @@ void KReadReferences::ReadSection(KRecordReader& in)
         info.mDocumentName = names.empty() ? KString() : names.back();
         info.mParentFullName = JoinNames(names.first(names.empty() ? 0 : names.size() - 1));
         info.mClassName = file.type;
-        // What lies in this file may have one of its own as well: it is not to come twice.
+        // What lies in this file may have one of its own as well: it is not to come twice, also where another
+        // version of the outer document has such a one.
         const KString path = JoinNames(names);
-        if (outside.contains(path) || (!in.Is(eVersion7) && !inside.contains(path)))
+        const bool isInFile = inside.contains(path) && (names.size() > 1 || !outside.contains(path));
+        if (!isInFile && (outside.contains(path) || !in.Is(eVersion7)))
             in.GetDocument()->Emit(KNyxEventReferencedDocument(info));
         mFiles.push_back(std::move(file));
     }
 }
 
 /// Of documents with one path the last one counts. But what lies in a file that is named here comes before
-/// what another project calls the same. Of objects with one name the first one counts: the others joined
-/// the document after the reference was written.
+/// what another project calls the same.
 void KReadReferences::Resolve(const KNyxDocument& target)
 {
     std::unordered_map<KString, std::vector<KReference*>> external; // by path
@@ -128,15 +151,10 @@ void KReadReferences::Resolve(const KNyxDocument& target)
                                   [&](const KNyxDocument* document) { return !ComesFrom(*document, files); });
     for (const KNyxDocument* document : documents) {
         const auto wanted = external.find(document->GetPathToRootDocument());
-        std::unordered_map<KString, KNyxObject*> members;
-        for (int j = 0; KNyxObject* member = document->GetSrcObject(j); ++j) {
-            KNyxObject*& first =
-                members.try_emplace(member->GetNameWithNameSpacePrefix(), member).first->second;
-            if (GetPlaceStamp(*member) < GetPlaceStamp(*first))
-                first = member;
-        }
+        const std::unordered_map<KString, KNyxObject*> members = ListByName(*document);
         for (KReference* reference : wanted->second) {
-            if (auto found = members.find(reference->objectName); found != members.end())
+            const auto found = members.find(reference->objectName);
+            if (found != members.end() && IsMeant(*found->second, reference->identity))
                 reference->object = found->second;
         }
     }
@@ -173,8 +191,49 @@ KNyxObject* KReadReferences::ReplaceMissing(const KRecordReader& in, const KStri
             missing.place.files.push_back(file);
     }
     LetStandFor(*object, std::move(missing));
+    if (!reference.identity.IsEmpty())
+        SetIdentity(*object, reference.identity);
     reference.object = object;
     return object;
+}
+
+void LendToWaiting(KNyxDocument& read, const KString& fileName, uint64_t firstNewId)
+{
+    const KString identity = GetFileIdentity(fileName);
+    auto isMeant = [&](const KMissingOriginal& missing) { // another project may have a document of that name
+        return std::ranges::any_of(missing.place.files, [&](const KDocumentPlace::KFile& file) {
+            return GetFileIdentity(file.path) == identity;
+        });
+    };
+    std::unordered_map<KString, std::unordered_set<KNyxObject*>> waiting; // by the paths of the documents
+    const KNyxSdkManager* manager = read.GetNyxSdkManager();
+    for (int i = 0; auto* document = KNyxGetManagerSrc<KNyxDocument>(manager, i); ++i) {
+        const bool isNew = document->GetUniqueID() >= firstNewId;
+        for (int j = 0; const KNyxObject* member = isNew ? document->GetMember(j) : nullptr; ++j) {
+            KNyxObject* original = member->GetReferenceTo();
+            if (const KMissingOriginal* missing = original ? FindMissingOriginal(*original) : nullptr;
+                missing && isMeant(*missing))
+                waiting[JoinNames(missing->place.names)].insert(original);
+        }
+    }
+    if (waiting.empty())
+        return;
+    for (const KNyxDocument* document : ListDocuments(read)) {
+        const auto found = waiting.find(document->GetPathToRootDocument());
+        if (found == waiting.end())
+            continue;
+        const std::unordered_map<KString, KNyxObject*> members = ListByName(*document);
+        for (KNyxObject* original : found->second) {
+            const auto member = members.find(FindMissingOriginal(*original)->name);
+            const KNyxObject* source = member != members.end() ? member->second : nullptr;
+            KNyxProperty next = source ? source->GetFirstProperty() : KNyxProperty();
+            for (; next.IsValid(); next = source->GetNextProperty(next)) {
+                if (KNyxProperty same = original->FindPropertyHierarchical(next.GetHierarchicalName());
+                    same.IsValid())
+                    same.CopyValue(next);
+            }
+        }
+    }
 }
 
 } // namespace nyxsdk_cm_infra

@@ -30,6 +30,7 @@ private:
         KString path;            // the same: "Library::Chairs"
         KString objectName;
         long long id = -1;
+        KString identity; // of an external one that was new
         bool isExternal = false;
         KNyxWeakPointer<KNyxObject> object; // of an external one, or what stands for it
     };
@@ -41,5 +42,9 @@ private:
     std::vector<KDocumentPlace::KFile> mFiles;
     std::unordered_map<KString, size_t> mPlaces; // by the names that the file gives them
 };
+
+/// Documents that were loaded while this one was being read have found nothing here yet. What stands for its
+/// objects there gets their values. All documents since then have this id or a higher one.
+void LendToWaiting(KNyxDocument& read, const KString& fileName, uint64_t firstNewId);
 
 } // namespace nyxsdk_cm_infra

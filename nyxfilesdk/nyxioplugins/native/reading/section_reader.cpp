@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/geometry.h"
@@ -64,6 +65,8 @@ void ReadDocument(KRecordReader& in, long long id, KNyxDocument& document)
         ListProperties(document), formerProperties,
         std::back_inserter(KNyxObjectInternal::Of(document).MakeExtras().mPropertiesOfFile));
     ReadObjectFlags(in, document);
+    if (&document != in.GetDocument())
+        ReadEditions(in, kEditions, document);
     if (KNyxDocumentInfo* info = ReadSceneInfo(in)) {
         // The copy of a document elsewhere has the name that this file was written under. Others have one of
         // their own. Relative ones would count from where the host works now.
@@ -213,7 +216,8 @@ void ReadObject(KRecordReader& in, const KString& type)
     if (!named)
         kind = FindKindByClass(*object, type, in.GetLayout());
     const auto* texture = twin ? KNyxCast<KNyxTexture>(object) : nullptr;
-    if (ReadBody(in, kind, *object) && !(texture && *texture == *twin) && !KEndingGuard::HasEnded(object)) {
+    if (ReadObjectBody(in, kind, *object) && !(texture && *texture == *twin) &&
+        !KEndingGuard::HasEnded(object)) {
         in.AddObject(head.id, *object);
         head.document->ConnectSrcObject(object);
         KMemoryReserve::Checkpoint(); // without memory it may not have joined
@@ -310,6 +314,7 @@ void KInnerDocuments::TakeBackHostsObjects()
 
 bool ReadDocuments(KRecordReader& in, KInnerDocuments& innerDocuments)
 {
+    ReadEditions(in, kEditions, *in.GetDocument());
     auto section = in.OpenBlock("Documents");
     if (!section)
         return true;
@@ -339,6 +344,7 @@ bool ReadDocuments(KRecordReader& in, KInnerDocuments& innerDocuments)
 
 void ReadDocumentName(KRecordReader& in)
 {
+    ReadEditions(in, kEditions, *in.GetDocument());
     KString name;
     if (auto section = in.OpenBlock("Document"))
         in.Get("Name", name);

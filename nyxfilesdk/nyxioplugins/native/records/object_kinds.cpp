@@ -1,6 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/reading/references.h"
 #include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
 #include "nyxfilesdk/scene/attributes/node_attribute.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -143,6 +144,36 @@ void WriteClassName(KRecordWriter& out, const KNyxObject& object, const KObjectK
         out.Put(GetClassRecord(kind), classId.GetName());
 }
 
+/// Holds the records of an object again, without what that has from an original which is new in its document.
+/// Once that is saved as well, these count: the object follows its original.
+constexpr const char* kOwnBody = "WithOriginal";
+
+void WriteOwnBody(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind)
+{
+    const auto* node = KNyxCast<KNyxNode>(&object);
+    const KNyxObject* inside = node ? FindInsideAttribute(out, *node) : nullptr;
+    if (!out.IsOriginalExpected(object) && !(inside && out.IsOriginalExpected(*inside)))
+        return;
+    auto block = out.OpenBlock(kOwnBody);
+    out.mWithExpected = true;
+    WriteBody(out, object, kind);
+    out.mWithExpected = false;
+}
+
+/// Whether readers have found the original of the object, whose block is open, and that of an attribute
+/// inside.
+bool AreOriginalsThere(KRecordReader& in)
+{
+    KString ofAttribute;
+    in.Get("NodeAttributeRefTo", ofAttribute);
+    in.GetFile().FieldReadResetPosition();
+    auto isThere = [](const KString& name, const KNyxObject* original) {
+        return name.IsEmpty() || (original && !FindMissingOriginal(*original));
+    };
+    return isThere(in.mHead.originalName, in.mHead.original) &&
+           isThere(ofAttribute, in.mReferences ? in.mReferences->Find(in, ofAttribute) : nullptr);
+}
+
 } // namespace
 
 std::span<const KObjectKind> GetObjectKinds() { return kObjectKinds; }
@@ -219,6 +250,14 @@ void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind
     const bool isOfHost = kind && !kind->type;
     if ((!out.Is(eVersion7) || isOfHost) && object.Is(KNyxNodeAttribute::ClassId))
         WriteAttributeNames(out, object);
+    WriteOwnBody(out, object, kind);
+}
+
+bool ReadObjectBody(KRecordReader& in, const KObjectKind* kind, KNyxObject& object)
+{
+    if (auto own = in.OpenBlock(kOwnBody); own && AreOriginalsThere(in))
+        return ReadBody(in, kind, object);
+    return ReadBody(in, kind, object);
 }
 
 kNyxClassId GetLibraryClass(kNyxClassId classId)

@@ -59,6 +59,8 @@ void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind
 void WriteBody(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind);
 /// False when the object is not wanted.
 bool ReadBody(KRecordReader& in, const KObjectKind* kind, KNyxObject& object);
+/// The same for an object with a record of its own, which WriteObject wrote.
+bool ReadObjectBody(KRecordReader& in, const KObjectKind* kind, KNyxObject& object);
 
 // What the records of each kind hold.
 

@@ -138,7 +138,14 @@ const KString* KRecordWriter::FindOriginalName(const KNyxObject& object) const
 KNyxObject* KRecordWriter::GetOriginal(const KNyxObject& object) const
 {
     const KOriginal* original = FindOriginal(object);
-    return original && original->hasValues ? object.GetReferenceTo() : nullptr;
+    const bool isThere = original && (original->hasValues || (mWithExpected && original->isExpected));
+    return isThere ? object.GetReferenceTo() : nullptr;
+}
+
+bool KRecordWriter::IsOriginalExpected(const KNyxObject& object) const
+{
+    const KOriginal* original = FindOriginal(object);
+    return original && original->isExpected;
 }
 
 bool KRecordWriter::HasTemplate(const KNyxObject& object) const

@@ -42,9 +42,11 @@ void WriteDocument(KRecordWriter& out, KNyxDocument& document)
     WriteObjectFlags(out, document);
     if (const auto* scene = KNyxCast<KNyxScene>(&document))
         out.Put("RootNode", scene->GetRootNode());
-    // That of the written document stands in the header.
-    if (&document != &out.GetDocument())
+    // Those of the written document stand elsewhere.
+    if (&document != &out.GetDocument()) {
         WriteSceneInfo(out, document.GetDocumentInfo());
+        WriteEditions(out, kEditions, document);
+    }
 }
 
 /// Before version 7 the record of each document holds that of the next.
@@ -296,7 +298,7 @@ void WriteFilePath(KRecordWriter& out, const KDocumentPlace::KFile& file)
 }
 
 void WriteReference(KRecordWriter& out, const KNyxObject& original, const KReferencedDocument& home,
-                    const KString& name)
+                    const KString& name, bool isNew)
 {
     auto block = out.OpenBlock("Reference", name, home.isInternal ? "Internal" : "External");
     const KString fullName = GetReferenceName(original);
@@ -307,12 +309,16 @@ void WriteReference(KRecordWriter& out, const KNyxObject& original, const KRefer
     else
         out.Put("Object", fullName);
     WriteNames(out, home.place.names);
+    if (const KString identity = GetIdentity(original);
+        !identity.IsEmpty() && (isNew || FindMissingOriginal(original)))
+        out.Put("Identity", identity);
 }
 
 } // namespace
 
 void WriteDocuments(KRecordWriter& out, const KDocumentContent& content)
 {
+    WriteEditions(out, kEditions, out.GetDocument());
     out.PutHeadline("Documents Description");
     auto section = out.OpenBlock("Documents");
     out.Put("Count", int(content.GetDocuments().size()));
@@ -322,6 +328,7 @@ void WriteDocuments(KRecordWriter& out, const KDocumentContent& content)
 
 void WriteDocumentName(KRecordWriter& out)
 {
+    WriteEditions(out, kEditions, out.GetDocument());
     out.PutHeadline("Document Description");
     auto section = out.OpenBlock("Document");
     out.Put("Name", out.GetDocument().GetName());
@@ -337,7 +344,7 @@ void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
     for (KReferencedDocument& next : referenced) {
         if (next.document && !next.isInternal)
             std::erase_if(next.originals, [&](const KNyxObject* original) {
-                return names.Count(next, *original) > 1 || HasSharedNameInFile(*original);
+                return names.Count(next, *original) > 1 || CountNameInFile(*original) > 1;
             });
     }
     std::erase_if(referenced, [](const KReferencedDocument& next) { return next.originals.empty(); });
@@ -354,18 +361,25 @@ void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
     int number = 0;
     for (const KReferencedDocument& next : referenced) {
         // What readers may not find is written in full as well.
-        auto isFound = [&](const KNyxObject& original) {
-            const bool isOpen = next.document && !next.isInternal;
-            return next.isSaved &&
-                   !(isOpen && (names.IsShared(next) || names.Count(next, original) == 0 ||
-                                IsUnsaved(original) || !IsInFile(original) ||
-                                IsRootNode(original, next.document) || LeadsInto(same, original)));
+        const bool isOpen = next.document && !next.isInternal;
+        auto mayBeFound = [&](const KNyxObject& original) {
+            return next.isSaved && !(isOpen && (names.IsShared(next) || names.Count(next, original) == 0 ||
+                                                IsUnsaved(original) || IsRootNode(original, next.document) ||
+                                                LeadsInto(same, original)));
         };
         for (const KNyxObject* original : next.originals) {
             const KString name = KString("Reference_") + ++number;
-            out.NameOriginal(*original, {name, next.isInternal, isFound(*original)});
-            WriteReference(out, *original, next, name);
+            const bool isKnown = mayBeFound(*original), isInFile = !isOpen || IsInFile(*original);
+            const bool isExpected = isKnown && !isInFile && CountNameInFile(*original) == 0;
+            if (isExpected && GetIdentity(*original).IsEmpty())
+                SetIdentity(*original, MakeIdentity());
+            out.NameOriginal(*original, {name, next.isInternal, isKnown && isInFile, isExpected});
+            WriteReference(out, *original, next, name, isExpected);
         }
+    }
+    for (const KDocumentContent::KMember& member : content.GetMembers()) {
+        if (const KString identity = GetIdentity(*member.object); !identity.IsEmpty())
+            out.Put("Identity", member.object, identity);
     }
 }
 
