@@ -17,6 +17,7 @@
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/conversion/own_geometry.h"
+#include "nyxfilesdk/scene/conversion/set_alone.h"
 #include "nyxfilesdk/scene/nodes/node_data.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 
@@ -165,9 +166,10 @@ public:
             ConvertLayer(*layer);
         if (!mChange.mSetsProperties)
             return;
-        mNode.LclTranslation.Set({mNew.mT.x, mNew.mT.y, mNew.mT.z});
+        using KVector = nyxVectorTemplate3<double>;
+        SetAlone(mNode.LclTranslation, KVector(mNew.mT.x, mNew.mT.y, mNew.mT.z));
         if (mChange.mTurns)
-            mNode.LclRotation.Set({mNew.mR.x, mNew.mR.y, mNew.mR.z});
+            SetAlone(mNode.LclRotation, KVector(mNew.mR.x, mNew.mR.y, mNew.mR.z));
         // That wrote into curves too, which may have had values of their own.
         for (auto [curve, value] : mTakeDefaults)
             curve->SetValue(value);

@@ -13,6 +13,7 @@
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/conversion/objects_container.h"
 #include "nyxfilesdk/scene/conversion/root_node_utility.h"
+#include "nyxfilesdk/scene/conversion/set_alone.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/nodes/node_limits.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
@@ -41,24 +42,6 @@ constexpr const char* kLightLengths[] = {"illuminanceAt", "disc_radius",     "cy
                                          "sphere_radius", "rectangle_width", "rectangle_length"};
 
 using KVector = nyxVectorTemplate3<double>;
-
-/// Instances of the property's object keep the value that they had from it: they are converted by themselves,
-/// or not at all.
-template <class T>
-void SetAlone(KNyxProperty property, const T& value)
-{
-    const T old = property.Get<T>();
-    const KNyxObject& object = *property.GetNyxObject();
-    std::vector<KNyxProperty> followers;
-    for (int i = 0; i < object.GetReferencedByCount(); ++i) {
-        const KNyxProperty follower = object.GetReferencedBy(i)->FindProperty(property.GetName());
-        if (follower.IsValid() && follower.Get<T>() == old)
-            followers.push_back(follower);
-    }
-    property.Set(value);
-    for (KNyxProperty& follower : followers)
-        follower.Set(old);
-}
 
 // These two also scale the curves, and first: a new value reaches curves of takes too.
 

@@ -827,6 +827,34 @@ TEST_P(Nyx5, BakesPivotsForTheOldestProgramsAndLeavesTheScene)
     EXPECT_EQ(scene->FindNodeByName("held")->GetGlobalFromDefaultTake().GetT(), KNyxVector4(7, 0, 0));
 }
 
+TEST_P(Nyx5, BakedPivotsLeaveInstancesWhereTheyAre)
+{
+    KNyxNode* door = AddNode("door");
+    door->LclRotation.Set({0, 0, 90});
+    door->RotationPivot.Set({5, 0, 0});
+    door->UpdatePivotsAndLimitsFromProperties();
+    KNyxNode* copy = door->TypedClone(mScene, KNyxObject::eCloneInstance);
+    copy->SetName("copy");
+    mScene->GetRootNode()->AddChild(copy);
+    for (KNyxNode* node : {door, copy}) {
+        node->SetNodeAttribute(KNyxMesh::Create(mScene, ""));
+        node->GetMesh()->InitControlPoints(1);
+    }
+    const KDescription before = Describe(*mScene);
+    mExportVersion = "NYX53_QZ55";
+    Export(mScene);
+    EXPECT_EQ(FindSurprises(before, Describe(*mScene)), "");
+
+    KNyxScene* scene = Import();
+    for (const char* name : {"door", "copy"}) {
+        KNyxNode* read = scene->FindNodeByName(name);
+        ASSERT_TRUE(read->GetMesh()) << name;
+        const KNyxVector4 point =
+            read->GetGlobalFromDefaultTake().MultT(read->GetMesh()->GetControlPoints()[0]);
+        EXPECT_LT(point.Distance({5, -5, 0}), 1e-6) << name;
+    }
+}
+
 TEST_P(Nyx5, BakedPivotsKeepEachFrameOfTheScene)
 {
     const KTime frame = KTime::kTicksPerSecond / 25;

@@ -255,6 +255,25 @@ TEST_F(PivotConversion, ResetAroundTheRotationPivotsKeepsASkinThatNodesShare)
         EXPECT_LT(getPoints()[i].Distance(points[i]), 1e-6) << i;
 }
 
+TEST_F(PivotConversion, ResetLeavesInstancesWhereTheyAre)
+{
+    for (const bool isAlone : {true, false}) {
+        KNyxNode* nodes[2] = {KNyxNode::Create(mScene, "door"), nullptr};
+        nodes[0]->LclRotation.Set({0, 0, 90});
+        nodes[0]->SetRotationPivot(kSource, {5, 0, 0});
+        nodes[1] = nodes[0]->TypedClone(mScene, KNyxObject::eCloneInstance);
+        for (KNyxNode* node : nodes) {
+            KNyxMesh* mesh = KNyxMesh::Create(mScene, "");
+            mesh->InitControlPoints(1);
+            node->SetNodeAttribute(mesh);
+            mScene->GetRootNode()->AddChild(node);
+        }
+        (isAlone ? nodes[0] : mScene->GetRootNode())->ResetPivotSetAndConvertAnimation();
+        for (KNyxNode* node : nodes)
+            EXPECT_LT(GetPoint(*node, kSource, 0).Distance({5, -5, 0}), 1e-6) << isAlone;
+    }
+}
+
 TEST_F(PivotConversion, ResetSamplesTheShortestWay)
 {
     AddKeys(GetCurve(mNodes[1]->LclRotation, "walk", 0), 0, 100);

@@ -73,6 +73,39 @@ void KConvertedNodes::Convert(KNyxScene& scene, double frameRate)
     }
 }
 
+/// Instances come behind their originals.
+KConvertedNodes::~KConvertedNodes()
+{
+    while (!mTwins.empty())
+        mTwins.pop_back();
+}
+
+KConvertedNodes::KTwin::KHeldValue::KHeldValue(KNyxNode& instance, int id) : mInstance(&instance), mId(id)
+{
+    instance.GetPropertyHandle().GetPage()->SetValueInherit(id, eOverride);
+}
+
+KConvertedNodes::KTwin::KHeldValue::~KHeldValue()
+{
+    if (mInstance)
+        mInstance->GetPropertyHandle().GetPage()->SetValueInherit(mId, eInherit);
+}
+
+void KConvertedNodes::KTwin::HoldInstances()
+{
+    for (int i = 0; i < mNode.GetReferencedByCount(); ++i) {
+        auto* instance = KNyxCast<KNyxNode>(mNode.GetReferencedBy(i));
+        if (!instance)
+            continue;
+        for (const KNyxProperty& property :
+             std::initializer_list<KNyxProperty>{instance->LclTranslation, instance->LclRotation,
+                                                 instance->LclScaling, instance->DefaultAttributeIndex}) {
+            if (property.GetValueInheritType() == eInherit)
+                mHeldValues.emplace_back(*instance, property.GetPropertyHandle().GetId());
+        }
+    }
+}
+
 void KConvertedNodes::KTwin::TakeOver(double frameRate)
 {
     mCopy = mNode.TypedClone(nullptr, KNyxObject::eCloneCopy);
@@ -89,6 +122,7 @@ void KConvertedNodes::KTwin::TakeOver(double frameRate)
     if (IsNurbsSurface(mCopy->GetGeometry()))
         KNyxGeometryConverter(mNode.GetNyxSdkManager()).ConvertNurbsSurfaceToNurbInPlace(mCopy);
 
+    HoldInstances();
     ExchangeMotion();
     mDefaultIndex = mNode.GetDefaultNodeAttributeIndex();
     if (KNyxGeometry* geometry = mCopy->GetGeometry(); mNode.AddNodeAttribute(geometry)) {

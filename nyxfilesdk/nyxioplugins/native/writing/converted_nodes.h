@@ -17,6 +17,11 @@ class KNyxScene;
 class KConvertedNodes
 {
 public:
+    KConvertedNodes() = default;
+    KConvertedNodes(const KConvertedNodes&) = delete;
+    KConvertedNodes& operator=(const KConvertedNodes&) = delete;
+    ~KConvertedNodes();
+
     /// Curves are sampled at the rate where they must be.
     void Convert(KNyxScene& scene, double frameRate);
 
@@ -33,8 +38,22 @@ private:
         void TakeOver(double frameRate);
 
     private:
+        /// A value that an instance has from the node. Meanwhile it is its own.
+        struct KHeldValue
+        {
+            KHeldValue(KNyxNode& instance, int id);
+            KHeldValue(const KHeldValue&) = delete;
+            KHeldValue& operator=(const KHeldValue&) = delete;
+            ~KHeldValue();
+
+            KNyxWeakPointer<KNyxNode> mInstance;
+            int mId;
+        };
+
+        void HoldInstances();
         void ExchangeMotion();
 
+        std::deque<KHeldValue> mHeldValues; // end last
         KNyxNode& mNode;
         KNyxWeakPointer<KNyxNode> mCopy;
         bool mIsExchanged = false;

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "nyxfilesdk/objects/properties/property.h"
+
+#include <vector>
+
+namespace nyxsdk_cm_infra
+{
+
+/// Instances of the property's object keep the value that they had from it: they are converted by themselves,
+/// or not at all.
+template <class T>
+void SetAlone(KNyxProperty property, const T& value)
+{
+    const T old = property.Get<T>();
+    const KNyxObject& object = *property.GetNyxObject();
+    std::vector<KNyxProperty> followers;
+    for (int i = 0; i < object.GetReferencedByCount(); ++i) {
+        const KNyxProperty follower = object.GetReferencedBy(i)->FindProperty(property.GetName());
+        if (follower.IsValid() && follower.Get<T>() == old)
+            followers.push_back(follower);
+    }
+    property.Set(value);
+    for (KNyxProperty& follower : followers)
+        follower.Set(old);
+}
+
+} // namespace nyxsdk_cm_infra
