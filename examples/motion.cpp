@@ -23,7 +23,8 @@ void CopyKeys(KNyxProperty property, KNyxAnimCurveNode* channel, const char* nam
 }
 
 /// Nodes are evaluated from takes. A file of version 7 has stacks in their place, so each gets a take of its
-/// name, with the keys of its first layer. The stacks of older files have none, and their takes stay.
+/// name, with the keys of its first layer. The stacks of older files have none, and their takes stay. From
+/// then on keys are edited in the takes: what changes in the stacks alone is in no file.
 void MakeTakes(KNyxScene* scene)
 {
     for (int i = 0; auto* stack = scene->GetSrcObject<KNyxAnimStack>(i); ++i) {

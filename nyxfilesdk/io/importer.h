@@ -84,7 +84,8 @@ public:
     KString GetCurrentTakeName();
     KNyxDocumentInfo* GetSceneInfo();
 
-    // Reading. Native files replace what a scene holds, other formats add to it.
+    // Reading. Native files replace what a scene holds, other formats add to it. After a failure, such as a
+    // wrong password, the former content may be gone all the same: editors read into a new scene.
 
     /// The resolver and the manager's external references learn the folder of the file's media.
     bool Import(KNyxDocument* document, KNyxStreamOptions* options = nullptr,
