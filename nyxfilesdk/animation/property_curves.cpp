@@ -4,6 +4,7 @@
 #include "nyxfilesdk/animation/curve_nodes/curve_node_walk.h"
 #include "nyxfilesdk/animation/stacks/anim_curve.h"
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
+#include "nyxfilesdk/animation/stacks/anim_curve_node_walk.h"
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
@@ -54,6 +55,8 @@ void Exchange(KFCurveNode& channel, const int (&sources)[3], const nyxVectorTemp
         curves[i]->CopyFrom(source);
         if (!source.StandsForKeys()) // the keys that were here have only moved
             curves[i]->SetValue(source.GetValue());
+        if (source.FollowsProperty())
+            curves[i]->SetFollowsProperty();
     }
 }
 
@@ -146,6 +149,18 @@ void Exchange(KNyxAnimCurveNode& node, const int (&sources)[3])
     }
 }
 
+/// Whether the stack of that name animates the property.
+bool HasStackKeys(const KNyxProperty& property, const char* takeName)
+{
+    for (int i = 0; auto* node = property.GetSrcObject<KNyxAnimCurveNode>(i); ++i) {
+        const auto* layer = node->GetDstObject<KNyxAnimLayer>();
+        const auto* stack = layer ? layer->GetDstObject<KNyxAnimStack>() : nullptr;
+        if (stack && KString::ViewOf(stack->GetName()) == takeName && HasKeys(*node))
+            return true;
+    }
+    return false;
+}
+
 /// What comes next is a new value for the property.
 void KeyHeldValues(const KNyxProperty& property)
 {
@@ -167,12 +182,17 @@ std::vector<KFCurve*> FindHeldValues(const KNyxTakeNode& take, const KNyxPropert
     double values[16] = {};
     property.Get(values, components.empty() ? eNumber : type);
     // A file has all curves of a channel as long as one has keys. So when the last keys go, all stand for
-    // them.
+    // them. Without any keys, what was set for the take counts, unless a stack has keys there.
     bool isEmptied = false;
-    if (channel->KeyGetCount() == 0)
+    const bool hasKeys = channel->KeyGetCount() > 0;
+    if (!hasKeys)
         ForEachCurve(*channel, nullptr, false, [&](KFCurve& curve) { isEmptied |= curve.StandsForKeys(); });
+    const auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
+    const bool isPose = object && &take != object->GetDefaultTakeNode() &&
+                        (hasKeys || !HasStackKeys(property, take.GetName()));
     auto add = [&](KFCurve* curve, double value) {
-        if (curve && (isEmptied || curve->StandsForKeys()) && curve->GetValue() != float(value))
+        if (curve && curve->KeyGetCount() == 0 && curve->GetValue() != float(value) &&
+            (isEmptied || curve->StandsForKeys() || (isPose && (hasKeys || !curve->FollowsProperty()))))
             held.push_back(curve);
     };
     if (components.empty())
@@ -187,11 +207,11 @@ std::vector<KFCurve*> FindHeldValues(const KNyxTakeNode& take, const KNyxPropert
     return held;
 }
 
-void KeyHeldValues(const KNyxTakeNode& take, const KNyxProperty& property)
+void KeyHeldValues(const KNyxTakeNode& take, const KNyxProperty& property, KTime start)
 {
     for (KFCurve* curve : FindHeldValues(take, property)) {
         const KTime first = take.FindKFCurveNode()->GetFirstKeyTime(nullptr, true);
-        curve->KeyAppendFast(first == KTIME_MINUS_INFINITY ? KTime() : first, curve->GetValue());
+        curve->KeyAppendFast(first == KTIME_MINUS_INFINITY ? start : first, curve->GetValue());
     }
 }
 
@@ -202,7 +222,12 @@ void ScaleCurves(const KNyxProperty& property, double factor, int component)
         return;
     const KSpecialChannel* special = FindSpecialChannel(property.GetName());
     const bool layersMultiply = special && special->mLayerType == KFCurveNode::eLayerMultiplicative;
-    auto scale = [factor](KFCurve& curve) { curve.KeyScaleValueAndTangeant(false, float(factor)); };
+    auto scale = [factor](KFCurve& curve) {
+        const bool followsProperty = curve.FollowsProperty();
+        curve.KeyScaleValueAndTangeant(false, float(factor));
+        if (followsProperty)
+            curve.SetFollowsProperty();
+    };
 
     ForEachChannel(property, [&](KFCurveNode& channel, bool isBase) {
         const KFCurveNode* chosen =

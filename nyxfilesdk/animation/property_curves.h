@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/base/time/time_value.h"
 #include "nyxfilesdk/objects/properties/property.h"
 
 #include <vector>
@@ -23,9 +24,11 @@ void ExchangeCurves(const KNyxProperty& property, const int (&sources)[3]);
 /// Only makes those copies.
 void UnshareCurves(const KNyxProperty& property);
 
-/// The curves whose keys a filter has replaced by their value, where the property has another one.
+/// The curves without keys that show another value than the property: one that the last keys left, or that
+/// was set for this take.
 std::vector<KFCurve*> FindHeldValues(const KNyxTakeNode& take, const KNyxProperty& property);
-/// Gives these a key. Without one they would follow the property when it is set, and files would lack them.
-void KeyHeldValues(const KNyxTakeNode& take, const KNyxProperty& property);
+/// Gives these a key: where the object has its first one or, without any, at the start. Else they would
+/// follow the property when it is set, and files would lack them.
+void KeyHeldValues(const KNyxTakeNode& take, const KNyxProperty& property, KTime start = {});
 
 } // namespace nyxsdk_cm_infra

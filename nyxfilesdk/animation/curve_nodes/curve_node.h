@@ -396,7 +396,8 @@ public:
     double* GetValue(double* values) const;
     double* SetValue(const double* values);
 
-    // ---- Copies and replacement. With transfer, the source gives its curves away.
+    // ---- Copies and replacement. With transfer, the source gives its curves away. Of the channels below,
+    // only those are copied for which this node has one at the same place: an empty take gets none.
 
     void CopyFrom(KFCurveNode* source, bool transfer = false);
     void SingleLayerCopyFrom(KFCurveNode* source, bool transfer);

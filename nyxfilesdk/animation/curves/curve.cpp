@@ -79,6 +79,7 @@ void KFCurve::CopyFrom(const KFCurve& source, bool withKeys)
     mPre = source.mPre;
     mPost = source.mPost;
     mStandsForKeys = standsForKeys;
+    mFollowsProperty = source.mFollowsProperty;
     KeyChanged(eEventEditOther, -1);
 }
 

@@ -71,14 +71,17 @@ public:
     void SetValue(float value)
     {
         mValue = value;
-        mStandsForKeys = false;
+        mStandsForKeys = mFollowsProperty = false;
         RaiseEditStamp();
     }
-    /// Whether the value stands where keys were that are gone. Files then hold it as one key,
-    /// while other curves without keys follow their property. A new key or value ends it.
+    /// Whether the value stands where keys were that are gone. A new key or value ends it.
     bool StandsForKeys() const { return mStandsForKeys && KeyGetCount() == 0; }
     /// For filters and takes.
     void SetStandsForKeys() { mStandsForKeys = true; }
+    /// Whether the value is only the one that the property had when the curve was made for it.
+    bool FollowsProperty() const { return mFollowsProperty; }
+    /// For takes.
+    void SetFollowsProperty() { mFollowsProperty = true; }
 
     unsigned GetPreExtrapolation() const { return mPre.mMode; }
     void SetPreExtrapolation(unsigned mode) { SetSetting(mPre.mMode, mode); }
@@ -445,6 +448,7 @@ private:
     int mWasData = 0;
     mutable int mLast = 0; // the search hint
     bool mStandsForKeys = false;
+    bool mFollowsProperty = false;
 
     KTime mCandidateTime = KTIME_PLUS_INFINITY;
     float mCandidateValue = 0;

@@ -68,8 +68,14 @@ bool HasLostKeys(const KFCurveNode* channel)
 
 bool HasHeldValues(const KNyxTakeNode& take, const KNyxObject& owner)
 {
-    KNyxProperty property = HasLostKeys(take.FindKFCurveNode()) ? owner.GetFirstProperty() : KNyxProperty();
-    while (property.IsValid() && FindHeldValues(take, property).empty())
+    bool mayHold = false; // most takes don't, and need no look at each property
+    if (const KFCurveNode* root = take.FindKFCurveNode())
+        ForEachCurve(*root, nullptr, true, [&](const KFCurve& curve) {
+            mayHold |= curve.KeyGetCount() == 0 && (curve.StandsForKeys() || !curve.FollowsProperty());
+        });
+    KNyxProperty property = mayHold ? owner.GetFirstProperty() : KNyxProperty();
+    while (property.IsValid() &&
+           (!property.GetFlag(eFlagAnimatable) || FindHeldValues(take, property).empty()))
         property = owner.GetNextProperty(property);
     return property.IsValid();
 }
@@ -644,6 +650,23 @@ KNyxTakeNode& KStackTakes::Edit(KNyxTakeNodeContainer& object, const char* takeN
     return *place;
 }
 
+/// The time of the take's first key, whichever object has it.
+KTime KStackTakes::GetStart(const KString& takeName)
+{
+    const auto [start, isNew] = mStarts.try_emplace(takeName);
+    if (isNew) {
+        KKeySpan span;
+        mScene.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
+            const auto* object = KNyxCast<KNyxTakeNodeContainer>(&member);
+            const int take = object ? object->FindTake(takeName) : -1;
+            if (take >= 0 && object->mTakes[size_t(take)]->FindKFCurveNode())
+                object->mTakes[size_t(take)]->GetAnimationInterval(span.GetStart(), span.GetStop());
+        });
+        start->second = span.HasKeys() ? span.GetStart() : KTime();
+    }
+    return start->second;
+}
+
 /// Files hold no curves without keys.
 void KStackTakes::KeyValues(KNyxTakeNodeContainer& object)
 {
@@ -652,9 +675,10 @@ void KStackTakes::KeyValues(KNyxTakeNodeContainer& object)
             continue;
         KMemoryReserve::Checkpoint();
         const KNyxTakeNode& edited = Edit(object, take->GetName());
+        const KTime start = GetStart(edited.GetName());
         for (KNyxProperty property = object.GetFirstProperty(); property.IsValid();
              property = object.GetNextProperty(property))
-            KeyHeldValues(edited, property);
+            KeyHeldValues(edited, property, start);
     }
 }
 

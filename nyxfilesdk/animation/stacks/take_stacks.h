@@ -120,6 +120,7 @@ private:
 
     explicit KStackTakes(KNyxScene* scene);
     void KeyValues(KNyxTakeNodeContainer& object);
+    KTime GetStart(const KString& takeName);
     void BakeTakes(KNyxTakeNodeContainer& object);
     void NameUnnamedTake(KNyxTakeNodeContainer& object);
     void AddStacks();
@@ -131,7 +132,8 @@ private:
     KNyxScene& mScene;
     std::vector<KNyxAnimStack*> mIncompleteStacks;
     std::vector<std::pair<const KNyxAnimStack*, KString>> mNewNames;
-    KString mUnnamed = "Unnamed"; // stands for the empty name
+    std::unordered_map<KString, KTime> mStarts; // by take, once asked for
+    KString mUnnamed = "Unnamed";               // stands for the empty name
     bool mHasUnnamed = false;
 
     // What was there before

@@ -346,6 +346,7 @@ void KNyxTakeNodeContainer::CreateKFCurveNodeProperty(KNyxProperty& property, KN
     }
     ForEachComponent(*channel, property, [&](int component, double value, KFCurve& curve) {
         curve.SetValue(float(value));
+        curve.SetFollowsProperty();
         if (take == GetDefaultTakeNode())
             RegisterDefaultTakeCallback(property, component, &curve);
     });
@@ -360,9 +361,11 @@ void KNyxTakeNodeContainer::UpdateFCurveFromProperty(KNyxProperty& property, KNy
     if (!channel && EqualNoCase(root->GetName(), PropertyNameToChannelName(property.GetName())))
         channel = root;
     if (channel)
-        ForEachComponent(*channel, property, [](int, double value, KFCurve& curve) {
+        ForEachComponent(*channel, property, [&](int, double value, KFCurve& curve) {
             const bool standsForKeys = curve.StandsForKeys();
             curve.SetValue(float(value));
+            if (take == GetDefaultTakeNode()) // which others are copies of
+                curve.SetFollowsProperty();
             if (standsForKeys) // a stack may still have them
                 curve.SetStandsForKeys();
         });

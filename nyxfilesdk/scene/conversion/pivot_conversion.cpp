@@ -50,6 +50,23 @@ KTime GetPeriod(double frameRate)
     return period;
 }
 
+bool GoesOn(const KFCurve* curve)
+{
+    return curve->KeyGetCount() > 0 && (curve->GetPreExtrapolation() != eExtrapolationConstant ||
+                                        curve->GetPostExtrapolation() != eExtrapolationConstant);
+}
+
+/// Whether a curve keeps its value.
+bool IsStill(const KFCurve& curve)
+{
+    for (int i = 0; i < curve.KeyGetCount(); ++i) {
+        if (curve.KeyGetValue(i) != curve.KeyGetValue(0) || curve.KeyGetLeftDerivative(i) != 0 ||
+            curve.KeyGetRightDerivative(i) != 0)
+            return false;
+    }
+    return true;
+}
+
 void Warn(const KNyxNode& node, const char* reason)
 {
     node.EmitMessage(KNyxLogMsg::CreateWarningLogMsg("\"" + node.GetNameWithNameSpacePrefix() +
@@ -337,6 +354,8 @@ private:
         KTime start = first / period * period;
         if (start > first)
             start = AddTimes(start, KTime() - period);
+        if (std::ranges::any_of(curves.mCurves, GoesOn)) // what repeats takes as long as before
+            start = first;
         curves.mOrder.SetOrder(mChange.mNewOrder);
         std::vector<KTime> keyTimes = GetKeyTimes(curves.mCurves);
         AddStepTimes(keyTimes, curves.mCurves, 1);
@@ -347,18 +366,30 @@ private:
         return true;
     }
 
-    /// Curves that get their first keys go on beyond them as the curves do that they follow.
+    /// Curves that get their first keys go on beyond them as the curves do that they follow. So do those that
+    /// were still between the keys of these.
     static void ShareExtrapolation(KCurves& curves)
     {
         const auto first = curves.mCurves.begin() + (curves.HasKeys(eR) || curves.HasKeys(eS) ? 3 : 0);
-        const KFCurve& model = **std::find_if(first, curves.mCurves.end(),
-                                              [](const KFCurve* curve) { return curve->KeyGetCount() > 0; });
+        auto chosen =
+            std::find_if(first, curves.mCurves.end(), [](const KFCurve* curve) { return !IsStill(*curve); });
+        if (chosen == curves.mCurves.end())
+            chosen = std::find_if(first, curves.mCurves.end(),
+                                  [](const KFCurve* curve) { return curve->KeyGetCount() > 0; });
+        const KFCurve& model = **chosen;
+        const int last = model.KeyGetCount() - 1;
         for (int i = 0; i < 6; ++i) {
             KFCurve& curve = *curves.mCurves[i];
-            if (const float value = curve.GetValue(); curves.mIsChosen[i / 3] && curve.KeyGetCount() == 0) {
-                curve.CopyFrom(model, false);
-                curve.SetValue(value);
-            }
+            const int count = curve.KeyGetCount();
+            const bool isWithin =
+                count == 0 || (IsStill(curve) && curve.KeyGetTime(0) >= model.KeyGetTime(0) &&
+                               curve.KeyGetTime(count - 1) <= model.KeyGetTime(last));
+            if (!curves.mIsChosen[i / 3] || !isWithin)
+                continue;
+            curve.SetPreExtrapolation(model.GetPreExtrapolation());
+            curve.SetPreExtrapolationCount(model.GetPreExtrapolationCount());
+            curve.SetPostExtrapolation(model.GetPostExtrapolation());
+            curve.SetPostExtrapolationCount(model.GetPostExtrapolationCount());
         }
     }
 

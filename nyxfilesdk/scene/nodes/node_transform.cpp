@@ -5,6 +5,8 @@
 #include "nyxfilesdk/math/transform.h"
 #include "nyxfilesdk/scene/nodes/node_data.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
+#include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/settings/global_settings.h"
 
 #include <algorithm>
 
@@ -175,6 +177,17 @@ void Place(KGlobalTransform& out, const KGlobalTransform& parent, const KLocalTr
     KgeMatrixSetT(out.mX, t[0] + parent.mX[3][0], t[1] + parent.mX[3][1], t[2] + parent.mX[3][2]);
 }
 
+/// The way up or to the front in the node's scene.
+KNyxVector4 GetWorldAxis(const KNyxNode& node, KIntegerProperty KNyxGlobalSettings::*axis,
+                         KIntegerProperty KNyxGlobalSettings::*sign, int usual)
+{
+    const KNyxGlobalSettings* settings = node.GetScene() ? &node.GetScene()->GetGlobalSettings() : nullptr;
+    const int chosen = settings ? (settings->*axis).Get() : usual;
+    KNyxVector4 way(0, 0, 0);
+    way[chosen >= 0 && chosen <= 2 ? chosen : usual] = settings && (settings->*sign).Get() < 0 ? -1 : 1;
+    return way;
+}
+
 /// Turns the x axis to the node's target, and the y axis towards the other one or upwards. False when there
 /// is no target or when it sits on the node. getX gives the targets' matrices.
 template <class GetX>
@@ -190,9 +203,13 @@ bool Aim(KGlobalTransform& global, const KNyxNode& node, GetX getX)
         return false;
 
     KNyxNode* upTarget = node.GetTargetUp();
-    KNyxVector4 up = upTarget ? getX(*upTarget).GetT() - t : KNyxVector4(0, 1, 0);
+    using Settings = KNyxGlobalSettings;
+    const KNyxVector4 worldUp = GetWorldAxis(node, &Settings::UpAxis, &Settings::UpAxisSign, 1);
+    const KNyxVector4 front = GetWorldAxis(node, &Settings::FrontAxis, &Settings::FrontAxisSign, 2);
+    const KNyxVector4 other(worldUp[2], worldUp[0], worldUp[1]); // for settings that name one axis twice
+    KNyxVector4 up = upTarget ? getX(*upTarget).GetT() - t : worldUp;
     KNyxVector4 z;
-    for (const KNyxVector4& instead : {KNyxVector4(0, 0, 1), KNyxVector4(0, 1, 0), KNyxVector4()}) {
+    for (const KNyxVector4& instead : {front, worldUp, other, KNyxVector4()}) {
         up.Normalize();
         z = x.CrossProduct(up);
         if (z.SquareLength() > 1e-12)

@@ -223,6 +223,30 @@ TEST_F(StackTakes, HoldAllComponentsWhenTheLastKeysGo)
     EXPECT_EQ(mNode->LclTranslation.GetKFCurve("X", "walk")->KeyGetCount(), 1) << "not where the node is now";
 }
 
+TEST_F(StackTakes, HoldThePosesThatWereSetForTakes)
+{
+    mNode->LclTranslation.GetKFCurveNode(true, "elsewhere"); // follows the node
+    for (auto [take, x] : {std::pair("open", 9), {"closed", 0}}) {
+        mScene->SetCurrentTake(take);
+        mNode->LclTranslation.GetKFCurveNode(true);
+        mNode->LclTranslation.Set({double(x), 2, 3});
+    }
+    Make("other", mNode)->LclScaling.GetKFCurveNode(true, "open")->Get(0)->FCurveGet()->KeyAppendFast(7, 1);
+    {
+        const KTakeStacks stacks(*mScene);
+        auto* open = KNyxCast<KNyxAnimStack>(mScene->FindSrcObject(KNyxAnimStack::ClassId, "open"));
+        auto* x =
+            mNode->LclTranslation.GetCurve<KNyxAnimCurveKFCurve>(open->GetSrcObject<KNyxAnimLayer>(), "X");
+        EXPECT_TRUE(x && x->Evaluate(0) == 9);
+    }
+    const KStackTakes takes(*mScene);
+    const KFCurve& x = *mNode->LclTranslation.GetKFCurve("X", "open");
+    ASSERT_EQ(x.KeyGetCount(), 1);
+    EXPECT_EQ(x.KeyGetValue(0), 9);
+    EXPECT_EQ(x.KeyGetTime(0), 7) << "no longer than the take was";
+    EXPECT_EQ(mNode->LclTranslation.GetKFCurve("X", "elsewhere")->KeyGetCount(), 0);
+}
+
 TEST_F(StackTakes, GiveTheTakeWithoutANameOne)
 {
     mNode->LclTranslation.GetKFCurveNode(true)->Get(0)->FCurveGet()->KeyAppendFast(0, 4);

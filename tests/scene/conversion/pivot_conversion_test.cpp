@@ -218,6 +218,27 @@ TEST_F(PivotConversion, ResetKeepsJumpsAndSteps)
         EXPECT_LT(after[i].Distance(before[i]), 0.01) << cases[i / times.size()].take << i % times.size();
 }
 
+TEST_F(PivotConversion, ResetKeepsAWheelOnItsAxle)
+{
+    KNyxNode* wheel = mNodes[0];
+    const KTime start = kFrame / 3, round = 7 * kFrame + kFrame / 2; // not on the frames
+    for (int axis = 0; axis < 3; ++axis) {
+        KFCurve& turn = GetCurve(wheel->LclRotation, "drive", axis);
+        turn.KeySet(0, start, 0, eInterpolationLinear);
+        turn.KeySet(1, start + round, axis == 2 ? 360 : 0, eInterpolationLinear);
+        GetCurve(wheel->LclTranslation, "drive", axis).KeyAppendFast(start, 5);
+        if (axis == 2) {
+            turn.SetPostExtrapolation(eExtrapolationRepetition);
+            turn.SetPostExtrapolationCount(100);
+        }
+    }
+    wheel->SetCurrentTakeNode("drive");
+    const KTime later = start + round * 50 + 2 * kFrame;
+    const KNyxVector4 point = GetPoint(*wheel, kSource, later);
+    wheel->ResetPivotSetAndConvertAnimation();
+    EXPECT_LT(GetPoint(*wheel, kSource, later).Distance(point), 0.5);
+}
+
 TEST_F(PivotConversion, ResetAroundTheRotationPivots)
 {
     // Below an uneven scaling only this type moves a node's centre and its points alike.

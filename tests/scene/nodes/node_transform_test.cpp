@@ -6,6 +6,7 @@
 #include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/scene/nodes/node_limits.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/settings/global_settings.h"
 
 #include <cmath>
 #include <functional>
@@ -94,6 +95,12 @@ TEST_F(NodeTransform, TurnsToItsTarget)
     node->SetPostTargetRotation({0, 0, 90});
     EXPECT_EQ(Row(node->GetGlobalFromDefaultTake(KNyxNode::eSourceSet, true), 0), KNyxVector4(0, 2, 0));
     EXPECT_EQ(Row(node->GetGlobalFromDefaultTake(), 0), KNyxVector4(2, 0, 0));
+
+    KNyxScene* scene = KNyxScene::Create(mManager, "");
+    scene->GetRootNode()->AddChild(node);
+    scene->GetGlobalSettings().SetAxisSystem(KNyxAxisSystem::ZarnZUp);
+    EXPECT_EQ(Row(node->GetGlobalFromDefaultTake(KNyxNode::eSourceSet, true), 0), KNyxVector4(0, 0, 2));
+    scene->GetGlobalSettings().SetAxisSystem(KNyxAxisSystem::ZarnYUp);
 
     node->AddChild(target); // it may well hang below the node, where it is at (10, 0, 5)
     EXPECT_NEAR(Row(node->GetGlobalFromDefaultTake(KNyxNode::eSourceSet, true), 1)[0], -30 / std::sqrt(116),
