@@ -248,23 +248,26 @@ void LayerElementArrayProxyImp::FindAnother()
 {
     const KNyxNode& node = *mNewNode;
     const KIds own = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
-    const KNyxNode* listed = GetListedNode(node);
+    const auto& [listedNode, knownOrders] = GetListed(node);
+    const KNyxNode* listed = listedNode;
     mPlacesOfAnother.clear();
     const KPlaces* places = FindPlaces(node);
     const auto isOwn = [places](uint64_t id) {
         return std::ranges::find(places->ids, id) != places->ids.end();
     };
-    if (own.empty() || IsGiven() || (tListedNode == &node && places && std::ranges::all_of(own, isOwn)))
+    if (own.empty() || IsGiven() || (tListed.node == &node && places && std::ranges::all_of(own, isOwn)))
         return; // it has its own in another order
     const KIds ofListed = listed ? GetIds(GetConnected<KNyxSurfaceMaterial>(*listed)) : KIds();
     const auto former = mFormerOrders.find(own);
-    // The listed ones in another order are what the program wants, unless the library has changed theirs.
-    const bool isOfListed =
-        listed && former != mFormerOrders.end() && former->second.node == listed->GetUniqueID();
-    if (ofListed == own)
+    if (ofListed == own) {
         mPlacesOfAnother = GetIdsAt(*listed);
-    else if (former != mFormerOrders.end() && former->second.node != node.GetUniqueID() &&
-             (isOfListed || !std::ranges::is_permutation(own, ofListed)))
+        return;
+    }
+    if (former == mFormerOrders.end() || former->second.node == node.GetUniqueID())
+        return;
+    // The listed ones in another order are what the program wants, unless theirs has changed since.
+    const bool isOfListed = listed && former->second.node == listed->GetUniqueID();
+    if (isOfListed ? former->second.number > knownOrders : !std::ranges::is_permutation(own, ofListed))
         mPlacesOfAnother = former->second.places;
 }
 
@@ -299,7 +302,7 @@ void LayerElementArrayProxyImp::KeepFormerOrder(const KNyxNode& node, const KIds
 {
     constexpr size_t kMostKept = 1000;
     if (!materials.empty() && (mFormerOrders.size() < kMostKept || mFormerOrders.contains(materials)))
-        mFormerOrders[materials] = {node.GetUniqueID(), places};
+        mFormerOrders[materials] = {node.GetUniqueID(), places, ++tFormerOrderCount};
 }
 
 void LayerElementArrayProxyImp::SetPlacesAt(const KNyxNode& node, KPlaces places,

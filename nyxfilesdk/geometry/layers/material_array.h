@@ -188,7 +188,8 @@ private:
     struct KFormerOrder
     {
         uint64_t node;
-        KIds places; // what the indices would mean there by now
+        KIds places;     // what the indices would mean there by now
+        uint64_t number; // of all former orders
     };
 
     static bool IsCopied(const KNyxSurfaceMaterial* entry, const KNyxSurfaceMaterial* source);

@@ -144,7 +144,7 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
             if (isJoining) {
                 materials.CompareWithSource();
                 tAskedNode = GetFilledNode(geometry);
-                if (const KNyxNode* listed = GetListedNode(node);
+                if (const KNyxNode* listed = GetListed(node).node;
                     !tAskedNode && listed && listed->IsConnectedSrcObject(&geometry))
                     tAskedNode = listed; // the new one may get its materials, or others in their order
                 materials.CountAnew();   // the node shows what the others do by now
@@ -197,10 +197,6 @@ void NoteEnteredNode(const KNyxNode& node)
 
 void NoteAskedNode(const KNyxNode& node, int index)
 {
-    if (tListedNode != &node && node.GetSrcObject<KNyxLayerContainer>()) {
-        tListedBefore = tListedNode;
-        tListedNode = const_cast<KNyxNode*>(&node);
-    }
     KSinceChange& since = tSinceChange;
     since.addedTo = nullptr;
     const KNyxNode* former = tAskedNode;
@@ -225,6 +221,12 @@ void NoteAskedNode(const KNyxNode& node, int index)
     }
     since.isListed |= since.leftFrom && (isNext || (index == 0 && node.GetMaterialCount() == 1));
     tAskedNode = &node;
+    if (tListed.node != &node && node.GetSrcObject<KNyxLayerContainer>()) {
+        tListedBefore = tListed;
+        tListed.node = const_cast<KNyxNode*>(&node);
+    }
+    if (tListed.node == &node)
+        tListed.formerOrderCount = tFormerOrderCount;
 }
 
 void CountIndicesAnew(const KNyxLayerElement& element)
