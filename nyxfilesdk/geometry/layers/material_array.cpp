@@ -294,7 +294,10 @@ KIds LayerElementArrayProxyImp::GetIdsAt(const KNyxNode& node)
 
 void LayerElementArrayProxyImp::NoteLeaving(const KNyxNode& node)
 {
-    KeepFormerOrder(node, GetIds(GetConnected<KNyxSurfaceMaterial>(node)), GetIdsAt(node));
+    const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(node);
+    KeepFormerOrder(node, GetIds(materials), GetIdsAt(node));
+    if (KPlaces* places = FindPlaces(node))
+        places->KeepNames(materials);
 }
 
 void LayerElementArrayProxyImp::KeepFormerOrder(const KNyxNode& node, const KIds& materials,
@@ -346,8 +349,11 @@ bool LayerElementArrayProxyImp::TakeUpPlaces(const KNyxNode& node, const KNyxLay
 bool LayerElementArrayProxyImp::HasOthersForAll(const KPlaces& places, const KNyxNode& node,
                                                 const KNyxLayerElement& element)
 {
-    const KIds own = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
-    return !own.empty() && std::ranges::none_of(own, [&](uint64_t id) { return places.Knows(id); }) &&
+    const KMaterials own = GetConnected<KNyxSurfaceMaterial>(node);
+    const auto isKnown = [&](const KNyxSurfaceMaterial* material) {
+        return places.Knows(material->GetUniqueID()) || places.KnowsName(*material);
+    };
+    return !own.empty() && std::ranges::none_of(own, isKnown) &&
            std::ranges::all_of(GetIndices(element), [&](int index) { return index < int(own.size()); });
 }
 

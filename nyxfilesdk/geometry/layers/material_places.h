@@ -330,6 +330,21 @@ struct KPlaces
                             [=](const KMember& move) { return move.id == id; }) != moves.rend();
     }
 
+    /// Others may have these names when the node gets the geometry back.
+    void KeepNames(const KMaterials& materials)
+    {
+        for (const KNyxSurfaceMaterial* material : materials) {
+            if (*material->GetName())
+                past.names[material->GetUniqueID()] = HashName(*material);
+        }
+    }
+
+    bool KnowsName(const KNyxSurfaceMaterial& material) const
+    {
+        const auto hasName = [name = HashName(material)](const auto& one) { return one.second == name; };
+        return std::ranges::count_if(past.names, hasName) == 1;
+    }
+
     size_t CountLeaves() const
     {
         return size_t(std::ranges::count_if(moves, [](const KMember& move) { return move.state != eThere; }));
