@@ -173,6 +173,15 @@ void LayerElementArrayProxyImp::ForgetUnused()
     }
 }
 
+void LayerElementArrayProxyImp::SettleReplaced(const KNyxNode& node)
+{
+    const KPlaces* places = FindPlaces(node);
+    if (!places || places->isOfClone || !places->IsReplacedByName(node))
+        return;
+    GetMaterialsAt(node);
+    mNewcomers.erase(node.GetUniqueID());
+}
+
 void LayerElementArrayProxyImp::KeepPlaceOf(const KNyxSurfaceMaterial& material, const KNyxNode& node,
                                             const KNyxLayerElement& element)
 {

@@ -89,6 +89,9 @@ public:
     /// Materials that have left don't count any more once the host has given others to their polygons.
     void ForgetUnused();
 
+    /// Another material is about to join or leave the node. What is clear by now stays so.
+    void SettleReplaced(const KNyxNode& node);
+
     /// The material is about to leave the node.
     void KeepPlaceOf(const KNyxSurfaceMaterial& material, const KNyxNode& node,
                      const KNyxLayerElement& element);

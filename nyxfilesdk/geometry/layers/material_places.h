@@ -254,6 +254,7 @@ struct KPlaces
     using KMember = KExchanges::KMember;
     using enum KMember::EState;
     using EState = KMember::EState;
+    static constexpr size_t kMostKept = 1000; // no undo goes back so far
 
     KPlaces() = default;
     explicit KPlaces(const KIds& ofNode) : ids(ofNode)
@@ -350,6 +351,28 @@ struct KPlaces
         return size_t(std::ranges::count_if(moves, [](const KMember& move) { return move.state != eThere; }));
     }
 
+    /// Whether new ones have the names of all that left, and no others have come. Then it is settled who has
+    /// replaced whom, whatever comes next.
+    bool IsReplacedByName(const KNyxNode& node) const
+    {
+        if (moves.empty() || moves.size() > 2 * kMostKept || CountLeaves() * 2 != moves.size())
+            return false;
+        std::unordered_map<uint64_t, size_t> names = past.names;
+        for (const KNyxSurfaceMaterial* material : GetConnected<KNyxSurfaceMaterial>(node)) {
+            if (*material->GetName())
+                names[material->GetUniqueID()] = HashName(*material);
+        }
+        std::unordered_set<size_t> left, come;
+        return std::ranges::all_of(
+                   moves,
+                   [&](const KMember& move) {
+                       const auto name = names.find(move.id);
+                       return name != names.end() &&
+                              (move.state == eThere ? come : left).insert(name->second).second;
+                   }) &&
+               left == come;
+    }
+
     void Join(uint64_t id) { moves.push_back({id, eThere}); }
 
     /// Comes while the node still has it.
@@ -359,7 +382,6 @@ struct KPlaces
     /// for those that have left.
     KMaterials Update(const KNyxNode& node)
     {
-        constexpr size_t kMostKept = 1000; // no undo goes back so far
         if (past.names.size() > kMostKept || past.heirs.size() > kMostKept)
             past = {};
         const KMaterials ofNode = GetConnected<KNyxSurfaceMaterial>(node);

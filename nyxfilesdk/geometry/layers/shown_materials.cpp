@@ -51,6 +51,7 @@ void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
         if (element.UsesIndexArray() && !materials.IsGiven() && GetIndices(element).empty())
             return; // nothing has a material yet
         materials.ForgetUnused();
+        materials.SettleReplaced(node);
         materials.KeepPlaceOf(material, node, element);
         materials.WatchIndices(element);
     });
@@ -61,6 +62,7 @@ void PrepareMaterialChange(const KNyxNode& node)
     ++gMoveCount;
     ForEachShowing(node, [&](const KNyxLayerElement&, auto& materials) {
         materials.ForgetUnused();
+        materials.SettleReplaced(node);
         materials.CountLater();
     });
 }
