@@ -190,6 +190,8 @@ void LayerElementArrayProxyImp::KeepPlaceOf(const KNyxSurfaceMaterial& material,
     ShowAsAnother();
     if (mNewNode != &node)
         mNewNode = nullptr; // the program has gone on to others
+    else
+        mIsFilling |= node.GetMaterialCount() == 1;
     NoteChange(node);
     KPlaces& places = IsGiven() ? TakeOutGiven(material, node) : GetPlacesAt(node, element);
     const uint64_t id = material.GetUniqueID();
@@ -225,7 +227,7 @@ void LayerElementArrayProxyImp::GivePlaceTo(KNyxSurfaceMaterial& material, KNyxN
         places->second.Join(material.GetUniqueID());
         NoteChange(node);
     }
-    if (mNewNode == &node && KImportRun::GetNumber() == 0)
+    if (mNewNode == &node && mIsFilling && KImportRun::GetNumber() == 0)
         return FindAnother();
     ShowAsAnother();
     mNewNode = nullptr;
