@@ -19,6 +19,8 @@ void LayerElementArrayProxyImp::Lock()
 {
     tAskedNode = nullptr; // who looks here relies on no order
     CountAnew();
+    if (mNewNode && mNewNode->GetMaterialCount() > 0 && !tIsExchanging)
+        mNewNode = nullptr; // it has got them
     KWatchedPointers::Lock();
     const KNyxNode* node = GetNode();
     if (GetArrayCount() == 0 && !mShown.empty()) // somebody has emptied it
