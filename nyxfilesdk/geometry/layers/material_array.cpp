@@ -193,7 +193,7 @@ void LayerElementArrayProxyImp::KeepPlaceOf(const KNyxSurfaceMaterial& material,
     if (mNewNode != &node)
         mNewNode = nullptr; // the program has gone on to others
     else
-        mIsFilling |= node.GetMaterialCount() == 1;
+        mIsFilling = node.GetMaterialCount() == 1; // else others may replace it
     NoteChange(node);
     KPlaces& places = IsGiven() ? TakeOutGiven(material, node) : GetPlacesAt(node, element);
     const uint64_t id = material.GetUniqueID();

@@ -112,7 +112,7 @@ public:
         if (KImportRun::GetNumber() > 0)
             return; // a file tells what it shows
         mNewNode = const_cast<KNyxNode*>(&node);
-        mIsFilling = node.GetMaterialCount() == 0;
+        mIsFilling = true;
         FindAnother();
     }
     void NoteLeaving(const KNyxNode& node);
@@ -306,7 +306,7 @@ private:
     int mNodeUpdateId = 0;
     KPlacesOfNodes mPlaces;                     // of those that have lost materials
     KNyxWeakPointer<KNyxNode> mNewNode;         // the last one that got the geometry
-    bool mIsFilling = false;                    // it has had no materials since then
+    bool mIsFilling = false;                    // none is being exchanged there
     KIds mPlacesOfAnother;                      // which it shows as long as nothing else happens
     std::map<KIds, KFormerOrder> mFormerOrders; // by the materials, since a program has read the indices
     KNewcomers mNewcomers;                      // that have joined nodes since the last look
