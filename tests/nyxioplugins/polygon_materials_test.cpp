@@ -1586,6 +1586,23 @@ TEST_F(PolygonMaterials, OfAVariantAreExchangedAlsoWhereItsModelWasSorted)
     EXPECT_EQ(GetColors(*scene), "rgg cmm grr");
 }
 
+TEST_F(PolygonMaterials, AreRightWhenTheSceneIsDrawnOnceAfterAPanelHasListedSome)
+{
+    KNyxScene* scene = ReadScene(true);
+    KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = scene->GetRootNode()->GetChild(1);
+    SetIndices(*first, {2, 2, 2});
+    for (int unused : {1, 0})
+        second->RemoveMaterial(second->GetMaterial(unused));
+    List(*first);
+    const auto& indices = GetIndices(*first);
+    std::string colors;
+    for (const KNyxNode* node : {first, second}) {
+        const Material* material = node->GetMaterial(indices.GetAt(0));
+        colors += material ? material->GetName() : "-";
+    }
+    EXPECT_EQ(colors, "by");
+}
+
 TEST_F(PolygonMaterials, OfTheLastNodeStayWhenItGetsTheListOfAnother)
 {
     const struct

@@ -363,10 +363,9 @@ bool LayerElementArrayProxyImp::HasOthersForAll(const KPlaces& places, const KNy
                                                 const KNyxLayerElement& element)
 {
     const KMaterials own = GetConnected<KNyxSurfaceMaterial>(node);
-    const auto isKnown = [&](const KNyxSurfaceMaterial* material) {
-        return places.Knows(material->GetUniqueID()) || places.KnowsName(*material);
-    };
-    return !own.empty() && std::ranges::none_of(own, isKnown) &&
+    const auto isKnown = [&](const auto* material) { return places.Knows(material->GetUniqueID()); };
+    const auto hasKnownName = [&](const auto* material) { return places.KnowsName(*material); };
+    return std::ranges::none_of(own, isKnown) && !std::ranges::all_of(own, hasKnownName) &&
            std::ranges::all_of(GetIndices(element), [&](int index) { return index < int(own.size()); });
 }
 

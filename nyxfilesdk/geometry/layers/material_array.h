@@ -29,7 +29,11 @@ public:
         : LayerElementArrayImp(sizeof(int)), mElement(element)
     {}
     // These may end this.
-    void Lock() override { CountIndicesAnew(mElement); }
+    void Lock() override
+    {
+        CountIndicesAnew(mElement);
+        tSinceChange.isIndexRead = true;
+    }
     void LockToWrite() override
     {
         if (tSinceChange.addedTo)

@@ -28,6 +28,7 @@ struct KSinceChange
     bool isEntered = false; // a program has gone on to the contents of nodes, whose indices it may have read
     bool isListed = false;  // a program has gone through the materials of a node since one left
     int askedIndex = 0;
+    bool isIndexRead = false; // since it has asked for a material
 };
 inline constinit thread_local KSinceChange tSinceChange;
 

@@ -222,7 +222,8 @@ void NoteAskedNode(const KNyxNode& node, int index)
             materials->PutBack(std::move(newcomers));
     }
     since.isListed |= since.leftFrom && (isNext || (index == 0 && node.GetMaterialCount() == 1));
-    tAskedNode = &node;
+    // Who has just read an index takes one material after the other, and relies on no order.
+    tAskedNode = std::exchange(since.isIndexRead, false) ? nullptr : &node;
     if (tListed.node != &node && node.GetSrcObject<KNyxLayerContainer>()) {
         tListedBefore = tListed;
         tListed.node = const_cast<KNyxNode*>(&node);
