@@ -297,7 +297,7 @@ void LayerElementArrayProxyImp::ShowAsAnother()
 
 KIds LayerElementArrayProxyImp::GetIdsAt(const KNyxNode& node)
 {
-    if (const KPlaces* places = FindPlaces(node)) {
+    if (const KPlaces* places = FindPlaces(node); places && !places->isOfSource) {
         KPlaces updated = *places; // more may still come and leave there
         updated.Update(node);
         return updated.ids;
