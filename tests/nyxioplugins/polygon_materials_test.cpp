@@ -1659,7 +1659,6 @@ TEST_F(PolygonMaterials, OfTheLastNodeStayWhenItGetsTheListOfAnother)
                  }
              }
              for (KNyxNode* node : {&first, &last}) {
-                 node->GetMesh()->GetLayer(0)->GetMaterials()->GetDirectArray().GetCount();
                  node->RemoveMaterial(node->GetMaterial(0));
                  node->AddMaterial(yellow);
              }

@@ -357,20 +357,20 @@ struct KPlaces
     {
         if (moves.empty() || moves.size() > 2 * kMostKept || CountLeaves() * 2 != moves.size())
             return false;
-        std::unordered_map<uint64_t, size_t> names = past.names;
-        for (const KNyxSurfaceMaterial* material : GetConnected<KNyxSurfaceMaterial>(node)) {
-            if (*material->GetName())
-                names[material->GetUniqueID()] = HashName(*material);
+        std::unordered_set<uint64_t> joined;
+        std::unordered_set<size_t> left, come; // names
+        for (const KMember& move : moves) {
+            const auto name = past.names.find(move.id);
+            if (move.state == eThere)
+                joined.insert(move.id);
+            else if (name == past.names.end() || !left.insert(name->second).second)
+                return false;
         }
-        std::unordered_set<size_t> left, come;
-        return std::ranges::all_of(
-                   moves,
-                   [&](const KMember& move) {
-                       const auto name = names.find(move.id);
-                       return name != names.end() &&
-                              (move.state == eThere ? come : left).insert(name->second).second;
-                   }) &&
-               left == come;
+        for (const KNyxSurfaceMaterial* material : GetConnected<KNyxSurfaceMaterial>(node)) {
+            if (joined.contains(material->GetUniqueID()))
+                come.insert(HashName(*material));
+        }
+        return left == come;
     }
 
     void Join(uint64_t id) { moves.push_back({id, eThere}); }
