@@ -214,6 +214,21 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              }
          },
          "ycm"},
+        {"exchanges all for others of their names, which are then sorted",
+         [&](auto&, auto& node) {
+             node.RemoveAllMaterials();
+             AddMaterials(node, "gbr");
+             SortMaterials(node, std::less());
+         },
+         "rgb"},
+        {"exchanges all for others of their names while the mesh is away",
+         [&](auto&, auto& node) {
+             KNyxNodeAttribute* mesh = node.RemoveNodeAttribute(node.GetMesh());
+             node.RemoveAllMaterials();
+             AddMaterials(node, "gbr");
+             node.SetNodeAttribute(mesh);
+         },
+         "rgb"},
         {"exchanges red",
          [&](auto& scene, auto& node) {
              node.GetMaterial(0)->Destroy();
@@ -1554,6 +1569,40 @@ TEST_F(PolygonMaterials, OfAVariantAreInTheOrderOfTheListThatItWasMadeFrom)
     }
 }
 
+TEST_F(PolygonMaterials, OfAVariantAreExchangedAlsoWhereItsModelWasSorted)
+{
+    KNyxScene* scene = ReadScene(true);
+    KNyxNode *model = scene->GetRootNode()->GetChild(0), *other = scene->GetRootNode()->GetChild(1);
+    model->RemoveMaterial(model->GetMaterial(2));
+    SetIndices(*model, {0, 1, 1});
+    EXPECT_EQ(GetColors(*scene), "rgg cmm");
+    SortMaterials(*model, std::less());
+    other->GetMesh()->GetLayer(0)->GetMaterials()->GetDirectArray().GetCount();
+    KNyxNode* variant = Make("variant", scene->GetRootNode());
+    const std::vector<Material*> materials = List(*model);
+    variant->SetNodeAttribute(model->GetMesh());
+    for (Material* material : {materials[1], materials[0]})
+        variant->AddMaterial(material);
+    EXPECT_EQ(GetColors(*scene), "rgg cmm grr");
+}
+
+TEST_F(PolygonMaterials, AreRightWhenTheSceneIsDrawnOnceAfterAPanelHasListedSome)
+{
+    KNyxScene* scene = ReadScene(true);
+    KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = scene->GetRootNode()->GetChild(1);
+    SetIndices(*first, {2, 2, 2});
+    for (int unused : {1, 0})
+        second->RemoveMaterial(second->GetMaterial(unused));
+    List(*first);
+    const auto& indices = GetIndices(*first);
+    std::string colors;
+    for (const KNyxNode* node : {first, second}) {
+        const Material* material = node->GetMaterial(indices.GetAt(0));
+        colors += material ? material->GetName() : "-";
+    }
+    EXPECT_EQ(colors, "by");
+}
+
 TEST_F(PolygonMaterials, OfTheLastNodeStayWhenItGetsTheListOfAnother)
 {
     const struct
@@ -1561,33 +1610,60 @@ TEST_F(PolygonMaterials, OfTheLastNodeStayWhenItGetsTheListOfAnother)
         const char* name;
         std::function<void(KNyxNode&, KNyxNode&)> change;
         const char* colors;
-    } cases[] = {{"sorted, once the other has ended",
-                  [](auto& first, auto& last) {
-                      first.Destroy();
-                      SortMaterials(last, std::greater());
-                  },
-                  "ggg"},
-                 {"with yellow for green in both",
-                  [&](auto& first, auto& last) {
-                      Material* yellow = MakeMaterial(first.GetScene(), 'y');
-                      for (KNyxNode* node : {&first, &last}) {
-                          node->RemoveMaterial(node->GetMaterial(node->GetMaterialIndex("g")));
-                          node->AddMaterial(yellow);
-                          node->GetMesh()->GetLayer(0)->GetMaterials()->GetDirectArray().GetCount();
-                      }
-                  },
-                  "bbb yyy"},
-                 {"sorted, once the mesh was exchanged and is back",
-                  [](auto& first, auto& last) {
-                      KNyxMesh *mesh = first.GetMesh(),
-                               *other = mesh->TypedClone(first.GetScene(), KNyxObject::eCloneCopy);
-                      for (KNyxMesh* next : {other, mesh}) {
-                          for (KNyxNode* node : {&first, &last})
-                              node->SetNodeAttribute(next);
-                      }
-                      SortMaterials(last, std::greater());
-                  },
-                  "bbb ggg"}};
+    } cases[] = {
+        {"sorted, once the other has ended",
+         [](auto& first, auto& last) {
+             first.Destroy();
+             SortMaterials(last, std::greater());
+         },
+         "ggg"},
+        {"with yellow for green in both",
+         [&](auto& first, auto& last) {
+             Material* yellow = MakeMaterial(first.GetScene(), 'y');
+             for (KNyxNode* node : {&first, &last}) {
+                 node->RemoveMaterial(node->GetMaterial(node->GetMaterialIndex("g")));
+                 node->AddMaterial(yellow);
+                 node->GetMesh()->GetLayer(0)->GetMaterials()->GetDirectArray().GetCount();
+             }
+         },
+         "bbb yyy"},
+        {"sorted, once the mesh was exchanged and is back",
+         [](auto& first, auto& last) {
+             KNyxMesh *mesh = first.GetMesh(),
+                      *other = mesh->TypedClone(first.GetScene(), KNyxObject::eCloneCopy);
+             for (KNyxMesh* next : {other, mesh}) {
+                 for (KNyxNode* node : {&first, &last})
+                     node->SetNodeAttribute(next);
+             }
+             SortMaterials(last, std::greater());
+         },
+         "bbb ggg"},
+        {"with yellow for blue in both, once it has got a copy of the mesh",
+         [&](auto& first, auto& last) {
+             last.SetNodeAttribute(last.GetMesh()->TypedClone(first.GetScene(), KNyxObject::eCloneCopy));
+             Material* yellow = MakeMaterial(first.GetScene(), 'y');
+             for (KNyxNode* node : {&first, &last}) {
+                 node->RemoveMaterial(node->GetMaterial(node->GetMaterialIndex("b")));
+                 node->AddMaterial(yellow);
+             }
+         },
+         "yyy ggg"},
+        {"yellow alone, as the other, once it has got a copy of the mesh",
+         [&](auto& first, auto& last) {
+             last.SetNodeAttribute(last.GetMesh()->TypedClone(first.GetScene(), KNyxObject::eCloneCopy));
+             Material* yellow = MakeMaterial(first.GetScene(), 'y');
+             for (const char* unused : {"r", "g", "b"}) {
+                 for (KNyxNode* node : {&first, &last}) {
+                     if (*unused != (node == &first ? 'b' : 'g'))
+                         node->RemoveMaterial(node->GetMaterial(node->GetMaterialIndex(unused)));
+                 }
+             }
+             for (KNyxNode* node : {&first, &last}) {
+                 node->RemoveMaterial(node->GetMaterial(0));
+                 node->AddMaterial(yellow);
+             }
+         },
+         "yyy yyy"}};
     for (const auto& [name, change, colors] : cases) {
         SCOPED_TRACE(name);
         KNyxScene* scene = ReadScene(true);

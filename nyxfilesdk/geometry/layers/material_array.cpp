@@ -19,6 +19,8 @@ void LayerElementArrayProxyImp::Lock()
 {
     tAskedNode = nullptr; // who looks here relies on no order
     CountAnew();
+    if (mNewNode && mNewNode->GetMaterialCount() > 0 && !tIsExchanging)
+        mNewNode = nullptr; // it has got them
     KWatchedPointers::Lock();
     const KNyxNode* node = GetNode();
     if (GetArrayCount() == 0 && !mShown.empty()) // somebody has emptied it
@@ -173,6 +175,15 @@ void LayerElementArrayProxyImp::ForgetUnused()
     }
 }
 
+void LayerElementArrayProxyImp::SettleReplaced(const KNyxNode& node)
+{
+    const KPlaces* places = FindPlaces(node);
+    if (!places || places->isOfClone || !places->IsReplacedByName(node))
+        return;
+    GetMaterialsAt(node);
+    mNewcomers.erase(node.GetUniqueID());
+}
+
 void LayerElementArrayProxyImp::KeepPlaceOf(const KNyxSurfaceMaterial& material, const KNyxNode& node,
                                             const KNyxLayerElement& element)
 {
@@ -181,6 +192,8 @@ void LayerElementArrayProxyImp::KeepPlaceOf(const KNyxSurfaceMaterial& material,
     ShowAsAnother();
     if (mNewNode != &node)
         mNewNode = nullptr; // the program has gone on to others
+    else
+        mIsFilling = node.GetMaterialCount() == 1; // else others may replace it
     NoteChange(node);
     KPlaces& places = IsGiven() ? TakeOutGiven(material, node) : GetPlacesAt(node, element);
     const uint64_t id = material.GetUniqueID();
@@ -216,7 +229,7 @@ void LayerElementArrayProxyImp::GivePlaceTo(KNyxSurfaceMaterial& material, KNyxN
         places->second.Join(material.GetUniqueID());
         NoteChange(node);
     }
-    if (mNewNode == &node && KImportRun::GetNumber() == 0)
+    if (mNewNode == &node && mIsFilling && KImportRun::GetNumber() == 0)
         return FindAnother();
     ShowAsAnother();
     mNewNode = nullptr;
@@ -248,23 +261,26 @@ void LayerElementArrayProxyImp::FindAnother()
 {
     const KNyxNode& node = *mNewNode;
     const KIds own = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
-    const KNyxNode* listed = GetListedNode(node);
+    const auto& [listedNode, knownOrders] = GetListed(node);
+    const KNyxNode* listed = listedNode;
     mPlacesOfAnother.clear();
     const KPlaces* places = FindPlaces(node);
     const auto isOwn = [places](uint64_t id) {
         return std::ranges::find(places->ids, id) != places->ids.end();
     };
-    if (own.empty() || IsGiven() || (tListedNode == &node && places && std::ranges::all_of(own, isOwn)))
+    if (own.empty() || IsGiven() || (tListed.node == &node && places && std::ranges::all_of(own, isOwn)))
         return; // it has its own in another order
     const KIds ofListed = listed ? GetIds(GetConnected<KNyxSurfaceMaterial>(*listed)) : KIds();
     const auto former = mFormerOrders.find(own);
-    // The listed ones in another order are what the program wants, unless the library has changed theirs.
-    const bool isOfListed =
-        listed && former != mFormerOrders.end() && former->second.node == listed->GetUniqueID();
-    if (ofListed == own)
+    if (ofListed == own) {
         mPlacesOfAnother = GetIdsAt(*listed);
-    else if (former != mFormerOrders.end() && former->second.node != node.GetUniqueID() &&
-             (isOfListed || !std::ranges::is_permutation(own, ofListed)))
+        return;
+    }
+    if (former == mFormerOrders.end() || former->second.node == node.GetUniqueID())
+        return;
+    // The listed ones in another order are what the program wants, unless theirs has changed since.
+    const bool isOfListed = listed && former->second.node == listed->GetUniqueID();
+    if (isOfListed ? former->second.number > knownOrders : !std::ranges::is_permutation(own, ofListed))
         mPlacesOfAnother = former->second.places;
 }
 
@@ -281,7 +297,7 @@ void LayerElementArrayProxyImp::ShowAsAnother()
 
 KIds LayerElementArrayProxyImp::GetIdsAt(const KNyxNode& node)
 {
-    if (const KPlaces* places = FindPlaces(node)) {
+    if (const KPlaces* places = FindPlaces(node); places && !places->isOfSource) {
         KPlaces updated = *places; // more may still come and leave there
         updated.Update(node);
         return updated.ids;
@@ -291,7 +307,10 @@ KIds LayerElementArrayProxyImp::GetIdsAt(const KNyxNode& node)
 
 void LayerElementArrayProxyImp::NoteLeaving(const KNyxNode& node)
 {
-    KeepFormerOrder(node, GetIds(GetConnected<KNyxSurfaceMaterial>(node)), GetIdsAt(node));
+    const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(node);
+    KeepFormerOrder(node, GetIds(materials), GetIdsAt(node));
+    if (KPlaces* places = FindPlaces(node))
+        places->KeepNames(materials);
 }
 
 void LayerElementArrayProxyImp::KeepFormerOrder(const KNyxNode& node, const KIds& materials,
@@ -299,7 +318,7 @@ void LayerElementArrayProxyImp::KeepFormerOrder(const KNyxNode& node, const KIds
 {
     constexpr size_t kMostKept = 1000;
     if (!materials.empty() && (mFormerOrders.size() < kMostKept || mFormerOrders.contains(materials)))
-        mFormerOrders[materials] = {node.GetUniqueID(), places};
+        mFormerOrders[materials] = {node.GetUniqueID(), places, ++tFormerOrderCount};
 }
 
 void LayerElementArrayProxyImp::SetPlacesAt(const KNyxNode& node, KPlaces places,
@@ -343,8 +362,10 @@ bool LayerElementArrayProxyImp::TakeUpPlaces(const KNyxNode& node, const KNyxLay
 bool LayerElementArrayProxyImp::HasOthersForAll(const KPlaces& places, const KNyxNode& node,
                                                 const KNyxLayerElement& element)
 {
-    const KIds own = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
-    return !own.empty() && std::ranges::none_of(own, [&](uint64_t id) { return places.Knows(id); }) &&
+    const KMaterials own = GetConnected<KNyxSurfaceMaterial>(node);
+    const auto isKnown = [&](const auto* material) { return places.Knows(material->GetUniqueID()); };
+    const auto hasKnownName = [&](const auto* material) { return places.KnowsName(*material); };
+    return std::ranges::none_of(own, isKnown) && !std::ranges::all_of(own, hasKnownName) &&
            std::ranges::all_of(GetIndices(element), [&](int index) { return index < int(own.size()); });
 }
 

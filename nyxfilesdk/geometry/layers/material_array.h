@@ -29,7 +29,11 @@ public:
         : LayerElementArrayImp(sizeof(int)), mElement(element)
     {}
     // These may end this.
-    void Lock() override { CountIndicesAnew(mElement); }
+    void Lock() override
+    {
+        CountIndicesAnew(mElement);
+        tSinceChange.isIndexRead = true;
+    }
     void LockToWrite() override
     {
         if (tSinceChange.addedTo)
@@ -89,6 +93,9 @@ public:
     /// Materials that have left don't count any more once the host has given others to their polygons.
     void ForgetUnused();
 
+    /// Another material is about to join or leave the node. What is clear by now stays so.
+    void SettleReplaced(const KNyxNode& node);
+
     /// The material is about to leave the node.
     void KeepPlaceOf(const KNyxSurfaceMaterial& material, const KNyxNode& node,
                      const KNyxLayerElement& element);
@@ -109,6 +116,7 @@ public:
         if (KImportRun::GetNumber() > 0)
             return; // a file tells what it shows
         mNewNode = const_cast<KNyxNode*>(&node);
+        mIsFilling = true;
         FindAnother();
     }
     void NoteLeaving(const KNyxNode& node);
@@ -188,7 +196,8 @@ private:
     struct KFormerOrder
     {
         uint64_t node;
-        KIds places; // what the indices would mean there by now
+        KIds places;     // what the indices would mean there by now
+        uint64_t number; // of all former orders
     };
 
     static bool IsCopied(const KNyxSurfaceMaterial* entry, const KNyxSurfaceMaterial* source);
@@ -301,6 +310,7 @@ private:
     int mNodeUpdateId = 0;
     KPlacesOfNodes mPlaces;                     // of those that have lost materials
     KNyxWeakPointer<KNyxNode> mNewNode;         // the last one that got the geometry
+    bool mIsFilling = false;                    // none is being exchanged there
     KIds mPlacesOfAnother;                      // which it shows as long as nothing else happens
     std::map<KIds, KFormerOrder> mFormerOrders; // by the materials, since a program has read the indices
     KNewcomers mNewcomers;                      // that have joined nodes since the last look

@@ -28,6 +28,7 @@ struct KSinceChange
     bool isEntered = false; // a program has gone on to the contents of nodes, whose indices it may have read
     bool isListed = false;  // a program has gone through the materials of a node since one left
     int askedIndex = 0;
+    bool isIndexRead = false; // since it has asked for a material
 };
 inline constinit thread_local KSinceChange tSinceChange;
 
@@ -38,15 +39,23 @@ inline void BeginChange(const KNyxNode& node, bool isLeaving)
     tSinceChange = {.leftFrom = isLeaving ? &node : nullptr, .isExchange = isExchange};
 }
 
+/// How often the library has kept a former order of a node's materials, which a program may still go by.
+inline constinit thread_local uint64_t tFormerOrderCount = 0;
+
 /// Whose materials a program has listed last, maybe for another node that gets the same.
-inline thread_local KNyxWeakPointer<KNyxNode> tListedNode;
-inline thread_local KNyxWeakPointer<KNyxNode> tListedBefore;
+struct KListed
+{
+    KNyxWeakPointer<KNyxNode> node;
+    uint64_t formerOrderCount = 0; // at that time: the program knows what has come of these orders
+};
+inline thread_local KListed tListed;
+inline thread_local KListed tListedBefore;
 inline thread_local KNyxWeakPointer<KNyxNode> tFilledNode; // that has got the last one
 
 /// The last one but for this, which a program asks while it fills it.
-inline const KNyxNode* GetListedNode(const KNyxNode& filled)
+inline const KListed& GetListed(const KNyxNode& filled)
 {
-    return tListedNode == &filled ? tListedBefore : tListedNode;
+    return tListed.node == &filled ? tListedBefore : tListed;
 }
 
 /// How often materials and geometries have joined and left nodes. Without any change, no element needs to

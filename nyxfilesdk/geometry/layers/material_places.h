@@ -254,6 +254,7 @@ struct KPlaces
     using KMember = KExchanges::KMember;
     using enum KMember::EState;
     using EState = KMember::EState;
+    static constexpr size_t kMostKept = 1000; // no undo goes back so far
 
     KPlaces() = default;
     explicit KPlaces(const KIds& ofNode) : ids(ofNode)
@@ -330,9 +331,46 @@ struct KPlaces
                             [=](const KMember& move) { return move.id == id; }) != moves.rend();
     }
 
+    /// Others may have these names when the node gets the geometry back.
+    void KeepNames(const KMaterials& materials)
+    {
+        for (const KNyxSurfaceMaterial* material : materials) {
+            if (*material->GetName())
+                past.names[material->GetUniqueID()] = HashName(*material);
+        }
+    }
+
+    bool KnowsName(const KNyxSurfaceMaterial& material) const
+    {
+        const auto hasName = [name = HashName(material)](const auto& one) { return one.second == name; };
+        return std::ranges::count_if(past.names, hasName) == 1;
+    }
+
     size_t CountLeaves() const
     {
         return size_t(std::ranges::count_if(moves, [](const KMember& move) { return move.state != eThere; }));
+    }
+
+    /// Whether new ones have the names of all that left, and no others have come. Then it is settled who has
+    /// replaced whom, whatever comes next.
+    bool IsReplacedByName(const KNyxNode& node) const
+    {
+        if (moves.empty() || moves.size() > 2 * kMostKept || CountLeaves() * 2 != moves.size())
+            return false;
+        std::unordered_set<uint64_t> joined;
+        std::unordered_set<size_t> left, come; // names
+        for (const KMember& move : moves) {
+            const auto name = past.names.find(move.id);
+            if (move.state == eThere)
+                joined.insert(move.id);
+            else if (name == past.names.end() || !left.insert(name->second).second)
+                return false;
+        }
+        for (const KNyxSurfaceMaterial* material : GetConnected<KNyxSurfaceMaterial>(node)) {
+            if (joined.contains(material->GetUniqueID()))
+                come.insert(HashName(*material));
+        }
+        return left == come;
     }
 
     void Join(uint64_t id) { moves.push_back({id, eThere}); }
@@ -344,7 +382,6 @@ struct KPlaces
     /// for those that have left.
     KMaterials Update(const KNyxNode& node)
     {
-        constexpr size_t kMostKept = 1000; // no undo goes back so far
         if (past.names.size() > kMostKept || past.heirs.size() > kMostKept)
             past = {};
         const KMaterials ofNode = GetConnected<KNyxSurfaceMaterial>(node);

@@ -51,6 +51,7 @@ void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
         if (element.UsesIndexArray() && !materials.IsGiven() && GetIndices(element).empty())
             return; // nothing has a material yet
         materials.ForgetUnused();
+        materials.SettleReplaced(node);
         materials.KeepPlaceOf(material, node, element);
         materials.WatchIndices(element);
     });
@@ -61,6 +62,7 @@ void PrepareMaterialChange(const KNyxNode& node)
     ++gMoveCount;
     ForEachShowing(node, [&](const KNyxLayerElement&, auto& materials) {
         materials.ForgetUnused();
+        materials.SettleReplaced(node);
         materials.CountLater();
     });
 }
@@ -144,7 +146,7 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
             if (isJoining) {
                 materials.CompareWithSource();
                 tAskedNode = GetFilledNode(geometry);
-                if (const KNyxNode* listed = GetListedNode(node);
+                if (const KNyxNode* listed = GetListed(node).node;
                     !tAskedNode && listed && listed->IsConnectedSrcObject(&geometry))
                     tAskedNode = listed; // the new one may get its materials, or others in their order
                 materials.CountAnew();   // the node shows what the others do by now
@@ -197,10 +199,6 @@ void NoteEnteredNode(const KNyxNode& node)
 
 void NoteAskedNode(const KNyxNode& node, int index)
 {
-    if (tListedNode != &node && node.GetSrcObject<KNyxLayerContainer>()) {
-        tListedBefore = tListedNode;
-        tListedNode = const_cast<KNyxNode*>(&node);
-    }
     KSinceChange& since = tSinceChange;
     since.addedTo = nullptr;
     const KNyxNode* former = tAskedNode;
@@ -224,7 +222,14 @@ void NoteAskedNode(const KNyxNode& node, int index)
             materials->PutBack(std::move(newcomers));
     }
     since.isListed |= since.leftFrom && (isNext || (index == 0 && node.GetMaterialCount() == 1));
-    tAskedNode = &node;
+    // Who has just read an index takes one material after the other, and relies on no order.
+    tAskedNode = std::exchange(since.isIndexRead, false) ? nullptr : &node;
+    if (tListed.node != &node && node.GetSrcObject<KNyxLayerContainer>()) {
+        tListedBefore = tListed;
+        tListed.node = const_cast<KNyxNode*>(&node);
+    }
+    if (tListed.node == &node)
+        tListed.formerOrderCount = tFormerOrderCount;
 }
 
 void CountIndicesAnew(const KNyxLayerElement& element)
