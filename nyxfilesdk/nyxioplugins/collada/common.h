@@ -23,6 +23,8 @@ inline constexpr const char* kColladaAuthoringTool = "NYX COLLADA exporter";
 inline constexpr const char* kColladaOwnProfile = "ZARN";
 /// In that of an image: the way to the picture from the folder of the file.
 inline constexpr const char* kColladaRelativePath = "relative_path";
+/// The property of a texture for transparency whose alpha, and not its colours, cuts out the surface.
+inline constexpr const char* kColladaCutsByAlpha = "CutsByAlpha";
 /// For the sizes of films. Single precision, as files have always had it.
 inline constexpr double kColladaCentimetresPerInch = 2.54f;
 /// Intensities and weights of shapes are 1 in a file where they are this in a scene.

@@ -28,7 +28,8 @@ constexpr std::string_view kOfCameras[] = {
     "Position", "UpVector", "InterestPosition"};
 constexpr size_t kAspectCount = 2; // of those, without a ratio in the file
 constexpr std::string_view kOfLights[] = {"LightType", KNyxLight::sColor, KNyxLight::sIntensity, KNyxLight::sConeAngle};
-constexpr std::string_view kOfTextures[] = {"WrapModeU", "WrapModeV", "CurrentTextureBlendMode", "UseMaterial", "UVSet", "UVSwap"};
+constexpr std::string_view kOfTextures[] = {"WrapModeU", "WrapModeV", "CurrentTextureBlendMode", "UseMaterial", "UVSet", "UVSwap",
+    kColladaCutsByAlpha};
 
 /// Members of a scene that are written, that are named where they are left out, or that only serve others.
 constexpr const char* kKnownClasses[] = {

@@ -522,16 +522,22 @@ void KColladaExport::ExportEffect(const KMaterial& material)
         return shading.TakesTextures(
             *std::ranges::find(kColladaEffectParameters, texture.channel, &Parameter::channel));
     };
-    // What a picture cuts out of a surface that it colours too is told by its alpha, not by its colours.
+    // What a picture cuts out of a surface that it colours too is told by its alpha, not by its colours. Of
+    // other pictures the file that they came from knows it.
     auto isCutByAlpha = [&] {
         std::set<KString> cuts, others;
-        for (const KMaterial::KTexture& texture : material.textures)
-            (texture.channel == Element::eTransparentTextures ? cuts : others)
-                .insert(texture.image->texture->GetFileName());
+        bool isKnown = false;
+        for (const KMaterial::KTexture& use : material.textures) {
+            const KNyxTexture& texture = *use.image->texture;
+            const bool isCut = use.channel == Element::eTransparentTextures;
+            (isCut ? cuts : others).insert(texture.GetFileName());
+            isKnown |= isCut && texture.FindProperty(kColladaCutsByAlpha).Get<bool>();
+        }
         const auto* amount =
             std::ranges::find(kColladaEffectParameters, std::string_view("transparency"), &Parameter::name);
         return shading.FindValue(*amount).value_or(KNyxVector4(1, 0, 0))[0] != 0 &&
-               std::ranges::any_of(cuts, [&](const KString& name) { return others.contains(name); });
+               (isKnown ||
+                std::ranges::any_of(cuts, [&](const KString& name) { return others.contains(name); }));
     };
     auto exportParameter = [&](const Parameter& parameter) {
         const std::string_view name = parameter.name;

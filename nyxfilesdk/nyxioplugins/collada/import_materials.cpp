@@ -59,19 +59,26 @@ void SetColor(KNyxSurfaceMaterial& material, const char* name, const KNyxSurface
     KNyxProperty::Create(&material, name, DTColor3).Set(value);
 }
 
-/// Where alpha tells how opaque the surface is, as it does from version 1.4.1 on unless the file says
-/// otherwise. False where it does not. Of "transparent" and "transparency" many files have only one: the
-/// other is white, or 1.
+/// Whether alpha tells how opaque the surface is, as it does from version 1.4.1 on unless the file says
+/// otherwise.
+bool GoesByAlpha(KColladaElement transparent, std::string_view version)
+{
+    const std::string_view mode = KColladaGetAttribute(transparent, "opaque");
+    return mode.empty() ? version >= "1.4.1" : mode == "A_ONE";
+}
+
+/// Where alpha tells how opaque the surface is. False where it does not. Of "transparent" and "transparency"
+/// many files have only one: the other is white, or 1.
 bool ReadOpacity(KColladaElement shading, std::string_view version, KNyxSurfaceMaterial& material)
 {
     KColladaElement transparent = KColladaFindChildElement(shading, "transparent");
     KColladaValues amount(
         KColladaFindChildElement(KColladaFindChildElement(shading, "transparency"), "float"));
     const std::string_view mode = KColladaGetAttribute(transparent, "opaque");
-    const bool hasMode = !mode.empty() || version >= "1.4.1";
-    if (!hasMode || (!transparent && amount.AtEnd()))
+    const bool goesByAlpha = GoesByAlpha(transparent, version);
+    if ((mode.empty() && !goesByAlpha) || (!transparent && amount.AtEnd()))
         return false;
-    if (!(mode.empty() || mode == "A_ONE") || KColladaFindChildElement(transparent, "texture")) {
+    if (!goesByAlpha || KColladaFindChildElement(transparent, "texture")) {
         if (amount.AtEnd())
             SetNumber(material, KNyxSurfaceMaterial::sTransparencyFactor, 1);
         return false;
@@ -239,8 +246,8 @@ bool KColladaImport::ImportEffect(Element effect)
     }
 
     std::map<const Parameter*, std::vector<KNyxTexture*>> textures;
-    const bool hasOpacity =
-        ReadOpacity(shading, KColladaGetAttribute(mDocument.GetRoot(), "version"), *entry.material);
+    const Text version = KColladaGetAttribute(mDocument.GetRoot(), "version");
+    const bool hasOpacity = ReadOpacity(shading, version, *entry.material);
     for (Element child : KXmlChildren(shading)) {
         const Text name = KColladaGetName(child);
         const auto row = std::ranges::find(kColladaEffectParameters, name, &Parameter::name);
@@ -263,6 +270,8 @@ bool KColladaImport::ImportEffect(Element effect)
         }
         for (Element element : KXmlChildren(row->IsColor() ? child : nullptr, "texture")) {
             if (KNyxTexture* texture = ImportTexture(element, parameters)) {
+                if (name == "transparent" && GoesByAlpha(child, version))
+                    KNyxProperty::Create(texture, kColladaCutsByAlpha, DTBool).Set(true);
                 textures[&*row].push_back(texture);
                 (*entry.texcoords)[KColladaGetAttribute(element, "texcoord")].textures.push_back(texture);
             }

@@ -73,6 +73,9 @@ bool KColladaImport::ImportScene(Element scene)
 
     // Those that are not shown are read for what they have to report.
     auto read = [this](Element visualScene, bool joinsScene) {
+        if (!joinsScene)
+            mReport.Warning("Visual scene ", KColladaGetAttribute(visualScene, "id"),
+                            " is not in <scene> and will not be imported.");
         mTrees.emplace_back().joinsScene = joinsScene;
         return ImportVisualScene(visualScene, mTrees.back());
     };

@@ -65,7 +65,11 @@ void SetMap(KExport& state, texturemapvts& map, const KNyxTexture& texture, cons
     map.ang = float(angle);
     map.uscale = float(su);
     map.vscale = float(sv);
-    map.tiling = texture.GetWrapModeU() == KNyxTexture::eRepeat ? eTile : eDecal;
+    // Both directions go together. One in which the picture repeats would else be bare.
+    map.tiling =
+        texture.GetWrapModeU() == KNyxTexture::eRepeat || texture.GetWrapModeV() == KNyxTexture::eRepeat
+            ? eTile
+            : eDecal;
 }
 
 } // namespace

@@ -170,6 +170,7 @@ TEST_F(ColladaReader, ReadsSettingsCamerasAndLights)
     EXPECT_EQ(Details(), "Warning: Unable to locate texture file \"C:/old maps/a.png\".\n"
                          "Warning: Unable to locate texture file \"/maps/b.png\".\n"
                          "Warning: Camera top will not be imported.\n"
+                         "Warning: Visual scene backstage is not in <scene> and will not be imported.\n"
                          "ERROR: could not add shape lost to mesh body;\nError code is Geometry not found\n"
                          "Warning: joint tail not found in pose rig\n");
     EXPECT_EQ(SourceNames(*mScene->GetRootNode()), "body decoy hip_bone statue eye lights tail");
@@ -1053,6 +1054,7 @@ TEST_F(ColladaReader, NamesWhatItLeavesOut)
          "TANGENT not supported in vertices input"},
         {"<library_effects>", "<library_effects><effect id='shader'><profile_CG/></effect>",
          "no common profile found for library shader"},
+        {"<instance_visual_scene url=\"#stage\"/>", "", "Visual scene stage is not in <scene>"},
     };
     for (auto [from, to, detail] : cases) {
         EXPECT_TRUE(Read(Puppet(from, to))) << to;

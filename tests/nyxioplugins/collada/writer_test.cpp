@@ -283,6 +283,19 @@ TEST_F(ColladaWriter, APictureThatColoursASurfaceCutsItOutByItsAlpha)
         ASSERT_TRUE(Export());
         ExpectInFile({(std::string("<transparent opaque='") + mode + "'><texture").c_str()});
     }
+
+    // A file may say the same of a mask.
+    string text = Text();
+    text.replace(text.find("RGB_ZERO"), 8, "A_ONE");
+    std::ofstream(mFolder / "a.dae") << text;
+    mScene = Import();
+    for (const char* format : {"NYX binary (*.nyx)", "NYX 7.0 ascii (*.nyx)"}) {
+        ASSERT_TRUE(Export(format, "a.nyx"));
+        mScene = Import("a.nyx");
+    }
+    ASSERT_TRUE(Export());
+    ExpectInFile({"<transparent opaque='A_ONE'><texture"});
+    EXPECT_THAT(Details(), Not(HasSubstr("Not exported")));
 }
 
 TEST_F(ColladaWriter, GivesTexturesToTheMaterialsThatTheyMeet)

@@ -506,6 +506,20 @@ TEST_F(VtsFiles, SpreadAPictureOverAMeshWithOneCoordinate)
     }
 }
 
+TEST_F(VtsFiles, PicturesThatRepeatInOneDirectionGoOnRepeating)
+{
+    using enum KNyxTexture::EWrapMode;
+    for (const auto& [u, v, result] :
+         {std::tuple(eRepeat, eClamp, eRepeat), {eClamp, eRepeat, eRepeat}, {eClamp, eClamp, eClamp}}) {
+        mScene = KNyxScene::Create(mManager, "");
+        KNyxNode* road = AddSquare("road");
+        AddPicture(road, "a.png");
+        TextureOf(road->GetMaterial(0))->SetWrapMode(u, v);
+        ASSERT_TRUE(Export("out.vts") && Import("out.vts")) << mError;
+        EXPECT_EQ(TextureOf(Node("road")->GetMaterial(0))->GetWrapModeV(), result);
+    }
+}
+
 TEST_F(VtsFiles, KeepLensesAndColors)
 {
     AddAll();
