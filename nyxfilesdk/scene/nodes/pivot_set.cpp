@@ -453,10 +453,8 @@ void KNyxNode::Reset()
 void KNyxNode::ResetPivotSet(EPivotSet set)
 {
     for (KNyxNodeWalk walk(*this); KNyxNode* node = walk.Next();) {
-        if (node->mData) { // an instance keeps its own ones, or it would go on with those of its original
-            std::unique_ptr<KNyxNodePivot>& pivots = node->mData->mPivots[set];
-            pivots = pivots && node->GetReferenceTo() ? std::make_unique<KNyxNodePivot>() : nullptr;
-        }
+        if (node->mData)
+            node->mData->mPivots[set] = nullptr;
         if (set == eSourceSet)
             node->PivotSetToQZTransform(set);
     }
@@ -514,17 +512,14 @@ void KNyxNode::UpdatePropertiesFromPivotsAndLimits()
     const KNyxNodeData& data = KNyxNodeData::Of(*this);
     if (!data.mPivots[eSourceSet] && !data.mTransform && HasUnsetProperties(*this))
         return;
-    // An instance without pivots of its own goes on with what its original gets.
-    if (data.mPivots[eSourceSet] || !GetReferenceTo()) {
-        for (int i = 0; i < kPivotCount; ++i)
-            SetVector(this->*kPivots[i].property, GetPivot(eSourceSet, EPivot(i)));
-        ERotationOrder order;
-        GetRotationOrder(eSourceSet, order);
-        RotationOrder.Set(order);
-        RotationSpaceForLimitOnly.Set(GetUseRotationSpaceForLimitOnly(eSourceSet));
-        QuaternionInterpolate.Set(GetUseQuaternionForInterpolation(eSourceSet));
-        NoteAgreement(*this);
-    }
+    for (int i = 0; i < kPivotCount; ++i)
+        SetVector(this->*kPivots[i].property, GetPivot(eSourceSet, EPivot(i)));
+    ERotationOrder order;
+    GetRotationOrder(eSourceSet, order);
+    RotationOrder.Set(order);
+    RotationSpaceForLimitOnly.Set(GetUseRotationSpaceForLimitOnly(eSourceSet));
+    QuaternionInterpolate.Set(GetUseQuaternionForInterpolation(eSourceSet));
+    NoteAgreement(*this);
 
     for (const KLimitRow& row : kLimits) {
         const KNyxNodeLimits& all = KNyxNodeData::GetTransform(*this).mLimits;

@@ -285,6 +285,8 @@ TEST_P(Media, OfShadersAreFoundByOneNameAlone)
     KNyxBindingTable* relative = KNyxBindingTable::Create(mScene, "relative");
     relative->DescRelativeURL.Set(nyxURI("old/glow.fx")),
         relative->CodeRelativeURL.Set(nyxURI("old/glow.fx"));
+    const char* address = "http://server/glow.fx";
+    KNyxBindingTable::Create(mScene, "web")->CodeRelativeURL.Set(nyxURI(address));
     mScene = ThereAndBack();
     fs::create_directory(mFolder / "old/shots");
     mPath = mFolder / "old/shots/scene.nyx";
@@ -298,6 +300,8 @@ TEST_P(Media, OfShadersAreFoundByOneNameAlone)
          std::initializer_list<KNyxProperty>{full->DescAbsoluteURL, full->CodeAbsoluteURL,
                                              relative->DescRelativeURL, relative->CodeRelativeURL})
         EXPECT_EQ(Find(*url.GetNyxObject(), KNyxXRefManager::GetUrl(url, 0)), "old/glow.fx") << url.GetName();
+    const auto* web = KNyxCast<KNyxBindingTable>(moved->FindSrcObject("web"));
+    EXPECT_EQ(KNyxXRefManager::GetUrl(web->CodeRelativeURL, 0), address);
 }
 
 TEST_P(Media, OfAnotherMachineMayComeLater)

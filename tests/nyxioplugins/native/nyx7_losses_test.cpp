@@ -238,14 +238,15 @@ TEST_P(Nyx7Losses, KeepsFlagsOfPropertiesThatHaveTheirDefaults)
 TEST_P(Nyx7Losses, LeavesInstancesWithoutThePivotThatTheyHaveLost)
 {
     KNyxNode* original = AddNode(mScene, "door");
-    original->RotationPivot.Set({5, 0, 0});
-    original->UpdatePivotsAndLimitsFromProperties();
     auto instantiate = [&](const char* name) {
         KNyxNode* node = original->TypedClone(mScene, KNyxObject::eCloneInstance);
         node->SetName(name);
         mScene->GetRootNode()->AddChild(node);
         return node;
     };
+    instantiate("older than the pivot");
+    original->SetRotationPivot(KNyxNode::eSourceSet, {5, 0, 0});
+    original->UpdatePropertiesFromPivotsAndLimits();
     instantiate("by setter")->SetRotationPivot(KNyxNode::eSourceSet, {0, 0, 0});
     KNyxNode* node = instantiate("by property");
     node->RotationPivot.Set({0, 0, 0});
@@ -254,7 +255,7 @@ TEST_P(Nyx7Losses, LeavesInstancesWithoutThePivotThatTheyHaveLost)
     for (int format : {kNyx7Formats[0], kNyx6Formats[0]}) {
         mFormat = format;
         mScene = ThereAndBack();
-        for (const char* name : {"by setter", "by property", "reset"})
+        for (const char* name : {"by setter", "by property", "reset", "older than the pivot"})
             EXPECT_EQ(mScene->FindNodeByName(name)->GetRotationPivot(KNyxNode::eSourceSet)[0], 0) << name;
     }
     EXPECT_EQ(mScene->FindNodeByName("door")->GetRotationPivot(KNyxNode::eSourceSet)[0], 5);

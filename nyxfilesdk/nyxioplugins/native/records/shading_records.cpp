@@ -639,7 +639,7 @@ public:
                 const KString name = isAlone ? KNyxXRefManager::GetUrl(relative, int(j)) : KString();
                 if (isAlone && files[j] == GetPathInFolder(mediaFolder, name))
                     files[j] = name; // readers look there too
-                else if (!GetIsRelativePath(files[j]))
+                else if (files[j].Find("://") < 0 && !GetIsRelativePath(files[j]))
                     files[j] = sceneFile.GetRelativeFilePath(files[j]);
             }
             mFormer[i] = (table->*kShaderFiles[i].relative).Get();
