@@ -84,12 +84,14 @@ private:
 class KNormals
 {
 public:
-    KNormals(const KNyxMesh& mesh, const KPlacement& placement) : mMesh(mesh), mPlacement(placement)
+    /// The points are those that shapes have moved.
+    KNormals(const KNyxMesh& mesh, const KNyxVector4* points, const KPlacement& placement)
+        : mMesh(mesh), mPlacement(placement)
     {
         const KNyxLayer* layer = mesh.GetLayer(0, Element::eNormals);
         const KNyxLayerElementNormal* element = layer ? layer->GetNormals() : nullptr;
         if (!element || element->GetDirectArray().GetCount() <= 0) {
-            mSmoothed = KNyxGeometryConverter::ComputeNormalsFromSmoothing(mesh);
+            mSmoothed = KNyxGeometryConverter::ComputeNormalsFromSmoothing(mesh, points);
             return;
         }
         mValues.emplace(element->GetDirectArray());
@@ -416,7 +418,7 @@ int KBakedMesh::KSource::Bake(KNyxNode& node, const KNyxXMatrix& matrix, KBakedM
         }
     }
 
-    mNormals.emplace(*mMesh, *mPlacement);
+    mNormals.emplace(*mMesh, points, *mPlacement);
     baked.hasNormalsByPoint = mNormals->IsByPoint();
     mLooks.emplace(*mMesh, node, baked);
     if (mSettings.prefersFirstMaterial)
