@@ -150,7 +150,7 @@ TEST_F(ObjWriter, PointsPassShapesPivotGeometricTransformSkinAndNode)
 
 TEST_F(ObjWriter, NormalsPassShapes)
 {
-    // A lid that opens beside a wall, with a hard edge between them.
+    // A lid that opens beside a wall, with a hard edge between them
     KNyxMesh* mesh = AddMesh("a", {0, 1, 2, ~3, 1, 0, ~4});
     mesh->SetControlPointAt({0, -1, 0}, 4);
     KNyxShape* shape = KNyxShape::Create(mManager, "");
@@ -161,14 +161,25 @@ TEST_F(ObjWriter, NormalsPassShapes)
                                  i);
     mesh->AddShape(shape, "open");
     mesh->SetDefaultShape("open", 100);
-    auto* smoothing = KNyxLayerElementSmoothing::Create(mesh, "");
-    smoothing->SetMappingMode(Element::eByPolygon);
-    for (int group : {1, 2})
-        smoothing->GetDirectArray().Add(group);
-    mesh->GetLayer(0)->SetSmoothing(smoothing);
     TurnOff("Export|AdvOptGrp|FileFormat|Obj|Triangulate");
-    ASSERT_TRUE(Export("out.obj"));
-    EXPECT_EQ(Lines("vn"), "vn 0 -1 0|vn 0 -1 0|vn 0 -1 0|vn 0 -1 0|vn 0 0 1|vn 0 0 1|vn 0 0 1|");
+    for (const bool hasNormals : {false, true}) {
+        if (hasNormals) {
+            auto* normals = KNyxLayerElementNormal::Create(mesh, "");
+            normals->SetMappingMode(Element::eByPolygonVertex);
+            for (int corner = 0; corner < 7; ++corner) // a lid with round corners
+                normals->GetDirectArray().Add(corner < 4 ? KNyxVector4(0.6, 0, 0.8) : KNyxVector4(0, 0, 1));
+            mesh->GetLayer(0)->SetNormals(normals);
+        } else {
+            auto* smoothing = KNyxLayerElementSmoothing::Create(mesh, "");
+            smoothing->SetMappingMode(Element::eByPolygon);
+            for (int group : {1, 2})
+                smoothing->GetDirectArray().Add(group);
+            mesh->GetLayer(0)->SetSmoothing(smoothing);
+        }
+        ASSERT_TRUE(Export("out.obj"));
+        const std::string lid = hasNormals ? "vn 0.6 -0.8 0|" : "vn 0 -1 0|";
+        EXPECT_EQ(Lines("vn"), lid + lid + lid + lid + "vn 0 0 1|vn 0 0 1|vn 0 0 1|");
+    }
 }
 
 TEST_F(ObjWriter, MirroredPolygonsDoNotShowTheirBacks)
