@@ -84,21 +84,22 @@ private:
 class KNormals
 {
 public:
+    KNormals(const KNyxMesh& mesh, const KPlacement& placement) : mMesh(mesh), mPlacement(placement) {}
+
     /// The points are those that shapes have moved.
-    KNormals(const KNyxMesh& mesh, const KNyxVector4* points, const KPlacement& placement)
-        : mMesh(mesh), mPlacement(placement)
+    void Load(const KNyxVector4* points)
     {
-        const KNyxLayer* layer = mesh.GetLayer(0, Element::eNormals);
+        const KNyxLayer* layer = mMesh.GetLayer(0, Element::eNormals);
         const KNyxLayerElementNormal* element = layer ? layer->GetNormals() : nullptr;
         if (!element || element->GetDirectArray().GetCount() <= 0) {
-            mOfCorners = KNyxGeometryConverter::ComputeNormalsFromSmoothing(mesh, points);
+            mOfCorners = KNyxGeometryConverter::ComputeNormalsFromSmoothing(mMesh, points);
             return;
         }
         mValues.emplace(element->GetDirectArray());
-        mEntries.emplace(mesh, *element, int(mValues->size()));
+        mEntries.emplace(mMesh, *element, int(mValues->size()));
         mIsByPoint =
-            element->GetMappingMode() == Element::eByControlPoint && points == mesh.GetControlPoints();
-        if (points != mesh.GetControlPoints())
+            element->GetMappingMode() == Element::eByControlPoint && points == mMesh.GetControlPoints();
+        if (points != mMesh.GetControlPoints())
             TurnWithShapes(points);
     }
 
@@ -436,7 +437,9 @@ int KBakedMesh::KSource::Bake(KNyxNode& node, const KNyxXMatrix& matrix, KBakedM
         }
     }
 
-    mNormals.emplace(*mMesh, points, *mPlacement);
+    mNormals.emplace(*mMesh, *mPlacement);
+    if (mSettings.hasNormals)
+        mNormals->Load(points);
     baked.hasNormalsByPoint = mNormals->IsByPoint();
     mLooks.emplace(*mMesh, node, baked);
     if (mSettings.prefersFirstMaterial)
