@@ -89,9 +89,10 @@ public:
     /// Tells the edge list and the values that the mesh would have after that, and changes nothing.
     static bool ListEdgeSmoothing(const KNyxMesh& mesh, int index, KArrayTemplate<int>& edges,
                                   KArrayTemplate<int>& values);
-    /// The normal of each corner of a mesh that has smoothing and no normals of its own. Empty without
-    /// smoothing.
-    static std::vector<KNyxVector4> ComputeNormalsFromSmoothing(const KNyxMesh& mesh);
+    /// The normal of each corner of a mesh that has smoothing and no normals of its own, with its points
+    /// there. Empty without smoothing.
+    static std::vector<KNyxVector4> ComputeNormalsFromSmoothing(const KNyxMesh& mesh,
+                                                                const KNyxVector4* points);
     /// Also false when 32 groups were too few; the groups are stored all the same.
     bool ComputePolygonSmoothingFromEdgeSmoothing(KNyxMesh* mesh, int index = 0) const;
 

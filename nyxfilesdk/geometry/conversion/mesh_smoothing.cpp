@@ -278,7 +278,8 @@ bool KNyxGeometryConverter::ListEdgeSmoothing(const KNyxMesh& mesh, int index, K
     return true;
 }
 
-std::vector<KNyxVector4> KNyxGeometryConverter::ComputeNormalsFromSmoothing(const KNyxMesh& mesh)
+std::vector<KNyxVector4> KNyxGeometryConverter::ComputeNormalsFromSmoothing(const KNyxMesh& mesh,
+                                                                            const KNyxVector4* points)
 {
     const KLoadedContent content(mesh);
     KArrayTemplate<int> edges, values;
@@ -322,7 +323,7 @@ std::vector<KNyxVector4> KNyxGeometryConverter::ComputeNormalsFromSmoothing(cons
     for (int corner = 0; corner < int(vertices.size()); ++corner)
         ends[corner] = find(corner);
     std::vector<KNyxVector4> sums(vertices.size()), normals;
-    mesh.ComputeNormals(sums, ends);
+    mesh.ComputeNormals(points, sums, ends);
     std::ranges::transform(ends, std::back_inserter(normals), [&](int place) { return sums[place]; });
     return normals;
 }

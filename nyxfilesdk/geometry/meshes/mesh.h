@@ -225,8 +225,10 @@ private:
         return HasPolygon(polygon) && unsigned(corner) < unsigned(mPolygons[polygon].mSize);
     }
     void ClearPolygons();
-    /// Adds up the normals of the corners with one place. The list must be zero before.
-    void ComputeNormals(std::span<KNyxVector4> normals, std::span<const int> placesOfCorners) const;
+    /// Adds up the normals of the corners with one place, as they are with the points there. The list must be
+    /// zero before.
+    void ComputeNormals(const KNyxVector4* points, std::span<KNyxVector4> normals,
+                        std::span<const int> placesOfCorners) const;
     /// The place of a corner's value in the element's direct array; -1 when there is none.
     int FindValue(const KNyxLayerElement& element, int polygon, int corner) const;
 

@@ -20,9 +20,9 @@ static void TurnToFront(double* cornerNormal, const KNyxVector4& areaNormal)
         KgeVectorScale(cornerNormal, areaNormal, std::max(std::fabs(height) / length, kLeastShare));
 }
 
-void KNyxMesh::ComputeNormals(std::span<KNyxVector4> normals, std::span<const int> placesOfCorners) const
+void KNyxMesh::ComputeNormals(const KNyxVector4* points, std::span<KNyxVector4> normals,
+                              std::span<const int> placesOfCorners) const
 {
-    const KNyxVector4* points = GetControlPoints();
     const auto pointCount = size_t(GetControlPointsCount());
     for (const KNyxPolygonRecord& polygon : GetPolygons()) {
         if (polygon.mSize == 0)
@@ -65,7 +65,7 @@ void KNyxMesh::ComputeVertexNormals(bool clockwise)
     const KLoadedContent content(*this);
     InitNormals();
     KNyxLockedArray<KNyxVector4> normals(*GetNormals());
-    ComputeNormals(normals, {mPolygonVertices.begin(), mPolygonVertices.end()});
+    ComputeNormals(GetControlPoints(), normals, {mPolygonVertices.begin(), mPolygonVertices.end()});
     if (clockwise) {
         for (KNyxVector4& normal : normals)
             KgeVectorNegate(normal, normal);
@@ -85,7 +85,7 @@ bool KNyxMesh::CheckIfVertexNormalsCCW() const
         return false;
 
     std::vector<KNyxVector4> computed(pointCount);
-    ComputeNormals(computed, {mPolygonVertices.begin(), mPolygonVertices.end()});
+    ComputeNormals(GetControlPoints(), computed, {mPolygonVertices.begin(), mPolygonVertices.end()});
     for (size_t i = 0; i < pointCount; ++i) {
         size_t place = element->UsesIndexArray() ? size_t(indices[i]) : i;
         if (place < stored.size() && stored[place].Distance(computed[i]) < 0.01)

@@ -84,20 +84,26 @@ private:
 class KNormals
 {
 public:
-    KNormals(const KNyxMesh& mesh, const KPlacement& placement) : mMesh(mesh), mPlacement(placement)
+    KNormals(const KNyxMesh& mesh, const KPlacement& placement) : mMesh(mesh), mPlacement(placement) {}
+
+    /// The points are those that shapes have moved.
+    void Load(const KNyxVector4* points)
     {
-        const KNyxLayer* layer = mesh.GetLayer(0, Element::eNormals);
+        const KNyxLayer* layer = mMesh.GetLayer(0, Element::eNormals);
         const KNyxLayerElementNormal* element = layer ? layer->GetNormals() : nullptr;
         if (!element || element->GetDirectArray().GetCount() <= 0) {
-            mSmoothed = KNyxGeometryConverter::ComputeNormalsFromSmoothing(mesh);
+            mOfCorners = KNyxGeometryConverter::ComputeNormalsFromSmoothing(mMesh, points);
             return;
         }
         mValues.emplace(element->GetDirectArray());
-        mEntries.emplace(mesh, *element, int(mValues->size()));
-        mIsByPoint = element->GetMappingMode() == Element::eByControlPoint;
+        mEntries.emplace(mMesh, *element, int(mValues->size()));
+        mIsByPoint =
+            element->GetMappingMode() == Element::eByControlPoint && points == mMesh.GetControlPoints();
+        if (points != mMesh.GetControlPoints())
+            TurnWithShapes(points);
     }
 
-    bool HasAny() const { return mEntries || !mSmoothed.empty(); }
+    bool HasAny() const { return mEntries || !mOfCorners.empty(); }
     bool IsByPoint() const { return mIsByPoint; }
     /// Those of these polygons in the mesh; all where each point has one.
     void Bake(int polygon, int end, std::vector<KNyxVector4>& normals) const
@@ -119,26 +125,40 @@ public:
             const int first = mMesh.GetPolygonIndex(polygon);
             for (int vertex = first; vertex < first + mMesh.GetPolygonSize(polygon); ++vertex) {
                 const int point = mMesh.GetPolygonVertices()[vertex];
-                if (mEntries)
+                if (mOfCorners.empty())
                     add(point, mEntries->Find(polygon, vertex));
                 else
-                    normals.push_back(mPlacement.Turn(point, mSmoothed[size_t(vertex)]));
+                    normals.push_back(mPlacement.Turn(point, mOfCorners[size_t(vertex)]));
             }
         }
     }
     /// The first vertex is that of the first polygon at hand.
     int Find(int polygon, int vertex, int firstVertex, int point) const
     {
-        const bool hasNormal = mEntries ? mEntries->Find(polygon, vertex) >= 0 : !mSmoothed.empty();
+        const bool hasNormal = mEntries ? mEntries->Find(polygon, vertex) >= 0 : !mOfCorners.empty();
         return !hasNormal ? -1 : mIsByPoint ? point : vertex - firstVertex;
     }
 
 private:
+    void TurnWithShapes(const KNyxVector4* points)
+    {
+        mOfCorners.resize(size_t(mMesh.GetPolygonVertexCount()));
+        for (int i = 0; const KNyxPolygonRecord& polygon : mMesh.GetPolygons()) {
+            for (int vertex = polygon.mIndex; vertex < polygon.mIndex + polygon.mSize; ++vertex) {
+                if (const int entry = mEntries->Find(i, vertex); entry >= 0)
+                    mOfCorners[size_t(vertex)] = (*mValues)[size_t(entry)];
+            }
+            ++i;
+        }
+        TurnWithPolygons(mMesh, points, mOfCorners);
+    }
+
     const KNyxMesh& mMesh;
     const KPlacement& mPlacement;
     std::optional<KNyxLockedArray<const KNyxVector4>> mValues;
     std::optional<KCornerEntries> mEntries;
-    std::vector<KNyxVector4> mSmoothed; // by corner, of a mesh that tells smooth edges in place of normals
+    std::vector<KNyxVector4>
+        mOfCorners; // of a mesh that tells smooth edges in place of normals, or has shapes
     bool mIsByPoint = false;
 };
 
@@ -396,7 +416,8 @@ int KBakedMesh::KSource::Bake(KNyxNode& node, const KNyxXMatrix& matrix, KBakedM
     if (mSettings.deformation == KMeshBaker::eDeformed && mMesh->GetShapeCount() > 0) {
         shapedPoints.assign(points, points + pointCount);
         ComputeShapeDeformation(*mMesh, shapedPoints.data());
-        points = shapedPoints.data();
+        if (!std::ranges::equal(shapedPoints, std::span(points, shapedPoints.size())))
+            points = shapedPoints.data();
     }
     if (mSettings.deformation != KMeshBaker::eUndeformed && mMesh->GetDeformerCount(KNyxDeformer::eSkin) > 0)
         mSkin.emplace(KNyxXMatrix(node.GetGlobalFromDefaultTake()), *mMesh);
@@ -417,6 +438,8 @@ int KBakedMesh::KSource::Bake(KNyxNode& node, const KNyxXMatrix& matrix, KBakedM
     }
 
     mNormals.emplace(*mMesh, *mPlacement);
+    if (mSettings.hasNormals)
+        mNormals->Load(points);
     baked.hasNormalsByPoint = mNormals->IsByPoint();
     mLooks.emplace(*mMesh, node, baked);
     if (mSettings.prefersFirstMaterial)

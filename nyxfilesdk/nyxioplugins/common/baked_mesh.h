@@ -80,6 +80,7 @@ public:
         EDeformation deformation;
         int mostCorners;
         bool prefersFirstMaterial = false;
+        bool hasNormals = true;
     };
 
     /// Polygons with more corners than the most are cut into triangles. The message gets a line for what is
@@ -90,6 +91,8 @@ public:
 
     /// Where no material is named, all polygons get the first one of the node, and not the last.
     void PreferFirstMaterial() { mSettings.prefersFirstMaterial = true; }
+    /// For a format without a place for them.
+    void LeaveOutNormals() { mSettings.hasNormals = false; }
     /// The points pass through shapes, the geometry's pivot, the node's geometric transform, the skin and
     /// then the matrix. False when the node has nothing that gives polygons.
     bool Bake(KNyxNode& node, KNyxXMatrix matrix, KBakedMesh& baked);

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/common/deformation.h"
 
+#include "nyxfilesdk/geometry/area_normal.h"
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
@@ -7,6 +8,9 @@
 #include "nyxfilesdk/geometry/vector_turn.h"
 #include "nyxfilesdk/math/scaled_inverse.h"
 #include "nyxfilesdk/scene/nodes/node.h"
+
+#include <bit>
+#include <numeric>
 
 namespace nyxsdk_cm_infra
 {
@@ -27,6 +31,63 @@ void ComputeShapeDeformation(const KNyxMesh& mesh, KNyxVector4* points)
         for (size_t j = 0; j < count; ++j)
             points[j] += (targets[j] - base[j]) * weight;
     }
+}
+
+namespace
+{
+
+/// Three directions of length 1 that turn with a polygon; 0 for one without an area.
+struct KPolygonAxes
+{
+    KPolygonAxes(const KNyxVector4* points, std::span<const int> corners)
+        : front(ComputeAreaNormal(int(corners.size()), [&](int i) { return points[corners[size_t(i)]]; }))
+    {
+        front.Normalize();
+        side = front.CrossProduct(points[corners[1]] - points[corners[0]]);
+        side.Normalize();
+        along = side.CrossProduct(front);
+    }
+    bool AreClear() const { return along.SquareLength() > 0; }
+
+    KNyxVector4 front, side, along;
+};
+
+} // namespace
+
+void TurnWithPolygons(const KNyxMesh& mesh, const KNyxVector4* points, std::span<KNyxVector4> normals)
+{
+    const std::span vertices(mesh.GetPolygonVertices(), normals.size());
+    const auto isPoint = [&](int point) { return unsigned(point) < unsigned(mesh.GetControlPointsCount()); };
+    std::vector<KNyxVector4> turned(normals.begin(), normals.end());
+    for (const KNyxPolygonRecord& polygon : mesh.GetPolygons()) {
+        const std::span corners = vertices.subspan(size_t(polygon.mIndex), size_t(polygon.mSize));
+        if (corners.size() < 3 || !std::ranges::all_of(corners, isPoint))
+            continue;
+        const KPolygonAxes before(mesh.GetControlPoints(), corners), now(points, corners);
+        if (!before.AreClear() || !now.AreClear())
+            continue;
+        for (KNyxVector4& normal : std::span(turned).subspan(size_t(polygon.mIndex), corners.size()))
+            normal = now.front * normal.DotProduct(before.front) + now.side * normal.DotProduct(before.side) +
+                     now.along * normal.DotProduct(before.along);
+    }
+
+    const auto getKey = [&](int corner) {
+        const KNyxVector4& normal = normals[size_t(corner)];
+        const auto toBits = [&](int axis) { return std::bit_cast<uint64_t>(normal[axis] + 0.0); };
+        return std::tuple(vertices[size_t(corner)], toBits(0), toBits(1), toBits(2));
+    };
+    std::vector<int> order(normals.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::ranges::sort(order, {}, getKey);
+    for (auto begin = order.begin(), end = begin; begin != order.end(); begin = end) {
+        KNyxVector4 sum(0, 0, 0, 0);
+        const auto key = getKey(*begin);
+        for (; end != order.end() && getKey(*end) == key; ++end)
+            sum += turned[size_t(*end)];
+        for (const int corner : std::span(begin, end))
+            turned[size_t(corner)] = sum;
+    }
+    std::ranges::copy(turned, normals.begin());
 }
 
 KSkinDeformation::KSkinDeformation(const KNyxXMatrix& global, const KNyxMesh& mesh)

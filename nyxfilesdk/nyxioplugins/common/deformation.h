@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 
+#include <span>
 #include <vector>
 
 // What shapes and a skin make of a mesh without animation, for formats that hold nothing but points. The
@@ -14,6 +15,9 @@ class KNyxMesh;
 
 /// Adds each shape at its default weight, which is a percentage.
 void ComputeShapeDeformation(const KNyxMesh& mesh, KNyxVector4* points);
+/// Turns the normals of the corners as their polygons turn when the mesh gets these points. Corners of one
+/// point that have one normal keep it in common.
+void TurnWithPolygons(const KNyxMesh& mesh, const KNyxVector4* points, std::span<KNyxVector4> normals);
 
 /// How the first skin of a mesh moves each control point. The mode of its first cluster holds for all.
 class KSkinDeformation

@@ -333,6 +333,7 @@ bool KNyxWriterDxf::WriteNodes(KNyxNode& root)
     const bool triangulates = settings.GetBoolProp("Export|AdvOptGrp|Dxf|Triangulate", true);
     KMeshBaker baker(deforms ? KMeshBaker::eDeformed : KMeshBaker::eUndeformed, triangulates ? 3 : 4,
                      mMessage);
+    baker.LeaveOutNormals();
     KDrawingWriter drawing(*mOut, baker);
     drawing.Write(root);
     mMessage += drawing.DescribeLosses();

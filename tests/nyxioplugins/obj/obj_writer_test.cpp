@@ -148,6 +148,40 @@ TEST_F(ObjWriter, PointsPassShapesPivotGeometricTransformSkinAndNode)
     EXPECT_THAT(Lines("v"), testing::StartsWith("v 8 0 5|"));
 }
 
+TEST_F(ObjWriter, NormalsPassShapes)
+{
+    // A lid that opens beside a wall, with a hard edge between them
+    KNyxMesh* mesh = AddMesh("a", {0, 1, 2, ~3, 1, 0, ~4});
+    mesh->SetControlPointAt({0, -1, 0}, 4);
+    KNyxShape* shape = KNyxShape::Create(mManager, "");
+    for (int i = 0; i < 5; ++i)
+        shape->SetControlPointAt(i == 2   ? KNyxVector4(1, 0, 1)
+                                 : i == 3 ? KNyxVector4(0, 0, 1)
+                                          : mesh->GetControlPoints()[i],
+                                 i);
+    mesh->AddShape(shape, "open");
+    mesh->SetDefaultShape("open", 100);
+    TurnOff("Export|AdvOptGrp|FileFormat|Obj|Triangulate");
+    for (const bool hasNormals : {false, true}) {
+        if (hasNormals) {
+            auto* normals = KNyxLayerElementNormal::Create(mesh, "");
+            normals->SetMappingMode(Element::eByPolygonVertex);
+            for (int corner = 0; corner < 7; ++corner) // a lid with round corners
+                normals->GetDirectArray().Add(corner < 4 ? KNyxVector4(0.6, 0, 0.8) : KNyxVector4(0, 0, 1));
+            mesh->GetLayer(0)->SetNormals(normals);
+        } else {
+            auto* smoothing = KNyxLayerElementSmoothing::Create(mesh, "");
+            smoothing->SetMappingMode(Element::eByPolygon);
+            for (int group : {1, 2})
+                smoothing->GetDirectArray().Add(group);
+            mesh->GetLayer(0)->SetSmoothing(smoothing);
+        }
+        ASSERT_TRUE(Export("out.obj"));
+        const std::string lid = hasNormals ? "vn 0.6 -0.8 0|" : "vn 0 -1 0|";
+        EXPECT_EQ(Lines("vn"), lid + lid + lid + lid + "vn 0 0 1|vn 0 0 1|vn 0 0 1|");
+    }
+}
+
 TEST_F(ObjWriter, MirroredPolygonsDoNotShowTheirBacks)
 {
     AddMesh("a", {0, 1, ~2});
