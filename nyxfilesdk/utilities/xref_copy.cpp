@@ -237,8 +237,11 @@ KString KNyxProcessorXRefCopy::Gather(KWalk& walk, const KNyxProperty& property,
     const KString folder = OutputDirectory.Get();
     const KString wanted = GetPathInFolder(folder, url).IsEmpty() ? ExtractFileName(url, true) : url;
     const KFileId id = GetFileId(source);
-    if (GetFileId(MakeFullPath(folder, wanted)) == id && !LeadsElsewhere(walk, wanted, source))
-        return wanted;
+    // What lies there already keeps its place, which other documents may name.
+    for (const KString& name : {wanted, GetNameInMediaFolder(source)}) {
+        if (GetFileId(MakeFullPath(folder, name)) == id && !LeadsElsewhere(walk, name, source))
+            return name;
+    }
     KString& copy = walk.copies[id];
     if (copy.IsEmpty()) {
         const KString name =

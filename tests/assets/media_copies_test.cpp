@@ -142,6 +142,19 @@ TEST_F(MediaCopies, ReplaceNothingWhereAMediaFolderIsALink)
     EXPECT_EQ(Contents(map), "of a stranger");
 }
 
+TEST_F(MediaCopies, StayWhereScenesNameThem)
+{
+    KNyxLibrary* library = MakeLibrary("in/lib.nyx");
+    // The materials with the pictures "wood.png" and "0000/wood.png" were deleted.
+    const KNyxProperty map = AddAsset(library, Put("in/lib.qmd/0001/wood.png", "oak"));
+    KNyxAssetWriter writer(*mManager);
+    writer.UseNyx6Format(true);
+    ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("in/lib.nyx")));
+    EXPECT_STREQ(map.Get<KString>(), "0001\\wood.png");
+    EXPECT_EQ(Contents(map), "oak");
+    EXPECT_EQ(Read(Path("in/lib.qmd/wood.png")), "?");
+}
+
 TEST_F(MediaCopies, ImportedTexturesKeepTheirPictures)
 {
     Put("bought/wood.png", "bought"), Put("own/wood.png", "own"), Put("own/lib.qmd/oak.png", "other");
