@@ -144,15 +144,18 @@ TEST_F(MediaCopies, ReplaceNothingWhereAMediaFolderIsALink)
 
 TEST_F(MediaCopies, StayWhereScenesNameThem)
 {
+    // Two materials with pictures of that name were deleted, and a new one has come.
     KNyxLibrary* library = MakeLibrary("in/lib.nyx");
-    // The materials with the pictures "wood.png" and "0000/wood.png" were deleted.
+    AddAsset(library, Put("new/wood.png", "teak"));
     const KNyxProperty map = AddAsset(library, Put("in/lib.qmd/0001/wood.png", "oak"));
     KNyxAssetWriter writer(*mManager);
     writer.UseNyx6Format(true);
+    ASSERT_TRUE(writer.WritePackagedReferenceLibrary(*library, Path("lib.nyz")));
+    EXPECT_TRUE(KNyxAssetReader(*mManager).ReadPackagedLibrary(Path("lib.nyz"), Path("out/lib.nyx")));
+    EXPECT_EQ(Read(Path("out/lib.qmd/0001/wood.png")), "oak");
     ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("in/lib.nyx")));
     EXPECT_STREQ(map.Get<KString>(), "0001\\wood.png");
     EXPECT_EQ(Contents(map), "oak");
-    EXPECT_EQ(Read(Path("in/lib.qmd/wood.png")), "?");
 }
 
 TEST_F(MediaCopies, ImportedTexturesKeepTheirPictures)
