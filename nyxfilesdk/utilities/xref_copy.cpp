@@ -95,6 +95,7 @@ struct KNyxProcessorXRefCopy::KWalk
     std::map<KFileId, KString> copies; // by their sources
     std::set<KFileId> named;           // by any URL
     std::set<KString> keptNames;       // relative URLs that stay as they are
+    std::map<KString, KFileId> places; // of files that lie in a media folder already
     std::vector<KString> otherFolders; // where the document's relative names may lead to as well
     KUniqueMediaNames names;
     bool keepsAllFiles = false;
@@ -168,9 +169,11 @@ void KNyxProcessorXRefCopy::NoteFilesOf(const KNyxObject& object)
             continue;
         const bool isCopied = ValidPropertyForXRefCopy(const_cast<KNyxObject*>(&object), p);
         for (const KString& url : KNyxXRefManager::GetUrls(p)) {
-            mWalk->Resolve(p, url);
+            const KString& path = mWalk->Resolve(p, url).path;
             if (!isCopied && GetIsRelativePath(url))
                 mWalk->keptNames.insert(GetKey(url));
+            if (const KString place = GetNameInMediaFolder(path); isCopied && !place.IsEmpty())
+                mWalk->places.try_emplace(GetKey(place), GetFileId(path));
         }
     }
 }
@@ -235,10 +238,17 @@ KString KNyxProcessorXRefCopy::Gather(KWalk& walk, const KNyxProperty& property,
                                       const KString& source)
 {
     const KString folder = OutputDirectory.Get();
-    const KString wanted = GetPathInFolder(folder, url).IsEmpty() ? ExtractFileName(url, true) : url;
     const KFileId id = GetFileId(source);
-    if (GetFileId(MakeFullPath(folder, wanted)) == id && !LeadsElsewhere(walk, wanted, source))
-        return wanted;
+    // Other documents may name what a former save has put into a media folder: it keeps its place there.
+    const KString place = GetNameInMediaFolder(source);
+    const auto owner = walk.places.find(GetKey(place));
+    const KString wanted = owner != walk.places.end() && owner->second == id ? place
+                           : GetPathInFolder(folder, url).IsEmpty()          ? ExtractFileName(url, true)
+                                                                             : url;
+    for (const KString& name : {wanted, place}) {
+        if (GetFileId(MakeFullPath(folder, name)) == id && !LeadsElsewhere(walk, name, source))
+            return name;
+    }
     KString& copy = walk.copies[id];
     if (copy.IsEmpty()) {
         const KString name =
@@ -262,7 +272,9 @@ bool KNyxProcessorXRefCopy::LeadsElsewhere(const KWalk& walk, const KString& nam
 
 bool KNyxProcessorXRefCopy::IsTaken(const KWalk& walk, const KString& name, const KString& source) const
 {
-    if (LeadsElsewhere(walk, name, source))
+    const auto owner = walk.places.find(GetKey(name));
+    if (LeadsElsewhere(walk, name, source) ||
+        (owner != walk.places.end() && owner->second != GetFileId(source)))
         return true;
     const KString target = MakeFullPath(OutputDirectory.Get(), name);
     const KFileId id = GetFileId(target);

@@ -142,6 +142,22 @@ TEST_F(MediaCopies, ReplaceNothingWhereAMediaFolderIsALink)
     EXPECT_EQ(Contents(map), "of a stranger");
 }
 
+TEST_F(MediaCopies, StayWhereScenesNameThem)
+{
+    // Two materials with pictures of that name were deleted, and a new one has come.
+    KNyxLibrary* library = MakeLibrary("in/lib.nyx");
+    AddAsset(library, Put("new/wood.png", "teak"));
+    const KNyxProperty map = AddAsset(library, Put("in/lib.qmd/0001/wood.png", "oak"));
+    KNyxAssetWriter writer(*mManager);
+    writer.UseNyx6Format(true);
+    ASSERT_TRUE(writer.WritePackagedReferenceLibrary(*library, Path("lib.nyz")));
+    EXPECT_TRUE(KNyxAssetReader(*mManager).ReadPackagedLibrary(Path("lib.nyz"), Path("out/lib.nyx")));
+    EXPECT_EQ(Read(Path("out/lib.qmd/0001/wood.png")), "oak");
+    ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("in/lib.nyx")));
+    EXPECT_STREQ(map.Get<KString>(), "0001\\wood.png");
+    EXPECT_EQ(Contents(map), "oak");
+}
+
 TEST_F(MediaCopies, ImportedTexturesKeepTheirPictures)
 {
     Put("bought/wood.png", "bought"), Put("own/wood.png", "own"), Put("own/lib.qmd/oak.png", "other");

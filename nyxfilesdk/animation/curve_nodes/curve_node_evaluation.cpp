@@ -4,6 +4,7 @@
 #include "nyxfilesdk/animation/curves/curve_tangents.h"
 #include "nyxfilesdk/animation/curves/far_slopes.h"
 #include "nyxfilesdk/animation/curves/segment_slopes.h"
+#include "nyxfilesdk/base/time/nearest_time.h"
 #include "nyxfilesdk/math/rotation_order.h"
 
 #include <algorithm>
@@ -368,9 +369,10 @@ KTime KFCurveNode::WarpTime(KTime time, bool candidate)
     KChannelValues values(*mTimeWarp);
     mTimeWarp->GeneralEvaluate(values, time, nullptr, candidate);
     mTimeWarp->mIsWarping = false;
-    KTime warped;
-    warped.SetSecondDouble(values[0]);
-    return warped;
+    // Curves have floats, which may miss a frame by so little that its key would not count yet.
+    constexpr double kPerSecond = 6000, kPrecision = 1e-5; // a multiple of 24, 25, 30, 50, 60 and 1000
+    const double frame = std::round(values[0] * kPerSecond) / kPerSecond;
+    return GetNearestTime(std::abs(frame - values[0]) < kPrecision ? frame : values[0]);
 }
 
 /// The count of the values that the total candidate keeps while it is evaluated; 0 when it has no room for

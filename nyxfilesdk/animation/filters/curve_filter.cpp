@@ -6,6 +6,7 @@
 #include "nyxfilesdk/animation/curves/segment_slopes.h"
 #include "nyxfilesdk/animation/filters/curve_utilities.h"
 #include "nyxfilesdk/animation/filters/key_edits.h"
+#include "nyxfilesdk/base/time/nearest_time.h"
 #include "nyxfilesdk/math/rotation_order.h"
 
 #include <memory>
@@ -266,7 +267,7 @@ bool KFCurveFilterTimeShiftAndScale::Apply(KFCurve& curve)
     for (int i = 0; i < curve.KeyGetCount(); ++i) {
         KTime time = std::max(AddTimes(curve.KeyGetTime(i), mShift), KTime(KTIME_MINUS_INFINITY));
         if (scales)
-            time.SetSecondDouble(time.GetSecondDouble() * mScale);
+            time = GetNearestTime(time.GetSecondDouble() * mScale);
         const bool isFinite = time > KTIME_MINUS_INFINITY && time < KTIME_PLUS_INFINITY;
         if (times.empty() || time > times.back() || (isFinite && time == times.back())) {
             kept.push_back(i);

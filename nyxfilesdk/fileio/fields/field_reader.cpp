@@ -1,14 +1,13 @@
 #include "nyxfilesdk/fileio/fields/field_list.h"
 
 #include "nyxfilesdk/base/text/base64.h"
-#include "nyxfilesdk/base/time/time_value.h"
+#include "nyxfilesdk/base/time/nearest_time.h"
 #include "nyxfilesdk/fileio/fields/field_array_reader.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "nyxfilesdk/fileio/fields/field_value.h"
 
 #include <algorithm>
 #include <climits>
-#include <cmath>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -385,14 +384,7 @@ KTime KNyx::FieldReadT()
 {
     if (mImpl->mIsBinary ? FieldReadGetType() == 'L' : mImpl->GetSectionVersion() >= 2001)
         return FieldReadLL();
-    // Seconds. A frame's time must come back to the tick.
-    double seconds = FieldReadD();
-    double ticks = std::round(seconds * double(KTime::kTicksPerSecond));
-    if (std::abs(ticks) < 0x1p63)
-        return int64_t(ticks);
-    KTime time;
-    time.SetSecondDouble(seconds); // too large, or no number
-    return time;
+    return GetNearestTime(FieldReadD());
 }
 
 KTimeSpan KNyx::FieldReadTS()

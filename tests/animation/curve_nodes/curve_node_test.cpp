@@ -257,6 +257,16 @@ TEST(CurveNodeEvaluation, FollowsTheTimeWarp)
     warp->FCurveGet()->SetValue(1);
     node->TimeWarpSet(warp);
     EXPECT_EQ(Shown(*node, 7 * kSecond), (KValues{5, 10, 15}));
+
+    // Motion in steps changes at the same frames as without the warp.
+    KFCurve& steps = *node->Get(0)->FCurveGet();
+    steps.KeyClear();
+    for (int frame = 0; frame <= 300; ++frame)
+        steps.KeySet(frame, kSecond / 30 * frame, float(frame), eInterpolationConstant);
+    for (int second : {0, 10})
+        warp->FCurveGet()->KeySet(second / 10, second * kSecond, float(second), eInterpolationLinear);
+    for (int frame = 0; frame <= 300; ++frame)
+        EXPECT_EQ(Shown(*node, kSecond / 30 * frame)[0], frame);
 }
 
 TEST(CurveNodeEvaluation, TurnsTheShortestWay)

@@ -264,6 +264,15 @@ TEST(CurveFilters, TimeShiftMovesLayersAndSaturates)
     filter.SetScale(1e30);
     EXPECT_TRUE(filter.Apply(base));
     EXPECT_EQ(Values(base), Numbers{1});
+
+    // Frames come to frames. A tick beside the last one, a clip that repeats begins anew.
+    filter.SetShift(0);
+    filter.SetScale(2);
+    for (int frame = 1; frame < 100; ++frame) {
+        base.KeySet(0, kSecond / 30 * frame, 0);
+        filter.Apply(base);
+        EXPECT_EQ(base.KeyGetTime(0), kSecond / 15 * frame);
+    }
 }
 
 TEST(CurveFilters, KeySyncKeepsTheShapeOfCurves)
