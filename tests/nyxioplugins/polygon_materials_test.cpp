@@ -229,6 +229,14 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              node.SetNodeAttribute(mesh);
          },
          "rgb"},
+        {"exchanges red for another, and the others for others of their names, while the mesh is away",
+         [&](auto&, auto& node) {
+             KNyxNodeAttribute* mesh = node.RemoveNodeAttribute(node.GetMesh());
+             node.RemoveAllMaterials();
+             AddMaterials(node, "bgy");
+             node.SetNodeAttribute(mesh);
+         },
+         "ygb"},
         {"exchanges red",
          [&](auto& scene, auto& node) {
              node.GetMaterial(0)->Destroy();
