@@ -1646,6 +1646,19 @@ TEST_F(PolygonMaterials, OfTheLastNodeStayWhenItGetsTheListOfAnother)
              SortMaterials(last, std::greater());
          },
          "bbb ggg"},
+        {"sorted, as those of the other, while the mesh is away from both",
+         [](auto& first, auto& last) {
+             KNyxMesh* mesh = first.GetMesh();
+             for (KNyxNode* node : {&first, &last}) {
+                 node->RemoveNodeAttribute(mesh);
+                 SortMaterials(*node, std::greater());
+             }
+             for (KNyxNode* node : {&first, &last}) {
+                 node->SetNodeAttribute(mesh);
+                 mesh->GetLayer(0)->GetMaterials()->GetDirectArray().GetCount();
+             }
+         },
+         "bbb ggg"},
         {"with yellow for blue in both, once it has got a copy of the mesh",
          [&](auto& first, auto& last) {
              last.SetNodeAttribute(last.GetMesh()->TypedClone(first.GetScene(), KNyxObject::eCloneCopy));

@@ -268,7 +268,7 @@ void LayerElementArrayProxyImp::FindAnother()
     const auto isOwn = [places](uint64_t id) {
         return std::ranges::find(places->ids, id) != places->ids.end();
     };
-    if (own.empty() || IsGiven() || (tListed.node == &node && places && std::ranges::all_of(own, isOwn)))
+    if (own.empty() || IsGiven() || (places && std::ranges::all_of(own, isOwn)))
         return; // it has its own in another order
     const KIds ofListed = listed ? GetIds(GetConnected<KNyxSurfaceMaterial>(*listed)) : KIds();
     const auto former = mFormerOrders.find(own);
