@@ -229,6 +229,14 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              node.SetNodeAttribute(mesh);
          },
          "rgb"},
+        {"exchanges red for another, and the others for others of their names, while the mesh is away",
+         [&](auto&, auto& node) {
+             KNyxNodeAttribute* mesh = node.RemoveNodeAttribute(node.GetMesh());
+             node.RemoveAllMaterials();
+             AddMaterials(node, "bgy");
+             node.SetNodeAttribute(mesh);
+         },
+         "ygb"},
         {"exchanges red",
          [&](auto& scene, auto& node) {
              node.GetMaterial(0)->Destroy();
@@ -1636,6 +1644,19 @@ TEST_F(PolygonMaterials, OfTheLastNodeStayWhenItGetsTheListOfAnother)
                      node->SetNodeAttribute(next);
              }
              SortMaterials(last, std::greater());
+         },
+         "bbb ggg"},
+        {"sorted, as those of the other, while the mesh is away from both",
+         [](auto& first, auto& last) {
+             KNyxMesh* mesh = first.GetMesh();
+             for (KNyxNode* node : {&first, &last}) {
+                 node->RemoveNodeAttribute(mesh);
+                 SortMaterials(*node, std::greater());
+             }
+             for (KNyxNode* node : {&first, &last}) {
+                 node->SetNodeAttribute(mesh);
+                 mesh->GetLayer(0)->GetMaterials()->GetDirectArray().GetCount();
+             }
          },
          "bbb ggg"},
         {"with yellow for blue in both, once it has got a copy of the mesh",

@@ -268,7 +268,7 @@ void LayerElementArrayProxyImp::FindAnother()
     const auto isOwn = [places](uint64_t id) {
         return std::ranges::find(places->ids, id) != places->ids.end();
     };
-    if (own.empty() || IsGiven() || (tListed.node == &node && places && std::ranges::all_of(own, isOwn)))
+    if (own.empty() || IsGiven() || (places && std::ranges::all_of(own, isOwn)))
         return; // it has its own in another order
     const KIds ofListed = listed ? GetIds(GetConnected<KNyxSurfaceMaterial>(*listed)) : KIds();
     const auto former = mFormerOrders.find(own);
@@ -364,9 +364,19 @@ bool LayerElementArrayProxyImp::HasOthersForAll(const KPlaces& places, const KNy
 {
     const KMaterials own = GetConnected<KNyxSurfaceMaterial>(node);
     const auto isKnown = [&](const auto* material) { return places.Knows(material->GetUniqueID()); };
-    const auto hasKnownName = [&](const auto* material) { return places.KnowsName(*material); };
-    return std::ranges::none_of(own, isKnown) && !std::ranges::all_of(own, hasKnownName) &&
-           std::ranges::all_of(GetIndices(element), [&](int index) { return index < int(own.size()); });
+    if (own.empty() || std::ranges::any_of(own, isKnown) ||
+        std::ranges::any_of(GetIndices(element), [&](int index) { return index >= int(own.size()); }))
+        return false;
+    // Some may have come for others of their names. The rest replaces those that polygons lack.
+    auto lacking = GetUsedIds(places.ids, FindUsed(element, places.ids.size()));
+    size_t restCount = own.size();
+    for (const KNyxSurfaceMaterial* material : own) {
+        if (const uint64_t namesake = places.FindNamesake(*material)) {
+            lacking.erase(namesake);
+            --restCount;
+        }
+    }
+    return restCount == own.size() || restCount < lacking.size();
 }
 
 KPlacesOfNodes LayerElementArrayProxyImp::GetPlaces()

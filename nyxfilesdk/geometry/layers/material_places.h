@@ -340,10 +340,12 @@ struct KPlaces
         }
     }
 
-    bool KnowsName(const KNyxSurfaceMaterial& material) const
+    /// The only one that had its name; else 0.
+    uint64_t FindNamesake(const KNyxSurfaceMaterial& material) const
     {
         const auto hasName = [name = HashName(material)](const auto& one) { return one.second == name; };
-        return std::ranges::count_if(past.names, hasName) == 1;
+        const auto found = std::ranges::find_if(past.names, hasName);
+        return std::ranges::count_if(past.names, hasName) == 1 ? found->first : 0;
     }
 
     size_t CountLeaves() const
