@@ -161,13 +161,8 @@ bool HasStackKeys(const KNyxProperty& property, const char* takeName)
     return false;
 }
 
-/// What comes next is a new value for the property.
-void KeyHeldValues(const KNyxProperty& property)
-{
-    const auto* container = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
-    for (int i = 0; container && !container->HasOnlyNewTake() && i < container->GetTakeNodeCount(); ++i)
-        KeyHeldValues(*container->GetTakeNode(i), property);
-}
+/// Whether the two differ by more than files and conversions round.
+bool IsOther(float a, double b) { return std::abs(a - b) > 1e-6 + 1e-5 * std::abs(b); }
 
 } // namespace
 
@@ -191,7 +186,7 @@ std::vector<KFCurve*> FindHeldValues(const KNyxTakeNode& take, const KNyxPropert
     const bool isPose = object && &take != object->GetDefaultTakeNode() &&
                         (hasKeys || !HasStackKeys(property, take.GetName()));
     auto add = [&](KFCurve* curve, double value) {
-        if (curve && curve->KeyGetCount() == 0 && curve->GetValue() != float(value) &&
+        if (curve && curve->KeyGetCount() == 0 && IsOther(curve->GetValue(), value) &&
             (isEmptied || curve->StandsForKeys() || (isPose && (hasKeys || !curve->FollowsProperty()))))
             held.push_back(curve);
     };
@@ -217,14 +212,16 @@ void KeyHeldValues(const KNyxTakeNode& take, const KNyxProperty& property, KTime
 
 void ScaleCurves(const KNyxProperty& property, double factor, int component)
 {
-    KeyHeldValues(property);
     if (factor == 1)
         return;
     const KSpecialChannel* special = FindSpecialChannel(property.GetName());
     const bool layersMultiply = special && special->mLayerType == KFCurveNode::eLayerMultiplicative;
     auto scale = [factor](KFCurve& curve) {
+        const bool standsForKeys = curve.StandsForKeys();
         const bool followsProperty = curve.FollowsProperty();
         curve.KeyScaleValueAndTangeant(false, float(factor));
+        if (standsForKeys)
+            curve.SetStandsForKeys();
         if (followsProperty)
             curve.SetFollowsProperty();
     };
@@ -263,7 +260,6 @@ void UnshareCurves(const KNyxProperty& property)
 
 void ExchangeCurves(const KNyxProperty& property, const int (&sources)[3])
 {
-    KeyHeldValues(property);
     if (std::ranges::is_sorted(sources))
         return;
     using KVector = nyxVectorTemplate3<double>;

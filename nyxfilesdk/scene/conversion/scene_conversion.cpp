@@ -43,14 +43,14 @@ constexpr const char* kLightLengths[] = {"illuminanceAt", "disc_radius",     "cy
 
 using KVector = nyxVectorTemplate3<double>;
 
-// These two also scale the curves, and first: a new value reaches curves of takes too.
+// These two also scale the curves.
 
 void Scale(const KNyxProperty& property, double factor)
 {
     if (!property.IsValid())
         return;
     ScaleCurves(property, factor);
-    SetAlone(property, property.Get<double>() * factor);
+    SetConverted(property, property.Get<double>() * factor);
 }
 
 void ScaleVector(const KNyxProperty& property, double factor)
@@ -60,7 +60,7 @@ void ScaleVector(const KNyxProperty& property, double factor)
     ScaleCurves(property, factor);
     KVector value = property.Get<KVector>();
     KgeVectorScale(value, value, factor);
-    SetAlone(property, value);
+    SetConverted(property, value);
 }
 
 bool HasKeys(const KNyxNode& node, const KNyxProperty& property)
@@ -228,7 +228,7 @@ void KNyxSceneConversion::ConvertProperty(const KNyxProperty& vector) const
         ScaleCurves(vector, mFactors[i], i);
     KVector value = vector.Get<KVector>();
     ConvertVector(value);
-    SetAlone(vector, value);
+    SetConverted(vector, value);
 }
 
 // What places nodes

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/animation/takes/take_node_container.h"
 #include "nyxfilesdk/objects/properties/property.h"
 
 #include <vector>
@@ -23,6 +24,19 @@ void SetAlone(KNyxProperty property, const T& value)
     property.Set(value);
     for (KNyxProperty& follower : followers)
         follower.Set(old);
+}
+
+/// The same for a property whose curves have been converted: those without keys keep their values, too.
+template <class T>
+void SetConverted(const KNyxProperty& property, const T& value)
+{
+    auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
+    const int take = object ? object->GetCurrentTakeNodeIndex() : 0;
+    if (take > 0)
+        object->SetCurrentTakeNode(0);
+    SetAlone(property, value);
+    if (take > 0)
+        object->SetCurrentTakeNode(take);
 }
 
 } // namespace nyxsdk_cm_infra
