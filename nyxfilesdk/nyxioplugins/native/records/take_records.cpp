@@ -679,12 +679,12 @@ void MergeLayersAndTimeWarps(KFCurveNode& root, const KAngleRules& angles)
 class KRepeatedValues
 {
 public:
-    void Add(const KNyxProperty& property, const KNyxTakeNode& take, const KFCurveNode& channel)
+    void Add(const KNyxProperty& property, const KNyxTakeNode& take)
     {
         const auto [known, isNew] = mKnown.try_emplace(
             {property.GetNyxObject(), property.GetPropertyHandle().GetId()}, property, true);
         bool& isRepeated = known->second.second;
-        isRepeated = isRepeated && channel.KeyGetCount(true) == 0 && FindHeldValues(take, property).empty();
+        isRepeated = isRepeated && !HasOwnValue(take, property);
     }
 
     void FollowProperties() const
@@ -827,7 +827,7 @@ private:
         ReadCurves(mContent, *channel);
         const auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
         if (const KNyxTakeNode* take = object ? object->FindTakeNode(mInfo.mName) : nullptr)
-            mRepeated.Add(property, *take, *channel);
+            mRepeated.Add(property, *take);
         return channel;
     }
 
