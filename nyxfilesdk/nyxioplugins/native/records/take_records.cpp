@@ -674,17 +674,17 @@ void MergeLayersAndTimeWarps(KFCurveNode& root, const KAngleRules& angles)
     });
 }
 
-/// The properties whose values the takes of a file repeat, without keys. They go on following the property:
-/// only what some take moves or places differently was set for takes.
+/// The properties whose values the takes of a file repeat where they have no keys. They go on following the
+/// property: only where some take has another value was it set for takes.
 class KRepeatedValues
 {
 public:
-    void Add(const KNyxProperty& property, const KNyxTakeNode& take)
+    void Add(const KNyxProperty& property, const KNyxTakeNode& take, const KFCurveNode& channel)
     {
         const auto [known, isNew] = mKnown.try_emplace(
             {property.GetNyxObject(), property.GetPropertyHandle().GetId()}, property, true);
         bool& isRepeated = known->second.second;
-        isRepeated = isRepeated && !HasOwnValue(take, property);
+        isRepeated = isRepeated && (channel.KeyGetCount(true) > 0 || !HasOwnValue(take, property));
     }
 
     void FollowProperties() const
@@ -827,7 +827,7 @@ private:
         ReadCurves(mContent, *channel);
         const auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
         if (const KNyxTakeNode* take = object ? object->FindTakeNode(mInfo.mName) : nullptr)
-            mRepeated.Add(property, *take);
+            mRepeated.Add(property, *take, *channel);
         return channel;
     }
 
