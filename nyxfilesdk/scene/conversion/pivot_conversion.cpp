@@ -185,9 +185,9 @@ public:
         if (!mChange.mSetsProperties)
             return;
         using KVector = nyxVectorTemplate3<double>;
-        SetConverted(mNode.LclTranslation, KVector(mNew.mT.x, mNew.mT.y, mNew.mT.z));
+        SetAlone(mNode.LclTranslation, KVector(mNew.mT.x, mNew.mT.y, mNew.mT.z));
         if (mChange.mTurns)
-            SetConverted(mNode.LclRotation, KVector(mNew.mR.x, mNew.mR.y, mNew.mR.z));
+            SetAlone(mNode.LclRotation, KVector(mNew.mR.x, mNew.mR.y, mNew.mR.z));
     }
 
 private:

@@ -50,7 +50,7 @@ void Scale(const KNyxProperty& property, double factor)
     if (!property.IsValid())
         return;
     ScaleCurves(property, factor);
-    SetConverted(property, property.Get<double>() * factor);
+    SetAlone(property, property.Get<double>() * factor);
 }
 
 void ScaleVector(const KNyxProperty& property, double factor)
@@ -60,7 +60,7 @@ void ScaleVector(const KNyxProperty& property, double factor)
     ScaleCurves(property, factor);
     KVector value = property.Get<KVector>();
     KgeVectorScale(value, value, factor);
-    SetConverted(property, value);
+    SetAlone(property, value);
 }
 
 bool HasKeys(const KNyxNode& node, const KNyxProperty& property)
@@ -91,7 +91,7 @@ void DropRotationLimits(KNyxNode& node)
     given.SetR(KNyxVector4(node.LclRotation.Get()));
     shown.SetR(limited);
     if (KgeAMatrixCompare(given, shown, 1e-9) != 0)
-        SetAlone(node.LclRotation, KVector(limited[0], limited[1], limited[2]));
+        SetAlone(node.LclRotation, KVector(limited[0], limited[1], limited[2]), true);
     node.GetLimits().mRotationLimits.SetLimitMinActive(false, false, false);
     node.GetLimits().mRotationLimits.SetLimitMaxActive(false, false, false);
     if (HasKeys(node, node.LclRotation))
@@ -228,7 +228,7 @@ void KNyxSceneConversion::ConvertProperty(const KNyxProperty& vector) const
         ScaleCurves(vector, mFactors[i], i);
     KVector value = vector.Get<KVector>();
     ConvertVector(value);
-    SetConverted(vector, value);
+    SetAlone(vector, value);
 }
 
 // What places nodes

@@ -318,7 +318,10 @@ TEST_F(SceneConversion, ExchangesAxesWithTheirCurvesAndLimits)
 
 TEST_F(SceneConversion, KeepsThePosesOfTakesWithoutKeys)
 {
-    KNyxNode* gate = Make("gate", mRoot);
+    KNyxNode* original = Make("original", mRoot);
+    original->LclTranslation.Set({0, 1.1, 2.3}); // as the gate will have it
+    auto* gate = static_cast<KNyxNode*>(original->Clone(mScene, KNyxObject::eCloneInstance));
+    mRoot->AddChild(gate);
     for (double x : {10, 0}) {
         const char* take = x > 0 ? "open" : "closed";
         gate->CreateTakeNode(take);
