@@ -12,6 +12,7 @@
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 
 #include <cmath>
+#include <optional>
 
 namespace nyxsdk_cm_infra
 {
@@ -161,15 +162,45 @@ bool HasStackKeys(const KNyxProperty& property, const char* takeName)
     return false;
 }
 
-/// What comes next is a new value for the property.
-void KeyHeldValues(const KNyxProperty& property)
+/// Whether the two differ by more than files and conversions round.
+bool IsOther(float a, double b) { return std::abs(a - b) > 1e-6 + 1e-5 * std::abs(b); }
+
+/// Calls the function for each component's curve, with what the property has there.
+template <class Function>
+void ForEachValue(const KFCurveNode& channel, const KNyxProperty& property, Function function)
 {
-    const auto* container = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
-    for (int i = 0; container && !container->HasOnlyNewTake() && i < container->GetTakeNodeCount(); ++i)
-        KeyHeldValues(*container->GetTakeNode(i), property);
+    const ENyxType type = property.GetPropertyHandle().GetType();
+    const auto components = GetComponentNames(type);
+    double values[16] = {};
+    property.Get(values, components.empty() ? eNumber : type);
+    if (components.empty() && channel.FCurveGet())
+        function(*channel.FCurveGet(), values[0]);
+    for (int i = 0; i < std::min(int(components.size()), channel.GetCount()); ++i) {
+        if (KFCurve* curve = channel.Get(i)->FCurveGet())
+            function(*curve, values[i]);
+    }
+}
+
+bool HasOwnValueInSomeTake(const KNyxTakeNodeContainer& object, const KNyxProperty& property)
+{
+    int take = object.GetTakeNodeCount() - 1;
+    while (take > 0 && !HasOwnValue(*object.GetTakeNode(take), property))
+        --take;
+    return take > 0;
 }
 
 } // namespace
+
+bool HasOwnValue(const KNyxTakeNode& take, const KNyxProperty& property)
+{
+    const KFCurveNode* channel = take.FindChannel(property);
+    bool hasOwn = channel && channel->KeyGetCount(true) > 0;
+    if (channel && !hasOwn)
+        ForEachValue(*channel, property, [&](const KFCurve& curve, double value) {
+            hasOwn |= !curve.FollowsProperty() && IsOther(curve.GetValue(), value);
+        });
+    return hasOwn;
+}
 
 std::vector<KFCurve*> FindHeldValues(const KNyxTakeNode& take, const KNyxProperty& property)
 {
@@ -177,12 +208,9 @@ std::vector<KFCurve*> FindHeldValues(const KNyxTakeNode& take, const KNyxPropert
     const KFCurveNode* channel = take.FindChannel(property);
     if (!channel)
         return held;
-    const ENyxType type = property.GetPropertyHandle().GetType();
-    const auto components = GetComponentNames(type);
-    double values[16] = {};
-    property.Get(values, components.empty() ? eNumber : type);
     // A file has all curves of a channel as long as one has keys. So when the last keys go, all stand for
-    // them. Without any keys, what was set for the take counts, unless a stack has keys there.
+    // them. Without any keys, what was set for the take counts, unless a stack has keys there. As soon as
+    // takes differ, that holds for the property's own value too: it would change with the next take's.
     bool isEmptied = false;
     const bool hasKeys = channel->KeyGetCount() > 0;
     if (!hasKeys)
@@ -190,15 +218,20 @@ std::vector<KFCurve*> FindHeldValues(const KNyxTakeNode& take, const KNyxPropert
     const auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
     const bool isPose = object && &take != object->GetDefaultTakeNode() &&
                         (hasKeys || !HasStackKeys(property, take.GetName()));
-    auto add = [&](KFCurve* curve, double value) {
-        if (curve && curve->KeyGetCount() == 0 && curve->GetValue() != float(value) &&
-            (isEmptied || curve->StandsForKeys() || (isPose && (hasKeys || !curve->FollowsProperty()))))
-            held.push_back(curve);
-    };
-    if (components.empty())
-        add(channel->FCurveGet(), values[0]);
-    for (int i = 0; i < std::min(int(components.size()), channel->GetCount()); ++i)
-        add(channel->Get(i)->FCurveGet(), values[i]);
+    std::optional<bool> differs;
+    ForEachValue(*channel, property, [&](KFCurve& curve, double value) {
+        if (curve.KeyGetCount() > 0)
+            return;
+        bool isHeld =
+            IsOther(curve.GetValue(), value) && (isEmptied || curve.StandsForKeys() || (isPose && hasKeys));
+        if (!isHeld && isPose && !hasKeys && !curve.FollowsProperty()) {
+            if (!differs)
+                differs = HasOwnValueInSomeTake(*object, property);
+            isHeld = *differs;
+        }
+        if (isHeld)
+            held.push_back(&curve);
+    });
     if (channel->LayerGet())
         ForEachCurve(*channel->LayerGet(), nullptr, true, [&](KFCurve& curve) {
             if (curve.StandsForKeys())
@@ -217,14 +250,16 @@ void KeyHeldValues(const KNyxTakeNode& take, const KNyxProperty& property, KTime
 
 void ScaleCurves(const KNyxProperty& property, double factor, int component)
 {
-    KeyHeldValues(property);
     if (factor == 1)
         return;
     const KSpecialChannel* special = FindSpecialChannel(property.GetName());
     const bool layersMultiply = special && special->mLayerType == KFCurveNode::eLayerMultiplicative;
     auto scale = [factor](KFCurve& curve) {
+        const bool standsForKeys = curve.StandsForKeys();
         const bool followsProperty = curve.FollowsProperty();
         curve.KeyScaleValueAndTangeant(false, float(factor));
+        if (standsForKeys)
+            curve.SetStandsForKeys();
         if (followsProperty)
             curve.SetFollowsProperty();
     };
@@ -263,7 +298,6 @@ void UnshareCurves(const KNyxProperty& property)
 
 void ExchangeCurves(const KNyxProperty& property, const int (&sources)[3])
 {
-    KeyHeldValues(property);
     if (std::ranges::is_sorted(sources))
         return;
     using KVector = nyxVectorTemplate3<double>;

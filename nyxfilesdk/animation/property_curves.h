@@ -24,11 +24,13 @@ void ExchangeCurves(const KNyxProperty& property, const int (&sources)[3]);
 /// Only makes those copies.
 void UnshareCurves(const KNyxProperty& property);
 
-/// The curves without keys that show another value than the property: one that the last keys left, or that
-/// was set for this take.
+/// Whether the take has keys for the property, or another value that was set for it.
+bool HasOwnValue(const KNyxTakeNode& take, const KNyxProperty& property);
+/// The curves without keys whose values don't follow the property: the last keys left them, or they were set
+/// for this take.
 std::vector<KFCurve*> FindHeldValues(const KNyxTakeNode& take, const KNyxProperty& property);
-/// Gives these a key: where the object has its first one or, without any, at the start. Else they would
-/// follow the property when it is set, and files would lack them.
-void KeyHeldValues(const KNyxTakeNode& take, const KNyxProperty& property, KTime start = {});
+/// Gives these a key: where the object has its first one or, without any, at the start. Else files would lack
+/// them.
+void KeyHeldValues(const KNyxTakeNode& take, const KNyxProperty& property, KTime start);
 
 } // namespace nyxsdk_cm_infra

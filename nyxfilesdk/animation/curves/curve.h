@@ -74,6 +74,12 @@ public:
         mStandsForKeys = mFollowsProperty = false;
         RaiseEditStamp();
     }
+    /// For conversions: what the value stands for stays.
+    void ConvertValue(float value)
+    {
+        mValue = value;
+        RaiseEditStamp();
+    }
     /// Whether the value stands where keys were that are gone. A new key or value ends it.
     bool StandsForKeys() const { return mStandsForKeys && KeyGetCount() == 0; }
     /// For filters and takes.

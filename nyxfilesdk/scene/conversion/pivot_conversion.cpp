@@ -149,6 +149,7 @@ struct KCurves : KTransformSampler
     {
         for (int i = 0; i < 9; ++i) {
             mStandIns[i].SetValue(float(mDefaults[i]));
+            mStandIns[i].SetFollowsProperty();
             mCurves[i] = &mStandIns[i];
         }
     }
@@ -187,9 +188,6 @@ public:
         SetAlone(mNode.LclTranslation, KVector(mNew.mT.x, mNew.mT.y, mNew.mT.z));
         if (mChange.mTurns)
             SetAlone(mNode.LclRotation, KVector(mNew.mR.x, mNew.mR.y, mNew.mR.z));
-        // That wrote into curves too, which may have had values of their own.
-        for (auto [curve, value] : mTakeDefaults)
-            curve->SetValue(value);
     }
 
 private:
@@ -211,12 +209,13 @@ private:
 
     void ConvertTake(KNyxTakeNode& take)
     {
-        for (auto property : kProperties)
-            KeyHeldValues(take, mNode.*property);
         for (EPart part : {eT, eR, eS}) {
             if (const KFCurveNode* channel = FindChannel(take, part);
-                channel && MaySample() && NeedsBaking(*channel))
+                channel && MaySample() && NeedsBaking(*channel)) {
+                for (auto property : kProperties)
+                    KeyHeldValues(take, mNode.*property, KTime());
                 BakeInPlace(*take.GetKFCurveNode(), {mChange.mOldOrder, mChange.mLimit});
+            }
         }
         KCurves curves(mOld);
         for (int i = 0; i < 9; ++i) {
@@ -244,7 +243,6 @@ private:
                     channel->FindOrCreate(GetAxisName(i), false)->FCurveReplace(curve = new KFCurve);
                 if (curves.IsStandIn(i))
                     curve->CopyFrom(curves.mStandIns[i]);
-                mTakeDefaults.emplace_back(curve, curve->GetValue());
             }
         }
         if (KFCurveNode* rotation = FindChannel(take, eR);
@@ -323,7 +321,7 @@ private:
         }
         curves.mDefaults = defaults;
         for (int i = 0; i < (mChange.mTurns ? 6 : 3); ++i)
-            curves.mCurves[i]->SetValue(float(defaults[i]));
+            curves.mCurves[i]->ConvertValue(float(defaults[i]));
     }
 
     bool Sample(KCurves& curves) const
@@ -411,7 +409,6 @@ private:
     KNyxNode& mNode;
     const KChange& mChange;
     KTransformValues mOld, mNew; // of the properties
-    std::vector<std::pair<KFCurve*, float>> mTakeDefaults;
 };
 
 // ---- The whole conversion

@@ -43,7 +43,7 @@ constexpr const char* kLightLengths[] = {"illuminanceAt", "disc_radius",     "cy
 
 using KVector = nyxVectorTemplate3<double>;
 
-// These two also scale the curves, and first: a new value reaches curves of takes too.
+// These two also scale the curves.
 
 void Scale(const KNyxProperty& property, double factor)
 {
@@ -91,7 +91,7 @@ void DropRotationLimits(KNyxNode& node)
     given.SetR(KNyxVector4(node.LclRotation.Get()));
     shown.SetR(limited);
     if (KgeAMatrixCompare(given, shown, 1e-9) != 0)
-        SetAlone(node.LclRotation, KVector(limited[0], limited[1], limited[2]));
+        SetAlone(node.LclRotation, KVector(limited[0], limited[1], limited[2]), true);
     node.GetLimits().mRotationLimits.SetLimitMinActive(false, false, false);
     node.GetLimits().mRotationLimits.SetLimitMaxActive(false, false, false);
     if (HasKeys(node, node.LclRotation))

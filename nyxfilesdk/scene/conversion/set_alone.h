@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/animation/takes/take_node_container.h"
 #include "nyxfilesdk/objects/properties/property.h"
 
 #include <vector>
@@ -7,10 +8,23 @@
 namespace nyxsdk_cm_infra
 {
 
-/// Instances of the property's object keep the value that they had from it: they are converted by themselves,
-/// or not at all.
+/// Sets the property, while curves without keys keep their values: these are converted by themselves.
 template <class T>
-void SetAlone(KNyxProperty property, const T& value)
+void SetBesideCurves(KNyxProperty property, const T& value)
+{
+    auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
+    const int take = object ? object->GetCurrentTakeNodeIndex() : 0;
+    if (take > 0)
+        object->SetCurrentTakeNode(0);
+    property.Set(value);
+    if (take > 0)
+        object->SetCurrentTakeNode(take);
+}
+
+/// Instances of the property's object keep the value that they had from it: they are converted by themselves,
+/// or not at all. With curves, those of the current take that have no keys get the value, too.
+template <class T>
+void SetAlone(KNyxProperty property, const T& value, bool withCurves = false)
 {
     const T old = property.Get<T>();
     const KNyxObject& object = *property.GetNyxObject();
@@ -20,9 +34,12 @@ void SetAlone(KNyxProperty property, const T& value)
         if (follower.IsValid() && follower.Get<T>() == old)
             followers.push_back(follower);
     }
-    property.Set(value);
-    for (KNyxProperty& follower : followers)
-        follower.Set(old);
+    if (withCurves)
+        property.Set(value);
+    else
+        SetBesideCurves(property, value);
+    for (const KNyxProperty& follower : followers)
+        SetBesideCurves(follower, old);
 }
 
 } // namespace nyxsdk_cm_infra

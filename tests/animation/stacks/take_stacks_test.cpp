@@ -244,6 +244,8 @@ TEST_F(StackTakes, HoldThePosesThatWereSetForTakes)
     ASSERT_EQ(x.KeyGetCount(), 1);
     EXPECT_EQ(x.KeyGetValue(0), 9);
     EXPECT_EQ(x.KeyGetTime(0), 7) << "no longer than the take was";
+    EXPECT_EQ(mNode->LclTranslation.GetKFCurve("X", "closed")->KeyGetCount(), 1)
+        << "the next pose in another take would change it";
     EXPECT_EQ(mNode->LclTranslation.GetKFCurve("X", "elsewhere")->KeyGetCount(), 0);
 }
 

@@ -371,6 +371,41 @@ TEST_P(TakeRecordsInText, StandInTheirOrder)
         testing::ElementsAre("slow walk", "Model::lamp", "Transform", "T", "S", "Visibility", "Intensity"));
 }
 
+TEST_P(TakeRecordsInText, MayRepeatTheValuesOfProperties)
+{
+    for (const char* take : {"walk", "run"})
+        Animate(mNode->LclRotation, take, 1, 5);
+    mNode->LclTranslation.Set({1.2345678, 0, 0});
+    mNode->LclScaling.Set({1, 1, 1});
+    ExportAs(mScene, kText6);
+    std::string text = ReadFile();
+    const std::string start = "Channel: \"Transform\" {";
+    for (const char* scaling : {"1", "3"}) { // the second take has another one
+        const size_t place =
+            text.find(start, text.find(*scaling == '1' ? "Take: \"walk\"" : "Take: \"run\""));
+        ASSERT_NE(place, text.npos);
+        text.insert(place + start.size(),
+                    std::string("\nChannel: \"T\" { Channel: \"X\" { Default: 1.23457\n } }\n"
+                                "Channel: \"S\" { Channel: \"X\" { Default: ") +
+                        scaling + "\n } }\n");
+    }
+    std::ofstream(mPath) << text;
+    KNyxNode* node = Import()->FindNodeByName("lamp");
+    node->GetScene()->SetCurrentTake("walk");
+    node->LclTranslation.Set({7, 0, 0});
+    node->LclScaling.Set({2, 1, 1});
+
+    ExportAs(node->GetScene(), kBinary7);
+    KNyxScene* copy = Import();
+    node = copy->FindNodeByName("lamp");
+    auto* run = KNyxCast<KNyxAnimStack>(copy->FindSrcObject(KNyxAnimStack::ClassId, "run"));
+    ASSERT_TRUE(run);
+    auto* layer = run->GetSrcObject<KNyxAnimLayer>();
+    EXPECT_FALSE(node->LclTranslation.GetCurve<KNyxAnimCurve>(layer, "X")) << "it moves with the node";
+    auto* scaling = node->LclScaling.GetCurve<KNyxAnimCurve>(layer, "X");
+    EXPECT_TRUE(scaling && scaling->Evaluate(0) == 3);
+}
+
 TEST_P(TakeRecordsInText, MayLieInAFileOfTheirOwn)
 {
     Animate(mNode->LclTranslation, "walk", 1, 5);

@@ -316,6 +316,31 @@ TEST_F(SceneConversion, ExchangesAxesWithTheirCurvesAndLimits)
     EXPECT_EQ(limits.GetLimitMin()[1], -5);
 }
 
+TEST_F(SceneConversion, KeepsThePosesOfTakesWithoutKeys)
+{
+    KNyxNode* original = Make("original", mRoot);
+    original->LclTranslation.Set({0, 1.1, 2.3}); // as the gate will have it
+    auto* gate = static_cast<KNyxNode*>(original->Clone(mScene, KNyxObject::eCloneInstance));
+    mRoot->AddChild(gate);
+    for (double x : {10, 0}) {
+        const char* take = x > 0 ? "open" : "closed";
+        gate->CreateTakeNode(take);
+        gate->SetCurrentTakeNode(take);
+        gate->LclTranslation.GetKFCurveNode(true, take);
+        gate->LclTranslation.Set({x, 1.1, 2.3});
+    }
+    gate->SetCurrentTakeNode("open"); // though the property has what was set last
+    Unit::Inch.ConvertScene(mScene);
+    Axes::ZarnZUp.ConvertScene(mScene);
+    for (double x : {10, 0}) {
+        const char* take = x > 0 ? "open" : "closed";
+        gate->SetCurrentTakeNode(take);
+        EXPECT_NEAR(gate->GetGlobalFromCurrentTake(0).GetT()[0], x / 2.54, 1e-5);
+        EXPECT_EQ(gate->LclTranslation.GetKFCurveNode(false, take)->KeyGetCount(), 0)
+            << "a key may lie before all others of the clip";
+    }
+}
+
 TEST_F(SceneConversion, TakesAlongTheAnimationInLayers)
 {
     KNyxAnimStack* stack = KNyxAnimStack::Create(mScene, "Walk");

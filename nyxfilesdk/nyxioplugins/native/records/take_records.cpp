@@ -2,8 +2,10 @@
 
 #include "nyxfilesdk/animation/channel_names.h"
 #include "nyxfilesdk/animation/curve_nodes/curve_baking.h"
+#include "nyxfilesdk/animation/curve_nodes/curve_node_walk.h"
 #include "nyxfilesdk/animation/curves/curve_settings.h"
 #include "nyxfilesdk/animation/filters/key_reducers.h"
+#include "nyxfilesdk/animation/property_curves.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/animation/takes/nested_channels.h"
@@ -35,6 +37,7 @@
 #include "nyxfilesdk/scene/take_time_warps.h"
 
 #include <deque>
+#include <map>
 
 // The section "Takes" of versions 5 and 6. Writing first lists all takes in one walk through the document,
 // since each take is a record with the objects that have keys in it. Reading takes one record after the
@@ -671,13 +674,44 @@ void MergeLayersAndTimeWarps(KFCurveNode& root, const KAngleRules& angles)
     });
 }
 
+/// The properties whose values the takes of a file repeat where they have no keys. They go on following the
+/// property: only where some take has another value was it set for takes.
+class KRepeatedValues
+{
+public:
+    void Add(const KNyxProperty& property, const KNyxTakeNode& take, const KFCurveNode& channel)
+    {
+        const auto [known, isNew] = mKnown.try_emplace(
+            {property.GetNyxObject(), property.GetPropertyHandle().GetId()}, property, true);
+        bool& isRepeated = known->second.second;
+        isRepeated = isRepeated && (channel.KeyGetCount(true) > 0 || !HasOwnValue(take, property));
+    }
+
+    void FollowProperties() const
+    {
+        for (const auto& [key, value] : mKnown) {
+            const auto& [property, isRepeated] = value;
+            const auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
+            for (int i = 0; isRepeated && object && i < object->GetTakeNodeCount(); ++i) {
+                if (const KFCurveNode* channel = object->GetTakeNode(i)->FindChannel(property))
+                    ForEachCurve(*channel, nullptr, false,
+                                 [](KFCurve& curve) { curve.SetFollowsProperty(); });
+            }
+        }
+    }
+
+private:
+    std::map<std::pair<const KNyxObject*, int>, std::pair<KNyxProperty, bool>> mKnown;
+};
+
 /// Reads one take into the scene.
 class KTakeReader
 {
 public:
     /// The content is the reader of the block that holds the curves, which may lie in a file of its own.
-    KTakeReader(KRecordReader& in, KRecordReader& content, const KNyxTakeInfo& info)
-        : mIn(in), mContent(content), mInfo(info)
+    KTakeReader(KRecordReader& in, KRecordReader& content, const KNyxTakeInfo& info,
+                KRepeatedValues& repeated)
+        : mIn(in), mContent(content), mInfo(info), mRepeated(repeated)
     {
         if (!mInfo.mImportName.IsEmpty())
             mInfo.mName = mInfo.mImportName;
@@ -788,8 +822,12 @@ private:
     KFCurveNode* ReadChannel(KNyxProperty property)
     {
         KFCurveNode* channel = property.IsValid() ? property.GetKFCurveNode(true, mInfo.mName) : nullptr;
-        if (channel)
-            ReadCurves(mContent, *channel);
+        if (!channel)
+            return nullptr;
+        ReadCurves(mContent, *channel);
+        const auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
+        if (const KNyxTakeNode* take = object ? object->FindTakeNode(mInfo.mName) : nullptr)
+            mRepeated.Add(property, *take, *channel);
         return channel;
     }
 
@@ -822,17 +860,18 @@ private:
     KRecordReader& mIn;
     KRecordReader& mContent;
     KNyxTakeInfo mInfo;
+    KRepeatedValues& mRepeated;
     std::vector<KNyxTakeNode*> mTakes; // of the objects; some more than once
 };
 
 /// The open block holds the take, unless it names a file that is there.
-bool ReadTake(KRecordReader& in, const KNyxTakeInfo& info, KTakeFiles& files)
+bool ReadTake(KRecordReader& in, const KNyxTakeInfo& info, KTakeFiles& files, KRepeatedValues& repeated)
 {
     if (KString fileName; in.Get("FileName", fileName)) {
         KNyx file;
         if (files.Open(in, fileName, file)) {
             KRecordReader content(file, in.GetLayout(), in.GetManager(), nullptr, in.GetError());
-            KTakeReader(in, content, info).Read();
+            KTakeReader(in, content, info, repeated).Read();
             const KNyxFieldList::EEnding ending = KNyxImpl::Of(file).mMainList->GetEnding();
             if (content.IsDamaged() || ending == KNyxFieldList::eEndsInsideBlock ||
                 ending == KNyxFieldList::eEndsTooEarly)
@@ -853,7 +892,7 @@ bool ReadTake(KRecordReader& in, const KNyxTakeInfo& info, KTakeFiles& files)
             return false;
         }
     }
-    KTakeReader(in, in, info).Read();
+    KTakeReader(in, in, info, repeated).Read();
     return true;
 }
 
@@ -910,13 +949,15 @@ bool ReadTakes(KRecordReader& in, const KNyxStreamOptionsNyxReader& options, KSt
 
     bool isRead = true;
     KTakeFiles files;
+    KRepeatedValues repeated;
     if (auto section = in.OpenBlock("Takes")) {
         for (KString name; auto block = in.OpenBlock("Take", name);) {
             const auto info = infos.find(name);
             if (!name.IsEmpty() && info != infos.end() && info->second->mSelect)
-                isRead &= ReadTake(in, *info->second, files);
+                isRead &= ReadTake(in, *info->second, files, repeated);
         }
     }
+    repeated.FollowProperties();
     in.CheckFile("Takes");
     const auto current = infos.find(currentTake);
     if (current != infos.end() && !in.GetScene()->GetTakeInfo(currentTake))
