@@ -809,6 +809,23 @@ TEST_P(Links, NeverPutAnOlderLibraryOverItsOwnFile)
     rare = OpenLibrary("rare", KNyxLibrary::Create(woods, "rare"));
     EXPECT_TRUE(save(woods) && save(rare));
     EXPECT_EQ(OpenLibrary("rare")->GetMember(0)->FindProperty("ShininessExponent").Get<double>(), 8);
+    open();
+    for (int i = 0; i < 60; ++i) { // a long day
+        AddMaterial(rare, "ash", i);
+        EXPECT_TRUE(save(woods));
+    }
+    EXPECT_TRUE(save(rare));
+    open();
+    for (const bool isOuterFirst : {false, true}) {
+        SCOPED_TRACE(isOuterFirst);
+        EXPECT_TRUE(!isOuterFirst || (save(woods) && save(rare)));
+        rare->GetMember(0)->FindProperty("ShininessExponent").Set(isOuterFirst ? 9.0 : 10.0);
+        EXPECT_TRUE(save(rare));
+        open();
+        EXPECT_FALSE(save(rare));
+        rare->Destroy();
+        rare = OpenLibrary("rare", KNyxLibrary::Create(woods, "rare"));
+    }
 }
 
 TEST_P(Links, KeepTheValuesFromALibraryThatWasReadFromSeveralFiles)
