@@ -770,6 +770,24 @@ TEST_P(Links, BringALibraryInsideOnceThatHasThingsOfAFormerVersion)
     EXPECT_EQ(OpenLibrary("woods")->GetSubLibraryCount(), 1);
 }
 
+TEST_P(Links, BringALibraryInsideOnceThatHasAThingBackFromANamesake)
+{
+    KNyxLibrary *woods = KNyxLibrary::Create(mManager, "woods"), *rare = KNyxLibrary::Create(woods, "rare");
+    KNyxLibrary* other = KNyxLibrary::Create(KNyxLibrary::Create(mManager, "woods"), "rare");
+    KNyxObject* teak = AddMaterial(rare, "teak", 5);
+    SaveAs(woods, "woods.nyx");
+    KNyxObject* lent = teak->Clone(other, KNyxObject::eCloneInstance);
+    SaveAs(other, "rare.nyx");
+    lent->Clone(rare, KNyxObject::eCloneInstance);
+    SaveAs(woods, "woods.nyx");
+    mManager->Destroy();
+    mManager = KNyxSdkManager::Create();
+    woods = OpenLibrary("woods");
+    ASSERT_EQ(woods->GetSubLibraryCount(), 1);
+    ASSERT_EQ(woods->GetSubLibrary(0)->GetMemberCount(), 2);
+    EXPECT_EQ(woods->GetSubLibrary(0)->GetMember(1)->FindProperty("ShininessExponent").Get<double>(), 5);
+}
+
 /// Of two files that hold one library, each may be saved first, or alone.
 TEST_P(Links, NeverPutAnOlderLibraryOverItsOwnFile)
 {
