@@ -29,16 +29,6 @@ KString GetFile(const KNyxDocument& document)
 
 size_t GetNameHash(const KNyxObject& object) { return std::hash<KString>()(GetNameInFile(object)); }
 
-/// As hashes in order.
-std::vector<size_t> ListNames(const KNyxDocument& document)
-{
-    std::vector<size_t> names;
-    for (int i = 0; const KNyxObject* member = document.GetMember(i); ++i)
-        names.push_back(GetNameHash(*member));
-    std::ranges::sort(names);
-    return names;
-}
-
 /// Whether the document came with the file of another one, or went there.
 bool IsInFileOfOther(const KNyxDocument& document)
 {
@@ -48,7 +38,33 @@ bool IsInFileOfOther(const KNyxDocument& document)
     return next;
 }
 
-bool HasOtherMembers(KNyxDocument& document)
+/// Of those that the object doesn't have from its class or another object.
+size_t GetValueHash(const KNyxObject& object)
+{
+    KString values = GetNameInFile(object);
+    for (KNyxProperty next = object.GetFirstProperty(); next.IsValid(); next = object.GetNextProperty(next)) {
+        if (next.GetValueInheritType() == eOverride)
+            values += KString("\n") + next.GetName() + "=" + next.Get<KString>();
+    }
+    return std::hash<KString>()(values);
+}
+
+/// As hashes in order. With those of the values in a library inside another one, since each of the two may be
+/// saved alone.
+std::vector<size_t> ListNames(const KNyxDocument& document)
+{
+    const bool withValues = document.Is(KNyxLibrary::ClassId) && IsInFileOfOther(document);
+    std::vector<size_t> names;
+    for (int i = 0; const KNyxObject* member = document.GetMember(i); ++i) {
+        names.push_back(GetNameHash(*member));
+        if (withValues)
+            names.push_back(GetValueHash(*member));
+    }
+    std::ranges::sort(names);
+    return names;
+}
+
+bool HasOtherContent(KNyxDocument& document)
 {
     return std::ranges::any_of(ListDocuments(document), [](KNyxDocument* next) {
         return KNyxObjectInternal::Of(*next).MakeExtras().mNamesInFile != ListNames(*next);
@@ -73,10 +89,10 @@ void KeepNativeFile(KNyxDocument& document, const KString& fileName)
 
 void NoteFile(KNyxDocument& document)
 {
-    for (KNyxDocument* next : ListDocuments(document))
-        KNyxObjectInternal::Of(*next).MakeExtras().mNamesInFile = ListNames(*next);
     RaiseEditStamp();
     SetFileStamp(document, GetEditStamp());
+    for (KNyxDocument* next : ListDocuments(document))
+        KNyxObjectInternal::Of(*next).MakeExtras().mNamesInFile = ListNames(*next);
 }
 
 uint64_t GetFileStamp(const KNyxDocument& document)
@@ -97,17 +113,23 @@ const std::vector<KString>& GetEditions(const KNyxDocument& document)
 
 void SetEditions(KNyxDocument& document, std::vector<KString> editions)
 {
-    KNyxObjectInternal::Of(document).MakeExtras().mEditions = std::move(editions);
+    KNyxObjectInternal::KExtras& extras = KNyxObjectInternal::Of(document).MakeExtras();
+    extras.mEditions = std::move(editions);
+    extras.mIsEditionNew = false;
 }
 
 void NoteEdition(KNyxDocument& document)
 {
-    constexpr size_t kMost = 50; // a file that is older than these has been left behind
+    constexpr size_t kMost = 1000; // a file that is older than these has been left behind
     for (KNyxDocument* next : ListDocuments(document)) {
-        // Nobody counts the edits of values. Who opens a library alone mostly does so for some.
-        if (!next->Is(KNyxLibrary::ClassId) || (IsInFileOfOther(*next) && !HasOtherMembers(*next)))
+        KNyxObjectInternal::KExtras& extras = KNyxObjectInternal::Of(*next).MakeExtras();
+        // Not all edits can be told. Who saves a library mostly does so for some, but one inside another is
+        // the same in both files when a program saves all.
+        if (!next->Is(KNyxLibrary::ClassId) ||
+            (extras.mIsEditionNew && IsInFileOfOther(*next) && !HasOtherContent(*next)))
             continue;
-        std::vector<KString>& editions = KNyxObjectInternal::Of(*next).MakeExtras().mEditions;
+        extras.mIsEditionNew = true;
+        std::vector<KString>& editions = extras.mEditions;
         editions.push_back(MakeIdentity());
         if (editions.size() > kMost)
             editions.erase(editions.begin());

@@ -45,6 +45,7 @@ struct KNyxObjectInternal : KSmallBlock
         uint64_t mFileStamp = 0;                          // see NoteFile
         std::vector<size_t> mNamesInFile;                 // see CountNameInFile
         std::vector<KString> mEditions;                   // see NoteEdition
+        bool mIsEditionNew = false;                       // made since the document was read
         KString mIdentity;                                // see GetIdentity
         KFormerPlace mFormerPlace;                        // see NoteLeaving
     };

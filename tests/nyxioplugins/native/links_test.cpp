@@ -770,6 +770,24 @@ TEST_P(Links, BringALibraryInsideOnceThatHasThingsOfAFormerVersion)
     EXPECT_EQ(OpenLibrary("woods")->GetSubLibraryCount(), 1);
 }
 
+TEST_P(Links, BringALibraryInsideOnceThatHasAThingBackFromANamesake)
+{
+    KNyxLibrary *woods = KNyxLibrary::Create(mManager, "woods"), *rare = KNyxLibrary::Create(woods, "rare");
+    KNyxLibrary* other = KNyxLibrary::Create(KNyxLibrary::Create(mManager, "woods"), "rare");
+    KNyxObject* teak = AddMaterial(rare, "teak", 5);
+    SaveAs(woods, "woods.nyx");
+    KNyxObject* lent = teak->Clone(other, KNyxObject::eCloneInstance);
+    SaveAs(other, "rare.nyx");
+    lent->Clone(rare, KNyxObject::eCloneInstance);
+    SaveAs(woods, "woods.nyx");
+    mManager->Destroy();
+    mManager = KNyxSdkManager::Create();
+    woods = OpenLibrary("woods");
+    ASSERT_EQ(woods->GetSubLibraryCount(), 1);
+    ASSERT_EQ(woods->GetSubLibrary(0)->GetMemberCount(), 2);
+    EXPECT_EQ(woods->GetSubLibrary(0)->GetMember(1)->FindProperty("ShininessExponent").Get<double>(), 5);
+}
+
 /// Of two files that hold one library, each may be saved first, or alone.
 TEST_P(Links, NeverPutAnOlderLibraryOverItsOwnFile)
 {
@@ -809,6 +827,23 @@ TEST_P(Links, NeverPutAnOlderLibraryOverItsOwnFile)
     rare = OpenLibrary("rare", KNyxLibrary::Create(woods, "rare"));
     EXPECT_TRUE(save(woods) && save(rare));
     EXPECT_EQ(OpenLibrary("rare")->GetMember(0)->FindProperty("ShininessExponent").Get<double>(), 8);
+    open();
+    for (int i = 0; i < 60; ++i) { // a long day
+        AddMaterial(rare, "ash", i);
+        EXPECT_TRUE(save(woods));
+    }
+    EXPECT_TRUE(save(rare));
+    open();
+    for (const bool isOuterFirst : {false, true}) {
+        SCOPED_TRACE(isOuterFirst);
+        EXPECT_TRUE(!isOuterFirst || (save(woods) && save(rare)));
+        rare->GetMember(0)->FindProperty("ShininessExponent").Set(isOuterFirst ? 9.0 : 10.0);
+        EXPECT_TRUE(save(rare));
+        open();
+        EXPECT_FALSE(save(rare));
+        rare->Destroy();
+        rare = OpenLibrary("rare", KNyxLibrary::Create(woods, "rare"));
+    }
 }
 
 TEST_P(Links, KeepTheValuesFromALibraryThatWasReadFromSeveralFiles)

@@ -350,8 +350,13 @@ void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
     std::erase_if(referenced, [](const KReferencedDocument& next) { return next.originals.empty(); });
 
     std::set<std::pair<KString, KString>> written;
+    std::unordered_set<KString> inside; // readers would load what has such a path into the document around it
+    for (const KNyxDocument* document : content.GetDocuments())
+        inside.insert(document->GetPathToRootDocument());
     for (const KReferencedDocument& next : referenced) {
         for (const KDocumentPlace::KFile& file : next.place.files) {
+            if (!next.isInternal && file.document.size() > 1 && inside.contains(JoinNames(file.document)))
+                continue;
             if (written.emplace(JoinNames(file.document), file.path).second)
                 WriteFilePath(out, file);
         }
