@@ -38,27 +38,16 @@ bool IsInFileOfOther(const KNyxDocument& document)
     return next;
 }
 
-/// Of those that the object doesn't have from its class or another object.
-size_t GetValueHash(const KNyxObject& object)
-{
-    KString values = GetNameInFile(object);
-    for (KNyxProperty next = object.GetFirstProperty(); next.IsValid(); next = object.GetNextProperty(next)) {
-        if (next.GetValueInheritType() == eOverride)
-            values += KString("\n") + next.GetName() + "=" + next.Get<KString>();
-    }
-    return std::hash<KString>()(values);
-}
-
-/// As hashes in order. With those of the values in a library inside another one, since each of the two may be
-/// saved alone.
+/// As hashes in order. In a library also with the count of each object's edits: it may have a file of its own
+/// and lie inside another one, and each of the two may be saved alone.
 std::vector<size_t> ListNames(const KNyxDocument& document)
 {
-    const bool withValues = document.Is(KNyxLibrary::ClassId) && IsInFileOfOther(document);
+    const bool withEdits = document.Is(KNyxLibrary::ClassId);
     std::vector<size_t> names;
     for (int i = 0; const KNyxObject* member = document.GetMember(i); ++i) {
         names.push_back(GetNameHash(*member));
-        if (withValues)
-            names.push_back(GetValueHash(*member));
+        if (withEdits)
+            names.push_back(std::hash<KString>()(GetNameInFile(*member) + "\n" + member->GetUpdateId()));
     }
     std::ranges::sort(names);
     return names;
@@ -123,10 +112,12 @@ void NoteEdition(KNyxDocument& document)
     constexpr size_t kMost = 1000; // a file that is older than these has been left behind
     for (KNyxDocument* next : ListDocuments(document)) {
         KNyxObjectInternal::KExtras& extras = KNyxObjectInternal::Of(*next).MakeExtras();
-        // Not all edits can be told. Who saves a library mostly does so for some, but one inside another is
-        // the same in both files when a program saves all.
+        // Not all edits can be told, but who saves a library inside another one mostly does so for some. When
+        // a program saves all, it is the same in both files. One that is opened alone may only be saved as it
+        // is.
         if (!next->Is(KNyxLibrary::ClassId) ||
-            (extras.mIsEditionNew && IsInFileOfOther(*next) && !HasOtherContent(*next)))
+            (!extras.mEditions.empty() && (extras.mIsEditionNew || !IsInFileOfOther(*next)) &&
+             !HasOtherContent(*next)))
             continue;
         extras.mIsEditionNew = true;
         std::vector<KString>& editions = extras.mEditions;

@@ -817,6 +817,8 @@ TEST_P(Links, NeverPutAnOlderLibraryOverItsOwnFile)
     EXPECT_TRUE(save(rare));
     KNyxLibrary* alone = OpenLibrary("rare");
     EXPECT_EQ(alone->GetMemberCount(), 4);
+    EXPECT_TRUE(save(alone) && save(rare)); // by a job that saves it as it is
+    alone = OpenLibrary("rare");
     alone->GetMember(0)->FindProperty("ShininessExponent").Set(8.0);
     EXPECT_TRUE(save(alone));
     EXPECT_FALSE(save(rare));
