@@ -112,12 +112,10 @@ void NoteEdition(KNyxDocument& document)
     constexpr size_t kMost = 1000; // a file that is older than these has been left behind
     for (KNyxDocument* next : ListDocuments(document)) {
         KNyxObjectInternal::KExtras& extras = KNyxObjectInternal::Of(*next).MakeExtras();
-        // Not all edits can be told, but who saves a library inside another one mostly does so for some. When
-        // a program saves all, it is the same in both files. One that is opened alone may only be saved as it
-        // is.
+        // Not all edits can be told. Who saves a library mostly does so for some, but one inside another is
+        // the same in both files when a program saves all.
         if (!next->Is(KNyxLibrary::ClassId) ||
-            (!extras.mEditions.empty() && (extras.mIsEditionNew || !IsInFileOfOther(*next)) &&
-             !HasOtherContent(*next)))
+            (extras.mIsEditionNew && IsInFileOfOther(*next) && !HasOtherContent(*next)))
             continue;
         extras.mIsEditionNew = true;
         std::vector<KString>& editions = extras.mEditions;
@@ -127,17 +125,21 @@ void NoteEdition(KNyxDocument& document)
     }
 }
 
-bool LacksEditionOfFile(const KNyxDocument& document)
+bool IsOlderThanFile(const KNyxDocument& document, const KString& fileName)
 {
     KNyx file;
     file.Nyx7Support(true);
     if (!document.Is(KNyxLibrary::ClassId) || !IsInFileOfOther(document) ||
-        !file.ProjectOpen(GetNativeFile(document), nullptr) || !file.FieldReadBegin(kEditions))
+        !file.ProjectOpen(fileName, nullptr) || !file.FieldReadBegin(kEditions))
         return false;
-    KString last;
-    while (file.FieldReadGetRemain() > 0)
-        last = file.FieldReadC();
-    return std::ranges::find(GetEditions(document), last) == GetEditions(document).end();
+    const std::vector<KString>& known = GetEditions(document);
+    bool isSameLibrary = GetFileIdentity(fileName) == GetFileIdentity(GetNativeFile(document));
+    bool isLastKnown = true;
+    while (file.FieldReadGetRemain() > 0) {
+        isLastKnown = std::ranges::find(known, KString(file.FieldReadC())) != known.end();
+        isSameLibrary |= isLastKnown;
+    }
+    return isSameLibrary && !isLastKnown;
 }
 
 KKeptFileNotes::KKeptFileNotes(KNyxDocument& document)

@@ -30,8 +30,9 @@ void SetEditions(KNyxDocument& document, std::vector<KString> editions);
 void NoteEdition(KNyxDocument& document);
 /// The record with them.
 inline constexpr const char* kEditions = "Editions";
-/// Whether the library was read from the file of another one, and its own holds what that has never seen.
-bool LacksEditionOfFile(const KNyxDocument& document);
+/// Whether the library was read from the file of another one, and this file, which is or was its own, holds
+/// what that has never seen.
+bool IsOlderThanFile(const KNyxDocument& document, const KString& fileName);
 
 /// For a save to a file that others don't refer to: at its end the document knows of its former file again.
 class KKeptFileNotes

@@ -226,8 +226,7 @@ bool KNyxExporter::Write(KNyxDocument* document, KNyxStreamOptions* options)
     const bool isNative = IsNYX();
     const KString nativeFile = document ? GetNativeFile(*document) : KString();
     if (isNative && document) {
-        if (GetFileIdentity(KFullPath(mFileName)) == GetFileIdentity(nativeFile) &&
-            LacksEditionOfFile(*document))
+        if (IsOlderThanFile(*document, KFullPath(mFileName)))
             return Fail(eFileNotCreated,
                         "The file has got a newer edition of the library than the one around it. "
                         "Read it there, or save under another name");

@@ -793,10 +793,10 @@ TEST_P(Links, NeverPutAnOlderLibraryOverItsOwnFile)
 {
     auto* woods = KNyxLibrary::Create(mManager, "woods");
     auto* rare = KNyxLibrary::Create(woods, "rare");
-    auto save = [&](KNyxLibrary* library) {
+    auto save = [&](KNyxLibrary* library, const char* name = "") {
         const KNyxObjectPtr<KNyxExporter> exporter(KNyxExporter::Create(mManager, ""));
         exporter->SetFileFormat(mFormat);
-        const std::string file = mFolder / (std::string(library->GetName()) + ".nyx");
+        const std::string file = mFolder / ((*name ? name : std::string(library->GetName())) + ".nyx");
         return exporter->Initialize(file.c_str()) && exporter->Export(library);
     };
     auto open = [&] {
@@ -817,14 +817,14 @@ TEST_P(Links, NeverPutAnOlderLibraryOverItsOwnFile)
     EXPECT_TRUE(save(rare));
     KNyxLibrary* alone = OpenLibrary("rare");
     EXPECT_EQ(alone->GetMemberCount(), 4);
-    EXPECT_TRUE(save(alone) && save(rare)); // by a job that saves it as it is
-    alone = OpenLibrary("rare");
     alone->GetMember(0)->FindProperty("ShininessExponent").Set(8.0);
     EXPECT_TRUE(save(alone));
     EXPECT_FALSE(save(rare));
     EXPECT_TRUE(save(woods));
     open();
     EXPECT_FALSE(save(rare));
+    EXPECT_TRUE(save(rare, "backup"));
+    EXPECT_FALSE(save(rare, "rare"));
     rare->Destroy();
     rare = OpenLibrary("rare", KNyxLibrary::Create(woods, "rare"));
     EXPECT_TRUE(save(woods) && save(rare));
