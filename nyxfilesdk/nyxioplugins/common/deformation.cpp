@@ -43,7 +43,7 @@ struct KPolygonAxes
         : front(ComputeAreaNormal(int(corners.size()), [&](int i) { return points[corners[size_t(i)]]; }))
     {
         front.Normalize();
-        side = front.CrossProduct(points[corners[1]] - points[corners[0]]);
+        side = front.CrossProduct(points[corners[2]] - points[corners[0]]); // a side may have no length
         side.Normalize();
         along = side.CrossProduct(front);
     }
