@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <random>
+#include <unordered_set>
 
 namespace nyxsdk_cm_infra
 {
@@ -132,11 +133,12 @@ bool IsOlderThanFile(const KNyxDocument& document, const KString& fileName)
     if (!document.Is(KNyxLibrary::ClassId) || !IsInFileOfOther(document) ||
         !file.ProjectOpen(fileName, nullptr) || !file.FieldReadBegin(kEditions))
         return false;
-    const std::vector<KString>& known = GetEditions(document);
+    const std::vector<KString>& editions = GetEditions(document);
+    const std::unordered_set<KString> known(editions.begin(), editions.end()); // a file may name any number
     bool isSameLibrary = GetFileIdentity(fileName) == GetFileIdentity(GetNativeFile(document));
     bool isLastKnown = true;
     while (file.FieldReadGetRemain() > 0) {
-        isLastKnown = std::ranges::find(known, KString(file.FieldReadC())) != known.end();
+        isLastKnown = known.contains(file.FieldReadC());
         isSameLibrary |= isLastKnown;
     }
     return isSameLibrary && !isLastKnown;
