@@ -167,18 +167,16 @@ bool IsInFile(const KNyxObject& object)
     // Readers take a document from the file around it, but one that has joined that later out of its own.
     const uint64_t changed = GetPlaceStamp(object);
     uint64_t joined = 0;
-    bool hasFile = false;
+    bool isInFile = true, hasFile = false;
     for (const KNyxDocument* document = object.GetDocument(); document; document = document->GetDocument()) {
         if (const uint64_t saved = GetFileStamp(*document); saved > 0) {
-            if (hasFile && joined >= saved)
-                return true;
-            if (std::max(changed, joined) >= saved)
-                return false;
+            if (!hasFile || joined < saved)
+                isInFile = std::max(changed, joined) < saved;
             hasFile = true;
         }
         joined = std::max(joined, GetPlaceStamp(*document));
     }
-    return true;
+    return isInFile;
 }
 
 KString GetIdentity(const KNyxObject& object)

@@ -695,6 +695,31 @@ TEST_P(Links, FollowWhatWasNewInASceneThatWasSavedAfterThem)
     EXPECT_TRUE(std::string_view(mScene->GetTexture("texture")->GetFileName()).ends_with("new.png"));
 }
 
+TEST_P(Links, FollowWhatWasNewInALibraryWithAFileOfItsOwn)
+{
+    std::pair<int, const char*> files[] = {{0, "rare.nyx"}, {1, "scene.nyx"}, {2, "woods.nyx"}};
+    do {
+        SCOPED_TRACE(KString(files[0].second) + ", " + files[1].second + ", " + files[2].second);
+        mScene = KNyxScene::Create(mManager, "scene");
+        auto* woods = KNyxLibrary::Create(mManager, "woods");
+        auto* rare = KNyxLibrary::Create(woods, "rare");
+        SaveAs(rare, "rare.nyx");
+        SaveAs(woods, "woods.nyx");
+        AddInstance(AddMaterial(rare, "teak", 5), "teak");
+        KNyxDocument* const documents[] = {rare, mScene, woods};
+        for (const auto& [index, file] : files)
+            SaveAs(documents[index], file);
+        OpenElsewhere([&] {
+            woods = OpenLibrary("woods");
+            woods->GetSubLibrary(0)->GetMember(0)->FindProperty("ShininessExponent").Set(8.0);
+            SaveAs(woods, "woods.nyx");
+            woods->Destroy();
+            mPath = mFolder / "scene.nyx";
+        });
+        EXPECT_EQ(GetValues()["teak"], 8) << mNotices;
+    } while (std::ranges::next_permutation(files).found);
+}
+
 TEST_P(Links, LeadToNothingElseWhereALibraryIsNotSavedAgain)
 {
     auto* woods = KNyxLibrary::Create(mManager, "woods");

@@ -375,7 +375,7 @@ void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
         for (const KNyxObject* original : next.originals) {
             const KString name = KString("Reference_") + ++number;
             const bool isKnown = mayBeFound(*original), isInFile = !isOpen || IsInFile(*original);
-            const bool isExpected = isKnown && !isInFile && CountNameInFile(*original) == 0;
+            const bool isExpected = isKnown && !isInFile;
             if (isExpected && GetIdentity(*original).IsEmpty())
                 SetIdentity(*original, MakeIdentity());
             out.NameOriginal(*original, {name, next.isInternal, isKnown && isInFile, isExpected});
