@@ -243,7 +243,7 @@ KNyxDocument* KNyxExternalDocRefListener::LoadDocument(KNyxObject* parent, const
         std::ranges::find(mData.mFilesBeingLoaded, file, GetFileIdentity) != mData.mFilesBeingLoaded.end())
         return nullptr;
     // Each waits for the next one, and the stack of a thread may be small.
-    constexpr size_t kMostInARow = 256;
+    constexpr size_t kMostInARow = 128;
     if (mData.mFilesBeingLoaded.size() >= kMostInARow) {
         KNyxLogMsg* message = KNyxLogMsg::CreateWarningLogMsg(
             "Cannot load {path}: too many files refer to each other in a row");
