@@ -136,7 +136,9 @@ bool LayerElementArrayProxyImp::AddUsedAt(const KNyxNode& node, const KNyxLayerE
         if (!used[i] || !own[i])
             continue;
         ids.resize(std::max(ids.size(), i + 1));
-        if (ids[i] && ids[i] != own[i])
+        if (ids[i] == own[i])
+            continue;
+        if (ids[i] || std::ranges::find(ids, own[i]) != ids.end())
             return false;
         ids[i] = own[i];
     }
