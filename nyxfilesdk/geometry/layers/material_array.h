@@ -243,8 +243,8 @@ private:
     /// ones were, for all its elements, nothing changes for other nodes.
     bool OrderAlone(KNyxNode& node);
 
-    /// Adds what polygons have there. Returns false if another element has something else at the same place
-    /// or the same at another one, or if nobody may change the order now.
+    /// Adds what polygons have there. Returns false if another element has something else at the same place,
+    /// or if nobody may change the order now.
     bool AddUsedAt(const KNyxNode& node, const KNyxLayerElement& element, KIds& ids);
     void SetOrderAt(const KNyxNode& node, const KNyxLayerElement& element, const KIds& order);
     struct KCountedNode;

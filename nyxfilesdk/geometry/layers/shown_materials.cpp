@@ -229,7 +229,7 @@ void NoteAskedNode(const KNyxNode& node, int index)
     since.isListed |= since.leftFrom && (isNext || (index == 0 && node.GetMaterialCount() == 1));
     // Who has just read an index takes one material after the other, and relies on no order.
     tAskedNode = std::exchange(since.isIndexRead, false) ? nullptr : &node;
-    if (tListed.node != &node) {
+    if (tListed.node != &node && node.GetSrcObject<KNyxSurfaceMaterial>()) {
         tListedBefore = tListed;
         tListed.node = const_cast<KNyxNode*>(&node);
     }
