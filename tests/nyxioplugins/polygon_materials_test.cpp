@@ -1659,6 +1659,42 @@ TEST_F(PolygonMaterials, OfTheLastNodeStayWhenItGetsTheListOfAnother)
              }
          },
          "bbb ggg"},
+        {"with yellow for blue in both, while the mesh is away",
+         [&](auto& first, auto& last) {
+             KNyxMesh* mesh = first.GetMesh();
+             const auto changeBoth = [&](auto change) {
+                 for (KNyxNode* node : {&first, &last}) {
+                     change(*node);
+                     mesh->GetLayer(0)->GetMaterials()->GetDirectArray().GetCount();
+                 }
+             };
+             Material* yellow = MakeMaterial(first.GetScene(), 'y');
+             changeBoth([=](KNyxNode& node) {
+                 node.RemoveMaterial(node.GetMaterial(node.GetMaterialIndex("r"))); // which no polygon has
+                 node.RemoveNodeAttribute(mesh);
+             });
+             changeBoth([=](KNyxNode& node) {
+                 node.RemoveMaterial(node.GetMaterial(node.GetMaterialIndex("b")));
+                 node.AddMaterial(yellow);
+             });
+             changeBoth([=](KNyxNode& node) { node.SetNodeAttribute(mesh); });
+         },
+         "yyy ggg"},
+        {"sorted by lists from before, the last one first, while the mesh is away",
+         [](auto& first, auto& last) {
+             KNyxMesh* mesh = first.GetMesh();
+             const std::vector<Material*> materials = List(first);
+             List(last);
+             for (KNyxNode* node : {&last, &first}) {
+                 node->RemoveNodeAttribute(mesh);
+                 node->RemoveAllMaterials();
+                 for (int i : {2, 1, 0})
+                     node->AddMaterial(materials[size_t(i)]);
+             }
+             for (KNyxNode* node : {&first, &last})
+                 node->SetNodeAttribute(mesh);
+         },
+         "bbb ggg"},
         {"with yellow for blue in both, once it has got a copy of the mesh",
          [&](auto& first, auto& last) {
              last.SetNodeAttribute(last.GetMesh()->TypedClone(first.GetScene(), KNyxObject::eCloneCopy));
@@ -1758,6 +1794,54 @@ TEST_F(PolygonMaterials, ComeHomeWithAMeshThatVisitedAnotherNode)
             fill(*home, *other);
         EXPECT_EQ(GetColors(*scene), "cyb") << isFilledFirst;
     }
+}
+
+TEST_F(PolygonMaterials, ComeHomeInTheOrderOfTheNodeThatWasPaintedMeanwhile)
+{
+    KNyxScene* scene = ReadScene(false);
+    KNyxNode *home = scene->GetRootNode()->GetChild(0), *other = Make("other", scene->GetRootNode());
+    KNyxMesh* mesh = home->GetMesh();
+    const auto move = [&](KNyxNode& from, KNyxNode& to) {
+        const std::vector<Material*> materials = List(from);
+        from.RemoveNodeAttribute(mesh);
+        to.SetNodeAttribute(mesh);
+        to.RemoveAllMaterials();
+        for (Material* material : materials)
+            to.AddMaterial(material);
+    };
+    move(*home, *other);
+    SetIndices(*other, {0, 0, 2});
+    SortMaterials(*other, std::less());
+    EXPECT_EQ(GetColors(*scene), "rrb");
+    move(*other, *home);
+    EXPECT_EQ(GetColors(*scene), "rrb");
+}
+
+TEST_F(PolygonMaterials, StayWhenOneOfTwoMeshesIsAwayWhileUnusedOnesLeave)
+{
+    KNyxScene* scene = ReadScene(true);
+    KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = scene->GetRootNode()->GetChild(1);
+    KNyxMesh* body = first->GetMesh();
+    SetIndices(*first, {1, 1, 1});
+    KNyxMesh* wheel = body->TypedClone(scene, KNyxObject::eCloneCopy);
+    second->RemoveAllMaterials();
+    for (Material* material : List(*first))
+        second->AddMaterial(material);
+    const auto changeBoth = [&](auto change) {
+        for (KNyxNode* node : {first, second}) {
+            change(*node);
+            for (KNyxMesh* mesh : {body, wheel})
+                mesh->GetLayer(0)->GetMaterials()->GetDirectArray().GetCount();
+        }
+    };
+    changeBoth([=](KNyxNode& node) { node.AddNodeAttribute(wheel); });
+    changeBoth([=](KNyxNode& node) { node.RemoveNodeAttribute(body); });
+    changeBoth([](KNyxNode& node) {
+        for (const char* unused : {"b", "r"})
+            node.RemoveMaterial(node.GetMaterial(node.GetMaterialIndex(unused)));
+    });
+    changeBoth([=](KNyxNode& node) { node.AddNodeAttribute(body); });
+    EXPECT_EQ(Draw(*first) + " " + Draw(*second), "ggg+ggg ggg+ggg");
 }
 
 TEST_F(PolygonMaterials, AreReplacedByOneThatLeftWhileTheMeshWasAway)

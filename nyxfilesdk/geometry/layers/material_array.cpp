@@ -261,15 +261,11 @@ void LayerElementArrayProxyImp::FindAnother()
 {
     const KNyxNode& node = *mNewNode;
     const KIds own = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
-    const auto& [listedNode, knownOrders] = GetListed(node);
-    const KNyxNode* listed = listedNode;
+    const KListed& lastListed = GetListed(node);
+    const KNyxNode* listed = lastListed.node;
     mPlacesOfAnother.clear();
-    const KPlaces* places = FindPlaces(node);
-    const auto isOwn = [places](uint64_t id) {
-        return std::ranges::find(places->ids, id) != places->ids.end();
-    };
-    if (own.empty() || IsGiven() || (places && std::ranges::all_of(own, isOwn)))
-        return; // it has its own in another order
+    if (own.empty() || IsGiven() || (FindPlaces(node) && tFilledFromOther != &node))
+        return; // it shows its own
     const KIds ofListed = listed ? GetIds(GetConnected<KNyxSurfaceMaterial>(*listed)) : KIds();
     const auto former = mFormerOrders.find(own);
     if (ofListed == own) {
@@ -280,7 +276,8 @@ void LayerElementArrayProxyImp::FindAnother()
         return;
     // The listed ones in another order are what the program wants, unless theirs has changed since.
     const bool isOfListed = listed && former->second.node == listed->GetUniqueID();
-    if (isOfListed ? former->second.number > knownOrders : !std::ranges::is_permutation(own, ofListed))
+    if (isOfListed ? former->second.number > lastListed.formerOrderCount
+                   : !std::ranges::is_permutation(own, ofListed))
         mPlacesOfAnother = former->second.places;
 }
 
@@ -346,8 +343,6 @@ bool LayerElementArrayProxyImp::TakeUpPlaces(const KNyxNode& node, const KNyxLay
     }
     places->isOfSource = false;
     NoteJoining(node);
-    if (places->GetPresent() == GetIds(GetConnected<KNyxSurfaceMaterial>(node)))
-        mPlacesOfAnother.clear(); // it has its own
     if (places->isOfClone)
         places->Update(node);
     else

@@ -47,10 +47,15 @@ struct KListed
 {
     KNyxWeakPointer<KNyxNode> node;
     uint64_t formerOrderCount = 0; // at that time: the program knows what has come of these orders
+    bool isFilledAnew = false;     // since then
 };
 inline thread_local KListed tListed;
 inline thread_local KListed tListedBefore;
 inline thread_local KNyxWeakPointer<KNyxNode> tFilledNode; // that has got the last one
+
+/// The last node that was filled from the list of another, if none has left it since. It shows what that one
+/// does, also if it has places of its own.
+inline thread_local KNyxWeakPointer<KNyxNode> tFilledFromOther;
 
 /// The last one but for this, which a program asks while it fills it.
 inline const KListed& GetListed(const KNyxNode& filled)

@@ -96,18 +96,21 @@ bool LayerElementArrayProxyImp::OrderAlone(KNyxNode& node)
     }
     if (!isShared || !isFitting)
         return false;
-    for (size_t i = 0; i < ids.size(); ++i) {
+    const KIds former = GetIds(rest);
+    // Behind its materials there are only those that have left.
+    if (std::ranges::find_first_of(former, std::span(ids).subspan(former.size())) != former.end())
+        return false;
+    for (size_t i = 0; i < former.size(); ++i) {
+        if (!ids[i])
+            continue;
         const auto material = std::ranges::find(rest, ids[i], &KNyxObject::GetUniqueID);
-        if (ids[i] && (material == rest.end()) == (i < order.size()))
+        if (material == rest.end())
             return false;
-        if (material != rest.end()) {
-            order[i] = *material;
-            rest.erase(material);
-        }
+        order[i] = *material;
+        rest.erase(material);
     }
     FillFree(order, rest);
     std::unordered_set<const LayerElementArrayProxyImp*> ordered;
-    const KIds former = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
     for (const auto& [element, materials] : elements) {
         ordered.insert(materials);
         materials->SetOrderAt(node, *element, GetIds(order));

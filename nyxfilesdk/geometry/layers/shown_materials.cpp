@@ -46,6 +46,8 @@ void KeepPlacesOf(KNyxSurfaceMaterial& material, KNyxNode& node)
 {
     ++gMoveCount;
     BeginChange(node, true);
+    if (tFilledFromOther == &node)
+        tFilledFromOther = nullptr;
     ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials) {
         materials.TakePlacesOfSource();
         if (element.UsesIndexArray() && !materials.IsGiven() && GetIndices(element).empty())
@@ -71,6 +73,9 @@ void GivePlaceTo(KNyxSurfaceMaterial& material, KNyxNode& node)
 {
     ++gMoveCount;
     BeginChange(node, false);
+    tListed.isFilledAnew |= tListed.node == &node;
+    if (node.GetMaterialCount() == 1)
+        tFilledFromOther = tListed.node && !tListed.isFilledAnew ? &node : nullptr;
     ForEachShowing(node, [&](const KNyxLayerElement& element, auto& materials) {
         materials.GivePlaceTo(material, node);
         if (KImportRun::GetNumber() == 0)
@@ -224,12 +229,14 @@ void NoteAskedNode(const KNyxNode& node, int index)
     since.isListed |= since.leftFrom && (isNext || (index == 0 && node.GetMaterialCount() == 1));
     // Who has just read an index takes one material after the other, and relies on no order.
     tAskedNode = std::exchange(since.isIndexRead, false) ? nullptr : &node;
-    if (tListed.node != &node && node.GetSrcObject<KNyxLayerContainer>()) {
+    if (tListed.node != &node && node.GetSrcObject<KNyxSurfaceMaterial>()) {
         tListedBefore = tListed;
         tListed.node = const_cast<KNyxNode*>(&node);
     }
-    if (tListed.node == &node)
+    if (tListed.node == &node) {
         tListed.formerOrderCount = tFormerOrderCount;
+        tListed.isFilledAnew = false;
+    }
 }
 
 void CountIndicesAnew(const KNyxLayerElement& element)
