@@ -370,7 +370,7 @@ KTime KFCurveNode::WarpTime(KTime time, bool candidate)
     mTimeWarp->GeneralEvaluate(values, time, nullptr, candidate);
     mTimeWarp->mIsWarping = false;
     // Curves have floats, which may miss a key by so little that it would not count yet.
-    constexpr double kPrecision = 2.4e-7;
+    constexpr double kPrecision = 1.2e-7;
     KTime warped = GetNearestTime(values[0]);
     const KTime latest = GetNearestTime(values[0] + kPrecision * std::abs(values[0]));
     ForEachCurve(*this, nullptr, true, [&](const KFCurve& curve) {
