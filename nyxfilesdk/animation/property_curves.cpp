@@ -12,7 +12,6 @@
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 
 #include <cmath>
-#include <optional>
 
 namespace nyxsdk_cm_infra
 {
@@ -150,20 +149,7 @@ void Exchange(KNyxAnimCurveNode& node, const int (&sources)[3])
     }
 }
 
-/// Whether the stack of that name animates the property.
-bool HasStackKeys(const KNyxProperty& property, const char* takeName)
-{
-    for (int i = 0; auto* node = property.GetSrcObject<KNyxAnimCurveNode>(i); ++i) {
-        const auto* layer = node->GetDstObject<KNyxAnimLayer>();
-        const auto* stack = layer ? layer->GetDstObject<KNyxAnimStack>() : nullptr;
-        if (stack && KString::ViewOf(stack->GetName()) == takeName && HasKeys(*node))
-            return true;
-    }
-    return false;
-}
-
-/// Whether the two differ by more than files and conversions round.
-bool IsOther(float a, double b) { return std::abs(a - b) > 1e-6 + 1e-5 * std::abs(b); }
+bool IsOther(float a, double b, double precision) { return std::abs(a - b) > 1e-6 + precision * std::abs(b); }
 
 /// Calls the function for each component's curve, with what the property has there.
 template <class Function>
@@ -181,29 +167,59 @@ void ForEachValue(const KFCurveNode& channel, const KNyxProperty& property, Func
     }
 }
 
-bool HasOwnValueInSomeTake(const KNyxTakeNodeContainer& object, const KNyxProperty& property)
-{
-    int take = object.GetTakeNodeCount() - 1;
-    while (take > 0 && !HasOwnValue(*object.GetTakeNode(take), property))
-        --take;
-    return take > 0;
-}
-
 } // namespace
 
-bool HasOwnValue(const KNyxTakeNode& take, const KNyxProperty& property)
+bool HasOwnValue(const KNyxTakeNode& take, const KNyxProperty& property, double precision)
 {
     const KFCurveNode* channel = take.FindChannel(property);
     bool hasOwn = channel && channel->KeyGetCount(true) > 0;
     if (channel && !hasOwn)
         ForEachValue(*channel, property, [&](const KFCurve& curve, double value) {
-            hasOwn |= !curve.FollowsProperty() && IsOther(curve.GetValue(), value);
+            hasOwn |= !curve.FollowsProperty() && IsOther(curve.GetValue(), value, precision);
         });
     return hasOwn;
 }
 
-std::vector<KFCurve*> FindHeldValues(const KNyxTakeNode& take, const KNyxProperty& property)
+bool KTakeProperty::Differs() const
 {
+    if (!mDiffers) {
+        const auto* object = KNyxCast<KNyxTakeNodeContainer>(mProperty.GetNyxObject());
+        int take = object ? object->GetTakeNodeCount() - 1 : 0;
+        while (take > 0 && !HasOwnValue(*object->GetTakeNode(take), mProperty, kPrecisionOfCurves))
+            --take;
+        mDiffers = take > 0;
+    }
+    return *mDiffers;
+}
+
+bool KTakeProperty::HasStackKeys(const char* takeName) const
+{
+    if (!mStacks) {
+        mStacks.emplace();
+        for (int i = 0; auto* node = mProperty.GetSrcObject<KNyxAnimCurveNode>(i); ++i) {
+            const auto* layer = node->GetDstObject<KNyxAnimLayer>();
+            const auto* stack = layer ? layer->GetDstObject<KNyxAnimStack>() : nullptr;
+            if (stack && HasKeys(*node))
+                mStacks->insert(stack->GetName());
+        }
+    }
+    return mStacks->contains(KString::ViewOf(takeName));
+}
+
+std::vector<KTakeProperty> ListTakeProperties(const KNyxObject& object)
+{
+    std::vector<KTakeProperty> properties;
+    for (KNyxProperty property = object.GetFirstProperty(); property.IsValid();
+         property = object.GetNextProperty(property)) {
+        if (property.GetFlag(eFlagAnimatable))
+            properties.push_back({property});
+    }
+    return properties;
+}
+
+std::vector<KFCurve*> FindHeldValues(const KNyxTakeNode& take, const KTakeProperty& animated)
+{
+    const KNyxProperty& property = animated.mProperty;
     std::vector<KFCurve*> held;
     const KFCurveNode* channel = take.FindChannel(property);
     if (!channel)
@@ -216,20 +232,14 @@ std::vector<KFCurve*> FindHeldValues(const KNyxTakeNode& take, const KNyxPropert
     if (!hasKeys)
         ForEachCurve(*channel, nullptr, false, [&](KFCurve& curve) { isEmptied |= curve.StandsForKeys(); });
     const auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
-    const bool isPose = object && &take != object->GetDefaultTakeNode() &&
-                        (hasKeys || !HasStackKeys(property, take.GetName()));
-    std::optional<bool> differs;
+    const bool mayHavePose = object && &take != object->GetDefaultTakeNode();
     ForEachValue(*channel, property, [&](KFCurve& curve, double value) {
         if (curve.KeyGetCount() > 0)
             return;
-        bool isHeld =
-            IsOther(curve.GetValue(), value) && (isEmptied || curve.StandsForKeys() || (isPose && hasKeys));
-        if (!isHeld && isPose && !hasKeys && !curve.FollowsProperty()) {
-            if (!differs)
-                differs = HasOwnValueInSomeTake(*object, property);
-            isHeld = *differs;
-        }
-        if (isHeld)
+        const bool isHeld = IsOther(curve.GetValue(), value, kPrecisionOfCurves) &&
+                            (isEmptied || curve.StandsForKeys() || (mayHavePose && hasKeys));
+        if (isHeld || (mayHavePose && !hasKeys && !curve.FollowsProperty() && animated.Differs() &&
+                       !animated.HasStackKeys(take.GetName())))
             held.push_back(&curve);
     });
     if (channel->LayerGet())
@@ -240,9 +250,9 @@ std::vector<KFCurve*> FindHeldValues(const KNyxTakeNode& take, const KNyxPropert
     return held;
 }
 
-void KeyHeldValues(const KNyxTakeNode& take, const KNyxProperty& property, KTime start)
+void KeyHeldValues(const KNyxTakeNode& take, const KTakeProperty& animated, KTime start)
 {
-    for (KFCurve* curve : FindHeldValues(take, property)) {
+    for (KFCurve* curve : FindHeldValues(take, animated)) {
         const KTime first = take.FindKFCurveNode()->GetFirstKeyTime(nullptr, true);
         curve->KeyAppendFast(first == KTIME_MINUS_INFINITY ? start : first, curve->GetValue());
     }

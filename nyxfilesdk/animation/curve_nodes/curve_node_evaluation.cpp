@@ -369,10 +369,15 @@ KTime KFCurveNode::WarpTime(KTime time, bool candidate)
     KChannelValues values(*mTimeWarp);
     mTimeWarp->GeneralEvaluate(values, time, nullptr, candidate);
     mTimeWarp->mIsWarping = false;
-    // Curves have floats, which may miss a frame by so little that its key would not count yet.
-    constexpr double kPerSecond = 6000, kPrecision = 1e-5; // a multiple of 24, 25, 30, 50, 60 and 1000
-    const double frame = std::round(values[0] * kPerSecond) / kPerSecond;
-    return GetNearestTime(std::abs(frame - values[0]) < kPrecision ? frame : values[0]);
+    // Curves have floats, which may miss a key by so little that it would not count yet.
+    constexpr double kPrecision = 1.2e-7;
+    KTime warped = GetNearestTime(values[0]);
+    const KTime latest = GetNearestTime(values[0] + kPrecision * std::abs(values[0]));
+    ForEachCurve(*this, nullptr, true, [&](const KFCurve& curve) {
+        if (const int key = curve.Locate(latest).mKey; key >= 0)
+            warped = std::max(warped, curve.KeyGetTime(key));
+    });
+    return warped;
 }
 
 /// The count of the values that the total candidate keeps while it is evaluated; 0 when it has no room for

@@ -66,18 +66,16 @@ bool HasLostKeys(const KFCurveNode* channel)
     return hasLost;
 }
 
-bool HasHeldValues(const KNyxTakeNode& take, const KNyxObject& owner)
+bool HasHeldValues(const KNyxTakeNode& take, const std::vector<KTakeProperty>& properties)
 {
     bool mayHold = false; // most takes don't, and need no look at each property
     if (const KFCurveNode* root = take.FindKFCurveNode())
         ForEachCurve(*root, nullptr, true, [&](const KFCurve& curve) {
             mayHold |= curve.KeyGetCount() == 0 && (curve.StandsForKeys() || !curve.FollowsProperty());
         });
-    KNyxProperty property = mayHold ? owner.GetFirstProperty() : KNyxProperty();
-    while (property.IsValid() &&
-           (!property.GetFlag(eFlagAnimatable) || FindHeldValues(take, property).empty()))
-        property = owner.GetNextProperty(property);
-    return property.IsValid();
+    return mayHold && std::ranges::any_of(properties, [&](const KTakeProperty& property) {
+               return !FindHeldValues(take, property).empty();
+           });
 }
 
 /// The curves with keys that a layer has for a property.
@@ -221,21 +219,21 @@ int CopyChannel(const KFCurveNode& channel, KNyxProperty& property, KNyxAnimLaye
     return node ? count : 0;
 }
 
-int CopyTake(const KNyxTakeNode& take, const KNyxObject& owner, KNyxAnimLayer& layer,
+int CopyTake(const KNyxTakeNode& take, const std::vector<KTakeProperty>& properties, KNyxAnimLayer& layer,
              KReplacedCurves& replaced)
 {
     int count = 0;
-    for (KNyxProperty property = owner.GetFirstProperty(); property.IsValid();
-         property = owner.GetNextProperty(property)) {
-        KFCurveNode* channel = property.GetFlag(eFlagAnimatable) ? take.FindChannel(property) : nullptr;
-        if (CountKeys(channel) == 0 && (!channel || FindHeldValues(take, property).empty())) {
+    for (const KTakeProperty& animated : properties) {
+        KNyxProperty property = animated.mProperty;
+        KFCurveNode* channel = take.FindChannel(property);
+        if (CountKeys(channel) == 0 && (!channel || FindHeldValues(take, animated).empty())) {
             if (HasLostKeys(channel))
                 Replace(property, layer, replaced);
             continue;
         }
         if (!NeedsBaking(*channel))
             count += CopyChannel(*channel, property, layer, replaced);
-        else if (const auto baked = BakeChannel(*channel, GetAngleRules(owner));
+        else if (const auto baked = BakeChannel(*channel, GetAngleRules(*property.GetNyxObject()));
                  CopyChannel(*baked, property, layer, replaced) == CountKeys(baked.get()))
             count += CountKeys(channel);
     }
@@ -526,11 +524,12 @@ void KTakeStacks::AddTakes(KNyxDocument& document)
     for (const KNyxTakeInfo& info : ListTakeInfos(document)) // also of those without keys
         layers[info.mName] = FindOrCreateLayer(document, info.mName);
     for (KNyxTakeNodeContainer* container : FindObjectsWithTakes(document)) {
+        const std::vector<KTakeProperty> properties = ListTakeProperties(*container);
         for (int j = 0; j < container->GetTakeNodeCount(); ++j) {
             const KNyxTakeNode& take = *container->GetTakeNode(j);
             const KFCurveNode* root = take.FindKFCurveNode();
             const int keyCount = CountKeys(root);
-            if (keyCount == 0 && !HasHeldValues(take, *container) &&
+            if (keyCount == 0 && !HasHeldValues(take, properties) &&
                 !(HasLostKeys(root) && document.FindSrcObject(KNyxAnimStack::ClassId, take.GetName())))
                 continue;
             if (take.GetName() == kDefaultTake) {
@@ -544,7 +543,7 @@ void KTakeStacks::AddTakes(KNyxDocument& document)
             KKeySpan& span = spans[take.GetName()];
             take.GetAnimationInterval(span.GetStart(), span.GetStop());
             const size_t replacedCount = mReplaced.mProperties.size();
-            if (CopyTake(take, *container, *layer, mReplaced) < keyCount)
+            if (CopyTake(take, properties, *layer, mReplaced) < keyCount)
                 mIncompleteTakes.insert(take.GetName());
             if (mReplaced.mProperties.size() > replacedCount)
                 mPreferredTakes.insert(take.GetName());
@@ -670,14 +669,16 @@ KTime KStackTakes::GetStart(const KString& takeName)
 /// Files hold no curves without keys.
 void KStackTakes::KeyValues(KNyxTakeNodeContainer& object)
 {
+    if (object.HasOnlyNewTake())
+        return;
+    const std::vector<KTakeProperty> properties = ListTakeProperties(object);
     for (const auto& take : object.mTakes) {
-        if (!HasHeldValues(*take, object))
+        if (!HasHeldValues(*take, properties))
             continue;
         KMemoryReserve::Checkpoint();
         const KNyxTakeNode& edited = Edit(object, take->GetName());
         const KTime start = GetStart(edited.GetName());
-        for (KNyxProperty property = object.GetFirstProperty(); property.IsValid();
-             property = object.GetNextProperty(property))
+        for (const KTakeProperty& property : properties)
             KeyHeldValues(edited, property, start);
     }
 }

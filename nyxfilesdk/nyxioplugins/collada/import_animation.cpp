@@ -108,14 +108,17 @@ struct KKey
 
 constexpr KTime kTick = 1;
 
-/// Files round the times of frames to six digits or so.
+/// Files round the times of frames to six digits or so, and don't tell their rate. The rates here have the
+/// frames of all usual ones.
 KTime FindFrame(KTime time)
 {
     constexpr int64_t kRounding = KTime::kTicksPerSecond / 500'000;
-    for (KTime::ETimeMode mode : {KTime::eDefaultMode, KTime::eFrames30}) {
-        KTime frame;
-        frame.SetTime(0, 0, 0, 1, 0, mode);
-        const KTime nearest = frame * std::llround(double(time.Get()) / double(frame.Get()));
+    for (KTime::ETimeMode mode : {KTime::eDefaultMode, KTime::eFrames120, KTime::eFrames100,
+                                  KTime::eNtscFullFrame, KTime::eFrames23976}) {
+        const double frame = std::round(time.GetSecondDouble() * KTime::GetFrameRate(mode));
+        KTime nearest;
+        if (std::abs(frame) < 0x1p31)
+            nearest.SetTime(0, 0, 0, int(frame), 0, mode);
         if (std::abs((nearest - time).Get()) <= kRounding)
             return nearest;
     }

@@ -213,7 +213,7 @@ private:
             if (const KFCurveNode* channel = FindChannel(take, part);
                 channel && MaySample() && NeedsBaking(*channel)) {
                 for (auto property : kProperties)
-                    KeyHeldValues(take, mNode.*property, KTime());
+                    KeyHeldValues(take, {mNode.*property}, KTime());
                 BakeInPlace(*take.GetKFCurveNode(), {mChange.mOldOrder, mChange.mLimit});
             }
         }

@@ -258,15 +258,21 @@ TEST(CurveNodeEvaluation, FollowsTheTimeWarp)
     node->TimeWarpSet(warp);
     EXPECT_EQ(Shown(*node, 7 * kSecond), (KValues{5, 10, 15}));
 
-    // Motion in steps changes at the same frames as without the warp.
-    KFCurve& steps = *node->Get(0)->FCurveGet();
-    steps.KeyClear();
-    for (int frame = 0; frame <= 300; ++frame)
-        steps.KeySet(frame, kSecond / 30 * frame, float(frame), eInterpolationConstant);
-    for (int second : {0, 10})
-        warp->FCurveGet()->KeySet(second / 10, second * kSecond, float(second), eInterpolationLinear);
-    for (int frame = 0; frame <= 300; ++frame)
-        EXPECT_EQ(Shown(*node, kSecond / 30 * frame)[0], frame);
+    // Motion in steps changes at the same frames as without the warp, also at the rate of films and late.
+    for (auto [start, frameLength] :
+         {std::pair(0 * kSecond, kSecond / 30), {3600 * kSecond, kSecond * 1001 / 24000}}) {
+        KFCurve& steps = *node->Get(0)->FCurveGet();
+        steps.KeyClear();
+        warp->FCurveGet()->KeyClear();
+        for (int frame = 0; frame <= 300; ++frame)
+            steps.KeySet(frame, start + frameLength * frame, float(frame), eInterpolationConstant);
+        for (int i : {0, 1}) {
+            const KTime time = start + i * 20 * kSecond;
+            warp->FCurveGet()->KeySet(i, time, float(time.GetSecondDouble()), eInterpolationLinear);
+        }
+        for (int frame = 0; frame <= 300; ++frame)
+            EXPECT_EQ(Shown(*node, start + frameLength * frame)[0], frame);
+    }
 }
 
 TEST(CurveNodeEvaluation, TurnsTheShortestWay)

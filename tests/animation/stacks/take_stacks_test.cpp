@@ -249,6 +249,20 @@ TEST_F(StackTakes, HoldThePosesThatWereSetForTakes)
     EXPECT_EQ(mNode->LclTranslation.GetKFCurve("X", "elsewhere")->KeyGetCount(), 0);
 }
 
+TEST_F(StackTakes, HoldPosesThatDifferLittleFarFromTheOrigin)
+{
+    constexpr double kFar = 3'000'000;
+    for (double x : {25, 0}) {
+        mScene->SetCurrentTake(x > 0 ? "left" : "right");
+        mNode->LclTranslation.GetKFCurveNode(true);
+        mNode->LclTranslation.Set({kFar + x, 0, 0});
+    }
+    const KStackTakes takes(*mScene);
+    const KFCurve& x = *mNode->LclTranslation.GetKFCurve("X", "left");
+    ASSERT_EQ(x.KeyGetCount(), 1);
+    EXPECT_EQ(x.KeyGetValue(0), kFar + 25);
+}
+
 TEST_F(StackTakes, GiveTheTakeWithoutANameOne)
 {
     mNode->LclTranslation.GetKFCurveNode(true)->Get(0)->FCurveGet()->KeyAppendFast(0, 4);

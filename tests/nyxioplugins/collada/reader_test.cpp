@@ -963,17 +963,24 @@ TEST_F(ColladaReader, ReadsInterpolationsAndTangentsThatFitTheKeys)
 
 TEST_F(ColladaReader, PutsKeysOnTheFramesThatTheirTimesStandFor)
 {
-    EXPECT_TRUE(Read(File("<node id='n'><translate sid='t'>0 0 0</translate></node>",
-                          Animation("n/t.X", "1 2 3 4 5", 5, 1,
-                                    Source("u", "0.066667 99.966667 100.01 100.033332 100.033333", 5),
-                                    "<input semantic='INPUT' source='#u'/>"))));
+    EXPECT_TRUE(Read(
+        File("<node id='n'><translate sid='t'>0 0 0</translate></node>",
+             Animation("n/t.X", "1 2 3 4 5 6 7", 7, 1,
+                       Source("u", "0.041667 0.041708 0.066667 99.966667 100.01 100.033332 100.033333", 7),
+                       "<input semantic='INPUT' source='#u'/>"))));
     const KFCurve* curve = Node("n")->LclTranslation.GetKFCurve("X");
-    ASSERT_EQ(curve->KeyGetCount(), 5);
-    const KTime frame = KTime::kTicksPerSecond / 30;
-    EXPECT_EQ(curve->KeyGetTime(0), frame * 2);
-    EXPECT_EQ(curve->KeyGetTime(1), frame * 2999);
-    EXPECT_NEAR(curve->KeyGetTime(2).GetSecondDouble(), 100.01, 1e-9);
-    EXPECT_LT(curve->KeyGetTime(3), curve->KeyGetTime(4)) << "a jump stays one";
+    ASSERT_EQ(curve->KeyGetCount(), 7);
+    const std::tuple<int, int, KTime::ETimeMode> cases[] = {{0, 1, KTime::eFrames24},
+                                                            {1, 1, KTime::eFrames23976},
+                                                            {2, 2, KTime::eFrames30},
+                                                            {3, 2999, KTime::eFrames30}};
+    for (auto [key, frame, mode] : cases) {
+        KTime time;
+        time.SetTime(0, 0, 0, frame, 0, mode);
+        EXPECT_EQ(curve->KeyGetTime(key), time) << key;
+    }
+    EXPECT_NEAR(curve->KeyGetTime(4).GetSecondDouble(), 100.01, 1e-9);
+    EXPECT_LT(curve->KeyGetTime(5), curve->KeyGetTime(6)) << "a jump stays one";
 }
 
 TEST_F(ColladaReader, JumpsWhereTwoKeysHaveOneTime)

@@ -684,7 +684,8 @@ public:
         const auto [known, isNew] = mKnown.try_emplace(
             {property.GetNyxObject(), property.GetPropertyHandle().GetId()}, property, true);
         bool& isRepeated = known->second.second;
-        isRepeated = isRepeated && (channel.KeyGetCount(true) > 0 || !HasOwnValue(take, property));
+        isRepeated =
+            isRepeated && (channel.KeyGetCount(true) > 0 || !HasOwnValue(take, property, kPrecisionOfTexts));
     }
 
     void FollowProperties() const
