@@ -158,6 +158,22 @@ TEST_F(MediaCopies, StayWhereScenesNameThem)
     EXPECT_EQ(Contents(map), "oak");
 }
 
+TEST_F(MediaCopies, AreWhatALibraryNamesOnceItIsWritten)
+{
+    for (const bool isOlder : {false, true}) {
+        fs::create_directory(mFolder / "out");
+        KNyxLibrary* library = MakeLibrary("in/lib.nyx");
+        const KNyxProperty map = AddAsset(library, Put("in/oak/wood.png", "oak"));
+        KNyxAssetWriter writer(*mManager);
+        writer.UseNyx6Format(isOlder);
+        ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("out/lib.nyx")));
+        EXPECT_STREQ(map.Get<KString>(), "wood.png");
+        fs::remove_all(mFolder / "in");
+        EXPECT_EQ(Contents(map), "oak");
+        fs::remove_all(mFolder / "out");
+    }
+}
+
 TEST_F(MediaCopies, ImportedTexturesKeepTheirPictures)
 {
     Put("bought/wood.png", "bought"), Put("own/wood.png", "own"), Put("own/lib.qmd/oak.png", "other");
