@@ -505,7 +505,8 @@ pack('stranger', ['other/a'])
 pack('method', ['l.qmd/a'], method=zipfile.ZIP_BZIP2)
 pack('no library', ['l.qmd/a'], 'text')
 )"));
-    Put("to/a.nyx", "old"), Put("to/a.qmd/old", "old");
+    Put("to/a.nyx", "old"), Put("to/a.qmd/old", "old"), Put("to/a.qmd/a/old", "old"),
+        Put("to/a.qmd/a/b/c", "");
     KNyxAssetReader reader(*mManager);
     for (auto [archive, error] :
          {std::pair{"cut", 0}, {"stranger", 1}, {"checksum", 4}, {"method", 4}, {"no library", -1}}) {
@@ -514,8 +515,10 @@ pack('no library', ['l.qmd/a'], 'text')
         EXPECT_EQ(Read(Path("to/a.nyx")) + Read(Path("to/a.qmd/old")), "oldold") << archive;
     }
     ASSERT_TRUE(reader.ReadPackagedLibrary(Path("good"), Path("to/a.nyx")));
-    EXPECT_EQ(Read(Path("to/a.qmd/a/b/c")), "content");
-    EXPECT_EQ(std::distance(fs::recursive_directory_iterator(mFolder / "to"), {}), 5);
+    // Scenes may name what the former library had.
+    EXPECT_EQ(Read(Path("to/a.qmd/a/b/c")) + Read(Path("to/a.qmd/a/old")) + Read(Path("to/a.qmd/old")),
+              "contentoldold");
+    EXPECT_EQ(std::distance(fs::recursive_directory_iterator(mFolder / "to"), {}), 7);
     EXPECT_FALSE(fs::exists(mFolder / "out"));
 }
 
