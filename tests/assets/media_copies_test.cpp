@@ -92,11 +92,11 @@ TEST_F(MediaCopies, EqualNamesStayApartAndVariantsFollow)
     ASSERT_TRUE(copier->ProcessCollection(library));
 
     const std::pair<const char*, const char*> files[] = {
-        {"wood.png", "old"},   {"0000/wood.png", "a"}, {"0001/wood.png", "b"}, {"maps/1/m.png", "?"},
+        {"wood.png", "old"},   {"a/wood.png", "a"},    {"b/wood.png", "b"}, {"maps/1/m.png", "?"},
         {"maps/2/m.png", "2"}, {"maps/10/m.png", "X"}, {"up.png", ""}};
     for (auto [name, content] : files)
         EXPECT_EQ(Read(Path("out/") + name), content) << name;
-    EXPECT_STREQ(KNyxXRefManager::GetUrl(map, 1), "0001\\wood.png");
+    EXPECT_STREQ(KNyxXRefManager::GetUrl(map, 1), "b\\wood.png");
     EXPECT_STREQ(KNyxXRefManager::GetUrl(map, 4), "no.png");
     library->GetMember(1)->Destroy();
     copier->RevertPropertyChanges();
