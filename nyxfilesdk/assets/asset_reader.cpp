@@ -46,6 +46,25 @@ private:
     std::vector<std::pair<KString, KString>> mMoves;
 };
 
+/// Moves the media that the new folder lacks there: scenes name those that the former library had.
+void KeepFormerMedia(const KString& former, const KString& folder)
+{
+    std::vector<KString> open;
+    if (!platform::IsLink(former))
+        open.push_back("/");
+    while (!open.empty()) {
+        const KString place = open.back();
+        open.pop_back();
+        std::vector<platform::KFolderEntry> entries;
+        platform::ListFolder(former + place, entries);
+        for (const platform::KFolderEntry& entry : entries) {
+            const KString name = place + entry.mName;
+            if (!platform::Rename(former + name, folder + name, false) && entry.mIsFolder && !entry.mIsLink)
+                open.push_back(name + "/");
+        }
+    }
+}
+
 } // namespace
 
 bool KNyxAssetReader::ReadLibrary(const char* fileName)
@@ -96,13 +115,14 @@ bool KNyxAssetReader::UnpackAndRead(const char* archiveName, const KString& file
     if (mError.GetLastErrorID() >= 0)
         return false;
 
+    const KString mediaFolder = ChangeFileExtension(fileName, ".qmd");
     KMoves moves;
-    if (!moves.Replace(file, folder + "library") ||
-        !moves.Replace(ChangeFileExtension(fileName, ".qmd"), folder + "media"))
+    if (!moves.Replace(file, folder + "library") || !moves.Replace(mediaFolder, folder + "media"))
         return fail(eCannotUnpack);
     if (!ReadLibrary(fileName))
         return false;
     moves.Keep();
+    KeepFormerMedia(folder + "media.old", mediaFolder);
     return true;
 }
 

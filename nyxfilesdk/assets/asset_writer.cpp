@@ -152,7 +152,7 @@ bool KNyxAssetWriter::WriteStandaloneLibrary(KNyxLibrary& library, const char* f
         copier.Reset(KNyxProcessorXRefCopy::Create(mManager, ""));
     } else if (auto* forUser = KNyxProcessorXRefCopyUserLibrary::Create(mManager, "")) {
         forUser->CopyExternalAssets.Set(false);
-        forUser->CopyAbsoluteUrlAssets.Set(mUseNyx6Format); // which embeds no more than pictures
+        forUser->CopyAbsoluteUrlAssets.Set(true);
         copier.Reset(forUser);
     }
     if (!copier)

@@ -30,8 +30,9 @@ struct KNyxPropertyUpdate
     bool mWasInherited;
 };
 
-/// Copies the files that objects refer to into one folder, and lets their properties name the copies. A name
-/// that is needed for another file gets a folder: "0000/wood.png".
+/// Copies the files that objects refer to into one folder, and lets their properties name the copies. Files
+/// of one name keep their folders, "oak/wood.png" and "elm/wood.png", and a name that is needed for another
+/// file gets one: "0000/wood.png".
 class NYXSDK_API KNyxProcessorXRefCopy : public KNyxProcessor
 {
     NYX_OBJECT_CLASS(KNyxProcessorXRefCopy, KNyxProcessor)

@@ -92,11 +92,11 @@ TEST_F(MediaCopies, EqualNamesStayApartAndVariantsFollow)
     ASSERT_TRUE(copier->ProcessCollection(library));
 
     const std::pair<const char*, const char*> files[] = {
-        {"wood.png", "old"},   {"0000/wood.png", "a"}, {"0001/wood.png", "b"}, {"maps/1/m.png", "?"},
+        {"wood.png", "old"},   {"a/wood.png", "a"},    {"b/wood.png", "b"}, {"maps/1/m.png", "?"},
         {"maps/2/m.png", "2"}, {"maps/10/m.png", "X"}, {"up.png", ""}};
     for (auto [name, content] : files)
         EXPECT_EQ(Read(Path("out/") + name), content) << name;
-    EXPECT_STREQ(KNyxXRefManager::GetUrl(map, 1), "0001\\wood.png");
+    EXPECT_STREQ(KNyxXRefManager::GetUrl(map, 1), "b\\wood.png");
     EXPECT_STREQ(KNyxXRefManager::GetUrl(map, 4), "no.png");
     library->GetMember(1)->Destroy();
     copier->RevertPropertyChanges();
@@ -156,6 +156,22 @@ TEST_F(MediaCopies, StayWhereScenesNameThem)
     ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("in/lib.nyx")));
     EXPECT_STREQ(map.Get<KString>(), "0001\\wood.png");
     EXPECT_EQ(Contents(map), "oak");
+}
+
+TEST_F(MediaCopies, AreWhatALibraryNamesOnceItIsWritten)
+{
+    for (const bool isOlder : {false, true}) {
+        fs::create_directory(mFolder / "out");
+        KNyxLibrary* library = MakeLibrary("in/lib.nyx");
+        const KNyxProperty map = AddAsset(library, Put("in/oak/wood.png", "oak"));
+        KNyxAssetWriter writer(*mManager);
+        writer.UseNyx6Format(isOlder);
+        ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("out/lib.nyx")));
+        EXPECT_STREQ(map.Get<KString>(), "wood.png");
+        fs::remove_all(mFolder / "in");
+        EXPECT_EQ(Contents(map), "oak");
+        fs::remove_all(mFolder / "out");
+    }
 }
 
 TEST_F(MediaCopies, ImportedTexturesKeepTheirPictures)
@@ -489,7 +505,8 @@ pack('stranger', ['other/a'])
 pack('method', ['l.qmd/a'], method=zipfile.ZIP_BZIP2)
 pack('no library', ['l.qmd/a'], 'text')
 )"));
-    Put("to/a.nyx", "old"), Put("to/a.qmd/old", "old");
+    Put("to/a.nyx", "old"), Put("to/a.qmd/old", "old"), Put("to/a.qmd/a/old", "old"),
+        Put("to/a.qmd/a/b/c", "");
     KNyxAssetReader reader(*mManager);
     for (auto [archive, error] :
          {std::pair{"cut", 0}, {"stranger", 1}, {"checksum", 4}, {"method", 4}, {"no library", -1}}) {
@@ -498,8 +515,10 @@ pack('no library', ['l.qmd/a'], 'text')
         EXPECT_EQ(Read(Path("to/a.nyx")) + Read(Path("to/a.qmd/old")), "oldold") << archive;
     }
     ASSERT_TRUE(reader.ReadPackagedLibrary(Path("good"), Path("to/a.nyx")));
-    EXPECT_EQ(Read(Path("to/a.qmd/a/b/c")), "content");
-    EXPECT_EQ(std::distance(fs::recursive_directory_iterator(mFolder / "to"), {}), 5);
+    // Scenes may name what the former library had.
+    EXPECT_EQ(Read(Path("to/a.qmd/a/b/c")) + Read(Path("to/a.qmd/a/old")) + Read(Path("to/a.qmd/old")),
+              "contentoldold");
+    EXPECT_EQ(std::distance(fs::recursive_directory_iterator(mFolder / "to"), {}), 7);
     EXPECT_FALSE(fs::exists(mFolder / "out"));
 }
 
