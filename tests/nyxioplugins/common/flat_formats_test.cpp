@@ -108,6 +108,33 @@ TEST_F(FlatFormats, KeepTheShapeOfSmallMeshes)
     });
 }
 
+TEST_F(FlatFormats, OneMaterialHoldsForAllWhereNobodyHasMappedIt)
+{
+    KNyxNode* flag = AddSquare("flag");
+    auto* red = KNyxSurfaceLambert::Create(mScene, "red");
+    red->GetDiffuseColor().Set({1, 0, 0});
+    red->GetDiffuseFactor().Set(1);
+    flag->AddMaterial(red);
+    KNyxMesh* mesh = flag->GetMesh();
+    mesh->SetPolygons({});
+    mesh->BeginPolygon(0); // without InitMaterialIndices before
+    for (int point : {0, 1, 2})
+        mesh->AddPolygon(point);
+    KNyxScene* const scene = mScene;
+    for (const char* extension : {"obj", "dxf", "vts", "dae"}) {
+        mScene = scene;
+        mExtension = extension;
+        const std::string name = std::string("out.") + extension;
+        ASSERT_TRUE(Export(name) && Import(name)) << mError;
+        const KNyxLayerElementMaterial* element = Mesh("flag")->GetLayer(0)->GetMaterials();
+        const KNyxSurfaceMaterial* shown = Node("flag")->GetMaterial(element->GetIndexArray().GetAt(0));
+        ASSERT_TRUE(shown) << extension;
+        EXPECT_EQ(shown->FindProperty(KNyxSurfaceMaterial::sDiffuse).Get<nyxVectorTemplate3<double>>(),
+                  (nyxVectorTemplate3<double>(1, 0, 0)))
+            << extension;
+    }
+}
+
 TEST_F(FlatFormats, TellWhatTheyLack)
 {
     mScene->SetCurrentTake("walk");
