@@ -18,7 +18,7 @@ TEST(NamedFiles, AreFoundWhereTheyAreNow)
     const KTemporaryFolder folder;
     for (const char* name : {"scene/maps/brick.png", "scene/maps/Wood.png", "scene/maps/wood.PNG",
                              "scene/top.png", "scene/scene/top.png", "Textures/Sky.png", "Textures/top.png",
-                             "outside.png", "film/maps/brick.png"}) {
+                             "outside.png", "film/maps/brick.png", "scene/maps/Grün.png"}) {
         std::filesystem::create_directories(std::filesystem::path(folder / name).parent_path());
         std::ofstream(folder / name) << name;
     }
@@ -38,6 +38,7 @@ TEST(NamedFiles, AreFoundWhereTheyAreNow)
         {"/studio/project/scene/scene/top.png", "scene/scene/top.png"},
         {"/studio/project/outside.png", nullptr}, // may be any other
         {"project/Textures/Sky.png", nullptr},
+        {"maps\\gr\xFCn.png", "scene/maps/Grün.png"}, // as older Windows programs write it
         {"none.png", nullptr},
         {"", nullptr},
     };
