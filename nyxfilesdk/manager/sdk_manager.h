@@ -246,6 +246,8 @@ private:
     {
         return KNyxClassKind::eSurfaceMaterial;
     }
+    template <class T>
+    static KNyxClassKind GetKind(const T*) = delete; // its objects stand among others of their kind
     /// Adds the object to its lists (1) or takes it out once (-1).
     void ChangeLists(const KNyxPlug* plug, int change);
     /// Takes an object that is about to end out of all lists.

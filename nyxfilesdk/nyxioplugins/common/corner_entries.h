@@ -20,7 +20,13 @@ public:
         : mPoints(mesh.GetPolygonVertices()), mMapping(element.GetMappingMode()),
           mUsesIndices(element.UsesIndexArray()), mIndices(element.GetIndexArray()),
           mEntryCount(unsigned(std::max(entryCount, 0)))
-    {}
+    {
+        // Where nobody has said what the element is mapped by, a single entry holds for all.
+        if (mMapping == KNyxLayerElement::eNoMapping && mEntryCount == 1) {
+            mMapping = KNyxLayerElement::eAllSame;
+            mUsesIndices = false;
+        }
+    }
 
     /// The polygon vertex counts over the whole mesh, which must have it. -1 when no entry holds there.
     int Find(int polygon, int polygonVertex) const

@@ -10,6 +10,7 @@
 #include "nyxfilesdk/scene/nodes/node.h"
 
 #include <bit>
+#include <cmath>
 #include <numeric>
 
 namespace nyxsdk_cm_infra
@@ -71,10 +72,13 @@ void TurnWithPolygons(const KNyxMesh& mesh, const KNyxVector4* points, std::span
                      now.along * normal.DotProduct(before.along);
     }
 
+    // Many programs work normals out for each corner: those of a smooth point differ in their last digits.
     const auto getKey = [&](int corner) {
         const KNyxVector4& normal = normals[size_t(corner)];
-        const auto toBits = [&](int axis) { return std::bit_cast<uint64_t>(normal[axis] + 0.0); };
-        return std::tuple(vertices[size_t(corner)], toBits(0), toBits(1), toBits(2));
+        const auto round = [&](int axis) {
+            return std::bit_cast<uint64_t>(std::round(normal[axis] * 10000) + 0.0);
+        };
+        return std::tuple(vertices[size_t(corner)], round(0), round(1), round(2));
     };
     std::vector<int> order(normals.size());
     std::iota(order.begin(), order.end(), 0);

@@ -42,7 +42,27 @@ KString KNamedFiles::FindAsNamed(const KString& folder, const KString& name)
     return IsRegularFile(path) ? path : mAnyCase.Find(folder, path); // other systems don't tell cases apart
 }
 
+/// Files of older Windows programs have western letters as one byte each.
+static KString FromOneByteLetters(const KString& name)
+{
+    KString result;
+    for (const unsigned char letter : name.View()) {
+        if (letter >= 0x80)
+            result += char(0xC0 | letter >> 6);
+        result += char(letter < 0x80 ? letter : 0x80 | (letter & 0x3F));
+    }
+    return result;
+}
+
 KString KNamedFiles::Find(const KString& folder, const KString& name)
+{
+    KString found = FindWhereItIsNow(folder, name);
+    if (const KString other = FromOneByteLetters(name); found.IsEmpty() && other != name)
+        found = FindWhereItIsNow(folder, other);
+    return found.IsEmpty() ? name : found;
+}
+
+KString KNamedFiles::FindWhereItIsNow(const KString& folder, const KString& name)
 {
     KString found = FindAsNamed(folder, name);
     if (!found.IsEmpty())
@@ -85,7 +105,7 @@ KString KNamedFiles::Find(const KString& folder, const KString& name)
     }
     for (auto end = ends.rbegin(); end != ends.rend() && found.IsEmpty(); ++end)
         found = mAnyCase.Find(folder, MakeFullPathNoClean(folder, KString(*end)));
-    return found.IsEmpty() ? name : found;
+    return found;
 }
 
 } // namespace nyxsdk_cm_infra

@@ -31,6 +31,9 @@ public:
     KString Find(const KString& folder, const KString& name);
 
 private:
+    /// Empty when there is none.
+    KString FindWhereItIsNow(const KString& folder, const KString& name);
+
     KAnyCaseFiles mAnyCase;
 };
 

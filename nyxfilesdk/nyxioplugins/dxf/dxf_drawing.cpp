@@ -27,8 +27,11 @@ double LinkDxfBlocks(KDxfDrawing& drawing, KString& message)
         KDxfBlock& block = *open.back().first;
         if (const size_t next = open.back().second++; next < block.inserts.size()) {
             KDxfInsert& insert = block.inserts[next];
-            const auto found = drawing.blocks.find(insert.blockName);
-            if (found == drawing.blocks.end() || !found->second.givesNode)
+            const auto [found, isMissing] = drawing.blocks.try_emplace(insert.blockName);
+            if (isMissing) // the next ones find it empty
+                message += KString("Left out: inserts of block \"") + insert.blockName.c_str() +
+                           "\", which the file lacks\n";
+            if (!found->second.givesNode)
                 continue;
             if (found->second.state == KDxfBlock::eOpen) {
                 message += KString("Left out: an insert of block \"") + insert.blockName.c_str() +

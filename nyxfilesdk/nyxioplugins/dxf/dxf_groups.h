@@ -30,5 +30,7 @@ enum EGroupCode : int {
 
 // The flags of a polyface mesh, and of its two kinds of "VERTEX".
 constexpr int kPolyface = 64, kFaceVertex = 128, kPointVertex = 192;
+/// The flag of a block that stands for the drawing in another file.
+constexpr int kOtherDrawing = 4;
 
 } // namespace nyxsdk_cm_infra::dxf

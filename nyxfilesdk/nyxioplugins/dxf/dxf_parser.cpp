@@ -251,11 +251,16 @@ void KParser::ReadBlocks()
         }
         std::string name;
         double base[3] = {};
+        int flags = 0;
         while (NextGroup()) {
             if (mCode == eName && name.empty())
                 name = mValue;
+            else if (mCode == eFlags)
+                Take(flags);
             TakeCoordinate(base);
         }
+        if (flags & kOtherDrawing)
+            mTypesLeftOut.insert("XREF");
         KDxfBlock block;
         block.base = ToScene(base);
         ReadEntities(block);

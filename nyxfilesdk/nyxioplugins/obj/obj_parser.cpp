@@ -157,6 +157,8 @@ bool KObjParser::Parse()
         return Fail("this is no text, or can't be read");
     if (mHasColors)
         NoteUnsupported("colors of vertices");
+    if (mContent.points.GetCount() > 0 && mContent.groups.empty() && mSurfaceType == eNoType)
+        NoteUnsupported("points without faces");
     if (mFirstLoss > 0)
         mMessage += KString("Dropped ") + mLostFaces + " invalid face(s) and " + mLostCorners +
                     " corner(s) without a vertex, the first in line " + mFirstLoss + "\n";

@@ -37,6 +37,30 @@ TEST_F(Deformation, ShapesAddUpByTheirPercentages)
     EXPECT_EQ(points[1], KNyxVector4(5, 5, 5));
 }
 
+TEST_F(Deformation, SmoothPointsStaySmoothWhoseNormalsDifferInTheirLastDigits)
+{
+    KNyxMesh* mesh = KNyxMesh::Create(mManager, "");
+    const KNyxVector4 flat[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {-1, 0, 0}};
+    for (int i = 0; i < 4; ++i)
+        mesh->SetControlPointAt(flat[i], i);
+    for (const int right : {1, 0}) {
+        mesh->BeginPolygon();
+        for (const int point : {0, right ? 1 : 2, right ? 2 : 3})
+            mesh->AddPolygon(point);
+        mesh->EndPolygon();
+    }
+    const KNyxVector4 folded[] = {{0, 0, 0}, {0, 0, -1}, {0, 1, 0}, {-1, 0, 0}};
+    KNyxVector4 normals[6];
+    for (int corner = 0; corner < 6; ++corner)
+        normals[corner] = {corner < 3 ? 1e-9 : -1e-9, 0, corner < 3 ? 1 : 0.99999994};
+    TurnWithPolygons(*mesh, folded, normals);
+    for (const auto& [right, left] : {std::pair(0, 3), {2, 4}}) {
+        normals[right].Normalize();
+        EXPECT_EQ(normals[right], KNyxVector4(std::sqrt(0.5), 0, std::sqrt(0.5))) << right;
+        EXPECT_EQ(normals[left], normals[right] * normals[left].Length()) << left;
+    }
+}
+
 TEST_F(Deformation, TheFirstClusterDecidesHowWeightsCount)
 {
     const std::pair<KNyxCluster::ELinkMode, KNyxVector4> cases[] = {{KNyxCluster::eNormalize, {3, 5, 1}},

@@ -18,7 +18,7 @@ TEST(NamedFiles, AreFoundWhereTheyAreNow)
     const KTemporaryFolder folder;
     for (const char* name : {"scene/maps/brick.png", "scene/maps/Wood.png", "scene/maps/wood.PNG",
                              "scene/top.png", "scene/scene/top.png", "Textures/Sky.png", "Textures/top.png",
-                             "outside.png", "film/maps/brick.png"}) {
+                             "outside.png", "film/maps/brick.png", "scene/maps/Grün.png"}) {
         std::filesystem::create_directories(std::filesystem::path(folder / name).parent_path());
         std::ofstream(folder / name) << name;
     }
@@ -38,6 +38,7 @@ TEST(NamedFiles, AreFoundWhereTheyAreNow)
         {"/studio/project/scene/scene/top.png", "scene/scene/top.png"},
         {"/studio/project/outside.png", nullptr}, // may be any other
         {"project/Textures/Sky.png", nullptr},
+        {"maps\\gr\xFCn.png", "scene/maps/Grün.png"}, // as older Windows programs write it
         {"none.png", nullptr},
         {"", nullptr},
     };
@@ -106,6 +107,33 @@ TEST_F(FlatFormats, KeepTheShapeOfSmallMeshes)
         EXPECT_NEAR(corner[0], 1.2345e-6, 1e-12);
         EXPECT_NEAR(corner[1], 3.4567e-5, 1e-11);
     });
+}
+
+TEST_F(FlatFormats, OneMaterialHoldsForAllWhereNobodyHasMappedIt)
+{
+    KNyxNode* flag = AddSquare("flag");
+    auto* red = KNyxSurfaceLambert::Create(mScene, "red");
+    red->GetDiffuseColor().Set({1, 0, 0});
+    red->GetDiffuseFactor().Set(1);
+    flag->AddMaterial(red);
+    KNyxMesh* mesh = flag->GetMesh();
+    mesh->SetPolygons({});
+    mesh->BeginPolygon(0); // without InitMaterialIndices before
+    for (int point : {0, 1, 2})
+        mesh->AddPolygon(point);
+    KNyxScene* const scene = mScene;
+    for (const char* extension : {"obj", "dxf", "vts", "dae"}) {
+        mScene = scene;
+        mExtension = extension;
+        const std::string name = std::string("out.") + extension;
+        ASSERT_TRUE(Export(name) && Import(name)) << mError;
+        const KNyxLayerElementMaterial* element = Mesh("flag")->GetLayer(0)->GetMaterials();
+        const KNyxSurfaceMaterial* shown = Node("flag")->GetMaterial(element->GetIndexArray().GetAt(0));
+        ASSERT_TRUE(shown) << extension;
+        EXPECT_EQ(shown->FindProperty(KNyxSurfaceMaterial::sDiffuse).Get<nyxVectorTemplate3<double>>(),
+                  (nyxVectorTemplate3<double>(1, 0, 0)))
+            << extension;
+    }
 }
 
 TEST_F(FlatFormats, TellWhatTheyLack)

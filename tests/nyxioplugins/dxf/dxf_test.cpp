@@ -261,6 +261,14 @@ TEST_F(Dxf, BlocksCannotRunAway)
     EXPECT_EQ(mScene->GetRootNode()->GetChildCount(true), 20001);
 }
 
+TEST_F(Dxf, InsertsOfWhatLiesElsewhereAreTold)
+{
+    ASSERT_TRUE(ReadWords(Section("BLOCKS", "0 BLOCK 2 site 70 4 1 site.dwg 0 ENDBLK ") +
+                          Section("ENTITIES", "0 INSERT 2 site 0 INSERT 2 chair 0 INSERT 2 chair ")));
+    EXPECT_EQ(mMessage, "Left out: all entities of type XREF\n"
+                        "Left out: inserts of block \"chair\", which the file lacks\n");
+}
+
 TEST_F(Dxf, DamagedFilesAreRefused)
 {
     EXPECT_FALSE(ReadWords(Section("ENTITIES", "x 3DFACE ")));

@@ -302,8 +302,8 @@ TEST_P(Links, LeadToWhatTwoLibrariesHaveOfEachOther)
     for (const char* first : {"woods", "metals"}) {
         OpenElsewhere([&] {
             OpenLibrary(first);
-            for (int i = 0; const auto* library = KNyxGetManagerSrc<KNyxLibrary>(mManager, i); ++i) {
-                for (int j = 0; KNyxObject* material = library->GetShadingObject(j); ++j)
+            for (int i = 0; const auto* document = KNyxGetManagerSrc<KNyxDocument>(mManager, i); ++i) {
+                for (int j = 0; auto* material = document->GetSrcObject<KNyxSurfaceMaterial>(j); ++j)
                     EXPECT_NE(material->FindProperty("ShininessExponent").Get<double>(), 20) << first;
             }
         });

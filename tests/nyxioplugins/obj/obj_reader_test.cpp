@@ -56,6 +56,8 @@ TEST_F(ObjReader, ReadsFaces)
         EXPECT_EQ(PolygonsOf(Mesh()), polygons) << lines;
         EXPECT_EQ(mMessage, message);
     }
+    ASSERT_TRUE(Read(kSquare));
+    EXPECT_EQ(mMessage, "Object not supported : points without faces\n");
 }
 
 TEST_F(ObjReader, RefusesDamageAndNamesItsLine)
