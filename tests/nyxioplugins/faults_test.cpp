@@ -445,9 +445,7 @@ TEST_P(NativeFaults, AFullDiskLeavesTheMediaOfTheLastImport)
     for (size_t room : {0, 999}) {
         const KResult result = TryImport(scene, [&] { return KFullDisk(room); });
         EXPECT_TRUE(result.isDone);
-        // Older versions embed videos alone.
-        EXPECT_TRUE(mFormat < 3 || result.text.find("\"notes.txt\" was not extracted") != result.text.npos)
-            << result.text;
+        EXPECT_EQ(result.text, "");
         EXPECT_EQ(FindChangedFiles(files), "");
         EXPECT_EQ(FindSurprises(whole, Describe(*scene)), "");
     }
