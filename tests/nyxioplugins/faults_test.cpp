@@ -445,9 +445,7 @@ TEST_P(NativeFaults, AFullDiskLeavesTheMediaOfTheLastImport)
     for (size_t room : {0, 999}) {
         const KResult result = TryImport(scene, [&] { return KFullDisk(room); });
         EXPECT_TRUE(result.isDone);
-        // Older versions embed videos alone.
-        EXPECT_TRUE(mFormat < 3 || result.text.find("\"notes.txt\" was not extracted") != result.text.npos)
-            << result.text;
+        EXPECT_EQ(result.text, "");
         EXPECT_EQ(FindChangedFiles(files), "");
         EXPECT_EQ(FindSurprises(whole, Describe(*scene)), "");
     }
@@ -502,6 +500,9 @@ TEST_P(Faults, MissingRightsChangeNothing)
     // What can be read is, and its media find another place.
     setRights(readable, readable);
     result = TryImport(scene, asUser);
+    const KFiles filesAfterFirst = GetFiles();
+    TryImport(KNyxScene::Create(mManager, ""), asUser);
+    EXPECT_EQ(FindChangedFiles(filesAfterFirst), "");
     setRights(all, all);
     ASSERT_TRUE(result.isDone) << result.text;
     if (IsVersion5() || !IsNative()) // these have no videos of their own

@@ -176,23 +176,6 @@ KSummary ParseOpenSection(KRecordReader& in, KNyxStreamOptionsNyxReader& options
     return summary;
 }
 
-/// So that the next one who opens the file finds it at once. A file that takes none is no error.
-bool AppendSummary(KRecordReader& in, KSummary summary, const KNyxStreamOptionsNyxReader& options,
-                   bool replacesLastSection = false)
-{
-    const KNyxObjectPtr<KNyxDocument> none(KNyxDocument::Create(&in.GetManager(), ""));
-    if (!none)
-        return false;
-    if (const KString* currentTake = options.GetCurrentTakeName())
-        summary.currentTake = *currentTake;
-    for (int i = 0; i < options.GetTakeInfoCount(); ++i)
-        summary.takes.push_back(*options.GetTakeInfo(i));
-    KRecordWriter out(in.GetFile(), in.GetLayout(), *none, in.GetError());
-    const bool isWritten = WriteSummary(out, summary, replacesLastSection);
-    in.GetFile().GetError().ClearLastError();
-    return isWritten;
-}
-
 } // namespace
 
 KString GetCurrentTake(const KNyxStreamOptionsNyxReader& options)
@@ -222,27 +205,41 @@ bool FillReadOptions(KRecordReader& in, KNyxStreamOptionsNyxReader& options, boo
         in.GetError().SetLastErrorID(KNyxReaderErrors::eFileCorrupted);
         return false;
     }
-    const KSummary summary = ParseOpenSection(in, options);
-    if (wasOpen)
-        return true;
-    file.ProjectCloseSection();
-    if (!in.Is(eVersion7) && file.GetLastErrorID() == KNyx::eNoError && !in.IsDamaged())
-        AppendSummary(in, summary, options);
+    // The summary doesn't go into the file: others may be reading it at this moment.
+    ParseOpenSection(in, options);
+    if (!wasOpen)
+        file.ProjectCloseSection();
     return true;
 }
 
 bool ReplaceSummary(KRecordReader& in, const KNyxStreamOptionsNyxReader& options)
 {
+    KNyx& file = in.GetFile();
     const KNyxObjectOwner<KNyxStreamOptionsNyxReader> stored(
         KNyxStreamOptionsNyxReader::Create(&in.GetManager(), ""));
-    KSummary summary;
-    const int section = stored ? FindSummary(in, *stored, summary) : 0;
-    if (section == 0)
+    const KNyxObjectPtr<KNyxDocument> none(KNyxDocument::Create(&in.GetManager(), ""));
+    if (!stored || !none)
         return false;
+    KSummary summary;
+    const int section = FindSummary(in, *stored, summary);
+    if (section == 0) { // another program's file, which gets its first one
+        if (!file.ProjectOpenMainSection())
+            return false;
+        summary = ParseOpenSection(in, *stored);
+        file.ProjectCloseSection();
+    }
     for (int i = 0; i < std::min(stored->GetTakeInfoCount(), options.GetTakeInfoCount()); ++i)
         *stored->GetTakeInfo(i) = *options.GetTakeInfo(i);
     summary.sceneInfo = options.GetDocumentInfo();
-    return AppendSummary(in, summary, *stored, section == in.GetFile().ProjectGetExtensionSectionCount());
+    if (const KString* currentTake = stored->GetCurrentTakeName())
+        summary.currentTake = *currentTake;
+    for (int i = 0; i < stored->GetTakeInfoCount(); ++i)
+        summary.takes.push_back(*stored->GetTakeInfo(i));
+    KRecordWriter out(file, in.GetLayout(), *none, in.GetError());
+    const bool isWritten =
+        WriteSummary(out, summary, section > 0 && section == file.ProjectGetExtensionSectionCount());
+    file.GetError().ClearLastError(); // a file that takes none is no error
+    return isWritten;
 }
 
 } // namespace nyxsdk_cm_infra

@@ -26,11 +26,10 @@ KString GetCurrentTake(const KNyxStreamOptionsNyxReader& options);
 
 /// Finds out what a file holds without reading it: its takes go into the options; counts, the current take
 /// and whether it has a password go into the settings. The summary of the file tells all this. Without one
-/// the answer is false, unless the main section, or the one that is open, may be parsed instead. Before
-/// version 7 a file whose main section was parsed gets a summary then.
+/// the answer is false, unless the main section, or the one that is open, may be parsed instead.
 bool FillReadOptions(KRecordReader& in, KNyxStreamOptionsNyxReader& options, bool mayParse);
 /// Gives the summary of a file without an open section the scene information and the takes of the options, as
-/// far as it has takes. False when there is none, or the file takes no new one.
+/// far as it has takes. A file without a summary gets one. False when the file takes no new one.
 bool ReplaceSummary(KRecordReader& in, const KNyxStreamOptionsNyxReader& options);
 
 } // namespace nyxsdk_cm_infra

@@ -384,6 +384,34 @@ TEST_P(Media, LeaveTheOriginalInUseWhereTheyFindNoRoom)
     EXPECT_EQ(GetPicture(Import(), "wood"), "wood.png");
 }
 
+TEST_P(Media, ThatAnotherUserHasUnpackedBeforeAreFound)
+{
+    if (IsVersion6() && IsText())
+        return; // holds none
+    Embed(true);
+    AddTexture("wood", "wood.png");
+    if (!IsVersion6())
+        AddMap("user", MakePicture("map.png"));
+    fs::permissions(mFolder / "", fs::perms(0755)); // for others to read
+    for (std::string content : {"old", "new"}) {
+        for (const char* name : {"wood.png", "map.png"})
+            std::ofstream(mFolder / name) << content;
+        Export(mScene);
+        fs::remove(mFolder / "wood.png"), fs::remove(mFolder / "map.png");
+        if (content == "old")
+            Import(); // makes the folder of media
+        const KOrdinaryUser colleague;
+        const KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(mManager, ""));
+        KNyxScene* scene = KNyxScene::Create(mManager, "");
+        ASSERT_TRUE(importer->Initialize(mPath.c_str()) && importer->Import(scene));
+        KString message;
+        importer->GetMessage(message);
+        EXPECT_STREQ(message, "");
+        EXPECT_EQ(ListPictures(*scene), IsVersion6() ? "wood: " + content + ", "
+                                                     : "user: " + content + ", wood: " + content + ", ");
+    }
+}
+
 TEST_P(Media, ThatFoundNoRoomAreNotLostWithTheirFile)
 {
     Embed(true);

@@ -691,7 +691,7 @@ TEST_P(Nyx5, WarnsOfEachKindOfLoss)
     mManager->GetMessageEmitter().RemoveListener(listener);
 }
 
-TEST_P(Nyx5, AppendsItsSummaryOnceAndUpdatesIt)
+TEST_P(Nyx5, GetsASummaryFromTheHostAndUpdatesIt)
 {
     KNyx file;
     KNyxFileHeaderInfo info;
@@ -718,7 +718,7 @@ TEST_P(Nyx5, AppendsItsSummaryOnceAndUpdatesIt)
         }
         importer->Destroy();
         ASSERT_TRUE(file.ProjectOpen(mPath.c_str(), nullptr));
-        EXPECT_EQ(file.ProjectGetExtensionSectionCount(), 1);
+        EXPECT_EQ(file.ProjectGetExtensionSectionCount(), title.empty() ? 0 : 1);
         file.ProjectClose();
         EXPECT_STREQ(Import()->GetSceneInfo()->mTitle, title.c_str());
     }

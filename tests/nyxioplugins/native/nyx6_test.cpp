@@ -664,22 +664,17 @@ TEST_P(Nyx6Once, IsTheDefaultAndTellsWhatItHoldsAheadOfTheImport)
     EXPECT_TRUE(importer->Import(scene) && scene->FindNodeByName("wall"));
 }
 
-TEST_P(Nyx6Once, GivesAFileWithoutASummaryOne)
+TEST_P(Nyx6Once, LeavesAFileAsItIsForOthersWhoReadIt)
 {
-    KNyxDocument* document = KNyxDocument::Create(mManager, "no scene");
+    KNyxDocument* document = KNyxDocument::Create(mManager, "no scene"); // so the file has no summary
     KNyxNode::Create(document, "~nyxexport~");
     Export(document);
-    const size_t size = ReadFile(mPath).size();
-    Import();
-    const std::string completed = ReadFile(mPath);
-    EXPECT_GT(completed.size(), size);
-
-    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
-    settings.SetIntProp("Import|AdvOptGrp|FileFormat|Nyx|Model_Count", 0);
+    const std::string written = ReadFile(mPath);
     EXPECT_EQ(Import()->GetSrcObjectCount<KNyxNode>(), 2);
+    EXPECT_EQ(ReadFile(mPath), written);
+    const KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
     EXPECT_EQ(settings.GetIntProp("Import|AdvOptGrp|FileFormat|Nyx|Model_Count", 0), 1);
     EXPECT_TRUE(settings.GetBoolProp("Import|AdvOptGrp|FileFormat|Nyx|Template", false));
-    EXPECT_EQ(ReadFile(mPath), completed);
 }
 
 TEST_P(Nyx6Once, CarriesTheParametersOfPlugins)

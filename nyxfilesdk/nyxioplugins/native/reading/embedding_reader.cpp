@@ -61,6 +61,40 @@ struct KEmbeddedFile
     KString storedName = name;
 };
 
+/// Writes the content of the open record into the folder.
+bool WriteInto(KRecordReader& in, const KString& folder, KEmbeddedFile& file)
+{
+    KMediaFile media(folder, file.name);
+    if (media.GetName().IsEmpty() || !ExtractContent(in, media))
+        return false;
+    file.path = KCleanPath(media.GetPath());
+    if (file.path != GetPathInFolder(folder, file.name))
+        file.name = media.GetName();
+    return true;
+}
+
+/// The same where the folder may belong to another user, who has opened the file before. An older file with
+/// this content will do, and what is new goes into the private folder.
+bool Extract(KRecordReader& in, const KString& folder, KEmbeddedFile& file)
+{
+    if (WriteInto(in, folder, file))
+        return true;
+    const KString copy =
+        FindMediaFile(folder, file.name, [&](const KString& path) { return HoldsContent(in, path); });
+    if (!copy.IsEmpty()) {
+        file.name = copy;
+        return true;
+    }
+    if (!KDirectoryExist(folder) || platform::IsWritable(folder))
+        return false;
+    in.GetFile().FieldReadResetPosition();
+    auto content = in.Open("Content");
+    if (!WriteInto(in, KNyxImpl::Of(in.GetFile()).GetPrivateDirectory(), file))
+        return false;
+    file.name = file.path;
+    return true;
+}
+
 /// A property that names files, with "|" between them.
 struct KConsumer
 {
@@ -101,28 +135,15 @@ public:
         in.Get("Filename", file.name);
         file.storedName = file.name;
         if (auto content = in.Open("Content")) {
-            KMediaFile media(folder, file.name);
-            const bool isExtracted = !media.GetName().IsEmpty() && ExtractContent(in, media);
-            if (isExtracted) {
-                file.path = KCleanPath(media.GetPath());
-                if (file.path != GetPathInFolder(folder, file.name))
-                    file.name = media.GetName();
-            } else {
-                in.AddNotice(KString("The embedded file \"") + file.name + "\" was not extracted");
-            }
+            const bool isThere = Extract(in, folder, file);
             in.CheckFile("Content");
-            // Those who use it keep what they have, unless an earlier import has left the same there.
-            const KString copy =
-                isExtracted ? file.name : FindMediaFile(folder, file.name, [&](const KString& path) {
-                    return HoldsContent(in, path);
-                });
-            if (copy.IsEmpty()) {
+            if (!isThere) { // those who use it keep what they have
+                in.AddNotice(KString("The embedded file \"") + file.name + "\" was not extracted");
                 ForEachConsumer(in, [&](const KNyxProperty& user, int index) {
                     LeaveMediaInFile(in, *user.GetNyxObject(), KNyxXRefManager::GetUrl(user, index));
                 });
                 return;
             }
-            file.name = copy;
         }
         if (const KString path = GetPathInFolder(folder, file.name); file.path.IsEmpty() && FileExist(path))
             file.path = path;
