@@ -217,6 +217,7 @@ private:
     bool ImportAnimations();
     void NoteAnimatedMembers(Element channel);
     bool FollowsChain(KAnimatedNode& node);
+    void LiftStillMatrix(KAnimatedNode& animated);
     bool ImportChannel(Element animation, Element element);
     void FindCurves(const KTarget& target, KChannel& channel);
     void FindTransformCurves(const KTarget& target, KAnimatedNode& node, int place, KChannel& channel);

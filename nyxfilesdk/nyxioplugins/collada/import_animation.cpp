@@ -340,6 +340,13 @@ bool KColladaImport::ImportAnimations()
             return true;
         });
     }
+    for (const KTree& tree : mTrees) {
+        for (const KNode& node : tree.nodes) {
+            const auto found = mAnimatedNodes.find(KColladaGetAttribute(node.element, "id"));
+            if (found != mAnimatedNodes.end() && found->second.nodes[0] == &node)
+                LiftStillMatrix(found->second);
+        }
+    }
     return std::ranges::all_of(animations, [this](Element animation) {
         return ForEachChannel(animation, std::bind_front(&KColladaImport::ImportChannel, this));
     });
@@ -395,6 +402,39 @@ bool KColladaImport::FollowsChain(KAnimatedNode& node)
     node.followsChain = KColladaIsSameMatrix(KColladaMultiply(atRest), node.placement.GetMatrix()) &&
                         KColladaIsSameMatrix(KColladaMultiply(chain), moved.GetMatrix());
     return *node.followsChain;
+}
+
+/// Some programs keep a matrix from when an object got its parent, and move the object behind it. A node has
+/// no place for both, so one above it takes the matrix.
+void KColladaImport::LiftStillMatrix(KAnimatedNode& animated)
+{
+    if (animated.members.empty() || FollowsChain(animated))
+        return;
+    KAnimatedNode own = animated;
+    own.followsChain.reset();
+    std::vector<KColladaTransform>& chain = own.chain->transforms;
+    size_t count = size_t(std::ranges::min(own.members).first);
+    while (count > 0 && chain[count - 1].kind != eMatrix4x4)
+        --count;
+    const KNyxXMatrix still = KColladaMultiply(std::span(chain).first(count));
+    chain.erase(chain.begin(), chain.begin() + ptrdiff_t(count));
+    own.chain->sids.erase(own.chain->sids.begin(), own.chain->sids.begin() + ptrdiff_t(count));
+    for (auto& [place, axis] : own.members)
+        place -= int(count);
+    if (count == 0 || !FollowsChain(own))
+        return;
+
+    for (const KNode* made : own.nodes) {
+        KNyxNode* above = MakeNode((KString(made->node->GetName()) + "_parent").View(),
+                                   made->node->GetParent(), mTrees.front());
+        AddDefaultAttribute(*above, "");
+        KColladaPlacement(still, mReport).ApplyTo(*above);
+        above->AddChild(made->node);
+        KColladaPlacement placement = own.placement;
+        placement.Turn(made->turn);
+        placement.ApplyTo(*made->node);
+    }
+    animated = std::move(own);
 }
 
 bool KColladaImport::ImportChannel(Element animation, Element element)

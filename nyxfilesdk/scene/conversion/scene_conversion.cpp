@@ -37,9 +37,11 @@ namespace
 
 constexpr KNyxNode::EPivotSet kSet = KNyxNode::eSourceSet;
 
-/// Lengths that programs with photometric lights add to them.
-constexpr const char* kLightLengths[] = {"illuminanceAt", "disc_radius",     "cylinder_radius",
-                                         "sphere_radius", "rectangle_width", "rectangle_length"};
+/// Those behind the first five are what programs with photometric lights add to them.
+constexpr const char* kLightLengths[] = {"DecayStart",          "NearAttenuationStart", "NearAttenuationEnd",
+                                         "FarAttenuationStart", "FarAttenuationEnd",    "illuminanceAt",
+                                         "disc_radius",         "cylinder_radius",      "sphere_radius",
+                                         "rectangle_width",     "rectangle_length"};
 
 using KVector = nyxVectorTemplate3<double>;
 
@@ -422,6 +424,8 @@ void KNyxSceneConversion::ConvertAttribute(KNyxNodeAttribute& attribute) const
         } else {
             Scale(camera->NearPlane, mScale);
             Scale(camera->FarPlane, mScale);
+            Scale(camera->OrthoZoom, mScale); // else the view would show another part of the scene
+            Scale(camera->FocusDistance, mScale);
         }
     } else if (auto* light = KNyxCast<KNyxLight>(&attribute); light && !mIsTurn) {
         ConvertLight(*light);

@@ -823,6 +823,8 @@ TEST_F(ColladaReader, AnimatesNodesOnlyAsTheirChainsMove)
 {
     const string turn = "<rotate sid='r'>0 0 1 0</rotate>", move = "<translate sid='t'>0 0 0</translate>";
     const string matrix = "<matrix sid='m'>1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1</matrix>";
+    // Turns to the left, doubles, and moves by 2.
+    const string sinceParent = "<matrix sid='parentinverse'>0 -2 0 2 2 0 0 0 0 0 2 0 0 0 0 1</matrix>";
     struct Case
     {
         string chain, target, values;
@@ -834,6 +836,14 @@ TEST_F(ColladaReader, AnimatesNodesOnlyAsTheirChainsMove)
         {move + turn, "n/t", "0 0 0 1 2 3", 3, "", {2, 2, 3}},
         {move + turn, "n/r.ANGLE", "0 90", 1, "", {0, 1, 0}},
         {"<translate sid='origin'>0 5 0</translate>" + move, "n/t.Y", "0 1", 1, "", {1, 6, 0}},
+        {sinceParent + move + turn, "n/t.X", "0 3", 1, "", {2, 8, 0}},
+        {sinceParent + matrix,
+         "n/m",
+         "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 1 0 0 3 0 1 0 0 0 0 1 0 0 0 0 1",
+         16,
+         "",
+         {2, 8, 0}},
+        {sinceParent + move + turn + "<instance_camera url='#c'/>", "n/r.ANGLE", "0 90", 1, "", {2, 0, -2}},
         {"<scale sid='s'>1 1 1</scale><instance_camera url='#c'/>", "n/s.Z", "1 3", 1, "", {0, 0, -3}},
         {matrix,
          "n/m",

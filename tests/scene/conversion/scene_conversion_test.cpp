@@ -406,6 +406,7 @@ TEST_F(SceneConversion, TakesAlongWhatNodesCarry)
     light->DecayType.Set(KNyxLight::eQuadratic);
     light->Intensity.CreateKFCurveNode("Default");
     light->Intensity.GetKFCurve(nullptr, "Default")->KeySet(0, KTime(0), 10000);
+    light->FarAttenuationEnd.Set(300);
     KNyxProperty radius = KNyxProperty::Create(light, "disc_radius", DTDouble);
     radius.Set(50.0);
 
@@ -434,6 +435,8 @@ TEST_F(SceneConversion, TakesAlongWhatNodesCarry)
 
     Unit::m.ConvertScene(mScene);
     EXPECT_DOUBLE_EQ(camera->GetFarPlane(), 40);
+    EXPECT_DOUBLE_EQ(camera->OrthoZoom.Get(), 0.01) << "shows as much as before";
+    EXPECT_DOUBLE_EQ(light->FarAttenuationEnd.Get(), 3);
     EXPECT_DOUBLE_EQ(radius.Get<double>(), 0.5);
     EXPECT_FLOAT_EQ(light->Intensity.GetKFCurve(nullptr, "Default")->KeyGetValue(0), 1);
     KNyxXMatrix bound;
