@@ -270,7 +270,7 @@ nyxURI GetSeenFromHere(const KNyxProperty& property)
     return uri;
 }
 
-void WriteValue(KRecordWriter& out, KNyxProperty& property)
+void WriteValue(KRecordWriter& out, KNyxProperty& property, bool isUserDefined)
 {
     const ENyxType type = property.GetPropertyHandle().GetType();
     WithValueType(type, [&]<class T>(std::type_identity<T>) {
@@ -278,7 +278,7 @@ void WriteValue(KRecordWriter& out, KNyxProperty& property)
             Write(out, GetSeenFromHere(property));
         else
             Write(out, property.Get<T>());
-        if (!property.GetFlag(eFlagUserDefined))
+        if (!isUserDefined)
             return;
         // A half float's limits are doubles.
         using Limit = std::conditional_t<std::is_same_v<T, nyxHalfFloat>, double, T>;
@@ -387,6 +387,15 @@ KNyxPropertyPage* FindClassPage(const KNyxObject& object)
 {
     KNyxPropertyPage* basis = object.GetPropertyHandle().GetPage()->GetInstanceOf();
     return basis && !basis->GetDataPtr() && IsOfLibraryClass(object) ? basis : nullptr;
+}
+
+/// Whether it is a node's, but neither its class nor its original has it: a host's "Color", say.
+bool IsGivenToNode(const KNyxProperty& property)
+{
+    const KNyxPropertyHandle& handle = property.GetPropertyHandle();
+    const KNyxObject* owner = property.GetNyxObject();
+    KNyxPropertyPage* basis = handle.GetPage()->GetInstanceOf();
+    return owner && owner->Is(KNyxNode::ClassId) && basis && !basis->GetPropertyEntry(handle.GetId());
 }
 
 const char* GetRecordName(ELayout layout) { return layout == eVersion7 ? "P" : "Property"; }
@@ -807,9 +816,12 @@ void WriteProperties(KRecordWriter& out, KNyxObject& object, KNyxObject* attribu
 
 void WriteProperty(KRecordWriter& out, KNyxProperty property, EPropertyOwner owner)
 {
-    const eNyxPropertyFlags flags = property.GetPropertyHandle().GetFlags();
+    const KNyxPropertyHandle& handle = property.GetPropertyHandle();
+    eNyxPropertyFlags flags = handle.GetFlags();
     if (!property.IsValid() || flags & eFlagNotSaved)
         return;
+    if (owner == eOfObject && !out.Is(eVersion7) && IsGivenToNode(property))
+        flags = flags | eFlagUserDefined; // else readers may take it for one of the attribute
     KPropertyTexts room;
     const KPropertyTexts& texts = GetTexts(out, property, room);
     const char* formatName = flags & eFlagAnimatable ? texts.animatedName : texts.formatName;
@@ -829,7 +841,7 @@ void WriteProperty(KRecordWriter& out, KNyxProperty property, EPropertyOwner own
         if (HasNewBlocks(out))
             out.Add(EqualNoCase(texts.typeName, formatName) ? "" : texts.typeName);
         out.Add(letters.c_str());
-        WriteValue(out, property);
+        WriteValue(out, property, flags & eFlagUserDefined);
         out.GetFile().FieldWriteEnd();
     }
 }
