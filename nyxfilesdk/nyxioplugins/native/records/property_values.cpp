@@ -156,7 +156,10 @@ bool Read(KRecordReader& in, KNyxValueList<Item>& value)
 // Limits stand behind the value, in its own type.
 
 template <class T>
-concept KHasLimits = std::is_arithmetic_v<T> && !std::is_same_v<T, bool> && !std::is_same_v<T, float>;
+concept KHasLimits = std::is_arithmetic_v<T> && !std::is_same_v<T, bool>;
+/// Those of small floats are doubles.
+template <class T>
+using KLimit = std::conditional_t<std::is_same_v<T, nyxHalfFloat> || std::is_same_v<T, float>, double, T>;
 
 /// Values of a user come with their limits. Those that can be animated always have some in files: twice the
 /// value stands for none, and the end of the type's range for one that is missing.
@@ -165,10 +168,13 @@ void WriteLimits(KRecordWriter& out, const KNyxProperty& property)
 {
     const bool isLimited = (property.HasMinLimit() && property.GetMinLimit() != -HUGE_VAL) ||
                            (property.HasMaxLimit() && property.GetMaxLimit() != HUGE_VAL);
-    T limits[2] = {std::numeric_limits<T>::lowest(), std::numeric_limits<T>::max()};
+    constexpr T kLowest = std::numeric_limits<T>::lowest(), kHighest = std::numeric_limits<T>::max();
+    T limits[2] = {kLowest, kHighest};
     if (isLimited) {
         property.GetPropertyHandle().GetMin(&limits[0], GetValueType<T>());
         property.GetPropertyHandle().GetMax(&limits[1], GetValueType<T>());
+        for (T& limit : limits) // a small float has an endless one where there was none
+            limit = std::clamp(limit, kLowest, kHighest);
     } else if (property.GetFlag(eFlagAnimatable)) {
         limits[0] = limits[1] = property.Get<T>();
     } else {
@@ -178,7 +184,7 @@ void WriteLimits(KRecordWriter& out, const KNyxProperty& property)
     out.Add(limits[1]);
 }
 
-/// Other writers give every limit as a double, also for types that have none here.
+/// Other writers give every limit as a double.
 template <class T>
 void ReadLimits(KRecordReader& in, KNyxProperty& property)
 {
@@ -280,12 +286,10 @@ void WriteValue(KRecordWriter& out, KNyxProperty& property, bool isUserDefined)
             Write(out, property.Get<T>());
         if (!isUserDefined)
             return;
-        // A half float's limits are doubles.
-        using Limit = std::conditional_t<std::is_same_v<T, nyxHalfFloat>, double, T>;
         if (HasItems(type))
             WriteItems(out, property);
-        else if constexpr (KHasLimits<Limit>)
-            WriteLimits<Limit>(out, property);
+        else if constexpr (KHasLimits<KLimit<T>>)
+            WriteLimits<KLimit<T>>(out, property);
     });
 }
 
@@ -335,12 +339,11 @@ void ReadValue(KRecordReader& in, KNyxProperty& property, ENyxType toldType, boo
     WithValueType(type, [&]<class T>(std::type_identity<T>) {
         T value{};
         const bool isGiven = Read(in, value);
-        using Limit = std::conditional_t<std::is_same_v<T, nyxHalfFloat>, double, T>;
         if (isUserDefined) {
             if (HasItems(type))
                 ReadItems(in, property, value);
-            else if constexpr (std::is_arithmetic_v<Limit>)
-                ReadLimits<Limit>(in, property);
+            else if constexpr (std::is_arithmetic_v<KLimit<T>>)
+                ReadLimits<KLimit<T>>(in, property);
         }
         // An enumeration takes a value only when it has its item.
         if constexpr (!std::is_same_v<T, KNyxReferenceValue>) {
