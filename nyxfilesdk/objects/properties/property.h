@@ -220,8 +220,8 @@ public:
     /// An invalid one for null.
     static KNyxProperty GetRootOf(const KNyxObject* object);
 
-    /// Adds a property under another one or an object's root. With checkForDuplicate a child of that name is
-    /// returned as it is, whatever its type.
+    /// Adds a property under another one or an object's root; a host also gives it eFlagUserDefined. With
+    /// checkForDuplicate a child of that name is returned as it is, whatever its type.
     static KNyxProperty Create(const KNyxProperty& parent, const char* name, const KNyxDataType& type,
                                const char* label = "", bool checkForDuplicate = true,
                                bool* wasFound = nullptr);

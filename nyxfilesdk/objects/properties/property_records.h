@@ -19,7 +19,7 @@ struct NyxPropertyFlags
     enum eNyxPropertyFlags : uint32_t {
         eFlagNone = 0,
         eFlagAnimatable = 0x0001,
-        eFlagUserDefined = 0x0002,
+        eFlagUserDefined = 0x0002, // added by a host: files keep its limits and items
         eFlagBit2 = 0x0004,
         eFlagAnimated = 0x0008, // has animation curves
         eFlagBit4 = 0x0010,

@@ -173,6 +173,26 @@ TEST_P(Nyx6Once, TellsTheGroupsOfANodeFromThoseOfItsAttribute)
     EXPECT_EQ(eye->FindPropertyHierarchical("review|score").Get<double>(), 2);
 }
 
+TEST_P(Nyx6Once, TellsWhatAHostHasGivenANodeFromWhatItsAttributeHas)
+{
+    KNyxNode* group = KNyxNode::Create(mScene, "group"); // readers give it a null
+    mScene->GetRootNode()->AddChild(group);
+    for (KNyxNode* node : {group, AddNode("bone", KNyxSkeleton::Create(mScene, "bone"))}) {
+        KNyxProperty::Create(node, "Color", DTColor3).Set(nyxVectorTemplate3<double>(1, 0, 0));
+        KNyxProperty size = KNyxProperty::Create(node, "Size", DTEnum);
+        size.AddEnumValue("small");
+        size.AddEnumValue("large");
+        size.Set(1);
+    }
+    const KNyxScene* scene = ThereAndBack();
+    for (const char* name : {"group", "bone"}) {
+        const KNyxNode* node = scene->FindNodeByName(name);
+        EXPECT_EQ(node->FindProperty("Color").Get<nyxVectorTemplate3<double>>()[1], 0) << name;
+        EXPECT_STREQ(node->FindProperty("Size").GetEnumValue(1), "large") << name;
+        EXPECT_EQ(node->GetNodeAttribute()->Color.Get()[1], 0.8) << name;
+    }
+}
+
 TEST_P(Nyx6Once, GivesAnInstanceOfASkinnedMeshOneSkin)
 {
     KNyxMesh* body = MakeMesh("body");

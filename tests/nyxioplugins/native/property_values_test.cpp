@@ -180,7 +180,7 @@ TEST_F(PropertyValues, OfAUserKeepTheirTypes)
 TEST_F(PropertyValues, OfAUserKeepTheLimitsThatTheyHave)
 {
     constexpr auto kAnimated = eNyxPropertyFlags(eFlagAnimatable | eFlagUserDefined);
-    for (const KNyxDataType& type : {DTDouble, DTInteger, DTHalfFloat, DTUByte}) {
+    for (const KNyxDataType& type : {DTDouble, DTInteger, DTFloat, DTHalfFloat, DTUByte}) {
         for (ELayout layout : {eVersion7, eVersion6}) {
             for (bool isBinary : {true, false}) {
                 SCOPED_TRACE(testing::Message() << type.GetName() << layout << isBinary);

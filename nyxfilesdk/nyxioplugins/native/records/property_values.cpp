@@ -156,7 +156,10 @@ bool Read(KRecordReader& in, KNyxValueList<Item>& value)
 // Limits stand behind the value, in its own type.
 
 template <class T>
-concept KHasLimits = std::is_arithmetic_v<T> && !std::is_same_v<T, bool> && !std::is_same_v<T, float>;
+concept KHasLimits = std::is_arithmetic_v<T> && !std::is_same_v<T, bool>;
+/// Those of small floats are doubles.
+template <class T>
+using KLimit = std::conditional_t<std::is_same_v<T, nyxHalfFloat> || std::is_same_v<T, float>, double, T>;
 
 /// Values of a user come with their limits. Those that can be animated always have some in files: twice the
 /// value stands for none, and the end of the type's range for one that is missing.
@@ -165,10 +168,13 @@ void WriteLimits(KRecordWriter& out, const KNyxProperty& property)
 {
     const bool isLimited = (property.HasMinLimit() && property.GetMinLimit() != -HUGE_VAL) ||
                            (property.HasMaxLimit() && property.GetMaxLimit() != HUGE_VAL);
-    T limits[2] = {std::numeric_limits<T>::lowest(), std::numeric_limits<T>::max()};
+    constexpr T kLowest = std::numeric_limits<T>::lowest(), kHighest = std::numeric_limits<T>::max();
+    T limits[2] = {kLowest, kHighest};
     if (isLimited) {
         property.GetPropertyHandle().GetMin(&limits[0], GetValueType<T>());
         property.GetPropertyHandle().GetMax(&limits[1], GetValueType<T>());
+        for (T& limit : limits) // a small float has an endless one where there was none
+            limit = std::clamp(limit, kLowest, kHighest);
     } else if (property.GetFlag(eFlagAnimatable)) {
         limits[0] = limits[1] = property.Get<T>();
     } else {
@@ -178,7 +184,7 @@ void WriteLimits(KRecordWriter& out, const KNyxProperty& property)
     out.Add(limits[1]);
 }
 
-/// Other writers give every limit as a double, also for types that have none here.
+/// Other writers give every limit as a double.
 template <class T>
 void ReadLimits(KRecordReader& in, KNyxProperty& property)
 {
@@ -270,7 +276,7 @@ nyxURI GetSeenFromHere(const KNyxProperty& property)
     return uri;
 }
 
-void WriteValue(KRecordWriter& out, KNyxProperty& property)
+void WriteValue(KRecordWriter& out, KNyxProperty& property, bool isUserDefined)
 {
     const ENyxType type = property.GetPropertyHandle().GetType();
     WithValueType(type, [&]<class T>(std::type_identity<T>) {
@@ -278,14 +284,12 @@ void WriteValue(KRecordWriter& out, KNyxProperty& property)
             Write(out, GetSeenFromHere(property));
         else
             Write(out, property.Get<T>());
-        if (!property.GetFlag(eFlagUserDefined))
+        if (!isUserDefined)
             return;
-        // A half float's limits are doubles.
-        using Limit = std::conditional_t<std::is_same_v<T, nyxHalfFloat>, double, T>;
         if (HasItems(type))
             WriteItems(out, property);
-        else if constexpr (KHasLimits<Limit>)
-            WriteLimits<Limit>(out, property);
+        else if constexpr (KHasLimits<KLimit<T>>)
+            WriteLimits<KLimit<T>>(out, property);
     });
 }
 
@@ -335,12 +339,11 @@ void ReadValue(KRecordReader& in, KNyxProperty& property, ENyxType toldType, boo
     WithValueType(type, [&]<class T>(std::type_identity<T>) {
         T value{};
         const bool isGiven = Read(in, value);
-        using Limit = std::conditional_t<std::is_same_v<T, nyxHalfFloat>, double, T>;
         if (isUserDefined) {
             if (HasItems(type))
                 ReadItems(in, property, value);
-            else if constexpr (std::is_arithmetic_v<Limit>)
-                ReadLimits<Limit>(in, property);
+            else if constexpr (std::is_arithmetic_v<KLimit<T>>)
+                ReadLimits<KLimit<T>>(in, property);
         }
         // An enumeration takes a value only when it has its item.
         if constexpr (!std::is_same_v<T, KNyxReferenceValue>) {
@@ -387,6 +390,15 @@ KNyxPropertyPage* FindClassPage(const KNyxObject& object)
 {
     KNyxPropertyPage* basis = object.GetPropertyHandle().GetPage()->GetInstanceOf();
     return basis && !basis->GetDataPtr() && IsOfLibraryClass(object) ? basis : nullptr;
+}
+
+/// Whether it is a node's, but neither its class nor its original has it: a host's "Color", say.
+bool IsGivenToNode(const KNyxProperty& property)
+{
+    const KNyxPropertyHandle& handle = property.GetPropertyHandle();
+    const KNyxObject* owner = property.GetNyxObject();
+    KNyxPropertyPage* basis = handle.GetPage()->GetInstanceOf();
+    return owner && owner->Is(KNyxNode::ClassId) && basis && !basis->GetPropertyEntry(handle.GetId());
 }
 
 const char* GetRecordName(ELayout layout) { return layout == eVersion7 ? "P" : "Property"; }
@@ -807,9 +819,12 @@ void WriteProperties(KRecordWriter& out, KNyxObject& object, KNyxObject* attribu
 
 void WriteProperty(KRecordWriter& out, KNyxProperty property, EPropertyOwner owner)
 {
-    const eNyxPropertyFlags flags = property.GetPropertyHandle().GetFlags();
+    const KNyxPropertyHandle& handle = property.GetPropertyHandle();
+    eNyxPropertyFlags flags = handle.GetFlags();
     if (!property.IsValid() || flags & eFlagNotSaved)
         return;
+    if (owner == eOfObject && !out.Is(eVersion7) && IsGivenToNode(property))
+        flags = flags | eFlagUserDefined; // else readers may take it for one of the attribute
     KPropertyTexts room;
     const KPropertyTexts& texts = GetTexts(out, property, room);
     const char* formatName = flags & eFlagAnimatable ? texts.animatedName : texts.formatName;
@@ -829,7 +844,7 @@ void WriteProperty(KRecordWriter& out, KNyxProperty property, EPropertyOwner own
         if (HasNewBlocks(out))
             out.Add(EqualNoCase(texts.typeName, formatName) ? "" : texts.typeName);
         out.Add(letters.c_str());
-        WriteValue(out, property);
+        WriteValue(out, property, flags & eFlagUserDefined);
         out.GetFile().FieldWriteEnd();
     }
 }
