@@ -174,16 +174,25 @@ expect(0 "point cache \"waves.pc2\" was not copied" ${convert} sea.nyx far/sea.n
 
 # A library stays one, and an object made from one of its own still refers to it.
 set(textures "Definitions: { ObjectType: \"Texture\" { } }\nObjects: { Texture: 2,")
-store(woods KNyxLibrary "${textures} \"Texture::oak\", \"\" { } }")
+file(WRITE ${files}/oak.ppm "P3 1 1 255 4 0 0")
+store(woods KNyxLibrary "${textures} \"Texture::oak\", \"\" { FileName: \"oak.ppm\" } }")
 store(room Scene "References: {
     FilePathUrl: \"woods.nyx\" { DocumentPath: \"woods\" }
     Reference: \"oak\", \"External\" { Object: \"Texture::oak\"\n DocumentPath: \"woods\" }
 }\n${textures} \"Texture::floor\", \"\", \"ReferenceTo\", \"oak\" { } }")
 run(${convert} woods.nyx copy.nyx)
-expect(0 "a KNyxLibrary of 1 object\n" ${convert} copy.nyx binary.nyx)
+expect(0 "a KNyxLibrary of 2 objects\n" ${convert} copy.nyx binary.nyx)
 expect(1 "holds scenes alone" ${convert} woods.nyx out.nyx binary5)
 run(${convert} room.nyx copy.nyx)
 run(${convert} copy.nyx binary.nyx)
+foreach(target sent/room.dae "sent5/room.nyx;binary5") # these can't refer to it: its picture comes along
+    run(${convert} room.nyx ${target})
+    list(GET target 0 file)
+    get_filename_component(folder ${file} DIRECTORY)
+    if(NOT EXISTS ${files}/${folder}/oak.ppm)
+        message(FATAL_ERROR "The picture of a library's texture was left behind by ${file}")
+    endif()
+endforeach()
 file(REMOVE ${files}/woods.nyx)
 expect(1 "parts would be lost\nThe object \"Texture::oak\" .* is missing\n$" ${convert} copy.nyx out.nyx)
 

@@ -265,6 +265,11 @@ KString BringPictures(KNyxDocument& document, const char* in, const Target& targ
     const KString folder = GetFolder(target.fileName), mediaFolder = GetMediaFolder(document);
     std::error_code none;
     const bool isSameFolder = fs::equivalent(GetFolder(in).Buffer(), folder.Buffer(), none);
+    // An instance follows its original, unless that lies elsewhere and the new file can't refer to it.
+    auto goesWithOriginal = [&](const KNyxObject& object) {
+        const KNyxObject* original = object.GetReferenceTo();
+        return original && (target.version > 5 || original->GetDocument() == &document);
+    };
     KString notices;
     KPictureCopies copies(folder, KPictureCopies::eAnyLength, notices);
     copies.Reserve(ExtractFileName(target.fileName, true));
@@ -272,7 +277,7 @@ KString BringPictures(KNyxDocument& document, const char* in, const Target& targ
     // What a light throws goes the way of a texture.
     std::vector<std::pair<KNyxLight*, KNyxTexture*>> gobos;
     for (int i = 0; auto* light = target.version ? document.GetSrcObject<KNyxLight>(i) : nullptr; ++i) {
-        if (const KString picture = light->FileName.Get(); !picture.IsEmpty() && !light->IsAReferenceTo()) {
+        if (const KString picture = light->FileName.Get(); !picture.IsEmpty() && !goesWithOriginal(*light)) {
             gobos.emplace_back(light, KNyxTexture::Create(&document, ""));
             gobos.back().second->SetFileName(picture);
         }
@@ -280,7 +285,7 @@ KString BringPictures(KNyxDocument& document, const char* in, const Target& targ
     const KNyxXRefManager& xrefs = document.GetNyxSdkManager()->GetXRefManager();
     for (int i = 0; auto* texture = document.GetSrcObject<KNyxTexture>(i); ++i) {
         KString picture = texture->GetFileName();
-        if (picture.IsEmpty() || texture->IsAReferenceTo())
+        if (picture.IsEmpty() || goesWithOriginal(*texture))
             continue;
         xrefs.GetResolvedUrl(picture, texture->GetDocument(), picture);
         picture = WithSlashes(picture);
