@@ -330,6 +330,17 @@ KString MakePrivateFolder(const char* folder, const char* prefix)
     return mkdtemp(name.data()) ? KString(name + '/') : KString();
 }
 
+KString GetUsersPrivateFolder(const char* folder, const char* prefix)
+{
+    std::string name = MakePattern(folder, prefix);
+    name.replace(name.size() - 6, 6, "-" + std::to_string(geteuid()));
+    mkdir(name.c_str(), S_IRWXU);
+    struct stat status;
+    const bool isPrivate = lstat(name.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
+                           status.st_uid == geteuid() && !(status.st_mode & (S_IRWXG | S_IRWXO));
+    return isPrivate ? KString(name + '/') : MakePrivateFolder(folder, prefix);
+}
+
 KString MakeTemporaryFile(const char* folder, const char* prefix, const char* extension)
 {
     const std::string_view end = KString::ViewOf(extension);

@@ -160,6 +160,8 @@ KString MakeTemporaryFile(const char* folder, const char* prefix, const char* ex
 /// Makes a folder that only this user can enter, with a name that begins with the prefix and cannot be
 /// guessed. Returns the whole name with "/" at its end, empty on failure.
 KString MakePrivateFolder(const char* folder, const char* prefix);
+/// The same one each time for this user, unless somebody else has made something of that name.
+KString GetUsersPrivateFolder(const char* folder, const char* prefix);
 /// Where this user keeps documents; empty when that is nowhere.
 KString GetDocumentsFolder();
 /// The program that runs.

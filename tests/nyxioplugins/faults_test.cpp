@@ -500,6 +500,9 @@ TEST_P(Faults, MissingRightsChangeNothing)
     // What can be read is, and its media find another place.
     setRights(readable, readable);
     result = TryImport(scene, asUser);
+    const KFiles filesAfterFirst = GetFiles();
+    TryImport(KNyxScene::Create(mManager, ""), asUser);
+    EXPECT_EQ(FindChangedFiles(filesAfterFirst), "");
     setRights(all, all);
     ASSERT_TRUE(result.isDone) << result.text;
     if (IsVersion5() || !IsNative()) // these have no videos of their own

@@ -78,12 +78,11 @@ KString KNyxImpl::MakeMediaDirectory(const char* projectFolder) const
 
 const KString& KNyxImpl::GetPrivateDirectory()
 {
-    if (mPrivateDirectory.IsEmpty()) {
-        KString folder = platform::MakePrivateFolder(kGetTempPath(), "nyx");
-        if (!folder.IsEmpty() && !mFileName.IsEmpty())
-            folder += ExtractFileName(mFileName, false) + ".qmd/";
-        mPrivateDirectory = folder;
-    }
+    // Who opens a file again finds its media there, and needs no further copy.
+    if (mPrivateDirectory.IsEmpty())
+        mPrivateDirectory = mGivenName.IsEmpty()
+                                ? platform::MakePrivateFolder(kGetTempPath(), "nyx")
+                                : MakeMediaDirectory(platform::GetUsersPrivateFolder(kGetTempPath(), "nyx"));
     return mPrivateDirectory;
 }
 
