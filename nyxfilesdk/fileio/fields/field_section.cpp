@@ -258,12 +258,13 @@ void KNyx::ProjectCloseSection()
     mImpl->ClearSection();
 }
 
-/// Gives a file from before section headers its header and footer, if it is open for changes.
+/// Gives a file from before section headers its header and footer, if it is open for changes. An import
+/// leaves it as it is: others may be reading it at this moment.
 void KNyxImpl::AddSectionHeader()
 {
     unsigned long size;
     const long end = mMainList->GetEnd();
-    if (!mIsBinary || mOpenMode != eReadWrite || mIsEncrypted || HasError() ||
+    if (mReader || !mIsBinary || mOpenMode != eReadWrite || mIsEncrypted || HasError() ||
         mStream->GetMemoryFileInfo(size) || GetStreamEnd() != end || mMainList->FindField("FileId") ||
         mMainList->FindField("Source") || mMainList->FindField("CreationTime"))
         return;

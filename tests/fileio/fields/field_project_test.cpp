@@ -406,7 +406,7 @@ TEST(FieldProject, ExtractsEmbeddedFiles)
     EXPECT_TRUE(file.FieldReadEmbeddedFile(name, relativeName, nullptr));
     EXPECT_EQ(file.GetLastErrorID(), KNyx::eNoError);
     const std::filesystem::path own = std::filesystem::path(name.Buffer()).parent_path().parent_path();
-    ASSERT_TRUE(own.filename().string().starts_with("nyx")) << name;
-    EXPECT_EQ(std::filesystem::status(own).permissions(), std::filesystem::perms::owner_all);
+    ASSERT_TRUE(own.parent_path().filename().string().starts_with("nyx")) << name;
+    EXPECT_EQ(std::filesystem::status(own.parent_path()).permissions(), std::filesystem::perms::owner_all);
     EXPECT_EQ(std::filesystem::remove_all(own), 3u);
 }

@@ -3,6 +3,9 @@
 
 #include "nyxfilesdk/base/memory/allocation.h"
 #include "nyxfilesdk/fileio/streams/crc_file.h"
+#include "nyxfilesdk/io/importer.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/scene/scene.h"
 #include "tests/fault_injection.h"
 #include "tests/temporary_folder.h"
 
@@ -111,6 +114,13 @@ TEST(FieldSection, BringsOldFilesUpToDate)
     ASSERT_TRUE(file.ProjectOpenDirectReadOnly(path.c_str()));
     EXPECT_EQ(file.FieldReadI("Old"), 1);
     file.ProjectClose();
+    EXPECT_EQ(ReadBytes(path), old);
+
+    // Nor in one that is imported, perhaps by others as well.
+    KNyxSdkManager* manager = KNyxSdkManager::Create();
+    KNyxImporter* importer = KNyxImporter::Create(manager, "");
+    EXPECT_TRUE(importer->Initialize(path.c_str()) && importer->Import(KNyxScene::Create(manager, "")));
+    manager->Destroy();
     EXPECT_EQ(ReadBytes(path), old);
 
     ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
