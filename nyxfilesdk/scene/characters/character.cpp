@@ -111,13 +111,21 @@ KNyxCharacterLink* KNyxCharacter::EditCharacterLink(ECharacterNodeId id)
 
 bool KNyxCharacter::ConnecNotify(const KNyxConnectEvent& event)
 {
-    // What was connected from the other side changes nothing here: a clone of a node is connected like the
-    // node and must not take its part away.
-    const KNyxProperty& destination = event.GetDst();
-    if (event.GetDirection() != eConnectEventSrc || destination.GetNyxObject() != this)
+    KNyxProperty& destination = event.GetDst();
+    if (destination.GetNyxObject() != this)
         return KNyxConstraint::ConnecNotify(event);
 
     KNyxObject* source = event.GetSrc().GetNyxObject();
+    const int id = destination.GetUserTag() - kFirstSlotTag;
+    const KNyxCharacterLink* link = destination.IsRoot() ? nullptr : EditCharacterLink(ECharacterNodeId(id));
+    if (event.GetDirection() != eConnectEventSrc) {
+        // A clone of a node is connected like the node and must not take its part away, neither here nor in
+        // files, which only tell the connections.
+        if (event.GetType() == eConnected && link && link->mNode && link->mNode != source)
+            destination.DisconnectSrc(event.GetSrc());
+        return KNyxConstraint::ConnecNotify(event);
+    }
+
     if (destination.IsRoot()) {
         if (event.GetType() == eConnectRequest && IsConnectedSrcProperty(event.GetSrc()))
             return false;
@@ -127,12 +135,10 @@ bool KNyxCharacter::ConnecNotify(const KNyxConnectEvent& event)
             SetInput(eCharacterInputControlSet, source);
             SetInput(eCharacterInputCharacter, source);
         }
-    } else if (auto* node = KNyxCast<KNyxNode>(source)) {
-        int id = destination.GetUserTag() - kFirstSlotTag;
-        const KNyxCharacterLink* link = EditCharacterLink(ECharacterNodeId(id));
-        if (link && event.GetType() == eConnected)
+    } else if (auto* node = KNyxCast<KNyxNode>(source); node && link) {
+        if (event.GetType() == eConnected)
             SetSlot(eCharacterLinkSlot, id, 0, node);
-        else if (link && event.GetType() == eDisconnecting && link->mNode == node)
+        else if (event.GetType() == eDisconnecting && link->mNode == node)
             SetSlot(eCharacterLinkSlot, id, 0, nullptr);
     }
     return KNyxConstraint::ConnecNotify(event);

@@ -216,15 +216,14 @@ TEST_P(WholeScene, LosesOnlyWhatFilesHaveNoPlaceFor)
     KLosses losses = {
         {"labels", "property size \\| label"},
         {"flags for the screen", "property size \\| flags"},
+        {"limits, but for animatable properties of the user", "property size \\| limits"},
+        {"items, but for properties of the user", "property kind \\| items"},
         {"distances are floats", "property reach"},
         {"the root node has no record", "^Node RootNode \\| property Lcl Translation"},
     };
     if (IsVersion6()) {
         mScene->GetSrcObject<KNyxSubdiv>()->GetNode()->AddNodeAttribute(mesh);
-        losses.push_back({"what a host gives a node counts as the user's", "property kind \\| flags"});
     } else {
-        losses.push_back({"limits, but for properties of the user", "property size \\| limits"});
-        losses.push_back({"items, but for properties of the user", "property kind \\| items"});
         losses.push_back({"curves without keys", "AnimCurveKFCurve .*walker.Lcl Scaling.* => none"});
         losses.push_back({"the smoothness of meshes", "smoothness"});
         losses.push_back({"the levels of subdivisions", "^Subdiv .* levels"});

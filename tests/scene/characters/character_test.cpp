@@ -255,10 +255,9 @@ TEST_F(CharacterTest, ConnectionsSetParts)
     EXPECT_EQ(link.mNode, a);
     EXPECT_EQ(link.mScalingOffset, KNyxVector4(2, 2, 2));
 
-    b->ConnectDstProperty(foot);
+    b->ConnectDstProperty(foot); // as clones of a are
     EXPECT_EQ(GetNode(mCharacter, eCharacterLeftFoot), a) << "b did not ask the character";
-    foot.DisconnectSrcObject(b);
-    EXPECT_EQ(GetNode(mCharacter, eCharacterLeftFoot), a);
+    EXPECT_EQ(foot.GetSrcObjectCount(), 1) << "b would have the part in files";
     foot.DisconnectSrcObject(a);
     EXPECT_FALSE(mCharacter->GetCharacterLink(eCharacterLeftFoot));
     EXPECT_TRUE(GetSlots(a, mCharacter).empty());

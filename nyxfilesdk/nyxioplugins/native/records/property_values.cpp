@@ -12,6 +12,7 @@
 #include "nyxfilesdk/objects/values/uri.h"
 #include "nyxfilesdk/scene/attributes/marker.h"
 #include "nyxfilesdk/scene/attributes/node_attribute.h"
+#include "nyxfilesdk/scene/attributes/null.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
 #include <algorithm>
@@ -392,15 +393,6 @@ KNyxPropertyPage* FindClassPage(const KNyxObject& object)
     return basis && !basis->GetDataPtr() && IsOfLibraryClass(object) ? basis : nullptr;
 }
 
-/// Whether it is a node's, but neither its class nor its original has it: a host's "Color", say.
-bool IsGivenToNode(const KNyxProperty& property)
-{
-    const KNyxPropertyHandle& handle = property.GetPropertyHandle();
-    const KNyxObject* owner = property.GetNyxObject();
-    KNyxPropertyPage* basis = handle.GetPage()->GetInstanceOf();
-    return owner && owner->Is(KNyxNode::ClassId) && basis && !basis->GetPropertyEntry(handle.GetId());
-}
-
 const char* GetRecordName(ELayout layout) { return layout == eVersion7 ? "P" : "Property"; }
 
 /// In the block of a model it marks the properties of the attribute.
@@ -606,6 +598,21 @@ bool HasSame(const KNyxObject& object, KNyxPropertyPage& page, int id)
         return object.FindProperty(page.GetName(id)).IsValid();
     return object.FindPropertyHierarchical(KNyxProperty(KNyxPropertyHandle(&page, id)).GetHierarchicalName())
         .IsValid();
+}
+
+/// Whether a host has given it to a node, and readers would take it for one of the attribute: its "Color",
+/// say. They make a null where there is none.
+bool LooksLikeOneOfAttribute(const KNyxProperty& property)
+{
+    const auto* node = KNyxCast<KNyxNode>(property.GetNyxObject());
+    KNyxPropertyPage* page = property.GetPropertyHandle().GetPage();
+    const int id = property.GetPropertyHandle().GetId();
+    if (!node || !page->GetInstanceOf() || page->GetInstanceOf()->GetPropertyEntry(id))
+        return false;
+    if (const KNyxNodeAttribute* attribute = node->GetNodeAttribute())
+        return HasSame(*attribute, *page, id);
+    constexpr std::string_view kOfNull[] = {KNyxNull::sColor, KNyxNull::sSize, KNyxNull::sLook};
+    return std::ranges::find(kOfNull, property.GetName()) != std::end(kOfNull);
 }
 
 bool IsUnknownTo(const KExportTarget& target, const KNyxProperty& property)
@@ -819,12 +826,11 @@ void WriteProperties(KRecordWriter& out, KNyxObject& object, KNyxObject* attribu
 
 void WriteProperty(KRecordWriter& out, KNyxProperty property, EPropertyOwner owner)
 {
-    const KNyxPropertyHandle& handle = property.GetPropertyHandle();
-    eNyxPropertyFlags flags = handle.GetFlags();
+    eNyxPropertyFlags flags = property.GetPropertyHandle().GetFlags();
     if (!property.IsValid() || flags & eFlagNotSaved)
         return;
-    if (owner == eOfObject && !out.Is(eVersion7) && IsGivenToNode(property))
-        flags = flags | eFlagUserDefined; // else readers may take it for one of the attribute
+    if (owner == eOfObject && !out.Is(eVersion7) && LooksLikeOneOfAttribute(property))
+        flags = flags | eFlagUserDefined; // which the attribute's are not
     KPropertyTexts room;
     const KPropertyTexts& texts = GetTexts(out, property, room);
     const char* formatName = flags & eFlagAnimatable ? texts.animatedName : texts.formatName;
