@@ -22,9 +22,9 @@ public:
     KNyxLibrary* GetLibrary() { return mLibrary; }
 
     bool ReadLibrary(const char* fileName);
-    /// Unpacks into that file and its media folder, which replace what was there, and reads the file. Media of
-    /// the former file that have no newer one of their name stay, since scenes may name them. After a failure
-    /// the disk is as before. A name that does not end in ".nyx" gets this added.
+    /// Unpacks into that file and its media folder, which replace what was there, and reads the file. Media
+    /// of the former file that have no newer one of their name stay, since scenes may name them. After a
+    /// failure the disk is as before. A name that does not end in ".nyx" gets this added.
     bool ReadPackagedLibrary(const char* archiveName, const char* libraryFileName);
     bool IsPackagedLibrary(const char* archiveName) const;
 
