@@ -78,11 +78,15 @@ KString KNyxImpl::MakeMediaDirectory(const char* projectFolder) const
 
 const KString& KNyxImpl::GetPrivateDirectory()
 {
-    // Who opens a file again finds its media there, and needs no further copy.
-    if (mPrivateDirectory.IsEmpty())
-        mPrivateDirectory = mGivenName.IsEmpty()
-                                ? platform::MakePrivateFolder(kGetTempPath(), "nyx")
-                                : MakeMediaDirectory(platform::GetUsersPrivateFolder(kGetTempPath(), "nyx"));
+    if (!mPrivateDirectory.IsEmpty())
+        return mPrivateDirectory;
+    if (mGivenName.IsEmpty())
+        return mPrivateDirectory = platform::MakePrivateFolder(kGetTempPath(), "nyx");
+    // Who opens a file again finds its media there, and needs no further copy. The sums of two names may be
+    // equal, and both files may be read at one moment.
+    const KString folder = platform::GetUsersPrivateFolder(kGetTempPath(), "nyx");
+    if (!folder.IsEmpty())
+        mPrivateDirectory = MakeMediaDirectory(folder + std::hash<KString>()(mGivenName));
     return mPrivateDirectory;
 }
 

@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <fstream>
 #include <numeric>
+#include <set>
 
 using namespace nyxsdk_cm_infra;
 using namespace std::string_view_literals;
@@ -397,16 +398,24 @@ TEST(FieldProject, ExtractsEmbeddedFiles)
     EXPECT_TRUE(file.FieldReadEmbeddedFile(name, relativeName, (folder / "media").c_str()));
     EXPECT_STREQ(relativeName, "media\\a.png");
 
-    // Without a media folder the file goes into a private one, which is no error.
-    std::filesystem::remove_all(folder / "scene.qmd");
-    WriteText(folder / "scene.qmd", "in the way");
-    ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr));
-    name = (std::filesystem::path(folder / "").parent_path().filename().string() + ".png").c_str();
-    ASSERT_TRUE(file.FieldReadBegin("Content", 2));
-    EXPECT_TRUE(file.FieldReadEmbeddedFile(name, relativeName, nullptr));
-    EXPECT_EQ(file.GetLastErrorID(), KNyx::eNoError);
-    const std::filesystem::path own = std::filesystem::path(name.Buffer()).parent_path().parent_path();
-    ASSERT_TRUE(own.parent_path().filename().string().starts_with("nyx")) << name;
-    EXPECT_EQ(std::filesystem::status(own.parent_path()).permissions(), std::filesystem::perms::owner_all);
-    EXPECT_EQ(std::filesystem::remove_all(own), 3u);
+    // Without a media folder the file goes into a private one, which is no error. The sums of these names are
+    // equal, and yet each has its own.
+    std::set<std::filesystem::path> folders;
+    for (std::string stem : {"shot040", "shot121", "shot202"}) {
+        std::filesystem::copy(path, folder / (stem + ".nyx"));
+        WriteText(folder / (stem + ".qmd"), "in the way");
+        ASSERT_TRUE(file.ProjectOpen((folder / (stem + ".nyx")).c_str(), nullptr));
+        name = (std::filesystem::path(folder / "").parent_path().filename().string() + ".png").c_str();
+        ASSERT_TRUE(file.FieldReadBegin("Content", 2));
+        EXPECT_TRUE(file.FieldReadEmbeddedFile(name, relativeName, nullptr));
+        EXPECT_EQ(file.GetLastErrorID(), KNyx::eNoError);
+        const auto own = std::filesystem::path(name.Buffer()).parent_path().parent_path().parent_path();
+        ASSERT_TRUE(own.parent_path().filename().string().starts_with("nyx")) << name;
+        EXPECT_EQ(std::filesystem::status(own.parent_path()).permissions(),
+                  std::filesystem::perms::owner_all);
+        folders.insert(own);
+    }
+    EXPECT_EQ(folders.size(), 3u);
+    for (const auto& own : folders)
+        EXPECT_EQ(std::filesystem::remove_all(own), 4u);
 }
