@@ -84,7 +84,7 @@ bool WouldFindMore(const KNyxDocument& document)
          ++i) {
         const auto names = missing.find(next->GetPathToRootDocument());
         for (int j = 0; auto* member = names != missing.end() ? next->GetMember(j) : nullptr; ++j) {
-            const auto found = names->second.find(member->GetNameWithNameSpacePrefix());
+            const auto found = names->second.find(GetNameInFile(*member));
             if (found != names->second.end() && IsMeant(*member, found->second))
                 return true;
         }

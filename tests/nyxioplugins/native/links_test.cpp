@@ -720,6 +720,23 @@ TEST_P(Links, FollowWhatWasNewInALibraryWithAFileOfItsOwn)
     } while (std::ranges::next_permutation(files).found);
 }
 
+TEST_P(Links, FindAnAttributeThatHadTheNameOfItsNodeInAnEarlierFile)
+{
+    auto* house = KNyxLibrary::Create(mManager, "house");
+    auto* lamp = KNyxNode::Create(house, "lamp");
+    auto* bulb = KNyxLight::Create(house, "lamp");
+    lamp->SetNodeAttribute(bulb);
+    SaveAs(house, "house.nyx");
+    mScene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(house->CloneAsset(lamp, mScene)));
+    SaveAs(mScene, "scene.nyx");
+    bulb->SetName("");
+    bulb->Intensity.Set(8.0);
+    SaveAs(house, "house.nyx");
+    OpenElsewhere();
+    EXPECT_STREQ(mNotices, "");
+    EXPECT_EQ(GetValues()["light"], 8);
+}
+
 TEST_P(Links, LeadToNothingElseWhereALibraryIsNotSavedAgain)
 {
     auto* woods = KNyxLibrary::Create(mManager, "woods");

@@ -54,7 +54,7 @@ std::unordered_map<KString, KNyxObject*> ListByName(const KNyxDocument& document
 {
     std::unordered_map<KString, KNyxObject*> members;
     for (int i = 0; KNyxObject* member = document.GetSrcObject(i); ++i) {
-        KNyxObject*& first = members.try_emplace(member->GetNameWithNameSpacePrefix(), member).first->second;
+        KNyxObject*& first = members.try_emplace(GetNameInFile(*member), member).first->second;
         if (GetPlaceStamp(*member) < GetPlaceStamp(*first))
             first = member;
     }
