@@ -6,6 +6,8 @@
 #include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/fileio/fields/field_file.h"
+#include "nyxfilesdk/geometry/deformers/cluster.h"
+#include "nyxfilesdk/geometry/deformers/deformer.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/attributes/node_attribute.h"
@@ -203,11 +205,30 @@ KString MakeIdentity()
     return text;
 }
 
+KString GetNameFromNode(const KNyxObject& object)
+{
+    const char* kind = "";
+    const KNyxNode* node = nullptr;
+    if (const auto* attribute = KNyxCast<KNyxNodeAttribute>(&object)) {
+        node = attribute->GetNode();
+    } else if (const auto* deformer = KNyxCast<KNyxDeformer>(&object)) {
+        const KNyxDeformer::EDeformerType type = deformer->GetDeformerType();
+        const auto* geometry = deformer->GetDstObject<KNyxNodeAttribute>();
+        kind = type == KNyxDeformer::eSkin          ? "Skin "
+               : type == KNyxDeformer::eVertexCache ? "VertexCache "
+                                                    : " ";
+        node = geometry ? geometry->GetNode() : nullptr;
+    } else if (object.Is(KNyxSubDeformer::ClassId)) {
+        kind = "Cluster ";
+        node = object.GetSrcObject<KNyxNode>();
+    }
+    return node ? KString(kind) + node->GetName() : KString();
+}
+
 KString GetNameInFile(const KNyxObject& object)
 {
-    const auto* attribute = *object.GetName() ? nullptr : KNyxCast<KNyxNodeAttribute>(&object);
-    const KNyxNode* node = attribute ? attribute->GetNode() : nullptr;
-    return node ? object.GetNameSpacePrefix() + node->GetName() : object.GetNameWithNameSpacePrefix();
+    const KString name = *object.GetName() ? KString() : GetNameFromNode(object);
+    return name.IsEmpty() ? object.GetNameWithNameSpacePrefix() : object.GetNameSpacePrefix() + name;
 }
 
 size_t CountNameInFile(const KNyxObject& object)

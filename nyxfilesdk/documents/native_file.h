@@ -60,7 +60,10 @@ void SetIdentity(const KNyxObject& object, const KString& identity);
 bool IsMeant(const KNyxObject& object, const KString& identity);
 /// Unlike any other.
 KString MakeIdentity();
-/// With the prefix of its class. Before version 7 an attribute without a name gets that of its node.
+/// What an attribute, a deformer or a cluster without a name is called before version 7. Empty without a
+/// node.
+KString GetNameFromNode(const KNyxObject& object);
+/// With the prefix of its class, and for one without a name that from its node.
 KString GetNameInFile(const KNyxObject& object);
 /// How many had the object's name when its document was read or saved. They may be gone since.
 size_t CountNameInFile(const KNyxObject& object);

@@ -5,6 +5,9 @@
 #include "nyxfilesdk/assets/asset_interfaces.h"
 #include "nyxfilesdk/assets/asset_writer.h"
 #include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/geometry/deformers/cluster.h"
+#include "nyxfilesdk/geometry/deformers/skin.h"
+#include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/io/external_doc_listener.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
@@ -720,21 +723,44 @@ TEST_P(Links, FollowWhatWasNewInALibraryWithAFileOfItsOwn)
     } while (std::ranges::next_permutation(files).found);
 }
 
-TEST_P(Links, FindAnAttributeThatHadTheNameOfItsNodeInAnEarlierFile)
+TEST_P(Links, FindWhatHadTheNameOfItsNodeInAnEarlierFile)
 {
     auto* house = KNyxLibrary::Create(mManager, "house");
     auto* lamp = KNyxNode::Create(house, "lamp");
     auto* bulb = KNyxLight::Create(house, "lamp");
     lamp->SetNodeAttribute(bulb);
+    auto* cloth = KNyxNode::Create(lamp, "cloth");
+    auto* mesh = KNyxMesh::Create(house, "cloth");
+    mesh->InitControlPoints(1);
+    cloth->SetNodeAttribute(mesh);
+    lamp->AddChild(cloth);
+    auto* skin = KNyxSkin::Create(house, "Skin cloth");
+    auto* cluster = KNyxCluster::Create(house, "Cluster lamp");
+    cluster->SetLink(lamp);
+    cluster->AddControlPointIndex(0, 1);
+    skin->AddCluster(cluster);
+    mesh->AddDeformer(skin);
     SaveAs(house, "house.nyx");
     mScene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(house->CloneAsset(lamp, mScene)));
     SaveAs(mScene, "scene.nyx");
-    bulb->SetName("");
+    for (KNyxObject* object : std::initializer_list<KNyxObject*>{bulb, mesh, skin, cluster})
+        object->SetName("");
     bulb->Intensity.Set(8.0);
     SaveAs(house, "house.nyx");
     OpenElsewhere();
     EXPECT_STREQ(mNotices, "");
     EXPECT_EQ(GetValues()["light"], 8);
+    // The library has its skins as well.
+    const auto* original = KNyxCast<KNyxLight>(mScene->GetSrcObject<KNyxLight>()->GetReferenceTo());
+    ASSERT_TRUE(original);
+    for (const KNyxDocument* document : {original->GetDocument(), static_cast<KNyxDocument*>(mScene)}) {
+        const auto* read = document->GetSrcObject<KNyxCluster>();
+        ASSERT_TRUE(read && read->GetLink());
+        EXPECT_STREQ(read->GetLink()->GetName(), "lamp");
+        EXPECT_EQ(read->GetLink()->GetDocument(), document);
+        EXPECT_EQ(read->GetControlPointIndicesCount(), 1);
+        EXPECT_EQ(document->GetSrcObject<KNyxMesh>()->GetDeformerCount(), 1);
+    }
 }
 
 TEST_P(Links, LeadToNothingElseWhereALibraryIsNotSavedAgain)

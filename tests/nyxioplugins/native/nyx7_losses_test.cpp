@@ -344,7 +344,7 @@ TEST_P(Nyx7Losses, WritesTheKeysOfATakeInPlaceOfThoseOfItsStack)
 
 TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
 {
-    KNyxSkin::Create(KNyxDocument::Create(mScene, "no scene"), "skin");
+    KNyxCharacterPose::Create(KNyxDocument::Create(mScene, "no scene"), "pose");
     KNyxNode* node = AddNode(mScene, "ball");
     node->LclTranslation.GetKFCurveNode(true, "Default");
     node->LclTranslation.GetKFCurve("Y", "Default")->KeyAdd(0);

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/deformer.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
@@ -64,32 +65,13 @@ KString TakeMarksOff(std::string_view name, bool hasAllMarks)
     return result;
 }
 
-KString GetDeformerName(const KNyxDeformer& deformer, const KNyxNode& node)
-{
-    switch (deformer.GetDeformerType()) {
-    case KNyxDeformer::eSkin:
-        return KString("Skin ") + node.GetName();
-    case KNyxDeformer::eVertexCache:
-        return KString("VertexCache ") + node.GetName();
-    default:
-        return KString(" ") + node.GetName();
-    }
-}
-
 KString GetName(const KDocumentContent& content, const KNyxObject& object, int attributeNumber)
 {
     if (const char* name = content.GetName(object); *name || !IsNamedAfterNode(object))
         return name;
-    if (const auto* attribute = KNyxCast<KNyxNodeAttribute>(&object))
-        return attribute->GetNode() ? KString(attribute->GetNode()->GetName())
-                                    : KString("NodeAttribute ") + attributeNumber;
-    if (const auto* deformer = KNyxCast<KNyxDeformer>(&object)) {
-        const auto* geometry = deformer->GetDstObject<KNyxNodeAttribute>();
-        if (const KNyxNode* node = geometry ? geometry->GetNode() : nullptr)
-            return GetDeformerName(*deformer, *node);
-    }
-    const KNyxNode* link = object.Is(KNyxSubDeformer::ClassId) ? object.GetSrcObject<KNyxNode>() : nullptr;
-    return link ? KString("Cluster ") + link->GetName() : KString();
+    const auto* attribute = KNyxCast<KNyxNodeAttribute>(&object);
+    return attribute && !attribute->GetNode() ? KString("NodeAttribute ") + attributeNumber
+                                              : GetNameFromNode(object);
 }
 
 KString MakeUnique(KUniqueNames& taken, const KString& name, bool hasAllMarks, bool mayBeEmpty)
