@@ -275,6 +275,11 @@ void LayerElementArrayProxyImp::FindAnother()
     const KListed& lastListed = GetListed(node);
     const KNyxNode* listed = lastListed.node;
     mPlacesOfAnother.clear();
+    const auto count = size_t(node.GetMaterialCount());
+    const auto isAsLong = [=](const auto& order) { return order.first.size() == count; };
+    if ((!listed || size_t(listed->GetMaterialCount()) != count) &&
+        std::ranges::none_of(mFormerOrders, isAsLong))
+        return; // none can be the same
     const KIds own = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
     if (own.empty() || IsGiven() || (FindPlaces(node) && tFilledFromOther != &node))
         return; // it shows its own
