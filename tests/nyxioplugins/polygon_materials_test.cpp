@@ -1529,6 +1529,21 @@ TEST_F(PolygonMaterials, OfADuplicateAreThoseOfTheNodeThatHasTheirOrderNow)
     EXPECT_EQ(GetColors(*scene), "rgr grg grg");
 }
 
+TEST_F(PolygonMaterials, OfADuplicateWithItsOwnMeshStayAfterAnotherNodeWasSorted)
+{
+    KNyxScene* scene = ReadScene(false);
+    KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = Make("second", scene->GetRootNode());
+    for (Material* material : List(*first))
+        second->AddMaterial(material);
+    second->SetNodeAttribute(first->GetMesh());
+    SortMaterials(*first, std::less());
+    KNyxNode* copy = Make("copy", scene->GetRootNode());
+    for (Material* material : List(*second))
+        copy->AddMaterial(material);
+    copy->SetNodeAttribute(second->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy));
+    EXPECT_EQ(GetColors(*scene), "rgb rgb rgb");
+}
+
 TEST_F(PolygonMaterials, OfADuplicateStayWhenItGetsMore)
 {
     for (int way = 0; way < 4; ++way) {
