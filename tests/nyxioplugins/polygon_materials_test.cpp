@@ -1529,6 +1529,21 @@ TEST_F(PolygonMaterials, OfADuplicateAreThoseOfTheNodeThatHasTheirOrderNow)
     EXPECT_EQ(GetColors(*scene), "rgr grg grg");
 }
 
+TEST_F(PolygonMaterials, OfADuplicateWithItsOwnMeshStayAfterAnotherNodeWasSorted)
+{
+    KNyxScene* scene = ReadScene(false);
+    KNyxNode *first = scene->GetRootNode()->GetChild(0), *second = Make("second", scene->GetRootNode());
+    for (Material* material : List(*first))
+        second->AddMaterial(material);
+    second->SetNodeAttribute(first->GetMesh());
+    SortMaterials(*first, std::less());
+    KNyxNode* copy = Make("copy", scene->GetRootNode());
+    for (Material* material : List(*second))
+        copy->AddMaterial(material);
+    copy->SetNodeAttribute(second->GetMesh()->TypedClone(scene, KNyxObject::eCloneCopy));
+    EXPECT_EQ(GetColors(*scene), "rgb rgb rgb");
+}
+
 TEST_F(PolygonMaterials, OfADuplicateStayWhenItGetsMore)
 {
     for (int way = 0; way < 4; ++way) {
@@ -1609,6 +1624,30 @@ TEST_F(PolygonMaterials, AreRightWhenTheSceneIsDrawnOnceAfterAPanelHasListedSome
         colors += material ? material->GetName() : "-";
     }
     EXPECT_EQ(colors, "by");
+}
+
+TEST_F(PolygonMaterials, AreRightWhenAProgramThatKeepsItsMeshesDrawsAfterAPanelHasListedSome)
+{
+    KNyxScene* scene = ReadScene(false);
+    KNyxNode* nodes[3] = {scene->GetRootNode()->GetChild(0)};
+    SetIndices(*nodes[0], {2, 1, 2});
+    for (KNyxNode*& node : std::span(nodes).subspan(1)) {
+        node = Make("node", scene->GetRootNode());
+        for (Material* material : List(*nodes[0]))
+            node->AddMaterial(material);
+        node->SetNodeAttribute(nodes[0]->GetMesh());
+    }
+    const auto& indices = GetIndices(*nodes[0]);
+    nodes[1]->RemoveMaterial(nodes[1]->GetMaterial(0));
+    List(*nodes[2]);
+    std::string colors;
+    for (const KNyxNode* node : nodes) {
+        for (int i = 0; i < indices.GetCount(); ++i) {
+            const Material* material = node->GetMaterial(indices.GetAt(i));
+            colors += material ? material->GetName() : "-";
+        }
+    }
+    EXPECT_EQ(colors, "bgbbgbbgb");
 }
 
 TEST_F(PolygonMaterials, OfTheLastNodeStayWhenItGetsTheListOfAnother)

@@ -5,6 +5,7 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 
 #include <numeric>
+#include <optional>
 
 namespace nyxsdk_cm_infra
 {
@@ -221,9 +222,12 @@ bool KNyxLayerElement::HasSameArrays(const KNyxLayerElement& other) const
 
 void KNyxLayerElement::CopyArraysFrom(const KNyxLayerElement& other)
 {
-    const bool hasValues = other.UsesDirectArray() && mDirectArray->CopyFrom(*other.mDirectArray);
-    if (other.UsesIndexArray())
+    std::optional<KNyxLockedArray<const int>> indices; // keep their meaning until all is copied
+    if (other.UsesIndexArray()) {
         mIndexArray->CopyFrom(*other.mIndexArray);
+        indices.emplace(*other.mIndexArray);
+    }
+    const bool hasValues = other.UsesDirectArray() && mDirectArray->CopyFrom(*other.mDirectArray);
     KNyxLayerElement::operator=(other);
     if (hasValues)
         CopyShownMaterials(*this, other);

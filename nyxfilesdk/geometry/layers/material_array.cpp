@@ -1,5 +1,7 @@
 #include "nyxfilesdk/geometry/layers/material_array.h"
 
+#include "nyxfilesdk/io/import_run.h"
+
 namespace nyxsdk_cm_infra
 {
 
@@ -257,13 +259,28 @@ void LayerElementArrayProxyImp::KeepAllPlacesOf(const KNyxNode& node, const KNyx
         indices->isWritten = false;
 }
 
+void LayerElementArrayProxyImp::NoteJoining(const KNyxNode& node)
+{
+    mPlacesOfAnother.clear();
+    if (KImportRun::GetNumber() > 0)
+        return; // a file tells what it shows
+    mNewNode = const_cast<KNyxNode*>(&node);
+    mIsFilling = true;
+    FindAnother();
+}
+
 void LayerElementArrayProxyImp::FindAnother()
 {
     const KNyxNode& node = *mNewNode;
-    const KIds own = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
     const KListed& lastListed = GetListed(node);
     const KNyxNode* listed = lastListed.node;
     mPlacesOfAnother.clear();
+    const auto count = size_t(node.GetMaterialCount());
+    const auto isAsLong = [=](const auto& order) { return order.first.size() == count; };
+    if ((!listed || size_t(listed->GetMaterialCount()) != count) &&
+        std::ranges::none_of(mFormerOrders, isAsLong))
+        return; // none can be the same
+    const KIds own = GetIds(GetConnected<KNyxSurfaceMaterial>(node));
     if (own.empty() || IsGiven() || (FindPlaces(node) && tFilledFromOther != &node))
         return; // it shows its own
     const KIds ofListed = listed ? GetIds(GetConnected<KNyxSurfaceMaterial>(*listed)) : KIds();

@@ -6,7 +6,6 @@
 #include "nyxfilesdk/geometry/layers/node_meanings.h"
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/layers/watched_pointers.h"
-#include "nyxfilesdk/io/import_run.h"
 
 #include <map>
 #include <optional>
@@ -110,15 +109,7 @@ public:
     void KeepAllPlacesOf(const KNyxNode& node, const KNyxLayerElement& element);
 
     /// It may still get its materials, or others than it has.
-    void NoteJoining(const KNyxNode& node)
-    {
-        mPlacesOfAnother.clear();
-        if (KImportRun::GetNumber() > 0)
-            return; // a file tells what it shows
-        mNewNode = const_cast<KNyxNode*>(&node);
-        mIsFilling = true;
-        FindAnother();
-    }
+    void NoteJoining(const KNyxNode& node);
     void NoteLeaving(const KNyxNode& node);
     /// A program has read the indices, and goes by these from now on.
     void ForgetFormerOrders()

@@ -209,7 +209,9 @@ void NoteAskedNode(const KNyxNode& node, int index)
     const KNyxNode* former = tAskedNode;
     const int formerIndex = std::exchange(since.askedIndex, index);
     const bool isNext = former == &node && index > 0 && index - 1 == formerIndex;
-    if ((!std::exchange(since.isAsked, true) || (former != &node && since.isListed)) && !since.isEntered) {
+    // Between an index and its material, all stay where they are.
+    if ((!std::exchange(since.isAsked, true) || (former != &node && since.isListed)) && !since.isEntered &&
+        !since.isIndexRead) {
         std::vector<std::pair<LayerElementArrayProxyImp*, LayerElementArrayProxyImp::KNewcomers::node_type>>
             kept;
         ForEachShowing(node, [&](const KNyxLayerElement&, auto& materials) {
