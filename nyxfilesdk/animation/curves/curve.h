@@ -332,7 +332,8 @@ public:
     float EvaluateLeftDerivative(KTime time, int* last = nullptr) const;
     float EvaluateRightDerivative(KTime time, int* last = nullptr) const;
 
-    /// Finds the highest and lowest points between a key and the next one. Returns how many there are.
+    /// Finds the highest and lowest points between a key and the next one, as if tangents had no weights.
+    /// Returns how many there are.
     int FindPeaks(int index, KTime& first, KTime& second) const;
     int FindPeaks(int index, float& firstValue, float& secondValue) const;
     int FindPeaks(int index, KTime& first, float& firstValue, KTime& second, float& secondValue) const;

@@ -113,7 +113,7 @@ constexpr KTime kTick = 1;
 KTime FindFrame(KTime time)
 {
     constexpr int64_t kRounding = KTime::kTicksPerSecond / 500'000;
-    for (KTime::ETimeMode mode : {KTime::eDefaultMode, KTime::eFrames120, KTime::eFrames100,
+    for (KTime::ETimeMode mode : {KTime::eDefaultMode, KTime::eFrames120, KTime::eFrames100, KTime::eFrames48,
                                   KTime::eNtscFullFrame, KTime::eFrames23976}) {
         const double frame = std::round(time.GetSecondDouble() * KTime::GetFrameRate(mode));
         KTime nearest;

@@ -121,7 +121,8 @@ bool KNyxCharacter::ConnecNotify(const KNyxConnectEvent& event)
     if (event.GetDirection() != eConnectEventSrc) {
         // A clone of a node is connected like the node and must not take its part away, neither here nor in
         // files, which only tell the connections.
-        if (event.GetType() == eConnected && link && link->mNode && link->mNode != source)
+        if (event.GetType() == eConnected && link && link->mNode && link->mNode != source &&
+            destination.IsConnectedSrcObject(link->mNode))
             destination.DisconnectSrc(event.GetSrc());
         return KNyxConstraint::ConnecNotify(event);
     }

@@ -975,22 +975,24 @@ TEST_F(ColladaReader, PutsKeysOnTheFramesThatTheirTimesStandFor)
 {
     EXPECT_TRUE(Read(
         File("<node id='n'><translate sid='t'>0 0 0</translate></node>",
-             Animation("n/t.X", "1 2 3 4 5 6 7", 7, 1,
-                       Source("u", "0.041667 0.041708 0.066667 99.966667 100.01 100.033332 100.033333", 7),
-                       "<input semantic='INPUT' source='#u'/>"))));
+             Animation(
+                 "n/t.X", "1 2 3 4 5 6 7 8", 8, 1,
+                 Source("u", "0.020833 0.041667 0.041708 0.066667 99.966667 100.01 100.033332 100.033333", 8),
+                 "<input semantic='INPUT' source='#u'/>"))));
     const KFCurve* curve = Node("n")->LclTranslation.GetKFCurve("X");
-    ASSERT_EQ(curve->KeyGetCount(), 7);
-    const std::tuple<int, int, KTime::ETimeMode> cases[] = {{0, 1, KTime::eFrames24},
-                                                            {1, 1, KTime::eFrames23976},
-                                                            {2, 2, KTime::eFrames30},
-                                                            {3, 2999, KTime::eFrames30}};
+    ASSERT_EQ(curve->KeyGetCount(), 8);
+    const std::tuple<int, int, KTime::ETimeMode> cases[] = {{0, 1, KTime::eFrames48},
+                                                            {1, 1, KTime::eFrames24},
+                                                            {2, 1, KTime::eFrames23976},
+                                                            {3, 2, KTime::eFrames30},
+                                                            {4, 2999, KTime::eFrames30}};
     for (auto [key, frame, mode] : cases) {
         KTime time;
         time.SetTime(0, 0, 0, frame, 0, mode);
         EXPECT_EQ(curve->KeyGetTime(key), time) << key;
     }
-    EXPECT_NEAR(curve->KeyGetTime(4).GetSecondDouble(), 100.01, 1e-9);
-    EXPECT_LT(curve->KeyGetTime(5), curve->KeyGetTime(6)) << "a jump stays one";
+    EXPECT_NEAR(curve->KeyGetTime(5).GetSecondDouble(), 100.01, 1e-9);
+    EXPECT_LT(curve->KeyGetTime(6), curve->KeyGetTime(7)) << "a jump stays one";
 }
 
 TEST_F(ColladaReader, JumpsWhereTwoKeysHaveOneTime)

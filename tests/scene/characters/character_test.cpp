@@ -264,6 +264,11 @@ TEST_F(CharacterTest, ConnectionsSetParts)
 
     mCharacter->SourceObject.ConnectSrcObject(a);
     EXPECT_EQ(a->GetCharacterLinkCount(), 0);
+
+    foot.ConnectSrcObject(a);
+    a->DisconnectDstProperty(foot);
+    b->ConnectDstProperty(foot);
+    EXPECT_EQ(foot.GetSrcObject(), b) << "files have the node that took the part over";
 }
 
 TEST_F(CharacterTest, NodesLeaveWhenTheyAreDestroyed)
