@@ -162,7 +162,9 @@ bool KNyxAssetWriter::WriteStandaloneLibrary(KNyxLibrary& library, const char* f
     KNyxProcessorXRefCopy::KNyxAutoRevertPropertyChanges revert(copier);
     if (!ExportLibrary(library, fileName, copier))
         return false;
+    // Users go on editing their own pictures, and the next file is to have these.
     revert.mProcessor = nullptr;
+    copier->RevertPropertyChanges(KNyxProcessorXRefCopy::eNamesOfUsers);
     KNewMediaFolder(library, copier->OutputDirectory.Get()).Keep();
     return true;
 }

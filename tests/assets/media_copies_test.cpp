@@ -158,19 +158,24 @@ TEST_F(MediaCopies, StayWhereScenesNameThem)
     EXPECT_EQ(Contents(map), "oak");
 }
 
-TEST_F(MediaCopies, AreWhatALibraryNamesOnceItIsWritten)
+TEST_F(MediaCopies, FollowPicturesThatAreEditedBetweenTwoSaves)
 {
     for (const bool isOlder : {false, true}) {
+        fs::remove_all(mFolder / "out");
         fs::create_directory(mFolder / "out");
         KNyxLibrary* library = MakeLibrary("in/lib.nyx");
-        const KNyxProperty map = AddAsset(library, Put("in/oak/wood.png", "oak"));
+        AddAsset(library, Put("in/oak/wood.png", "oak"));
         KNyxAssetWriter writer(*mManager);
         writer.UseNyx6Format(isOlder);
         ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("out/lib.nyx")));
-        EXPECT_STREQ(map.Get<KString>(), "wood.png");
-        fs::remove_all(mFolder / "in");
-        EXPECT_EQ(Contents(map), "oak");
-        fs::remove_all(mFolder / "out");
+        Put("in/oak/wood.png", "edited");
+        ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("out/lib.nyx")));
+        EXPECT_EQ(Read(Path("out/lib.qmd/wood.png")), "edited");
+        // What was unpacked from another file has no place here yet, and levels name that of the oak.
+        AddAsset(library, Put("in/elm.qmd/wood.png", "elm"));
+        ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("out/lib.nyx")));
+        EXPECT_EQ(Read(Path("out/lib.qmd/wood.png")), "edited");
+        EXPECT_EQ(Read(Path("out/lib.qmd/elm/wood.png")), "elm");
     }
 }
 
