@@ -395,15 +395,12 @@ bool KNyxProcessorXRefCopy::IsNearDocument(const KString& url, const KNyxDocumen
     return answer->second;
 }
 
-void KNyxProcessorXRefCopy::RevertPropertyChanges(ERevert which)
+void KNyxProcessorXRefCopy::RevertPropertyChanges()
 {
     mRewrittenOriginals.clear();
     for (const auto& object : mUpdatedProperties) {
         for (const auto& record : object.GetValue()) {
             const KNyxPropertyUpdate& update = record.GetValue();
-            if (which == eNamesOfUsers &&
-                (GetIsRelativePath(update.mOldValue) || !GetNameInMediaFolder(update.mOldValue).IsEmpty()))
-                continue;
             KNyxProperty property = update.mProperty;
             if (update.mOwner && property.Set(update.mOldValue) && update.mWasInherited)
                 property.SetValueInheritType(eInherit);

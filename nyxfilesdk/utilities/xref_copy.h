@@ -69,9 +69,8 @@ public:
     KNyxMissingUrlHandler* mMissingUrlHandler = nullptr; // the caller's
 
     KUpdatedProperties& GetUpdatedProperties() { return mUpdatedProperties; }
-    enum ERevert { eAllNames, eNamesOfUsers }; // full ones, of files that lie in no media folder
     /// Gives the tracked properties their old values. The records stay.
-    void RevertPropertyChanges(ERevert which = eAllNames);
+    void RevertPropertyChanges();
 
     /// Copies the settings.
     KNyxProcessorXRefCopy& operator=(const KNyxProcessorXRefCopy& other);

@@ -162,20 +162,30 @@ TEST_F(MediaCopies, FollowPicturesThatAreEditedBetweenTwoSaves)
 {
     for (const bool isOlder : {false, true}) {
         fs::remove_all(mFolder / "out");
-        fs::create_directory(mFolder / "out");
+        fs::create_directories(mFolder / "out/new");
         KNyxLibrary* library = MakeLibrary("in/lib.nyx");
-        AddAsset(library, Put("in/oak/wood.png", "oak"));
+        const auto add = [&](const char* name, const KString& picture) {
+            KNyxTexture::Create(library, name)->SetFileName(picture);
+        };
         KNyxAssetWriter writer(*mManager);
         writer.UseNyx6Format(isOlder);
+        add("oak", Put("in/oak/wood.png", "oak"));
         ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("out/lib.nyx")));
         Put("in/oak/wood.png", "edited");
         ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("out/lib.nyx")));
         EXPECT_EQ(Read(Path("out/lib.qmd/wood.png")), "edited");
         // What was unpacked from another file has no place here yet, and levels name that of the oak.
-        AddAsset(library, Put("in/elm.qmd/wood.png", "elm"));
+        add("elm", Put("in/elm.qmd/wood.png", "elm"));
         ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("out/lib.nyx")));
         EXPECT_EQ(Read(Path("out/lib.qmd/wood.png")), "edited");
         EXPECT_EQ(Read(Path("out/lib.qmd/elm/wood.png")), "elm");
+
+        fs::remove_all(mFolder / "in");
+        ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("out/new/lib.nyx")));
+        KNyxAssetReader reader(*mManager);
+        ASSERT_TRUE(reader.ReadLibrary(Path("out/new/lib.nyx")));
+        EXPECT_EQ(Find(reader.GetLibrary()->GetSrcObject<KNyxTexture>(0)), "edited");
+        EXPECT_EQ(Find(reader.GetLibrary()->GetSrcObject<KNyxTexture>(1)), "elm");
     }
 }
 
