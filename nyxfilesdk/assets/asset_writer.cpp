@@ -93,12 +93,13 @@ void GoOnWithFilesOfUsers(KNyxProcessorXRefCopy& copier)
         for (const auto& record : object.GetValue()) {
             const KNyxPropertyUpdate& update = record.GetValue();
             const KString& name = update.mOldValue;
-            if (!update.mOwner || update.mWasInherited || GetIsRelativePath(name) ||
-                !GetNameInMediaFolder(name).IsEmpty())
+            if (!update.mOwner || GetIsRelativePath(name) || !GetNameInMediaFolder(name).IsEmpty())
                 continue;
             KNyxProperty property = update.mProperty;
             RenameMedia(*update.mOwner, property.Get<KString>(), name);
             property.Set(name);
+            if (update.mWasInherited)
+                property.SetValueInheritType(eInherit);
         }
     }
 }

@@ -189,6 +189,18 @@ TEST_F(MediaCopies, FollowPicturesThatAreEditedBetweenTwoSaves)
     }
 }
 
+TEST_F(MediaCopies, FollowTheOriginalsOfAKit)
+{
+    KNyxLibrary *library = MakeLibrary("in/lib.nyx"), *kit = MakeLibrary("kit/kit.nyx");
+    const KNyxProperty map = AddAsset(library, Put("in/oak/wood.png", ""));
+    ASSERT_TRUE(library->CloneAsset(map.GetNyxObject(), kit));
+    for (const char* content : {"oak", "edited"}) {
+        Put("in/oak/wood.png", content), Put("kit/notes", "");
+        ASSERT_TRUE(KNyxAssetWriter(*mManager).WriteStandaloneLibrary(*kit, Path("kit/kit.nyx")));
+        EXPECT_EQ(Read(Path("kit/kit.qmd/wood.png")), content);
+    }
+}
+
 TEST_F(MediaCopies, ImportedTexturesKeepTheirPictures)
 {
     Put("bought/wood.png", "bought"), Put("own/wood.png", "own"), Put("own/lib.qmd/oak.png", "other");
