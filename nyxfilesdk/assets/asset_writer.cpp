@@ -16,6 +16,7 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
+#include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/utilities/images/document_videos.h"
 #include "nyxfilesdk/utilities/images/video.h"
 #include "nyxfilesdk/utilities/xref_copy.h"
@@ -83,6 +84,25 @@ private:
     KKeptFileNotes mFileNotes;
     std::vector<std::pair<KNyxWeakPointer<KNyxVideo>, KString>> mVideos;
 };
+
+/// Users go on editing their own pictures, and the next file is to have these. Should they be gone by then,
+/// the one that was written still holds them.
+void GoOnWithFilesOfUsers(KNyxProcessorXRefCopy& copier)
+{
+    for (const auto& object : copier.GetUpdatedProperties()) {
+        for (const auto& record : object.GetValue()) {
+            const KNyxPropertyUpdate& update = record.GetValue();
+            const KString& name = update.mOldValue;
+            if (!update.mOwner || GetIsRelativePath(name) || !GetNameInMediaFolder(name).IsEmpty())
+                continue;
+            KNyxProperty property = update.mProperty;
+            RenameMedia(*update.mOwner, property.Get<KString>(), name);
+            property.Set(name);
+            if (update.mWasInherited)
+                property.SetValueInheritType(eInherit);
+        }
+    }
+}
 
 } // namespace
 
@@ -163,6 +183,7 @@ bool KNyxAssetWriter::WriteStandaloneLibrary(KNyxLibrary& library, const char* f
     if (!ExportLibrary(library, fileName, copier))
         return false;
     revert.mProcessor = nullptr;
+    GoOnWithFilesOfUsers(*copier);
     KNewMediaFolder(library, copier->OutputDirectory.Get()).Keep();
     return true;
 }

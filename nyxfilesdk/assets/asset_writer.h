@@ -19,7 +19,8 @@ public:
     int GetLastErrorID() const { return mError.GetLastErrorID(); }
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
 
-    /// Copies the media into the folder beside the file. After success the library names these copies.
+    /// Copies the media into the folder beside the file. After success the library names these copies, but
+    /// goes on with what had a full name outside of media folders: users may still edit that.
     bool WriteStandaloneLibrary(KNyxLibrary& library, const char* fileName);
     /// The file alone.
     bool WriteReferenceLibrary(KNyxLibrary& library, const char* fileName);

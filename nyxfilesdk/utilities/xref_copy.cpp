@@ -116,12 +116,22 @@ struct KNyxProcessorXRefCopy::KWalk
         return place->second;
     }
 
+    /// Where a former save has put the file into a media folder of the document's own. Empty for others.
+    KString GetPlace(const KString& path) const
+    {
+        const bool isOwn = std::ranges::any_of(folders, [&](const KString& folder) {
+            return folder.View().ends_with(".qmd/") && path.View().starts_with(folder.View());
+        });
+        return isOwn ? GetNameInMediaFolder(path) : KString();
+    }
+
     std::map<KUrl, KSource> sources;
     std::map<KUrl, bool> isNearDocument;
     std::map<KFileId, KString> copies; // by their sources
     std::set<KFileId> named;           // by any URL
     std::set<KString> keptNames;       // relative URLs that stay as they are
-    std::map<KString, KFileId> places; // of files that lie in a media folder already
+    std::map<KString, KFileId> places; // of files that lie in the document's media folder already
+    std::vector<KString> folders;      // where the document's files lie
     std::set<std::string> backwards;   // the paths of all files that are copied
     std::vector<KString> otherFolders; // where the document's relative names may lead to as well
     KUniqueMediaNames names;
@@ -156,6 +166,7 @@ bool KNyxProcessorXRefCopy::internal_ProcessCollectionBegin(KNyxCollection* coll
         return false;
     mRewrittenOriginals.clear();
     mWalk = std::make_shared<KWalk>();
+    mWalk->folders = KNyxXRefManager::GetFolders(KNyxCast<KNyxDocument>(collection));
     if (TestFileExtension(folder, "qmd")) // the media folder of a file, beside which names lead first
         mWalk->otherFolders.push_back(ExtractDirectory(KFullPath(folder)));
     collection->ForEachHeld<KNyxDocument>([&](const KNyxObject& member) { NoteFilesOf(member); });
@@ -179,7 +190,7 @@ bool KNyxProcessorXRefCopy::internal_ProcessCollectionEnd(KNyxCollection* collec
 void KNyxProcessorXRefCopy::AddFilesOf(std::span<KNyxObject* const> objects, const KNyxDocument& owner)
 {
     mWalk = std::make_shared<KWalk>();
-    mWalk->otherFolders = KNyxXRefManager::GetFolders(&owner);
+    mWalk->folders = mWalk->otherFolders = KNyxXRefManager::GetFolders(&owner);
     mWalk->keepsAllFiles = true;
     for (const KNyxObject* object : objects)
         NoteFilesOf(*object);
@@ -201,7 +212,7 @@ void KNyxProcessorXRefCopy::NoteFilesOf(const KNyxObject& object)
                 mWalk->keptNames.insert(GetKey(url));
             if (isCopied && !path.IsEmpty())
                 mWalk->backwards.insert(GetBackwardsKey(path));
-            if (const KString place = GetNameInMediaFolder(path); isCopied && !place.IsEmpty())
+            if (const KString place = mWalk->GetPlace(path); isCopied && !place.IsEmpty())
                 mWalk->places.try_emplace(GetKey(place), GetFileId(path));
         }
     }
@@ -269,7 +280,7 @@ KString KNyxProcessorXRefCopy::Gather(KWalk& walk, const KNyxProperty& property,
     const KString folder = OutputDirectory.Get();
     const KFileId id = GetFileId(source);
     // Other documents may name what a former save has put into a media folder: it keeps its place there.
-    const KString place = GetNameInMediaFolder(source);
+    const KString place = walk.GetPlace(source);
     const auto owner = walk.places.find(GetKey(place));
     const bool isInFolder = !GetPathInFolder(folder, url).IsEmpty();
     for (const KString& name : {isInFolder ? url : ExtractFileName(url, true), place}) {

@@ -158,19 +158,46 @@ TEST_F(MediaCopies, StayWhereScenesNameThem)
     EXPECT_EQ(Contents(map), "oak");
 }
 
-TEST_F(MediaCopies, AreWhatALibraryNamesOnceItIsWritten)
+TEST_F(MediaCopies, FollowPicturesThatAreEditedBetweenTwoSaves)
 {
     for (const bool isOlder : {false, true}) {
-        fs::create_directory(mFolder / "out");
+        fs::remove_all(mFolder / "out");
+        fs::create_directories(mFolder / "out/new");
         KNyxLibrary* library = MakeLibrary("in/lib.nyx");
-        const KNyxProperty map = AddAsset(library, Put("in/oak/wood.png", "oak"));
+        const auto add = [&](const char* name, const KString& picture) {
+            KNyxTexture::Create(library, name)->SetFileName(picture);
+        };
         KNyxAssetWriter writer(*mManager);
         writer.UseNyx6Format(isOlder);
+        add("oak", Put("in/oak/wood.png", "oak"));
         ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("out/lib.nyx")));
-        EXPECT_STREQ(map.Get<KString>(), "wood.png");
+        Put("in/oak/wood.png", "edited");
+        ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("out/lib.nyx")));
+        EXPECT_EQ(Read(Path("out/lib.qmd/wood.png")), "edited");
+        // What was unpacked from another file has no place here yet, and levels name that of the oak.
+        add("elm", Put("in/elm.qmd/wood.png", "elm"));
+        ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("out/lib.nyx")));
+        EXPECT_EQ(Read(Path("out/lib.qmd/wood.png")), "edited");
+        EXPECT_EQ(Read(Path("out/lib.qmd/elm/wood.png")), "elm");
+
         fs::remove_all(mFolder / "in");
-        EXPECT_EQ(Contents(map), "oak");
-        fs::remove_all(mFolder / "out");
+        ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("out/new/lib.nyx")));
+        KNyxAssetReader reader(*mManager);
+        ASSERT_TRUE(reader.ReadLibrary(Path("out/new/lib.nyx")));
+        EXPECT_EQ(Find(reader.GetLibrary()->GetSrcObject<KNyxTexture>(0)), "edited");
+        EXPECT_EQ(Find(reader.GetLibrary()->GetSrcObject<KNyxTexture>(1)), "elm");
+    }
+}
+
+TEST_F(MediaCopies, FollowTheOriginalsOfAKit)
+{
+    KNyxLibrary *library = MakeLibrary("in/lib.nyx"), *kit = MakeLibrary("kit/kit.nyx");
+    const KNyxProperty map = AddAsset(library, Put("in/oak/wood.png", ""));
+    ASSERT_TRUE(library->CloneAsset(map.GetNyxObject(), kit));
+    for (const char* content : {"oak", "edited"}) {
+        Put("in/oak/wood.png", content), Put("kit/notes", "");
+        ASSERT_TRUE(KNyxAssetWriter(*mManager).WriteStandaloneLibrary(*kit, Path("kit/kit.nyx")));
+        EXPECT_EQ(Read(Path("kit/kit.qmd/wood.png")), content);
     }
 }
 

@@ -325,6 +325,18 @@ void HandOverMedia(KNyxDocument& document, KNyxObject& user, const KString& name
         media.insert(*medium);
 }
 
+void RenameMedia(KNyxObject& user, const KString& formerName, const KString& name)
+{
+    if (!gIsAnyLeft)
+        return;
+    KMediaInFiles& media = GetMediaInFiles(user);
+    const KMediaInFiles known = media;
+    for (const auto& [key, holder] : known) {
+        if (key.first == KCleanPath(formerName))
+            media.insert({{KCleanPath(name), key.second}, holder});
+    }
+}
+
 void HandOverMedia(const KNyxObject& source, KNyxObject& copy)
 {
     // A copy of a texture comes without its video. Either may know of files that the other does not.

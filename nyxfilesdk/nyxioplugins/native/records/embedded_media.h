@@ -99,6 +99,8 @@ void NoteUnpackedMedia(KRecordReader& in, KNyxObject& user, const KString& name,
                        const KString& storedName = "");
 /// What the document was told of a medium, the user knows from now on, wherever it goes.
 void HandOverMedia(KNyxDocument& document, KNyxObject& user, const KString& name);
+/// For a user that has got another name for a medium.
+void RenameMedia(KNyxObject& user, const KString& formerName, const KString& name);
 /// What the source was told of its media, its copy knows, too.
 void HandOverMedia(const KNyxObject& source, KNyxObject& copy);
 /// Those that the document still uses and that are still missing. Private copies are enough for a file that
