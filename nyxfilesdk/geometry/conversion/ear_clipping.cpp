@@ -81,7 +81,7 @@ KgVector KEarClipper::GetOwnNormal() const
     return sum.GetNormalizedVector();
 }
 
-/// Straight corners count as convex, and sides without a length hide no turn.
+/// Straight corners count as convex, the tip of a slit doesn't, and sides without a length hide no turn.
 bool KEarClipper::IsConvex(const KgVector& normal) const
 {
     KgVector before;
@@ -89,7 +89,8 @@ bool KEarClipper::IsConvex(const KgVector& normal) const
         before = mCorners[corner->next].position - corner->position;
     for (const KCorner& corner : mCorners) {
         const KgVector side = mCorners[corner.next].position - corner.position;
-        if (TurnsRight(normal, before, side, 1e-9))
+        const bool turnsBack = (before ^ side) < 0 && !TurnsRight(normal, side, before, 1e-9);
+        if (turnsBack || TurnsRight(normal, before, side, 1e-9))
             return false;
         if (side != KgVector())
             before = side;
