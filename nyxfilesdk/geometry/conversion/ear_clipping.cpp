@@ -81,20 +81,25 @@ KgVector KEarClipper::GetOwnNormal() const
     return sum.GetNormalizedVector();
 }
 
-/// Straight corners count as convex, and sides without a length hide no turn.
+/// Straight corners count as convex, and sides without a length hide no turn. The tip of a slit is no
+/// straight corner, but for a polygon without an area.
 bool KEarClipper::IsConvex(const KgVector& normal) const
 {
     KgVector before;
     for (auto corner = mCorners.rbegin(); corner != mCorners.rend() && before == KgVector(); ++corner)
         before = mCorners[corner->next].position - corner->position;
+    bool hasLeftTurn = false, hasTip = false;
     for (const KCorner& corner : mCorners) {
         const KgVector side = mCorners[corner.next].position - corner.position;
         if (TurnsRight(normal, before, side, 1e-9))
             return false;
+        const bool turnsLeft = TurnsRight(normal, side, before, 1e-9);
+        hasLeftTurn |= turnsLeft;
+        hasTip |= !turnsLeft && (before ^ side) < 0;
         if (side != KgVector())
             before = side;
     }
-    return true;
+    return !hasLeftTurn || !hasTip;
 }
 
 /// Leaves corners when it has gone once round them without finding an ear.

@@ -9,6 +9,7 @@
 #include "nyxfilesdk/math/scaled_inverse.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
+#include <array>
 #include <bit>
 #include <cmath>
 #include <numeric>
@@ -53,6 +54,26 @@ struct KPolygonAxes
     KNyxVector4 front, side, along;
 };
 
+uint64_t ToBits(double value) { return std::bit_cast<uint64_t>(value + 0.0); }
+
+/// Gives all points that share their place, before and now, one number: polygons on both sides of a seam have
+/// points of their own.
+std::vector<int> NumberPlaces(const KNyxMesh& mesh, const KNyxVector4* points)
+{
+    const auto getPlaces = [&](int point) {
+        const KNyxVector4 &before = mesh.GetControlPoints()[point], &now = points[point];
+        return std::array{ToBits(before[0]), ToBits(before[1]), ToBits(before[2]),
+                          ToBits(now[0]),    ToBits(now[1]),    ToBits(now[2])};
+    };
+    std::vector<int> order(size_t(mesh.GetControlPointsCount())), numbers(order.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::ranges::sort(order, {}, getPlaces);
+    for (size_t i = 1; i < order.size(); ++i)
+        numbers[size_t(order[i])] =
+            numbers[size_t(order[i - 1])] + (getPlaces(order[i]) != getPlaces(order[i - 1]));
+    return numbers;
+}
+
 } // namespace
 
 void TurnWithPolygons(const KNyxMesh& mesh, const KNyxVector4* points, std::span<KNyxVector4> normals)
@@ -72,13 +93,13 @@ void TurnWithPolygons(const KNyxMesh& mesh, const KNyxVector4* points, std::span
                      now.along * normal.DotProduct(before.along);
     }
 
+    const std::vector<int> places = NumberPlaces(mesh, points);
     // Many programs work normals out for each corner: those of a smooth point differ in their last digits.
     const auto getKey = [&](int corner) {
+        const int point = vertices[size_t(corner)];
         const KNyxVector4& normal = normals[size_t(corner)];
-        const auto round = [&](int axis) {
-            return std::bit_cast<uint64_t>(std::round(normal[axis] * 10000) + 0.0);
-        };
-        return std::tuple(vertices[size_t(corner)], round(0), round(1), round(2));
+        const auto round = [&](int axis) { return ToBits(std::round(normal[axis] * 10000)); };
+        return std::tuple(isPoint(point) ? places[size_t(point)] : -1, round(0), round(1), round(2));
     };
     std::vector<int> order(normals.size());
     std::iota(order.begin(), order.end(), 0);

@@ -14,6 +14,9 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
+/// Pictures that scenes of OBJ files have no place for, like all of "map_" but the diffuse one
+constexpr std::string_view kOtherMaps[] = {"bump", "decal", "disp", "norm", "refl"};
+
 /// Takes off the options that may stand before the name of a picture: "-s 2 2 1 my wood.png".
 std::string_view TakeOptions(std::string_view text, KObjPlacement& placement)
 {
@@ -121,7 +124,7 @@ void KObjMaterials::KDefinition::Read(std::string_view keyword, std::string_view
     } else if (keyword == "map_Kd" && !rest.empty()) {
         placement = {};
         picture = GetPlainName(TakeOptions(rest, placement));
-    } else if (keyword.starts_with("map_") || keyword == "bump" ||
+    } else if (keyword.starts_with("map_") || std::ranges::count(kOtherMaps, keyword) > 0 ||
                (keyword == "Ke" && std::ranges::any_of(numbers, std::identity()))) {
         passedOver.emplace(keyword);
     }

@@ -92,6 +92,8 @@ TEST_F(MeshConversionTest, TrianglesCoverConcavePolygons)
          11},
         {{{0, 0}, {4, 0}, {4, 4}, {0, 4}, {0, 0}, {1, 1}, {1, 3}, {3, 3}, {3, 1}, {1, 1}}, 12}, // a hole
         {{{0, 0}, {2, 1}, {2, 1}, {4, 0}, {2, 3}}, 4},
+        {{{0, 0}, {6, 0}, {6, 4}, {3, 4}, {3, 1}, {3, 4}, {0, 4}}, 24}, // a slit
+        {{{0, 0}, {1, 0}, {1, 0}, {0, 0}}, 0},
     };
     for (const auto& [outline, area] : cases) {
         for (double normal : {1, 0, -1}) {

@@ -37,27 +37,29 @@ TEST_F(Deformation, ShapesAddUpByTheirPercentages)
     EXPECT_EQ(points[1], KNyxVector4(5, 5, 5));
 }
 
-TEST_F(Deformation, SmoothPointsStaySmoothWhoseNormalsDifferInTheirLastDigits)
+TEST_F(Deformation, SmoothPlacesStaySmooth)
 {
-    KNyxMesh* mesh = KNyxMesh::Create(mManager, "");
-    const KNyxVector4 flat[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {-1, 0, 0}};
-    for (int i = 0; i < 4; ++i)
-        mesh->SetControlPointAt(flat[i], i);
-    for (const int right : {1, 0}) {
-        mesh->BeginPolygon();
-        for (const int point : {0, right ? 1 : 2, right ? 2 : 3})
-            mesh->AddPolygon(point);
-        mesh->EndPolygon();
-    }
-    const KNyxVector4 folded[] = {{0, 0, 0}, {0, 0, -1}, {0, 1, 0}, {-1, 0, 0}};
-    KNyxVector4 normals[6];
-    for (int corner = 0; corner < 6; ++corner)
-        normals[corner] = {corner < 3 ? 1e-9 : -1e-9, 0, corner < 3 ? 1 : 0.99999994};
-    TurnWithPolygons(*mesh, folded, normals);
-    for (const auto& [right, left] : {std::pair(0, 3), {2, 4}}) {
-        normals[right].Normalize();
-        EXPECT_EQ(normals[right], KNyxVector4(std::sqrt(0.5), 0, std::sqrt(0.5))) << right;
-        EXPECT_EQ(normals[left], normals[right] * normals[left].Length()) << left;
+    // The last two are doubles of the first and the third.
+    const KNyxVector4 flat[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {-1, 0, 0}, {0, 0, 0}, {0, 1, 0}};
+    const KNyxVector4 folded[] = {{0, 0, 0}, {0, 0, -1}, {0, 1, 0}, {-1, 0, 0}, {0, 0, 0}, {0, 1, 0}};
+    for (const std::array left : {std::array{0, 2, 3}, {4, 5, 3}}) {
+        KNyxMesh* mesh = KNyxMesh::Create(mManager, "");
+        for (int i = 0; i < 6; ++i)
+            mesh->SetControlPointAt(flat[i], i);
+        for (const auto& corners : {std::array{0, 1, 2}, left}) {
+            mesh->BeginPolygon();
+            for (const int point : corners)
+                mesh->AddPolygon(point);
+        }
+        KNyxVector4 normals[6]; // differ in their last digits
+        for (int corner = 0; corner < 6; ++corner)
+            normals[corner] = {corner < 3 ? 1e-9 : -1e-9, 0, corner < 3 ? 1 : 0.99999994};
+        TurnWithPolygons(*mesh, folded, normals);
+        for (const auto& [a, b] : {std::pair(0, 3), {2, 4}}) {
+            normals[a].Normalize();
+            EXPECT_EQ(normals[a], KNyxVector4(std::sqrt(0.5), 0, std::sqrt(0.5))) << a;
+            EXPECT_EQ(normals[b], normals[a] * normals[b].Length()) << b;
+        }
     }
 }
 

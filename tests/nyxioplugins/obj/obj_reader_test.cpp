@@ -135,7 +135,7 @@ TEST_F(ObjReader, FindsMaterialsAndTheirPictures)
     Put("sub/my lib.mtl",
         "newmtl Red\nKd 1 0 0\nKa 1 1\nillum 1\nd 0.25\nTr 0.5\nnewmtl red\nd 1\nTr 0\nNs 7\nKs 0 0 1\n"
         "newmtl Material 1\nnewmtl Material 2\nmap_Kd -o 0.5 0 -s 8 -clamp on maps\\a b.png # 2\nKe 0 0 0\n"
-        "map_Bump a b.png\nnewmtl Red\nKd 0 1 0");
+        "map_Bump a b.png\nnorm a b.png\nnewmtl Red\nKd 0 1 0");
     Put("b  2.mtl", "newmtl Blue # the sky\nmap_Kd -s 1 1 1 -clamp on 1 lost\\ one.png\n");
     std::string text =
         "mtllib sub\\my lib.mtl\nmtllib b\\ \\ 2.mtl missing.mtl sub\n" + kSquare + "f 1 2 3\n";
@@ -143,7 +143,7 @@ TEST_F(ObjReader, FindsMaterialsAndTheirPictures)
         text += "usemtl "s + name + "\nf 1 2 3\n";
     ASSERT_TRUE(Read(text));
     EXPECT_EQ(mMessage, "Unable to load material library\nUnable to read material \"nowhere\" in .mtl file\n"
-                        "Not read: map_Bump (1): \"Material 2\"\n");
+                        "Not read: map_Bump (1): \"Material 2\"\nNot read: norm (1): \"Material 2\"\n");
     EXPECT_THAT(IndicesOf(Mesh()->GetLayer(0)->GetMaterials()), ElementsAre(-1, 0, 1, 2, -1, 3, 0, -1));
     ASSERT_EQ(Node()->GetMaterialCount(), 4);
     EXPECT_EQ(mScene->GetSrcObjectCount<KNyxSurfaceMaterial>(), 4);
