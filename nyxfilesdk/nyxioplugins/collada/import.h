@@ -208,6 +208,7 @@ private:
     Element FindCarrier(Element node);
     void SetGeometricTransform(const KNode& node, const KNyxNodeAttribute* attribute);
     KColladaPlacement ImportNodeTransforms(KNode& node);
+    KColladaPlacement PlaceByMatrix(const KNyxXMatrix& matrix, KColladaSurroundings& node);
     bool ResolveInstance(KInstance& instance);
     KNyxNode* MakeNode(Text name, KNyxNode* parent, KTree& tree);
     void AddDefaultAttribute(KNyxNode& node, Text type);

@@ -428,8 +428,10 @@ void KColladaImport::LiftStillMatrix(KAnimatedNode& animated)
         KNyxNode* above = MakeNode((KString(made->node->GetName()) + "_parent").View(),
                                    made->node->GetParent(), mTrees.front());
         AddDefaultAttribute(*above, "");
-        KColladaPlacement(still, mReport).ApplyTo(*above);
+        KColladaSurroundings surroundings{made->parentScaling};
+        PlaceByMatrix(still, surroundings).ApplyTo(*above);
         above->AddChild(made->node);
+        made->node->SetTransformationInheritType(eRSrs);
         KColladaPlacement placement = own.placement;
         placement.Turn(made->turn);
         placement.ApplyTo(*made->node);

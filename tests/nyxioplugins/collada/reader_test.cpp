@@ -831,6 +831,7 @@ TEST_F(ColladaReader, AnimatesNodesOnlyAsTheirChainsMove)
         int stride;
         string warning;
         KNyxVector4 point{1, 0, 0}; // where (1, 0, 0) is after a second
+        string parent = "";
     };
     const Case cases[] = {
         {move + turn, "n/t", "0 0 0 1 2 3", 3, "", {2, 2, 3}},
@@ -844,6 +845,14 @@ TEST_F(ColladaReader, AnimatesNodesOnlyAsTheirChainsMove)
          "",
          {2, 8, 0}},
         {sinceParent + move + turn + "<instance_camera url='#c'/>", "n/r.ANGLE", "0 90", 1, "", {2, 0, -2}},
+        // The inverse of a parent that is turned and scaled along one axis.
+        {"<matrix>.3 .4 0 0 -.8 .6 0 0 0 0 1 0 0 0 0 1</matrix>" + move + turn,
+         "n/r.ANGLE",
+         "0 90",
+         1,
+         "",
+         {0, 1, 0},
+         "<matrix>1.2 -.8 0 0 1.6 .6 0 0 0 0 1 0 0 0 0 1</matrix>"},
         {"<scale sid='s'>1 1 1</scale><instance_camera url='#c'/>", "n/s.Z", "1 3", 1, "", {0, 0, -3}},
         {matrix,
          "n/m",
@@ -872,9 +881,10 @@ TEST_F(ColladaReader, AnimatesNodesOnlyAsTheirChainsMove)
          "expected (6).",
          {1, 1, 0}},
     };
-    for (const auto& [chain, target, values, stride, warning, point] : cases) {
+    for (const auto& [chain, target, values, stride, warning, point, parent] : cases) {
         SCOPED_TRACE(chain + target);
-        ASSERT_TRUE(Read(File("<node id='n'>" + chain + "</node>", Animation(target, values, 2, stride))));
+        ASSERT_TRUE(Read(File("<node id='parent'>" + parent + "<node id='n'>" + chain + "</node></node>",
+                              Animation(target, values, 2, stride))));
         EXPECT_EQ(Details(), warning.empty() ? "" : "Warning: " + warning + "\n");
         EXPECT_EQ(Node("n")->GetGlobalFromCurrentTake(Seconds(1)).MultT({1, 0, 0}), point);
     }
