@@ -344,7 +344,7 @@ bool KColladaImport::ImportAnimations()
         for (const KNode& node : tree.nodes) {
             const auto found = mAnimatedNodes.find(KColladaGetAttribute(node.element, "id"));
             if (found != mAnimatedNodes.end() && found->second.nodes[0] == &node)
-                LiftStillMatrix(found->second);
+                PlaceMovingNode(found->second);
         }
     }
     return std::ranges::all_of(animations, [this](Element animation) {
@@ -377,7 +377,7 @@ bool KColladaImport::FollowsChain(KAnimatedNode& node)
     if (node.followsChain)
         return *node.followsChain;
     const std::vector<KColladaTransform>& atRest = node.chain->transforms;
-    node.placement = KColladaPlacement(atRest);
+    node.placement = KColladaPlacement(atRest, node.findsPivots);
     if (atRest.size() == 1 && atRest[0].kind == eMatrix4x4) {
         node.followsChain = true;
         return true;
@@ -404,33 +404,37 @@ bool KColladaImport::FollowsChain(KAnimatedNode& node)
     return *node.followsChain;
 }
 
-/// Some programs keep a matrix from when an object got its parent, and move the object behind it. A node has
-/// no place for both, so one above it takes the matrix.
-void KColladaImport::LiftStillMatrix(KAnimatedNode& animated)
+/// Some programs keep a matrix from when an object got its parent, or a turn into other axes, and move the
+/// object behind it. A node has no place for both, so one above it takes what stands still before.
+void KColladaImport::PlaceMovingNode(KAnimatedNode& animated)
 {
     if (animated.members.empty() || FollowsChain(animated))
         return;
     KAnimatedNode own = animated;
     own.followsChain.reset();
+    own.findsPivots = true;
+    // A translation, rotations and a scaling, in this order, are the node's own.
     std::vector<KColladaTransform>& chain = own.chain->transforms;
     size_t count = size_t(std::ranges::min(own.members).first);
-    while (count > 0 && chain[count - 1].kind != eMatrix4x4)
+    while (count > 0 && chain[count].kind <= eScale && chain[count - 1].kind <= chain[count].kind)
         --count;
     const KNyxXMatrix still = KColladaMultiply(std::span(chain).first(count));
     chain.erase(chain.begin(), chain.begin() + ptrdiff_t(count));
     own.chain->sids.erase(own.chain->sids.begin(), own.chain->sids.begin() + ptrdiff_t(count));
     for (auto& [place, axis] : own.members)
         place -= int(count);
-    if (count == 0 || !FollowsChain(own))
+    if (!FollowsChain(own))
         return;
 
     for (const KNode* made : own.nodes) {
-        KNyxNode* above = MakeNode((KString(made->node->GetName()) + "_parent").View(),
-                                   made->node->GetParent(), mTrees.front());
-        AddDefaultAttribute(*above, "");
-        KColladaSurroundings surroundings{made->parentScaling};
-        PlaceByMatrix(still, surroundings).ApplyTo(*above);
-        above->AddChild(made->node);
+        if (count > 0) {
+            KNyxNode* above = MakeNode((KString(made->node->GetName()) + "_parent").View(),
+                                       made->node->GetParent(), mTrees.front());
+            AddDefaultAttribute(*above, "");
+            KColladaSurroundings surroundings{made->parentScaling};
+            PlaceByMatrix(still, surroundings).ApplyTo(*above);
+            above->AddChild(made->node);
+        }
         made->node->SetTransformationInheritType(eRSrs);
         KColladaPlacement placement = own.placement;
         placement.Turn(made->turn);
