@@ -108,21 +108,27 @@ struct KKey
 
 constexpr KTime kTick = 1;
 
-/// Files round the times of frames to six digits or so, and don't tell their rate. The rates here have the
-/// frames of all usual ones.
-KTime FindFrame(KTime time)
+/// None that is near. Files round their times to six digits, in all or behind the point.
+std::optional<KTime> FindFrame(KTime time, KTime::ETimeMode rate)
 {
-    constexpr int64_t kRounding = KTime::kTicksPerSecond / 500'000;
-    for (KTime::ETimeMode mode : {KTime::eDefaultMode, KTime::eFrames120, KTime::eFrames100,
-                                  KTime::eNtscFullFrame, KTime::eFrames23976}) {
-        const double frame = std::round(time.GetSecondDouble() * KTime::GetFrameRate(mode));
-        KTime nearest;
-        if (std::abs(frame) < 0x1p31)
-            nearest.SetTime(0, 0, 0, int(frame), 0, mode);
-        if (std::abs((nearest - time).Get()) <= kRounding)
-            return nearest;
-    }
-    return time;
+    const int64_t rounding = KTime::kTicksPerSecond / 500'000 + std::abs(time.Get()) / 200'000;
+    const double frame = std::round(time.GetSecondDouble() * KTime::GetFrameRate(rate));
+    KTime nearest;
+    if (std::abs(frame) < 0x1p31)
+        nearest.SetTime(0, 0, 0, int(frame), 0, rate);
+    return std::abs((nearest - time).Get()) <= rounding ? std::optional(nearest) : std::nullopt;
+}
+
+/// The one with the most keys on its frames: files don't tell it. These have the frames of all usual rates.
+KTime::ETimeMode FindRate(std::span<const KKey> keys)
+{
+    auto countFrames = [&](KTime::ETimeMode rate) {
+        return std::ranges::count_if(keys,
+                                     [&](const KKey& key) { return FindFrame(key.time, rate).has_value(); });
+    };
+    return std::ranges::max({KTime::eDefaultMode, KTime::eFrames120, KTime::eFrames100, KTime::eNtscFullFrame,
+                             KTime::eFrames23976},
+                            {}, countFrames);
 }
 
 /// By rising time. Where several have one time the curve jumps: the first of them stands a tick before the
@@ -137,11 +143,13 @@ std::vector<KKey> SortKeys(std::span<const double> seconds)
     }
     std::ranges::sort(given, {}, [](const KKey& key) { return std::pair(key.time.Get(), key.place); });
     keys.reserve(given.size());
+    const KTime::ETimeMode rate = FindRate(given);
     for (auto first = given.begin(), next = first; first != given.end(); first = next) {
         KTime time = first->time;
         next = std::find_if(first, given.end(), [&](const KKey& key) { return key.time > time; });
         const KTime last = keys.empty() ? KTIME_MINUS_INFINITY : keys.back().time;
-        if (const KTime frame = FindFrame(time); last < frame && (next == given.end() || frame < next->time))
+        if (const KTime frame = FindFrame(time, rate).value_or(time);
+            last < frame && (next == given.end() || frame < next->time))
             time = frame;
         const KTime before = AddTimes(time, KTime() - kTick);
         if (next - first > 1 && !(keys.empty() && time == 0) && last < before)

@@ -996,24 +996,39 @@ TEST_F(ColladaReader, ReadsInterpolationsAndTangentsThatFitTheKeys)
 
 TEST_F(ColladaReader, PutsKeysOnTheFramesThatTheirTimesStandFor)
 {
-    EXPECT_TRUE(Read(
-        File("<node id='n'><translate sid='t'>0 0 0</translate></node>",
-             Animation("n/t.X", "1 2 3 4 5 6 7", 7, 1,
-                       Source("u", "0.041667 0.041708 0.066667 99.966667 100.01 100.033332 100.033333", 7),
-                       "<input semantic='INPUT' source='#u'/>"))));
-    const KFCurve* curve = Node("n")->LclTranslation.GetKFCurve("X");
-    ASSERT_EQ(curve->KeyGetCount(), 7);
-    const std::tuple<int, int, KTime::ETimeMode> cases[] = {{0, 1, KTime::eFrames24},
-                                                            {1, 1, KTime::eFrames23976},
-                                                            {2, 2, KTime::eFrames30},
-                                                            {3, 2999, KTime::eFrames30}};
-    for (auto [key, frame, mode] : cases) {
-        KTime time;
-        time.SetTime(0, 0, 0, frame, 0, mode);
-        EXPECT_EQ(curve->KeyGetTime(key), time) << key;
+    struct Case
+    {
+        KTime::ETimeMode rate;
+        const char* times;
+        std::vector<int> frames;
+    };
+    const Case cases[] = {
+        {KTime::eFrames24, "0.041667 0.083333 99.958333", {1, 2, 2399}},
+        {KTime::eFrames24, "10.04167 10.08333 100.0417", {241, 242, 2401}},
+        {KTime::eFrames30, "0.06666667 10.06667 99.966667", {2, 302, 2999}},
+        {KTime::eFrames23976, "0.041708 0.083417 100.141808", {1, 2, 2401}},
+    };
+    const string node = "<node id='n'><translate sid='t'>0 0 0</translate></node>";
+    for (const auto& [rate, times, frames] : cases) {
+        SCOPED_TRACE(times);
+        ASSERT_TRUE(Read(File(node, Animation("n/t.X", "1 2 3", 3, 1, Source("u", times, 3),
+                                              "<input semantic='INPUT' source='#u'/>"))));
+        const KFCurve* curve = Node("n")->LclTranslation.GetKFCurve("X");
+        ASSERT_EQ(curve->KeyGetCount(), 3);
+        for (int key = 0; key < 3; ++key) {
+            KTime time;
+            time.SetTime(0, 0, 0, frames[size_t(key)], 0, rate);
+            EXPECT_EQ(curve->KeyGetTime(key), time) << key;
+        }
     }
-    EXPECT_NEAR(curve->KeyGetTime(4).GetSecondDouble(), 100.01, 1e-9);
-    EXPECT_LT(curve->KeyGetTime(5), curve->KeyGetTime(6)) << "a jump stays one";
+
+    ASSERT_TRUE(
+        Read(File(node, Animation("n/t.X", "1 2 3", 3, 1, Source("u", "100.013 100.033332 100.033333", 3),
+                                  "<input semantic='INPUT' source='#u'/>"))));
+    const KFCurve* curve = Node("n")->LclTranslation.GetKFCurve("X");
+    ASSERT_EQ(curve->KeyGetCount(), 3);
+    EXPECT_NEAR(curve->KeyGetTime(0).GetSecondDouble(), 100.013, 1e-9);
+    EXPECT_LT(curve->KeyGetTime(1), curve->KeyGetTime(2)) << "a jump stays one";
 }
 
 TEST_F(ColladaReader, JumpsWhereTwoKeysHaveOneTime)
