@@ -132,7 +132,6 @@ struct KColladaTransform
         eScalingOffset,
         eScalingPivot,
         eScalingPivotInverse,
-        eOrigin, // a translation that the local one is added to
     };
 
     EKind kind = eTranslate;

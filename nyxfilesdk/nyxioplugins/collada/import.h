@@ -127,6 +127,7 @@ private:
         std::vector<const KNode*> nodes; // of one element
         std::optional<KColladaChain> chain;
         std::vector<std::pair<int, int>> members; // that have channels: places in the chain, and axes
+        bool findsPivots = false;
         std::optional<bool> followsChain;
         KColladaPlacement placement; // before the turn; known with followsChain
     };
@@ -208,6 +209,7 @@ private:
     Element FindCarrier(Element node);
     void SetGeometricTransform(const KNode& node, const KNyxNodeAttribute* attribute);
     KColladaPlacement ImportNodeTransforms(KNode& node);
+    KColladaPlacement PlaceByMatrix(const KNyxXMatrix& matrix, KColladaSurroundings& node);
     bool ResolveInstance(KInstance& instance);
     KNyxNode* MakeNode(Text name, KNyxNode* parent, KTree& tree);
     void AddDefaultAttribute(KNyxNode& node, Text type);
@@ -217,7 +219,7 @@ private:
     bool ImportAnimations();
     void NoteAnimatedMembers(Element channel);
     bool FollowsChain(KAnimatedNode& node);
-    void LiftStillMatrix(KAnimatedNode& animated);
+    void PlaceMovingNode(KAnimatedNode& animated);
     bool ImportChannel(Element animation, Element element);
     void FindCurves(const KTarget& target, KChannel& channel);
     void FindTransformCurves(const KTarget& target, KAnimatedNode& node, int place, KChannel& channel);

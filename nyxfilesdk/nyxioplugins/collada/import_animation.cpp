@@ -108,21 +108,29 @@ struct KKey
 
 constexpr KTime kTick = 1;
 
-/// Files round the times of frames to six digits or so, and don't tell their rate. The rates here have the
-/// frames of all usual ones.
-KTime FindFrame(KTime time)
+/// None that is near. Files round their times to six digits, in all or behind the point.
+std::optional<KTime> FindFrame(KTime time, KTime::ETimeMode rate)
 {
-    constexpr int64_t kRounding = KTime::kTicksPerSecond / 500'000;
-    for (KTime::ETimeMode mode : {KTime::eDefaultMode, KTime::eFrames120, KTime::eFrames100, KTime::eFrames48,
-                                  KTime::eNtscFullFrame, KTime::eFrames23976}) {
-        const double frame = std::round(time.GetSecondDouble() * KTime::GetFrameRate(mode));
-        KTime nearest;
-        if (std::abs(frame) < 0x1p31)
-            nearest.SetTime(0, 0, 0, int(frame), 0, mode);
-        if (std::abs((nearest - time).Get()) <= kRounding)
-            return nearest;
-    }
-    return time;
+    // No more than a millisecond: exact times of fast captures stay apart, also late.
+    const int64_t rounding = std::min(KTime::kTicksPerSecond / 500'000 + std::abs(time.Get()) / 200'000,
+                                      KTime::kTicksPerSecond / 1000);
+    const double frame = std::round(time.GetSecondDouble() * KTime::GetFrameRate(rate));
+    KTime nearest;
+    if (std::abs(frame) < 0x1p31)
+        nearest.SetTime(0, 0, 0, int(frame), 0, rate);
+    return std::abs((nearest - time).Get()) <= rounding ? std::optional(nearest) : std::nullopt;
+}
+
+/// The one with the most keys on its frames: files don't tell it. These have the frames of all usual rates.
+KTime::ETimeMode FindRate(std::span<const KKey> keys)
+{
+    auto countFrames = [&](KTime::ETimeMode rate) {
+        return std::ranges::count_if(keys,
+                                     [&](const KKey& key) { return FindFrame(key.time, rate).has_value(); });
+    };
+    return std::ranges::max({KTime::eDefaultMode, KTime::eFrames120, KTime::eFrames100, KTime::eFrames48,
+                             KTime::eNtscFullFrame, KTime::eFrames23976},
+                            {}, countFrames);
 }
 
 /// By rising time. Where several have one time the curve jumps: the first of them stands a tick before the
@@ -137,11 +145,13 @@ std::vector<KKey> SortKeys(std::span<const double> seconds)
     }
     std::ranges::sort(given, {}, [](const KKey& key) { return std::pair(key.time.Get(), key.place); });
     keys.reserve(given.size());
+    const KTime::ETimeMode rate = FindRate(given);
     for (auto first = given.begin(), next = first; first != given.end(); first = next) {
         KTime time = first->time;
         next = std::find_if(first, given.end(), [&](const KKey& key) { return key.time > time; });
         const KTime last = keys.empty() ? KTIME_MINUS_INFINITY : keys.back().time;
-        if (const KTime frame = FindFrame(time); last < frame && (next == given.end() || frame < next->time))
+        if (const KTime frame = FindFrame(time, rate).value_or(time);
+            last < frame && (next == given.end() || frame < next->time))
             time = frame;
         const KTime before = AddTimes(time, KTime() - kTick);
         if (next - first > 1 && !(keys.empty() && time == 0) && last < before)
@@ -344,7 +354,7 @@ bool KColladaImport::ImportAnimations()
         for (const KNode& node : tree.nodes) {
             const auto found = mAnimatedNodes.find(KColladaGetAttribute(node.element, "id"));
             if (found != mAnimatedNodes.end() && found->second.nodes[0] == &node)
-                LiftStillMatrix(found->second);
+                PlaceMovingNode(found->second);
         }
     }
     return std::ranges::all_of(animations, [this](Element animation) {
@@ -377,7 +387,7 @@ bool KColladaImport::FollowsChain(KAnimatedNode& node)
     if (node.followsChain)
         return *node.followsChain;
     const std::vector<KColladaTransform>& atRest = node.chain->transforms;
-    node.placement = KColladaPlacement(atRest);
+    node.placement = KColladaPlacement(atRest, node.findsPivots);
     if (atRest.size() == 1 && atRest[0].kind == eMatrix4x4) {
         node.followsChain = true;
         return true;
@@ -404,32 +414,38 @@ bool KColladaImport::FollowsChain(KAnimatedNode& node)
     return *node.followsChain;
 }
 
-/// Some programs keep a matrix from when an object got its parent, and move the object behind it. A node has
-/// no place for both, so one above it takes the matrix.
-void KColladaImport::LiftStillMatrix(KAnimatedNode& animated)
+/// Some programs keep a matrix from when an object got its parent, or a turn into other axes, and move the
+/// object behind it. A node has no place for both, so one above it takes what stands still before.
+void KColladaImport::PlaceMovingNode(KAnimatedNode& animated)
 {
     if (animated.members.empty() || FollowsChain(animated))
         return;
     KAnimatedNode own = animated;
     own.followsChain.reset();
+    own.findsPivots = true;
+    // A translation, rotations and a scaling, in this order, are the node's own.
     std::vector<KColladaTransform>& chain = own.chain->transforms;
     size_t count = size_t(std::ranges::min(own.members).first);
-    while (count > 0 && chain[count - 1].kind != eMatrix4x4)
+    while (count > 0 && chain[count].kind <= eScale && chain[count - 1].kind <= chain[count].kind)
         --count;
     const KNyxXMatrix still = KColladaMultiply(std::span(chain).first(count));
     chain.erase(chain.begin(), chain.begin() + ptrdiff_t(count));
     own.chain->sids.erase(own.chain->sids.begin(), own.chain->sids.begin() + ptrdiff_t(count));
     for (auto& [place, axis] : own.members)
         place -= int(count);
-    if (count == 0 || !FollowsChain(own))
+    if (!FollowsChain(own))
         return;
 
     for (const KNode* made : own.nodes) {
-        KNyxNode* above = MakeNode((KString(made->node->GetName()) + "_parent").View(),
-                                   made->node->GetParent(), mTrees.front());
-        AddDefaultAttribute(*above, "");
-        KColladaPlacement(still, mReport).ApplyTo(*above);
-        above->AddChild(made->node);
+        if (count > 0) {
+            KNyxNode* above = MakeNode((KString(made->node->GetName()) + "_parent").View(),
+                                       made->node->GetParent(), mTrees.front());
+            AddDefaultAttribute(*above, "");
+            KColladaSurroundings surroundings{made->parentScaling};
+            PlaceByMatrix(still, surroundings).ApplyTo(*above);
+            above->AddChild(made->node);
+        }
+        made->node->SetTransformationInheritType(eRSrs);
         KColladaPlacement placement = own.placement;
         placement.Turn(made->turn);
         placement.ApplyTo(*made->node);

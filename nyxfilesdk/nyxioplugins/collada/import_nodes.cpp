@@ -293,13 +293,17 @@ KColladaPlacement KColladaImport::ImportNodeTransforms(KNode& node)
     const KColladaChain chain(node.element);
     const KNyxXMatrix product = KColladaMultiply(chain.transforms);
     const KColladaPlacement bySids(chain.transforms);
-    if (KColladaIsSameMatrix(product, bySids.GetMatrix()))
-        return bySids;
-    if (!node.HasUnevenScaling() || !KColladaHasShear(product) ||
-        KColladaHasShear(node.TakeOutScaling(product)))
-        return {product, mReport};
-    node.scaling = node.parentScaling * (KgeRMatrixDeterminant(product) < 0 ? -1 : 1);
-    return {product, node, mReport};
+    return KColladaIsSameMatrix(product, bySids.GetMatrix()) ? bySids : PlaceByMatrix(product, node);
+}
+
+/// Where plain inheritance would lose a shear, the node takes over the scaling above it along its own axes.
+KColladaPlacement KColladaImport::PlaceByMatrix(const KNyxXMatrix& matrix, KColladaSurroundings& node)
+{
+    if (!node.HasUnevenScaling() || !KColladaHasShear(matrix) ||
+        KColladaHasShear(node.TakeOutScaling(matrix)))
+        return {matrix, mReport};
+    node.scaling = node.parentScaling * (KgeRMatrixDeterminant(matrix) < 0 ? -1 : 1);
+    return {matrix, node, mReport};
 }
 
 /// Leaves the instance without an attribute when its url leads nowhere.

@@ -19,7 +19,7 @@ KColladaTransform::ERole FindRole(KColladaTransform::EKind kind, std::string_vie
         if (row.kind == kind && row.sid == sid)
             return row.role;
     }
-    return kind == eTranslate && sid == "origin" ? eOrigin : eLocal;
+    return eLocal;
 }
 
 /// Older files of this library hold a post-rotation itself, where a node applies its inverse.
@@ -119,9 +119,13 @@ KNyxXMatrix KColladaSurroundings::TakeOutScaling(const KNyxXMatrix& matrix) cons
     return result;
 }
 
-KColladaPlacement::KColladaPlacement(std::span<const KColladaTransform> chain)
+KColladaPlacement::KColladaPlacement(std::span<const KColladaTransform> chain, bool findsPivots)
 {
-    KNyxVector4 origin(0, 0, 0);
+    bool isBehindRotation = false, isBehindScaling = false;
+    auto addPivot = [](const KNyxVector4& vector, KNyxVector4& pivot, KNyxVector4& offset) {
+        pivot -= vector;
+        offset += vector;
+    };
     std::array<int, 3> places = {-1, -1, -1};
     int count = 0;
     for (const KColladaTransform& transform : chain) {
@@ -129,7 +133,6 @@ KColladaPlacement::KColladaPlacement(std::span<const KColladaTransform> chain)
         isRotationActive |= transform.kind == eRotate || transform.kind == eMatrix4x4;
         // clang-format off
         switch (transform.role) {
-        case eOrigin:         origin = vector;                     continue;
         case eRotationOffset: rotationOffset = vector;             continue;
         case eRotationPivot:  rotationPivot = vector;              continue;
         case eScalingOffset:  scalingOffset = vector;              continue;
@@ -140,13 +143,19 @@ KColladaPlacement::KColladaPlacement(std::span<const KColladaTransform> chain)
         default:              continue;
         }
         // clang-format on
-        if (transform.kind == eTranslate) {
-            translation = origin + vector;
+        if (transform.kind == eTranslate && findsPivots && isBehindScaling) {
+            addPivot(vector, scalingPivot, scalingOffset);
+        } else if (transform.kind == eTranslate && findsPivots && isBehindRotation) {
+            addPivot(vector, rotationPivot, rotationOffset);
+        } else if (transform.kind == eTranslate) {
+            translation += vector;
         } else if (transform.kind == eScale) {
-            scaling = vector;
+            isBehindScaling = true;
+            scaling *= vector;
         } else if (transform.kind == eMatrix4x4) {
             Decompose(transform.GetMatrix());
         } else if (transform.kind == eRotate) {
+            isBehindRotation = true;
             KNyxVector4 angles(0, 0, 0, 0);
             ReadRotate(transform, angles);
             rotation += angles;

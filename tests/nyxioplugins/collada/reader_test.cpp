@@ -831,6 +831,7 @@ TEST_F(ColladaReader, AnimatesNodesOnlyAsTheirChainsMove)
         int stride;
         string warning;
         KNyxVector4 point{1, 0, 0}; // where (1, 0, 0) is after a second
+        string parent = "";
     };
     const Case cases[] = {
         {move + turn, "n/t", "0 0 0 1 2 3", 3, "", {2, 2, 3}},
@@ -844,6 +845,27 @@ TEST_F(ColladaReader, AnimatesNodesOnlyAsTheirChainsMove)
          "",
          {2, 8, 0}},
         {sinceParent + move + turn + "<instance_camera url='#c'/>", "n/r.ANGLE", "0 90", 1, "", {2, 0, -2}},
+        {"<rotate>1 0 0 -90</rotate>" + move + turn, "n/t.Z", "0 3", 1, "", {1, 3, 0}},
+        {move + "<translate>0 1 0</translate>" + turn + "<translate>0 -1 0</translate>",
+         "n/r.ANGLE",
+         "0 90",
+         1,
+         "",
+         {1, 2, 0}},
+        {move + turn + "<scale>2 2 2</scale><translate>1 0 0</translate>",
+         "n/r.ANGLE",
+         "0 90",
+         1,
+         "",
+         {0, 4, 0}},
+        // The inverse of a parent that is turned and scaled along one axis.
+        {"<matrix>.3 .4 0 0 -.8 .6 0 0 0 0 1 0 0 0 0 1</matrix>" + move + turn,
+         "n/r.ANGLE",
+         "0 90",
+         1,
+         "",
+         {0, 1, 0},
+         "<matrix>1.2 -.8 0 0 1.6 .6 0 0 0 0 1 0 0 0 0 1</matrix>"},
         {"<scale sid='s'>1 1 1</scale><instance_camera url='#c'/>", "n/s.Z", "1 3", 1, "", {0, 0, -3}},
         {matrix,
          "n/m",
@@ -854,7 +876,7 @@ TEST_F(ColladaReader, AnimatesNodesOnlyAsTheirChainsMove)
         {matrix, "n/m", "1 1 0 0 0 1 0 0 0 0 1 0 0 0 0 1 1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1", 16,
          "transform is not supported by NYX: skew"},
         {matrix + "<translate>0 0 0</translate>", "n/m.X", "0 1", 1, "unknown animation channel: n/m"},
-        {turn + "<translate>1 0 0</translate>",
+        {turn + "<matrix>1 0 0 1 0 1 0 0 0 0 1 0 0 0 0 1</matrix>",
          "n/r.ANGLE",
          "0 90",
          1,
@@ -872,9 +894,10 @@ TEST_F(ColladaReader, AnimatesNodesOnlyAsTheirChainsMove)
          "expected (6).",
          {1, 1, 0}},
     };
-    for (const auto& [chain, target, values, stride, warning, point] : cases) {
+    for (const auto& [chain, target, values, stride, warning, point, parent] : cases) {
         SCOPED_TRACE(chain + target);
-        ASSERT_TRUE(Read(File("<node id='n'>" + chain + "</node>", Animation(target, values, 2, stride))));
+        ASSERT_TRUE(Read(File("<node id='parent'>" + parent + "<node id='n'>" + chain + "</node></node>",
+                              Animation(target, values, 2, stride))));
         EXPECT_EQ(Details(), warning.empty() ? "" : "Warning: " + warning + "\n");
         EXPECT_EQ(Node("n")->GetGlobalFromCurrentTake(Seconds(1)).MultT({1, 0, 0}), point);
     }
@@ -973,26 +996,40 @@ TEST_F(ColladaReader, ReadsInterpolationsAndTangentsThatFitTheKeys)
 
 TEST_F(ColladaReader, PutsKeysOnTheFramesThatTheirTimesStandFor)
 {
-    EXPECT_TRUE(Read(
-        File("<node id='n'><translate sid='t'>0 0 0</translate></node>",
-             Animation(
-                 "n/t.X", "1 2 3 4 5 6 7 8", 8, 1,
-                 Source("u", "0.020833 0.041667 0.041708 0.066667 99.966667 100.01 100.033332 100.033333", 8),
-                 "<input semantic='INPUT' source='#u'/>"))));
-    const KFCurve* curve = Node("n")->LclTranslation.GetKFCurve("X");
-    ASSERT_EQ(curve->KeyGetCount(), 8);
-    const std::tuple<int, int, KTime::ETimeMode> cases[] = {{0, 1, KTime::eFrames48},
-                                                            {1, 1, KTime::eFrames24},
-                                                            {2, 1, KTime::eFrames23976},
-                                                            {3, 2, KTime::eFrames30},
-                                                            {4, 2999, KTime::eFrames30}};
-    for (auto [key, frame, mode] : cases) {
-        KTime time;
-        time.SetTime(0, 0, 0, frame, 0, mode);
-        EXPECT_EQ(curve->KeyGetTime(key), time) << key;
+    struct Case
+    {
+        KTime::ETimeMode rate;
+        const char* times;
+        std::vector<int> frames;
+    };
+    const Case cases[] = {
+        {KTime::eFrames24, "0.041667 0.083333 99.958333", {1, 2, 2399}},
+        {KTime::eFrames24, "10.04167 10.08333 100.0417", {241, 242, 2401}},
+        {KTime::eFrames30, "0.06666667 10.06667 99.966667", {2, 302, 2999}},
+        {KTime::eFrames48, "0.020833 0.0625 0.104167", {1, 3, 5}},
+        {KTime::eFrames23976, "0.041708 0.083417 100.141808", {1, 2, 2401}},
+    };
+    const string node = "<node id='n'><translate sid='t'>0 0 0</translate></node>";
+    for (const auto& [rate, times, frames] : cases) {
+        SCOPED_TRACE(times);
+        ASSERT_TRUE(Read(File(node, Animation("n/t.X", "1 2 3", 3, 1, Source("u", times, 3),
+                                              "<input semantic='INPUT' source='#u'/>"))));
+        const KFCurve* curve = Node("n")->LclTranslation.GetKFCurve("X");
+        ASSERT_EQ(curve->KeyGetCount(), 3);
+        for (int key = 0; key < 3; ++key) {
+            KTime time;
+            time.SetTime(0, 0, 0, frames[size_t(key)], 0, rate);
+            EXPECT_EQ(curve->KeyGetTime(key), time) << key;
+        }
     }
-    EXPECT_NEAR(curve->KeyGetTime(5).GetSecondDouble(), 100.01, 1e-9);
-    EXPECT_LT(curve->KeyGetTime(6), curve->KeyGetTime(7)) << "a jump stays one";
+
+    ASSERT_TRUE(
+        Read(File(node, Animation("n/t.X", "1 2 3", 3, 1, Source("u", "100.013 100.033332 100.033333", 3),
+                                  "<input semantic='INPUT' source='#u'/>"))));
+    const KFCurve* curve = Node("n")->LclTranslation.GetKFCurve("X");
+    ASSERT_EQ(curve->KeyGetCount(), 3);
+    EXPECT_NEAR(curve->KeyGetTime(0).GetSecondDouble(), 100.013, 1e-9);
+    EXPECT_LT(curve->KeyGetTime(1), curve->KeyGetTime(2)) << "a jump stays one";
 }
 
 TEST_F(ColladaReader, JumpsWhereTwoKeysHaveOneTime)
