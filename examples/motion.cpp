@@ -41,7 +41,7 @@ void MakeTakes(KNyxScene* scene)
 
 void PrintMotion(KNyxScene* scene)
 {
-    KTime start, stop;
+    KTime start(KTIME_PLUS_INFINITY), stop(KTIME_MINUS_INFINITY); // widened to what has keys
     if (!scene->GetRootNode()->GetAnimationInterval(start, stop))
         return;
     std::printf("%s\n", scene->GetCurrentTakeName());

@@ -66,7 +66,7 @@ public:
     virtual KFCurve* GetShapeChannel(int index, bool createAsNeeded = false, const char* takeName = nullptr);
     virtual KFCurve* GetShapeChannel(const char* shapeName, bool createAsNeeded = false,
                                      const char* takeName = nullptr);
-    // The channel's value without animation
+    // The channel's value without animation. There is none to set before the geometry belongs to a node.
     void SetDefaultShape(int index, double percent);
     void SetDefaultShape(const char* shapeName, double percent);
     double GetDefaultShape(int index) const;

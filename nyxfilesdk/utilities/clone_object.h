@@ -12,6 +12,12 @@ namespace nyxsdk_cm_infra
 /// The policies take the flags of KNyxCloneManager. For the sources that meet the criteria, the clone is
 /// connected to the originals, to their clones, or to both; for the destinations only to the originals.
 /// Returns null when the object can't be cloned.
+///
+/// This gives a character another one, with bones, skins, materials and motion of its own:
+///
+///     KNyxObject* twin = KCloneNyxObject(hero, scene, KNyxCloneManager::sConnectToClone, 0,
+///                                        KNyxObject::eCloneCopy, {}, 255);
+///     scene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(twin));
 NYXSDK_API KNyxObject* KCloneNyxObject(KNyxObject* object, KNyxObject* container, int srcPolicy,
                                        int dstPolicy, KNyxObject::ECloneType type, KNyxCriteria criteria,
                                        int depth);

@@ -62,7 +62,8 @@ public:
     virtual bool SetCurrentTakeNode(const char* name);
     virtual bool SetCurrentTakeNode(int index);
 
-    /// Widens the interval to hold all keys of the current take. False, with nothing changed, without keys.
+    /// Widens the interval to hold all keys of the current take. A caller begins with KTIME_PLUS_INFINITY and
+    /// KTIME_MINUS_INFINITY, or time 0 counts too. False, with nothing changed, without keys.
     virtual bool GetAnimationInterval(KTime& start, KTime& stop);
     /// Whether any property has keys in the scene's current take.
     bool IsAnimated() const;

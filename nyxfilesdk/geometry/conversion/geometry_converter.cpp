@@ -112,15 +112,8 @@ KNyxMesh* KNyxGeometryConverter::TriangulateMesh(const KNyxMesh* mesh)
     KNyxMesh* triangles = CopyMesh(mManager, mesh);
     if (!triangles)
         return nullptr;
-    std::vector<int> corners;
-    triangles->Triangulate([&](int polygon) {
-        int size = triangles->GetPolygonSize(polygon);
-        if (corners.size() != 3 * size_t(size - 2)) {
-            corners.resize(3 * size_t(size - 2));
-            KTriangulation(corners.data(), size);
-        }
-        return std::span<const int>(corners);
-    });
+    KEarClipper clipper;
+    triangles->Triangulate([&](int polygon) { return clipper.Cut(*triangles, polygon); });
     return triangles;
 }
 

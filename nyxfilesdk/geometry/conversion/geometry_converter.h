@@ -30,10 +30,11 @@ public:
 
     // ---- Triangles
 
-    /// Makes a mesh with each polygon cut into triangles, zigzagging from its first side to the far end.
+    /// Makes a mesh with each polygon cut into triangles: a convex one zigzagging from its first side to the
+    /// far end, a concave one by clipping ears.
     KNyxMesh* TriangulateMesh(const KNyxMesh* mesh);
-    /// The same by clipping ears, which is right for concave polygons too. The status becomes false when a
-    /// polygon could not be cut soundly, and is never set to true.
+    /// The same, but by ears wherever the polygon's first corner has a normal that sides with it. The status
+    /// becomes false when a polygon could not be cut soundly, and is never set to true.
     KNyxMesh* TriangulateMesh2(const KNyxMesh* mesh, bool& status);
     /// Clips the ears of the polygon whose size corners begin at vertices[start], as long as it has any about
     /// the normal. Adds the triangles to the mesh, writes their control points and returns their count.

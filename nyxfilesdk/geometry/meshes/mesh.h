@@ -89,7 +89,8 @@ public:
     void InitMaterialIndices(EMappingMode mapping);
     void InitTextureIndices(EMappingMode mapping, ELayerElementType type);
     // False, with a null array, unless there is such an element and it uses indices. They are the places of
-    // the materials in the node. A polygon without a material has -1, or a place behind them.
+    // the materials in the node. A polygon without a material has -1, or a place behind them. Where
+    // the element is mapped all same, one index counts for all polygons.
     bool GetMaterialIndices(KIndexArray** array) const;
     bool GetTextureIndices(KIndexArray** array, ELayerElementType type) const;
 
@@ -103,7 +104,7 @@ public:
     /// Removes the coordinates and sets the modes. By control point or all same, they are direct; by polygon
     /// vertex there are indices. Any other mapping becomes none.
     void InitTextureUVIndices(EMappingMode mapping, ELayerElementType type = kDiffuse);
-    // For coordinates mapped by polygon vertex that use indices
+    // For coordinates mapped by polygon vertex that use indices; with others the index is -1.
     int GetTextureUVIndex(int polygon, int corner, ELayerElementType type = kDiffuse) const;
     void SetTextureUVIndex(int polygon, int corner, int uvIndex, ELayerElementType type = kDiffuse);
 

@@ -96,6 +96,10 @@ void KObjMaterialWriter::WriteValues(const Material& material)
     };
     writeColor("Ka", FindColor(material, Material::sAmbient, Material::sAmbientFactor));
     writeColor("Kd", FindMainColor(material));
+    const auto glow = FindColor(material, Material::sEmissive, Material::sEmissiveFactor);
+    if (glow && *glow != Material::KColorValue() &&
+        GetMainChannel(material) == std::string_view(Material::sDiffuse))
+        mLostGlow.Add(material.GetName(), &material);
     if (!isMatte)
         writeColor("Ks", FindColor(material, Material::sSpecular, Material::sSpecularFactor));
     mOut << (isMatte ? "illum 1\n" : "illum 2\n");

@@ -31,7 +31,10 @@ public:
         NoteLayerTextures(geometry, &baked, mLostTextures);
     }
     /// What the library has no place for.
-    KString DescribeLosses() const { return mLostTextures.GetLine() + mLostPlaces.GetLine(); }
+    KString DescribeLosses() const
+    {
+        return mLostTextures.GetLine() + mLostPlaces.GetLine() + mLostGlow.GetLine();
+    }
 
 private:
     void WriteValues(const KNyxSurfaceMaterial& material);
@@ -44,6 +47,7 @@ private:
     std::set<const KNyxSurfaceMaterial*> mMaterials; // of the pairs
     KNotice mLostTextures{kLostTexturesText};
     KNotice mLostPlaces{"Not written: how textures are scaled, turned and moved"};
+    KNotice mLostGlow{"Not written: the glow of materials"};
 };
 
 /// The name of the library beside an OBJ file.

@@ -7,7 +7,8 @@ namespace nyxsdk_cm_infra
 
 class KNyxTexture;
 
-/// Makes a node a light.
+/// Makes a node a light. It shines along the node's negative y axis: a node with a target, which its x axis
+/// points at, also needs SetPostTargetRotation({0, 0, 90}). The intensity is in percent.
 class NYXSDK_API KNyxLight : public KNyxNodeAttribute
 {
     NYX_OBJECT_CLASS(KNyxLight, KNyxNodeAttribute)

@@ -69,7 +69,7 @@ private:
     KBoolProperty mMultiLayer;
 };
 
-/// A matte surface.
+/// A matte surface. It lets light through by its transparent colour times the factor: both are 0 at first.
 class NYXSDK_API KNyxSurfaceLambert : public KNyxSurfaceMaterial
 {
     NYX_OBJECT_CLASS(KNyxSurfaceLambert, KNyxSurfaceMaterial)

@@ -100,25 +100,27 @@ TEST_F(MeshConversionTest, TrianglesCoverConcavePolygons)
             KNyxMesh* source = MakePolygon(outline, normal);
             source->BuildMeshEdgeArray();
             bool status = true;
-            KNyxMesh* mesh = mConverter.TriangulateMesh2(source, status);
-            EXPECT_TRUE(status);
-            ASSERT_EQ(mesh->GetPolygonCount(), int(outline.size()) - 2);
-            double sum = 0;
-            for (int i = 0; i < mesh->GetPolygonCount(); ++i) {
-                auto at = [&](int corner) {
-                    return mesh->GetControlPoints()[mesh->GetPolygonVertex(i, corner)];
-                };
-                double twice = (at(1) - at(0)).CrossProduct(at(2) - at(0))[2];
-                EXPECT_GE(twice, 0);
-                sum += twice / 2;
-                for (int corner = 0; corner < 3; ++corner)
-                    EXPECT_GE(mesh->GetMeshEdgeIndexForPolygon(i, corner), 0);
-            }
-            EXPECT_EQ(sum, area);
-            EXPECT_EQ(mesh->GetMeshEdgeCount(), 2 * int(outline.size()) - 3);
-            for (int edge = 0, a, b; edge < int(outline.size()); ++edge) {
-                mesh->GetMeshEdgeVertices(edge, a, b);
-                EXPECT_EQ(a, edge);
+            for (KNyxMesh* mesh :
+                 {mConverter.TriangulateMesh2(source, status), mConverter.TriangulateMesh(source)}) {
+                EXPECT_TRUE(status);
+                ASSERT_EQ(mesh->GetPolygonCount(), int(outline.size()) - 2);
+                double sum = 0;
+                for (int i = 0; i < mesh->GetPolygonCount(); ++i) {
+                    auto at = [&](int corner) {
+                        return mesh->GetControlPoints()[mesh->GetPolygonVertex(i, corner)];
+                    };
+                    double twice = (at(1) - at(0)).CrossProduct(at(2) - at(0))[2];
+                    EXPECT_GE(twice, 0);
+                    sum += twice / 2;
+                    for (int corner = 0; corner < 3; ++corner)
+                        EXPECT_GE(mesh->GetMeshEdgeIndexForPolygon(i, corner), 0);
+                }
+                EXPECT_EQ(sum, area);
+                EXPECT_EQ(mesh->GetMeshEdgeCount(), 2 * int(outline.size()) - 3);
+                for (int edge = 0, a, b; edge < int(outline.size()); ++edge) {
+                    mesh->GetMeshEdgeVertices(edge, a, b);
+                    EXPECT_EQ(a, edge);
+                }
             }
         }
     }

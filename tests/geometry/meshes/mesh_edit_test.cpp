@@ -269,6 +269,8 @@ TEST_F(MeshEditTest, ChangesContentThatIsStoredAway)
 
 TEST_F(MeshEditTest, CutsPolygonsIntoTriangles)
 {
+    for (int i = 0; i < 8; ++i)
+        mMesh->SetControlPointAt({double(i), 0, 0}, i); // in a row, where no polygon is concave
     auto polygons = ReadAll();
     AddPolygon({0, 1}); // leaves nothing
     KNyxMesh* mesh = KNyxGeometryConverter(mManager).TriangulateMesh(mMesh);

@@ -245,6 +245,22 @@ TEST_F(ObjWriter, MaterialsWithAPictureForTheirTransparencyAreSeen)
     EXPECT_EQ(Lines("newmtl|d", "out.mtl"), "newmtl unlit|");
 }
 
+TEST_F(ObjWriter, GlowIsTold)
+{
+    KNyxMesh* mesh = AddMesh("a", {0, 1, ~2, 0, 2, ~3});
+    for (const char* name : {"screen", "wall"}) {
+        auto* material = KNyxSurfacePhong::Create(mScene, name);
+        material->GetEmissiveColor().Set({0, 1, 0});
+        material->GetEmissiveFactor().Set(*name == 's' ? 0.5 : 0);
+        Node("a")->AddMaterial(material);
+    }
+    mesh->InitMaterialIndices(Element::eByPolygon);
+    mesh->GetLayer(0)->GetMaterials()->GetIndexArray().SetAt(1, 1);
+    ASSERT_TRUE(Export("out.obj"));
+    EXPECT_EQ(Lines("newmtl", "out.mtl"), "newmtl screen|newmtl wall|");
+    EXPECT_EQ(mMessage, "Not written: the glow of materials (1): \"screen\"\n");
+}
+
 TEST_F(ObjWriter, CoordinatesThatVtsDoesNotExchangeAreTold)
 {
     KNyxMesh* mesh = AddMesh("a", {0, 1, ~2});
