@@ -584,18 +584,18 @@ struct KStackTakes::KTake
     std::unordered_map<KNyxTakeNodeContainer*, const KNyxTakeNode*> mEdited = {};
 };
 
-KStackTakes::KStackTakes(KNyxScene* scene)
-    : mScene(*scene), mCurrentName(scene->mCurrentTakeName), mError(scene->mError)
+KStackTakes::KStackTakes(KNyxDocument* document)
+    : mDocument(*document), mCurrentName(document->mCurrentTakeName), mError(document->mError)
 {
-    for (const auto& info : mScene.mTakeInfos)
+    for (const auto& info : mDocument.mTakeInfos)
         mInfos.push_back(std::make_unique<KNyxTakeInfo>(*info));
-    mInfos.swap(mScene.mTakeInfos);
+    mInfos.swap(mDocument.mTakeInfos);
 }
 
-KStackTakes::KStackTakes(KNyxScene& scene, ETakes takes) : KStackTakes(&scene)
+KStackTakes::KStackTakes(KNyxDocument& document, ETakes takes) : KStackTakes(&document)
 {
     const KMemoryWatch watch;
-    mScene.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
+    mDocument.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
         auto* object = KNyxCast<KNyxTakeNodeContainer>(&member);
         if (!object)
             return;
@@ -626,9 +626,9 @@ KStackTakes::~KStackTakes()
         if (const auto& [object, index] = mCurrents.back(); object)
             object->mCurrentTake = index;
     }
-    mScene.mCurrentTakeName = std::move(mCurrentName);
-    mScene.mError = std::move(mError);
-    mScene.mTakeInfos = std::move(mInfos);
+    mDocument.mCurrentTakeName = std::move(mCurrentName);
+    mDocument.mError = std::move(mError);
+    mDocument.mTakeInfos = std::move(mInfos);
     RaiseEditStamp();
 }
 
@@ -655,7 +655,7 @@ KTime KStackTakes::GetStart(const KString& takeName)
     const auto [start, isNew] = mStarts.try_emplace(takeName);
     if (isNew) {
         KKeySpan span;
-        mScene.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
+        mDocument.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
             const auto* object = KNyxCast<KNyxTakeNodeContainer>(&member);
             const int take = object ? object->FindTake(takeName) : -1;
             if (take >= 0 && object->mTakes[size_t(take)]->FindKFCurveNode())
@@ -701,23 +701,23 @@ void KStackTakes::NameUnnamedTake(KNyxTakeNodeContainer& object)
         return;
     KMemoryReserve::Checkpoint();
     if (!std::exchange(mHasUnnamed, true)) {
-        for (int number = 2; mScene.FindTakeName(mUnnamed); ++number)
+        for (int number = 2; mDocument.FindTakeName(mUnnamed); ++number)
             mUnnamed = KString("Unnamed ") + number;
-        if (KNyxTakeInfo* info = mScene.GetTakeInfo(""))
+        if (KNyxTakeInfo* info = mDocument.GetTakeInfo(""))
             info->mName = mUnnamed;
         if (mCurrentName.IsEmpty())
-            mScene.mCurrentTakeName = mUnnamed;
+            mDocument.mCurrentTakeName = mUnnamed;
     }
     Edit(object, "").SetName(mUnnamed);
 }
 
 void KStackTakes::AddStacks()
 {
-    const std::vector<KNyxAnimStack*> stacks = GetConnected<KNyxAnimStack>(mScene);
+    const std::vector<KNyxAnimStack*> stacks = GetConnected<KNyxAnimStack>(mDocument);
     if (stacks.empty())
         return;
     std::unordered_map<KString, KKeySpan> keys; // by take
-    for (int i = 0; const auto* object = mScene.GetSrcObject<KNyxTakeNodeContainer>(i); ++i) {
+    for (int i = 0; const auto* object = mDocument.GetSrcObject<KNyxTakeNodeContainer>(i); ++i) {
         for (const auto& take : object->mTakes) {
             if (take->FindKFCurveNode()) {
                 KKeySpan& span = keys[take->GetName()];
@@ -727,27 +727,29 @@ void KStackTakes::AddStacks()
     }
 
     const std::vector<KString> names = NameTakes(stacks, mUnnamed);
-    KString current = mScene.mCurrentTakeName;
-    const bool isTake = !current.IsEmpty() && current != kDefaultTake && mScene.FindTakeName(current);
+    KString current = mDocument.mCurrentTakeName;
+    const bool isTake = !current.IsEmpty() && current != kDefaultTake && mDocument.FindTakeName(current);
     if (!isTake && !keys[current].HasKeys() && std::ranges::find(names, current) == names.end()) {
         const auto named = std::ranges::find(stacks, current.View(), &KNyxAnimStack::GetName);
         current = names[named == stacks.end() ? 0 : size_t(named - stacks.begin())];
     }
+    const auto* scene = KNyxCast<KNyxScene>(&mDocument);
+    KNyxNode* root = scene ? scene->GetRootNode() : nullptr;
     for (size_t i = 0; i < stacks.size(); ++i) {
         KTake take{names[i], keys[names[i]]};
         if (take.mName != stacks[i]->GetName())
             mNewNames.emplace_back(stacks[i], take.mName);
-        if (KNyxNode* root = mScene.GetRootNode(); root && !root->FindTakeNode(take.mName))
+        if (root && !root->FindTakeNode(take.mName))
             Edit(*root, take.mName);
         if (!AddLayers(take, *stacks[i]))
             mIncompleteStacks.push_back(stacks[i]);
-        if (!mScene.FindTakeInfo(take.mName))
-            mScene.mTakeInfos.push_back(
+        if (!mDocument.FindTakeInfo(take.mName))
+            mDocument.mTakeInfos.push_back(
                 std::make_unique<KNyxTakeInfo>(MakeTakeInfo(take.mName, *stacks[i], take.mKeys)));
     }
 
     // Objects with the default take alone stay with it.
-    mScene.mCurrentTakeName = current;
+    mDocument.mCurrentTakeName = current;
     for (const KFormerCurrent& former : mCurrents) {
         if (former.mObject) // unless a host has ended it
             former.mObject->mCurrentTake = std::max(former.mObject->FindTake(current), 0);

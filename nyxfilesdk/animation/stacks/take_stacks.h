@@ -26,7 +26,6 @@ class KNyxAnimLayer;
 class KNyxAnimStack;
 class KNyxDocument;
 class KNyxObject;
-class KNyxScene;
 class KNyxTakeNode;
 class KNyxTakeNodeContainer;
 
@@ -91,7 +90,7 @@ private:
     KReplacedCurves mReplaced;
 };
 
-/// As long as it lives, the scene also has its stacks as takes, with the keys of their first layers. Where
+/// As long as it lives, the document also has its stacks as takes, with the keys of their first layers. Where
 /// its current take is none, or the default one without keys, the first of them is current.
 ///
 /// Meanwhile a writer may change the current takes and the information about takes: these come back too.
@@ -103,7 +102,7 @@ public:
         eBakeTakes, // for files without layers and time warps: the scene's own takes show plain curves
     };
 
-    explicit KStackTakes(KNyxScene& scene, ETakes takes = eKeepTakes);
+    explicit KStackTakes(KNyxDocument& document, ETakes takes = eKeepTakes);
     ~KStackTakes();
 
     /// The stacks with keys that no take holds: in a further layer, in a second curve of one channel, in a
@@ -118,7 +117,7 @@ private:
     struct KFormerTake;
     struct KTake;
 
-    explicit KStackTakes(KNyxScene* scene);
+    explicit KStackTakes(KNyxDocument* document);
     void KeyValues(KNyxTakeNodeContainer& object);
     KTime GetStart(const KString& takeName);
     void BakeTakes(KNyxTakeNodeContainer& object);
@@ -129,7 +128,7 @@ private:
                      const KNyxAnimCurveNode& node);
     KNyxTakeNode& Edit(KNyxTakeNodeContainer& object, const char* takeName);
 
-    KNyxScene& mScene;
+    KNyxDocument& mDocument;
     std::vector<KNyxAnimStack*> mIncompleteStacks;
     std::vector<std::pair<const KNyxAnimStack*, KString>> mNewNames;
     std::unordered_map<KString, KTime> mStarts; // by take, once asked for

@@ -78,9 +78,9 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
         TakeOverProducerCameras(*scene);
         ReadSwitcher(in, *scene);
         CompleteOlderScene(in, *scene);
-        if (hasTakes)
-            scene->SetCurrentTake(scene->GetTakeInfo(currentTake) ? currentTake : KString());
     }
+    if (hasTakes)
+        document.SetCurrentTake(document.GetTakeInfo(currentTake) ? currentTake : KString());
     KString folder = in.GetFile().GetMediaDirectory(false);
     if (folder.IsEmpty() && document.Is(KNyxLibrary::ClassId)) // whose media may have been copied there
         folder = FindMediaFolderBeside(in.GetFile());

@@ -64,8 +64,7 @@ void KNyxWriterNyx6::WriteContent(KRecordWriter& out, KPreparedDocument& prepare
     KNyxScene* scene = out.GetScene();
     out.mTarget = FindTarget(mExportVersion);
     WarnOfLostProperties(out.GetDocument());
-    if (scene)
-        WarnOfIncompleteStacks(prepared.stackTakes.emplace(*scene));
+    WarnOfIncompleteStacks(prepared.stackTakes.emplace(out.GetDocument()));
     if (scene && out.mTarget.hasTexturesInLayers)
         prepared.texturesInLayers.emplace(*scene);
 
@@ -75,10 +74,8 @@ void KNyxWriterNyx6::WriteContent(KRecordWriter& out, KPreparedDocument& prepare
         FindEmbeddedFiles(out, files);
     }
     KDocumentContent content(out.GetDocument());
-    if (scene) {
-        for (const auto& [stack, name] : prepared.stackTakes->GetNewNames())
-            content.Rename(*stack, name);
-    }
+    for (const auto& [stack, name] : prepared.stackTakes->GetNewNames())
+        content.Rename(*stack, name);
     const KStoredNames names(content);
     out.mNames = &names;
     WriteDocumentName(out);

@@ -66,6 +66,28 @@ protected:
 
 INSTANTIATE_TEST_SUITE_P(Once, BetweenVersions, testing::Values(kText5));
 
+TEST_P(BetweenVersions, LibrariesKeepTheirMotion)
+{
+    KNyxDocument* library = KNyxLibrary::Create(mManager, "library");
+    KNyxNode* gate = KNyxNode::Create(library, "gate");
+    gate->LclRotation.GetKFCurveNode(true, "open");
+    gate->LclRotation.GetKFCurve("Y", "open")->KeyAppendFast(9, 5);
+    library->SetCurrentTake("open");
+    for (int format : {kText6, kText6, kText7, kText6}) {
+        mFormat = format;
+        Export(library);
+        library = KNyxLibrary::Create(mManager, "library");
+        const KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(mManager, ""));
+        EXPECT_TRUE(importer->Initialize(mPath.c_str()) && importer->Import(library));
+        ASSERT_TRUE(gate = library->GetSrcObject<KNyxNode>());
+        if (format == kText7) // has stacks
+            continue;
+        const KFCurve* curve = gate->LclRotation.GetKFCurve("Y", "open");
+        EXPECT_TRUE(curve && curve->KeyGetCount() == 1 && curve->KeyGetValue(0) == 5);
+        EXPECT_STREQ(library->GetCurrentTakeName(), "open");
+    }
+}
+
 TEST_P(BetweenVersions, TheKeysOfMaterialsStay)
 {
     ReadText("5.8.0", R"(

@@ -288,8 +288,8 @@ private:
 
     void CheckStack(KNyxAnimStack& stack) const
     {
-        if (!(KNyxCast<KNyxScene>(&mDocument) && mDocument.IsMember(&stack)) && HasKeys(stack))
-            WarnOfLoss(stack, "only the stacks of the written scene become takes");
+        if (!mDocument.IsMember(&stack) && HasKeys(stack))
+            WarnOfLoss(stack, "only the stacks of the written document become takes");
     }
 
     void Add(const KNyxTakeNodeContainer& object)
@@ -488,13 +488,13 @@ void WriteObjects(KRecordWriter& out, const KTake& take)
     }
 }
 
-/// That of the keys of a scene's models, else the first second.
-KTimeSpan FindSpan(const KRecordWriter& out, const KTake& take)
+/// That of the keys of the models, else the first second.
+KTimeSpan FindSpan(const KTake& take)
 {
     KTime start = KTIME_PLUS_INFINITY, stop = KTIME_MINUS_INFINITY;
     for (const KAnimatedObject& model : take.groups[0]) {
         for (const KFCurveNode* root : {model.own, model.ofAttribute}) {
-            if (root && out.GetScene())
+            if (root)
                 root->GetAnimationInterval(start, stop);
         }
     }
@@ -543,14 +543,14 @@ void WriteTake(KRecordWriter& out, const KTake& take)
         return;
     info.mName = take.name;
     if (info.mLocalTimeSpan == KTimeSpan() || info.mReferenceTimeSpan == KTimeSpan()) {
-        const KTimeSpan keys = FindSpan(out, take);
+        const KTimeSpan keys = FindSpan(take);
         for (KTimeSpan* span : {&info.mLocalTimeSpan, &info.mReferenceTimeSpan})
             *span = *span == KTimeSpan() ? keys : *span;
     }
-    // Readers go by the summary, which lists the takes that the scene knows of.
-    const bool isListed = out.GetScene() && out.GetScene()->SetTakeInfo(info);
+    // Readers go by the summary, which lists the takes that the document knows of.
+    const bool isListed = out.GetDocument().SetTakeInfo(info);
     if (!isListed && !std::ranges::all_of(take.groups, &std::vector<KAnimatedObject>::empty))
-        WarnOfLoss(out.GetDocument(), "the take \"" + take.name + "\" is not one of a scene");
+        WarnOfLoss(out.GetDocument(), "the take \"" + take.name + "\" is not one of its own");
 
     auto block = out.OpenBlock("Take", take.name);
     WriteTakeInfo(out, info);
@@ -705,7 +705,7 @@ private:
     std::map<std::pair<const KNyxObject*, int>, std::pair<KNyxProperty, bool>> mKnown;
 };
 
-/// Reads one take into the scene.
+/// Reads one take into the document.
 class KTakeReader
 {
 public:
@@ -720,16 +720,18 @@ public:
 
     void Read()
     {
-        KNyxScene& scene = *mIn.GetScene();
+        KNyxScene* scene = mIn.GetScene();
         mInfo.SetTakeThumbnail(ReadThumbnail(mIn));
         ReadLayerNames(mContent, mInfo);
-        auto* numbers = static_cast<KTakeTimeWarps*>(scene.AddTakeTimeWarpSet(mInfo.mName));
-        KTimeWarps warps(numbers->shared_from_this());
+        const std::shared_ptr<KTakeTimeWarps> numbers =
+            scene ? static_cast<KTakeTimeWarps*>(scene->AddTakeTimeWarpSet(mInfo.mName))->shared_from_this()
+                  : std::make_shared<KTakeTimeWarps>();
+        KTimeWarps warps(numbers);
         warps.Read(mContent);
         // The scene knows only of takes that some object has.
-        AddTake(scene.GetRootNode());
+        AddTake(scene ? scene->GetRootNode() : nullptr);
 
-        const KTimeWarpNumbers inUse(numbers);
+        const KTimeWarpNumbers inUse(numbers.get());
         for (int i = 0; i < mContent.GetFile().FieldGetCount(); ++i) {
             const KString record = mContent.GetFile().FieldGetName(i);
             for (KString name; auto block = mContent.OpenBlock(record, name);) {
@@ -739,7 +741,7 @@ public:
             }
         }
         Shift(warps);
-        scene.SetTakeInfo(mInfo);
+        mIn.GetDocument()->SetTakeInfo(mInfo);
     }
 
 private:
@@ -942,8 +944,6 @@ void WriteTakes(KRecordWriter& out)
 
 bool ReadTakes(KRecordReader& in, const KNyxStreamOptionsNyxReader& options, KString& currentTake)
 {
-    if (!in.GetScene())
-        return true;
     std::unordered_map<KString, const KNyxTakeInfo*> infos;
     for (int i = 0; i < options.GetTakeInfoCount(); ++i)
         infos.try_emplace(options.GetTakeInfo(i)->mName, options.GetTakeInfo(i));
@@ -961,7 +961,7 @@ bool ReadTakes(KRecordReader& in, const KNyxStreamOptionsNyxReader& options, KSt
     repeated.FollowProperties();
     in.CheckFile("Takes");
     const auto current = infos.find(currentTake);
-    if (current != infos.end() && !in.GetScene()->GetTakeInfo(currentTake))
+    if (current != infos.end() && !in.GetDocument()->GetTakeInfo(currentTake))
         currentTake = current->second->mImportName;
     return isRead;
 }
