@@ -344,7 +344,6 @@ TEST_P(Nyx7Losses, WritesTheKeysOfATakeInPlaceOfThoseOfItsStack)
 
 TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
 {
-    KNyxCharacterPose::Create(KNyxDocument::Create(mScene, "no scene"), "pose");
     KNyxNode* node = AddNode(mScene, "ball");
     node->LclTranslation.GetKFCurveNode(true, "Default");
     node->LclTranslation.GetKFCurve("Y", "Default")->KeyAdd(0);
@@ -387,7 +386,7 @@ TEST_P(Nyx7Losses, WarnsOfWhatDoesNotComeBack)
     mManager->GetMessageEmitter().AddListener(listener);
     Export(mScene);
     mManager->GetMessageEmitter().RemoveListener(listener);
-    EXPECT_EQ(count, 11);
+    EXPECT_EQ(count, 10);
 }
 
 TEST_P(Nyx7Losses, KeepsTheWeightsOfSourcesThatTakeOverNames)

@@ -238,6 +238,26 @@ TEST_P(WholeScene, LosesOnlyWhatFilesHaveNoPlaceFor)
 using WholeSceneIn6 = WholeScene;
 INSTANTIATE_TEST_SUITE_P(Forms, WholeSceneIn6, testing::ValuesIn(kNyx6Formats));
 
+TEST_P(WholeScene, IsNotNeededForCharactersAndTheirPoses)
+{
+    auto* heroes = KNyxLibrary::Create(mManager, "heroes");
+    auto* hero = KNyxCharacter::Create(heroes, "hero");
+    auto* plug = KNyxControlSetPlug::Create(heroes, "controls");
+    hero->GetControlSet().SetType(KNyxControlSet::eFkIk);
+    hero->GetControlSet().ToPlug(plug);
+    hero->SetInput(eCharacterInputControlSet, plug);
+    auto* crouch = KNyxCharacterPose::Create(heroes, "crouch");
+    crouch->GetRootNode()->AddChild(KNyxNode::Create(crouch->GetRootNode()->GetDocument(), "hips"));
+    Export(heroes);
+
+    auto* read = KNyxLibrary::Create(mManager, "");
+    const KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(mManager, ""));
+    ASSERT_TRUE(importer->Initialize(mPath.c_str()) && importer->Import(read));
+    ASSERT_TRUE(read->GetSrcObject<KNyxCharacter>() && read->GetSrcObject<KNyxCharacterPose>());
+    EXPECT_EQ(read->GetSrcObject<KNyxCharacter>()->GetControlSet().GetType(), KNyxControlSet::eFkIk);
+    EXPECT_EQ(read->GetSrcObject<KNyxCharacterPose>()->GetRootNode()->GetChildCount(), 1);
+}
+
 TEST_P(WholeSceneIn6, ComesFromVersion7AndGoesBackWithTheSameMotion)
 {
     const int older = std::exchange(mFormat, mFormat + 3);

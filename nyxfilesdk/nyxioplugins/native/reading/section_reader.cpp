@@ -193,8 +193,7 @@ void ReadObject(KRecordReader& in, const KString& type)
     KObjectHead& head = in.mHead;
     const KObjectKind* const named = FindObjectKind(type, head.subtype, in.GetLayout());
     const KObjectKind* kind = named;
-    if (IsPassedOver(kind, *head.document) || (kind && !kind->className) ||
-        (in.Is(kVersion5) && !IsInVersion5(type, head.subtype)))
+    if ((kind && !kind->className) || (in.Is(kVersion5) && !IsInVersion5(type, head.subtype)))
         return;
     if (!in.Is(eVersion7))
         head.name =

@@ -64,8 +64,8 @@ constexpr KObjectKind kObjectKinds[] = {
     {"LayeredTexture",      nullptr,               "KNyxLayeredTexture",      16,    7,     15,    5,     &kLayeredTextureBody},
     {"Collection",          nullptr,               "KNyxCollection",          17,    8,     20,    9,     &kPlainBody},
     {"Thumbnail",           nullptr,               "KNyxThumbnail",           18,    9,     21,    10,    &kThumbnailBody},
-    {"Pose",                "CharacterPose",       "KNyxCharacterPose",       19,    23,    22,    21,    &kCharacterPoseBody,    kCharacter,   eSceneOnly},
-    {"ControlSetPlug",      "ControlSetPlug",      "KNyxControlSetPlug",      20,    24,    23,    22,    &kControlSetPlugBody,   kCharacter,   eSceneOnly | eElsePlain},
+    {"Pose",                "CharacterPose",       "KNyxCharacterPose",       19,    23,    22,    21,    &kCharacterPoseBody,    kCharacter},
+    {"ControlSetPlug",      "ControlSetPlug",      "KNyxControlSetPlug",      20,    24,    23,    22,    &kControlSetPlugBody,   kCharacter},
     {"Constraint",          "Character",           "KNyxCharacter",           21,    25,    24,    23,    &kCharacterBody,        kCharacter},
     {"Constraint",          nullptr,               "KNyxConstraint",          21,    25,    24,    23,    &kConstraintBody,       kConstraint},
     {"AnimationStack",      nullptr,               "KNyxAnimStack",           22,    12,    26,    25,    &kAnimStackBody},
@@ -75,7 +75,7 @@ constexpr KObjectKind kObjectKinds[] = {
     {"AnimationCurve",      nullptr,               "KNyxAnimCurve",           25,    15,    0,     0,     &kAnimCurveBody,        nullptr,      0,        eVersion7}, // of hosts
     {"AnimationCurve",      nullptr,               "KNyxAnimCurveKFCurve",    25,    15,    kLast, kLast}, // takes hold their keys
     {"AnimationCurve",      nullptr,               "KNyxAnimCurve",           25,    15,    kLast, kLast},
-    {"GlobalSettings",      nullptr,               "KNyxGlobalSettings",      26,    26,    25,    24,    &kGlobalSettingsBody,   nullptr,      eSceneOnly | eElsePlain | eNoHead},
+    {"GlobalSettings",      nullptr,               "KNyxGlobalSettings",      26,    26,    25,    24,    &kGlobalSettingsBody,   nullptr,      eElsePlain | eNoHead},
     {"ExposureControl",     nullptr,               "KNyxExposureControl",     kLast, kLast, kLast, kLast},
     {"ObjectMetaData",      nullptr,               "KNyxObjectMetaData",      kLast, kLast, kLast, kLast},
     {"Container",           nullptr,               "KNyxContainer",           0,     0,     7,     15,    &kContainerBody,        nullptr,      0,        kBefore7},
@@ -219,12 +219,6 @@ KString GetSubtype(const KNyxObject& object, const KObjectKind* kind)
     const kNyxClassId classId = object.GetRuntimeClassId();
     const KString subtype = object.IsRuntimePlug() ? classId.GetNyxFileSubTypeName() : "";
     return subtype.IsEmpty() ? KString(classId.GetName()) : subtype;
-}
-
-bool IsPassedOver(const KObjectKind* kind, const KNyxDocument& document)
-{
-    return kind && (kind->flags & (eSceneOnly | eElsePlain)) == eSceneOnly &&
-           !document.Is(KNyxScene::ClassId);
 }
 
 void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind)

@@ -6,10 +6,9 @@ namespace nyxsdk_cm_infra
 {
 
 enum EKindFlag : unsigned {
-    eSceneOnly = 1, // passed over while a document is read that is no scene
-    eElsePlain = 2, // with eSceneOnly: read there as an object with its properties and no more
-    eNoHead = 4,    // each scene has one; that of the written scene goes without a head
-    eInModel = 8,   // before version 7 it stands in the record of each node whose default attribute it is
+    eElsePlain = 1, // read as an object with its properties and no more where the document is no scene
+    eNoHead = 2,    // each scene has one; that of the written scene goes without a head
+    eInModel = 4,   // before version 7 it stands in the record of each node whose default attribute it is
 };
 
 /// A kind of object in files.
@@ -50,8 +49,6 @@ KString GetSubtype(const KNyxObject& object, const KObjectKind* kind);
 const char* GetClassRecord(const KObjectKind* kind);
 /// The class itself or the nearest one above it that every program knows.
 kNyxClassId GetLibraryClass(kNyxClassId classId);
-/// Whether readers leave out objects of the kind, which may be null, in such a document.
-bool IsPassedOver(const KObjectKind* kind, const KNyxDocument& document);
 
 /// Writes the object's record. The kind may be null.
 void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind);

@@ -122,7 +122,7 @@ KReferencedDocument LocateMissing(const KDocumentPlace& place, const KNyxSdkMana
 }
 
 /// Whether the original is to have a reference. What is made from any other is written in full.
-bool CanBeNamed(KRecordWriter& out, const KNyxObject& original, const KDocumentContent& content)
+bool CanBeNamed(const KNyxObject& original, const KDocumentContent& content)
 {
     if (FindMissingOriginal(original))
         return true;
@@ -131,8 +131,7 @@ bool CanBeNamed(KRecordWriter& out, const KNyxObject& original, const KDocumentC
     const KNyxDocument* document = content.FindDocument(&original);
     if (!document)
         return !IsNamedAfterNode(original);
-    return !(IsUnsaved(original) || IsRootNode(original, document) ||
-             IsPassedOver(out.FindKind(original), out.Is(eVersion7) ? *document : out.GetDocument()));
+    return !IsUnsaved(original) && !IsRootNode(original, document);
 }
 
 std::vector<KReferencedDocument> FindOriginals(KRecordWriter& out, const KDocumentContent& content)
@@ -143,7 +142,7 @@ std::vector<KReferencedDocument> FindOriginals(KRecordWriter& out, const KDocume
     for (const KDocumentContent::KMember& member : content.GetMembers()) {
         const KNyxObject* original = member.object->GetReferenceTo();
         if (!original || (HasLeftOriginal(*member.object) && !LiesIn(*original, out.GetDocument())) ||
-            !known.insert(original).second || !CanBeNamed(out, *original, content))
+            !known.insert(original).second || !CanBeNamed(*original, content))
             continue;
         const KMissingOriginal* missing = FindMissingOriginal(*original);
         KNyxDocument* home = original->GetDocument();

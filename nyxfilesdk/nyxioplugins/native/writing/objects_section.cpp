@@ -242,8 +242,6 @@ std::vector<KWrittenObject> OrderObjects(KRecordWriter& out, const KDocumentCont
             WarnOfLoss(*member, "files don't hold the properties of a root node");
         if (!HasRecord(out, *member, turn, *document))
             continue;
-        if (IsPassedOver(turn.kind, *document))
-            WarnOfLoss(*member, "it is only read as a member of a scene");
         if (!isVersion7 && member->GetClassId().Is(KNyxClassKind::eScene))
             WarnOfLoss(*member, "a scene inside another document is read as a plain document");
         objects.push_back({member, turn.kind, turn.pass, home});
