@@ -132,7 +132,6 @@ void PrepareNodeEnd(const KNyxNode& node)
         });
         SettleLeavingNode(*geometry, GetFilledNode(*geometry));
     }
-    PrepareMaterialChange(node);
 }
 
 void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoining)

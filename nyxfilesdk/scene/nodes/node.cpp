@@ -191,6 +191,7 @@ void KNyxNode::Destruct(bool recursive, bool dependents)
         link.mCharacter->GetSlot(ECharacterSlot(link.mType), link.mId, link.mSubId) = nullptr;
     while (mData && !mData->mPoses.empty())
         mData->mPoses.back()->RemoveNode(this);
+    PrepareNodeEnd(*this);
     KNyxTakeNodeContainer::Destruct(recursive, dependents);
 }
 
@@ -280,7 +281,7 @@ bool KNyxNode::ConnecNotify(const KNyxConnectEvent& event)
             geometry && !IsEnding(*geometry) && !IsEnding(*this))
             PrepareNodeChange(*geometry, *this, false);
         else if (source && !IsEnding(*source) && IsEnding(*this))
-            PrepareNodeEnd(*this);
+            PrepareMaterialChange(*this);
         if (const auto* attribute = KNyxCast<KNyxNodeAttribute>(source))
             PrepareLeave(*this, *attribute);
         else if (auto* material = KNyxCast<KNyxSurfaceMaterial>(source); material && !IsEnding(*this))
