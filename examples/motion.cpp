@@ -31,10 +31,12 @@ void MakeTakes(KNyxScene* scene)
         scene->CreateTake(stack->GetName());
         const auto* layer = stack->GetSrcObject<KNyxAnimLayer>(0);
         for (int j = 0; auto* curveNode = layer ? layer->GetSrcObject<KNyxAnimCurveNode>(j) : nullptr; ++j) {
-            const KNyxProperty property = curveNode->GetDstProperty();
-            CopyKeys(property, curveNode, nullptr, stack->GetName());
-            for (int k = 0; auto* channel = curveNode->GetSrcObject<KNyxAnimCurveNode>(k); ++k)
-                CopyKeys(property, channel, channel->GetName(), stack->GetName());
+            for (int k = 0; k < curveNode->GetDstPropertyCount(); ++k) {
+                const KNyxProperty property = curveNode->GetDstProperty(k);
+                CopyKeys(property, curveNode, nullptr, stack->GetName());
+                for (int l = 0; auto* channel = curveNode->GetSrcObject<KNyxAnimCurveNode>(l); ++l)
+                    CopyKeys(property, channel, channel->GetName(), stack->GetName());
+            }
         }
     }
 }
