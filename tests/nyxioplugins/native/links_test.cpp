@@ -763,6 +763,28 @@ TEST_P(Links, FindWhatHadTheNameOfItsNodeInAnEarlierFile)
     }
 }
 
+TEST_P(Links, BringNoSkinThatTheirOriginalGotLater)
+{
+    auto* cast = KNyxLibrary::Create(mManager, "cast");
+    auto* actor = KNyxNode::Create(cast, "actor");
+    auto* mesh = KNyxMesh::Create(cast, "actor");
+    mesh->InitControlPoints(1);
+    actor->SetNodeAttribute(mesh);
+    mScene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(cast->CloneAsset(actor, mScene)));
+    SaveAs(cast, "cast.nyx");
+    SaveAs(mScene, "scene.nyx");
+    auto* cluster = KNyxCluster::Create(cast, "bone");
+    cluster->SetLink(actor);
+    cluster->AddControlPointIndex(0, 1);
+    auto* skin = KNyxSkin::Create(cast, "skin");
+    skin->AddCluster(cluster);
+    mesh->AddDeformer(skin);
+    SaveAs(cast, "cast.nyx");
+    OpenElsewhere();
+    // Its bones are those of the library.
+    EXPECT_EQ(mScene->GetSrcObject<KNyxMesh>()->GetDeformerCount(), 0);
+}
+
 TEST_P(Links, LeadToNothingElseWhereALibraryIsNotSavedAgain)
 {
     auto* woods = KNyxLibrary::Create(mManager, "woods");

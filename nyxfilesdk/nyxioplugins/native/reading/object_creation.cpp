@@ -157,8 +157,8 @@ KNyxObject* CreateInstance(KNyxObject& original, const KString& name)
     return instance;
 }
 
-/// An instance of a geometry has copies of its original's deformers, boundaries and their curves. Those of a
-/// kind end when the file connects others.
+/// An instance of a geometry has copies of its original's deformers, boundaries and their curves. The file
+/// has all that are its own.
 void DropCopiedPartsLater(KRecordReader& in, const KNyxObject* instance)
 {
     const KNyxWeakPointer<KNyxGeometry> geometry = KNyxCast<KNyxGeometry>(const_cast<KNyxObject*>(instance));
@@ -173,8 +173,8 @@ void DropCopiedPartsLater(KRecordReader& in, const KNyxObject* instance)
         }
         if (copies.empty())
             continue;
-        in.AfterConnections([geometry, kind, count = geometry->GetSrcObjectCount(kind), copies] {
-            if (!geometry || geometry->GetSrcObjectCount(kind) == count)
+        in.AfterConnections([geometry, copies] {
+            if (!geometry)
                 return;
             for (KNyxObject* copy : copies) {
                 if (copy)
@@ -209,12 +209,10 @@ void DropOriginalsLinksLater(KRecordReader& in, KNyxObject* instance)
     }
 }
 
-/// An instance comes with copies of its original's takes. The file has all that are its own, but for those of
-/// libraries in version 6.
-void DropCopiedTakes(const KRecordReader& in, KNyxObject* instance)
+/// An instance comes with copies of its original's takes. The file has all that are its own.
+void DropCopiedTakes(KNyxObject* instance)
 {
-    const bool hasOwn = in.Is(eVersion7) || in.GetScene();
-    auto* animated = hasOwn ? KNyxCast<KNyxTakeNodeContainer>(instance) : nullptr;
+    auto* animated = KNyxCast<KNyxTakeNodeContainer>(instance);
     while (animated && animated->GetTakeNodeCount() > 1)
         animated->RemoveTakeNode(animated->GetTakeNodeCount() - 1);
 }
@@ -291,7 +289,7 @@ KNyxObject* CreateObject(KRecordReader& in, const KString& type, const KObjectKi
         if (instance && instance != head.original) {
             DropCopiedPartsLater(in, instance);
             DropOriginalsLinksLater(in, instance);
-            DropCopiedTakes(in, instance);
+            DropCopiedTakes(instance);
         }
         return instance;
     }
