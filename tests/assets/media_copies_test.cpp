@@ -192,16 +192,28 @@ TEST_F(MediaCopies, FollowPicturesThatAreEditedBetweenTwoSaves)
     }
 }
 
-TEST_F(MediaCopies, OfAMasterAreInEachDeliveryAsTheyAreThen)
+TEST_F(MediaCopies, OfAMasterAreAsEditedInAllThatIsWritten)
 {
     KNyxLibrary* library = MakeLibrary("in/lib.nyx");
-    KNyxTexture::Create(library, "oak")->SetFileName(Path("in/lib.qmd/wood.png"));
-    for (const char* content : {"oak", "edited"}) {
-        Put("in/lib.qmd/wood.png", content);
-        fs::create_directory(mFolder / "stick");
-        ASSERT_TRUE(KNyxAssetWriter(*mManager).WriteStandaloneLibrary(*library, Path("stick/lib.nyx")));
+    KNyxTexture::Create(library, "oak")->SetFileName(Put("in/oak/wood.png", "oak"));
+    ASSERT_TRUE(KNyxAssetWriter(*mManager).WriteStandaloneLibrary(*library, Path("in/lib.nyx")));
+    for (const char* content : {"edited", "again"}) {
+        mManager->Destroy();
+        mManager = KNyxSdkManager::Create();
+        KNyxAssetWriter writer(*mManager);
+        KNyxAssetReader reader(*mManager);
+        ASSERT_TRUE(reader.ReadLibrary(Path("in/lib.nyx")));
+        library = reader.GetLibrary();
+        Put("kept/notes", "");
+        ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("kept/lib.nyx")));
+        Put("in/lib.qmd/wood.png", content), Put("stick/notes", "");
+        ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("stick/lib.nyx")));
         EXPECT_EQ(Read(Path("stick/lib.qmd/wood.png")), content);
         fs::remove_all(mFolder / "stick");
+        ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("in/lib.nyx")));
+        KNyxAssetReader again(*mManager);
+        ASSERT_TRUE(again.ReadLibrary(Path("in/lib.nyx")));
+        EXPECT_EQ(Find(again.GetLibrary()->GetSrcObject<KNyxTexture>()), content);
     }
 }
 
