@@ -93,7 +93,7 @@ void GoOnWithFilesOfUsers(KNyxProcessorXRefCopy& copier)
         for (const auto& record : object.GetValue()) {
             const KNyxPropertyUpdate& update = record.GetValue();
             const KString& name = update.mOldValue;
-            if (!update.mOwner || GetIsRelativePath(name) || !GetNameInMediaFolder(name).IsEmpty())
+            if (!update.mOwner || GetIsRelativePath(name))
                 continue;
             KNyxProperty property = update.mProperty;
             RenameMedia(*update.mOwner, property.Get<KString>(), name);

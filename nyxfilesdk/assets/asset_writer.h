@@ -20,7 +20,7 @@ public:
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
 
     /// Copies the media into the folder beside the file. After success the library names these copies, but
-    /// goes on with what had a full name outside of media folders: users may still edit that.
+    /// goes on with what had a full name: users may still edit that.
     bool WriteStandaloneLibrary(KNyxLibrary& library, const char* fileName);
     /// The file alone.
     bool WriteReferenceLibrary(KNyxLibrary& library, const char* fileName);

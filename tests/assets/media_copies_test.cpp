@@ -154,8 +154,11 @@ TEST_F(MediaCopies, StayWhereScenesNameThem)
     EXPECT_TRUE(KNyxAssetReader(*mManager).ReadPackagedLibrary(Path("lib.nyz"), Path("out/lib.nyx")));
     EXPECT_EQ(Read(Path("out/lib.qmd/0001/wood.png")), "oak");
     ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("in/lib.nyx")));
-    EXPECT_STREQ(map.Get<KString>(), "0001\\wood.png");
     EXPECT_EQ(Contents(map), "oak");
+    KNyxAssetReader reader(*mManager);
+    ASSERT_TRUE(reader.ReadLibrary(Path("in/lib.nyx")));
+    const auto* asset = reader.GetLibrary()->GetSrcObject<KNyxObjectMetaData>(1);
+    EXPECT_STREQ(asset->FindProperty("map").Get<KString>(), "0001\\wood.png");
 }
 
 TEST_F(MediaCopies, FollowPicturesThatAreEditedBetweenTwoSaves)
@@ -186,6 +189,31 @@ TEST_F(MediaCopies, FollowPicturesThatAreEditedBetweenTwoSaves)
         ASSERT_TRUE(reader.ReadLibrary(Path("out/new/lib.nyx")));
         EXPECT_EQ(Find(reader.GetLibrary()->GetSrcObject<KNyxTexture>(0)), "edited");
         EXPECT_EQ(Find(reader.GetLibrary()->GetSrcObject<KNyxTexture>(1)), "elm");
+    }
+}
+
+TEST_F(MediaCopies, OfAMasterAreAsEditedInAllThatIsWritten)
+{
+    KNyxLibrary* library = MakeLibrary("in/lib.nyx");
+    KNyxTexture::Create(library, "oak")->SetFileName(Put("in/oak/wood.png", "oak"));
+    ASSERT_TRUE(KNyxAssetWriter(*mManager).WriteStandaloneLibrary(*library, Path("in/lib.nyx")));
+    for (const char* content : {"edited", "again"}) {
+        mManager->Destroy();
+        mManager = KNyxSdkManager::Create();
+        KNyxAssetWriter writer(*mManager);
+        KNyxAssetReader reader(*mManager);
+        ASSERT_TRUE(reader.ReadLibrary(Path("in/lib.nyx")));
+        library = reader.GetLibrary();
+        Put("kept/notes", "");
+        ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("kept/lib.nyx")));
+        Put("in/lib.qmd/wood.png", content), Put("stick/notes", "");
+        ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("stick/lib.nyx")));
+        EXPECT_EQ(Read(Path("stick/lib.qmd/wood.png")), content);
+        fs::remove_all(mFolder / "stick");
+        ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("in/lib.nyx")));
+        KNyxAssetReader again(*mManager);
+        ASSERT_TRUE(again.ReadLibrary(Path("in/lib.nyx")));
+        EXPECT_EQ(Find(again.GetLibrary()->GetSrcObject<KNyxTexture>()), content);
     }
 }
 

@@ -332,8 +332,10 @@ void RenameMedia(KNyxObject& user, const KString& formerName, const KString& nam
     KMediaInFiles& media = GetMediaInFiles(user);
     const KMediaInFiles known = media;
     for (const auto& [key, holder] : known) {
-        if (key.first == KCleanPath(formerName))
-            media.insert({{KCleanPath(name), key.second}, holder});
+        if (key.first == KCleanPath(formerName)) {
+            media.erase(key); // which may lead to another picture now
+            media[{KCleanPath(name), key.second}] = holder;
+        }
     }
 }
 
