@@ -27,7 +27,7 @@ set(convert ${stage}/examples/convert)
 
 # The programs of the README, with the package as pkg-config gives it.
 file(READ ${EXAMPLES}/../README.md readme)
-string(REGEX MATCH "```cpp\n([^`]*)```[^`]*```cpp\n([^`]*)```" blocks "${readme}")
+string(REGEX MATCH "```cpp\n([^`]*)```.*```cpp\n([^`]*)```" blocks "${readme}")
 file(WRITE ${files}/house.cpp "${CMAKE_MATCH_1}")
 file(WRITE ${files}/meshes.cpp "${CMAKE_MATCH_2}")
 file(GLOB_RECURSE pc ${stage}/prefix/*/nyxsdk.pc)
