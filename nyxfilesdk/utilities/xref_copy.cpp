@@ -92,6 +92,22 @@ bool IsSystemLibrary(KNyxDocument* document)
     return library && library->IsSystemLibrary();
 }
 
+/// Those of the document's files, also beside its former places, where they had the same names.
+std::vector<KString> ListMediaFolders(const KNyxDocument* document)
+{
+    const std::vector<KString> folders = KNyxXRefManager::GetFolders(document);
+    std::vector<KString> result;
+    for (const KString& media : folders) {
+        if (!media.View().ends_with(".qmd/"))
+            continue;
+        result.push_back(media);
+        const KString name = ExtractFileName(media.Left(media.GetLen() - 1), true) + "/";
+        for (const KString& folder : folders)
+            result.push_back(MakeFullPathNoClean(folder, name));
+    }
+    return result;
+}
+
 } // namespace
 
 /// What is found out once in a walk.
@@ -119,9 +135,8 @@ struct KNyxProcessorXRefCopy::KWalk
     /// Where a former save has put the file into a media folder of the document's own. Empty for others.
     KString GetPlace(const KString& path) const
     {
-        const bool isOwn = std::ranges::any_of(folders, [&](const KString& folder) {
-            return folder.View().ends_with(".qmd/") && path.View().starts_with(folder.View());
-        });
+        const bool isOwn = std::ranges::any_of(
+            mediaFolders, [&](const KString& folder) { return path.View().starts_with(folder.View()); });
         return isOwn ? GetNameInMediaFolder(path) : KString();
     }
 
@@ -131,7 +146,7 @@ struct KNyxProcessorXRefCopy::KWalk
     std::set<KFileId> named;           // by any URL
     std::set<KString> keptNames;       // relative URLs that stay as they are
     std::map<KString, KFileId> places; // of files that lie in the document's media folder already
-    std::vector<KString> folders;      // where the document's files lie
+    std::vector<KString> mediaFolders; // the document's own
     std::set<std::string> backwards;   // the paths of all files that are copied
     std::vector<KString> otherFolders; // where the document's relative names may lead to as well
     KUniqueMediaNames names;
@@ -166,7 +181,7 @@ bool KNyxProcessorXRefCopy::internal_ProcessCollectionBegin(KNyxCollection* coll
         return false;
     mRewrittenOriginals.clear();
     mWalk = std::make_shared<KWalk>();
-    mWalk->folders = KNyxXRefManager::GetFolders(KNyxCast<KNyxDocument>(collection));
+    mWalk->mediaFolders = ListMediaFolders(KNyxCast<KNyxDocument>(collection));
     if (TestFileExtension(folder, "qmd")) // the media folder of a file, beside which names lead first
         mWalk->otherFolders.push_back(ExtractDirectory(KFullPath(folder)));
     collection->ForEachHeld<KNyxDocument>([&](const KNyxObject& member) { NoteFilesOf(member); });
@@ -190,7 +205,8 @@ bool KNyxProcessorXRefCopy::internal_ProcessCollectionEnd(KNyxCollection* collec
 void KNyxProcessorXRefCopy::AddFilesOf(std::span<KNyxObject* const> objects, const KNyxDocument& owner)
 {
     mWalk = std::make_shared<KWalk>();
-    mWalk->folders = mWalk->otherFolders = KNyxXRefManager::GetFolders(&owner);
+    mWalk->mediaFolders = ListMediaFolders(&owner);
+    mWalk->otherFolders = KNyxXRefManager::GetFolders(&owner);
     mWalk->keepsAllFiles = true;
     for (const KNyxObject* object : objects)
         NoteFilesOf(*object);

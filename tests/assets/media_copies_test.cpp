@@ -207,6 +207,7 @@ TEST_F(MediaCopies, OfAMasterAreAsEditedInAllThatIsWritten)
         Put("kept/notes", "");
         ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("kept/lib.nyx")));
         Put("in/lib.qmd/wood.png", content), Put("stick/notes", "");
+        KNyxTexture::Create(library, "elm")->SetFileName(Put("in/elm/wood.png", "elm"));
         ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("stick/lib.nyx")));
         EXPECT_EQ(Read(Path("stick/lib.qmd/wood.png")), content);
         fs::remove_all(mFolder / "stick");
