@@ -763,7 +763,7 @@ TEST_P(Links, FindWhatHadTheNameOfItsNodeInAnEarlierFile)
     }
 }
 
-TEST_P(Links, BringNoSkinThatTheirOriginalGotLater)
+TEST_P(Links, BringNoSkinAndNoTargetThatTheirOriginalGotLater)
 {
     auto* cast = KNyxLibrary::Create(mManager, "cast");
     auto* actor = KNyxNode::Create(cast, "actor");
@@ -779,10 +779,20 @@ TEST_P(Links, BringNoSkinThatTheirOriginalGotLater)
     auto* skin = KNyxSkin::Create(cast, "skin");
     skin->AddCluster(cluster);
     mesh->AddDeformer(skin);
-    SaveAs(cast, "cast.nyx");
-    OpenElsewhere();
-    // Its bones are those of the library.
-    EXPECT_EQ(mScene->GetSrcObject<KNyxMesh>()->GetDeformerCount(), 0);
+    actor->SetTarget(KNyxNode::Create(cast, "stage"));
+    // Bones and target are those of the library. The second time the scene was saved without them.
+    for (double place : {1, 2}) {
+        actor->LclTranslation.Set({place, 0, 0});
+        SaveAs(cast, "cast.nyx");
+        OpenElsewhere();
+        EXPECT_EQ(mScene->GetSrcObject<KNyxMesh>()->GetDeformerCount(), 0);
+        EXPECT_FALSE(mScene->FindNodeByName("actor")->GetTarget());
+        EXPECT_EQ(GetValues()["actor"], place);
+        SaveAs(mScene, "scene.nyx");
+        actor = KNyxCast<KNyxNode>(mScene->FindNodeByName("actor")->GetReferenceTo());
+        ASSERT_TRUE(actor);
+        cast = KNyxCast<KNyxLibrary>(actor->GetDocument());
+    }
 }
 
 TEST_P(Links, LeadToNothingElseWhereALibraryIsNotSavedAgain)

@@ -157,64 +157,37 @@ KNyxObject* CreateInstance(KNyxObject& original, const KString& name)
     return instance;
 }
 
-/// An instance of a geometry has copies of its original's deformers, boundaries and their curves. The file
-/// has all that are its own.
-void DropCopiedPartsLater(KRecordReader& in, const KNyxObject* instance)
+void DestroySources(KNyxObject& object, std::initializer_list<kNyxClassId> kinds)
 {
-    const KNyxWeakPointer<KNyxGeometry> geometry = KNyxCast<KNyxGeometry>(const_cast<KNyxObject*>(instance));
-    for (const kNyxClassId& kind : {KNyxDeformer::ClassId, KNyxBoundary::ClassId, KNyxNurbsCurve::ClassId}) {
-        std::vector<KNyxWeakPointer<KNyxObject>> copies;
-        for (int i = 0; KNyxObject* part = geometry ? geometry->GetSrcObject(kind, i) : nullptr; ++i) {
-            copies.emplace_back(part);
-            for (const kNyxClassId& inner : {KNyxCluster::ClassId, KNyxNurbsCurve::ClassId}) {
-                for (int j = 0; KNyxObject* copy = part->GetSrcObject(inner, j); ++j)
-                    copies.emplace_back(copy);
-            }
-        }
-        if (copies.empty())
-            continue;
-        in.AfterConnections([geometry, copies] {
-            if (!geometry)
-                return;
-            for (KNyxObject* copy : copies) {
-                if (copy)
-                    copy->Destroy();
-            }
-            if (auto* surface = KNyxCast<KNyxTrimNurbsSurface>(static_cast<KNyxGeometry*>(geometry)))
-                surface->RebuildRegions();
-        });
+    for (const kNyxClassId& kind : kinds) {
+        for (int i = object.GetSrcObjectCount(kind); i-- > 0;)
+            object.GetSrcObject(kind, i)->Destroy();
     }
 }
 
-/// An instance comes with some links of its original: a node with its target, a cluster with its bone, a
-/// trimmed surface with what it trims. They give way to the file's own.
-void DropOriginalsLinksLater(KRecordReader& in, KNyxObject* instance)
+/// An instance comes with copies of its original's takes, deformers, boundaries and their curves, and with
+/// some links: a node with its target, a cluster with its bone, a trimmed surface with what it trims. The
+/// file has all that are its own.
+void DropCopiedParts(KNyxObject& instance)
 {
-    const auto* node = KNyxCast<KNyxNode>(instance);
-    KNyxProperty links = node ? node->LookAtProperty : instance->GetRootProperty();
-    for (const kNyxClassId& kind : {KNyxNode::ClassId, KNyxNurbsSurface::ClassId}) {
-        std::vector<KNyxWeakPointer<KNyxObject>> former;
-        for (int i = 0; KNyxObject* source = links.GetSrcObject(kind, i); ++i)
-            former.emplace_back(source);
-        if (former.empty())
-            continue;
-        in.AfterConnections([owner = KNyxWeakPointer<KNyxObject>(instance), links, kind, former]() mutable {
-            if (!owner || links.GetSrcObjectCount(kind) <= int(former.size()))
-                return;
-            for (KNyxObject* source : former) {
-                if (source)
-                    links.DisconnectSrcObject(source);
-            }
-        });
-    }
-}
-
-/// An instance comes with copies of its original's takes. The file has all that are its own.
-void DropCopiedTakes(KNyxObject* instance)
-{
-    auto* animated = KNyxCast<KNyxTakeNodeContainer>(instance);
+    auto* animated = KNyxCast<KNyxTakeNodeContainer>(&instance);
     while (animated && animated->GetTakeNodeCount() > 1)
         animated->RemoveTakeNode(animated->GetTakeNodeCount() - 1);
+
+    if (instance.Is(KNyxGeometry::ClassId)) {
+        for (const kNyxClassId& kind : {KNyxDeformer::ClassId, KNyxBoundary::ClassId}) {
+            for (int i = 0; KNyxObject* part = instance.GetSrcObject(kind, i); ++i)
+                DestroySources(*part, {KNyxCluster::ClassId, KNyxNurbsCurve::ClassId});
+        }
+        DestroySources(instance, {KNyxDeformer::ClassId, KNyxBoundary::ClassId, KNyxNurbsCurve::ClassId});
+    }
+
+    const auto* node = KNyxCast<KNyxNode>(&instance);
+    KNyxProperty links = node ? node->LookAtProperty : instance.GetRootProperty();
+    for (const kNyxClassId& kind : {KNyxNode::ClassId, KNyxNurbsSurface::ClassId}) {
+        for (int i = links.GetSrcObjectCount(kind); i-- > 0;)
+            links.DisconnectSrcObject(links.GetSrcObject(kind, i));
+    }
 }
 
 } // namespace
@@ -286,11 +259,8 @@ KNyxObject* CreateObject(KRecordReader& in, const KString& type, const KObjectKi
         head.original = in.mReferences->ReplaceMissing(in, head.originalName, newClass);
     if (head.original && (!kind || head.original->IsRuntime(classId))) {
         KNyxObject* instance = CreateInstance(*head.original, head.name);
-        if (instance && instance != head.original) {
-            DropCopiedPartsLater(in, instance);
-            DropOriginalsLinksLater(in, instance);
-            DropCopiedTakes(instance);
-        }
+        if (instance && instance != head.original)
+            DropCopiedParts(*instance);
         return instance;
     }
     return KNyxCast<KNyxObject>(manager.CreateClass(newClass, head.name));

@@ -4,9 +4,6 @@
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/fileio/directory.h"
-#include "nyxfilesdk/geometry/deformers/cluster.h"
-#include "nyxfilesdk/geometry/deformers/deformer.h"
-#include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
@@ -17,22 +14,6 @@
 
 namespace nyxsdk_cm_infra
 {
-namespace
-{
-
-/// Readers make an instance with the target of its original, the bone or the deformers, and can't tell that
-/// it had them taken off.
-bool WouldRegainParts(const KNyxObject& instance, const KNyxObject& original)
-{
-    if (const auto* node = KNyxCast<KNyxNode>(&instance))
-        return !node->GetTarget() && static_cast<const KNyxNode&>(original).GetTarget();
-    if (const auto* cluster = KNyxCast<KNyxCluster>(&instance))
-        return !cluster->GetLink() && static_cast<const KNyxCluster&>(original).GetLink();
-    return instance.Is(KNyxGeometry::ClassId) && !instance.GetSrcObject(KNyxDeformer::ClassId) &&
-           original.GetSrcObject(KNyxDeformer::ClassId);
-}
-
-} // namespace
 
 KRecordWriter::KRecordWriter(KNyx& file, ELayout layout, KNyxDocument& document, KError& error)
     : mFile(file), mLayout(layout), mDocument(document), mScene(KNyxCast<KNyxScene>(&document)),
@@ -120,9 +101,6 @@ const KRecordWriter::KOriginal* KRecordWriter::FindOriginal(const KNyxObject& ob
         return nullptr;
     const KOriginal& known = found->second;
     if (!known.isInternal && HasLeftOriginal(object))
-        return nullptr;
-    // An original in the file has no such parts yet, unless it is an instance itself.
-    if ((!known.isInternal || original->IsAReferenceTo()) && WouldRegainParts(object, *original))
         return nullptr;
     const bool isAhead =
         Is(eVersion7) || !known.isInternal || KString::ViewOf(known.recordName) == mRecordName;
