@@ -734,8 +734,8 @@ TEST_P(Links, FindWhatHadTheNameOfItsNodeInAnEarlierFile)
     mesh->InitControlPoints(1);
     cloth->SetNodeAttribute(mesh);
     lamp->AddChild(cloth);
-    auto* skin = KNyxSkin::Create(house, "Skin cloth");
-    auto* cluster = KNyxCluster::Create(house, "Cluster lamp");
+    auto* skin = KNyxSkin::Create(house, "skin");
+    auto* cluster = KNyxCluster::Create(house, "bone");
     cluster->SetLink(lamp);
     cluster->AddControlPointIndex(0, 1);
     skin->AddCluster(cluster);
@@ -743,8 +743,10 @@ TEST_P(Links, FindWhatHadTheNameOfItsNodeInAnEarlierFile)
     SaveAs(house, "house.nyx");
     mScene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(house->CloneAsset(lamp, mScene)));
     SaveAs(mScene, "scene.nyx");
-    for (KNyxObject* object : std::initializer_list<KNyxObject*>{bulb, mesh, skin, cluster})
-        object->SetName("");
+    bulb->SetName("");
+    mesh->SetName("");
+    skin->SetName("new skin"); // no scene lacks the former one
+    cluster->SetName("new bone");
     bulb->Intensity.Set(8.0);
     SaveAs(house, "house.nyx");
     OpenElsewhere();

@@ -4,6 +4,8 @@
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/geometry/deformers/cluster.h"
+#include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
@@ -124,6 +126,9 @@ KReferencedDocument LocateMissing(const KDocumentPlace& place, const KNyxSdkMana
 /// Whether the original is to have a reference. What is made from any other is written in full.
 bool CanBeNamed(const KNyxObject& original, const KDocumentContent& content)
 {
+    // Skins have nothing that instances follow, and their authors make them anew.
+    if (original.Is(KNyxSkin::ClassId) || original.Is(KNyxCluster::ClassId))
+        return false;
     if (FindMissingOriginal(original))
         return true;
     if (!original.GetDocument() || original.GetClassId().Is(KNyxClassKind::eDocument))
