@@ -765,7 +765,7 @@ TEST_P(Links, FindWhatHadTheNameOfItsNodeInAnEarlierFile)
     }
 }
 
-TEST_P(Links, BringNoSkinAndNoTargetThatTheirOriginalGotLater)
+TEST_P(Links, FollowTheValuesOfTheirOriginalAndNotItsParts)
 {
     auto* cast = KNyxLibrary::Create(mManager, "cast");
     auto* actor = KNyxNode::Create(cast, "actor");
@@ -785,11 +785,13 @@ TEST_P(Links, BringNoSkinAndNoTargetThatTheirOriginalGotLater)
     // Bones and target are those of the library. The second time the scene was saved without them.
     for (double place : {1, 2}) {
         actor->LclTranslation.Set({place, 0, 0});
+        actor->SetVisibility(place == 2);
         SaveAs(cast, "cast.nyx");
         OpenElsewhere();
         EXPECT_EQ(mScene->GetSrcObject<KNyxMesh>()->GetDeformerCount(), 0);
         EXPECT_FALSE(mScene->FindNodeByName("actor")->GetTarget());
         EXPECT_EQ(GetValues()["actor"], place);
+        EXPECT_EQ(mScene->FindNodeByName("actor")->GetVisibility(), place == 2);
         SaveAs(mScene, "scene.nyx");
         actor = KNyxCast<KNyxNode>(mScene->FindNodeByName("actor")->GetReferenceTo());
         ASSERT_TRUE(actor);
