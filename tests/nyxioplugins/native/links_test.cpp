@@ -649,6 +649,14 @@ TEST_P(Links, LeadToThePictureThatALibraryHasByNow)
     setPicture("second.png");
     OpenElsewhere([&] { maps = OpenLibrary("maps"); });
     EXPECT_EQ(getPicture(), "second.png");
+
+    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    settings.SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", true);
+    SaveAs(mScene, "scene.nyx");
+    settings.SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", false);
+    setPicture("third.png");
+    OpenElsewhere();
+    EXPECT_EQ(getPicture(), "third.png");
 }
 
 TEST_P(Links, KeepTheValuesOfWhatHasJoinedASavedSceneThroughOthers)
