@@ -37,7 +37,7 @@ bool ServesOnly(const KNyxVideo& video, const KNyxTexture& texture)
         if (user != &texture && !KNyxCast<KNyxCollection>(user))
             return false;
     }
-    return true;
+    return !video.IsAReferenceTo();
 }
 
 /// In a file the name of the last video wins. So a new name goes to all of them, or the texture leaves them.

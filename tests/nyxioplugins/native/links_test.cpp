@@ -5,6 +5,7 @@
 #include "nyxfilesdk/assets/asset_interfaces.h"
 #include "nyxfilesdk/assets/asset_writer.h"
 #include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
@@ -630,6 +631,32 @@ TEST_P(Links, LeadToTheSamePictureWhenALibraryGetsAnotherLater)
     SaveAs(maps, "maps.nyx");
     OpenElsewhere();
     EXPECT_EQ(mScene->GetTexture("texture")->GetFileName(), (mFolder / "old.png").c_str());
+}
+
+TEST_P(Links, LeadToThePictureThatALibraryHasByNow)
+{
+    auto* maps = KNyxLibrary::Create(mManager, "maps");
+    KNyxTexture::Create(maps, "texture");
+    auto setPicture = [&](const char* name) {
+        std::ofstream(mFolder / name) << name;
+        maps->GetSrcObject<KNyxTexture>()->SetFileName((mFolder / name).c_str());
+        SaveAs(maps, "maps.nyx");
+    };
+    auto getPicture = [&] { return ExtractFileName(mScene->GetTexture("texture")->GetFileName(), true); };
+    setPicture("first.png");
+    maps->CloneAsset(maps->GetShadingObject(0), mScene);
+    SaveAs(mScene, "scene.nyx");
+    setPicture("second.png");
+    OpenElsewhere([&] { maps = OpenLibrary("maps"); });
+    EXPECT_EQ(getPicture(), "second.png");
+
+    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    settings.SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", true);
+    SaveAs(mScene, "scene.nyx");
+    settings.SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", false);
+    setPicture("third.png");
+    OpenElsewhere();
+    EXPECT_EQ(getPicture(), "third.png");
 }
 
 TEST_P(Links, KeepTheValuesOfWhatHasJoinedASavedSceneThroughOthers)

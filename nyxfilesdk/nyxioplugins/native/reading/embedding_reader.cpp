@@ -12,6 +12,7 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/images/video.h"
 
@@ -124,6 +125,15 @@ void PointToFiles(KConsumer& consumer)
         consumer.property.Set(KNyxXRefManager::JoinUrls(urls));
 }
 
+/// An instance shows what its original in another file has, which may be another picture by now.
+bool ShowsFileOfLibrary(const KRecordReader& in, const KNyxProperty& user, int index)
+{
+    const KNyxObject* holder = KNyxXRefManager::GetHolder(user);
+    KString path;
+    return holder != user.GetNyxObject() && !LiesIn(*holder, *in.GetDocument()) &&
+           in.GetManager().GetXRefManager().GetResolvedUrl(user, index, path);
+}
+
 /// The files of the section. Their consumers change in the end, each once: one may use very many.
 class KEmbeddedFiles
 {
@@ -148,6 +158,8 @@ public:
         if (const KString path = GetPathInFolder(folder, file.name); file.path.IsEmpty() && FileExist(path))
             file.path = path;
         ForEachConsumer(in, [&](const KNyxProperty& user, int index) {
+            if (ShowsFileOfLibrary(in, user, index))
+                return;
             auto [place, isNew] = mPlaces.try_emplace({user.GetNyxObject(), user.GetPropertyHandle().GetId()},
                                                       mConsumers.size());
             if (isNew)
