@@ -2,12 +2,16 @@
 #include "nyxfilesdk/assets/asset_writer.h"
 #include "nyxfilesdk/documents/bindings/binding_table.h"
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/io/exporter.h"
+#include "nyxfilesdk/io/importer.h"
+#include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/messages/log_output.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/shader_dependency.h"
 #include "nyxfilesdk/utilities/xref_copy.h"
@@ -215,6 +219,36 @@ TEST_F(MediaCopies, OfAMasterAreAsEditedInAllThatIsWritten)
         KNyxAssetReader again(*mManager);
         ASSERT_TRUE(again.ReadLibrary(Path("in/lib.nyx")));
         EXPECT_EQ(Find(again.GetLibrary()->GetSrcObject<KNyxTexture>()), content);
+    }
+}
+
+TEST_F(MediaCopies, GoAwayWithLevelsThatWereMadeAtOnce)
+{
+    // Things of one name can't be followed, and levels hold what they show.
+    KNyxLibrary* library = MakeLibrary("game/lib/lib.nyx");
+    KNyxTexture::Create(library, "map")->SetFileName(Put("game/art/oak/wood.png", "oak"));
+    KNyxTexture::Create(library, "map")->SetFileName(Put("game/art/elm/wood.png", "elm"));
+    Put("game/lib/notes", ""), Put("game/levels/old/notes", "");
+    KNyxScene* level = KNyxScene::Create(mManager, "");
+    ASSERT_TRUE(library->CloneAsset(library->GetSrcObject<KNyxTexture>(0), level));
+    ASSERT_TRUE(KNyxAssetWriter(*mManager).WriteStandaloneLibrary(*library, Path("game/lib/lib.nyx")));
+    ASSERT_TRUE(library->CloneAsset(library->GetSrcObject<KNyxTexture>(1), level));
+    const std::pair<const char*, const char*> files[] = {{"game/levels/old/7.nyx", "NYX 7.0 binary (*.nyx)"},
+                                                         {"game/levels/7.nyx", "NYX 7.0 ascii (*.nyx)"},
+                                                         {"game/levels/6.nyx", "NYX binary (*.nyx)"}};
+    auto* exporter = KNyxExporter::Create(mManager, "");
+    for (auto [file, format] : files) {
+        exporter->SetFileFormat(mManager->GetIOPluginRegistry()->FindWriterIDByDescription(format));
+        ASSERT_TRUE(exporter->Initialize(Path(file)) && exporter->Export(level));
+    }
+    fs::remove_all(mFolder / "game/art"); // which the author keeps
+    for (auto [file, format] : files) {
+        KNyxScene* sent = KNyxScene::Create(mManager, "");
+        auto* importer = KNyxImporter::Create(mManager, "");
+        ASSERT_TRUE(importer->Initialize(Path(file)) && importer->Import(sent));
+        EXPECT_EQ(Find(sent->GetSrcObject<KNyxTexture>(0)) + Find(sent->GetSrcObject<KNyxTexture>(1)),
+                  "oakelm")
+            << file;
     }
 }
 

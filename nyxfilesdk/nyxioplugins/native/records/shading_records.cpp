@@ -11,6 +11,7 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/object_creation.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/external_documents.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
@@ -156,14 +157,45 @@ KString FindMovedFile(KRecordReader& in, const KString& name, KString& relativeN
     return name;
 }
 
+/// The picture as seen from the scene's file. An author who has written a library goes on with pictures of
+/// his own. Its copies lie with the library, and levels that name these can be sent away with it.
+template <class TextureOrVideo>
+KString GetRelativeName(KRecordWriter& out, const TextureOrVideo& user, const KString& path)
+{
+    KString result = out.GetFile().GetRelativeFilePath(path);
+    const TextureOrVideo* original = &user;
+    while (const auto* next = KNyxCast<TextureOrVideo>(original->GetReferenceTo()))
+        original = next;
+    const KNyxDocument* library = original->GetDocument();
+    const KNyxDocumentInfo* info = library ? library->GetDocumentInfo() : nullptr;
+    const KString name = original->GetRelativeFileName();
+    const bool isOfAuthor = GetNameInMediaFolder(path).IsEmpty() && !GetNameInMediaFolder(name).IsEmpty();
+    if (!info || library == &out.GetDocument() || !isOfAuthor)
+        return result;
+    auto countStepsUp = [](const KString& relative) { return relative.View().rfind("..\\") + 1; };
+    for (const KString& folder :
+         IsCopyInFile(*info) ? info->GetFormerFolders() : KNyxXRefManager::GetFolders(library)) {
+        const KString copy = MakeFullPath(folder, name);
+        if (!FileExist(copy) || ExtractFileName(copy, true) != ExtractFileName(path, true))
+            continue;
+        if (KString found = out.GetFile().GetRelativeFilePath(copy);
+            countStepsUp(found) <= countStepsUp(result))
+            result = found;
+    }
+    return result;
+}
+
 /// As seen from the new file, also when FindMovedFile has left a full path. That of an instance without a
 /// video may be inherited.
 void WriteRelativeName(KRecordWriter& out, const char* name, KNyxTexture& texture)
 {
     KString relativeName = texture.GetRelativeFileName();
     const bool isFound = relativeName.IsEmpty() || GetIsRelativePath(relativeName);
-    if (isFound && texture.IsAReferenceTo() && !texture.GetSrcObject<KNyxVideo>())
+    if (isFound && texture.IsAReferenceTo() && !texture.GetSrcObject<KNyxVideo>()) {
         relativeName = texture.GetFileName();
+        if (!relativeName.IsEmpty() && !GetIsRelativePath(relativeName))
+            relativeName = GetRelativeName(out, texture, relativeName);
+    }
     out.Put(name, relativeName.IsEmpty() || GetIsRelativePath(relativeName)
                       ? relativeName
                       : KString(out.GetFile().GetRelativeFilePath(relativeName)));
@@ -525,8 +557,7 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
                            ExtractFileName(place, true) == ExtractFileName(name, true);
     // A relative name may be all that is known.
     if (!name.IsEmpty())
-        relativeName =
-            GetIsRelativePath(name) ? name : KString(file.GetRelativeFilePath(isMissing ? place : name));
+        relativeName = GetIsRelativePath(name) ? name : GetRelativeName(out, video, isMissing ? place : name);
     if (!isMissing)
         video.SetRelativeFileName(relativeName);
 

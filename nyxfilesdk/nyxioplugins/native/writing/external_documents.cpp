@@ -7,6 +7,7 @@
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
 #include "nyxfilesdk/objects/missing_original.h"
+#include "nyxfilesdk/utilities/images/video.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -53,6 +54,18 @@ KExternalDocuments::KExternalDocuments(KNyxDocument& document) : mDocument(docum
     // What was made in memory has none yet. They end with the copies.
     for (const auto& [original, copy] : mCopies)
         copy->ConnectVideos();
+    for (KNyxObject* object : mBrought) {
+        if (auto* video = KNyxCast<KNyxVideo>(object))
+            mRelativeNames.emplace_back(video, video->GetRelativeFileName());
+    }
+}
+
+KExternalDocuments::~KExternalDocuments()
+{
+    for (const auto& [video, name] : mRelativeNames) {
+        if (video)
+            video->SetRelativeFileName(name);
+    }
 }
 
 /// Puts the object and all that it needs into the copy of its document, unless they are in the file already.

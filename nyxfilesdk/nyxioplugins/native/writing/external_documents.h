@@ -9,6 +9,8 @@
 namespace nyxsdk_cm_infra
 {
 
+class KNyxVideo;
+
 /// Whether it is that of such a copy as below, which has the name of the file around it and none of its own.
 bool IsCopyInFile(const KNyxDocumentInfo& info);
 
@@ -19,6 +21,7 @@ class KExternalDocuments
 {
 public:
     explicit KExternalDocuments(KNyxDocument& document);
+    ~KExternalDocuments();
 
 private:
     void Bring(KNyxObject& external);
@@ -28,6 +31,7 @@ private:
     KNyxObjectOwner<KNyxDocument> mExternals;
     std::unordered_map<KNyxDocument*, KNyxDocument*> mCopies;
     std::vector<KNyxObject*> mBrought;
+    std::vector<std::pair<KNyxWeakPointer<KNyxVideo>, KString>> mRelativeNames; // a write changes them
     KTemporaryMembers mMembers; // ends first: documents destroy what they hold
 };
 
