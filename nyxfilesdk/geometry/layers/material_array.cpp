@@ -108,6 +108,8 @@ bool LayerElementArrayProxyImp::CountsAmongAll(bool mayLackAll)
 {
     ForgetUnused();
     const auto counts = [=, this](const KNyxNode& node) {
+        if (!FindPlaces(node))
+            return true;
         const KMaterials shown = GetMaterialsAt(node), ofNode = GetConnected<KNyxSurfaceMaterial>(node);
         const auto [rest, end] = std::ranges::mismatch(shown, ofNode); // nulls are for the next ones
         return end == ofNode.end() && (rest == shown.end() || mayLackAll || !ofNode.empty()) &&
@@ -128,7 +130,10 @@ void LayerElementArrayProxyImp::ShowAs(LayerElementArrayProxyImp& source, KNyxLa
         std::ranges::equal(GetEntries(), source.mSourceEntries, IsCopied))
         return SetPlaces(copy, source.mSourcePlaces); // the geometry is as it was when it was copied
     mCountsAmongNode = source.GetNode() ? source.CountsAmongAll(true) : source.mCountsAmongNode;
-    mSourcePlaces = source.GetNode() ? source.GetPresentPlaces() : source.mSourcePlaces;
+    if (mCountsAmongNode && tCopyingFor && tCopyingFor->IsConnectedSrcObject(source.mContainer))
+        mSourcePlaces = {{tCopyingFor->GetUniqueID(), source.GetPresentPlacesAt(*tCopyingFor)}};
+    else
+        mSourcePlaces = source.GetNode() ? source.GetPresentPlaces() : source.mSourcePlaces;
     if (mCountsAmongNode) {
         mShown = source.mShown;
         mShownNodeId = source.mShownNodeId;
@@ -571,16 +576,19 @@ void LayerElementArrayProxyImp::KeepPast(const KNyxNode& node, const KPast& past
 KPlacesOfNodes LayerElementArrayProxyImp::CollectPlaces()
 {
     KPlacesOfNodes places;
-    for (int i = 0; const KNyxNode* node = GetNode(i); ++i) {
-        if (KPlaces* kept = FindPlaces(*node)) {
-            kept->Update(*node);
-            kept->EndLook();
-            places[node->GetUniqueID()] = *kept;
-        } else {
-            places[node->GetUniqueID()] = KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(*node)));
-        }
-    }
+    for (int i = 0; const KNyxNode* node = GetNode(i); ++i)
+        places[node->GetUniqueID()] = GetPresentPlacesAt(*node);
     return places;
+}
+
+KPlaces LayerElementArrayProxyImp::GetPresentPlacesAt(const KNyxNode& node)
+{
+    KPlaces* kept = FindPlaces(node);
+    if (!kept)
+        return KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
+    kept->Update(node);
+    kept->EndLook();
+    return *kept;
 }
 
 bool LayerElementArrayProxyImp::IsUsed(const KNyxLayerElement& element, const KIds& places, uint64_t id)

@@ -261,6 +261,7 @@ private:
     void SetIndices(const KCountedElement& counted, const std::vector<KCountedNode>& nodes,
                     const std::vector<KMaterials>& orders, const std::vector<KColumn>& columns);
     KPlacesOfNodes CollectPlaces();
+    KPlaces GetPresentPlacesAt(const KNyxNode& node);
 
     /// Whether any polygon has the material.
     static bool IsUsed(const KNyxLayerElement& element, const KIds& places, uint64_t id);
