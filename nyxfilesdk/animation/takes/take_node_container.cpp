@@ -218,8 +218,12 @@ bool KNyxTakeNodeContainer::RemoveTakeNode(int index)
 
 bool KNyxTakeNodeContainer::RemoveTakeNode(const char* name)
 {
-    int index = FindTake(name);
-    return index < 0 ? Fail("Unknown take node name") : RemoveTakeNode(index);
+    // FindTake would make its table anew for each that is removed.
+    const std::string_view wanted = KString::ViewOf(name);
+    int index = 0;
+    while (index < GetTakeNodeCount() && wanted != GetTakeNodeName(index))
+        ++index;
+    return index == GetTakeNodeCount() ? Fail("Unknown take node name") : RemoveTakeNode(index);
 }
 
 KNyxTakeNode* KNyxTakeNodeContainer::GetTakeNode(int index) const

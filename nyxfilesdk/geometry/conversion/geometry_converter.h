@@ -41,8 +41,7 @@ public:
     int TriangulatePolygon(KNyxMesh* mesh, const KNyxVector4* points, const int* vertices, int* triangles,
                            int start, const KNyxVector4& normal, int material, int size, int polygon);
     /// Replaces the node's mesh, patch or NURBS, which is destroyed unless another node uses it. False, with
-    /// the node as it was, for other attributes and for a surface that can't be sampled. Where thousands of
-    /// nodes share a mesh, cut it once with TriangulateMesh and give the result to all of them.
+    /// the node as it was, for other attributes and for a surface that can't be sampled.
     bool TriangulateInPlace(KNyxNode* node);
 
     // ---- Meshes from surfaces: two triangles for each cell of a grid of samples, with normals and texture

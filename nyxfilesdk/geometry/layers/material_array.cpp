@@ -108,6 +108,8 @@ bool LayerElementArrayProxyImp::CountsAmongAll(bool mayLackAll)
 {
     ForgetUnused();
     const auto counts = [=, this](const KNyxNode& node) {
+        if (!FindPlaces(node))
+            return true;
         const KMaterials shown = GetMaterialsAt(node), ofNode = GetConnected<KNyxSurfaceMaterial>(node);
         const auto [rest, end] = std::ranges::mismatch(shown, ofNode); // nulls are for the next ones
         return end == ofNode.end() && (rest == shown.end() || mayLackAll || !ofNode.empty()) &&
@@ -124,17 +126,20 @@ void LayerElementArrayProxyImp::ShowAs(LayerElementArrayProxyImp& source, KNyxLa
 {
     mIsCopy = true;
     const KNyxNode* node = GetNode();
-    if (node && source.mSourcePlaces.contains(node->GetUniqueID()) &&
+    if (node && source.mSourcePlaces && source.mSourcePlaces->contains(node->GetUniqueID()) &&
         std::ranges::equal(GetEntries(), source.mSourceEntries, IsCopied))
-        return SetPlaces(copy, source.mSourcePlaces); // the geometry is as it was when it was copied
+        return SetPlaces(copy, *source.mSourcePlaces); // the geometry is as it was when it was copied
     mCountsAmongNode = source.GetNode() ? source.CountsAmongAll(true) : source.mCountsAmongNode;
-    mSourcePlaces = source.GetNode() ? source.GetPresentPlaces() : source.mSourcePlaces;
+    if (mCountsAmongNode && tCopyingFor && tCopyingFor->IsConnectedSrcObject(source.mContainer))
+        mSourcePlaces = Share({{tCopyingFor->GetUniqueID(), source.GetPresentPlacesAt(*tCopyingFor)}});
+    else
+        mSourcePlaces = source.GetNode() ? source.GetPlacesForCopy() : source.mSourcePlaces;
     if (mCountsAmongNode) {
         mShown = source.mShown;
         mShownNodeId = source.mShownNodeId;
-    } else if (!source.GetNode() && !mSourcePlaces.empty()) {
+    } else if (!source.GetNode() && mSourcePlaces) {
         KeepThoseOf(source.mShownNodeId);
-    } else if (mSourcePlaces.size() == 1 && copy.UsesIndexArray()) {
+    } else if (mSourcePlaces && mSourcePlaces->size() == 1 && copy.UsesIndexArray()) {
         ShowThoseOf(source.GetNode()->GetUniqueID(), GetConnected<KNyxSurfaceMaterial>(*source.GetNode()));
     }
     mSourceEntries.assign(GetEntries().begin(), GetEntries().end());
@@ -399,6 +404,20 @@ KPlacesOfNodes LayerElementArrayProxyImp::GetPlaces()
     return places;
 }
 
+LayerElementArrayProxyImp::KSharedPlaces LayerElementArrayProxyImp::Share(KPlacesOfNodes places)
+{
+    return places.empty() ? nullptr : std::make_shared<const KPlacesOfNodes>(std::move(places));
+}
+
+LayerElementArrayProxyImp::KSharedPlaces LayerElementArrayProxyImp::GetPlacesForCopy()
+{
+    Lock();
+    if (mCopiedAt != gMoveCount || !mPlaces.empty() || IsGiven())
+        mCopiedPlaces = Share(GetPresentPlaces());
+    mCopiedAt = mPlaces.empty() && !IsGiven() ? gMoveCount.load() : 0;
+    return mCopiedPlaces;
+}
+
 KPlacesOfNodes LayerElementArrayProxyImp::GetPresentPlaces()
 {
     Lock();
@@ -497,17 +516,18 @@ LayerElementArrayProxyImp::TakeOutNewcomers(const KNyxNode& node)
 void LayerElementArrayProxyImp::CompareWithSource()
 {
     const KNyxNode* source = std::exchange(mSourceNode, nullptr);
-    const auto places = source ? mSourcePlaces.find(source->GetUniqueID()) : mSourcePlaces.end();
-    if (places != mSourcePlaces.end())
+    if (!source || !mSourcePlaces)
+        return;
+    if (const auto places = mSourcePlaces->find(source->GetUniqueID()); places != mSourcePlaces->end())
         mCountsAmongNode &= places->second.ids == GetIds(GetConnected<KNyxSurfaceMaterial>(*source));
 }
 
 void LayerElementArrayProxyImp::TakePlacesOfSource()
 {
-    const KNyxNode* node = mSourcePlaces.empty() || mArray.IsInUse() ? nullptr : GetNode();
-    if (!node || (!mSourcePlaces.contains(node->GetUniqueID()) && node->GetMaterialCount() == 0))
+    const KNyxNode* node = !mSourcePlaces || mArray.IsInUse() ? nullptr : GetNode();
+    if (!node || (!mSourcePlaces->contains(node->GetUniqueID()) && node->GetMaterialCount() == 0))
         return;
-    KPlacesOfNodes places = std::exchange(mSourcePlaces, {});
+    KPlacesOfNodes places = *std::exchange(mSourcePlaces, nullptr);
     const KMaterials copied = std::exchange(mSourceEntries, {});
     if (!std::ranges::equal(GetEntries(), copied, IsCopied))
         return;
@@ -571,16 +591,19 @@ void LayerElementArrayProxyImp::KeepPast(const KNyxNode& node, const KPast& past
 KPlacesOfNodes LayerElementArrayProxyImp::CollectPlaces()
 {
     KPlacesOfNodes places;
-    for (int i = 0; const KNyxNode* node = GetNode(i); ++i) {
-        if (KPlaces* kept = FindPlaces(*node)) {
-            kept->Update(*node);
-            kept->EndLook();
-            places[node->GetUniqueID()] = *kept;
-        } else {
-            places[node->GetUniqueID()] = KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(*node)));
-        }
-    }
+    for (int i = 0; const KNyxNode* node = GetNode(i); ++i)
+        places[node->GetUniqueID()] = GetPresentPlacesAt(*node);
     return places;
+}
+
+KPlaces LayerElementArrayProxyImp::GetPresentPlacesAt(const KNyxNode& node)
+{
+    KPlaces* kept = FindPlaces(node);
+    if (!kept)
+        return KPlaces(GetIds(GetConnected<KNyxSurfaceMaterial>(node)));
+    kept->Update(node);
+    kept->EndLook();
+    return *kept;
 }
 
 bool LayerElementArrayProxyImp::IsUsed(const KNyxLayerElement& element, const KIds& places, uint64_t id)

@@ -8,6 +8,7 @@
 #include "nyxfilesdk/geometry/layers/watched_pointers.h"
 
 #include <map>
+#include <memory>
 #include <optional>
 
 namespace nyxsdk_cm_infra
@@ -179,10 +180,14 @@ public:
     /// of the same. Others show the copied ones, unless the indices count among the node's.
     void TakePlacesOfSource();
     bool HasChanged() const { return !mChangedNodes.empty(); } // since somebody looked
-    bool HasPlaces() const { return HasOwnPlaces() || !mSourcePlaces.empty(); }
+    bool HasPlaces() const { return HasOwnPlaces() || mSourcePlaces; }
     bool HasOwnPlaces() const { return !mPlaces.empty(); }
 
 private:
+    using KSharedPlaces = std::shared_ptr<const KPlacesOfNodes>;
+    static KSharedPlaces Share(KPlacesOfNodes places);
+    KSharedPlaces GetPlacesForCopy();
+
     /// Of a node that has given up the geometry since, or got another order from the library.
     struct KFormerOrder
     {
@@ -261,6 +266,7 @@ private:
     void SetIndices(const KCountedElement& counted, const std::vector<KCountedNode>& nodes,
                     const std::vector<KMaterials>& orders, const std::vector<KColumn>& columns);
     KPlacesOfNodes CollectPlaces();
+    KPlaces GetPresentPlacesAt(const KNyxNode& node);
 
     /// Whether any polygon has the material.
     static bool IsUsed(const KNyxLayerElement& element, const KIds& places, uint64_t id);
@@ -316,11 +322,13 @@ private:
     bool mIsInOrder = false;                              // at all nodes, then
     bool mWasWritten = false; // by a host, since the last node has got the geometry from another one
     std::pair<KNyxWeakPointer<KNyxNode>, uint64_t>
-        mLeaving; // the last material that was about to, and 0 later
+        mLeaving;                // the last material that was about to, and 0 later
+    KSharedPlaces mCopiedPlaces; // those of the last copy, for the next one as long as nothing moves
+    uint64_t mCopiedAt = 0;
 
     // Of a copy that no node has yet, when nodes of the source had lost materials
     KMaterials mSourceEntries;
-    KPlacesOfNodes mSourcePlaces;
+    KSharedPlaces mSourcePlaces; // null for none
     KNyxWeakPointer<KNyxNode> mSourceNode;
     bool mCountsAmongNode = false; // another node shows its own materials
 };

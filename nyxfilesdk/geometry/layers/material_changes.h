@@ -15,6 +15,9 @@ class KNyxNode;
 
 inline constinit thread_local bool tIsExchanging = false;
 
+/// The only node that will get the copies which are made now.
+inline constinit thread_local const KNyxNode* tCopyingFor = nullptr;
+
 /// Whose materials a program has looked at last. None once they have changed, or a material has left any.
 inline constinit thread_local const KNyxNode* tAskedNode = nullptr;
 

@@ -173,6 +173,9 @@ void PrepareNodeChange(KNyxLayerContainer& geometry, KNyxNode& node, bool isJoin
 KMaterialsExchange::KMaterialsExchange() : mWasExchanging(std::exchange(tIsExchanging, true)) {}
 KMaterialsExchange::~KMaterialsExchange() { tIsExchanging = mWasExchanging; }
 
+KCopyingFor::KCopyingFor(const KNyxNode& node) : mFormer(std::exchange(tCopyingFor, &node)) {}
+KCopyingFor::~KCopyingFor() { tCopyingFor = mFormer; }
+
 bool OrderMaterials(KNyxNode& node, const std::vector<KNyxSurfaceMaterial*>& first)
 {
     const KMaterialsExchange exchange;

@@ -67,6 +67,20 @@ private:
 /// change.
 bool OrderMaterials(KNyxNode& node, const std::vector<KNyxSurfaceMaterial*>& first);
 
+/// As long as it lives, copies of geometries are made for this node alone. They don't note what others show,
+/// which would take long where thousands have the geometry.
+class KCopyingFor
+{
+public:
+    explicit KCopyingFor(const KNyxNode& node);
+    KCopyingFor(const KCopyingFor&) = delete;
+    KCopyingFor& operator=(const KCopyingFor&) = delete;
+    ~KCopyingFor();
+
+private:
+    const KNyxNode* const mFormer;
+};
+
 /// After a copy of both arrays: materials that the source only shows, since its node has them, are no more
 /// than that in the copy either. A node that gets it shows its own. Nothing happens for other elements.
 void CopyShownMaterials(KNyxLayerElement& copy, const KNyxLayerElement& source);

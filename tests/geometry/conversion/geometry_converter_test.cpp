@@ -11,11 +11,13 @@
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/utilities/mesh_clean_up.h"
+#include "tests/geometry/memory_stream.h"
 #include "tests/objects/manager_test.h"
 
 #include <gmock/gmock.h>
 
 using namespace nyxsdk_cm_infra;
+using testing::Each;
 using testing::ElementsAre;
 
 class GeometryConverterTest : public ManagerTest
@@ -88,6 +90,26 @@ TEST_F(GeometryConverterTest, LeavesTheTrianglesAllThatTheMeshHad)
     ASSERT_EQ(SourceNames(*triangles), "skin from");
     EXPECT_EQ(SourceNames(*triangles->GetDeformer(0)), "cluster");
     EXPECT_EQ(to->GetSourceGeometry(), triangles);
+}
+
+TEST_F(GeometryConverterTest, MakesTrianglesThatTakeNoMoreForASharedMesh)
+{
+    std::vector<size_t> sizes; // thousands of nodes that share one would else take gigabytes
+    for (const int nodeCount : {1, 2, 50}) {
+        KNyxMesh* mesh = MakeMesh({0, 1, 2, ~3});
+        mesh->InitMaterialIndices(KNyxLayerElement::eByPolygon);
+        std::vector<KNyxNode*> nodes;
+        for (int i = 0; i < nodeCount; ++i) {
+            nodes.push_back(KNyxNode::Create(mManager, ""));
+            nodes[i]->AddMaterial(KNyxSurfaceMaterial::Create(mManager, "red"));
+            nodes[i]->SetNodeAttribute(mesh);
+        }
+        ASSERT_TRUE(mConverter.TriangulateInPlace(nodes[0]));
+        MemoryStream stored;
+        ASSERT_TRUE(nodes[0]->GetMesh()->ContentWriteTo(stored));
+        sizes.push_back(stored.mBytes.size());
+    }
+    EXPECT_THAT(sizes, Each(sizes[0]));
 }
 
 TEST_F(GeometryConverterTest, RepeatsTheMaterialsOfPolygonsByTheirIndices)
