@@ -62,13 +62,14 @@ KString FindFreeName(const KString& folder, const KString& name, IsUnfit isUnfit
     return free;
 }
 
-/// Makes each folder inside the one before, past links, until one can't be made. Gives their names, each with
-/// "/" at its end.
+/// Makes each folder inside the one before, past links and files, until one can't be made. Gives their names,
+/// each with "/" at its end.
 KString MakeFolders(const KString& top, std::span<const KString> steps)
 {
+    auto isNoFolder = [](const KString& path) { return platform::IsLink(path) || FileExist(path); };
     KString names;
     for (const KString& step : steps) {
-        names += FindFreeName(top + names, step, platform::IsLink) + "/";
+        names += FindFreeName(top + names, step, isNoFolder) + "/";
         if (!platform::MakeFolder(top + names) && !KDirectoryExist(top + names))
             break; // no file gets there either
     }

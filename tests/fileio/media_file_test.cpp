@@ -29,6 +29,7 @@ TEST(MediaFile, NeverWritesOutsideItsFolder)
         {"media", "link.png", KMediaFile::eReplaceUnlessLinked, "link.png"},
         {"media", "dangling.png", KMediaFile::eReplace, "dangling.png"},
         {"media", "out/victim.png", KMediaFile::eReplace, "out_1/victim.png"},
+        {"media", "old.png/new", KMediaFile::eReplace, "old_1.png/new"},
         {"media", "old.png", KMediaFile::eKeep, "old_1.png"},
         {"media", "dangling.png", KMediaFile::eKeep, "dangling_1.png"},
         {"media/out/", "victim.png", KMediaFile::eReplaceUnlessLinked, "victim_1.png"},

@@ -150,8 +150,10 @@ std::vector<KKey> SortKeys(std::span<const double> seconds)
         KTime time = first->time;
         next = std::find_if(first, given.end(), [&](const KKey& key) { return key.time > time; });
         const KTime last = keys.empty() ? KTIME_MINUS_INFINITY : keys.back().time;
-        if (const KTime frame = FindFrame(time, rate).value_or(time);
-            last < frame && (next == given.end() || frame < next->time))
+        // The nearest one has it: right before a step stands a key with the pose that it ends.
+        const KTime frame = FindFrame(time, rate).value_or(time);
+        if (last < frame && (next == given.end() ||
+                             std::abs((frame - time).Get()) < AddTimes(next->time, KTime() - frame).Get()))
             time = frame;
         const KTime before = AddTimes(time, KTime() - kTick);
         if (next - first > 1 && !(keys.empty() && time == 0) && last < before)

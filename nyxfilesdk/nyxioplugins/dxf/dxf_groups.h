@@ -30,6 +30,8 @@ enum EGroupCode : int {
 
 // The flags of a polyface mesh, and of its two kinds of "VERTEX".
 constexpr int kPolyface = 64, kFaceVertex = 128, kPointVertex = 192;
+/// Stands for the colour of the entity's layer, as no colour does.
+constexpr int kColorOfLayer = 256;
 /// The flag of a block that stands for the drawing in another file.
 constexpr int kOtherDrawing = 4;
 

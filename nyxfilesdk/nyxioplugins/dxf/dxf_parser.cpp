@@ -124,7 +124,8 @@ private:
     KDxfShape& GetShape(KDxfBlock& block, const KStyle& style);
     static KDxfShape::KFace MakeFace(const KStyle& style)
     {
-        return {{}, 0, style.color, style.color == 0 ? style.layer : nullptr};
+        const bool isOfLayer = style.color == 0 || style.color == kColorOfLayer;
+        return {{}, 0, style.color, isOfLayer ? style.layer : nullptr};
     }
 
     KLineReader& mLines;
@@ -426,7 +427,7 @@ void KParser::ReadVertex(KDxfShape& shape, const KStyle& style)
     while (NextGroup()) {
         if (mCode == eColor) {
             Take(face.color);
-            face.layer = nullptr;
+            face.layer = face.color == kColorOfLayer ? style.layer : nullptr;
         } else if (mCode == eFlags) {
             Take(flags);
         } else if (mCode >= eFirstCorner && mCode < eFirstCorner + 4) {

@@ -1024,12 +1024,13 @@ TEST_F(ColladaReader, PutsKeysOnTheFramesThatTheirTimesStandFor)
     }
 
     ASSERT_TRUE(
-        Read(File(node, Animation("n/t.X", "1 2 3", 3, 1, Source("u", "100.013 100.033332 100.033333", 3),
+        Read(File(node, Animation("n/t.X", "1 2 3", 3, 1, Source("u", "100.013 100.066647 100.066667", 3),
                                   "<input semantic='INPUT' source='#u'/>"))));
     const KFCurve* curve = Node("n")->LclTranslation.GetKFCurve("X");
     ASSERT_EQ(curve->KeyGetCount(), 3);
     EXPECT_NEAR(curve->KeyGetTime(0).GetSecondDouble(), 100.013, 1e-9);
     EXPECT_LT(curve->KeyGetTime(1), curve->KeyGetTime(2)) << "a jump stays one";
+    EXPECT_EQ(curve->KeyGetTime(2), Seconds(3002) / 30) << "and is at the frame";
 }
 
 TEST_F(ColladaReader, JumpsWhereTwoKeysHaveOneTime)

@@ -157,10 +157,10 @@ TEST_F(Dxf, EntitiesBecomeFaces)
         {"0 3DFACE 8 ~Chair~B 11 1 22 1 0 3DFACE 8 chair~a~ 11 1 22 1 " + kTriangle + "8 CHAIR~b ",
          "chair a:3/012 Chair B:3/012/012"},
         {kTriangle + "8 off " + kTriangle + kTriangle + "62 256 " + kTriangle + "8 next " + kTriangle + "8  ",
-         ":3/012 next:3/012c3 off!:3/012c3/012c3/012c0"},
-        {"0 POLYLINE 8 next " + face + kVertices + face + "62 0 0 SEQEND 0 POLYLINE 62 1 " + kVertices +
-             face + kTriangle,
-         "next:6/210c3/210c0/543c1/210c3"},
+         ":3/012 next:3/012c3 off!:3/012c3/012c3/012c3"},
+        {"0 POLYLINE 8 next " + face + kVertices + face + "62 0 " + face +
+             "62 256 0 SEQEND 0 POLYLINE 62 1 " + kVertices + face + kTriangle,
+         "next:6/210c3/210c0/210c3/543c1/210c3"},
         {"0 POLYLINE " + kVertices + face + "74 1 " + face + "72 1 " + face + "73 0 ", ":3/0210"},
         {"0 POLYLINE 8 a " + kTriangle + "8 b 999 " + string(5000, 'x') + " ", "a:0 b:3/012"},
     };
