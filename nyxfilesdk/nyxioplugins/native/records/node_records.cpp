@@ -57,12 +57,9 @@ void ReadHidden(KRecordReader& in, const char* name, KNyxNode& node)
 {
     KString text;
     in.Get(name, text);
-    const bool isVisible = !EqualNoCase(text, "True");
-    // The properties of an instance leave out what its original has, a visibility of 0.5 for one.
+    // An instance has that of its original, unless its properties tell another one.
     if (!in.mHead.original)
-        node.SetVisibility(isVisible);
-    else if (isVisible != node.GetVisibility())
-        node.SetDefaultVisibility(isVisible);
+        node.SetVisibility(!EqualNoCase(text, "True"));
 }
 
 constexpr std::string_view kShadingLetters = "WFYTU"; // from mode 1 on
