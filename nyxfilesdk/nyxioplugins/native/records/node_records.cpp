@@ -57,7 +57,7 @@ void ReadHidden(KRecordReader& in, const char* name, KNyxNode& node)
 {
     KString text;
     in.Get(name, text);
-    // The properties of an instance tell whether it differs from its original.
+    // An instance has that of its original, unless its properties tell another one.
     if (!in.mHead.original)
         node.SetVisibility(!EqualNoCase(text, "True"));
 }
