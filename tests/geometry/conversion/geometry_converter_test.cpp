@@ -17,7 +17,6 @@
 #include <gmock/gmock.h>
 
 using namespace nyxsdk_cm_infra;
-using testing::Each;
 using testing::ElementsAre;
 
 class GeometryConverterTest : public ManagerTest
@@ -92,24 +91,32 @@ TEST_F(GeometryConverterTest, LeavesTheTrianglesAllThatTheMeshHad)
     EXPECT_EQ(to->GetSourceGeometry(), triangles);
 }
 
-TEST_F(GeometryConverterTest, MakesTrianglesThatTakeNoMoreForASharedMesh)
+TEST_F(GeometryConverterTest, GivesANodeItsOwnMeshThatTakesNoMoreWhereManySharedIt)
 {
-    std::vector<size_t> sizes; // thousands of nodes that share one would else take gigabytes
-    for (const int nodeCount : {1, 2, 50}) {
-        KNyxMesh* mesh = MakeMesh({0, 1, 2, ~3});
-        mesh->InitMaterialIndices(KNyxLayerElement::eByPolygon);
-        std::vector<KNyxNode*> nodes;
-        for (int i = 0; i < nodeCount; ++i) {
-            nodes.push_back(KNyxNode::Create(mManager, ""));
-            nodes[i]->AddMaterial(KNyxSurfaceMaterial::Create(mManager, "red"));
-            nodes[i]->SetNodeAttribute(mesh);
+    const std::function<void(KNyxNode&)> cases[] = {
+        [&](KNyxNode& node) { mConverter.TriangulateInPlace(&node); },
+        [](KNyxNode& node) { node.ResetPivotSetAndConvertAnimation(); },
+    };
+    for (const auto& convert : cases) {
+        std::vector<size_t> sizes; // thousands of nodes that share one would else take gigabytes
+        for (const int nodeCount : {2, 50}) {
+            KNyxMesh* mesh = MakeMesh({0, 1, 2, ~3});
+            mesh->InitMaterialIndices(KNyxLayerElement::eByPolygon);
+            std::vector<KNyxNode*> nodes;
+            for (int i = 0; i < nodeCount; ++i) {
+                nodes.push_back(KNyxNode::Create(mManager, ""));
+                nodes[i]->AddMaterial(KNyxSurfaceMaterial::Create(mManager, "red"));
+                nodes[i]->SetNodeAttribute(mesh);
+                nodes[i]->SetGeometricTranslation(KNyxNode::eSourceSet, {1, 2, 3});
+            }
+            convert(*nodes[0]);
+            ASSERT_NE(nodes[0]->GetMesh(), mesh);
+            MemoryStream stored;
+            ASSERT_TRUE(nodes[0]->GetMesh()->ContentWriteTo(stored));
+            sizes.push_back(stored.mBytes.size());
         }
-        ASSERT_TRUE(mConverter.TriangulateInPlace(nodes[0]));
-        MemoryStream stored;
-        ASSERT_TRUE(nodes[0]->GetMesh()->ContentWriteTo(stored));
-        sizes.push_back(stored.mBytes.size());
+        EXPECT_EQ(sizes[0], sizes[1]);
     }
-    EXPECT_THAT(sizes, Each(sizes[0]));
 }
 
 TEST_F(GeometryConverterTest, RepeatsTheMaterialsOfPolygonsByTheirIndices)
