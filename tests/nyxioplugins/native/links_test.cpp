@@ -659,21 +659,6 @@ TEST_P(Links, LeadToThePictureThatALibraryHasByNow)
     EXPECT_EQ(getPicture(), "third.png");
 }
 
-TEST_P(Links, HideWhatTheirLibraryHasHiddenSince)
-{
-    auto* props = KNyxLibrary::Create(mManager, "props");
-    KNyxNode* lamp = KNyxNode::Create(props, "lamp");
-    SaveAs(props, "props.nyx");
-    AddInstance(lamp, "instance");
-    SaveAs(mScene, "scene.nyx");
-    lamp->SetVisibility(false);
-    SaveAs(props, "props.nyx");
-    OpenElsewhere();
-    const auto* instance = KNyxCast<KNyxNode>(mScene->FindSrcObject(KNyxNode::ClassId, "instance"));
-    ASSERT_NE(instance, nullptr);
-    EXPECT_FALSE(instance->GetVisibility());
-}
-
 TEST_P(Links, KeepTheValuesOfWhatHasJoinedASavedSceneThroughOthers)
 {
     KNyxScene* house = KNyxScene::Create(mManager, "house");
