@@ -120,10 +120,10 @@ bool KNyxAssetWriter::ExportLibrary(KNyxLibrary& library, const KString& fileNam
     exporter->SetFileFormat(format < 0 ? registry.GetNativeWriterFormat() : format);
     exporter->SetFileExportVersion("NYX200900v7", KNyxSceneRenamer::eNoRenaming);
 
-    // These come first, since to ask for the options sets "EMBEDDED" too.
-    const ScopedIOSettings on(
-        {"Material", "Texture", "EMBEDDED", "Shape", "Gobo", "Embed_Asset_Lib", "Embed_Asset_Extern"}, true,
-        GetExportOptionPath(""));
+    // These come first, since to ask for the options of version 7 sets the last three, too.
+    const ScopedIOSettings on({"Material", "Texture", "Shape", "Gobo", "Embed_Asset_Lib",
+                               "Embed_Asset_Extern", "EMBEDDED", "COLLAPSE EXTERNALS", "Compress_Arrays"},
+                              true, GetExportOptionPath(""));
     const ScopedIOSettings off({"Animation", "Global_Settings"}, false, GetExportOptionPath(""));
     const KNyxObjectOwner options(exporter->GetExportOptions());
     KNyxIOSettings::IOSettingsRef().SetBoolProp(GetExportOptionPath("EMBEDDED"), true);

@@ -318,6 +318,8 @@ TEST_F(MediaCopies, APackageIsReadWithoutTheOriginals)
     const KString before = map.Get<KString>();
     KNyxTexture::Create(library, "texture")->SetFileName(Put("in/t/n.png", "t"));
     KNyxAssetWriter writer(*mManager);
+    // A host sets its options once.
+    const ScopedIOSettings off({"COLLAPSE EXTERNALS"}, false, "Export|AdvOptGrp|Nyx|");
     // The first write makes the texture's video.
     for (const char* name : {"first", "second"}) {
         ASSERT_TRUE(writer.WritePackagedReferenceLibrary(*library, Path(name)))
@@ -327,6 +329,8 @@ TEST_F(MediaCopies, APackageIsReadWithoutTheOriginals)
         EXPECT_EQ(Read(library->GetSrcObject<KNyxTexture>()->GetFileName()), "t");
     }
     EXPECT_TRUE(KNyxIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Nyx|Animation", false));
+    EXPECT_FALSE(
+        KNyxIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Nyx|COLLAPSE EXTERNALS", true));
     EXPECT_TRUE(RunPython("assert zipfile.ZipFile('second.nyz').testzip() is None"));
     fs::remove_all(mFolder / "in");
 
