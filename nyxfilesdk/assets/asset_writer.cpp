@@ -85,21 +85,14 @@ private:
     std::vector<std::pair<KNyxWeakPointer<KNyxVideo>, KString>> mVideos;
 };
 
-/// Users go on editing their own pictures, and the next file is to have these. Should they be gone by then,
-/// the one that was written still holds them.
-void GoOnWithFilesOfUsers(KNyxProcessorXRefCopy& copier)
+/// Should the library's own media be gone before its next write, the file that was written still holds them.
+void NoteWrittenMedia(KNyxProcessorXRefCopy& copier)
 {
     for (const auto& object : copier.GetUpdatedProperties()) {
         for (const auto& record : object.GetValue()) {
             const KNyxPropertyUpdate& update = record.GetValue();
-            const KString& name = update.mOldValue;
-            if (!update.mOwner || GetIsRelativePath(name))
-                continue;
-            KNyxProperty property = update.mProperty;
-            RenameMedia(*update.mOwner, property.Get<KString>(), name);
-            property.Set(name);
-            if (update.mWasInherited)
-                property.SetValueInheritType(eInherit);
+            if (update.mOwner)
+                RenameMedia(*update.mOwner, update.mProperty.Get<KString>(), update.mOldValue);
         }
     }
 }
@@ -127,10 +120,10 @@ bool KNyxAssetWriter::ExportLibrary(KNyxLibrary& library, const KString& fileNam
     exporter->SetFileFormat(format < 0 ? registry.GetNativeWriterFormat() : format);
     exporter->SetFileExportVersion("NYX200900v7", KNyxSceneRenamer::eNoRenaming);
 
-    // These come first, since to ask for the options sets "EMBEDDED" too.
-    const ScopedIOSettings on(
-        {"Material", "Texture", "EMBEDDED", "Shape", "Gobo", "Embed_Asset_Lib", "Embed_Asset_Extern"}, true,
-        GetExportOptionPath(""));
+    // These come first, since to ask for the options of version 7 sets the last three, too.
+    const ScopedIOSettings on({"Material", "Texture", "Shape", "Gobo", "Embed_Asset_Lib",
+                               "Embed_Asset_Extern", "EMBEDDED", "COLLAPSE EXTERNALS", "Compress_Arrays"},
+                              true, GetExportOptionPath(""));
     const ScopedIOSettings off({"Animation", "Global_Settings"}, false, GetExportOptionPath(""));
     const KNyxObjectOwner options(exporter->GetExportOptions());
     KNyxIOSettings::IOSettingsRef().SetBoolProp(GetExportOptionPath("EMBEDDED"), true);
@@ -179,12 +172,11 @@ bool KNyxAssetWriter::WriteStandaloneLibrary(KNyxLibrary& library, const char* f
         return false;
     copier->ForceCopy.Set(false);
     ConnectAllVideos(library);
-    KNyxProcessorXRefCopy::KNyxAutoRevertPropertyChanges revert(copier);
+    // Users go on editing their own files, and the next library is to have these.
+    const KNyxProcessorXRefCopy::KNyxAutoRevertPropertyChanges revert(copier);
     if (!ExportLibrary(library, fileName, copier))
         return false;
-    revert.mProcessor = nullptr;
-    GoOnWithFilesOfUsers(*copier);
-    KNewMediaFolder(library, copier->OutputDirectory.Get()).Keep();
+    NoteWrittenMedia(*copier);
     return true;
 }
 

@@ -19,8 +19,7 @@ public:
     int GetLastErrorID() const { return mError.GetLastErrorID(); }
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
 
-    /// Copies the media into the folder beside the file. After success the library names these copies, but
-    /// goes on with what had a full name: users may still edit that.
+    /// Copies the media into the folder beside the file. The library goes on with its own ones.
     bool WriteStandaloneLibrary(KNyxLibrary& library, const char* fileName);
     /// The file alone.
     bool WriteReferenceLibrary(KNyxLibrary& library, const char* fileName);

@@ -139,11 +139,14 @@ TEST_F(MediaCopies, ReplaceNothingWhereAMediaFolderIsALink)
     Put("in/authorized_keys", "of a stranger"), Put("user/authorized_keys", "mine");
     fs::create_symlink("../user", mFolder / "in/lib.qmd");
     KNyxLibrary* library = MakeLibrary("in/lib.nyx");
-    const KNyxProperty map = AddAsset(library, "authorized_keys");
+    AddAsset(library, "authorized_keys");
     ASSERT_TRUE(KNyxAssetWriter(*mManager).WriteStandaloneLibrary(*library, Path("in/lib.nyx")));
     EXPECT_EQ(Read(Path("user/authorized_keys")), "mine");
     fs::remove(mFolder / "in/authorized_keys");
-    EXPECT_EQ(Contents(map), "of a stranger");
+    KNyxAssetReader reader(*mManager);
+    ASSERT_TRUE(reader.ReadLibrary(Path("in/lib.nyx")));
+    EXPECT_EQ(Contents(reader.GetLibrary()->GetSrcObject<KNyxObjectMetaData>()->FindProperty("map")),
+              "of a stranger");
 }
 
 TEST_F(MediaCopies, StayWhereScenesNameThem)
@@ -200,6 +203,7 @@ TEST_F(MediaCopies, OfAMasterAreAsEditedInAllThatIsWritten)
 {
     KNyxLibrary* library = MakeLibrary("in/lib.nyx");
     KNyxTexture::Create(library, "oak")->SetFileName(Put("in/oak/wood.png", "oak"));
+    AddAsset(library, Put("in/oak/grain.png", "oak"));
     ASSERT_TRUE(KNyxAssetWriter(*mManager).WriteStandaloneLibrary(*library, Path("in/lib.nyx")));
     for (const char* content : {"edited", "again"}) {
         mManager->Destroy();
@@ -210,15 +214,17 @@ TEST_F(MediaCopies, OfAMasterAreAsEditedInAllThatIsWritten)
         library = reader.GetLibrary();
         Put("kept/notes", "");
         ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("kept/lib.nyx")));
-        Put("in/lib.qmd/wood.png", content), Put("stick/notes", "");
+        Put("in/lib.qmd/wood.png", content), Put("in/lib.qmd/grain.png", content), Put("stick/notes", "");
         KNyxTexture::Create(library, "elm")->SetFileName(Put("in/elm/wood.png", "elm"));
         ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("stick/lib.nyx")));
         EXPECT_EQ(Read(Path("stick/lib.qmd/wood.png")), content);
+        EXPECT_EQ(Read(Path("stick/lib.qmd/grain.png")), content);
         fs::remove_all(mFolder / "stick");
         ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("in/lib.nyx")));
         KNyxAssetReader again(*mManager);
         ASSERT_TRUE(again.ReadLibrary(Path("in/lib.nyx")));
         EXPECT_EQ(Find(again.GetLibrary()->GetSrcObject<KNyxTexture>()), content);
+        EXPECT_EQ(Read(Path("in/lib.qmd/grain.png")), content);
     }
 }
 
@@ -312,6 +318,8 @@ TEST_F(MediaCopies, APackageIsReadWithoutTheOriginals)
     const KString before = map.Get<KString>();
     KNyxTexture::Create(library, "texture")->SetFileName(Put("in/t/n.png", "t"));
     KNyxAssetWriter writer(*mManager);
+    // A host sets its options once.
+    const ScopedIOSettings off({"COLLAPSE EXTERNALS"}, false, "Export|AdvOptGrp|Nyx|");
     // The first write makes the texture's video.
     for (const char* name : {"first", "second"}) {
         ASSERT_TRUE(writer.WritePackagedReferenceLibrary(*library, Path(name)))
@@ -321,6 +329,8 @@ TEST_F(MediaCopies, APackageIsReadWithoutTheOriginals)
         EXPECT_EQ(Read(library->GetSrcObject<KNyxTexture>()->GetFileName()), "t");
     }
     EXPECT_TRUE(KNyxIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Nyx|Animation", false));
+    EXPECT_FALSE(
+        KNyxIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Nyx|COLLAPSE EXTERNALS", true));
     EXPECT_TRUE(RunPython("assert zipfile.ZipFile('second.nyz').testzip() is None"));
     fs::remove_all(mFolder / "in");
 

@@ -331,9 +331,12 @@ void RenameMedia(KNyxObject& user, const KString& formerName, const KString& nam
         return;
     KMediaInFiles& media = GetMediaInFiles(user);
     const KMediaInFiles known = media;
-    for (const auto& [key, holder] : known) {
+    const KString path = FindMedia(user, name);
+    for (auto [key, holder] : known) {
         if (key.first == KCleanPath(formerName)) {
             media.erase(key); // which may lead to another picture now
+            if (!holder.mCopy.IsEmpty())
+                holder.mCopy = path;
             media[{KCleanPath(name), key.second}] = holder;
         }
     }
