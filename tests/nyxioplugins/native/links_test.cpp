@@ -636,19 +636,24 @@ TEST_P(Links, LeadToTheSamePictureWhenALibraryGetsAnotherLater)
 TEST_P(Links, LeadToThePictureThatALibraryHasByNow)
 {
     auto* maps = KNyxLibrary::Create(mManager, "maps");
-    KNyxTexture::Create(maps, "texture");
+    std::ofstream(mFolder / "draft.png") << "draft";
+    KNyxTexture::Create(maps, "texture")->SetFileName((mFolder / "draft.png").c_str());
+    maps->CloneAsset(maps->GetShadingObject(0), mScene)->SetName("early"); // when no video was there
     auto setPicture = [&](const char* name) {
         std::ofstream(mFolder / name) << name;
         maps->GetSrcObject<KNyxTexture>()->SetFileName((mFolder / name).c_str());
         SaveAs(maps, "maps.nyx");
     };
-    auto getPicture = [&] { return ExtractFileName(mScene->GetTexture("texture")->GetFileName(), true); };
+    auto getPictures = [&] {
+        return std::pair(ExtractFileName(mScene->GetTexture("early")->GetFileName(), true),
+                         ExtractFileName(mScene->GetTexture("texture")->GetFileName(), true));
+    };
     setPicture("first.png");
     maps->CloneAsset(maps->GetShadingObject(0), mScene);
     SaveAs(mScene, "scene.nyx");
     setPicture("second.png");
     OpenElsewhere([&] { maps = OpenLibrary("maps"); });
-    EXPECT_EQ(getPicture(), "second.png");
+    EXPECT_EQ(getPictures(), std::pair(KString("second.png"), KString("second.png")));
 
     KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
     settings.SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", true);
@@ -656,7 +661,7 @@ TEST_P(Links, LeadToThePictureThatALibraryHasByNow)
     settings.SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", false);
     setPicture("third.png");
     OpenElsewhere();
-    EXPECT_EQ(getPicture(), "third.png");
+    EXPECT_EQ(getPictures(), std::pair(KString("third.png"), KString("third.png")));
 }
 
 TEST_P(Links, KeepTheValuesOfWhatHasJoinedASavedSceneThroughOthers)
