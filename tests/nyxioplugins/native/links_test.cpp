@@ -2,6 +2,7 @@
 
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
 
+#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/assets/asset_interfaces.h"
 #include "nyxfilesdk/assets/asset_writer.h"
 #include "nyxfilesdk/documents/library.h"
@@ -772,6 +773,8 @@ TEST_P(Links, FindWhatHadTheNameOfItsNodeInAnEarlierFile)
     cluster->AddControlPointIndex(0, 1);
     skin->AddCluster(cluster);
     mesh->AddDeformer(skin);
+    auto* motion = KNyxAnimCurveNode::Create(house, "motion");
+    lamp->LclTranslation.ConnectSrcObject(motion);
     SaveAs(house, "house.nyx");
     mScene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(house->CloneAsset(lamp, mScene)));
     SaveAs(mScene, "scene.nyx");
@@ -779,6 +782,7 @@ TEST_P(Links, FindWhatHadTheNameOfItsNodeInAnEarlierFile)
     mesh->SetName("");
     skin->SetName("new skin"); // no scene lacks the former one
     cluster->SetName("new bone");
+    motion->SetName("new motion");
     bulb->Intensity.Set(8.0);
     SaveAs(house, "house.nyx");
     OpenElsewhere();
