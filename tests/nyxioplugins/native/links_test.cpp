@@ -640,9 +640,12 @@ TEST_P(Links, LeadToThePictureThatALibraryHasByNow)
     std::ofstream(mFolder / "draft.png") << "draft";
     KNyxTexture::Create(maps, "texture")->SetFileName((mFolder / "draft.png").c_str());
     maps->CloneAsset(maps->GetShadingObject(0), mScene)->SetName("early"); // when no video was there
+    auto nameFile = [&](const char* name) {
+        maps->GetSrcObject<KNyxTexture>()->SetFileName((mFolder / name).c_str());
+    };
     auto setPicture = [&](const char* name) {
         std::ofstream(mFolder / name) << name;
-        maps->GetSrcObject<KNyxTexture>()->SetFileName((mFolder / name).c_str());
+        nameFile(name);
         SaveAs(maps, "maps.nyx");
     };
     auto getPictures = [&] {
@@ -650,7 +653,9 @@ TEST_P(Links, LeadToThePictureThatALibraryHasByNow)
                          ExtractFileName(mScene->GetTexture("texture")->GetFileName(), true));
     };
     setPicture("first.png");
+    nameFile("draft.png");
     maps->CloneAsset(maps->GetShadingObject(0), mScene);
+    nameFile("first.png"); // all in one session
     SaveAs(mScene, "scene.nyx");
     setPicture("second.png");
     OpenElsewhere([&] { maps = OpenLibrary("maps"); });
