@@ -19,6 +19,7 @@
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/utilities/images/video.h"
 
 // What objects know of each other beside their connections, carried over to their clones.
 
@@ -130,7 +131,11 @@ void Complete(const KNyxTexture& original, KNyxTexture& clone, const KFindClone&
 {
     if (!original.HasOwnFileName())
         return;
-    clone.SetFileName(original.GetFileName());
+    const auto* video = original.GetSrcObject<KNyxVideo>();
+    if (clone.IsAReferenceTo() && video && video->GetDstObjectCount<KNyxTexture>() == 1)
+        clone.FollowVideo(original.GetFileName()); // it gets the name with the next save
+    else
+        clone.SetFileName(original.GetFileName());
     clone.SetRelativeFileName(original.GetRelativeFileName());
     KKeptFiles::HandOver(original, clone);
 }

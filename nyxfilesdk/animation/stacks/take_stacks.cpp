@@ -13,6 +13,7 @@
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/base/containers/name_places.h"
 #include "nyxfilesdk/base/memory/memory_reserve.h"
+#include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/nodes/node_data.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -713,7 +714,14 @@ void KStackTakes::NameUnnamedTake(KNyxTakeNodeContainer& object)
 
 void KStackTakes::AddStacks()
 {
-    const std::vector<KNyxAnimStack*> stacks = GetConnected<KNyxAnimStack>(mDocument);
+    std::vector<KNyxAnimStack*> stacks;
+    std::vector<KString> names;
+    // Libraries inside may have stacks of the same names.
+    for (KNyxDocument* document : ListDocuments(mDocument)) {
+        const std::vector<KNyxAnimStack*> own = GetConnected<KNyxAnimStack>(*document);
+        stacks.insert(stacks.end(), own.begin(), own.end());
+        std::ranges::copy(NameTakes(own, mUnnamed), std::back_inserter(names));
+    }
     if (stacks.empty())
         return;
     std::unordered_map<KString, KKeySpan> keys; // by take
@@ -726,7 +734,6 @@ void KStackTakes::AddStacks()
         }
     }
 
-    const std::vector<KString> names = NameTakes(stacks, mUnnamed);
     KString current = mDocument.mCurrentTakeName;
     const bool isTake = !current.IsEmpty() && current != kDefaultTake && mDocument.FindTakeName(current);
     if (!isTake && !keys[current].HasKeys() && std::ranges::find(names, current) == names.end()) {

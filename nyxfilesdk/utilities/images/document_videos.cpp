@@ -66,7 +66,9 @@ void HandOnNewName(KNyxTexture& texture)
 
 void ConnectTextureVideo(KNyxTexture& texture)
 {
-    const auto* original = KNyxCast<KNyxTexture>(texture.GetReferenceTo());
+    auto* original = KNyxCast<KNyxTexture>(texture.GetReferenceTo());
+    if (original && texture.GetFileName() == original->GetFileName())
+        HandOnNewName(*original); // the video of the instance follows
     if (original && (!texture.HasOwnFileName() || (texture.GetFileName() == original->GetFileName() &&
                                                    !texture.GetSrcObject<KNyxVideo>())))
         return; // it shows the picture of its original

@@ -2,6 +2,7 @@
 
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
 
+#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/assets/asset_interfaces.h"
 #include "nyxfilesdk/assets/asset_writer.h"
 #include "nyxfilesdk/documents/library.h"
@@ -636,19 +637,29 @@ TEST_P(Links, LeadToTheSamePictureWhenALibraryGetsAnotherLater)
 TEST_P(Links, LeadToThePictureThatALibraryHasByNow)
 {
     auto* maps = KNyxLibrary::Create(mManager, "maps");
-    KNyxTexture::Create(maps, "texture");
+    std::ofstream(mFolder / "draft.png") << "draft";
+    KNyxTexture::Create(maps, "texture")->SetFileName((mFolder / "draft.png").c_str());
+    maps->CloneAsset(maps->GetShadingObject(0), mScene)->SetName("early"); // when no video was there
+    auto nameFile = [&](const char* name) {
+        maps->GetSrcObject<KNyxTexture>()->SetFileName((mFolder / name).c_str());
+    };
     auto setPicture = [&](const char* name) {
         std::ofstream(mFolder / name) << name;
-        maps->GetSrcObject<KNyxTexture>()->SetFileName((mFolder / name).c_str());
+        nameFile(name);
         SaveAs(maps, "maps.nyx");
     };
-    auto getPicture = [&] { return ExtractFileName(mScene->GetTexture("texture")->GetFileName(), true); };
+    auto getPictures = [&] {
+        return std::pair(ExtractFileName(mScene->GetTexture("early")->GetFileName(), true),
+                         ExtractFileName(mScene->GetTexture("texture")->GetFileName(), true));
+    };
     setPicture("first.png");
+    nameFile("draft.png");
     maps->CloneAsset(maps->GetShadingObject(0), mScene);
+    nameFile("first.png"); // all in one session
     SaveAs(mScene, "scene.nyx");
     setPicture("second.png");
     OpenElsewhere([&] { maps = OpenLibrary("maps"); });
-    EXPECT_EQ(getPicture(), "second.png");
+    EXPECT_EQ(getPictures(), std::pair(KString("second.png"), KString("second.png")));
 
     KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
     settings.SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", true);
@@ -656,7 +667,7 @@ TEST_P(Links, LeadToThePictureThatALibraryHasByNow)
     settings.SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", false);
     setPicture("third.png");
     OpenElsewhere();
-    EXPECT_EQ(getPicture(), "third.png");
+    EXPECT_EQ(getPictures(), std::pair(KString("third.png"), KString("third.png")));
 }
 
 TEST_P(Links, KeepTheValuesOfWhatHasJoinedASavedSceneThroughOthers)
@@ -767,6 +778,8 @@ TEST_P(Links, FindWhatHadTheNameOfItsNodeInAnEarlierFile)
     cluster->AddControlPointIndex(0, 1);
     skin->AddCluster(cluster);
     mesh->AddDeformer(skin);
+    auto* motion = KNyxAnimCurveNode::Create(house, "motion");
+    lamp->LclTranslation.ConnectSrcObject(motion);
     SaveAs(house, "house.nyx");
     mScene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(house->CloneAsset(lamp, mScene)));
     SaveAs(mScene, "scene.nyx");
@@ -774,6 +787,7 @@ TEST_P(Links, FindWhatHadTheNameOfItsNodeInAnEarlierFile)
     mesh->SetName("");
     skin->SetName("new skin"); // no scene lacks the former one
     cluster->SetName("new bone");
+    motion->SetName("new motion");
     bulb->Intensity.Set(8.0);
     SaveAs(house, "house.nyx");
     OpenElsewhere();

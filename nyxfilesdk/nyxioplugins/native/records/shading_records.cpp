@@ -201,11 +201,27 @@ void WriteRelativeName(KRecordWriter& out, const char* name, KNyxTexture& textur
                       : KString(out.GetFile().GetRelativeFilePath(relativeName)));
 }
 
+/// An instance that was given no picture may still name the one that its original had before.
+template <auto getName>
+bool IsNameOfOriginal(KNyxTexture& original, KNyxTexture& texture)
+{
+    return (!texture.HasOwnFileName() && !texture.GetSrcObject<KNyxVideo>()) ||
+           (original.*getName)() == (texture.*getName)();
+}
+
+constexpr KFieldAccess<KNyxTexture> MakeNameAccess()
+{
+    KFieldAccess<KNyxTexture> access = Values<&KNyxTexture::SetFileName, &KNyxTexture::GetFileName>();
+    access.isSame = IsNameOfOriginal<&KNyxTexture::GetFileName>;
+    return access;
+}
+
 constexpr KFieldAccess<KNyxTexture> MakeRelativeNameAccess()
 {
     KFieldAccess<KNyxTexture> access =
         Values<&KNyxTexture::SetRelativeFileName, &KNyxTexture::GetRelativeFileName>();
     access.write = WriteRelativeName;
+    access.isSame = IsNameOfOriginal<&KNyxTexture::GetRelativeFileName>;
     return access;
 }
 
@@ -237,7 +253,7 @@ constexpr KField<T> kTextureFields[] = {
     {kProperties,            {KPropertiesHelper::Write, ReadTextureProperties}, 0, kNotEarly},
     {"Media",                Values<SetMedia, GetMedia>(), eUnlessSame, kNotEarly},
     {"Media",                {WriteMediaName, KValuesHelper<SetMedia, GetMedia>::Read}, 0, eEarly5},
-    {"FileName",             Values<&T::SetFileName, &T::GetFileName>(), eUnlessSame, kNotEarly},
+    {"FileName",             MakeNameAccess(), eUnlessSame, kNotEarly},
     {"RelativeFilename",     MakeRelativeNameAccess(), eUnlessSame, kNotEarly},
     {"FileName",             {nullptr, FindMovedPicture}, 0, kNotEarly},
     {"Translation",          Values<&T::SetTranslation, &T::GetTranslationU, &T::GetTranslationV>(), 0, eEarly5},

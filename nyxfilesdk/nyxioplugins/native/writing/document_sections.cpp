@@ -1,3 +1,5 @@
+#include "nyxfilesdk/animation/stacks/anim_curve.h"
+#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/inner_documents.h"
@@ -126,8 +128,9 @@ KReferencedDocument LocateMissing(const KDocumentPlace& place, const KNyxSdkMana
 /// Whether the original is to have a reference. What is made from any other is written in full.
 bool CanBeNamed(const KNyxObject& original, const KDocumentContent& content)
 {
-    // Skins have nothing that instances follow, and their authors make them anew.
-    if (original.Is(KNyxSkin::ClassId) || original.Is(KNyxCluster::ClassId))
+    // Skins and motion have nothing that instances follow, and their authors make them anew.
+    if (original.Is(KNyxSkin::ClassId) || original.Is(KNyxCluster::ClassId) ||
+        original.Is(KNyxAnimCurveNode::ClassId) || original.Is(KNyxAnimCurve::ClassId))
         return false;
     if (FindMissingOriginal(original))
         return true;
