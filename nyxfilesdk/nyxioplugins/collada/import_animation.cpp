@@ -132,15 +132,21 @@ int64_t GetRounding(KTime time)
     return std::min(kRounding + std::abs(time.Get()) / 200'000, KTime::kTicksPerSecond / 1000);
 }
 
-/// The one with the most keys on its frames: files don't tell it.
+/// The one with the most keys on its frames, and of several the one that they are nearest to: files don't
+/// tell it.
 KTime::ETimeMode FindRate(std::span<const KKey> keys)
 {
-    auto countFrames = [&](KTime::ETimeMode rate) {
-        return std::ranges::count_if(keys, [&](const KKey& key) {
-            return FindFrame(key.time, rate, GetRounding(key.time)).has_value();
-        });
+    auto getFit = [&](KTime::ETimeMode rate) {
+        std::pair<size_t, int64_t> fit;
+        for (const KKey& key : keys) {
+            if (const std::optional<KTime> frame = FindFrame(key.time, rate, GetRounding(key.time))) {
+                ++fit.first;
+                fit.second -= std::abs((*frame - key.time).Get());
+            }
+        }
+        return fit;
     };
-    return std::ranges::max(kRates, {}, countFrames);
+    return std::ranges::max(kRates, {}, getFit);
 }
 
 /// By rising time. Where several have one time the curve jumps: the first of them stands a tick before the

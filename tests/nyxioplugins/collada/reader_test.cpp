@@ -1008,6 +1008,7 @@ TEST_F(ColladaReader, PutsKeysOnTheFramesThatTheirTimesStandFor)
         {KTime::eFrames30, "0.06666667 10.06667 99.966667", {2, 302, 2999}},
         {KTime::eFrames48, "0.020833 0.0625 0.104167", {1, 3, 5}},
         {KTime::eFrames23976, "0.041708 0.083417 100.141808", {1, 2, 2401}},
+        {KTime::eFrames23976, "150.400269 158.700228 166.666521", {3606, 3805, 3996}}, // near 30 a second
     };
     const string node = "<node id='n'><translate sid='t'>0 0 0</translate></node>";
     for (const auto& [rate, times, frames] : cases) {
