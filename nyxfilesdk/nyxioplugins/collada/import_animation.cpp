@@ -125,22 +125,28 @@ std::optional<KTime> FindFrame(KTime time, KTime::ETimeMode rate, int64_t roundi
     return std::abs((nearest - time).Get()) <= rounding ? std::optional(nearest) : std::nullopt;
 }
 
-/// The same where files may round their times to six digits in all.
-std::optional<KTime> FindFrame(KTime time, KTime::ETimeMode rate)
+/// Of times with six digits in all. No more than a millisecond: exact times of fast captures stay apart, also
+/// late.
+int64_t GetRounding(KTime time)
 {
-    // No more than a millisecond: exact times of fast captures stay apart, also late.
-    return FindFrame(time, rate,
-                     std::min(kRounding + std::abs(time.Get()) / 200'000, KTime::kTicksPerSecond / 1000));
+    return std::min(kRounding + std::abs(time.Get()) / 200'000, KTime::kTicksPerSecond / 1000);
 }
 
-/// The one with the most keys on its frames: files don't tell it.
+/// The one with the most keys on its frames, and of several the one that they are nearest to: files don't
+/// tell it.
 KTime::ETimeMode FindRate(std::span<const KKey> keys)
 {
-    auto countFrames = [&](KTime::ETimeMode rate) {
-        return std::ranges::count_if(keys,
-                                     [&](const KKey& key) { return FindFrame(key.time, rate).has_value(); });
+    auto getFit = [&](KTime::ETimeMode rate) {
+        std::pair<size_t, int64_t> fit;
+        for (const KKey& key : keys) {
+            if (const std::optional<KTime> frame = FindFrame(key.time, rate, GetRounding(key.time))) {
+                ++fit.first;
+                fit.second -= std::abs((*frame - key.time).Get());
+            }
+        }
+        return fit;
     };
-    return std::ranges::max(kRates, {}, countFrames);
+    return std::ranges::max(kRates, {}, getFit);
 }
 
 /// By rising time. Where several have one time the curve jumps: the first of them stands a tick before the
@@ -160,15 +166,18 @@ std::vector<KKey> SortKeys(std::span<const double> seconds)
         KTime time = first->time;
         next = std::find_if(first, given.end(), [&](const KKey& key) { return key.time > time; });
         const KTime last = keys.empty() ? KTIME_MINUS_INFINITY : keys.back().time;
-        std::optional<KTime> found = FindFrame(time, rate);
+        // A file rounds by less than half the way between two keys that it tells apart: right before a step
+        // stands one with the pose that it ends.
+        const KTime previous = first == given.begin() ? KTIME_MINUS_INFINITY : std::prev(first)->time;
+        const KTime following = next == given.end() ? KTIME_PLUS_INFINITY : next->time;
+        const KTime way = std::min(AddTimes(time, KTime() - previous), AddTimes(following, KTime() - time));
+        const int64_t rounding = std::min(GetRounding(time), (way.Get() - 1) / 2);
+        std::optional<KTime> frame = FindFrame(time, rate, rounding);
         // Between samples at one rate there may be steps at the frames of another.
-        for (auto other = std::begin(kRates); !found && other != std::end(kRates); ++other)
-            found = FindFrame(time, *other, kRounding);
-        // The nearest key has the frame: right before a step stands one with the pose that it ends.
-        const KTime frame = found.value_or(time);
-        if (last < frame && (next == given.end() ||
-                             std::abs((frame - time).Get()) < AddTimes(next->time, KTime() - frame).Get()))
-            time = frame;
+        for (auto other = std::begin(kRates); !frame && other != std::end(kRates); ++other)
+            frame = FindFrame(time, *other, std::min(kRounding, rounding));
+        time = frame.value_or(time);
+
         const KTime before = AddTimes(time, KTime() - kTick);
         if (next - first > 1 && !(keys.empty() && time == 0) && last < before)
             keys.push_back({before, first->place});

@@ -1008,6 +1008,7 @@ TEST_F(ColladaReader, PutsKeysOnTheFramesThatTheirTimesStandFor)
         {KTime::eFrames30, "0.06666667 10.06667 99.966667", {2, 302, 2999}},
         {KTime::eFrames48, "0.020833 0.0625 0.104167", {1, 3, 5}},
         {KTime::eFrames23976, "0.041708 0.083417 100.141808", {1, 2, 2401}},
+        {KTime::eFrames23976, "150.400269 158.700228 166.666521", {3606, 3805, 3996}}, // near 30 a second
     };
     const string node = "<node id='n'><translate sid='t'>0 0 0</translate></node>";
     for (const auto& [rate, times, frames] : cases) {
@@ -1023,18 +1024,19 @@ TEST_F(ColladaReader, PutsKeysOnTheFramesThatTheirTimesStandFor)
         }
     }
 
-    // The second one ends the pose before a step; the last one stands at 23.976 frames a second.
-    ASSERT_TRUE(Read(
-        File(node, Animation("n/t.X", "1 2 3 4", 4, 1, Source("u", "4.013 4.066647 4.066667 4.087417", 4),
-                             "<input semantic='INPUT' source='#u'/>"))));
+    // Poses end right before two steps, one of them at 23.976 frames a second.
+    ASSERT_TRUE(
+        Read(File(node, Animation("n/t.X", "1 2 3 4 5", 5, 1,
+                                  Source("u", "150.013 150.066647 150.066667 150.400249 150.400269", 5),
+                                  "<input semantic='INPUT' source='#u'/>"))));
     const KFCurve* curve = Node("n")->LclTranslation.GetKFCurve("X");
-    ASSERT_EQ(curve->KeyGetCount(), 4);
-    EXPECT_NEAR(curve->KeyGetTime(0).GetSecondDouble(), 4.013, 1e-9);
+    ASSERT_EQ(curve->KeyGetCount(), 5);
+    EXPECT_NEAR(curve->KeyGetTime(0).GetSecondDouble(), 150.013, 1e-9);
     EXPECT_LT(curve->KeyGetTime(1), curve->KeyGetTime(2));
-    EXPECT_EQ(curve->KeyGetTime(2), Seconds(122) / 30);
+    EXPECT_EQ(curve->KeyGetTime(2), Seconds(4502) / 30);
     KTime last;
-    last.SetTime(0, 0, 0, 98, 0, KTime::eFrames23976);
-    EXPECT_EQ(curve->KeyGetTime(3), last);
+    last.SetTime(0, 0, 0, 3606, 0, KTime::eFrames23976);
+    EXPECT_EQ(curve->KeyGetTime(4), last);
 }
 
 TEST_F(ColladaReader, JumpsWhereTwoKeysHaveOneTime)
