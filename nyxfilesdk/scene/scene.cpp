@@ -141,6 +141,7 @@ void KNyxScene::Destruct(bool recursive, bool dependents)
 
 KNyxScene& KNyxScene::operator=(const KNyxScene& other)
 {
+    KNyxDocument::operator=(other);
     CopySettingsFrom(other);
     mTakeTimeWarpSets = other.mTakeTimeWarpSets;
     return *this;

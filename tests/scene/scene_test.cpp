@@ -160,6 +160,10 @@ TEST_F(Scene, HandsItsSettingsToClones)
     KSet* warps = mScene->AddTakeTimeWarpSet("Walk");
     EXPECT_EQ(mScene->GetTakeTimeWarpSet("WALK"), warps);
     EXPECT_EQ(mScene->GetTakeTimeWarpSet("Run"), nullptr);
+    mScene->CreateTake("walk");
+    KNyxTakeInfo walk;
+    walk.mName = "walk";
+    EXPECT_TRUE(mScene->SetTakeInfo(walk));
 
     for (auto type : {KNyxObject::eCloneInstance, KNyxObject::eCloneCopy}) {
         KNyxScene* clone = mScene->TypedClone(nullptr, type);
@@ -169,6 +173,7 @@ TEST_F(Scene, HandsItsSettingsToClones)
         EXPECT_STREQ(clone->GetGlobalTimeSettings().GetTimeMarker(0)->mName, "start");
         EXPECT_EQ(clone->GetGlobalLightSettings().GetShadowPlaneCount(), 1);
         EXPECT_EQ(clone->GetTakeTimeWarpSet("walk"), type == KNyxObject::eCloneCopy ? warps : nullptr);
+        EXPECT_EQ(clone->GetTakeInfo("walk") != nullptr, type == KNyxObject::eCloneCopy);
     }
 }
 
