@@ -190,6 +190,8 @@ protected:
     void Destruct(bool recursive, bool dependents) override;
 
 private:
+    friend class KSceneCopy;
+
     void CopySettingsFrom(const KNyxScene& other);
     /// With withAll also what hangs on them.
     void DestroyMembers(const KNyxCriteria& which, bool withAll);

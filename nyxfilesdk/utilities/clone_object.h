@@ -18,6 +18,9 @@ namespace nyxsdk_cm_infra
 ///     KNyxObject* twin = KCloneNyxObject(hero, scene, KNyxCloneManager::sConnectToClone, 0,
 ///                                        KNyxObject::eCloneCopy, {}, 255);
 ///     scene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(twin));
+///
+/// A scene is copied with all that it holds, for an undo say. Its constraints go on moving the nodes of the
+/// original there, until a program gives them others with SetConstrainedObject.
 NYXSDK_API KNyxObject* KCloneNyxObject(KNyxObject* object, KNyxObject* container, int srcPolicy,
                                        int dstPolicy, KNyxObject::ECloneType type, KNyxCriteria criteria,
                                        int depth);

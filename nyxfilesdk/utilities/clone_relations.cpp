@@ -16,6 +16,7 @@
 #include "nyxfilesdk/scene/constraints/constraint.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/poses/pose.h"
+#include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 
@@ -23,6 +24,20 @@
 
 namespace nyxsdk_cm_infra
 {
+
+class KSceneCopy
+{
+public:
+    /// The copy of the scene's root node takes the place of the one that each new scene has.
+    static void Redirect(const KNyxScene& original, KNyxScene& clone, const KFindClone& findClone)
+    {
+        if (auto* root = KNyxCast<KNyxNode>(findClone(original.GetRootNode()))) {
+            clone.GetRootNode()->Destroy();
+            clone.ConnectSrcObject(root);
+            clone.mRootNode = root;
+        }
+    }
+};
 
 namespace
 {
@@ -197,6 +212,8 @@ void RedirectClone(KNyxObject& original, KNyxObject& clone, const KFindClone& fi
 {
     CallAs<KNyxLayerContainer, KNyxPose>(original, clone,
                                          [&](auto& from, auto& to) { Redirect(from, to, findClone); });
+    CallAs<KNyxScene>(original, clone,
+                      [&](auto& from, auto& to) { KSceneCopy::Redirect(from, to, findClone); });
 }
 
 void CompleteClone(KNyxObject& original, KNyxObject& clone, const KFindClone& findClone)

@@ -54,6 +54,19 @@ TEST_P(DeepCopy, HoldsAllOfAnAnimatedSkinnedScene)
               "");
 }
 
+TEST_P(DeepCopy, OfASceneStandsBelowItsRootNode)
+{
+    Add({"nodes", "deformers", "stacks"});
+    const int nodes = mScene->GetNodeCount(), children = mScene->GetRootNode()->GetChildCount();
+    mCopy = KNyxCast<KNyxScene>(
+        KCloneNyxObject(mScene, nullptr, Manager::sConnectToClone, 0, KNyxObject::eCloneCopy, {}, 255));
+    mScene->Destroy();
+    EXPECT_EQ(mCopy->GetNodeCount(), nodes) << "with one root node";
+    EXPECT_EQ(mCopy->GetRootNode()->GetChildCount(), children);
+    mScene = mCopy;
+    EXPECT_EQ(ThereAndBack()->GetRootNode()->GetChildCount(), children);
+}
+
 TEST_P(DeepCopy, LeavesEachNodeOfASharedMeshItsMaterials)
 {
     Add({"layers"});

@@ -108,12 +108,16 @@ struct KKey
 
 constexpr KTime kTick = 1;
 
-/// None that is near. Files round their times to six digits, in all or behind the point.
-std::optional<KTime> FindFrame(KTime time, KTime::ETimeMode rate)
+/// These have the frames of all usual rates.
+constexpr KTime::ETimeMode kRates[] = {KTime::eDefaultMode, KTime::eFrames120,     KTime::eFrames100,
+                                       KTime::eFrames48,    KTime::eNtscFullFrame, KTime::eFrames23976};
+
+/// Of times with six digits behind the point.
+constexpr int64_t kRounding = KTime::kTicksPerSecond / 500'000;
+
+/// None that is near.
+std::optional<KTime> FindFrame(KTime time, KTime::ETimeMode rate, int64_t rounding)
 {
-    // No more than a millisecond: exact times of fast captures stay apart, also late.
-    const int64_t rounding = std::min(KTime::kTicksPerSecond / 500'000 + std::abs(time.Get()) / 200'000,
-                                      KTime::kTicksPerSecond / 1000);
     const double frame = std::round(time.GetSecondDouble() * KTime::GetFrameRate(rate));
     KTime nearest;
     if (std::abs(frame) < 0x1p31)
@@ -121,16 +125,22 @@ std::optional<KTime> FindFrame(KTime time, KTime::ETimeMode rate)
     return std::abs((nearest - time).Get()) <= rounding ? std::optional(nearest) : std::nullopt;
 }
 
-/// The one with the most keys on its frames: files don't tell it. These have the frames of all usual rates.
+/// The same where files may round their times to six digits in all.
+std::optional<KTime> FindFrame(KTime time, KTime::ETimeMode rate)
+{
+    // No more than a millisecond: exact times of fast captures stay apart, also late.
+    return FindFrame(time, rate,
+                     std::min(kRounding + std::abs(time.Get()) / 200'000, KTime::kTicksPerSecond / 1000));
+}
+
+/// The one with the most keys on its frames: files don't tell it.
 KTime::ETimeMode FindRate(std::span<const KKey> keys)
 {
     auto countFrames = [&](KTime::ETimeMode rate) {
         return std::ranges::count_if(keys,
                                      [&](const KKey& key) { return FindFrame(key.time, rate).has_value(); });
     };
-    return std::ranges::max({KTime::eDefaultMode, KTime::eFrames120, KTime::eFrames100, KTime::eFrames48,
-                             KTime::eNtscFullFrame, KTime::eFrames23976},
-                            {}, countFrames);
+    return std::ranges::max(kRates, {}, countFrames);
 }
 
 /// By rising time. Where several have one time the curve jumps: the first of them stands a tick before the
@@ -150,8 +160,12 @@ std::vector<KKey> SortKeys(std::span<const double> seconds)
         KTime time = first->time;
         next = std::find_if(first, given.end(), [&](const KKey& key) { return key.time > time; });
         const KTime last = keys.empty() ? KTIME_MINUS_INFINITY : keys.back().time;
-        // The nearest one has it: right before a step stands a key with the pose that it ends.
-        const KTime frame = FindFrame(time, rate).value_or(time);
+        std::optional<KTime> found = FindFrame(time, rate);
+        // Between samples at one rate there may be steps at the frames of another.
+        for (auto other = std::begin(kRates); !found && other != std::end(kRates); ++other)
+            found = FindFrame(time, *other, kRounding);
+        // The nearest key has the frame: right before a step stands one with the pose that it ends.
+        const KTime frame = found.value_or(time);
         if (last < frame && (next == given.end() ||
                              std::abs((frame - time).Get()) < AddTimes(next->time, KTime() - frame).Get()))
             time = frame;

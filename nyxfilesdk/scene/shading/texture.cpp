@@ -4,8 +4,6 @@
 #include "nyxfilesdk/objects/properties/property_table.h"
 
 #include <algorithm>
-#include <utility>
-#include <vector>
 
 namespace nyxsdk_cm_infra
 {
@@ -117,24 +115,11 @@ bool KNyxTexture::operator==(const KNyxTexture& other) const
            mMediaName == other.mMediaName && mSettings == other.mSettings;
 }
 
-/// Instances with the former name follow.
-bool KNyxTexture::StoreName(nyxURI KNyxTexture::*uri, const char* name)
+bool KNyxTexture::StoreName(nyxURI& uri, const char* name)
 {
     if (KString::ViewOf(name).empty())
         return false;
-    const nyxURI former = std::exchange(this->*uri, nyxURI(name));
-    if (former == this->*uri)
-        return true;
-    std::vector<KNyxTexture*> changed{this};
-    for (size_t i = 0; i < changed.size(); ++i) {
-        for (int j = changed[i]->GetReferencedByCount(); j-- > 0;) {
-            auto* instance = KNyxCast<KNyxTexture>(changed[i]->GetReferencedBy(j));
-            if (instance && instance->*uri == former) {
-                instance->*uri = this->*uri;
-                changed.push_back(instance);
-            }
-        }
-    }
+    uri = name;
     return true;
 }
 
@@ -189,14 +174,14 @@ KNyxTexture::ETextureUse KNyxTexture::GetTextureUse() const
 bool KNyxTexture::SetFileName(const char* name)
 {
     const KString former = GetFileName();
-    const bool isStored = StoreName(&KNyxTexture::mFileName, name);
+    const bool isStored = StoreName(mFileName, name);
     mHasOwnFileName |= GetFileName() != former;
     return isStored;
 }
 
 void KNyxTexture::FollowVideo(const char* fileName)
 {
-    if (StoreName(&KNyxTexture::mFileName, fileName))
+    if (StoreName(mFileName, fileName))
         mHasOwnFileName = false;
 }
 

@@ -60,7 +60,7 @@ public:
     /// Relative names have "\" between their parts.
     KString GetFileName() const { return mFileName.ConvertToFileName(); }
     const nyxURI& GetURI() const { return mFileName; }
-    bool SetRelativeFileName(const char* name) { return StoreName(&KNyxTexture::mRelativeFileName, name); }
+    bool SetRelativeFileName(const char* name) { return StoreName(mRelativeFileName, name); }
     KString GetRelativeFileName() const { return mRelativeFileName.ConvertToFileName(); }
     const nyxURI& GetRelativeURI() const { return mRelativeFileName; }
     void SetMediaName(const char* name) { mMediaName = name; }
@@ -157,7 +157,7 @@ private:
         KNyxVector2 uvTranslation;
     };
 
-    bool StoreName(nyxURI KNyxTexture::*uri, const char* name);
+    static bool StoreName(nyxURI& uri, const char* name);
     void CopyFields(const KNyxTexture& other);
 
     nyxURI mFileName;

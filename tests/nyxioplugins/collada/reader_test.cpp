@@ -1023,14 +1023,18 @@ TEST_F(ColladaReader, PutsKeysOnTheFramesThatTheirTimesStandFor)
         }
     }
 
-    ASSERT_TRUE(
-        Read(File(node, Animation("n/t.X", "1 2 3", 3, 1, Source("u", "100.013 100.066647 100.066667", 3),
-                                  "<input semantic='INPUT' source='#u'/>"))));
+    // The second one ends the pose before a step; the last one stands at 23.976 frames a second.
+    ASSERT_TRUE(Read(
+        File(node, Animation("n/t.X", "1 2 3 4", 4, 1, Source("u", "4.013 4.066647 4.066667 4.087417", 4),
+                             "<input semantic='INPUT' source='#u'/>"))));
     const KFCurve* curve = Node("n")->LclTranslation.GetKFCurve("X");
-    ASSERT_EQ(curve->KeyGetCount(), 3);
-    EXPECT_NEAR(curve->KeyGetTime(0).GetSecondDouble(), 100.013, 1e-9);
-    EXPECT_LT(curve->KeyGetTime(1), curve->KeyGetTime(2)) << "a jump stays one";
-    EXPECT_EQ(curve->KeyGetTime(2), Seconds(3002) / 30) << "and is at the frame";
+    ASSERT_EQ(curve->KeyGetCount(), 4);
+    EXPECT_NEAR(curve->KeyGetTime(0).GetSecondDouble(), 4.013, 1e-9);
+    EXPECT_LT(curve->KeyGetTime(1), curve->KeyGetTime(2));
+    EXPECT_EQ(curve->KeyGetTime(2), Seconds(122) / 30);
+    KTime last;
+    last.SetTime(0, 0, 0, 98, 0, KTime::eFrames23976);
+    EXPECT_EQ(curve->KeyGetTime(3), last);
 }
 
 TEST_F(ColladaReader, JumpsWhereTwoKeysHaveOneTime)

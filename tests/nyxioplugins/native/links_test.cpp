@@ -826,30 +826,6 @@ TEST_P(Links, FollowTheValuesOfTheirOriginalAndNotItsParts)
     }
 }
 
-TEST_P(Links, ShowTheNewPictureOfTheirOriginal)
-{
-    auto* woods = KNyxLibrary::Create(mManager, "woods");
-    auto* oak = KNyxTexture::Create(woods, "oak");
-    oak->SetFileName((mFolder / "oak.png").c_str());
-    auto* variant = KNyxCast<KNyxTexture>(woods->CloneAsset(oak, woods));
-    variant->SetName("variant");
-    SaveAs(woods, "woods.nyx");
-    auto* used = KNyxCast<KNyxTexture>(woods->CloneAsset(oak, mScene));
-    SaveAs(mScene, "scene.nyx");
-    // While the scene is open, which is not saved again
-    const std::string picture = mFolder / "old oak.png";
-    oak->SetFileName(picture.c_str());
-    EXPECT_EQ(picture, used->GetFileName().Buffer());
-    SaveAs(woods, "woods.nyx");
-    OpenElsewhere();
-    used = mScene->GetSrcObject<KNyxTexture>();
-    EXPECT_EQ(picture, used->GetFileName().Buffer());
-    const KNyxDocument* library = used->GetReferenceTo()->GetDocument();
-    EXPECT_EQ(library->GetSrcObjectCount<KNyxTexture>(), 2);
-    for (int i = 0; const auto* texture = library->GetSrcObject<KNyxTexture>(i); ++i)
-        EXPECT_EQ(picture, texture->GetFileName().Buffer());
-}
-
 TEST_P(Links, LeadToNothingElseWhereALibraryIsNotSavedAgain)
 {
     auto* woods = KNyxLibrary::Create(mManager, "woods");
