@@ -328,10 +328,13 @@ References: {
         Document: "shop" { Document: "woods" } }
     Reference: "elm", "External" { Object: "Texture::elm"
         DocumentPath: "shop", "woods" }
+    Reference: "former skin", "External" { Object: "Deformer::skin"
+        DocumentPath: "shop", "woods" }
 }
 Objects: {
     Texture: 1, "Texture::table", "", "ReferenceTo", "oak" { }
     Texture: 2, "Texture::chair", "", "ReferenceTo", "elm" { }
+    Deformer: 4, "Deformer::skin", "Skin", "ReferenceTo", "former skin" { }
     AnimationStack: 3, "AnimStack::walk", "" { }
 }
 Takes: { Current: "walk" })");

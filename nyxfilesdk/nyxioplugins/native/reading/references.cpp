@@ -7,6 +7,7 @@
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/property_templates.h"
+#include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 
 #include <algorithm>
 #include <unordered_set>
@@ -67,13 +68,6 @@ void KReadReferences::Read(KRecordReader& in)
 {
     ReadSection(in);
     Resolve(*in.GetDocument());
-    for (const KReference& reference : mReferences) {
-        if (reference.isExternal && !reference.object) {
-            in.GetError().SetLastErrorID(KNyxReaderErrors::eUnidentifiedError);
-            in.AddNotice(KString("The object \"") + reference.objectName + "\" of the document \"" +
-                         reference.path + "\" is missing");
-        }
-    }
 }
 
 void KReadReferences::ReadSection(KRecordReader& in)
@@ -171,13 +165,16 @@ KNyxObject* KReadReferences::Find(const KRecordReader& in, const KString& name) 
     return in.FindObject(reference.id);
 }
 
-KNyxObject* KReadReferences::ReplaceMissing(const KRecordReader& in, const KString& name,
+KNyxObject* KReadReferences::ReplaceMissing(KRecordReader& in, const KString& name,
                                             const kNyxClassId& classId)
 {
     const auto found = mPlaces.find(name);
-    if (found == mPlaces.end() || !mReferences[found->second].isExternal)
+    if (found == mPlaces.end() || !mReferences[found->second].isExternal || !IsFollowed(classId))
         return nullptr;
     KReference& reference = mReferences[found->second];
+    in.GetError().SetLastErrorID(KNyxReaderErrors::eUnidentifiedError);
+    in.AddNotice(KString("The object \"") + reference.objectName + "\" of the document \"" + reference.path +
+                 "\" is missing");
     auto* object = KNyxCast<KNyxObject>(
         in.GetManager().CreateClass(classId, KNyxObject::StripPrefix(reference.objectName)));
     if (!object)

@@ -16,12 +16,13 @@ class KReadReferences
 {
 public:
     /// Has the document's listeners load the files that are needed, and looks for the objects outside the
-    /// file in all documents of the manager. One that is missing leaves an error, and the read goes on.
+    /// file in all documents of the manager.
     void Read(KRecordReader& in);
     /// Null for an unknown name and for an object that is not there, or not yet.
     KNyxObject* Find(const KRecordReader& in, const KString& name) const;
-    /// Makes an object that stands for a missing one outside the file. Null for all others.
-    KNyxObject* ReplaceMissing(const KRecordReader& in, const KString& name, const kNyxClassId& classId);
+    /// Makes an object that stands for a missing one outside the file, which leaves an error while the read
+    /// goes on. Null for all others, and for one that instances don't follow.
+    KNyxObject* ReplaceMissing(KRecordReader& in, const KString& name, const kNyxClassId& classId);
 
 private:
     struct KReference

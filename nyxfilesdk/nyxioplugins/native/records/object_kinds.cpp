@@ -1,5 +1,9 @@
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 
+#include "nyxfilesdk/animation/stacks/anim_curve.h"
+#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
+#include "nyxfilesdk/geometry/deformers/cluster.h"
+#include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/references.h"
 #include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
@@ -259,6 +263,12 @@ kNyxClassId GetLibraryClass(kNyxClassId classId)
     while (classId.GetClassIdInfo()->mOrigin != KNyxClassOrigin::eLibrary)
         classId = classId.GetParent();
     return classId;
+}
+
+bool IsFollowed(const kNyxClassId& classId)
+{
+    return !classId.Is(KNyxSkin::ClassId) && !classId.Is(KNyxCluster::ClassId) &&
+           !classId.Is(KNyxAnimCurveNode::ClassId) && !classId.Is(KNyxAnimCurve::ClassId);
 }
 
 const char* GetClassRecord(const KObjectKind* kind)

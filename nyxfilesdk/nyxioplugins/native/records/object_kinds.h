@@ -49,6 +49,9 @@ KString GetSubtype(const KNyxObject& object, const KObjectKind* kind);
 const char* GetClassRecord(const KObjectKind* kind);
 /// The class itself or the nearest one above it that every program knows.
 kNyxClassId GetLibraryClass(kNyxClassId classId);
+/// Whether objects of the class have anything that instances follow. Skins and motion have not, and their
+/// authors make them anew.
+bool IsFollowed(const kNyxClassId& classId);
 
 /// Writes the object's record. The kind may be null.
 void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind);

@@ -1,13 +1,9 @@
-#include "nyxfilesdk/animation/stacks/anim_curve.h"
-#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/fileio/path.h"
-#include "nyxfilesdk/geometry/deformers/cluster.h"
-#include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
@@ -128,9 +124,7 @@ KReferencedDocument LocateMissing(const KDocumentPlace& place, const KNyxSdkMana
 /// Whether the original is to have a reference. What is made from any other is written in full.
 bool CanBeNamed(const KNyxObject& original, const KDocumentContent& content)
 {
-    // Skins and motion have nothing that instances follow, and their authors make them anew.
-    if (original.Is(KNyxSkin::ClassId) || original.Is(KNyxCluster::ClassId) ||
-        original.Is(KNyxAnimCurveNode::ClassId) || original.Is(KNyxAnimCurve::ClassId))
+    if (!IsFollowed(original.GetRuntimeClassId()))
         return false;
     if (FindMissingOriginal(original))
         return true;
