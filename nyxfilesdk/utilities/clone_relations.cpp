@@ -126,10 +126,14 @@ void Complete(const KNyxLayeredTexture& original, KNyxLayeredTexture& clone, con
         clone.SetTextureBlendMode(i, mode);
 }
 
-/// The video that comes along doesn't know a name that the texture was given since.
+/// The video that comes along doesn't know a name that the texture was given since, or the one that it
+/// follows.
 void Complete(const KNyxTexture& original, KNyxTexture& clone, const KFindClone&)
 {
-    if (!original.HasOwnFileName())
+    const KNyxTexture* named = &original;
+    while (named && !named->HasOwnFileName())
+        named = KNyxCast<KNyxTexture>(named->GetReferenceTo());
+    if (!named)
         return;
     const auto* video = original.GetSrcObject<KNyxVideo>();
     if (clone.IsAReferenceTo() && video && video->GetDstObjectCount<KNyxTexture>() == 1)

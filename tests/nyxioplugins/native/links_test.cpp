@@ -670,6 +670,20 @@ TEST_P(Links, LeadToThePictureThatALibraryHasByNow)
     EXPECT_EQ(getPictures(), std::pair(KString("third.png"), KString("third.png")));
 }
 
+TEST_P(Links, HaveCopiesWithTheirPicture)
+{
+    auto* maps = KNyxLibrary::Create(mManager, "maps");
+    auto* oak = KNyxTexture::Create(maps, "oak");
+    oak->SetFileName("old.png");
+    SaveAs(maps, "maps.nyx");
+    oak->SetFileName("new.png");
+    for (KNyxObject* texture = maps->CloneAsset(oak, mScene);
+         const auto type : {KNyxObject::eCloneInstance, KNyxObject::eCloneCopy}) {
+        texture = KCloneNyxObject(texture, mScene, KNyxCloneManager::sConnectToClone, 0, type, {}, 255);
+        EXPECT_STREQ(KNyxCast<KNyxTexture>(texture)->GetFileName(), "new.png");
+    }
+}
+
 TEST_P(Links, KeepTheValuesOfWhatHasJoinedASavedSceneThroughOthers)
 {
     KNyxScene* house = KNyxScene::Create(mManager, "house");
