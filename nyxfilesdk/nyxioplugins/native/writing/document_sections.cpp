@@ -15,6 +15,8 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/objects/missing_original.h"
+#include "nyxfilesdk/scene/attributes/null.h"
+#include "nyxfilesdk/scene/attributes/skeleton.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
@@ -128,10 +130,12 @@ KReferencedDocument LocateMissing(const KDocumentPlace& place, const KNyxSdkMana
 /// Whether the original is to have a reference. What is made from any other is written in full.
 bool CanBeNamed(const KNyxObject& original, const KDocumentContent& content)
 {
-    // Skins and motion have nothing that instances follow, and their authors make them anew.
-    if (original.Is(KNyxSkin::ClassId) || original.Is(KNyxCluster::ClassId) ||
-        original.Is(KNyxAnimCurveNode::ClassId) || original.Is(KNyxAnimCurve::ClassId))
-        return false;
+    // These have nothing that instances are to follow, and their authors make them anew.
+    for (const kNyxClassId& kind : {KNyxSkin::ClassId, KNyxCluster::ClassId, KNyxAnimCurveNode::ClassId,
+                                    KNyxAnimCurve::ClassId, KNyxSkeleton::ClassId, KNyxNull::ClassId}) {
+        if (original.Is(kind))
+            return false;
+    }
     if (FindMissingOriginal(original))
         return true;
     if (!original.GetDocument() || original.GetClassId().Is(KNyxClassKind::eDocument))
