@@ -794,6 +794,8 @@ TEST_P(Links, FindWhatHadTheNameOfItsNodeInAnEarlierFile)
     mesh->AddDeformer(skin);
     auto* motion = KNyxAnimCurveNode::Create(house, "motion");
     lamp->LclTranslation.ConnectSrcObject(motion);
+    auto* limb = KNyxSkeleton::Create(house, "limb");
+    KNyxNode::Create(lamp, "hand")->SetNodeAttribute(limb);
     SaveAs(house, "house.nyx");
     mScene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(house->CloneAsset(lamp, mScene)));
     SaveAs(mScene, "scene.nyx");
@@ -802,6 +804,7 @@ TEST_P(Links, FindWhatHadTheNameOfItsNodeInAnEarlierFile)
     skin->SetName("new skin"); // no scene lacks the former one
     cluster->SetName("new bone");
     motion->SetName("new motion");
+    limb->SetName(""); // as that of a copy
     bulb->Intensity.Set(8.0);
     SaveAs(house, "house.nyx");
     OpenElsewhere();
