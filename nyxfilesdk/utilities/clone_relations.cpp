@@ -19,7 +19,6 @@
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
-#include "nyxfilesdk/utilities/images/video.h"
 
 // What objects know of each other beside their connections, carried over to their clones.
 
@@ -126,20 +125,16 @@ void Complete(const KNyxLayeredTexture& original, KNyxLayeredTexture& clone, con
         clone.SetTextureBlendMode(i, mode);
 }
 
-/// The video that comes along doesn't know a name that the texture was given since, or the one that it
-/// follows.
+/// The video that comes along with a copy doesn't know a name that the texture was given since, or the one
+/// that it follows.
 void Complete(const KNyxTexture& original, KNyxTexture& clone, const KFindClone&)
 {
     const KNyxTexture* named = &original;
     while (named && !named->HasOwnFileName())
         named = KNyxCast<KNyxTexture>(named->GetReferenceTo());
-    if (!named)
+    if (!named || clone.IsAReferenceTo())
         return;
-    const auto* video = original.GetSrcObject<KNyxVideo>();
-    if (clone.IsAReferenceTo() && video && video->GetDstObjectCount<KNyxTexture>() == 1)
-        clone.FollowVideo(original.GetFileName()); // it gets the name with the next save
-    else
-        clone.SetFileName(original.GetFileName());
+    clone.SetFileName(original.GetFileName());
     clone.SetRelativeFileName(original.GetRelativeFileName());
     KKeptFiles::HandOver(original, clone);
 }

@@ -1,9 +1,14 @@
 #include "nyxfilesdk/scene/shading/texture.h"
 
 #include "nyxfilesdk/base/text/ascii.h"
+#include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/properties/property_table.h"
+#include "nyxfilesdk/utilities/images/video.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace nyxsdk_cm_infra
 {
@@ -120,7 +125,47 @@ bool KNyxTexture::StoreName(nyxURI& uri, const char* name)
     if (KString::ViewOf(name).empty())
         return false;
     uri = name;
+    TellInstances();
     return true;
+}
+
+void KNyxTexture::TellInstances()
+{
+    for (int i = 0; i < GetReferencedByCount(); ++i) {
+        if (auto* instance = KNyxCast<KNyxTexture>(GetReferencedBy(i)))
+            instance->FollowOriginal();
+    }
+}
+
+bool KNyxTexture::HasOwnPicture() const
+{
+    const auto* video = GetSrcObject<KNyxVideo>();
+    return !IsAReferenceTo() || mHasOwnFileName ||
+           (video && KNyxXRefManager::GetHolder(video->Path) == video);
+}
+
+/// As it is called from here: a relative name counts from the place of the original.
+KString KNyxTexture::GetNameOfOriginal() const
+{
+    const auto* original = KNyxCast<KNyxTexture>(GetReferenceTo());
+    const KString name = original ? original->GetFileName() : KString();
+    const KNyxDocument* home = original ? original->GetDocument() : nullptr;
+    KString path;
+    const bool isElsewhere = GetIsRelativePath(name) && home != GetDocument() &&
+                             GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(name, home, path);
+    return isElsewhere ? path : name;
+}
+
+void KNyxTexture::FollowOriginal()
+{
+    const auto* original = KNyxCast<KNyxTexture>(GetReferenceTo());
+    if (!original || HasOwnPicture())
+        return;
+    if (const KString name = GetNameOfOriginal(); !name.IsEmpty())
+        mFileName = name;
+    if (!original->GetRelativeFileName().IsEmpty())
+        mRelativeFileName = original->mRelativeFileName;
+    TellInstances();
 }
 
 void KNyxTexture::SetMappingType(EMappingType type)
@@ -175,9 +220,13 @@ bool KNyxTexture::SetFileName(const char* name)
 {
     const KString former = GetFileName();
     const bool isStored = StoreName(mFileName, name);
-    mHasOwnFileName |= GetFileName() != former;
+    // An undo may bring back that of the original.
+    const bool isNew = std::exchange(mHasOwnFileName, false) || GetFileName() != former;
+    mHasOwnFileName = isNew && (HasOwnPicture() || GetFileName() != GetNameOfOriginal());
     return isStored;
 }
+
+bool KNyxTexture::SetRelativeFileName(const char* name) { return StoreName(mRelativeFileName, name); }
 
 void KNyxTexture::FollowVideo(const char* fileName)
 {

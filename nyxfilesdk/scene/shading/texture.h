@@ -57,10 +57,16 @@ public:
     void FollowVideo(const char* fileName);
     /// Whether it was given another name since.
     bool HasOwnFileName() const { return mHasOwnFileName; }
+    /// An instance shows the picture of its original, until it or its video is given another one.
+    bool HasOwnPicture() const;
+    /// Takes over the names of the original, if that decides. Each change there does it.
+    void FollowOriginal();
+    /// The original ends: from now on the instance decides.
+    void KeepPicture() { mHasOwnFileName |= !HasOwnPicture(); }
     /// Relative names have "\" between their parts.
     KString GetFileName() const { return mFileName.ConvertToFileName(); }
     const nyxURI& GetURI() const { return mFileName; }
-    bool SetRelativeFileName(const char* name) { return StoreName(mRelativeFileName, name); }
+    bool SetRelativeFileName(const char* name);
     KString GetRelativeFileName() const { return mRelativeFileName.ConvertToFileName(); }
     const nyxURI& GetRelativeURI() const { return mRelativeFileName; }
     void SetMediaName(const char* name) { mMediaName = name; }
@@ -157,7 +163,9 @@ private:
         KNyxVector2 uvTranslation;
     };
 
-    static bool StoreName(nyxURI& uri, const char* name);
+    bool StoreName(nyxURI& uri, const char* name);
+    void TellInstances();
+    KString GetNameOfOriginal() const;
     void CopyFields(const KNyxTexture& other);
 
     nyxURI mFileName;

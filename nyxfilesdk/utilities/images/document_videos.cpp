@@ -49,7 +49,7 @@ void HandOnNewName(KNyxTexture& texture)
     texture.FollowVideo(fileName);
     for (int i = texture.GetSrcObjectCount<KNyxVideo>() - 1; i >= 0; --i) {
         KNyxVideo* video = texture.GetSrcObject<KNyxVideo>(i);
-        if (fileName == video->GetFileName())
+        if (fileName == video->GetFileName() && KNyxXRefManager::GetHolder(video->Path) == video)
             continue;
         if (texture.GetRelativeFileName() == video->GetRelativeFileName()) // it leads to the former picture
             texture.SetRelativeFileName(fileName);
@@ -66,12 +66,17 @@ void HandOnNewName(KNyxTexture& texture)
 
 void ConnectTextureVideo(KNyxTexture& texture)
 {
-    auto* original = KNyxCast<KNyxTexture>(texture.GetReferenceTo());
-    if (original && texture.GetFileName() == original->GetFileName())
+    if (auto* original = KNyxCast<KNyxTexture>(texture.GetReferenceTo());
+        original && !texture.HasOwnPicture()) {
         HandOnNewName(*original); // the video of the instance follows
-    if (original && (!texture.HasOwnFileName() || (texture.GetFileName() == original->GetFileName() &&
-                                                   !texture.GetSrcObject<KNyxVideo>())))
-        return; // it shows the picture of its original
+        const auto* shown = original->GetSrcObject<KNyxVideo>();
+        for (int i = texture.GetSrcObjectCount<KNyxVideo>() - 1; i >= 0; --i) {
+            KNyxVideo* video = texture.GetSrcObject<KNyxVideo>(i);
+            if (!shown || video->GetURI() != shown->GetURI())
+                texture.DisconnectSrcObject(video);
+        }
+        return;
+    }
     HandOnNewName(texture);
     const KString fileName = texture.GetFileName();
     const KString relativeFileName = texture.GetRelativeFileName();

@@ -148,8 +148,12 @@ bool KNyxVideo::ConnecNotify(const KNyxConnectEvent& event)
     if (event.GetType() == eConnected && event.GetDirection() == eConnectEventSrc &&
         event.GetSrc() == GetRootProperty() && user.IsRoot() && user.IsConnectedSrc(event.GetSrc())) {
         if (auto* texture = KNyxCast<KNyxTexture>(user.GetNyxObject())) {
-            texture->FollowVideo(GetNameForUsers(*this));
-            texture->SetRelativeFileName(GetRelativeFileName());
+            if (texture->HasOwnPicture()) {
+                texture->FollowVideo(GetNameForUsers(*this));
+                texture->SetRelativeFileName(GetRelativeFileName());
+            } else {
+                texture->FollowOriginal();
+            }
             texture->SetMediaName(GetName());
         } else if (auto* light = KNyxCast<KNyxLight>(user.GetNyxObject())) {
             light->FileName.Set(GetNameForUsers(*this));

@@ -670,6 +670,29 @@ TEST_P(Links, LeadToThePictureThatALibraryHasByNow)
     EXPECT_EQ(getPictures(), std::pair(KString("third.png"), KString("third.png")));
 }
 
+TEST_P(Links, ShowThePictureOfTheirOriginalAtOnce)
+{
+    for (const char* name : {"old.png", "new.png"})
+        std::ofstream(mFolder / name) << name;
+    auto* maps = KNyxLibrary::Create(mManager, "maps");
+    auto* video = KNyxVideo::Create(maps, "video");
+    video->SetFileName((mFolder / "old.png").c_str());
+    auto* oak = KNyxTexture::Create(maps, "oak");
+    for (KNyxTexture* user : {oak, KNyxTexture::Create(maps, "elm")})
+        user->ConnectSrcObject(video);
+    SaveAs(maps, "maps.nyx");
+    auto* placed = KNyxCast<KNyxTexture>(maps->CloneAsset(oak, mScene));
+    const KString former = placed->GetFileName();
+    placed->SetFileName("own.png");
+    placed->SetFileName(former); // an undo
+    oak->SetFileName("new.png");
+    EXPECT_STREQ(placed->GetFileName(), (mFolder / "new.png").c_str());
+    SaveAs(mScene, "scene.nyx");
+    SaveAs(maps, "maps.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(ExtractFileName(mScene->GetTexture("oak")->GetFileName(), true), "new.png");
+}
+
 TEST_P(Links, HaveCopiesWithTheirPicture)
 {
     auto* maps = KNyxLibrary::Create(mManager, "maps");

@@ -291,15 +291,9 @@ void GiveGobosToLights(KNyxDocument& outermost)
 
 void GivePicturesToInstances(KNyxDocument& outermost)
 {
-    const KNyxXRefManager& xrefs = outermost.GetNyxSdkManager()->GetXRefManager();
     for (const KNyxDocument* document : ListDocuments(outermost)) {
-        for (int i = 0; auto* texture = document->GetSrcObject<KNyxTexture>(i); ++i) {
-            const auto* original = KNyxCast<KNyxTexture>(texture->GetReferenceTo());
-            KString path;
-            if (original && !xrefs.GetResolvedUrl(texture->GetFileName(), document, path) &&
-                xrefs.GetResolvedUrl(original->GetFileName(), original->GetDocument(), path))
-                texture->FollowVideo(path);
-        }
+        for (int i = 0; auto* texture = document->GetSrcObject<KNyxTexture>(i); ++i)
+            texture->FollowOriginal();
     }
 }
 

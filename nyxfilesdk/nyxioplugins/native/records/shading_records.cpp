@@ -201,12 +201,11 @@ void WriteRelativeName(KRecordWriter& out, const char* name, KNyxTexture& textur
                       : KString(out.GetFile().GetRelativeFilePath(relativeName)));
 }
 
-/// An instance that was given no picture may still name the one that its original had before.
+/// What an instance takes over may look otherwise from its place.
 template <auto getName>
 bool IsNameOfOriginal(KNyxTexture& original, KNyxTexture& texture)
 {
-    return (!texture.HasOwnFileName() && !texture.GetSrcObject<KNyxVideo>()) ||
-           (original.*getName)() == (texture.*getName)();
+    return !texture.HasOwnPicture() || (original.*getName)() == (texture.*getName)();
 }
 
 constexpr KFieldAccess<KNyxTexture> MakeNameAccess()
