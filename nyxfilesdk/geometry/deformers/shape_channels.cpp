@@ -2,6 +2,7 @@
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
+#include "nyxfilesdk/objects/missing_original.h"
 
 // The properties that say how much of each shape is blended in, and their curves.
 
@@ -56,7 +57,10 @@ void KNyxGeometry::CreateShapeChannelProperties(const KString& shapeName)
 {
     if (!GetNode() || FindProperty(shapeName).IsValid())
         return;
-    KNyxProperty channel = KNyxProperty::Create(this, shapeName, DTDouble);
+    KNyxObject* owner = this;
+    while (InheritsFromMissing(*owner)) // a value here would hide the one that the original has
+        owner = owner->GetReferenceTo();
+    KNyxProperty channel = KNyxProperty::Create(owner, shapeName, DTDouble);
     channel.ModifyFlag(eFlagAnimatable, true);
     channel.Set(0.0);
 }

@@ -19,6 +19,7 @@
 #include "nyxfilesdk/objects/clone_manager.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/attributes/marker.h"
 #include "nyxfilesdk/scene/attributes/skeleton.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
@@ -209,6 +210,7 @@ TEST_P(Links, KeepEveryKindOfObjectOverASaveWithoutTheOtherScene)
         mScene = KNyxScene::Create(mManager, "scene");
         KNyxScene* other = MakeWholeScene(*mManager, mFolder / "");
         other->SetName("other");
+        KNyxProperty::Create(other->GetMaterial(0), "dirt", DTReference); // a shader's own
         if (isSaved)
             SaveAs(other, "other.nyx");
         for (int i = 0; const KNyxObject* member = other->GetMember(i); ++i) {
@@ -221,6 +223,10 @@ TEST_P(Links, KeepEveryKindOfObjectOverASaveWithoutTheOtherScene)
                 copy->SetName(KString("copy") + i);
             if (auto* texture = KNyxCast<KNyxTexture>(copy))
                 texture->SetCropping(0, 0, 0, 0); // as in the class
+            if (KNyxProperty dirt = copy ? copy->FindProperty("dirt") : KNyxProperty(); dirt.IsValid())
+                dirt.ConnectSrcObject(KNyxTexture::Create(mScene, "dirt"));
+            if (auto* mesh = KNyxCast<KNyxMesh>(copy)) // has its shapes on a node
+                KNyxNode::Create(mScene->GetRootNode(), "user")->SetNodeAttribute(mesh);
         }
         SaveAs(mScene, "scene.nyx");
         OpenElsewhere();
@@ -819,6 +825,8 @@ TEST_P(Links, FindWhatHadTheNameOfItsNodeInAnEarlierFile)
     lamp->LclTranslation.ConnectSrcObject(motion);
     auto* limb = KNyxSkeleton::Create(house, "limb");
     KNyxNode::Create(lamp, "hand")->SetNodeAttribute(limb);
+    auto* handle = KNyxMarker::Create(house, "handle");
+    KNyxNode::Create(lamp, "switch")->SetNodeAttribute(handle);
     SaveAs(house, "house.nyx");
     mScene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(house->CloneAsset(lamp, mScene)));
     SaveAs(mScene, "scene.nyx");
@@ -828,6 +836,7 @@ TEST_P(Links, FindWhatHadTheNameOfItsNodeInAnEarlierFile)
     cluster->SetName("new bone");
     motion->SetName("new motion");
     limb->SetName(""); // as that of a copy
+    handle->SetName("");
     bulb->Intensity.Set(8.0);
     SaveAs(house, "house.nyx");
     OpenElsewhere();

@@ -15,6 +15,7 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/external_documents.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/objects/ending_guard.h"
+#include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/scene/attributes/camera_switcher.h"
 #include "nyxfilesdk/scene/characters/character.h"
@@ -24,6 +25,7 @@
 #include "nyxfilesdk/scene/shading/layered_texture.h"
 
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 #include <map>
 #include <set>
@@ -226,6 +228,20 @@ void ReadObject(KRecordReader& in, const KString& type)
 
 // "Connections"
 
+/// A property that only a missing original has gets one in its place, so that what is connected to it stays
+/// so in the next file.
+KNyxProperty FindOrReplace(const KNyxProperty& root, const char* name)
+{
+    const KNyxProperty found = root.FindHierarchical(name);
+    KNyxObject* owner = found.IsValid() ? nullptr : root.GetNyxObject();
+    if (!owner || !InheritsFromMissing(*owner) || !*name || std::strchr(name, '|'))
+        return found;
+    while (InheritsFromMissing(*owner))
+        owner = owner->GetReferenceTo();
+    KNyxProperty::Create(owner, name, DTReference);
+    return root.FindHierarchical(name);
+}
+
 /// O stands for an object, D for a document, P for a property of an object, and E for the document that is
 /// read. Invalid for what is not there.
 KNyxProperty ReadEnd(KRecordReader& in, char letter)
@@ -234,7 +250,7 @@ KNyxProperty ReadEnd(KRecordReader& in, char letter)
         in.Next<KString>(); // its name
     const KNyxObject* object = letter == 'E' ? in.GetDocument() : in.Next<KNyxObject*>();
     const KNyxProperty root = KNyxProperty::GetRootOf(object);
-    return letter == 'P' ? root.FindHierarchical(in.GetFile().FieldReadC()) : root;
+    return letter == 'P' ? FindOrReplace(root, in.GetFile().FieldReadC()) : root;
 }
 
 /// Before version 7 a node also stands for the attribute inside it. Invalid when it has none.
@@ -257,7 +273,7 @@ KNyxProperty ReadOlderDestination(KRecordReader& in, std::string_view kind, cons
     const KString name = in.Next<KString>();
     const KNyxProperty property = root.FindHierarchical(name);
     if (property.IsValid() || kind != "OP" || name != "Background Texture")
-        return property;
+        return FindOrReplace(root, name);
     const KNyxProperty owner = RedirectToAttribute(source, root);
     const KNyxProperty background = owner.FindHierarchical(name);
     return background.IsValid() ? background : owner;

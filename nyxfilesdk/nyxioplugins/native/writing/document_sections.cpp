@@ -11,7 +11,9 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/objects/missing_original.h"
+#include "nyxfilesdk/scene/attributes/marker.h"
 #include "nyxfilesdk/scene/attributes/null.h"
+#include "nyxfilesdk/scene/attributes/optical_reference.h"
 #include "nyxfilesdk/scene/attributes/skeleton.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -133,9 +135,10 @@ bool CanBeNamed(const KNyxObject& original, const KDocumentContent& content)
     if (!original.GetDocument() || original.GetClassId().Is(KNyxClassKind::eDocument))
         return false;
     const KNyxDocument* document = content.FindDocument(&original);
-    // Authors make characters anew: copies of bones have no names, and groups may lose theirs.
+    // Authors make characters anew: copies of bones and markers have no names, and groups may lose theirs.
     if (!document)
         return !IsNamedAfterNode(original) && !original.Is(KNyxSkeleton::ClassId) &&
+               !original.Is(KNyxMarker::ClassId) && !original.Is(KNyxOpticalReference::ClassId) &&
                !original.Is(KNyxNull::ClassId);
     return !IsUnsaved(original) && !IsRootNode(original, document);
 }
