@@ -1152,7 +1152,7 @@ TEST_P(Media, OfInstancesAreFoundWhereverTheirSceneIsSaved)
     }
 }
 
-TEST_P(Media, OfInstancesAreThoseOfTheirOriginal)
+TEST_P(Media, OfInstancesAreThoseOfTheirOriginalUntilItLeaves)
 {
     Embed(true);
     KNyxTexture* wood = AddTexture("wood", "wood.png");
@@ -1166,6 +1166,9 @@ TEST_P(Media, OfInstancesAreThoseOfTheirOriginal)
     wood = scene->GetTexture("wood");
     wood->SetFileName(MakePicture("oak.png"));
     EXPECT_EQ(ListPictures(*scene), "a: oak.png, b: oak.png, c: oak.png, d: oak.png, wood: oak.png, ");
+    wood->Destroy();
+    Export(scene);
+    EXPECT_EQ(ListPictures(*Import()), "a: oak.png, b: oak.png, c: oak.png, d: oak.png, ");
 }
 
 TEST_P(Media, OfAnotherSceneAreNoneThatLieBesideThisOneLater)
