@@ -26,6 +26,9 @@ struct KNyxEmbeddedFileInfo
 ///
 ///     KNyxEmbeddedFilesAccumulator files(*manager, "", skippedProperties);
 ///     files.ProcessCollection(document);
+///
+/// Pictures are files of videos, which new scenes and those of other formats lack: document->ConnectVideos()
+/// gives these to them.
 class NYXSDK_API KNyxEmbeddedFilesAccumulator : public KNyxProcessor
 {
 public:
