@@ -6,6 +6,7 @@
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/shading/texture.h"
@@ -68,6 +69,8 @@ void ConnectTextureVideo(KNyxTexture& texture)
 {
     if (auto* original = KNyxCast<KNyxTexture>(texture.GetReferenceTo());
         original && !texture.HasOwnPicture()) {
+        if (InheritsFromMissing(texture)) // nobody can tell which video that has
+            return;
         HandOnNewName(*original); // the video of the instance follows
         const auto* shown = original->GetSrcObject<KNyxVideo>();
         for (int i = texture.GetSrcObjectCount<KNyxVideo>() - 1; i >= 0; --i) {

@@ -221,8 +221,11 @@ TEST_P(Links, KeepEveryKindOfObjectOverASaveWithoutTheOtherScene)
             KNyxObject* copy = isPart ? member->Clone(mScene, KNyxObject::eCloneInstance) : nullptr;
             if (copy)
                 copy->SetName(KString("copy") + i);
-            if (auto* texture = KNyxCast<KNyxTexture>(copy))
+            if (auto* texture = KNyxCast<KNyxTexture>(copy)) {
                 texture->SetCropping(0, 0, 0, 0); // as in the class
+                if (const auto* video = member->GetSrcObject<KNyxVideo>())
+                    texture->ConnectSrcObject(video->Clone(mScene, KNyxObject::eCloneInstance));
+            }
             if (KNyxProperty dirt = copy ? copy->FindProperty("dirt") : KNyxProperty(); dirt.IsValid())
                 dirt.ConnectSrcObject(KNyxTexture::Create(mScene, "dirt"));
             if (auto* mesh = KNyxCast<KNyxMesh>(copy)) // has its shapes on a node
