@@ -6,6 +6,7 @@
 #include "nyxfilesdk/assets/asset_interfaces.h"
 #include "nyxfilesdk/assets/asset_writer.h"
 #include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
@@ -697,6 +698,42 @@ TEST_P(Links, ShowThePictureOfTheirOriginalAtOnce)
     SaveAs(maps, "maps.nyx");
     OpenElsewhere();
     EXPECT_EQ(ExtractFileName(mScene->GetTexture("oak")->GetFileName(), true), "new.png");
+}
+
+TEST_P(Links, FollowThePictureOfATextureThatWasDuplicated)
+{
+    auto* maps = KNyxLibrary::Create(mManager, "maps");
+    auto* oak = KNyxTexture::Create(maps, "oak");
+    oak->SetFileName((mFolder / "old.png").c_str());
+    SaveAs(maps, "maps.nyx");
+    KCloneNyxObject(oak, maps, KNyxCloneManager::sConnectToClone, 0, KNyxObject::eCloneCopy, {}, 255)
+        ->SetName("elm"); // its video has the name of the other
+    maps->CloneAsset(oak, mScene);
+    SaveAs(maps, "maps.nyx");
+    SaveAs(mScene, "scene.nyx");
+    oak->SetFileName((mFolder / "new.png").c_str());
+    SaveAs(maps, "maps.nyx");
+    OpenElsewhere();
+    EXPECT_STREQ(mScene->GetTexture("oak")->GetFileName(), (mFolder / "new.png").c_str());
+}
+
+TEST_P(Links, KeepAPictureThatIsCalledLikeThatOfTheirLibrary)
+{
+    std::filesystem::create_directory(mFolder / "library");
+    for (const char* name : {"wood.png", "library/wood.png"})
+        std::ofstream(mFolder / name) << name;
+    auto* maps = KNyxLibrary::Create(mManager, "maps");
+    auto* oak = KNyxTexture::Create(maps, "oak");
+    SaveAs(maps, "library/maps.nyx");
+    SaveAs(mScene, "scene.nyx");
+    oak->SetFileName("wood.png");
+    KNyxCast<KNyxTexture>(maps->CloneAsset(oak, mScene))->SetFileName("wood.png");
+    SaveAs(maps, "library/maps.nyx");
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    KString path;
+    mManager->GetXRefManager().GetResolvedUrl(mScene->GetTexture("oak")->GetFileName(), mScene, path);
+    EXPECT_STREQ(path, (mFolder / "wood.png").c_str());
 }
 
 TEST_P(Links, HaveCopiesWithTheirPicture)
