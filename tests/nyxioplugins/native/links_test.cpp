@@ -736,6 +736,26 @@ TEST_P(Links, KeepAPictureThatIsCalledLikeThatOfTheirLibrary)
     EXPECT_STREQ(path, (mFolder / "wood.png").c_str());
 }
 
+TEST_P(Links, KeepThePictureOfAnInstanceInAnotherScene)
+{
+    auto* maps = KNyxLibrary::Create(mManager, "maps");
+    auto* oak = KNyxTexture::Create(maps, "oak");
+    oak->SetFileName("old.png");
+    SaveAs(maps, "maps.nyx");
+    auto clone = [](KNyxTexture* texture, KNyxScene* scene, KNyxObject::ECloneType type) {
+        return KNyxCast<KNyxTexture>(
+            KCloneNyxObject(texture, scene, KNyxCloneManager::sConnectToClone, 0, type, {}, 255));
+    };
+    KNyxScene* house = KNyxScene::Create(mManager, "house");
+    KNyxTexture* own = clone(oak, house, KNyxObject::eCloneInstance);
+    KNyxTexture* next = clone(own, mScene, KNyxObject::eCloneInstance);
+    own->SetFileName("own.png");
+    SaveAs(mScene, "scene.nyx");
+    oak->SetFileName("new.png");
+    for (const KNyxTexture* texture : {own, next, clone(next, mScene, KNyxObject::eCloneCopy)})
+        EXPECT_STREQ(texture->GetFileName(), "own.png");
+}
+
 TEST_P(Links, HaveCopiesWithTheirPicture)
 {
     auto* maps = KNyxLibrary::Create(mManager, "maps");
