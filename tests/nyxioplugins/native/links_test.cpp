@@ -702,6 +702,8 @@ TEST_P(Links, ShowThePictureOfTheirOriginalAtOnce)
 
 TEST_P(Links, FollowThePictureOfATextureThatWasDuplicated)
 {
+    for (const char* name : {"old.png", "new.png"})
+        std::ofstream(mFolder / name) << name;
     auto* maps = KNyxLibrary::Create(mManager, "maps");
     auto* oak = KNyxTexture::Create(maps, "oak");
     oak->SetFileName((mFolder / "old.png").c_str());
@@ -715,6 +717,9 @@ TEST_P(Links, FollowThePictureOfATextureThatWasDuplicated)
     SaveAs(maps, "maps.nyx");
     OpenElsewhere();
     EXPECT_STREQ(mScene->GetTexture("oak")->GetFileName(), (mFolder / "new.png").c_str());
+    std::filesystem::remove(mFolder / "new.png");
+    OpenElsewhere(); // the level knows where another one is
+    EXPECT_STREQ(mScene->GetTexture("oak")->GetFileName(), (mFolder / "old.png").c_str());
 }
 
 TEST_P(Links, KeepAPictureThatIsCalledLikeThatOfTheirLibrary)

@@ -221,16 +221,18 @@ constexpr KFieldAccess<KNyxTexture> MakeRelativeNameAccess()
 }
 
 /// An instance that tells no name shows the picture of its original. A video that couldn't be a link, since
-/// its library has two of that name, still has the picture of the day when the file was written.
+/// its library has two of that name, still has the picture of the day when the file was written. It serves
+/// where the other one is missing.
 void LeaveFormerPicture(KNyxTexture& texture)
 {
     const auto* original = KNyxCast<KNyxTexture>(texture.GetReferenceTo());
-    const bool isKnown = original && !original->GetFileName().IsEmpty();
-    for (int i = isKnown ? texture.GetSrcObjectCount<KNyxVideo>() - 1 : -1; i >= 0; --i) {
-        KNyxVideo* video = texture.GetSrcObject<KNyxVideo>(i);
-        if (KNyxXRefManager::GetHolder(video->Path) == video)
-            texture.DisconnectSrcObject(video);
-    }
+    KString path;
+    if (!original || !texture.HasOwnPicture() ||
+        !texture.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(original->GetFileName(),
+                                                                     original->GetDocument(), path))
+        return;
+    for (int i = texture.GetSrcObjectCount<KNyxVideo>() - 1; i >= 0; --i)
+        texture.DisconnectSrcObject(texture.GetSrcObject<KNyxVideo>(i));
 }
 
 /// After the names are read. A texture with a video gets the names of that when they are connected.
