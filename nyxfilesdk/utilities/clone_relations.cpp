@@ -125,14 +125,11 @@ void Complete(const KNyxLayeredTexture& original, KNyxLayeredTexture& clone, con
         clone.SetTextureBlendMode(i, mode);
 }
 
-/// The video that comes along with a copy doesn't know a name that the texture was given since, or the one
-/// that it follows.
+/// The video that comes along with a copy doesn't know a name that the texture was given since, or has from
+/// its original.
 void Complete(const KNyxTexture& original, KNyxTexture& clone, const KFindClone&)
 {
-    const KNyxTexture* named = &original;
-    while (named && !named->HasOwnFileName())
-        named = KNyxCast<KNyxTexture>(named->GetReferenceTo());
-    if (!named || clone.IsAReferenceTo())
+    if (clone.IsAReferenceTo() || (original.HasOwnPicture() && !original.HasOwnFileName()))
         return;
     clone.SetFileName(original.GetFileName());
     clone.SetRelativeFileName(original.GetRelativeFileName());

@@ -6,6 +6,7 @@
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/shading/texture.h"
@@ -46,7 +47,6 @@ void HandOnNewName(KNyxTexture& texture)
     if (!texture.HasOwnFileName() || !texture.GetSrcObject<KNyxVideo>())
         return;
     const KString fileName = texture.GetFileName();
-    texture.FollowVideo(fileName);
     for (int i = texture.GetSrcObjectCount<KNyxVideo>() - 1; i >= 0; --i) {
         KNyxVideo* video = texture.GetSrcObject<KNyxVideo>(i);
         if (fileName == video->GetFileName() && KNyxXRefManager::GetHolder(video->Path) == video)
@@ -62,12 +62,18 @@ void HandOnNewName(KNyxTexture& texture)
             texture.SetMediaName(other ? other->GetName() : "");
         }
     }
+    if (texture.GetSrcObject<KNyxVideo>())
+        texture.FollowVideo(fileName);
 }
 
 void ConnectTextureVideo(KNyxTexture& texture)
 {
-    if (auto* original = KNyxCast<KNyxTexture>(texture.GetReferenceTo());
-        original && !texture.HasOwnPicture()) {
+    KNyxTexture* original = &texture;
+    while (original && !original->HasOwnPicture())
+        original = KNyxCast<KNyxTexture>(original->GetReferenceTo());
+    if (original != &texture) {
+        if (!original || InheritsFromMissing(texture))
+            return;               // nobody can tell what its video shows there
         HandOnNewName(*original); // the video of the instance follows
         const auto* shown = original->GetSrcObject<KNyxVideo>();
         for (int i = texture.GetSrcObjectCount<KNyxVideo>() - 1; i >= 0; --i) {

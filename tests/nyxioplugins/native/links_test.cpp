@@ -6,6 +6,7 @@
 #include "nyxfilesdk/assets/asset_interfaces.h"
 #include "nyxfilesdk/assets/asset_writer.h"
 #include "nyxfilesdk/documents/library.h"
+#include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
@@ -221,8 +222,11 @@ TEST_P(Links, KeepEveryKindOfObjectOverASaveWithoutTheOtherScene)
             KNyxObject* copy = isPart ? member->Clone(mScene, KNyxObject::eCloneInstance) : nullptr;
             if (copy)
                 copy->SetName(KString("copy") + i);
-            if (auto* texture = KNyxCast<KNyxTexture>(copy))
+            if (auto* texture = KNyxCast<KNyxTexture>(copy)) {
                 texture->SetCropping(0, 0, 0, 0); // as in the class
+                if (const auto* video = member->GetSrcObject<KNyxVideo>())
+                    texture->ConnectSrcObject(video->Clone(mScene, KNyxObject::eCloneInstance));
+            }
             if (KNyxProperty dirt = copy ? copy->FindProperty("dirt") : KNyxProperty(); dirt.IsValid())
                 dirt.ConnectSrcObject(KNyxTexture::Create(mScene, "dirt"));
             if (auto* mesh = KNyxCast<KNyxMesh>(copy)) // has its shapes on a node
@@ -697,6 +701,67 @@ TEST_P(Links, ShowThePictureOfTheirOriginalAtOnce)
     SaveAs(maps, "maps.nyx");
     OpenElsewhere();
     EXPECT_EQ(ExtractFileName(mScene->GetTexture("oak")->GetFileName(), true), "new.png");
+}
+
+TEST_P(Links, FollowThePictureOfATextureThatWasDuplicated)
+{
+    for (const char* name : {"old.png", "new.png"})
+        std::ofstream(mFolder / name) << name;
+    auto* maps = KNyxLibrary::Create(mManager, "maps");
+    auto* oak = KNyxTexture::Create(maps, "oak");
+    oak->SetFileName((mFolder / "old.png").c_str());
+    SaveAs(maps, "maps.nyx");
+    KCloneNyxObject(oak, maps, KNyxCloneManager::sConnectToClone, 0, KNyxObject::eCloneCopy, {}, 255)
+        ->SetName("elm"); // its video has the name of the other
+    maps->CloneAsset(oak, mScene);
+    SaveAs(maps, "maps.nyx");
+    SaveAs(mScene, "scene.nyx");
+    oak->SetFileName((mFolder / "new.png").c_str());
+    SaveAs(maps, "maps.nyx");
+    OpenElsewhere();
+    EXPECT_STREQ(mScene->GetTexture("oak")->GetFileName(), (mFolder / "new.png").c_str());
+    std::filesystem::remove(mFolder / "new.png");
+    OpenElsewhere(); // the level knows where another one is
+    EXPECT_STREQ(mScene->GetTexture("oak")->GetFileName(), (mFolder / "old.png").c_str());
+}
+
+TEST_P(Links, KeepAPictureThatIsCalledLikeThatOfTheirLibrary)
+{
+    std::filesystem::create_directory(mFolder / "library");
+    for (const char* name : {"wood.png", "library/wood.png"})
+        std::ofstream(mFolder / name) << name;
+    auto* maps = KNyxLibrary::Create(mManager, "maps");
+    auto* oak = KNyxTexture::Create(maps, "oak");
+    SaveAs(maps, "library/maps.nyx");
+    SaveAs(mScene, "scene.nyx");
+    oak->SetFileName("wood.png");
+    KNyxCast<KNyxTexture>(maps->CloneAsset(oak, mScene))->SetFileName("wood.png");
+    SaveAs(maps, "library/maps.nyx");
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    KString path;
+    mManager->GetXRefManager().GetResolvedUrl(mScene->GetTexture("oak")->GetFileName(), mScene, path);
+    EXPECT_STREQ(path, (mFolder / "wood.png").c_str());
+}
+
+TEST_P(Links, KeepThePictureOfAnInstanceInAnotherScene)
+{
+    auto* maps = KNyxLibrary::Create(mManager, "maps");
+    auto* oak = KNyxTexture::Create(maps, "oak");
+    oak->SetFileName("old.png");
+    SaveAs(maps, "maps.nyx");
+    auto clone = [](KNyxTexture* texture, KNyxScene* scene, KNyxObject::ECloneType type) {
+        return KNyxCast<KNyxTexture>(
+            KCloneNyxObject(texture, scene, KNyxCloneManager::sConnectToClone, 0, type, {}, 255));
+    };
+    KNyxScene* house = KNyxScene::Create(mManager, "house");
+    KNyxTexture* own = clone(oak, house, KNyxObject::eCloneInstance);
+    KNyxTexture* next = clone(own, mScene, KNyxObject::eCloneInstance);
+    own->SetFileName("own.png");
+    SaveAs(mScene, "scene.nyx");
+    oak->SetFileName("new.png");
+    for (const KNyxTexture* texture : {own, next, clone(next, mScene, KNyxObject::eCloneCopy)})
+        EXPECT_STREQ(texture->GetFileName(), "own.png");
 }
 
 TEST_P(Links, HaveCopiesWithTheirPicture)

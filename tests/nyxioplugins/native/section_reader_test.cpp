@@ -320,7 +320,7 @@ TEST_F(DocumentReader, FindsOriginalsInOtherDocumentsAndNamesThoseThatAreMissing
     loader.manager = mManager;
     loader.Bind(*mScene, &KLoader::Load);
     mManager->RegisterRuntimeNyxClass<KNyxTexture>("HLVRTextureDefinition");
-    Read("Texture AnimationStack", R"(
+    Read("Texture AnimationStack AnimationCurveNode", R"(
 References: {
     FilePathUrl: "woods.nyx" { DocumentPath: "shop", "woods" }
     FilePathUrl: "unused.nyx" { DocumentPath: "unused" }
@@ -336,13 +336,17 @@ Objects: {
     Texture: 2, "Texture::chair", "", "ReferenceTo", "elm" { }
     Deformer: 4, "Deformer::skin", "Skin", "ReferenceTo", "former skin" { }
     AnimationStack: 3, "AnimStack::walk", "" { }
+    AnimationCurveNode: 5, "AnimCurveNode::glow", "" { }
 }
+Connections: { C: "OP",5,2, "glow" }
 Takes: { Current: "walk" })");
     EXPECT_STREQ(loader.heard, "woods.nyx shop woods");
     ASSERT_TRUE(Find("table") && Find("chair"));
     EXPECT_EQ(Find("table")->FindProperty("age").Get<int>(), 80);
     EXPECT_STREQ(Find("chair")->GetRuntimeClassId().GetName(), "HLVRTextureDefinition");
     EXPECT_STREQ(mMessage, "The object \"Texture::elm\" of the document \"shop::woods\" is missing\n");
+    const KNyxProperty glow = Find("chair")->FindProperty("glow"); // that only the missing one has
+    EXPECT_TRUE(glow.GetSrcObject<KNyxAnimCurveNode>() && glow.GetPropertyDataType() == DTDouble);
     EXPECT_STREQ(mScene->GetCurrentTakeName(), "walk");
 }
 

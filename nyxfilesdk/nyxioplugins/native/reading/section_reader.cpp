@@ -1,5 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/section_reader.h"
 
+#include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/native_file.h"
@@ -228,9 +229,9 @@ void ReadObject(KRecordReader& in, const KString& type)
 
 // "Connections"
 
-/// A property that only a missing original has gets one in its place, so that what is connected to it stays
-/// so in the next file.
-KNyxProperty FindOrReplace(const KNyxProperty& root, const char* name)
+/// A property that only a missing original has gets one in its place, so that the source stays connected to
+/// it in the next file. Shapes have their keys there.
+KNyxProperty FindOrReplace(const KNyxProperty& root, const char* name, const KNyxProperty& source)
 {
     const KNyxProperty found = root.FindHierarchical(name);
     KNyxObject* owner = found.IsValid() ? nullptr : root.GetNyxObject();
@@ -238,19 +239,20 @@ KNyxProperty FindOrReplace(const KNyxProperty& root, const char* name)
         return found;
     while (InheritsFromMissing(*owner))
         owner = owner->GetReferenceTo();
-    KNyxProperty::Create(owner, name, DTReference);
+    const bool hasKeys = source.IsValid() && source.GetNyxObject()->Is(KNyxAnimCurveNode::ClassId);
+    KNyxProperty::Create(owner, name, hasKeys ? DTDouble : DTReference).ModifyFlag(eFlagAnimatable, hasKeys);
     return root.FindHierarchical(name);
 }
 
 /// O stands for an object, D for a document, P for a property of an object, and E for the document that is
 /// read. Invalid for what is not there.
-KNyxProperty ReadEnd(KRecordReader& in, char letter)
+KNyxProperty ReadEnd(KRecordReader& in, char letter, const KNyxProperty& source = {})
 {
     if (letter == 'E' && !in.Is(eVersion7))
         in.Next<KString>(); // its name
     const KNyxObject* object = letter == 'E' ? in.GetDocument() : in.Next<KNyxObject*>();
     const KNyxProperty root = KNyxProperty::GetRootOf(object);
-    return letter == 'P' ? FindOrReplace(root, in.GetFile().FieldReadC()) : root;
+    return letter == 'P' ? FindOrReplace(root, in.GetFile().FieldReadC(), source) : root;
 }
 
 /// Before version 7 a node also stands for the attribute inside it. Invalid when it has none.
@@ -273,7 +275,7 @@ KNyxProperty ReadOlderDestination(KRecordReader& in, std::string_view kind, cons
     const KString name = in.Next<KString>();
     const KNyxProperty property = root.FindHierarchical(name);
     if (property.IsValid() || kind != "OP" || name != "Background Texture")
-        return FindOrReplace(root, name);
+        return FindOrReplace(root, name, source);
     const KNyxProperty owner = RedirectToAttribute(source, root);
     const KNyxProperty background = owner.FindHierarchical(name);
     return background.IsValid() ? background : owner;
@@ -468,7 +470,8 @@ void ReadConnections(KRecordReader& in)
         if (std::ranges::find(kinds, kind) == kinds.end())
             continue;
         const KNyxProperty source = ReadEnd(in, kind[0]);
-        KNyxProperty destination = isVersion7 ? ReadEnd(in, kind[1]) : ReadOlderDestination(in, kind, source);
+        KNyxProperty destination =
+            isVersion7 ? ReadEnd(in, kind[1], source) : ReadOlderDestination(in, kind, source);
         if (!source.IsValid() || !destination.IsValid())
             continue;
         auto* inner =

@@ -201,17 +201,13 @@ void WriteRelativeName(KRecordWriter& out, const char* name, KNyxTexture& textur
                       : KString(out.GetFile().GetRelativeFilePath(relativeName)));
 }
 
-/// What an instance takes over may look otherwise from its place.
-template <auto getName>
-bool IsNameOfOriginal(KNyxTexture& original, KNyxTexture& texture)
-{
-    return !texture.HasOwnPicture() || (original.*getName)() == (texture.*getName)();
-}
+/// An instance whose record tells no name has those of its original.
+bool HasNameOfOriginal(KNyxTexture&, KNyxTexture& texture) { return !texture.HasOwnPicture(); }
 
 constexpr KFieldAccess<KNyxTexture> MakeNameAccess()
 {
     KFieldAccess<KNyxTexture> access = Values<&KNyxTexture::SetFileName, &KNyxTexture::GetFileName>();
-    access.isSame = IsNameOfOriginal<&KNyxTexture::GetFileName>;
+    access.isSame = HasNameOfOriginal;
     return access;
 }
 
@@ -220,8 +216,23 @@ constexpr KFieldAccess<KNyxTexture> MakeRelativeNameAccess()
     KFieldAccess<KNyxTexture> access =
         Values<&KNyxTexture::SetRelativeFileName, &KNyxTexture::GetRelativeFileName>();
     access.write = WriteRelativeName;
-    access.isSame = IsNameOfOriginal<&KNyxTexture::GetRelativeFileName>;
+    access.isSame = HasNameOfOriginal;
     return access;
+}
+
+/// An instance that tells no name shows the picture of its original. A video that couldn't be a link, since
+/// its library has two of that name, still has the picture of the day when the file was written. It serves
+/// where the other one is missing.
+void LeaveFormerPicture(KNyxTexture& texture)
+{
+    const auto* original = KNyxCast<KNyxTexture>(texture.GetReferenceTo());
+    KString path;
+    if (!original || !texture.HasOwnPicture() ||
+        !texture.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(original->GetFileName(),
+                                                                     original->GetDocument(), path))
+        return;
+    for (int i = texture.GetSrcObjectCount<KNyxVideo>() - 1; i >= 0; --i)
+        texture.DisconnectSrcObject(texture.GetSrcObject<KNyxVideo>(i));
 }
 
 /// After the names are read. A texture with a video gets the names of that when they are connected.
@@ -237,6 +248,13 @@ void FindMovedPicture(KRecordReader& in, const char*, T& texture)
         texture.FollowVideo(FindMovedFile(in, name, relativeName));
     } else { // what it inherits counts from the place of its original
         texture.FollowVideo(name);
+    }
+    if (texture.IsAReferenceTo() && file.FieldGetInstanceCount("FileName") == 0 &&
+        file.FieldGetInstanceCount("RelativeFilename") == 0) {
+        in.AfterConnections([&in, id = in.mHead.id] {
+            if (auto* instance = KNyxCast<KNyxTexture>(in.FindObject(id)))
+                LeaveFormerPicture(*instance);
+        });
     }
     texture.SetRelativeFileName(relativeName);
 }
