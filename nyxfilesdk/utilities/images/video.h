@@ -39,7 +39,7 @@ public:
     KNyxTypedProperty<EAccessMode> AccessMode;
 
     // ---- Files. A texture or a light takes over the names when the video is connected into it, and the
-    // first texture those that are set later on.
+    // first of each those that are set later on.
 
     /// False without a name. A name that differs from the one before in case alone changes nothing; to store
     /// it all the same, set Path.
