@@ -701,35 +701,6 @@ TEST_P(Links, ShowThePictureOfTheirOriginalAtOnce)
     EXPECT_EQ(ExtractFileName(mScene->GetTexture("oak")->GetFileName(), true), "new.png");
 }
 
-TEST_P(Links, ShowTheGoboOfTheirOriginalOrTheirOwn)
-{
-    auto makePicture = [&](const std::string& name) {
-        std::filesystem::create_directory(std::filesystem::path(mFolder / name).parent_path());
-        std::ofstream(mFolder / name) << name;
-        return KString((mFolder / name).c_str());
-    };
-    auto* props = KNyxLibrary::Create(mManager, "props");
-    for (const char* name : {"street", "stage"}) {
-        KNyxNode* lamp = KNyxNode::Create(props, name);
-        lamp->SetNodeAttribute(KNyxLight::Create(props, name));
-        lamp->GetLight()->FileName.Set(makePicture("props/window.png"));
-    }
-    SaveAs(props, "props.nyx");
-    for (int i = 0; i < 2; ++i)
-        mScene->GetRootNode()->AddChild(
-            KNyxCast<KNyxNode>(props->CloneAsset(props->GetSrcObject<KNyxNode>(i), mScene)));
-    mScene->GetRootNode()->GetChild(1)->GetLight()->FileName.Set(makePicture("own/window.png"));
-    SaveAs(mScene, "scene.nyx");
-    OpenElsewhere([&] { props = OpenLibrary("props"); });
-    props->GetSrcObject<KNyxLight>()->FileName.Set(makePicture("props/leaves.png"));
-    SaveAs(props, "props.nyx");
-    OpenElsewhere();
-    EXPECT_EQ(mNotices, "");
-    for (const auto& [index, picture] : {std::pair(0, "props/leaves.png"), {1, "own/window.png"}})
-        EXPECT_EQ(mScene->GetRootNode()->GetChild(index)->GetLight()->FileName.Get(),
-                  (mFolder / picture).c_str());
-}
-
 TEST_P(Links, HaveCopiesWithTheirPicture)
 {
     auto* maps = KNyxLibrary::Create(mManager, "maps");
@@ -918,6 +889,35 @@ TEST_P(Links, FollowTheValuesOfTheirOriginalAndNotItsParts)
         ASSERT_TRUE(actor);
         cast = KNyxCast<KNyxLibrary>(actor->GetDocument());
     }
+}
+
+TEST_P(Links, ShowTheGoboOfTheirOriginalOrTheirOwn)
+{
+    auto makePicture = [&](const std::string& name) {
+        std::filesystem::create_directory(std::filesystem::path(mFolder / name).parent_path());
+        std::ofstream(mFolder / name) << name;
+        return KString((mFolder / name).c_str());
+    };
+    auto* props = KNyxLibrary::Create(mManager, "props");
+    for (const char* name : {"street", "stage"}) {
+        KNyxNode* lamp = KNyxNode::Create(props, name);
+        lamp->SetNodeAttribute(KNyxLight::Create(props, name));
+        lamp->GetLight()->FileName.Set(makePicture("props/window.png"));
+    }
+    SaveAs(props, "props.nyx");
+    for (int i = 0; i < 2; ++i)
+        mScene->GetRootNode()->AddChild(
+            KNyxCast<KNyxNode>(props->CloneAsset(props->GetSrcObject<KNyxNode>(i), mScene)));
+    mScene->GetRootNode()->GetChild(1)->GetLight()->FileName.Set(makePicture("own/window.png"));
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere([&] { props = OpenLibrary("props"); });
+    props->GetSrcObject<KNyxLight>()->FileName.Set(makePicture("props/leaves.png"));
+    SaveAs(props, "props.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(mNotices, "");
+    for (const auto& [index, picture] : {std::pair(0, "props/leaves.png"), {1, "own/window.png"}})
+        EXPECT_EQ(mScene->GetRootNode()->GetChild(index)->GetLight()->FileName.Get(),
+                  (mFolder / picture).c_str());
 }
 
 TEST_P(Links, LeadToNothingElseWhereALibraryIsNotSavedAgain)
